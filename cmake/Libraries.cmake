@@ -1,0 +1,24 @@
+# What comes from Debian. Each room names what it uses of it.
+find_package(Qt6 6.4 REQUIRED COMPONENTS Core Gui Widgets Network Svg Concurrent Test PrintSupport)
+find_package(DCMTK REQUIRED)
+find_package(SQLiteCpp REQUIRED)
+find_package(OpenSSL REQUIRED)
+find_package(ZLIB REQUIRED)
+find_package(Threads REQUIRED)
+find_package(GTest REQUIRED)
+
+find_package(PkgConfig REQUIRED)
+pkg_check_modules(openjpeg REQUIRED IMPORTED_TARGET libopenjp2)
+pkg_check_modules(poppler REQUIRED IMPORTED_TARGET poppler-qt6)
+pkg_check_modules(libzip REQUIRED IMPORTED_TARGET libzip)
+
+find_path(TINYXML_INCLUDE_DIR tinyxml.h REQUIRED)
+find_library(TINYXML_LIBRARY tinyxml REQUIRED)
+add_library(tinyxml INTERFACE IMPORTED)
+target_include_directories(tinyxml INTERFACE ${TINYXML_INCLUDE_DIR})
+target_link_libraries(tinyxml INTERFACE ${TINYXML_LIBRARY})
+
+# The one name by which rooms ask for DCMTK; its configuration lists plain library names.
+add_library(dcmtk INTERFACE)
+target_include_directories(dcmtk SYSTEM INTERFACE ${DCMTK_INCLUDE_DIRS})
+target_link_libraries(dcmtk INTERFACE ${DCMTK_LIBRARIES} Threads::Threads)

@@ -1,0 +1,83 @@
+# The functions that rooms, modules, programs and tests are declared with.
+#
+#   add_room(core SOURCES Logger.cpp ... DEPENDS platform Qt6::Core)
+#       A static library of the current folder. Its headers are seen as "core/Logger.h", and only by targets that
+#       name the room among their dependencies. DEPENDS is handed on to users, PRIVATE_DEPENDS is not.
+#       FOLDER names the source folder when it differs from the target (forms, a plain part).
+#       HEADERS limits what is visible to the headers named: for the borders of modules.
+#   add_module(tolvane SOURCES ... DEPENDS ...)      bin/Library/libtolvane.so, loaded at run time
+#   add_suite_program(Quorin SOURCES ... DEPENDS ...)  bin/Quorin
+#   add_room_test(core_tests SOURCES ... DEPENDS core)  a GoogleTest program, each case a test of its own;
+#       with WIDGETS it gets a QApplication on the offscreen platform, otherwise a QCoreApplication
+
+set(ROOMS_DIR ${PROJECT_BINARY_DIR}/rooms)
+set(LIBRARY_DIR ${PROJECT_BINARY_DIR}/bin/Library)
+
+# Makes <build>/rooms/<target>/<folder> point at the sources, so that an include path shows one room and no other.
+function(_show_headers target folder)
+  set(view ${ROOMS_DIR}/${target})
+  if(ARGN)
+    file(MAKE_DIRECTORY ${view}/${folder})
+    foreach(header ${ARGN})
+      file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR}/${header} ${view}/${folder}/${header} SYMBOLIC)
+    endforeach()
+  else()
+    get_filename_component(parent ${view}/${folder} DIRECTORY)
+    file(MAKE_DIRECTORY ${parent})
+    file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${view}/${folder} SYMBOLIC)
+  endif()
+endfunction()
+
+function(add_room name)
+  cmake_parse_arguments(ROOM "" "FOLDER" "SOURCES;HEADERS;DEPENDS;PRIVATE_DEPENDS" ${ARGN})
+  if(NOT ROOM_FOLDER)
+    set(ROOM_FOLDER ${name})
+  endif()
+  _show_headers(${name} ${ROOM_FOLDER} ${ROOM_HEADERS})
+  if(ROOM_SOURCES)
+    add_library(${name} STATIC ${ROOM_SOURCES})
+    set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOUIC ON AUTORCC ON)
+    target_include_directories(${name} PUBLIC ${ROOMS_DIR}/${name})
+    target_link_libraries(${name} PUBLIC ${ROOM_DEPENDS} PRIVATE ${ROOM_PRIVATE_DEPENDS})
+  else()
+    add_library(${name} INTERFACE)
+    target_include_directories(${name} INTERFACE ${ROOMS_DIR}/${name})
+    target_link_libraries(${name} INTERFACE ${ROOM_DEPENDS})
+  endif()
+endfunction()
+
+# The version that platform/Module reads out of a program or module without loading it.
+set(VERSION_SOURCE ${PROJECT_BINARY_DIR}/VersionSection.c)
+configure_file(${PROJECT_SOURCE_DIR}/cmake/VersionSection.c.in ${VERSION_SOURCE} @ONLY)
+
+function(add_module name)
+  cmake_parse_arguments(MODULE "" "" "SOURCES;DEPENDS" ${ARGN})
+  add_library(${name} SHARED ${MODULE_SOURCES} ${VERSION_SOURCE})
+  set_target_properties(${name} PROPERTIES AUTOMOC ON LIBRARY_OUTPUT_DIRECTORY ${LIBRARY_DIR})
+  target_link_libraries(${name} PRIVATE ${MODULE_DEPENDS})
+  target_link_options(${name} PRIVATE -Wl,--exclude-libs,ALL -Wl,--no-undefined)
+endfunction()
+
+function(add_suite_program name)
+  cmake_parse_arguments(PROGRAM "" "" "SOURCES;DEPENDS" ${ARGN})
+  add_executable(${name} ${PROGRAM_SOURCES} ${VERSION_SOURCE})
+  set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOUIC ON AUTORCC ON)
+  target_link_libraries(${name} PRIVATE ${PROGRAM_DEPENDS})
+endfunction()
+
+include(GoogleTest)
+
+function(add_room_test name)
+  cmake_parse_arguments(TEST "WIDGETS" "" "SOURCES;DEPENDS" ${ARGN})
+  if(TEST_WIDGETS)
+    set(main WidgetTestMain.cpp)
+    list(APPEND TEST_DEPENDS Qt6::Widgets Qt6::Test)
+  else()
+    set(main TestMain.cpp)
+  endif()
+  add_executable(${name} ${TEST_SOURCES} ${PROJECT_SOURCE_DIR}/tests/support/${main})
+  set_target_properties(${name} PROPERTIES AUTOMOC ON RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
+  target_link_libraries(${name} PRIVATE ${TEST_DEPENDS} testsupport)
+  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60
+    PROPERTIES TIMEOUT 120 ENVIRONMENT "QT_QPA_PLATFORM=offscreen;LC_ALL=C.UTF-8")
+endfunction()
