@@ -1,0 +1,42 @@
+#pragma once
+
+#include <dcmtk/config/osconfig.h>
+
+#include <dcmtk/dcmdata/dctk.h>
+#include <dcmtk/oflog/loglevel.h>
+
+#include <functional>
+#include <string>
+
+#include "codec/FrameLayout.h"
+
+// Pixel codecs of the process, and the one way to change how an object's pixels are coded.
+namespace Codecs {
+
+// Registers all decoders and encoders: JPEG, JPEG-LS, RLE, JPEG 2000. Converted objects keep their SOP
+// Instance UID and SOP class. Call it before the first thread that reads pixels; a second call does nothing.
+void registerAll();
+// Takes all of them back. No thread may read or convert pixels any more.
+void cleanup();
+
+struct ConversionOptions {
+    int jpegQuality = 90;    // 1 to 100, for the lossy JPEG syntaxes
+    int jpeg2000Ratio = 10;  // 1 to 1000, for "JPEG 2000 (Lossless or Lossy)"
+    // Hears of the steps, with a level of dcmtk::log4cplus; the caller adds its own prefix and logger.
+    std::function<void(dcmtk::log4cplus::LogLevel, const std::string&)> log;
+};
+
+// Brings the object's pixels into the target syntax; from one compressed syntax to another by way of explicit
+// little endian. Only the new representation is kept. After a failure the object is as it was before, its
+// original pixels included. Never throws.
+OFCondition convert(DcmFileFormat& file, E_TransferSyntax target, const ConversionOptions& options = {});
+
+// For objects whose pixels were converted on their way to another system. newInstanceUid: empty keeps the
+// UID; else the object gets it and refers to its source. toSecondaryCapture: the object becomes a Secondary
+// Capture.
+OFCondition markConverted(DcmDataset& dataset, const std::string& newInstanceUid, bool toSecondaryCapture);
+
+// Reads the elements that describe the pixels, for FrameLayout::check.
+FrameHeader readFrameHeader(DcmItem& dataset);
+
+}  // namespace Codecs

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+// Walks the lengths of a DICOM file before anything parses it. DCMTK reads nested items by recursion and
+// without a limit, so a small hostile file can end the whole program; this walk needs no recursion and hardly
+// any memory.
+//
+// Files with and without preamble and meta information, in every transfer syntax (deflated ones too) are
+// understood.
+class FileStructure {
+public:
+    enum class Finding {
+        Sound,
+        Damaged,    // a length leads outside the file or its sequence, or the end is missing
+        TooDeep,    // more than maxDepth sequences inside each other: never hand this file to a parser
+        NoDicom,    // does not begin like any DICOM object
+        Unreadable  // missing, no right to read, or a read error
+    };
+
+    static constexpr int maxDepth = 64;
+
+    struct Result {
+        Finding finding = Finding::Sound;
+        std::string problem;       // a few English words; empty when sound
+        std::uint64_t offset = 0;  // where in the file; in a deflated one, where after inflating
+
+        bool isSound() const { return finding == Finding::Sound; }
+    };
+
+    // path: UTF-8.
+    static Result check(const std::string& path);
+    static Result check(const void* bytes, std::size_t size);
+};
