@@ -1,0 +1,211 @@
+#pragma once
+
+#include "dicom/Frames.h"
+
+#include <QFlags>
+#include <QHash>
+#include <QList>
+#include <QPoint>
+#include <QString>
+#include <QStringList>
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+class MeasurementStore;
+class TdcmHdrObj;
+
+/// The kinds of values that a presentation state records. A file can carry one of them alone.
+enum class PRGroup { None = 0, Measurements = 1, Area = 2, Window = 4, Turn = 8, Filters = 16, All = 31 };
+Q_DECLARE_FLAGS(PRGroups, PRGroup)
+Q_DECLARE_OPERATORS_FOR_FLAGS(PRGroups)
+
+/// Names one frame of an image, for which a state holds or gets values.
+struct PRImage {
+    QString sopClassUid, sopInstanceUid;
+    int frame = 1;
+    QString key = {};  ///< frame key text of the picture
+};
+
+struct PRWindow {
+    double center = 0, width = 0;
+    QString function = {};  ///< (0028,1056), empty for the usual linear one
+    bool operator==(const PRWindow&) const = default;
+};
+
+/// The part of an image that is shown: corners in pixels counted from 0, and how large.
+struct PRArea {
+    enum Mode { ScaleToFit = 0, TrueSize = 1, Magnify = 2 };
+    QPoint topLeft, bottomRight;
+    Mode mode = ScaleToFit;
+    double magnification = 0;  ///< screen pixels for an image pixel, with Magnify
+    bool operator==(const PRArea&) const = default;
+};
+
+/// Flips and rotation as the view has them: mirrored first, turned clockwise afterwards.
+struct PRTurn {
+    bool flipRight = false, flipDown = false;
+    double angle = 0;
+    bool operator==(const PRTurn&) const = default;
+};
+
+/// The whole grey scale of a state of another maker, which replaces the image's own.
+struct PRGreyScale {
+    double slope = 1, intercept = 0;
+    std::shared_ptr<const ValueTable> modalityTable, voiTable;
+    std::optional<PRWindow> window;  ///< without window and table: the whole range of the stored bits
+    bool inverse = false;
+};
+
+/// One grayscale softcopy presentation state: what the user does to the images of a series, and its DICOM
+/// form. A value is recorded for the series or for one image; reading takes the image's own first. Look-ups
+/// cost the same however long the series is. Not for two threads at once; a copy made with TakeFrom may go to
+/// a worker.
+class TdcmPRObj {
+public:
+    explicit TdcmPRObj(const QString& fileName = {});
+    ~TdcmPRObj();
+    TdcmPRObj(const TdcmPRObj&) = delete;
+    TdcmPRObj& operator=(const TdcmPRObj&) = delete;
+
+    QString FFileName;  ///< the file that it was last read from or written to
+    bool FLoadedFromFile = false;
+    bool Active = false;  ///< holds changes to store
+    int Number = -1;      ///< n of its file "PSn.pre", -1 when it has none
+
+    /// Patient, study and the state's own identity. The recorded values are written into it on saving only.
+    std::unique_ptr<TdcmHdrObj> Dataset;
+
+    /// @name Identity
+    /// @{
+    /// Empties the state and gives it new UIDs.
+    void CreateNewPRObject(const QString& label = "UNNAMED", const QString& description = {},
+                           const QString& creator = {});
+    /// Patient and study elements, and the character set that they are in.
+    void AssignStudyLevelTags(const TdcmHdrObj& image);
+    QString StudyUID() const;
+    void UpdateSOPInstanceUID(const QString& uid);
+    void AddPrivateFilename(const QString& name);
+    void AddVersionNumber(const QString& version);
+    /// @}
+
+    /// @name Files
+    /// @{
+    /// False when the file is no presentation state.
+    bool LoadFromFile(const QString& fileName);
+    /// Written by this system: other states are shown only when they are named (StateOfFile).
+    bool IsOwn() const { return own; }
+    /// The groups that a loaded file speaks of, by its label; else those that have values.
+    PRGroups Carries() const;
+    /// Writes a complete Part 10 file. Grey scale and windows that nobody changed are taken from the headers
+    /// of the referenced images, which are read here: use a worker for long series. False when the file was
+    /// not written.
+    bool SaveToFile(const QString& fileName);
+    /// @}
+
+    /// @name Groups
+    /// @{
+    void Clear(PRGroups groups);
+    /// Becomes a copy of the other state with these groups alone, labelled accordingly; identity and
+    /// references are copied, too.
+    void TakeFrom(const TdcmPRObj& other, PRGroups groups);
+    /// Records on top what a later state says of the images of a series.
+    void Override(const TdcmPRObj& later, const QString& seriesUid);
+    /// @}
+
+    /// 1: values go to single images; 0: to the series, and the images' own go. Changes no recorded value.
+    int Scope() const { return scope; }
+    void SetScope(int value) { scope = value == 1 ? 1 : 0; }
+
+    /// @name Referenced images, in display order; numbers from 1
+    /// @{
+    static PRImage CreateRefImgSeqItem(const TdcmHdrObj& image, int frame = 1);
+    static PRImage CreateRefImgSeqItem(const QString& sopClassUid, const QString& sopInstanceUid, int frame,
+                                       const QString& frameKey);
+    /// Without effect when the image is referenced already.
+    void AddImageReference(const PRImage& image, const QString& seriesUid);
+    void DeleteRefSerSeqItem(const QString& seriesUid);
+    QStringList ReferencedSeries() const;
+    int GetRefFileCount(const QString& seriesUid) const;
+    QString GetRefSOPInstance(const QString& seriesUid, int index) const;  ///< empty outside the list
+    QString GetRefFilename(const QString& seriesUid, int index) const;     ///< frame key text
+    int GetIndexOfRefFile(const QString& seriesUid, const FrameKey& picture) const;  ///< 0 when absent
+    bool isReferringSOPInstance(const QString& sopInstanceUid) const;
+    /// The first reference to the image; nothing when there is none.
+    std::optional<PRImage> FindReference(const QString& sopInstanceUid) const;
+    /// @}
+
+    /// @name Values
+    /// @{
+    std::optional<PRWindow> GetWindow(const PRImage& image) const;
+    /// The window recorded for this very image, not for the series.
+    std::optional<PRWindow> GetOwnWindow(const PRImage& image) const;
+    void SetWindow(const PRImage& image, const PRWindow& window);
+    /// Takes the window away for the present scope, so that each image has its own again.
+    void ResetWindow(const PRImage& image);
+
+    static constexpr int NoColorScheme = -666;
+    int GetColorScheme(const PRImage& image) const;
+    void SetColorScheme(const PRImage& image, int scheme);
+
+    std::optional<PRArea> GetFieldOfView(const PRImage& image) const;
+    void SetFieldOfView(const PRImage& image, const PRArea& area);
+
+    std::optional<PRTurn> GetTurn(const PRImage& image) const;
+    void SetTurn(const PRImage& image, const PRTurn& turn);
+
+    /// Kinds: 0 sharpen, 1 soften, 2 edge enhance, 3 blur, 4 low pass, 5 high pass. Filters always belong to
+    /// an image.
+    int GetFilterInt(const PRImage& image, int kind) const;
+    void SetFilter(const PRImage& image, int kind, int strength);
+
+    /// Takes over the store's entries of referenced images, in place of those that it had.
+    void AddMeasurements(const MeasurementStore& store);
+    /// Adds the state's entries that the store lacks.
+    void AddPrivateTagToList(MeasurementStore& store) const;
+    /// @}
+
+    /// @name States of other makers
+    /// @{
+    PRGreyScale GreyScale(const PRImage& image) const;
+    /// Vertical over horizontal size of a pixel, 1 when the state does not say.
+    double PixelAspect(const PRImage& image) const;
+    /// @}
+
+private:
+    struct Record {  ///< what is recorded for the series, or for one image
+        std::optional<PRWindow> window;
+        std::optional<int> scheme;
+        std::optional<PRArea> area;
+        std::optional<PRTurn> turn;
+        std::array<int, 6> filters{};
+    };
+    using ImageId = std::pair<QString, int>;  ///< SOP Instance UID and frame; frame 0: all of them
+    struct Series {
+        QString uid;
+        QList<PRImage> images;
+        QHash<ImageId, int> byKey;  ///< file and frame to place in the list
+    };
+    friend class PRFileReader;
+    friend class PRFileWriter;
+
+    template <class Value>
+    std::optional<Value> Recorded(std::optional<Value> Record::*member, const PRImage& image) const;
+    template <class Value>
+    void Store(std::optional<Value> Record::*member, const PRImage& image, const std::optional<Value>& value);
+    Series* FindSeries(const QString& uid);
+    const Series* FindSeries(const QString& uid) const;
+
+    bool own = true;
+    int scope = 0;
+    PRGroups label = PRGroup::All;
+    Record forSeries;
+    QHash<ImageId, Record> forImages;
+    std::vector<Series> series;
+    QHash<QString, std::pair<int, int>>
+        byUid;                 ///< SOP Instance UID to series and place of its first reference
+    QStringList measurements;  ///< stored texts of entries of referenced images
+};
