@@ -1,0 +1,23 @@
+#pragma once
+
+#include <QString>
+
+#include "core/Tags.h"
+
+class IDcmDataset;
+
+// Text elements of a toolkit dataset, at its top level.
+
+// False when the element is absent or its text cannot be decoded; value then stays as it was.
+bool GetTagString(IDcmDataset& dataset, TTagArray tag, QString& value);
+// Replaces the element; the text is encoded in the dataset's character set.
+bool SetTagString(IDcmDataset& dataset, TTagArray tag, const QString& value);
+bool SetTagString(IDcmDataset& dataset, TTag tag, const QString& value);
+// The same in Windows-1252, whatever the dataset says.
+bool SetTagAnsiString(IDcmDataset& dataset, TTagArray tag, const QString& value);
+
+class TDCMCharacterSet {
+public:
+    // Gives the dataset a character set that the suite can read; without a default it is "ISO_IR 100".
+    static void VerifyCharacterSet(IDcmDataset& dataset, const QString& defaultCharacterSet);
+};

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <QHash>
+#include <QStringList>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "dicom/DcmHdrObj.h"
+
+// A DICOMDIR: read, built file by file, and written. In memory it is a tree of patients, studies and series,
+// each with its directory record, and the records of the images in a series.
+//
+// The lists give keys: a Patient ID; a Study or Series Instance UID with "1" or "2" behind it; a SOP Instance
+// UID with "3" behind it. The level operations take the same keys. Real UIDs stand in the records. Records
+// belong to this object and live until it is cleared or loads another file.
+class TdcmDirObj : public TdcmBaseObj {
+public:
+    TdcmDirObj();
+    ~TdcmDirObj() override;
+
+    void Clear();
+    // False, after a notification, when the file is no DICOMDIR. One with damaged offsets gives what can be
+    // reached.
+    bool LoadFromFile(const QString& fileName);
+    // Adds the records of one DICOM file. referencedFileId is its path below the folder of the DICOMDIR,
+    // components joined by "\". What the object lacks is invented, with a notification; without its UIDs it
+    // is refused: false, and ErrorState is set.
+    bool AddDatasetToDir(TdcmHdrObj& dataset, const QString& referencedFileId);
+    // False when the file could not be written; a former file then stays. OnError is called after a failure,
+    // and when the dataset added last was refused.
+    bool WriteToFile(const QString& fileName);
+
+    bool ErrorState() const { return m_error; }  // the dataset added last was refused
+    std::function<void(TdcmDirObj*)> OnError;
+
+    QStringList GetListOfPatIDs() const;
+    QStringList GetListOfStudyUIDs(const QString& patientId) const;
+    QStringList GetListOfSeriesUIDs(const QString& patientId, const QString& study) const;
+    QStringList GetListOfSOPUIDs(const QString& patientId, const QString& study, const QString& series) const;
+    // Null when there is no such record. includePatLevel adds the patient's elements to the study record.
+    TdcmHdrObj* GetPatLevelTags(const QString& patientId) const;
+    TdcmHdrObj* GetStudyLevelTags(const QString& patientId, const QString& study, bool includePatLevel) const;
+    TdcmHdrObj* GetSeriesLevelTags(const QString& patientId, const QString& study,
+                                   const QString& series) const;
+    TdcmHdrObj* GetImgLevelTags(const QString& patientId, const QString& study, const QString& series,
+                                const QString& image) const;
+
+    // The file that a record of this directory names: plain components only, looked up below the directory's
+    // folder without regard to case and to the endings that some discs add. Empty when there is none.
+    static QString FindReferencedFile(const QString& folder, const QString& referencedFileId);
+
+private:
+    // A record with those below it, in order, and a hash of their keys (lower case).
+    struct Node {
+        QString key;
+        std::unique_ptr<TdcmHdrObj> record;
+        std::vector<std::unique_ptr<Node>> children;
+        QHash<QString, Node*> byKey;
+
+        Node* Child(const QString& key) const;
+        Node* Add(const QString& key, std::unique_ptr<TdcmHdrObj> record);
+        QStringList Keys() const;
+    };
+    class RecordBuilder;
+
+    Node* FindNode(const QStringList& keys) const;
+    bool ReadDirectoryRecords(const TdcmHdrObj& directory);
+    std::vector<const TdcmHdrObj*> OrderRecordsByOffset(const TdcmHdrObj& records, qint64 firstOffset);
+    void AddRecord(std::unique_ptr<TdcmHdrObj> record, Node*& patient, Node*& study, Node*& series);
+    QString ChoosePatientId(const TdcmHdrObj& dataset);
+
+    Node m_root;
+    QHash<QString, QString> m_inventedIds;  // by original ID, name and birth date
+    bool m_error = false;
+};

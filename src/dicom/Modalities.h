@@ -1,0 +1,13 @@
+#pragma once
+
+#include <QString>
+
+// Lists of modalities as a study row has them, joined by "\".
+class TModalitySorter {
+public:
+    // CT, MR, the others in alphabetical order, then OT, DOC, SR and PR; each once, letter case ignored.
+    static void Sort(QString& modalities);
+};
+
+// The leading modality of a list; empty for an empty list.
+QString SortModalityList(const QString& modalities);

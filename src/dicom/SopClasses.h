@@ -1,0 +1,8 @@
+#pragma once
+
+#include <QString>
+
+// Whether objects of this class hold several frames that are addressed one by one.
+bool IsMultiFrameSOPClass(const QString& sopClassUid);
+// Structured reports and what is built like them.
+bool IsSRSOPClass(const QString& sopClassUid);
