@@ -1,0 +1,100 @@
+#pragma once
+
+#include <QAction>
+#include <QHash>
+#include <QKeySequence>
+#include <QList>
+#include <QObject>
+#include <QStringList>
+#include <functional>
+
+class QActionGroup;
+class QMenu;
+class QMenuBar;
+
+/// One command of a window. Everything that shows or starts it (menu entry, tool button, context menu, key,
+/// shortcut overview, language file) is a view of this entry.
+struct Command {
+    /// Component names: that of the menu entry, then that of its tool button: "Stack1", "ScrollBtn".
+    /// The first becomes the action's objectName; all of them find it.
+    QStringList names;
+    QString caption;  ///< English text of the menu entry, "&" before the access key
+    QString hint;     ///< English tool tip; empty: the caption
+    QString icon;     ///< file name in resources/icons without ending; empty: none
+    QString menu;     ///< name of the menu that it stands in; empty: none
+    QString group;    ///< exclusive group, of which one command at most is checked; empty: none
+    QKeySequence key;
+    std::function<void()> run;
+    std::function<bool()> enabled;  ///< empty: always
+    std::function<bool()> checked;  ///< empty: not checkable, unless it has a group
+    QString shortCaption;  ///< below the icon of a tool button, 9 letters at most; empty: the caption
+};
+
+/// The commands of one window, each a QAction, and the menus that hold them.
+///
+/// A click on a checkable command runs it; then `checked` is asked, so that the check mark always tells the
+/// truth. `enabled` and `checked` are asked when a menu opens, after each command, and by Refresh.
+class CommandTable : public QObject {
+    Q_OBJECT
+public:
+    enum class Keys {
+        Shortcuts,  ///< Qt triggers the default keys while the window is active
+        Shown       ///< the window handles keys itself; menus only show them
+    };
+
+    /// The actions are added to `window`, which owns the table.
+    explicit CommandTable(QWidget* window, Keys keys = Keys::Shortcuts);
+
+    /// Adds a command; its names must be new. The action belongs to the table.
+    QAction* Add(const Command& command);
+    /// By any of its names, in any case; null when absent.
+    QAction* Find(const QString& name) const;
+    /// All names of a command, the first being the objectName.
+    QStringList Names(const QAction* action) const;
+    /// In order of addition: for the shortcut overview, the language file and the test that triggers each.
+    QList<QAction*> All() const { return m_actions; }
+
+    /// Makes a menu, or gives the one that has the name a caption. `parent` names the menu that it stands in;
+    /// empty: a menu of the menu bar, unless `popup`.
+    QMenu* AddMenu(const QString& name, const QString& caption, const QString& parent = {},
+                   bool popup = false);
+    /// The menu of that name, made when it is new. Its entries stand in order of addition.
+    QMenu* Menu(const QString& name);
+    /// All menus by name, for the language file.
+    QList<QMenu*> Menus() const { return m_menus; }
+    /// A line in a menu, with a bold heading when `heading` is given.
+    QAction* AddSeparator(const QString& menu, const QString& heading = {});
+    /// Puts the top menus into a menu bar, in order of addition.
+    void FillMenuBar(QMenuBar* bar) const;
+
+    /// Asks `enabled` and `checked` of every command.
+    void Refresh();
+    /// The key shown beside a command in menus, for windows that handle keys themselves.
+    void ShowKey(QAction* action, const QString& keyText);
+    /// Changes the caption, which may come from outside the language file; the shown key stays.
+    void SetCaption(QAction* action, const QString& caption);
+    /// The caption as it was set, without the shown key.
+    static QString Caption(const QAction* action);
+
+signals:
+    /// After a command has run.
+    void CommandRun(QAction* action);
+
+private:
+    struct Facts {
+        std::function<bool()> enabled, checked;
+    };
+    void Run(QAction* action, const std::function<void()>& run);
+    void RefreshAction(QAction* action);
+    QActionGroup* Group(const QString& name);
+
+    QWidget* m_window;
+    Keys m_keys;
+    QList<QAction*> m_actions;
+    QList<QMenu*> m_menus, m_topMenus;
+    QHash<QString, QAction*> m_byName;
+    QHash<QString, QMenu*> m_menuByName;
+    QHash<QString, QActionGroup*> m_groups;
+    QHash<const QAction*, QStringList> m_names;
+    QHash<const QAction*, Facts> m_facts;
+};

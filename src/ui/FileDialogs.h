@@ -1,0 +1,21 @@
+#pragma once
+
+#include <QFileDialog>
+#include <QString>
+#include <QStringList>
+
+class QWidget;
+
+/// The suite's file dialogs. An empty result means cancelled. Filters as in QFileDialog: "DICOM (*.dcm);;All
+/// (*)". Tests answer by PreparedAnswers.
+QString OpenFileName(QWidget* owner, const QString& caption, const QString& folder = {},
+                     const QString& filter = {});
+QStringList OpenFileNames(QWidget* owner, const QString& caption, const QString& folder = {},
+                          const QString& filter = {});
+/// Asks before a file is replaced; gives the name the ending of the chosen filter when it has none.
+QString SaveFileName(QWidget* owner, const QString& caption, const QString& path = {},
+                     const QString& filter = {});
+/// `Directory` is the folder shown first, and on true the chosen one; the user cannot go above `Root`, if
+/// given.
+bool SelectFolder(const QString& Caption, const QString& Root, QString& Directory,
+                  QFileDialog::Options Options = QFileDialog::ShowDirsOnly);

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <QList>
+#include <QString>
+#include <QStringList>
+#include <memory>
+
+class IniFile;
+class QWidget;
+
+/// The loaded language file; null: every text stays English. Only the UI thread uses it.
+extern std::unique_ptr<IniFile> LanguageIni;
+
+/// Texts that code builds.
+class TNyLocalize {
+public:
+    /// The text of `Key` in section "Localize", `Default` when the file or the key is missing.
+    static QString Localize(const QString& Key, const QString& Default);
+    /// The same for a key of a form's own section: Localize("MailSettingsForm",
+    /// "MailSettingsForm.Localize.Lines[2]", "Light (lossless)").
+    static QString Localize(const QString& Form, const QString& Key, const QString& Default);
+};
+
+/// The file, or null when it does not exist.
+std::unique_ptr<IniFile> OpenLanguageIni(const QString& FileName);
+
+/// Loads the language file and gives its texts to every open window. False, and English texts, when it cannot
+/// be read.
+bool ReadLanguageIni(const QString& FileName);
+
+/// Translates each window, the widgets that it holds and the commands of its table, by their objectNames.
+/// What the file does not name gets its English text back. Child windows have sections of their own and are
+/// left out.
+void LocalizeComponents(const QList<QWidget*>& Components, const IniFile* Ini);
+
+/// Fills a form's list of texts for its code from `<Form>.<Name>.lines[<i>]`; `defaults` are the English
+/// texts.
+QStringList LocalizeLines(const QString& Form, const QString& Name, const QStringList& defaults);
+
+/// Replaces "*|*" by a line break.
+void ExpandLineBreakMarks(QString& Text);

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <QMessageBox>
+#include <QString>
+#include <QStringList>
+
+/// What a message says and asks. All texts are shown as plain text.
+struct Message {
+    QString text;     ///< one sentence: what happened or what is asked
+    QString details;  ///< quieter below it: the object, the node, the reason; a line each
+    QString caption;  ///< title of the window; empty: that of the type ("Warning")
+    QMessageBox::Icon type = QMessageBox::Information;
+    QMessageBox::StandardButtons buttons = QMessageBox::Ok;
+    /// Has the focus. Without one: OK, else No, else Cancel, else the first; so nothing is deleted by Enter.
+    QMessageBox::StandardButton defaultButton = QMessageBox::NoButton;
+    /// Words of its own for the buttons, in the order Yes, No, OK, Cancel, Abort, Retry, Ignore, All, No to
+    /// All, Yes to All, Help, Close.
+    QStringList captions;
+    bool topMost = false;
+};
+
+/// Shows the message in front of `owner` (null: in the middle of the screen) and waits for a button. Closing
+/// the window or Escape counts as Cancel, else No, else the only button. Tests answer by PreparedAnswers.
+QMessageBox::StandardButton ShowMessage(QWidget* owner, const Message& message);
+
+/// A text with OK in the middle of a window.
+QMessageBox::StandardButton MessageDlgCentered(QWidget* owner, const QString& Text);
+
+/// A question whose buttons have words of their own; OK, else Yes, else Retry is the default.
+QMessageBox::StandardButton MessageDlgWithCaptions(const QString& Text, QMessageBox::Icon DlgType,
+                                                   QMessageBox::StandardButtons Buttons,
+                                                   const QStringList& Captions, const QString& Title);

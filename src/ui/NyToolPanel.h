@@ -1,0 +1,86 @@
+#pragma once
+
+#include <QHash>
+#include <QList>
+#include <QString>
+#include <QWidget>
+
+class QAction;
+class QMenu;
+class QToolButton;
+
+/// The tool bar below the views: up to 12 slots, centred, each with one of the registered tools. The user
+/// chooses which tool stands where; the layout is kept in a file.
+///
+/// A tool is an action of the window's command table; checked means active and is framed in orange. A tool
+/// with variants has a corner that opens their menu; it then shows and runs the variant chosen last.
+class TNyToolPanel : public QWidget {
+    Q_OBJECT
+public:
+    static constexpr int SlotCount = 12;
+
+    explicit TNyToolPanel(QWidget* parent = nullptr);
+
+    /// Registers a tool under its component name ("ScrollBtn"). The first tools take the slots in order.
+    /// `variants` stays with its owner.
+    void AddTool(const QString& name, QAction* action, QMenu* variants = nullptr);
+    /// The action that the tool's button shows and runs: one of its variants (GlyphIndex of old).
+    void SetVariant(const QString& name, QAction* action);
+    /// A button of its own at the right end: "Close".
+    void AddEndButton(QAction* action);
+
+    /// Reads section "BottomBar" of the layout file; what it lacks gets the defaults, those of the reduced
+    /// edition with `LRPellamMode`. "INVALID" and unknown names leave their slot as it is.
+    void UpdateNyToolPanel(const QString& Path, bool LRPellamMode);
+    /// Writes the section into the file; false when that fails.
+    bool SaveStateToIni(const QString& IniPath) const;
+
+    /// Puts a tool into a slot; the tool that stood there is not moved elsewhere. Unknown names change
+    /// nothing.
+    void UpdateBtnSlot(int ButtonIndex, const QString& ButtonName);
+    void RealignSlots();
+
+    int NumberOfVisibleButtons() const { return FNumberOfVisibleButtons; }
+    void SetNumberOfVisibleButtons(int Value);  ///< 0 to 12; others are ignored
+    /// A bar over two monitors: the slots are centred on the left half (1) or the right half (2).
+    void SetDualMonitor(bool Value);
+    void SetMonitor(int Value);
+    /// Edge of a button without its frame: the setting ToolButtonSize.
+    void SetButtonSize(int ToolButtonSize);
+
+    // By slot: "INVALID", null or an empty text when the slot is not visible.
+    QString GetBtnName(int Slot) const;
+    QToolButton* GetBtnObj(int Slot) const;
+    QString GetBtnHint(int Slot) const;
+    /// All registered tools: name and button, in the order of registration.
+    QList<std::pair<QString, QToolButton*>> Tools() const;
+    bool IsFrameVisible(const QString& name) const;
+
+    /// Left edge of a slot's frame.
+    int SlotLeft(int Slot) const;
+    QSize sizeHint() const override;
+
+signals:
+    /// The user opened the corner menu of a tool.
+    void PopupEdgeClick(const QString& name);
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+    void changeEvent(QEvent* event) override;
+
+private:
+    struct Tool {
+        QString name;
+        QToolButton* button;
+    };
+    int IndexOf(const QString& name) const;
+    void SizeButton(QToolButton* button) const;
+
+    QList<Tool> m_tools;
+    QToolButton* m_end = nullptr;
+    int FVisibleList[SlotCount];
+    int FNumberOfVisibleButtons = SlotCount;
+    int FMonitorNb = 1;
+    bool FDualMonitor = false;
+    int BtnSize = 57;
+};

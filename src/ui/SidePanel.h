@@ -1,0 +1,48 @@
+#pragma once
+
+#include <QList>
+#include <QWidget>
+
+class QAction;
+class QLabel;
+class QToolButton;
+
+/// The narrow bar at the side of the views: tool buttons evenly from top to bottom, the caption below each.
+/// The checked one is framed.
+class TSidePanel : public QWidget {
+    Q_OBJECT
+public:
+    explicit TSidePanel(QWidget* parent = nullptr);
+
+    /// Adds an action of the command table below the others.
+    QToolButton* AddButton(QAction* action);
+    int ItemCount() const { return m_items.size(); }
+
+    /// The place of the button chosen last.
+    int ToolbarMode() const { return FToolbarMode; }
+    /// Chooses a button as a click would, OnButtonSelect included. A disabled one keeps the old choice; a
+    /// place without a button checks none.
+    void SetToolbarMode(int Value);
+    void SetButtonSize(int ToolButtonSize);
+    void AlignNyButtons();
+
+    QSize sizeHint() const override;
+
+signals:
+    void OnButtonSelect(int Index, QAction* action);
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+    void changeEvent(QEvent* event) override;
+
+private:
+    struct Item {
+        QToolButton* button;
+        QLabel* label;
+    };
+    void UpdateCaption(const Item& item);
+
+    QList<Item> m_items;
+    int FToolbarMode = 4;
+    int m_buttonSize = 57;
+};

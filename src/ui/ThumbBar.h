@@ -1,0 +1,103 @@
+#pragma once
+
+#include <QImage>
+#include <QPoint>
+#include <QString>
+#include <QStringList>
+#include <QWidget>
+
+class QListView;
+class QProgressBar;
+class ThumbModel;
+
+/// One thumbnail of a TThumbBar.
+///
+/// Its ID is the series number, "/" and the number of the sequence within the series: "1/0", "1/1", "2/0".
+struct TThumbImage {
+    QString ID;
+    QImage Picture;       ///< any size; fitted once when added. Null: a series that is still being fetched
+    QString Description;  ///< tool tip
+    QString Count;        ///< drawn in the corner: "12", "1/40"
+    QString SeriesInstanceUID;
+    bool IsMemberOfSequenceGroup = false;  ///< gets the multi-phase button
+};
+
+/// The strip of pictures of a study's series: an orange frame around the current one, a turning ring in those
+/// that are still being fetched. Pictures can be dragged (ThumbDrag) and opened by double click or Enter.
+///
+/// Filled by Clear, SetNumberOfThumbs, AddThumbnail for each, RefreshThumbs. It asks no database.
+class TThumbBar : public QWidget {
+    Q_OBJECT
+public:
+    explicit TThumbBar(QWidget* parent = nullptr);
+    ~TThumbBar() override;
+
+    /// Empties the bar, ID and StudyInstanceUID too.
+    void Clear();
+    /// How many thumbnails follow: their size depends on it.
+    void SetNumberOfThumbs(int NumberOfThumbs);
+    void AddThumbnail(const TThumbImage& thumb);
+    /// Shows what was added since the last call.
+    void RefreshThumbs();
+    /// Edge of one cell, frame included, in pixels.
+    int GetThumbSize() const;
+
+    /// Frames the thumbnail and scrolls to it. Sequence parts are counted from the thumbnail "n/0" of their
+    /// series. An unknown ID takes the frame away, and FullFocusedThumbID stays.
+    void FocusThumb(const QString& ID);
+    /// The series number of the focused thumbnail; for an ID without "/" its place in the bar, "-1" when
+    /// absent.
+    QString FocusedThumbID() const;
+    QString FullFocusedThumbID() const { return FFocusedThumbID; }
+
+    // All by thumb ID; an unknown one gives a null image, an empty text, 0.
+    QImage GetThumb(const QString& ID) const;
+    QString GetThumbDescription(const QString& ID) const;
+    QString GetSerInstUID(const QString& ID) const;
+    int GetThumbSequenceID(const QString& ID) const;
+    /// The series number of the last thumbnail with that UID; -1 when none has it.
+    int GetThumbSeriesID(const QString& SerInstUID) const;
+    int GetThumbCount() const;
+    QStringList GetAllSeriesDescriptions() const;
+    QStringList GetAllSeriesThumbIDs() const;
+
+    /// The thin bar at the lower edge, for a retrieve that brings more series.
+    void ShowProgressBar(bool Enable);
+    /// 0 of 0 means: busy, end unknown.
+    void SetProgress(int position, int maximum);
+
+    void SetShowNumberOfImages(bool Value);
+    void SetShowSeriesDescription(bool Value);  ///< as tool tip
+    void SetShowCaptions(bool Value);           ///< the description in a line below each picture
+    /// The bar of the active view is a little lighter.
+    void SetActive(bool Value);
+    bool Active() const { return FActive; }
+
+    QString ID, StudyInstanceUID;  ///< which study the owner shows here; travels with a dragged thumbnail
+
+    QSize sizeHint() const override;
+
+signals:
+    // The thumbnail is focused before the signal: FullFocusedThumbID tells which one it was.
+    void OnDblClick();
+    void OnMultiphaseButtonClick();
+    /// A press of any button on a thumbnail; does not focus it.
+    void OnMouseDown(const QString& ThumbID, Qt::MouseButton button);
+    void ContextMenuRequested(const QString& ThumbID, const QPoint& globalPosition);
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+    void changeEvent(QEvent* event) override;
+
+private:
+    void FitCells();
+    void ApplyColors();
+
+    QListView* m_list;
+    ThumbModel* m_model;
+    QProgressBar* FProgBar;
+    QString FFocusedThumbID;
+    int FNumberOfThumbs = 0;
+    bool FActive = false;
+    bool m_captions = false;
+};
