@@ -1,0 +1,44 @@
+#pragma once
+
+#include "imageview/DicomData.h"
+#include "imageview/MeasurementStore.h"
+
+#include <QList>
+#include <QPoint>
+#include <QSize>
+#include <QString>
+
+#include <optional>
+
+enum TScoutLineMode { slPlaneProjection = 0, slPlaneIntersection = 1, slBoth = 2 };
+
+/// The image that the user works in, as the other views need it to show where it lies.
+struct ScoutPilot {
+    QString frameOfReferenceUid;
+    QSize size;  ///< columns and rows
+    QString orientation, position;
+    TPixelSpacing spacing;
+    double distance = 0;  ///< of the pointed place from the plane of the view that shows the cursor, in mm
+    QPoint pointed;       ///< the pixel under the pointer
+
+    ScoutPilot() = default;
+    explicit ScoutPilot(const DICOMdata& image);
+};
+
+/// What is drawn above the picture of one frame: a copy, so that it can be painted anywhere at any time.
+struct ViewMarks {
+    struct Mark {
+        MeasurementStore::Id id = 0;
+        MeasurementEntry entry;
+    };
+    QList<Mark> entries;              ///< of this frame and of its whole image, in order of drawing
+    MeasurementStore::Id active = 0;  ///< grabbed or marked for deletion; 0: none
+
+    std::optional<ScoutPilot> pilot;
+    TScoutLineMode scoutMode = slBoth;
+    int scoutThickness = 2;
+    bool cursor3D = false;  ///< a cross-hair at the pointed place instead of scout lines
+};
+
+/// The store's entries for a frame.
+QList<ViewMarks::Mark> MarksOf(const MeasurementStore& store, const QString& sopInstanceUid, int frame);
