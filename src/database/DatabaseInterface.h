@@ -1,0 +1,51 @@
+#pragma once
+
+#include "database/StudyInfo.h"
+
+#include <memory>
+
+class TdcmHdrObj;
+
+/// What every study database of the viewer offers. Users hold it by std::shared_ptr.
+///
+/// Lists are filled by the operations; where nothing else is said they are emptied first. Failures are logged
+/// and answered with false or an empty result, never thrown. For the UI thread.
+class IDatabase {
+public:
+    virtual ~IDatabase() = default;
+
+    /// Registers the file named before; true when file and rows are in their places.
+    virtual bool RegisterImage() = 0;
+    /// Deleting takes files and rows together: on false all of them are still there.
+    virtual bool DeleteImage(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
+                             const QString& SOPInstanceUID) = 0;
+    virtual bool DeleteSeries(const QString& StudyInstanceUID, const QString& SeriesInstanceUID) = 0;
+    virtual bool DeleteStudy(const QString& StudyInstanceUID) = 0;
+    /// Select the current series, image, study. False for an unknown one, and the current one stays.
+    virtual bool SetSeriesInstanceUID(const QString& SeriesInstanceUID) = 0;
+    virtual bool SetSOPInstUID(const QString& SOPInstanceUID) = 0;
+    virtual bool SetStudyInstanceUID(const QString& StudyInstanceUID) = 0;
+    /// Bracket a batch of registrations.
+    virtual void BeginTransmission() = 0;
+    virtual void EndTransmission() = 0;
+    /// The UIDs of all studies, in no order.
+    virtual void FillStudyLevelList(QStringList& List) = 0;
+    /// The series of a study by series number.
+    virtual void getAllSerInstUIDs(const QString& SUID, QStringList& SerInstUID, bool ForceNoSort,
+                                   bool ExcludeNonImageSeries) = 0;
+    virtual void getAllSUIDsInDB(QStringList& SUIDList) = 0;
+    /// Takes a path of the image box apart; nothing is looked up.
+    virtual void GetUIDsFromFilename(const QString& fn, QString& SUID, QString& SerInstUID,
+                                     QString& SOPInstUID) = 0;
+    /// The finds append what matches. An empty field of the filter matches everything.
+    virtual void ImageLevelFind(TdcmHdrObj& DataSet, QStringList& SOPUIDList) = 0;
+    virtual void ImageLevelFind(const TImageInfo& Filter, const QString& SUID, const QString& SerInstUID,
+                                QStringList& SOPUIDList) = 0;
+    virtual void SeriesLevelFind(TdcmHdrObj& DataSet, QStringList& SerUIDList) = 0;
+    virtual void SeriesLevelFind(const TSeriesInfo& Filter, const QString& SUID, QStringList& SerUIDList) = 0;
+    virtual void StudyLevelFind(TdcmHdrObj& DataSet, QStringList& SUIDList) = 0;
+    virtual void StudyLevelFind(const TStudyInfo& Filter, QStringList& SUIDList) = 0;
+    /// A locked study is spared when old studies are removed.
+    virtual void UpdateLockFlag(const QString& SUID, bool LockStudy) = 0;
+    virtual void UpdateReadFlag(const QString& SUID, bool MarkAsRead) = 0;
+};

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "database/StudyInfo.h"
+
+#include <QSet>
+
+/// Turns DICOM files into rows of the study list, and marks rows that the storage server would not accept.
+/// Reading is const: several threads can share one object once the profile is read.
+class THeaderClass {
+public:
+    /// The server's association profile. Without one everything counts as supported.
+    void ReadSetupCFG(const QString& Filename);
+    bool SOPClassSupported(const QString& Uid) const;
+    bool TSIsSupported(const QString& Uid) const;
+
+    /// Reads one file's header into Study, its first series and that series' first image; a missing element
+    /// leaves its field as it is, so every file needs a fresh record. ReplaceCommas: names and dates as shown
+    /// to people. False, with Study unchanged, for raw data and for what is no DICOM file. An unsupported
+    /// class or transfer syntax shows as "NOTSUPPORTED" or "UNKNOWNTRANSFERSYNTAX" in PatientAge.
+    bool ReadImageHeader(const QString& Filename, TStudyInfo& Study, bool ReplaceCommas) const;
+
+    /// Appends one row for each study that a DICOMDIR references.
+    void DicomDir(const QString& Filename, TArrStudyInfo& lout) const;
+
+private:
+    bool FHasProfile = false;
+    QSet<QString> FSOPCList, FTSList;  ///< names and UIDs in lower case
+};

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "database/StudyInfo.h"
+
+#include <optional>
+
+/// Registering a file is two steps: PlaceFile puts it into the image box, EnterRows writes its rows. So the
+/// file is complete before any row speaks of it, and no row waits for a copy or a decompression.
+
+struct PlacingOptions {
+    QString imageBoxDir;
+    bool decompress = true;  ///< store compressed files decompressed
+};
+
+/// A file in its place in the image box, not yet in the database.
+struct PlacedFile {
+    TStudyInfo study;  ///< the header: one series with one image; ImgFilename is the path in the image box
+    QString path;
+    QString source;      ///< where it came from
+    bool isNew = false;  ///< the image box did not hold this object before
+    bool isMove =
+        false;  ///< the source lay in the image box folder itself and goes when the rows are written
+};
+
+/// Reads the header and puts the file under its UIDs into the image box (temporary name, then renamed). Needs
+/// no database and runs in any thread. The source stays; a file that already lies in its place is not
+/// touched. Nothing when it is no DICOM file, has an invalid UID, is a presentation state of another program,
+/// or cannot be stored; the reason is in the log.
+std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOptions& options);
+
+struct EnteredRows {
+    bool stored = false;      ///< the object stands in the database, now or from before
+    bool imageAdded = false;  ///< it did not stand there before
+    explicit operator bool() const { return stored; }
+};
+
+/// Writes patient, study, series and image of one object in one transaction; rows that exist stay as they
+/// are. The only code that inserts, for viewer and server alike. Not stored when the file is no longer at
+/// path, when a UID is invalid or when the database refuses: then no row has changed, and the reason is in
+/// the log. In the viewer it belongs to the UI thread, brings the rows into the cache and tells StudyNotices.
+EnteredRows EnterRows(const TStudyInfo& study, const QString& path);
+
+/// The same for a placed file, and its end: on success the source of a moved file goes, once the stored file
+/// has been read back; on failure a newly placed file is taken out of the image box again.
+EnteredRows EnterRows(const PlacedFile& file);

@@ -1,0 +1,140 @@
+#pragma once
+
+#include "core/Singleton.h"
+#include "database/Registration.h"
+#include "database/StudyNotices.h"
+#include "database/StudyRecords.h"
+
+#include <memory>
+#include <thread>
+
+class DatabaseFile;
+class ImageBox;
+
+/// Values by which studies are looked up as a whole: without wildcards, not as beginnings. A study fits when
+/// it has one of the values of every list that is not empty.
+struct TStudyKeys {
+    QStringList PatientIDs, StudyInstanceUIDs, AccessionNumbers;
+};
+
+/// The process's one connection to the study database, and the cache of its rows.
+///
+/// All patients and studies are in the cache from the start; series and images come with the study that needs
+/// them. Other processes write the same file: LoadModelFromDB and LoadSeriesFromDB bring in what they
+/// changed. Every change is one transaction, and after its commit Notices tells of it. Errors of the database
+/// are logged and thrown on (std::exception).
+///
+/// In the viewer all of it belongs to the thread that called InitializeDB (the UI thread); calls from others
+/// throw.
+class TSQLiteConnection : public TSingleton {
+public:
+    static TSQLiteConnection* GetInstance() { return TSingleton::Of<TSQLiteConnection>(); }
+
+    TSQLiteConnection();
+    ~TSQLiteConnection() override;
+
+    // Opening
+    /// Opens, or makes, the database in this folder; nothing happens when it is open already. "" and "direct"
+    /// throw.
+    void InitializeConnection(const QString& DatabaseDir);
+    /// Fills the cache; once for each opened file.
+    void InitializeDB();
+    /// In place of InitializeDB for a process that only registers.
+    void InitializeDBForServer();
+    bool IsOpen() const { return FFile != nullptr; }
+    void SetImageBoxDir(const QString& Path);
+    QString ImageBoxDir() const;
+    const ImageBox& Box() const { return *FImageBox; }
+    StudyNotices* Notices() { return &FNotices; }
+
+    // Cache
+    const TSQLiteORMCache& ORMCache() const { return FORMCache; }
+    /// Patients and studies as they stand in the file now.
+    void LoadModelFromDB();
+    /// Series and images of a study that the cache lacks, and drops those that have gone.
+    void LoadSeriesFromDB(const QString& StudyInstanceUID);
+    /// Brings in one image that was registered, here or by another process.
+    void DoImageImport(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
+                       const QString& SOPInstanceUID);
+    /// Null when the database has no such study.
+    std::shared_ptr<TStudy> GetStudyBySUID(const QString& StudyInstanceUID);
+    /// These two answer from the cache only: LoadSeriesFromDB of the study comes first.
+    std::shared_ptr<TSeries> GetSeriesBySeriesIUID(const QString& SeriesInstanceUID) const;
+    std::shared_ptr<TImage> GetImageBySopIUID(const QString& SOPInstanceUID) const;
+    /// Grows with every change that this process makes.
+    quint64 OwnChanges() const { return FOwnChanges; }
+    /// Another value than the last time: another process has written. Each user keeps its own last value.
+    qint64 DataVersion();
+
+    // Writing
+    EnteredRows EnterRows(const TStudyInfo& study, const QString& path);
+    /// Patient and study rows alone.
+    void InsertStudy(const TStudyInfo& study);
+    /// -1 when there is no such patient.
+    int GetLocalPatientID(const QString& APatientID, const QString& APatientName);
+    /// Rows and files go together: the files are put aside within the transaction and erased after it. False
+    /// when there is nothing of that UID or the files cannot be moved; then nothing has changed.
+    bool DeleteImage(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
+                     const QString& SOPInstanceUID);
+    bool DeleteSeries(const QString& StudyInstanceUID, const QString& SeriesInstanceUID);
+    bool DeleteStudy(const QString& StudyInstanceUID);
+    void UpdateLockFlag(const QString& SUID, bool LockStudy);
+    void UpdateReadFlag(const QString& SUID, bool MarkAsRead);
+    /// Deletes all rows; files stay.
+    void ClearSQLiteDB();
+
+    // Searching
+    /// Appends the studies that fit the filter as typed: "*" and "?" are wildcards, patient ID and accession
+    /// number also match as beginnings, StudyDate may be a range.
+    void BuildAndRunFilterQuery(const TStudyInfo& Filter, QStringList& SUIDList);
+    QStringList FindStudies(const TStudyKeys& Keys);
+    /// Studies that are not locked and were registered before the day so many days ago.
+    QStringList GetStudiesForOverflowManagement(int NumberOfDays);
+
+    // Studies and series
+    void SortSeries(const QString& StudyInstanceUID, QStringList& SerInstUID, bool ExcludeNonImageSeries);
+    int GetFileCountSeries(const QString& SeriesInstanceUID);
+    int GetFileCountStudy(const QString& StudyInstanceUID);
+    /// Of the cached study, counted on first use; 0 for an unknown one.
+    int NumberOfFiles(const QString& StudyInstanceUID);
+    /// Counts the files of all studies at once, for a list that is sorted by them.
+    void CountFilesOfAllStudies();
+    QString GetInstitutionNames(const QString& StudyInstanceUID);
+    QString GetModalities(const QString& StudyInstanceUID);
+    int GetHighestSeriesNumber(const QString& StudyInstanceUID);  ///< -1 without series
+    /// Paths of all files of a study; returns the number of its series.
+    int Get_FNInStudy(const QString& StudyInstanceUID, const QString& ImageBoxDir,
+                      QStringList& AllFileNameList);
+
+    // Images in order, and the sub-sequences of split series
+    bool AutoSplitMultiSequenceEnabled = true;  ///< series of several echoes, phases or stacks are split
+    TSortDCMImage SelectedSortType = stInstanceNo;
+    /// Appends the series' images in this order; of a split series the entries of sub-sequence
+    /// CurrentPhaseIndex only, unless IgnoreAutoSplit. Throws std::out_of_range for a sub-sequence that does
+    /// not exist.
+    void SortImagesBySortType(const QString& SeriesInstanceUID, TSortDCMImage SortType,
+                              QStringList& SopInstUIDs, int CurrentPhaseIndex, bool IgnoreAutoSplit);
+    /// The sub-sequences of a cached series; empty while splitting is off or for an unknown series.
+    QList<QStringList> MultiSequences(const QString& SeriesInstanceUID, TSortDCMImage SortType);
+    bool IsMultiSequenceSeries(const QString& SeriesInstanceUID);
+    int GetSeriesSequenceCount(const QString& SeriesInstanceUID);  ///< 1 for a series that is not split
+    /// Pictures of a series with multi-frame images, else -1.
+    int GetSeriesMultiFrameCount(const QString& SeriesInstanceUID);
+    bool SequenceContainsMultiFrame(const QString& SeriesInstanceUID, int SequenceID);
+
+protected:
+    void Finalize() override;
+
+private:
+    DatabaseFile& File() const;
+    void Changed(const QString& studyUid);
+
+    QString FDatabaseDir;
+    std::unique_ptr<ImageBox> FImageBox;
+    std::unique_ptr<DatabaseFile> FFile;
+    TSQLiteORMCache FORMCache;
+    StudyNotices FNotices;
+    quint64 FOwnChanges = 0;
+    bool FInitialized = false;
+    std::thread::id FOwnerThread;  ///< set in the viewer only
+};

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "database/StudyInfo.h"
+#include "dicom/Frames.h"
+#include "dicom/Vec3.h"
+
+#include <QHash>
+#include <QList>
+#include <QString>
+
+#include <memory>
+#include <vector>
+
+/// One thing that a view can show.
+struct SeriesEntry {
+    QString key;  ///< frame key text, or the path of a report's HTML page
+    QString sopInstanceUid, sopClassUid;
+    int frame = 1;
+};
+
+/// Where a frame lies in the patient. Valid with six orientation and three position values.
+struct FramePlane {
+    bool valid = false;
+    Vec3 row, column, position;
+    QString orientation, positionText;  ///< as in the file
+};
+
+/// The entries of one series or sub-sequence in display order. Read only, shared between views.
+class SeriesFiles {
+public:
+    explicit SeriesFiles(QList<SeriesEntry> list = {});
+
+    const QList<SeriesEntry> entries;
+    /// Position of the picture, -1 when it is not in the list. "a.dcm" and "a.dcm#FRM1" are the same picture.
+    int indexOf(const FrameKey& picture) const;
+
+private:
+    QHash<QString, int> positions;  ///< by file and frame
+};
+
+struct SeriesDescription {
+    QString uid, number, description, modality, bodyPart, frameOfReferenceUid;
+    int sequences = 1;  ///< sub-sequences
+    int images = 0;     ///< pictures, frames counted
+    bool multiFrame = false, pdf = false, report = false;
+};
+
+/// Answers what a viewer asks of an open study, whether it lies in the study database or in files anywhere.
+/// Nobody's current study, series or image moves. Answers are kept until Revision changes, so asking again
+/// costs nothing. An object belongs to the thread that made it.
+class SeriesSource {
+public:
+    virtual ~SeriesSource() = default;
+
+    virtual TStudyInfo Study() const = 0;
+    /// Grows when anything below may answer differently.
+    virtual quint64 Revision() const = 0;
+    /// In display order, without presentation states and audio. With some series of the study record ticked
+    /// and others not, only the ticked ones.
+    virtual QList<SeriesDescription> Series() const = 0;
+    /// Sub-sequence from 0; -1: all images, not split. Never null; an unknown series gives an empty list.
+    virtual std::shared_ptr<const SeriesFiles> Files(const QString& seriesUid, int sequence,
+                                                     TSortDCMImage order) = 0;
+    /// One plane for each entry of Files. Never null.
+    virtual std::shared_ptr<const std::vector<FramePlane>> Planes(const QString& seriesUid, int sequence,
+                                                                  TSortDCMImage order) = 0;
+    /// Paths of the files with presentation states.
+    virtual QStringList PresentationStates() const = 0;
+    /// The first image file, empty when there is none.
+    virtual QString ReferenceFile() const = 0;
+    /// -1 when the study has no series.
+    virtual int HighestSeriesNumber() const = 0;
+    /// New objects of this study can be registered.
+    virtual bool CanStore() const = 0;
+};
+
+/// A study of the local database, named by its StudyInstanceUID.
+std::unique_ptr<SeriesSource> FromDatabase(const TStudyInfo& study);
+/// A study record with its files: a folder, a disc.
+std::unique_ptr<SeriesSource> FromRecord(const TStudyInfo& study);

@@ -1,0 +1,98 @@
+#pragma once
+
+#include "database/StudyInfo.h"
+
+#include <QDateTime>
+#include <QHash>
+#include <QString>
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <vector>
+
+/// The rows of the study database in memory: members named like the columns, an absent text empty, an absent
+/// date or time invalid. The cache owns all records; maps and references inside the records only point.
+
+struct TStudy;
+struct TSeries;
+struct TImage;
+
+struct TPatient {
+    int local_patient_id = 0;
+    QString patient_id, patient_name;
+    QDateTime created_time;
+
+    QHash<QString, TStudy*> Studies;  ///< by study instance UID
+};
+
+struct TStudy {
+    QString study_iuid;
+    int local_patient_id = 0;
+    QString study_id, accession_number, study_description, ref_physician_name, patient_sex;
+    QDate study_date, patient_birthdate;
+    QTime study_time;
+    QDateTime created_time;
+    bool read = false, locked = false;
+
+    TPatient* Patient = nullptr;
+    QHash<QString, TSeries*> Series;   ///< by series instance UID; filled when the study is first needed
+    QString Modalities;                ///< the different ones, joined by "\"
+    QString InstitutionNames;          ///< the different ones, joined by ", "
+    std::optional<int> NumberOfFiles;  ///< counted when it is first asked for
+};
+
+struct TImage {
+    QString sop_iuid, sop_cuid, series_iuid;
+    QString instance_number, acquisition_number, image_type, number_of_frames;
+    QString image_orientation_patient, image_position_patient, slice_location;
+    QString echo_time, repetition_time, echo_number;
+    QString diffusion_bvalue, diffusion_gradient_orientation, temporal_position_identifier, trigger_time;
+    QDate acquisition_date, instance_creation_date;
+    QTime acquisition_time, instance_creation_time;
+    QDateTime created_time;
+
+    TSeries* Series = nullptr;
+    /// Numbers of the frames at which a multi-frame file is cut into sub-sequences; known once it has been
+    /// read.
+    std::optional<std::vector<int>> SequenceStarts;
+
+    /// At least 1, whatever the column holds.
+    int FrameCount() const;
+    bool IsMultiFrame() const { return FrameCount() > 1; }
+};
+
+struct TSeries {
+    QString series_iuid, study_iuid;
+    QString series_number, modality, series_description, institution_name, perf_physician_name, protocol_name;
+    QString patient_position, body_part, laterality;
+    QDate series_date;
+    QTime series_time;
+    QDateTime created_time;
+
+    TStudy* Study = nullptr;
+    QHash<QString, TImage*> Images;  ///< by SOP instance UID
+    int NumberOfFiles = 0;
+    /// The sub-sequences for each image order that was asked for: lists of SOP instance UIDs or frame
+    /// references. Which image belongs to which sub-sequence is the same in every order.
+    std::map<TSortDCMImage, QList<QStringList>> MultiSequences;
+    bool MultiSequenceUpdateNeeded = true;  ///< images were added or removed since
+
+    bool ContainsMultiFrame() const;
+    void ClearMultiSequences() { MultiSequences.clear(); }
+};
+
+class TSQLiteORMCache {
+public:
+    QHash<int, std::shared_ptr<TPatient>> KVListPatient;  ///< by local_patient_id
+    QHash<QString, std::shared_ptr<TStudy>> KVListStudy;
+    QHash<QString, std::shared_ptr<TSeries>> KVListSeries;
+    QHash<QString, std::shared_ptr<TImage>> KVListImage;
+
+    void ClearKVLists();
+    /// Take a record out with all that belongs to it, and its parent's pointer to it. Unknown UIDs do
+    /// nothing. A patient goes with its last study.
+    void RemoveStudy(const QString& studyUid);
+    void RemoveSeries(const QString& seriesUid);
+    void RemoveImage(const QString& sopUid);
+};
