@@ -1,0 +1,45 @@
+#pragma once
+
+#include <QString>
+
+/// Where everything of an installation lies. All folders are absolute and end with "/"; only temp() is created
+/// here, the others by Installation::prepare(). The environment variable TESSARO_ROOT puts a whole installation
+/// under one folder; it is read at each call, so a test can have an installation of its own.
+/// Needs no application object, and may be called from any thread.
+class Folders {
+   public:
+    /// The name that folders, locks and captions carry: as the module "vendor" gives it, else "Tessaro".
+    static QString productName();
+
+    /// Makes this program the edition that runs from a disc: it takes the disc viewer's name, and its data folder
+    /// is a new one below temp(), removed with the process. Called first of all, before any other operation.
+    static void useDiscEdition();
+
+    // Beside the running program; read only.
+    static QString program();
+    static QString library();
+    static QString languages();
+    static QString styles();
+    static QString defaults();
+    static QString discFiles();
+
+    // Shared by all programs and users of the installation.
+    static QString data();
+    static QString config();
+    static QString hangings();
+    static QString logs();
+    static QString siteDiscFiles();
+    static QString server();
+    static QString database();
+    static QString run();
+
+    // The user's own.
+    static QString userConfig();
+    static QString userCache();
+    static QString documents();
+    /// Temporary files; made with access for the user alone.
+    static QString temp();
+
+    /// True when data() serves all users of the machine, who then share it as members of one group.
+    static bool isMachineWide();
+};

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <QObject>
+#include <QString>
+#include <functional>
+#include <memory>
+#include <optional>
+
+class QLocalServer;
+class QLocalSocket;
+class SocketFile;
+
+struct MailMessage {
+    quint32 number = 0;
+    qint64 first = 0;
+    qint64 second = 0;
+    QByteArray bytes = {};
+
+    /// A text as the message's bytes (UTF-16, its length in units as first integer), and back.
+    static MailMessage withText(quint32 number, const QString& text, qint64 second = 0);
+    QString text() const;
+};
+
+/// How the programs of one installation talk: a program opens a mailbox under a class name, others find it there.
+/// Each open mailbox also has a number of its own. Messages are handled in the mailbox's thread, which needs an
+/// event loop; a send inside the own thread is a direct call. A mailbox whose owner died is gone.
+class Mailbox : public QObject {
+   public:
+    /// Takes a message and gives the answer that a waiting sender gets.
+    using Handler = std::function<qint64(const MailMessage&)>;
+
+    Mailbox(const QString& className, Handler handler, QObject* parent = nullptr);
+    ~Mailbox() override;
+
+    /// False when it cannot be opened; errorString() then says why.
+    bool open();
+    void close();
+    bool isOpen() const;
+    quint32 number() const { return m_number; }
+    QString errorString() const { return m_error; }
+
+    /// The number of an open mailbox of this class that belongs to the same user, or 0.
+    static quint32 find(const QString& className);
+    static bool exists(quint32 number);
+    /// Sends and waits for the answer; nothing when the mailbox is gone or the time is over.
+    static std::optional<qint64> send(quint32 number, const MailMessage& message, int timeoutMs = 5000);
+    /// Hands a message over without waiting for its handling. False when the mailbox is gone.
+    static bool post(quint32 number, const MailMessage& message);
+    /// Posts to every mailbox of the class, those of other users of the machine included. Result: how many took it.
+    static int postToAll(const QString& className, const MailMessage& message);
+
+   private:
+    void takeConnection();
+    void read(QLocalSocket* socket);
+
+    QString m_class;
+    Handler m_handler;
+    std::unique_ptr<SocketFile> m_file;
+    QLocalServer* m_server = nullptr;
+    quint32 m_number = 0;
+    QString m_error;
+};

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <QString>
+#include <string>
+#include <string_view>
+
+/// The one check of names that come from outside (objects, archives, mails, discs) before they become part of a
+/// path. What passes here names an entry of the folder that it is put behind, and nothing else.
+class OutsideNames {
+   public:
+    /// 5 to 64 digits and dots, with a dot that stands neither first nor last.
+    static bool isValidUID(std::string_view uid);
+    static bool isValidUID(const QString& uid);
+
+    /// One plain component: not empty, no separator, no control character, not made of dots alone, at most 255
+    /// bytes long.
+    static bool isPlainName(const QString& name);
+    static bool isPlainName(std::string_view name);
+
+    /// The name changed as little as needed to be plain: refused characters become "_".
+    static QString plainName(const QString& name);
+
+    /// True when `path`, links and ".." resolved as far as it exists, lies below `folder`.
+    static bool isBelow(const QString& path, const QString& folder);
+};
