@@ -1,0 +1,30 @@
+#pragma once
+
+#include "dicom/Frames.h"
+
+#include <QHash>
+#include <QList>
+#include <QObject>
+
+/// The images that the user has ticked, in the order of ticking. Views draw their select box from it.
+class SelectedImages : public QObject {
+    Q_OBJECT
+public:
+    using QObject::QObject;
+
+    bool Contains(const FrameKey& key) const;
+    /// Without effect when the image is selected already.
+    void Add(const FrameKey& key);
+    void Remove(const FrameKey& key);
+    void Clear();
+    bool IsEmpty() const { return places.isEmpty(); }
+    int Count() const { return int(places.size()); }
+    QList<FrameKey> Keys() const;
+
+signals:
+    void Changed();
+
+private:
+    QHash<std::pair<QString, int>, quint64> places;
+    quint64 last = 0;
+};

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QPoint>
+#include <QPointF>
+#include <Qt>
+#include <memory>
+
+class QPainter;
+class TdView;
+
+/// A mouse event with the place it means in the image.
+struct ToolEvent {
+    QPoint screen;  ///< device pixels of the view
+    QPointF image;  ///< pixels of the stored frame, also outside of it
+    bool inPicture = false;
+    Qt::MouseButton button = Qt::NoButton;  ///< the one pressed or released
+    Qt::MouseButtons buttons;               ///< all that are down
+    Qt::KeyboardModifiers modifiers;
+};
+
+/// A mouse tool of a view. The view makes a new one when its tool number changes, and offers it every event;
+/// what the tool does not use, the view handles itself. All operations run in the UI thread.
+class Tool {
+public:
+    virtual ~Tool() = default;
+
+    /// The left button went down. True: the tool has begun a gesture and gets the moves and the release.
+    virtual bool press(TdView& view, const ToolEvent& event) = 0;
+    /// Also called without a gesture, for tools that follow the pointer between two presses.
+    virtual void move(TdView&, const ToolEvent&) {}
+    virtual void release(TdView&, const ToolEvent&) {}
+    /// The second press of a double click, which is never given to press(). True: used.
+    virtual bool doubleClick(TdView&, const ToolEvent&) { return false; }
+    /// Another tool, another image or Escape: what is half done leaves no trace.
+    virtual void cancel(TdView&) {}
+    /// Something is half done: further presses are awaited.
+    virtual bool isBusy() const { return false; }
+
+    /// The line being drawn, above all layers but the texts. Device pixels of the view.
+    virtual void paint(QPainter&, const TdView&) const {}
+};
+
+/// Null for a number that is no tool of the view itself, such as 0, which the viewer handles.
+std::unique_ptr<Tool> MakeTool(int number);

@@ -1,0 +1,286 @@
+#pragma once
+
+#include "imageview/DicomData.h"
+#include "imageview/Layer.h"
+#include "imageview/Tool.h"
+#include "imageview/ViewGeometry.h"
+#include "imageview/ViewSettings.h"
+#include "imageview/ViewState.h"
+
+#include <QPointer>
+#include <QWidget>
+#include <functional>
+#include <memory>
+
+class DocumentPanel;
+class FrameSource;
+class QScrollBar;
+class SeriesFiles;
+class TdcmHdrObj;
+class TdcmPRObj;
+class TileGrid;
+class TMultiSequenceIndex;
+class ViewMarking;
+
+/// Shows one image, report or document, or a grid of tiles that are views themselves.
+///
+/// The widget offers each event to the active tool, paints the layers in order and reports by signals; the
+/// rest lies with its collaborators: FrameSource brings pictures from workers, ViewGeometry maps points, the
+/// layers paint, the tools measure.
+///
+///   +----------------------------------+---+
+///   | layers                           | S |   S  ScrollBar, shown for series and multi-frame images
+///   |   or DocumentPanel               | c |
+///   |   or TileGrid: views of 1 tile   | r |
+///   +----------------------------------+---+
+///
+/// Coordinates are device pixels of this area unless a name says otherwise. All of it belongs to the UI
+/// thread.
+///
+/// A file name is taken at once, its picture comes when a worker has read it. Until then State(), DicomData()
+/// and all that is painted belong to the image before; Painted tells when the new one stands on the screen.
+class TdView : public QWidget, public ViewSettings {
+    Q_OBJECT
+public:
+    explicit TdView(QWidget* parent = nullptr);
+    ~TdView() override;
+
+    /// @name What is shown
+    /// @{
+    /// Loads a file, or one frame of it ("FILE#FRMn"). Reports (".htm", ".html"), PDF documents and plain
+    /// pictures are shown, too. An empty name empties the view: no texts, no tiles, no synchronisation.
+    void SetFilename(const QString& name);
+    QString Filename() const { return key.file; }  ///< asked for last, without frame suffix
+    QString getFilenameWithFRMSuffix() const;
+    const FrameKey& Key() const { return key; }
+    int ImageSlice() const { return key.frame; }
+    void SetImageSlice(int frame);
+    int ImageMultiFrameCount() const;
+
+    /// The images of the series that is stepped through here, for tiles, scroll bar and reading ahead.
+    void SetFiles(std::shared_ptr<const SeriesFiles> files);
+    std::shared_ptr<const SeriesFiles> Files() const { return files; }
+    int GetRefImageCount() const;
+    QString GetRefImgFilename(int number) const;  ///< counted from 1; the view's own file outside the list
+    int LoadedImageNumber() const { return loadedImageNumber; }
+    void SetLoadedImageNumber(int index);  ///< counted from 0; also moves the scroll bar
+    void UpdateScrollBar();
+
+    /// Reads and shows the present frame anew, with all that is recorded for it.
+    void UpdateView();
+    void ReloaddView();
+    void UnloadPixelData();
+    bool IsLoading() const { return loading; }
+
+    const ViewState& State() const { return state; }
+    const ViewGeometry& Geometry() const { return geometry; }
+    const DICOMdata& DicomData() const { return state.data; }
+    std::shared_ptr<const TdcmHdrObj> HdrObj() const;  ///< null without an image
+    bool HasImage() const { return state.image && state.image->frame; }
+    /// Modality value at a pixel of the stored frame; 0 on colour images and outside.
+    int GetPixelValue(int x, int y) const;
+    /// @}
+
+    /// @name Grey scale. Each change by a setter is recorded in the presentation state.
+    /// @{
+    double WindowWidth() const { return state.grey.width; }
+    double WindowCenter() const { return state.grey.center; }
+    void SetWindow(double width, double center);
+    /// While the mouse is down: repeats the mapping only and records nothing.
+    void DragWindow(double width, double center);
+    void ResetWindowValues();
+    void SetUseVoiLut(bool use);
+    bool UseVoiLut() const { return useVoiLut; }
+    int ColorScheme() const { return state.grey.scheme; }
+    void SetColorScheme(int scheme);
+    /// @}
+
+    /// @name Flips and rotation
+    /// @{
+    bool ImageFlipRight() const;
+    bool ImageFlipDown() const;
+    double ImageRotationAngle() const;
+    void SetImageFlipRight(bool flip);
+    void SetImageFlipDown(bool flip);
+    void SetImageRotationAngle(double degrees);
+    void ResetFlipAndAngle();
+    bool RotationIsQuarterTurn() const { return geometry.isQuarterTurn(); }
+    /// @}
+
+    /// @name Zoom and position
+    /// @{
+    int ImageZoomPct() const { return state.zoomPct; }
+    bool FitInZoom() const { return state.fitInZoom; }
+    void SetFitInZoom(bool fit);
+    void SetCenterImage(bool center);
+    void AdjustImageToZoomPct(int percent);  ///< about the middle of the view
+    void dcmZoomIn();
+    void dcmZoomOut();
+    void ResetImagePosition();
+    /// Settles zoom and position and repaints once.
+    void RefreshZoom();
+    /// For tools: the picture's point under `about` stays there. Nothing is recorded before
+    /// StorePRDisplayedArea.
+    void ZoomTo(double percent, QPointF about);
+    void MoveTo(QPointF position);
+    void StorePRDisplayedArea();
+    void ForcePSScaleToFit(bool force) { FForcePSScaleToFit = force; }
+    /// Upper left corner of a field of turned pixels centred on a point of the view, kept inside the picture.
+    /// A field larger than the picture is cut.
+    QPoint CalculateFOVDimension(int x, int y, int& width, int& height) const;
+    /// The picture around a point of the view, with its shutters, at another zoom.
+    QImage GetFOVBitmap(int zoomPct, int x, int y, int width, int height) const;
+    /// @}
+
+    /// @name Filters. `renew` applies a strength that is recorded already.
+    /// @{
+    void DCMSlightlySoftenImage(int amount, bool renew = false);
+    void DCMSoftenImage(int amount, bool renew = false);
+    void DCMSharpenImage(int amount, bool renew = false);
+    void DCMEdgeEnhance(int amount, bool renew = false);
+    void DCMBlurImage(int amount, bool renew = false);
+    void DCMLowPassFilter(int cutoff, bool renew = false);
+    void DCMHighPassFilter(int cutoff, bool renew = false);
+    void DCMResetAllFilter();
+    /// @}
+
+    /// @name What stands above the picture
+    /// @{
+    bool ShowOverlay() const { return state.showTexts; }
+    void SetShowOverlay(bool show);  ///< corner texts
+    void SetShowBitmapOverlay(bool show);
+    void SetShowEmbeddedShutters(bool show);
+    void SetShowRuler(bool show);
+    void SetCineOverlay(bool cine);
+    void SetPrintPreviewMode(bool on);
+    void SetOverlayFormats(const TdcmOverlayArray& formats);
+    /// @}
+
+    /// @name Tools
+    /// @{
+    int Tool() const { return toolNumber; }
+    int OldTool() const { return oldTool; }
+    void Set_DCMtool(int number);
+    ::Tool* ActiveTool() const { return tool.get(); }
+    void SetCursor(int number);  ///< a slot of the cursor table
+    /// @}
+
+    /// @name Presentation state
+    /// @{
+    TdcmPRObj* PR() const { return pr; }  ///< null without PresState or image
+    int Scope() const { return scope; }
+    void SetScope(int value);  ///< 1: changes hold for the image, 0: for its series
+    /// @}
+
+    /// @name Tiles
+    /// @{
+    /// False for 1 x 1, for reports and for an impossible grid, which all mean: no tiles.
+    bool SetTiling(int columns, int rows);
+    QPoint GetTiling() const;  ///< columns, rows; 0 x 0 without tiles
+    QString GetTilingAsString() const;
+    QList<TdView*> Tiles() const;
+    TdView* GetActiveView();
+    std::shared_ptr<const TdcmHdrObj> GetActiveHdrObj() const;
+    TdcmPRObj* GetActivePR() const;
+    void ActivateFirstChildView();
+    void DisableTileViewFrames();
+    bool isTileView() const { return parentView != nullptr; }
+    TdView* ParentView() const { return parentView; }
+    void SetSelectedTileViewsSelectBox();
+    /// @}
+
+    /// @name Frame, selection and marks of the view itself
+    /// @{
+    bool isActive() const { return active; }
+    void SetActive(bool on);
+    void SetShowSelectBox(bool show);
+    bool Synchronize() const { return synchronized; }
+    void SetSynchronize(bool on);
+    /// @}
+
+    /// @name Documents
+    /// @{
+    bool IsPDFViewerActive() const;
+    bool IsReportActive() const;
+    DocumentPanel* Document() const { return document; }  ///< null before the first document
+    /// @}
+
+    /// Measurements, calibration, scout lines and 3D cursor.
+    ViewMarking& Marking() const { return *marking; }
+
+    /// Saves what is shown: ".htm" and ".html" the report, ".jpg", ".jpeg" and ".bmp" the picture, any other
+    /// extension the stored pixels. Throws when the file cannot be written; an empty view writes nothing.
+    void SaveToFile(const QString& fileName) const;
+
+    QScrollBar* ScrollBar = nullptr;
+    /// Sub-sequence of the series from the study database; the viewer sets it where a series is split.
+    std::unique_ptr<TMultiSequenceIndex> FMultiSequenceIndex;
+
+    int FLoadedStudyNumber = 0, FLoadedSeriesNumber = 0;
+    QString FLastSerUID;        ///< series of the image shown last
+    double gSliceDistance = 0;  ///< of the series, for synchronised views
+    double FSyncFrameDistance = 0;
+    int FSyncOffset = 0;
+
+    /// When set, the shutter tool gives its rectangle (image pixels) here and leaves no entry.
+    std::function<void(const QRect&)> FShutterNotify;
+
+signals:
+    /// `view` is the tile where a view is tiled.
+    void OnMouseDown(TdView* view, QMouseEvent* event);
+    void OnMouseMove(TdView* view, QMouseEvent* event);
+    void OnMouseUp(TdView* view, QMouseEvent* event);
+    void OnDblClick(TdView* view);
+    void OnMouseWheel(TdView* view, QWheelEvent* event);
+    void OnMouseEnter(TdView* view);
+    void OnMouseLeave(TdView* view);
+    void OndViewMouseUp(TdView* view);  ///< a gesture of the tool is complete
+    void OnSelectImage(TdView* view, bool range);
+    void OnDeselectImage(TdView* view, bool range);
+    void OnFilenameChange(TdView* view);
+    void OnScrollbarChange(TdView* view);
+    void OnPRUpdate(TdView* view, int updateType);  ///< 1 displayed area, 6 filter
+    void OnLockSidebars(bool lock);
+    void OnCalibEnd(TdView* view);
+    void OnUpdateTool(int tool);
+    void OnPDFiumViewerCreate(TdView* view);
+    void OnROICreate(TdView* view);
+    void OnROIDelete(const QString& measurement);
+    void OnROIModify(const QString& measurement);
+    /// The picture of this key stands on the screen, with all that belongs to it.
+    void Painted(TdView* view, const FrameKey& key);
+    /// Window, zoom, turn or another value of the state has changed.
+    void StateChanged(TdView* view);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
+    void enterEvent(QEnterEvent* event) override;
+    void leaveEvent(QEvent* event) override;
+
+private:
+    FrameKey key;  ///< asked for last; state.image is the picture shown
+    bool loading = false;
+    ViewState state;
+    ViewGeometry geometry;
+    std::shared_ptr<const SeriesFiles> files;
+    int loadedImageNumber = 0;
+    bool useVoiLut = true;
+    int scope = 0;
+    TdcmPRObj* pr = nullptr;
+
+    std::unique_ptr<FrameSource> source;
+    std::vector<std::unique_ptr<Layer>> layers;
+    std::unique_ptr<ViewMarking> marking;
+    std::unique_ptr<::Tool> tool;
+    int toolNumber = 0, oldTool = 0;
+    std::unique_ptr<TileGrid> tiles;
+    TdView* parentView = nullptr;
+    DocumentPanel* document = nullptr;
+    bool active = false, synchronized = false;
+};

@@ -1,0 +1,89 @@
+#pragma once
+
+#include "dicom/Frames.h"
+#include "dicom/Vec3.h"
+#include "imageview/PixelSpacing.h"
+
+#include <QPointF>
+#include <QRect>
+#include <QSize>
+#include <QTransform>
+#include <optional>
+#include <utility>
+
+/// The one map between the spaces of a view. Everything that draws, points or measures asks it and calculates
+/// nothing itself.
+///
+///   patient  millimetres in the frame of reference of the image
+///   image    pixels of the stored frame; pixel i covers i to i + 1
+///   turned   pixels after stretching to true proportion, flips and turn
+///   screen   device pixels of the view's client area
+///
+/// A plain value: copy it, keep it, use it in any thread.
+class ViewGeometry {
+public:
+    /// `shape` gives the proportion of a pixel; one that is not valid counts as square.
+    void setImage(QSize stored, const FrameInfo& info, const TPixelSpacing& shape);
+    /// First the flips, then the turn, clockwise.
+    void setTurn(bool flipRight, bool flipDown, double degrees);
+    void setClient(QSize client);
+    /// `position` is where turned (0,0) stands on the screen.
+    void setZoom(double percent, QPointF position);
+
+    QPointF turnedFromImage(QPointF point) const;
+    QPointF imageFromTurned(QPointF point) const;
+    QPointF screenFromImage(QPointF point) const;
+    QPointF imageFromScreen(QPointF point) const;
+    /// The same map for painters and for resampling.
+    QTransform imageToScreen() const;
+
+    /// The image pixel under a screen pixel; nothing outside the image.
+    std::optional<QPoint> pixelAt(QPoint screen) const;
+
+    /// Nothing when the image has no orientation, position or spacing.
+    std::optional<Vec3> patientFromImage(QPointF point) const;
+    struct PlanePoint {
+        QPointF image;
+        double distance = 0;  ///< millimetres along the normal, signed
+    };
+    std::optional<PlanePoint> imageFromPatient(const Vec3& point) const;
+
+    QSize storedSize() const { return stored_; }
+    QSize turnedSize() const;
+    QSize clientSize() const { return client_; }
+    double zoom() const { return zoom_; }  ///< screen pixels of one turned pixel
+    QPointF position() const { return position_; }
+    double degrees() const { return degrees_; }
+    bool isQuarterTurn() const;
+    /// Visible part of the turned picture; empty when it lies outside the view.
+    QRect fov() const;
+    /// Where the whole picture stands on the screen.
+    QRect pictureRect() const;
+
+    /// Letters of the patient's directions at the left and the top edge of the view. Patient Orientation goes
+    /// before the image's own orientation when it is not empty.
+    std::pair<QString, QString> edgeLetters(const QString& patientOrientation) const;
+
+private:
+    QPointF directionInImage(QPointF screen) const;
+
+    QSize stored_;
+    double stretchX_ = 1, stretchY_ = 1;
+    bool flipRight_ = false, flipDown_ = false;
+    double degrees_ = 0;
+    QSize client_;
+    double zoom_ = 1;
+    QPointF position_;
+
+    bool hasPlane_ = false;
+    Vec3 row_, column_, origin_;
+    double spacingX_ = 0, spacingY_ = 0;
+    QString orientation_;
+
+    QTransform toTurned_, toImage_;
+    void updateMaps();
+};
+
+/// Letters of a direction given in the patient's coordinates, the strongest first: "LPH". Empty on exact
+/// ties.
+QString DirectionLetters(const Vec3& direction);

@@ -1,0 +1,90 @@
+#pragma once
+
+#include "dicom/Frames.h"
+#include "imageview/DicomData.h"
+
+#include <QPointF>
+#include <QSize>
+#include <memory>
+#include <vector>
+
+class TdcmHdrObj;
+struct ViewMarks;
+
+/// A file and frame as a view shows it: read by a worker, then read only and shared between threads, cache
+/// and views.
+struct LoadedImage {
+    enum class Kind { Picture, Report, Pdf };
+
+    FrameKey key;
+    int frameCount = 1;
+    Kind kind = Kind::Picture;
+    std::shared_ptr<const TdcmHdrObj> header;  ///< null for plain pictures
+    DICOMdata data;
+    FrameInfo info;
+    PixelFramePtr frame;  ///< stored values; null when there is no picture
+    QByteArray document;  ///< HTML or PDF of the other kinds
+    QString notice;       ///< for the reader, when the object cannot be shown
+};
+using LoadedImagePtr = std::shared_ptr<const LoadedImage>;
+
+/// Passes of each filter, in the order in which they are applied.
+struct FilterStrengths {
+    int sharpen = 0, blur = 0, edge = 0, soften = 0, lowPass = 0, highPass = 0;
+    bool any() const { return *this != FilterStrengths{}; }
+    bool operator==(const FilterStrengths&) const = default;
+};
+
+/// All that turns a stored value into a colour.
+struct GreyScale {
+    double slope = 1, intercept = 0;
+    std::shared_ptr<const ValueTable> modalityTable;      ///< in place of slope and intercept
+    std::shared_ptr<const ValueTable> voiTable;           ///< null when not in use
+    std::shared_ptr<const ValueTable> presentationTable;  ///< of a presentation state, behind the window
+    double width = -1, center = 0;                        ///< a width below 1 is no window
+    QString function;                                     ///< VOI LUT Function
+    int scheme = 1;                                       ///< colour scheme number, see ColorSchemes.h
+};
+
+/// How corner texts look; sizes in points.
+struct TextStyle {
+    int color = 0xC0C0C0;  ///< 0x00BBGGRR
+    bool solidBackground = false;
+    int divider = 65, minSize = 4, maxSize = 50;
+};
+
+/// All that a view shows, as plain values. Copied to a linked view, rendered without a window, handed to
+/// other threads; it keeps nothing of the view it came from.
+class ViewState {
+public:
+    LoadedImagePtr image;   ///< null: an empty view
+    PixelFramePtr picture;  ///< the frame after filters; the stored frame itself without any
+    DICOMdata data;         ///< the image's, with what the view has added: pointed pixel, calibration
+
+    GreyScale grey;
+    FilterStrengths filters;
+    bool flipRight = false, flipDown = false;
+    double angle = 0;     ///< degrees clockwise, after the flips
+    TPixelSpacing shape;  ///< proportion of a pixel
+
+    bool fitInZoom = true;
+    int zoomPct = 50;
+    QPointF position;  ///< where the turned picture begins, in pixels of `client`
+    QSize client;      ///< size of the view that this is the state of; empty for a state made from a file
+
+    bool showTexts = false, showOverlay = true, showShutters = true, showRuler = true;
+    bool cineTexts = false, printPreview = false;
+    int tool = 0;
+    bool calibrationActive = false;
+    double calibrationX = 1, calibrationY = 1;  ///< millimetres of a pixel while calibrated
+    std::shared_ptr<const TdcmOverlayArray> texts;
+    TextStyle textStyle;
+    TPatientMixInfo patientMix;
+    std::shared_ptr<const ViewMarks> marks;  ///< measurements, scout lines, cursor: ViewMarks.h
+
+    int rows = 0, columns = 0;     ///< grid of tiles, 0 x 0 when there is none
+    std::vector<ViewState> tiles;  ///< row by row
+
+    QString sopInstanceUid() const { return data.SopInstUID; }
+    int frameNumber() const { return image ? image->key.frame : 1; }
+};
