@@ -1,14 +1,13 @@
 #pragma once
 
 #include "imageview/DicomData.h"
+#include "imageview/ViewMarks.h"
 #include "imageview/ViewState.h"
 
 class MeasurementStore;
 class SelectedImages;
 class TdcmCacheList;
 class TprivatePRContainer;
-
-enum TScoutLineMode { slPlaneProjection = 0, slPlaneIntersection = 1, slBoth = 2 };
 
 /// What a window sets on its views and what a view hands on to its tiles. Plain members: they take effect
 /// with the next image, gesture or repaint. Whatever changes the picture at once has a setter in TdView
