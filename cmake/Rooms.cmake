@@ -53,7 +53,7 @@ configure_file(${PROJECT_SOURCE_DIR}/cmake/VersionSection.c.in ${VERSION_SOURCE}
 function(add_module name)
   cmake_parse_arguments(MODULE "" "" "SOURCES;DEPENDS" ${ARGN})
   add_library(${name} SHARED ${MODULE_SOURCES} ${VERSION_SOURCE})
-  set_target_properties(${name} PROPERTIES AUTOMOC ON LIBRARY_OUTPUT_DIRECTORY ${LIBRARY_DIR})
+  set_target_properties(${name} PROPERTIES AUTOMOC ON AUTORCC ON LIBRARY_OUTPUT_DIRECTORY ${LIBRARY_DIR})
   target_link_libraries(${name} PRIVATE ${MODULE_DEPENDS})
   target_link_options(${name} PRIVATE -Wl,--exclude-libs,ALL -Wl,--no-undefined)
 endfunction()

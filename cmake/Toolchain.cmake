@@ -4,6 +4,10 @@ if(WARNINGS_AS_ERRORS)
   add_compile_options(-Werror)
 endif()
 
+# -O3 makes longer builds and no faster program here.
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+set(CMAKE_C_FLAGS_RELEASE "-O2 -DNDEBUG")
+
 find_program(CCACHE ccache)
 if(CCACHE)
   set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})

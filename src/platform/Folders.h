@@ -14,6 +14,7 @@ class Folders {
     /// Makes this program the edition that runs from a disc: it takes the disc viewer's name, and its data folder
     /// is a new one below temp(), removed with the process. Called first of all, before any other operation.
     static void useDiscEdition();
+    static bool isDiscEdition();
 
     // Beside the running program; read only.
     static QString program();

@@ -11,11 +11,13 @@ class OutsideNames {
     /// 5 to 64 digits and dots, with a dot that stands neither first nor last.
     static bool isValidUID(std::string_view uid);
     static bool isValidUID(const QString& uid);
+    static bool isValidUID(const char* uid) { return isValidUID(std::string_view(uid)); }
 
     /// One plain component: not empty, no separator, no control character, not made of dots alone, at most 255
     /// bytes long.
     static bool isPlainName(const QString& name);
     static bool isPlainName(std::string_view name);
+    static bool isPlainName(const char* name) { return isPlainName(std::string_view(name)); }
 
     /// The name changed as little as needed to be plain: refused characters become "_".
     static QString plainName(const QString& name);

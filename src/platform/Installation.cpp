@@ -1,0 +1,133 @@
+#include "platform/Installation.h"
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QDirIterator>
+#include <QFileInfo>
+#include <QSaveFile>
+
+#include "platform/Folders.h"
+#include "platform/InstanceLock.h"
+#include "platform/Messages.h"
+
+namespace {
+
+constexpr int standardPort = 104;
+constexpr int usualOtherPort = 11112;
+constexpr int lastPort = 65535;
+constexpr int longestWaitMs = 30000;
+
+constexpr QFile::Permissions owner = QFile::ReadOwner | QFile::WriteOwner;
+constexpr QFile::Permissions ownerFolder = owner | QFile::ExeOwner;
+
+bool canListen(int port) {
+    const int handle = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (handle < 0) return false;
+    // As the server does it: a port whose last connections are still fading is free.
+    const int reuse = 1;
+    setsockopt(handle, SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_ANY);
+    address.sin_port = htons(uint16_t(port));
+    const bool free = bind(handle, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
+                      listen(handle, 1) == 0;
+    ::close(handle);
+    return free;
+}
+
+/// Puts a copy at its place in one step, so that nobody reads half of it.
+bool copyOnce(const QString& source, const QString& target) {
+    if (QFileInfo::exists(target)) return true;
+    if (!QFileInfo::exists(source)) return true;
+    QFile from(source);
+    QSaveFile to(target);
+    if (!from.open(QFile::ReadOnly) || !to.open(QFile::WriteOnly)) return false;
+    const QByteArray content = from.readAll();
+    return to.write(content) == content.size() && to.commit();
+}
+
+bool makeFolder(const QString& folder) {
+    if (QFileInfo(folder).isDir()) return true;
+    if (!QDir().mkpath(folder)) return false;
+    return Folders::isMachineWide() || QFile::setPermissions(folder, ownerFolder);
+}
+
+bool copyDefaults() {
+    const QString from = Folders::defaults();
+    QDirIterator files(from, QDir::Files, QDirIterator::Subdirectories);
+    while (files.hasNext()) {
+        const QString source = files.next();
+        const QString target = Folders::data() + source.mid(from.size());
+        if (!makeFolder(QFileInfo(target).path()) || !copyOnce(source, target)) return false;
+    }
+    if (!copyOnce(Folders::languages() + "English.ini", Folders::data() + "custom.ini")) return false;
+    // The numbers that scramble stored passwords.
+    const QString secrets = Folders::data() + "installation.ini";
+    const QFile::Permissions mode = Folders::isMachineWide() ? owner | QFile::ReadGroup : owner;
+    return !QFileInfo::exists(secrets) || QFile::setPermissions(secrets, mode);
+}
+
+bool writeServerConfiguration() {
+    const QString file = Folders::server() + "server.xml";
+    if (QFileInfo::exists(file) || QFileInfo::exists(Folders::server() + "server.ini")) return true;
+    const QByteArray text = Installation::serverConfiguration(Installation::choosePort());
+    QSaveFile out(file);
+    return out.open(QFile::WriteOnly) && out.write(text) == text.size() && out.commit();
+}
+
+}  // namespace
+
+int Installation::choosePort() {
+    // A trial installation never takes the standard port, whoever starts it.
+    if (qEnvironmentVariableIsEmpty("TESSARO_ROOT") && canListen(standardPort)) return standardPort;
+    for (int port = usualOtherPort; port <= lastPort; ++port)
+        if (canListen(port)) return port;
+    return 0;
+}
+
+QByteArray Installation::serverConfiguration(int port) {
+    const QString folder = Folders::database().toHtmlEscaped();
+    return QStringLiteral(
+               "<Quorin>\n"
+               "  <server>\n"
+               "    <general aetitle=\"SERVER\" port=\"%1\" imagebox=\"%2\" database=\"%2\" />\n"
+               "    <control mode=\"%3\" />\n"
+               "  </server>\n"
+               "  <overflow><general mode=\"0\" maxdayslocal=\"0\" /></overflow>\n"
+               "  <autorouting><general waittime=\"30\" retries=\"3\" /></autorouting>\n"
+               "</Quorin>\n")
+        .arg(port)
+        .arg(folder)
+        .arg(Folders::isMachineWide() ? 1 : 0)
+        .toUtf8();
+}
+
+bool Installation::prepare(QString* error) {
+    const auto refuse = [error](const QString& reason) {
+        if (error) *error = reason;
+        return false;
+    };
+    if (Folders::isMachineWide()) umask(007);
+    const QString data = Folders::data();
+    if (!makeFolder(data) || !makeFolder(Folders::run()) || access(QFile::encodeName(data), W_OK) != 0)
+        return refuse(QStringLiteral("The data folder %1 cannot be written.").arg(data));
+
+    InstanceLock setup(Messages::setupLock);
+    if (!setup.lock(longestWaitMs))
+        return refuse(QStringLiteral("The data folder %1 is not ready: %2").arg(data, setup.errorString()));
+
+    for (const QString& folder : {Folders::config(), Folders::hangings(), Folders::logs(), Folders::siteDiscFiles(),
+                                  Folders::server(), Folders::database()})
+        if (!makeFolder(folder)) return refuse(QStringLiteral("The folder %1 cannot be made.").arg(folder));
+    if (!copyDefaults()) return refuse(QStringLiteral("Default files cannot be copied to %1.").arg(data));
+    if (Folders::isDiscEdition())
+        return copyOnce(Folders::program() + "OM.CFG", data + "OverlayMapping.script") ||
+               refuse(QStringLiteral("Default files cannot be copied to %1.").arg(data));
+    return writeServerConfiguration() ||
+           refuse(QStringLiteral("%1server.xml cannot be written.").arg(Folders::server()));
+}

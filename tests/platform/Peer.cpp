@@ -1,0 +1,28 @@
+// The other side of the tests between processes: opens what its arguments name, says "ready", and stays.
+//   platform_peer mailbox CLASS     answers a message with the number of its bytes
+//   platform_peer lock NAME
+//   platform_peer pipe NAME         sends every message back
+#include <QCoreApplication>
+#include <cstdio>
+
+#include "platform/InstanceLock.h"
+#include "platform/Mailbox.h"
+#include "platform/MessagePipe.h"
+
+int main(int argc, char** argv) {
+    QCoreApplication application(argc, argv);
+    const QString kind = application.arguments().value(1);
+    const QString name = application.arguments().value(2);
+
+    Mailbox mailbox(name, [](const MailMessage& message) { return message.bytes.size(); });
+    InstanceLock lock(name);
+    MessagePipeServer pipe(name);
+    QObject::connect(&pipe, &MessagePipeServer::received,
+                     [](MessagePipe* client, const QByteArray& message) { client->write(message, 1000); });
+
+    const bool ready = (kind == "mailbox" && mailbox.open()) || (kind == "lock" && lock.lock()) ||
+                       (kind == "pipe" && pipe.listen());
+    std::puts(ready ? "ready" : "refused");
+    std::fflush(stdout);
+    return ready ? application.exec() : 1;
+}

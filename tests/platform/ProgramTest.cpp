@@ -1,0 +1,27 @@
+#include "platform/Program.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/Folders.h"
+
+TEST(Program, findsTheSuitesProgramsUnderTheirStoredNames) {
+    const QString file = Folders::program() + "platform_peer";
+    for (const char* name : {"platform_peer", "Win32\\platform_peer.exe", "platform_peer.EXE"})
+        EXPECT_EQ(Program::find(name), file) << name;
+    EXPECT_EQ(Program::find("/bin/sh"), "/bin/sh");
+    EXPECT_EQ(Program::find("no-such-program"), QString());
+}
+
+TEST(Program, startsFindsAndEnds) {
+    const qint64 process = Program::start("sleep", {"60"});
+    ASSERT_GT(process, 0);
+    EXPECT_GT(Program::running("sleep"), 0);
+    EXPECT_TRUE(Program::end(process));
+    EXPECT_TRUE(Program::end(process));
+}
+
+TEST(Program, saysWhyItDidNotStart) {
+    QString error;
+    EXPECT_EQ(Program::start("no-such-program", {}, &error), 0);
+    EXPECT_TRUE(error.contains("no-such-program"));
+}
