@@ -1,0 +1,29 @@
+#!/usr/bin/env bash
+# Each foreign library is known to few rooms only. The include paths keep the suite's own rooms apart; libraries in
+# /usr/include are seen by everybody, so this compares the include lines with the rooms that may have them.
+set -u
+cd "$(dirname "$(readlink -f "$0")")/../src"
+
+failed=0
+# only PATTERN ROOM...: prints every include line that matches outside of the rooms named.
+only() {
+    local pattern=$1
+    shift
+    local found
+    found=$(grep -rnE --include='*.h' --include='*.cpp' "^#include [<\"]($pattern)" . |
+        grep -vE "^\./($(IFS='|'; echo "$*"))/")
+    if [ -n "$found" ]; then
+        printf 'Only %s may include these:\n%s\n' "$*" "$found"
+        failed=1
+    fi
+}
+
+only 'dcmtk/' codec toolkit ServerLib Server serveradmin
+only 'SQLiteCpp|sqlite3' database registration
+only 'tinyxml' core serveradmin
+only 'openjpeg' codec
+only 'poppler' imageview printing exchange
+only 'zip\.h' browser exchange
+only 'QApplication|QWidget|QtWidgets|QDialog|QMenu|QAction|QPainter|QImage' \
+    ui imageview viewer browser 'network/forms' printing import exchange edition companions serveradmin/steward
+exit $failed
