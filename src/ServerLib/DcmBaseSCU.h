@@ -1,0 +1,73 @@
+#pragma once
+
+#include <dcmtk/config/osconfig.h>
+#include <dcmtk/dcmnet/assoc.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "ServerLib/TlsSettings.h"
+
+/// Opens one association to a peer, keeps it while a derived class sends over it, and closes it again. An
+/// object can be used for one association after the other, by one thread at a time. All messages begin with
+/// "<tag> ".
+class DcmBaseSCU {
+public:
+    explicit DcmBaseSCU(const std::string& logTag);
+    /// An association that is still open is closed without a release.
+    virtual ~DcmBaseSCU();
+    DcmBaseSCU(const DcmBaseSCU&) = delete;
+    DcmBaseSCU& operator=(const DcmBaseSCU&) = delete;
+
+    /// The time-out in seconds, for negotiation and release. A maximum PDU outside 4096 to 131072 is refused
+    /// with a warning.
+    void SetDULNetworkParameter(uint32_t acseTimeout, uint32_t maxPDU);
+
+    /// Good also when the peer accepted no presentation context: then no association is left, and the
+    /// look-ups below find nothing. After a failure nothing stays open.
+    OFCondition RequestAssociation(const std::string& callingAETitle, const std::string& calledAETitle,
+                                   const std::string& host, uint16_t port);
+
+    /// Ends the association by how the last exchange went: released after a good one. Nothing happens without
+    /// one.
+    OFCondition CloseAssociation(const OFCondition& lastExchange);
+
+    /// Aborts the association at once, for an exchange that was given up in the middle.
+    void AbortAssociation();
+
+    /// The context's syntaxes, both empty when it was not accepted.
+    void FindPresentationContext(T_ASC_PresentationContextID id, std::string& abstractSyntax,
+                                 std::string& transferSyntax) const;
+    /// The first accepted context for this class, in this transfer syntax unless it is empty. 0 when there is
+    /// none.
+    T_ASC_PresentationContextID FindPresentationContextID(const std::string& sopClassUID,
+                                                          const std::string& transferSyntaxUID) const;
+
+protected:
+    /// Proposes the contexts for the next association.
+    virtual OFCondition AddPresentationContexts(T_ASC_Parameters* parameters) = 0;
+    virtual bool IsTLSEnabled() const { return false; }
+    virtual TlsSettings GetTLSSettings() const { return {}; }
+
+    /// The open association, null when there is none.
+    T_ASC_Association* Association() const { return m_association; }
+    const std::string& LogTag() const { return m_logTag; }
+
+private:
+    OFCondition openNetwork();
+    void setUpTls();
+    OFCondition prepareParameters(T_ASC_Parameters* parameters, const std::string& callingAETitle,
+                                  const std::string& calledAETitle, const std::string& peerAddress);
+    OFCondition request(T_ASC_Parameters* parameters, const std::string& calledAETitle,
+                        const std::string& peerAddress);
+    OFCondition endExchange(const OFCondition& lastExchange, const std::string& peer);
+    OFCondition dropAll();
+
+    const std::string m_logTag;
+    uint32_t m_acseTimeout = 30;
+    uint32_t m_maxPDU = 16384;
+    T_ASC_Network* m_network = nullptr;
+    T_ASC_Association* m_association = nullptr;
+    std::unique_ptr<DcmTLSTransportLayer> m_tlsLayer;
+};

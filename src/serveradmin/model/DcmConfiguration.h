@@ -1,0 +1,150 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "serveradmin/model/DcmRoutingList.h"
+
+/// Everything that server.xml holds. The member's path is the place in the file: server.general.port is the
+/// attribute "port" of the element "general" in "server". Values are read and changed directly; what each may
+/// hold stands in ConfigurationKeys.h. One object belongs to one thread at a time.
+class DcmConfiguration {
+public:
+    struct Logging {
+        bool enabled = true;
+        int loglevel =
+            30000;  ///< 0 trace, 10000 debug, 20000 info, 30000 warning, 40000 error, 50000 fatal, 60000 off
+        std::string logfile;
+        int maxsize = 10485760;  ///< bytes of one file before it rolls over
+        int count = 5;           ///< files kept
+
+        bool operator==(const Logging&) const = default;
+    };
+
+    struct Server {
+        struct General {
+            std::string aetitle = "SERVER";
+            uint16_t port = 104;
+            std::string imagebox;   ///< empty: GetDefaultDatabasePath
+            std::string database;   ///< empty: the image box; "direct": nothing is registered
+            int storageformat = 0;  ///< 0 in the syntax of storagexfer, 1 as received
+            int storagexfer =
+                0;  ///< 0 explicit, 1 implicit, 2 JPEG, 3 JPEG 2000, 4 JPEG-LS, 5 RLE; all lossless
+
+            bool operator==(const General&) const = default;
+        } general;
+        Logging logging;
+        struct Control {
+            int mode = 0;  ///< 0 application, 1 service
+
+            bool operator==(const Control&) const = default;
+        } control;
+        struct AssocControl {
+            int mode = 2;  ///< 0 accept all, 1 implicit VR only, 2 the profile below
+            std::string configfile;
+            std::string profile = "Default";
+
+            bool operator==(const AssocControl&) const = default;
+        } assoccontrol;
+        struct Advanced {
+            int acsetimeout = 30;  ///< seconds, as all times here
+            int dimsetimeout = 0;  ///< 0 waits without limit
+            int sendtimeout = 60;
+            int receivetimeout = 60;
+            int maxpdu = 16384;
+            int maxassociations = 30;
+            bool thumbnailenabled = false;
+            int thumbnailwidth = 200;
+            bool multithreaded = true;
+            bool ignoreparsingerrors = false;
+            bool enablehostlookup = false;
+            bool uidpadding = false;
+            bool oneimageperseries = false;
+            bool enablenewvr = true;
+            bool disableCP246 = false;
+            bool datapadding = false;
+            int filepadding = 0;
+            int itempadding = 0;
+            int grouplengthencoding = 3;  ///< 0 unchanged, 1 without, 2 with, 3 recalculated
+            int encodingtype = 0;         ///< length of sequences and items: 0 explicit, 1 undefined
+            bool addcharset = false;
+            std::string charset;
+
+            bool operator==(const Advanced&) const = default;
+        } advanced;
+
+        bool operator==(const Server&) const = default;
+    };
+
+    struct Overflow {
+        struct General {
+            int mode = 0;  ///< 0 off, 1 by receiving date
+            int maxdayslocal = 0;
+
+            bool operator==(const General&) const = default;
+        } general;
+
+        bool operator==(const Overflow&) const = default;
+    };
+
+    struct AutoRouting {
+        struct General {
+            bool enabled = false;
+            int mode = 0;  ///< calling AE title: 0 the server's own, 1 the one below, 2 the sender's
+            std::string aetitle = "SERVER";
+            int connectiontimeout = -1;
+            int acsetimeout = 30;
+            int dimsetimeout = 0;
+            int maxpdu = 16384;
+            int jpegquality = 90;
+            int j2kratio = 10;
+            bool createinstanceuid = false;
+            bool converttosc = false;
+
+            bool operator==(const General&) const = default;
+        } general;
+        Logging logging;
+
+        bool operator==(const AutoRouting&) const = default;
+    };
+
+    Server server;
+    Overflow overflow;
+    AutoRouting autorouting;
+    /// The rules, and the settings of "autorouting/general" that go with them.
+    DcmRoutingList routing;
+
+    /// All defaults; folders are those of this installation.
+    DcmConfiguration();
+
+    /// Reads a file. Single values that are missing or out of range keep what they were, faulty rules are
+    /// skipped. False, with the reason in GetError, when the file is no configuration: then nothing has
+    /// changed. A missing file is false too, and is written with the present values.
+    bool Load(const std::string& path);
+    /// Writes everything; on failure a former file stays as it was.
+    bool Save(const std::string& path) const;
+
+    /// Keeps the digest of the password; an empty one removes it.
+    void SetPassword(const std::string& password);
+    bool HasPassword() const { return !m_passwordDigest.empty(); }
+    /// The stored digest, 32 small hexadecimal digits.
+    const std::string& GetPassword() const { return m_passwordDigest; }
+    static bool CheckPassword(const std::string& digest, const std::string& password);
+
+    const std::string& GetError() const { return m_error; }
+    void SetError(const std::string& error) { m_error = error; }
+
+    /// Equal settings; the error text does not count.
+    bool operator==(const DcmConfiguration& other) const;
+
+private:
+    bool fail(const std::string& error);
+
+    std::string m_passwordDigest;
+    std::string m_error;
+};
+
+/// The largest PDU size that may be configured.
+constexpr int GetMaxPDULimit() {
+    return 131072;
+}

@@ -1,0 +1,52 @@
+#include "serveradmin/model/ServerFolders.h"
+
+#include <unistd.h>
+
+#include <QDir>
+#include <QFile>
+
+#include "platform/Folders.h"
+#include "platform/MachineSettings.h"
+
+std::string GetConfigurationPath() {
+    return StoredFolder(
+        MachineSettings::value(MachineSettings::productKey, "ConfigurationPath").toStdString());
+}
+
+std::string GetServerPath() {
+    return GetConfigurationPath() + "Server/";
+}
+
+std::string GetLogPath() {
+    return GetConfigurationPath() + "Logs/";
+}
+
+std::string GetProgramPath() {
+    return Folders::program().toStdString();
+}
+
+std::string GetDefaultDatabasePath() {
+    return Folders::database().toStdString();
+}
+
+std::string GetConfigurationFile() {
+    return GetServerPath() + "server.xml";
+}
+
+std::string AddTrailingBackslash(const std::string& folder) {
+    return folder.empty() || folder.back() == '/' || folder.back() == '\\' ? folder : folder + '/';
+}
+
+std::string StoredFolder(const std::string& text) {
+    std::string folder = AddTrailingBackslash(text);
+    for (char& c : folder)
+        if (c == '\\') c = '/';
+    return folder;
+}
+
+bool CreateDirectoryPath(const std::string& folder, bool withParents) {
+    const QString path = QString::fromStdString(StoredFolder(folder));
+    if (!QDir::isAbsolutePath(path)) return false;
+    if (!QDir(path).exists() && !(withParents ? QDir().mkpath(path) : QDir().mkdir(path))) return false;
+    return access(QFile::encodeName(path).constData(), W_OK | X_OK) == 0;
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+
+// Folders are absolute, written with "/" and end with one.
+
+/// The machine's setting for the configuration folder, else the shared data folder.
+std::string GetConfigurationPath();
+/// Where server.xml lies.
+std::string GetServerPath();
+std::string GetLogPath();
+/// Folder of the running program.
+std::string GetProgramPath();
+/// Where received images and their database lie unless something else was configured.
+std::string GetDefaultDatabasePath();
+/// The file that Quorin and Steward share.
+std::string GetConfigurationFile();
+
+/// The text with a "/" at its end, unless it is empty or has one.
+std::string AddTrailingBackslash(const std::string& folder);
+/// A stored folder as the file system takes it: "\" becomes "/", with one at the end. Empty stays empty.
+std::string StoredFolder(const std::string& text);
+/// Creates the folder, with its parents when wanted; true when it exists afterwards and can be written.
+/// A relative folder is refused.
+bool CreateDirectoryPath(const std::string& folder, bool withParents = true);

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+class TiXmlDocument;
+class TiXmlElement;
+class TiXmlNode;
+
+/// A configuration file as a tree of three levels: the root, its sections, their groups; values are
+/// attributes of a group, lists are the children of a group. Names are compared exactly; of several equal
+/// ones the first counts. Texts that are returned live until the document is changed. To be used by one
+/// thread at a time.
+class xmlparser {
+public:
+    xmlparser();
+    virtual ~xmlparser();
+
+    /// False when the file cannot be read as XML or holds nothing.
+    bool loadFile(const std::string& path);
+    /// Replaces the file as a whole: on failure the former one stays as it was.
+    bool saveFile(const std::string& path) const;
+
+    /// Null when there is no root element.
+    const char* getRootName() const;
+    /// Names the root element and creates it where it is missing.
+    void setRoot(const char* name);
+
+    /// Null when any step of the way is missing.
+    const char* getAttribute(const char* section, const char* group, const char* attribute) const;
+    /// The attribute of a list's child; children of every kind, comments too, count for the index.
+    const char* getChildAttribute(const char* section, const char* list, int index,
+                                  const char* attribute) const;
+    int getNumberOfChilds(const char* section, const char* list) const;
+
+    /// Creates what is missing on the way.
+    void setAttribute(const char* section, const char* group, const char* attribute,
+                      const std::string& value);
+    /// Appends a new child to a list, which is created where it is missing.
+    void addChildToChild(const char* section, const char* list, const char* child);
+    /// Creates nothing: without such a child nothing happens.
+    void addAttributeToChildList(const char* section, const char* list, int index, const char* attribute,
+                                 const std::string& value);
+
+private:
+    TiXmlNode* find(const char* section, const char* group) const;
+    TiXmlElement* findChild(const char* section, const char* list, int index) const;
+    TiXmlElement* obtain(const char* section, const char* group);
+
+    std::unique_ptr<TiXmlDocument> m_document;
+};
+
+/// "1", "Y", "YES", "T", "TRUE", "ON" and "0", "N", "NO", "F", "FALSE", "OFF" in any case; else the current
+/// value.
+bool ParseConfigBool(const char* text, bool current);
+/// The current value when the text is missing, empty or not within the bounds.
+int ParseConfigInt(const char* text, int current, int lower, int upper);
