@@ -15,12 +15,15 @@ public:
     enum class Finding {
         Sound,
         Damaged,    // a length leads outside the file or its sequence, or the end is missing
-        TooDeep,    // more than maxDepth sequences inside each other: never hand this file to a parser
+        Excessive,  // deeper than maxDepth or more than maxElements: never hand this file to a parser
         NoDicom,    // does not begin like any DICOM object
         Unreadable  // missing, no right to read, or a read error
     };
 
-    static constexpr int maxDepth = 64;
+    static constexpr int maxDepth = 64;  // sequences inside each other
+    // Elements, items and fragments together. Parsed, each takes some hundred bytes of memory, however short
+    // it is.
+    static constexpr int maxElements = 10'000'000;
 
     struct Result {
         Finding finding = Finding::Sound;
