@@ -128,6 +128,9 @@ public:
     }
     ~InflatedSource() override { inflateEnd(&stream); }
 
+    // True when all was unpacked, up to the mark at the end.
+    bool isComplete() const { return last == Z_STREAM_END; }
+
 protected:
     bool more(std::vector<unsigned char>& window) override {
         std::array<unsigned char, 16 * 1024> output;
@@ -137,7 +140,8 @@ protected:
             const std::size_t size = packed.peek(input.data(), input.size());
             stream.next_in = input.data();
             stream.avail_in = uInt(size);
-            good = size > 0 && inflate(&stream, Z_NO_FLUSH) == Z_OK && stream.total_out < maxInflated;
+            last = inflate(&stream, Z_NO_FLUSH);
+            good = size > 0 && last == Z_OK && stream.total_out < maxInflated;
             packed.skip(size - stream.avail_in);
         }
         const std::size_t made = output.size() - stream.avail_out;
@@ -149,6 +153,7 @@ private:
     Source& packed;
     z_stream stream = {};
     std::array<unsigned char, 4096> input;
+    int last = Z_OK;
     bool good;
 };
 
@@ -214,6 +219,7 @@ public:
         InflatedSource inflated(*in);
         in = &inflated;
         walkDataset();
+        if (result.isSound() && !inflated.isComplete()) damaged("The packed part of the file is damaged");
         return result;
     }
 
@@ -307,7 +313,10 @@ private:
         }
         unsigned char next;
         if (in->peek(&next, 1) == 0) {
-            if (level.kind != Kind::Dataset) return damaged("The file ends inside a sequence");
+            // Edited DICOMDIRs often keep the length that their sequence of records had before.
+            const bool isComplete =
+                level.kind == Kind::Sequence && level.end != endless && levels.size() == 2;
+            if (level.kind != Kind::Dataset && !isComplete) return damaged("The file ends inside a sequence");
             levels.pop_back();
             return true;
         }

@@ -1,0 +1,157 @@
+#include "codec/FileStructure.h"
+
+#include <gtest/gtest.h>
+#include <zlib.h>
+
+#include <string>
+
+using Finding = FileStructure::Finding;
+
+namespace {
+
+std::string little(std::uint32_t value, int size) {
+    std::string bytes;
+    for (int i = 0; i < size; ++i) bytes.push_back(char(value >> (8 * i)));
+    return bytes;
+}
+
+std::string tag(std::uint32_t value) {
+    return little(value >> 16, 2) + little(value & 0xFFFF, 2);
+}
+
+constexpr std::uint32_t undefined = 0xFFFFFFFF;
+
+std::string element(std::uint32_t number, const char* vr, const std::string& value) {
+    return tag(number) + vr + little(std::uint32_t(value.size()), 2) + value;
+}
+
+std::string longElement(std::uint32_t number, const char* vr, const std::string& value,
+                        std::uint32_t length) {
+    return tag(number) + vr + little(0, 2) + little(length, 4) + value;
+}
+
+std::string implicitElement(std::uint32_t number, const std::string& value) {
+    return tag(number) + little(std::uint32_t(value.size()), 4) + value;
+}
+
+std::string item(const std::string& content) {
+    return tag(0xFFFEE000) + little(std::uint32_t(content.size()), 4) + content;
+}
+
+std::string openItem(const std::string& content) {
+    return tag(0xFFFEE000) + little(undefined, 4) + content + tag(0xFFFEE00D) + little(0, 4);
+}
+
+const std::string sequenceEnd = tag(0xFFFEE0DD) + little(0, 4);
+
+std::string file(const std::string& dataset, std::string syntax = "1.2.840.10008.1.2.1") {
+    if (syntax.size() % 2) syntax.push_back('\0');
+    return std::string(128, '\0') + "DICM" + element(0x00020010, "UI", syntax) + dataset;
+}
+
+const std::string modality = element(0x00080060, "CS", "CT");
+
+// Sequences inside each other, in the three forms in which a parser meets them.
+std::string nested(int depth, bool defined) {
+    std::string inner = modality;
+    for (int i = 0; i < depth; ++i)
+        inner = defined ? longElement(0x00081140, "SQ", item(inner), std::uint32_t(item(inner).size()))
+                        : longElement(0x00081140, "SQ", openItem(inner) + sequenceEnd, undefined);
+    return inner;
+}
+
+std::string nestedImplicit(int depth) {
+    std::string inner = implicitElement(0x00080060, "CT");
+    for (int i = 0; i < depth; ++i) inner = implicitElement(0x00081140, item(inner));
+    return inner;
+}
+
+std::string deflated(const std::string& bytes) {
+    z_stream stream = {};
+    deflateInit2(&stream, 9, Z_DEFLATED, -MAX_WBITS, 9, Z_DEFAULT_STRATEGY);
+    std::string packed(deflateBound(&stream, uLong(bytes.size())), '\0');
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data()));
+    stream.avail_in = uInt(bytes.size());
+    stream.next_out = reinterpret_cast<Bytef*>(packed.data());
+    stream.avail_out = uInt(packed.size());
+    deflate(&stream, Z_FINISH);
+    packed.resize(stream.total_out);
+    deflateEnd(&stream);
+    return packed;
+}
+
+Finding check(const std::string& bytes) {
+    return FileStructure::check(bytes.data(), bytes.size()).finding;
+}
+
+}  // namespace
+
+TEST(FileStructure, SoundFilesPassInEveryForm) {
+    const std::string fragments = longElement(
+        0x7FE00010, "OB",
+        item("") + item("\xFF\x4F\xFF\x51 sequence delimiter inside: " + sequenceEnd) + sequenceEnd,
+        undefined);
+    const std::string unknown =
+        longElement(0x00091001, "UN", openItem(implicitElement(0x00080060, "CT")) + sequenceEnd, undefined);
+    const std::string bigEndian =
+        std::string("\x00\x08\x00\x60", 4) + "CS" + std::string("\x00\x02", 2) + "CT";
+    const std::pair<const char*, std::string> cases[] = {
+        {"explicit", file(modality + nested(64, true))},
+        {"undefined lengths", file(nested(64, false))},
+        {"implicit", file(nestedImplicit(64), "1.2.840.10008.1.2")},
+        {"big endian", file(bigEndian, "1.2.840.10008.1.2.2")},
+        {"deflated", file(deflated(nested(5, true)), "1.2.840.10008.1.2.1.99")},
+        {"compressed pixels", file(fragments, "1.2.840.10008.1.2.4.90")},
+        {"implicit sequence of unknown kind", file(unknown)},
+        {"without preamble", modality},
+        {"without preamble, implicit", implicitElement(0x00080060, "CT")},
+        {"private bytes that begin like an item",
+         file(implicitElement(0x00091001, tag(0xFFFEE000) + little(9000, 4) + "more") +
+                  implicitElement(0x00100020, "12"),
+              "1.2.840.10008.1.2")},
+    };
+    for (const auto& [name, bytes] : cases) {
+        const auto result = FileStructure::check(bytes.data(), bytes.size());
+        EXPECT_EQ(result.finding, Finding::Sound)
+            << name << ": " << result.problem << " at " << result.offset;
+    }
+}
+
+TEST(FileStructure, DeepNestingIsRefusedInEveryForm) {
+    EXPECT_EQ(check(file(nested(65, true))), Finding::Excessive);
+    EXPECT_EQ(check(file(nested(5600, false))), Finding::Excessive);
+    EXPECT_EQ(check(file(nestedImplicit(65), "1.2.840.10008.1.2")), Finding::Excessive);
+    EXPECT_EQ(check(file(deflated(nested(65, false)), "1.2.840.10008.1.2.1.99")), Finding::Excessive);
+    EXPECT_EQ(check(file(longElement(0x00091001, "UN", nestedImplicit(65),
+                                     std::uint32_t(nestedImplicit(65).size())))),
+              Finding::Sound)
+        << "bytes that begin with no item are a plain value";
+}
+
+TEST(FileStructure, LengthsThatLieAreFound) {
+    const std::string tooLong = longElement(0x00081140, "SQ", item(modality) + "", 4000);
+    const std::pair<const char*, std::string> cases[] = {
+        {"value beyond the file", file(longElement(0x7FE00010, "OW", "12345678", 0x7FFFFFFE))},
+        {"value beyond its item",
+         file(longElement(0x00081140, "SQ", item(tag(0x00080060) + "CS" + little(400, 2) + "CT"), 20) +
+              std::string(500, ' '))},
+        {"no end of sequence", file(longElement(0x00081140, "SQ", openItem(modality), undefined))},
+        {"cut inside a fragment",
+         file(longElement(0x7FE00010, "OB", tag(0xFFFEE000) + little(100, 4) + "12", undefined))},
+        {"cut inside a tag", file(modality + "\x10")},
+        {"something else than items",
+         file(longElement(0x00081140, "SQ", modality, std::uint32_t(modality.size())))},
+        {"packed bytes that are none", file("\xFF\xFF\xFF\xFF\xFF\xFF", "1.2.840.10008.1.2.1.99")},
+    };
+    for (const auto& [name, bytes] : cases) EXPECT_EQ(check(bytes), Finding::Damaged) << name;
+    // The records of an edited DICOMDIR.
+    EXPECT_EQ(check(file(tooLong)), Finding::Sound);
+}
+
+TEST(FileStructure, OtherFilesAreNoDicom) {
+    for (const std::string& bytes :
+         {std::string(), std::string("DICM"), std::string("<?xml version=\"1.0\"?>"), std::string(500, '\0'),
+          std::string("\xFF\xD8\xFF\xE0 JFIF picture")})
+        EXPECT_EQ(check(bytes), Finding::NoDicom) << bytes;
+    EXPECT_EQ(FileStructure::check("/no/such/file").finding, Finding::Unreadable);
+}
