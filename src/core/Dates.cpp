@@ -1,0 +1,149 @@
+#include "core/Dates.h"
+
+#include <QRegularExpression>
+#include <vector>
+
+namespace {
+
+// A run of digits, or a run of letters.
+struct Token {
+    QString text;
+    bool isNumber;
+    int number = 0;
+};
+
+std::vector<Token> Tokens(const QString& text) {
+    std::vector<Token> tokens;
+    bool inToken = false;
+    for (const QChar character : text) {
+        const bool isNumber = character.isDigit();
+        if (!isNumber && !character.isLetter() && !character.isMark()) {
+            inToken = false;
+            continue;
+        }
+        if (!inToken || tokens.back().isNumber != isNumber) tokens.push_back({QString(), isNumber});
+        Token& token = tokens.back();
+        token.text += character;
+        if (isNumber && token.text.size() <= 4) token.number = token.number * 10 + character.digitValue();
+        inToken = true;
+    }
+    return tokens;
+}
+
+int FullYear(const Token& token) {
+    if (token.text.size() > 2) return token.number;
+    const int thisYear = QDate::currentDate().year();
+    const int year = thisYear / 100 * 100 + token.number;
+    return year > thisYear ? year - 100 : year;
+}
+
+}  // namespace
+
+FormatSettings::FormatSettings(const QLocale& locale)
+    : locale_(locale), dateFormat_(locale.dateFormat(QLocale::ShortFormat)) {
+    if (!dateFormat_.contains("yyyy")) dateFormat_.replace("yy", "yyyy");
+    bool quoted = false;
+    for (const QChar character : std::as_const(dateFormat_)) {
+        if (character == '\'') quoted = !quoted;
+        if (!quoted && QStringView(u"dMy").contains(character) && !order_.contains(character)) order_ += character;
+    }
+}
+
+QString FormatSettings::DateToStr(const QDate& date) const {
+    return date.isValid() ? locale_.toString(date, dateFormat_) : QString();
+}
+
+QString FormatSettings::TimeToStr(const QTime& time, const QString& format) const {
+    return time.isValid() ? locale_.toString(time, format) : QString();
+}
+
+QString FormatSettings::ShortMonthName(int month) const { return locale_.monthName(month, QLocale::ShortFormat); }
+
+// By the beginning of its name, so that "Sep", "Sept." and "September" are one.
+int FormatSettings::MonthOfName(const QString& name) const {
+    if (name.size() < 3) return 0;
+    for (const QLocale& locale : {locale_, QLocale::c()}) {
+        for (int month = 1; month <= 12; ++month) {
+            for (const auto format : {QLocale::LongFormat, QLocale::ShortFormat}) {
+                if (locale.monthName(month, format).startsWith(name, Qt::CaseInsensitive) ||
+                    locale.standaloneMonthName(month, format).startsWith(name, Qt::CaseInsensitive))
+                    return month;
+            }
+        }
+    }
+    return 0;
+}
+
+std::optional<QDate> FormatSettings::StrToDate(const QString& text) const {
+    if (text.contains(':')) return std::nullopt;  // a time
+    int monthFromName = 0;
+    std::vector<Token> numbers;
+    for (const Token& token : Tokens(text)) {
+        if (token.isNumber) {
+            if (token.text.size() > 4 || token.text.size() == 3) return std::nullopt;
+            numbers.push_back(token);
+        } else if (const int month = MonthOfName(token.text); month != 0 && monthFromName == 0) {
+            monthFromName = month;
+        } else if (!dateFormat_.contains(token.text)) {
+            return std::nullopt;
+        }
+    }
+    if (numbers.size() + size_t(monthFromName != 0) < 2) return std::nullopt;  // no separators
+
+    const bool yearFirst = numbers[0].text.size() == 4;
+    QString order = yearFirst ? "yMd" : order_;
+    if (monthFromName != 0) order.remove('M');
+    if (numbers.size() == size_t(order.size()) - 1 && !yearFirst) order.remove('y');
+    if (numbers.size() != size_t(order.size())) return std::nullopt;
+
+    int year = QDate::currentDate().year(), month = monthFromName, day = 0;
+    for (size_t i = 0; i < numbers.size(); ++i) {
+        const QChar part = order[qsizetype(i)];
+        if (part == 'y')
+            year = FullYear(numbers[i]);
+        else
+            (part == 'M' ? month : day) = numbers[i].number;
+    }
+    const QDate date(year, month, day);
+    return date.isValid() ? std::optional(date) : std::nullopt;
+}
+
+std::optional<QTime> FormatSettings::StrToTime(const QString& text) const {
+    static const QRegularExpression pattern(
+        "^\\s*(\\d{1,2})([:.])(\\d{1,2})(?:\\2(\\d{1,2})(?:[.,](\\d{1,3})\\d*)?)?\\s*(\\D*?)\\s*$");
+    const QRegularExpressionMatch match = pattern.match(text);
+    if (!match.hasMatch()) return std::nullopt;
+    if (match.captured(2) == "." && !locale_.timeFormat(QLocale::ShortFormat).contains('.')) return std::nullopt;
+
+    int hour = match.captured(1).toInt();
+    if (const QString half = match.captured(6); !half.isEmpty()) {
+        const auto is = [&](const QString& name, const char* english) {
+            return half.compare(name, Qt::CaseInsensitive) == 0 || half.compare(english, Qt::CaseInsensitive) == 0;
+        };
+        const bool afternoon = is(locale_.pmText(), "PM");
+        if ((!afternoon && !is(locale_.amText(), "AM")) || hour < 1 || hour > 12) return std::nullopt;
+        hour = hour % 12 + (afternoon ? 12 : 0);
+    }
+    const QTime time(hour, match.captured(3).toInt(), match.captured(4).toInt(),
+                     match.captured(5).leftJustified(3, '0').toInt());
+    return time.isValid() ? std::optional(time) : std::nullopt;
+}
+
+QString ReplaceMonthNames(const QString& text) {
+    const FormatSettings settings;
+    QString result = text;
+    for (int month = 1; month <= 12; ++month) {
+        const QString name = settings.ShortMonthName(month);
+        // Where the name is a number itself ("3" and a sign for month), it can stay.
+        if (name.isEmpty() || name[0].isDigit()) continue;
+        const qsizetype at = result.indexOf(name);
+        if (at >= 0) result.replace(at, name.size(), QString("%1").arg(month, 2, 10, QChar('0')));
+    }
+    return result;
+}
+
+bool TryParseDateText(const QString& text, QDate& date) {
+    const std::optional<QDate> parsed = FormatSettings().StrToDate(text);
+    if (parsed) date = *parsed;
+    return parsed.has_value();
+}

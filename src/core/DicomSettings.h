@@ -1,0 +1,86 @@
+#pragma once
+
+#include <QString>
+#include <QStringList>
+#include <memory>
+#include <vector>
+
+#include "core/LoggableObject.h"
+
+// The systems that this workstation talks to.
+
+struct TDBase {
+    QString Name;
+    QString AETitle;
+    QString IP;
+    QString Port;
+    QString CharacterSet = "ISO_IR 100";
+};
+
+class TDNode : public TDBase {
+public:
+    TDNode() { CharacterSet.clear(); }
+
+    QString TransferSyntax;
+
+    // "Gateway", "Workstation", "Server"; empty for a type that is none of them.
+    QString NodeType() const;
+    void SetNodeType(const QString& type);
+    bool CanBeQueried() const { return FNodeType == Gateway || FNodeType == Server; }
+    bool CanReceive() const { return FNodeType == Workstation || FNodeType == Server; }
+
+private:
+    enum Type : quint8 { Gateway, Workstation, Server, Unknown = 255 };
+    Type FNodeType = Gateway;
+};
+
+struct TDPrinter : TDBase {
+    QString Density;
+    QString Interpolation;
+    QString Resolution;
+};
+
+// The worklist provider, and which of its answers' fields a query asks for. The flags are kept in the settings file.
+struct TWorklistSettings : TDBase {
+    bool QueryAccNo{};
+    bool QueryModality{};
+    bool QueryPatBD{};
+    bool QueryPatID{};
+    bool QueryPatName{};
+    bool QueryPatSex{};
+    bool QueryRefPhys{};
+    bool QueryStudyDate{};
+    bool QueryStudyDescr{};
+    bool QueryStudyUID{};
+    QString StationName;
+};
+
+// Nodes, printers and the worklist provider, in one JSON file. Callers change the lists, then call SaveData.
+class TDicomSettings : public TLoggableObject {
+public:
+    // Reads the file. One that cannot be read is logged and gives empty lists.
+    explicit TDicomSettings(const QString& settingsFilePath);
+
+    std::vector<std::unique_ptr<TDNode>> DicomNodes;
+    std::vector<std::unique_ptr<TDPrinter>> DicomPrinters;
+    TWorklistSettings Worklist;
+
+    // The first of that exact name, or null. The lists keep what they own.
+    TDNode* GetDicomNode(const QString& nodeName) const;
+    TDPrinter* GetDicomPrinter(const QString& printerName) const;
+
+    QStringList GetArchiveNames() const;         // nodes that can be queried
+    QStringList GetReceivingNodeNames() const;   // nodes that objects can be sent to
+    void GetQueryableNodeNames(QStringList* nodeNames) const;  // GetArchiveNames into a list, unless that is null
+    bool NodeCanReceive(const QString& nodeName) const;  // any node of that name
+
+    // Writes the file; false, and a line in the log, when that fails. A file that could not be read is kept under
+    // another name first.
+    bool SaveData();
+
+private:
+    void Read();
+
+    QString FDataFilePath;
+    bool FUnreadable = false;
+};

@@ -1,0 +1,35 @@
+#include "core/FormSizePos.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+bool TFormSizePos::IsOnDesktop(const QList<QRect>& workAreas) const {
+    // In 64 bits: a window that was never placed stands at the smallest number.
+    const qint64 right = qint64(Left) + Width, bottom = qint64(Top) + Height;
+    return std::any_of(workAreas.begin(), workAreas.end(), [&](const QRect& area) {
+        return std::max<qint64>(Left, area.x()) < std::min<qint64>(right, area.x() + area.width()) &&
+               std::max<qint64>(Top, area.y()) < std::min<qint64>(bottom, area.y() + area.height());
+    });
+}
+
+void TFormSizePos::CenterOnMainScreen(const QRect& workArea) {
+    if (std::abs(Height) < workArea.height()) {
+        Top = (workArea.height() - Height) / 2;
+    } else {
+        Top = workArea.y();
+        Height = workArea.height();
+    }
+    Left = std::abs(Width) < workArea.width() ? (workArea.width() - Width) / 2 : workArea.x();
+}
+
+std::array<TFormSizePos*, 11> TAppForms::Forms() {
+    return {&DcmHeaderDumpForm, &ImportForm,       &LightBoxForm,     &LogForm,
+            &MagnifierForm,     &PrintPreviewForm, &PriorQueryForm,   &ReportWriterForm,
+            &StudyBrowserForm,  &ToolButtonsForm,  &ViewerForm};
+}
+
+void TAppForms::AssureWindowsAreLocatedOnScreen(const QRect& mainWorkArea, const QList<QRect>& workAreas) {
+    for (TFormSizePos* form : Forms()) {
+        if (!form->IsOnDesktop(workAreas)) form->CenterOnMainScreen(mainWorkArea);
+    }
+}

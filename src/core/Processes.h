@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QString>
+#include <QStringList>
+
+// Other programs, and what the machine offers.
+
+// Starts a program and does not wait. True when it was started.
+bool RunProcess(const QString& program, const QStringList& arguments = {}, const QString& folder = QString());
+// By the name of the program file, without regard to case; ".exe" may stand behind it.
+bool IsProcessRunning(const QString& exeName);
+void TerminateProcessesByName(const QString& exeName);
+
+// Starts a program and comes back when it has ended, could not be started or this application is closing; it runs on in
+// the last case. Events are handled meanwhile: the caller's own command must be disabled.
+void ShellExecuteAndWait(const QString& folder, const QString& fileName, const QStringList& arguments);
+
+quint64 GetAvailablePhysicalMemoryMB();
+// Whether a path lies on a disc that is built in, not on a network or a medium.
+bool IsFixedDrive(const QString& path);

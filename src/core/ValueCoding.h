@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+
+// The scrambler of stored credentials and mail attachments. It hides, it does not protect: whoever has the installation's
+// numbers reads everything. They stand in installation.ini and must be equal wherever files are exchanged.
+
+struct CodingKeys {
+    quint16 Multiplier, Addend;
+    quint16 AccountKey;  // mail accounts and the administrator's password
+    quint16 ArchiveKey;  // passwords of archives
+    quint16 FileKey;     // mail attachments
+
+    // Read once from the installation's file.
+    static const CodingKeys& Installed();
+};
+
+// One character, code 0 to 255, for each byte of the text's UTF-8 form.
+QString EncryptString(const QString& text, quint16 startKey);
+QString DecryptString(const QString& text, quint16 startKey);
+// In blocks, so of any size. The destination may be the source; it is never half written. Throws Error.
+void EncryptFile(const QString& sourcePath, const QString& destPath, quint16 startKey);
+void DecryptFile(const QString& sourcePath, const QString& destPath, quint16 startKey);
+// The content of a scrambled file, without writing it anywhere. Throws Error.
+QByteArray DecryptFileContent(const QString& sourcePath, quint16 startKey);
+
+// A credential as it stands in a settings file: "<HEX>" and digits. Older forms ("<ENC>", no mark) are still read.
+QString EncodeStoredValue(const QString& value, quint16 startKey);
+QString DecodeStoredValue(const QString& value, quint16 startKey);
