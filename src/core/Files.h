@@ -27,13 +27,13 @@ TFileAge ComputeFileAge(const QString& fileName);
 qint64 GetFileDateStamp(const QString& fileName);
 qint64 GetFileSizeByName(const QString& fileName);  // 0 for a missing file
 
-// New content for a file, never half written: it goes to a temporary name and is renamed. An existing file keeps its
-// permissions, a new one gets those given, before anything is written. Throws Error.
+// New content for a file, never half written: it goes to a temporary name and is renamed. The file has the permissions
+// given before anything is written; without them an existing file keeps its own. Throws Error.
 void WriteFile(const QString& fileName, const QByteArray& content,
-               std::optional<QFileDevice::Permissions> newFilePermissions = std::nullopt);
+               std::optional<QFileDevice::Permissions> permissions = std::nullopt);
 // The same for content that is not in memory.
 void WriteFile(const QString& fileName, const std::function<void(QIODevice&)>& write,
-               std::optional<QFileDevice::Permissions> newFilePermissions = std::nullopt);
+               std::optional<QFileDevice::Permissions> permissions = std::nullopt);
 // Permissions of files that hold passwords: the user's alone, or the group's in a machine-wide installation.
 QFileDevice::Permissions SecretFilePermissions();
 

@@ -148,7 +148,7 @@ std::vector<std::pair<QString, QString>> IniFile::ReadSectionValues(const QStrin
 }
 
 IniFile::Section& IniFile::SectionForWriting(const QString& name) {
-    if (const Section* const found = FindSection(name)) return const_cast<Section&>(*found);
+    if (const Section* const found = FindSection(name)) return Writable(found);
     if (sections_.empty()) sections_.push_back({});
     std::vector<Line>& before = sections_.back().lines;
     if (sections_.size() > 1 && (before.empty() || !before.back().raw.trimmed().isEmpty()))
@@ -160,13 +160,12 @@ IniFile::Section& IniFile::SectionForWriting(const QString& name) {
 
 void IniFile::WriteString(const QString& section, const QString& key, const QString& value) {
     const QString newValue = OneLine(value);
-    Line line{key.trimmed() + "=" + newValue, key.trimmed(), newValue};
     if (const Line* const found = FindLine(section, key)) {
         if (found->value == newValue) return;
-        line.raw = found->key + "=" + newValue;
-        line.key = found->key;
-        const_cast<Line&>(*found) = line;
+        Section& target = Writable(FindSection(section));
+        target.lines[size_t(found - target.lines.data())] = {found->key + "=" + newValue, found->key, newValue};
     } else {
+        const Line line{key.trimmed() + "=" + newValue, key.trimmed(), newValue};
         Section& target = SectionForWriting(section);
         // Behind the last entry, before blank lines and comments that belong to what follows.
         auto end = target.lines.end();
@@ -192,7 +191,7 @@ void IniFile::WriteFloat(const QString& section, const QString& key, double valu
 void IniFile::DeleteKey(const QString& section, const QString& key) {
     const Line* const found = FindLine(section, key);
     if (!found) return;
-    Section& target = SectionForWriting(section);
+    Section& target = Writable(FindSection(section));
     target.lines.erase(target.lines.begin() + (found - target.lines.data()));
     target.index.clear();
     for (size_t i = target.lines.size(); i-- > 0;) {

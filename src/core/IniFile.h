@@ -50,8 +50,8 @@ public:
     void DeleteKey(const QString& section, const QString& key);
     void EraseSection(const QString& section);
 
-    // Permissions of a file that UpdateFile makes anew; an existing file keeps its own.
-    void SetNewFilePermissions(QFileDevice::Permissions permissions) { permissions_ = permissions; }
+    // Of the file that UpdateFile writes; without them an existing file keeps its own.
+    void SetPermissions(QFileDevice::Permissions permissions) { permissions_ = permissions; }
     // Writes the file when something has changed, never half. A file that could not be read is kept under another name
     // first. False, and a line in the log, when that or the writing fails: the old file is then still there.
     bool UpdateFile();
@@ -76,6 +76,7 @@ private:
     void Load();
     void Parse(const QString& text);
     const Section* FindSection(const QString& name) const;
+    Section& Writable(const Section* section) { return sections_[size_t(section - sections_.data())]; }
     Section& SectionForWriting(const QString& name);
     const Line* FindLine(const QString& section, const QString& key) const;
 

@@ -99,6 +99,7 @@ private:
     TApplicationRecord FAppRecord;
     bool FIsVetVersion = false;
     QString FNyLauncherPath;
+    bool FLauncherFailureIsLogged = false;
     QStringList FLanguageFileList;
     QStringList FVCLStyleList;
 

@@ -24,7 +24,7 @@ QString ReplaceInvalidFileNameChars(const QString& text) {
     for (QChar& character : name) {
         if (QStringView(u"\"*/:<>?\\|").contains(character)) character = '_';
     }
-    return OutsideNames::FileName(name);
+    return OutsideNames::plainName(name);
 }
 
 void RemoveLineBreaks(QString& text) { text.remove('\n').remove('\r'); }

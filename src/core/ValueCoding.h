@@ -7,16 +7,18 @@
 // numbers reads everything. They stand in installation.ini and must be equal wherever files are exchanged.
 
 struct CodingKeys {
-    quint16 Multiplier, Addend;
-    quint16 AccountKey;  // mail accounts and the administrator's password
-    quint16 ArchiveKey;  // passwords of archives
-    quint16 FileKey;     // mail attachments
+    quint16 Multiplier = 0;
+    quint16 Addend = 0;
+    quint16 AccountKey = 0;  // mail accounts and the administrator's password
+    quint16 ArchiveKey = 0;  // passwords of archives
+    quint16 FileKey = 0;     // mail attachments
 
-    // Read once from the installation's file.
-    static const CodingKeys& Installed();
+    // As they stand in the installation's file. Throws Error when it has none: nothing may then be stored.
+    static CodingKeys Installed();
 };
 
-// One character, code 0 to 255, for each byte of the text's UTF-8 form.
+// One character, code 0 to 255, for each character of the text; for each byte of its UTF-8 form when one of them has a
+// higher code. These and the operations below throw Error without the installation's numbers.
 QString EncryptString(const QString& text, quint16 startKey);
 QString DecryptString(const QString& text, quint16 startKey);
 // In blocks, so of any size. The destination may be the source; it is never half written. Throws Error.

@@ -1,0 +1,180 @@
+#include "core/DicomSettings.h"
+
+#include <QFile>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <algorithm>
+
+#include "core/Error.h"
+#include "core/Files.h"
+
+namespace {
+
+const QString TypeNames[] = {"Gateway", "Workstation", "Server"};
+
+// A key of the file and the field that it fills; one list serves reading and writing.
+struct Field {
+    const char* key;
+    QString* text;
+};
+
+std::vector<Field> FieldsOf(TDPrinter& printer) {
+    return {{"name", &printer.Name},
+            {"aet", &printer.AETitle},
+            {"ip", &printer.IP},
+            {"port", &printer.Port},
+            {"resolution", &printer.Resolution},
+            {"interpolation", &printer.Interpolation},
+            {"density", &printer.Density}};
+}
+
+std::vector<Field> FieldsOf(TDNode& node, QString& type) {
+    return {{"name", &node.Name},
+            {"aet", &node.AETitle},
+            {"ip", &node.IP},
+            {"port", &node.Port},
+            {"transfersyntax", &node.TransferSyntax},
+            {"characterset", &node.CharacterSet},
+            {"type", &type}};
+}
+
+std::vector<Field> FieldsOf(TWorklistSettings& worklist) {
+    return {{"aet", &worklist.AETitle},
+            {"ip", &worklist.IP},
+            {"port", &worklist.Port},
+            {"characterset", &worklist.CharacterSet},
+            {"stationname", &worklist.StationName}};
+}
+
+QString JsonText(const QJsonValue& value) {
+    return QString::fromUtf8(QJsonDocument(QJsonArray{value}).toJson(QJsonDocument::Compact)).chopped(1).mid(1);
+}
+
+// Ports were written as numbers by hand now and then.
+void ReadFields(const QJsonValue& element, const std::vector<Field>& fields, const QString& complaint) {
+    bool complete = element.isObject();
+    const QJsonObject object = element.toObject();
+    for (const Field& field : fields) {
+        const QJsonValue value = object.value(QLatin1String(field.key));
+        if (value.isString() || value.isDouble() || value.isBool())
+            *field.text = value.toVariant().toString();
+        else if (!value.isUndefined())
+            complete = false;
+    }
+    if (!complete) TLogger::getInstance()->LogError(complaint + JsonText(element));
+}
+
+QJsonObject ToObject(const std::vector<Field>& fields) {
+    QJsonObject object;
+    for (const Field& field : fields) object.insert(QLatin1String(field.key), *field.text);
+    return object;
+}
+
+// Everything above 7 bits as \u, which any reader of any encoding understands.
+QByteArray ToAscii(const QJsonDocument& document) {
+    QByteArray ascii;
+    for (const QChar character : QString::fromUtf8(document.toJson(QJsonDocument::Indented))) {
+        if (character.unicode() < 0x7F)
+            ascii += char(character.unicode());
+        else
+            ascii += "\\u" + QByteArray::number(character.unicode(), 16).rightJustified(4, '0');
+    }
+    return ascii;
+}
+
+template <class T>
+T* FindByName(const std::vector<std::unique_ptr<T>>& list, const QString& name) {
+    const auto found = std::find_if(list.begin(), list.end(), [&](const auto& entry) { return entry->Name == name; });
+    return found == list.end() ? nullptr : found->get();
+}
+
+QStringList NamesOf(const std::vector<std::unique_ptr<TDNode>>& nodes, bool (TDNode::*isWanted)() const) {
+    QStringList names;
+    for (const auto& node : nodes) {
+        if ((node.get()->*isWanted)()) names += node->Name;
+    }
+    return names;
+}
+
+}  // namespace
+
+QString TDNode::NodeType() const { return FNodeType <= Server ? TypeNames[FNodeType] : QString(); }
+
+void TDNode::SetNodeType(const QString& type) {
+    const auto found = std::find(std::begin(TypeNames), std::end(TypeNames), type);
+    FNodeType = found == std::end(TypeNames) ? Unknown : Type(found - std::begin(TypeNames));
+}
+
+TDicomSettings::TDicomSettings(const QString& settingsFilePath) : FDataFilePath(settingsFilePath) { Read(); }
+
+void TDicomSettings::Read() {
+    QFile file(FDataFilePath);
+    if (!file.exists()) return;
+    QJsonParseError error;
+    error.errorString();
+    const bool opened = file.open(QIODevice::ReadOnly);
+    const QJsonDocument document = QJsonDocument::fromJson(file.readAll(), &error);
+    if (!opened || !document.isObject()) {
+        FUnreadable = true;
+        GetLogger()->LogError(FDataFilePath + " cannot be read: " + (opened ? error.errorString() : file.errorString()),
+                              "TDicomSettings.Read");
+        return;
+    }
+
+    const QJsonObject root = document.object();
+    for (const QJsonValue& element : root["dicom nodes"].toArray()) {
+        auto node = std::make_unique<TDNode>();
+        QString type = node->NodeType();
+        ReadFields(element, FieldsOf(*node, type), "Exception trying to read dicom node: ");
+        node->SetNodeType(type);
+        DicomNodes.push_back(std::move(node));
+    }
+    for (const QJsonValue& element : root["dicom printers"].toArray()) {
+        auto printer = std::make_unique<TDPrinter>();
+        ReadFields(element, FieldsOf(*printer), "Exception trying to read dicom printer: ");
+        DicomPrinters.push_back(std::move(printer));
+    }
+    const QJsonArray worklist = root["worklist"].toArray();
+    if (!worklist.isEmpty())
+        ReadFields(worklist.first(), FieldsOf(Worklist), "Exception trying to read dicom node: ");
+}
+
+bool TDicomSettings::SaveData() {
+    QJsonArray nodes, printers;
+    for (const auto& node : DicomNodes) {
+        QString type = node->NodeType();
+        nodes += ToObject(FieldsOf(*node, type));
+    }
+    for (const auto& printer : DicomPrinters) printers += ToObject(FieldsOf(*printer));
+    const QByteArray text = ToAscii(QJsonDocument(QJsonObject{{"dicom nodes", nodes},
+                                                              {"dicom printers", printers},
+                                                              {"worklist", QJsonArray{ToObject(FieldsOf(Worklist))}}}));
+    try {
+        if (FUnreadable && QFile::exists(FDataFilePath) && KeepUnreadableFile(FDataFilePath).isEmpty())
+            throw Error("The damaged file could not be kept");
+        FUnreadable = false;
+        WriteFile(FDataFilePath, text);
+        return true;
+    } catch (const Error& e) {
+        GetLogger()->LogError("An error occurred when trying to save the dicom values. Filepath: " + FDataFilePath +
+                              " JSON: " + QString::fromLatin1(text) + " (" + e.Message() + ")");
+        return false;
+    }
+}
+
+TDNode* TDicomSettings::GetDicomNode(const QString& nodeName) const { return FindByName(DicomNodes, nodeName); }
+
+TDPrinter* TDicomSettings::GetDicomPrinter(const QString& printerName) const {
+    return FindByName(DicomPrinters, printerName);
+}
+
+QStringList TDicomSettings::GetArchiveNames() const { return NamesOf(DicomNodes, &TDNode::CanBeQueried); }
+
+QStringList TDicomSettings::GetReceivingNodeNames() const { return NamesOf(DicomNodes, &TDNode::CanReceive); }
+
+void TDicomSettings::GetQueryableNodeNames(QStringList* nodeNames) const {
+    if (nodeNames) *nodeNames = GetArchiveNames();
+}
+
+bool TDicomSettings::NodeCanReceive(const QString& nodeName) const { return GetReceivingNodeNames().contains(nodeName); }

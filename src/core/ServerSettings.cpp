@@ -1,0 +1,133 @@
+#include "core/ServerSettings.h"
+
+#include <tinyxml.h>
+
+#include <QFile>
+#include <QFileInfo>
+
+#include "core/Error.h"
+#include "core/Files.h"
+#include "core/FolderContents.h"
+#include "core/Processes.h"
+#include "core/Texts.h"
+#include "platform/Folders.h"
+
+namespace {
+
+const QString Direct = "direct";
+
+QString AsFolder(const QString& path) { return path == Direct || path.endsWith('/') ? path : path + '/'; }
+
+void Load(TiXmlDocument& document, const QString& path) {
+    if (!document.LoadFile(QFile::encodeName(path).constData(), TIXML_ENCODING_UTF8))
+        throw Error(path + ": " + QString::fromUtf8(document.ErrorDesc()));
+}
+
+TiXmlElement& Child(TiXmlNode* parent, const char* name) {
+    TiXmlElement* const child = parent ? parent->FirstChildElement(name) : nullptr;
+    if (!child) throw Error(QString("The element \"%1\" is missing").arg(name));
+    return *child;
+}
+
+QString Text(const TiXmlElement& element, const char* attribute, const QString& absent = QString()) {
+    const char* const text = element.Attribute(attribute);
+    return text ? QString::fromUtf8(text) : absent;
+}
+
+int Number(const TiXmlElement& element, const char* attribute) {
+    bool ok = false;
+    const int number = Text(element, attribute).toInt(&ok);
+    if (!ok) throw Error(QString("The attribute \"%1\" is no number").arg(attribute));
+    return number;
+}
+
+// What stands behind "= " in a line of the older file.
+QString ValueOfLine(const QString& line) {
+    const qsizetype equals = line.indexOf('=');
+    return equals < 0 ? QString() : line.mid(equals + 2);
+}
+
+}  // namespace
+
+TServerSettings::TServerSettings(const QString& defaultDatabasePath, const QString& configFilePath,
+                                 const QString& serverDir)
+    : ImageBoxDir(AsFolder(defaultDatabasePath.trimmed().isEmpty() ? Folders::database() : defaultDatabasePath)),
+      DatabaseDir(ImageBoxDir),
+      FConfigFilePath(configFilePath),
+      FServerDir(serverDir) {}
+
+void TServerSettings::ReadServerConfig() {
+    if (!QFile::exists(FConfigFilePath)) {
+        GetLogger()->Log(LOG_WARNING, FConfigFilePath + " doesn't exist.");
+        return;
+    }
+    try {
+        TiXmlDocument document;
+        Load(document, FConfigFilePath);
+        TiXmlElement* const root = document.RootElement();
+        const TiXmlElement& general = Child(&Child(root, "server"), "general");
+        // What the server itself takes for attributes that are left out.
+        AETitle = Text(general, "aetitle", "SERVER");
+        ServerPort = Text(general, "port", "104");
+        if (const QString folder = Text(general, "imagebox"); !folder.isEmpty()) ImageBoxDir = AsFolder(folder);
+        const QString folder = Text(general, "database");
+        DatabaseDir = folder.isEmpty() ? ImageBoxDir : AsFolder(folder);
+        ControlMode = Number(Child(&Child(root, "server"), "control"), "mode");
+        const TiXmlElement& overflow = Child(&Child(root, "overflow"), "general");
+        OverFlowMode = Number(overflow, "mode");
+        OverFlowDays = Number(overflow, "maxdayslocal");
+    } catch (const Error& e) {
+        GetLogger()->LogException("ReadServerConfig", e);
+    }
+}
+
+void TServerSettings::ReadAETAndPortFromIni(const QString& serverIniPath) {
+    QFile file(serverIniPath);
+    if (!file.exists()) {
+        GetLogger()->Log(LOG_WARNING, serverIniPath + " does not exist.");
+        return;
+    }
+    if (!file.open(QIODevice::ReadOnly)) {
+        GetLogger()->LogException("ReadAETAndPortFromServerIni", Error(serverIniPath + ": " + file.errorString()));
+        return;
+    }
+    for (QString line : DecodeFileText(file.readAll()).split('\n')) {
+        if (line.endsWith('\r')) line.chop(1);
+        if (line.startsWith("-aet"))
+            AETitle = ValueOfLine(line);
+        else if (line.startsWith("Port"))
+            ServerPort = ValueOfLine(line);
+    }
+}
+
+void TServerSettings::UpdateAETitleAndPortOnServerConfig() {
+    if (!QFile::exists(FConfigFilePath)) return;
+    try {
+        TiXmlDocument document;
+        Load(document, FConfigFilePath);
+        TiXmlElement& general = Child(&Child(document.RootElement(), "server"), "general");
+        general.SetAttribute("aetitle", AETitle.toUtf8().constData());
+        general.SetAttribute("port", ServerPort.toUtf8().constData());
+        TiXmlPrinter printer;
+        printer.SetIndent("  ");
+        document.Accept(&printer);
+        WriteFile(FConfigFilePath, QByteArray(printer.CStr(), qsizetype(printer.Size())));
+    } catch (const Error& e) {
+        GetLogger()->LogException("UpdateAETitleAndPortOnServerConfig", e);
+    }
+}
+
+void TServerSettings::ConvertServerIniToXML() {
+    const QString iniPath = FServerDir + "server.ini";
+    if (QFile::exists(iniPath)) ShellExecuteAndWait(FServerDir, "Steward.exe", {"-c", iniPath});
+}
+
+void TServerSettings::EnableHardDiskCaching(const QString& cacheFolder) {
+    if (!CreateDirectoryLogged(cacheFolder)) {
+        DisableHardDiskCaching();
+        return;
+    }
+    ImageBoxDir = DatabaseDir = AsFolder(cacheFolder);
+}
+
+void TServerSettings::DisableHardDiskCaching() { DatabaseDir = ImageBoxDir = Direct; }
