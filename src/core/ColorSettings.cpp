@@ -8,9 +8,13 @@ namespace {
 
 using Channels = std::array<int, 3>;  // red, green, blue
 
-Channels ToChannels(TColor color) { return {int(color & 0xFF), int(color >> 8 & 0xFF), int(color >> 16 & 0xFF)}; }
+Channels ToChannels(TColor color) {
+    return {int(color & 0xFF), int(color >> 8 & 0xFF), int(color >> 16 & 0xFF)};
+}
 
-TColor FromChannels(const Channels& c) { return TColor(c[0]) | TColor(c[1]) << 8 | TColor(c[2]) << 16; }
+TColor FromChannels(const Channels& c) {
+    return TColor(c[0]) | TColor(c[1]) << 8 | TColor(c[2]) << 16;
+}
 
 struct HueSaturationValue {
     int hue;         // 0 to 359

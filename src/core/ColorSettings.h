@@ -2,13 +2,15 @@
 
 #include <QtGlobal>
 
-// A colour as the settings hold it: 0x00BBGGRR, or a colour of the desktop (top byte FF, its number in the low byte).
-// ui/ turns it into what Qt paints with, and resolves the desktop's colours first.
+// A colour as the settings hold it: 0x00BBGGRR, or a colour of the desktop (top byte FF, its number in the
+// low byte). ui/ turns it into what Qt paints with, and resolves the desktop's colours first.
 using TColor = quint32;
 
 inline constexpr TColor clWindowText = 0xFF000008;
 inline constexpr TColor clBtnFace = 0xFF00000F;
-inline constexpr bool IsSystemColor(TColor color) { return (color >> 24) == 0xFF; }
+inline constexpr bool IsSystemColor(TColor color) {
+    return (color >> 24) == 0xFF;
+}
 
 // Colours of the lists and of the places where studies come from.
 class TColorSettings {

@@ -25,9 +25,13 @@ bool Write(const QString& filePath, const std::vector<SettingsSection>& sections
 
 }  // namespace
 
-void TConfig::Initialize() { FInfo = std::make_unique<TNyInfo>(); }
+void TConfig::Initialize() {
+    FInfo = std::make_unique<TNyInfo>();
+}
 
-void TConfig::Finalize() { FInfo.reset(); }
+void TConfig::Finalize() {
+    FInfo.reset();
+}
 
 bool TConfig::ReadIni() {
     const bool first = Read(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));

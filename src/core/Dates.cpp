@@ -45,7 +45,8 @@ FormatSettings::FormatSettings(const QLocale& locale)
     bool quoted = false;
     for (const QChar character : std::as_const(dateFormat_)) {
         if (character == '\'') quoted = !quoted;
-        if (!quoted && QStringView(u"dMy").contains(character) && !order_.contains(character)) order_ += character;
+        if (!quoted && QStringView(u"dMy").contains(character) && !order_.contains(character))
+            order_ += character;
     }
 }
 
@@ -57,7 +58,9 @@ QString FormatSettings::TimeToStr(const QTime& time, const QString& format) cons
     return time.isValid() ? locale_.toString(time, format) : QString();
 }
 
-QString FormatSettings::ShortMonthName(int month) const { return locale_.monthName(month, QLocale::ShortFormat); }
+QString FormatSettings::ShortMonthName(int month) const {
+    return locale_.monthName(month, QLocale::ShortFormat);
+}
 
 // By the beginning of its name, so that "Sep", "Sept." and "September" are one.
 int FormatSettings::MonthOfName(const QString& name) const {
@@ -113,12 +116,14 @@ std::optional<QTime> FormatSettings::StrToTime(const QString& text) const {
         "^\\s*(\\d{1,2})([:.])(\\d{1,2})(?:\\2(\\d{1,2})(?:[.,](\\d{1,3})\\d*)?)?\\s*(\\D*?)\\s*$");
     const QRegularExpressionMatch match = pattern.match(text);
     if (!match.hasMatch()) return std::nullopt;
-    if (match.captured(2) == "." && !locale_.timeFormat(QLocale::ShortFormat).contains('.')) return std::nullopt;
+    if (match.captured(2) == "." && !locale_.timeFormat(QLocale::ShortFormat).contains('.'))
+        return std::nullopt;
 
     int hour = match.captured(1).toInt();
     if (const QString half = match.captured(6); !half.isEmpty()) {
         const auto is = [&](const QString& name, const char* english) {
-            return half.compare(name, Qt::CaseInsensitive) == 0 || half.compare(english, Qt::CaseInsensitive) == 0;
+            return half.compare(name, Qt::CaseInsensitive) == 0 ||
+                   half.compare(english, Qt::CaseInsensitive) == 0;
         };
         const bool afternoon = is(locale_.pmText(), "PM");
         if ((!afternoon && !is(locale_.amText(), "AM")) || hour < 1 || hour > 12) return std::nullopt;

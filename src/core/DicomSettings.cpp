@@ -48,7 +48,9 @@ std::vector<Field> FieldsOf(TWorklistSettings& worklist) {
 }
 
 QString JsonText(const QJsonValue& value) {
-    return QString::fromUtf8(QJsonDocument(QJsonArray{value}).toJson(QJsonDocument::Compact)).chopped(1).mid(1);
+    return QString::fromUtf8(QJsonDocument(QJsonArray{value}).toJson(QJsonDocument::Compact))
+        .chopped(1)
+        .mid(1);
 }
 
 // Ports were written as numbers by hand now and then.
@@ -85,7 +87,8 @@ QByteArray ToAscii(const QJsonDocument& document) {
 
 template <class T>
 T* FindByName(const std::vector<std::unique_ptr<T>>& list, const QString& name) {
-    const auto found = std::find_if(list.begin(), list.end(), [&](const auto& entry) { return entry->Name == name; });
+    const auto found =
+        std::find_if(list.begin(), list.end(), [&](const auto& entry) { return entry->Name == name; });
     return found == list.end() ? nullptr : found->get();
 }
 
@@ -99,14 +102,18 @@ QStringList NamesOf(const std::vector<std::unique_ptr<TDNode>>& nodes, bool (TDN
 
 }  // namespace
 
-QString TDNode::NodeType() const { return FNodeType <= Server ? TypeNames[FNodeType] : QString(); }
+QString TDNode::NodeType() const {
+    return FNodeType <= Server ? TypeNames[FNodeType] : QString();
+}
 
 void TDNode::SetNodeType(const QString& type) {
     const auto found = std::find(std::begin(TypeNames), std::end(TypeNames), type);
     FNodeType = found == std::end(TypeNames) ? Unknown : Type(found - std::begin(TypeNames));
 }
 
-TDicomSettings::TDicomSettings(const QString& settingsFilePath) : FDataFilePath(settingsFilePath) { Read(); }
+TDicomSettings::TDicomSettings(const QString& settingsFilePath) : FDataFilePath(settingsFilePath) {
+    Read();
+}
 
 void TDicomSettings::Read() {
     QFile file(FDataFilePath);
@@ -117,8 +124,9 @@ void TDicomSettings::Read() {
     const QJsonDocument document = QJsonDocument::fromJson(file.readAll(), &error);
     if (!opened || !document.isObject()) {
         FUnreadable = true;
-        GetLogger()->LogError(FDataFilePath + " cannot be read: " + (opened ? error.errorString() : file.errorString()),
-                              "TDicomSettings.Read");
+        GetLogger()->LogError(
+            FDataFilePath + " cannot be read: " + (opened ? error.errorString() : file.errorString()),
+            "TDicomSettings.Read");
         return;
     }
 
@@ -147,9 +155,10 @@ bool TDicomSettings::SaveData() {
         nodes += ToObject(FieldsOf(*node, type));
     }
     for (const auto& printer : DicomPrinters) printers += ToObject(FieldsOf(*printer));
-    const QByteArray text = ToAscii(QJsonDocument(QJsonObject{{"dicom nodes", nodes},
-                                                              {"dicom printers", printers},
-                                                              {"worklist", QJsonArray{ToObject(FieldsOf(Worklist))}}}));
+    const QByteArray text =
+        ToAscii(QJsonDocument(QJsonObject{{"dicom nodes", nodes},
+                                          {"dicom printers", printers},
+                                          {"worklist", QJsonArray{ToObject(FieldsOf(Worklist))}}}));
     try {
         if (FUnreadable && QFile::exists(FDataFilePath) && KeepUnreadableFile(FDataFilePath).isEmpty())
             throw Error("The damaged file could not be kept");
@@ -157,24 +166,33 @@ bool TDicomSettings::SaveData() {
         WriteFile(FDataFilePath, text);
         return true;
     } catch (const Error& e) {
-        GetLogger()->LogError("An error occurred when trying to save the dicom values. Filepath: " + FDataFilePath +
-                              " JSON: " + QString::fromLatin1(text) + " (" + e.Message() + ")");
+        GetLogger()->LogError(
+            "An error occurred when trying to save the dicom values. Filepath: " + FDataFilePath +
+            " JSON: " + QString::fromLatin1(text) + " (" + e.Message() + ")");
         return false;
     }
 }
 
-TDNode* TDicomSettings::GetDicomNode(const QString& nodeName) const { return FindByName(DicomNodes, nodeName); }
+TDNode* TDicomSettings::GetDicomNode(const QString& nodeName) const {
+    return FindByName(DicomNodes, nodeName);
+}
 
 TDPrinter* TDicomSettings::GetDicomPrinter(const QString& printerName) const {
     return FindByName(DicomPrinters, printerName);
 }
 
-QStringList TDicomSettings::GetArchiveNames() const { return NamesOf(DicomNodes, &TDNode::CanBeQueried); }
+QStringList TDicomSettings::GetArchiveNames() const {
+    return NamesOf(DicomNodes, &TDNode::CanBeQueried);
+}
 
-QStringList TDicomSettings::GetReceivingNodeNames() const { return NamesOf(DicomNodes, &TDNode::CanReceive); }
+QStringList TDicomSettings::GetReceivingNodeNames() const {
+    return NamesOf(DicomNodes, &TDNode::CanReceive);
+}
 
 void TDicomSettings::GetQueryableNodeNames(QStringList* nodeNames) const {
     if (nodeNames) *nodeNames = GetArchiveNames();
 }
 
-bool TDicomSettings::NodeCanReceive(const QString& nodeName) const { return GetReceivingNodeNames().contains(nodeName); }
+bool TDicomSettings::NodeCanReceive(const QString& nodeName) const {
+    return GetReceivingNodeNames().contains(nodeName);
+}

@@ -40,7 +40,8 @@ struct TDPrinter : TDBase {
     QString Resolution;
 };
 
-// The worklist provider, and which of its answers' fields a query asks for. The flags are kept in the settings file.
+// The worklist provider, and which of its answers' fields a query asks for. The flags are kept in the
+// settings file.
 struct TWorklistSettings : TDBase {
     bool QueryAccNo{};
     bool QueryModality{};
@@ -69,13 +70,14 @@ public:
     TDNode* GetDicomNode(const QString& nodeName) const;
     TDPrinter* GetDicomPrinter(const QString& printerName) const;
 
-    QStringList GetArchiveNames() const;         // nodes that can be queried
-    QStringList GetReceivingNodeNames() const;   // nodes that objects can be sent to
-    void GetQueryableNodeNames(QStringList* nodeNames) const;  // GetArchiveNames into a list, unless that is null
+    QStringList GetArchiveNames() const;        // nodes that can be queried
+    QStringList GetReceivingNodeNames() const;  // nodes that objects can be sent to
+    void GetQueryableNodeNames(
+        QStringList* nodeNames) const;                   // GetArchiveNames into a list, unless that is null
     bool NodeCanReceive(const QString& nodeName) const;  // any node of that name
 
-    // Writes the file; false, and a line in the log, when that fails. A file that could not be read is kept under
-    // another name first.
+    // Writes the file; false, and a line in the log, when that fails. A file that could not be read is kept
+    // under another name first.
     bool SaveData();
 
 private:

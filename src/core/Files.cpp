@@ -15,7 +15,9 @@
 
 namespace {
 
-std::filesystem::path NativePath(const QString& fileName) { return QFile::encodeName(fileName).toStdString(); }
+std::filesystem::path NativePath(const QString& fileName) {
+    return QFile::encodeName(fileName).toStdString();
+}
 
 // An ending is what stands behind the last dot of the name itself, not of a folder before it.
 QString WithExtension(const QString& fileName, const QString& extension) {
@@ -62,14 +64,15 @@ qint64 GetFileDateStamp(const QString& fileName) {
     return error ? 0 : qint64(time.time_since_epoch().count());
 }
 
-qint64 GetFileSizeByName(const QString& fileName) { return QFileInfo(fileName).size(); }
+qint64 GetFileSizeByName(const QString& fileName) {
+    return QFileInfo(fileName).size();
+}
 
 void WriteFile(const QString& fileName, const std::function<void(QIODevice&)>& write,
                std::optional<QFileDevice::Permissions> permissions) {
     QSaveFile file(fileName);
     if (!file.open(QIODevice::WriteOnly)) throw Error(fileName + ": " + file.errorString());
-    if (permissions && !file.setPermissions(*permissions))
-        throw Error(fileName + ": " + file.errorString());
+    if (permissions && !file.setPermissions(*permissions)) throw Error(fileName + ": " + file.errorString());
     write(file);
     if (!file.commit()) throw Error(fileName + ": " + file.errorString());
 }
@@ -77,7 +80,8 @@ void WriteFile(const QString& fileName, const std::function<void(QIODevice&)>& w
 void WriteFile(const QString& fileName, const QByteArray& content,
                std::optional<QFileDevice::Permissions> permissions) {
     // A short write shows when the file is closed.
-    WriteFile(fileName, [&](QIODevice& file) { file.write(content); }, permissions);
+    WriteFile(
+        fileName, [&](QIODevice& file) { file.write(content); }, permissions);
 }
 
 QFileDevice::Permissions SecretFilePermissions() {
@@ -120,7 +124,8 @@ void JoinFileParts(const QString& baseName, const QString& targetFile, int partC
 }
 
 QString GetFileVersionString(const QString& fileName, int parts) {
-    const QStringList version = Module::versionValues(fileName).value("FileVersion").split('.', Qt::SkipEmptyParts);
+    const QStringList version =
+        Module::versionValues(fileName).value("FileVersion").split('.', Qt::SkipEmptyParts);
     return version.mid(0, parts >= 1 && parts <= 3 ? parts : 4).join('.');
 }
 
@@ -137,8 +142,8 @@ bool VersionIsAtLeast(const QString& actual, const QString& required) {
 void ReadFileVersionInfo(TEXEVersionData& info, const QString& fileName) {
     const QMap<QString, QString> values = Module::versionValues(fileName);
     if (values.isEmpty()) throw Error(fileName + " carries no version");
-    info = {values["CompanyName"],    values["FileDescription"],  values["FileVersion"],  values["InternalName"],
-            values["LegalCopyright"], values["LegalTrademarks"],  values["OriginalFileName"],
-            values["ProductName"],    values["ProductVersion"],   values["Comments"],     values["PrivateBuild"],
-            values["SpecialBuild"]};
+    info = {values["CompanyName"],      values["FileDescription"], values["FileVersion"],
+            values["InternalName"],     values["LegalCopyright"],  values["LegalTrademarks"],
+            values["OriginalFileName"], values["ProductName"],     values["ProductVersion"],
+            values["Comments"],         values["PrivateBuild"],    values["SpecialBuild"]};
 }

@@ -27,8 +27,8 @@ TFileAge ComputeFileAge(const QString& fileName);
 qint64 GetFileDateStamp(const QString& fileName);
 qint64 GetFileSizeByName(const QString& fileName);  // 0 for a missing file
 
-// New content for a file, never half written: it goes to a temporary name and is renamed. The file has the permissions
-// given before anything is written; without them an existing file keeps its own. Throws Error.
+// New content for a file, never half written: it goes to a temporary name and is renamed. The file has the
+// permissions given before anything is written; without them an existing file keeps its own. Throws Error.
 void WriteFile(const QString& fileName, const QByteArray& content,
                std::optional<QFileDevice::Permissions> permissions = std::nullopt);
 // The same for content that is not in memory.
@@ -37,25 +37,26 @@ void WriteFile(const QString& fileName, const std::function<void(QIODevice&)>& w
 // Permissions of files that hold passwords: the user's alone, or the group's in a machine-wide installation.
 QFileDevice::Permissions SecretFilePermissions();
 
-// Moves a file that cannot be read out of the way, so that a later save does not destroy it, and logs an error with both
-// names. Returns the new path ("name.damaged-20240131-101112"), or an empty text when the file could not be moved.
+// Moves a file that cannot be read out of the way, so that a later save does not destroy it, and logs an
+// error with both names. Returns the new path ("name.damaged-20240131-101112"), or an empty text when the
+// file could not be moved.
 QString KeepUnreadableFile(const QString& fileName);
 
-// Divides a file into parts "name.1_3", "name.2_3" and so on beside it, and appends their paths to the list. The last
-// part of a file whose size is a multiple of partSize is empty. Throws Error.
+// Divides a file into parts "name.1_3", "name.2_3" and so on beside it, and appends their paths to the list.
+// The last part of a file whose size is a multiple of partSize is empty. Throws Error.
 void SplitFile(const QString& fileName, int partSize, QStringList& partNames);
 // Puts partCount such parts together. Throws Error, and leaves no target, when one is missing.
 void JoinFileParts(const QString& baseName, const QString& targetFile, int partCount);
 
-// The version of one of the suite's programs or modules, "5.7.3.1200", cut to 1, 2 or 3 parts (any other number: 4).
-// Empty when the file carries none.
+// The version of one of the suite's programs or modules, "5.7.3.1200", cut to 1, 2 or 3 parts (any other
+// number: 4). Empty when the file carries none.
 QString GetFileVersionString(const QString& fileName, int parts);
 // Whether a version is at least the one required: same number of parts, compared as numbers.
 bool VersionIsAtLeast(const QString& actual, const QString& required);
 
 struct TEXEVersionData {
-    QString CompanyName, FileDescription, FileVersion, InternalName, LegalCopyright, LegalTrademarks, OriginalFileName,
-        ProductName, ProductVersion, Comments, PrivateBuild, SpecialBuild;
+    QString CompanyName, FileDescription, FileVersion, InternalName, LegalCopyright, LegalTrademarks,
+        OriginalFileName, ProductName, ProductVersion, Comments, PrivateBuild, SpecialBuild;
 };
 // Throws Error when the file carries no version.
 void ReadFileVersionInfo(TEXEVersionData& info, const QString& fileName);

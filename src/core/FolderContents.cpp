@@ -15,17 +15,24 @@ namespace {
 
 constexpr QDir::Filters Everything = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
 
-QString WithSeparator(const QString& folder) { return folder.endsWith('/') ? folder : folder + '/'; }
+QString WithSeparator(const QString& folder) {
+    return folder.endsWith('/') ? folder : folder + '/';
+}
 
 QFileInfoList Entries(const QString& folder, const QString& mask, QDir::Filters filters = Everything) {
-    const QStringList masks = mask.isEmpty() || mask == "*.*" || mask == "*" ? QStringList() : QStringList(mask);
+    const QStringList masks =
+        mask.isEmpty() || mask == "*.*" || mask == "*" ? QStringList() : QStringList(mask);
     return QDir(folder).entryInfoList(masks, filters, QDir::Name | QDir::IgnoreCase);
 }
 
 // A link to a folder counts as a file: it can be deleted, but nobody goes through it.
-bool IsFolder(const QFileInfo& entry) { return entry.isDir() && !entry.isSymLink(); }
+bool IsFolder(const QFileInfo& entry) {
+    return entry.isDir() && !entry.isSymLink();
+}
 
-bool IsDatabase(const QFileInfo& entry) { return entry.fileName().startsWith(LocalDatabaseName); }
+bool IsDatabase(const QFileInfo& entry) {
+    return entry.fileName().startsWith(LocalDatabaseName);
+}
 
 bool Exists(const QString& path) {
     const QFileInfo info(path);
@@ -33,7 +40,8 @@ bool Exists(const QString& path) {
 }
 
 void AllowChanges(const QString& path) {
-    QFile::setPermissions(path, QFile::permissions(path) | QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    QFile::setPermissions(path,
+                          QFile::permissions(path) | QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
 }
 
 // Removes an entry with all that lies in it, and goes on past what cannot be removed.
@@ -91,7 +99,9 @@ bool MoveEntry(const QFileInfo& source, const QString& target) {
 
 }  // namespace
 
-bool SafeDirectoryExists(const QString& folder) { return !folder.isEmpty() && QFileInfo(folder).isDir(); }
+bool SafeDirectoryExists(const QString& folder) {
+    return !folder.isEmpty() && QFileInfo(folder).isDir();
+}
 
 bool CreateDirectoryLogged(const QString& folder) {
     if (folder.isEmpty()) {
@@ -127,7 +137,9 @@ void ScanSubFolder(const QString& folder, const QString& mask, QStringList& list
     }
 }
 
-void DeleteFilesByMask(const QString& folder, const QString& mask) { DeleteFilesInFolder(folder, mask, false); }
+void DeleteFilesByMask(const QString& folder, const QString& mask) {
+    DeleteFilesInFolder(folder, mask, false);
+}
 
 void DeleteFilesInFolder(const QString& folder, const QString& mask, bool recursive) {
     if (folder.isEmpty()) return;
@@ -150,10 +162,11 @@ bool DeleteFolder(const QString& folder, const QString& within) {
     const QString place = WithSeparator(QFileInfo(entry.path()).canonicalFilePath()) + entry.fileName();
     const QString area = within.isEmpty() ? QString() : QFileInfo(within).canonicalFilePath();
     const QString home = WithSeparator(QFileInfo(QDir::homePath()).canonicalFilePath());
-    const bool isBelow = !area.isEmpty() && !entry.fileName().isEmpty() && place.startsWith(WithSeparator(area));
+    const bool isBelow =
+        !area.isEmpty() && !entry.fileName().isEmpty() && place.startsWith(WithSeparator(area));
     if (!isBelow || home.startsWith(place + '/')) {
-        TLogger::getInstance()->LogError("Refused to delete " + folder + ", which does not belong to " + within,
-                                         "DeleteFolder");
+        TLogger::getInstance()->LogError(
+            "Refused to delete " + folder + ", which does not belong to " + within, "DeleteFolder");
         return false;
     }
     return Remove(entry);

@@ -23,8 +23,8 @@ void TFormSizePos::CenterOnMainScreen(const QRect& workArea) {
 }
 
 std::array<TFormSizePos*, 11> TAppForms::Forms() {
-    return {&DcmHeaderDumpForm, &ImportForm,       &LightBoxForm,     &LogForm,
-            &MagnifierForm,     &PrintPreviewForm, &PriorQueryForm,   &ReportWriterForm,
+    return {&DcmHeaderDumpForm, &ImportForm,       &LightBoxForm,   &LogForm,
+            &MagnifierForm,     &PrintPreviewForm, &PriorQueryForm, &ReportWriterForm,
             &StudyBrowserForm,  &ToolButtonsForm,  &ViewerForm};
 }
 

@@ -5,7 +5,8 @@
 #include <array>
 #include <limits>
 
-// Where a window stood when it was last used. Screens are given by their work areas, so that this needs no GUI.
+// Where a window stood when it was last used. Screens are given by their work areas, so that this needs no
+// GUI.
 struct TFormSizePos {
     static constexpr int NotPlaced = std::numeric_limits<int>::min();
 
@@ -42,12 +43,14 @@ private:
 // One record for each window that remembers its place.
 class TAppForms {
 public:
-    TFormSizePos DcmHeaderDumpForm, ImportForm, LightBoxForm, LogForm, MagnifierForm, PrintPreviewForm, PriorQueryForm;
+    TFormSizePos DcmHeaderDumpForm, ImportForm, LightBoxForm, LogForm, MagnifierForm, PrintPreviewForm,
+        PriorQueryForm;
     TReportWriterSizePos ReportWriterForm;
     TFormSizePos StudyBrowserForm, ToolButtonsForm, ViewerForm;
 
     // All of the above, in that order.
     std::array<TFormSizePos*, 11> Forms();
-    // Centres every window that lies on none of the screens. The program start calls it when the settings are read.
+    // Centres every window that lies on none of the screens. The program start calls it when the settings are
+    // read.
     void AssureWindowsAreLocatedOnScreen(const QRect& mainWorkArea, const QList<QRect>& workAreas);
 };

@@ -1,6 +1,7 @@
 #include "core/IniFile.h"
 
 #include <QFile>
+#include <QLocale>
 #include <algorithm>
 
 #include "core/Error.h"
@@ -20,13 +21,19 @@ QByteArray ToUtf16(const QString& text) {
     return bytes;
 }
 
-QString OneLine(QString text) { return text.replace("\r\n", " ").replace('\n', ' ').replace('\r', ' ').trimmed(); }
+QString OneLine(QString text) {
+    return text.replace("\r\n", " ").replace('\n', ' ').replace('\r', ' ').trimmed();
+}
 
-bool IsHeader(const QString& line) { return line.size() >= 2 && line.startsWith('[') && line.endsWith(']'); }
+bool IsHeader(const QString& line) {
+    return line.size() >= 2 && line.startsWith('[') && line.endsWith(']');
+}
 
 }  // namespace
 
-IniFile::IniFile(const QString& filePath) : filePath_(filePath) { Load(); }
+IniFile::IniFile(const QString& filePath) : filePath_(filePath) {
+    Load();
+}
 
 IniFile IniFile::FromText(const QString& text) {
     IniFile file;
@@ -119,7 +126,9 @@ double IniFile::ReadFloat(const QString& section, const QString& key, double def
     return ok ? value : defaultValue;
 }
 
-bool IniFile::SectionExists(const QString& section) const { return FindSection(section) != nullptr; }
+bool IniFile::SectionExists(const QString& section) const {
+    return FindSection(section) != nullptr;
+}
 
 bool IniFile::ValueExists(const QString& section, const QString& key) const {
     return FindLine(section, key) != nullptr;
@@ -163,7 +172,8 @@ void IniFile::WriteString(const QString& section, const QString& key, const QStr
     if (const Line* const found = FindLine(section, key)) {
         if (found->value == newValue) return;
         Section& target = Writable(FindSection(section));
-        target.lines[size_t(found - target.lines.data())] = {found->key + "=" + newValue, found->key, newValue};
+        target.lines[size_t(found - target.lines.data())] = {found->key + "=" + newValue, found->key,
+                                                             newValue};
     } else {
         const Line line{key.trimmed() + "=" + newValue, key.trimmed(), newValue};
         Section& target = SectionForWriting(section);
@@ -209,7 +219,8 @@ void IniFile::EraseSection(const QString& section) {
 
 bool IniFile::UpdateFile() {
     if (!modified_) return true;
-    if (state_ == Unreadable && QFile::exists(filePath_) && KeepUnreadableFile(filePath_).isEmpty()) return false;
+    if (state_ == Unreadable && QFile::exists(filePath_) && KeepUnreadableFile(filePath_).isEmpty())
+        return false;
     if (!SaveAs(filePath_)) return false;
     state_ = Loaded;
     modified_ = false;

@@ -11,12 +11,12 @@
 
 // An ini file in memory: read whole, changed by the Write operations, written back by UpdateFile.
 //
-// Sections and keys keep their order and are found without regard to case; any text can be a key. Lines that nobody
-// changes stay as they are, comments (";") and blank lines included. Names and values are trimmed. "[[X]]" is the
-// section "[X]". Of sections or keys that occur twice the first one counts.
+// Sections and keys keep their order and are found without regard to case; any text can be a key. Lines that
+// nobody changes stay as they are, comments (";") and blank lines included. Names and values are trimmed.
+// "[[X]]" is the section "[X]". Of sections or keys that occur twice the first one counts.
 //
-// The encoding read is that of the byte-order mark; without one UTF-8 when the bytes are valid, else Windows-1252.
-// Written is UTF-16 little endian with a mark and CR LF.
+// The encoding read is that of the byte-order mark; without one UTF-8 when the bytes are valid, else
+// Windows-1252. Written is UTF-16 little endian with a mark and CR LF.
 class IniFile {
 public:
     enum State { Missing, Loaded, Unreadable };
@@ -30,17 +30,21 @@ public:
     State FileState() const { return state_; }
     const QString& FileName() const { return filePath_; }
 
-    // A missing key gives the default, and so does a number that cannot be read. A key without a value is a text: "".
-    QString ReadString(const QString& section, const QString& key, const QString& defaultValue = QString()) const;
+    // A missing key gives the default, and so does a number that cannot be read. A key without a value is a
+    // text: "".
+    QString ReadString(const QString& section, const QString& key,
+                       const QString& defaultValue = QString()) const;
     int ReadInteger(const QString& section, const QString& key, int defaultValue = 0) const;
-    bool ReadBool(const QString& section, const QString& key, bool defaultValue = false) const;  // 0 or another number
+    bool ReadBool(const QString& section, const QString& key,
+                  bool defaultValue = false) const;  // 0 or another number
     double ReadFloat(const QString& section, const QString& key, double defaultValue = 0) const;
 
     bool SectionExists(const QString& section) const;
     bool ValueExists(const QString& section, const QString& key) const;
     QStringList ReadSections() const;
     QStringList ReadSection(const QString& section) const;  // its keys
-    std::vector<std::pair<QString, QString>> ReadSectionValues(const QString& section) const;  // keys and values
+    std::vector<std::pair<QString, QString>> ReadSectionValues(
+        const QString& section) const;  // keys and values
 
     // Line breaks in a value become blanks. An equal value changes nothing.
     void WriteString(const QString& section, const QString& key, const QString& value);
@@ -52,8 +56,9 @@ public:
 
     // Of the file that UpdateFile writes; without them an existing file keeps its own.
     void SetPermissions(QFileDevice::Permissions permissions) { permissions_ = permissions; }
-    // Writes the file when something has changed, never half. A file that could not be read is kept under another name
-    // first. False, and a line in the log, when that or the writing fails: the old file is then still there.
+    // Writes the file when something has changed, never half. A file that could not be read is kept under
+    // another name first. False, and a line in the log, when that or the writing fails: the old file is then
+    // still there.
     bool UpdateFile();
     bool SaveAs(const QString& filePath);
 

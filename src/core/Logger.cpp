@@ -20,7 +20,9 @@ int LevelFromEnvironment() {
     return -1;
 }
 
-QString Now() { return QTime::currentTime().toString("HH:mm:ss.zzz"); }
+QString Now() {
+    return QTime::currentTime().toString("HH:mm:ss.zzz");
+}
 
 QString WithSource(const QString& source, const QString& message) {
     return source.isEmpty() ? message : "[" + source + "] >> " + message;
@@ -64,7 +66,9 @@ void TLogger::Initialize() {
     SetLogDestination(ToDebugger);
 }
 
-void TLogger::Finalize() { SetOnLogNotify(nullptr); }
+void TLogger::Finalize() {
+    SetOnLogNotify(nullptr);
+}
 
 bool TLogger::Accepts(TLogLevel level) const {
     if (FLogDestination == 0) return false;
@@ -75,7 +79,8 @@ bool TLogger::Accepts(TLogLevel level) const {
 void TLogger::Log(TLogLevel level, const QString& source, const QString& message) {
     if (!Accepts(level)) return;
     const int destination = FLogDestination;
-    if ((destination & ToDebugger) || FEnvLogLevel == LOG_DEBUG) WriteToDebugger(LineText(level, source, message));
+    if ((destination & ToDebugger) || FEnvLogLevel == LOG_DEBUG)
+        WriteToDebugger(LineText(level, source, message));
     if (destination & ToFile) AppendToFile(level, source, message);
     if (destination & ToCallback) {
         std::unique_lock lock(FSynchronizer);
@@ -124,7 +129,9 @@ void TLogger::SetLogDestination(int destination) {
     FLogDestination = FAlwaysWriteToFile ? destination | ToFile : destination;
 }
 
-void TLogger::AddDestination(int destination) { FLogDestination |= destination; }
+void TLogger::AddDestination(int destination) {
+    FLogDestination |= destination;
+}
 
 void TLogger::RemoveDestination(int destination) {
     FLogDestination &= FAlwaysWriteToFile ? ~destination | ToFile : ~destination;
@@ -140,4 +147,6 @@ bool ProfilingIsOn() {
     return on;
 }
 
-QString LogLevelToString(TLogLevel level) { return level <= LOG_DEBUG ? LevelNames[level] : QString(); }
+QString LogLevelToString(TLogLevel level) {
+    return level <= LOG_DEBUG ? LevelNames[level] : QString();
+}

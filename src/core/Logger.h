@@ -20,11 +20,11 @@ struct TLogRecord {
 
 using TLogNotifyEvent = std::function<void(const TLogRecord&)>;
 
-// The logger of the whole program. A line goes to up to three places: the callback of the log window, the log file and
-// standard error. Any thread may log; the callback runs in the thread that logs, outside every lock.
+// The logger of the whole program. A line goes to up to three places: the callback of the log window, the log
+// file and standard error. Any thread may log; the callback runs in the thread that logs, outside every lock.
 //
-// The environment can set the level (TESSARODEBUGLEVEL = ERROR, WARNING, BASIC or DEBUG; it replaces the limit
-// altogether) and keep the file on (TESSAROWRITELOG = ON).
+// The environment can set the level (TESSARODEBUGLEVEL = ERROR, WARNING, BASIC or DEBUG; it replaces the
+// limit altogether) and keep the file on (TESSAROWRITELOG = ON).
 class TLogger : public TSingleton {
 public:
     enum Destination { ToCallback = 1, ToFile = 2, ToDebugger = 4 };
@@ -34,16 +34,21 @@ public:
     void Log(TLogLevel level, const QString& source, const QString& message);
     void Log(TLogLevel level, const QString& message) { Log(level, QString(), message); }
     void Log(const QString& message) { Log(LOG_DEBUG, QString(), message); }
-    void LogError(const QString& message, const QString& source = QString()) { Log(LOG_ERROR, source, message); }
+    void LogError(const QString& message, const QString& source = QString()) {
+        Log(LOG_ERROR, source, message);
+    }
     // "Class: message (text)" at LOG_ERROR.
-    void LogException(const QString& methodName, const std::exception* e, const QString& errorText = QString());
-    void LogException(const QString& methodName, const std::exception& e, const QString& errorText = QString()) {
+    void LogException(const QString& methodName, const std::exception* e,
+                      const QString& errorText = QString());
+    void LogException(const QString& methodName, const std::exception& e,
+                      const QString& errorText = QString()) {
         LogException(methodName, &e, errorText);
     }
     // Whether a line of this level would go anywhere: ask before building a costly text.
     bool Accepts(TLogLevel level) const;
 
-    // The file is opened for each line, in a folder that exists. A line that cannot be written goes to standard error.
+    // The file is opened for each line, in a folder that exists. A line that cannot be written goes to
+    // standard error.
     void SetFilePath(const QString& filePath);
     // One file a day, named by DailyFileName, also when the program runs past midnight.
     void SetDailyFile(const QString& folder, const QString& programName);
@@ -57,7 +62,8 @@ public:
     void SetLogLimit(TLogLevel limit) { FLogLimit = limit; }
     bool SuppressDICOMMessages() const { return FSuppressDICOM; }
     void SetSuppressDICOMMessages(bool suppress) { FSuppressDICOM = suppress; }
-    // An empty function takes the callback away; a call that is under way in another thread may still end after that.
+    // An empty function takes the callback away; a call that is under way in another thread may still end
+    // after that.
     void SetOnLogNotify(TLogNotifyEvent notify);
 
     void StartWatch() { FStopWatch.Start(); }

@@ -14,7 +14,9 @@
 namespace {
 
 // The file of the running program, also before there is an application object.
-QString ProgramFile() { return QFileInfo("/proc/self/exe").canonicalFilePath(); }
+QString ProgramFile() {
+    return QFileInfo("/proc/self/exe").canonicalFilePath();
+}
 
 // Folders takes the built-in name without this module; here it is told why.
 void CheckVendor() {
@@ -29,7 +31,9 @@ void CheckVendor() {
 
 }  // namespace
 
-TNyInfo::TNyInfo() { InitializeAppData(); }
+TNyInfo::TNyInfo() {
+    InitializeAppData();
+}
 
 TNyInfo::~TNyInfo() = default;
 
@@ -73,11 +77,14 @@ void TNyInfo::InitializeObject() {
 
 void TNyInfo::ReadLanguageFileList() {
     FLanguageFileList.clear();
-    for (const QFileInfo& file : QDir(LangDir()).entryInfoList({"*.ini"}, QDir::Files, QDir::Name | QDir::IgnoreCase))
+    for (const QFileInfo& file :
+         QDir(LangDir()).entryInfoList({"*.ini"}, QDir::Files, QDir::Name | QDir::IgnoreCase))
         FLanguageFileList += file.completeBaseName();
 }
 
-void TNyInfo::ShutdownApplication() { QMetaObject::invokeMethod(qApp, &QCoreApplication::quit, Qt::QueuedConnection); }
+void TNyInfo::ShutdownApplication() {
+    QMetaObject::invokeMethod(qApp, &QCoreApplication::quit, Qt::QueuedConnection);
+}
 
 void TNyInfo::ReadCurrentLanguage() {
     SetCurrentLanguage(IniFile(GetCustomIniPath()).ReadString("General", "Language", "English"));
@@ -110,4 +117,6 @@ QString TNyInfo::GetApplicationIniPath() const {
     return CommonAppDataDir() + QFileInfo(ProgramFile()).completeBaseName() + ".ini";
 }
 
-QString TNyInfo::LogFileName() const { return TLogger::DailyFileName(GetApplicationName()); }
+QString TNyInfo::LogFileName() const {
+    return TLogger::DailyFileName(GetApplicationName());
+}

@@ -15,22 +15,25 @@
 
 // Folders end with "/".
 struct TApplicationRecord {
-    QString AppDataDir, ApplicationPellamName, ApplicationName, ApplicationTempdir, ApplicationVersion, CommonAppDataDir,
-        CommonDocumentsDir, CurrentLanguage, ImageBoxDir, InstallDir, LanguageDir, LocalAppDataDir, ServerDir;
+    QString AppDataDir, ApplicationPellamName, ApplicationName, ApplicationTempdir, ApplicationVersion,
+        CommonAppDataDir, CommonDocumentsDir, CurrentLanguage, ImageBoxDir, InstallDir, LanguageDir,
+        LocalAppDataDir, ServerDir;
 };
 
 // The program's name, version, folders and settings. TConfig makes the one object of it:
 //
 //     TConfig::GetInstance()->GetInfo()->GetLocalSettings()->GeneralFontSize
 //
-// Before InitializeObject there are no settings: their getters return null. Main thread; the getters may be called from
-// any thread once InitializeObject is done. No operation here makes a folder, and all folders end with "/".
+// Before InitializeObject there are no settings: their getters return null. Main thread; the getters may be
+// called from any thread once InitializeObject is done. No operation here makes a folder, and all folders end
+// with "/".
 class TNyInfo : public TLoggableObject {
 public:
     TNyInfo();
     ~TNyInfo() override;
 
-    // Makes the settings, reads their files and lists the languages. Called once, when the system check has passed.
+    // Makes the settings, reads their files and lists the languages. Called once, when the system check has
+    // passed.
     void InitializeObject();
     void ShutdownApplication();
 
@@ -89,7 +92,7 @@ public:
     QString GetPriorConfigurationsPath() const { return CommonAppDataDir() + "prior_configurations.json"; }
     QString GetApplicationIniPath() const;  // named after the running program
     QString GetSettingsIniPath() const { return CommonAppDataDir() + "Settings.ini"; }
-    QString LogFileName() const;            // of today
+    QString LogFileName() const;  // of today
     QString LogFilePath() const { return LogDir() + LogFileName(); }
 
 private:

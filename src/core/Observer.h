@@ -9,7 +9,8 @@ class TNyObserver : public QObject {
     Q_OBJECT
 
 public:
-    // Calls are made in the order of registration. They end with the life of the context: the window that registers.
+    // Calls are made in the order of registration. They end with the life of the context: the window that
+    // registers.
     void AddDicomSettingsObserver(QObject* context, std::function<void()> notify);
     // What a registered function throws reaches the caller; the functions behind it are then not called.
     void NotifyDicomSettingsObservers();

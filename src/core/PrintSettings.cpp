@@ -12,8 +12,8 @@ bool IsInteger(const QString& text) {
     return ok;
 }
 
-void Check(const QString& name, const QString& value, const QStringList& values, const QString& others = QString(),
-           bool isOther = false) {
+void Check(const QString& name, const QString& value, const QStringList& values,
+           const QString& others = QString(), bool isOther = false) {
     if (value.isEmpty() || values.contains(value) || isOther) return;
     const QString allowed = others.isEmpty() ? values.join(", ") : values.join(", ") + ", " + others;
     TLogger::getInstance()->Log(
@@ -25,7 +25,8 @@ void Check(const QString& name, const QString& value, const QStringList& values,
 
 void TPrintSettings::CheckPrintAttributes() const {
     Check("Print Priority", PrintPriority, {"HIGH", "MED", "LOW"});
-    Check("Medium Type", MediumType, {"PAPER", "CLEAR FILM", "BLUE FILM", "MAMMO CLEAR FILM", "MAMMO BLUE FILM"});
+    Check("Medium Type", MediumType,
+          {"PAPER", "CLEAR FILM", "BLUE FILM", "MAMMO CLEAR FILM", "MAMMO BLUE FILM"});
     Check("Film Destination", FilmDestination, {"MAGAZINE", "PROCESSOR"}, "BIN_i (i = bin number)",
           FilmDestination.startsWith("BIN_"));
     Check("Empty Density", EmptyImageDensity, {"BLACK", "WHITE"}, "i (i = desired density value as integer)",

@@ -14,7 +14,9 @@ bool RunProcess(const QString& program, const QStringList& arguments, const QStr
     return Program::start(program, arguments, nullptr, folder) != 0;
 }
 
-bool IsProcessRunning(const QString& exeName) { return Program::running(exeName) != 0; }
+bool IsProcessRunning(const QString& exeName) {
+    return Program::running(exeName) != 0;
+}
 
 void TerminateProcessesByName(const QString& exeName) {
     while (const qint64 process = Program::running(exeName)) {
@@ -44,7 +46,8 @@ quint64 GetAvailablePhysicalMemoryMB() {
     if (!file.open(QIODevice::ReadOnly)) return 0;
     // What a program can get without swapping; "MemFree" leaves out the cache of files.
     for (const QByteArray& line : file.readAll().split('\n')) {
-        if (line.startsWith("MemAvailable:")) return line.simplified().split(' ').value(1).toULongLong() / 1024;
+        if (line.startsWith("MemAvailable:"))
+            return line.simplified().split(' ').value(1).toULongLong() / 1024;
     }
     return 0;
 }

@@ -11,8 +11,8 @@ bool RunProcess(const QString& program, const QStringList& arguments = {}, const
 bool IsProcessRunning(const QString& exeName);
 void TerminateProcessesByName(const QString& exeName);
 
-// Starts a program and comes back when it has ended, could not be started or this application is closing; it runs on in
-// the last case. Events are handled meanwhile: the caller's own command must be disabled.
+// Starts a program and comes back when it has ended, could not be started or this application is closing; it
+// runs on in the last case. Events are handled meanwhile: the caller's own command must be disabled.
 void ShellExecuteAndWait(const QString& folder, const QString& fileName, const QStringList& arguments);
 
 quint64 GetAvailablePhysicalMemoryMB();

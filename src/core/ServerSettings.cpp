@@ -16,7 +16,9 @@ namespace {
 
 const QString Direct = "direct";
 
-QString AsFolder(const QString& path) { return path == Direct || path.endsWith('/') ? path : path + '/'; }
+QString AsFolder(const QString& path) {
+    return path == Direct || path.endsWith('/') ? path : path + '/';
+}
 
 void Load(TiXmlDocument& document, const QString& path) {
     if (!document.LoadFile(QFile::encodeName(path).constData(), TIXML_ENCODING_UTF8))
@@ -51,7 +53,8 @@ QString ValueOfLine(const QString& line) {
 
 TServerSettings::TServerSettings(const QString& defaultDatabasePath, const QString& configFilePath,
                                  const QString& serverDir)
-    : ImageBoxDir(AsFolder(defaultDatabasePath.trimmed().isEmpty() ? Folders::database() : defaultDatabasePath)),
+    : ImageBoxDir(
+          AsFolder(defaultDatabasePath.trimmed().isEmpty() ? Folders::database() : defaultDatabasePath)),
       DatabaseDir(ImageBoxDir),
       FConfigFilePath(configFilePath),
       FServerDir(serverDir) {}
@@ -69,7 +72,8 @@ void TServerSettings::ReadServerConfig() {
         // What the server itself takes for attributes that are left out.
         AETitle = Text(general, "aetitle", "SERVER");
         ServerPort = Text(general, "port", "104");
-        if (const QString folder = Text(general, "imagebox"); !folder.isEmpty()) ImageBoxDir = AsFolder(folder);
+        if (const QString folder = Text(general, "imagebox"); !folder.isEmpty())
+            ImageBoxDir = AsFolder(folder);
         const QString folder = Text(general, "database");
         DatabaseDir = folder.isEmpty() ? ImageBoxDir : AsFolder(folder);
         ControlMode = Number(Child(&Child(root, "server"), "control"), "mode");
@@ -88,7 +92,8 @@ void TServerSettings::ReadAETAndPortFromIni(const QString& serverIniPath) {
         return;
     }
     if (!file.open(QIODevice::ReadOnly)) {
-        GetLogger()->LogException("ReadAETAndPortFromServerIni", Error(serverIniPath + ": " + file.errorString()));
+        GetLogger()->LogException("ReadAETAndPortFromServerIni",
+                                  Error(serverIniPath + ": " + file.errorString()));
         return;
     }
     for (QString line : DecodeFileText(file.readAll()).split('\n')) {
@@ -130,4 +135,6 @@ void TServerSettings::EnableHardDiskCaching(const QString& cacheFolder) {
     ImageBoxDir = DatabaseDir = AsFolder(cacheFolder);
 }
 
-void TServerSettings::DisableHardDiskCaching() { DatabaseDir = ImageBoxDir = Direct; }
+void TServerSettings::DisableHardDiskCaching() {
+    DatabaseDir = ImageBoxDir = Direct;
+}

@@ -4,12 +4,13 @@
 
 #include "core/LoggableObject.h"
 
-// What the viewer knows of the storage server on the same machine. Folders end with a separator, or are "direct": the
-// server then stores straight into its own store.
+// What the viewer knows of the storage server on the same machine. Folders end with a separator, or are
+// "direct": the server then stores straight into its own store.
 class TServerSettings : public TLoggableObject {
 public:
     // Reads nothing yet. Both folders are the default one until ReadServerConfig.
-    TServerSettings(const QString& defaultDatabasePath, const QString& configFilePath, const QString& serverDir);
+    TServerSettings(const QString& defaultDatabasePath, const QString& configFilePath,
+                    const QString& serverDir);
 
     QString AETitle;
     QString ServerPort;
@@ -25,7 +26,8 @@ public:
     void ReadAETAndPortFromIni(const QString& serverIniPath);
     // Changes these two attributes of the server's file and nothing else in it.
     void UpdateAETitleAndPortOnServerConfig();
-    // Lets the configuration program turn an older server.ini into the server's file. Handles events while it waits.
+    // Lets the configuration program turn an older server.ini into the server's file. Handles events while it
+    // waits.
     void ConvertServerIniToXML();
 
     void EnableHardDiskCaching(const QString& cacheFolder);  // "direct" when the folder cannot be made

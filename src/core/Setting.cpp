@@ -99,7 +99,8 @@ void Setting::Read(const IniFile& file, const QString& section) const {
         return;
     }
     if (startKey_) value = Decoded(value.toString());
-    if (value.typeId() == QMetaType::Int && (value.toInt() < min_ || value.toInt() > max_)) value = otherwise_;
+    if (value.typeId() == QMetaType::Int && (value.toInt() < min_ || value.toInt() > max_))
+        value = otherwise_;
     SetValue(value);
 }
 

@@ -44,7 +44,8 @@ SettingsSection AdditionalSettings(const TNyInfo& info) {
                 Setting("DeleteLogFilesAfterNumberOfDays", &a.DeleteLogFilesAfterNumberOfDays, 14),
                 Setting("DicomMoveOnSeriesLevel", &a.SeriesLevelMove, true),
                 Setting("DualMonitor", &a.DualMonitor, false),
-                Setting("ExportAlwaysLittleEndianExplicit", &a.ExportLittleEndianExplicit, true).WrittenAsDefault(),
+                Setting("ExportAlwaysLittleEndianExplicit", &a.ExportLittleEndianExplicit, true)
+                    .WrittenAsDefault(),
                 Setting("ImageSplitMode", &a.ImageSplitMode, 3),
                 Setting("Last_Import_Path", &a.ImportPath, info.CommonDocumentsDir()),
                 Setting("LastFontSize", &a.ReportFontSize, 12).Positive(),
@@ -64,8 +65,8 @@ SettingsSection AdditionalSettings(const TNyInfo& info) {
                 Setting("ScoutLineThickness", &a.ScoutLineThickness, 2),
                 Setting("ScrollViewUnderMouse", &a.ScrollViewUnderMouse, true),
                 Setting("SendMultipleFilesInOneAssociation", &a.SendCompleteSeries, true),
-                Setting("SetSingleTransferSyntaxSOPPairsForStoreSCU", &a.SetSingleTransferSyntaxSOPPairsForStoreSCU,
-                        false),
+                Setting("SetSingleTransferSyntaxSOPPairsForStoreSCU",
+                        &a.SetSingleTransferSyntaxSOPPairsForStoreSCU, false),
                 Setting("StoreJ2KLossyCompressionRatio", &a.StoreJ2KLossyCompressionRatio, 4),
                 Setting("StoreJPEGLossyCompressionQuality", &a.StoreJPEGLossyCompressionQuality, 80),
             }};
@@ -112,39 +113,41 @@ SettingsSection CDBurnSettings(const TNyInfo& info) {
 
 SettingsSection BrowserSettings(const TNyInfo& info, const CodingKeys& keys) {
     TCustomSettings& c = *info.GetCustomSettings();
-    const NumberProperty priorAction{[&c] { return int(c.PriorAction()); }, [&c](int value) { c.SetPriorAction(value); }};
-    return {"CustomSettings",
-            {
-                Setting("AdminPassword", &c.AdminPassword, "").Coded(keys.AccountKey, true),
-                Setting("AlternativeCalledAET", &c.AlternativeCalledAET, "").NeverWritten(),
-                Setting("AlwaysReload", &c.AlwaysReload, false),
-                Setting("ArchiveIndexes", &c.ArchiveIndexes, ""),
-                Setting("Brevan Path", &c.BrevanPath, ""),
-                Setting("GDTMaxAutoOpenStudies", &c.GDTMaxAutoOpenStudies, 1),
-                Setting("IncludeSimilarPatientNames", &c.IncludeSimilarPatientNames, true),
-                Setting("Institution Name", &c.InstitutionName, ""),
-                Setting("LastQueryTab", &c.LastQueryTab, 1),
-                Setting("ModalityFilter", &c.ModalityFilter, ""),
-                Setting("ModalityFilterIsActive", &c.ModalityFilterIsActive, false),
-                Setting("ModifyAlwaysGenerateNewUIDs", &c.ModifyAlwaysGenerateNewUIDs, false),
-                Setting("ModifyDicomSendDestination", &c.ModifyDicomSendDestination, ""),
-                Setting("NoTSConvertionOnImport", &c.NoTSConversionOnImport, false),
-                Setting("NoUserCreatedObjectsAlert", &c.NoUserCreatedObjectsAlert, false),
-                Setting("OrthoViewBuildName", &c.OrthoViewBuildName, "").WrittenIfMissing(),
-                Setting("OrthoViewFileName", &c.OrthoViewFileName, "").WrittenIfMissing(),
-                Setting("PellamViewerCacheOnHarddisc", &c.PellamViewerCacheOnHarddisc, false).WrittenIfMissing(),
-                Setting("PellamViewerNoDICOMDIRSort", &c.PellamViewerNoDICOMDirSort, false).NeverWritten(),
-                Setting("PNSimilarityThreshold", &c.PNSimilarityThreshold, 3),
-                Setting("PriorQueryActionState", priorAction, 0),
-                Setting("PriorQueryArchive", &c.PriorQueryArchive, ""),
-                Setting("QuilterPath", &c.QuilterPath, "").WrittenIfMissing(),
-                Setting("RecursiveFolderScan", &c.RecursiveFolderScan, true).NeverWritten(),
-                Setting("SC_ShowSeriesDescrDialog", &c.ShowSeriesDescriptionDialog, false),
-                Setting("SortStudiesOldestFirst", &c.SortStudiesOldestFirst, false),
-                Setting("StatusFilterIndex", &c.StatusFilterIndex, 0),
-                Setting("UseInternalViewerAsDefault", &c.UseInternalViewerAsDefault, true),
-                Setting("UseStoreInImportModule", &c.ImportUseStore, false),
-            }};
+    const NumberProperty priorAction{[&c] { return int(c.PriorAction()); },
+                                     [&c](int value) { c.SetPriorAction(value); }};
+    return {
+        "CustomSettings",
+        {
+            Setting("AdminPassword", &c.AdminPassword, "").Coded(keys.AccountKey, true),
+            Setting("AlternativeCalledAET", &c.AlternativeCalledAET, "").NeverWritten(),
+            Setting("AlwaysReload", &c.AlwaysReload, false),
+            Setting("ArchiveIndexes", &c.ArchiveIndexes, ""),
+            Setting("Brevan Path", &c.BrevanPath, ""),
+            Setting("GDTMaxAutoOpenStudies", &c.GDTMaxAutoOpenStudies, 1),
+            Setting("IncludeSimilarPatientNames", &c.IncludeSimilarPatientNames, true),
+            Setting("Institution Name", &c.InstitutionName, ""),
+            Setting("LastQueryTab", &c.LastQueryTab, 1),
+            Setting("ModalityFilter", &c.ModalityFilter, ""),
+            Setting("ModalityFilterIsActive", &c.ModalityFilterIsActive, false),
+            Setting("ModifyAlwaysGenerateNewUIDs", &c.ModifyAlwaysGenerateNewUIDs, false),
+            Setting("ModifyDicomSendDestination", &c.ModifyDicomSendDestination, ""),
+            Setting("NoTSConvertionOnImport", &c.NoTSConversionOnImport, false),
+            Setting("NoUserCreatedObjectsAlert", &c.NoUserCreatedObjectsAlert, false),
+            Setting("OrthoViewBuildName", &c.OrthoViewBuildName, "").WrittenIfMissing(),
+            Setting("OrthoViewFileName", &c.OrthoViewFileName, "").WrittenIfMissing(),
+            Setting("PellamViewerCacheOnHarddisc", &c.PellamViewerCacheOnHarddisc, false).WrittenIfMissing(),
+            Setting("PellamViewerNoDICOMDIRSort", &c.PellamViewerNoDICOMDirSort, false).NeverWritten(),
+            Setting("PNSimilarityThreshold", &c.PNSimilarityThreshold, 3),
+            Setting("PriorQueryActionState", priorAction, 0),
+            Setting("PriorQueryArchive", &c.PriorQueryArchive, ""),
+            Setting("QuilterPath", &c.QuilterPath, "").WrittenIfMissing(),
+            Setting("RecursiveFolderScan", &c.RecursiveFolderScan, true).NeverWritten(),
+            Setting("SC_ShowSeriesDescrDialog", &c.ShowSeriesDescriptionDialog, false),
+            Setting("SortStudiesOldestFirst", &c.SortStudiesOldestFirst, false),
+            Setting("StatusFilterIndex", &c.StatusFilterIndex, 0),
+            Setting("UseInternalViewerAsDefault", &c.UseInternalViewerAsDefault, true),
+            Setting("UseStoreInImportModule", &c.ImportUseStore, false),
+        }};
 }
 
 SettingsSection ViewerSettings(const TNyInfo& info) {
@@ -184,7 +187,8 @@ SettingsSection HeaderSummary(const TNyInfo& info) {
     for (int i = 0; i < 6; ++i) {
         TTagArray& tag = info.GetCustomSettings()->SummaryTags[size_t(i)];
         section.settings.emplace_back(Numbered("HeaderSummaryGroup", i + 1), &tag.Group, defaults[i].Group);
-        section.settings.emplace_back(Numbered("HeaderSummaryElement", i + 1), &tag.Element, defaults[i].Element);
+        section.settings.emplace_back(Numbered("HeaderSummaryElement", i + 1), &tag.Element,
+                                      defaults[i].Element);
     }
     return section;
 }
@@ -242,7 +246,8 @@ SettingsSection LocalVariables(const TNyInfo& info) {
     const auto widthOfPatientTable = [](const IniFile& file) {
         int width = 30;
         for (int i = 0; i < 3; ++i)
-            width += file.ReadInteger("CustomSettings", Numbered("PatTableColumn", i + 1, "Width"), PatientColumnWidths[i]);
+            width += file.ReadInteger("CustomSettings", Numbered("PatTableColumn", i + 1, "Width"),
+                                      PatientColumnWidths[i]);
         return QVariant(width);
     };
     const int notNegative = std::numeric_limits<int>::max();
@@ -276,36 +281,38 @@ SettingsSection LocalVariables(const TNyInfo& info) {
 SettingsSection PrintSettings(const TNyInfo& info) {
     TPrintSettings& p = *info.GetPrintSettings();
     const auto density = [](quint16& field) {
-        return NumberProperty{[&field] { return int(field); }, [&field](int value) { field = quint16(value); }};
+        return NumberProperty{[&field] { return int(field); },
+                              [&field](int value) { field = quint16(value); }};
     };
-    return {"PrintSettings",
-            {
-                Setting("EmptyImageDensity", &p.EmptyImageDensity, "0"),
-                Setting("FilmDestination", &p.FilmDestination, "PROCESSOR"),
-                Setting("MaxDensity", density(p.MaxDensity), 65535).InRange(0, 65535),
-                Setting("MediumType", &p.MediumType, "BLUE FILM"),
-                Setting("MinDensity", density(p.MinDensity), 65535).InRange(0, 65535),
-                Setting("NumberOfCopies", &p.NumberOfCopies, 1),
-                Setting("OrientationIndex", &p.OrientationIndex, 0),
-                Setting("OverlayTextScaling", &p.OverlayTextScaling, 85).InRange(1, 1000).WrittenIfMissing(),
-                Setting("PageTitle", &p.PageTitle, "").WrittenIfMissing(),
-                Setting("PaperPrintBrightnessAdjust", &p.PaperPrintBrightnessAdjust, 0).WrittenIfMissing(),
-                Setting("PaperPrintContrastAdjust", &p.PaperPrintContrastAdjust, 0).WrittenIfMissing(),
-                Setting("PaperPrintMarginSize", &p.PaperPrintMarginSize, 5).WrittenIfMissing(),
-                Setting("PrintLayoutIndex", &p.PrintLayoutIndex, 0),
-                Setting("PrintPriority", &p.PrintPriority, "MED"),
-                Setting("RequestedDecimateCropBehavior", &p.RequestedDecimateCropBehavior, "CROP"),
-                Setting("SelectedFilmFormat", &p.SelectedFilmFormat, -1),
-                Setting("SelectedPrinter", &p.SelectedPrinter, ""),
-                Setting("ShowOverlay", &p.ShowOverlay, true),
-                Setting("ShowPageHeader", &p.ShowPageHeader, true),
-                Setting("ShowRuler", &p.ShowRuler, true).WrittenIfMissing(),
-                Setting("StudyHeaderMinSize", &p.StudyHeaderMinSize, 5).WrittenIfMissing(),
-                Setting("Trim", &p.Trim, "NO"),
-                Setting("WindowsPrintBlackPaper", &p.WindowsPrintBlackPaper, false).WrittenIfMissing(),
-                Setting("WindowsPrintMode", &p.WindowsPrintMode, 1).WrittenIfMissing(),
-                Setting("WindowsPrintUseExtendedModi", &p.WindowsPrintUseExtendedModi, false).WrittenIfMissing(),
-            }};
+    return {
+        "PrintSettings",
+        {
+            Setting("EmptyImageDensity", &p.EmptyImageDensity, "0"),
+            Setting("FilmDestination", &p.FilmDestination, "PROCESSOR"),
+            Setting("MaxDensity", density(p.MaxDensity), 65535).InRange(0, 65535),
+            Setting("MediumType", &p.MediumType, "BLUE FILM"),
+            Setting("MinDensity", density(p.MinDensity), 65535).InRange(0, 65535),
+            Setting("NumberOfCopies", &p.NumberOfCopies, 1),
+            Setting("OrientationIndex", &p.OrientationIndex, 0),
+            Setting("OverlayTextScaling", &p.OverlayTextScaling, 85).InRange(1, 1000).WrittenIfMissing(),
+            Setting("PageTitle", &p.PageTitle, "").WrittenIfMissing(),
+            Setting("PaperPrintBrightnessAdjust", &p.PaperPrintBrightnessAdjust, 0).WrittenIfMissing(),
+            Setting("PaperPrintContrastAdjust", &p.PaperPrintContrastAdjust, 0).WrittenIfMissing(),
+            Setting("PaperPrintMarginSize", &p.PaperPrintMarginSize, 5).WrittenIfMissing(),
+            Setting("PrintLayoutIndex", &p.PrintLayoutIndex, 0),
+            Setting("PrintPriority", &p.PrintPriority, "MED"),
+            Setting("RequestedDecimateCropBehavior", &p.RequestedDecimateCropBehavior, "CROP"),
+            Setting("SelectedFilmFormat", &p.SelectedFilmFormat, -1),
+            Setting("SelectedPrinter", &p.SelectedPrinter, ""),
+            Setting("ShowOverlay", &p.ShowOverlay, true),
+            Setting("ShowPageHeader", &p.ShowPageHeader, true),
+            Setting("ShowRuler", &p.ShowRuler, true).WrittenIfMissing(),
+            Setting("StudyHeaderMinSize", &p.StudyHeaderMinSize, 5).WrittenIfMissing(),
+            Setting("Trim", &p.Trim, "NO"),
+            Setting("WindowsPrintBlackPaper", &p.WindowsPrintBlackPaper, false).WrittenIfMissing(),
+            Setting("WindowsPrintMode", &p.WindowsPrintMode, 1).WrittenIfMissing(),
+            Setting("WindowsPrintUseExtendedModi", &p.WindowsPrintUseExtendedModi, false).WrittenIfMissing(),
+        }};
 }
 
 SettingsSection TwainSettings(const TNyInfo& info) {
@@ -336,7 +343,8 @@ SettingsSection ColumnSettings(Table& table, const QString& prefix, const int (&
     for (size_t i = 0; i < Columns; ++i) {
         const int number = int(i) + 1;
         section.settings.emplace_back(Numbered(prefix, number, "Width"), &table.ColumnWidths[i], widths[i]);
-        section.settings.emplace_back(Numbered(prefix, number, "Position"), &table.ColumnPositions[i], int(i));
+        section.settings.emplace_back(Numbered(prefix, number, "Position"), &table.ColumnPositions[i],
+                                      int(i));
     }
     return section;
 }
@@ -384,9 +392,12 @@ SettingsSection WindowPositions(const TNyInfo& info) {
     section.settings.insert(
         section.settings.end(),
         {
-            Setting("ReportWriterObsHeight", {[&r] { return r.ObsHeight(); }, [&r](int h) { r.SetObsHeight(h); }}, 150),
-            Setting("ReportWriterTecHeight", {[&r] { return r.TecHeight(); }, [&r](int h) { r.SetTecHeight(h); }}, 150),
-            Setting("ReportWriterHorSplit", {[&r] { return r.HorSplit(); }, [&r](int x) { r.SetHorSplit(x); }}, 220),
+            Setting("ReportWriterObsHeight",
+                    {[&r] { return r.ObsHeight(); }, [&r](int h) { r.SetObsHeight(h); }}, 150),
+            Setting("ReportWriterTecHeight",
+                    {[&r] { return r.TecHeight(); }, [&r](int h) { r.SetTecHeight(h); }}, 150),
+            Setting("ReportWriterHorSplit",
+                    {[&r] { return r.HorSplit(); }, [&r](int x) { r.SetHorSplit(x); }}, 220),
             Setting("ReportWriterFPMacExpanded", &r.FoldPanelMacExpanded, true),
             Setting("ReportWriterFPTecExpanded", &r.FoldPanelTecExpanded, true),
             Setting("ReportWriterFPObsExpanded", &r.FoldPanelObsExpanded, true),

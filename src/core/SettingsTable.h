@@ -18,8 +18,8 @@ struct NumberProperty {
     std::function<void(int)> set;
 };
 
-// One key of a settings file, bound to the field that it fills. A setting says all that reading, writing and tests need
-// to know of it.
+// One key of a settings file, bound to the field that it fills. A setting says all that reading, writing and
+// tests need to know of it.
 class Setting {
 public:
     using Source = std::function<QVariant(const IniFile&)>;
@@ -39,7 +39,8 @@ public:
     // The same, and what is written is the default, whatever the field holds.
     Setting&& WrittenAsDefault() &&;
     Setting&& NeverWritten() &&;
-    // A password, stored in its coded form. With plainAccepted an unmarked text is one that somebody typed into the file.
+    // A password, stored in its coded form. With plainAccepted an unmarked text is one that somebody typed
+    // into the file.
     Setting&& Coded(quint16 startKey, bool plainAccepted = false) &&;
 
     const QString& Key() const { return key_; }
@@ -74,7 +75,7 @@ struct SettingsSection {
     std::vector<Setting> settings;
 };
 
-// Every key of the program's own ini file and of Settings.ini, in the order in which they are written, bound to the
-// records of this object. It must have its settings, and outlive the table.
+// Every key of the program's own ini file and of Settings.ini, in the order in which they are written, bound
+// to the records of this object. It must have its settings, and outlive the table.
 std::vector<SettingsSection> ApplicationSettings(const TNyInfo& info);
 std::vector<SettingsSection> SharedSettings(const TNyInfo& info);

@@ -11,16 +11,16 @@
 //     protected:
 //         void Initialize() override;
 //
-// Such a class does its work in the two hooks, not in constructor and destructor. Initialize may ask for other
-// singletons, but not for its own class. Any thread may ask for an instance.
+// Such a class does its work in the two hooks, not in constructor and destructor. Initialize may ask for
+// other singletons, but not for its own class. Any thread may ask for an instance.
 class TSingleton {
 public:
     virtual ~TSingleton() = default;
     TSingleton(const TSingleton&) = delete;
     TSingleton& operator=(const TSingleton&) = delete;
 
-    // The one instance of the class, made by the first call. When Initialize throws, nothing is kept, the exception
-    // reaches the caller, and the next call tries again. Valid until FreeAllSingletons.
+    // The one instance of the class, made by the first call. When Initialize throws, nothing is kept, the
+    // exception reaches the caller, and the next call tries again. Valid until FreeAllSingletons.
     template <class T>
     static T* Of() {
         return static_cast<T*>(Instance(typeid(T).name(), [] { return std::unique_ptr<TSingleton>(new T); }));
@@ -40,6 +40,6 @@ private:
     static TSingleton* Instance(const char* className, std::unique_ptr<TSingleton> (*create)());
 };
 
-// Finalises, then destroys every singleton. main calls it after the event loop has ended and before the application
-// object dies; nothing else does.
+// Finalises, then destroys every singleton. main calls it after the event loop has ended and before the
+// application object dies; nothing else does.
 void FreeAllSingletons();

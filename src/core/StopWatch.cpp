@@ -27,5 +27,6 @@ qint64 TStopWatch::ElapsedMilliseconds() const {
 
 QString TStopWatch::Elapsed() const {
     constexpr qint64 day = 86'400'000;
-    return QTime::fromMSecsSinceStartOfDay(int(std::max<qint64>(ElapsedMilliseconds(), 0) % day)).toString("mm:ss.zzz");
+    return QTime::fromMSecsSinceStartOfDay(int(std::max<qint64>(ElapsedMilliseconds(), 0) % day))
+        .toString("mm:ss.zzz");
 }

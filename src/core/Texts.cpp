@@ -13,7 +13,9 @@ QString QuoteIfNeeded(const QString& text) {
     return (text.startsWith('"') ? "" : "\"") + text + (text.endsWith('"') ? "" : "\"");
 }
 
-QString DoubleQuotedStr(const QString& text) { return '"' + QString(text).replace("\"", "\"\"") + '"'; }
+QString DoubleQuotedStr(const QString& text) {
+    return '"' + QString(text).replace("\"", "\"\"") + '"';
+}
 
 QString EscapeQuotesAndBackslashes(const QString& text) {
     return QString(text).replace("\\", "\\\\").replace("\"", "\\\"");
@@ -27,7 +29,9 @@ QString ReplaceInvalidFileNameChars(const QString& text) {
     return OutsideNames::plainName(name);
 }
 
-void RemoveLineBreaks(QString& text) { text.remove('\n').remove('\r'); }
+void RemoveLineBreaks(QString& text) {
+    text.remove('\n').remove('\r');
+}
 
 QString TextToHex(const QString& text) {
     QString hex;
@@ -66,7 +70,9 @@ QString IntToStr5(int value) {
     return value < 0 ? '-' + digits : digits;
 }
 
-QString AppendNumber(const QString& text, int n) { return n == 0 ? text : text + QString::number(n); }
+QString AppendNumber(const QString& text, int n) {
+    return n == 0 ? text : text + QString::number(n);
+}
 
 int ValueInRangeOrDefault(int value, int min, int max, int defaultValue) {
     return value >= min && value <= max ? value : defaultValue;
@@ -102,7 +108,9 @@ QString DecodeFileText(const QByteArray& bytes) {
     return utf8.hasError() ? DecodeAnsi(bytes) : text;
 }
 
-QString DecodeAnsi(const QByteArray& bytes) { return QStringDecoder("windows-1252")(bytes); }
+QString DecodeAnsi(const QByteArray& bytes) {
+    return QStringDecoder("windows-1252")(bytes);
+}
 
 QByteArray EncodeAnsi(const QString& text) {
     QByteArray bytes = QStringEncoder("windows-1252")(text);
@@ -162,10 +170,12 @@ QString VerifyCharacterSetString(const QString& characterSet, const QString& fal
     static const QStringList single{"ISO_IR 6",   "ISO_IR 100", "ISO_IR 101", "ISO_IR 109", "ISO_IR 110",
                                     "ISO_IR 144", "ISO_IR 127", "ISO_IR 126", "ISO_IR 138", "ISO_IR 148",
                                     "ISO_IR 13",  "ISO_IR 166", "ISO_IR 192", "GB18030",    "GBK"};
-    static const QStringList oneByte{"ISO 2022 IR 6",   "ISO 2022 IR 100", "ISO 2022 IR 101", "ISO 2022 IR 109",
-                                     "ISO 2022 IR 110", "ISO 2022 IR 144", "ISO 2022 IR 127", "ISO 2022 IR 126",
-                                     "ISO 2022 IR 138", "ISO 2022 IR 148", "ISO 2022 IR 13",  "ISO 2022 IR 166"};
-    static const QStringList moreBytes{"ISO 2022 IR 87", "ISO 2022 IR 159", "ISO 2022 IR 149", "ISO 2022 IR 58"};
+    static const QStringList oneByte{"ISO 2022 IR 6",   "ISO 2022 IR 100", "ISO 2022 IR 101",
+                                     "ISO 2022 IR 109", "ISO 2022 IR 110", "ISO 2022 IR 144",
+                                     "ISO 2022 IR 127", "ISO 2022 IR 126", "ISO 2022 IR 138",
+                                     "ISO 2022 IR 148", "ISO 2022 IR 13",  "ISO 2022 IR 166"};
+    static const QStringList moreBytes{"ISO 2022 IR 87", "ISO 2022 IR 159", "ISO 2022 IR 149",
+                                       "ISO 2022 IR 58"};
 
     QStringList values;
     SplitToStrings(values, characterSet, '\\');

@@ -23,9 +23,11 @@ QString HexToText(const QString& hex);
 
 // The number that the digits of the text form, whatever stands between them; 0 when it is too large.
 int StrDigitsToInt(const QString& text);
-QString IntToStr5(int value);                     // at least five digits
+QString IntToStr5(int value);                      // at least five digits
 QString AppendNumber(const QString& text, int n);  // the text alone for 0
-inline int IncAndGet(int& n) { return ++n; }
+inline int IncAndGet(int& n) {
+    return ++n;
+}
 int ValueInRangeOrDefault(int value, int min, int max, int defaultValue);
 // "512 Bytes", "12 kB", "1.5 MB", "3 GB", with the decimal separator of the user's locale.
 QString FormatByteSize(qint64 size);
@@ -41,8 +43,9 @@ QByteArray EncodeAnsi(const QString& text);
 // Adds the parts of the text to the list: none for an empty text, none behind a separator that ends it.
 void SplitToStrings(QStringList& list, const QString& text, QChar separator);
 
-// Whether a person's name fits a search pattern, without regard to case: "*" stands for any characters, "?" for one or,
-// at the end, for none. A pattern without "^" is compared with the family name. An empty pattern fits all.
+// Whether a person's name fits a search pattern, without regard to case: "*" stands for any characters, "?"
+// for one or, at the end, for none. A pattern without "^" is compared with the family name. An empty pattern
+// fits all.
 bool MatchesPattern(const QString& pattern, const QString& text);
 
 // A value of Specific Character Set when it is one that the suite reads, else the fallback.

@@ -37,7 +37,9 @@ public:
 
 private:
     char Exchange(char byte) const { return char(quint8(byte) ^ (running_ >> 8)); }
-    void Feed(char scrambled) { running_ = quint16((quint8(scrambled) + running_) * keys_.Multiplier + keys_.Addend); }
+    void Feed(char scrambled) {
+        running_ = quint16((quint8(scrambled) + running_) * keys_.Multiplier + keys_.Addend);
+    }
 
     CodingKeys keys_;
     quint32 running_;
@@ -48,7 +50,8 @@ bool FitsLatin1(const QString& text) {
 }
 
 QString TextOfBytes(const QByteArray& bytes) {
-    QStringDecoder decoder(QStringDecoder::Utf8, QStringDecoder::Flag::Stateless | QStringDecoder::Flag::ConvertInitialBom);
+    QStringDecoder decoder(QStringDecoder::Utf8,
+                           QStringDecoder::Flag::Stateless | QStringDecoder::Flag::ConvertInitialBom);
     const QString text = decoder(bytes);
     if (decoder.hasError() || FitsLatin1(text)) return QString::fromLatin1(bytes);
     return text.startsWith(QChar(0xFEFF)) ? text.mid(1) : text;
@@ -62,7 +65,8 @@ QByteArray BytesOfText(const QString& text) {
 
 using Step = void (Scrambler::*)(QByteArray&);
 
-void CodeFile(const QString& sourcePath, quint16 startKey, Step step, const std::function<void(const QByteArray&)>& take) {
+void CodeFile(const QString& sourcePath, quint16 startKey, Step step,
+              const std::function<void(const QByteArray&)>& take) {
     Scrambler scrambler(startKey);
     QFile source(sourcePath);
     if (!source.open(QIODevice::ReadOnly)) throw Error(sourcePath + ": " + source.errorString());
@@ -85,9 +89,10 @@ CodingKeys CodingKeys::Installed() {
     for (const QString& folder : {Folders::data(), Folders::defaults()}) {
         const IniFile file(folder + "installation.ini");
         const auto number = [&](const QString& key) { return quint16(file.ReadInteger("Coding", key)); };
-        const CodingKeys keys{number("Multiplier"), number("Addend"), number("AccountKey"), number("ArchiveKey"),
-                              number("FileKey")};
-        if (keys.Multiplier != 0 && keys.AccountKey != 0 && keys.ArchiveKey != 0 && keys.FileKey != 0) return keys;
+        const CodingKeys keys{number("Multiplier"), number("Addend"), number("AccountKey"),
+                              number("ArchiveKey"), number("FileKey")};
+        if (keys.Multiplier != 0 && keys.AccountKey != 0 && keys.ArchiveKey != 0 && keys.FileKey != 0)
+            return keys;
     }
     throw Error("The numbers for stored passwords are missing in " + Folders::data() + "installation.ini");
 }
