@@ -1,5 +1,6 @@
 #pragma once
 
+#include "imageview/MeasurementScale.h"
 #include "imageview/ViewMarks.h"
 
 #include <QObject>
@@ -7,17 +8,72 @@
 
 class TdView;
 
-/// Measurements, calibration, scout lines and 3D cursor of one view, which owns this object.
+/// Measurements, calibration, scout lines and 3D cursor of one view, which owns this object. A view with
+/// tiles hands the operations on to them.
 class ViewMarking : public QObject {
     Q_OBJECT
 public:
     explicit ViewMarking(TdView& view);
+    ~ViewMarking() override;
 
     /// For the view's state; made anew only when something has changed.
     std::shared_ptr<const ViewMarks> Snapshot() const;
     /// The view calls this when another picture stands in it, or none.
     void ImageChanged();
 
+    /// @name Measurements
+    /// @{
+    /// The newest of the shown frame, with what belongs to it; calibrations count.
+    void DeleteLastMeassurement();
+    /// Deletes an entry and what belongs to it.
+    void Delete(MeasurementStore::Id id);
+    /// Text of the entry grabbed last, else of the newest one; empty when there is none.
+    QString GetCurrentWidget() const;
+    /// Adds a copied measurement under the shown frame, beside an equal one.
+    void SetWidget(const QString& measurement);
+    /// The region measured on the shown frame; empty for a text that is no region. Changes no list.
+    QString RecalculateROI(const QString& measurement) const;
+    /// Grabbed by the modify tool or marked by the erase tool; 0: none.
+    MeasurementStore::Id ActiveEntry() const { return active; }
+    void SetActiveEntry(MeasurementStore::Id id);
+    MeasurementScale Scale() const;
+    /// @}
+
+    /// @name Calibration
+    /// @{
+    /// The next distances are asked for their true length.
+    void StartCalibration();
+    void EndCalibration();
+    bool IsCalibrating() const { return calibrating; }
+    /// Makes a line of the shown image `millimetres` long; the image's earlier calibration goes. False, and
+    /// nothing changes, unless the length is above 0 and the line at least a pixel long.
+    bool CalibrateFromLength(double millimetres, QPoint from, QPoint to);
+    void DeleteCalibrationOfImage();
+    void DeleteAllCalibrations();
+    /// @}
+
+    /// @name Where other images lie
+    /// @{
+    /// Shows the place of an image of another view; without geometry in common nothing is drawn.
+    void SetScoutPilotDicomData(const DICOMdata& image);
+    /// Takes scout lines and cursor away.
+    void ClearImage();
+    void SetCursor3D(bool on);
+    bool Cursor3D() const { return cursor3D; }
+    void SetScoutLineMode(TScoutLineMode mode);
+    void SetScoutLineThickness(int pixels);  ///< 0 and below change nothing
+    /// @}
+
 private:
+    void StoreChanged(const QString& sopUid, int frame);
+    void Invalidate();
+    void TakeCalibration();
+
     TdView& view;
+    mutable std::shared_ptr<const ViewMarks> marks;
+    QMetaObject::Connection following;
+    const MeasurementStore* followed = nullptr;
+    MeasurementStore::Id active = 0;
+    bool calibrating = false, cursor3D = false;
+    std::optional<ScoutPilot> pilot;
 };
