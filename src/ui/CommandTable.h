@@ -17,17 +17,17 @@ class QMenuBar;
 struct Command {
     /// Component names: that of the menu entry, then that of its tool button: "Stack1", "ScrollBtn".
     /// The first becomes the action's objectName; all of them find it.
-    QStringList names;
-    QString caption;  ///< English text of the menu entry, "&" before the access key
-    QString hint;     ///< English tool tip; empty: the caption
-    QString icon;     ///< file name in resources/icons without ending; empty: none
-    QString menu;     ///< name of the menu that it stands in; empty: none
-    QString group;    ///< exclusive group, of which one command at most is checked; empty: none
-    QKeySequence key;
-    std::function<void()> run;
-    std::function<bool()> enabled;  ///< empty: always
-    std::function<bool()> checked;  ///< empty: not checkable, unless it has a group
-    QString shortCaption;  ///< below the icon of a tool button, 9 letters at most; empty: the caption
+    QStringList names{};
+    QString caption{};  ///< English text of the menu entry, "&" before the access key
+    QString hint{};     ///< English tool tip; empty: the caption
+    QString icon{};     ///< file name in resources/icons without ending; empty: none
+    QString menu{};     ///< name of the menu that it stands in; empty: none
+    QString group{};    ///< exclusive group, of which one command at most is checked; empty: none
+    QKeySequence key{};
+    std::function<void()> run{};
+    std::function<bool()> enabled{};  ///< empty: always
+    std::function<bool()> checked{};  ///< empty: not checkable, unless it has a group
+    QString shortCaption{};  ///< below the icon of a tool button, 9 letters at most; empty: the caption
 };
 
 /// The commands of one window, each a QAction, and the menus that hold them.
@@ -69,32 +69,39 @@ public:
 
     /// Asks `enabled` and `checked` of every command.
     void Refresh();
-    /// The key shown beside a command in menus, for windows that handle keys themselves.
-    void ShowKey(QAction* action, const QString& keyText);
-    /// Changes the caption, which may come from outside the language file; the shown key stays.
+
+    // What is shown of a command. The language file and the shortcut overview change it; the texts given to
+    // Add are the English ones.
+    static QString Caption(const QAction* action);  ///< without the key that menus show beside it
     void SetCaption(QAction* action, const QString& caption);
-    /// The caption as it was set, without the shown key.
-    static QString Caption(const QAction* action);
+    QString Hint(const QAction* action) const;
+    void SetHint(QAction* action, const QString& hint);
+    QString ShortCaption(const QAction* action) const;
+    void SetShortCaption(QAction* action, const QString& shortCaption);
+    /// The key shown beside the command, for windows that handle keys themselves.
+    void ShowKey(QAction* action, const QString& keyText);
 
 signals:
     /// After a command has run.
     void CommandRun(QAction* action);
 
 private:
-    struct Facts {
+    struct Entry {
+        QStringList names;
         std::function<bool()> enabled, checked;
+        QString caption, hint, shortCaption, key;
     };
     void Run(QAction* action, const std::function<void()>& run);
     void RefreshAction(QAction* action);
+    void ShowTexts(QAction* action);
     QActionGroup* Group(const QString& name);
 
     QWidget* m_window;
     Keys m_keys;
     QList<QAction*> m_actions;
     QList<QMenu*> m_menus, m_topMenus;
+    QHash<const QAction*, Entry> m_entries;
     QHash<QString, QAction*> m_byName;
     QHash<QString, QMenu*> m_menuByName;
     QHash<QString, QActionGroup*> m_groups;
-    QHash<const QAction*, QStringList> m_names;
-    QHash<const QAction*, Facts> m_facts;
 };

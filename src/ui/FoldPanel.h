@@ -32,6 +32,7 @@ public:
     void SetLastDim(int Value);
     /// Width or height of the folded strip.
     int CollapsedSize() const;
+    QSize sizeHint() const override;
 
 signals:
     /// The user clicked the arrow; a handler may set `DoFoldAction` to false.
@@ -50,8 +51,6 @@ protected:
 private:
     void Click();
     void ApplyStatus();
-    int& Dimension(QSize& size) const;
-    QRect StripRect() const;
 
     TFoldOrientation m_orientation;
     TFoldStatus m_status = TFoldStatus::fsExpanded;

@@ -6,16 +6,16 @@
 
 /// What a message says and asks. All texts are shown as plain text.
 struct Message {
-    QString text;     ///< one sentence: what happened or what is asked
-    QString details;  ///< quieter below it: the object, the node, the reason; a line each
-    QString caption;  ///< title of the window; empty: that of the type ("Warning")
+    QString text{};     ///< one sentence: what happened or what is asked
+    QString details{};  ///< quieter below it: the object, the node, the reason; a line each
+    QString caption{};  ///< title of the window; empty: that of the type ("Warning")
     QMessageBox::Icon type = QMessageBox::Information;
-    QMessageBox::StandardButtons buttons = QMessageBox::Ok;
+    QMessageBox::StandardButtons buttons = QMessageBox::Ok;  ///< SaveAll stands for "All"
     /// Has the focus. Without one: OK, else No, else Cancel, else the first; so nothing is deleted by Enter.
     QMessageBox::StandardButton defaultButton = QMessageBox::NoButton;
     /// Words of its own for the buttons, in the order Yes, No, OK, Cancel, Abort, Retry, Ignore, All, No to
     /// All, Yes to All, Help, Close.
-    QStringList captions;
+    QStringList captions{};
     bool topMost = false;
 };
 

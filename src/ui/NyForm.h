@@ -89,6 +89,9 @@ public:
     explicit TNyForm(QWidget* AOwner = nullptr);
     ~TNyForm() override;
 
+    /// Lets every open form size its own parts again, after the settings for fonts or tool buttons changed.
+    static void SettingsChanged();
+
 protected:
     /// Runs the steps below in order. An exception is logged and the form opens in the state that was
     /// reached.
@@ -105,7 +108,6 @@ protected:
     void moveEvent(QMoveEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void hideEvent(QHideEvent* event) override;
-    void changeEvent(QEvent* event) override;
 
     TFormSizePos* FFormSizePos = nullptr;
 

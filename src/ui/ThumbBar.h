@@ -6,19 +6,18 @@
 #include <QStringList>
 #include <QWidget>
 
-class QListView;
 class QProgressBar;
-class ThumbModel;
+class ThumbList;
 
 /// One thumbnail of a TThumbBar.
 ///
 /// Its ID is the series number, "/" and the number of the sequence within the series: "1/0", "1/1", "2/0".
 struct TThumbImage {
-    QString ID;
-    QImage Picture;       ///< any size; fitted once when added. Null: a series that is still being fetched
-    QString Description;  ///< tool tip
-    QString Count;        ///< drawn in the corner: "12", "1/40"
-    QString SeriesInstanceUID;
+    QString ID{};
+    QImage Picture{};       ///< any size; fitted once when added. Null: a series that is still being fetched
+    QString Description{};  ///< tool tip
+    QString Count{};        ///< drawn in the corner: "12", "1/40"
+    QString SeriesInstanceUID{};
     bool IsMemberOfSequenceGroup = false;  ///< gets the multi-phase button
 };
 
@@ -87,17 +86,15 @@ signals:
 
 protected:
     void resizeEvent(QResizeEvent* event) override;
-    void changeEvent(QEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
 
 private:
-    void FitCells();
-    void ApplyColors();
+    friend class ThumbList;
+    int IndexOf(const QString& ID) const;
 
-    QListView* m_list;
-    ThumbModel* m_model;
+    ThumbList* m_list;
     QProgressBar* FProgBar;
     QString FFocusedThumbID;
     int FNumberOfThumbs = 0;
     bool FActive = false;
-    bool m_captions = false;
 };

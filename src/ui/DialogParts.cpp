@@ -1,0 +1,129 @@
+#include "ui/DialogParts.h"
+
+#include <QCheckBox>
+#include <QEvent>
+#include <QFrame>
+#include <QStyle>
+#include <QVBoxLayout>
+#include <QVariant>
+
+#include "ui/Texts.h"
+
+namespace {
+constexpr int kSpacing = 8;
+constexpr int kMargin = 16;
+constexpr int kMinimumButtonWidth = 112;
+}  // namespace
+
+QPushButton* TButtonRow::AddButton(const QString& name, const QString& caption) {
+    auto* button = new QPushButton(caption, this);
+    button->setObjectName(name);
+    button->setAutoDefault(false);
+    m_buttons << button;
+    updateGeometry();
+    return button;
+}
+
+QPushButton* TButtonRow::AddMainButton(const QString& name, const QString& caption) {
+    QPushButton* button = AddButton(name, caption);
+    button->setProperty("main", true);
+    button->setDefault(true);
+    return button;
+}
+
+QSize TButtonRow::ButtonSize() const {
+    QSize size(kMinimumButtonWidth, 0);
+    for (const QPushButton* button : m_buttons)
+        if (!button->isHidden()) size = size.expandedTo(button->sizeHint());
+    return size;
+}
+
+QSize TButtonRow::sizeHint() const {
+    const int shown =
+        std::count_if(m_buttons.begin(), m_buttons.end(), [](auto* b) { return !b->isHidden(); });
+    const QSize button = ButtonSize();
+    return {shown * button.width() + qMax(0, shown - 1) * kSpacing, button.height()};
+}
+
+void TButtonRow::Arrange() {
+    const QSize size = ButtonSize();
+    int x = width() - sizeHint().width();
+    for (QPushButton* button : std::as_const(m_buttons)) {
+        if (button->isHidden()) continue;
+        button->setGeometry(x, (height() - size.height()) / 2, size.width(), size.height());
+        x += size.width() + kSpacing;
+    }
+}
+
+bool TButtonRow::event(QEvent* event) {
+    if (event->type() == QEvent::LayoutRequest) {
+        updateGeometry();
+        Arrange();
+    }
+    return QWidget::event(event);
+}
+
+void TButtonRow::resizeEvent(QResizeEvent*) {
+    Arrange();
+}
+
+void LayOutDialog(QDialog* dialog, QLayout* content, TButtonRow* buttons) {
+    auto* whole = new QVBoxLayout(dialog);
+    whole->setContentsMargins(0, 0, 0, 0);
+    whole->setSpacing(0);
+    content->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
+    whole->addLayout(content, 1);
+    whole->addWidget(MakeLine());
+    auto* row = new QHBoxLayout;
+    row->setContentsMargins(kMargin, 12, kMargin, 12);
+    row->addWidget(buttons);
+    whole->addLayout(row);
+}
+
+QLayout* MakeField(const QString& name, const QString& caption, QWidget* field) {
+    QLabel* label = MakeLabel("field", caption, name);
+    label->setBuddy(field);
+    field->setAccessibleName(WithoutAccessKey(caption));
+    auto* both = new QVBoxLayout;
+    both->setSpacing(2);
+    both->addWidget(label);
+    both->addWidget(field);
+    return both;
+}
+
+QLayout* MakeOptionalField(QCheckBox* box, QWidget* field) {
+    field->setAccessibleName(WithoutAccessKey(box->text()));
+    field->setEnabled(box->isChecked());
+    QObject::connect(box, &QCheckBox::toggled, field, &QWidget::setEnabled);
+    auto* both = new QVBoxLayout;
+    both->setSpacing(2);
+    both->addWidget(box);
+    both->addWidget(field);
+    return both;
+}
+
+QLabel* MakeLabel(const char* kind, const QString& text, const QString& name) {
+    auto* label = new QLabel(text);
+    label->setObjectName(name);
+    label->setTextFormat(Qt::PlainText);
+    label->setProperty("kind", kind);
+    return label;
+}
+
+QFrame* MakeLine(Qt::Orientation orientation) {
+    auto* line = new QFrame;
+    line->setProperty("line", true);
+    if (orientation == Qt::Horizontal)
+        line->setFixedHeight(1);
+    else
+        line->setFixedWidth(1);
+    return line;
+}
+
+void Mark(QWidget* widget, const char* property, const QVariant& value) {
+    if (widget->property(property) == value) return;
+    widget->setProperty(property, value);
+    widget->style()->unpolish(widget);
+    widget->style()->polish(widget);
+    widget->update();
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <QDialog>
+#include <QLabel>
+#include <QList>
+#include <QPushButton>
+#include <QString>
+#include <QWidget>
+
+class QFrame;
+class QLayout;
+
+// What dialogs are made of, so that all look alike. Sizes and colours lie in Windows.qss; its first lines
+// name the properties by which a form from a .ui file gets the same look.
+
+/// The last row of a dialog: all buttons as wide as the widest, at the right. Give them from left to right:
+/// what cancels first, what does the dialog's work last.
+class TButtonRow : public QWidget {
+    Q_OBJECT
+public:
+    explicit TButtonRow(QWidget* parent = nullptr) : QWidget(parent) {}
+
+    QPushButton* AddButton(const QString& name, const QString& caption);
+    /// The same, orange and pressed by Enter: one in a window at most, and never one that deletes.
+    QPushButton* AddMainButton(const QString& name, const QString& caption);
+
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override { return sizeHint(); }
+
+protected:
+    bool event(QEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    QSize ButtonSize() const;
+    void Arrange();
+    QList<QPushButton*> m_buttons;
+};
+
+/// Lays a dialog out: the content with its margins, a line, the buttons.
+void LayOutDialog(QDialog* dialog, QLayout* content, TButtonRow* buttons);
+
+/// A field below its label, which names it for the screen reader and takes its access key. `name` is the
+/// label's.
+QLayout* MakeField(const QString& name, const QString& caption, QWidget* field);
+/// The same with a check box that switches the field on.
+QLayout* MakeOptionalField(class QCheckBox* box, QWidget* field);
+
+/// Kinds as in Windows.qss: "field", "note", "heading", "sentence", "title", "warning", "danger", "success".
+QLabel* MakeLabel(const char* kind, const QString& text = {}, const QString& name = {});
+/// One pixel between two areas.
+QFrame* MakeLine(Qt::Orientation orientation = Qt::Horizontal);
+
+/// Sets a property that Windows.qss looks at, and lets the widget show it: Mark(edit, "wrong", true).
+void Mark(QWidget* widget, const char* property, const QVariant& value);

@@ -1,0 +1,73 @@
+#include "ui/FileDialogs.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QRegularExpression>
+
+#include "ui/AnswerScript.h"
+
+namespace {
+
+/// The chosen files, empty when cancelled.
+QStringList run(QFileDialog& dialog) {
+    if (auto* script = PreparedAnswers::Current()) {
+        script->asked << dialog.windowTitle();
+        return script->files.isEmpty() ? QStringList() : script->files.takeFirst();
+    }
+    return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles() : QStringList();
+}
+
+QStringList open(QWidget* owner, const QString& caption, const QString& folder, const QString& filter,
+                 QFileDialog::FileMode mode) {
+    QFileDialog dialog(owner, caption, folder, filter);
+    dialog.setFileMode(mode);
+    return run(dialog);
+}
+
+/// The ending that a filter like "JPEG (*.jpg *.jpeg)" stands for.
+QString endingOf(const QString& filter) {
+    static const QRegularExpression first("\\*\\.(\\w+)");
+    return first.match(filter).captured(1);
+}
+
+}  // namespace
+
+QString OpenFileName(QWidget* owner, const QString& caption, const QString& folder, const QString& filter) {
+    return open(owner, caption, folder, filter, QFileDialog::ExistingFile).value(0);
+}
+
+QStringList OpenFileNames(QWidget* owner, const QString& caption, const QString& folder,
+                          const QString& filter) {
+    return open(owner, caption, folder, filter, QFileDialog::ExistingFiles);
+}
+
+QString SaveFileName(QWidget* owner, const QString& caption, const QString& path, const QString& filter) {
+    const QFileInfo proposed(path);
+    QFileDialog dialog(owner, caption, path.isEmpty() ? QString() : proposed.path(), filter);
+    dialog.setAcceptMode(QFileDialog::AcceptSave);
+    dialog.setFileMode(QFileDialog::AnyFile);
+    if (!path.isEmpty()) dialog.selectFile(proposed.fileName());
+    dialog.setDefaultSuffix(endingOf(dialog.selectedNameFilter()));
+    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog,
+                     [&dialog](const QString& chosen) { dialog.setDefaultSuffix(endingOf(chosen)); });
+    return run(dialog).value(0);
+}
+
+bool SelectFolder(const QString& Caption, const QString& Root, QString& Directory,
+                  QFileDialog::Options Options) {
+    QFileDialog dialog(nullptr, Caption, Directory.isEmpty() ? Root : Directory);
+    dialog.setFileMode(QFileDialog::Directory);
+    dialog.setOptions(Options);
+    const QString root = Root.isEmpty() ? QString() : QDir(Root).absolutePath();
+    const auto outside = [&root](const QString& folder) {
+        const QString path = QDir(folder).absolutePath();
+        return !root.isEmpty() && path != root && !path.startsWith(root.endsWith('/') ? root : root + '/');
+    };
+    QObject::connect(&dialog, &QFileDialog::directoryEntered, &dialog, [&](const QString& folder) {
+        if (outside(folder)) dialog.setDirectory(root);
+    });
+    const QString chosen = run(dialog).value(0);
+    if (chosen.isEmpty() || outside(chosen)) return false;
+    Directory = chosen;
+    return true;
+}

@@ -1,0 +1,199 @@
+#include "ui/MessageDialog.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QHBoxLayout>
+#include <QKeyEvent>
+
+#include "ui/AnswerScript.h"
+#include "ui/DialogParts.h"
+#include "ui/Icons.h"
+#include "ui/Language.h"
+#include "ui/NyForm.h"
+#include "ui/Styles.h"
+
+namespace {
+
+using Button = QMessageBox::StandardButton;
+
+struct ButtonText {
+    Button button;
+    const char* key;  // in section "MessageDialogButtons"
+    const char* english;
+};
+
+// In the order in which callers give captions of their own.
+constexpr ButtonText kTexts[] = {
+    {QMessageBox::Yes, "mrYes", "&Yes"},
+    {QMessageBox::No, "mrNo", "&No"},
+    {QMessageBox::Ok, "mrOk", "&Ok"},
+    {QMessageBox::Cancel, "mrCancel", "&Cancel"},
+    {QMessageBox::Abort, "mrAbort", "Abort"},
+    {QMessageBox::Retry, "mrRetry", "&Retry"},
+    {QMessageBox::Ignore, "mrIgnore", "&Ignore"},
+    {QMessageBox::SaveAll, "mrAll", "&All"},
+    {QMessageBox::NoToAll, "mrNoToAll", "No to All"},
+    {QMessageBox::YesToAll, "mrYesToAll", "Yes to All"},
+    {QMessageBox::Help, "mrNone", "&Help"},
+    {QMessageBox::Close, "mrClose", "&Close"},
+};
+
+// From left to right.
+constexpr Button kPlaces[] = {QMessageBox::Help,  QMessageBox::Abort,   QMessageBox::Ignore,
+                              QMessageBox::Close, QMessageBox::Cancel,  QMessageBox::NoToAll,
+                              QMessageBox::No,    QMessageBox::SaveAll, QMessageBox::YesToAll,
+                              QMessageBox::Retry, QMessageBox::Yes,     QMessageBox::Ok};
+
+Button firstOf(QMessageBox::StandardButtons offered, std::initializer_list<Button> wishes) {
+    for (const Button wish : wishes)
+        if (offered & wish) return wish;
+    for (const Button place : kPlaces)
+        if (offered & place) return place;
+    return QMessageBox::Ok;
+}
+
+Button defaultOf(const Message& message) {
+    if (message.defaultButton != QMessageBox::NoButton) return message.defaultButton;
+    return firstOf(message.buttons, {QMessageBox::Ok, QMessageBox::No, QMessageBox::Cancel});
+}
+
+struct Sign {
+    const char* icon;
+    QColor color;
+    QString caption;
+};
+
+Sign signOf(QMessageBox::Icon type) {
+    const StyleColors& colors = StyleColors::Current();
+    switch (type) {
+        case QMessageBox::Warning:
+            return {"warning", colors.Warning, TNyLocalize::Localize("MessageWarning", "Warning")};
+        case QMessageBox::Critical:
+            return {"error", colors.Danger, TNyLocalize::Localize("MessageError", "Error")};
+        case QMessageBox::Question:
+            return {"question", colors.Link, TNyLocalize::Localize("MessageQuestion", "Question")};
+        case QMessageBox::Information:
+            return {"information", colors.Link, TNyLocalize::Localize("MessageInformation", "Information")};
+        case QMessageBox::NoIcon:
+            break;
+    }
+    return {nullptr, {}, QApplication::applicationDisplayName()};
+}
+
+class MessageDialog : public TNyCustomForm {
+public:
+    MessageDialog(QWidget* owner, const Message& message)
+        : TNyCustomForm(owner), m_escape(firstOf(message.buttons, {QMessageBox::Cancel, QMessageBox::No})) {
+        setObjectName("MessageDialog");
+        m_plain = message.details.isEmpty() ? message.text : message.text + "\n\n" + message.details;
+        const Sign sign = signOf(message.type);
+        setWindowTitle(message.caption.isEmpty() ? sign.caption : message.caption);
+        if (message.topMost) setWindowFlag(Qt::WindowStaysOnTopHint);
+
+        auto* content = new QHBoxLayout;
+        content->setSpacing(16);
+        if (sign.icon) {
+            auto* picture = new QLabel;
+            picture->setPixmap(NyIconPixmap(sign.icon, 32, sign.color, devicePixelRatioF()));
+            picture->setAccessibleName(sign.caption);
+            content->addWidget(picture, 0, Qt::AlignTop);
+        }
+        auto* texts = new QVBoxLayout;
+        texts->setSpacing(8);
+        texts->addWidget(TextLabel("sentence", message.text));
+        if (!message.details.isEmpty()) texts->addWidget(TextLabel("note", message.details));
+        texts->addStretch();
+        content->addLayout(texts, 1);
+
+        LayOutDialog(this, content, MakeButtons(message));
+        setMinimumWidth(400);
+    }
+
+    Button Pressed() const { return m_pressed; }
+
+protected:
+    void done(int result) override {
+        if (m_pressed == QMessageBox::NoButton) m_pressed = m_escape;
+        TNyCustomForm::done(result);
+    }
+    void keyPressEvent(QKeyEvent* event) override {
+        if (event->matches(QKeySequence::Copy))
+            QApplication::clipboard()->setText(m_plain);
+        else
+            TNyCustomForm::keyPressEvent(event);
+    }
+
+private:
+    static QLabel* TextLabel(const char* kind, const QString& text) {
+        QLabel* label = MakeLabel(kind, text);
+        label->setWordWrap(true);
+        label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+        // A wrapping label asks for a square; a message reads better in lines.
+        label->ensurePolished();
+        int widest = 0;
+        for (const QString& line : text.split('\n'))
+            widest = qMax(widest, label->fontMetrics().horizontalAdvance(line));
+        label->setMinimumWidth(qMin(widest + 2, label->fontMetrics().averageCharWidth() * 75));
+        return label;
+    }
+
+    TButtonRow* MakeButtons(const Message& message) {
+        auto* row = new TButtonRow;
+        QHash<Button, QString> captions;
+        int given = 0;
+        for (const ButtonText& text : kTexts) {
+            if (!(message.buttons & text.button)) continue;
+            const QString english = QString::fromLatin1(text.english);
+            captions[text.button] = given < message.captions.size()
+                                        ? message.captions[given]
+                                        : TNyLocalize::Localize("MessageDialogButtons", text.key, english);
+            ++given;
+        }
+        for (const Button place : kPlaces) {
+            if (!captions.contains(place)) continue;
+            QPushButton* button = row->AddButton(QString(), captions[place]);
+            connect(button, &QPushButton::clicked, this, [this, place] {
+                m_pressed = place;
+                accept();
+            });
+            if (place == defaultOf(message)) {
+                button->setDefault(true);
+                button->setFocus();
+            }
+        }
+        return row;
+    }
+
+    Button m_escape;
+    Button m_pressed = QMessageBox::NoButton;
+    QString m_plain;
+};
+
+}  // namespace
+
+QMessageBox::StandardButton ShowMessage(QWidget* owner, const Message& message) {
+    if (auto* script = PreparedAnswers::Current()) {
+        script->asked << message.text;
+        return script->buttons.isEmpty() ? defaultOf(message) : script->buttons.takeFirst();
+    }
+    MessageDialog dialog(owner ? owner->window() : nullptr, message);
+    dialog.ShowModal();
+    return dialog.Pressed();
+}
+
+QMessageBox::StandardButton MessageDlgCentered(QWidget* owner, const QString& Text) {
+    return ShowMessage(owner, {.text = Text, .type = QMessageBox::NoIcon});
+}
+
+QMessageBox::StandardButton MessageDlgWithCaptions(const QString& Text, QMessageBox::Icon DlgType,
+                                                   QMessageBox::StandardButtons Buttons,
+                                                   const QStringList& Captions, const QString& Title) {
+    return ShowMessage(
+        QApplication::activeWindow(),
+        {.text = Text,
+         .caption = Title,
+         .type = DlgType,
+         .buttons = Buttons,
+         .defaultButton = firstOf(Buttons, {QMessageBox::Ok, QMessageBox::Yes, QMessageBox::Retry}),
+         .captions = Captions});
+}

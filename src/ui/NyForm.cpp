@@ -1,0 +1,317 @@
+#include "ui/NyForm.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QPushButton>
+#include <QScreen>
+#include <algorithm>
+
+#include "core/Config.h"
+#include "core/Logger.h"
+#include "ui/AnswerScript.h"
+#include "ui/CommandTable.h"
+#include "ui/Language.h"
+#include "ui/MessageDialog.h"
+
+TNyForm* LogWindowForm = nullptr;
+
+namespace {
+
+constexpr int kPlaceDelay = 300;          // ms after the last move or change of size
+constexpr int kScreensSettleDown = 2000;  // ms after a monitor came or went
+enum WindowState { Normal, Minimized, Maximized };
+
+/// Both corners must lie on the same screen; the right and lower edge count as outside.
+bool liesWhollyOnOneScreen(const QRect& form) {
+    const auto holds = [](const QRect& area, int x, int y) {
+        return x >= area.x() && x < area.x() + area.width() && y >= area.y() && y < area.y() + area.height();
+    };
+    const auto screens = QApplication::screens();
+    return std::any_of(screens.begin(), screens.end(), [&](const QScreen* screen) {
+        const QRect area = screen->availableGeometry();
+        return holds(area, form.x(), form.y()) &&
+               holds(area, form.x() + form.width(), form.y() + form.height());
+    });
+}
+
+QList<QRect> workAreas() {
+    QList<QRect> areas;
+    for (const QScreen* screen : QApplication::screens()) areas << screen->availableGeometry();
+    return areas;
+}
+
+QScreen* nearestScreen(const QPoint& point) {
+    if (QScreen* screen = QApplication::screenAt(point)) return screen;
+    const auto distance = [&point](const QRect& area) {
+        const QPoint inside(qBound(area.left(), point.x(), area.right()),
+                            qBound(area.top(), point.y(), area.bottom()));
+        return (inside - point).manhattanLength();
+    };
+    const auto screens = QApplication::screens();
+    const auto nearest =
+        std::min_element(screens.begin(), screens.end(), [&](const QScreen* a, const QScreen* b) {
+            return distance(a->geometry()) < distance(b->geometry());
+        });
+    return nearest == screens.end() ? nullptr : *nearest;
+}
+
+QPoint centeredIn(const QRect& area, const QSize& size) {
+    return {area.x() + (area.width() - size.width()) / 2, area.y() + (area.height() - size.height()) / 2};
+}
+
+}  // namespace
+
+TNyCustomForm::TNyCustomForm(QWidget* AOwner, Qt::WindowFlags flags) : QDialog(AOwner, flags) {}
+
+TNyCustomForm::~TNyCustomForm() = default;
+
+int TNyCustomForm::ShowModal() {
+    if (auto* script = PreparedAnswers::Current()) {
+        script->asked << objectName();
+        return script->people.isEmpty() ? int(Rejected) : script->people.takeFirst()(*this);
+    }
+    const TAdditionalSettings* settings = GetInfo()->GetAdditionalSettings();
+    const bool logOnTop = LogWindowForm && LogWindowForm->isVisible() && settings && settings->LogStayOnTop;
+    const bool alreadyOnTop = windowFlags() & Qt::WindowStaysOnTopHint;
+    if (logOnTop && !alreadyOnTop) setWindowFlag(Qt::WindowStaysOnTopHint);
+    const int result = exec();
+    if (logOnTop && !alreadyOnTop) setWindowFlag(Qt::WindowStaysOnTopHint, false);
+    return result;
+}
+
+void TNyCustomForm::UpdateLanguage() {
+    if (objectName().isEmpty()) {
+        QString name = QString::fromLatin1(metaObject()->className()).section("::", -1);
+        if (name.startsWith('T')) name.remove(0, 1);
+        setObjectName(name);
+    }
+    LocalizeComponents({this}, LanguageIni.get());
+}
+
+CommandTable* TNyCustomForm::Commands() {
+    if (!m_commands) m_commands = new CommandTable(this);
+    return m_commands;
+}
+
+void TNyCustomForm::CenterInRect(const QRect& WindowRect) {
+    move(centeredIn(WindowRect, size()));
+    if (const QScreen* screen = nearestScreen(WindowRect.topLeft()))
+        EnsureVisibleDimensions(screen->availableGeometry());
+    else
+        HandleNilMonitorError();
+}
+
+void TNyCustomForm::CenterOnMonitorFromPoint(const QPoint& APoint) {
+    if (const QScreen* screen = nearestScreen(APoint)) {
+        move(centeredIn(screen->availableGeometry(), size()));
+        EnsureVisibleDimensions(screen->availableGeometry());
+    } else {
+        HandleNilMonitorError();
+    }
+}
+
+void TNyCustomForm::CenterOnMonitorFromMousePosition() {
+    CenterOnMonitorFromPoint(QCursor::pos());
+}
+
+void TNyCustomForm::EnsureVisibleDimensions(const QRect& MonitorWorkarea) {
+    move(qMax(x(), MonitorWorkarea.x()), qMax(y(), MonitorWorkarea.y()));
+    if (height() > MonitorWorkarea.height()) resize(width(), MonitorWorkarea.height());
+    if (!liesWhollyOnOneScreen({pos(), size()})) move(centeredIn(MonitorWorkarea, size()));
+}
+
+void TNyCustomForm::HandleNilMonitorError() {
+    GetLogger()->LogError(objectName() + ": Centering failed. Could not determine monitor.");
+    move(0, 0);
+}
+
+QRect TNyCustomForm::GetAbsoluteClientRect() const {
+    return {mapToGlobal(QPoint(0, 0)), size()};
+}
+
+void TNyCustomForm::ToggleControls(QWidget* Parent, bool Value) {
+    for (QWidget* child : Parent->findChildren<QWidget*>(QString(), Qt::FindDirectChildrenOnly)) {
+        if (child->isWindow()) continue;
+        child->setEnabled(Value);
+        ToggleControls(child, Value);
+    }
+}
+
+void TNyCustomForm::EnableControls() {
+    for (QWidget* control : std::as_const(m_disabled)) control->setEnabled(true);
+    m_disabled.clear();
+}
+
+void TNyCustomForm::DisableControlsExcept(const QList<QWidget*>& ExcludedControls) {
+    EnableControls();
+    const auto holdsExcluded = [&](const QWidget* control) {
+        return std::any_of(ExcludedControls.begin(), ExcludedControls.end(),
+                           [control](const QWidget* excluded) { return control->isAncestorOf(excluded); });
+    };
+    const std::function<void(QWidget*)> disableIn = [&](QWidget* parent) {
+        for (QWidget* child : parent->findChildren<QWidget*>(QString(), Qt::FindDirectChildrenOnly)) {
+            if (child->isWindow() || ExcludedControls.contains(child)) continue;
+            if (holdsExcluded(child)) {
+                disableIn(child);
+            } else if (!child->testAttribute(Qt::WA_ForceDisabled)) {
+                child->setEnabled(false);
+                m_disabled << child;
+                connect(child, &QObject::destroyed, this, [this, child] { m_disabled.removeAll(child); });
+            }
+        }
+    };
+    disableIn(this);
+}
+
+void TNyCustomForm::SetCursorBusy() {
+    if (QApplication::overrideCursor())
+        QApplication::changeOverrideCursor(Qt::WaitCursor);
+    else
+        QApplication::setOverrideCursor(Qt::WaitCursor);
+}
+
+void TNyCustomForm::SetCursorDefault() {
+    while (QApplication::overrideCursor()) QApplication::restoreOverrideCursor();
+}
+
+QMessageBox::StandardButton TNyCustomForm::ShowMessageDialog(const QString& Text, const QString& Caption,
+                                                             QMessageBox::Icon DlgType,
+                                                             QMessageBox::StandardButtons Buttons,
+                                                             QMessageBox::StandardButton DefaultButton,
+                                                             bool TopMost) {
+    return ShowMessage(this, {.text = Text,
+                              .caption = Caption,
+                              .type = DlgType,
+                              .buttons = Buttons,
+                              .defaultButton = DefaultButton,
+                              .topMost = TopMost});
+}
+
+TNyInfo* TNyCustomForm::GetInfo() const {
+    return TConfig::GetInstance()->GetInfo();
+}
+
+TLogger* TNyCustomForm::GetLogger() const {
+    return TLogger::getInstance();
+}
+
+void TNyCustomForm::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Escape && !m_closeOnEscape) return;
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) {
+        if (auto* button = qobject_cast<QPushButton*>(focusWidget())) {
+            button->click();
+            return;
+        }
+    }
+    QDialog::keyPressEvent(event);
+}
+
+void TNyCustomForm::showEvent(QShowEvent* event) {
+    // Otherwise every push button would answer Enter in a field.
+    for (QPushButton* button : findChildren<QPushButton*>())
+        if (!button->isDefault()) button->setAutoDefault(false);
+    QDialog::showEvent(event);
+}
+
+TNyForm::TNyForm(QWidget* AOwner)
+    : TNyCustomForm(AOwner, Qt::Window | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint) {
+    SetCloseOnEscape(false);
+    m_placeTimer.setSingleShot(true);
+    m_placeTimer.setInterval(kPlaceDelay);
+    connect(&m_placeTimer, &QTimer::timeout, this, &TNyForm::KeepPlace);
+
+    const auto watch = [this](QScreen* screen) {
+        connect(screen, &QScreen::availableGeometryChanged, this, &TNyForm::ScreensChanged);
+    };
+    for (QScreen* screen : QApplication::screens()) watch(screen);
+    connect(qApp, &QGuiApplication::screenAdded, this, [this, watch](QScreen* screen) {
+        watch(screen);
+        ScreensChanged();
+    });
+    connect(qApp, &QGuiApplication::screenRemoved, this, &TNyForm::ScreensChanged);
+}
+
+TNyForm::~TNyForm() = default;
+
+void TNyForm::SettingsChanged() {
+    for (QWidget* widget : QApplication::topLevelWidgets())
+        if (auto* form = qobject_cast<TNyForm*>(widget)) form->UpdateCompProperties();
+}
+
+void TNyForm::FormCreate() {
+    try {
+        InitializeVariables();
+        InitializeControls();
+        RestoreFormSizePos();
+        RestoreWindowState();
+        UpdateCompProperties();
+    } catch (const std::exception& error) {
+        GetLogger()->LogException("Errors during the form creation of " + objectName(), error);
+    }
+}
+
+void TNyForm::RestoreFormSizePos() {
+    if (!FFormSizePos) return;
+    if (FFormSizePos->Width > 0 && FFormSizePos->Height > 0)
+        resize(FFormSizePos->Width, FFormSizePos->Height);
+    if (FFormSizePos->Left != TFormSizePos::NotPlaced && FFormSizePos->Top != TFormSizePos::NotPlaced)
+        move(FFormSizePos->Left, FFormSizePos->Top);
+}
+
+void TNyForm::RestoreWindowState() {
+    if (!FFormSizePos) return;
+    const Qt::WindowStates kept = windowState() & ~(Qt::WindowMinimized | Qt::WindowMaximized);
+    setWindowState(FFormSizePos->State == Maximized ? kept | Qt::WindowMaximized : kept);
+}
+
+void TNyForm::SaveFormSizePos() {
+    if (!FFormSizePos) return;
+    FFormSizePos->Left = x();
+    FFormSizePos->Top = y();
+    FFormSizePos->Width = width();
+    FFormSizePos->Height = height();
+}
+
+void TNyForm::SaveWindowState() {
+    if (!FFormSizePos) return;
+    FFormSizePos->State = isMaximized() ? Maximized : isMinimized() ? Minimized : Normal;
+}
+
+void TNyForm::moveEvent(QMoveEvent* event) {
+    TNyCustomForm::moveEvent(event);
+    if (isVisible()) m_placeTimer.start();
+}
+
+void TNyForm::resizeEvent(QResizeEvent* event) {
+    TNyCustomForm::resizeEvent(event);
+    if (isVisible()) m_placeTimer.start();
+}
+
+void TNyForm::hideEvent(QHideEvent* event) {
+    if (!event->spontaneous()) {
+        if (m_placeTimer.isActive()) {
+            m_placeTimer.stop();
+            KeepPlace();
+        }
+        SaveWindowState();
+    }
+    TNyCustomForm::hideEvent(event);
+}
+
+void TNyForm::KeepPlace() {
+    const bool normal = !(windowState() & (Qt::WindowMinimized | Qt::WindowMaximized | Qt::WindowFullScreen));
+    const bool settled = !m_screensChanged.isValid() || m_screensChanged.hasExpired(kScreensSettleDown);
+    if (normal && settled) SaveFormSizePos();
+}
+
+void TNyForm::ScreensChanged() {
+    m_screensChanged.start();
+    QTimer::singleShot(kScreensSettleDown / 4, this, &TNyForm::ReturnToPlace);
+}
+
+void TNyForm::ReturnToPlace() {
+    const bool normal = !(windowState() & (Qt::WindowMinimized | Qt::WindowMaximized | Qt::WindowFullScreen));
+    if (isVisible() && normal && FFormSizePos && FFormSizePos->Width > 0 &&
+        FFormSizePos->IsOnDesktop(workAreas()))
+        RestoreFormSizePos();
+}

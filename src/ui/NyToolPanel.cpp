@@ -1,0 +1,216 @@
+#include "ui/NyToolPanel.h"
+
+#include <QEvent>
+#include <QMenu>
+#include <QPainter>
+#include <QToolButton>
+#include <algorithm>
+#include <numeric>
+
+#include "core/IniFile.h"
+
+namespace {
+
+constexpr int kFrame = 3;  // on each side of a button
+constexpr int kGap = 15;   // between two buttons
+constexpr int kEndMargin = 8;
+const QString kSection = QStringLiteral("BottomBar");
+const QString kInvalid = QStringLiteral("INVALID");
+
+constexpr const char* kDefaults[TNyToolPanel::SlotCount] = {
+    "ScrollBtn", "WindowDynBtn", "LUTBtn",     "ToolsBtn",  "ShortZoomBtn", "ZoomPanBtn",
+    "AdjustBtn", "TileBtn",      "OverlayBtn", "ReportBtn", "PostProcBtn",  "ResetBtn"};
+
+QString defaultTool(int slot, bool reducedEdition) {
+    if (reducedEdition && slot == 9) return QStringLiteral("PrintBtn");
+    if (reducedEdition && slot == 10) return QStringLiteral("FilterBtn");
+    return QString::fromLatin1(kDefaults[slot]);
+}
+
+QString slotKey(int slot) {
+    return QStringLiteral("Slot%1").arg(slot);
+}
+
+}  // namespace
+
+TNyToolPanel::TNyToolPanel(QWidget* parent) : QWidget(parent) {
+    std::iota(std::begin(FVisibleList), std::end(FVisibleList), 0);
+}
+
+void TNyToolPanel::AddTool(const QString& name, QAction* action, QMenu* variants) {
+    auto* button = new QToolButton(this);
+    button->setObjectName(name);
+    button->setFocusPolicy(Qt::TabFocus);
+    button->setDefaultAction(action);
+    if (variants) {
+        button->setMenu(variants);
+        button->setPopupMode(QToolButton::MenuButtonPopup);
+        connect(variants, &QMenu::aboutToShow, this, [this, name] { emit PopupEdgeClick(name); });
+        const auto show = [this, name](QAction* variant) {
+            if (!variant->icon().isNull()) SetVariant(name, variant);
+        };
+        connect(variants, &QMenu::triggered, this, show);
+        for (QAction* variant : variants->actions())
+            connect(variant, &QAction::toggled, this, [variant, show](bool on) {
+                if (on) show(variant);
+            });
+    }
+    connect(button, &QToolButton::triggered, this, [this, button] { SizeButton(button); });
+    m_tools.append({name, button});
+    SizeButton(button);
+    RealignSlots();
+}
+
+void TNyToolPanel::SetVariant(const QString& name, QAction* action) {
+    const int index = IndexOf(name);
+    if (index < 0 || m_tools[index].button->defaultAction() == action) return;
+    m_tools[index].button->setDefaultAction(action);
+    SizeButton(m_tools[index].button);
+}
+
+void TNyToolPanel::AddEndButton(QAction* action) {
+    m_end = new QToolButton(this);
+    m_end->setObjectName(action->objectName() + "Button");
+    m_end->setFocusPolicy(Qt::TabFocus);
+    m_end->setDefaultAction(action);
+    SizeButton(m_end);
+    RealignSlots();
+}
+
+void TNyToolPanel::UpdateNyToolPanel(const QString& Path, bool LRPellamMode) {
+    const IniFile file(Path);
+    SetNumberOfVisibleButtons(file.ReadInteger(kSection, "VisibleTools", SlotCount));
+    for (int slot = 0; slot < SlotCount; ++slot)
+        UpdateBtnSlot(slot, file.ReadString(kSection, slotKey(slot), defaultTool(slot, LRPellamMode)));
+    RealignSlots();
+}
+
+bool TNyToolPanel::SaveStateToIni(const QString& IniPath) const {
+    IniFile file(IniPath);
+    for (int slot = 0; slot < SlotCount; ++slot) file.WriteString(kSection, slotKey(slot), GetBtnName(slot));
+    file.WriteInteger(kSection, "VisibleTools", FNumberOfVisibleButtons);
+    return file.UpdateFile();
+}
+
+void TNyToolPanel::UpdateBtnSlot(int ButtonIndex, const QString& ButtonName) {
+    const int tool = IndexOf(ButtonName);
+    if (tool < 0 || ButtonIndex < 0 || ButtonIndex >= FNumberOfVisibleButtons) return;
+    FVisibleList[ButtonIndex] = tool;
+    RealignSlots();
+}
+
+void TNyToolPanel::RealignSlots() {
+    QList<const QToolButton*> placed;
+    const int top = (height() - BtnSize) / 2 - kFrame;
+    for (int slot = 0; slot < FNumberOfVisibleButtons; ++slot) {
+        QToolButton* button = GetBtnObj(slot);
+        if (!button) continue;
+        button->move(SlotLeft(slot), top);
+        button->raise();  // the focus goes from slot to slot
+        placed << button;
+    }
+    for (const Tool& tool : std::as_const(m_tools)) tool.button->setVisible(placed.contains(tool.button));
+    if (m_end) m_end->move(width() - m_end->width() - kEndMargin, top);
+
+    QWidget* before = nullptr;
+    for (int slot = 0; slot < FNumberOfVisibleButtons; ++slot) {
+        QToolButton* button = GetBtnObj(slot);
+        if (before && button) setTabOrder(before, button);
+        if (button) before = button;
+    }
+    if (before && m_end) setTabOrder(before, m_end);
+}
+
+void TNyToolPanel::SetNumberOfVisibleButtons(int Value) {
+    if (Value < 0 || Value > SlotCount) return;
+    FNumberOfVisibleButtons = Value;
+    RealignSlots();
+}
+
+void TNyToolPanel::SetDualMonitor(bool Value) {
+    FDualMonitor = Value;
+    RealignSlots();
+}
+
+void TNyToolPanel::SetMonitor(int Value) {
+    if (Value != 1 && Value != 2) return;
+    FMonitorNb = Value;
+    RealignSlots();
+}
+
+void TNyToolPanel::SetButtonSize(int ToolButtonSize) {
+    BtnSize = ToolButtonSize;
+    for (const Tool& tool : std::as_const(m_tools)) SizeButton(tool.button);
+    if (m_end) SizeButton(m_end);
+    updateGeometry();
+    RealignSlots();
+}
+
+QString TNyToolPanel::GetBtnName(int Slot) const {
+    const QToolButton* button = GetBtnObj(Slot);
+    return button ? button->objectName() : kInvalid;
+}
+
+QToolButton* TNyToolPanel::GetBtnObj(int Slot) const {
+    if (Slot < 0 || Slot >= FNumberOfVisibleButtons || FVisibleList[Slot] >= m_tools.size()) return nullptr;
+    return m_tools[FVisibleList[Slot]].button;
+}
+
+QString TNyToolPanel::GetBtnHint(int Slot) const {
+    const QToolButton* button = GetBtnObj(Slot);
+    return button ? button->toolTip() : QString();
+}
+
+QList<std::pair<QString, QToolButton*>> TNyToolPanel::Tools() const {
+    QList<std::pair<QString, QToolButton*>> tools;
+    for (const Tool& tool : m_tools) tools.append({tool.name, tool.button});
+    return tools;
+}
+
+bool TNyToolPanel::IsFrameVisible(const QString& name) const {
+    const int index = IndexOf(name);
+    return index >= 0 && m_tools[index].button->isChecked();
+}
+
+int TNyToolPanel::SlotLeft(int Slot) const {
+    const int room = FDualMonitor ? width() / 2 : width();
+    const int offset = !FDualMonitor ? 0 : FMonitorNb == 1 ? -(width() / 4) : width() / 4;
+    // In a narrow window the buttons move together before they leave it.
+    const int pitch = qMin(BtnSize + kGap, room / qMax(1, FNumberOfVisibleButtons));
+    return width() / 2 - FNumberOfVisibleButtons * pitch / 2 + Slot * pitch + offset - kFrame;
+}
+
+QSize TNyToolPanel::sizeHint() const {
+    return {SlotCount * (BtnSize + kGap), BtnSize + 2 * kFrame + 4};
+}
+
+void TNyToolPanel::resizeEvent(QResizeEvent* event) {
+    QWidget::resizeEvent(event);
+    RealignSlots();
+}
+
+void TNyToolPanel::changeEvent(QEvent* event) {
+    QWidget::changeEvent(event);
+    if (event->type() == QEvent::FontChange || event->type() == QEvent::StyleChange) SetButtonSize(BtnSize);
+}
+
+void TNyToolPanel::paintEvent(QPaintEvent*) {
+    QPainter(this).fillRect(rect(), palette().window());
+}
+
+int TNyToolPanel::IndexOf(const QString& name) const {
+    const auto found = std::find_if(m_tools.begin(), m_tools.end(), [&name](const Tool& tool) {
+        return tool.name.compare(name, Qt::CaseInsensitive) == 0;
+    });
+    return found == m_tools.end() ? -1 : int(found - m_tools.begin());
+}
+
+/// The caption stands below the icon when it fits, else the icon stands alone.
+void TNyToolPanel::SizeButton(QToolButton* button) const {
+    button->ensurePolished();
+    const bool fits = button->fontMetrics().horizontalAdvance(button->text()) <= BtnSize;
+    button->setToolButtonStyle(fits ? Qt::ToolButtonTextUnderIcon : Qt::ToolButtonIconOnly);
+    const int icon = BtnSize * 26 / 57;
+    button->setIconSize({icon, icon});
+    button->setFixedSize(BtnSize + 2 * kFrame, BtnSize + 2 * kFrame);
+}

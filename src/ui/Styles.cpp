@@ -1,0 +1,296 @@
+#include "ui/Styles.h"
+
+#include <QApplication>
+#include <QDir>
+#include <QFile>
+#include <QFontDatabase>
+#include <QPalette>
+#include <QProxyStyle>
+#include <algorithm>
+#include <optional>
+
+#include "core/Config.h"
+#include "core/IniFile.h"
+#include "core/Logger.h"
+#include "ui/Colors.h"
+#include "ui/Icons.h"
+#include "ui/NyForm.h"
+
+namespace {
+
+const QString kWindows = QStringLiteral("Windows");
+
+struct ColorKey {
+    const char* name;
+    QColor StyleColors::*color;
+};
+
+constexpr ColorKey kFileColors[] = {
+    {"Window", &StyleColors::Window},
+    {"WindowText", &StyleColors::WindowText},
+    {"Disabled", &StyleColors::Disabled},
+    {"Base", &StyleColors::Base},
+    {"AlternateBase", &StyleColors::AlternateBase},
+    {"Text", &StyleColors::Text},
+    {"Button", &StyleColors::Button},
+    {"ButtonHot", &StyleColors::ButtonHot},
+    {"BevelLight", &StyleColors::BevelLight},
+    {"BevelShadow", &StyleColors::BevelShadow},
+    {"Highlight", &StyleColors::Highlight},
+    {"HighlightText", &StyleColors::HighlightText},
+    {"Menu", &StyleColors::Menu},
+    {"ToolTip", &StyleColors::ToolTip},
+    {"Link", &StyleColors::Link},
+};
+
+constexpr ColorKey kDerivedColors[] = {
+    {"Muted", &StyleColors::Muted},         {"Warning", &StyleColors::Warning},
+    {"Danger", &StyleColors::Danger},       {"Success", &StyleColors::Success},
+    {"TextOnHot", &StyleColors::TextOnHot},
+};
+
+void derive(StyleColors& colors) {
+    const bool dark = colors.IsDark();
+    colors.Muted = Blend(colors.Text, colors.Window, 0.7);
+    colors.Warning = dark ? QColor(0xE6B450) : QColor(0x8A5A00);
+    colors.Danger = dark ? QColor(0xF07068) : QColor(0xB3261E);
+    colors.Success = dark ? QColor(0x6CBF7B) : QColor(0x1E7A36);
+    colors.TextOnHot = QColor(0x141414);
+}
+
+struct LoadedStyle {
+    QString name;
+    StyleColors colors;
+};
+
+/// Nothing when the file lacks a part or a colour is none.
+std::optional<LoadedStyle> readStyle(const QString& path) {
+    const IniFile file(path);
+    LoadedStyle style{file.ReadString("Style", "Name"), {}};
+    if (style.name.isEmpty() || file.ReadInteger("Style", "Format") != 1) return {};
+    for (const ColorKey& key : kFileColors) {
+        const QString text = file.ReadString("Colors", key.name);
+        const QColor color(text);
+        if (text.size() != 7 || !color.isValid()) return {};
+        style.colors.*key.color = color;
+    }
+    derive(style.colors);
+    return style;
+}
+
+StyleColors builtInStyle(bool dark) {
+    return readStyle(dark ? ":/styles/TessaroDark.vsf" : ":/styles/TessaroLight.vsf").value().colors;
+}
+
+/// The desktop's own palette, before this program set one.
+bool desktopIsDark() {
+    static const bool dark = QApplication::palette().color(QPalette::Window).lightness() < 128;
+    return dark;
+}
+
+struct Appearance {
+    QString styleName;  // empty: none applied yet
+    StyleColors colors = builtInStyle(true);
+    int fontSize = 9;
+};
+
+Appearance& appearance() {
+    static Appearance state;
+    return state;
+}
+
+class SuiteStyle : public QProxyStyle {
+public:
+    SuiteStyle() : QProxyStyle(QStringLiteral("Fusion")) {}
+
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                  QStyleHintReturn* data) const override {
+        switch (hint) {
+            case SH_DialogButtonLayout:
+                return 3;  // as on the GNOME desktop: Cancel, then OK at the right
+            case SH_EtchDisabledText:
+            case SH_ComboBox_Popup:
+            case SH_DialogButtonBox_ButtonsHaveIcons:
+                return 0;
+            case SH_ItemView_ShowDecorationSelected:
+                return 1;
+            default:
+                return QProxyStyle::styleHint(hint, option, widget, data);
+        }
+    }
+
+    QIcon standardIcon(StandardPixmap icon, const QStyleOption* option,
+                       const QWidget* widget) const override {
+        const StyleColors& colors = StyleColors::Current();
+        switch (icon) {
+            case SP_MessageBoxWarning:
+                return NyIcon("warning", colors.Warning);
+            case SP_MessageBoxCritical:
+                return NyIcon("error", colors.Danger);
+            case SP_MessageBoxInformation:
+                return NyIcon("information", colors.Link);
+            case SP_MessageBoxQuestion:
+                return NyIcon("question", colors.Link);
+            default:
+                return QProxyStyle::standardIcon(icon, option, widget);
+        }
+    }
+};
+
+QPalette makePalette(const StyleColors& c) {
+    QPalette palette;
+    const std::pair<QPalette::ColorRole, QColor> roles[] = {
+        {QPalette::Window, c.Window},
+        {QPalette::WindowText, c.WindowText},
+        {QPalette::Base, c.Base},
+        {QPalette::AlternateBase, c.AlternateBase},
+        {QPalette::Text, c.Text},
+        {QPalette::ButtonText, c.Text},
+        {QPalette::BrightText, c.HighlightText},
+        {QPalette::Button, c.Button},
+        {QPalette::Light, c.BevelLight},
+        {QPalette::Midlight, c.BevelLight},
+        {QPalette::Mid, c.BevelShadow},
+        {QPalette::Dark, c.BevelShadow},
+        {QPalette::Shadow, c.BevelShadow},
+        {QPalette::Highlight, c.Highlight},
+        {QPalette::HighlightedText, c.HighlightText},
+        {QPalette::ToolTipBase, c.ToolTip},
+        {QPalette::ToolTipText, c.Text},
+        {QPalette::Link, c.Link},
+        {QPalette::LinkVisited, c.Link},
+        {QPalette::PlaceholderText, c.Muted},
+    };
+    for (const auto& [role, color] : roles) palette.setColor(role, color);
+    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText,
+                            QPalette::PlaceholderText, QPalette::HighlightedText})
+        palette.setColor(QPalette::Disabled, role, c.Disabled);
+    return palette;
+}
+
+QString makeSheet(const StyleColors& colors, int fontSize) {
+    QFile file(":/ui/Windows.qss");
+    file.open(QIODevice::ReadOnly);
+    QString sheet = QString::fromUtf8(file.readAll());
+
+    const auto points = [](int size) { return QStringLiteral("%1pt").arg(size); };
+    QList<std::pair<QString, QString>> values{
+        {"Controls", ":/icons/controls"},
+        {"Small", points(qMax(8, fontSize - 1))},
+        {"Sentence", points(fontSize + 1)},
+        {"Title", points(fontSize + 4)},
+        {"Hover", Blend(colors.Text, colors.Button, 0.07).name()},
+        {"Tint", Blend(colors.ButtonHot, colors.Base, 0.15).name()},
+        {"HotHover", Blend(Qt::white, colors.ButtonHot, 0.15).name()},
+        {"HotPressed", Blend(Qt::black, colors.ButtonHot, 0.2).name()},
+    };
+    for (const ColorKey& key : kFileColors) values.append({key.name, (colors.*key.color).name()});
+    for (const ColorKey& key : kDerivedColors) values.append({key.name, (colors.*key.color).name()});
+    // The longest names first: "@WindowText" begins with "@Window".
+    std::sort(values.begin(), values.end(),
+              [](const auto& a, const auto& b) { return a.first.size() > b.first.size(); });
+    for (const auto& [name, value] : values) sheet.replace('@' + name, value);
+    return sheet;
+}
+
+void applyAppearance() {
+    static bool styled = false;
+    if (!styled) {
+        desktopIsDark();
+        QApplication::setStyle(new SuiteStyle);
+        styled = true;
+    }
+    const Appearance& state = appearance();
+    QApplication::setPalette(makePalette(state.colors));
+    qApp->setStyleSheet(makeSheet(state.colors, state.fontSize));
+}
+
+}  // namespace
+
+const StyleColors& StyleColors::Current() {
+    return appearance().colors;
+}
+
+void TStyleHandler::LoadVCLStylesFromDisk(const QString& Folder) {
+    FStyleList.clear();
+    m_styles.clear();
+    const QFileInfoList files =
+        QDir(Folder).entryInfoList({"*.vsf"}, QDir::Files, QDir::Name | QDir::IgnoreCase);
+    for (const QFileInfo& file : files) {
+        if (const auto style = readStyle(file.filePath())) {
+            FStyleList << style->name;
+            m_styles.insert(style->name, style->colors);
+        } else {
+            TLogger::getInstance()->Log(LOG_WARNING,
+                                        QStringLiteral("Style %1 is not valid").arg(file.filePath()));
+        }
+    }
+    FStyleList << kWindows;
+}
+
+void TStyleHandler::AssignStyles(QStringList& Strings) const {
+    Strings = FStyleList;
+}
+
+void TStyleHandler::SetVCLStyle(const QString& Name) {
+    Appearance& state = appearance();
+    if (Name == state.styleName) return;
+    TLogger::getInstance()->Log(LOG_DEBUG, QStringLiteral("Trying to set style \"%1\"").arg(Name));
+    if (Name == kWindows)
+        state.colors = builtInStyle(desktopIsDark());
+    else if (m_styles.contains(Name))
+        state.colors = m_styles.value(Name);
+    else
+        return;
+    state.styleName = Name;
+    applyAppearance();
+}
+
+QString TStyleHandler::ActiveStyle() {
+    return appearance().styleName;
+}
+
+void TStyleHandler::SetFontSize(int GeneralFontSize) {
+    static const QString family =
+        QFontDatabase::hasFamily("Noto Sans") ? QStringLiteral("Noto Sans") : QApplication::font().family();
+    Appearance& state = appearance();
+    const QFont font(family, GeneralFontSize);
+    if (state.fontSize == GeneralFontSize && QApplication::font() == font) return;
+    state.fontSize = GeneralFontSize;
+    QApplication::setFont(font);
+    if (!state.styleName.isEmpty()) applyAppearance();
+}
+
+void TStyleHandler::ApplyToColorSettings(TColorSettings& settings) {
+    const StyleColors& colors = StyleColors::Current();
+    const TColorSettings builtIn;
+    const double share = colors.IsDark() ? 0.06 : 0.25;
+    const auto over = [share](TColor page, const QColor& ground) {
+        return ToTColor(Blend(ToQColor(page), ground, share));
+    };
+    settings.TableColumnLightColor = ToTColor(colors.Base);
+    settings.TableColumnColor = ToTColor(colors.AlternateBase);
+    settings.TableSelection = ToTColor(colors.Highlight);
+    settings.TableFont = ToTColor(colors.Text);
+    settings.TableHeader = settings.TableFace = settings.TabControl = ToTColor(colors.Window);
+    settings.TableBorder = ToTColor(colors.BevelLight);
+    settings.ViewerOverlay = ToTColor(QColor(0xC8C8C8));
+    settings.NetworkColor = over(builtIn.NetworkColor, colors.AlternateBase);
+    settings.NetworkColorLight = over(builtIn.NetworkColor, colors.Base);
+    settings.ImageBoxColor = over(builtIn.ImageBoxColor, colors.AlternateBase);
+    settings.ImageBoxColorLight = over(builtIn.ImageBoxColor, colors.Base);
+    settings.FileSystemColor = over(builtIn.FileSystemColor, colors.AlternateBase);
+    settings.FileSystemColorLight = over(builtIn.FileSystemColor, colors.Base);
+}
+
+void ApplyVCLStyle() {
+    TNyInfo* info = TConfig::GetInstance()->GetInfo();
+    TStyleHandler handler;
+    handler.LoadVCLStylesFromDisk(info->StylesDir());
+    handler.AssignStyles(info->VCLStyleList());
+    TStyleHandler::SetFontSize(info->GetLocalSettings()->GeneralFontSize);
+    handler.SetVCLStyle(info->GetLocalSettings()->VisualStyle);
+    if (TStyleHandler::ActiveStyle().isEmpty()) handler.SetVCLStyle(kWindows);
+    TStyleHandler::ApplyToColorSettings(*info->GetColorSettings());
+    TNyForm::SettingsChanged();
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <QString>
+
+// Texts on their way into widgets, which read some characters as marks.
+
+/// A caption as plain text: "&Open..." gives "Open", "Black && White" gives "Black & White".
+QString WithoutAccessKey(const QString& caption);
+/// A text from outside (name, series description) as caption of a menu entry, button or tab.
+QString AsCaption(const QString& text);
+/// A text from outside as tool tip: never read as HTML.
+QString ToolTipText(const QString& text);
