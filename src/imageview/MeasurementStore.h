@@ -88,6 +88,9 @@ public:
     /// The entry keeps its place. Without effect when it has gone.
     void Replace(Id id, const MeasurementEntry& entry);
     void Remove(const QList<Id>& ids);
+    /// Adds values that follow from the entry's points, such as the statistics of a region that came without.
+    /// No step, no signal.
+    void FillIn(Id id, const MeasurementEntry& entry);
 
     /// Stored texts of all entries, in order.
     QStringList Texts() const;

@@ -6,6 +6,7 @@
 #include <QHash>
 #include <QList>
 #include <QPoint>
+#include <QSet>
 #include <QString>
 #include <QStringList>
 
@@ -98,8 +99,8 @@ public:
     bool LoadFromFile(const QString& fileName);
     /// Written by this system: other states are shown only when they are named (StateOfFile).
     bool IsOwn() const { return own; }
-    /// The groups that a loaded file speaks of, by its label; else those that have values.
-    PRGroups Carries() const;
+    /// The groups that the state speaks of, as its label says.
+    PRGroups Carries() const { return label; }
     /// Writes a complete Part 10 file. Grey scale and windows that nobody changed are taken from the headers
     /// of the referenced images, which are read here: use a worker for long series. False when the file was
     /// not written.
@@ -182,20 +183,28 @@ private:
         std::optional<PRArea> area;
         std::optional<PRTurn> turn;
         std::array<int, 6> filters{};
+
+        void Clear(PRGroups groups);
+        void Take(const Record& other, PRGroups groups);
+        PRGroups Groups() const;
     };
     using ImageId = std::pair<QString, int>;  ///< SOP Instance UID and frame; frame 0: all of them
     struct Series {
         QString uid;
         QList<PRImage> images;
-        QHash<ImageId, int> byKey;  ///< file and frame to place in the list
+        QHash<ImageId, int> byKey;  ///< file and frame to the place in the list, from 1
     };
     friend class PRFileReader;
     friend class PRFileWriter;
 
     template <class Value>
+    std::optional<Value> OwnValue(std::optional<Value> Record::*member, const PRImage& image) const;
+    template <class Value>
     std::optional<Value> Recorded(std::optional<Value> Record::*member, const PRImage& image) const;
     template <class Value>
     void Store(std::optional<Value> Record::*member, const PRImage& image, const std::optional<Value>& value);
+    void Forget();  ///< everything but the dataset
+    PRGroups RecordedGroups() const;
     Series* FindSeries(const QString& uid);
     const Series* FindSeries(const QString& uid) const;
 
@@ -205,7 +214,7 @@ private:
     Record forSeries;
     QHash<ImageId, Record> forImages;
     std::vector<Series> series;
-    QHash<QString, std::pair<int, int>>
-        byUid;                 ///< SOP Instance UID to series and place of its first reference
-    QStringList measurements;  ///< stored texts of entries of referenced images
+    QSet<ImageId> references;
+    QHash<QString, PRImage> firstReference;  ///< by SOP Instance UID
+    QStringList measurements;                ///< stored texts of entries of referenced images
 };

@@ -67,12 +67,11 @@ public:
 private:
     void StoreChanged(const QString& sopUid, int frame);
     void Invalidate();
-    void TakeCalibration();
 
     TdView& view;
     mutable std::shared_ptr<const ViewMarks> marks;
-    QMetaObject::Connection following;
-    const MeasurementStore* followed = nullptr;
+    mutable QMetaObject::Connection following;
+    mutable const MeasurementStore* followed = nullptr;
     MeasurementStore::Id active = 0;
     bool calibrating = false, cursor3D = false;
     std::optional<ScoutPilot> pilot;

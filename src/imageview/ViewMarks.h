@@ -40,5 +40,8 @@ struct ViewMarks {
     bool cursor3D = false;  ///< a cross-hair at the pointed place instead of scout lines
 };
 
+/// Millimetres of a pixel, across and upright, as the image's last calibration says; nothing without one.
+std::optional<QPointF> CalibrationOf(const ViewMarks& marks);
+
 /// The store's entries for a frame.
 QList<ViewMarks::Mark> MarksOf(const MeasurementStore& store, const QString& sopInstanceUid, int frame);

@@ -1,0 +1,266 @@
+#include "imageview/MeasurementValues.h"
+
+#include <QLineF>
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+constexpr double Degrees = 180 / std::numbers::pi;
+constexpr int FarthestCutPoint = 10000;
+constexpr double NormalNorbergAngle = 105, NorbergArm = 1.5;  // degrees; radii of the head
+
+const QString NoValue = QStringLiteral("-");
+
+/// Image points in the unit of a measurement: there right angles and lengths are those of the patient.
+class Plane {
+public:
+    explicit Plane(const PixelUnit& unit) : unit(unit) {}
+
+    TPlanarVect From(QPoint point) const { return {point.x() * unit.x, point.y() * unit.y}; }
+    QPoint Back(TPlanarVect point) const { return TPlanarVect(point.X / unit.x, point.Y / unit.y).Round(); }
+
+    double Length(QPoint a, QPoint b) const { return (From(b) - From(a)).Length(); }
+    double Angle(QPoint a, QPoint b, QPoint c, QPoint d) const {
+        return PlanarMath::AngleBetween(From(b) - From(a), From(d) - From(c)) * Degrees;
+    }
+
+private:
+    PixelUnit unit;
+};
+
+// (0, 0) when the lines do not meet, or far outside of any image.
+QPoint CutPoint(QPoint a, QPoint b, QPoint c, QPoint d) {
+    const auto crossing = PlanarMath::Intersection(QPointF(a), QPointF(b), QPointF(c), QPointF(d));
+    if (!crossing || std::abs(crossing->point.X) > FarthestCutPoint ||
+        std::abs(crossing->point.Y) > FarthestCutPoint)
+        return {};
+    return crossing->point.Round();
+}
+
+void CompleteAngle(MeasurementEntry& entry, const Plane& plane) {
+    QList<QPoint>& p = entry.points;
+    p[4] = CutPoint(p[0], p[1], p[3], p[2]);
+    if (p[0] == p[1] || p[2] == p[3]) {
+        entry.text = NoValue;
+        return;
+    }
+    const double angle = plane.Angle(p[0], p[1], p[3], p[2]);
+    const double smaller = std::min(angle, 180 - angle);
+    entry.text = AngleText(smaller) + '/' + AngleText(180 - smaller);
+}
+
+void CompleteInteriorAngle(MeasurementEntry& entry, const Plane& plane) {
+    QList<QPoint>& p = entry.points;
+    p[3] = p[4] = p[1];
+    entry.text = p[0] == p[1] || p[2] == p[1] ? NoValue : AngleText(plane.Angle(p[1], p[0], p[1], p[2]));
+}
+
+void CompleteCobbAngle(MeasurementEntry& entry, const Plane& plane) {
+    QList<QPoint>& p = entry.points;
+    p[4] = CutPoint(p[0], p[1], p[2], p[3]);
+    const TPlanarVect a = plane.From(p[1]) - plane.From(p[0]), b = plane.From(p[3]) - plane.From(p[2]);
+    const TPlanarVect middleA = (plane.From(p[0]) + plane.From(p[1])) * 0.5;
+    const TPlanarVect middleB = (plane.From(p[2]) + plane.From(p[3])) * 0.5;
+    const auto meeting =
+        PlanarMath::Intersection(middleA, middleA + a.Perpendicular(), middleB, middleB + b.Perpendicular());
+    p[5] = plane.Back(middleA);
+    p[7] = plane.Back(middleB);
+    p[9] = meeting ? plane.Back(meeting->point) : plane.Back((middleA + middleB) * 0.5);
+    if (std::abs(p[9].x()) > FarthestCutPoint || std::abs(p[9].y()) > FarthestCutPoint)
+        p[9] = plane.Back((middleA + middleB) * 0.5);
+    p[6] = p[8] = p[9];
+    if (a.Length() == 0 || b.Length() == 0) {
+        entry.text = NoValue;
+        return;
+    }
+    const double angle = PlanarMath::AngleBetween(a, b) * Degrees;
+    entry.text = AngleText(std::min(angle, 180 - angle));
+}
+
+void CompletePointToLine(MeasurementEntry& entry, const Plane& plane, const QString& unit) {
+    QList<QPoint>& p = entry.points;
+    const TPlanarVect point = plane.From(p[3]);
+    const auto foot = PlanarMath::Foot(plane.From(p[0]), plane.From(p[1]), point);
+    if (!foot) {
+        p[2] = p[4] = p[0];
+        entry.text = NoValue;
+        return;
+    }
+    p[2] = plane.Back(*foot);
+    p[4] = plane.Back(PlanarMath::Interpolate(point, *foot, 1.5));
+    // Without rounding: of the exact foot.
+    entry.text = LengthText(PlanarMath::Distance(point, *foot), unit);
+}
+
+// The second line keeps its start and its length, and stands at right angles to the base line.
+void CompletePerpendicular(MeasurementEntry& entry, const Plane& plane) {
+    QList<QPoint>& p = entry.points;
+    const TPlanarVect base = plane.From(p[1]) - plane.From(p[0]), start = plane.From(p[3]);
+    if (base.Length() == 0) {
+        p[4] = {};
+        entry.text = NoValue;
+        return;
+    }
+    const TPlanarVect upright = base.Perpendicular().Normalized();
+    const double length = (plane.From(p[2]) - start).Dot(upright);
+    p[2] = plane.Back(start + upright * length);
+    p[4] = plane.Back(*PlanarMath::Foot(plane.From(p[0]), plane.From(p[1]), start));
+    entry.text = RatioText(base.Length(), std::abs(length));
+    entry.note = AngleText(90);
+}
+
+void CompleteNorbergPart(MeasurementEntry& entry, const Plane& plane) {
+    QList<QPoint>& p = entry.points;
+    if (entry.norbergPart < 3) return;
+    p[2] = p[4] = p[0];
+    entry.text = p[0] == p[1] || p[0] == p[3] ? NoValue : AngleText(plane.Angle(p[0], p[1], p[0], p[3]));
+}
+
+QPoint Middle(const MeasurementEntry& head) {
+    return (head.points[0] + head.points[1]) / 2;
+}
+
+}  // namespace
+
+QString LengthText(double length, const QString& unit) {
+    return QString::number(length, 'f', 1) + unit;
+}
+
+QString AngleText(double degrees) {
+    return QString::number(degrees, 'f', 1) + QChar(0xB0);
+}
+
+QString RatioText(double first, double second) {
+    if (!(first > 0)) return NoValue;
+    return QStringLiteral("%1%%2/%3")
+        .arg(QString::number(second / first * 100, 'f', 1), QString::number(first, 'f', 1),
+             QString::number(second, 'f', 1));
+}
+
+MeasurementEntry Completed(MeasurementEntry entry, const MeasurementScale& scale) {
+    QList<QPoint> own;
+    for (int i : OwnPoints(entry)) own += entry.points[i];
+    const PixelUnit unit = scale.For(own);
+    const Plane plane(unit);
+    const QList<QPoint>& p = entry.points;
+    if (entry.norbergPart) {
+        CompleteNorbergPart(entry, plane);
+        return entry;
+    }
+    switch (entry.kind) {
+        case Measurement::Distance:
+            entry.length = plane.Length(p[0], p[1]);
+            entry.text = p[0] == p[1] ? NoValue : LengthText(entry.length, unit.name);
+            break;
+        case Measurement::Angle:
+            CompleteAngle(entry, plane);
+            break;
+        case Measurement::InteriorAngle:
+            CompleteInteriorAngle(entry, plane);
+            break;
+        case Measurement::CobbAngle:
+            CompleteCobbAngle(entry, plane);
+            break;
+        case Measurement::Ratio:
+            entry.text = entry.note = RatioText(plane.Length(p[0], p[1]), plane.Length(p[3], p[2]));
+            break;
+        case Measurement::Perpendicular:
+            if (entry.pointToLine)
+                CompletePointToLine(entry, plane, unit.name);
+            else
+                CompletePerpendicular(entry, plane);
+            break;
+        default:
+            break;
+    }
+    return entry;
+}
+
+QList<int> OwnPoints(const MeasurementEntry& entry) {
+    if (entry.norbergPart >= 3) return {0, 1, 3};
+    switch (entry.kind) {
+        case Measurement::Distance:
+        case Measurement::Annotation:
+            return {0, 1};
+        case Measurement::Angle:
+        case Measurement::CobbAngle:
+        case Measurement::Ratio:
+            return {0, 1, 2, 3};
+        case Measurement::Perpendicular:
+            return entry.pointToLine ? QList<int>{0, 1, 3} : QList<int>{0, 1, 2, 3};
+        case Measurement::InteriorAngle:
+            return {0, 1, 2};
+        default:
+            return {};
+    }
+}
+
+MeasurementEntry WithMovedPoint(const MeasurementEntry& entry, int point, QPoint to,
+                                const MeasurementScale& scale) {
+    MeasurementEntry moved = entry;
+    if (point >= 0 && point < moved.points.size()) moved.points[point] = to;
+    return Completed(moved, scale);
+}
+
+MeasurementEntry WithMovedPoints(const MeasurementEntry& entry, QPoint by, const MeasurementScale& scale) {
+    MeasurementEntry moved = entry;
+    for (QPoint& point : moved.points) point += by;
+    return Completed(moved, scale);
+}
+
+QList<MeasurementEntry> MakeNorbergAngle(const MeasurementEntry& key, const QPoint (&first)[2],
+                                         const QPoint (&second)[2], const MeasurementScale& scale) {
+    QList<MeasurementEntry> parts(4, key);
+    const QPoint(*diameters[2])[2] = {&first, &second};
+    QPoint centers[2];
+    for (int i = 0; i < 2; ++i) {
+        const QPoint a = (*diameters[i])[0], b = (*diameters[i])[1];
+        const int radius = int(std::nearbyint(QLineF(a, b).length() / 2));
+        centers[i] = (a + b) / 2;
+        parts[i].kind = Measurement::Ellipse;
+        parts[i].norbergPart = i + 1;
+        parts[i].points = {centers[i] - QPoint(radius, radius), centers[i] + QPoint(radius, radius)};
+    }
+    const Plane plane(scale.For({centers[0], centers[1]}));
+    for (int i = 0; i < 2; ++i) {
+        const TPlanarVect center = plane.From(centers[i]), toOther = plane.From(centers[1 - i]) - center;
+        const QPoint rim(parts[i].points[1].x(), centers[i].y());
+        // Upwards on the screen, so against the clock from the left head and with it from the right one.
+        const double turn = (toOther.X > 0 ? -1 : 1) * NormalNorbergAngle / Degrees;
+        const TPlanarVect arm =
+            toOther.Normalized().Rotated(turn) * (NorbergArm * plane.Length(centers[i], rim));
+        MeasurementEntry& angle = parts[i + 2];
+        angle.kind = Measurement::Angle;
+        angle.norbergPart = i + 3;
+        angle.points = {centers[i], centers[1 - i], centers[i], plane.Back(center + arm), centers[i]};
+        angle = Completed(angle, scale);
+    }
+    return parts;
+}
+
+void MoveNorbergPoint(QList<MeasurementEntry>& parts, int part, int point, QPoint to,
+                      const MeasurementScale& scale) {
+    if (part >= 3) {
+        parts[part - 1] = WithMovedPoint(parts[part - 1], 3, to, scale);
+        return;
+    }
+    MeasurementEntry& head = parts[part - 1];
+    const QPoint before = Middle(head);
+    if (point < 0) {
+        for (QPoint& corner : head.points) corner += to - before;
+    } else {
+        // A head stays a circle: the longer way of the mouse is its new radius.
+        const int radius = std::max({std::abs(to.x() - before.x()), std::abs(to.y() - before.y()), 1});
+        head.points = {before - QPoint(radius, radius), before + QPoint(radius, radius)};
+    }
+    const QPoint centers[2] = {Middle(parts[0]), Middle(parts[1])};
+    for (int i = 0; i < 2; ++i) {
+        MeasurementEntry& angle = parts[i + 2];
+        const QPoint arm = angle.points[3] - angle.points[0];
+        angle.points = {centers[i], centers[1 - i], centers[i], centers[i] + arm, centers[i]};
+        angle = Completed(angle, scale);
+    }
+}

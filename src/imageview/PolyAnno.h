@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QList>
+#include <QPoint>
+
+/// A polygon while it is drawn: points are added until one comes near the first again.
+class TPolyAnno {
+public:
+    /// False when the polygon is closed. From the third point on, one that lies less than the distance from
+    /// the first in both directions closes it: that point and the one before it, which only followed the
+    /// mouse, are dropped.
+    bool AddPoint(int x, int y, int closeDistance = 8);
+    /// Moves the last point, which follows the mouse. False when the polygon is closed or empty.
+    bool ReplaceLastPoint(int x, int y);
+    /// Chooses the first point less than 5 pixels away in both directions.
+    void SetAIifNearPolyPoint(int x, int y);
+    void ReplaceActivePoint(int x, int y);
+
+    void ClosePolygon();  ///< with three points or more
+    bool IsOpen() const { return isOpen; }
+    int GetPointCount() const { return int(points.size()); }
+    QPoint getPoint(int index) const { return points.value(index); }
+    const QList<QPoint>& Points() const { return points; }
+    int ActiveIndex() const { return activeIndex; }  ///< -1: none
+
+    bool PointInPoly(QPoint point) const;
+    QPoint GetCenterPoint() const;  ///< of the box around it
+
+private:
+    QList<QPoint> points;
+    bool isOpen = true;
+    int activeIndex = -1;
+};
