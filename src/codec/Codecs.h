@@ -26,6 +26,11 @@ struct ConversionOptions {
     std::function<void(dcmtk::log4cplus::LogLevel, const std::string&)> log;
 };
 
+// Reads a file after the structure check, large values staying in the file until they are asked for.
+// acceptDamaged: what DCMTK makes of a damaged file is taken; nesting and size keep their limits. The
+// condition's text says what is wrong with a refused file.
+OFCondition loadFile(DcmFileFormat& file, const std::string& path, bool acceptDamaged = false);
+
 // Brings the object's pixels into the target syntax; from one compressed syntax to another by way of explicit
 // little endian. Only the new representation is kept. After a failure the object is as it was before, its
 // original pixels included. Never throws.

@@ -1,0 +1,231 @@
+#include "codec/Codecs.h"
+
+#include <dcmtk/dcmdata/dcistrmf.h>
+#include <dcmtk/dcmdata/dcrledrg.h>
+#include <dcmtk/dcmdata/dcrleerg.h>
+#include <dcmtk/dcmjpeg/djdecode.h>
+#include <dcmtk/dcmjpeg/djencode.h>
+#include <dcmtk/dcmjpeg/djrploss.h>
+#include <dcmtk/dcmjpls/djdecode.h>
+#include <dcmtk/dcmjpls/djencode.h>
+#include <dcmtk/dcmjpls/djrparam.h>
+
+#include <chrono>
+#include <cstdio>
+#include <memory>
+#include <mutex>
+
+#include "codec/DJ2KDecoder.h"
+#include "codec/DJ2KEncoder.h"
+#include "codec/DJ2KParameters.h"
+#include "codec/FileStructure.h"
+
+using namespace dcmtk::log4cplus;
+
+namespace {
+
+// The JPEG 2000 codecs with what DCMTK keeps pointers to.
+struct Jpeg2000Codecs {
+    DJ2KCodecParameter decoding{EUC_never, 0, false};
+    DJ2KCodecParameter encoding{false, 0, true, EUC_never, false};
+    DJ2KRepresentationParameter lossless{0}, lossy;
+    DJ2KDecoder decoder;
+    DJ2KEncoderLossLessOnly losslessEncoder;
+    DJ2KEncoder encoder;
+
+    Jpeg2000Codecs() {
+        DcmCodecList::registerCodec(&decoder, nullptr, &decoding);
+        DcmCodecList::registerCodec(&losslessEncoder, &lossless, &encoding);
+        DcmCodecList::registerCodec(&encoder, &lossy, &encoding);
+    }
+    ~Jpeg2000Codecs() {
+        DcmCodecList::deregisterCodec(&decoder);
+        DcmCodecList::deregisterCodec(&losslessEncoder);
+        DcmCodecList::deregisterCodec(&encoder);
+    }
+};
+
+std::mutex registrationLock;
+std::unique_ptr<Jpeg2000Codecs> jpeg2000;
+
+// Stops DCMTK's parser, which follows nested items by recursion, long before the stack ends: it asks the
+// stream for its status on each level.
+class GuardedFileStream : public DcmInputFileStream {
+public:
+    explicit GuardedFileStream(const std::string& path) : DcmInputFileStream(path.c_str()), start(here()) {}
+
+    OFBool good() const override { return !isTooDeep() && DcmInputFileStream::good(); }
+    OFCondition status() const override {
+        return isTooDeep() ? OFCondition(EC_InvalidStream) : DcmInputFileStream::status();
+    }
+
+private:
+    static std::uintptr_t here() {
+        volatile char local = 0;
+        return reinterpret_cast<std::uintptr_t>(&local);
+    }
+    bool isTooDeep() const {
+        constexpr std::uintptr_t limit = 512 * 1024;
+        const std::uintptr_t now = here();
+        return (now > start ? now - start : start - now) > limit;
+    }
+
+    std::uintptr_t start;
+};
+
+OFCondition refusal(const std::string& problem) {
+    return OFCondition(OFM_dcmdata, 1000, OF_error, problem.c_str());
+}
+
+std::unique_ptr<DcmRepresentationParameter> parameterFor(E_TransferSyntax target,
+                                                         const Codecs::ConversionOptions& options) {
+    const auto log = [&](const std::string& text) {
+        if (options.log) options.log(DEBUG_LOG_LEVEL, text);
+    };
+    const bool isLossyJpeg = (target >= EXS_JPEGProcess1 && target <= EXS_JPEGProcess11_13) ||
+                             (target >= EXS_JPEGProcess16_18 && target <= EXS_JPEGProcess25_27);
+    if (isLossyJpeg) {
+        log("JPEG Lossy uses quality of " + std::to_string(options.jpegQuality));
+        return std::make_unique<DJ_RPLossy>(options.jpegQuality);
+    }
+    if (target == EXS_JPEGLSLossless) return std::make_unique<DJLSRepresentationParameter>(Uint16(2), OFTrue);
+    if (target == EXS_JPEGLSLossy) return std::make_unique<DJLSRepresentationParameter>(Uint16(2), OFFalse);
+    if (target != EXS_JPEG2000) return nullptr;
+    log("JPEG2000 uses ratio of " + std::to_string(options.jpeg2000Ratio));
+    return std::make_unique<DJ2KRepresentationParameter>(Uint32(options.jpeg2000Ratio));
+}
+
+OFCondition changeRepresentation(DcmDataset& dataset, E_TransferSyntax target,
+                                 const Codecs::ConversionOptions& options) {
+    const auto log = [&](LogLevel level, const char* text) {
+        if (options.log) options.log(level, text);
+    };
+    if (DcmXfer(dataset.getCurrentXfer()).isEncapsulated() && DcmXfer(target).isEncapsulated()) {
+        log(TRACE_LOG_LEVEL, "Transcoding via Little Endian Explicit");
+        OFCondition result = EC_CannotChangeRepresentation;
+        try {
+            result = dataset.chooseRepresentation(EXS_LittleEndianExplicit, nullptr);
+            if (result.bad()) log(WARN_LOG_LEVEL, "Decoding to Little Endian Explicit failed");
+        } catch (...) {
+            log(WARN_LOG_LEVEL, "Decoding to Little Endian Explicit failed (unknown exception)");
+        }
+        if (result.bad()) return result;
+        dataset.removeAllButCurrentRepresentations();
+    }
+    const auto parameter = parameterFor(target, options);
+    try {
+        OFCondition result = dataset.chooseRepresentation(target, parameter.get());
+        // Where DCMTK leaves an image as it is, it reports success all the same.
+        if (result.good() && !dataset.canWriteXfer(target)) result = EC_CannotChangeRepresentation;
+        return result;
+    } catch (...) {
+        log(WARN_LOG_LEVEL, "Conversion of dataset failed (unknown exception)");
+        return EC_CannotChangeRepresentation;
+    }
+}
+
+std::int64_t number(DcmItem& dataset, const DcmTagKey& tag, std::int64_t absent) {
+    Uint16 value = 0;
+    return dataset.findAndGetUint16(tag, value).good() ? value : absent;
+}
+
+}  // namespace
+
+void Codecs::registerAll() {
+    const std::lock_guard lock(registrationLock);
+    if (jpeg2000) return;
+    jpeg2000 = std::make_unique<Jpeg2000Codecs>();
+    DcmRLEDecoderRegistration::registerCodecs(OFFalse, OFFalse);
+    DJDecoderRegistration::registerCodecs(EDC_photometricInterpretation, EUC_never, EPC_default);
+    DJLSDecoderRegistration::registerCodecs(EJLSUC_never, EJLSPC_restore, OFFalse);
+    DcmRLEEncoderRegistration::registerCodecs(OFFalse, 0, OFTrue, OFFalse);
+    DJEncoderRegistration::registerCodecs(ECC_lossyYCbCr, EUC_never, OFFalse, 0, 0, 0, OFTrue, ESS_444,
+                                          OFFalse, OFFalse);
+    // Raw and by line: every bit comes back. The cooked way stops the process at signed images of 12 bits.
+    DJLSEncoderRegistration::registerCodecs(3, 7, 21, 64, OFFalse, 0, OFTrue, EJLSUC_never, OFFalse,
+                                            DJLSCodecParameter::interleaveLine, OFTrue);
+}
+
+void Codecs::cleanup() {
+    const std::lock_guard lock(registrationLock);
+    if (!jpeg2000) return;
+    DJLSEncoderRegistration::cleanup();
+    DJEncoderRegistration::cleanup();
+    DcmRLEEncoderRegistration::cleanup();
+    DJLSDecoderRegistration::cleanup();
+    DJDecoderRegistration::cleanup();
+    DcmRLEDecoderRegistration::cleanup();
+    jpeg2000.reset();
+}
+
+OFCondition Codecs::loadFile(DcmFileFormat& file, const std::string& path, bool acceptDamaged) {
+    const FileStructure::Result structure = FileStructure::check(path);
+    const bool isAcceptable = structure.finding == FileStructure::Finding::Damaged && acceptDamaged;
+    if (!structure.isSound() && !isAcceptable) return refusal(structure.problem);
+    OFCondition result = file.clear();
+    GuardedFileStream stream(path);
+    if (result.good()) result = stream.status();
+    if (result.bad()) return result;
+    try {
+        file.transferInit();
+        result = file.read(stream);
+        file.transferEnd();
+    } catch (const std::exception& error) {
+        result = refusal(error.what());
+    }
+    return result;
+}
+
+OFCondition Codecs::convert(DcmFileFormat& file, E_TransferSyntax target, const ConversionOptions& options) {
+    using Clock = std::chrono::steady_clock;
+    DcmDataset& dataset = *file.getDataset();
+    const auto log = [&](const std::string& text) {
+        if (options.log) options.log(DEBUG_LOG_LEVEL, text);
+    };
+    log(std::string("Convert file: ") + DcmXfer(dataset.getOriginalXfer()).getXferName() + " -> " +
+        DcmXfer(target).getXferName());
+    const Clock::time_point start = Clock::now();
+
+    // A codec changes the header before it can fail, and decoding drops the compressed pixels.
+    const DcmDataset before(dataset);
+    const OFCondition result = changeRepresentation(dataset, target, options);
+    if (result.bad()) {
+        dataset = before;
+        return result;
+    }
+    dataset.removeAllButCurrentRepresentations();
+    char seconds[32];
+    std::snprintf(seconds, sizeof(seconds), "%.2f",
+                  std::chrono::duration<double>(Clock::now() - start).count());
+    log(std::string("Conversion took ") + seconds + " seconds");
+    return result;
+}
+
+OFCondition Codecs::markConverted(DcmDataset& dataset, const std::string& newInstanceUid,
+                                  bool toSecondaryCapture) {
+    OFCondition result = EC_Normal;
+    if (!newInstanceUid.empty()) {
+        result = DcmCodec::newInstance(&dataset);
+        if (result.good()) result = dataset.putAndInsertString(DCM_SOPInstanceUID, newInstanceUid.c_str());
+    }
+    if (result.good() && toSecondaryCapture) result = DcmCodec::convertToSecondaryCapture(&dataset);
+    return result;
+}
+
+FrameHeader Codecs::readFrameHeader(DcmItem& dataset) {
+    FrameHeader header;
+    header.rows = number(dataset, DCM_Rows, 0);
+    header.columns = number(dataset, DCM_Columns, 0);
+    header.samplesPerPixel = number(dataset, DCM_SamplesPerPixel, 1);
+    header.bitsAllocated = number(dataset, DCM_BitsAllocated, 0);
+    header.bitsStored = number(dataset, DCM_BitsStored, 0);
+    header.highBit = number(dataset, DCM_HighBit, -1);
+    header.pixelRepresentation = number(dataset, DCM_PixelRepresentation, 0);
+    header.planarConfiguration = number(dataset, DCM_PlanarConfiguration, 0);
+    Sint32 frames = 1;
+    if (dataset.findAndGetSint32(DCM_NumberOfFrames, frames).good()) header.frames = frames;
+    OFString colours;
+    dataset.findAndGetOFString(DCM_PhotometricInterpretation, colours);
+    header.photometricInterpretation = colours.c_str();
+    return header;
+}
