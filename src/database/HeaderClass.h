@@ -1,8 +1,11 @@
 #pragma once
 
+#include <QSet>
+
 #include "database/StudyInfo.h"
 
-#include <QSet>
+class TdcmDirObj;
+class TdcmHdrObj;
 
 /// Turns DICOM files into rows of the study list, and marks rows that the storage server would not accept.
 /// Reading is const: several threads can share one object once the profile is read.
@@ -18,11 +21,16 @@ public:
     /// to people. False, with Study unchanged, for raw data and for what is no DICOM file. An unsupported
     /// class or transfer syntax shows as "NOTSUPPORTED" or "UNKNOWNTRANSFERSYNTAX" in PatientAge.
     bool ReadImageHeader(const QString& Filename, TStudyInfo& Study, bool ReplaceCommas) const;
+    /// The same for a header that is read already.
+    bool ReadImageHeader(const TdcmHdrObj& Header, TStudyInfo& Study, bool ReplaceCommas) const;
 
     /// Appends one row for each study that a DICOMDIR references.
     void DicomDir(const QString& Filename, TArrStudyInfo& lout) const;
 
 private:
+    TStudyInfo studyOfDirectory(const TdcmDirObj& directory, const QString& folder, const QString& patientKey,
+                                const QString& studyKey) const;
+
     bool FHasProfile = false;
     QSet<QString> FSOPCList, FTSList;  ///< names and UIDs in lower case
 };

@@ -7,6 +7,7 @@
 class TMultiSequenceIndex;
 class TSQLiteConnection;
 struct TExtendedSRItem;
+struct TSeries;
 
 /// The door to the local study database. All facades of the process share one connection and one cache; each
 /// has its own current study, series and image, which many operations move: whoever needs them selects again,
@@ -105,6 +106,7 @@ public:
     /// Fills the series of one row from the database; ticks stay.
     void UpdateSeriesLevelOfArrStudyInfo(TArrStudyInfo& StudyInfo, int AIndex);
     /// The study as a row of the study list, without moving the current study. False when it is unknown.
+    /// NumberOfFiles can be empty: ask GetNumberOfFilesByStudyInstanceUID when the row is painted.
     bool GetStudyRow(const QString& StudyInstanceUID, TStudyInfo& Row);
 
     // Small questions; unknown UIDs give 0, false or an empty text
@@ -128,6 +130,8 @@ public:
     static bool EqualOrEmpty(const QString& Filter, const QString& FileIs);
 
 private:
+    void ListCurrentSeries(const TSeries& series, int sequence);
+
     TSQLiteConnection& FSQLiteConnection;
     QString FDatabaseDir, FImageBoxDir;
     QString FOutFn;

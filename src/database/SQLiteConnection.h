@@ -1,20 +1,27 @@
 #pragma once
 
+#include <memory>
+#include <thread>
+
 #include "core/Singleton.h"
+#include "database/ImageBox.h"
 #include "database/Registration.h"
 #include "database/StudyNotices.h"
 #include "database/StudyRecords.h"
 
-#include <memory>
-#include <thread>
-
+class CacheLoader;
 class DatabaseFile;
-class ImageBox;
 
 /// Values by which studies are looked up as a whole: without wildcards, not as beginnings. A study fits when
 /// it has one of the values of every list that is not empty.
 struct TStudyKeys {
     QStringList PatientIDs, StudyInstanceUIDs, AccessionNumbers;
+};
+
+enum class TDeletion {
+    Done,
+    Unknown,    ///< the database has no such object
+    FilesStay,  ///< its files cannot be moved, so nothing has changed
 };
 
 /// The process's one connection to the study database, and the cache of its rows.
@@ -25,13 +32,11 @@ struct TStudyKeys {
 /// are logged and thrown on (std::exception).
 ///
 /// In the viewer all of it belongs to the thread that called InitializeDB (the UI thread); calls from others
-/// throw.
+/// throw. A process that only registers leaves InitializeDB out and may call from changing threads, one at a
+/// time.
 class TSQLiteConnection : public TSingleton {
 public:
     static TSQLiteConnection* GetInstance() { return TSingleton::Of<TSQLiteConnection>(); }
-
-    TSQLiteConnection();
-    ~TSQLiteConnection() override;
 
     // Opening
     /// Opens, or makes, the database in this folder; nothing happens when it is open already. "" and "direct"
@@ -39,23 +44,24 @@ public:
     void InitializeConnection(const QString& DatabaseDir);
     /// Fills the cache; once for each opened file.
     void InitializeDB();
-    /// In place of InitializeDB for a process that only registers.
-    void InitializeDBForServer();
     bool IsOpen() const { return FFile != nullptr; }
     void SetImageBoxDir(const QString& Path);
-    QString ImageBoxDir() const;
-    const ImageBox& Box() const { return *FImageBox; }
+    QString ImageBoxDir() const { return FImageBox.folder(); }
+    const ImageBox& Box() const { return FImageBox; }
     StudyNotices* Notices() { return &FNotices; }
 
     // Cache
     const TSQLiteORMCache& ORMCache() const { return FORMCache; }
     /// Patients and studies as they stand in the file now.
     void LoadModelFromDB();
-    /// Series and images of a study that the cache lacks, and drops those that have gone.
+    /// Series and images of a study as they stand in the file now.
     void LoadSeriesFromDB(const QString& StudyInstanceUID);
     /// Brings in one image that was registered, here or by another process.
     void DoImageImport(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
                        const QString& SOPInstanceUID);
+    /// Modalities, institutions and number of files of a cached study; number of files of a cached series.
+    void RefreshStudy(const QString& StudyInstanceUID);
+    void RefreshSeries(const QString& SeriesInstanceUID);
     /// Null when the database has no such study.
     std::shared_ptr<TStudy> GetStudyBySUID(const QString& StudyInstanceUID);
     /// These two answer from the cache only: LoadSeriesFromDB of the study comes first.
@@ -72,12 +78,13 @@ public:
     void InsertStudy(const TStudyInfo& study);
     /// -1 when there is no such patient.
     int GetLocalPatientID(const QString& APatientID, const QString& APatientName);
-    /// Rows and files go together: the files are put aside within the transaction and erased after it. False
-    /// when there is nothing of that UID or the files cannot be moved; then nothing has changed.
-    bool DeleteImage(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
-                     const QString& SOPInstanceUID);
-    bool DeleteSeries(const QString& StudyInstanceUID, const QString& SeriesInstanceUID);
-    bool DeleteStudy(const QString& StudyInstanceUID);
+    /// Rows and files go together: the files are put aside within the transaction and erased after it.
+    TDeletion DeleteImage(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
+                          const QString& SOPInstanceUID);
+    TDeletion DeleteSeries(const QString& StudyInstanceUID, const QString& SeriesInstanceUID);
+    TDeletion DeleteStudy(const QString& StudyInstanceUID);
+    /// Takes a file out of the image box for which no row was written.
+    void RemoveUnregisteredFile(const PlacedFile& file);
     void UpdateLockFlag(const QString& SUID, bool LockStudy);
     void UpdateReadFlag(const QString& SUID, bool MarkAsRead);
     /// Deletes all rows; files stay.
@@ -92,10 +99,12 @@ public:
     QStringList GetStudiesForOverflowManagement(int NumberOfDays);
 
     // Studies and series
+    /// Appends the series by series number.
     void SortSeries(const QString& StudyInstanceUID, QStringList& SerInstUID, bool ExcludeNonImageSeries);
     int GetFileCountSeries(const QString& SeriesInstanceUID);
     int GetFileCountStudy(const QString& StudyInstanceUID);
-    /// Of the cached study, counted on first use; 0 for an unknown one.
+    /// Of the cached study, counted when it is first asked for; 0 for an unknown one. A list of many studies
+    /// asks when it paints a row.
     int NumberOfFiles(const QString& StudyInstanceUID);
     /// Counts the files of all studies at once, for a list that is sorted by them.
     void CountFilesOfAllStudies();
@@ -114,7 +123,8 @@ public:
     /// not exist.
     void SortImagesBySortType(const QString& SeriesInstanceUID, TSortDCMImage SortType,
                               QStringList& SopInstUIDs, int CurrentPhaseIndex, bool IgnoreAutoSplit);
-    /// The sub-sequences of a cached series; empty while splitting is off or for an unknown series.
+    /// The sub-sequences of a cached series: SOP instance UIDs, or frame references "SOP UID.dcm#FRMn". Empty
+    /// while splitting is off and for an unknown series.
     QList<QStringList> MultiSequences(const QString& SeriesInstanceUID, TSortDCMImage SortType);
     bool IsMultiSequenceSeries(const QString& SeriesInstanceUID);
     int GetSeriesSequenceCount(const QString& SeriesInstanceUID);  ///< 1 for a series that is not split
@@ -126,15 +136,23 @@ protected:
     void Finalize() override;
 
 private:
+    friend class TSingleton;
+    TSQLiteConnection();
+    ~TSQLiteConnection() override;
+
     DatabaseFile& File() const;
+    CacheLoader Loader();
     void Changed(const QString& studyUid);
+    void TakeIn(const TStudyInfo& study);
+    void SettleDeletedFiles();
+    void SetFlag(const char* update, const QString& study, bool value, bool TStudy::*flag);
 
     QString FDatabaseDir;
-    std::unique_ptr<ImageBox> FImageBox;
+    ImageBox FImageBox;
     std::unique_ptr<DatabaseFile> FFile;
     TSQLiteORMCache FORMCache;
     StudyNotices FNotices;
     quint64 FOwnChanges = 0;
     bool FInitialized = false;
-    std::thread::id FOwnerThread;  ///< set in the viewer only
+    std::thread::id FOwnerThread;  ///< set by InitializeDB
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDateTime>
 #include <QList>
 #include <QString>
 #include <QStringList>
@@ -95,9 +96,9 @@ struct TStudyInfo {
 
     /// Ticks or clears every series as the study is; Mix leaves them alone.
     void CheckSeriesLevel();
-    /// Date and time of the study in days since 1899-12-30. False when the row has no readable date.
-    bool ConvertStudyDateToDateTime(double& StudyDateTime) const;
-    /// The same, with -36522 (1 January 1800) when there is no date.
+    /// False, with StudyDateTime unchanged, when the row has no readable date.
+    bool ConvertStudyDateToDateTime(QDateTime& StudyDateTime) const;
+    /// Date and time as a number to sort by: days since 1899-12-30; -36522 (1 January 1800) without a date.
     double GetStudyDateTime() const;
     /// The positions of all series ("0", "1", ...), not their UIDs.
     void GetAllSerInstUIDs(QStringList& IndexList) const;
@@ -110,6 +111,8 @@ struct TStudyInfo {
     static QString NormalizedPatientName(const QString& PatientName);
     /// Presentation states first, then by series number.
     void SortSeries();
+    /// Sets Modalities and the numbers of files from the series and their images.
+    void SetDerivedValues();
 };
 
 using TArrStudyInfo = QList<TStudyInfo>;

@@ -73,6 +73,7 @@ struct TSeries {
     TStudy* Study = nullptr;
     QHash<QString, TImage*> Images;  ///< by SOP instance UID
     int NumberOfFiles = 0;
+    qint64 NewestRow = 0;  ///< of its images when they were read; tells whether others have come
     /// The sub-sequences for each image order that was asked for: lists of SOP instance UIDs or frame
     /// references. Which image belongs to which sub-sequence is the same in every order.
     std::map<TSortDCMImage, QList<QStringList>> MultiSequences;
@@ -81,6 +82,10 @@ struct TSeries {
     bool ContainsMultiFrame() const;
     void ClearMultiSequences() { MultiSequences.clear(); }
 };
+
+/// The study as a row of the study list, dates as people read them, without its series. NumberOfFiles is
+/// empty until the files have been counted.
+TStudyInfo makeStudyRow(const TStudy& study);
 
 class TSQLiteORMCache {
 public:

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <QSet>
+
+#include "database/StudyRecords.h"
+
+class DatabaseFile;
+class Query;
+
+/// Reads rows into the cache. A record stays the same object as long as its row exists, so references to it
+/// hold.
+class CacheLoader {
+public:
+    CacheLoader(DatabaseFile& file, TSQLiteORMCache& cache) : file_(file), cache_(cache) {}
+
+    /// All patients and studies as the file has them: new ones are added, those without row dropped with
+    /// their series.
+    void loadModel();
+    /// One study with its patient, as the file has it.
+    void loadStudy(const QString& studyUid);
+    /// The same with its series and images.
+    void loadSeries(const QString& studyUid);
+    /// One image of a cached series.
+    void loadImage(const QString& sopUid);
+
+private:
+    void readPatients(Query& rows);
+    /// Returns the UIDs read.
+    QSet<QString> readStudies(Query& rows);
+    void attachPatient(TStudy& study);
+    QSet<QString> readImages(Query& rows);
+    void loadImagesOf(TSeries& series);
+    void deriveValues(const QList<TStudy*>& studies);
+
+    DatabaseFile& file_;
+    TSQLiteORMCache& cache_;
+};

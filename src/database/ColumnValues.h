@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QDate>
+#include <QString>
+#include <QTime>
+
+/// Dates and times between DICOM, the columns of the study database and people.
+
+/// Invalid for an empty text; 1 January 1800 for a text that is no date.
+QDate ConvertDCMToTDate(const QString& ADate);
+/// Invalid for an empty text and for one that is no time.
+QTime ConvertDCMToTTime(const QString& ATime);
+/// "1230", "123045", "123045.678", or a time as it is written here. Leaves OutTime alone when it answers
+/// false.
+bool DCMToTime(const QString& DCMTimeInput, QTime& OutTime);
+
+/// As people read them here; empty when invalid.
+QString DateValueToText(const QDate& date);
+QString TimeValueToText(const QTime& time);

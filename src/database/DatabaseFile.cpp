@@ -1,0 +1,255 @@
+#include "database/DatabaseFile.h"
+
+#include <sqlite3.h>
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <QFile>
+#include <QThread>
+#include <type_traits>
+
+#include "core/Files.h"
+#include "core/FolderContents.h"
+#include "core/Logger.h"
+
+namespace {
+
+constexpr int patienceMs = 10'000;
+
+const char* const schema[] = {
+    "CREATE TABLE IF NOT EXISTS study (study_iuid text NOT NULL, local_patient_id INTEGER NOT NULL, study_id "
+    "text, "
+    "study_date date, study_time time, accession_number text, study_description text, ref_physician_name "
+    "text, "
+    "patient_birthdate date, patient_sex text, created_time timestamp, \"read\" boolean DEFAULT '0' NOT "
+    "NULL, "
+    "locked boolean DEFAULT '0' NOT NULL, PRIMARY KEY (study_iuid), "
+    "FOREIGN KEY (local_patient_id) REFERENCES patient(local_patient_id))",
+    "CREATE TABLE IF NOT EXISTS series (series_iuid text NOT NULL, study_iuid text NOT NULL, series_number "
+    "text, "
+    "modality text, series_description text, series_date date, series_time time, institution_name text, "
+    "perf_physician_name text, protocol_name text, patient_position text, body_part text, laterality text, "
+    "created_time timestamp, PRIMARY KEY (series_iuid), FOREIGN KEY (study_iuid) REFERENCES "
+    "study(study_iuid))",
+    "CREATE TABLE IF NOT EXISTS patient (local_patient_id INTEGER NOT NULL PRIMARY KEY AUTOINCREMENT, "
+    "patient_id text NOT NULL, patient_name text NOT NULL, created_time timestamp, "
+    "UNIQUE (patient_id, patient_name))",
+    "CREATE TABLE IF NOT EXISTS image (sop_iuid text NOT NULL, sop_cuid text NOT NULL, series_iuid text NOT "
+    "NULL, "
+    "instance_number text, acquisition_date date, acquisition_time time, acquisition_number text, "
+    "instance_creation_date date, instance_creation_time time, image_type text, image_orientation_patient "
+    "text, "
+    "image_position_patient text, slice_location text, number_of_frames text, echo_time text, "
+    "repetition_time text, "
+    "echo_number text, diffusion_bvalue text, diffusion_gradient_orientation text, "
+    "temporal_position_identifier text, trigger_time text, created_time timestamp, PRIMARY KEY (sop_iuid), "
+    "FOREIGN KEY (series_iuid) REFERENCES series(series_iuid))",
+    "CREATE INDEX IF NOT EXISTS idx_series_study_iuid ON series (study_iuid)",
+    "CREATE INDEX IF NOT EXISTS idx_image_series_iuid ON image (series_iuid)"};
+
+/// Runs a step of the database. The one place that sees its errors.
+template <class Step>
+auto logged(Step step) -> std::invoke_result_t<Step> {
+    try {
+        return step();
+    } catch (const SQLite::Exception& e) {
+        TLogger::getInstance()->LogException("SQLiteError", e);
+        throw;
+    }
+}
+
+/// Service and users write the same file, but SQLite never makes one that a group can write. The files beside
+/// it take over its mode.
+std::string existingFile(const QString& folder) {
+    QFile file(DatabaseFile::pathIn(folder));
+    const QFile::Permissions permissions = SecretFilePermissions();
+    if (file.open(QIODevice::WriteOnly | QIODevice::NewOnly, permissions)) file.setPermissions(permissions);
+    return file.fileName().toStdString();
+}
+
+/// On a new file this step does not wait for another process by itself.
+void useWriteAheadJournal(SQLite::Database& database) {
+    QElapsedTimer elapsed;
+    elapsed.start();
+    for (;;) {
+        try {
+            const std::string mode = database.execAndGet("PRAGMA journal_mode=WAL").getString();
+            if (mode != "wal")
+                TLogger::getInstance()->Log(
+                    LOG_WARNING, "SQLiteError",
+                    "No write-ahead journal on this disk, but \"" + QString::fromStdString(mode) + "\".");
+            return;
+        } catch (const SQLite::Exception& e) {
+            if (e.getErrorCode() != SQLITE_BUSY || elapsed.elapsed() > patienceMs) throw;
+            QThread::msleep(10);
+        }
+    }
+}
+
+/// "yyyy-mm-dd" and "hh:mm:ss.zzz", also without fraction.
+int digits(const char* text, int from, int count) {
+    int number = 0;
+    for (int i = from; i < from + count; ++i) {
+        if (text[i] < '0' || text[i] > '9') return -1;
+        number = number * 10 + (text[i] - '0');
+    }
+    return number;
+}
+
+QDate readDate(const char* text, int length) {
+    if (length < 10) return {};
+    return QDate(digits(text, 0, 4), digits(text, 5, 2), digits(text, 8, 2));
+}
+
+QTime readTime(const char* text, int length) {
+    if (length < 8) return {};
+    const int milliseconds = length >= 12 ? digits(text, 9, 3) : 0;
+    return QTime(digits(text, 0, 2), digits(text, 3, 2), digits(text, 6, 2), qMax(0, milliseconds));
+}
+
+}  // namespace
+
+QString DatabaseFile::pathIn(const QString& folder) {
+    return QDir(folder).filePath(LocalDatabaseName);
+}
+
+DatabaseFile::DatabaseFile(const QString& folder)
+    : database_(logged([&] {
+          return SQLite::Database(existingFile(folder), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE,
+                                  patienceMs);
+      })) {
+    logged([&] {
+        useWriteAheadJournal(database_);
+        // The patient insert replaces the row that studies refer to, so references must not be enforced.
+        database_.exec("PRAGMA foreign_keys=OFF; PRAGMA temp_store=MEMORY; PRAGMA synchronous=FULL");
+        SQLite::Transaction transaction(database_, SQLite::TransactionBehavior::IMMEDIATE);
+        for (const char* statement : schema) database_.exec(statement);
+        transaction.commit();
+    });
+}
+
+void DatabaseFile::execute(const char* sql) {
+    logged([&] { database_.exec(sql); });
+}
+
+qint64 DatabaseFile::dataVersion() {
+    Query query(*this, "PRAGMA data_version");
+    qint64 version = 0;
+    if (query.next()) query >> version;
+    return version;
+}
+
+SQLite::Statement& DatabaseFile::prepared(const char* sql) {
+    std::unique_ptr<SQLite::Statement>& statement = statements_[sql];
+    if (!statement) statement = logged([&] { return std::make_unique<SQLite::Statement>(database_, sql); });
+    return *statement;
+}
+
+Query::Query(DatabaseFile& file, const char* sql) : statement_(file.prepared(sql)) {}
+
+Query::~Query() {
+    statement_.tryReset();
+}
+
+Query& Query::operator<<(const QString& text) {
+    statement_.bind(parameter_++, text.toStdString());
+    return *this;
+}
+
+Query& Query::operator<<(qint64 number) {
+    statement_.bind(parameter_++, int64_t(number));
+    return *this;
+}
+
+Query& Query::operator<<(const NumberText& number) {
+    bool isNumber = false;
+    const qint64 value = number.text.toLongLong(&isNumber);
+    return isNumber ? *this << value : *this << number.text;
+}
+
+Query& Query::operator<<(const QDate& date) {
+    if (date.isValid()) return *this << date.toString("yyyy-MM-dd");
+    statement_.bind(parameter_++);
+    return *this;
+}
+
+Query& Query::operator<<(const QTime& time) {
+    if (time.isValid()) return *this << time.toString("HH:mm:ss.zzz");
+    statement_.bind(parameter_++);
+    return *this;
+}
+
+Query& Query::operator<<(const QDateTime& moment) {
+    if (moment.isValid()) return *this << moment.toString("yyyy-MM-dd HH:mm:ss.zzz");
+    statement_.bind(parameter_++);
+    return *this;
+}
+
+bool Query::next() {
+    column_ = 0;
+    return logged([&] { return statement_.executeStep(); });
+}
+
+int Query::run() {
+    return logged([&] { return statement_.exec(); });
+}
+
+Query& Query::operator>>(QString& text) {
+    const SQLite::Column value = column();
+    const char* bytes = value.getText();
+    text = QString::fromUtf8(bytes, value.getBytes());
+    return *this;
+}
+
+Query& Query::operator>>(qint64& number) {
+    number = column().getInt64();
+    return *this;
+}
+
+Query& Query::operator>>(int& number) {
+    number = column().getInt();
+    return *this;
+}
+
+Query& Query::operator>>(bool& flag) {
+    flag = column().getInt() != 0;
+    return *this;
+}
+
+Query& Query::operator>>(double& number) {
+    number = column().getDouble();
+    return *this;
+}
+
+Query& Query::operator>>(QDate& date) {
+    const SQLite::Column value = column();
+    const char* bytes = value.getText();
+    date = readDate(bytes, value.getBytes());
+    return *this;
+}
+
+Query& Query::operator>>(QTime& time) {
+    const SQLite::Column value = column();
+    const char* bytes = value.getText();
+    time = readTime(bytes, value.getBytes());
+    return *this;
+}
+
+Query& Query::operator>>(QDateTime& moment) {
+    const SQLite::Column value = column();
+    const char* bytes = value.getText();
+    const int length = value.getBytes();
+    const QTime time = length > 11 ? readTime(bytes + 11, length - 11) : QTime();
+    moment = QDateTime(readDate(bytes, length), time.isValid() ? time : QTime(0, 0));
+    return *this;
+}
+
+Change::Change(DatabaseFile& file)
+    : transaction_(logged([&] {
+          return std::make_unique<SQLite::Transaction>(file.database_,
+                                                       SQLite::TransactionBehavior::IMMEDIATE);
+      })) {}
+
+void Change::commit() {
+    logged([&] { transaction_->commit(); });
+}

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <SQLiteCpp/SQLiteCpp.h>
+
+#include <QDateTime>
+#include <QString>
+#include <functional>
+#include <memory>
+#include <unordered_map>
+
+/// One connection to the file "Tessaro_Database.db", which viewer and server write at the same time.
+///
+/// Rules that keep both right: every change is one Change (BEGIN IMMEDIATE ... COMMIT), they do not nest, and
+/// none spans a file copy, a decode or the network. Every statement is reset when its Query ends, since one
+/// left half read hides the other process's rows. Nobody renames or replaces the file while a program runs.
+class DatabaseFile {
+public:
+    static QString pathIn(const QString& folder);
+
+    /// Opens the file, or makes it with its tables. Waits up to 10 s for other processes, here and later.
+    /// Throws SQLite::Exception, logged.
+    explicit DatabaseFile(const QString& folder);
+
+    /// Runs statements without parameters or results.
+    void execute(const char* sql);
+    /// Differs from the last value when another connection has committed since.
+    qint64 dataVersion();
+
+private:
+    friend class Query;
+    friend class Change;
+
+    SQLite::Statement& prepared(const char* sql);
+
+    SQLite::Database database_;
+    /// By text: each is a literal, so its address is its name.
+    std::unordered_map<const char*, std::unique_ptr<SQLite::Statement>> statements_;
+};
+
+/// A text that is stored as a number when it is a whole number: "007" and "7" alike.
+struct NumberText {
+    QString text;
+};
+
+/// One run of a prepared statement, which is made on its first use and kept. `sql` is a string literal.
+/// Parameters are bound with << and the columns of a row read with >>, each in its order:
+///
+///     Query query(file, "SELECT series_iuid, series_number FROM series WHERE study_iuid = ?");
+///     query << study;
+///     while (query.next()) query >> uid >> number;
+///
+/// A failure is logged under "SQLiteError" and thrown as SQLite::Exception. The same statement must not be
+/// run within its own run.
+class Query {
+public:
+    Query(DatabaseFile& file, const char* sql);
+    ~Query();
+    Query(const Query&) = delete;
+    Query& operator=(const Query&) = delete;
+
+    Query& operator<<(const QString& text);
+    Query& operator<<(qint64 number);
+    Query& operator<<(int number) { return *this << qint64(number); }
+    Query& operator<<(bool flag) { return *this << qint64(flag); }
+    Query& operator<<(const NumberText& number);
+    // In the forms that the columns hold; an invalid one is stored as NULL.
+    Query& operator<<(const QDate& date);
+    Query& operator<<(const QTime& time);
+    Query& operator<<(const QDateTime& moment);
+
+    bool next();  ///< steps to the next row
+    int run();    ///< the number of rows changed
+
+    // NULL reads as empty, 0, false or invalid.
+    Query& operator>>(QString& text);
+    Query& operator>>(qint64& number);
+    Query& operator>>(int& number);
+    Query& operator>>(bool& flag);
+    Query& operator>>(double& number);
+    Query& operator>>(QDate& date);
+    Query& operator>>(QTime& time);
+    Query& operator>>(QDateTime& moment);
+
+private:
+    SQLite::Column column() { return statement_.getColumn(column_++); }
+
+    SQLite::Statement& statement_;
+    int parameter_ = 1;
+    int column_ = 0;
+};
+
+/// A transaction that writes. Rolled back unless committed.
+class Change {
+public:
+    explicit Change(DatabaseFile& file);
+    void commit();
+
+private:
+    std::unique_ptr<SQLite::Transaction> transaction_;
+};

@@ -1,0 +1,89 @@
+#include "database/DeletedFiles.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QThreadPool>
+#include <QUuid>
+
+#include "core/FolderContents.h"
+#include "core/Logger.h"
+#include "database/ImageBox.h"
+
+namespace {
+
+QString asideFolder(const QString& boxFolder) {
+    return boxFolder + ".deleted/";
+}
+
+void eraseInBackground(const QString& folder, const QString& boxFolder) {
+    QThreadPool::globalInstance()->start([=] { DeleteFolder(folder, asideFolder(boxFolder)); });
+}
+
+bool moveTo(const QString& from, const QString& to) {
+    return QDir().mkpath(QFileInfo(to).path()) && QDir().rename(from, to);
+}
+
+/// Into a place where new files may have arrived meanwhile: those stay.
+bool putBack(const QString& from, const QString& to) {
+    if (!QFileInfo::exists(to)) return moveTo(from, to);
+    if (!QFileInfo(from).isDir()) return QFile::remove(from);
+    bool complete = true;
+    for (const QString& name : QDir(from).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot))
+        complete &= putBack(from + '/' + name, to + '/' + name);
+    return complete;
+}
+
+}  // namespace
+
+DeletedFiles::DeletedFiles(const ImageBox& box)
+    : boxFolder_(box.folder()),
+      folder_(asideFolder(boxFolder_) + QUuid::createUuid().toString(QUuid::WithoutBraces) + '/') {}
+
+DeletedFiles::~DeletedFiles() {
+    bool complete = true;
+    for (const Moved& moved : std::as_const(moved_)) {
+        if (putBack(moved.to, moved.from)) continue;
+        complete = false;
+        TLogger::getInstance()->LogError("Could not be put back before the next start: " + moved.to,
+                                         "DeletedFiles");
+    }
+    if (!moved_.isEmpty() && complete) eraseInBackground(folder_, boxFolder_);
+}
+
+bool DeletedFiles::take(const QString& path) {
+    if (path.size() <= boxFolder_.size() || !path.startsWith(boxFolder_)) return false;
+    const QString from = QDir::cleanPath(path);
+    if (!QFileInfo::exists(from)) return true;
+    const QString to = folder_ + from.mid(boxFolder_.size());
+    if (!moveTo(from, to)) return false;
+    moved_.append({from, to});
+    return true;
+}
+
+void DeletedFiles::eraseAfterCommit() {
+    if (!moved_.isEmpty()) eraseInBackground(folder_, boxFolder_);
+    moved_.clear();
+}
+
+bool DeletedFiles::anyIn(const ImageBox& box) {
+    return !box.folder().isEmpty() && QFileInfo(asideFolder(box.folder())).isDir() &&
+           !QDir(asideFolder(box.folder())).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+}
+
+void DeletedFiles::settle(const ImageBox& box,
+                          const std::function<bool(const QString& study, const QString& sop)>& isRegistered) {
+    const QString aside = asideFolder(box.folder());
+    for (const QString& run : QDir(aside).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot)) {
+        const QString runFolder = aside + run + '/';
+        bool complete = true;
+        QStringList files;
+        ScanSubFolder(runFolder, "*.*", files);
+        for (const QString& file : std::as_const(files)) {
+            const QString place = box.folder() + file.mid(runFolder.size());
+            const ImageBox::Uids uids = box.uidsOf(place);
+            const bool ofStudy = uids.sop.isEmpty();  // a presentation state beside the series
+            if (isRegistered(uids.study, ofStudy ? QString() : uids.sop)) complete &= putBack(file, place);
+        }
+        if (complete) eraseInBackground(runFolder, box.folder());
+    }
+}

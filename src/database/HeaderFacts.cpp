@@ -1,0 +1,66 @@
+#include "database/HeaderFacts.h"
+
+#include <QHash>
+#include <QSet>
+#include <QThreadPool>
+#include <atomic>
+#include <mutex>
+
+#include "dicom/DcmHdrObj.h"
+
+struct HeaderFacts::State {
+    std::atomic<bool> wanted = true;
+    std::atomic<quint64> arrivals = 0;
+    std::mutex mutex;  // guards facts
+    QHash<QString, Facts> facts;
+    QSet<QString> asked;  // the owner's thread only
+};
+
+HeaderFacts::HeaderFacts() : state_(std::make_shared<State>()) {}
+
+HeaderFacts::~HeaderFacts() {
+    state_->wanted = false;
+}
+
+HeaderFacts::Facts HeaderFacts::read(const QString& file) {
+    const TdcmHdrObj header(file);
+    Facts facts;
+    facts.frameOfReferenceUid = header.ReadTagValue({0x0020, 0x0052});
+    if (header.IsEnhSOPC()) {
+        facts.frames = header.Frames();
+    } else {
+        facts.orientation = header.ReadTagValue({0x0020, 0x0037});
+        facts.position = header.ReadTagValue({0x0020, 0x0032});
+    }
+    return facts;
+}
+
+std::optional<HeaderFacts::Facts> HeaderFacts::find(const QString& file) const {
+    const std::lock_guard lock(state_->mutex);
+    const auto found = state_->facts.constFind(file);
+    if (found == state_->facts.constEnd()) return {};
+    return *found;
+}
+
+void HeaderFacts::fetch(const QStringList& files) {
+    QStringList unread;
+    for (const QString& file : files) {
+        if (state_->asked.contains(file)) continue;
+        state_->asked.insert(file);
+        unread.append(file);
+    }
+    if (unread.isEmpty()) return;
+    QThreadPool::globalInstance()->start([state = state_, unread] {
+        for (const QString& file : unread) {
+            if (!state->wanted) return;
+            const Facts facts = read(file);
+            const std::lock_guard lock(state->mutex);
+            state->facts.insert(file, facts);
+        }
+        ++state->arrivals;
+    });
+}
+
+quint64 HeaderFacts::arrivals() const {
+    return state_->arrivals;
+}

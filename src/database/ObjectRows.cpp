@@ -1,0 +1,99 @@
+#include "database/ObjectRows.h"
+
+#include <QFileInfo>
+
+#include "core/Logger.h"
+#include "database/ColumnValues.h"
+#include "database/DatabaseFile.h"
+
+namespace {
+
+/// SQLite numbers a new pair of ID and name, and never gives a number twice; a known pair keeps its own.
+int insertPatient(DatabaseFile& file, const TStudyInfo& study) {
+    Query query(
+        file,
+        "INSERT OR REPLACE INTO patient (local_patient_id, patient_id, patient_name, created_time) VALUES "
+        "((SELECT local_patient_id FROM patient WHERE patient_id = ?1 AND patient_name = ?2), ?1, ?2, ?3)");
+    query << study.PatientID.trimmed() << study.PatientName.trimmed() << QDateTime::currentDateTime();
+    query.run();
+    return ObjectRows::findPatient(file, study.PatientID, study.PatientName);
+}
+
+void insertStudy(DatabaseFile& file, const TStudyInfo& study, int patient) {
+    Query query(
+        file,
+        "INSERT INTO study (study_iuid, local_patient_id, study_id, study_date, study_time, "
+        "accession_number, "
+        "study_description, ref_physician_name, patient_birthdate, patient_sex, created_time, read, locked) "
+        "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (study_iuid) DO NOTHING");
+    query << study.StudyInstanceUID.trimmed() << patient << study.StudyID.trimmed()
+          << ConvertDCMToTDate(study.StudyDate) << ConvertDCMToTTime(study.StudyTime)
+          << study.AccessionNumber.trimmed() << study.StudyDescription.trimmed()
+          << study.PhysiciansName.trimmed() << ConvertDCMToTDate(study.PatientBD)
+          << study.PatientSex.trimmed() << QDateTime::currentDateTime() << study.Read << study.Locked;
+    query.run();
+}
+
+void insertSeries(DatabaseFile& file, const TSeriesInfo& series, const QString& studyUid) {
+    Query query(file,
+                "INSERT INTO series (series_iuid, study_iuid, series_number, modality, series_description, "
+                "series_date, series_time, institution_name, patient_position, body_part, created_time) "
+                "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (series_iuid) DO NOTHING");
+    query << series.SerInstUID.trimmed() << studyUid.trimmed() << NumberText{series.SeriesNumber.trimmed()}
+          << series.SerModality.trimmed() << series.SerDesc.trimmed() << ConvertDCMToTDate(series.SerDate)
+          << ConvertDCMToTTime(series.SerTime) << series.InstitutionName.trimmed()
+          << series.PatPosition.trimmed() << series.BodyPart.trimmed() << QDateTime::currentDateTime();
+    query.run();
+}
+
+bool insertImage(DatabaseFile& file, const TImageInfo& image, const QString& seriesUid) {
+    Query query(
+        file,
+        "INSERT INTO image (sop_iuid, sop_cuid, series_iuid, instance_number, acquisition_date, "
+        "acquisition_time, acquisition_number, instance_creation_date, instance_creation_time, image_type, "
+        "image_orientation_patient, image_position_patient, slice_location, number_of_frames, echo_time, "
+        "repetition_time, echo_number, diffusion_bvalue, diffusion_gradient_orientation, "
+        "temporal_position_identifier, trigger_time, created_time) "
+        "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) "
+        "ON CONFLICT (sop_iuid) DO NOTHING");
+    query << image.SopInstUID.trimmed() << image.SopClassUID.trimmed() << seriesUid.trimmed()
+          << NumberText{image.ImageNumber.trimmed()} << ConvertDCMToTDate(image.AcqDate)
+          << ConvertDCMToTTime(image.AcqTime) << image.AcqNumber.trimmed()
+          << ConvertDCMToTDate(image.ImageDate) << ConvertDCMToTTime(image.ImageTime)
+          << image.ImageType.trimmed() << image.ImOrPat.trimmed() << image.ImPosPat.trimmed()
+          << image.SliceLocation.trimmed() << image.NumberOfFrames.trimmed() << image.EchoTime.trimmed()
+          << image.RepetitionTime.trimmed() << image.EchoNumber.trimmed() << image.DiffusionBValue.trimmed()
+          << image.DiffusionGradientOrientation.trimmed() << image.TemporalPositionIdentifier.trimmed()
+          << image.TriggerTime.trimmed() << QDateTime::currentDateTime();
+    return query.run() > 0;
+}
+
+}  // namespace
+
+int ObjectRows::findPatient(DatabaseFile& file, const QString& id, const QString& name) {
+    Query query(file, "SELECT local_patient_id FROM patient WHERE patient_id = ? AND patient_name = ?");
+    query << id.trimmed() << name.trimmed();
+    int number = -1;
+    if (query.next()) query >> number;
+    return number;
+}
+
+EnteredRows ObjectRows::enter(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
+    Change change(file);
+    if (!QFileInfo::exists(path)) {
+        TLogger::getInstance()->LogError("Not registered, the file has gone: " + path, "EnterRows");
+        return {};
+    }
+    const TSeriesInfo& series = study.Series.first();
+    insertStudy(file, study, insertPatient(file, study));
+    insertSeries(file, series, study.StudyInstanceUID);
+    const bool added = insertImage(file, series.Images.first(), series.SerInstUID);
+    change.commit();
+    return {true, added};
+}
+
+void ObjectRows::enterStudy(DatabaseFile& file, const TStudyInfo& study) {
+    Change change(file);
+    insertStudy(file, study, insertPatient(file, study));
+    change.commit();
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "database/Registration.h"
+
+class DatabaseFile;
+
+/// The only statements that insert. Each call is one transaction; rows that exist stay as they are, but for
+/// the time of a patient's latest registration.
+namespace ObjectRows {
+
+/// Patient, study, series and image of one object, unless its file is no longer at path. Throws
+/// SQLite::Exception.
+EnteredRows enter(DatabaseFile& file, const TStudyInfo& study, const QString& path);
+
+/// Patient and study alone.
+void enterStudy(DatabaseFile& file, const TStudyInfo& study);
+
+/// -1 when there is none. Blanks at the ends do not count.
+int findPatient(DatabaseFile& file, const QString& id, const QString& name);
+
+}  // namespace ObjectRows

@@ -1,0 +1,49 @@
+#include "database/PresentationStateFiles.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QRegularExpression>
+
+#include "core/Files.h"
+#include "core/Logger.h"
+#include "dicom/DcmHdrObj.h"
+#include "platform/OutsideNames.h"
+
+namespace {
+
+/// The name without the folders of the machine that wrote it; empty when it cannot be used here.
+QString carriedName(const TdcmHdrObj& header) {
+    static const QRegularExpression separators(R"([\\/:])");
+    const QString name = header.ReadTagValue({0x0071, 0x0030}).split(separators).last();
+    return OutsideNames::isPlainName(name) && name.endsWith(".pre", Qt::CaseInsensitive) ? name : QString();
+}
+
+/// Creation date and time, in a form that sorts.
+QString creation(const TdcmHdrObj& header) {
+    return header.ReadTagValue({0x0070, 0x0082}) + ' ' + header.ReadTagValue({0x0070, 0x0083});
+}
+
+}  // namespace
+
+bool PresentationStateFiles::isOwn(const TdcmHdrObj& header) {
+    return header.ReadTagValue({0x0071, 0x0010}) == "ORV_TESSARO";
+}
+
+bool PresentationStateFiles::copyInto(const QString& studyFolder, const QString& fileName) {
+    try {
+        const TdcmHdrObj state(fileName);
+        if (!isOwn(state)) return false;
+        const QString name = carriedName(state);
+        if (name.isEmpty() || !QDir().mkpath(studyFolder)) return false;
+        const QString target = studyFolder + name;
+        if (QFileInfo::exists(target) && creation(state) <= creation(TdcmHdrObj(target))) return true;
+        QFile file(fileName);
+        if (!file.open(QIODevice::ReadOnly)) return false;
+        WriteFile(target, file.readAll());
+        return true;
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException("HandlePresentationStates", e, fileName);
+        return false;
+    }
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QString>
+
+class TdcmHdrObj;
+
+/// The viewer's own presentation states. Beside their place among the images they lie in the study's folder,
+/// under the file name that they carry, where the viewer looks for them.
+namespace PresentationStateFiles {
+
+inline const char* const sopClass = "1.2.840.10008.5.1.4.1.1.11.1";
+
+/// Written by this program, not by another one.
+bool isOwn(const TdcmHdrObj& header);
+
+/// Copies the file into the study folder, unless one of its name is there that is as new. False when it is
+/// another program's, or cannot be copied.
+bool copyInto(const QString& studyFolder, const QString& fileName);
+
+}  // namespace PresentationStateFiles

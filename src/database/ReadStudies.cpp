@@ -1,0 +1,93 @@
+#include "database/ReadStudies.h"
+
+#include <QHash>
+#include <QSet>
+#include <QThread>
+#include <QThreadPool>
+#include <atomic>
+#include <vector>
+
+#include "core/Logger.h"
+#include "database/HeaderClass.h"
+#include "dicom/DcmHdrObj.h"
+
+namespace {
+
+constexpr int stepMs = 50;
+
+/// Files of a disc that are no objects (its DICOMDIR, texts, programs) have none of these.
+bool isObject(const TdcmHdrObj& header) {
+    return header.TagExists({0x0008, 0x0016}) || header.TagExists({0x0008, 0x0018}) ||
+           header.TagExists({0x0028, 0x0010});
+}
+
+std::vector<TStudyInfo> readHeaders(const QStringList& files, const std::function<bool(int)>& goOn) {
+    std::vector<TStudyInfo> studies(size_t(files.size()));
+    std::atomic<int> next = 0, done = 0;
+    const auto work = [&] {
+        const THeaderClass reader;
+        for (int i = next++; i < files.size(); i = next++, ++done) {
+            try {
+                const TdcmHdrObj header(files.at(i));
+                if (isObject(header)) reader.ReadImageHeader(header, studies[size_t(i)], true);
+            } catch (const std::exception& e) {
+                TLogger::getInstance()->LogException("ReadStudies", e, files.at(i));
+            }
+        }
+    };
+    QThreadPool readers;
+    readers.setMaxThreadCount(qBound(2, QThread::idealThreadCount(), 8));
+    for (int i = 0; i < readers.maxThreadCount(); ++i) readers.start(work);
+    while (!readers.waitForDone(stepMs))
+        if (goOn && !goOn(done)) next = int(files.size());
+    if (goOn) goOn(done);
+    return studies;
+}
+
+/// Puts records of one image each together by their UIDs. An object that lies there twice counts once.
+class Merger {
+public:
+    TArrStudyInfo studies;
+
+    void add(const TStudyInfo& file) {
+        const TSeriesInfo& series = file.Series.first();
+        const TImageInfo& image = series.Images.first();
+        const QString seriesKey = file.StudyInstanceUID + '/' + series.SerInstUID;
+        const QString imageKey = seriesKey + '/' + image.SopInstUID;
+        if (!image.SopInstUID.isEmpty() && images_.contains(imageKey)) return;
+        images_.insert(imageKey);
+        if (!studies_.contains(file.StudyInstanceUID)) {
+            studies_.insert(file.StudyInstanceUID, studies.size());
+            series_.insert(seriesKey, 0);
+            studies.append(file);
+            studies.last().Server = "Filesystem";
+            return;
+        }
+        TStudyInfo& study = studies[studies_.value(file.StudyInstanceUID)];
+        if (!series_.contains(seriesKey)) {
+            series_.insert(seriesKey, study.Series.size());
+            study.Series.append(series);
+        } else {
+            study.Series[series_.value(seriesKey)].Images.append(image);
+        }
+    }
+
+private:
+    QHash<QString, qsizetype> studies_, series_;  ///< positions in their lists
+    QSet<QString> images_;
+};
+
+}  // namespace
+
+TArrStudyInfo ReadStudies(const QStringList& files, bool sort, const std::function<bool(int)>& goOn) {
+    Merger merger;
+    for (const TStudyInfo& file : readHeaders(files, goOn))
+        if (!file.Series.isEmpty()) merger.add(file);
+    for (TStudyInfo& study : merger.studies) {
+        study.SetDerivedValues();
+        if (!sort) continue;
+        study.SortSeries();
+        for (TSeriesInfo& series : study.Series) series.SortImages();
+    }
+    return merger.studies;
+}

@@ -1,0 +1,188 @@
+#include <QDir>
+#include <algorithm>
+
+#include "core/Texts.h"
+#include "database/ColumnValues.h"
+#include "database/HeaderFacts.h"
+#include "database/SeriesAnswers.h"
+#include "database/SeriesListing.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/DcmSRObj.h"
+#include "platform/Folders.h"
+#include "platform/OutsideNames.h"
+
+namespace {
+
+const char* const pdfDocument = "1.2.840.10008.5.1.4.1.1.104.1";
+const char* const presentationState = "1.2.840.10008.5.1.4.1.1.11.1";
+
+int framesOf(const TImageInfo& image) {
+    return qMax(1, image.NumberOfFrames.toInt());
+}
+
+/// The values by which the database would order the image.
+std::pair<double, int> orderKey(const TImageInfo& image, TSortDCMImage order) {
+    const int number = StrDigitsToInt(image.ImageNumber);
+    switch (order) {
+        case stInstanceTime:
+        case stRevInstanceTime: {
+            const QTime time = ConvertDCMToTTime(image.ImageTime);
+            return {time.isValid() ? time.msecsSinceStartOfDay() : -1, number};
+        }
+        case stSlicePos:
+        case stRevSlicePos:
+            return {image.SliceLocation.toDouble(), number};
+        default:
+            return {number, 0};
+    }
+}
+
+bool isReversed(TSortDCMImage order) {
+    return order == stRevInstanceNo || order == stRevInstanceTime || order == stRevSlicePos;
+}
+
+QList<TImageInfo> sorted(QList<TImageInfo> images, TSortDCMImage order) {
+    std::stable_sort(images.begin(), images.end(), [order](const TImageInfo& a, const TImageInfo& b) {
+        return orderKey(a, order) < orderKey(b, order);
+    });
+    if (isReversed(order)) std::reverse(images.begin(), images.end());
+    return images;
+}
+
+/// A study that lies in files anywhere: a folder, a disc. Nothing is written beside them.
+class RecordSeriesSource : public SeriesSource {
+public:
+    explicit RecordSeriesSource(const TStudyInfo& study) : study_(study), ticked_(tickedSeries(study)) {
+        study_.SortSeries();
+    }
+
+    TStudyInfo Study() const override { return study_; }
+
+    quint64 Revision() const override {
+        const quint64 arrivals = headers_.arrivals();
+        if (arrivals != arrivals_) answers_.clear();
+        return arrivals_ = arrivals;
+    }
+
+    QList<SeriesDescription> Series() const override {
+        QList<SeriesDescription> list;
+        for (const TSeriesInfo& series : study_.Series) {
+            if (series.SerModality == "PR" || series.SerModality == "AU") continue;
+            if (!ticked_.isEmpty() && !ticked_.contains(series.SerInstUID)) continue;
+            const SeriesDescription description = describe(series);
+            if (description.images > 0 || series.Images.isEmpty()) list.append(description);
+        }
+        return list;
+    }
+
+    std::shared_ptr<const SeriesFiles> Files(const QString& uid, int, TSortDCMImage order) override {
+        return answer(uid, order).files;
+    }
+
+    std::shared_ptr<const std::vector<FramePlane>> Planes(const QString& uid, int,
+                                                          TSortDCMImage order) override {
+        return answer(uid, order).planes;
+    }
+
+    QStringList PresentationStates() const override {
+        QStringList files;
+        for (const TSeriesInfo& series : study_.Series)
+            for (const TImageInfo& image : series.Images)
+                if (image.SopClassUID == presentationState) files.append(image.ImgFilename);
+        return files;
+    }
+
+    QString ReferenceFile() const override {
+        for (const TSeriesInfo& series : study_.Series)
+            for (const TImageInfo& image : series.Images)
+                if (kindOfObject(image.SopClassUID) == ObjectKind::Picture) return image.ImgFilename;
+        return {};
+    }
+
+    int HighestSeriesNumber() const override {
+        int highest = -1;
+        for (const TSeriesInfo& series : study_.Series)
+            if (series.SerModality != "PR") highest = qMax(highest, StrDigitsToInt(series.SeriesNumber));
+        return highest;
+    }
+
+    bool CanStore() const override { return false; }
+
+private:
+    SeriesDescription describe(const TSeriesInfo& series) const {
+        SeriesDescription description;
+        description.uid = series.SerInstUID;
+        description.number = series.SeriesNumber;
+        description.description = series.SerDesc;
+        description.modality = series.SerModality;
+        description.bodyPart = series.BodyPart;
+        description.frameOfReferenceUid = series.FrameOfRefUID;
+        for (const TImageInfo& image : series.Images) {
+            const ObjectKind kind = kindOfObject(image.SopClassUID);
+            if (kind == ObjectKind::Nothing) continue;
+            description.images += kind == ObjectKind::Picture ? framesOf(image) : 1;
+            description.multiFrame |= framesOf(image) > 1;
+            description.report |= kind == ObjectKind::Report;
+            description.pdf |= image.SopClassUID == pdfDocument;
+        }
+        return description;
+    }
+
+    SeriesAnswer answer(const QString& uid, TSortDCMImage order) {
+        Revision();
+        SeriesAnswer& known = answers_[{uid, 0, order}];
+        if (known.files) return known;
+        const auto series = std::find_if(study_.Series.cbegin(), study_.Series.cend(),
+                                         [&](const TSeriesInfo& one) { return one.SerInstUID == uid; });
+        QList<SeriesEntry> entries;
+        std::vector<FramePlane> planes;
+        QStringList unread;
+        for (const TImageInfo& image :
+             series == study_.Series.cend() ? QList<TImageInfo>() : sorted(series->Images, order)) {
+            const ObjectKind kind = kindOfObject(image.SopClassUID);
+            if (kind == ObjectKind::Nothing) continue;
+            const int count = kind == ObjectKind::Picture ? framesOf(image) : 1;
+            for (int frame = 1; frame <= count; ++frame) {
+                const QString key = kind == ObjectKind::Report
+                                        ? reportPage(image)
+                                        : FrameKey{image.ImgFilename, frame}.text(count);
+                entries.append({key, image.SopInstUID, image.SopClassUID, frame});
+                planes.push_back(planeOf(image, frame));
+            }
+            if (!planes.back().valid && kind == ObjectKind::Picture) unread.append(image.ImgFilename);
+        }
+        headers_.fetch(unread);
+        known.files = std::make_shared<const SeriesFiles>(std::move(entries));
+        known.planes = std::make_shared<const std::vector<FramePlane>>(std::move(planes));
+        return known;
+    }
+
+    FramePlane planeOf(const TImageInfo& image, int frame) const {
+        const FramePlane plane = makePlane(image.ImOrPat, image.ImPosPat);
+        if (plane.valid) return plane;
+        const std::optional<HeaderFacts::Facts> facts = headers_.find(image.ImgFilename);
+        if (!facts) return {};
+        return facts->frames ? makePlane(facts->frames, frame)
+                             : makePlane(facts->orientation, facts->position);
+    }
+
+    static QString reportPage(const TImageInfo& report) {
+        const QString folder = Folders::temp() + "Reports/";
+        const QString page = folder + OutsideNames::plainName(report.SopInstUID) + ".htm";
+        QDir().mkpath(folder);
+        if (!QFileInfo::exists(page)) ConvertSRToHtmlFile(report.ImgFilename, page, folder);
+        return page;
+    }
+
+    TStudyInfo study_;
+    QSet<QString> ticked_;
+    mutable HeaderFacts headers_;
+    mutable QHash<SeriesRequest, SeriesAnswer> answers_;
+    mutable quint64 arrivals_ = 0;
+};
+
+}  // namespace
+
+std::unique_ptr<SeriesSource> FromRecord(const TStudyInfo& study) {
+    return std::make_unique<RecordSeriesSource>(study);
+}

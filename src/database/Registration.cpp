@@ -1,0 +1,148 @@
+#include "database/Registration.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QTemporaryDir>
+#include <filesystem>
+
+#include "core/Error.h"
+#include "core/Files.h"
+#include "core/Logger.h"
+#include "database/HeaderClass.h"
+#include "database/ImageBox.h"
+#include "database/PresentationStateFiles.h"
+#include "database/SQLiteConnection.h"
+#include "dicom/DcmDirObj.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/Transcoding.h"
+#include "dicom/Uids.h"
+#include "platform/Folders.h"
+
+namespace {
+
+const char* const source = "RegisterImage";
+const char* const explicitLittleEndian = "1.2.840.10008.1.2.1";
+
+bool isSameFile(const QString& a, const QString& b) {
+    std::error_code missing;
+    return std::filesystem::equivalent(a.toStdString(), b.toStdString(), missing);
+}
+
+/// Content goes to a temporary name, to the disc, and into its place. Throws Error.
+void copyFile(const QString& from, const QString& to) {
+    QFile file(from);
+    if (!file.open(QIODevice::ReadOnly)) throw Error(from + ": " + file.errorString());
+    WriteFile(to, [&](QIODevice& target) {
+        while (!file.atEnd()) {
+            const QByteArray block = file.read(1 << 20);
+            if (block.isEmpty()) throw Error(from + ": " + file.errorString());
+            if (target.write(block) != block.size()) throw Error(to + ": " + target.errorString());
+        }
+    });
+}
+
+/// False, with a line in the log, when the file cannot be decompressed.
+bool decompressInto(const QString& from, const QString& to) {
+    const QTemporaryDir folder(Folders::temp() + "decompress");
+    const QString decompressed = folder.filePath("object");
+    QString error;
+    if (!DecompressDicomFile(from, decompressed, error)) {
+        TLogger::getInstance()->LogError("Decompression of " + from + " failed with error: " + error);
+        return false;
+    }
+    copyFile(decompressed, to);
+    return true;
+}
+
+/// Discs keep the page of a report beside its file's folder "DICOM", in "REPORTS".
+QString findReportPage(const QString& fileName) {
+    QStringList parts = fileName.split('/');
+    for (qsizetype i = parts.size() - 2; i >= 0; --i) {
+        if (parts.at(i).compare("DICOM", Qt::CaseInsensitive) != 0) continue;
+        QStringList below = parts.mid(i + 1);
+        below.last() = QFileInfo(below.last()).completeBaseName() + ".HTM";
+        return TdcmDirObj::FindReferencedFile(parts.first(i).join('/') + '/', "REPORTS\\" + below.join('\\'));
+    }
+    return {};
+}
+
+/// In a study folder that is deleted at this very moment the place vanishes once; a second attempt makes it
+/// anew.
+void placeInto(const QString& from, const QString& to, bool decompress) {
+    for (int attempt = 1;; ++attempt) {
+        try {
+            if (!QDir().mkpath(QFileInfo(to).path())) throw Error("Cannot make the folder of " + to);
+            if (!decompress || !decompressInto(from, to)) copyFile(from, to);
+            return;
+        } catch (const std::exception&) {
+            if (attempt == 2) throw;
+        }
+    }
+}
+
+bool hasValidUids(const TStudyInfo& study) {
+    return IsValidUID(study.StudyInstanceUID) && IsValidUID(study.Series.first().SerInstUID) &&
+           IsValidUID(study.Series.first().Images.first().SopInstUID);
+}
+
+std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& options) {
+    TLogger* log = TLogger::getInstance();
+    const TdcmHdrObj header(fileName);
+    PlacedFile placed;
+    if (!THeaderClass().ReadImageHeader(header, placed.study, false)) {
+        log->LogError("Not a valid DICOM file: " + fileName, source);
+        return {};
+    }
+    if (!hasValidUids(placed.study)) {
+        log->LogError("Registration failed for " + fileName + " due to an invalid UID.");
+        return {};
+    }
+    const TSeriesInfo& series = placed.study.Series.first();
+    TImageInfo& image = placed.study.Series.first().Images.first();
+    if (image.SopClassUID == PresentationStateFiles::sopClass && !PresentationStateFiles::isOwn(header))
+        return {};
+
+    const ImageBox box(options.imageBoxDir);
+    placed.source = fileName;
+    placed.path = box.imageFile(placed.study.StudyInstanceUID, series.SerInstUID, image.SopInstUID);
+    image.ImgFilename = placed.path;
+    if (isSameFile(fileName, placed.path)) return placed;
+
+    placed.isNew = !QFileInfo::exists(placed.path);
+    placed.isMove = isSameFile(QFileInfo(fileName).absolutePath(), box.folder());
+    const bool isPlain = header.ReadTagValue({0x0002, 0x0010}) == explicitLittleEndian;
+    placeInto(fileName, placed.path, options.decompress && !isPlain);
+    const QString page = findReportPage(QFileInfo(fileName).absoluteFilePath());
+    if (!page.isEmpty()) copyFile(page, ImageBox::htmlPage(placed.path));
+    return placed;
+}
+
+/// Whether the stored file can take the place of its source.
+bool canBeReadBack(const PlacedFile& file) {
+    const TdcmHdrObj stored(file.path), original(file.source);
+    return stored.ReadTagValue({0x0008, 0x0018}) == file.study.Series.first().Images.first().SopInstUID &&
+           stored.TagExists({0x7FE0, 0x0010}) == original.TagExists({0x7FE0, 0x0010});
+}
+
+}  // namespace
+
+std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOptions& options) {
+    try {
+        return place(fileName, options);
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException(source, e, fileName);
+        return {};
+    }
+}
+
+EnteredRows EnterRows(const TStudyInfo& study, const QString& path) {
+    return TSQLiteConnection::GetInstance()->EnterRows(study, path);
+}
+
+EnteredRows EnterRows(const PlacedFile& file) {
+    const EnteredRows entered = EnterRows(file.study, file.path);
+    if (!entered && file.isNew) TSQLiteConnection::GetInstance()->RemoveUnregisteredFile(file);
+    if (entered && file.isMove && canBeReadBack(file)) QFile::remove(file.source);
+    return entered;
+}

@@ -1,0 +1,277 @@
+#include "database/SQLiteConnection.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+
+#include "core/Error.h"
+#include "core/Logger.h"
+#include "database/CacheLoader.h"
+#include "database/DatabaseFile.h"
+#include "database/DeletedFiles.h"
+#include "database/ObjectRows.h"
+#include "database/PresentationStateFiles.h"
+#include "dicom/Uids.h"
+
+TSQLiteConnection::TSQLiteConnection() = default;
+TSQLiteConnection::~TSQLiteConnection() = default;
+
+void TSQLiteConnection::Finalize() {
+    FORMCache.ClearKVLists();
+    FFile.reset();
+}
+
+void TSQLiteConnection::InitializeConnection(const QString& DatabaseDir) {
+    if (DatabaseDir.isEmpty() || DatabaseDir == "direct")
+        throw Error("No folder for the study database is set.");
+    const QString folder = QDir::cleanPath(DatabaseDir) + '/';
+    if (FFile && folder == FDatabaseDir) return;
+    FFile.reset();
+    FInitialized = false;
+    FOwnerThread = {};
+    FFile = std::make_unique<DatabaseFile>(folder);
+    FDatabaseDir = folder;
+}
+
+void TSQLiteConnection::InitializeDB() {
+    if (FInitialized) return;
+    File().execute("PRAGMA cache_size=-65536");
+    FORMCache.ClearKVLists();
+    FOwnerThread = std::this_thread::get_id();
+    LoadModelFromDB();
+    TLogger::getInstance()->Log(LOG_BASIC, "SQLite-DB has been initialized.");
+    FInitialized = true;
+    SettleDeletedFiles();
+    ++FOwnChanges;
+    emit FNotices.allChanged();
+}
+
+void TSQLiteConnection::SetImageBoxDir(const QString& Path) {
+    const ImageBox box(Path);
+    if (box.folder() == FImageBox.folder()) return;
+    FImageBox = box;
+    SettleDeletedFiles();
+}
+
+void TSQLiteConnection::SettleDeletedFiles() {
+    if (!FInitialized || !DeletedFiles::anyIn(FImageBox)) return;
+    Change change(File());
+    DeletedFiles::settle(FImageBox, [this](const QString& study, const QString& sop) {
+        Query query(File(),
+                    "SELECT 1 FROM study WHERE study_iuid = ?1 AND (?2 = '' OR EXISTS "
+                    "(SELECT 1 FROM image WHERE sop_iuid = ?2))");
+        query << study << sop;
+        return query.next();
+    });
+}
+
+DatabaseFile& TSQLiteConnection::File() const {
+    if (!FFile) throw Error("The study database is not open.");
+    if (FOwnerThread != std::thread::id() && FOwnerThread != std::this_thread::get_id())
+        throw Error("The study database was called outside the thread that it belongs to.");
+    return *FFile;
+}
+
+CacheLoader TSQLiteConnection::Loader() {
+    return CacheLoader(File(), FORMCache);
+}
+
+qint64 TSQLiteConnection::DataVersion() {
+    return File().dataVersion();
+}
+
+void TSQLiteConnection::Changed(const QString& studyUid) {
+    ++FOwnChanges;
+    emit FNotices.changed(studyUid);
+}
+
+// Cache
+
+void TSQLiteConnection::LoadModelFromDB() {
+    Loader().loadModel();
+}
+
+void TSQLiteConnection::LoadSeriesFromDB(const QString& StudyInstanceUID) {
+    Loader().loadSeries(StudyInstanceUID);
+}
+
+void TSQLiteConnection::DoImageImport(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
+                                      const QString& SOPInstanceUID) {
+    if (FORMCache.KVListSeries.contains(SeriesInstanceUID))
+        Loader().loadImage(SOPInstanceUID);
+    else
+        LoadSeriesFromDB(StudyInstanceUID);
+    ++FOwnChanges;
+}
+
+void TSQLiteConnection::RefreshStudy(const QString& StudyInstanceUID) {
+    const std::shared_ptr<TStudy> study = FORMCache.KVListStudy.value(StudyInstanceUID);
+    if (!study) return;
+    study->Modalities = GetModalities(StudyInstanceUID);
+    study->InstitutionNames = GetInstitutionNames(StudyInstanceUID);
+    study->NumberOfFiles.reset();
+}
+
+void TSQLiteConnection::RefreshSeries(const QString& SeriesInstanceUID) {
+    const std::shared_ptr<TSeries> series = FORMCache.KVListSeries.value(SeriesInstanceUID);
+    if (series) series->NumberOfFiles = GetFileCountSeries(SeriesInstanceUID);
+}
+
+std::shared_ptr<TStudy> TSQLiteConnection::GetStudyBySUID(const QString& StudyInstanceUID) {
+    if (const auto study = FORMCache.KVListStudy.value(StudyInstanceUID)) return study;
+    // "666" stands for a study that is nowhere.
+    if (StudyInstanceUID.isEmpty() || StudyInstanceUID == "666" || !FFile) return nullptr;
+    Loader().loadStudy(StudyInstanceUID);
+    return FORMCache.KVListStudy.value(StudyInstanceUID);
+}
+
+std::shared_ptr<TSeries> TSQLiteConnection::GetSeriesBySeriesIUID(const QString& SeriesInstanceUID) const {
+    return FORMCache.KVListSeries.value(SeriesInstanceUID);
+}
+
+std::shared_ptr<TImage> TSQLiteConnection::GetImageBySopIUID(const QString& SOPInstanceUID) const {
+    return FORMCache.KVListImage.value(SOPInstanceUID);
+}
+
+// Writing
+
+EnteredRows TSQLiteConnection::EnterRows(const TStudyInfo& study, const QString& path) {
+    try {
+        if (study.Series.isEmpty() || study.Series.first().Images.isEmpty()) throw Error("No image: " + path);
+        const TSeriesInfo& series = study.Series.first();
+        for (const QString& uid :
+             {study.StudyInstanceUID, series.SerInstUID, series.Images.first().SopInstUID})
+            if (!IsValidUID(uid.trimmed())) throw Error("\"" + uid + "\" is no UID: " + path);
+        const EnteredRows entered = ObjectRows::enter(File(), study, path);
+        if (!entered) return entered;
+        if (series.Images.first().SopClassUID.trimmed() == PresentationStateFiles::sopClass)
+            PresentationStateFiles::copyInto(QDir::cleanPath(path + "/../..") + '/', path);
+        if (FInitialized) TakeIn(study);
+        return entered;
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException("EnterRows", e);
+        return {};
+    }
+}
+
+void TSQLiteConnection::TakeIn(const TStudyInfo& study) {
+    const QString studyUid = study.StudyInstanceUID.trimmed();
+    const TSeriesInfo& series = study.Series.first();
+    DoImageImport(studyUid, series.SerInstUID.trimmed(), series.Images.first().SopInstUID.trimmed());
+    RefreshStudy(studyUid);
+    RefreshSeries(series.SerInstUID.trimmed());
+    Changed(studyUid);
+}
+
+void TSQLiteConnection::InsertStudy(const TStudyInfo& study) {
+    ObjectRows::enterStudy(File(), study);
+    if (FInitialized) Loader().loadStudy(study.StudyInstanceUID.trimmed());
+    Changed(study.StudyInstanceUID.trimmed());
+}
+
+int TSQLiteConnection::GetLocalPatientID(const QString& APatientID, const QString& APatientName) {
+    return ObjectRows::findPatient(File(), APatientID, APatientName);
+}
+
+TDeletion TSQLiteConnection::DeleteImage(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
+                                         const QString& SOPInstanceUID) {
+    Change change(File());
+    DeletedFiles files(FImageBox);
+    Query row(File(), "DELETE FROM image WHERE sop_iuid = ? AND series_iuid = ?");
+    row << SOPInstanceUID << SeriesInstanceUID;
+    if (row.run() == 0) return TDeletion::Unknown;
+    const QString path = FImageBox.imageFile(StudyInstanceUID, SeriesInstanceUID, SOPInstanceUID);
+    if (!files.take(path) || !files.take(ImageBox::htmlPage(path))) return TDeletion::FilesStay;
+    change.commit();
+    files.eraseAfterCommit();
+    FORMCache.RemoveImage(SOPInstanceUID);
+    Changed(StudyInstanceUID);
+    return TDeletion::Done;
+}
+
+TDeletion TSQLiteConnection::DeleteSeries(const QString& StudyInstanceUID, const QString& SeriesInstanceUID) {
+    Change change(File());
+    DeletedFiles files(FImageBox);
+    QString modality;
+    {
+        Query series(File(), "SELECT modality FROM series WHERE series_iuid = ? AND study_iuid = ?");
+        series << SeriesInstanceUID << StudyInstanceUID;
+        if (!series.next()) return TDeletion::Unknown;
+        series >> modality;
+    }
+    if (!files.take(FImageBox.seriesFolder(StudyInstanceUID, SeriesInstanceUID))) return TDeletion::FilesStay;
+    if (modality == "PR")
+        for (const QString& state : FImageBox.presentationStates(StudyInstanceUID))
+            if (!files.take(state)) return TDeletion::FilesStay;
+    (Query(File(), "DELETE FROM image WHERE series_iuid = ?") << SeriesInstanceUID).run();
+    (Query(File(), "DELETE FROM series WHERE series_iuid = ?") << SeriesInstanceUID).run();
+    change.commit();
+    files.eraseAfterCommit();
+    FORMCache.RemoveSeries(SeriesInstanceUID);
+    RefreshStudy(StudyInstanceUID);
+    Changed(StudyInstanceUID);
+    return TDeletion::Done;
+}
+
+TDeletion TSQLiteConnection::DeleteStudy(const QString& StudyInstanceUID) {
+    Change change(File());
+    DeletedFiles files(FImageBox);
+    (Query(File(),
+           "DELETE FROM image WHERE series_iuid IN (SELECT series_iuid FROM series WHERE study_iuid = ?)")
+     << StudyInstanceUID)
+        .run();
+    (Query(File(), "DELETE FROM series WHERE study_iuid = ?") << StudyInstanceUID).run();
+    if ((Query(File(), "DELETE FROM study WHERE study_iuid = ?") << StudyInstanceUID).run() == 0)
+        return TDeletion::Unknown;
+    Query(File(), "DELETE FROM patient WHERE local_patient_id NOT IN (SELECT local_patient_id FROM study)")
+        .run();
+    if (!files.take(FImageBox.studyFolder(StudyInstanceUID))) return TDeletion::FilesStay;
+    change.commit();
+    files.eraseAfterCommit();
+    FORMCache.RemoveStudy(StudyInstanceUID);
+    Changed(StudyInstanceUID);
+    return TDeletion::Done;
+}
+
+void TSQLiteConnection::RemoveUnregisteredFile(const PlacedFile& file) {
+    // Another process may have registered the same object meanwhile. Without a database nobody has.
+    try {
+        Change change(File());
+        Query row(File(), "SELECT 1 FROM image WHERE sop_iuid = ?");
+        row << file.study.Series.first().Images.first().SopInstUID;
+        if (!row.next()) QFile::remove(file.path);
+    } catch (const std::exception&) {
+        QFile::remove(file.path);
+    }
+    // The folders made for it, when they are empty.
+    const QString seriesFolder = QFileInfo(file.path).path();
+    QDir().rmdir(seriesFolder);
+    QDir().rmdir(QFileInfo(seriesFolder).path());
+}
+
+void TSQLiteConnection::SetFlag(const char* update, const QString& study, bool value, bool TStudy::*flag) {
+    {
+        Change change(File());
+        (Query(File(), update) << value << study).run();
+        change.commit();
+    }
+    if (const std::shared_ptr<TStudy> cached = GetStudyBySUID(study)) cached.get()->*flag = value;
+    Changed(study);
+}
+
+void TSQLiteConnection::UpdateLockFlag(const QString& SUID, bool LockStudy) {
+    SetFlag("UPDATE study SET locked = ? WHERE study_iuid = ?", SUID, LockStudy, &TStudy::locked);
+}
+
+void TSQLiteConnection::UpdateReadFlag(const QString& SUID, bool MarkAsRead) {
+    SetFlag("UPDATE study SET read = ? WHERE study_iuid = ?", SUID, MarkAsRead, &TStudy::read);
+}
+
+void TSQLiteConnection::ClearSQLiteDB() {
+    Change change(File());
+    File().execute("DELETE FROM image; DELETE FROM series; DELETE FROM study; DELETE FROM patient");
+    change.commit();
+    FORMCache.ClearKVLists();
+    ++FOwnChanges;
+    emit FNotices.allChanged();
+}

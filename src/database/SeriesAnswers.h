@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QSet>
+
+#include "database/SeriesSource.h"
+
+// What both forms of a series source share.
+
+FramePlane makePlane(const QString& orientation, const QString& position);
+/// Of one frame, counted from 1.
+FramePlane makePlane(const FrameTable& frames, int frame);
+
+/// The series that are ticked while others are not; empty when all are to be shown.
+QSet<QString> tickedSeries(const TStudyInfo& study);
+
+/// Names what was asked of a source, to find the answer again.
+struct SeriesRequest {
+    QString series;
+    int sequence;
+    TSortDCMImage order;
+
+    bool operator==(const SeriesRequest&) const = default;
+};
+inline size_t qHash(const SeriesRequest& request, size_t seed = 0) {
+    return qHashMulti(seed, request.series, request.sequence, int(request.order));
+}
+
+struct SeriesAnswer {
+    std::shared_ptr<const SeriesFiles> files;
+    std::shared_ptr<const std::vector<FramePlane>> planes;
+};

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QList>
+#include <QStringList>
+
+#include "database/StudyRecords.h"
+
+class ImageBox;
+
+/// Divides a series that holds several acquisitions into sub-sequences, each scrolled on its own.
+class ISplitSeriesStrategy {
+public:
+    virtual ~ISplitSeriesStrategy() = default;
+    /// SOPInstUIDs: the images of the series in display order; those that the cache lacks are passed over.
+    /// Which image belongs to which sub-sequence, and the order of the sub-sequences, do not depend on that
+    /// order.
+    virtual QList<QStringList> SplitSeries(TSeries& Series, const QStringList& SOPInstUIDs) const = 0;
+};
+
+/// By echo, repetition time, diffusion, temporal position and trigger time. The sub-sequence with the lowest
+/// instance number comes first. Entries are SOP instance UIDs.
+class TSplitSingleFrameStrategy : public ISplitSeriesStrategy {
+public:
+    QList<QStringList> SplitSeries(TSeries& Series, const QStringList& SOPInstUIDs) const override;
+};
+
+/// Each file by itself: where temporal position or stack change, or the position in the stack runs backwards.
+/// Entries are frame references, "SOP UID.dcm#FRMn".
+class TSplitMultiFrameStrategy : public ISplitSeriesStrategy {
+public:
+    explicit TSplitMultiFrameStrategy(const ImageBox& box) : FImageBox(box) {}
+    QList<QStringList> SplitSeries(TSeries& Series, const QStringList& SOPInstUIDs) const override;
+
+private:
+    /// The frames at which the sub-sequences of a file begin; read from the file once.
+    const std::vector<int>& SplitMultiFrameObject(const TSeries& Series, TImage& Image) const;
+
+    const ImageBox& FImageBox;
+};

@@ -1,0 +1,95 @@
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QRegularExpression>
+
+#include "database/ColumnValues.h"
+#include "database/DatabaseFile.h"
+#include "database/SQLiteConnection.h"
+
+// What people type becomes LIKE patterns; every value is bound. An empty pattern stands for "anything".
+
+namespace {
+
+QString pattern(const QString& typed, const char* behind = "") {
+    if (typed.isEmpty()) return {};
+    return QString(typed).replace('*', '%').replace('?', '_') + behind;
+}
+
+/// "*" alone asks for nothing.
+QString patternOrAny(const QString& typed) {
+    return typed == "*" ? QString() : pattern(typed);
+}
+
+QString isoDate(const QString& date) {
+    return ConvertDCMToTDate(date).toString("yyyy-MM-dd");
+}
+
+struct DateRange {
+    QString from, to;  ///< "yyyy-mm-dd", empty for an open end
+};
+
+/// "20240101-20240131", open at either end, or one date.
+DateRange SplitDateRange(const QString& text) {
+    static const QRegularExpression range(R"(^(\d{8})?-(\d{8})?$)");
+    const QRegularExpressionMatch match = range.match(text.trimmed());
+    if (match.hasMatch()) return {isoDate(match.captured(1)), isoDate(match.captured(2))};
+    return {isoDate(text), isoDate(text)};
+}
+
+QString jsonList(const QStringList& values) {
+    return QString::fromUtf8(
+        QJsonDocument(QJsonArray::fromStringList(values)).toJson(QJsonDocument::Compact));
+}
+
+void appendUids(Query& query, QStringList& list) {
+    QString uid;
+    while (query.next()) {
+        query >> uid;
+        list.append(uid);
+    }
+}
+
+}  // namespace
+
+void TSQLiteConnection::BuildAndRunFilterQuery(const TStudyInfo& Filter, QStringList& SUIDList) {
+    const DateRange dates = SplitDateRange(Filter.StudyDate);
+    Query query(File(),
+                "SELECT study_iuid AS suid FROM study JOIN patient USING (local_patient_id) WHERE "
+                "(?1 = '' OR patient_id LIKE ?1) AND (?2 = '' OR patient_name LIKE ?2) AND "
+                "(?3 = '' OR patient_sex LIKE ?3) AND (?4 = '' OR patient_birthdate = ?4) AND "
+                "(?5 = '' OR study_iuid LIKE ?5) AND (?6 = '' OR study_description LIKE ?6) AND "
+                "(?7 = '' OR ref_physician_name LIKE ?7) AND (?8 = '' OR accession_number LIKE ?8) AND "
+                "(?9 = '' OR study_date >= ?9) AND (?10 = '' OR study_date <= ?10) AND "
+                "(?11 = '' OR EXISTS (SELECT 1 FROM series WHERE study_iuid = suid AND institution_name LIKE "
+                "?11)) AND "
+                "(?12 = '' OR EXISTS (SELECT 1 FROM series WHERE study_iuid = suid AND modality <> '' AND "
+                "instr(?12, '\\' || modality || '\\')))");
+    query << pattern(Filter.PatientID, "%") << pattern(Filter.PatientName) << Filter.PatientSex
+          << isoDate(Filter.PatientBD)
+          << (Filter.StudyInstanceUID.isEmpty() ? "" : Filter.StudyInstanceUID + '%')
+          << patternOrAny(Filter.StudyDescription) << pattern(Filter.PhysiciansName)
+          << pattern(Filter.AccessionNumber, "%") << dates.from << dates.to
+          << patternOrAny(Filter.InstitutionName)
+          << (Filter.Modalities.isEmpty() ? "" : '\\' + Filter.Modalities + '\\');
+    appendUids(query, SUIDList);
+}
+
+QStringList TSQLiteConnection::FindStudies(const TStudyKeys& Keys) {
+    Query query(File(),
+                "SELECT study_iuid FROM study JOIN patient USING (local_patient_id) WHERE "
+                "(?1 = '[]' OR patient_id IN (SELECT value FROM json_each(?1))) AND "
+                "(?2 = '[]' OR study_iuid IN (SELECT value FROM json_each(?2))) AND "
+                "(?3 = '[]' OR accession_number IN (SELECT value FROM json_each(?3)))");
+    query << jsonList(Keys.PatientIDs) << jsonList(Keys.StudyInstanceUIDs) << jsonList(Keys.AccessionNumbers);
+    QStringList studies;
+    appendUids(query, studies);
+    return studies;
+}
+
+QStringList TSQLiteConnection::GetStudiesForOverflowManagement(int NumberOfDays) {
+    Query query(File(), "SELECT study_iuid FROM study WHERE locked = 0 AND created_time < date('now', ?)");
+    query << QStringLiteral("-%1 day").arg(NumberOfDays);
+    QStringList studies;
+    appendUids(query, studies);
+    return studies;
+}
