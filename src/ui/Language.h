@@ -5,7 +5,8 @@
 #include <QStringList>
 #include <memory>
 
-class IniFile;
+#include "core/IniFile.h"
+
 class QWidget;
 
 /// The loaded language file; null: every text stays English. Only the UI thread uses it.
@@ -30,7 +31,7 @@ bool ReadLanguageIni(const QString& FileName);
 
 /// Translates each window, the widgets that it holds and the commands of its table, by their objectNames.
 /// What the file does not name gets its English text back. Child windows have sections of their own and are
-/// left out.
+/// left out. Widgets that show data instead of a fixed text have no objectName, or "translated" = false.
 void LocalizeComponents(const QList<QWidget*>& Components, const IniFile* Ini);
 
 /// Fills a form's list of texts for its code from `<Form>.<Name>.lines[<i>]`; `defaults` are the English

@@ -106,16 +106,13 @@ public:
         content->addLayout(texts, 1);
 
         LayOutDialog(this, content, MakeButtons(message));
+        m_default->setDefault(true);
+        m_default->setFocus();
         setMinimumWidth(400);
     }
 
-    Button Pressed() const { return m_pressed; }
-
 protected:
-    void done(int result) override {
-        if (m_pressed == QMessageBox::NoButton) m_pressed = m_escape;
-        TNyCustomForm::done(result);
-    }
+    void done(int button) override { TNyCustomForm::done(button == Rejected ? int(m_escape) : button); }
     void keyPressEvent(QKeyEvent* event) override {
         if (event->matches(QKeySequence::Copy))
             QApplication::clipboard()->setText(m_plain);
@@ -152,20 +149,14 @@ private:
         for (const Button place : kPlaces) {
             if (!captions.contains(place)) continue;
             QPushButton* button = row->AddButton(QString(), captions[place]);
-            connect(button, &QPushButton::clicked, this, [this, place] {
-                m_pressed = place;
-                accept();
-            });
-            if (place == defaultOf(message)) {
-                button->setDefault(true);
-                button->setFocus();
-            }
+            connect(button, &QPushButton::clicked, this, [this, place] { done(place); });
+            if (place == defaultOf(message)) m_default = button;
         }
         return row;
     }
 
     Button m_escape;
-    Button m_pressed = QMessageBox::NoButton;
+    QPushButton* m_default = nullptr;
     QString m_plain;
 };
 
@@ -177,8 +168,11 @@ QMessageBox::StandardButton ShowMessage(QWidget* owner, const Message& message) 
         return script->buttons.isEmpty() ? defaultOf(message) : script->buttons.takeFirst();
     }
     MessageDialog dialog(owner ? owner->window() : nullptr, message);
-    dialog.ShowModal();
-    return dialog.Pressed();
+    return Button(dialog.ShowModal());
+}
+
+QDialog* MakeMessageDialog(QWidget* owner, const Message& message) {
+    return new MessageDialog(owner, message);
 }
 
 QMessageBox::StandardButton MessageDlgCentered(QWidget* owner, const QString& Text) {

@@ -23,6 +23,10 @@ struct Message {
 /// the window or Escape counts as Cancel, else No, else the only button. Tests answer by PreparedAnswers.
 QMessageBox::StandardButton ShowMessage(QWidget* owner, const Message& message);
 
+/// The same message as a window that is not shown yet, for those that must not wait. The caller owns it and
+/// asks `result()` for the StandardButton when it has finished.
+QDialog* MakeMessageDialog(QWidget* owner, const Message& message);
+
 /// A text with OK in the middle of a window.
 QMessageBox::StandardButton MessageDlgCentered(QWidget* owner, const QString& Text);
 

@@ -4,8 +4,10 @@
 #include <QDir>
 #include <QFile>
 #include <QFontDatabase>
+#include <QPainter>
 #include <QPalette>
 #include <QProxyStyle>
+#include <QStyleOption>
 #include <algorithm>
 #include <optional>
 
@@ -119,6 +121,14 @@ public:
         }
     }
 
+    void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
+                       const QWidget* widget) const override {
+        if (element == PE_IndicatorBranch)
+            drawBranch(*option, *painter);
+        else
+            QProxyStyle::drawPrimitive(element, option, painter, widget);
+    }
+
     QIcon standardIcon(StandardPixmap icon, const QStyleOption* option,
                        const QWidget* widget) const override {
         const StyleColors& colors = StyleColors::Current();
@@ -134,6 +144,20 @@ public:
             default:
                 return QProxyStyle::standardIcon(icon, option, widget);
         }
+    }
+
+private:
+    /// An arrow where there is something to unfold, no lines.
+    static void drawBranch(const QStyleOption& option, QPainter& painter) {
+        if (!(option.state & State_Children)) return;
+        constexpr int kSize = 12;
+        QRect place(0, 0, kSize, kSize);
+        place.moveCenter(option.rect.center());
+        const StyleColors& colors = StyleColors::Current();
+        const QColor color = option.state & State_Selected ? colors.HighlightText : colors.Muted;
+        const char* icon = option.state & State_Open ? "chevron-down" : "chevron-right";
+        painter.drawPixmap(place.topLeft(),
+                           NyIconPixmap(icon, kSize, color, painter.device()->devicePixelRatioF()));
     }
 };
 
@@ -173,9 +197,16 @@ QString makeSheet(const StyleColors& colors, int fontSize) {
     file.open(QIODevice::ReadOnly);
     QString sheet = QString::fromUtf8(file.readAll());
 
+    const int line = QFontMetrics(QApplication::font()).height();
+    const auto atLeast = [](int pixels, int needed) {
+        return QStringLiteral("%1px").arg(qMax(pixels, needed));
+    };
     const auto points = [](int size) { return QStringLiteral("%1pt").arg(size); };
     QList<std::pair<QString, QString>> values{
         {"Controls", ":/icons/controls"},
+        {"FieldHeight", atLeast(24, line + 7)},
+        {"RowHeight", atLeast(24, line + 6)},
+        {"HeaderHeight", atLeast(26, line + 8)},
         {"Small", points(qMax(8, fontSize - 1))},
         {"Sentence", points(fontSize + 1)},
         {"Title", points(fontSize + 4)},

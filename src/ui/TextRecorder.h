@@ -1,0 +1,28 @@
+#pragma once
+
+#include <QList>
+#include <QMap>
+#include <QString>
+
+/// While one lives, it notes each English text for which a window or a piece of code asks a translation: so
+/// the English language files are written by the gallery and not typed. Read while no language file is
+/// loaded.
+class TextRecorder {
+public:
+    TextRecorder();
+    ~TextRecorder();
+    TextRecorder(const TextRecorder&) = delete;
+    TextRecorder& operator=(const TextRecorder&) = delete;
+
+    struct Text {
+        QString Key, English;
+    };
+    /// By section, in the order in which they were asked for; line breaks as "*|*".
+    const QMap<QString, QList<Text>>& Sections() const { return m_sections; }
+
+    /// Called by the language mechanism. Texts without a letter are left out.
+    static void Note(const QString& section, const QString& key, const QString& english);
+
+private:
+    QMap<QString, QList<Text>> m_sections;
+};
