@@ -9,6 +9,7 @@
 #include <vector>
 
 class QPainter;
+class TdcmCacheList;
 
 /// One kind of thing that a view paints. A view and a picture without a window use the same layers.
 class Layer {

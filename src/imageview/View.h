@@ -1,11 +1,13 @@
 #pragma once
 
 #include "imageview/DicomData.h"
+#include "imageview/Filters.h"
 #include "imageview/Layer.h"
 #include "imageview/Tool.h"
 #include "imageview/ViewGeometry.h"
 #include "imageview/ViewSettings.h"
 #include "imageview/ViewState.h"
+#include "imageview/WindowChoice.h"
 
 #include <QPointer>
 #include <QWidget>
@@ -15,6 +17,7 @@
 class DocumentPanel;
 class FrameSource;
 class QScrollBar;
+class QTimer;
 class SeriesFiles;
 class TdcmHdrObj;
 class TdcmPRObj;
@@ -74,6 +77,8 @@ public:
 
     const ViewState& State() const { return state; }
     const ViewGeometry& Geometry() const { return geometry; }
+    /// Where the pointer was last, device pixels of the view.
+    QPoint PointerPosition() const { return pointer; }
     const DICOMdata& DicomData() const { return state.data; }
     std::shared_ptr<const TdcmHdrObj> HdrObj() const;  ///< null without an image
     bool HasImage() const { return state.image && state.image->frame; }
@@ -194,7 +199,7 @@ public:
     bool isActive() const { return active; }
     void SetActive(bool on);
     void SetShowSelectBox(bool show);
-    bool Synchronize() const { return synchronized; }
+    bool Synchronize() const { return state.synchronized; }
     void SetSynchronize(bool on);
     /// @}
 
@@ -264,23 +269,63 @@ protected:
     void leaveEvent(QEvent* event) override;
 
 private:
+    friend class TileGrid;
+
+    void showLoaded(const LoadedImagePtr& image);
+    void present(ViewState next, const PixelFramePtr& picture);
+    void showDocument(const LoadedImagePtr& image);
+    void clearPicture();
+    void clearLatePicture();
+    void updatePresentation(const LoadedImage& image);
+    void placePicture(ViewState& next);
+    void choosePictureWindow(ViewState& next, const WindowWishes& wishes);
+    /// Calls change(presentation, image) when there is a state to record in.
+    template <class Change>
+    void record(const Change& change);
+    void recordTurn();
+    void setTurn(bool flipRight, bool flipDown, double degrees);
+    void applyFilter(Filter filter, int strength, bool renew);
+    void zoomStep(int percent);
+    void changed();  ///< another value of the state: repaint and tell
+
+    QSize clientSize() const;  ///< device pixels without the scroll bar
+    QPoint devicePoint(QPointF position) const;
+    ToolEvent toolEvent(const QMouseEvent& event) const;
+    void followPointer(const ToolEvent& event);
+    bool startsGesture(const QMouseEvent& event, const ToolEvent& place) const;
+    QRect selectBoxRect() const;
+    void clickSelectBox(Qt::KeyboardModifiers modifiers);
+    void paintFrame(QPainter& painter) const;
+    void paintNotice(QPainter& painter) const;
+    void layOut();
+
     FrameKey key;  ///< asked for last; state.image is the picture shown
     bool loading = false;
     ViewState state;
     ViewGeometry geometry;
+    QSize previousPicture;  ///< size of the turned picture that was placed last
+    WindowMemory windows;
     std::shared_ptr<const SeriesFiles> files;
     int loadedImageNumber = 0;
     bool useVoiLut = true;
     int scope = 0;
     TdcmPRObj* pr = nullptr;
+    bool announce = false;   ///< the next paint is the first of this picture
+    quint64 generation = 0;  ///< a filter that ends late belongs to an earlier one
 
     std::unique_ptr<FrameSource> source;
     std::vector<std::unique_ptr<Layer>> layers;
     std::unique_ptr<ViewMarking> marking;
     std::unique_ptr<::Tool> tool;
+    std::unique_ptr<::Tool> middleTool;  ///< windowing with the middle button, whatever the tool is
+    ::Tool* gesture = nullptr;           ///< has used the press and gets what follows
     int toolNumber = 0, oldTool = 0;
     std::unique_ptr<TileGrid> tiles;
     TdView* parentView = nullptr;
     DocumentPanel* document = nullptr;
-    bool active = false, synchronized = false;
+    QTimer* lateTimer = nullptr;  ///< until an old picture of another series is too old to stay
+    QTimer* FZoomTimer = nullptr;
+    bool active = false;
+    bool secondPress = false;
+    QPoint pointer;
 };

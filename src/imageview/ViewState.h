@@ -2,10 +2,14 @@
 
 #include "dicom/Frames.h"
 #include "imageview/DicomData.h"
+#include "imageview/PresentationState.h"
 
+#include <QByteArray>
+#include <QDateTime>
 #include <QPointF>
 #include <QSize>
 #include <memory>
+#include <optional>
 #include <vector>
 
 class TdcmHdrObj;
@@ -24,7 +28,10 @@ struct LoadedImage {
     FrameInfo info;
     PixelFramePtr frame;  ///< stored values; null when there is no picture
     QByteArray document;  ///< HTML or PDF of the other kinds
-    QString notice;       ///< for the reader, when the object cannot be shown
+    enum class Problem { None, Missing, NoDicom, NoPicture, Undecodable };
+    Problem problem = Problem::None;  ///< why there is nothing to show
+    QDateTime fileTime;               ///< of the file when it was read
+    qint64 fileSize = 0;
 };
 using LoadedImagePtr = std::shared_ptr<const LoadedImage>;
 
@@ -44,6 +51,7 @@ struct GreyScale {
     double width = -1, center = 0;                        ///< a width below 1 is no window
     QString function;                                     ///< VOI LUT Function
     int scheme = 1;                                       ///< colour scheme number, see ColorSchemes.h
+    bool operator==(const GreyScale&) const = default;
 };
 
 /// How corner texts look; sizes in points.
@@ -74,6 +82,7 @@ public:
 
     bool showTexts = false, showOverlay = true, showShutters = true, showRuler = true;
     bool cineTexts = false, printPreview = false;
+    bool selectBox = false, synchronized = false;  ///< the marks in the upper right corner, which texts give way to
     int tool = 0;
     bool calibrationActive = false;
     double calibrationX = 1, calibrationY = 1;  ///< millimetres of a pixel while calibrated
@@ -81,6 +90,9 @@ public:
     TextStyle textStyle;
     TPatientMixInfo patientMix;
     std::shared_ptr<const ViewMarks> marks;  ///< measurements, scout lines, cursor: ViewMarks.h
+
+    /// Of a state made from a file: the part to show, placed when it is rendered.
+    std::optional<PRArea> area;
 
     int rows = 0, columns = 0;     ///< grid of tiles, 0 x 0 when there is none
     std::vector<ViewState> tiles;  ///< row by row

@@ -1,0 +1,132 @@
+#include "imageview/ColorSchemes.h"
+
+#include "dicom/DcmHdrObj.h"
+
+#include <QHash>
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace {
+
+struct Point {
+    int value, red, green, blue;
+};
+
+const QHash<int, std::vector<Point>>& schemes() {
+    static const QHash<int, std::vector<Point>> all = {
+        {1, {{0, 0, 0, 0}, {255, 255, 255, 255}}},
+        {2, {{0, 0, 0, 0}, {96, 255, 0, 0}, {192, 255, 255, 0}, {255, 255, 255, 255}}},
+        {3,
+         {{0, 0, 0, 0},
+          {48, 64, 0, 136},
+          {96, 0, 72, 232},
+          {136, 0, 184, 120},
+          {176, 192, 208, 0},
+          {216, 255, 136, 0},
+          {255, 255, 255, 255}}},
+        {4,
+         {{0, 0, 0, 0},
+          {48, 0, 112, 112},
+          {96, 80, 64, 224},
+          {144, 224, 0, 104},
+          {192, 255, 144, 0},
+          {232, 255, 240, 64},
+          {255, 255, 255, 255}}},
+        {5, {{0, 0, 0, 0}, {96, 120, 72, 8}, {176, 224, 168, 40}, {255, 255, 248, 200}}},
+        {6,
+         {{0, 0, 0, 0}, {64, 0, 56, 136}, {144, 56, 168, 232}, {208, 176, 232, 255}, {255, 255, 255, 255}}},
+        {7, {{0, 0, 0, 0}, {80, 112, 0, 40}, {144, 224, 40, 40}, {200, 255, 168, 120}, {255, 255, 255, 255}}},
+        {8, {{0, 0, 0, 0}, {128, 255, 0, 0}, {192, 255, 128, 0}, {255, 255, 255, 255}}},
+        {9,
+         {{0, 0, 0, 0},
+          {40, 0, 0, 168},
+          {104, 0, 168, 168},
+          {152, 56, 200, 0},
+          {200, 240, 224, 0},
+          {255, 224, 0, 0}}},
+        {10, {{0, 0, 0, 0}, {96, 84, 84, 116}, {192, 168, 200, 200}, {255, 255, 255, 255}}},
+        {11, {{0, 0, 0, 0}, {72, 128, 24, 0}, {144, 232, 88, 0}, {208, 255, 208, 80}, {255, 255, 255, 255}}},
+        {13,
+         {{0, 0, 0, 0},
+          {24, 128, 0, 200},
+          {72, 0, 0, 255},
+          {120, 0, 255, 255},
+          {160, 0, 255, 0},
+          {208, 255, 255, 0},
+          {255, 255, 0, 0}}},
+    };
+    return all;
+}
+
+ColorTable tableThrough(const std::vector<Point>& points) {
+    ColorTable table{};
+    for (size_t i = 1; i < points.size(); ++i) {
+        const Point &a = points[i - 1], &b = points[i];
+        for (int v = a.value; v <= b.value; ++v) {
+            const double t = double(v - a.value) / (b.value - a.value);
+            const auto mix = [t](int from, int to) { return int(std::nearbyint(from + t * (to - from))); };
+            table[v] = qRgb(mix(a.red, b.red), mix(a.green, b.green), mix(a.blue, b.blue));
+        }
+    }
+    return table;
+}
+
+QHash<int, ColorTable> allTables() {
+    QHash<int, ColorTable> tables;
+    for (auto scheme = schemes().cbegin(); scheme != schemes().cend(); ++scheme)
+        tables.insert(scheme.key(), tableThrough(scheme.value()));
+    for (int scheme : {1, 2}) {
+        ColorTable negative = tables[scheme];
+        std::reverse(negative.begin(), negative.end());
+        tables.insert(-scheme, negative);
+    }
+    return tables;
+}
+
+struct PaletteChannel {
+    int first = 0;
+    std::vector<int> values;
+
+    int at(int stored) const { return values[std::clamp<int>(stored - first, 0, int(values.size()) - 1)]; }
+};
+
+// Data elements 1201 to 1203 with their descriptors 1101 to 1103.
+PaletteChannel readChannel(const TdcmHdrObj& header, int number) {
+    PaletteChannel channel;
+    const int count = header.ReadTagValue({0x0028, 0x1100 + number}, 1).toInt();
+    channel.first = header.ReadTagValue({0x0028, 0x1100 + number}, 2).toInt();
+    const int bits = header.ReadTagValue({0x0028, 0x1100 + number}, 3).toInt();
+    const QByteArray data = header.ReadTagValueAsANSIString({0x0028, 0x1200 + number});
+    const int entries = count == 0 ? 65536 : count;
+    const bool bytes = bits <= 8 && data.size() < 2 * entries;
+    for (int i = 0; i < entries && (bytes ? i : 2 * i + 1) < data.size(); ++i)
+        channel.values.push_back(bytes ? quint8(data[i])
+                                       : quint8(data[2 * i]) | quint8(data[2 * i + 1]) << 8);
+    return channel;
+}
+
+}  // namespace
+
+const ColorTable& ColorsOf(int scheme) {
+    static const QHash<int, ColorTable> tables = allTables();
+    const auto found = tables.constFind(scheme);
+    return *(found != tables.cend() ? found : tables.constFind(ColorScheme::Grey));
+}
+
+std::shared_ptr<const ColorTable> PaletteOf(const TdcmHdrObj& header) {
+    std::array<PaletteChannel, 3> channels{readChannel(header, 1), readChannel(header, 2),
+                                           readChannel(header, 3)};
+    bool wide = false;
+    for (const PaletteChannel& channel : channels) {
+        if (channel.values.empty()) return nullptr;
+        wide =
+            wide || std::any_of(channel.values.begin(), channel.values.end(), [](int v) { return v > 255; });
+    }
+    auto table = std::make_shared<ColorTable>();
+    for (int v = 0; v < 256; ++v) {
+        const auto level = [&](const PaletteChannel& channel) { return channel.at(v) >> (wide ? 8 : 0); };
+        (*table)[v] = qRgb(level(channels[0]), level(channels[1]), level(channels[2]));
+    }
+    return table;
+}

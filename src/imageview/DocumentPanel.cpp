@@ -1,0 +1,94 @@
+#include "imageview/DocumentPanel.h"
+
+#include "imageview/PDFiumViewer.h"
+
+#include <QFileInfo>
+#include <QTextBrowser>
+#include <QUrl>
+#include <QVBoxLayout>
+
+namespace {
+
+constexpr int ReportFontSize = 13;
+
+/// Reports come from outside: pictures and styles are taken from the report's own folder only, and nothing is
+/// followed.
+class ReportPage : public QTextBrowser {
+public:
+    using QTextBrowser::QTextBrowser;
+    QString folder;
+
+    QVariant loadResource(int type, const QUrl& name) override {
+        const QString path = QFileInfo(folder, QFileInfo(name.path()).fileName()).canonicalFilePath();
+        const QString root = QFileInfo(folder).canonicalFilePath();
+        if (path.isEmpty() || root.isEmpty() || !path.startsWith(root + '/')) return {};
+        return QTextBrowser::loadResource(type, QUrl::fromLocalFile(path));
+    }
+};
+
+/// Pages written by older programs name their character set; without one they are UTF-8 or, failing that,
+/// Latin 1.
+QString decoded(const QByteArray& page) {
+    const QByteArray head = page.left(1024).toLower();
+    if (head.contains("iso-8859-1") || head.contains("windows-1252")) return QString::fromLatin1(page);
+    const QString text = QString::fromUtf8(page);
+    return text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(page) : text;
+}
+
+}  // namespace
+
+DocumentPanel::DocumentPanel(QWidget* parent) : QWidget(parent) {
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+}
+
+void DocumentPanel::ShowDocument(const LoadedImage& document) {
+    content = document.document;
+    const bool isPdf = document.kind == LoadedImage::Kind::Pdf;
+    if (isPdf)
+        showPdf(document);
+    else
+        showReport(document);
+    if (report) report->setVisible(!isPdf);
+    if (pdf) pdf->setVisible(isPdf);
+}
+
+void DocumentPanel::showReport(const LoadedImage& document) {
+    if (!report) {
+        auto* page = new ReportPage(this);
+        page->setOpenLinks(false);
+        page->setFrameShape(QFrame::NoFrame);
+        // Reports are written for white paper, whatever the style of the windows is.
+        QPalette paper = page->palette();
+        paper.setColor(QPalette::Base, Qt::white);
+        paper.setColor(QPalette::Text, Qt::black);
+        page->setPalette(paper);
+        QFont font = page->font();
+        font.setPointSize(ReportFontSize);
+        page->document()->setDefaultFont(font);
+        page->document()->setDocumentMargin(24);
+        layout()->addWidget(page);
+        report = page;
+    }
+    static_cast<ReportPage*>(report)->folder = QFileInfo(document.key.file).absolutePath();
+    report->setHtml(decoded(document.document));
+}
+
+void DocumentPanel::showPdf(const LoadedImage& document) {
+    if (!pdf) {
+        pdf = new TPDFiumViewer(this);
+        layout()->addWidget(pdf);
+        emit PdfViewerCreated();
+    }
+    const QFileInfo file(document.key.file);
+    pdf->LoadDocument(document.document, file.completeBaseName() + ".pdf");
+}
+
+bool DocumentPanel::IsPdfShown() const {
+    return !isHidden() && pdf && !pdf->isHidden();
+}
+
+bool DocumentPanel::IsReportShown() const {
+    return !isHidden() && report && !report->isHidden();
+}

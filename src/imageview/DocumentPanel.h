@@ -1,0 +1,35 @@
+#pragma once
+
+#include "imageview/ViewState.h"
+
+#include <QWidget>
+
+class QTextBrowser;
+class TPDFiumViewer;
+
+/// Shows a report or a PDF document in place of a picture. Both kinds of page are made on first use.
+class DocumentPanel : public QWidget {
+    Q_OBJECT
+public:
+    explicit DocumentPanel(QWidget* parent);
+
+    void ShowDocument(const LoadedImage& document);
+    bool IsPdfShown() const;
+    bool IsReportShown() const;
+
+    TPDFiumViewer* PdfiumViewer() const { return pdf; }  ///< null before the first PDF document
+    QTextBrowser* HTMLview() const { return report; }    ///< null before the first report
+    /// The report as it was loaded.
+    QByteArray Content() const { return content; }
+
+signals:
+    void PdfViewerCreated();
+
+private:
+    void showReport(const LoadedImage& document);
+    void showPdf(const LoadedImage& document);
+
+    QTextBrowser* report = nullptr;
+    TPDFiumViewer* pdf = nullptr;
+    QByteArray content;
+};

@@ -1,0 +1,65 @@
+#include "imageview/FrameLoader.h"
+
+#include "imageview/ImageReader.h"
+
+#include <algorithm>
+
+std::shared_ptr<FrameLoader> FrameLoader::Shared() {
+    static std::weak_ptr<FrameLoader> present;
+    std::shared_ptr<FrameLoader> loader = present.lock();
+    if (!loader) {
+        loader.reset(new FrameLoader);
+        present = loader;
+    }
+    return loader;
+}
+
+FrameLoader::FrameLoader() {
+    const int count = std::clamp(int(std::thread::hardware_concurrency()) / 2, 2, 4);
+    for (int i = 0; i < count; ++i) threads.emplace_back([this](const std::stop_token& stop) { work(stop); });
+}
+
+FrameLoader::~FrameLoader() {
+    for (std::jthread& thread : threads) thread.request_stop();
+    threads.clear();
+}
+
+void FrameLoader::Request(const void* asker, const FrameKey& key, Urgency urgency) {
+    {
+        const std::lock_guard lock(mutex);
+        if (std::find(running.begin(), running.end(), key) != running.end()) return;
+        const auto job = std::find_if(jobs.begin(), jobs.end(), [&](const Job& j) { return j.key == key; });
+        if (job != jobs.end()) {
+            job->askers.insert(asker);
+            job->urgency = std::min(job->urgency, urgency);
+            return;
+        }
+        jobs.push_back({key, urgency, {asker}});
+    }
+    wake.notify_one();
+}
+
+void FrameLoader::Forget(const void* asker, Urgency urgency) {
+    const std::lock_guard lock(mutex);
+    std::erase_if(jobs, [&](Job& job) {
+        return job.urgency == urgency && job.askers.erase(asker) && job.askers.empty();
+    });
+}
+
+void FrameLoader::work(const std::stop_token& stop) {
+    ImageReader reader;
+    std::unique_lock lock(mutex);
+    while (wake.wait(lock, stop, [this] { return !jobs.empty(); })) {
+        const auto job = std::min_element(jobs.begin(), jobs.end(),
+                                          [](const Job& a, const Job& b) { return a.urgency < b.urgency; });
+        const FrameKey key = job->key;
+        jobs.erase(job);
+        running.push_back(key);
+        lock.unlock();
+        const LoadedImagePtr image = reader.Read(key);
+        lock.lock();
+        std::erase(running, key);
+        QMetaObject::invokeMethod(
+            this, [this, key, image] { emit Loaded(key, image); }, Qt::QueuedConnection);
+    }
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "imageview/FrameLoader.h"
+#include "imageview/ViewState.h"
+
+#include <QObject>
+#include <memory>
+#include <optional>
+#include <vector>
+
+class SeriesFiles;
+class TdcmCacheList;
+
+/// Brings the pictures of one view: from the cache at once, otherwise from the workers. Reads ahead in the
+/// direction in which the user steps.
+class FrameSource : public QObject {
+    Q_OBJECT
+public:
+    /// `cache` is the view's own member, which may be null or change.
+    explicit FrameSource(TdcmCacheList* const& cache);
+    ~FrameSource() override;
+
+    /// Ready follows, at once when the cache has the picture. What was wanted before is forgotten.
+    void Want(const FrameKey& key);
+    void ReadAhead(const SeriesFiles& files, const FrameKey& shown);
+    /// Nothing is wanted any more.
+    void Cancel();
+
+signals:
+    void Ready(const LoadedImagePtr& image);
+
+private:
+    void receive(const FrameKey& key, const LoadedImagePtr& image);
+
+    TdcmCacheList* const& cache;
+    std::shared_ptr<FrameLoader> loader;
+    std::optional<FrameKey> wanted;
+    std::vector<FrameKey> ahead;
+    int lastIndex = -1;
+    int direction = 1;
+};

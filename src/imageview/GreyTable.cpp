@@ -1,0 +1,83 @@
+#include "imageview/GreyTable.h"
+
+#include "imageview/ColorSchemes.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+// The window that leaves 8-bit values as they are.
+constexpr double NeutralWidth = 255, NeutralCenter = 127;
+
+bool changesNothing(const GreyScale& grey) {
+    return grey.width < 1 || (grey.width == NeutralWidth && grey.center == NeutralCenter);
+}
+
+// Without a window 16-bit values would have no grey at all: the whole range of the stored bits counts.
+GreyScale completed(const PixelFrame& frame, GreyScale grey) {
+    if (grey.width >= 1) return grey;
+    if (grey.voiTable) {
+        grey.width = std::ldexp(1.0, grey.voiTable->bits);
+        grey.center = grey.width / 2;
+        return grey;
+    }
+    const int half = 1 << (frame.bitsStored - 1);
+    const double lowest = GreyScaleValue(frame, grey, frame.isSigned ? -half : 0);
+    const double highest = GreyScaleValue(frame, grey, frame.isSigned ? half - 1 : 2 * half - 1);
+    grey.width = std::abs(highest - lowest) + 1;
+    grey.center = std::min(lowest, highest) + grey.width / 2;
+    return grey;
+}
+
+std::vector<quint8> levelsOfColorFrame(const GreyScale& grey) {
+    std::vector<quint8> levels(256);
+    const double factor = std::trunc(65536 * (256.0 / std::max(1.0, grey.width)));
+    for (int v = 0; v < 256; ++v)
+        levels[v] = changesNothing(grey)
+                        ? v
+                        : std::clamp(int(std::trunc((v - grey.center) * factor / 65536)) + 128, 0, 255);
+    return levels;
+}
+
+}  // namespace
+
+double GreyScaleValue(const PixelFrame& frame, const GreyScale& grey, int stored) {
+    const double value = std::ldexp(double(stored), frame.shift);
+    return grey.modalityTable ? grey.modalityTable->at(value) : grey.slope * value + grey.intercept;
+}
+
+double WindowLevel(double value, double width, double center, const QString& function) {
+    if (function == QLatin1String("SIGMOID")) return 1 / (1 + std::exp(-4 * (value - center) / width));
+    if (function == QLatin1String("LINEAR_EXACT"))
+        return std::clamp((value - center) / width + 0.5, 0.0, 1.0);
+    if (width <= 1) return value <= center - 0.5 ? 0 : 1;
+    return std::clamp((value - (center - 0.5)) / (width - 1) + 0.5, 0.0, 1.0);
+}
+
+GreyTable::GreyTable(const PixelFrame& frame, const GreyScale& given) {
+    if (frame.samples == 3) {
+        levels_ = levelsOfColorFrame(given);
+        return;
+    }
+    const GreyScale grey = completed(frame, given);
+    const ColorTable& scheme = ColorsOf(grey.scheme);
+    const bool neutral = frame.bitsAllocated == 8 && changesNothing(given) && !grey.voiTable &&
+                         !grey.modalityTable && grey.slope == 1 && grey.intercept == 0;
+    colors_.resize(frame.bitsAllocated == 8 ? 256 : 65536);
+    for (size_t raw = 0; raw < colors_.size(); ++raw) {
+        const int stored = frame.isSigned && frame.bitsAllocated == 16 ? qint16(raw) : int(raw);
+        double level = stored / 255.0;
+        if (!neutral) {
+            double value = GreyScaleValue(frame, grey, stored);
+            if (grey.voiTable) value = grey.voiTable->at(value);
+            level = WindowLevel(value, grey.width, grey.center, grey.function);
+        }
+        if (grey.presentationTable) {
+            const ValueTable& table = *grey.presentationTable;
+            const double last = double(table.entries.size()) - 1;
+            level = table.at(table.first + std::nearbyint(level * last)) / (std::ldexp(1.0, table.bits) - 1);
+        }
+        colors_[raw] = scheme[int(std::nearbyint(255 * std::clamp(level, 0.0, 1.0)))];
+    }
+}

@@ -1,0 +1,308 @@
+#include "imageview/PDFiumViewer.h"
+
+#include "imageview/PdfPageArea.h"
+#include "ui/FileDialogs.h"
+#include "ui/Icons.h"
+#include "ui/Language.h"
+#include "ui/MessageDialog.h"
+
+#include <poppler-qt6.h>
+
+#include <QAction>
+#include <QClipboard>
+#include <QComboBox>
+#include <QGuiApplication>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPainter>
+#include <QPrintDialog>
+#include <QPrinter>
+#include <QSaveFile>
+#include <QScrollBar>
+#include <QToolButton>
+#include <QtConcurrent>
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr double PointsPerInch = 72, ScreenDpi = 96;
+constexpr int LeastZoom = 5, MostZoom = 800;
+constexpr int Margin = 8;
+
+QString text(const QString& key, const QString& english) {
+    return TNyLocalize::Localize("PDFiumViewer", "PDFiumViewer.Localize." + key, english);
+}
+
+bool write(QWidget* owner, const QString& file, const QByteArray& content) {
+    QSaveFile out(file);
+    if (out.open(QIODevice::WriteOnly) && out.write(content) == content.size() && out.commit()) return true;
+    ShowMessage(owner, {.text = text("NotSaved", "The file could not be saved."),
+                        .details = file + "\n" + out.errorString(),
+                        .type = QMessageBox::Warning});
+    return false;
+}
+
+}  // namespace
+
+TPDFiumViewer::TPDFiumViewer(QWidget* parent)
+    : QWidget(parent),
+      area(new PdfPageArea(this)),
+      SpeedButtonPageNumber(new QLabel("0 / 0", this)),
+      ComboBoxZoom(new QComboBox(this)),
+      ListViewAttachments(new QListWidget(this)) {
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    auto* bar = new QWidget(this);
+    bar->setAutoFillBackground(true);
+    buildToolBar(bar);
+    layout->addWidget(bar);
+    layout->addWidget(area, 1);
+    layout->addWidget(ListViewAttachments);
+    ListViewAttachments->setObjectName("ListViewAttachments");
+    ListViewAttachments->setMaximumHeight(72);
+    ListViewAttachments->hide();
+    connect(ListViewAttachments, &QListWidget::itemActivated, this,
+            [this](QListWidgetItem* item) { saveAttachment(ListViewAttachments->row(item)); });
+    connect(area, &PdfPageArea::PageWanted, this, [this](int step) {
+        const int before = page;
+        GotoPage(page + step);
+        if (page != before)
+            area->verticalScrollBar()->setValue(step > 0 ? 0 : area->verticalScrollBar()->maximum());
+    });
+    auto* copy = new QAction(this);
+    copy->setShortcut(QKeySequence::Copy);
+    copy->setShortcutContext(Qt::WidgetWithChildrenShortcut);
+    connect(copy, &QAction::triggered, this, &TPDFiumViewer::CopyToClipboard);
+    addAction(copy);
+}
+
+TPDFiumViewer::~TPDFiumViewer() = default;
+
+QToolButton* TPDFiumViewer::addButton(QWidget* bar, const QString& name, const QString& icon,
+                                      const QString& hint) {
+    auto* button = new QToolButton(bar);
+    button->setObjectName(name);
+    button->setIcon(NyIcon(icon));
+    button->setIconSize({20, 20});
+    button->setToolTip(text(name, hint));
+    button->setAutoRaise(true);
+    bar->layout()->addWidget(button);
+    return button;
+}
+
+void TPDFiumViewer::buildToolBar(QWidget* bar) {
+    auto* row = new QHBoxLayout(bar);
+    row->setContentsMargins(8, 2, 8, 2);
+    row->setSpacing(2);
+    const auto add = [&](const char* name, const char* icon, const char* hint, auto action) {
+        connect(addButton(bar, name, icon, hint), &QToolButton::clicked, this, action);
+    };
+    add("SpeedButtonSaveAs", "save", "Save as", [this] { SpeedButtonSaveAsClick(); });
+    add("SpeedButtonPrint", "print", "Print", [this] { SpeedButtonPrintClick(); });
+    row->addSpacing(12);
+    add("SpeedButtonFirstPage", "first", "First page", [this] { GotoPage(0); });
+    add("SpeedButtonPreviousPage", "previous", "Previous page", [this] { GotoPage(page - 1); });
+    SpeedButtonPageNumber->setObjectName("SpeedButtonPageNumber");
+    SpeedButtonPageNumber->setAlignment(Qt::AlignCenter);
+    SpeedButtonPageNumber->setMinimumWidth(56);
+    row->addWidget(SpeedButtonPageNumber);
+    add("SpeedButtonNextPage", "next", "Next page", [this] { GotoPage(page + 1); });
+    add("SpeedButtonLastPage", "last", "Last page", [this] { GotoPage(PageCount() - 1); });
+    row->addSpacing(12);
+    add("SpeedButtonZoomOut", "zoom-out", "Zoom out", [this] { SetZoomPercentage(zoom - 1); });
+    ComboBoxZoom->setObjectName("ComboBoxZoom");
+    ComboBoxZoom->setEditable(true);
+    ComboBoxZoom->lineEdit()->setReadOnly(true);
+    for (int percent : {10, 25, 50, 75, 100, 125, 150, 200, 400, 800})
+        ComboBoxZoom->addItem(QString::number(percent) + "%", percent);
+    ComboBoxZoom->setCurrentText("100%");
+    connect(ComboBoxZoom, &QComboBox::activated, this,
+            [this](int index) { SetZoomPercentage(ComboBoxZoom->itemData(index).toInt()); });
+    row->addWidget(ComboBoxZoom);
+    add("SpeedButtonZoomIn", "zoom-in", "Zoom in", [this] { SetZoomPercentage(zoom + 1); });
+    add("SpeedButtonFitToWidth", "fit", "Fit to width", [this] { SpeedButtonFitToWidthClick(); });
+    add("SpeedButtonFitToPage", "fullscreen", "Fit to page", [this] { SpeedButtonFitToPageClick(); });
+    row->addSpacing(12);
+    add("SpeedButtonRotateLeft", "rotate-left", "Rotate left", [this] { turnPage(3); });
+    add("SpeedButtonRotateRight", "rotate-right", "Rotate right", [this] { turnPage(1); });
+    row->addStretch();
+    add("SpeedButtonShowInfo", "information", "Document information", [this] { SpeedButtonShowInfoClick(); });
+}
+
+bool TPDFiumViewer::LoadDocument(const QByteArray& newContent, const QString& newName) {
+    content = newContent;
+    name = newName;
+    document = Poppler::Document::loadFromData(content);
+    if (document && document->isLocked()) document.reset();
+    if (document) {
+        document->setRenderHint(Poppler::Document::Antialiasing);
+        document->setRenderHint(Poppler::Document::TextAntialiasing);
+    } else {
+        area->SetNote(text("Unreadable", "This document is damaged or protected and cannot be shown."));
+    }
+    page = quarters = 0;
+    fit = Fit::Page;
+    fillAttachments();
+    applyFit();
+    updateCounter();
+    return document != nullptr;
+}
+
+int TPDFiumViewer::PageCount() const {
+    return document ? document->numPages() : 0;
+}
+
+QSizeF TPDFiumViewer::pageSize() const {
+    const std::unique_ptr<Poppler::Page> sheet = document ? document->page(page) : nullptr;
+    const QSizeF size = sheet ? sheet->pageSizeF() : QSizeF(595, 842);
+    return quarters % 2 ? size.transposed() : size;
+}
+
+void TPDFiumViewer::GotoPage(int index) {
+    if (!document) return;
+    const int wanted = std::clamp(index, 0, std::max(0, PageCount() - 1));
+    if (wanted == page) return;
+    page = wanted;
+    applyFit();
+    updateCounter();
+    emit PageChanged(page);
+}
+
+void TPDFiumViewer::updateCounter() {
+    SpeedButtonPageNumber->setText(QStringLiteral("%1 / %2").arg(document ? page + 1 : 0).arg(PageCount()));
+}
+
+void TPDFiumViewer::SetZoomPercentage(int percent) {
+    fit = Fit::None;
+    zoom = std::clamp(percent, LeastZoom, MostZoom);
+    render();
+}
+
+void TPDFiumViewer::SpeedButtonFitToWidthClick() {
+    fit = Fit::Width;
+    applyFit();
+}
+
+void TPDFiumViewer::SpeedButtonFitToPageClick() {
+    fit = Fit::Page;
+    applyFit();
+}
+
+void TPDFiumViewer::applyFit() {
+    const QSizeF size = pageSize() * ScreenDpi / PointsPerInch;
+    const QSize room = area->maximumViewportSize() - QSize(2 * Margin, 2 * Margin);
+    const int bar = area->verticalScrollBar()->sizeHint().width();
+    if (fit == Fit::Width) zoom = int(100 * (room.width() - bar) / size.width());
+    if (fit == Fit::Page)
+        zoom = int(100 * std::min(room.width() / size.width(), room.height() / size.height()));
+    zoom = std::clamp(zoom, LeastZoom, MostZoom);
+    render();
+}
+
+void TPDFiumViewer::turnPage(int by) {
+    quarters = (quarters + by) % 4;
+    applyFit();
+}
+
+void TPDFiumViewer::resizeEvent(QResizeEvent* event) {
+    QWidget::resizeEvent(event);
+    if (fit != Fit::None) applyFit();
+}
+
+void TPDFiumViewer::render() {
+    ComboBoxZoom->setCurrentText(QString::number(zoom) + "%");
+    if (!document) return;
+    const double ratio = devicePixelRatioF(), dpi = ScreenDpi * zoom / 100 * ratio;
+    const auto paint = [document = document, page = page, quarters = quarters, dpi, ratio] {
+        // A document is read by one thread at a time.
+        static std::mutex oneAtATime;
+        const std::lock_guard lock(oneAtATime);
+        const std::unique_ptr<Poppler::Page> sheet = document->page(page);
+        QImage picture =
+            sheet ? sheet->renderToImage(dpi, dpi, -1, -1, -1, -1, Poppler::Page::Rotation(quarters))
+                  : QImage();
+        picture.setDevicePixelRatio(ratio);
+        return picture;
+    };
+    QtConcurrent::run(paint).then(this, [this, turn = ++generation](const QImage& picture) {
+        if (turn == generation && !picture.isNull()) area->SetPicture(picture);
+    });
+}
+
+void TPDFiumViewer::SpeedButtonSaveAsClick() {
+    if (content.isEmpty()) return;
+    const QString file = SaveFileName(this, "PDF", name, "PDF (*.pdf)");
+    if (!file.isEmpty()) write(this, file, content);
+}
+
+void TPDFiumViewer::SpeedButtonPrintClick() {
+    if (!document) return;
+    QPrinter printer(QPrinter::HighResolution);
+    printer.setDocName("PDF");
+    QPrintDialog dialog(&printer, this);
+    dialog.setMinMax(1, PageCount());
+    if (dialog.exec() != QDialog::Accepted) return;
+    const int first = printer.fromPage() > 0 ? printer.fromPage() : 1;
+    const int last = printer.toPage() > 0 ? printer.toPage() : PageCount();
+    constexpr double PrintDpi = 300;
+    QPainter painter(&printer);
+    for (int number = first; number <= last; ++number) {
+        if (number > first) printer.newPage();
+        const QImage picture = document->page(number - 1)->renderToImage(PrintDpi, PrintDpi);
+        const QRect paper = painter.viewport();
+        const QSize size = picture.size().scaled(paper.size(), Qt::KeepAspectRatio);
+        painter.drawImage(
+            QRect(QPoint((paper.width() - size.width()) / 2, (paper.height() - size.height()) / 2), size),
+            picture);
+    }
+}
+
+void TPDFiumViewer::fillAttachments() {
+    ListViewAttachments->clear();
+    if (document)
+        for (Poppler::EmbeddedFile* file : document->embeddedFiles())
+            ListViewAttachments->addItem(QStringLiteral("%1 (%2 Bytes)")
+                                             .arg(file->name())
+                                             .arg(std::max<qint64>(file->size(), file->data().size())));
+    ListViewAttachments->setVisible(ListViewAttachments->count() > 0);
+}
+
+void TPDFiumViewer::saveAttachment(int index) {
+    Poppler::EmbeddedFile* file = document ? document->embeddedFiles().value(index) : nullptr;
+    if (!file) return;
+    const QString target = SaveFileName(this, "PDF", QFileInfo(file->name()).fileName());
+    if (!target.isEmpty()) write(this, target, file->data());
+}
+
+void TPDFiumViewer::SpeedButtonShowInfoClick() {
+    if (!document) return;
+    const std::pair<const char*, const char*> entries[] = {{"Author: ", "Author"},
+                                                           {"Creator: ", "Creator"},
+                                                           {"Keywords: ", "Keywords"},
+                                                           {"Producer: ", "Producer"},
+                                                           {"Subject: ", "Subject"},
+                                                           {"Title: ", "Title"},
+                                                           {"Creation date: ", "CreationDate"},
+                                                           {"Modified date: ", "ModDate"}};
+    QStringList lines;
+    for (const auto& [caption, key] : entries) {
+        const QDateTime date = QByteArray(key).endsWith("Date") ? document->date(key) : QDateTime();
+        lines << caption + (date.isValid() ? date.toLocalTime().toString("yyyy-MM-dd hh:mm:ss")
+                                           : document->info(key));
+    }
+    ShowMessage(this, {.text = name, .details = lines.join('\n')});
+}
+
+void TPDFiumViewer::CopyToClipboard() {
+    const QRectF part = area->Selection();
+    if (!document || part.isNull()) return;
+    const std::unique_ptr<Poppler::Page> sheet = document->page(page);
+    const QSizeF size = pageSize();
+    const QRectF inPoints(part.x() * size.width(), part.y() * size.height(), part.width() * size.width(),
+                          part.height() * size.height());
+    if (quarters == 0) QGuiApplication::clipboard()->setText(sheet->text(inPoints));
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <QByteArray>
+#include <QImage>
+#include <QWidget>
+#include <memory>
+
+class QComboBox;
+class QLabel;
+class QListWidget;
+class QToolButton;
+class PdfPageArea;
+
+namespace Poppler {
+class Document;
+}
+
+/// A PDF document with its tool bar, inside a view or a window. Pages are rendered by a worker.
+class TPDFiumViewer : public QWidget {
+    Q_OBJECT
+public:
+    explicit TPDFiumViewer(QWidget* parent = nullptr);
+    ~TPDFiumViewer() override;
+
+    /// `name` is proposed when the document is saved. False, and an empty page with a note, for what is no
+    /// document.
+    bool LoadDocument(const QByteArray& content, const QString& name);
+
+    int PageCount() const;
+    int CurrentPage() const { return page; }  ///< from 0
+    int ZoomPercentage() const { return zoom; }
+
+public slots:
+    void GotoPage(int index);  ///< kept within the document
+    void SetZoomPercentage(int percent);
+    void SpeedButtonSaveAsClick();
+    void SpeedButtonPrintClick();
+    void SpeedButtonFitToWidthClick();
+    void SpeedButtonFitToPageClick();
+    void SpeedButtonShowInfoClick();
+    void CopyToClipboard();
+
+signals:
+    void PageChanged(int index);
+
+private:
+    enum class Fit { None, Width, Page };
+
+    QToolButton* addButton(QWidget* bar, const QString& name, const QString& icon, const QString& hint);
+    void buildToolBar(QWidget* bar);
+    void turnPage(int quarters);
+    void applyFit();
+    void render();
+    void updateCounter();
+    void fillAttachments();
+    void saveAttachment(int index);
+    QSizeF pageSize() const;  ///< in points, turned
+    void resizeEvent(QResizeEvent* event) override;
+
+    std::shared_ptr<Poppler::Document> document;
+    QByteArray content;
+    QString name;
+    int page = 0, zoom = 100, quarters = 0;
+    Fit fit = Fit::Page;
+    quint64 generation = 0;
+
+    PdfPageArea* area;
+    QLabel* SpeedButtonPageNumber;
+    QComboBox* ComboBoxZoom;
+    QListWidget* ListViewAttachments;
+};

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QList>
+#include <QRect>
+
+class TdView;
+
+/// The tiles of a view: views of their own, each with one image of the series. Belongs to the view and
+/// deletes the tiles.
+class TileGrid {
+public:
+    TileGrid(TdView& parent, int columns, int rows);
+    ~TileGrid();
+    TileGrid(const TileGrid&) = delete;
+    TileGrid& operator=(const TileGrid&) = delete;
+
+    /// Divides the area (the widget's own units); the last column and row take what remains.
+    void Arrange(const QRect& area);
+    /// Loads the images from the parent's first one on; tiles beyond the series stay empty.
+    void Fill();
+
+    const QList<TdView*>& Views() const { return views; }  ///< row by row
+    TdView* Active() const;                                ///< null when none is
+    void Activate(TdView* tile);
+
+private:
+    TdView* makeTile(int number);
+    void gestureEnded(TdView* tile);
+
+    TdView& parent;
+    int columns, rows;
+    QList<TdView*> views;
+};

@@ -1,0 +1,367 @@
+#include "imageview/View.h"
+
+#include "database/MultiSequenceIndex.h"
+#include "database/SeriesSource.h"
+#include "dicom/DcmHdrObj.h"
+#include "imageview/DcmCacheList.h"
+#include "imageview/DisplayState.h"
+#include "imageview/DisplayedArea.h"
+#include "imageview/DocumentPanel.h"
+#include "imageview/FrameSource.h"
+#include "imageview/PrivatePRContainer.h"
+#include "imageview/SelectedImages.h"
+#include "imageview/TileGrid.h"
+#include "imageview/ViewMarking.h"
+
+#include <QFutureWatcher>
+#include <QScrollBar>
+#include <QSignalBlocker>
+#include <QTimer>
+#include <QtConcurrent>
+#include <cmath>
+
+namespace {
+
+constexpr int LongestOldPicture = 200;  // ms that a picture of another series stays while the new one is read
+constexpr int ZoomPause = 500;          // ms after the last wheel step until the displayed area is recorded
+
+}  // namespace
+
+TdView::TdView(QWidget* parent)
+    : QWidget(parent),
+      ScrollBar(new QScrollBar(Qt::Vertical, this)),
+      source(std::make_unique<FrameSource>(CacheList)),
+      layers(MakeLayers(&CacheList)),
+      marking(std::make_unique<ViewMarking>(*this)),
+      lateTimer(new QTimer(this)),
+      FZoomTimer(new QTimer(this)) {
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    setMouseTracking(true);
+    setFocusPolicy(Qt::NoFocus);
+    resize(200, 200);
+    ScrollBar->hide();
+    connect(ScrollBar, &QScrollBar::valueChanged, this, [this](int value) {
+        loadedImageNumber = value;
+        emit OnScrollbarChange(this);
+    });
+    connect(source.get(), &FrameSource::Ready, this, &TdView::showLoaded);
+    lateTimer->setSingleShot(true);
+    connect(lateTimer, &QTimer::timeout, this, &TdView::clearLatePicture);
+    FZoomTimer->setSingleShot(true);
+    FZoomTimer->setInterval(ZoomPause);
+    connect(FZoomTimer, &QTimer::timeout, this, &TdView::StorePRDisplayedArea);
+}
+
+TdView::~TdView() {
+    tiles.reset();
+    disconnect();
+}
+
+// --- loading
+// ---------------------------------------------------------------------------------------------------------
+
+void TdView::SetFilename(const QString& name) {
+    if (name.isEmpty()) {
+        UnloadPixelData();
+        return;
+    }
+    const FrameKey wanted = FrameKey::parse(name);
+    const bool other = wanted != key;
+    const bool sameSeries = files && files->indexOf(key) >= 0 && files->indexOf(wanted) >= 0;
+    if (other && tool) tool->cancel(*this);
+    key = wanted;
+    loading = true;
+    ++generation;
+    if (other && !sameSeries && state.image) lateTimer->start(LongestOldPicture);
+    source->Want(key);
+    if (other) emit OnFilenameChange(this);
+}
+
+void TdView::UnloadPixelData() {
+    const bool had = !key.file.isEmpty();
+    if (tool) tool->cancel(*this);
+    source->Cancel();
+    lateTimer->stop();
+    SetTiling(1, 1);
+    key = {};
+    loading = false;
+    ++generation;
+    pr = nullptr;
+    files = nullptr;
+    FLastSerUID.clear();
+    loadedImageNumber = 0;
+    SetSynchronize(false);
+    clearPicture();
+    UpdateScrollBar();
+    if (had) emit OnFilenameChange(this);
+}
+
+void TdView::clearPicture() {
+    if (document) document->hide();
+    state.image = nullptr;
+    state.picture = nullptr;
+    state.data = {};
+    state.grey = {};
+    state.filters = {};
+    geometry = {};
+    announce = false;
+    marking->ImageChanged();
+    update();
+}
+
+void TdView::clearLatePicture() {
+    if (loading) clearPicture();
+}
+
+void TdView::UpdateView() {
+    if (!key.file.isEmpty()) SetFilename(getFilenameWithFRMSuffix());
+}
+
+void TdView::ReloaddView() {
+    if (key.file.isEmpty()) return;
+    if (CacheList) CacheList->DeletePresentation(key);
+    UpdateView();
+}
+
+void TdView::showLoaded(const LoadedImagePtr& image) {
+    lateTimer->stop();
+    loading = false;
+    if (image->kind != LoadedImage::Kind::Picture && image->problem == LoadedImage::Problem::None) {
+        showDocument(image);
+        return;
+    }
+    if (document) document->hide();
+    updatePresentation(*image);
+    ViewState next = state;
+    ShowImage(next, image, useVoiLut);
+    WindowWishes wishes{FAutoContrast, FUseLastWindowValues, DynWindow, {}, {}};
+    if (pr) ApplyRecorded(next, *pr, wishes);
+    if (image->frame) choosePictureWindow(next, wishes);
+
+    if (!next.filters.any()) {
+        present(std::move(next), image->picture);
+        return;
+    }
+    if (const PixelFramePtr kept = CacheList ? CacheList->GetFilteredFrame(key, next.filters) : nullptr) {
+        present(std::move(next), kept);
+        return;
+    }
+    loading = true;
+    QtConcurrent::run(ApplyFilters, image->picture, next.filters)
+        .then(this, [this, next, turn = generation](const PixelFramePtr& picture) {
+            if (turn != generation) return;
+            loading = false;
+            if (CacheList) CacheList->AddFilteredFrame(key, next.filters, picture);
+            present(next, picture);
+        });
+}
+
+/// Everything that belongs to the picture changes together with it.
+void TdView::present(ViewState next, const PixelFramePtr& picture) {
+    next.picture = picture;
+    placePicture(next);
+    state = std::move(next);
+    if (state.data.SerInstUID != FLastSerUID) FLastSerUID = state.data.SerInstUID;
+    RefreshZoom();
+    if (tiles) tiles->Fill();
+    marking->ImageChanged();
+    UpdateScrollBar();
+    if (files) source->ReadAhead(*files, key);
+    announce = true;
+    emit StateChanged(this);
+    update();
+}
+
+void TdView::showDocument(const LoadedImagePtr& image) {
+    clearPicture();
+    state.image = image;
+    state.data = image->data;
+    FLastSerUID = image->data.SerInstUID;
+    if (!document) {
+        document = new DocumentPanel(this);
+        connect(document, &DocumentPanel::PdfViewerCreated, this,
+                [this] { emit OnPDFiumViewerCreate(this); });
+    }
+    document->ShowDocument(*image);
+    UpdateScrollBar();
+    layOut();
+    document->show();
+    emit StateChanged(this);
+    QMetaObject::invokeMethod(
+        this, [this, shown = key] { emit Painted(this, shown); }, Qt::QueuedConnection);
+}
+
+void TdView::updatePresentation(const LoadedImage& image) {
+    pr = PresState && image.header && !image.data.SerInstUID.isEmpty() ? PresState->AddPS(*image.header)
+                                                                       : nullptr;
+    if (pr) pr->SetScope(scope);
+}
+
+void TdView::choosePictureWindow(ViewState& next, const WindowWishes& wishes) {
+    if (windows.series != next.data.SerInstUID) {
+        windows.series = next.data.SerInstUID;
+        windows.difference = {0, 0};
+    }
+    const GreyWindow window = ChooseWindow(*next.image, next.grey, windows, wishes);
+    next.grey.width = window.width;
+    next.grey.center = window.center;
+    windows.last = window;
+    windows.lastSamples = next.image->frame->samples;
+    windows.lastBits = next.image->frame->bitsAllocated;
+}
+
+void TdView::placePicture(ViewState& next) {
+    next.client = clientSize();
+    if (!next.picture) return;
+    const QSize picture = GeometryOf(next, next.client).turnedSize();
+    const std::optional<PRArea> area = pr ? pr->GetFieldOfView(RecordedImage(*next.image)) : std::nullopt;
+    const Placement placed = PlaceArea(area, {next.fitInZoom, next.zoomPct, next.position}, picture,
+                                       next.client, {previousPicture, scope == 1, FForcePSScaleToFit});
+    next.fitInZoom = placed.fit;
+    next.zoomPct = placed.zoomPct;
+    next.position = placed.position;
+    previousPicture = picture;
+}
+
+// --- what is shown
+// ---------------------------------------------------------------------------------------------------
+
+QString TdView::getFilenameWithFRMSuffix() const {
+    return key.file.isEmpty() ? QString() : key.text(std::max(key.frame, ImageMultiFrameCount()));
+}
+
+void TdView::SetImageSlice(int frame) {
+    if (!key.file.isEmpty()) SetFilename(FrameKey{key.file, frame}.text(std::max(2, frame)));
+}
+
+int TdView::ImageMultiFrameCount() const {
+    return state.image && state.image->key.file == key.file ? state.image->frameCount : 0;
+}
+
+std::shared_ptr<const TdcmHdrObj> TdView::HdrObj() const {
+    return state.image ? state.image->header : nullptr;
+}
+
+int TdView::GetPixelValue(int x, int y) const {
+    if (!HasImage() || state.image->frame->samples != 1) return 0;
+    const PixelFrame& frame = *state.image->frame;
+    if (x < 0 || y < 0 || x >= frame.columns || y >= frame.rows) return 0;
+    return int(std::nearbyint(ModalityValue(frame, state.image->info, frame.value(x, y))));
+}
+
+void TdView::SetFiles(std::shared_ptr<const SeriesFiles> list) {
+    files = std::move(list);
+    if (files && !key.file.isEmpty())
+        if (const int index = files->indexOf(key); index >= 0) loadedImageNumber = index;
+    UpdateScrollBar();
+    if (tiles) tiles->Fill();
+}
+
+int TdView::GetRefImageCount() const {
+    if (files) return int(files->entries.size());
+    return pr ? pr->GetRefFileCount(state.data.SerInstUID) : 0;
+}
+
+QString TdView::GetRefImgFilename(int number) const {
+    if (files)
+        return number >= 1 && number <= files->entries.size() ? files->entries[number - 1].key : QString();
+    return pr ? pr->GetRefFilename(state.data.SerInstUID, number) : key.file;
+}
+
+void TdView::SetLoadedImageNumber(int index) {
+    loadedImageNumber = index;
+    if (index < 0 || !ScrollBar->isVisible()) return;
+    const QSignalBlocker blocker(ScrollBar);
+    ScrollBar->setValue(index);
+}
+
+void TdView::UpdateScrollBar() {
+    const int count = files ? int(files->entries.size()) : ImageMultiFrameCount();
+    const bool wanted = !parentView && count > 1 && !key.file.isEmpty();
+    const QSignalBlocker blocker(ScrollBar);
+    const int page = tiles ? GetTiling().x() * GetTiling().y() : 1;
+    ScrollBar->setRange(0, std::max(0, count - page));
+    ScrollBar->setPageStep(page);
+    ScrollBar->setValue(files ? loadedImageNumber : key.frame - 1);
+    if (wanted != !ScrollBar->isHidden()) {
+        ScrollBar->setVisible(wanted);
+        layOut();
+    }
+}
+
+TdcmPRObj* TdView::GetActivePR() const {
+    if (!pr || !tiles) return pr;
+    const TdView* tile = tiles->Active();
+    return tile ? tile->pr : nullptr;
+}
+
+void TdView::SetScope(int value) {
+    scope = value == 1 ? 1 : 0;
+    if (pr) pr->SetScope(scope);
+    for (TdView* tile : Tiles()) tile->SetScope(scope);
+}
+
+// --- tiles
+// -----------------------------------------------------------------------------------------------------------
+
+bool TdView::SetTiling(int columns, int rows) {
+    tiles.reset();
+    const bool possible = columns > 0 && rows > 0 && columns * rows > 1 && !IsReportActive() && !parentView;
+    state.columns = possible ? columns : 0;
+    state.rows = possible ? rows : 0;
+    if (possible) {
+        tiles = std::make_unique<TileGrid>(*this, columns, rows);
+        tiles->Fill();
+        ActivateFirstChildView();
+    }
+    UpdateScrollBar();
+    update();
+    return possible;
+}
+
+QPoint TdView::GetTiling() const {
+    return {state.columns, state.rows};
+}
+
+QString TdView::GetTilingAsString() const {
+    return tiles ? QStringLiteral("%1X%2").arg(state.columns).arg(state.rows) : QStringLiteral("1X1");
+}
+
+QList<TdView*> TdView::Tiles() const {
+    return tiles ? tiles->Views() : QList<TdView*>();
+}
+
+TdView* TdView::GetActiveView() {
+    TdView* tile = tiles ? tiles->Active() : nullptr;
+    return tile ? tile : this;
+}
+
+std::shared_ptr<const TdcmHdrObj> TdView::GetActiveHdrObj() const {
+    if (!tiles) return HdrObj();
+    const TdView* tile = tiles->Active();
+    return tile ? tile->HdrObj() : nullptr;
+}
+
+void TdView::ActivateFirstChildView() {
+    if (tiles) tiles->Activate(tiles->Views().value(0));
+}
+
+void TdView::DisableTileViewFrames() {
+    if (tiles) tiles->Activate(nullptr);
+}
+
+void TdView::SetSelectedTileViewsSelectBox() {
+    for (TdView* tile : Tiles())
+        if (tile->FSelectedImages) tile->SetShowSelectBox(tile->FSelectedImages->Contains(tile->key));
+}
+
+// --- documents
+// -------------------------------------------------------------------------------------------------------
+
+bool TdView::IsPDFViewerActive() const {
+    return document && document->IsPdfShown();
+}
+
+bool TdView::IsReportActive() const {
+    return document && document->IsReportShown();
+}
