@@ -5,6 +5,8 @@
 
 namespace {
 
+constexpr double LeastInView = 20;
+
 int withinLimits(double percent) {
     return int(std::clamp(std::nearbyint(percent), double(SmallestZoomPct), double(LargestZoomPct)));
 }
@@ -51,9 +53,8 @@ QPointF CentredPosition(QSize picture, double zoom, QSize client) {
 }
 
 QPointF KeptInView(QPointF position, QSize picture, double zoom, QSize client) {
-    constexpr double Least = 20;
     const auto kept = [](double place, double length, int room) {
-        const double least = std::min(Least, length);
+        const double least = std::min(LeastInView, length);
         return std::clamp(place, least - length, std::max(least - length, room - least));
     };
     return {kept(position.x(), picture.width() * zoom, client.width()),

@@ -2,6 +2,7 @@
 
 #include "imageview/PDFiumViewer.h"
 
+#include <QDir>
 #include <QFileInfo>
 #include <QTextBrowser>
 #include <QUrl>
@@ -19,7 +20,7 @@ public:
     QString folder;
 
     QVariant loadResource(int type, const QUrl& name) override {
-        const QString path = QFileInfo(folder, QFileInfo(name.path()).fileName()).canonicalFilePath();
+        const QString path = QFileInfo(QDir(folder), QFileInfo(name.path()).fileName()).canonicalFilePath();
         const QString root = QFileInfo(folder).canonicalFilePath();
         if (path.isEmpty() || root.isEmpty() || !path.startsWith(root + '/')) return {};
         return QTextBrowser::loadResource(type, QUrl::fromLocalFile(path));

@@ -3,6 +3,9 @@
 #include "database/SeriesSource.h"
 #include "imageview/View.h"
 
+#include <QScrollBar>
+#include <algorithm>
+
 TileGrid::TileGrid(TdView& parent, int columns, int rows) : parent(parent), columns(columns), rows(rows) {
     for (int n = 1; n <= columns * rows; ++n) views.append(makeTile(n));
     Arrange({0, 0, parent.width() - (parent.ScrollBar->isHidden() ? 0 : parent.ScrollBar->width()),

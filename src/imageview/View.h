@@ -9,7 +9,8 @@
 #include "imageview/ViewState.h"
 #include "imageview/WindowChoice.h"
 
-#include <QPointer>
+#include <QMouseEvent>
+#include <QWheelEvent>
 #include <QWidget>
 #include <functional>
 #include <memory>

@@ -26,8 +26,9 @@ struct LoadedImage {
     std::shared_ptr<const TdcmHdrObj> header;  ///< null for plain pictures
     DICOMdata data;
     FrameInfo info;
-    PixelFramePtr frame;  ///< stored values; null when there is no picture
-    QByteArray document;  ///< HTML or PDF of the other kinds
+    PixelFramePtr frame;    ///< stored values; null when there is no picture
+    PixelFramePtr picture;  ///< what is shown: the frame, in the colours of its palette when it has one
+    QByteArray document;    ///< HTML or PDF of the other kinds
     enum class Problem { None, Missing, NoDicom, NoPicture, Undecodable };
     Problem problem = Problem::None;  ///< why there is nothing to show
     QDateTime fileTime;               ///< of the file when it was read
@@ -82,7 +83,8 @@ public:
 
     bool showTexts = false, showOverlay = true, showShutters = true, showRuler = true;
     bool cineTexts = false, printPreview = false;
-    bool selectBox = false, synchronized = false;  ///< the marks in the upper right corner, which texts give way to
+    bool selectBox = false,
+         synchronized = false;  ///< the marks in the upper right corner, which texts give way to
     int tool = 0;
     bool calibrationActive = false;
     double calibrationX = 1, calibrationY = 1;  ///< millimetres of a pixel while calibrated
