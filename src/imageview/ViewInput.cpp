@@ -1,7 +1,7 @@
 // What the user does to a view, and what the widget paints itself: it hands events to the active tool and
 // paints the layers in order.
 
-#include "dicom/DcmHdrObj.h"
+#include "dicom/SopClassNames.h"
 #include "imageview/DocumentPanel.h"
 #include "imageview/SelectedImages.h"
 #include "imageview/TileGrid.h"
