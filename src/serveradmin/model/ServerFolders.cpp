@@ -4,6 +4,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <algorithm>
 
 #include "platform/Folders.h"
 #include "platform/MachineSettings.h"
@@ -38,10 +39,12 @@ std::string AddTrailingBackslash(const std::string& folder) {
 }
 
 std::string StoredFolder(const std::string& text) {
-    std::string folder = AddTrailingBackslash(text);
-    for (char& c : folder)
-        if (c == '\\') c = '/';
-    return folder;
+    return StoredPath(AddTrailingBackslash(text));
+}
+
+std::string StoredPath(std::string text) {
+    std::replace(text.begin(), text.end(), '\\', '/');
+    return text;
 }
 
 bool CreateDirectoryPath(const std::string& folder, bool withParents) {

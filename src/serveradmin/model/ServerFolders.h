@@ -20,6 +20,8 @@ std::string GetConfigurationFile();
 std::string AddTrailingBackslash(const std::string& folder);
 /// A stored folder as the file system takes it: "\" becomes "/", with one at the end. Empty stays empty.
 std::string StoredFolder(const std::string& text);
+/// The same for a stored file name.
+std::string StoredPath(std::string text);
 /// Creates the folder, with its parents when wanted; true when it exists afterwards and can be written.
 /// A relative folder is refused.
 bool CreateDirectoryPath(const std::string& folder, bool withParents = true);

@@ -3,27 +3,7 @@
 #include <cstdint>
 #include <string>
 
-/// The only message on the status pipe of the storage server, one as request and one as reply.
-struct DcmPipeMessage {
-    uint32_t command = 0;  ///< a DcmPipeCommand in a request, 0 in a reply
-    uint32_t status = 0;   ///< a DcmPipeStatus in a reply
-    char text[512] = {};   ///< unused
-};
-static_assert(sizeof(DcmPipeMessage) == 520);
-
-enum DcmPipeCommand : uint32_t { PipeIsRunning = 1, PipeMode = 2, PipeStop = 4 };
-
-/// What the server answers.
-enum DcmPipeStatus : uint32_t {
-    PipeStopRequested = 0,
-    PipeServerRunning = 1,
-    PipeServerNotReady = 2,
-    PipeApplicationMode = 4,
-    PipeServiceMode = 8,
-    PipeUnknownCommand = 0xF002,
-    PipeCannotStop = 0xF003,
-    PipeServiceRefusesStop = 0xF200  ///< a service is stopped through the service manager
-};
+#include "serveradmin/model/DcmPipeMessage.h"
 
 /// How a request went, seen from the client.
 enum DcmPipeResult : uint32_t {
@@ -38,6 +18,10 @@ enum DcmPipeResult : uint32_t {
 /// `errorText` is written on failure only. May be called from any thread.
 DcmPipeResult SendPipeRequest(std::string& errorText, const std::string& pipeName,
                               const DcmPipeMessage& request, DcmPipeMessage& reply);
+
+/// Sends a command to the storage server. Result: its DcmPipeStatus, or the DcmPipeResult of a failure, which
+/// every value above 0xF000 is; `errorText` then tells it.
+uint32_t AskServer(DcmPipeCommand command, std::string* errorText = nullptr);
 
 /// True when the storage server answers that it runs.
 bool IsServerRunning();

@@ -1,0 +1,8 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+/// Draws the first frame of a stored image, so many pixels wide, into a bitmap file. Failures are logged.
+void CreateThumbnail(uint32_t associationId, const std::string& dicomFile, const std::string& thumbnailFile,
+                     int width);

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <QThread>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "serveradmin/model/DcmPipeMessage.h"
+
+/// Serves a named pipe of status messages in a thread of its own: any number of clients at once, each with
+/// one request and one reply.
+class DcmNamedPipeServer {
+public:
+    DcmNamedPipeServer() = default;
+    /// Stop must have been called.
+    virtual ~DcmNamedPipeServer();
+    DcmNamedPipeServer(const DcmNamedPipeServer&) = delete;
+    DcmNamedPipeServer& operator=(const DcmNamedPipeServer&) = delete;
+
+    /// False when another living program serves this pipe.
+    bool Start(const std::string& name);
+    /// False when the thread did not end in this time; a negative one waits without limit.
+    bool Stop(int milliseconds);
+
+    /// Called in the pipe's thread.
+    virtual bool HandleRequest(const DcmPipeMessage& request, DcmPipeMessage& reply) = 0;
+
+private:
+    std::unique_ptr<QThread> m_thread;
+};
+
+/// Answers whether the storage server runs, in which mode, and takes its stop request.
+class DcmStatusServer : public DcmNamedPipeServer {
+public:
+    /// Asks for a stop and waits so many milliseconds for it.
+    using StopHandler = bool (*)(uint32_t);
+
+    DcmStatusServer(StopHandler stopHandler, bool applicationMode, bool running)
+        : m_stopHandler(stopHandler), m_applicationMode(applicationMode), m_running(running) {}
+
+    bool HandleRequest(const DcmPipeMessage& request, DcmPipeMessage& reply) override;
+
+private:
+    DcmPipeStatus stop() const;
+
+    const StopHandler m_stopHandler;
+    const bool m_applicationMode;
+    const bool m_running;
+};

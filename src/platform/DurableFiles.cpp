@@ -1,0 +1,29 @@
+#include "platform/DurableFiles.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <cerrno>
+#include <cstdio>
+
+bool DurableFiles::flush(const QString& path) {
+    const int handle = open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC);
+    if (handle < 0) return false;
+    const bool flushed = fsync(handle) == 0;
+    close(handle);
+    return flushed;
+}
+
+bool DurableFiles::rename(const QString& from, const QString& to) {
+    return ::rename(QFile::encodeName(from).constData(), QFile::encodeName(to).constData()) == 0;
+}
+
+bool DurableFiles::makeFolder(const QString& path) {
+    if (mkdir(QFile::encodeName(path).constData(), 0777) == 0)
+        return flush(QFileInfo(QDir::cleanPath(path)).path());
+    return errno == EEXIST && QFileInfo(path).isDir();
+}

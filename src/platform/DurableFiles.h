@@ -1,0 +1,15 @@
+#pragma once
+
+#include <QString>
+
+/// Files that survive a power cut. What flush reports as done is on the disc: first a file's content, and
+/// after the file got its final name, the folder that lists it. Safe in any thread.
+class DurableFiles {
+public:
+    /// Waits until the content of a file or the entries of a folder are on the disc.
+    static bool flush(const QString& path);
+    /// Moves a file to its final name, in place of a former one.
+    static bool rename(const QString& from, const QString& to);
+    /// Creates one folder below an existing one and flushes this one. True when the folder exists afterwards.
+    static bool makeFolder(const QString& path);
+};

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QByteArray>
+#include <cstdint>
+
+/// The only message on the status pipe of the storage server: a connection carries one as request and one as
+/// reply.
+struct DcmPipeMessage {
+    /// Bytes of a message on the pipe.
+    static constexpr int wireSize = 520;
+
+    uint32_t command = 0;  ///< a DcmPipeCommand in a request, 0 in a reply
+    uint32_t status = 0;   ///< a DcmPipeStatus in a reply
+    char text[512] = {};   ///< unused
+
+    QByteArray toBytes() const;
+    /// What is missing at the end counts as zero.
+    static DcmPipeMessage fromBytes(const QByteArray& bytes);
+};
+
+enum DcmPipeCommand : uint32_t { PipeIsRunning = 1, PipeMode = 2, PipeStop = 4 };
+
+/// What the server answers.
+enum DcmPipeStatus : uint32_t {
+    PipeStopRequested = 0,
+    PipeServerRunning = 1,
+    PipeServerNotReady = 2,
+    PipeApplicationMode = 4,
+    PipeServiceMode = 8,
+    PipeUnknownCommand = 0xF002,
+    PipeCannotStop = 0xF003,
+    PipeServiceRefusesStop = 0xF200  ///< a service is stopped through the service manager
+};

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <QStringList>
+#include <optional>
+#include <optional>
+
+/// The actions of Steward that open no window. They need neither an application object nor a display.
+class CommandLine {
+public:
+    /// Carries out the first action that the arguments (without the program's name) ask for with all its
+    /// values. False when none does: then the windows are wanted.
+    static std::optional<int> HandleCommandLine(const QStringList& arguments);
+
+    static void ShowUsage();
+};
