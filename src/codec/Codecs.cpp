@@ -182,7 +182,7 @@ OFCondition Codecs::convert(DcmFileFormat& file, E_TransferSyntax target, const 
     const auto log = [&](const std::string& text) {
         if (options.log) options.log(DEBUG_LOG_LEVEL, text);
     };
-    log(std::string("Convert file: ") + DcmXfer(dataset.getOriginalXfer()).getXferName() + " -> " +
+    log(std::string("Convert file: ") + DcmXfer(dataset.getCurrentXfer()).getXferName() + " -> " +
         DcmXfer(target).getXferName());
     const Clock::time_point start = Clock::now();
 

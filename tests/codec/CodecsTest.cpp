@@ -1,0 +1,282 @@
+#include "codec/Codecs.h"
+
+#include <dcmtk/dcmdata/dcpxitem.h>
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QTemporaryDir>
+#include <random>
+
+#include "codec/DJ2KDecoder.h"
+
+namespace {
+
+struct Picture {
+    const char* name;
+    const char* colours;
+    int samples, allocated, stored;
+    bool isSigned;
+    int planar = 0, frames = 1, columns = 21, rows = 13;
+    int noiseBits = 0;  // 0: as many as stored; more reach into the unused upper bits
+};
+
+const Picture pictures[] = {
+    {"grey 8", "MONOCHROME2", 1, 8, 8, false},
+    {"grey 12", "MONOCHROME1", 1, 16, 12, false},
+    {"CT of 12 signed bits", "MONOCHROME2", 1, 16, 12, true},
+    {"CT of 16 signed bits", "MONOCHROME2", 1, 16, 16, true},
+    {"overlay in the upper bits", "MONOCHROME2", 1, 16, 12, false, 0, 1, 21, 13, 16},
+    {"RGB", "RGB", 3, 8, 8, false},
+    {"RGB, several frames", "RGB", 3, 8, 8, false, 0, 3, 20, 10},
+    {"grey, several frames of odd size", "MONOCHROME2", 1, 8, 8, false, 0, 4, 7, 5},
+    {"one pixel", "MONOCHROME2", 1, 16, 16, false, 0, 1, 1, 1},
+};
+
+std::vector<Uint16> noise(const Picture& picture) {
+    const std::size_t samples =
+        std::size_t(picture.columns) * picture.rows * picture.samples * picture.frames;
+    std::mt19937 random(42);
+    std::vector<Uint16> values(samples);
+    const int bits = picture.noiseBits ? picture.noiseBits : picture.stored;
+    for (Uint16& value : values) {
+        value = Uint16(random() & ((1u << bits) - 1));
+        // Signed values fill the whole word.
+        if (picture.isSigned) value = Uint16(Sint16(value << (16 - bits)) >> (16 - bits));
+    }
+    if (picture.allocated == 16) return values;
+    std::vector<Uint16> packed((samples + 1) / 2);
+    for (std::size_t i = 0; i < samples; ++i) reinterpret_cast<Uint8*>(packed.data())[i] = Uint8(values[i]);
+    return packed;
+}
+
+void fill(DcmDataset& d, const Picture& picture) {
+    d.putAndInsertString(DCM_SOPClassUID, UID_SecondaryCaptureImageStorage);
+    d.putAndInsertString(DCM_SOPInstanceUID, "1.2.3.4");
+    d.putAndInsertUint16(DCM_SamplesPerPixel, Uint16(picture.samples));
+    d.putAndInsertString(DCM_PhotometricInterpretation, picture.colours);
+    if (picture.samples > 1) d.putAndInsertUint16(DCM_PlanarConfiguration, Uint16(picture.planar));
+    if (picture.frames > 1) d.putAndInsertString(DCM_NumberOfFrames, std::to_string(picture.frames).c_str());
+    d.putAndInsertUint16(DCM_Rows, Uint16(picture.rows));
+    d.putAndInsertUint16(DCM_Columns, Uint16(picture.columns));
+    d.putAndInsertUint16(DCM_BitsAllocated, Uint16(picture.allocated));
+    d.putAndInsertUint16(DCM_BitsStored, Uint16(picture.stored));
+    d.putAndInsertUint16(DCM_HighBit, Uint16(picture.stored - 1));
+    d.putAndInsertUint16(DCM_PixelRepresentation, picture.isSigned);
+    const std::vector<Uint16> words = noise(picture);
+    d.putAndInsertUint16Array(DCM_PixelData, words.data(), static_cast<unsigned long>(words.size()));
+}
+
+std::vector<Uint16> wordsOf(DcmFileFormat& file) {
+    const Uint16* words = nullptr;
+    unsigned long count = 0;
+    file.getDataset()->findAndGetUint16Array(DCM_PixelData, words, &count);
+    return words ? std::vector<Uint16>(words, words + count) : std::vector<Uint16>();
+}
+
+std::string text(DcmFileFormat& file, const DcmTagKey& tag) {
+    OFString value;
+    file.getDataset()->findAndGetOFStringArray(tag, value);
+    return value.c_str();
+}
+
+class CodecsTest : public testing::Test {
+protected:
+    static void SetUpTestSuite() { Codecs::registerAll(); }
+    static void TearDownTestSuite() { Codecs::cleanup(); }
+};
+
+}  // namespace
+
+TEST_F(CodecsTest, LosslessSyntaxesReturnEveryBit) {
+    for (const Picture& picture : pictures) {
+        for (const E_TransferSyntax syntax : {EXS_JPEGProcess14SV1, EXS_JPEG2000LosslessOnly,
+                                              EXS_JPEGLSLossless, EXS_RLELossless, EXS_BigEndianExplicit}) {
+            const std::string name = std::string(picture.name) + " in " + DcmXfer(syntax).getXferName();
+            DcmFileFormat file;
+            fill(*file.getDataset(), picture);
+            ASSERT_TRUE(Codecs::convert(file, syntax).good()) << name;
+            EXPECT_TRUE(file.getDataset()->canWriteXfer(syntax)) << name;
+            ASSERT_TRUE(Codecs::convert(file, EXS_LittleEndianExplicit).good()) << name;
+            EXPECT_EQ(wordsOf(file), noise(picture)) << name;
+            EXPECT_EQ(text(file, DCM_PhotometricInterpretation), picture.colours) << name;
+            EXPECT_EQ(text(file, DCM_SOPInstanceUID), "1.2.3.4") << name;
+        }
+    }
+}
+
+TEST_F(CodecsTest, PlanesComeBackAsPixels) {
+    const Picture planes{"planes", "RGB", 3, 8, 8, false, 1, 1, 4, 2};
+    for (const E_TransferSyntax syntax :
+         {EXS_JPEG2000LosslessOnly, EXS_JPEGLSLossless, EXS_JPEGProcess14SV1}) {
+        DcmFileFormat file;
+        fill(*file.getDataset(), planes);
+        ASSERT_TRUE(Codecs::convert(file, syntax).good());
+        ASSERT_TRUE(Codecs::convert(file, EXS_LittleEndianExplicit).good());
+        ASSERT_EQ(text(file, DCM_PlanarConfiguration), "0");
+        const std::vector<Uint16> before = noise(planes), after = wordsOf(file);
+        const auto byte = [](const std::vector<Uint16>& words, std::size_t i) {
+            return reinterpret_cast<const Uint8*>(words.data())[i];
+        };
+        for (std::size_t pixel = 0; pixel < 8; ++pixel)
+            for (std::size_t sample = 0; sample < 3; ++sample)
+                EXPECT_EQ(byte(after, pixel * 3 + sample), byte(before, sample * 8 + pixel));
+    }
+}
+
+TEST_F(CodecsTest, AFailedConversionLeavesTheCompressedObjectAsItWas) {
+    DcmFileFormat file;
+    fill(*file.getDataset(), {"palette", "PALETTE COLOR", 1, 8, 8, false});
+    ASSERT_TRUE(Codecs::convert(file, EXS_RLELossless).good());
+    std::vector<std::string> steps;
+    Codecs::ConversionOptions options;
+    options.log = [&](auto, const std::string& step) { steps.push_back(step); };
+    EXPECT_TRUE(Codecs::convert(file, EXS_JPEG2000LosslessOnly, options).bad());
+    EXPECT_EQ(steps, (std::vector<std::string>{"Convert file: RLE Lossless -> JPEG 2000 (Lossless only)",
+                                               "Transcoding via Little Endian Explicit"}));
+    EXPECT_TRUE(file.getDataset()->canWriteXfer(EXS_RLELossless));
+    ASSERT_TRUE(Codecs::convert(file, EXS_LittleEndianExplicit).good());
+    EXPECT_EQ(wordsOf(file), noise({"palette", "PALETTE COLOR", 1, 8, 8, false}));
+}
+
+TEST_F(CodecsTest, LossyJpeg2000IsMarkedAndKeepsOverlaysOutOfThePicture) {
+    Picture picture = pictures[4];
+    picture.columns = picture.rows = 64;
+    DcmFileFormat file;
+    DcmDataset& d = *file.getDataset();
+    fill(d, picture);
+    d.putAndInsertUint16(DcmTagKey(0x6000, 0x0102), 15);
+    Codecs::ConversionOptions options;
+    options.jpeg2000Ratio = 4;
+    ASSERT_TRUE(Codecs::convert(file, EXS_JPEG2000, options).good());
+    EXPECT_EQ(text(file, DCM_LossyImageCompression), "01");
+    EXPECT_EQ(text(file, DCM_LossyImageCompressionMethod), "ISO_15444_1");
+    EXPECT_EQ(text(file, DCM_DerivationDescription), "JPEG 2000 irreversible (lossy), factor 4");
+    EXPECT_GT(std::stod(text(file, DCM_LossyImageCompressionRatio)), 3.5);
+
+    const Uint8* overlay = nullptr;
+    ASSERT_TRUE(d.findAndGetUint8Array(DcmTagKey(0x6000, 0x3000), overlay).good());
+    const std::vector<Uint16> words = noise(picture);
+    for (std::size_t i = 0; i < words.size(); ++i)
+        ASSERT_EQ(overlay[i / 8] >> (i % 8) & 1, words[i] >> 15) << i;
+    ASSERT_TRUE(Codecs::convert(file, EXS_LittleEndianExplicit).good());
+    for (const Uint16 word : wordsOf(file)) ASSERT_LT(word, 4096);
+}
+
+TEST_F(CodecsTest, FramesInSeveralFragmentsAreFoundWithoutATable) {
+    const Picture picture{"frames", "MONOCHROME2", 1, 16, 12, false, 0, 3, 100, 100};
+    DcmFileFormat file;
+    fill(*file.getDataset(), picture);
+    ASSERT_TRUE(Codecs::convert(file, EXS_JPEG2000LosslessOnly).good());
+
+    // Cut each frame into two fragments, as some scanners do, and leave the table empty.
+    DcmPixelSequence* whole = nullptr;
+    DcmElement* element = nullptr;
+    file.getDataset()->findAndGetElement(DCM_PixelData, element);
+    auto* pixels = static_cast<DcmPixelData*>(element);
+    ASSERT_TRUE(pixels->getEncapsulatedRepresentation(EXS_JPEG2000LosslessOnly, nullptr, whole).good());
+    auto cut = std::make_unique<DcmPixelSequence>(DCM_PixelSequenceTag);
+    cut->insert(new DcmPixelItem(DCM_PixelItemTag));
+    for (unsigned long i = 1; i < whole->card(); ++i) {
+        DcmPixelItem* item = nullptr;
+        Uint8* bytes = nullptr;
+        whole->getItem(item, i);
+        item->getUint8Array(bytes);
+        for (const auto& [from, size] :
+             {std::pair<Uint32, Uint32>{0, 1000}, {1000, item->getLength() - 1000}}) {
+            auto* part = new DcmPixelItem(DCM_PixelItemTag);
+            part->putUint8Array(bytes + from, size);
+            cut->insert(part);
+        }
+    }
+    pixels->putOriginalRepresentation(EXS_JPEG2000LosslessOnly, nullptr, cut.release());
+
+    std::vector<Uint16> last(100 * 100);
+    Uint32 fragment = 0;
+    OFString colours;
+    ASSERT_TRUE(
+        pixels->getUncompressedFrame(file.getDataset(), 2, fragment, last.data(), 20000, colours).good());
+    const std::vector<Uint16> all = noise(picture);
+    EXPECT_EQ(last, std::vector<Uint16>(all.begin() + 20000, all.end()));
+    ASSERT_TRUE(Codecs::convert(file, EXS_LittleEndianExplicit).good());
+    EXPECT_EQ(wordsOf(file), all);
+}
+
+TEST_F(CodecsTest, AHeaderThatContradictsTheJpeg2000StreamIsRefused) {
+    const std::pair<DcmTagKey, Uint16> lies[] = {{DCM_Columns, 60000},
+                                                 {DCM_Rows, 1},
+                                                 {DCM_SamplesPerPixel, 3},
+                                                 {DCM_BitsStored, 0},
+                                                 {DCM_SamplesPerPixel, 4}};
+    for (const auto& [tag, value] : lies) {
+        DcmFileFormat file;
+        fill(*file.getDataset(), pictures[1]);
+        ASSERT_TRUE(Codecs::convert(file, EXS_JPEG2000LosslessOnly).good());
+        file.getDataset()->putAndInsertUint16(tag, value);
+        EXPECT_TRUE(Codecs::convert(file, EXS_LittleEndianExplicit).bad()) << tag;
+    }
+}
+
+TEST_F(CodecsTest, MissingEndMarkersOfJpeg2000AreMended) {
+    using Bytes = std::vector<Uint8>;
+    // A tile part of 12 + 6 bytes behind two others; its length stands at the sixth.
+    const auto tilePart = [](Uint8 length, Bytes end) {
+        Bytes bytes{1, 2, 0xFF, 0x90, 0, 10, 0, 0, 0, 0, 0, length, 0, 1, 5, 5, 5, 5, 5};
+        bytes.insert(bytes.end(), end.begin(), end.end());
+        return bytes;
+    };
+    const auto with = [](Bytes bytes, Bytes end) {
+        bytes.insert(bytes.end(), end.begin(), end.end());
+        return bytes;
+    };
+    struct Case {
+        const char* name;
+        Bytes before, after;  // after empty: refused
+    } const cases[] = {
+        {"complete", {1, 2, 0xFF, 0xD9}, {1, 2, 0xFF, 0xD9}},
+        {"padded", {1, 2, 0xFF, 0xD9, 0}, {1, 2, 0xFF, 0xD9}},
+        {"missing", {1, 2, 3}, {1, 2, 3, 0xFF, 0xD9}},
+        {"codec padding", tilePart(19, {5, 0}), with(tilePart(19, {5, 0}), {0xFF, 0xD9})},
+        {"value padding", tilePart(18, {5, 0}), with(tilePart(18, {5}), {0xFF, 0xD9})},
+        {"lying tile part", tilePart(9, {5, 0}), {}},
+        {"zeros without tile part", Bytes(40, 0), {}},
+        {"short and zero", {0}, {}},
+        {"nothing", {}, {}},
+    };
+    for (const Case& each : cases) {
+        Bytes bytes = each.before;
+        EXPECT_EQ(DJ2KDecoder::checkEncodedData(bytes).good(), !each.after.empty()) << each.name;
+        EXPECT_TRUE(each.after.empty() || bytes == each.after) << each.name;
+    }
+}
+
+TEST_F(CodecsTest, NestingStopsBeforeTheStackDoes) {
+    // 12 bytes of header for a sequence, 8 for its item; behind a damaged element, where the structure check
+    // ends.
+    QByteArray nest("\x40\x00\x75\x02SQ\x00\x00\xFF\xFF\xFF\xFF\xFE\xFF\x00\xE0\xFF\xFF\xFF\xFF", 20);
+    const QByteArray meta = QByteArray(128, '\0') + "DICM" +
+                            QByteArray(
+                                "\x02\x00\x10\x00UI\x14\x00"
+                                "1.2.840.10008.1.2.1\0",
+                                28);
+    QTemporaryDir folder;
+    QFile file(folder.filePath("deep.dcm"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(meta + nest.repeated(50000));
+    file.close();
+    DcmFileFormat object;
+    EXPECT_STREQ(Codecs::loadFile(object, file.fileName().toStdString()).text(),
+                 "Too many sequences inside each other");
+
+    const QByteArray damaged(
+        "\x08\x00\x40\x11SQ\x00\x00\x18\x00\x00\x00\xFE\xFF\x00\xE0\x10\x00\x00\x00"
+        "\x08\x00\x60\x00OB\x00\x00\x60\x00\x00\x00"
+        "1234",
+        36);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(meta + damaged + nest.repeated(50000));
+    file.close();
+    EXPECT_TRUE(Codecs::loadFile(object, file.fileName().toStdString()).bad());
+    dcmIgnoreParsingErrors.set(OFTrue);
+    Codecs::loadFile(object, file.fileName().toStdString(), true);  // must return
+    dcmIgnoreParsingErrors.set(OFFalse);
+}
