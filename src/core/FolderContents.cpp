@@ -113,6 +113,19 @@ bool CreateDirectoryLogged(const QString& folder) {
     return false;
 }
 
+QString FindEntryIgnoringCase(const QString& folder, const QStringList& names) {
+    const QDir dir(folder);
+    // All capitals or all small letters is the rule; looking for them spares the listing of a large folder.
+    for (const QString& name : names)
+        for (const QString& spelling : {name, name.toLower(), name.toUpper()})
+            if (QFileInfo::exists(dir.filePath(spelling))) return dir.filePath(spelling);
+    const QStringList entries = dir.entryList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot);
+    for (const QString& name : names)
+        for (const QString& entry : entries)
+            if (entry.compare(name, Qt::CaseInsensitive) == 0) return dir.filePath(entry);
+    return {};
+}
+
 void FindFilesToList(const QString& folder, const QString& mask, QStringList& list) {
     for (const QFileInfo& entry : Entries(folder, mask)) list += WithSeparator(folder) + entry.fileName();
 }

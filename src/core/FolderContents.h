@@ -14,6 +14,10 @@ bool SafeDirectoryExists(const QString& folder);
 // Creates missing parents too. False, and a line in the log, when that fails.
 bool CreateDirectoryLogged(const QString& folder);
 
+// The path of the folder's entry with one of these names, tried in this order. Discs are mounted with names in other
+// letters than those written down: case does not count, but an exact match comes first. Empty when there is none.
+QString FindEntryIgnoringCase(const QString& folder, const QStringList& names);
+
 // Appends the full paths of the folder's files and folders.
 void FindFilesToList(const QString& folder, const QString& mask, QStringList& list);
 // Appends its subfolders only.
