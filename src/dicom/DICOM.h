@@ -1,7 +1,9 @@
 #pragma once
 
 #include <QString>
+#include <atomic>
 #include <memory>
+#include <mutex>
 
 #include "core/Singleton.h"
 #include "toolkit/tolvane_api.h"
@@ -54,20 +56,21 @@ public:
 
     static QString LogLevelToStr(quint32 level);
 
-protected:
-    void Initialize() override;
-    void Finalize() override;
-
 private:
     friend class TSingleton;
     class Library;
     TDICOM();
     ~TDICOM() override;
 
+    void Load(const QString& path);
     template <class Function>
     Function Export(const char* name) const;
+    template <class Object>
+    Object* Create(const char* name) const;
 
-    std::unique_ptr<Library> m_library;
+    std::mutex m_loading;
+    std::atomic<bool> m_isLoaded = false;
+    std::unique_ptr<Library> m_library;  // set once, before m_isLoaded
 };
 
 // A dataset that frees itself; null without the toolkit.

@@ -16,9 +16,6 @@
 // belong to this object and live until it is cleared or loads another file.
 class TdcmDirObj : public TdcmBaseObj {
 public:
-    TdcmDirObj();
-    ~TdcmDirObj() override;
-
     void Clear();
     // False, after a notification, when the file is no DICOMDIR. One with damaged offsets gives what can be
     // reached.
@@ -51,25 +48,36 @@ public:
     static QString FindReferencedFile(const QString& folder, const QString& referencedFileId);
 
 private:
-    // A record with those below it, in order, and a hash of their keys (lower case).
+    // A record with those below it, in order, and a hash of their keys (lower case). The root has no record.
     struct Node {
         QString key;
-        std::unique_ptr<TdcmHdrObj> record;
+        TdcmHdrObj* record = nullptr;
         std::vector<std::unique_ptr<Node>> children;
         QHash<QString, Node*> byKey;
 
-        Node* Child(const QString& key) const;
-        Node* Add(const QString& key, std::unique_ptr<TdcmHdrObj> record);
+        Node* Child(const QString& childKey) const { return byKey.value(childKey.toLower()); }
+        Node* Add(const QString& childKey, TdcmHdrObj* childRecord);
         QStringList Keys() const;
     };
-    class RecordBuilder;
+    // Where in the tree a record is met.
+    struct Place {
+        Node* patient = nullptr;
+        Node* study = nullptr;
+        Node* series = nullptr;
+    };
 
     Node* FindNode(const QStringList& keys) const;
-    bool ReadDirectoryRecords(const TdcmHdrObj& directory);
-    std::vector<const TdcmHdrObj*> OrderRecordsByOffset(const TdcmHdrObj& records, qint64 firstOffset);
-    void AddRecord(std::unique_ptr<TdcmHdrObj> record, Node*& patient, Node*& study, Node*& series);
+    TdcmHdrObj* RecordOf(const QStringList& keys) const;
+    bool ReadDirectoryRecords();
+    void FollowOffsets(const QHash<qint64, TdcmHdrObj*>& records, qint64 firstOffset);
+    Place AddRecord(TdcmHdrObj* record, Place place);
+    Place AddImageRecord(TdcmHdrObj* record, Place place);
+    void PrepareDirectoryDataset();
+    void LinkRecords(const std::vector<TdcmHdrObj*>& records, qint64 position);
+    TdcmHdrObj* RecordSequence();
     QString ChoosePatientId(const TdcmHdrObj& dataset);
 
+    TdcmHdrObj m_directory;  // as read or written last; its items are the records of the tree
     Node m_root;
     QHash<QString, QString> m_inventedIds;  // by original ID, name and birth date
     bool m_error = false;

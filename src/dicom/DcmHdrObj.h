@@ -10,6 +10,7 @@
 #include "dicom/DcmTag.h"
 #include "dicom/Frames.h"
 
+class HeaderSource;
 class IDcmDataset;
 class TdcmHdrObj;
 
@@ -63,6 +64,9 @@ public:
     // this object and belongs to the thread that uses it.
     IDcmDataset* DatasetHelper() const;
 
+    // Stands for pixel data that were not read.
+    static constexpr const char* PixelPlaceholder = "PIXEL buffer";
+
     // --- saving (explicit VR little endian)
     // -------------------------------------------------------------------
 
@@ -96,6 +100,8 @@ public:
     bool DeleteTag(TTagArray tag);
     bool DeleteTag(int group, int element) { return DeleteTag({group, element}); }
     bool DeleteItem(int number);  // counted from 1
+    // Puts the items of this sequence into the given order; those that it does not name are deleted.
+    void ArrangeItems(const std::vector<TdcmHdrObj*>& order);
     void Clear();
 
     // --- looking up
@@ -151,6 +157,9 @@ public:
 
         TTagArray Tag() const { return {int(key >> 16), int(key & 0xFFFF)}; }
     };
+    static quint32 KeyOf(TTagArray tag) {
+        return quint32(tag.Group & 0xFFFF) << 16 | quint32(tag.Element & 0xFFFF);
+    }
     const std::vector<Entry>& Entries() const { return m_entries; }
     int TagCount() const { return int(m_entries.size()); }
     int GroupCount() const;
@@ -177,6 +186,9 @@ public:
     // The decoded frame, counted from 1; a number above the count gives the last one. Null, with a line in
     // the log, when there is no picture.
     PixelFramePtr ReadFrame(int frame);
+    // Whether the toolkit is needed for that: for compressed and deflated pixels. All others are read from
+    // the file.
+    bool NeedsToolkitForPixels() const;
     bool GetPixelOfFrame(int frame, QByteArray& bytes);
     // The stored bytes (Y0 Y1 Cb Cr for two pixels) of an uncompressed YBR_FULL_422 frame; false for other
     // images.
@@ -207,10 +219,19 @@ private:
     enum class Role : quint8 { Header, Sequence, Item };
     struct FileState;
 
-    Entry* Find(quint32 key) const;
+    const Entry* Find(TTagArray tag) const;
     Entry& Insert(quint32 key);
     FileState& State() const;
+    void ReadFrom(HeaderSource& source);
+    // The dictionary's VR, with its open ones ("xs", "ox") settled by what the dataset says of its pixels.
     Vr ResolveVr(TTagArray tag, const DictionaryEntry* entry) const;
+    // A value of this object or the nearest one around it.
+    QByteArray NearestValue(TTagArray tag) const;
+    // Whether the private elements of this group are the suite's own.
+    bool HasOwnPrivateCreator(int group) const;
+    size_t GroupBegin(int group) const;
+    const Entry* CurrentEntry() const;
+    bool CurrentTag(int& group, int& element) const;
 
     std::vector<Entry> m_entries;                      // sorted by key
     std::vector<std::unique_ptr<TdcmHdrObj>> m_items;  // of a sequence

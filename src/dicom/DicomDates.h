@@ -9,6 +9,9 @@
 // The age at a reference date: "45Y", below a year "7M", "3W", "5D". Empty when the reference lies before the
 // birth. Mind the order of the arguments: turned round there is no age at all.
 QString CalcAge(const QDateTime& reference, const QDateTime& birth);
+inline QString CalcAge(const QDate& reference, const QDate& birth) {
+    return CalcAge(reference.startOfDay(), birth.startOfDay());
+}
 QString CalcDicomAge(const QDateTime& reference, const QDateTime& birth);  // of four characters: "045Y"
 
 QString EncodeDicomDate(const QDate& date);

@@ -3,14 +3,20 @@
 #include <QByteArray>
 #include <QString>
 
-// Texts of DICOM elements: bytes in the character set that Specific Character Set (0008,0005) names.
+#include "dicom/Vr.h"
+
+// Texts of DICOM elements: bytes in the character set that Specific Character Set (0008,0005) names. The VR
+// tells where within a value the set starts afresh.
 
 // Never fails: bytes that the set does not know are read in "ISO_IR 100", and without a set as Windows-1252.
-// personName: the set starts afresh behind "^" and "=" too.
-QString DecodeWithCharacterSet(const QByteArray& bytes, const QString& characterSet, bool personName = false);
+QString DecodeWithCharacterSet(const QByteArray& bytes, const QString& characterSet, Vr vr = "LO");
 // Empty when the set lacks a character of the text.
-QByteArray EncodeWithCharacterSet(const QString& text, const QString& characterSet, bool personName = false);
+QByteArray EncodeWithCharacterSet(const QString& text, const QString& characterSet, Vr vr = "LO");
 
-// One byte for each character, and back.
+// One byte for each character, and back: a text of count characters, empty when there are fewer bytes.
 QByteArray StringToRawBytes(const QString& text);
 QString RawBytesToString(const QByteArray& bytes, qsizetype count);
+
+// Without blanks and control characters at both ends, as element values are shown.
+QString TrimmedValue(const QString& text);
+QByteArray TrimmedValue(const QByteArray& bytes);

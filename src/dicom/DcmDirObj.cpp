@@ -1,0 +1,364 @@
+#include "dicom/DcmDirObj.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QSet>
+#include <functional>
+#include <set>
+
+#include "core/FolderContents.h"
+#include "dicom/DirectoryRecords.h"
+#include "dicom/MetaInformation.h"
+#include "dicom/Uids.h"
+#include "platform/OutsideNames.h"
+
+namespace {
+
+constexpr TTagArray recordSequence{0x0004, 0x1220};
+constexpr TTagArray firstRecord{0x0004, 0x1200}, lastRecord{0x0004, 0x1202};
+constexpr TTagArray nextRecord{0x0004, 0x1400}, lowerRecord{0x0004, 0x1420}, inUseFlag{0x0004, 0x1410};
+constexpr TTagArray patientIdTag{0x0010, 0x0020}, patientName{0x0010, 0x0010}, birthDate{0x0010, 0x0030};
+constexpr qint64 itemFrame = 16;   // item and item end around each record
+constexpr qint64 sequenceEnd = 8;  // behind the last one
+
+qint64 offsetOf(const TdcmHdrObj& record, TTagArray tag) {
+    return record.ReadTagValue(tag).toLongLong();
+}
+
+void CopyInUtf8(const TdcmHdrObj& source, TdcmHdrObj& target) {
+    std::vector<std::pair<TTagArray, QByteArray>> texts;
+    for (const TdcmHdrObj::Entry& entry : source.Entries())
+        if (entry.tag && entry.tag->VrCode().isEncodedText() && entry.Tag().Group != 0x0004)
+            texts.emplace_back(entry.Tag(), source.ReadTagValue(entry.Tag()).toUtf8());
+    for (const auto& [tag, text] : texts) target.AddTag(tag, text);
+}
+
+// A line with blanks, control characters or quotation marks is put between quotation marks.
+QString dumpText(const TdcmHdrObj& dataset) {
+    QStringList lines;
+    dataset.FillStringList(lines);
+    for (QString& line : lines)
+        if (std::any_of(line.begin(), line.end(), [](QChar c) { return c.unicode() <= 32 || c == '"'; }))
+            line = '"' + line.replace("\"", "\"\"") + '"';
+    return "Dataset dump:\r" + lines.join('\r');
+}
+
+}  // namespace
+
+// --- the tree
+// -----------------------------------------------------------------------------------------------
+
+TdcmDirObj::Node* TdcmDirObj::Node::Add(const QString& childKey, TdcmHdrObj* childRecord) {
+    children.push_back(std::make_unique<Node>());
+    Node* node = children.back().get();
+    node->key = childKey;
+    node->record = childRecord;
+    byKey.insert(childKey.toLower(), node);
+    return node;
+}
+
+QStringList TdcmDirObj::Node::Keys() const {
+    QStringList keys;
+    for (const auto& child : children) keys << child->key;
+    return keys;
+}
+
+TdcmDirObj::Node* TdcmDirObj::FindNode(const QStringList& keys) const {
+    const Node* node = &m_root;
+    for (const QString& key : keys)
+        if (node) node = node->Child(key);
+    return const_cast<Node*>(node);
+}
+
+TdcmHdrObj* TdcmDirObj::RecordOf(const QStringList& keys) const {
+    const Node* node = FindNode(keys);
+    return node ? node->record : nullptr;
+}
+
+QStringList TdcmDirObj::GetListOfPatIDs() const {
+    return m_root.Keys();
+}
+
+QStringList TdcmDirObj::GetListOfStudyUIDs(const QString& patientId) const {
+    const Node* node = FindNode({patientId});
+    return node ? node->Keys() : QStringList();
+}
+
+QStringList TdcmDirObj::GetListOfSeriesUIDs(const QString& patientId, const QString& study) const {
+    const Node* node = FindNode({patientId, study});
+    return node ? node->Keys() : QStringList();
+}
+
+QStringList TdcmDirObj::GetListOfSOPUIDs(const QString& patientId, const QString& study,
+                                         const QString& series) const {
+    const Node* node = FindNode({patientId, study, series});
+    return node ? node->Keys() : QStringList();
+}
+
+TdcmHdrObj* TdcmDirObj::GetPatLevelTags(const QString& patientId) const {
+    return RecordOf({patientId});
+}
+
+TdcmHdrObj* TdcmDirObj::GetStudyLevelTags(const QString& patientId, const QString& study,
+                                          bool includePatLevel) const {
+    TdcmHdrObj* record = RecordOf({patientId, study});
+    const TdcmHdrObj* patient = GetPatLevelTags(patientId);
+    if (!record || !patient || !includePatLevel) return record;
+    // One record has one character set: UTF-8 when the two differ.
+    const bool isSameSet = patient->GetRootCharset() == record->GetRootCharset();
+    if (!isSameSet) {
+        CopyInUtf8(*record, *record);
+        record->AddTag({0x0008, 0x0005}, "ISO_IR 192");
+    }
+    // What makes the two records stays with each.
+    TdcmHdrObj elements;
+    elements.AddTags(*patient);
+    for (const TdcmHdrObj::Entry& entry : patient->Entries())
+        if (entry.Tag().Group == 0x0004) elements.DeleteTag(entry.Tag());
+    if (!isSameSet) {
+        CopyInUtf8(*patient, elements);
+        elements.DeleteTag({0x0008, 0x0005});
+    }
+    record->AddTags(elements);
+    return record;
+}
+
+TdcmHdrObj* TdcmDirObj::GetSeriesLevelTags(const QString& patientId, const QString& study,
+                                           const QString& series) const {
+    return RecordOf({patientId, study, series});
+}
+
+TdcmHdrObj* TdcmDirObj::GetImgLevelTags(const QString& patientId, const QString& study, const QString& series,
+                                        const QString& image) const {
+    return RecordOf({patientId, study, series, image});
+}
+
+void TdcmDirObj::Clear() {
+    m_root = {};
+    m_directory.Clear();
+    m_inventedIds.clear();
+    m_error = false;
+}
+
+// --- reading
+// ------------------------------------------------------------------------------------------------
+
+bool TdcmDirObj::LoadFromFile(const QString& fileName) {
+    Clear();
+    m_directory.SetForceReload(true);
+    m_directory.SetFileName(fileName);
+    return ReadDirectoryRecords();
+}
+
+bool TdcmDirObj::ReadDirectoryRecords() {
+    const TdcmHdrObj* records = m_directory.GetObject(recordSequence).sequence;
+    if (!records) {
+        Notify("Error loading file. This seems not to be a valid DICOMDIR.");
+        return false;
+    }
+    QHash<qint64, TdcmHdrObj*> byPosition;
+    for (int i = 1; i <= records->ItemsCount(); ++i) {
+        TdcmHdrObj* record = records->GetSequenceItem(i);
+        byPosition.insert(record->ItemBytePosition(), record);
+    }
+    const qint64 first = offsetOf(m_directory, firstRecord);
+    if (byPosition.contains(first)) {
+        FollowOffsets(byPosition, first);
+        return true;
+    }
+    // Without a usable beginning the order of the records tells which belongs to which.
+    Place place;
+    for (int i = 1; i <= records->ItemsCount(); ++i) place = AddRecord(records->GetSequenceItem(i), place);
+    return true;
+}
+
+// Depth first, each record once, so that damaged offsets cannot lead round in a circle.
+void TdcmDirObj::FollowOffsets(const QHash<qint64, TdcmHdrObj*>& records, qint64 firstOffset) {
+    struct Step {
+        qint64 offset;
+        Place place;
+    };
+    std::vector<Step> steps{{firstOffset, {}}};
+    QSet<qint64> visited;
+    bool isDamaged = false;
+    while (!steps.empty()) {
+        const Step step = steps.back();
+        steps.pop_back();
+        if (step.offset == 0) continue;
+        TdcmHdrObj* record = records.value(step.offset);
+        if (!record || visited.contains(step.offset)) {
+            isDamaged = true;
+            continue;
+        }
+        visited.insert(step.offset);
+        const Place lower = AddRecord(record, step.place);
+        steps.push_back({offsetOf(*record, nextRecord), step.place});
+        steps.push_back({offsetOf(*record, lowerRecord), lower});
+    }
+    if (isDamaged || visited.size() < records.size())
+        Notify("Error: ByteOffset in DICOMDIR record missmatch. DICOMDIR might not be read completely");
+}
+
+// Returns where the records below this one belong.
+TdcmDirObj::Place TdcmDirObj::AddRecord(TdcmHdrObj* record, Place place) {
+    const auto childOf = [&](Node* parent, const QString& key) -> Node* {
+        if (!parent) return nullptr;
+        Node* known = parent->Child(key);
+        return known ? known : parent->Add(key, record);
+    };
+    const QString type = record->ReadTagValue(0x0004, 0x1430);
+    if (type == "PATIENT") return {childOf(&m_root, record->ReadTagValue(patientIdTag)), nullptr, nullptr};
+    if (type == "STUDY")
+        return {place.patient, childOf(place.patient, record->ReadTagValue(0x0020, 0x000D) + '1'), nullptr};
+    if (type == "SERIES")
+        return {place.patient, place.study, childOf(place.study, record->ReadTagValue(0x0020, 0x000E) + '2')};
+    return AddImageRecord(record, place);
+}
+
+TdcmDirObj::Place TdcmDirObj::AddImageRecord(TdcmHdrObj* record, Place place) {
+    static const QStringList types{"IMAGE", "SR DOCUMENT", "PRESENTATION", "ENCAP DOC"};
+    if (!place.series || !types.contains(record->ReadTagValue(0x0004, 0x1430))) return place;
+    const QString key = record->ReadTagValue(0x0004, 0x1511) + '3';
+    if (place.series->Child(key))
+        Notify("Error: File already referenced.");
+    else
+        place.series->Add(key, record);
+    return place;
+}
+
+QString TdcmDirObj::FindReferencedFile(const QString& folder, const QString& referencedFileId) {
+    QString path = folder;
+    for (const QString& component : referencedFileId.split('\\')) {
+        const QString name = component.trimmed();
+        if (!OutsideNames::isPlainName(name)) return {};
+        path = FindEntryIgnoringCase(path, {name, name + ";1", name + '.', name + ".;1"});
+        if (path.isEmpty()) return {};
+    }
+    return QFileInfo(path).isFile() && OutsideNames::isBelow(path, folder) ? path : QString();
+}
+
+// --- building
+// -----------------------------------------------------------------------------------------------
+
+TdcmHdrObj* TdcmDirObj::RecordSequence() {
+    return m_directory.AddSequence(recordSequence);
+}
+
+bool TdcmDirObj::AddDatasetToDir(TdcmHdrObj& dataset, const QString& referencedFileId) {
+    m_error = false;
+    const auto warn = [this](const QString& message) { Notify(message); };
+    const auto refuse = [&](const QString& message) {
+        m_error = true;
+        Notify(message);
+        if (OnNotification) Notify(dumpText(dataset));
+    };
+    DirectoryRecords records(dataset, warn, refuse);
+    TdcmHdrObj* sequence = RecordSequence();
+    const int before = sequence->ItemsCount();
+    TdcmHdrObj *patient = sequence->AddItem(), *study = sequence->AddItem(), *series = sequence->AddItem(),
+               *image = sequence->AddItem();
+    records.FillPatient(*patient, ChoosePatientId(dataset));
+    records.FillStudy(*study);
+    records.FillSeries(*series);
+    records.FillImage(*image, referencedFileId);
+
+    std::set<TdcmHdrObj*> used;
+    if (!m_error) {
+        Place place;
+        for (TdcmHdrObj* record : {patient, study, series, image}) place = AddRecord(record, place);
+        used = {place.patient->record, place.study->record, place.series->record};
+        if (!place.series->children.empty()) used.insert(place.series->children.back()->record);
+    }
+    // Records of a known patient, study or series are not needed a second time.
+    for (int number = before + 4; number > before; --number)
+        if (!used.count(sequence->GetSequenceItem(number))) sequence->DeleteItem(number);
+    return !m_error;
+}
+
+// The object's own ID, unless it is missing or belongs to somebody else: then an invented one, always the
+// same for the same person.
+QString TdcmDirObj::ChoosePatientId(const TdcmHdrObj& dataset) {
+    const QString id = dataset.ReadTagValue(patientIdTag), name = dataset.ReadTagValue(patientName),
+                  birth = dataset.ReadTagValue(birthDate);
+    const TdcmHdrObj* known = GetPatLevelTags(id);
+    const bool isSame =
+        known && known->ReadTagValue(patientName) == name && known->ReadTagValue(birthDate) == birth;
+    if (!id.isEmpty() && (!known || isSame)) return id;
+
+    const QString person = id + '\\' + name + '\\' + birth;
+    if (m_inventedIds.contains(person)) return m_inventedIds[person];
+    Notify(
+        id.isEmpty()
+            ? "Warning: missing or empty PatientID attribute. This is a Type I attribute in DICOMDIR. Adding "
+              "bogus value.."
+            : "Warning: inconsistent data in records with same PatientID. Creating new PatientID..");
+    size_t number = m_root.children.size();
+    while (GetPatLevelTags("PATID" + QString::number(number))) ++number;
+    return m_inventedIds[person] = "PATID" + QString::number(number);
+}
+
+// --- writing
+// ------------------------------------------------------------------------------------------------
+
+void TdcmDirObj::PrepareDirectoryDataset() {
+    m_directory.SetWriteWithPreamble(true);
+    m_directory.AddTag({0x0002, 0x0002}, "1.2.840.10008.1.3.10");
+    m_directory.AddTag({0x0002, 0x0003}, GenerateUID(2).toLatin1());
+    m_directory.AddTag({0x0002, 0x0010}, "1.2.840.10008.1.2.1");
+    m_directory.AddTag({0x0002, 0x0012}, ImplementationClassUid().toLatin1());
+    m_directory.AddTag({0x0002, 0x0013}, ImplementationVersionName);
+    m_directory.AddTag({0x0004, 0x1130}, "DICOMDIR");
+    m_directory.AddTag({0x0004, 0x1212}, "0");
+    m_directory.AddTag(firstRecord, "0");
+    m_directory.AddTag(lastRecord, "0");
+}
+
+bool TdcmDirObj::WriteToFile(const QString& fileName) {
+    PrepareDirectoryDataset();
+    std::vector<TdcmHdrObj*> records;
+    const std::function<void(const Node&)> collect = [&](const Node& node) {
+        for (const auto& child : node.children) {
+            records.push_back(child->record);
+            collect(*child);
+        }
+    };
+    collect(m_root);
+    RecordSequence()->ArrangeItems(records);
+
+    // Each record's length is final once these elements exist, whatever numbers they hold later.
+    qint64 recordsLength = 0;
+    for (TdcmHdrObj* record : records) {
+        record->AddTag(nextRecord, "0");
+        record->AddTag(inUseFlag, "65535");
+        record->AddTag(lowerRecord, "0");
+        recordsLength += record->GetDatasetLength() + itemFrame;
+    }
+    LinkRecords(records, m_directory.GetDatasetLength() - sequenceEnd - recordsLength);
+
+    const bool isWritten = m_directory.SaveAsDicom(fileName);
+    if ((!isWritten || m_error) && OnError) OnError(this);
+    return isWritten;
+}
+
+// Enters where the records will lie in the file, the first one at this position.
+void TdcmDirObj::LinkRecords(const std::vector<TdcmHdrObj*>& records, qint64 position) {
+    QHash<const TdcmHdrObj*, QByteArray> positions;
+    for (const TdcmHdrObj* record : records) {
+        positions.insert(record, QByteArray::number(position));
+        position += record->GetDatasetLength() + itemFrame;
+    }
+    const std::function<void(const Node&)> link = [&](const Node& parent) {
+        for (size_t i = 0; i < parent.children.size(); ++i) {
+            const Node& node = *parent.children[i];
+            if (i + 1 < parent.children.size())
+                node.record->AddTag(nextRecord, positions[parent.children[i + 1]->record]);
+            if (!node.children.empty())
+                node.record->AddTag(lowerRecord, positions[node.children.front()->record]);
+            link(node);
+        }
+    };
+    link(m_root);
+    const auto& patients = m_root.children;
+    m_directory.AddTag(firstRecord, patients.empty() ? "0" : positions[patients.front()->record]);
+    m_directory.AddTag(lastRecord, patients.empty() ? "0" : positions[patients.back()->record]);
+}

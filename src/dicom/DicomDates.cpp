@@ -1,0 +1,96 @@
+#include "dicom/DicomDates.h"
+
+#include "core/Dates.h"
+
+namespace {
+
+constexpr qint64 day = 86'400'000;
+
+// As the clock on the wall shows it: a change to summer time makes nobody younger.
+qint64 wallClockSpan(const QDateTime& from, const QDateTime& to) {
+    return from.date().daysTo(to.date()) * day + from.time().msecsTo(to.time());
+}
+
+// Fixed places of a DICOM text as a number; -1 when they hold no number.
+int digitsAt(const QString& text, int start, int count) {
+    bool isNumber = false;
+    const int number = text.mid(start, count).toInt(&isNumber);
+    return isNumber ? number : -1;
+}
+
+}  // namespace
+
+QString CalcAge(const QDateTime& reference, const QDateTime& birth) {
+    if (!reference.isValid() || !birth.isValid() || reference.date() < birth.date()) return {};
+    const qint64 wholeDays = (birth.date().daysTo(reference.date()) + 1) * day - 1;
+    if (const qint64 years = wholeDays / (day * 36525 / 100)) return QString::number(years) + 'Y';
+    const qint64 span = std::abs(wallClockSpan(birth, reference));
+    if (const qint64 months = span / (day * 304375 / 10000)) return QString::number(months) + 'M';
+    if (const qint64 weeks = span / (7 * day)) return QString::number(weeks) + 'W';
+    return QString::number(span / day) + 'D';
+}
+
+QString CalcDicomAge(const QDateTime& reference, const QDateTime& birth) {
+    const QString age = CalcAge(reference, birth);
+    return age.isEmpty() ? age : age.rightJustified(4, '0');
+}
+
+QString EncodeDicomDate(const QDate& date) {
+    return DateToDicomDate(date);
+}
+
+QString DateToDicomDate(const QDate& date) {
+    return date.toString(QStringLiteral("yyyyMMdd"));
+}
+
+bool TryDicomDateToDate(const QString& text, QDate& date) {
+    if (const auto local = FormatSettings().StrToDate(text)) {
+        date = *local;
+        return true;
+    }
+    const QDate parsed =
+        text.size() == 8 ? QDate(digitsAt(text, 0, 4), digitsAt(text, 4, 2), digitsAt(text, 6, 2)) : QDate();
+    if (parsed.isValid()) date = parsed;
+    return parsed.isValid();
+}
+
+QDate DicomDateToDate(const QString& text) {
+    QDate date(1800, 1, 1);
+    TryDicomDateToDate(text, date);
+    return date;
+}
+
+QString FormatDicomDate(const QString& text) {
+    if (text.size() != 8 || digitsAt(text, 0, 8) < 0) return text;
+    const QDate date(digitsAt(text, 0, 4), digitsAt(text, 4, 2), digitsAt(text, 6, 2));
+    return date.isValid() ? FormatSettings().DateToStr(date) : text;
+}
+
+QString LocalDateToDicomDate(const QString& text) {
+    QDate date;
+    return !text.isEmpty() && TryParseDateText(text, date) ? DateToDicomDate(date) : text;
+}
+
+bool TryDicomTimeToTime(const QString& text, QTime& time) {
+    if (const auto local = FormatSettings().StrToTime(text)) {
+        time = *local;
+        return true;
+    }
+    const QTime parsed =
+        text.size() >= 6 ? QTime(digitsAt(text, 0, 2), digitsAt(text, 2, 2), digitsAt(text, 4, 2)) : QTime();
+    if (parsed.isValid()) time = parsed;
+    return parsed.isValid();
+}
+
+QString FormatDicomTime(const QString& text, const QString& format) {
+    QTime time;
+    return TryDicomTimeToTime(text, time) ? FormatSettings().TimeToStr(time, format) : text;
+}
+
+QString EncodeDicomTime(const QTime& time) {
+    return time.toString(QStringLiteral("HHmmss.")) + TwoDigitText(time.msec() / 10) + "0000";
+}
+
+QString TwoDigitText(int number) {
+    return QString::number(number).rightJustified(2, '0').left(2);
+}

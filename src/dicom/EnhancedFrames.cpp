@@ -1,0 +1,212 @@
+// What a header says of each frame: from the functional groups of enhanced objects, else from its top level.
+#include <QLocale>
+#include <algorithm>
+#include <cmath>
+
+#include "dicom/DcmHdrObj.h"
+#include "dicom/HeaderState.h"
+#include "dicom/ValueTables.h"
+#include "dicom/Vec3.h"
+
+namespace {
+
+constexpr TTagArray perFrameGroups{0x5200, 0x9230}, sharedGroups{0x5200, 0x9229};
+constexpr TTagArray planeOrientation{0x0020, 0x9116}, planePosition{0x0020, 0x9113},
+    pixelMeasures{0x0028, 0x9110};
+constexpr TTagArray frameContent{0x0020, 0x9111}, frameWindow{0x0028, 0x9132},
+    valueTransformation{0x0028, 0x9145};
+constexpr TTagArray frameGeometry{0x0020, 0x9171}, pixelDataProperties{0x0028, 0x9443};
+constexpr TTagArray orientationTag{0x0020, 0x0037}, positionTag{0x0020, 0x0032}, spacingTag{0x0028, 0x0030};
+constexpr TTagArray thicknessTag{0x0018, 0x0050}, locationTag{0x0020, 0x1041};
+constexpr TTagArray centerTag{0x0028, 0x1050}, widthTag{0x0028, 0x1051}, functionTag{0x0028, 0x1056};
+constexpr TTagArray slopeTag{0x0028, 0x1053}, interceptTag{0x0028, 0x1052};
+constexpr int mostFrames = 200'000;  // a higher count comes from a damaged header
+constexpr TTagArray modalityTables{0x0028, 0x3000}, voiTables{0x0028, 0x3010};
+
+// The first item of a functional group: the frame's own, else the one that all frames share.
+const TdcmHdrObj* functionalGroup(const TdcmHdrObj& header, int frame, TTagArray group) {
+    for (const TdcmHdrObj* item :
+         {header.GetSubSequenceItem(perFrameGroups, frame), header.GetSubSequenceItem(sharedGroups, 1)})
+        if (const TdcmHdrObj* found = item ? item->GetSubSequenceItem(group, 1) : nullptr) return found;
+    return nullptr;
+}
+
+QString groupValue(const TdcmHdrObj& header, int frame, TTagArray group, TTagArray tag) {
+    const TdcmHdrObj* item = functionalGroup(header, frame, group);
+    return item ? item->ReadTagValue(tag) : QString();
+}
+
+std::vector<double> numbers(const QString& text) {
+    std::vector<double> values;
+    for (const QString& part : text.split('\\')) {
+        bool isNumber = false;
+        const double value = part.trimmed().toDouble(&isNumber);
+        if (!isNumber) return {};
+        values.push_back(value);
+    }
+    return values;
+}
+
+// Zero unless there are exactly six direction cosines.
+Vec3 planeNormal(const QString& orientation) {
+    const std::vector<double> v = numbers(orientation);
+    return v.size() == 6 ? Vec3{v[0], v[1], v[2]}.cross({v[3], v[4], v[5]}) : Vec3{};
+}
+
+double planeDistance(const QString& orientation, const QString& position) {
+    const std::vector<double> p = numbers(position);
+    return p.size() == 3 ? planeNormal(orientation).dot({p[0], p[1], p[2]}) : 0;
+}
+
+QString calculatedLocation(const FrameInfo& info) {
+    if (planeNormal(info.orientation) == Vec3{} || numbers(info.position).size() != 3) return {};
+    const double location = std::round(planeDistance(info.orientation, info.position) * 1000) / 1000;
+    return QString::number(location == 0 ? 0 : location, 'f', QLocale::FloatingPointShortest);
+}
+
+void readWindow(const TdcmHdrObj& object, FrameInfo& info) {
+    info.windowCenter = object.ReadTagValue(centerTag, 1).toDouble();
+    info.windowWidth = object.ReadTagValue(widthTag, 1).toDouble();
+    info.voiFunction = object.ReadTagValue(functionTag);
+}
+
+void readRescale(const TdcmHdrObj& object, FrameInfo& info) {
+    bool isNumber = false;
+    const double slope = object.ReadTagValue(slopeTag).toDouble(&isNumber);
+    info.slope = isNumber && slope != 0 ? slope : 1;
+    info.intercept = object.ReadTagValue(interceptTag).toDouble();
+}
+
+FrameInfo topLevelInfo(const TdcmHdrObj& header) {
+    FrameInfo info;
+    info.orientation = header.ReadTagValue(orientationTag);
+    info.position = header.ReadTagValue(positionTag);
+    info.pixelSpacing = header.ReadTagValue(spacingTag);
+    info.sliceThickness = header.ReadTagValue(thicknessTag);
+    info.sliceLocation = header.ReadTagValue(locationTag);
+    info.acquisitionTime = header.ReadTagValue(0x0008, 0x002A);
+    if (info.acquisitionTime.isEmpty())
+        info.acquisitionTime = header.ReadTagValue(0x0008, 0x0022) + header.ReadTagValue(0x0008, 0x0032);
+    readWindow(header, info);
+    readRescale(header, info);
+    const bool isSigned = header.ReadTagValue(0x0028, 0x0103) == "1";
+    info.modalityTable = ReadValueTable(header, modalityTables, isSigned);
+    info.voiTable = ReadValueTable(header, voiTables,
+                                   !info.modalityTable && (isSigned || info.intercept < 0 || info.slope < 0));
+    return info;
+}
+
+// What stands in the groups replaces what the top level says.
+void readGroups(const TdcmHdrObj& header, int frame, FrameInfo& info) {
+    const auto take = [&](QString& field, TTagArray group, TTagArray tag) {
+        const QString value = groupValue(header, frame, group, tag);
+        if (!value.isEmpty()) field = value;
+    };
+    take(info.orientation, planeOrientation, orientationTag);
+    take(info.position, planePosition, positionTag);
+    take(info.pixelSpacing, pixelMeasures, spacingTag);
+    take(info.sliceThickness, pixelMeasures, thicknessTag);
+    take(info.sliceLocation, frameGeometry, locationTag);
+    take(info.acquisitionTime, frameContent, {0x0018, 0x9074});
+    if (const TdcmHdrObj* window = functionalGroup(header, frame, frameWindow)) readWindow(*window, info);
+    if (const TdcmHdrObj* rescale = functionalGroup(header, frame, valueTransformation))
+        readRescale(*rescale, info);
+    if (const TdcmHdrObj* content = functionalGroup(header, frame, frameContent)) {
+        const auto number = [&](int element) {
+            const QString text = content->ReadTagValue(0x0020, element);
+            return text.isEmpty() ? -1 : text.toInt();
+        };
+        info.stackId = content->ReadTagValue(0x0020, 0x9056);
+        info.inStackPosition = number(0x9057);
+        info.temporalPosition = number(0x9128);
+    }
+}
+
+}  // namespace
+
+int TdcmHdrObj::FrameCount() const {
+    return std::max(1, ReadTagValue(0x0028, 0x0008).toInt());
+}
+
+FrameTable TdcmHdrObj::Frames() const {
+    FileState& state = State();
+    if (state.frames) return state.frames;
+    const FrameInfo common = topLevelInfo(*this);
+    const bool isEnhanced = IsEnhSOPC();
+    std::vector<FrameInfo> frames(size_t(std::min(FrameCount(), mostFrames)), common);
+    for (size_t i = 0; i < frames.size(); ++i) {
+        if (isEnhanced) readGroups(*this, int(i) + 1, frames[i]);
+        if (frames[i].sliceLocation.isEmpty()) frames[i].sliceLocation = calculatedLocation(frames[i]);
+    }
+    state.frames = std::make_shared<const std::vector<FrameInfo>>(std::move(frames));
+    return state.frames;
+}
+
+bool TdcmHdrObj::IsEnhSOPC() const {
+    return IsEnhSOPC(ReadTagValue(0x0008, 0x0016));
+}
+
+bool TdcmHdrObj::IsEnhSOPC(const QString& sopClassUid) {
+    static constexpr const char* classes[] = {"2.1",    "2.2",    "4.1",    "4.3",    "4.4",    "6.2",
+                                              "12.1.1", "12.2.1", "13.1.1", "13.1.2", "13.1.3", "13.1.4",
+                                              "13.1.5", "30",     "128.1",  "130"};
+    constexpr QLatin1StringView root("1.2.840.10008.5.1.4.1.1.");
+    return sopClassUid.startsWith(root) &&
+           std::any_of(std::begin(classes), std::end(classes),
+                       [rest = QStringView(sopClassUid).mid(root.size())](const char* c) {
+                           return rest == QLatin1StringView(c);
+                       });
+}
+
+bool TdcmHdrObj::GetEnhIOP(int frame, QString& orientation) const {
+    orientation = groupValue(*this, frame, planeOrientation, orientationTag);
+    return !orientation.isEmpty();
+}
+
+bool TdcmHdrObj::GetEnhIPP(int frame, QString& position) const {
+    position = groupValue(*this, frame, planePosition, positionTag);
+    return !position.isEmpty();
+}
+
+bool TdcmHdrObj::GetEnhPixSpacing(int frame, TTagArray tag, QString& value) const {
+    value = groupValue(*this, frame, pixelMeasures, tag);
+    if (value.isEmpty() && tag == TTagArray{0x0018, 0x1164})
+        value = groupValue(*this, frame, pixelDataProperties, tag);
+    return !value.isEmpty();
+}
+
+bool TdcmHdrObj::GetEnhSliceLocation(int frame, QString& value) const {
+    value = groupValue(*this, frame, frameGeometry, locationTag);
+    return !value.isEmpty();
+}
+
+bool TdcmHdrObj::GetEnhSliceThickness(int frame, QString& value) const {
+    value = groupValue(*this, frame, pixelMeasures, thicknessTag);
+    return !value.isEmpty();
+}
+
+bool TdcmHdrObj::GetEnhWinCen(int frame, double& width, double& center) const {
+    FrameInfo info;
+    const TdcmHdrObj* window = functionalGroup(*this, frame, frameWindow);
+    if (window) readWindow(*window, info);
+    width = info.windowWidth;
+    center = info.windowCenter;
+    return window && !window->ReadTagValue(widthTag).isEmpty();
+}
+
+bool TdcmHdrObj::GetEnhSlopeInt(int frame, double& slope, double& intercept) const {
+    FrameInfo info;
+    const TdcmHdrObj* rescale = functionalGroup(*this, frame, valueTransformation);
+    if (rescale) readRescale(*rescale, info);
+    slope = info.slope;
+    intercept = info.intercept;
+    return rescale && !rescale->ReadTagValue(slopeTag).isEmpty();
+}
+
+double TdcmHdrObj::CalcDistanceBetweenSlices(const QString& orientation1, const QString& orientation2,
+                                             const QString& position1, const QString& position2,
+                                             double& distance1, double& distance2) {
+    distance1 = planeDistance(orientation1, position1);
+    distance2 = planeDistance(orientation2, position2);
+    return std::abs(distance2 - distance1) * 10;
+}

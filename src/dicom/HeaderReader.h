@@ -1,0 +1,75 @@
+#pragma once
+
+#include <limits>
+
+#include "dicom/DcmHdrObj.h"
+#include "dicom/HeaderSource.h"
+
+// Parses the elements of one DICOM file into a header object: with or without preamble and meta information,
+// in every transfer syntax. Damage ends the parsing; what was read before stays.
+class HeaderReader {
+public:
+    struct Options {
+        bool readPixelData = false;   // keep pixel data in the tree, not only their place
+        bool firstFrameOnly = false;  // of uncompressed frames keep the first one
+    };
+    struct PixelPlace {
+        qint64 offset = 0;  // of the value in the file; 0 without pixel data and in deflated files
+        qint64 size = 0;
+        bool shortened = false;
+    };
+
+    HeaderReader(TdcmHdrObj& header, Options options) : m_header(header), m_options(options) {}
+    PixelPlace Read(HeaderSource& source);
+
+    // The units in which the pixel data of a big-endian file are turned round.
+    static int PixelSwapSize(const TdcmHdrObj& header, Vr vr);
+
+private:
+    static constexpr qint64 unknownEnd = std::numeric_limits<qint64>::max();
+    static constexpr quint32 undefinedLength = 0xFFFFFFFF;
+    static constexpr int maxDepth = 64;
+
+    struct Syntax {
+        bool bigEndian = false;
+        bool isExplicit = true;
+    };
+    struct Element {
+        TTagArray tag;
+        Vr vr;  // as the file says; empty in implicit files and for items
+        quint32 length = 0;
+        qint64 start = 0;  // of the tag
+        qint64 value = 0;
+    };
+
+    qint64 FindStart();
+    qint64 ReadMetaInformation(qint64 position);
+    Syntax DetectSyntax(qint64 position, const QByteArray& transferSyntax);
+    bool HoldsExplicitElements(qint64 position, bool bigEndian);
+
+    // Each returns the position behind what it read, or stops the parser.
+    qint64 ReadElements(TdcmHdrObj& target, qint64 position, qint64 end, Syntax syntax, int depth);
+    qint64 ReadElement(TdcmHdrObj& target, const Element& element, Syntax syntax, int depth);
+    qint64 ReadSequence(TdcmHdrObj& target, const Element& element, Syntax syntax, int depth);
+    qint64 ReadItems(TdcmHdrObj& sequence, qint64 position, qint64 end, Syntax syntax, int depth);
+    qint64 ReadStrayItem(const Element& element, Syntax syntax, int depth);
+    qint64 ReadPixelData(TdcmHdrObj& target, const Element& element, Syntax syntax);
+    qint64 ReadFragments(TdcmHdrObj& target, const Element& pixels, Syntax syntax, bool keep);
+    qint64 FirstFrameSize(const TdcmHdrObj& target) const;
+
+    bool ReadElementHeader(qint64 position, Syntax syntax, Element& element);
+    bool BeginsWithItem(qint64 position, bool bigEndian);
+    Vr VrOf(const TdcmHdrObj& target, const Element& element, const DictionaryEntry* entry) const;
+    void Store(TdcmHdrObj& target, const Element& element, Vr vr, const DictionaryEntry* entry,
+               QByteArray value, Syntax syntax);
+    qint64 Stop() {
+        m_stopped = true;
+        return unknownEnd;
+    }
+
+    TdcmHdrObj& m_header;
+    Options m_options;
+    HeaderSource* m_source = nullptr;
+    PixelPlace m_pixels;
+    bool m_stopped = false;
+};

@@ -1,0 +1,54 @@
+#include "dicom/PersonNames.h"
+
+#include <QRandomGenerator>
+
+#include "core/Dates.h"
+#include "dicom/EncodedTexts.h"
+
+namespace {
+
+QString randomNumber() {
+    return QString::number(QRandomGenerator::global()->bounded(1000));
+}
+
+}  // namespace
+
+QString StripTrailingCarets(const QString& text) {
+    QString result = TrimmedValue(text);
+    while (result.endsWith('^')) {
+        result.chop(1);
+        while (!result.isEmpty() && result.back().unicode() <= 32) result.chop(1);
+    }
+    return result;
+}
+
+QString PNToDisplayName(const QString& name) {
+    return name.contains('^') ? StripTrailingCarets(name).replace("^ ", ", ").replace("^", ", ") : name;
+}
+
+QString DisplayNameToPN(const QString& name) {
+    return QString(name).replace(", ", "^").replace(",", "^");
+}
+
+QString GetPNFamilyWildcard(const QString& name) {
+    const qsizetype end = name.indexOf('^');
+    return end < 0 ? name : name.left(end) + '*';
+}
+
+QString GetPNGivenName(const QString& name) {
+    return name.section('^', 1, 1);
+}
+
+QString GenerateAnonymousName() {
+    return "Anonymous^" + randomNumber();
+}
+
+QString GenerateAnonymousID() {
+    return "ANON-" + randomNumber() + '-' + randomNumber() + '-' + randomNumber();
+}
+
+QString AnonymizeBirthDate(const QString& dateText) {
+    QDate date;
+    return TryParseDateText(dateText, date) ? FormatSettings().DateToStr(QDate(date.year(), 1, 1))
+                                            : QString();
+}
