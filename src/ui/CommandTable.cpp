@@ -4,8 +4,9 @@
 #include <QMenu>
 #include <QMenuBar>
 #include <QPointer>
-#include <QWidget>
+#include <QWidgetAction>
 
+#include "ui/DialogParts.h"
 #include "ui/Icons.h"
 #include "ui/Texts.h"
 
@@ -32,6 +33,7 @@ QAction* CommandTable::Add(const Command& command) {
     if (!command.icon.isEmpty()) action->setIcon(NyIcon(command.icon));
     if (m_keys == Keys::Shortcuts) action->setShortcut(command.key);
     action->setCheckable(command.checked || !command.group.isEmpty());
+    action->setIconVisibleInMenu(!action->isCheckable());  // the tick needs the place
     if (!command.group.isEmpty()) Group(command.group)->addAction(action);
     ShowTexts(action);
     RefreshAction(action);
@@ -73,8 +75,14 @@ QMenu* CommandTable::Menu(const QString& name) {
     return menu ? menu : AddMenu(name, name);
 }
 
-QAction* CommandTable::AddSeparator(const QString& menu, const QString& heading) {
-    return heading.isEmpty() ? Menu(menu)->addSeparator() : Menu(menu)->addSection(heading);
+QAction* CommandTable::AddSeparator(const QString& menu, const QString& heading, const QString& name) {
+    QAction* line = Menu(menu)->addSeparator();
+    if (heading.isEmpty()) return line;
+    auto* title = new QWidgetAction(Menu(menu));
+    title->setDefaultWidget(MakeLabel("menu", heading, name));
+    title->setEnabled(false);
+    Menu(menu)->addAction(title);
+    return title;
 }
 
 void CommandTable::FillMenuBar(QMenuBar* bar) const {

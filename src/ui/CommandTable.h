@@ -62,8 +62,8 @@ public:
     QMenu* Menu(const QString& name);
     /// All menus by name, for the language file.
     QList<QMenu*> Menus() const { return m_menus; }
-    /// A line in a menu, with a bold heading when `heading` is given.
-    QAction* AddSeparator(const QString& menu, const QString& heading = {});
+    /// A line in a menu, and below it a heading when one is given; `name` is that of the heading.
+    QAction* AddSeparator(const QString& menu, const QString& heading = {}, const QString& name = {});
     /// Puts the top menus into a menu bar, in order of addition.
     void FillMenuBar(QMenuBar* bar) const;
 

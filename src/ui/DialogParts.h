@@ -46,7 +46,7 @@ QLayout* MakeField(const QString& name, const QString& caption, QWidget* field);
 /// The same with a check box that switches the field on.
 QLayout* MakeOptionalField(class QCheckBox* box, QWidget* field);
 
-/// Kinds as in Windows.qss: "field", "note", "heading", "sentence", "title", "warning", "danger", "success".
+/// The kinds stand in the first lines of Windows.qss: "field", "note", "heading", "title", "danger", ...
 QLabel* MakeLabel(const char* kind, const QString& text = {}, const QString& name = {});
 /// One pixel between two areas.
 QFrame* MakeLine(Qt::Orientation orientation = Qt::Horizontal);

@@ -14,6 +14,7 @@ namespace {
 constexpr int kFrame = 3;  // on each side of a button
 constexpr int kGap = 15;   // between two buttons
 constexpr int kEndMargin = 8;
+constexpr int kSmallestFont = 7;
 const QString kSection = QStringLiteral("BottomBar");
 const QString kInvalid = QStringLiteral("INVALID");
 
@@ -55,17 +56,15 @@ void TNyToolPanel::AddTool(const QString& name, QAction* action, QMenu* variants
                 if (on) show(variant);
             });
     }
-    connect(button, &QToolButton::triggered, this, [this, button] { SizeButton(button); });
     m_tools.append({name, button});
-    SizeButton(button);
-    RealignSlots();
+    SizeButtons();
 }
 
 void TNyToolPanel::SetVariant(const QString& name, QAction* action) {
     const int index = IndexOf(name);
     if (index < 0 || m_tools[index].button->defaultAction() == action) return;
     m_tools[index].button->setDefaultAction(action);
-    SizeButton(m_tools[index].button);
+    SizeButtons();
 }
 
 void TNyToolPanel::AddEndButton(QAction* action) {
@@ -73,8 +72,7 @@ void TNyToolPanel::AddEndButton(QAction* action) {
     m_end->setObjectName(action->objectName() + "Button");
     m_end->setFocusPolicy(Qt::TabFocus);
     m_end->setDefaultAction(action);
-    SizeButton(m_end);
-    RealignSlots();
+    SizeButtons();
 }
 
 void TNyToolPanel::UpdateNyToolPanel(const QString& Path, bool LRPellamMode) {
@@ -140,10 +138,8 @@ void TNyToolPanel::SetMonitor(int Value) {
 
 void TNyToolPanel::SetButtonSize(int ToolButtonSize) {
     BtnSize = ToolButtonSize;
-    for (const Tool& tool : std::as_const(m_tools)) SizeButton(tool.button);
-    if (m_end) SizeButton(m_end);
+    SizeButtons();
     updateGeometry();
-    RealignSlots();
 }
 
 QString TNyToolPanel::GetBtnName(int Slot) const {
@@ -191,7 +187,9 @@ void TNyToolPanel::resizeEvent(QResizeEvent* event) {
 
 void TNyToolPanel::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
-    if (event->type() == QEvent::FontChange || event->type() == QEvent::StyleChange) SetButtonSize(BtnSize);
+    // Later: the buttons get their new font and sheet after this panel.
+    if (event->type() == QEvent::FontChange || event->type() == QEvent::StyleChange)
+        QMetaObject::invokeMethod(this, &TNyToolPanel::SizeButtons, Qt::QueuedConnection);
 }
 
 void TNyToolPanel::paintEvent(QPaintEvent*) {
@@ -205,12 +203,28 @@ int TNyToolPanel::IndexOf(const QString& name) const {
     return found == m_tools.end() ? -1 : int(found - m_tools.begin());
 }
 
-/// The caption stands below the icon when it fits, else the icon stands alone.
-void TNyToolPanel::SizeButton(QToolButton* button) const {
-    button->ensurePolished();
-    const bool fits = button->fontMetrics().horizontalAdvance(button->text()) <= BtnSize;
-    button->setToolButtonStyle(fits ? Qt::ToolButtonTextUnderIcon : Qt::ToolButtonIconOnly);
+/// One font for all captions, as large as the longest allows; a caption that is too long even then gives way
+/// to the icon alone.
+void TNyToolPanel::SizeButtons() {
+    QList<QToolButton*> buttons;
+    for (const Tool& tool : std::as_const(m_tools)) buttons << tool.button;
+    if (m_end) buttons << m_end;
+
+    QFont font = this->font();
+    const auto fits = [&](const QToolButton* button) {
+        return QFontMetrics(font).horizontalAdvance(button->text()) <= BtnSize;
+    };
+    for (int size = qMax(kSmallestFont, font.pointSize() - 1); size >= kSmallestFont; --size) {
+        font.setPointSize(size);
+        if (std::all_of(buttons.begin(), buttons.end(), fits)) break;
+    }
     const int icon = BtnSize * 26 / 57;
-    button->setIconSize({icon, icon});
-    button->setFixedSize(BtnSize + 2 * kFrame, BtnSize + 2 * kFrame);
+    for (QToolButton* button : std::as_const(buttons)) {
+        button->ensurePolished();  // the sheet would bring back the font that it found
+        button->setFont(font);
+        button->setToolButtonStyle(fits(button) ? Qt::ToolButtonTextUnderIcon : Qt::ToolButtonIconOnly);
+        button->setIconSize({icon, icon});
+        button->setFixedSize(BtnSize + 2 * kFrame, BtnSize + 2 * kFrame);
+    }
+    RealignSlots();
 }

@@ -75,7 +75,7 @@ private:
         QToolButton* button;
     };
     int IndexOf(const QString& name) const;
-    void SizeButton(QToolButton* button) const;
+    void SizeButtons();
 
     QList<Tool> m_tools;
     QToolButton* m_end = nullptr;

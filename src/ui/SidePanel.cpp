@@ -16,7 +16,7 @@ constexpr int kStep = 88;
 TSidePanel::TSidePanel(QWidget* parent) : QWidget(parent) {}
 
 QToolButton* TSidePanel::AddButton(QAction* action) {
-    Item item{new QToolButton(this), MakeLabel("field")};
+    Item item{new QToolButton(this), MakeLabel("caption")};
     item.label->setParent(this);
     item.label->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
     item.label->setWordWrap(true);

@@ -127,8 +127,10 @@ QSize ThumbList::CellSize() const {
 }
 
 QRect ThumbList::PictureRect(const QRect& cell) const {
-    return QRect(cell.topLeft(), QSize(cell.width(), cell.height() - CaptionHeight()))
-        .adjusted(kFrame, kFrame, -kFrame, -kFrame);
+    // The view gives cells its own height.
+    const int size = CellSize().width();
+    const int top = cell.y() + qMax(0, cell.height() - CellSize().height()) / 2;
+    return QRect(cell.x(), top, size, size).adjusted(kFrame, kFrame, -kFrame, -kFrame);
 }
 
 QRect ThumbList::PhasesRect(const QRect& cell) const {
