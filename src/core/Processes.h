@@ -7,7 +7,8 @@
 
 // Starts a program and does not wait. True when it was started.
 bool RunProcess(const QString& program, const QStringList& arguments = {}, const QString& folder = QString());
-// By the name of the program file, without regard to case; ".exe" may stand behind it.
+// This user's instances, other than this process. A name stands for a program of the suite or one of the
+// search path.
 bool IsProcessRunning(const QString& exeName);
 void TerminateProcessesByName(const QString& exeName);
 

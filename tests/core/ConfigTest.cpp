@@ -1,0 +1,151 @@
+#include "core/Config.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <set>
+
+#include "CoreInstallation.h"
+#include "core/IniFile.h"
+#include "core/SettingsTable.h"
+
+namespace {
+
+class SettingsFiles : public CoreInstallation {
+protected:
+    TNyInfo* Start() {
+        Restart();
+        TNyInfo* const info = TConfig::GetInstance()->GetInfo();
+        info->InitializeObject();
+        return info;
+    }
+    const QString application = Data("core_tests.ini"), shared = Data("Settings.ini");
+
+    // Both files' settings with a unique name each.
+    static std::vector<std::pair<QString, Setting>> AllSettings(const TNyInfo& info) {
+        std::vector<std::pair<QString, Setting>> all;
+        for (const auto& sections : {ApplicationSettings(info), SharedSettings(info)}) {
+            for (const SettingsSection& section : sections) {
+                for (const Setting& setting : section.settings)
+                    all.emplace_back(section.name + "/" + setting.Key(), setting);
+            }
+        }
+        return all;
+    }
+
+    // Another value that every setting of the kind can hold.
+    static QVariant Changed(const QString& name, const QVariant& value) {
+        if (name.endsWith("/ToolCursorSize")) return "64";
+        if (name.endsWith("/DefaultCharacterSet")) return "ISO_IR 192";
+        if (value.typeId() == QMetaType::Bool) return !value.toBool();
+        if (value.typeId() == QMetaType::Int) return value.toInt() == 65535 ? 1 : value.toInt() + 1;
+        return QString::fromUtf8("ä=Ж ") + value.toString() + ".";
+    }
+};
+
+}  // namespace
+
+TEST_F(SettingsFiles, EveryKeySurvivesARestart) {
+    std::set<QString> names;
+    for (const auto& [name, setting] : AllSettings(*Start())) {
+        EXPECT_TRUE(names.insert(name.toLower()).second) << name.toStdString() << " stands twice";
+        EXPECT_EQ(setting.Value(), setting.Default()) << name.toStdString();
+        setting.SetValue(Changed(name, setting.Default()));
+    }
+    EXPECT_GT(names.size(), 290u);
+    ASSERT_TRUE(TConfig::GetInstance()->WriteIni());
+
+    const QStringList notStored{
+        "AdditionalSettings/ExportAlwaysLittleEndianExplicit", "CustomSettings/AlternativeCalledAET",
+        "CustomSettings/PellamViewerNoDICOMDIRSort", "CustomSettings/RecursiveFolderScan"};
+    for (const auto& [name, setting] : AllSettings(*Start())) {
+        // A window that was minimised comes back in normal size.
+        const bool minimised =
+            name.endsWith("State") && name.startsWith("WindowPositions") && setting.Default() == 0;
+        const QVariant expected =
+            notStored.contains(name) || minimised ? setting.Default() : Changed(name, setting.Default());
+        EXPECT_EQ(setting.Value(), expected) << name.toStdString();
+    }
+}
+
+TEST_F(SettingsFiles, StayAsTheyAreWhereNothingChanged) {
+    Start();
+    ASSERT_TRUE(TConfig::GetInstance()->WriteIni());
+    const QByteArray before = Read(application), sharedBefore = Read(shared);
+    EXPECT_TRUE(before.startsWith("\xFF\xFE"));
+    EXPECT_TRUE(sharedBefore.startsWith("\xFF\xFE"));
+    Start();
+    ASSERT_TRUE(TConfig::GetInstance()->WriteIni());
+    EXPECT_EQ(Read(application), before);
+    EXPECT_EQ(Read(shared), sharedBefore);
+}
+
+TEST_F(SettingsFiles, StrangeValuesAreSetRight) {
+    Write(application,
+          "[CustomSettings]\nThumbnailsSizeInPxl=20\nPriorQueryActionState=5\nInstitution "
+          "Name=Clinic\nTableDimFactor=81\n"
+          "PatTableColumn1Width=300\nAdminPassword=typed in\n"
+          "[AdditionalSettings]\nMagnifierScaleFactor=7\nLastFontSize=0\nLogLevelIndex=2\nDualMonitor=on\n"
+          "[LocalVariables]\nScoutPilotLeft=-5\nGeneralFontSize=13\n[PrintSettings]\nOverlayTextScaling=0\n");
+    Write(shared, "[WindowPositions]\nToolButtonsFormWidth=0\nViewerFormWidth=-1\nLogFormState=1\n");
+    const TNyInfo& info = *Start();
+    EXPECT_EQ(info.GetCustomSettings()->ViewerPreviewBarHeight, 90);
+    EXPECT_EQ(info.GetCustomSettings()->PriorAction(), paNoAction);
+    EXPECT_EQ(info.GetCustomSettings()->AdminPassword, "typed in");
+    EXPECT_EQ(info.GetCDBurnSettings()->InstitutionInformation, "Clinic");
+    EXPECT_EQ(info.GetColorSettings()->TableDimFactor(), 0);
+    EXPECT_EQ(info.GetPatientTableSettings()->PanelWidth, 300 + 150 + 50 + 30);
+    EXPECT_EQ(info.GetAdditionalSettings()->MagnifierScaleFactor, 2);
+    EXPECT_EQ(info.GetAdditionalSettings()->ReportFontSize, 12);
+    EXPECT_TRUE(info.GetAdditionalSettings()->LogOnDebugLevel);
+    EXPECT_FALSE(info.GetAdditionalSettings()->DualMonitor);
+    EXPECT_EQ(info.GetCustomSettings()->ScoutPilotLeft, 0);
+    EXPECT_EQ(info.GetLocalSettings()->GeneralFontSize, 8);
+    EXPECT_EQ(info.GetPrintSettings()->OverlayTextScaling, 85);
+    EXPECT_EQ(info.GetApplicationsForms()->ToolButtonsForm.Width, 1044);
+    EXPECT_EQ(info.GetApplicationsForms()->ViewerForm.Width, 1024);
+    EXPECT_EQ(info.GetApplicationsForms()->LogForm.State, 0);
+}
+
+TEST_F(SettingsFiles, AnAdministratorsChoiceIsNotOverwritten) {
+    Write(application, "[CDBurnSettings]\nEnableCDAutostart=0\n[Site]\nOwn=1\n");
+    Start()->GetCDBurnSettings()->EnableCDAutostart = true;
+    ASSERT_TRUE(TConfig::GetInstance()->WriteIni());
+    const IniFile file(application);
+    EXPECT_EQ(file.ReadString("CDBurnSettings", "EnableCDAutostart"), "0");
+    EXPECT_EQ(file.ReadString("Site", "Own"), "1");
+    EXPECT_EQ(file.ReadString("AdditionalSettings", "ExportAlwaysLittleEndianExplicit"), "1");
+    EXPECT_FALSE(file.ValueExists("CustomSettings", "RecursiveFolderScan"));
+}
+
+TEST_F(SettingsFiles, PasswordsAreNeitherReadableNorForOthers) {
+    TNyInfo& info = *Start();
+    info.GetMailSettings()->SMTP.Password = info.GetCustomSettings()->AdminPassword = "Geheim1";
+    ASSERT_TRUE(TConfig::GetInstance()->WriteIni());
+    for (const QString& path : {application, shared}) {
+        const IniFile file(path);
+        EXPECT_FALSE(file.ToText().contains("Geheim1"));
+        EXPECT_TRUE(file.ToText().contains("<HEX>"));
+        EXPECT_EQ(QFile::permissions(path) & ~(QFile::ReadUser | QFile::WriteUser),
+                  QFile::ReadOwner | QFile::WriteOwner);
+    }
+    // Without the installation's numbers nothing is stored in the clear, and the stored passwords stay.
+    const QByteArray before = Read(shared);
+    Write(Data("installation.ini"), "[Coding]\nMultiplier=0\n");
+    info.GetMailSettings()->SMTP.Password = "Geheim2";
+    TConfig::GetInstance()->WriteIni();
+    EXPECT_FALSE(IniFile(shared).ToText().contains("Geheim2"));
+}
+
+TEST_F(SettingsFiles, ADamagedFileIsReportedAndKept) {
+    const QByteArray damaged(500, '\0');
+    Write(application, damaged);
+    Write(shared, "[MailSettings]\nMailSizeLimit=33\n");
+    const TNyInfo& info = *Start();
+    EXPECT_TRUE(Logged().join('\n').contains(application));
+    EXPECT_EQ(info.GetLocalSettings()->VisualStyle, "Windows");
+    EXPECT_EQ(info.GetMailSettings()->AttachmentSplitValue, 33);
+    ASSERT_TRUE(TConfig::GetInstance()->WriteIni());
+    const QStringList kept = QDir(Data("")).entryList({"core_tests.ini.damaged-*"});
+    ASSERT_EQ(kept.size(), 1);
+    EXPECT_EQ(Read(Data(kept[0])), damaged);
+}

@@ -1,0 +1,98 @@
+#include "core/Dates.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+const QLocale German("de_DE"), American("en_US"), None = QLocale::c();
+
+std::string Shown(const std::optional<QDate>& date) {
+    return date ? date->toString(Qt::ISODate).toStdString() : "none";
+}
+
+}  // namespace
+
+TEST(Dates, EveryLocaleReadsWhatItWrites) {
+    const QDate day(2024, 3, 5), old(1925, 12, 31);
+    for (const char* name : {"C", "de_DE", "en_US", "en_GB", "fr_FR", "hr_HR", "hu_HU", "lt_LT", "ru_RU",
+                             "fi_FI", "bg_BG", "zh_CN", "ko_KR", "ar_EG", "fa_IR"}) {
+        const FormatSettings settings{QLocale(name)};
+        for (const QDate& date : {day, old})
+            EXPECT_EQ(Shown(settings.StrToDate(settings.DateToStr(date))), Shown(date))
+                << name << " writes " << settings.DateToStr(date).toStdString();
+    }
+    EXPECT_EQ(FormatSettings(German).DateToStr(day), "05.03.2024");
+    EXPECT_EQ(FormatSettings(American).DateToStr(day), "3/5/2024");
+}
+
+TEST(Dates, PeopleTypeThemInManyWays) {
+    struct Case {
+        QLocale locale;
+        const char *text, *date;
+    };
+    const int thisYear = QDate::currentDate().year();
+    const std::string ofThisYear = std::to_string(thisYear) + "-02-03";
+    const QByteArray lastYear = QByteArray::number((thisYear - 1) % 100).rightJustified(2, '0');
+    const QByteArray nextYear = QByteArray::number((thisYear + 1) % 100).rightJustified(2, '0');
+    const QByteArray recent = "3.2." + lastYear, longAgo = "3.2." + nextYear;
+    const std::string recentDate = std::to_string(thisYear - 1) + "-02-03",
+                      longAgoDate = std::to_string(thisYear - 99) + "-02-03";
+    const Case cases[] = {
+        {German, "3.2.2025", "2025-02-03"},
+        {American, "2/3/2025", "2025-02-03"},
+        {German, "2025-02-03", "2025-02-03"},
+        {German, "3. Februar 2025", "2025-02-03"},
+        {German, "3.Mrz.2025", "none"},
+        {German, "3. März 2025", "2025-03-03"},
+        {American, "Feb 3, 2025", "2025-02-03"},
+        {None, "3 Feb 2025", "2025-02-03"},
+        {German, "3.2.", ofThisYear.c_str()},
+        {German, recent.constData(), recentDate.c_str()},
+        {German, longAgo.constData(), longAgoDate.c_str()},
+        {German, "20240131", "none"},
+        {German, "101112", "none"},
+        {German, "10:11", "none"},
+        {German, "31.2.2025", "none"},
+        {German, "13.13.2025", "none"},
+        {German, "Smith", "none"},
+        {German, "", "none"},
+        {German, "1.2.840.10008", "none"},
+    };
+    for (const Case& c : cases)
+        EXPECT_EQ(Shown(FormatSettings(c.locale).StrToDate(QString::fromUtf8(c.text))), c.date)
+            << c.locale.name().toStdString() << ": " << c.text;
+}
+
+TEST(Dates, TimesNeedSeparators) {
+    struct Case {
+        QLocale locale;
+        const char *text, *time;
+    };
+    const Case cases[] = {
+        {German, "9:05", "09:05:00.000"},
+        {German, "09:05:07.25", "09:05:07.250"},
+        {American, "9:05 PM", "21:05:00.000"},
+        {American, "12:05 am", "00:05:00.000"},
+        {American, "13:05 PM", ""},
+        {German, "101112", ""},
+        {German, "10.11", ""},
+        {QLocale("fi_FI"), "10.11", "10:11:00.000"},
+        {German, "24:00", ""},
+        {German, "9:05 o'clock", ""},
+    };
+    for (const Case& c : cases) {
+        const std::optional<QTime> time = FormatSettings(c.locale).StrToTime(c.text);
+        EXPECT_EQ(time ? time->toString("HH:mm:ss.zzz") : QString(), c.time) << c.text;
+    }
+}
+
+TEST(Dates, MonthNamesBecomeNumbers) {
+    QLocale::setDefault(American);
+    EXPECT_EQ(ReplaceMonthNames("5 Mar 2024 Mar"), "5 03 2024 Mar");
+    EXPECT_EQ(ReplaceMonthNames("3/5/2024"), "3/5/2024");
+    QDate date;
+    EXPECT_TRUE(TryParseDateText("Mar 5, 2024", date));
+    EXPECT_EQ(date, QDate(2024, 3, 5));
+    EXPECT_FALSE(TryParseDateText("", date));
+    QLocale::setDefault(None);
+}

@@ -1,0 +1,107 @@
+#include "core/Files.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+#include "CoreInstallation.h"
+#include "core/Error.h"
+#include "platform/Folders.h"
+
+namespace {
+
+class FilesOfOneFolder : public CoreInstallation {
+protected:
+    QString Make(const QString& name, const QByteArray& content) {
+        Write(Data(name), content);
+        return Data(name);
+    }
+};
+
+}  // namespace
+
+TEST_F(FilesOfOneFolder, ARewrittenFileHasAnotherAge) {
+    const QString file = Make("a.txt", "one");
+    const TFileAge age = ComputeFileAge(file);
+    EXPECT_EQ(ComputeFileAge(file), age);
+    EXPECT_EQ(age.Size, 3);
+    EXPECT_EQ(GetFileDateStamp(file), age.Modified);
+    // The same size at once again: only the exact time tells.
+    while (GetFileDateStamp(file) == age.Modified) Make("a.txt", "two");
+    EXPECT_NE(ComputeFileAge(file), age);
+    EXPECT_TRUE(Logged().isEmpty());
+
+    EXPECT_EQ(ComputeFileAge(Data("missing")), TFileAge());
+    EXPECT_TRUE(Logged().join('\n').contains("ComputeFileAge"));
+    EXPECT_EQ(GetFileSizeByName(Data("missing")), 0);
+}
+
+TEST_F(FilesOfOneFolder, PartsMakeTheWholeAgain) {
+    struct Case {
+        int partSize;
+        std::vector<qint64> sizes;
+    };
+    const QString file = Make("scan.v1.dcm", "0123456789");
+    for (const Case& c : {Case{4, {4, 4, 2}}, Case{5, {5, 5, 0}}, Case{20, {10}}}) {
+        QStringList parts;
+        SplitFile(file, c.partSize, parts);
+        ASSERT_EQ(size_t(parts.size()), c.sizes.size());
+        for (qsizetype i = 0; i < parts.size(); ++i) {
+            EXPECT_EQ(parts[i], Data(QString("scan.v1.%1_%2").arg(i + 1).arg(parts.size())));
+            EXPECT_EQ(QFileInfo(parts[i]).size(), c.sizes[size_t(i)]);
+        }
+        JoinFileParts(parts[0], Data("joined"), int(parts.size()));
+        EXPECT_EQ(Read(Data("joined")), "0123456789");
+    }
+}
+
+TEST_F(FilesOfOneFolder, AMissingPartLeavesNoTarget) {
+    QStringList parts;
+    SplitFile(Make("scan.dcm", "0123456789"), 4, parts);
+    QFile::remove(parts[2]);
+    Make("joined", "from an earlier attempt");
+    EXPECT_THROW(JoinFileParts(Data("scan.dcm"), Data("joined"), 3), Error);
+    EXPECT_FALSE(QFile::exists(Data("joined")));
+}
+
+TEST_F(FilesOfOneFolder, AFailedWriteLeavesTheOldContent) {
+    const QString file = Make("a.txt", "old");
+    EXPECT_THROW(WriteFile(file,
+                           [](QIODevice& target) {
+                               target.write("half");
+                               throw Error("stopped");
+                           }),
+                 Error);
+    EXPECT_EQ(Read(file), "old");
+    EXPECT_EQ(QDir(Data("")).entryList({"a.txt*"}, QDir::Files).size(), 1);
+    EXPECT_THROW(WriteFile(Data("missing/a.txt"), QByteArray("x")), Error);
+}
+
+TEST_F(FilesOfOneFolder, SecretsAreForTheUserAlone) {
+    const QString file = Make("a.txt", "old");
+    QFile::setPermissions(file, QFile::ReadOwner | QFile::WriteOwner | QFile::ReadOther);
+    WriteFile(file, "new", SecretFilePermissions());
+    EXPECT_FALSE(QFile::permissions(file) & (QFile::ReadOther | QFile::ReadGroup));
+    EXPECT_EQ(Read(file), "new");
+}
+
+TEST_F(FilesOfOneFolder, VersionsAreReadAndComparedAsNumbers) {
+    const QString program = QFileInfo("/proc/self/exe").canonicalFilePath();
+    const QString vendor = Folders::library() + "libvendor.so";
+    const QString version = GetFileVersionString(vendor, 0);
+    EXPECT_EQ(version.count('.'), 3) << version.toStdString();
+    EXPECT_EQ(GetFileVersionString(vendor, 2), version.section('.', 0, 1));
+    TEXEVersionData info;
+    ReadFileVersionInfo(info, vendor);
+    EXPECT_EQ(info.FileVersion, version);
+    EXPECT_EQ(info.CompanyName, "Veltmark");
+    EXPECT_EQ(GetFileVersionString(Make("a.txt", "text"), 4), "");
+    EXPECT_THROW(ReadFileVersionInfo(info, Data("a.txt")), Error);
+
+    struct Case {
+        const char* actual;
+        bool isEnough;
+    };
+    for (const Case& c :
+         {Case{"4.1.0.0", true}, {"10.0.0.0", true}, {"4.0.9.9", false}, {"4.2", false}, {"", false}})
+        EXPECT_EQ(VersionIsAtLeast(c.actual, "4.1.0.0"), c.isEnough) << c.actual;
+}
