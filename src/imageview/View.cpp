@@ -93,6 +93,7 @@ void TdView::UnloadPixelData() {
     SetSynchronize(false);
     clearPicture();
     UpdateScrollBar();
+    SetToolCursor();
     if (had) emit OnFilenameChange(this);
 }
 
@@ -166,6 +167,7 @@ void TdView::present(ViewState next, const PixelFramePtr& picture) {
     if (tiles) tiles->Fill();
     marking->ImageChanged();
     UpdateScrollBar();
+    SetToolCursor();
     if (files) source->ReadAhead(*files, key);
     announce = true;
     emit StateChanged(this);

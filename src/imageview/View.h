@@ -168,7 +168,8 @@ public:
     int OldTool() const { return oldTool; }
     void Set_DCMtool(int number);
     ::Tool* ActiveTool() const { return tool.get(); }
-    void SetCursor(int number);  ///< a slot of the cursor table
+    void SetCursor(int slot);  ///< of the cursor table, Cursors.h; the arrow without an image
+    void SetToolCursor();      ///< the one that belongs to the tool
     /// @}
 
     /// @name Presentation state

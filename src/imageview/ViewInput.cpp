@@ -2,6 +2,7 @@
 // paints the layers in order.
 
 #include "dicom/SopClassNames.h"
+#include "imageview/Cursors.h"
 #include "imageview/DocumentPanel.h"
 #include "imageview/SelectedImages.h"
 #include "imageview/TileGrid.h"
@@ -297,6 +298,16 @@ void TdView::clickSelectBox(Qt::KeyboardModifiers modifiers) {
 // --- tools
 // -----------------------------------------------------------------------------------------------------------
 
+void TdView::SetCursor(int slot) {
+    if (const QCursor cursor = Cursors::Of(key.file.isEmpty() ? int(Cursors::Arrow) : slot);
+        cursor != QWidget::cursor())
+        setCursor(cursor);
+}
+
+void TdView::SetToolCursor() {
+    SetCursor(marking->Cursor3D() ? int(Cursors::Cross) : Cursors::SlotOfTool(toolNumber));
+}
+
 void TdView::Set_DCMtool(int number) {
     oldTool = toolNumber;
     if (number != toolNumber || !tool) {
@@ -305,7 +316,7 @@ void TdView::Set_DCMtool(int number) {
         toolNumber = number;
         tool = MakeTool(number);
     }
-    SetCursor(number);
+    SetToolCursor();
     for (TdView* tile : Tiles()) {
         tile->FPointToLineMode = FPointToLineMode;
         tile->Set_DCMtool(number);
