@@ -4,8 +4,6 @@
 #include "imageview/Filters.h"
 #include "imageview/ImageReader.h"
 #include "imageview/Layer.h"
-#include "imageview/View.h"
-#include "imageview/ViewMarking.h"
 
 #include <QPainter>
 
@@ -46,14 +44,6 @@ ViewState withPicture(ViewState state) {
 }
 
 }  // namespace
-
-ViewState StateOf(const TdView& view) {
-    ViewState state = view.State();
-    state.marks = view.Marking().Snapshot();
-    state.tiles.clear();
-    for (const TdView* tile : view.Tiles()) state.tiles.push_back(StateOf(*tile));
-    return state;
-}
 
 ViewState StateOfFile(const FrameKey& key, const TdcmPRObj* presentation) {
     ViewState state;

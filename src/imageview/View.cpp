@@ -367,3 +367,13 @@ bool TdView::IsPDFViewerActive() const {
 bool TdView::IsReportActive() const {
     return document && document->IsReportShown();
 }
+
+// --- its state ------------------------------------------------------------------------------------------------------
+
+ViewState StateOf(const TdView& view) {
+    ViewState state = view.State();
+    state.marks = view.Marking().Snapshot();
+    state.tiles.clear();
+    for (const TdView* tile : view.Tiles()) state.tiles.push_back(StateOf(*tile));
+    return state;
+}
