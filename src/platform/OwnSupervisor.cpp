@@ -30,7 +30,8 @@ QString lockFile(const QString& name) {
 
 bool writeObject(const QString& path, const QJsonObject& object) {
     QSaveFile file(path);
-    return file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(object).toJson()) > 0 && file.commit();
+    return file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(object).toJson()) > 0 &&
+           file.flush() && file.commit();
 }
 
 QJsonObject readObject(const QString& path) {

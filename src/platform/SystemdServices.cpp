@@ -67,7 +67,8 @@ ServiceManager::Error SystemdServices::create(const ServiceDescription& service)
     QDir().mkpath(m_unitFolder);
     QSaveFile file(unitFile(service.name));
     const QByteArray text = unitText(service);
-    if (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !file.commit())
+    if (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !file.flush() ||
+        !file.commit())
         return ServiceManager::AccessDenied;
     if (systemctl({"daemon-reload"}) && systemctl({"enable", service.name + ".service"}))
         return ServiceManager::NoError;
