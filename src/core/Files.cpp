@@ -74,7 +74,8 @@ void WriteFile(const QString& fileName, const std::function<void(QIODevice&)>& w
     if (!file.open(QIODevice::WriteOnly)) throw Error(fileName + ": " + file.errorString());
     if (permissions && !file.setPermissions(*permissions)) throw Error(fileName + ": " + file.errorString());
     write(file);
-    if (!file.commit()) throw Error(fileName + ": " + file.errorString());
+    // Only flush tells when the last bytes do not fit on the disc; commit does not.
+    if (!file.flush() || !file.commit()) throw Error(fileName + ": " + file.errorString());
 }
 
 void WriteFile(const QString& fileName, const QByteArray& content,
