@@ -74,8 +74,7 @@ void WriteFile(const QString& fileName, const std::function<void(QIODevice&)>& w
     if (!file.open(QIODevice::WriteOnly)) throw Error(fileName + ": " + file.errorString());
     if (permissions && !file.setPermissions(*permissions)) throw Error(fileName + ": " + file.errorString());
     write(file);
-    // Only flush tells when the last bytes do not fit on the disc; commit does not.
-    if (!file.flush() || !file.commit()) throw Error(fileName + ": " + file.errorString());
+    if (!file.commit()) throw Error(fileName + ": " + file.errorString());
 }
 
 void WriteFile(const QString& fileName, const QByteArray& content,

@@ -185,7 +185,6 @@ ScoutPilot::ScoutPilot(const DICOMdata& image)
       orientation(image.ImageOrientPat),
       position(image.ImagePosPat),
       spacing(image.PixelSpacing),
-      distance(image.sValue),
       pointed(image.ScrPosX, image.ScrPosY) {}
 
 std::optional<QPointF> CalibrationOf(const ViewMarks& marks) {

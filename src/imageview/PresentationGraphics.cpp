@@ -189,11 +189,10 @@ std::optional<QRect> CommonShutter(const QList<MeasurementEntry>& entries, const
 }
 
 void WriteShutter(TdcmHdrObj& dataset, const QRect& shutter) {
-    // Rows and columns count from 1; both edges are still seen.
     dataset.AddTag(PRTag::ShutterShape, "RECTANGULAR");
-    dataset.AddTag(PRTag::ShutterLeft, QByteArray::number(shutter.x() + 1));
+    dataset.AddTag(PRTag::ShutterLeft, QByteArray::number(shutter.x()));
     dataset.AddTag(PRTag::ShutterRight, QByteArray::number(shutter.x() + shutter.width()));
-    dataset.AddTag(PRTag::ShutterUpper, QByteArray::number(shutter.y() + 1));
+    dataset.AddTag(PRTag::ShutterUpper, QByteArray::number(shutter.y()));
     dataset.AddTag(PRTag::ShutterLower, QByteArray::number(shutter.y() + shutter.height()));
     dataset.AddTag(PRTag::ShutterValue, "0");
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "imageview/DicomData.h"
+#include "imageview/DisplayedArea.h"
 #include "imageview/Filters.h"
 #include "imageview/Layer.h"
 #include "imageview/Tool.h"
@@ -129,6 +130,9 @@ public:
     /// StorePRDisplayedArea.
     void ZoomTo(double percent, QPointF about);
     void MoveTo(QPointF position);
+    /// For a change that is taken back: nothing is recorded.
+    Placement GetPlacement() const { return {state.fitInZoom, state.zoomPct, state.position}; }
+    void SetPlacement(const Placement& placement);
     void StorePRDisplayedArea();
     void ForcePSScaleToFit(bool force) { FForcePSScaleToFit = force; }
     /// Upper left corner of a field of turned pixels centred on a point of the view, kept inside the picture.
@@ -218,13 +222,6 @@ public:
     /// Saves what is shown: ".htm" and ".html" the report, ".jpg", ".jpeg" and ".bmp" the picture, any other
     /// extension the stored pixels. Throws when the file cannot be written; an empty view writes nothing.
     void SaveToFile(const QString& fileName) const;
-    /// The whole picture at 100 % with its window, without anything above it.
-    QImage GetOriginalBitmap() const;
-    /// Writes that picture beside the loaded file, with the ending ".bmp"; throws when that fails.
-    void SaveOriginalForImport() const;
-    /// Makes a text part of the shown pixels: upper left corner and height in image pixels. The file and
-    /// other views keep theirs; loading the image again takes it away.
-    void BurnAnnotationIntoBuffer(const QString& text, int x, int y, int size);
 
     QScrollBar* ScrollBar = nullptr;
     /// Sub-sequence of the series from the study database; the viewer sets it where a series is split.

@@ -210,6 +210,14 @@ void TdView::zoomStep(int percent) {
     FZoomTimer->start();
 }
 
+void TdView::SetPlacement(const Placement& placement) {
+    state.fitInZoom = placement.fit;
+    state.zoomPct = placement.zoomPct;
+    state.position = placement.position;
+    RefreshZoom();
+    changed();
+}
+
 void TdView::dcmZoomIn() {
     zoomStep(5);
 }

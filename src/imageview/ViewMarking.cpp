@@ -1,8 +1,13 @@
 #include "imageview/ViewMarking.h"
 
+#include "imageview/CalibrationQuery.h"
 #include "imageview/MeasurementValues.h"
 #include "imageview/RegionStatistics.h"
 #include "imageview/View.h"
+
+#include <QPointer>
+
+#include <cmath>
 
 ViewMarking::ViewMarking(TdView& view) : view(view) {}
 
@@ -150,6 +155,20 @@ bool ViewMarking::CalibrateFromLength(double millimetres, QPoint from, QPoint to
     store->Add(calibration);
     store->Undo().endMacro();
     return true;
+}
+
+void ViewMarking::AskForLength(QPoint from, QPoint to, double former) {
+    const QString image = view.State().sopInstanceUid();
+    const QPointer<TdView> guard(&view);
+    TCalibrationQueryForm form(view.window());
+    form.SetUltrasoundRegions(view.DicomData().HasUSRegion);
+    form.FModifiedCalib = former > 0;
+    if (former > 0) form.SetValue(former);
+    const bool answered = form.ShowModal() == QDialog::Accepted;
+    // Another image may stand here by now.
+    if (!guard) return;
+    if (answered && view.State().sopInstanceUid() == image) CalibrateFromLength(form.Value(), from, to);
+    emit view.OnCalibEnd(&view);
 }
 
 void ViewMarking::DeleteCalibrationOfImage() {

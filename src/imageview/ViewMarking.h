@@ -6,7 +6,9 @@
 #include <QObject>
 #include <memory>
 
+class TCalibrationQueryForm;
 class TdView;
+class TROIData;
 
 /// Measurements, calibration, scout lines and 3D cursor of one view, which owns this object. A view with
 /// tiles hands the operations on to them.
@@ -37,6 +39,10 @@ public:
     MeasurementStore::Id ActiveEntry() const { return active; }
     void SetActiveEntry(MeasurementStore::Id id);
     MeasurementScale Scale() const;
+    /// The sample of a time series whose region is being changed; told once when that is done. Not owned.
+    TROIData* FLastModifiedROIData = nullptr;
+    /// Paints the entries anew after FillIn.
+    void Refresh() { Invalidate(); }
     /// @}
 
     /// @name Calibration
@@ -48,6 +54,9 @@ public:
     /// Makes a line of the shown image `millimetres` long; the image's earlier calibration goes. False, and
     /// nothing changes, unless the length is above 0 and the line at least a pixel long.
     bool CalibrateFromLength(double millimetres, QPoint from, QPoint to);
+    /// Asks for the true length of a line and calibrates the image by it. With a former length the
+    /// calibration is being changed: that length is the proposal and the answer to Cancel.
+    void AskForLength(QPoint from, QPoint to, double former = 0);
     void DeleteCalibrationOfImage();
     void DeleteAllCalibrations();
     /// @}

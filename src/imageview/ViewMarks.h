@@ -18,8 +18,7 @@ struct ScoutPilot {
     QSize size;  ///< columns and rows
     QString orientation, position;
     TPixelSpacing spacing;
-    double distance = 0;  ///< of the pointed place from the plane of the view that shows the cursor, in mm
-    QPoint pointed;       ///< the pixel under the pointer
+    QPoint pointed;  ///< the pixel under the pointer
 
     ScoutPilot() = default;
     explicit ScoutPilot(const DICOMdata& image);

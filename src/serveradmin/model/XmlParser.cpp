@@ -41,8 +41,7 @@ bool xmlparser::saveFile(const std::string& path) const {
     QSaveFile file(QString::fromStdString(path));
     if (!file.open(QIODevice::WriteOnly)) return false;
     const qint64 size = qint64(printer.Size());
-    // Only flush tells when the disc is full; commit does not.
-    return file.write(printer.CStr(), size) == size && file.flush() && file.commit();
+    return file.write(printer.CStr(), size) == size && file.commit();
 }
 
 const char* xmlparser::getRootName() const {

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "ui/NyForm.h"
+
+#include <QStringList>
+
+#include <memory>
+
+namespace Ui {
+class CalibrationQueryForm;
+}
+
+/// Asks for the true length of a line in millimetres.
+class TCalibrationQueryForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    explicit TCalibrationQueryForm(QWidget* owner = nullptr);
+    ~TCalibrationQueryForm() override;
+
+    bool FAllowCalibration = true;  ///< otherwise the dialog only says why not
+    /// An existing calibration is changed: Cancel answers with its old value, and the result is always
+    /// Accepted.
+    bool FModifiedCalib = false;
+
+    /// The image has regions with spacings of their own.
+    void SetUltrasoundRegions(bool present);
+    void SetValue(double millimetres);
+    double Value() const;  ///< 0 for a text that is no number
+
+    int ShowModal() override;
+    void UpdateLanguage() override;
+    void done(int result) override;
+
+private:
+    void Prepare();
+
+    std::unique_ptr<Ui::CalibrationQueryForm> ui;
+    QStringList Localize;  ///< Cancel, Close, warning, refusal
+    QString FOldCalibValue;
+    bool regions = false;
+};

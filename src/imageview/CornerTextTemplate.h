@@ -1,0 +1,66 @@
+#pragma once
+
+#include <QString>
+
+#include <vector>
+
+class TdcmHdrObj;
+
+/// A caption that a template gives.
+struct CornerText {
+    QString text;
+    bool bold = false;
+    bool trim = false;  ///< cut to what fits beside the picture
+};
+
+/// What a template is filled from.
+struct CornerTextSource {
+    const TdcmHdrObj* header = nullptr;
+    int frame = 1;
+    double windowWidth = 0, windowCenter = 0, zoom = 1;
+};
+
+/// The template of one corner text, parsed once. It is a list of segments that end with ";"; the last one
+/// that is shown gives the caption. In a segment stand fixed text and
+///
+///   [gggg,eeee]                       the value of an element; [EMPTY] nothing
+///   $DECIMAL(n)                       right behind a value: at most n decimals, the rest is cut off
+///   $IF(TAGEXISTS[gggg,eeee])         shows the segment only when the element has a value
+///   $IF(TAGCONTAINS[gggg,eeee]text)   ... when its value holds the text, in any case
+///   $SEQ_BEG([gggg,eeee],n)...$SEQ_END  elements of item n of a sequence, counted from 0; the next such
+///   block looks
+///                                     in that item. Of the per-frame groups it is the item of the shown
+///                                     frame
+///   {WINWIDTH} {WINCEN} {ZOOMFACTOR}  what the view shows
+///   $BOLD $AUTOTRIM                   how the text looks
+///
+/// At most six elements and six blocks are filled in; what is beyond stays as written. Values are never read
+/// again.
+class CornerTextTemplate {
+public:
+    explicit CornerTextTemplate(const QString& text = QStringLiteral("[EMPTY]"));
+
+    /// The caption stays as other texts have made it.
+    bool KeepsCaption() const { return keeps; }
+    /// The text follows the window of the picture.
+    bool ShowsWindow() const { return window; }
+    CornerText Fill(const CornerTextSource& source) const;
+
+private:
+    struct Segment {
+        QString condition, text;
+        bool bold = false, trim = false;
+    };
+    static Segment Parse(QString text);
+
+    std::vector<Segment> segments;
+    bool keeps = false, window = false;
+};
+
+/// The value of an element as corner texts show it: names, dates and times for people, the frame in place of
+/// the image number in a file of several frames. The tag is written "gggg,eeee"; anything else gives nothing.
+QString GetTagText(const QString& tag, const TdcmHdrObj& dataset, int frame);
+/// A decimal text with at most three digits after the point; the others are cut off.
+QString FormatDecimalText(const QString& text);
+/// The shortest form with up to 15 digits.
+QString GeneralNumber(double value);

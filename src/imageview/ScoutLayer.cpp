@@ -1,0 +1,87 @@
+#include "imageview/MarkLayers.h"
+#include "imageview/OverlayTexts.h"
+#include "imageview/PlaneMath.h"
+#include "imageview/ViewMarks.h"
+
+#include <QPainter>
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+const QColor ScoutColor(238, 127, 0);
+constexpr int CrossGap = 10, Border = 5;
+
+class ScoutLayer : public Layer {
+public:
+    ScoutLayer() : Layer(ViewLayer::Drawings) {}
+
+    void paint(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
+               const QRect&) override {
+        if (!state.picture || !state.marks || !state.marks->pilot || !geometry.isQuarterTurn()) return;
+        const ScoutPilot& pilot = *state.marks->pilot;
+        if (pilot.frameOfReferenceUid.isEmpty() || pilot.frameOfReferenceUid != state.data.FrameOfRefUID)
+            return;
+        const ViewGeometry reference = PlaneOf(pilot.size, pilot.orientation, pilot.position, pilot.spacing);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setPen(QPen(ScoutColor, state.marks->scoutThickness));
+        if (state.marks->cursor3D)
+            DrawCursor(painter, state, geometry, reference, pilot.pointed);
+        else
+            DrawLines(painter, *state.marks, geometry, reference);
+    }
+
+private:
+    static void DrawLines(QPainter& painter, const ViewMarks& marks, const ViewGeometry& geometry,
+                          const ViewGeometry& reference) {
+        const auto figure = ProjectImage(reference, geometry);
+        if (!figure) return;
+        const QSizeF picture = QSizeF(geometry.turnedSize()) * geometry.zoom();
+        // A place in a corner of the picture or beyond: an image that covers all of this one says nothing.
+        const auto atBorder = [&](QPointF image) {
+            const QPointF p = geometry.screenFromImage(image) - geometry.position();
+            return (p.x() < Border || p.x() > picture.width() - Border) &&
+                   (p.y() < Border || p.y() > picture.height() - Border);
+        };
+        const bool inside = !std::all_of(figure->outline.begin(), figure->outline.end(), atBorder);
+        if (marks.scoutMode != slPlaneIntersection && inside) {
+            QPen dashed = painter.pen();
+            dashed.setStyle(Qt::DashLine);
+            painter.save();
+            painter.setPen(dashed);
+            painter.drawPolygon(geometry.imageToScreen().map(figure->outline));
+            painter.restore();
+        }
+        if (marks.scoutMode == slPlaneProjection || !figure->cut) return;
+        if (atBorder(figure->cut->p1()) && atBorder(figure->cut->p2())) return;
+        painter.drawLine(geometry.imageToScreen().map(*figure->cut));
+    }
+
+    static void DrawCursor(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
+                           const ViewGeometry& reference, QPoint pointed) {
+        if (pointed.x() < 0 || pointed.y() < 0) return;
+        const auto patient = reference.patientFromImage(QPointF(pointed) + QPointF(0.5, 0.5));
+        const auto place = patient ? geometry.imageFromPatient(*patient) : std::nullopt;
+        if (!place) return;
+        const QPointF at = geometry.screenFromImage(place->image);
+        const QSize view = geometry.clientSize();
+        painter.drawLine(QPointF(at.x(), 0), at - QPointF(0, CrossGap));
+        painter.drawLine(at + QPointF(0, CrossGap), QPointF(at.x(), view.height()));
+        painter.drawLine(QPointF(0, at.y()), at - QPointF(CrossGap, 0));
+        painter.drawLine(at + QPointF(CrossGap, 0), QPointF(view.width(), at.y()));
+
+        painter.setFont(OverlayFont(GetOverlayFontSize(state.textStyle, view)));
+        const QString text = QString::number(std::abs(place->distance), 'f', 1) + QStringLiteral(" mm");
+        LabelPlaces places(view);
+        const QPoint corner = at.toPoint() + QPoint(CrossGap, CrossGap);
+        const QSize size = painter.fontMetrics().size(Qt::TextSingleLine, text);
+        DrawOutlinedText(painter, places.PlaceLabel(corner, size).text.topLeft(), text);
+    }
+};
+
+}  // namespace
+
+std::unique_ptr<Layer> MakeScoutLayer() {
+    return std::make_unique<ScoutLayer>();
+}

@@ -1,0 +1,181 @@
+// Tools that change how the picture is shown.
+
+#include "imageview/ToolGesture.h"
+#include "imageview/View.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr double ZoomPerPixel = 1.01;
+constexpr int LargestZoom = 2000;
+
+class WindowTool : public Tool {
+public:
+    bool press(TdView& view, const ToolEvent& event) override {
+        if (!view.HasImage()) return false;
+        start = event.screen;
+        width = view.WindowWidth();
+        center = view.WindowCenter();
+        moved = false;
+        return true;
+    }
+
+    // To the right wider, downwards brighter: a lower centre.
+    void move(TdView& view, const ToolEvent& event) override {
+        const QPoint way = event.screen - start;
+        if (!moved && way.isNull()) return;
+        moved = true;
+        const double step = std::max(1.0, width / 256),
+                     down = view.FInverseMouseWindowing ? -way.y() : way.y();
+        view.DragWindow(std::max(1.0, width + step * way.x()), center - step * down);
+    }
+
+    void release(TdView& view, const ToolEvent&) override {
+        if (moved) {
+            view.FUseLastWindowValues = false;
+            view.SetWindow(view.WindowWidth(), view.WindowCenter());
+        }
+        ToolGesture::Finish(view);
+    }
+
+private:
+    QPoint start;
+    double width = 1, center = 0;
+    bool moved = false;
+};
+
+class ZoomPanTool : public Tool {
+public:
+    bool press(TdView& view, const ToolEvent& event) override {
+        if (!view.HasImage()) return false;
+        pressed = last = event.screen;
+        moved = false;
+        view.SetCursor(PressedCursor);
+        return true;
+    }
+
+    void move(TdView& view, const ToolEvent& event) override {
+        const QPoint step = event.screen - last;
+        if (step.isNull()) return;
+        const bool zooms =
+            event.modifiers.testFlag(Qt::ShiftModifier) || event.buttons.testFlag(Qt::RightButton);
+        if (zooms) {
+            // Small steps would be lost in whole percents: they wait for the next move.
+            const double percent = view.ImageZoomPct() * std::pow(ZoomPerPixel, -step.y());
+            if (int(std::nearbyint(percent)) == view.ImageZoomPct() && step.y() != 0) return;
+            view.ZoomTo(percent, pressed);
+        } else {
+            view.MoveTo(view.State().position + step);
+        }
+        last = event.screen;
+        moved = true;
+    }
+
+    void release(TdView& view, const ToolEvent&) override {
+        view.SetToolCursor();
+        if (moved) view.StorePRDisplayedArea();
+        ToolGesture::Finish(view);
+    }
+
+private:
+    static constexpr int PressedCursor = 8;
+    QPoint pressed, last;
+    bool moved = false;
+};
+
+/// Enlarges the picture while the button is down.
+class MagnifierTool : public Tool {
+public:
+    bool press(TdView& view, const ToolEvent& event) override {
+        if (!view.HasImage()) return false;
+        before = view.GetPlacement();
+        active = true;
+        move(view, event);
+        return true;
+    }
+
+    void move(TdView& view, const ToolEvent& event) override {
+        if (!active) return;
+        const QPointF pointer = event.screen;
+        Placement large = before;
+        large.fit = false;
+        large.zoomPct = std::min(LargestZoom, before.zoomPct * view.FShortZoomFactor);
+        large.position = pointer + (before.position - pointer) * (double(large.zoomPct) / before.zoomPct);
+        view.SetPlacement(large);
+    }
+
+    void release(TdView& view, const ToolEvent&) override {
+        cancel(view);
+        ToolGesture::Finish(view);
+    }
+
+    void cancel(TdView& view) override {
+        if (active) view.SetPlacement(before);
+        active = false;
+    }
+
+private:
+    Placement before;
+    bool active = false;
+};
+
+/// Turns the picture until the drawn line stands upright.
+class RotateTool : public Tool {
+public:
+    bool press(TdView& view, const ToolEvent& event) override {
+        if (!view.HasImage()) return false;
+        start = end = event.screen;
+        drawing = true;
+        return true;
+    }
+
+    void move(TdView& view, const ToolEvent& event) override {
+        end = event.screen;
+        view.update();
+    }
+
+    void release(TdView& view, const ToolEvent& event) override {
+        drawing = false;
+        if (ToolGesture::IsDrag(start, event.screen)) {
+            const QPoint way = event.screen - start;
+            double direction = std::atan2(way.y(), way.x()) * 180 / M_PI;  // down to the right is positive
+            if (direction > 90) direction -= 180;
+            if (direction <= -90) direction += 180;
+            view.SetImageRotationAngle(view.ImageRotationAngle() + (direction > 0 ? 90 : -90) - direction);
+        }
+        ToolGesture::Finish(view);
+    }
+
+    void cancel(TdView& view) override {
+        drawing = false;
+        view.update();
+    }
+
+    void paint(QPainter& painter, const TdView& view) const override {
+        if (!drawing) return;
+        const ViewGeometry& geometry = view.Geometry();
+        ToolGesture::PreviewLine(painter, view, geometry.imageFromScreen(start).toPoint(),
+                                 geometry.imageFromScreen(end).toPoint());
+    }
+
+private:
+    QPoint start, end;
+    bool drawing = false;
+};
+
+}  // namespace
+
+std::unique_ptr<Tool> MakeWindowTool() {
+    return std::make_unique<WindowTool>();
+}
+std::unique_ptr<Tool> MakeZoomPanTool() {
+    return std::make_unique<ZoomPanTool>();
+}
+std::unique_ptr<Tool> MakeMagnifierTool() {
+    return std::make_unique<MagnifierTool>();
+}
+std::unique_ptr<Tool> MakeRotateTool() {
+    return std::make_unique<RotateTool>();
+}

@@ -1,0 +1,110 @@
+#include <gtest/gtest.h>
+
+#include "imageview/MeasurementValues.h"
+
+namespace {
+
+MeasurementEntry Entry(int kind, const QList<QPoint>& points, bool pointToLine = false) {
+    MeasurementEntry entry;
+    entry.sopUid = "1.2.3";
+    entry.frame = 1;
+    entry.kind = kind;
+    entry.points = points;
+    entry.pointToLine = pointToLine;
+    return entry;
+}
+
+DICOMdata Image(double across, double upright) {
+    DICOMdata data;
+    data.PixelSpacing = {across, upright, "x", "PixelSpacing"};
+    data.PixelSpacingPresent = true;
+    return data;
+}
+
+const QPoint none;
+
+TEST(MeasurementValues, CountInMillimetresOfTheImage) {
+    const MeasurementScale square(Image(1, 1), {}), flat(Image(1, 0.5), {});
+    const struct {
+        const char* what;
+        const MeasurementScale& scale;
+        MeasurementEntry entry;
+        const char* text;
+    } cases[] = {
+        {"distance", square, Entry(Measurement::Distance, {{0, 0}, {3, 4}}), "5.0mm"},
+        {"10 columns, 20 rows of half a millimetre", flat, Entry(Measurement::Distance, {{5, 5}, {15, 25}}),
+         "14.1mm"},
+        {"a click", flat, Entry(Measurement::Distance, {{5, 5}, {5, 5}}), "-"},
+        {"angle of the same line to the horizontal", flat,
+         Entry(Measurement::Angle, {{0, 0}, {10, 0}, {15, 25}, {5, 5}, none}), "45.0°/135.0°"},
+        {"parallel lines", square, Entry(Measurement::Angle, {{0, 0}, {10, 10}, {20, 10}, {10, 0}, none}),
+         "0.0°/180.0°"},
+        {"interior angle", square,
+         Entry(Measurement::InteriorAngle, {{10, 0}, {0, 0}, {-10, 10}, none, none}), "135.0°"},
+        {"Cobb angle", square,
+         Entry(Measurement::CobbAngle,
+               {{0, 0}, {10, 0}, {20, 20}, {10, 30}, none, none, none, none, none, none}),
+         "45.0°"},
+        {"ratio", square, Entry(Measurement::Ratio, {{0, 0}, {10, 0}, {0, 5}, {0, 0}}), "50.0%10.0/5.0"},
+        {"ratio to nothing", square, Entry(Measurement::Ratio, {{0, 0}, {0, 0}, {0, 5}, {0, 0}}), "-"},
+        {"point to line", flat,
+         Entry(Measurement::Perpendicular, {{0, 10}, {10, 10}, none, {30, 30}, none}, true), "10.0mm"},
+        {"perpendicular", square, Entry(Measurement::Perpendicular, {{0, 0}, {20, 0}, {7, 10}, {5, 5}, none}),
+         "25.0%20.0/5.0"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(Completed(c.entry, c.scale).text.toStdString(), c.text) << c.what;
+}
+
+TEST(MeasurementValues, DependentPointsFollow) {
+    const MeasurementScale scale(Image(1, 1), {});
+    const auto angle =
+        Completed(Entry(Measurement::Angle, {{0, 0}, {10, 10}, {0, 20}, {5, 15}, none}), scale);
+    EXPECT_EQ(angle.points[4], QPoint(10, 10));
+    const auto foot =
+        Completed(Entry(Measurement::Perpendicular, {{0, 0}, {10, 0}, none, {4, 20}, none}, true), scale);
+    EXPECT_EQ(foot.points[2], QPoint(4, 0));
+    EXPECT_EQ(foot.points[4], QPoint(4, -10));
+    const auto nearlyParallel =
+        Completed(Entry(Measurement::Angle, {{0, 0}, {3000, 0}, {3000, 101}, {0, 100}, none}), scale);
+    EXPECT_EQ(nearlyParallel.points[4], none);
+    const auto cobb =
+        Completed(Entry(Measurement::CobbAngle,
+                        {{0, 0}, {10, 0}, {0, 20}, {10, 20}, none, none, none, none, none, none}),
+                  scale);
+    EXPECT_EQ(cobb.points[9], QPoint(5, 10));
+}
+
+TEST(MeasurementValues, CalibrationAndUltrasoundRegionsGoBeforeTheHeader) {
+    const QList<QPoint> line{{10, 10}, {20, 10}};
+    EXPECT_EQ(MeasurementScale(Image(0.5, 0.5), QPointF(2, 2)).For(line).Length(line[0], line[1]), 20);
+
+    DICOMdata ultrasound = Image(0.5, 0.5);
+    ultrasound.HasUSRegion = true;
+    ultrasound.USRegion = {{QRect(0, 0, 100, 50), 0.1, -0.1, "mm"}, {QRect(0, 50, 100, 50), 0.2, 0.2, "mm"}};
+    const MeasurementScale scale(ultrasound, {});
+    EXPECT_DOUBLE_EQ(scale.For(line).Length(line[0], line[1]), 1);
+    EXPECT_EQ(scale.For({{10, 10}, {10, 90}}).name, "pxl");
+    EXPECT_EQ(MeasurementScale(DICOMdata(), {}).For(line).name, "pxl");
+}
+
+TEST(MeasurementValues, NorbergAngleFollowsItsHeads) {
+    const MeasurementScale scale(Image(1, 1), {});
+    auto parts = MakeNorbergAngle(Entry(0, {}), {{80, 100}, {120, 100}}, {{280, 100}, {320, 100}}, scale);
+    ASSERT_EQ(parts.size(), 4);
+    EXPECT_EQ(parts[0].points, (QList<QPoint>{{80, 80}, {120, 120}}));
+    for (int i : {2, 3}) {
+        EXPECT_NEAR(parts[i].text.chopped(1).toDouble(), 105, 1);
+        EXPECT_LT(parts[i].points[3].y(), 100) << "upwards";
+    }
+    EXPECT_LT(parts[2].points[3].x(), 100) << "outwards";
+    EXPECT_GT(parts[3].points[3].x(), 300);
+    for (const auto& part : parts) EXPECT_EQ(ReadEntry(WriteEntry(part)), part);
+
+    MoveNorbergPoint(parts, 3, 3, {100, 50}, scale);
+    EXPECT_EQ(parts[2].text, QString::fromUtf8("90.0°"));
+    MoveNorbergPoint(parts, 2, -1, {300, 300}, scale);
+    EXPECT_EQ(parts[2].text, QString::fromUtf8("135.0°"));
+    EXPECT_EQ(parts[3].points[0], QPoint(300, 300));
+}
+
+}  // namespace
