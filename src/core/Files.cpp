@@ -39,7 +39,7 @@ void Copy(QFile& source, QIODevice& target, qint64 limit = std::numeric_limits<q
     while (limit > 0) {
         const QByteArray bytes = source.read(std::min(block, limit));
         if (bytes.isEmpty()) break;
-        if (target.write(bytes) != bytes.size()) throw Error(target.errorString());
+        WriteAll(target, bytes);
         limit -= bytes.size();
     }
     if (source.error() != QFileDevice::NoError) throw Error(source.fileName() + ": " + source.errorString());
@@ -74,14 +74,18 @@ void WriteFile(const QString& fileName, const std::function<void(QIODevice&)>& w
     if (!file.open(QIODevice::WriteOnly)) throw Error(fileName + ": " + file.errorString());
     if (permissions && !file.setPermissions(*permissions)) throw Error(fileName + ": " + file.errorString());
     write(file);
-    if (!file.commit()) throw Error(fileName + ": " + file.errorString());
+    // A full disc shows when the last bytes leave the buffer; commit alone does not look at that.
+    if (!file.flush() || !file.commit()) throw Error(fileName + ": " + file.errorString());
 }
 
 void WriteFile(const QString& fileName, const QByteArray& content,
                std::optional<QFileDevice::Permissions> permissions) {
-    // A short write shows when the file is closed.
     WriteFile(
-        fileName, [&](QIODevice& file) { file.write(content); }, permissions);
+        fileName, [&](QIODevice& file) { WriteAll(file, content); }, permissions);
+}
+
+void WriteAll(QIODevice& file, const QByteArray& content) {
+    if (file.write(content) != content.size()) throw Error(file.errorString());
 }
 
 QFileDevice::Permissions SecretFilePermissions() {

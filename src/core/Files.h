@@ -31,9 +31,11 @@ qint64 GetFileSizeByName(const QString& fileName);  // 0 for a missing file
 // permissions given before anything is written; without them an existing file keeps its own. Throws Error.
 void WriteFile(const QString& fileName, const QByteArray& content,
                std::optional<QFileDevice::Permissions> permissions = std::nullopt);
-// The same for content that is not in memory.
+// The same for content that is not in memory. Write with WriteAll: a full disc shows in no other way.
 void WriteFile(const QString& fileName, const std::function<void(QIODevice&)>& write,
                std::optional<QFileDevice::Permissions> permissions = std::nullopt);
+// Throws Error when not all of it could be written.
+void WriteAll(QIODevice& file, const QByteArray& content);
 // Permissions of files that hold passwords: the user's alone, or the group's in a machine-wide installation.
 QFileDevice::Permissions SecretFilePermissions();
 

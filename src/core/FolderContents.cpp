@@ -119,7 +119,8 @@ QString FindEntryIgnoringCase(const QString& folder, const QStringList& names) {
     for (const QString& name : names)
         for (const QString& spelling : {name, name.toLower(), name.toUpper()})
             if (QFileInfo::exists(dir.filePath(spelling))) return dir.filePath(spelling);
-    const QStringList entries = dir.entryList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot);
+    const QStringList entries =
+        dir.entryList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot);
     for (const QString& name : names)
         for (const QString& entry : entries)
             if (entry.compare(name, Qt::CaseInsensitive) == 0) return dir.filePath(entry);

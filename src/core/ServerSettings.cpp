@@ -3,7 +3,7 @@
 #include <tinyxml.h>
 
 #include <QFile>
-#include <QFileInfo>
+#include <QRegularExpression>
 
 #include "core/Error.h"
 #include "core/Files.h"
@@ -41,6 +41,33 @@ int Number(const TiXmlElement& element, const char* attribute) {
     const int number = Text(element, attribute).toInt(&ok);
     if (!ok) throw Error(QString("The attribute \"%1\" is no number").arg(attribute));
     return number;
+}
+
+// Where an element's "<" stands in the text that it was parsed from. TinyXML counts rows and columns from 1,
+// a column for each byte in its legacy encoding.
+qsizetype PlaceOf(const TiXmlElement& element, const QByteArray& text) {
+    qsizetype at = 0;
+    for (int row = 1; row < element.Row(); ++row) {
+        at = text.indexOf('\n', at) + 1;
+        if (at == 0) break;
+    }
+    at += element.Column() - 1;
+    const QByteArray start = QByteArray("<") + element.Value();
+    if (at < 0 || text.mid(at, start.size()) != start) throw Error("The place of an element was not found");
+    return at;
+}
+
+// Replaces an attribute's value in the text of a start tag, and adds it when it is missing.
+void SetAttribute(QByteArray& tag, const QByteArray& name, const QString& value) {
+    const QString quoted = '"' + value.toHtmlEscaped() + '"';
+    QString text = QString::fromUtf8(tag);
+    const QRegularExpression attribute("(\\s" + name + "\\s*=\\s*)(\"[^\"]*\"|'[^']*')");
+    const QRegularExpressionMatch found = attribute.match(text);
+    if (found.hasMatch())
+        text.replace(found.capturedStart(2), found.capturedLength(2), quoted);
+    else
+        text.insert(text.indexOf(QRegularExpression("[\\s/>]")), " " + name + "=" + quoted);
+    tag = text.toUtf8();
 }
 
 // What stands behind "= " in a line of the older file.
@@ -106,17 +133,25 @@ void TServerSettings::ReadAETAndPortFromIni(const QString& serverIniPath) {
 }
 
 void TServerSettings::UpdateAETitleAndPortOnServerConfig() {
-    if (!QFile::exists(FConfigFilePath)) return;
+    QFile file(FConfigFilePath);
+    if (!file.exists()) return;
     try {
+        if (!file.open(QIODevice::ReadOnly)) throw Error(FConfigFilePath + ": " + file.errorString());
+        const QByteArray bytes = file.readAll();
+        const QByteArray mark = bytes.startsWith("\xEF\xBB\xBF") ? bytes.left(3) : QByteArray();
+        const QByteArray text = bytes.mid(mark.size());
         TiXmlDocument document;
-        Load(document, FConfigFilePath);
-        TiXmlElement& general = Child(&Child(document.RootElement(), "server"), "general");
-        general.SetAttribute("aetitle", AETitle.toUtf8().constData());
-        general.SetAttribute("port", ServerPort.toUtf8().constData());
-        TiXmlPrinter printer;
-        printer.SetIndent("  ");
-        document.Accept(&printer);
-        WriteFile(FConfigFilePath, QByteArray(printer.CStr(), qsizetype(printer.Size())));
+        document.SetTabSize(1);
+        document.Parse(text.constData(), nullptr, TIXML_ENCODING_LEGACY);
+        if (document.Error()) throw Error(FConfigFilePath + ": " + QString::fromUtf8(document.ErrorDesc()));
+
+        // In place, so that the administrator's layout and comments stay as they are.
+        const qsizetype start = PlaceOf(Child(&Child(document.RootElement(), "server"), "general"), text);
+        const qsizetype end = text.indexOf('>', start);
+        QByteArray tag = text.mid(start, end - start);
+        SetAttribute(tag, "aetitle", AETitle);
+        SetAttribute(tag, "port", ServerPort);
+        WriteFile(FConfigFilePath, mark + text.left(start) + tag + text.mid(end));
     } catch (const Error& e) {
         GetLogger()->LogException("UpdateAETitleAndPortOnServerConfig", e);
     }

@@ -79,7 +79,7 @@ void CodeFile(const QString& sourcePath, quint16 startKey, Step step,
 
 void CodeFile(const QString& sourcePath, const QString& destPath, quint16 startKey, Step step) {
     WriteFile(destPath, [&](QIODevice& target) {
-        CodeFile(sourcePath, startKey, step, [&](const QByteArray& block) { target.write(block); });
+        CodeFile(sourcePath, startKey, step, [&](const QByteArray& block) { WriteAll(target, block); });
     });
 }
 

@@ -1,7 +1,10 @@
 #include "core/Files.h"
 
+#include <sys/resource.h>
+
 #include <QDir>
 #include <QFileInfo>
+#include <csignal>
 
 #include "CoreInstallation.h"
 #include "core/Error.h"
@@ -74,6 +77,20 @@ TEST_F(FilesOfOneFolder, AFailedWriteLeavesTheOldContent) {
     EXPECT_EQ(Read(file), "old");
     EXPECT_EQ(QDir(Data("")).entryList({"a.txt*"}, QDir::Files).size(), 1);
     EXPECT_THROW(WriteFile(Data("missing/a.txt"), QByteArray("x")), Error);
+}
+
+TEST_F(FilesOfOneFolder, AFullDiscLeavesTheOldContent) {
+    const QString file = Make("a.txt", "old");
+    // A limit for the size of files plays the full disc.
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const auto signalBefore = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit small{100, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    for (const int size : {200, 100'000}) EXPECT_THROW(WriteFile(file, QByteArray(size, 'x')), Error) << size;
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, signalBefore);
+    EXPECT_EQ(Read(file), "old");
 }
 
 TEST_F(FilesOfOneFolder, SecretsAreForTheUserAlone) {

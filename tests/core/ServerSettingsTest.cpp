@@ -3,6 +3,7 @@
 #include <QDir>
 
 #include "CoreInstallation.h"
+#include "platform/Installation.h"
 
 namespace {
 
@@ -41,16 +42,34 @@ TEST_F(ServerFile, IsReadAsFarAsItGoes) {
 }
 
 TEST_F(ServerFile, ANewTitleChangesTwoAttributesAndNothingElse) {
-    const QByteArray before =
-        "<!-- ours -->\n<Q>\n  <server>\n    <control mode=\"0\" />\n"
-        "    <general aetitle=\"OLD\" port=\"104\" imagebox=\"/Bilder/Süd &amp; Co/\" foreign=\"1\" />\n"
-        "  </server>\n</Q>\n";
-    Write(path, before);
-    settings.AETitle = "NEW";
-    settings.ServerPort = "11113";
+    const QByteArray first = Installation::serverConfiguration(104).replace("SERVER", "OLD");
+    const QByteArray byHand =
+        "\xEF\xBB\xBF<!-- <general/> für uns -->\r\n<Q><x>ü</x><server>\r\n\t<control "
+        "mode='0'/>\t<general\r\n  port='104' "
+        "imagebox='/Süd/' aetitle = 'OLD' foreign=\"1\"></general></server><overflow><general "
+        "port='104'/></overflow></Q>";
+    for (const QByteArray& before : {first, byHand}) {
+        Write(path, before);
+        settings.AETitle = QString::fromUtf8("Ü & \"N\"");
+        settings.ServerPort = "11113";
+        settings.UpdateAETitleAndPortOnServerConfig();
+        EXPECT_EQ(Logged(), QStringList());
+
+        QByteArray expected = before;
+        const QByteArray title = "\"Ü &amp; &quot;N&quot;\"", quote = before == first ? "\"" : "'";
+        expected.replace(quote + "OLD" + quote, title);
+        const QByteArray port = "port=" + quote + "104" + quote;
+        expected.replace(expected.indexOf(port), port.size(), "port=\"11113\"");
+        EXPECT_EQ(Read(path).toStdString(), expected.toStdString());
+        settings.AETitle.clear();
+        settings.ReadServerConfig();
+        EXPECT_EQ(settings.AETitle, QString::fromUtf8("Ü & \"N\""));
+        Logged().clear();
+    }
+    Write(path, "<Q><server>");
     settings.UpdateAETitleAndPortOnServerConfig();
-    EXPECT_EQ(Read(path).toStdString(),
-              QByteArray(before).replace("OLD", "NEW").replace("\"104\"", "\"11113\"").toStdString());
+    EXPECT_EQ(Read(path), "<Q><server>");
+    EXPECT_FALSE(Logged().isEmpty());
 }
 
 TEST_F(ServerFile, AnOlderIniGivesTitleAndPort) {
