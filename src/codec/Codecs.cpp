@@ -1,5 +1,6 @@
 #include "codec/Codecs.h"
 
+#include <dcmtk/dcmdata/dcistrmb.h>
 #include <dcmtk/dcmdata/dcistrmf.h>
 #include <dcmtk/dcmdata/dcrledrg.h>
 #include <dcmtk/dcmdata/dcrleerg.h>
@@ -50,13 +51,15 @@ std::unique_ptr<Jpeg2000Codecs> jpeg2000;
 
 // Stops DCMTK's parser, which follows nested items by recursion, long before the stack ends: it asks the
 // stream for its status on each level.
-class GuardedFileStream : public DcmInputFileStream {
+template <typename Stream>
+class Guarded : public Stream {
 public:
-    explicit GuardedFileStream(const std::string& path) : DcmInputFileStream(path.c_str()), start(here()) {}
+    template <typename... Arguments>
+    explicit Guarded(const Arguments&... arguments) : Stream(arguments...), start(here()) {}
 
-    OFBool good() const override { return !isTooDeep() && DcmInputFileStream::good(); }
+    OFBool good() const override { return !isTooDeep() && Stream::good(); }
     OFCondition status() const override {
-        return isTooDeep() ? OFCondition(EC_InvalidStream) : DcmInputFileStream::status();
+        return isTooDeep() ? OFCondition(EC_InvalidStream) : Stream::status();
     }
 
 private:
@@ -163,7 +166,7 @@ OFCondition Codecs::loadFile(DcmFileFormat& file, const std::string& path, bool 
     const bool isAcceptable = structure.finding == FileStructure::Finding::Damaged && acceptDamaged;
     if (!structure.isSound() && !isAcceptable) return refusal(structure.problem);
     OFCondition result = file.clear();
-    GuardedFileStream stream(path);
+    Guarded<DcmInputFileStream> stream(path.c_str());
     if (result.good()) result = stream.status();
     if (result.bad()) return result;
     try {
@@ -173,6 +176,17 @@ OFCondition Codecs::loadFile(DcmFileFormat& file, const std::string& path, bool 
     } catch (const std::exception& error) {
         result = refusal(error.what());
     }
+    return result;
+}
+
+OFCondition Codecs::readDataset(DcmDataset& dataset, const void* bytes, std::size_t size,
+                                E_TransferSyntax syntax) {
+    Guarded<DcmInputBufferStream> stream;
+    stream.setBuffer(bytes, offile_off_t(size));
+    stream.setEos();
+    dataset.transferInit();
+    const OFCondition result = dataset.read(stream, syntax);
+    dataset.transferEnd();
     return result;
 }
 

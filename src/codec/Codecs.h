@@ -31,6 +31,9 @@ struct ConversionOptions {
 // condition's text says what is wrong with a refused file.
 OFCondition loadFile(DcmFileFormat& file, const std::string& path, bool acceptDamaged = false);
 
+// Reads a dataset that came over the network, with the same guard against nesting.
+OFCondition readDataset(DcmDataset& dataset, const void* bytes, std::size_t size, E_TransferSyntax syntax);
+
 // Brings the object's pixels into the target syntax; from one compressed syntax to another by way of explicit
 // little endian. Only the new representation is kept. After a failure the object is as it was before, its
 // original pixels included. Never throws.

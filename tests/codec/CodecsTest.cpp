@@ -267,10 +267,10 @@ TEST_F(CodecsTest, NestingStopsBeforeTheStackDoes) {
     EXPECT_STREQ(Codecs::loadFile(object, file.fileName().toStdString()).text(),
                  "Too many sequences inside each other");
 
+    // The item's own end is missing.
     const QByteArray damaged(
-        "\x08\x00\x40\x11SQ\x00\x00\x18\x00\x00\x00\xFE\xFF\x00\xE0\x10\x00\x00\x00"
-        "\x08\x00\x60\x00OB\x00\x00\x60\x00\x00\x00"
-        "1234",
+        "\x08\x00\x40\x11SQ\x00\x00\xFF\xFF\xFF\xFF\xFE\xFF\x00\xE0\xFF\xFF\xFF\xFF"
+        "\xFE\xFF\xDD\xE0\x00\x00\x00\x00\xFE\xFF\xDD\xE0\x00\x00\x00\x00",
         36);
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));
     file.write(meta + damaged + nest.repeated(50000));

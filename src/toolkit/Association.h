@@ -1,0 +1,82 @@
+#pragma once
+
+#include <dcmtk/config/osconfig.h>
+
+#include <dcmtk/dcmnet/assoc.h>
+#include <dcmtk/dcmnet/dimse.h>
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "toolkit/Request.h"
+
+// Who calls whom.
+struct Peer {
+    std::string callingAE, calledAE, host;
+    std::uint16_t port = 0;
+
+    static Peer from(const char16_t* callingAE, const char16_t* calledAE, const char16_t* host,
+                     std::uint16_t port);
+};
+
+// One association as its requestor. Every failure is told to the request, in words for people; the
+// association is then of no further use. Waiting can be cancelled and has a limit between two answers.
+class Association {
+public:
+    struct Context {
+        std::string abstractSyntax;
+        std::vector<std::string> transferSyntaxes;
+    };
+
+    explicit Association(Request& request) : request(request) {}
+    ~Association();
+    Association(const Association&) = delete;
+    Association& operator=(const Association&) = delete;
+
+    bool open(const Peer& peer, const std::vector<Context>& contexts);
+    bool isOpen() const { return association != nullptr; }
+
+    // The accepted contexts of a SOP class, in the order of the proposal.
+    struct Accepted {
+        T_ASC_PresentationContextID id;
+        E_TransferSyntax transferSyntax;
+    };
+    std::vector<Accepted> accepted(const std::string& abstractSyntax) const;
+
+    DIC_US nextMessageId();
+    bool send(T_ASC_PresentationContextID context, T_DIMSE_Message& message, DcmDataset* dataset);
+
+    // Waits for the next answer, at most so many seconds. A cancelled request first calls onCancel, once, and
+    // then gives the peer 5 seconds.
+    bool receive(T_DIMSE_Message& answer, int seconds,
+                 const std::function<void(T_ASC_Association*)>& onCancel = {});
+    // The dataset that follows an answer.
+    std::unique_ptr<DcmDataset> receiveDataset();
+
+    void release();
+    void abort();
+
+private:
+    bool explain(const OFCondition& condition);
+    void drop();
+
+    Request& request;
+    T_ASC_Network* network = nullptr;
+    T_ASC_Association* association = nullptr;
+    std::optional<std::chrono::steady_clock::time_point> cancelEnd;  // how long a cancelled request waits
+};
+
+// Why an association came to nothing, in a few words.
+std::string connectionProblem(const OFCondition& condition);
+
+// A DIMSE status in a few words.
+std::string statusWords(std::uint16_t status);
+
+// Success, or a warning: the peer did what it was asked.
+inline bool isDone(std::uint16_t status) {
+    return status == 0 || (status & 0xF000) == 0xB000;
+}

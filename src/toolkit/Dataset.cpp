@@ -1,0 +1,260 @@
+// Files and structure. Values stand in DatasetValues.cpp, texts in DatasetTexts.cpp, pixels in
+// DatasetFrames.cpp.
+#include "toolkit/Dataset.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <sstream>
+
+#include "codec/Codecs.h"
+#include "toolkit/NewFile.h"
+#include "toolkit/Texts.h"
+
+namespace {
+
+constexpr int keepSyntax = -1;
+
+OFCondition failure(const char* text) {
+    return OFCondition(OFM_dcmdata, 1001, OF_error, text);
+}
+
+E_EncodingType encodingOf(int number) {
+    return number == 1 ? EET_ExplicitLength : EET_UndefinedLength;
+}
+
+}  // namespace
+
+Dataset::Dataset() : file(std::make_unique<DcmFileFormat>()), root(file->getDataset()) {}
+
+Dataset::Dataset(std::unique_ptr<DcmDataset> content, bool lent) : isLent(lent) {
+    adopt(std::move(content));
+}
+
+Dataset::Dataset(DcmItem& itemOfAnother) : root(&itemOfAnother) {}
+
+void Dataset::adopt(std::unique_ptr<DcmDataset> content) {
+    file = std::make_unique<DcmFileFormat>(content.release(), OFFalse);
+    root = file->getDataset();
+    originalXfer = -1;
+    loadedPath.clear();
+    nextFrame = nextFragment = 0;
+    fileCache.clear();
+}
+
+void Dataset::copyElements(DcmItem& from, DcmItem& to) {
+    for (unsigned long i = 0; i < from.card(); ++i)
+        to.insert(static_cast<DcmElement*>(from.getElement(i)->clone()), OFTrue);
+}
+
+void Dataset::keepError(const char* message) noexcept {
+    try {
+        errorText = CharacterSets::utf16(message);
+    } catch (const std::exception&) {
+        errorText.clear();
+    }
+}
+
+DcmItem& Dataset::holderOf(std::uint16_t group) {
+    return group == 0x0002 && file ? static_cast<DcmItem&>(*file->getMetaInfo()) : *root;
+}
+
+void Dataset::Free() {
+    if (!isLent) delete this;
+}
+
+const char16_t* Dataset::DumpDataset(int flags) {
+    run([&]() -> OFCondition {
+        // The dump quotes bytes of any character set; in UTF-8 they can be told to the caller.
+        Dataset copy;
+        if (file)
+            copy.file = std::make_unique<DcmFileFormat>(*file);
+        else
+            copyElements(*root, *copy.root);
+        copy.root = copy.file->getDataset();
+        copy.ConvertToUtf8();
+        std::ostringstream out;
+        copy.file->print(out, std::size_t(flags));
+        text = CharacterSets::utf16(out.str());
+        return EC_Normal;
+    });
+    return text.c_str();
+}
+
+bool Dataset::Clear() {
+    return run([&]() -> OFCondition {
+        if (!file) return root->clear();
+        adopt(std::make_unique<DcmDataset>());
+        return EC_Normal;
+    });
+}
+
+bool Dataset::HasRepresentation(int xfer, const void* parameter) {
+    return dataset() &&
+           dataset()->hasRepresentation(E_TransferSyntax(xfer),
+                                        static_cast<const DcmRepresentationParameter*>(parameter));
+}
+
+bool Dataset::ChooseRepresentation(int xfer, int quality, void*, bool) {
+    return run([&]() -> OFCondition {
+        const auto wanted = E_TransferSyntax(xfer);
+        if (!file || DcmXfer(wanted).getXfer() == EXS_Unknown) return EC_IllegalParameter;
+        if (!root->tagExists(DCM_PixelData) || dataset()->getCurrentXfer() == wanted) return EC_Normal;
+        Codecs::ConversionOptions options;
+        options.jpegQuality = std::clamp(quality, 1, 100);
+        options.jpeg2000Ratio = std::clamp(quality, 1, 1000);
+        nextFrame = nextFragment = 0;
+        fileCache.clear();
+        return Codecs::convert(*file, wanted, options);
+    });
+}
+
+bool Dataset::LoadFile(const char16_t* fileName) {
+    return run([&]() -> OFCondition {
+        if (!file) return EC_IllegalCall;
+        Clear();
+        const std::string path = fromCaller(fileName);
+        const OFCondition result = Codecs::loadFile(*file, path);
+        root = file->getDataset();
+        if (result.bad()) {
+            Clear();
+            return result;
+        }
+        loadedPath = path;
+        originalXfer = dataset()->getOriginalXfer();
+        return result;
+    });
+}
+
+bool Dataset::readsFrom(const std::string& path) const {
+    std::error_code error;
+    const auto name = [](const std::string& text) {
+        return std::filesystem::path(std::u8string(text.begin(), text.end()));
+    };
+    return !loadedPath.empty() && std::filesystem::equivalent(name(loadedPath), name(path), error);
+}
+
+bool Dataset::SaveFile(const char16_t* fileName, int xfer, int encodingType, int groupLength, int padding,
+                       int padLength, int subPadLength) {
+    return run([&]() -> OFCondition {
+        if (!file) return EC_IllegalCall;
+        auto wanted = E_TransferSyntax(xfer);
+        if (xfer == keepSyntax) wanted = dataset()->getCurrentXfer();
+        if (wanted == EXS_Unknown) wanted = EXS_LittleEndianExplicit;
+        if (!ChooseRepresentation(wanted, 100, nullptr, false))
+            return failure(fromCaller(errorText.c_str()).c_str());
+        const std::string path = fromCaller(fileName);
+        OFCondition result = EC_Normal;
+        // The new file takes the place of the one that long values would still be read from.
+        if (readsFrom(path)) result = file->loadAllDataIntoMemory();
+        SaveOptions options;
+        options.encodingType = encodingOf(encodingType);
+        options.groupLength = E_GrpLenEncoding(groupLength);
+        options.padding = E_PaddingEncoding(padding);
+        options.padLength = Uint32(padLength);
+        options.subPadLength = Uint32(subPadLength);
+        return result.good() ? saveDicomFile(*file, path, wanted, options) : result;
+    });
+}
+
+bool Dataset::CopyFrom(IDcmDataset* source) {
+    return run([&]() -> OFCondition {
+        auto* other = static_cast<Dataset*>(source);
+        if (!other || !file) return EC_IllegalParameter;
+        if (other == this) return EC_Normal;
+        Clear();
+        if (!other->file) {
+            copyElements(*other->root, *root);
+            return EC_Normal;
+        }
+        file = std::make_unique<DcmFileFormat>(*other->file);
+        root = file->getDataset();
+        originalXfer = other->originalXfer;
+        // The source may change the file that its long values still lie in.
+        return file->loadAllDataIntoMemory();
+    });
+}
+
+bool Dataset::LoadAllDataIntoMemory() {
+    return run([&]() -> OFCondition {
+        return file ? file->loadAllDataIntoMemory() : root->loadAllDataIntoMemory();
+    });
+}
+
+void Dataset::CompactElements(std::uint32_t maxLength) {
+    run([&]() -> OFCondition {
+        root->compactElements(maxLength);
+        return EC_Normal;
+    });
+}
+
+bool Dataset::TagExists(std::uint16_t G, std::uint16_t E, bool searchIntoSub) {
+    return holderOf(G).tagExists(DcmTagKey(G, E), searchIntoSub);
+}
+
+bool Dataset::TagExistsWithValue(std::uint16_t G, std::uint16_t E, bool searchIntoSub) {
+    return holderOf(G).tagExistsWithValue(DcmTagKey(G, E), searchIntoSub);
+}
+
+bool Dataset::FindAndDeleteElement(std::uint16_t G, std::uint16_t E, bool allOccurrences,
+                                   bool searchIntoSub) {
+    return run(
+        [&] { return holderOf(G).findAndDeleteElement(DcmTagKey(G, E), allOccurrences, searchIntoSub); });
+}
+
+bool Dataset::GetSequenceItemCount(std::uint16_t G, std::uint16_t E, std::uint32_t& itemNum) {
+    return run([&]() -> OFCondition {
+        DcmSequenceOfItems* sequence = nullptr;
+        const OFCondition result = root->findAndGetSequence(DcmTagKey(G, E), sequence);
+        if (result.good()) itemNum = std::uint32_t(sequence->card());
+        return result;
+    });
+}
+
+bool Dataset::FindAndGetSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset*& item, int itemNum) {
+    return run([&]() -> OFCondition {
+        DcmItem* found = nullptr;
+        const OFCondition result = root->findAndGetSequenceItem(DcmTagKey(G, E), found, itemNum);
+        if (result.bad()) return result;
+        auto content = std::make_unique<DcmDataset>();
+        copyElements(*found, *content);
+        OFString characterSet;
+        if (!content->tagExists(DCM_SpecificCharacterSet) &&
+            root->findAndGetOFStringArray(DCM_SpecificCharacterSet, characterSet).good())
+            content->putAndInsertOFStringArray(DCM_SpecificCharacterSet, characterSet);
+        if (!item) item = new Dataset;
+        static_cast<Dataset*>(item)->adopt(std::move(content));
+        return result;
+    });
+}
+
+bool Dataset::FindOrCreateSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset*& item, int itemNum) {
+    return run([&]() -> OFCondition {
+        DcmItem* found = nullptr;
+        const OFCondition result = root->findOrCreateSequenceItem(DcmTag(G, E), found, itemNum);
+        if (result.good()) item = new Dataset(*found);
+        return result;
+    });
+}
+
+bool Dataset::FindAndDeleteSequenceItem(std::uint16_t G, std::uint16_t E, int itemNum) {
+    return run([&] { return root->findAndDeleteSequenceItem(DcmTagKey(G, E), itemNum); });
+}
+
+bool Dataset::InsertSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset* item, int itemNum) {
+    return run([&]() -> OFCondition {
+        if (!item) return EC_IllegalParameter;
+        auto copy = std::make_unique<DcmItem>();
+        copyElements(static_cast<Dataset*>(item)->content(), *copy);
+        const OFCondition result = root->insertSequenceItem(DcmTag(G, E), copy.get(), itemNum);
+        if (result.good()) copy.release();
+        return result;
+    });
+}
+
+bool Dataset::InsertEmptyElement(std::uint16_t G, std::uint16_t E, bool replaceOld) {
+    return run([&]() -> OFCondition {
+        DcmItem& holder = holderOf(G);
+        if (!replaceOld && holder.tagExists(DcmTagKey(G, E))) return EC_DoubledTag;
+        return holder.insertEmptyElement(DcmTag(G, E), OFTrue);
+    });
+}

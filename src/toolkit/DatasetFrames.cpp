@@ -1,0 +1,66 @@
+#include <new>
+
+#include "codec/Codecs.h"
+#include "toolkit/Dataset.h"
+
+namespace {
+
+OFCondition failure(const std::string& text) {
+    return OFCondition(OFM_dcmdata, 1004, OF_error, text.c_str());
+}
+
+}  // namespace
+
+OFCondition Dataset::readFrame(std::uint32_t frameNo, std::unique_ptr<std::uint8_t[]>& buffer,
+                               std::uint32_t& size, OFString& colours) {
+    DcmElement* element = nullptr;
+    OFCondition result = root->findAndGetElement(DCM_PixelData, element);
+    if (result.bad()) return result;
+    auto* pixels = dynamic_cast<DcmPixelData*>(element);
+    std::string reason;
+    const FrameHeader header = Codecs::readFrameHeader(*root);
+    const auto layout = FrameLayout::check(header, &reason);
+    if (!pixels || !layout) return failure(reason);
+    if (frameNo >= layout->frames) return failure("The image has no such frame");
+
+    const bool isPlain = pixels->hasRepresentation(EXS_LittleEndianExplicit);
+    // Two pixels share their colour. DCMTK takes three bytes for each pixel, and refuses the frame.
+    const bool isSubsampled =
+        isPlain && header.photometricInterpretation == "YBR_FULL_422" && layout->samplesPerPixel == 3;
+    const std::uint64_t frameBytes = isSubsampled ? layout->subsampledFrameBytes() : layout->frameBytes();
+    if (isPlain && frameBytes * (std::uint64_t(frameNo) + 1) > pixels->getLength())
+        return failure("The pixel data end before this frame");
+    size = std::uint32_t(frameBytes);
+    const std::uint32_t room = size + (size & 1);  // decoders work in whole words
+    buffer = std::make_unique<std::uint8_t[]>(room);
+    if (isSubsampled) {
+        colours = header.photometricInterpretation.c_str();
+        return pixels->getPartialValue(buffer.get(), frameNo * size, size, &fileCache);
+    }
+    Uint32 fragment = frameNo == nextFrame ? nextFragment : 0;
+    result = pixels->getUncompressedFrame(static_cast<DcmItem*>(root), frameNo, fragment, buffer.get(), room,
+                                          colours, &fileCache);
+    nextFrame = result.good() ? frameNo + 1 : 0;
+    nextFragment = result.good() ? fragment : 0;
+    return result;
+}
+
+bool Dataset::GetUncompressedFrame(std::uint32_t frameNo, void*& frame, std::uint32_t& frameSize,
+                                   const char16_t*& colorModel, bool) {
+    frame = nullptr;
+    frameSize = 0;
+    return run([&]() -> OFCondition {
+        std::unique_ptr<std::uint8_t[]> buffer;
+        OFString colours;
+        const OFCondition result = readFrame(frameNo, buffer, frameSize, colours);
+        if (result.bad()) return result;
+        text.assign(colours.begin(), colours.end());
+        colorModel = text.c_str();
+        frame = buffer.release();
+        return result;
+    });
+}
+
+void Dataset::FreeUncompressedFrame(void* frame) {
+    delete[] static_cast<std::uint8_t*>(frame);
+}

@@ -1,0 +1,52 @@
+#include "toolkit/NewFile.h"
+
+#include <dcmtk/dcmdata/dcostrmf.h>
+#include <dcmtk/dcmdata/dcwcache.h>
+
+#include <filesystem>
+#include <random>
+
+namespace {
+
+std::filesystem::path pathOf(const std::string& name) {
+    return std::filesystem::path(std::u8string(name.begin(), name.end()));
+}
+
+}  // namespace
+
+NewFile::NewFile(const std::string& target) : target(target) {
+    temporary = target + "." + std::to_string(std::random_device()()) + ".tmp";
+}
+
+NewFile::~NewFile() {
+    std::error_code error;
+    std::filesystem::remove(pathOf(temporary), error);
+}
+
+bool NewFile::finish(std::uint64_t size) {
+    std::error_code error;
+    if (std::filesystem::file_size(pathOf(temporary), error) != size || error) return false;
+    std::filesystem::rename(pathOf(temporary), pathOf(target), error);
+    return !error;
+}
+
+OFCondition saveDicomFile(DcmFileFormat& file, const std::string& path, E_TransferSyntax syntax,
+                          const SaveOptions& options) {
+    NewFile target(path);
+    std::uint64_t size = 0;
+    {
+        DcmOutputFileStream stream(target.name().c_str());
+        OFCondition result = stream.status();
+        if (result.bad()) return result;
+        DcmWriteCache cache;
+        file.transferInit();
+        result = file.write(stream, syntax, options.encodingType, &cache, options.groupLength,
+                            options.padding, options.padLength, options.subPadLength, 0, EWM_updateMeta);
+        file.transferEnd();
+        if (result.bad()) return result;
+        size = std::uint64_t(stream.tell());
+    }
+    // DCMTK reports success also when the last bytes found no room on the disc.
+    if (target.finish(size)) return EC_Normal;
+    return OFCondition(OFM_dcmdata, 1002, OF_error, "The file could not be written completely");
+}

@@ -1,0 +1,217 @@
+#include "toolkit/PrintScu.h"
+
+#include <dcmtk/dcmpstat/dvpspr.h>
+
+#include "codec/Codecs.h"
+#include "toolkit/Association.h"
+#include "toolkit/Dataset.h"
+#include "toolkit/Texts.h"
+
+namespace {
+
+constexpr int printSeconds = 120;
+constexpr std::size_t longestHost = 100;
+constexpr std::uint16_t noDensity = 65535;
+
+void put(DcmDataset& dataset, const DcmTagKey& tag, const char16_t* value) {
+    const std::string text = fromCaller(value);
+    if (!text.empty()) dataset.putAndInsertString(tag, text.c_str());
+}
+
+void putDensity(DcmDataset& dataset, const DcmTagKey& tag, std::uint16_t value) {
+    if (value != noDensity) dataset.putAndInsertUint16(tag, value);
+}
+
+void putReference(DcmItem& item, const char* sopClass, const std::string& instance) {
+    item.putAndInsertString(DCM_ReferencedSOPClassUID, sopClass);
+    item.putAndInsertString(DCM_ReferencedSOPInstanceUID, instance.c_str());
+}
+
+bool judge(Request& request, const OFCondition& result, std::uint16_t status) {
+    if (result.bad())
+        return request.fail(result == DIMSE_NODATAAVAILABLE ? "No answer within 120 s" : result.text());
+    return isDone(status) || request.fail(statusWords(status), status);
+}
+
+}  // namespace
+
+bool PrintScu::SetAbstractSyntax(const char16_t* syntaxUid) {
+    abstractSyntax = fromCaller(syntaxUid);
+    return true;
+}
+
+bool PrintScu::UsePrinterSopBeforePrint(bool usePrinterSop) {
+    asksPrinter = usePrinterSop;
+    return true;
+}
+
+bool PrintScu::SetFilmSession(const char16_t* numberOfCopies, const char16_t* printPriority,
+                              const char16_t* mediumType, const char16_t* filmDestination) {
+    session.clear();
+    put(session, DCM_NumberOfCopies, numberOfCopies);
+    put(session, DCM_PrintPriority, printPriority);
+    put(session, DCM_MediumType, mediumType);
+    put(session, DCM_FilmDestination, filmDestination);
+    return true;
+}
+
+bool PrintScu::SetFilmBox(const char16_t* filmOrientation, const char16_t* filmSizeID,
+                          const char16_t* magnificationType, const char16_t* borderDensity,
+                          const char16_t* emptyImageDensity, std::uint16_t minDensity,
+                          std::uint16_t maxDensity, const char16_t* trim) {
+    film.clear();
+    film.putAndInsertString(DCM_ImageDisplayFormat, "STANDARD\\1,1");
+    put(film, DCM_FilmOrientation, filmOrientation);
+    put(film, DCM_FilmSizeID, filmSizeID);
+    put(film, DCM_MagnificationType, magnificationType);
+    put(film, DCM_BorderDensity, borderDensity);
+    put(film, DCM_EmptyImageDensity, emptyImageDensity);
+    putDensity(film, DCM_MinDensity, minDensity);
+    putDensity(film, DCM_MaxDensity, maxDensity);
+    put(film, DCM_Trim, trim);
+    return true;
+}
+
+bool PrintScu::SetImageBox(const char16_t* file, bool useRequestedImageSize,
+                           const char16_t* requestedImageSize,
+                           const char16_t* requestedDecimateCropBehavior) {
+    imageFile = fromCaller(file);
+    image.clear();
+    image.putAndInsertUint16(DCM_ImageBoxPosition, 1);
+    if (useRequestedImageSize) put(image, DCM_RequestedImageSize, requestedImageSize);
+    put(image, DCM_RequestedDecimateCropBehavior, requestedDecimateCropBehavior);
+    return true;
+}
+
+void PrintScu::SetCallback(TolvaneCallback function, PPrintResponse printData, int) {
+    callback = function;
+    record = printData;
+}
+
+bool PrintScu::Print(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
+                     std::uint16_t port) {
+    Request request(static_cast<IDcmPrintScu*>(this));
+    const Peer peer = Peer::from(callingAE, calledAE, peerHost, port);
+    if (!abstractSyntax.empty() && abstractSyntax != UID_BasicGrayscalePrintManagementMetaSOPClass)
+        return request.fail("Only greyscale printing is supported");
+    if (peer.host.size() > longestHost) return request.fail("The host name is too long");
+    if (!loadImage(request)) return false;
+
+    DVPSPrintMessageHandler printer;
+    printer.setTimeout(DIMSE_NONBLOCKING, printSeconds);
+    const OFCondition result = printer.negotiateAssociation(
+        nullptr, peer.callingAE.c_str(), peer.calledAE.c_str(), peer.host.c_str(), peer.port,
+        ASC_DEFAULTMAXPDU, OFFalse, OFFalse, OFFalse);
+    if (result.bad()) return request.fail(connectionProblem(result));
+    if (!run(request, printer)) {
+        printer.abortAssociation();
+        return false;
+    }
+    printer.releaseAssociation();
+    return true;
+}
+
+bool PrintScu::loadImage(Request& request) {
+    DcmFileFormat file;
+    OFCondition result = Codecs::loadFile(file, imageFile);
+    if (result.good()) result = Codecs::convert(file, EXS_LittleEndianExplicit);
+    if (result.bad()) return request.fail(std::string("The image cannot be read: ") + result.text());
+    auto pixels = std::make_unique<DcmItem>();
+    // What a greyscale image box holds; the rest of the file is nobody's business at the printer.
+    for (const DcmTagKey& tag :
+         {DCM_SamplesPerPixel, DCM_PhotometricInterpretation, DCM_Rows, DCM_Columns, DCM_PixelAspectRatio,
+          DCM_BitsAllocated, DCM_BitsStored, DCM_HighBit, DCM_PixelRepresentation, DCM_PixelData}) {
+        DcmElement* element = nullptr;
+        if (file.getDataset()->findAndGetElement(tag, element, OFFalse, OFTrue).good())
+            pixels->insert(element, OFTrue);
+    }
+    if (!pixels->tagExists(DCM_PixelData)) return request.fail("The file holds no image");
+    if (pixels->loadAllDataIntoMemory().bad()) return request.fail("The image cannot be read");
+    image.findAndDeleteElement(DCM_BasicGrayscaleImageSequence);
+    if (image.insertSequenceItem(DCM_BasicGrayscaleImageSequence, pixels.get()).bad()) return false;
+    pixels.release();
+    return true;
+}
+
+bool PrintScu::run(Request& request, DVPSPrintMessageHandler& printer) {
+    using Step = bool (PrintScu::*)(Request&, DVPSPrintMessageHandler&);
+    for (const Step step :
+         {&PrintScu::checkPrinter, &PrintScu::createFilm, &PrintScu::sendImage, &PrintScu::expose}) {
+        if (request.isCancelled()) return request.fail("Cancelled");
+        if (!(this->*step)(request, printer)) return false;
+    }
+    return true;
+}
+
+bool PrintScu::checkPrinter(Request& request, DVPSPrintMessageHandler& printer) {
+    if (!asksPrinter) return true;
+    std::uint16_t status = 0;
+    DcmDataset* answer = nullptr;
+    const OFCondition result =
+        printer.getRQ(UID_PrinterSOPClass, UID_PrinterSOPInstance, nullptr, 0, status, answer);
+    const std::unique_ptr<DcmDataset> owner(answer);
+    if (!judge(request, result, status)) return false;
+    OFString state, reason;
+    if (!answer || answer->findAndGetOFString(DCM_PrinterStatus, state).bad() || state != "FAILURE")
+        return true;
+    answer->findAndGetOFString(DCM_PrinterStatusInfo, reason);
+    return request.fail(std::string("The printer reports a failure: ") + reason.c_str());
+}
+
+bool PrintScu::createFilm(Request& request, DVPSPrintMessageHandler& printer) {
+    std::uint16_t status = 0;
+    DcmDataset* answer = nullptr;
+    OFString uid;
+    OFCondition result = printer.createRQ(UID_BasicFilmSessionSOPClass, uid, &session, status, answer);
+    std::unique_ptr<DcmDataset> owner(answer);
+    if (!judge(request, result, status)) return false;
+    sessionUid = uid.c_str();
+
+    DcmItem* reference = nullptr;
+    film.findOrCreateSequenceItem(DCM_ReferencedFilmSessionSequence, reference, 0);
+    putReference(*reference, UID_BasicFilmSessionSOPClass, sessionUid);
+    uid.clear();
+    answer = nullptr;
+    result = printer.createRQ(UID_BasicFilmBoxSOPClass, uid, &film, status, answer);
+    owner.reset(answer);
+    if (!judge(request, result, status)) return false;
+    filmUid = uid.c_str();
+
+    DcmItem* box = nullptr;
+    OFString boxUid;
+    if (!answer || answer->findAndGetSequenceItem(DCM_ReferencedImageBoxSequence, box, 0).bad() ||
+        box->findAndGetOFString(DCM_ReferencedSOPInstanceUID, boxUid).bad())
+        return request.fail("The printer named no place for the image");
+    imageBoxUid = boxUid.c_str();
+    return true;
+}
+
+bool PrintScu::sendImage(Request& request, DVPSPrintMessageHandler& printer) {
+    std::uint16_t status = 0;
+    DcmDataset* answer = nullptr;
+    const OFCondition result =
+        printer.setRQ(UID_BasicGrayscaleImageBoxSOPClass, imageBoxUid.c_str(), &image, status, answer);
+    const std::unique_ptr<DcmDataset> owner(answer);
+    return judge(request, result, status);
+}
+
+bool PrintScu::expose(Request& request, DVPSPrintMessageHandler& printer) {
+    std::uint16_t status = 0;
+    DcmDataset* answer = nullptr;
+    const OFCondition result =
+        printer.actionRQ(UID_BasicFilmBoxSOPClass, filmUid.c_str(), 1, nullptr, status, answer);
+    const std::unique_ptr<DcmDataset> owner(answer);
+    const bool isPrinted = judge(request, result, status);
+    if (record && callback) {
+        static const std::u16string sopClass = CharacterSets::utf16(UID_BasicFilmBoxSOPClass);
+        record->status = status;
+        record->currentpage = record->totalpage = 1;
+        record->affectedSopClass = sopClass.c_str();
+        record->affectedSopClassLen = std::uint32_t(sopClass.size());
+        callback();
+    }
+    if (!isPrinted) return false;
+    printer.deleteRQ(UID_BasicFilmBoxSOPClass, filmUid.c_str(), status);
+    printer.deleteRQ(UID_BasicFilmSessionSOPClass, sessionUid.c_str(), status);
+    return true;
+}

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <dcmtk/config/osconfig.h>
+
+#include <dcmtk/dcmdata/dctk.h>
+
+#include <memory>
+#include <string>
+
+#include "toolkit/Request.h"
+#include "toolkit/tolvane_api.h"
+
+class DVPSPrintMessageHandler;
+
+// Prints one image on one film.
+class PrintScu : public IDcmPrintScu {
+public:
+    virtual ~PrintScu() = default;
+
+    bool SetAbstractSyntax(const char16_t* syntaxUid) override;
+    bool UsePrinterSopBeforePrint(bool usePrinterSop) override;
+    bool SetFilmSession(const char16_t* numberOfCopies, const char16_t* printPriority,
+                        const char16_t* mediumType, const char16_t* filmDestination) override;
+    bool SetFilmBox(const char16_t* filmOrientation, const char16_t* filmSizeID,
+                    const char16_t* magnificationType, const char16_t* borderDensity,
+                    const char16_t* emptyImageDensity, std::uint16_t minDensity, std::uint16_t maxDensity,
+                    const char16_t* trim) override;
+    bool SetImageBox(const char16_t* imageFile, bool useRequestedImageSize,
+                     const char16_t* requestedImageSize,
+                     const char16_t* requestedDecimateCropBehavior) override;
+    void SetCallback(TolvaneCallback callback, PPrintResponse printData, int threadId) override;
+    bool Print(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
+               std::uint16_t port) override;
+    void Free() override { delete this; }
+
+private:
+    // The steps, each true when the printer did it.
+    bool run(Request& request, DVPSPrintMessageHandler& printer);
+    bool checkPrinter(Request& request, DVPSPrintMessageHandler& printer);
+    bool createFilm(Request& request, DVPSPrintMessageHandler& printer);
+    bool sendImage(Request& request, DVPSPrintMessageHandler& printer);
+    bool expose(Request& request, DVPSPrintMessageHandler& printer);
+    bool loadImage(Request& request);
+
+    std::string abstractSyntax, imageFile;
+    bool asksPrinter = false;
+    DcmDataset session, film, image;
+    std::string sessionUid, filmUid, imageBoxUid;
+    TolvaneCallback callback = nullptr;
+    PPrintResponse record = nullptr;
+};
