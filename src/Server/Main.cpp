@@ -3,21 +3,25 @@
 #include <csignal>
 #include <cstdio>
 
-#include "Server/DcmStoreSCP.h"
+#include "Server/QuorinService.h"
 #include "platform/Installation.h"
+#include "platform/TerminationSignals.h"
 
 int main(int argc, char** argv) {
-    QCoreApplication application(argc, argv);
-    setlocale(LC_NUMERIC, "C");
+    TerminationSignals::block();
     signal(SIGPIPE, SIG_IGN);
-    // With Nagle's algorithm every object waits 40 ms for nothing; the toolkit reads this at each
+    // Never ends by reaching a limit of the file size: the write fails, and the sender hears of it.
+    signal(SIGXFSZ, SIG_IGN);
+    // With Nagle's algorithm every object waits 40 ms for nothing. The toolkit looks here at each
     // association.
     qputenv("TCP_NODELAY", "1");
+
+    QCoreApplication application(argc, argv);
+    setlocale(LC_NUMERIC, "C");
     QString error;
     if (!Installation::prepare(&error)) {
         fprintf(stderr, "%s\n", qPrintable(error));
         return 1;
     }
-    DcmStoreSCP server;
-    return server.Start() ? 0 : 1;
+    return QuorinService().ProcessCommandLine(application.arguments().mid(1));
 }

@@ -8,6 +8,7 @@
 #include "imageview/DisplayedArea.h"
 #include "imageview/DocumentPanel.h"
 #include "imageview/FrameSource.h"
+#include "imageview/PatientMix.h"
 #include "imageview/PrivatePRContainer.h"
 #include "imageview/SelectedImages.h"
 #include "imageview/TileGrid.h"
@@ -160,6 +161,8 @@ void TdView::showLoaded(const LoadedImagePtr& image) {
 /// Everything that belongs to the picture changes together with it.
 void TdView::present(ViewState next, const PixelFramePtr& picture) {
     next.picture = picture;
+    next.patientMix = ComparedWith(PatientMixInfo, next.data);
+    next.textStyle = textStyle;
     placePicture(next);
     state = std::move(next);
     if (state.data.SerInstUID != FLastSerUID) FLastSerUID = state.data.SerInstUID;

@@ -222,6 +222,13 @@ public:
     /// Saves what is shown: ".htm" and ".html" the report, ".jpg", ".jpeg" and ".bmp" the picture, any other
     /// extension the stored pixels. Throws when the file cannot be written; an empty view writes nothing.
     void SaveToFile(const QString& fileName) const;
+    /// The whole picture at 100 % with its window, without anything above it.
+    QImage GetOriginalBitmap() const;
+    /// Writes that picture beside the loaded file, with the ending ".bmp"; throws when that fails.
+    void SaveOriginalForImport() const;
+    /// Makes a text part of the shown pixels: upper left corner and height in image pixels. The file and
+    /// other views keep theirs; loading the image again takes it away.
+    void BurnAnnotationIntoBuffer(const QString& text, int x, int y, int size);
 
     QScrollBar* ScrollBar = nullptr;
     /// Sub-sequence of the series from the study database; the viewer sets it where a series is split.

@@ -48,7 +48,7 @@ bool copyOnce(const QString& source, const QString& target) {
     QSaveFile to(target);
     if (!from.open(QFile::ReadOnly) || !to.open(QFile::WriteOnly)) return false;
     const QByteArray content = from.readAll();
-    return to.write(content) == content.size() && to.commit();
+    return to.write(content) == content.size() && to.flush() && to.commit();
 }
 
 bool makeFolder(const QString& folder) {
@@ -77,7 +77,7 @@ bool writeServerConfiguration() {
     if (QFileInfo::exists(file) || QFileInfo::exists(Folders::server() + "server.ini")) return true;
     const QByteArray text = Installation::serverConfiguration(Installation::choosePort());
     QSaveFile out(file);
-    return out.open(QFile::WriteOnly) && out.write(text) == text.size() && out.commit();
+    return out.open(QFile::WriteOnly) && out.write(text) == text.size() && out.flush() && out.commit();
 }
 
 }  // namespace

@@ -41,7 +41,8 @@ bool xmlparser::saveFile(const std::string& path) const {
     QSaveFile file(QString::fromStdString(path));
     if (!file.open(QIODevice::WriteOnly)) return false;
     const qint64 size = qint64(printer.Size());
-    return file.write(printer.CStr(), size) == size && file.commit();
+    // Only flush tells when the disc is full; commit does not.
+    return file.write(printer.CStr(), size) == size && file.flush() && file.commit();
 }
 
 const char* xmlparser::getRootName() const {

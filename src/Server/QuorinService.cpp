@@ -1,0 +1,95 @@
+#include "Server/QuorinService.h"
+
+#include <cstdio>
+#include <system_error>
+
+#include "Server/DcmStoreSCP.h"
+#include "Server/ServiceEvents.h"
+
+namespace {
+
+constexpr int lookEveryMs = 500;
+constexpr int stopStepMs = 1000;
+constexpr quint32 mostStopSteps = 200;
+
+// The storage server with the thread that it runs in.
+class ServerThread {
+public:
+    explicit ServerThread(bool asService) : m_server(std::make_unique<DcmStoreSCP>()), m_running(true) {
+        m_server->SetServiceMode(asService);
+        m_thread = std::thread([this] {
+            m_server->Start();
+            m_running = false;
+            dcmtk::log4cplus::threadCleanup();
+        });
+    }
+
+    ~ServerThread() {
+        if (m_thread.joinable()) m_thread.join();
+    }
+
+    // For a server that hangs: it would be using a deleted object. The end of the process ends it.
+    void Abandon() {
+        m_thread.detach();
+        m_server.release();
+    }
+
+    bool IsRunning() const { return m_running; }
+    bool WaitForStop(uint32_t milliseconds) { return !m_running || DcmBaseSCP::RequestStop(milliseconds); }
+
+private:
+    std::unique_ptr<DcmStoreSCP> m_server;
+    std::atomic<bool> m_running;
+    std::thread m_thread;
+};
+
+}  // namespace
+
+QuorinService::QuorinService()
+    : CService("Quorin", "Quorin", "The DICOM SCP application of Tessaro and Ombrel (DICOM Server)") {}
+
+void QuorinService::PrintUsage() {
+    fputs(
+        "\n"
+        "Quorin (STORE-SCP)\n"
+        "Veltmark\n"
+        "\n"
+        "Usage: Quorin [options]\n"
+        "Options:\n"
+        "  --install\t-i\t\tInstall as NT service\n"
+        "  --uninstall\t-u\t\tUninstall NT service\n"
+        "  --console\t-c\t\tRun as (normal) application\n"
+        "  --help\t-?\t\tShow this help\n",
+        stdout);
+}
+
+void QuorinService::OnStop() {
+    m_stopRequested.Set();
+    SetStatus(ServiceStatus::StopPending, 1, 10000);
+}
+
+void QuorinService::Run() {
+    SetStatus(ServiceStatus::StartPending, 1, 5000);
+    std::unique_ptr<ServerThread> server;
+    try {
+        server = std::make_unique<ServerThread>(!IsConsoleMode());
+    } catch (const std::system_error&) {
+        SetStatus(ServiceStatus::StopPending);
+        LogEvent(EventLog::Type::Error, ServiceEvents::CannotStart, "server thread not started");
+        return;
+    }
+    SetStatus(ServiceStatus::Running);
+    LogEvent(EventLog::Type::Information, ServiceEvents::Started, DisplayName());
+    while (server->IsRunning() && !m_stopRequested.Wait(lookEveryMs)) {
+    }
+    quint32 checkPoint = 1;
+    SetStatus(ServiceStatus::StopPending, checkPoint, 10000);
+    while (!server->WaitForStop(stopStepMs)) {
+        SetStatus(ServiceStatus::StopPending, ++checkPoint, 10000);
+        if (checkPoint <= mostStopSteps) continue;
+        LogEvent(EventLog::Type::Error, ServiceEvents::CannotStop, "timeout reached");
+        server.release()->Abandon();
+        return;
+    }
+    LogEvent(EventLog::Type::Information, ServiceEvents::Stopped, DisplayName());
+}

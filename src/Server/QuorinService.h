@@ -1,0 +1,21 @@
+#pragma once
+
+#include <atomic>
+
+#include "Server/Service.h"
+#include "platform/WakeEvent.h"
+
+/// The storage server as a program: runs the server in a thread of its own until it is asked to stop or ends
+/// by itself.
+class QuorinService : public CService {
+public:
+    QuorinService();
+
+protected:
+    void PrintUsage() override;
+    void Run() override;
+    void OnStop() override;
+
+private:
+    WakeEvent m_stopRequested;
+};

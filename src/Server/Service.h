@@ -1,0 +1,56 @@
+#pragma once
+
+#include <QString>
+#include <QStringList>
+#include <memory>
+
+#include "Server/DcmCriticalSection.h"
+#include "platform/EventLog.h"
+#include "platform/ServiceHost.h"
+#include "platform/ServiceManager.h"
+
+/// A program that runs on a console or as a service, and installs, removes and stops this service.
+class CService {
+public:
+    /// The program that runs is the service's program.
+    CService(const QString& name, const QString& displayName, const QString& description);
+    virtual ~CService() = default;
+    CService(const CService&) = delete;
+    CService& operator=(const CService&) = delete;
+
+    /// Does what the first argument (without the program's name) asks for; without one the program is a
+    /// service. Result: the exit code.
+    int ProcessCommandLine(const QStringList& arguments);
+
+    /// On failure `errorText` holds the step, the error's number and its text, and the system log an event.
+    bool Install(QString& errorText);
+    /// Stops the service first; both wait so long for it.
+    bool Uninstall(QString& errorText, int timeoutMs);
+    bool Stop(QString& errorText, int timeoutMs);
+
+protected:
+    virtual void PrintUsage() = 0;
+    /// The service's work, until OnStop ends it.
+    virtual void Run() = 0;
+    /// From any thread, also more than once.
+    virtual void OnStop() = 0;
+
+    /// Tells the service manager, when there is one, how the service is getting on.
+    bool SetStatus(ServiceStatus::State state, quint32 checkPoint = 0, quint32 waitHint = 0);
+    void LogEvent(EventLog::Type type, quint32 event, const QString& insertion) const;
+    bool IsConsoleMode() const { return m_consoleMode; }
+    const QString& DisplayName() const { return m_displayName; }
+
+private:
+    void StartDispatcher();
+    void RunConsole();
+    bool fail(QString& errorText, const char* step, quint32 event);
+
+    const QString m_name;
+    const QString m_displayName;
+    const QString m_description;
+    bool m_consoleMode = false;
+    ServiceManager m_manager;
+    std::unique_ptr<ServiceHost> m_host;
+    DcmCriticalSection m_statusLock;  ///< reports come from several threads
+};

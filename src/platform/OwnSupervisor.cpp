@@ -1,0 +1,139 @@
+#include "platform/OwnSupervisor.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <QDeadlineTimer>
+#include <QFile>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QProcess>
+#include <QSaveFile>
+#include <QThread>
+#include <csignal>
+
+#include "platform/Folders.h"
+
+namespace {
+
+constexpr int longestStartMs = 10000;
+
+QString recordFile(const QString& name) {
+    return Folders::run() + name + ".service";
+}
+QString statusFile(const QString& name) {
+    return Folders::run() + name + ".status";
+}
+QString lockFile(const QString& name) {
+    return Folders::run() + name + ".alive";
+}
+
+bool writeObject(const QString& path, const QJsonObject& object) {
+    QSaveFile file(path);
+    return file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(object).toJson()) > 0 &&
+           file.flush() && file.commit();
+}
+
+QJsonObject readObject(const QString& path) {
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? QJsonDocument::fromJson(file.readAll()).object() : QJsonObject();
+}
+
+struct flock wholeFile() {
+    struct flock region = {};
+    region.l_type = F_WRLCK;
+    region.l_whence = SEEK_SET;
+    return region;
+}
+
+// The process that holds the service's lock, 0 when none does. A number read from a file could belong to
+// anybody.
+pid_t livingProcess(const QString& name) {
+    const int file = open(QFile::encodeName(lockFile(name)).constData(), O_RDWR | O_CLOEXEC);
+    if (file < 0) return 0;
+    struct flock region = wholeFile();
+    const bool asked = fcntl(file, F_GETLK, &region) == 0;
+    close(file);
+    return asked && region.l_type != F_UNLCK ? region.l_pid : 0;
+}
+
+}  // namespace
+
+ServiceManager::Error OwnSupervisor::create(const ServiceDescription& service) {
+    if (QFile::exists(recordFile(service.name))) return ServiceManager::Exists;
+    const QJsonObject record{{"displayName", service.displayName},
+                             {"description", service.description},
+                             {"program", service.program}};
+    return writeObject(recordFile(service.name), record) ? ServiceManager::NoError
+                                                         : ServiceManager::AccessDenied;
+}
+
+ServiceManager::Error OwnSupervisor::remove(const QString& name) {
+    if (!QFile::exists(recordFile(name))) return ServiceManager::NoSuchService;
+    if (!QFile::remove(recordFile(name))) return ServiceManager::AccessDenied;
+    QFile::remove(statusFile(name));
+    return ServiceManager::NoError;
+}
+
+ServiceManager::Error OwnSupervisor::query(const QString& name, ServiceStatus& status) {
+    if (!QFile::exists(recordFile(name))) return ServiceManager::NoSuchService;
+    status = {};
+    if (livingProcess(name) == 0) return ServiceManager::NoError;
+    const QJsonObject report = readObject(statusFile(name));
+    status.state = ServiceStatus::State(report["state"].toInt(ServiceStatus::StartPending));
+    status.checkPoint = quint32(report["checkPoint"].toInt());
+    status.waitHint = quint32(report["waitHint"].toInt());
+    return ServiceManager::NoError;
+}
+
+ServiceManager::Error OwnSupervisor::start(const QString& name) {
+    if (!QFile::exists(recordFile(name))) return ServiceManager::NoSuchService;
+    if (livingProcess(name) != 0) return ServiceManager::NoError;
+
+    QProcess process;
+    process.setProgram(readObject(recordFile(name))["program"].toString());
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(ServiceHost::marker, name);
+    process.setProcessEnvironment(environment);
+    process.setStandardInputFile(QProcess::nullDevice());
+    process.setStandardOutputFile(QProcess::nullDevice());
+    process.setStandardErrorFile(QProcess::nullDevice());
+    qint64 started = 0;
+    if (!process.startDetached(&started)) return ServiceManager::CannotStart;
+
+    const QDeadlineTimer deadline(longestStartMs);
+    while (livingProcess(name) == 0) {
+        if (deadline.hasExpired() || kill(pid_t(started), 0) != 0) return ServiceManager::CannotStart;
+        QThread::msleep(10);
+    }
+    return ServiceManager::NoError;
+}
+
+ServiceManager::Error OwnSupervisor::requestStop(const QString& name) {
+    const pid_t process = livingProcess(name);
+    if (process == 0) return ServiceManager::NotActive;
+    return kill(process, SIGTERM) == 0 ? ServiceManager::NoError : ServiceManager::AccessDenied;
+}
+
+std::unique_ptr<SupervisedHost> SupervisedHost::make(const QString& name) {
+    // Opened once in the process: closing any other descriptor of this file would free the lock.
+    const int file = open(QFile::encodeName(lockFile(name)).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0660);
+    if (file < 0) return nullptr;
+    struct flock region = wholeFile();
+    if (fcntl(file, F_SETLK, &region) != 0) {
+        close(file);
+        return nullptr;
+    }
+    QFile::remove(statusFile(name));  // of an earlier life
+    return std::unique_ptr<SupervisedHost>(new SupervisedHost(name, file));
+}
+
+SupervisedHost::~SupervisedHost() {
+    close(m_lock);
+}
+
+bool SupervisedHost::report(const ServiceStatus& status) {
+    return writeObject(statusFile(m_name), {{"state", status.state},
+                                            {"checkPoint", int(status.checkPoint)},
+                                            {"waitHint", int(status.waitHint)}});
+}

@@ -1,0 +1,134 @@
+#include "platform/SystemdServices.h"
+
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QFile>
+#include <QProcess>
+#include <QSaveFile>
+#include <QStandardPaths>
+#include <algorithm>
+#include <cstddef>
+
+#include "platform/Folders.h"
+
+namespace {
+
+constexpr int longestCommandMs = 60000;
+
+// A path as one word of a unit file.
+QByteArray quoted(const QString& path) {
+    QByteArray text = path.toUtf8();
+    text.replace("\\", "\\\\").replace("\"", "\\\"").replace("%", "%%");
+    return "\"" + text + "\"";
+}
+
+QString userUnits() {
+    return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/systemd/user/";
+}
+
+}  // namespace
+
+SystemdServices::SystemdServices()
+    : SystemdServices(Folders::isMachineWide(),
+                      Folders::isMachineWide() ? "/etc/systemd/system/" : userUnits()) {}
+
+SystemdServices::SystemdServices(bool ofMachine, const QString& unitFolder)
+    : m_ofMachine(ofMachine), m_unitFolder(unitFolder) {}
+
+QString SystemdServices::unitFile(const QString& name) const {
+    return m_unitFolder + name + ".service";
+}
+
+QByteArray SystemdServices::unitText(const ServiceDescription& service) const {
+    QByteArray text =
+        "[Unit]\nDescription=" + service.description.toUtf8().replace("%", "%%") +
+        "\nAfter=network.target\n\n[Service]\nType=notify\nExecStart=" + quoted(service.program) +
+        "\nEnvironment=" + ServiceHost::marker + "=" + service.name.toUtf8() + "\n";
+    if (m_ofMachine)
+        text +=
+            "User=tessaro\nGroup=tessaro\nUMask=0007\n"
+            "AmbientCapabilities=CAP_NET_BIND_SERVICE\n";
+    return text + "\n[Install]\nWantedBy=" + (m_ofMachine ? "multi-user.target" : "default.target") + "\n";
+}
+
+bool SystemdServices::systemctl(const QStringList& arguments, QByteArray* output) const {
+    QProcess process;
+    process.start("systemctl", (m_ofMachine ? QStringList() : QStringList("--user")) + arguments);
+    if (!process.waitForFinished(longestCommandMs)) return false;
+    if (output) *output = process.readAllStandardOutput();
+    return process.exitStatus() == QProcess::NormalExit && process.exitCode() == 0;
+}
+
+ServiceManager::Error SystemdServices::create(const ServiceDescription& service) {
+    if (QFile::exists(unitFile(service.name))) return ServiceManager::Exists;
+    QDir().mkpath(m_unitFolder);
+    QSaveFile file(unitFile(service.name));
+    const QByteArray text = unitText(service);
+    if (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !file.flush() ||
+        !file.commit())
+        return ServiceManager::AccessDenied;
+    if (systemctl({"daemon-reload"}) && systemctl({"enable", service.name + ".service"}))
+        return ServiceManager::NoError;
+    QFile::remove(unitFile(service.name));
+    return ServiceManager::AccessDenied;
+}
+
+ServiceManager::Error SystemdServices::remove(const QString& name) {
+    if (!QFile::exists(unitFile(name))) return ServiceManager::NoSuchService;
+    if (!systemctl({"disable", name + ".service"}) || !QFile::remove(unitFile(name)))
+        return ServiceManager::AccessDenied;
+    systemctl({"daemon-reload"});
+    return ServiceManager::NoError;
+}
+
+ServiceManager::Error SystemdServices::query(const QString& name, ServiceStatus& status) {
+    if (!QFile::exists(unitFile(name))) return ServiceManager::NoSuchService;
+    QByteArray state;
+    if (!systemctl({"show", "--property=ActiveState", "--value", name + ".service"}, &state))
+        return ServiceManager::AccessDenied;
+    state = state.trimmed();
+    status = {};
+    if (state == "active" || state == "reloading") status.state = ServiceStatus::Running;
+    if (state == "activating") status.state = ServiceStatus::StartPending;
+    if (state == "deactivating") status.state = ServiceStatus::StopPending;
+    return ServiceManager::NoError;
+}
+
+ServiceManager::Error SystemdServices::start(const QString& name) {
+    if (!QFile::exists(unitFile(name))) return ServiceManager::NoSuchService;
+    return systemctl({"start", name + ".service"}) ? ServiceManager::NoError : ServiceManager::CannotStart;
+}
+
+ServiceManager::Error SystemdServices::requestStop(const QString& name) {
+    // Whoever asks for the stop watches it too.
+    return systemctl({"--no-block", "stop", name + ".service"}) ? ServiceManager::NoError
+                                                                : ServiceManager::AccessDenied;
+}
+
+bool SystemdHost::report(const ServiceStatus& status) {
+    QByteArray message;
+    if (status.state == ServiceStatus::Running) message = "READY=1";
+    if (status.state == ServiceStatus::StopPending) message = "STOPPING=1";
+    // Without this a service that takes its time is ended by force.
+    if (status.checkPoint > 0 && status.waitHint > 0)
+        message += (message.isEmpty() ? "" : "\n") + QByteArray("EXTEND_TIMEOUT_USEC=") +
+                   QByteArray::number(quint64(status.waitHint) * 2 * 1000);
+    if (message.isEmpty()) return true;
+
+    const QByteArray path = qgetenv("NOTIFY_SOCKET");
+    sockaddr_un address = {};
+    address.sun_family = AF_UNIX;
+    if (path.isEmpty() || size_t(path.size()) > sizeof(address.sun_path)) return false;
+    std::copy(path.begin(), path.end(), address.sun_path);
+    if (path[0] == '@') address.sun_path[0] = '\0';
+    const int handle = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    if (handle < 0) return false;
+    const socklen_t length = socklen_t(offsetof(sockaddr_un, sun_path) + size_t(path.size()));
+    const ssize_t sent = sendto(handle, message.constData(), size_t(message.size()), MSG_NOSIGNAL,
+                                reinterpret_cast<const sockaddr*>(&address), length);
+    close(handle);
+    return sent == message.size();
+}

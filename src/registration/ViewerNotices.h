@@ -1,0 +1,41 @@
+#pragma once
+
+#include <QString>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+#include "platform/Mailbox.h"
+
+/// Tells the running viewers what was registered. Messages wait in a queue and are posted by a thread of
+/// their own, so that reception never waits for a viewer. They can be lost: viewers also look at the database
+/// itself.
+class ViewerNotices {
+public:
+    ViewerNotices();
+    /// Gives the thread one second to post what is left.
+    ~ViewerNotices();
+
+    void imageRegistered(const QString& study, const QString& series, const QString& sop);
+    void imageReceived(const QString& callingAeTitle);
+
+private:
+    struct Notice {
+        const char* mailboxClass;
+        MailMessage message;
+    };
+    struct Queue {
+        std::mutex mutex;
+        std::condition_variable changed;
+        std::deque<Notice> notices;
+        bool ending = false;
+        bool ended = false;
+    };
+
+    void add(Notice notice);
+    static void post(const std::shared_ptr<Queue>& queue);
+
+    std::shared_ptr<Queue> queue_;  ///< shared with the thread, which may outlast this object
+    std::thread thread_;
+};

@@ -1,0 +1,115 @@
+#include "serveradmin/model/ServerControl.h"
+
+#include <QDeadlineTimer>
+#include <QElapsedTimer>
+#include <QProcess>
+#include <QThread>
+
+#include "platform/Program.h"
+#include "platform/ServiceManager.h"
+#include "serveradmin/model/StatusPipeClient.h"
+
+namespace {
+
+const char* const programName = "Quorin.exe";
+const char* const serviceName = "Quorin";
+constexpr int longestWaitMs = 10000;
+constexpr int longestServiceStopMs = 30000;
+constexpr int askEveryMs = 100;
+constexpr int progressEveryMs = 500;
+
+}  // namespace
+
+ServerControl::ServerControl(std::function<void(Caption)> progress)
+    : m_progress(progress ? std::move(progress) : [](Caption) {}) {}
+
+bool ServerControl::waitUntil(bool running, int milliseconds, Caption step) {
+    const QDeadlineTimer deadline(milliseconds);
+    QElapsedTimer sinceProgress;
+    sinceProgress.start();
+    while (IsServerRunning() != running) {
+        if (deadline.hasExpired()) return false;
+        if (sinceProgress.elapsed() >= progressEveryMs) {
+            sinceProgress.restart();
+            m_progress(step);
+        }
+        QThread::msleep(askEveryMs);
+    }
+    return true;
+}
+
+bool ServerControl::WaitForServer(int milliseconds, Caption step) {
+    return waitUntil(true, milliseconds, step);
+}
+
+ServerControl::Result ServerControl::StopServer() {
+    if (!IsServerRunning()) return {};
+    const uint32_t mode = AskServer(PipeMode);
+    if (mode != PipeApplicationMode && mode != PipeServiceMode) return {};
+    const Result result = mode == PipeServiceMode ? stopService() : stopApplication();
+    if (result.succeeded() && IsServerRunning()) return {CannotStop, NoCaption, {}};
+    return result;
+}
+
+ServerControl::Result ServerControl::stopApplication() {
+    m_progress(StoppingApplication);
+    std::string reason;
+    switch (AskServer(PipeStop, &reason)) {
+        case PipeStopRequested:
+            waitUntil(false, longestWaitMs, StoppingApplication);
+            return {};
+        case PipeCannotStop:
+            return {CannotStop, OutOfResources, {}};
+        case PipeServiceRefusesStop:
+            return {CannotStop, RefusesToStop, {}};
+        default:
+            return {CannotCommunicate, UnknownError, reason};
+    }
+}
+
+ServerControl::Result ServerControl::stopService() {
+    m_progress(StoppingService);
+    ServiceManager manager;
+    if (manager.stop(serviceName, longestServiceStopMs, [this] { m_progress(StoppingService); })) return {};
+    return {CannotStopService, NoCaption, ServiceManager::errorText(manager.error()).toStdString()};
+}
+
+ServerControl::Result ServerControl::LaunchServer(int mode) {
+    if (mode == 1) {
+        m_progress(StartingService);
+        ServiceManager manager;
+        if (manager.start(serviceName)) return {};
+        return {CannotStartService, NoCaption, ServiceManager::errorText(manager.error()).toStdString()};
+    }
+    m_progress(StartingApplication);
+    QString reason;
+    if (Program::start(programName, {"-c"}, &reason) != 0) return {};
+    return {CannotStart, NoCaption, reason.toStdString()};
+}
+
+ServerControl::Result ServerControl::StartServer(int mode) {
+    const Result launched = LaunchServer(mode);
+    if (!launched.succeeded()) return launched;
+    if (WaitForServer(longestWaitMs, mode == 1 ? StartingService : StartingApplication)) return {};
+    return {CannotStart, NoCaption, {}};
+}
+
+ServerControl::Result ServerControl::InstallService() {
+    return runQuorin("--install", InstallingService, CannotInstallService, ServiceInstalled);
+}
+
+ServerControl::Result ServerControl::UninstallService() {
+    return runQuorin("--uninstall", UninstallingService, CannotUninstallService, ServiceUninstalled);
+}
+
+ServerControl::Result ServerControl::runQuorin(const char* argument, Caption step, Caption problem,
+                                               Caption success) {
+    m_progress(step);
+    QProcess process;
+    process.start(Program::find(programName), {argument});
+    const bool finished = process.waitForFinished(2 * longestServiceStopMs);
+    if (!finished || process.exitStatus() != QProcess::NormalExit || process.exitCode() != 0)
+        return {problem, NoCaption, process.readAllStandardOutput().trimmed().toStdString()};
+    m_progress(success);
+    return {};
+}

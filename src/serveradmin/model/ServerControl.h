@@ -1,0 +1,63 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+/// Starts and stops the storage server of this installation, as an application or as a service. An operation
+/// takes up to some ten seconds (a service half a minute), so it belongs into a worker thread.
+class ServerControl {
+public:
+    /// What is being done, and what went wrong: the numbers of the captions that say it.
+    enum Caption {
+        NoCaption = -1,
+        CannotStart = 103,
+        CannotStop = 104,
+        UnknownError = 106,
+        RefusesToStop = 107,
+        CannotInstallService = 108,
+        ServiceInstalled = 109,
+        CannotUninstallService = 110,
+        ServiceUninstalled = 111,
+        CannotStartService = 112,
+        CannotStopService = 113,
+        OutOfResources = 114,
+        CannotCommunicate = 115,
+        InstallingService = 116,
+        UninstallingService = 117,
+        StartingService = 118,
+        StoppingService = 119,
+        StartingApplication = 120,
+        StoppingApplication = 121
+    };
+
+    struct Result {
+        Caption problem = NoCaption;
+        Caption detail = NoCaption;
+        std::string reason;  ///< the system's own, where it gave one
+
+        bool succeeded() const { return problem == NoCaption; }
+    };
+
+    /// `progress` hears of each step when it begins, and again while it takes time.
+    explicit ServerControl(std::function<void(Caption)> progress = {});
+
+    /// Good also when the server does not run.
+    Result StopServer();
+    /// 0 application, 1 service. Good when the server answers.
+    Result StartServer(int mode);
+    Result InstallService();
+    Result UninstallService();
+
+    /// Starts without waiting for the server's answer.
+    Result LaunchServer(int mode);
+    /// True as soon as the server answers, false when it did not in this time.
+    bool WaitForServer(int milliseconds, Caption step = NoCaption);
+
+private:
+    Result stopApplication();
+    Result stopService();
+    Result runQuorin(const char* argument, Caption step, Caption problem, Caption success);
+    bool waitUntil(bool running, int milliseconds, Caption step);
+
+    const std::function<void(Caption)> m_progress;
+};

@@ -1,0 +1,61 @@
+#include <algorithm>
+#include <string>
+
+#include "serveradmin/model/DcmConfiguration.h"
+#include "serveradmin/model/ServerControl.h"
+#include "serveradmin/model/ServerFolders.h"
+#include "serveradmin/model/StatusPipeClient.h"
+#include "serveradmin/model/TextUtilities.h"
+#include "servercontrol/halvex_api.h"
+
+#define HALVEX_EXPORT extern "C" __attribute__((visibility("default")))
+
+namespace {
+
+constexpr int longestStartMs = 5000;
+
+uint32_t answer(uint32_t status, const std::string& text, char16_t* error, uint32_t errlen) {
+    if (!error || errlen == 0) return status;
+    const std::u16string wide = Utf8ToWide(text);
+    const size_t length = std::min<size_t>(wide.size(), errlen - 1);
+    std::copy_n(wide.begin(), length, error);
+    error[length] = u'\0';
+    return status;
+}
+
+uint32_t ask(DcmPipeCommand command, char16_t* error, uint32_t errlen) {
+    std::string text;
+    const uint32_t status = AskServer(command, &text);
+    return answer(status, text, error, errlen);
+}
+
+}  // namespace
+
+HALVEX_EXPORT uint32_t GetStatus(char16_t* error, uint32_t errlen) {
+    return ask(PipeIsRunning, error, errlen);
+}
+
+HALVEX_EXPORT uint32_t GetProcessType(char16_t* error, uint32_t errlen) {
+    return ask(PipeMode, error, errlen);
+}
+
+HALVEX_EXPORT uint32_t Start(char16_t* error, uint32_t errlen) {
+    if (IsServerRunning()) return answer(PipeServerRunning, {}, error, errlen);
+    DcmConfiguration configuration;
+    configuration.Load(GetConfigurationFile());
+    ServerControl control;
+    const ServerControl::Result launched = control.LaunchServer(configuration.server.control.mode);
+    if (!launched.succeeded()) return answer(serverUnreachable, launched.reason, error, errlen);
+    if (control.WaitForServer(longestStartMs)) return answer(PipeServerRunning, {}, error, errlen);
+    return answer(serverUnreachable, "The server does not answer.", error, errlen);
+}
+
+HALVEX_EXPORT uint32_t Stop(char16_t* error, uint32_t errlen) {
+    std::string text;
+    const uint32_t mode = AskServer(PipeMode, &text);
+    if (mode == PipeApplicationMode) return ask(PipeStop, error, errlen);
+    if (mode != PipeServiceMode) return answer(mode, text, error, errlen);
+    const ServerControl::Result stopped = ServerControl().StopServer();
+    return stopped.succeeded() ? answer(0, {}, error, errlen)
+                               : answer(serverUnreachable, stopped.reason, error, errlen);
+}

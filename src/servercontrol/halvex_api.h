@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+
+/// The border of the module halvex, through which the viewer asks for and starts the storage server of its
+/// installation. Needs neither Qt nor DCMTK.
+///
+/// Every function answers a status; one whose bits 0xF000 are all set is an error. `error` then holds a text
+/// in UTF-16, cut to `errlen` units with its end; after a success it is empty. Both may be null and 0. The
+/// calls wait for the server, Start up to 5 seconds: one worker thread should make them, one at a time.
+
+/// The server cannot be reached.
+constexpr std::uint32_t serverUnreachable = 0xF007;
+
+using ServerFunction = std::uint32_t (*)(char16_t* error, std::uint32_t errlen);
+
+extern "C" {
+
+/// 1 the server runs, 2 it answers but is not ready.
+std::uint32_t GetStatus(char16_t* error, std::uint32_t errlen);
+/// 4 it runs as an application, 8 as a service.
+std::uint32_t GetProcessType(char16_t* error, std::uint32_t errlen);
+/// 1 when the server runs, from before or started now as its configuration says.
+std::uint32_t Start(char16_t* error, std::uint32_t errlen);
+/// 0 when it was asked to stop.
+std::uint32_t Stop(char16_t* error, std::uint32_t errlen);
+}

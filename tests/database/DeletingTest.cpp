@@ -1,0 +1,137 @@
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+#include <QThreadPool>
+
+#include "TestArchive.h"
+#include "core/FolderContents.h"
+#include "database/DeletedFiles.h"
+#include "database/ImageBox.h"
+
+namespace {
+
+/// Two studies of one patient, the first with two series of two images.
+class Deleting : public testing::Test {
+protected:
+    Deleting() {
+        for (int series : {1, 2})
+            for (int image : {1, 2}) archive.enter(TestArchive::object(1, series, image));
+        TStudyInfo other = TestArchive::object(2, 1, 1);
+        other.PatientID = "P1";
+        archive.enter(other);
+    }
+
+    /// Files and rows, which must always agree.
+    QString stock() {
+        QThreadPool::globalInstance()->waitForDone();
+        QStringList files;
+        ScanSubFolder(archive.boxFolder, "*.dcm", files);
+        const QStringList rows = archive.look(
+            "SELECT COUNT(*) FROM image JOIN series USING (series_iuid) "
+            "JOIN study USING (study_iuid) JOIN patient USING (local_patient_id)");
+        return QStringLiteral("%1 files, %2 rows").arg(files.size()).arg(rows.first());
+    }
+
+    TestArchive archive;
+};
+
+}  // namespace
+
+TEST_F(Deleting, TakesFilesAndRowsTogether) {
+    EXPECT_EQ(stock(), "5 files, 5 rows");
+    const QString study = TestArchive::studyUid(1);
+    ASSERT_TRUE(
+        archive.database.DeleteImage(study, TestArchive::seriesUid(1, 1), TestArchive::sopUid(1, 1, 1)));
+    EXPECT_EQ(stock(), "4 files, 4 rows");
+    ASSERT_TRUE(archive.database.DeleteSeries(study, TestArchive::seriesUid(1, 2)));
+    EXPECT_EQ(stock(), "2 files, 2 rows");
+    ASSERT_TRUE(archive.database.DeleteStudy(study));
+    EXPECT_EQ(stock(), "1 files, 1 rows") << "the patient's other study";
+    EXPECT_FALSE(archive.database.SetStudyInstanceUID(study));
+    ASSERT_TRUE(archive.database.DeleteStudy(TestArchive::studyUid(2)));
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM patient"), QStringList("0"));
+    EXPECT_TRUE(archive.connection.ORMCache().KVListPatient.isEmpty());
+}
+
+TEST_F(Deleting, ChangesNothingWhenFilesCannotBeMoved) {
+    QFile inTheWay(archive.boxFolder + ".deleted");
+    ASSERT_TRUE(inTheWay.open(QIODevice::WriteOnly));
+    const QString study = TestArchive::studyUid(1), series = TestArchive::seriesUid(1, 1);
+    EXPECT_FALSE(archive.database.DeleteStudy(study));
+    EXPECT_FALSE(archive.database.DeleteSeries(study, series));
+    EXPECT_FALSE(archive.database.DeleteImage(study, series, TestArchive::sopUid(1, 1, 1)));
+    EXPECT_EQ(stock(), "5 files, 5 rows");
+    EXPECT_TRUE(archive.database.SetStudyInstanceUID(study));
+}
+
+TEST_F(Deleting, NeverLeavesTheFolderNamed) {
+    for (const char* uid : {"", "..", ".", "1.2.3", "1.2.3.1/.."}) {
+        EXPECT_FALSE(archive.database.DeleteStudy(uid)) << uid;
+        EXPECT_FALSE(archive.database.DeleteSeries(TestArchive::studyUid(1), uid)) << uid;
+        EXPECT_FALSE(
+            archive.database.DeleteImage(TestArchive::studyUid(1), TestArchive::seriesUid(1, 1), uid))
+            << uid;
+    }
+    EXPECT_EQ(stock(), "5 files, 5 rows");
+}
+
+TEST_F(Deleting, RestoresWhatAKilledProgramPutAside) {
+    const QString study = archive.boxFolder + TestArchive::studyUid(1),
+                  aside = archive.boxFolder + ".deleted/run/";
+    ASSERT_TRUE(QDir().mkpath(aside + "9.9.9/9.9.9.1"));
+    QFile stray(aside + "9.9.9/9.9.9.1/9.9.9.1.1.dcm");
+    ASSERT_TRUE(stray.open(QIODevice::WriteOnly));
+    ASSERT_TRUE(QDir().rename(study, aside + TestArchive::studyUid(1)));
+    EXPECT_EQ(stock(), "6 files, 5 rows");
+    archive.connection.SetImageBoxDir({});
+    archive.connection.SetImageBoxDir(archive.boxFolder);
+    EXPECT_EQ(stock(), "5 files, 5 rows");
+    EXPECT_TRUE(QFile::exists(archive.pathOf(TestArchive::object(1, 2, 2))));
+}
+
+TEST_F(Deleting, SparesLockedAndRecentStudies) {
+    archive.enter(TestArchive::object(3, 1, 1));
+    archive.enter(TestArchive::object(4, 1, 1));
+    DatabaseFile other(archive.installation.path("db"));
+    other.execute("UPDATE study SET created_time = '2020-01-01 10:00:00.000' WHERE study_iuid <> '1.2.3.4'");
+    archive.database.UpdateLockFlag(TestArchive::studyUid(3), true);
+    int maximum = 0, steps = 0;
+    archive.database.ManageStudyOverflow(
+        30, [&](int value) { maximum = value; }, [&] { ++steps; });
+    EXPECT_EQ(maximum, 2);
+    EXPECT_EQ(steps, 2);
+    EXPECT_EQ(archive.look("SELECT study_iuid FROM study ORDER BY study_iuid"),
+              QStringList({TestArchive::studyUid(3), TestArchive::studyUid(4)}));
+}
+
+TEST_F(Deleting, ShowsWhatAnotherProgramChanged) {
+    const qint64 before = archive.connection.DataVersion();
+    archive.connection.LoadSeriesFromDB(TestArchive::studyUid(1));
+    DatabaseFile other(archive.installation.path("db"));
+    other.execute(
+        "DELETE FROM study WHERE study_iuid = '1.2.3.2';"
+        "DELETE FROM image WHERE sop_iuid = '1.2.3.1.1.1';"
+        "INSERT INTO image (sop_iuid, sop_cuid, series_iuid) VALUES ('1.2.3.1.1.9', '', '1.2.3.1.1');"
+        "UPDATE study SET locked = 1");
+    EXPECT_NE(archive.connection.DataVersion(), before);
+    archive.connection.LoadModelFromDB();
+    archive.connection.LoadSeriesFromDB(TestArchive::studyUid(1));
+    EXPECT_FALSE(archive.database.SetStudyInstanceUID(TestArchive::studyUid(2)));
+    ASSERT_TRUE(archive.database.SetStudyInstanceUID(TestArchive::studyUid(1)));
+    EXPECT_TRUE(archive.database.getStudyInfo().Locked);
+    QStringList images = archive.connection.GetSeriesBySeriesIUID("1.2.3.1.1")->Images.keys();
+    images.sort();
+    EXPECT_EQ(images, QStringList({"1.2.3.1.1.2", "1.2.3.1.1.9"}));
+}
+
+TEST_F(Deleting, TellsOfEachChange) {
+    QStringList told;
+    QObject::connect(archive.connection.Notices(), &StudyNotices::changed,
+                     [&](const QString& study) { told.append(study.section('.', -1)); });
+    archive.enter(TestArchive::object(7, 1, 1));
+    archive.database.UpdateReadFlag(TestArchive::studyUid(1), true);
+    archive.database.DeleteStudy(TestArchive::studyUid(2));
+    archive.database.DeleteStudy(TestArchive::studyUid(9));
+    EXPECT_EQ(told.join(""), "712");
+}

@@ -1,0 +1,222 @@
+#include <gtest/gtest.h>
+
+#include <QCryptographicHash>
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <thread>
+
+#include "TestArchive.h"
+#include "database/HeaderClass.h"
+#include "database/ImageBox.h"
+#include "dicom/DcmHdrObj.h"
+#include "support/Phantom.h"
+
+namespace {
+
+QByteArray contentOf(const QString& path) {
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+/// One CT slice in a folder outside the image box.
+QString writeSlice(const TestArchive& archive, const std::function<void(Phantom&)>& change = {}) {
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    if (change) change(phantom);
+    return phantom.write(archive.installation.path("source")).first();
+}
+
+}  // namespace
+
+TEST(Registration, CopiesAFileAndWritesItsRows) {
+    TestArchive archive;
+    const QString source = writeSlice(archive, [](Phantom& phantom) { phantom.patientName = "Müller^Änne"; });
+    const QByteArray before = contentOf(source);
+    archive.database.Filename = source;
+    ASSERT_TRUE(archive.database.RegisterImage());
+    EXPECT_EQ(contentOf(archive.database.FilenameInDatabase()), before);
+    EXPECT_EQ(contentOf(source), before);
+    EXPECT_EQ(archive.look("SELECT patient_name || '|' || patient_id FROM patient"),
+              QStringList("Müller^Änne|PH-0001"));
+    EXPECT_EQ(archive.look("SELECT study_date || ' ' || study_time || ' ' || patient_birthdate FROM study"),
+              QStringList("2024-01-31 10:11:12.000 1960-02-29"));
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM image WHERE echo_time = '' AND number_of_frames = ''"),
+              QStringList("1"))
+        << "absent texts are empty, not NULL";
+    ASSERT_TRUE(archive.database.RegisterImage()) << "once more";
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM image"), QStringList("1"));
+}
+
+TEST(Registration, LeavesAFileInItsPlaceUntouched) {
+    TestArchive archive;
+    archive.database.Filename = writeSlice(archive);
+    ASSERT_TRUE(archive.database.RegisterImage());
+    const QString stored = archive.database.FilenameInDatabase();
+    const QByteArray before = contentOf(stored);
+    archive.connection.ClearSQLiteDB();
+    archive.database.Filename = QFileInfo(stored).path() + "/../" + QFileInfo(stored).dir().dirName() + '/' +
+                                QFileInfo(stored).fileName();
+    ASSERT_TRUE(archive.database.RegisterImage());
+    EXPECT_EQ(contentOf(stored), before);
+}
+
+TEST(Registration, MovesAFileThatLiesInTheImageBoxItself) {
+    TestArchive archive;
+    const QString inBox = archive.boxFolder + "arrived";
+    ASSERT_TRUE(QFile::rename(writeSlice(archive), inBox));
+    archive.database.Filename = inBox;
+    ASSERT_TRUE(archive.database.RegisterImage());
+    EXPECT_FALSE(QFile::exists(inBox));
+    EXPECT_TRUE(QFile::exists(archive.database.FilenameInDatabase()));
+}
+
+TEST(Registration, RefusesWhatNamesNoPlaceOfItsOwn) {
+    TestArchive archive;
+    for (const char* uid : {"", "..", "../../x", "1.2.3/..", "1.2.x"}) {
+        TStudyInfo object = TestArchive::object(1, 1, 1);
+        object.StudyInstanceUID = uid;
+        EXPECT_FALSE(EnterRows(object, archive.installation.path("db/Tessaro_Database.db"))) << uid;
+        EXPECT_EQ(archive.connection.Box().studyFolder(uid), "") << uid;
+    }
+    archive.database.Filename = archive.installation.path("db/Tessaro_Database.db");
+    EXPECT_FALSE(archive.database.RegisterImage()) << "no DICOM file";
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM patient"), QStringList("0"));
+}
+
+TEST(Registration, LeavesNothingHalfDone) {
+    TestArchive archive;
+    TStudyInfo object = TestArchive::object(1, 1, 1);
+    EXPECT_FALSE(EnterRows(object, archive.pathOf(object))) << "rows without a file";
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM patient"), QStringList("0"));
+
+    // Rows cannot be written: the file that was placed for them goes again, its source stays.
+    DatabaseFile other(archive.installation.path("db"));
+    other.execute("DROP TABLE image");
+    const QString source = writeSlice(archive);
+    archive.database.Filename = source;
+    EXPECT_FALSE(archive.database.RegisterImage());
+    EXPECT_TRUE(QFile::exists(source));
+    EXPECT_TRUE(QDir(archive.boxFolder).isEmpty());
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM study"), QStringList("0"));
+}
+
+TEST(Registration, NeverGivesAPatientAnotherOnesNumber) {
+    TestArchive archive;
+    TStudyInfo first = TestArchive::object(1, 1, 1), second = TestArchive::object(2, 1, 1);
+    ASSERT_TRUE(archive.enter(first));
+    ASSERT_TRUE(archive.enter(second));
+    const QStringList before = archive.look("SELECT local_patient_id FROM patient WHERE patient_id = 'P2'");
+    ASSERT_TRUE(archive.database.DeleteStudy(second.StudyInstanceUID));
+    ASSERT_TRUE(archive.enter(TestArchive::object(3, 1, 1)));
+    EXPECT_NE(archive.look("SELECT local_patient_id FROM patient WHERE patient_id = 'P3'"), before);
+}
+
+TEST(Registration, KnowsAPatientInSpiteOfBlanks) {
+    TestArchive archive;
+    TStudyInfo first = TestArchive::object(1, 1, 1), second = TestArchive::object(2, 1, 1);
+    second.PatientID = " P1 ";
+    second.PatientName = "Doe^John  ";
+    ASSERT_TRUE(archive.enter(first));
+    ASSERT_TRUE(archive.enter(second));
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM patient"), QStringList("1"));
+    EXPECT_EQ(archive.connection.GetLocalPatientID("P1", "Doe^John "), 1);
+    EXPECT_EQ(archive.connection.GetLocalPatientID("P9", "Doe^John"), -1);
+}
+
+TEST(Registration, StoresDatesThatCanBeCompared) {
+    struct Case {
+        const char *date, *time, *expected;
+    };
+    const Case cases[] = {{"20240131", "101112", "2024-01-31 10:11:12.000"},
+                          {"20240131", "101112.5", "2024-01-31 10:11:12.500"},
+                          {"20240131", "1230", "2024-01-31 12:30:00.000"},
+                          {"no date", "12", "1800-01-01 -"},
+                          {"20240231", "1260", "1800-01-01 -"},
+                          {"", "", "- -"}};
+    TestArchive archive;
+    int number = 0;
+    for (const Case& one : cases) {
+        TStudyInfo object = TestArchive::object(++number, 1, 1);
+        object.StudyDate = one.date;
+        object.StudyTime = one.time;
+        ASSERT_TRUE(archive.enter(object));
+        EXPECT_EQ(
+            archive.look("SELECT COALESCE(study_date, '-') || ' ' || COALESCE(study_time, '-') FROM study "
+                         "ORDER BY rowid DESC LIMIT 1"),
+            QStringList(one.expected))
+            << one.date << ' ' << one.time;
+    }
+}
+
+TEST(Registration, KeepsOwnPresentationStatesBesideTheSeries) {
+    TestArchive archive;
+    struct Case {
+        const char *creator, *name, *time, *expected;  // what lies in the study folder afterwards
+    };
+    const Case cases[] = {{"ANOTHER", "ps1.pre", "100000", ""},
+                          {"ORV_TESSARO", "C:\\states\\ps1.pre", "100000", "ps1.pre 100000"},
+                          {"ORV_TESSARO", "ps1.pre", "090000", "ps1.pre 100000"},
+                          {"ORV_TESSARO", "/other/ps1.pre", "110000", "ps1.pre 110000"},
+                          {"ORV_TESSARO", "../../evil.sh", "120000", "ps1.pre 110000"}};
+    const QString folder = archive.boxFolder + TestArchive::studyUid(1) + '/';
+    int image = 0;
+    for (const Case& one : cases) {
+        TdcmHdrObj state;
+        state.SetWriteWithPreamble(true);
+        state.AddTag({0x0002, 0x0010}, "1.2.840.10008.1.2.1");
+        state.AddTag({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.11.1");
+        state.AddTag({0x0008, 0x0018}, TestArchive::sopUid(1, 1, ++image).toLatin1());
+        state.AddTag({0x0020, 0x000D}, TestArchive::studyUid(1).toLatin1());
+        state.AddTag({0x0020, 0x000E}, TestArchive::seriesUid(1, 1).toLatin1());
+        state.AddTag({0x0070, 0x0082}, "20240131");
+        state.AddTag({0x0070, 0x0083}, one.time);
+        state.AddTag({0x0071, 0x0010}, one.creator);
+        state.AddTag({0x0071, 0x0030}, one.name);
+        archive.database.Filename = archive.installation.path("state.dcm");
+        ASSERT_TRUE(state.SaveAsDicom(archive.database.Filename));
+        EXPECT_EQ(archive.database.RegisterImage(), QByteArray(one.creator) == "ORV_TESSARO") << one.name;
+
+        QStringList found;
+        for (const QString& name : QDir(folder).entryList(QDir::Files))
+            found.append(name + ' ' + TdcmHdrObj(folder + name).ReadTagValue({0x0070, 0x0083}));
+        EXPECT_EQ(found.join(", "), one.expected) << one.name;
+    }
+}
+
+TEST(Registration, TakesTheReportPageOfADisc) {
+    TestArchive archive;
+    const QString disc = archive.installation.path("DICOM/disc/");
+    QDir().mkpath(disc + "dicom");
+    QDir().mkpath(disc + "Reports");
+    ASSERT_TRUE(QFile::rename(writeSlice(archive), disc + "dicom/IM1"));
+    QFile page(disc + "Reports/im1.htm");
+    ASSERT_TRUE(page.open(QIODevice::WriteOnly));
+    page.write("report");
+    page.close();
+    archive.database.Filename = disc + "dicom/IM1";
+    ASSERT_TRUE(archive.database.RegisterImage());
+    EXPECT_EQ(contentOf(ImageBox::htmlPage(archive.database.FilenameInDatabase())), "report");
+}
+
+TEST(Registration, TwoProgramsCanStartTogether) {
+    // Each with a connection of its own, on a folder without a database.
+    for (int round = 0; round < 20; ++round) {
+        TestInstallation installation;
+        std::atomic<int> opened = 0;
+        std::vector<std::thread> programs;
+        for (int i = 0; i < 4; ++i)
+            programs.emplace_back([&] {
+                try {
+                    DatabaseFile file(installation.path());
+                    Change change(file);
+                    file.execute("INSERT INTO patient (patient_id, patient_name) VALUES (random(), '')");
+                    change.commit();
+                    ++opened;
+                } catch (const std::exception&) {
+                }
+            });
+        for (std::thread& program : programs) program.join();
+        ASSERT_EQ(opened, 4) << "round " << round;
+    }
+}

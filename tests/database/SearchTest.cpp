@@ -1,0 +1,103 @@
+#include <gtest/gtest.h>
+
+#include "TestArchive.h"
+
+namespace {
+
+/// Studies 1 to 3, found by their numbers.
+class Search : public testing::Test {
+protected:
+    Search() {
+        add(1, "12", "Doe^John", "20240131", "CT", "St. Mary's");
+        add(2, "123", "O'Neil^Ann", "20240201", "MR", "City");
+        add(3, "X_5", "Doe^Jane", "", "US", "");
+        TStudyInfo second = TestArchive::object(2, 2, 1);
+        second.Series.first().SerModality = "SR";
+        archive.enter(second);
+    }
+
+    void add(int number, const char* id, const char* name, const char* date, const char* modality,
+             const char* institution) {
+        TStudyInfo object = TestArchive::object(number, 1, 1);
+        object.PatientID = id;
+        object.PatientName = name;
+        object.StudyDate = date;
+        object.StudyDescription = "Head^" + QString::number(number);
+        object.AccessionNumber = "A" + QString::number(number);
+        object.Series.first().SerModality = modality;
+        object.Series.first().InstitutionName = institution;
+        archive.enter(object);
+    }
+
+    static QString numbers(QStringList uids) {
+        uids.sort();
+        for (QString& uid : uids) uid = uid.section('.', -1);
+        return uids.join("");
+    }
+
+    TestArchive archive;
+};
+
+}  // namespace
+
+TEST_F(Search, FindsWhatWasTyped) {
+    struct Case {
+        QString TStudyInfo::*field;
+        const char *typed, *expected;
+    };
+    const Case cases[] = {{&TStudyInfo::PatientID, "", "123"},
+                          {&TStudyInfo::PatientID, "12", "12"},
+                          {&TStudyInfo::PatientID, "*5", "3"},
+                          {&TStudyInfo::PatientName, "doe*", "13"},
+                          {&TStudyInfo::PatientName, "Doe", ""},
+                          {&TStudyInfo::PatientName, "O'Neil*", "2"},
+                          {&TStudyInfo::PatientName, "' OR 1=1 --", ""},
+                          {&TStudyInfo::PatientName, "Doe?J*", "13"},
+                          {&TStudyInfo::StudyDescription, "*", "123"},
+                          {&TStudyInfo::StudyDescription, "Head?2", "2"},
+                          {&TStudyInfo::AccessionNumber, "A", "123"},
+                          {&TStudyInfo::StudyDate, "20240131", "1"},
+                          {&TStudyInfo::StudyDate, "20240131-", "12"},
+                          {&TStudyInfo::StudyDate, "-20240131", "1"},
+                          {&TStudyInfo::StudyDate, "20240201-20240301", "2"},
+                          {&TStudyInfo::Modalities, "CT\\US", "13"},
+                          {&TStudyInfo::Modalities, "SR", "2"},
+                          {&TStudyInfo::Modalities, "C", ""},
+                          {&TStudyInfo::InstitutionName, "St. Mary's", "1"},
+                          {&TStudyInfo::PatientSex, "*", ""}};
+    for (const Case& one : cases) {
+        TStudyInfo filter;
+        filter.*one.field = one.typed;
+        QStringList found;
+        archive.database.StudyLevelFind(filter, found);
+        EXPECT_EQ(numbers(found), one.expected) << one.typed;
+    }
+}
+
+TEST_F(Search, LooksUpWholeValues) {
+    TStudyKeys keys;
+    keys.PatientIDs = {"12", "*", "X\"5"};
+    EXPECT_EQ(numbers(archive.connection.FindStudies(keys)), "1");
+    keys.PatientIDs = {"12", "123"};
+    keys.AccessionNumbers = {"A2", "A3"};
+    EXPECT_EQ(numbers(archive.connection.FindStudies(keys)), "2");
+}
+
+TEST_F(Search, DerivesModalitiesAndInstitutions) {
+    ASSERT_TRUE(archive.database.SetStudyInstanceUID(TestArchive::studyUid(2)));
+    EXPECT_EQ(archive.database.getStudyInfo().Modalities, "MR\\SR");
+    EXPECT_EQ(archive.database.getStudyInfo().InstitutionName, "City");
+    EXPECT_EQ(archive.database.getStudyInfo().NumberOfFiles, "2");
+}
+
+TEST_F(Search, FindsSeriesAndImagesOfAStudy) {
+    TSeriesInfo filter;
+    filter.SeriesNumber = "002";
+    QStringList found;
+    archive.database.SeriesLevelFind(filter, TestArchive::studyUid(2), found);
+    EXPECT_EQ(found, QStringList(TestArchive::seriesUid(2, 2)));
+    found.clear();
+    archive.database.ImageLevelFind(TImageInfo(), TestArchive::studyUid(1), TestArchive::seriesUid(1, 1),
+                                    found);
+    EXPECT_EQ(found, QStringList(TestArchive::sopUid(1, 1, 1)));
+}

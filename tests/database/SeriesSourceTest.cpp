@@ -1,0 +1,161 @@
+#include "database/SeriesSource.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QThreadPool>
+
+#include "TestArchive.h"
+#include "database/HeaderClass.h"
+#include "database/ReadStudies.h"
+#include "support/Phantom.h"
+
+namespace {
+
+/// Two series of one study: a CT, and a clip of four frames.
+QStringList writeStudy(const QString& folder) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 4;
+    ct.seriesNumber = 2;
+    Phantom clip(Phantom::UltrasoundClip);
+    clip.slices = 4;
+    clip.studyUid = ct.studyUid;
+    return ct.write(folder + "/ct") + clip.write(folder + "/clip");
+}
+
+QString summaryOf(const SeriesSource& source) {
+    QStringList lines;
+    for (const SeriesDescription& series : source.Series())
+        lines.append(QStringLiteral("%1 %2 %3 images%4")
+                         .arg(series.number, series.modality)
+                         .arg(series.images)
+                         .arg(series.multiFrame ? " of one file" : ""));
+    return lines.join(", ");
+}
+
+QString positionsOf(SeriesSource& source, int series, TSortDCMImage order) {
+    QStringList positions;
+    for (const FramePlane& plane : *source.Planes(source.Series().at(series).uid, 0, order))
+        positions.append(plane.valid ? QString::number(plane.position.z) : "-");
+    return positions.join(' ');
+}
+
+}  // namespace
+
+TEST(SeriesSource, GivesTheSameFromDatabaseAndFiles) {
+    TestArchive archive;
+    const QStringList files = writeStudy(archive.installation.path("disc"));
+    for (const QString& file : files) {
+        archive.database.Filename = file;
+        ASSERT_TRUE(archive.database.RegisterImage());
+    }
+    const TArrStudyInfo studies = ReadStudies(files, true);
+    ASSERT_EQ(studies.size(), 1);
+    const auto database = FromDatabase(studies.first()), record = FromRecord(studies.first());
+    EXPECT_EQ(summaryOf(*database), "1 US 4 images of one file, 2 CT 4 images");
+    EXPECT_EQ(summaryOf(*record), summaryOf(*database));
+    for (const TSortDCMImage order : {stInstanceNo, stRevInstanceNo, stSlicePos, stRevSlicePos})
+        EXPECT_EQ(positionsOf(*record, 1, order), positionsOf(*database, 1, order));
+    EXPECT_EQ(positionsOf(*database, 1, stRevInstanceNo), "59 56 53 50");
+    EXPECT_TRUE(database->CanStore());
+    EXPECT_FALSE(record->CanStore());
+    EXPECT_EQ(record->HighestSeriesNumber(), 2);
+
+    const auto clip = database->Files(database->Series().first().uid, -1, stInstanceNo);
+    ASSERT_EQ(clip->entries.size(), 4);
+    EXPECT_TRUE(clip->entries.at(2).key.endsWith(".dcm#FRM3"));
+    EXPECT_EQ(clip->indexOf(FrameKey::parse(clip->entries.at(0).key)), 0);
+    EXPECT_EQ(clip->indexOf({"elsewhere.dcm", 1}), -1);
+}
+
+TEST(SeriesSource, GrowsOnlyWithItsStudy) {
+    TestArchive archive;
+    archive.enter(TestArchive::object(1, 1, 1));
+    TStudyInfo study;
+    study.StudyInstanceUID = TestArchive::studyUid(1);
+    const auto source = FromDatabase(study);
+    const QString series = source->Series().first().uid;
+    QThreadPool::globalInstance()->waitForDone();  // the header that Series asked for
+    const auto files = source->Files(series, 0, stInstanceNo);
+    const quint64 revision = source->Revision();
+    archive.enter(TestArchive::object(2, 1, 1));
+    EXPECT_EQ(source->Revision(), revision);
+    EXPECT_EQ(source->Files(series, 0, stInstanceNo), files) << "kept";
+
+    archive.enter(TestArchive::object(1, 1, 2));
+    EXPECT_GT(source->Revision(), revision);
+    EXPECT_EQ(source->Files(series, 0, stInstanceNo)->entries.size(), 2);
+
+    DatabaseFile(archive.installation.path("db"))
+        .execute(
+            "INSERT INTO image (sop_iuid, sop_cuid, series_iuid) VALUES ('1.2.3.1.1.3', '', '1.2.3.1.1')");
+    EXPECT_EQ(source->Files(series, 0, stInstanceNo)->entries.size(), 3) << "another program's image";
+    EXPECT_TRUE(source->Files("1.2.3.9", 0, stInstanceNo)->entries.isEmpty());
+}
+
+TEST(SeriesSource, ShowsTickedSeriesOnly) {
+    TStudyInfo study = TestArchive::object(1, 1, 1);
+    study.Series.append(TestArchive::object(1, 2, 1).Series.first());
+    EXPECT_EQ(FromRecord(study)->Series().size(), 2);
+    study.Series[1].Checked = true;
+    ASSERT_EQ(FromRecord(study)->Series().size(), 1);
+    EXPECT_EQ(FromRecord(study)->Series().first().number, "2");
+}
+
+TEST(SeriesSource, ReadsMissingPositionsInTheBackground) {
+    TestInstallation installation;
+    TArrStudyInfo studies = ReadStudies(writeStudy(installation.path("disc")), true);
+    for (TImageInfo& image : studies.first().Series.last().Images) image.ImPosPat.clear();
+    const auto source = FromRecord(studies.first());
+    const quint64 revision = source->Revision();
+    EXPECT_EQ(positionsOf(*source, 1, stInstanceNo), "- - - -");
+    QThreadPool::globalInstance()->waitForDone();
+    EXPECT_GT(source->Revision(), revision);
+    EXPECT_EQ(positionsOf(*source, 1, stInstanceNo), "50 53 56 59");
+}
+
+TEST(ReadStudies, MergesFilesAndPassesOverOthers) {
+    TestInstallation installation;
+    QStringList files = writeStudy(installation.path("disc"));
+    const QString text = installation.path("readme.txt");
+    QFile readme(text);
+    ASSERT_TRUE(readme.open(QIODevice::WriteOnly));
+    readme.write("Nothing to see here, but a text that is long enough to be looked at.");
+    readme.close();
+    files = QStringList{text, installation.path("missing")} + files + files.first(1);
+    int done = 0;
+    const TArrStudyInfo studies = ReadStudies(files, true, [&](int count) {
+        done = count;
+        return true;
+    });
+    EXPECT_EQ(done, files.size());
+    ASSERT_EQ(studies.size(), 1);
+    EXPECT_EQ(studies.first().Modalities, "CT\\US");
+    EXPECT_EQ(studies.first().NumberOfFiles, "5") << "the file that came twice counts once";
+    EXPECT_EQ(studies.first().PatientName, "Phantom, Anna");
+    EXPECT_EQ(studies.first().Server, "Filesystem");
+
+    EXPECT_LT(ReadStudies(files, true, [](int) { return false; }).size(), 2) << "cancelled";
+}
+
+TEST(HeaderClass, MarksWhatTheServerRefuses) {
+    TestInstallation installation;
+    const QString file = writeStudy(installation.path("disc")).first();
+    QFile profile(installation.path("setup.cfg"));
+    ASSERT_TRUE(profile.open(QIODevice::WriteOnly));
+    profile.write(
+        "[Default]\nPresentationContexts = Mine\n[Mine]\nPresentationContext1 = "
+        "1.2.840.10008.5.1.4.1.1.4\\Any\n"
+        "#PresentationContext2 = 1.2.840.10008.5.1.4.1.1.2\\Any\n"
+        "[AnyTransferSyntax]\nTransferSyntax1 = 1.2.840.10008.1.2.1\n");
+    profile.close();
+    THeaderClass reader;
+    TStudyInfo study;
+    ASSERT_TRUE(reader.ReadImageHeader(file, study, false));
+    EXPECT_NE(study.PatientAge, "NOTSUPPORTED") << "without a profile";
+    reader.ReadSetupCFG(profile.fileName());
+    ASSERT_TRUE(reader.ReadImageHeader(file, study, false));
+    EXPECT_EQ(study.PatientAge, "NOTSUPPORTED");
+    EXPECT_TRUE(reader.TSIsSupported("1.2.840.10008.1.2.1."));
+    EXPECT_FALSE(reader.TSIsSupported("1.2.840.10008.1.2"));
+}
