@@ -1,0 +1,17 @@
+#pragma once
+
+#include <QString>
+
+/// What the machine says of itself.
+class Machine {
+public:
+    /// The file of the running program. Needs no application object.
+    static QString programFile();
+
+    /// Memory that programs can still get without swapping, in MiB; 0 when the system does not tell.
+    static quint64 availableMemoryMB();
+
+    /// Whether a path lies on a disc that is built in: not on a network, nor on a medium that can be taken
+    /// out.
+    static bool isFixedDrive(const QString& path);
+};
