@@ -9,14 +9,10 @@
 #include "core/Files.h"
 #include "core/IniFile.h"
 #include "platform/Folders.h"
+#include "platform/Machine.h"
 #include "platform/Module.h"
 
 namespace {
-
-// The file of the running program, also before there is an application object.
-QString ProgramFile() {
-    return QFileInfo("/proc/self/exe").canonicalFilePath();
-}
 
 // Folders takes the built-in name without this module; here it is told why.
 void CheckVendor() {
@@ -40,7 +36,7 @@ TNyInfo::~TNyInfo() = default;
 void TNyInfo::InitializeAppData() {
     CheckVendor();
     FAppRecord.ApplicationName = Folders::productName();
-    FAppRecord.ApplicationVersion = GetFileVersionString(ProgramFile(), 3);
+    FAppRecord.ApplicationVersion = GetFileVersionString(Machine::programFile(), 3);
     FAppRecord.InstallDir = Folders::program();
     FAppRecord.ServerDir = Folders::program() + "Server/";
     FAppRecord.LanguageDir = Folders::languages();
@@ -114,7 +110,7 @@ QString TNyInfo::GetNyLauncherPath() {
 }
 
 QString TNyInfo::GetApplicationIniPath() const {
-    return CommonAppDataDir() + QFileInfo(ProgramFile()).completeBaseName() + ".ini";
+    return CommonAppDataDir() + QFileInfo(Machine::programFile()).completeBaseName() + ".ini";
 }
 
 QString TNyInfo::LogFileName() const {

@@ -2,12 +2,10 @@
 
 #include <QCoreApplication>
 #include <QEventLoop>
-#include <QFile>
-#include <QFileInfo>
 #include <QProcess>
-#include <QStorageInfo>
 #include <memory>
 
+#include "platform/Machine.h"
 #include "platform/Program.h"
 
 bool RunProcess(const QString& program, const QStringList& arguments, const QString& folder) {
@@ -42,25 +40,9 @@ void ShellExecuteAndWait(const QString& folder, const QString& fileName, const Q
 }
 
 quint64 GetAvailablePhysicalMemoryMB() {
-    QFile file("/proc/meminfo");
-    if (!file.open(QIODevice::ReadOnly)) return 0;
-    // What a program can get without swapping; "MemFree" leaves out the cache of files.
-    for (const QByteArray& line : file.readAll().split('\n')) {
-        if (line.startsWith("MemAvailable:"))
-            return line.simplified().split(' ').value(1).toULongLong() / 1024;
-    }
-    return 0;
+    return Machine::availableMemoryMB();
 }
 
 bool IsFixedDrive(const QString& path) {
-    const QStorageInfo volume(path);
-    const QString device = QFileInfo(QString::fromLocal8Bit(volume.device())).canonicalFilePath();
-    if (!device.startsWith("/dev/")) return volume.isValid() && volume.fileSystemType() == "overlay";
-    // A partition lies in the folder of its disc.
-    const QString block = QFileInfo("/sys/class/block/" + device.mid(5)).canonicalFilePath();
-    for (const QString& place : {block, QFileInfo(block).path()}) {
-        QFile removable(place + "/removable");
-        if (removable.open(QIODevice::ReadOnly)) return removable.readAll().trimmed() == "0";
-    }
-    return true;
+    return Machine::isFixedDrive(path);
 }
