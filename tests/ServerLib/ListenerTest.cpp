@@ -1,0 +1,196 @@
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <memory>
+#include <vector>
+
+#include "ServerLib/DcmBaseSCU.h"
+#include "TestListener.h"
+#include "support/RawDicomPeer.h"
+
+namespace {
+
+const QByteArray verification = "1.2.840.10008.1.1";
+const QByteArray implicitSyntax = "1.2.840.10008.1.2";
+
+class EchoRequester : public DcmBaseSCU {
+public:
+    EchoRequester() : DcmBaseSCU("test") {}
+
+    OFCondition echo() {
+        DIC_US status = 0;
+        return DIMSE_echoUser(Association(), Association()->nextMsgID++, DIMSE_BLOCKING, 0, &status, nullptr);
+    }
+    const char* transferSyntax = UID_LittleEndianImplicitTransferSyntax;
+
+protected:
+    OFCondition AddPresentationContexts(T_ASC_Parameters* parameters) override {
+        const char* syntaxes[] = {transferSyntax};
+        return ASC_addPresentationContext(parameters, 1, UID_VerificationSOPClass, syntaxes, 1);
+    }
+};
+
+bool echoWorks(int port) {
+    EchoRequester requester;
+    return requester.RequestAssociation("TEST", "LISTENER", "localhost", uint16_t(port)).good() &&
+           requester.echo().good() && requester.CloseAssociation(EC_Normal).good();
+}
+
+// Result, source and reason of an A-ASSOCIATE-RJ; nothing when the request was not rejected.
+std::vector<int> rejection(int port, const QByteArray& request) {
+    RawDicomPeer peer(port);
+    peer.send(request);
+    const QByteArray answer = peer.receivePdu();
+    if (answer.size() != 10 || answer[0] != 3) return {};
+    return {answer[7], answer[8], answer[9]};
+}
+
+size_t openDescriptors() {
+    return size_t(
+        QDir("/proc/self/fd").entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot).size());
+}
+
+}  // namespace
+
+TEST(ListenerTest, SilentAndHalfRequestsDelayNobody) {
+    TestListener listener({.acseTimeout = 1});
+    const QByteArray request = RawDicomPeer::associationRequest(verification, implicitSyntax, "SLOW");
+    RawDicomPeer silent(listener.port()), half(listener.port()), rubbish(listener.port()),
+        huge(listener.port());
+    half.send(request.left(request.size() / 2));
+    rubbish.send("GET / HTTP/1.0\r\n\r\n");
+    huge.send(QByteArray("\x01\0\xff\xff\xff\xff", 6));
+
+    QElapsedTimer timer;
+    timer.start();
+    EXPECT_TRUE(echoWorks(listener.port()));
+    EXPECT_LT(timer.elapsed(), 900) << "waited for a silent peer";
+
+    EXPECT_TRUE(rubbish.waitForClose(900)) << "what is no request is closed at once";
+    EXPECT_TRUE(huge.waitForClose(900));
+    half.send(request.mid(request.size() / 2));
+    EXPECT_EQ(half.receivePdu().left(1), "\x02") << "a slow request is taken when it is complete";
+    EXPECT_TRUE(silent.waitForClose(5000)) << "silence ends after the time limit";
+}
+
+TEST(ListenerTest, ManySilentConnectionsLeaveRoom) {
+    TestListener listener;
+    std::vector<std::unique_ptr<RawDicomPeer>> silent;
+    for (int i = 0; i < 400; ++i) silent.push_back(std::make_unique<RawDicomPeer>(listener.port()));
+    EXPECT_TRUE(echoWorks(listener.port()));
+}
+
+TEST(ListenerTest, RejectionsTellTheirReason) {
+    TestListener listener(
+        {.maxAssociations = 2, .maxAssociationsPerEntity = 1, .implementationClassUIDRequired = true});
+    const auto request = [](const char* caller) {
+        return RawDicomPeer::associationRequest(verification, implicitSyntax, caller);
+    };
+    EXPECT_EQ(rejection(listener.port(),
+                        RawDicomPeer::associationRequest(verification, implicitSyntax, "A", "1.2.3")),
+              (std::vector{2, 1, 2}));
+    EXPECT_EQ(rejection(listener.port(), request("STRANGER")), (std::vector{1, 1, 3}));
+    EXPECT_EQ(rejection(listener.port(), RawDicomPeer::associationRequest("1.2.3", implicitSyntax, "A")),
+              (std::vector{1, 1, 1}));
+    // Without the implementation class UID, the last item of the request.
+    QByteArray anonymous = request("A").replace(QByteArray("\x52\0\0\x07", 4) + "1.2.3.4", QByteArray());
+    anonymous[5] = char(anonymous[5] - 11);
+    anonymous[anonymous.lastIndexOf(QByteArray("\x50\0\0\x13", 4)) + 3] = 8;
+    EXPECT_EQ(rejection(listener.port(), anonymous), (std::vector{1, 1, 1}));
+
+    RawDicomPeer first(listener.port());
+    ASSERT_TRUE(first.associate(verification, implicitSyntax, "A"));
+    EXPECT_EQ(rejection(listener.port(), request("A")), (std::vector{2, 3, 2})) << "one for each title";
+    {
+        RawDicomPeer second(listener.port());
+        ASSERT_TRUE(second.associate(verification, implicitSyntax, "B"));
+        EXPECT_EQ(rejection(listener.port(), request("C")), (std::vector{2, 3, 2})) << "two at all";
+    }
+    std::vector<int> answer = {0};
+    for (int i = 0; i < 100 && !answer.empty(); ++i) answer = rejection(listener.port(), request("C"));
+    EXPECT_TRUE(answer.empty()) << "a closed association makes room";
+}
+
+TEST(ListenerTest, OneAfterTheOther) {
+    TestListener listener({.multiThreaded = false});
+    auto first = std::make_unique<RawDicomPeer>(listener.port());
+    ASSERT_TRUE(first->associate(verification));
+    RawDicomPeer second(listener.port());
+    second.send(RawDicomPeer::associationRequest(verification, implicitSyntax, "SECOND"));
+    EXPECT_EQ(second.receivePdu(300), "");
+    first.reset();
+    EXPECT_EQ(second.receivePdu().left(1), "\x02");
+}
+
+TEST(ListenerTest, StopEndsIdleAssociationsAtOnce) {
+    for (const bool multiThreaded : {true, false}) {
+        TestListener listener({.multiThreaded = multiThreaded});
+        RawDicomPeer peer(listener.port());
+        ASSERT_TRUE(peer.associate(verification));
+        QElapsedTimer timer;
+        timer.start();
+        listener.stop();
+        EXPECT_LT(timer.elapsed(), 2000);
+        EXPECT_TRUE(peer.waitForClose(1000));
+    }
+}
+
+TEST(ListenerTest, RequesterFindsItsContexts) {
+    TestListener listener;
+    EchoRequester requester;
+    ASSERT_TRUE(
+        requester.RequestAssociation("TEST", "LISTENER", "localhost", uint16_t(listener.port())).good());
+    EXPECT_EQ(requester.FindPresentationContextID(UID_VerificationSOPClass, ""), 1);
+    EXPECT_EQ(
+        requester.FindPresentationContextID(UID_VerificationSOPClass, UID_LittleEndianImplicitTransferSyntax),
+        1);
+    EXPECT_EQ(requester.FindPresentationContextID(UID_VerificationSOPClass, UID_RLELosslessTransferSyntax),
+              0);
+    EXPECT_EQ(requester.FindPresentationContextID("", ""), 0);
+    std::string abstractSyntax, transferSyntax;
+    requester.FindPresentationContext(1, abstractSyntax, transferSyntax);
+    EXPECT_EQ(abstractSyntax, UID_VerificationSOPClass);
+    EXPECT_EQ(transferSyntax, UID_LittleEndianImplicitTransferSyntax);
+    EXPECT_TRUE(requester.CloseAssociation(EC_Normal).good());
+    EXPECT_EQ(requester.FindPresentationContextID(UID_VerificationSOPClass, ""), 0);
+
+    requester.transferSyntax = UID_JPEG2000TransferSyntax;
+    EXPECT_TRUE(
+        requester.RequestAssociation("TEST", "LISTENER", "localhost", uint16_t(listener.port())).bad());
+    EXPECT_TRUE(requester.RequestAssociation("TEST", "", "localhost", uint16_t(listener.port())).bad());
+}
+
+TEST(ListenerTest, FailedRequestsLeaveNothingOpen) {
+    const FreePort nobody;
+    EchoRequester requester;
+    requester.RequestAssociation("TEST", "NOBODY", "localhost", uint16_t(nobody));
+    const size_t before = openDescriptors();
+    for (int i = 0; i < 20; ++i)
+        EXPECT_TRUE(requester.RequestAssociation("TEST", "NOBODY", "localhost", uint16_t(nobody)).bad());
+    EXPECT_EQ(openDescriptors(), before);
+}
+
+TEST(ListenerTest, SettersKeepWhatIsValid) {
+    TestListener listener;
+    listener.SetGeneralNetworkParameter("SEVENTEEN-LETTERS", true, 0, false, 0);
+    EXPECT_EQ(listener.GetAETitle(), "LISTENER");
+    EXPECT_EQ(listener.GetPort(), listener.port());
+    EXPECT_EQ(listener.GetSecurePort(), 2762);
+    listener.SetGeneralNetworkParameter("SIXTEEN-LETTERS-", true, 4711, true, 4711);
+    EXPECT_EQ(listener.GetAETitle(), "SIXTEEN-LETTERS-");
+    EXPECT_EQ(listener.GetSecurePort(), 2762);
+
+    struct Case {
+        bool multiThreaded;
+        unsigned maxPDU, associations, perEntity, expectedPDU, expectedAssociations, expectedPerEntity;
+    };
+    for (const Case& c : {Case{true, 4096, 100, 101, 4096, 100, 100}, Case{true, 4095, 101, 0, 4096, 20, 20},
+                          Case{true, 131072, 0, 5, 131072, 20, 5}, Case{false, 131073, 5, 5, 131072, 1, 1},
+                          Case{false, 16384, 0, 0, 16384, 0, 0}}) {
+        listener.SetDULNetworkParameter(30, c.maxPDU, false, c.multiThreaded, c.associations, c.perEntity);
+        EXPECT_EQ(listener.GetMaxPDU(), c.expectedPDU);
+        EXPECT_EQ(listener.GetMaxAssociations(), c.expectedAssociations);
+        EXPECT_EQ(listener.GetMaxAssociationsPerEntity(), c.expectedPerEntity);
+    }
+}
