@@ -110,7 +110,7 @@ QString TNyInfo::GetNyLauncherPath() {
 }
 
 QString TNyInfo::GetApplicationIniPath() const {
-    return CommonAppDataDir() + QFileInfo(Machine::programFile()).completeBaseName() + ".ini";
+    return CommonAppDataDir() + (Folders::isDiscEdition() ? "Pellam.ini" : "Tessaro.ini");
 }
 
 QString TNyInfo::LogFileName() const {

@@ -90,7 +90,8 @@ public:
     QString ServerConfigFilePath() const { return CommonAppDataDir() + "Server/server.xml"; }
     QString GetCustomIniPath() const { return CommonAppDataDir() + "custom.ini"; }
     QString GetPriorConfigurationsPath() const { return CommonAppDataDir() + "prior_configurations.json"; }
-    QString GetApplicationIniPath() const;  // named after the running program
+    // The viewer's own file. Tools, tests and modules in other programs go by its settings too.
+    QString GetApplicationIniPath() const;
     QString GetSettingsIniPath() const { return CommonAppDataDir() + "Settings.ini"; }
     QString LogFileName() const;  // of today
     QString LogFilePath() const { return LogDir() + LogFileName(); }

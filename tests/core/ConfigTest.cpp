@@ -18,7 +18,7 @@ protected:
         info->InitializeObject();
         return info;
     }
-    const QString application = Data("core_tests.ini"), shared = Data("Settings.ini");
+    const QString application = Data("Tessaro.ini"), shared = Data("Settings.ini");
 
     // Both files' settings with a unique name each.
     static std::vector<std::pair<QString, Setting>> AllSettings(const TNyInfo& info) {
@@ -145,7 +145,7 @@ TEST_F(SettingsFiles, ADamagedFileIsReportedAndKept) {
     EXPECT_EQ(info.GetLocalSettings()->VisualStyle, "Windows");
     EXPECT_EQ(info.GetMailSettings()->AttachmentSplitValue, 33);
     ASSERT_TRUE(TConfig::GetInstance()->WriteIni());
-    const QStringList kept = QDir(Data("")).entryList({"core_tests.ini.damaged-*"});
+    const QStringList kept = QDir(Data("")).entryList({"Tessaro.ini.damaged-*"});
     ASSERT_EQ(kept.size(), 1);
     EXPECT_EQ(Read(Data(kept[0])), damaged);
 }

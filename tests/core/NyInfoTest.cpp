@@ -13,7 +13,7 @@ TEST_F(ApplicationObject, KnowsItsFoldersAndFiles) {
     EXPECT_EQ(info.GetApplicationName(), "Tessaro");
     EXPECT_EQ(info.CommonAppDataDir(), Data(""));
     EXPECT_EQ(info.ServerConfigFilePath(), Data("Server/server.xml"));
-    EXPECT_EQ(info.GetApplicationIniPath(), Data("core_tests.ini"));
+    EXPECT_EQ(info.GetApplicationIniPath(), Data("Tessaro.ini"));
     EXPECT_EQ(info.LogFilePath(),
               Data("Logs/Tessaro_" + QDate::currentDate().toString(Qt::ISODate) + ".log"));
     EXPECT_EQ(info.LibraryDir(), Folders::library());
