@@ -60,7 +60,10 @@ qint64 HeaderReader::FindStart() {
     if (!bytes) return -1;
     const int little = word(bytes, false);
     const int group = little > 8 ? word(bytes, true) : little;
-    return group <= 4 || group == 8 ? 0 : -1;
+    if (group <= 4 || group == 8) return 0;
+    // Datasets cut out of a larger file sometimes begin with the last byte of what stood before them.
+    const uchar* next = m_source->At(1, 2);
+    return next && word(next, false) == 8 && HoldsExplicitElements(1, false) ? 1 : -1;
 }
 
 qint64 HeaderReader::ReadMetaInformation(qint64 position) {

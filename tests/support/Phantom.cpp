@@ -214,8 +214,8 @@ void putFrameGroups(DcmItem& d, const Phantom& p, int frame) {
     put(window, DCM_WindowWidth, decimal(p.windowWidth + frame));
 }
 
-void putDimensions(DcmItem& d) {
-    const QString uid = newUid(SITE_INSTANCE_UID_ROOT);
+void putDimensions(DcmItem& d, const Phantom& p) {
+    const QString uid = p.frameOfReferenceUid + ".1";
     put(itemOf(d, DCM_DimensionOrganizationSequence), DCM_DimensionOrganizationUID, uid);
     const DcmTagKey pointers[] = {DCM_StackID, DCM_InStackPositionNumber};
     for (int i = 0; i < 2; ++i) {
@@ -250,7 +250,7 @@ void putEnhancedMr(DcmItem& d, const Phantom& p) {
     put(d, DCM_PositionReferenceIndicator, "");
     put(d, DCM_PatientPosition, "HFS");
     check(d.insertEmptyElement(DCM_AcquisitionContextSequence), "sequence");
-    putDimensions(d);
+    putDimensions(d, p);
     putSharedMrGroups(d, p);
     for (int frame = 0; frame < p.slices; ++frame) putFrameGroups(d, p, frame);
 }

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <QByteArray>
+#include <QtEndian>
+
+// Builds the bytes of a DICOM dataset by hand, for files that no sound program writes.
+class DatasetBytes {
+public:
+    enum Form { Explicit, Implicit, BigEndian };
+    static constexpr quint32 Undefined = 0xFFFFFFFF;
+
+    explicit DatasetBytes(Form form = Explicit) : m_form(form) {}
+
+    // An element; length tells another length than the value has.
+    DatasetBytes& add(quint32 tag, const char* vr, const QByteArray& value, qint64 length = -1) {
+        const quint32 size = length < 0 ? quint32(value.size()) : quint32(length);
+        word(quint16(tag >> 16)).word(quint16(tag));
+        const bool isLong = QByteArray("OB OW OF SQ UN UT").contains(vr);
+        if (m_form == Implicit || tag >> 16 == 0xFFFE) {
+            number(size);
+        } else {
+            m_bytes += vr;
+            if (isLong)
+                word(0).number(size);
+            else
+                word(quint16(size));
+        }
+        m_bytes += value;
+        return *this;
+    }
+    DatasetBytes& item(quint32 length = Undefined) { return add(0xFFFEE000, "", {}, length); }
+    DatasetBytes& endItem() { return add(0xFFFEE00D, "", {}); }
+    DatasetBytes& endSequence() { return add(0xFFFEE0DD, "", {}); }
+
+    const QByteArray& bytes() const { return m_bytes; }
+    // As a file: preamble, mark and the transfer syntax.
+    QByteArray file(const QByteArray& transferSyntax) const {
+        return QByteArray(128, '\0') + "DICM" + DatasetBytes().add(0x00020010, "UI", transferSyntax).bytes() +
+               m_bytes;
+    }
+
+private:
+    DatasetBytes& word(quint16 value) {
+        if (m_form == BigEndian) value = qbswap(value);
+        m_bytes.append(reinterpret_cast<const char*>(&value), 2);
+        return *this;
+    }
+    DatasetBytes& number(quint32 value) {
+        if (m_form == BigEndian) value = qbswap(value);
+        m_bytes.append(reinterpret_cast<const char*>(&value), 4);
+        return *this;
+    }
+
+    Form m_form;
+    QByteArray m_bytes;
+};

@@ -1,0 +1,183 @@
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+#include <QProcess>
+
+#include "dicom/DcmDirObj.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
+
+namespace {
+
+// A disc in the making: a folder with a DICOMDIR.
+class Disc {
+public:
+    TdcmDirObj directory;
+    QStringList messages;
+
+    Disc() {
+        QDir().mkpath(path(""));
+        directory.OnNotification = [this](const QString& message) { messages << message; };
+    }
+    QString path(const QString& name) const { return m_installation.path("disc/" + name); }
+
+    bool add(const QString& file, const QString& id) {
+        TdcmHdrObj header(file);
+        return directory.AddDatasetToDir(header, id);
+    }
+    void add(const Phantom& phantom, const QString& folder) {
+        const QStringList files = phantom.write(path(folder));
+        for (const QString& file : files)
+            EXPECT_TRUE(add(file, folder + '\\' + QFileInfo(file).completeBaseName()));
+        for (const QString& file : files)
+            QFile::rename(file, path(folder + '/' + QFileInfo(file).completeBaseName()));
+    }
+    QString write() {
+        EXPECT_TRUE(directory.WriteToFile(path("DICOMDIR")));
+        return path("DICOMDIR");
+    }
+
+private:
+    TestInstallation m_installation;
+};
+
+QStringList tree(const TdcmDirObj& directory) {
+    QStringList lines;
+    for (const QString& patient : directory.GetListOfPatIDs())
+        for (const QString& study : directory.GetListOfStudyUIDs(patient))
+            for (const QString& series : directory.GetListOfSeriesUIDs(patient, study))
+                for (const QString& image : directory.GetListOfSOPUIDs(patient, study, series))
+                    lines << patient + ' ' + study + ' ' + series + ' ' +
+                                 directory.GetImgLevelTags(patient, study, series, image)
+                                     ->ReadTagValue(0x0004, 0x1500);
+    return lines;
+}
+
+}  // namespace
+
+TEST(Directory, IsReadBackAsWritten) {
+    Disc disc;
+    Phantom ct(Phantom::CT), mr(Phantom::MR), other(Phantom::CT);
+    ct.slices = 3;
+    ct.patientName = QString::fromUtf8("Müller^Änne");
+    mr.studyUid = ct.studyUid;
+    mr.patientName = ct.patientName;
+    other.patientId = "PH-0002";
+    disc.add(ct, "CT");
+    disc.add(mr, "MR");
+    disc.add(other, "OTHER");
+    const QString file = disc.write();
+    EXPECT_EQ(disc.messages, QStringList());
+
+    TdcmDirObj read;
+    ASSERT_TRUE(read.LoadFromFile(file));
+    EXPECT_EQ(tree(read), tree(disc.directory));
+    EXPECT_EQ(tree(read).size(), 3 + 5 + 5);
+    EXPECT_EQ(read.GetListOfPatIDs(), QStringList({"PH-0001", "PH-0002"}));
+    EXPECT_EQ(read.GetPatLevelTags("PH-0001")->ReadTagValue(0x0010, 0x0010), ct.patientName);
+    TdcmHdrObj* study = read.GetStudyLevelTags("PH-0001", ct.studyUid + '1', true);
+    ASSERT_NE(study, nullptr);
+    EXPECT_EQ(study->ReadTagValue(0x0010, 0x0010), ct.patientName);
+    EXPECT_EQ(study->ReadTagValue(0x0004, 0x1430), "STUDY");
+}
+
+// DCMTK follows the offsets that were calculated here, and complains about everything that a record lacks.
+TEST(Directory, IsContinuedByDcmtk) {
+    Disc disc;
+    disc.add(Phantom(Phantom::CT), "CT");
+    const QString file = disc.write();
+    Phantom next(Phantom::MR);
+    next.patientId = "PH-0003";
+    next.slices = 1;
+    QFile::rename(next.write(disc.path("MORE"))[0], disc.path("MORE/IM1"));
+    QProcess program;
+    program.setProcessChannelMode(QProcess::MergedChannels);
+    program.start("dcmmkdir", {"+A", "-Pgp", "+D", file, "+id", disc.path(""), "MORE/IM1"});
+    ASSERT_TRUE(program.waitForFinished());
+    EXPECT_EQ(program.exitCode(), 0);
+    EXPECT_EQ(program.readAll(), "");
+    TdcmDirObj read;
+    ASSERT_TRUE(read.LoadFromFile(file));
+    EXPECT_EQ(tree(read).size(), 6);
+}
+
+TEST(Directory, InventsOneIdForEachPerson) {
+    Disc disc;
+    Phantom first(Phantom::CT), second(Phantom::CT), nameless(Phantom::MR);
+    second.patientName = "Other^Person";  // the same ID
+    nameless.patientId = "";
+    disc.add(first, "A");
+    disc.add(second, "B");
+    disc.add(nameless, "C");
+    EXPECT_EQ(disc.directory.GetListOfPatIDs(), QStringList({"PH-0001", "PATID1", "PATID2"}));
+    EXPECT_EQ(disc.messages.size(), 2);
+}
+
+TEST(Directory, RefusesObjectsWithoutUids) {
+    Disc disc;
+    int errors = 0;
+    disc.directory.OnError = [&](TdcmDirObj*) { ++errors; };
+    TdcmHdrObj header;
+    header.AddTag(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.2");
+    header.AddTag(0x0020, 0x000E, "1.2.3");
+    EXPECT_FALSE(disc.directory.AddDatasetToDir(header, "IM1"));
+    EXPECT_TRUE(disc.directory.ErrorState());
+    EXPECT_TRUE(tree(disc.directory).isEmpty());
+    EXPECT_TRUE(disc.messages.last().startsWith("Dataset dump:\r"));
+    disc.write();
+    EXPECT_EQ(errors, 1);
+    EXPECT_FALSE(disc.directory.WriteToFile(disc.path("no/such/DICOMDIR")));
+    EXPECT_EQ(errors, 2);
+}
+
+TEST(Directory, NamesAFileOnlyOnce) {
+    Disc disc;
+    const QString file = Phantom(Phantom::CT).write(disc.path("CT"))[0];
+    EXPECT_TRUE(disc.add(file, "ct/longer_name"));
+    EXPECT_TRUE(disc.add(file, "ct/longer_name"));
+    EXPECT_EQ(disc.messages.count("Error: File already referenced."), 1);
+    EXPECT_EQ(
+        disc.messages.count("Warning: ReferencedFileID component's lenght > 8 characters. Affected value: "
+                            "CT\\LONGER_NAME."),
+        2);
+    EXPECT_EQ(tree(disc.directory).size(), 1);
+}
+
+TEST(Directory, SurvivesDamagedOffsets) {
+    Disc disc;
+    disc.add(Phantom(Phantom::CT), "CT");
+    disc.write();
+    const QStringList whole = tree(disc.directory);
+
+    TdcmHdrObj file(disc.path("DICOMDIR"));
+    const TdcmHdrObj& records = *file.GetObject(0x0004, 0x1220).sequence;
+    file.SetWriteWithPreamble(true);
+    const auto reload = [&] {
+        EXPECT_TRUE(file.SaveAsDicom(disc.path("damaged")));
+        TdcmDirObj directory;
+        EXPECT_TRUE(directory.LoadFromFile(disc.path("damaged")));
+        return tree(directory);
+    };
+    // The second image leads back to the first record: no endless walk, and the rest stays out.
+    records.GetSequenceItem(5)->AddTag(0x0004, 0x1400,
+                                       QByteArray::number(records.GetSequenceItem(1)->ItemBytePosition()));
+    EXPECT_EQ(reload(), whole.mid(0, 2));
+    // Without a beginning the order of the records counts.
+    file.AddTag(0x0004, 0x1200, "0");
+    EXPECT_EQ(reload(), whole);
+}
+
+TEST(Directory, FindsFilesOnDiscsButNowhereElse) {
+    const TestInstallation installation;
+    const QString disc = installation.path("disc");
+    ASSERT_TRUE(QDir().mkpath(disc + "/dicom"));
+    for (const char* name : {"/dicom/im1", "/dicom/IM2;1", "/../secret"}) {
+        QFile file(disc + name);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    }
+    EXPECT_EQ(TdcmDirObj::FindReferencedFile(disc, "DICOM\\IM1"), disc + "/dicom/im1");
+    EXPECT_EQ(TdcmDirObj::FindReferencedFile(disc, "DICOM\\IM2"), disc + "/dicom/IM2;1");
+    for (const char* id : {"..\\secret", "DICOM\\..\\..\\secret", "", "DICOM", "/etc/passwd", "DICOM\\\\IM1"})
+        EXPECT_EQ(TdcmDirObj::FindReferencedFile(disc, id), "") << id;
+}

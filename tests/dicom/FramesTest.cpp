@@ -1,0 +1,309 @@
+// Pixels and geometry of single frames, against phantoms whose values are calculated.
+#include <gtest/gtest.h>
+
+#include <QTemporaryDir>
+
+#include "DatasetBytes.h"
+#include "core/Files.h"
+#include "dicom/DcmHdrObj.h"
+#include "support/Phantom.h"
+
+namespace {
+
+void expectPixels(const PixelFramePtr& frame, const Phantom& phantom, int slice, const char* what) {
+    ASSERT_NE(frame, nullptr) << what;
+    ASSERT_EQ(frame->columns, phantom.columns) << what;
+    ASSERT_EQ(frame->rows, phantom.rows) << what;
+    ASSERT_EQ(frame->samples, phantom.isColour() ? 3 : 1) << what;
+    int wrong = 0;
+    for (int y = 0; y < phantom.rows; ++y)
+        for (int x = 0; x < phantom.columns; ++x)
+            for (int sample = 0; sample < frame->samples; ++sample)
+                wrong += frame->value(x, y, sample) != phantom.value(x, y, slice, sample);
+    EXPECT_EQ(wrong, 0) << what;
+}
+
+// A file with a few pixels of any kind.
+class SmallImage {
+public:
+    int rows = 2, columns = 2, samples = 1, allocated = 16, stored = 16, highBit = -1, isSigned = 0,
+        planar = 0, frames = 1;
+    QByteArray model = "MONOCHROME2", pixels;
+    DatasetBytes more;  // elements above group 0028
+
+    PixelFramePtr read(int frame = 1) const {
+        const auto number = [](int value) { return QByteArray(reinterpret_cast<const char*>(&value), 2); };
+        DatasetBytes bytes;
+        bytes.add(0x00280002, "US", number(samples))
+            .add(0x00280004, "CS", model.size() % 2 ? model + ' ' : model)
+            .add(0x00280006, "US", number(planar))
+            .add(0x00280008, "IS", QByteArray::number(frames) + (frames < 10 ? " " : ""))
+            .add(0x00280010, "US", number(rows))
+            .add(0x00280011, "US", number(columns))
+            .add(0x00280100, "US", number(allocated))
+            .add(0x00280101, "US", number(stored))
+            .add(0x00280102, "US", number(highBit < 0 ? stored - 1 : highBit))
+            .add(0x00280103, "US", number(isSigned));
+        const QByteArray start = DatasetBytes().add(0x00080060, "CS", "OT").bytes();
+        WriteFile(m_folder.filePath("image"), start + bytes.bytes() + more.bytes() +
+                                                  DatasetBytes().add(0x7FE00010, "OW", pixels).bytes());
+        return TdcmHdrObj(m_folder.filePath("image")).ReadFrame(frame);
+    }
+
+private:
+    QTemporaryDir m_folder;
+};
+
+std::vector<int> valuesOf(const PixelFramePtr& frame) {
+    std::vector<int> values;
+    if (frame)
+        for (int i = 0; i < frame->rows * frame->columns * frame->samples; ++i)
+            values.push_back(frame->value(i / frame->samples, 0, i % frame->samples));
+    return values;
+}
+
+QByteArray words(std::initializer_list<int> values) {
+    QByteArray bytes;
+    for (const int value : values) bytes.append(reinterpret_cast<const char*>(&value), 2);
+    return bytes;
+}
+
+}  // namespace
+
+TEST(FrameKey, IsOnlyASuffixOfDigits) {
+    const struct {
+        const char *text, *file;
+        int frame;
+    } cases[] = {{"a.dcm#FRM12", "a.dcm", 12}, {"a.dcm", "a.dcm", 1},
+                 {"a#FRM0", "a", 1},           {"a#frm2", "a#frm2", 1},
+                 {"a#FRM2b", "a#FRM2b", 1},    {"a#FRM", "a#FRM", 1},
+                 {"a#FRM1#FRM2", "a#FRM1", 2}, {"a#FRM1234567890", "a#FRM1234567890", 1}};
+    for (const auto& c : cases) EXPECT_EQ(FrameKey::parse(c.text), (FrameKey{c.file, c.frame})) << c.text;
+    EXPECT_EQ((FrameKey{"a", 3}).text(5), "a#FRM3");
+    EXPECT_EQ((FrameKey{"a", 1}).text(1), "a");
+}
+
+TEST(Frames, HoldTheStoredValues) {
+    const QTemporaryDir folder;
+    for (const Phantom::Kind kind : {Phantom::CT, Phantom::MR, Phantom::Ultrasound, Phantom::Radiograph}) {
+        Phantom phantom(kind);
+        phantom.slices = 3;
+        phantom.markerSlice = 1;
+        const QStringList files = phantom.write(folder.filePath(QString::number(kind)));
+        const PixelFramePtr frame = TdcmHdrObj(files[1]).ReadFrame(1);
+        expectPixels(frame, phantom, 1, qPrintable(phantom.modality()));
+        EXPECT_EQ(frame->highest, phantom.markerValue());
+    }
+    for (const Phantom::Kind kind : {Phantom::UltrasoundClip, Phantom::EnhancedMR})
+        for (const char* syntax : {"1.2.840.10008.1.2.1", "1.2.840.10008.1.2", "1.2.840.10008.1.2.2"}) {
+            Phantom phantom(kind);
+            phantom.columns = 15;  // an odd number of bytes for each frame
+            phantom.rows = 15;
+            phantom.markerColumn = 7;
+            phantom.transferSyntax = syntax;
+            TdcmHdrObj header(phantom.write(folder.filePath(syntax))[0]);
+            for (int slice = 0; slice < phantom.slices; ++slice)
+                expectPixels(header.ReadFrame(slice + 1), phantom, slice, syntax);
+            expectPixels(header.ReadFrame(99), phantom, phantom.slices - 1, "beyond the end: the last frame");
+        }
+}
+
+TEST(Frames, UseOnlyTheStoredBits) {
+    SmallImage image;
+    image.pixels = words({0xF800, 0x07FF, 0x0FFF, 0});
+    image.stored = 12;
+    EXPECT_EQ(valuesOf(image.read()), (std::vector<int>{0x800, 0x7FF, 0xFFF, 0}));
+    image.isSigned = 1;
+    EXPECT_EQ(valuesOf(image.read()), (std::vector<int>{-2048, 2047, -1, 0}));
+    image.highBit = 15;  // the value lies in the upper bits
+    image.isSigned = 0;
+    EXPECT_EQ(valuesOf(image.read()), (std::vector<int>{0xF80, 0x07F, 0x0FF, 0}));
+
+    SmallImage small;
+    small.allocated = small.stored = 8;
+    small.isSigned = 1;
+    small.pixels = QByteArray("\xFF\x01\x80\x7F");
+    EXPECT_EQ(valuesOf(small.read()), (std::vector<int>{-1, 1, -128, 127}));
+}
+
+TEST(Frames, LeavePaddingOutOfTheRange) {
+    SmallImage image;
+    image.isSigned = 1;
+    image.pixels = words({-2000, 5, 100, -2000});
+    image.more.add(0x00280120, "SS", words({-2000}));
+    const PixelFramePtr frame = image.read();
+    ASSERT_NE(frame, nullptr);
+    EXPECT_EQ(frame->lowest, 5);
+    EXPECT_EQ(frame->highest, 100);
+}
+
+TEST(Frames, DivideLongValues) {
+    SmallImage image;
+    image.allocated = image.stored = 32;
+    const quint32 values[] = {0, 70000, 300000, 8};
+    image.pixels = QByteArray(reinterpret_cast<const char*>(values), sizeof values);
+    const PixelFramePtr frame = image.read();
+    ASSERT_NE(frame, nullptr);
+    EXPECT_EQ(frame->shift, 3);
+    EXPECT_EQ(valuesOf(frame), (std::vector<int>{0, 8750, 37500, 1}));
+    FrameInfo info;
+    info.slope = 0.5;
+    info.intercept = 1;
+    EXPECT_DOUBLE_EQ(ModalityValue(*frame, info, 8750), 35001);
+}
+
+// Frames of single bits follow each other without a gap.
+TEST(Frames, UnpackSingleBits) {
+    SmallImage image;
+    image.rows = 1;
+    image.columns = 5;
+    image.frames = 3;
+    image.allocated = image.stored = 1;
+    image.pixels = QByteArray("\x15\x7C", 2);  // 10101 00000 11111, lowest bit first
+    EXPECT_EQ(valuesOf(image.read(1)), (std::vector<int>{255, 0, 255, 0, 255}));
+    EXPECT_EQ(valuesOf(image.read(2)), (std::vector<int>{0, 0, 0, 0, 0}));
+    EXPECT_EQ(valuesOf(image.read(3)), (std::vector<int>{255, 255, 255, 255, 255}));
+}
+
+TEST(Frames, TurnEveryColourModelIntoRgb) {
+    SmallImage image;
+    image.samples = 3;
+    image.allocated = image.stored = 8;
+    image.model = "RGB";
+    image.pixels = QByteArray("\1\2\3\4\5\6\7\10\11\12\13\14");
+    const std::vector<int> expected{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12};
+    EXPECT_EQ(valuesOf(image.read()), expected);
+    image.planar = 1;
+    image.pixels = QByteArray("\1\4\7\12\2\5\10\13\3\6\11\14");
+    EXPECT_EQ(valuesOf(image.read()), expected);
+
+    // Grey stays grey; pure red is 76, 85, 255.
+    image.planar = 0;
+    image.model = "YBR_FULL";
+    image.pixels = QByteArray("\x64\x80\x80\x4C\x55\xFF\0\x80\x80\xFF\x80\x80", 12);
+    EXPECT_EQ(valuesOf(image.read()), (std::vector<int>{100, 100, 100, 254, 0, 0, 0, 0, 0, 255, 255, 255}));
+
+    // Two pixels share their colour; the second frame begins right behind the first.
+    image.model = "YBR_FULL_422";
+    image.frames = 2;
+    image.pixels = QByteArray(8, '\0') + QByteArray("\x0A\x14\x80\x80\x1E\x28\x80\x80");
+    EXPECT_EQ(valuesOf(image.read(2)), (std::vector<int>{10, 10, 10, 20, 20, 20, 30, 30, 30, 40, 40, 40}));
+}
+
+TEST(Frames, PaintPalettesOfSixteenBits) {
+    SmallImage image;
+    image.model = "PALETTE COLOR";
+    image.pixels = words({0, 1, 2, 9});
+    for (int channel = 0; channel < 3; ++channel) {
+        image.more.add(0x00281101 + channel, "US", words({3, 0, 16}));
+    }
+    for (int channel = 0; channel < 2; ++channel)
+        image.more.add(0x00281201 + channel, "OW",
+                       words({0x1000 << channel, 0x2000 << channel, 0x3000 << channel}));
+    // The blue one in segments: a value, then a line to the end.
+    image.more.add(0x00281223, "OW", words({0, 1, 0x0000, 1, 2, 0x8000}));
+    EXPECT_EQ(valuesOf(image.read()),
+              (std::vector<int>{0x10, 0x20, 0, 0x20, 0x40, 0x40, 0x30, 0x60, 0x80, 0x30, 0x60, 0x80}));
+}
+
+TEST(Frames, FindOverlaysBesideAndInsideThePixels) {
+    SmallImage image;
+    image.stored = 12;
+    image.pixels = words({0x1001, 2, 3, 0x1004});
+    image.more.add(0x60000010, "US", words({2}))
+        .add(0x60000011, "US", words({2}))
+        .add(0x60000102, "US", words({12}));
+    PixelFramePtr frame = image.read();
+    ASSERT_NE(frame, nullptr);
+    EXPECT_EQ(frame->overlay, QByteArray("\xFF\0\0\xFF", 4));
+    EXPECT_EQ(valuesOf(frame), (std::vector<int>{1, 2, 3, 4}));
+
+    image.more = DatasetBytes()
+                     .add(0x60000010, "US", words({2}))
+                     .add(0x60000011, "US", words({2}))
+                     .add(0x60000050, "SS", words({2, 1}))  // begins in the second row
+                     .add(0x60003000, "OW", QByteArray("\x02\0", 2));
+    frame = image.read();
+    ASSERT_NE(frame, nullptr);
+    EXPECT_EQ(frame->overlay, QByteArray("\0\0\0\xFF", 4));
+}
+
+TEST(Frames, RefuseHeadersThatContradictThemselves) {
+    const auto refused = [](auto change) {
+        SmallImage image;
+        image.pixels = words({1, 2, 3, 4});
+        change(image);
+        return image.read() == nullptr;
+    };
+    EXPECT_TRUE(refused([](SmallImage& i) { i.rows = 60000, i.columns = 60000; }));
+    EXPECT_TRUE(refused([](SmallImage& i) { i.rows = 0; }));
+    EXPECT_TRUE(refused([](SmallImage& i) { i.samples = 2; }));
+    EXPECT_TRUE(refused([](SmallImage& i) { i.allocated = 12; }));
+    EXPECT_TRUE(refused([](SmallImage& i) { i.stored = 17; }));
+    EXPECT_TRUE(refused([](SmallImage& i) { i.pixels.chop(2); }));
+    EXPECT_FALSE(refused([](SmallImage&) {}));
+}
+
+TEST(FrameInfo, ComesFromTheFrameOfAnEnhancedObject) {
+    const QTemporaryDir folder;
+    Phantom phantom(Phantom::EnhancedMR);
+    phantom.slices = 20;
+    phantom.slope = 2;
+    const TdcmHdrObj header(phantom.write(folder.path())[0]);
+    EXPECT_TRUE(header.IsEnhSOPC());
+    const FrameTable frames = header.Frames();
+    ASSERT_EQ(frames->size(), 20u);
+    const FrameInfo& seventh = (*frames)[6];
+    EXPECT_EQ(seventh.position, "-30\\-40\\68");
+    EXPECT_EQ(seventh.orientation, "1\\0\\0\\0\\1\\0");
+    EXPECT_EQ(seventh.pixelSpacing, "1.25\\0.8");
+    EXPECT_EQ(seventh.sliceLocation, "68");
+    EXPECT_EQ(seventh.windowWidth, phantom.windowWidth + 6);
+    EXPECT_EQ(seventh.slope, 2);
+    EXPECT_EQ(seventh.inStackPosition, 7);
+    QString text;
+    EXPECT_TRUE(header.GetEnhIPP(7, text));
+    EXPECT_EQ(text, seventh.position);
+    EXPECT_TRUE(header.GetEnhIOP(7, text));
+    EXPECT_FALSE(header.GetEnhSliceLocation(7, text));
+}
+
+TEST(FrameInfo, ComesFromTheTopLevelOtherwise) {
+    const QTemporaryDir folder;
+    Phantom phantom(Phantom::CT);
+    phantom.intercept = -1024;
+    const QStringList files = phantom.write(folder.path());
+    TdcmHdrObj header(files[2]);
+    const FrameInfo& info = header.Frames()->front();
+    EXPECT_EQ(info.position, "-30\\-40\\56");
+    EXPECT_EQ(info.windowCenter, 40);
+    const PixelFramePtr frame = header.ReadFrame(1);
+    ASSERT_NE(frame, nullptr);
+    EXPECT_EQ(ModalityValue(*frame, info, frame->value(7, 9)), phantom.value(7, 9, 2) - 1024);
+    QString text;
+    EXPECT_FALSE(header.GetEnhIPP(1, text));
+
+    double first = 0, second = 0;
+    EXPECT_DOUBLE_EQ(
+        TdcmHdrObj::CalcDistanceBetweenSlices(info.orientation, info.orientation, info.position,
+                                              TdcmHdrObj(files[3]).Frames()->front().position, first, second),
+        30);
+    EXPECT_EQ(first, 56);
+    EXPECT_EQ(TdcmHdrObj::CalcDistanceBetweenSlices("1\\0", "", info.position, info.position, first, second),
+              0);
+}
+
+TEST(ValueTable, CoversSignedValuesAndBothEnds) {
+    TdcmHdrObj header;
+    header.AddTag(0x0028, 0x0103, "1");
+    TdcmHdrObj* item = header.AddSequence({0x0028, 0x3000})->AddItem();
+    item->AddTag({0x0028, 0x3002}, "3\\65535\\16", "US");  // -1 written as an unsigned number
+    item->AddTag({0x0028, 0x3006}, words({10, 20, 3000}), "OW");
+    const auto table = header.Frames()->front().modalityTable;
+    ASSERT_NE(table, nullptr);
+    EXPECT_EQ(table->first, -1);
+    EXPECT_EQ(table->bits, 12);
+    EXPECT_EQ(table->at(-5), 10);
+    EXPECT_EQ(table->at(0), 20);
+    EXPECT_EQ(table->at(99), 3000);
+}
