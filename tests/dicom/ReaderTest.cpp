@@ -159,12 +159,13 @@ TEST(Reader, KeepsTheHeaderOfACutOffFile) {
     TdcmHdrObj whole, cut;
     whole.ReadBuffer(file);
     cut.ReadBuffer(file.left(file.size() - 100));
+    const int count = whole.TagCount();
     EXPECT_EQ(dumpOf(cut), dumpOf(whole));
     // Wherever a file ends, what stands before is read and nothing else happens.
     for (qsizetype size = 0; size < 1500; ++size) {
         TdcmHdrObj part;
         part.ReadBuffer(file.left(size));
-        EXPECT_LE(part.TagCount(), whole.TagCount());
+        EXPECT_LE(part.TagCount(), count);
     }
 }
 
