@@ -27,13 +27,14 @@ bool isPlain(const std::string& bytes) {
     return true;
 }
 
-// The set that holds for an element: its own item's, or that of the nearest object around it.
-std::string nearestCharacterSet(const DcmStack& found) {
+// The set that holds for an element: its own item's, or that of the nearest object around it. The stack of a
+// search leaves out the object that was searched.
+std::string nearestCharacterSet(const DcmStack& found, DcmItem& searched) {
     for (unsigned long i = 1; i < found.card(); ++i) {
         auto* holder = dynamic_cast<DcmItem*>(found.elem(i));
         if (holder && holder->tagExists(DCM_SpecificCharacterSet)) return characterSetOf(*holder);
     }
-    return {};
+    return characterSetOf(searched);
 }
 
 // Collects what a conversion will change, so that nothing has changed when one text does not fit.
@@ -140,7 +141,7 @@ bool Dataset::FindAndGetString(std::uint16_t G, std::uint16_t E, const char16_t*
         OFString found;
         result = element.getOFStringArray(found);
         if (result.bad()) return result;
-        const CharacterSets sets(isPlain(found.c_str()) ? std::string() : nearestCharacterSet(stack));
+        const CharacterSets sets(isPlain(found.c_str()) ? std::string() : nearestCharacterSet(stack, *root));
         const auto decoded = sets.toUtf16(std::string_view(found.data(), found.size()), kindOf(element));
         if (!decoded)
             return OFCondition(OFM_dcmdata, 1003, OF_error, "A text does not fit the character set");

@@ -2,7 +2,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 
 // The border of the module tolvane, the suite's DICOM toolkit: everything that a program may know of it.
 // Plain C++, no Qt, no DCMTK.
@@ -326,16 +325,6 @@ public:
 protected:
     ~IDcmStoreScu() = default;
 };
-
-// Owner of an object of the module: std::unique_ptr semantics, ended with Free().
-struct TolvaneFree {
-    template <typename T>
-    void operator()(T* object) const {
-        object->Free();
-    }
-};
-template <typename T>
-using TolvanePtr = std::unique_ptr<T, TolvaneFree>;
 
 // The exports, found by these names. A caller that binds them takes the pointer type from here:
 //   auto create = reinterpret_cast<decltype(&CreateDataset)>(address);

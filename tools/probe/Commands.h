@@ -11,7 +11,11 @@ struct UsageError {};
 
 int runDicomdir(const QStringList& args);
 int runDump(const QStringList& args);
+int runEcho(const QStringList& args);
+int runFind(const QStringList& args);
 int runFrame(const QStringList& args);
+int runMove(const QStringList& args);
+int runStore(const QStringList& args);
 
 // A line of UTF-8 on standard output.
 void print(const QString& line);

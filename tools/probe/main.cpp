@@ -19,8 +19,12 @@ struct Command {
 constexpr Command commands[] = {
     {"dicomdir", "FILE                  the tree of a DICOMDIR and whether its files are there", runDicomdir},
     {"dump", "FILE                  all elements as the suite reads them", runDump},
+    {"echo", "AET@HOST:PORT [--from AET]", runEcho},
+    {"find", "AET@HOST:PORT [--from AET] [KEYWORD=VALUE...]   studies, one to a line", runFind},
     {"frame", "FILE[#FRMn] OUT.raw   the stored values, 8 or 16 bits little endian, colour as R, G, B",
      runFrame},
+    {"move", "AET@HOST:PORT [--from AET] --to AET STUDY_UID", runMove},
+    {"store", "AET@HOST:PORT [--from AET] FILE_OR_FOLDER...", runStore},
 };
 
 int showUsage() {
