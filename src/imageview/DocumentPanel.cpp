@@ -4,6 +4,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QScrollBar>
 #include <QTextBrowser>
 #include <QUrl>
 #include <QVBoxLayout>
@@ -70,6 +71,7 @@ void DocumentPanel::showReport(const LoadedImage& document) {
         page->document()->setDefaultFont(font);
         page->document()->setDocumentMargin(24);
         layout()->addWidget(page);
+        page->viewport()->installEventFilter(this);
         report = page;
     }
     static_cast<ReportPage*>(report)->folder = QFileInfo(document.key.file).absolutePath();
@@ -80,10 +82,28 @@ void DocumentPanel::showPdf(const LoadedImage& document) {
     if (!pdf) {
         pdf = new TPDFiumViewer(this);
         layout()->addWidget(pdf);
+        connect(pdf, &TPDFiumViewer::WheelBeyondEnd, this, &DocumentPanel::WheelBeyondEnd);
+        for (QWidget* part : pdf->findChildren<QWidget*>()) part->installEventFilter(this);
         emit PdfViewerCreated();
     }
     const QFileInfo file(document.key.file);
     pdf->LoadDocument(document.document, file.completeBaseName() + ".pdf");
+}
+
+bool DocumentPanel::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::MouseButtonPress) emit Pressed(static_cast<QMouseEvent*>(event));
+    if (event->type() == QEvent::MouseButtonDblClick && report && watched == report->viewport())
+        emit DoubleClicked();
+    if (event->type() == QEvent::Wheel && report && watched == report->viewport()) {
+        auto* wheel = static_cast<QWheelEvent*>(event);
+        const QScrollBar* bar = report->verticalScrollBar();
+        const int turn = wheel->angleDelta().y();
+        if ((turn < 0 && bar->value() == bar->maximum()) || (turn > 0 && bar->value() == bar->minimum())) {
+            emit WheelBeyondEnd(wheel);
+            return true;
+        }
+    }
+    return QWidget::eventFilter(watched, event);
 }
 
 bool DocumentPanel::IsPdfShown() const {

@@ -2,6 +2,8 @@
 
 #include "imageview/ViewState.h"
 
+#include <QMouseEvent>
+#include <QWheelEvent>
 #include <QWidget>
 
 class QTextBrowser;
@@ -22,8 +24,14 @@ public:
     /// The report as it was loaded.
     QByteArray Content() const { return content; }
 
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 signals:
     void PdfViewerCreated();
+    /// What the pages leave to the view: presses, and the wheel where there is nothing more to scroll.
+    void Pressed(QMouseEvent* event);
+    void DoubleClicked();
+    void WheelBeyondEnd(QWheelEvent* event);
 
 private:
     void showReport(const LoadedImage& document);

@@ -67,10 +67,12 @@ TPDFiumViewer::TPDFiumViewer(QWidget* parent)
     ListViewAttachments->hide();
     connect(ListViewAttachments, &QListWidget::itemActivated, this,
             [this](QListWidgetItem* item) { saveAttachment(ListViewAttachments->row(item)); });
-    connect(area, &PdfPageArea::PageWanted, this, [this](int step) {
+    connect(area, &PdfPageArea::PageWanted, this, [this](int step, QWheelEvent* event) {
         const int before = page;
         GotoPage(page + step);
-        if (page != before)
+        if (page == before)
+            emit WheelBeyondEnd(event);
+        else
             area->verticalScrollBar()->setValue(step > 0 ? 0 : area->verticalScrollBar()->maximum());
     });
     auto* copy = new QAction(this);

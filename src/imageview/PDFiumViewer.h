@@ -42,6 +42,8 @@ public slots:
 
 signals:
     void PageChanged(int index);
+    /// The wheel was turned at the first or last end of the document.
+    void WheelBeyondEnd(QWheelEvent* event);
 
 private:
     enum class Fit { None, Width, Page };

@@ -60,9 +60,9 @@ void PdfPageArea::wheelEvent(QWheelEvent* event) {
     const QScrollBar* bar = verticalScrollBar();
     const int turn = event->angleDelta().y();
     if (turn < 0 && bar->value() == bar->maximum())
-        emit PageWanted(1);
+        emit PageWanted(1, event);
     else if (turn > 0 && bar->value() == bar->minimum())
-        emit PageWanted(-1);
+        emit PageWanted(-1, event);
     else
         QScrollArea::wheelEvent(event);
     event->accept();

@@ -20,7 +20,8 @@ public:
     void ClearSelection();
 
 signals:
-    void PageWanted(int step);
+    /// The wheel was turned at the end of the page.
+    void PageWanted(int step, QWheelEvent* event);
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;

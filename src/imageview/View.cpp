@@ -137,7 +137,10 @@ void TdView::showLoaded(const LoadedImagePtr& image) {
     ViewState next = state;
     ShowImage(next, image, useVoiLut);
     WindowWishes wishes{FAutoContrast, FUseLastWindowValues, DynWindow, {}, {}};
-    if (pr) ApplyRecorded(next, *pr, wishes);
+    if (pr)
+        ApplyRecorded(next, *pr, wishes);
+    else if (next.data.SerInstUID == FLastSerUID)
+        keepDisplay(next);
     if (image->frame) choosePictureWindow(next, wishes);
 
     if (!next.filters.any()) {
@@ -186,6 +189,11 @@ void TdView::showDocument(const LoadedImagePtr& image) {
         document = new DocumentPanel(this);
         connect(document, &DocumentPanel::PdfViewerCreated, this,
                 [this] { emit OnPDFiumViewerCreate(this); });
+        connect(document, &DocumentPanel::Pressed, this,
+                [this](QMouseEvent* event) { emit OnMouseDown(this, event); });
+        connect(document, &DocumentPanel::DoubleClicked, this, [this] { emit OnDblClick(this); });
+        connect(document, &DocumentPanel::WheelBeyondEnd, this,
+                [this](QWheelEvent* event) { emit OnMouseWheel(this, event); });
     }
     document->ShowDocument(*image);
     UpdateScrollBar();
@@ -200,6 +208,14 @@ void TdView::updatePresentation(const LoadedImage& image) {
     pr = PresState && image.header && !image.data.SerInstUID.isEmpty() ? PresState->AddPS(*image.header)
                                                                        : nullptr;
     if (pr) pr->SetScope(scope);
+}
+
+/// Without a presentation state the series keeps what was done to its last image.
+void TdView::keepDisplay(ViewState& next) const {
+    next.flipRight = state.flipRight;
+    next.flipDown = state.flipDown;
+    next.angle = state.angle;
+    if (state.picture) next.grey.scheme = state.grey.scheme;
 }
 
 void TdView::choosePictureWindow(ViewState& next, const WindowWishes& wishes) {
@@ -219,6 +235,7 @@ void TdView::placePicture(ViewState& next) {
     next.client = clientSize();
     if (!next.picture) return;
     const QSize picture = GeometryOf(next, next.client).turnedSize();
+    if (!pr && picture == previousPicture && next.data.SerInstUID == FLastSerUID) return;
     const std::optional<PRArea> area = pr ? pr->GetFieldOfView(RecordedImage(*next.image)) : std::nullopt;
     const Placement placed = PlaceArea(area, {next.fitInZoom, next.zoomPct, next.position}, picture,
                                        next.client, {previousPicture, scope == 1, FForcePSScaleToFit});
@@ -371,7 +388,8 @@ bool TdView::IsReportActive() const {
     return document && document->IsReportShown();
 }
 
-// --- its state ------------------------------------------------------------------------------------------------------
+// --- its state
+// ------------------------------------------------------------------------------------------------------
 
 ViewState StateOf(const TdView& view) {
     ViewState state = view.State();

@@ -290,6 +290,7 @@ private:
     void clearPicture();
     void clearLatePicture();
     void updatePresentation(const LoadedImage& image);
+    void keepDisplay(ViewState& next) const;
     void placePicture(ViewState& next);
     void choosePictureWindow(ViewState& next, const WindowWishes& wishes);
     /// Calls change(presentation, image) when there is a state to record in.
