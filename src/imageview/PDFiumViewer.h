@@ -2,6 +2,7 @@
 
 #include <QByteArray>
 #include <QImage>
+#include <QWheelEvent>
 #include <QWidget>
 #include <memory>
 

@@ -2,6 +2,7 @@
 
 #include <QImage>
 #include <QScrollArea>
+#include <QWheelEvent>
 
 class QLabel;
 class QRubberBand;

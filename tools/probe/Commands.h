@@ -15,6 +15,7 @@ int runEcho(const QStringList& args);
 int runFind(const QStringList& args);
 int runFrame(const QStringList& args);
 int runMove(const QStringList& args);
+int runRender(const QStringList& args);
 int runStore(const QStringList& args);
 
 // A line of UTF-8 on standard output.

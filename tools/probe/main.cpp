@@ -25,6 +25,8 @@ constexpr Command commands[] = {
      runFrame},
     {"move", "AET@HOST:PORT [--from AET] --to AET STUDY_UID", runMove},
     {"store", "AET@HOST:PORT [--from AET] FILE_OR_FOLDER...", runStore},
+    {"render", "FILE[#FRMn] OUT.png [--window CENTER WIDTH] [--size WxH] [--state PRESENTATION_STATE] [--plain]",
+     runRender, true},
 };
 
 int showUsage() {

@@ -1,0 +1,125 @@
+// view_bench [SLICES]
+//
+// What a reader feels of a view: windowing a mammogram, paging through a long series (3000 slices unless told
+// otherwise), and a picture rendered for export beside DCMTK's dcm2pnm doing the same.
+
+#include "database/ReadStudies.h"
+#include "database/SeriesSource.h"
+#include "imageview/DcmCacheList.h"
+#include "imageview/RenderView.h"
+#include "imageview/View.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
+
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QProcess>
+#include <QTest>
+#include <algorithm>
+#include <cstdio>
+
+namespace {
+
+double milliseconds(const QElapsedTimer& timer) {
+    return double(timer.nsecsElapsed()) / 1e6;
+}
+
+void report(const char* what, double ms, const char* limit) {
+    std::printf("%-52s %8.2f ms   %s\n", what, ms, limit);
+}
+
+bool showAndWait(TdView& view, const QString& name) {
+    bool painted = false;
+    const auto connection = QObject::connect(
+        &view, &TdView::Painted, &view,
+        [&](TdView*, const FrameKey& key) { painted = painted || key == FrameKey::parse(name); });
+    view.SetFilename(name);
+    const bool done = QTest::qWaitFor([&] { return painted; }, 30000);
+    QObject::disconnect(connection);
+    return done;
+}
+
+void windowing(TestInstallation& installation) {
+    Phantom radiograph(Phantom::Radiograph);
+    radiograph.columns = 4096;
+    radiograph.rows = 5120;
+    radiograph.slices = 1;
+    const QString name = radiograph.write(installation.path("radiograph"))[0];
+    TdView view;
+    view.resize(1600, 2000);
+    view.show();
+    QElapsedTimer timer;
+    timer.start();
+    if (!showAndWait(view, name)) return;
+    report("4096 x 5120: first picture", milliseconds(timer), "limit 500");
+
+    double slowest = 0;
+    constexpr int Steps = 100;
+    timer.restart();
+    for (int i = 0; i < Steps; ++i) {
+        QElapsedTimer step;
+        step.start();
+        view.DragWindow(2000 + 40 * i, 4000);
+        view.repaint();
+        slowest = std::max(slowest, milliseconds(step));
+    }
+    report("4096 x 5120: a step of the window, mean", milliseconds(timer) / Steps, "limit 20");
+    report("4096 x 5120: a step of the window, slowest", slowest, "limit 20");
+
+    timer.restart();
+    const QImage picture = RenderView(StateOfFile({name, 1}), {}, ViewLayer::Picture);
+    picture.save(installation.path("ours.bmp"));
+    const double ours = milliseconds(timer);
+    timer.restart();
+    QProcess::execute("dcm2pnm", {"+Wi", "1", "+ob", name, installation.path("theirs.bmp")});
+    report("4096 x 5120: file to bitmap file", ours,
+           qPrintable(QString("dcm2pnm %1").arg(milliseconds(timer), 0, 'f', 0)));
+}
+
+void paging(TestInstallation& installation, int slices) {
+    Phantom ct(Phantom::CT);
+    ct.columns = ct.rows = 512;
+    ct.slices = slices;
+    const QStringList names = ct.write(installation.path("ct"));
+    const auto source = FromRecord(ReadStudies(names, true).value(0));
+    TdcmCacheList cache;
+    cache.SetMaxCacheInMB(500);
+    TdView view;
+    view.CacheList = &cache;
+    view.resize(1000, 1000);
+    view.show();
+    view.SetFiles(source->Files(ct.seriesUid, -1, stInstanceNo));
+
+    QElapsedTimer timer, step;
+    timer.start();
+    if (!showAndWait(view, names[0])) return;
+    report("512 x 512: first picture", milliseconds(timer), "limit 500");
+
+    int painted = 1;
+    double slowest = 0;
+    QObject::connect(&view, &TdView::Painted, &view, [&](TdView*, const FrameKey& key) {
+        if (key.file != names[painted]) return;
+        slowest = std::max(slowest, milliseconds(step));
+        if (++painted == names.size()) return;
+        step.restart();
+        view.SetFilename(names[painted]);
+    });
+    timer.restart();
+    step.start();
+    view.SetFilename(names[1]);
+    QTest::qWaitFor([&] { return painted == names.size(); }, 300000);
+    std::printf("paging: %d of %d slices painted, %.0f a second (limit 60)\n", painted, int(names.size()),
+                1000 * painted / milliseconds(timer));
+    report("paging: a slice, mean", milliseconds(timer) / painted, "limit 10");
+    report("paging: a slice, slowest", slowest, "");
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
+    QApplication application(argc, argv);
+    TestInstallation installation;
+    windowing(installation);
+    paging(installation, argc > 1 ? std::max(2, atoi(argv[1])) : 3000);
+}

@@ -1,0 +1,339 @@
+#include "imageview/View.h"
+
+#include "database/ReadStudies.h"
+#include "database/SeriesSource.h"
+#include "imageview/DcmCacheList.h"
+#include "imageview/MeasurementStore.h"
+#include "imageview/PrivatePRContainer.h"
+#include "imageview/RenderView.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QPageSize>
+#include <QPainter>
+#include <QPdfWriter>
+#include <QScrollBar>
+#include <QSignalSpy>
+#include <QTest>
+
+namespace {
+
+/// A view as a viewer has it, with a series of a phantom to show.
+class ViewTest : public testing::Test {
+protected:
+    ViewTest() {
+        cache.SetMaxCacheInMB(100);
+        view.FMeasureList = &measurements;
+        view.PresState = &presentations;
+        view.CacheList = &cache;
+        view.resize(600, 500);
+        view.show();
+    }
+
+    void open(const Phantom& phantom) {
+        names = phantom.write(installation.path("study" + QString::number(++studies)));
+        source = FromRecord(ReadStudies(names, true).value(0));
+        view.SetFiles(source->Files(phantom.seriesUid, -1, stInstanceNo));
+    }
+
+    /// Loads a picture and waits until it stands on the screen.
+    bool show(const QString& name) {
+        view.SetFilename(name);
+        return painted();
+    }
+    bool painted() {
+        QSignalSpy spy(&view, &TdView::Painted);
+        const FrameKey wanted = view.Key();
+        return QTest::qWaitFor([&] { return !spy.isEmpty() && spy.last()[1].value<FrameKey>() == wanted; },
+                               10000);
+    }
+
+    TestInstallation installation;
+    MeasurementStore measurements;
+    TprivatePRContainer presentations;
+    TdcmCacheList cache;
+    std::unique_ptr<SeriesSource> source;
+    QStringList names;
+    int studies = 0;
+    TdView view;
+};
+
+/// Middle of the brightest block of a picture.
+QPointF brightest(const QImage& picture) {
+    int highest = -1, count = 0;
+    QPointF sum;
+    for (int y = 0; y < picture.height(); ++y)
+        for (int x = 0; x < picture.width(); ++x) {
+            const int level = qRed(picture.pixel(x, y));
+            if (level > highest) {
+                highest = level;
+                sum = {};
+                count = 0;
+            }
+            if (level == highest) {
+                sum += QPointF(x + 0.5, y + 0.5);
+                ++count;
+            }
+        }
+    return sum / count;
+}
+
+}  // namespace
+
+TEST_F(ViewTest, ShowsAPictureWithAllThatBelongsToIt) {
+    Phantom ct(Phantom::CT);
+    open(ct);
+    view.SetFilename(names[3]);
+    EXPECT_EQ(view.Filename(), names[3]);  // at once, though nothing has been read
+    EXPECT_FALSE(view.HasImage());
+    ASSERT_TRUE(painted());
+    EXPECT_EQ(view.DicomData().SopInstUID, ct.sopInstanceUid(3));
+    EXPECT_EQ(view.DicomData().WindowWidth, ct.windowWidth);
+    EXPECT_EQ(view.GetPixelValue(7, 9), ct.value(7, 9, 3));
+    EXPECT_EQ(view.GetPixelValue(-1, 9), 0);
+    EXPECT_EQ(view.ScrollBar->maximum(), ct.slices - 1);
+}
+
+TEST_F(ViewTest, PagingPaintsEverySlice) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 30;
+    open(ct);
+    QStringList shown;
+    QObject::connect(&view, &TdView::Painted, &view, [&](TdView*, const FrameKey& key) {
+        if (!shown.isEmpty() && shown.last() == key.file) return;
+        shown << key.file;
+        if (shown.size() < names.size()) view.SetFilename(names[shown.size()]);
+    });
+    view.SetFilename(names[0]);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return shown.size() == names.size(); }, 20000));
+    EXPECT_EQ(shown, names);
+}
+
+TEST_F(ViewTest, AJumpDropsWhatWasAskedForBefore) {
+    Phantom ct(Phantom::CT);
+    open(ct);
+    QSignalSpy spy(&view, &TdView::Painted);
+    view.SetFilename(names[0]);
+    view.SetFilename(names[1]);
+    view.SetFilename(names[4]);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !spy.isEmpty(); }, 10000));
+    EXPECT_EQ(spy.first()[1].value<FrameKey>().file, names[4]);
+}
+
+TEST_F(ViewTest, AnEmptyNameLeavesNothingBehind) {
+    open(Phantom(Phantom::CT));
+    ASSERT_TRUE(show(names[0]));
+    view.SetTiling(2, 2);
+    view.SetSynchronize(true);
+    view.SetFilename("");
+    EXPECT_FALSE(view.HasImage());
+    EXPECT_EQ(view.getFilenameWithFRMSuffix(), "");
+    EXPECT_EQ(view.DicomData().PatientName, "NO NAME");
+    EXPECT_EQ(view.GetTilingAsString(), "1X1");
+    EXPECT_FALSE(view.Synchronize());
+    EXPECT_EQ(view.grab().toImage().pixelColor(300, 250), QColor(Qt::black));
+}
+
+TEST_F(ViewTest, TheMarkerStandsWhereThePatientHasItInAllEightPositions) {
+    struct Plane {
+        const char* name;
+        Phantom::Point row, column;
+    } const planes[] = {{"axial", {1, 0, 0}, {0, 1, 0}},
+                        {"sagittal", {0, 1, 0}, {0, 0, -1}},
+                        {"coronal", {1, 0, 0}, {0, 0, -1}},
+                        {"oblique", {0.8, 0.6, 0}, {0, 0, -1}}};
+    for (const Plane& plane : planes) {
+        Phantom ct(Phantom::CT);
+        ct.rowDirection = plane.row;
+        ct.columnDirection = plane.column;
+        open(ct);
+        ASSERT_TRUE(show(names[ct.markerSlice]));
+        view.SetWindow(20000, 0);
+        const Phantom::Point marker = ct.markerPosition();
+        const auto place = view.Geometry().imageFromPatient({marker[0], marker[1], marker[2]});
+        ASSERT_TRUE(place);
+        EXPECT_NEAR(place->distance, 0, 1e-4);
+        for (bool flip : {false, true})
+            for (double degrees : {0, 90, 180, 270}) {
+                view.SetImageFlipRight(flip);
+                view.SetImageRotationAngle(degrees);
+                const QImage picture = RenderView(StateOf(view), {600, 500}, ViewLayer::Picture);
+                const QPointF found = brightest(picture),
+                              expected = view.Geometry().screenFromImage(place->image);
+                EXPECT_NEAR(found.x(), expected.x(), 2) << plane.name << flip << degrees;
+                EXPECT_NEAR(found.y(), expected.y(), 2) << plane.name << flip << degrees;
+                EXPECT_EQ(view.GetPixelValue(ct.markerColumn, ct.markerRow), ct.markerValue());
+            }
+        view.ResetFlipAndAngle();
+    }
+}
+
+TEST_F(ViewTest, FourQuarterTurnsAreNone) {
+    open(Phantom(Phantom::MR));
+    ASSERT_TRUE(show(names[0]));
+    const QImage before = RenderView(StateOf(view), {}, ViewLayer::Picture);
+    for (int i = 1; i <= 4; ++i) {
+        view.SetImageRotationAngle(view.ImageRotationAngle() + 90);
+        EXPECT_EQ(RenderView(StateOf(view), {}, ViewLayer::Picture) == before, i == 4);
+    }
+    EXPECT_EQ(view.ImageRotationAngle(), 0);
+}
+
+TEST_F(ViewTest, ChangesHoldForTheSeriesOrForOneImage) {
+    open(Phantom(Phantom::MR));
+    ASSERT_TRUE(show(names[0]));
+    view.DynWindow = false;
+    view.SetWindow(333, 111);
+    view.SetColorScheme(2);
+    view.SetImageFlipDown(true);
+    ASSERT_TRUE(show(names[1]));
+    EXPECT_EQ(view.WindowWidth(), 333);
+    EXPECT_EQ(view.ColorScheme(), 2);
+    EXPECT_EQ(presentations.GetPRObj(view.DicomData().SerInstUID), view.PR());
+
+    view.SetScope(1);
+    view.SetWindow(77, 7);
+    ASSERT_TRUE(show(names[2]));
+    EXPECT_EQ(view.WindowWidth(), 333);
+    ASSERT_TRUE(show(names[1]));
+    EXPECT_EQ(view.WindowWidth(), 77);
+}
+
+TEST_F(ViewTest, ResettingTheWindowGivesEachImageItsOwnAgain) {
+    Phantom mr(Phantom::MR);
+    open(mr);
+    ASSERT_TRUE(show(names[0]));
+    view.SetWindow(mr.windowWidth + 100, 5);
+    ASSERT_TRUE(show(names[1]));
+    EXPECT_EQ(view.WindowWidth(), mr.windowWidth + 100);
+    view.ResetWindowValues();
+    EXPECT_EQ(view.WindowWidth(), mr.windowWidth);
+    ASSERT_TRUE(show(names[0]));
+    EXPECT_EQ(view.WindowWidth(), mr.windowWidth);
+}
+
+TEST_F(ViewTest, ZoomingBackAboutOnePointReturnsToTheSamePlace) {
+    open(Phantom(Phantom::CT));
+    ASSERT_TRUE(show(names[0]));
+    view.AdjustImageToZoomPct(300);
+    const QPointF before = view.State().position, about(217, 143);
+    const QPointF under = view.Geometry().imageFromScreen(about);
+    view.ZoomTo(1200, about);
+    EXPECT_NEAR(view.Geometry().imageFromScreen(about).x(), under.x(), 0.1);
+    view.ZoomTo(300, about);
+    EXPECT_NEAR(view.State().position.x(), before.x(), 1e-6);
+    EXPECT_NEAR(view.State().position.y(), before.y(), 1e-6);
+    view.ZoomTo(9999, about);
+    EXPECT_EQ(view.ImageZoomPct(), 2000);
+}
+
+TEST_F(ViewTest, ZoomAndPlaceComeBackWithTheImage) {
+    open(Phantom(Phantom::CT));
+    ASSERT_TRUE(show(names[0]));
+    view.AdjustImageToZoomPct(640);
+    view.MoveTo({-100, -50});
+    view.StorePRDisplayedArea();
+    const QPointF middle = view.Geometry().imageFromScreen({300, 250});
+    ASSERT_TRUE(show(names[2]));
+    EXPECT_EQ(view.ImageZoomPct(), 640);
+    EXPECT_NEAR(view.Geometry().imageFromScreen({300, 250}).x(), middle.x(), 0.5);
+    view.SetFitInZoom(true);
+    ASSERT_TRUE(show(names[0]));
+    EXPECT_TRUE(view.FitInZoom());
+}
+
+TEST_F(ViewTest, TilesShowTheSeriesInReadingOrder) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 8;
+    open(ct);
+    ASSERT_TRUE(show(names[1]));
+    view.resize(700, 301);
+    ASSERT_TRUE(view.SetTiling(3, 2));
+    EXPECT_EQ(view.GetTilingAsString(), "3X2");
+    const QList<TdView*> tiles = view.Tiles();
+    ASSERT_EQ(tiles.size(), 6);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return tiles[5]->HasImage() && tiles[0]->HasImage(); }, 10000));
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(tiles[i]->Filename(), names[i + 1]);
+    EXPECT_EQ(tiles[0]->height(), 150);
+    EXPECT_EQ(tiles[5]->height(), 151);
+    EXPECT_EQ(view.GetActiveView(), tiles[0]);
+    EXPECT_FALSE(view.SetTiling(0, 3));
+    EXPECT_EQ(view.GetTiling(), QPoint(0, 0));
+}
+
+TEST_F(ViewTest, FiltersWorkOnTheActiveTileAndNeverOnValues) {
+    Phantom ct(Phantom::CT);
+    open(ct);
+    ASSERT_TRUE(show(names[0]));
+    view.SetTiling(2, 2);
+    const QList<TdView*> tiles = view.Tiles();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return tiles[2]->HasImage() && tiles[3]->HasImage(); }, 10000));
+    tiles[0]->SetActive(false);
+    tiles[2]->SetActive(true);
+    const PixelFramePtr plain = tiles[2]->State().picture;
+    for (int strength = 1; strength <= 2; ++strength) {
+        const PixelFramePtr before = tiles[2]->State().picture;
+        view.DCMSharpenImage(1);
+        ASSERT_TRUE(QTest::qWaitFor([&] { return tiles[2]->State().picture != before; }, 10000));
+        EXPECT_EQ(tiles[2]->State().filters.sharpen, strength);
+    }
+    EXPECT_EQ(tiles[2]->GetPixelValue(5, 5), ct.value(5, 5, 2));
+    EXPECT_FALSE(tiles[3]->State().filters.any());
+    view.DCMResetAllFilter();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return tiles[2]->State().picture == plain; }, 10000));
+}
+
+TEST_F(ViewTest, FramesOfOneFileAreImagesOfTheirOwn) {
+    Phantom mr(Phantom::EnhancedMR);
+    open(mr);
+    ASSERT_TRUE(show(names[0] + "#FRM4"));
+    EXPECT_EQ(view.ImageSlice(), 4);
+    EXPECT_EQ(view.ImageMultiFrameCount(), mr.slices);
+    EXPECT_EQ(view.getFilenameWithFRMSuffix(), names[0] + "#FRM4");
+    EXPECT_EQ(view.GetPixelValue(7, 9), mr.value(7, 9, 3));
+    const auto corner = view.Geometry().patientFromImage({0.5, 0.5});
+    ASSERT_TRUE(corner);
+    EXPECT_NEAR(corner->z, mr.position(0, 0, 3)[2], 1e-4);
+}
+
+TEST_F(ViewTest, ReportsAndDocumentsTakeThePlaceOfThePicture) {
+    open(Phantom(Phantom::CT));
+    QFile report(installation.path("report.HTM"));
+    ASSERT_TRUE(report.open(QIODevice::WriteOnly));
+    report.write("<html><body><h1>Findings</h1></body></html>");
+    report.close();
+    ASSERT_TRUE(show(report.fileName()));
+    EXPECT_TRUE(view.IsReportActive());
+    EXPECT_FALSE(view.SetTiling(2, 2));
+
+    const QString document = installation.path("letter.pdf");
+    {
+        QPdfWriter writer(document);
+        QPainter painter(&writer);
+        painter.drawText(1000, 1000, "Letter");
+    }
+    ASSERT_TRUE(show(document));
+    EXPECT_TRUE(view.IsPDFViewerActive());
+    EXPECT_FALSE(view.IsReportActive());
+
+    ASSERT_TRUE(show(names[0]));
+    EXPECT_FALSE(view.IsPDFViewerActive());
+    EXPECT_TRUE(view.HasImage());
+}
+
+TEST_F(ViewTest, SaysWhyNothingIsShown) {
+    open(Phantom(Phantom::CT));
+    ASSERT_TRUE(show(names[0]));
+    ASSERT_TRUE(show(installation.path("gone.dcm")));
+    EXPECT_FALSE(view.HasImage());
+    EXPECT_EQ(view.State().image->problem, LoadedImage::Problem::Missing);
+    QFile text(installation.path("letter.txt"));
+    ASSERT_TRUE(text.open(QIODevice::WriteOnly));
+    text.write("Dear colleague");
+    text.close();
+    ASSERT_TRUE(show(text.fileName()));
+    EXPECT_EQ(view.State().image->problem, LoadedImage::Problem::NoDicom);
+}
