@@ -160,7 +160,7 @@ TEST_F(ViewTest, TheMarkerStandsWhereThePatientHasItInAllEightPositions) {
             for (double degrees : {0, 90, 180, 270}) {
                 view.SetImageFlipRight(flip);
                 view.SetImageRotationAngle(degrees);
-                const QImage picture = RenderView(StateOf(view), {600, 500}, ViewLayer::Picture);
+                const QImage picture = RenderView(StateOf(view), view.State().client, ViewLayer::Picture);
                 const QPointF found = brightest(picture),
                               expected = view.Geometry().screenFromImage(place->image);
                 EXPECT_NEAR(found.x(), expected.x(), 2) << plane.name << flip << degrees;
