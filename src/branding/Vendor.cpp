@@ -4,9 +4,13 @@
 
 #define EXPORTED extern "C" __attribute__((visibility("default")))
 
-EXPORTED const char* getAppName() { return "Tessaro"; }
+EXPORTED const char* getAppName() {
+    return "Tessaro";
+}
 
-EXPORTED const char* getAppPellamName() { return "Pellam"; }
+EXPORTED const char* getAppPellamName() {
+    return "Pellam";
+}
 
 EXPORTED const void* getResource(const char* name, uint32_t* size) {
     // Stored without compression, so the bytes lie ready in the module itself.

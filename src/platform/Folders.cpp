@@ -26,11 +26,17 @@ bool& discEdition() {
     return disc;
 }
 
-QString root() { return qEnvironmentVariable("TESSARO_ROOT"); }
+QString root() {
+    return qEnvironmentVariable("TESSARO_ROOT");
+}
 
-QString folder(const QString& path) { return QDir::cleanPath(path) + '/'; }
+QString folder(const QString& path) {
+    return QDir::cleanPath(path) + '/';
+}
 
-QString inRoot(const char* name) { return folder(QDir(root()).absoluteFilePath(QString::fromLatin1(name))); }
+QString inRoot(const char* name) {
+    return folder(QDir(root()).absoluteFilePath(QString::fromLatin1(name)));
+}
 
 QString ofUser(QStandardPaths::StandardLocation location, const char* nameInRoot) {
     if (!root().isEmpty()) return inRoot(nameInRoot);
@@ -59,18 +65,30 @@ void Folders::useDiscEdition() {
     discData() = std::make_unique<QTemporaryDir>(temp() + "data-XXXXXX");
 }
 
-bool Folders::isDiscEdition() { return discEdition(); }
+bool Folders::isDiscEdition() {
+    return discEdition();
+}
 
 QString Folders::program() {
     static const QString path = folder(QFileInfo(QFile::symLinkTarget("/proc/self/exe")).path());
     return path;
 }
 
-QString Folders::library() { return program() + "Library/"; }
-QString Folders::languages() { return program() + "Lang/"; }
-QString Folders::styles() { return program() + "Styles/"; }
-QString Folders::defaults() { return program() + "Defaults/"; }
-QString Folders::discFiles() { return program() + "Pellam/"; }
+QString Folders::library() {
+    return program() + "Library/";
+}
+QString Folders::languages() {
+    return program() + "Lang/";
+}
+QString Folders::styles() {
+    return program() + "Styles/";
+}
+QString Folders::defaults() {
+    return program() + "Defaults/";
+}
+QString Folders::discFiles() {
+    return program() + "Pellam/";
+}
 
 QString Folders::data() {
     if (discData()) return folder(discData()->path());
@@ -79,17 +97,37 @@ QString Folders::data() {
     return ofUser(QStandardPaths::GenericDataLocation, "data");
 }
 
-QString Folders::config() { return data() + "Config/"; }
-QString Folders::hangings() { return data() + "Hangings/"; }
-QString Folders::logs() { return data() + "Logs/"; }
-QString Folders::siteDiscFiles() { return data() + "Pellam/"; }
-QString Folders::server() { return data() + "Server/"; }
-QString Folders::database() { return data() + "Tessaro_Database/"; }
-QString Folders::run() { return data() + "Run/"; }
+QString Folders::config() {
+    return data() + "Config/";
+}
+QString Folders::hangings() {
+    return data() + "Hangings/";
+}
+QString Folders::logs() {
+    return data() + "Logs/";
+}
+QString Folders::siteDiscFiles() {
+    return data() + "Pellam/";
+}
+QString Folders::server() {
+    return data() + "Server/";
+}
+QString Folders::database() {
+    return data() + "Tessaro_Database/";
+}
+QString Folders::run() {
+    return data() + "Run/";
+}
 
-QString Folders::userConfig() { return ofUser(QStandardPaths::GenericConfigLocation, "user"); }
-QString Folders::userCache() { return ofUser(QStandardPaths::GenericCacheLocation, "cache"); }
-QString Folders::documents() { return ofUser(QStandardPaths::DocumentsLocation, "documents"); }
+QString Folders::userConfig() {
+    return ofUser(QStandardPaths::GenericConfigLocation, "user");
+}
+QString Folders::userCache() {
+    return ofUser(QStandardPaths::GenericCacheLocation, "cache");
+}
+QString Folders::documents() {
+    return ofUser(QStandardPaths::DocumentsLocation, "documents");
+}
 
 QString Folders::temp() {
     const QString path = userCache() + "temp/";

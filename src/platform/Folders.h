@@ -2,17 +2,18 @@
 
 #include <QString>
 
-/// Where everything of an installation lies. All folders are absolute and end with "/"; only temp() is created
-/// here, the others by Installation::prepare(). The environment variable TESSARO_ROOT puts a whole installation
-/// under one folder; it is read at each call, so a test can have an installation of its own.
+/// Where everything of an installation lies. All folders are absolute and end with "/"; only temp() is
+/// created here, the others by Installation::prepare(). The environment variable TESSARO_ROOT puts a whole
+/// installation under one folder; it is read at each call, so a test can have an installation of its own.
 /// Needs no application object, and may be called from any thread.
 class Folders {
-   public:
+public:
     /// The name that folders, locks and captions carry: as the module "vendor" gives it, else "Tessaro".
     static QString productName();
 
-    /// Makes this program the edition that runs from a disc: it takes the disc viewer's name, and its data folder
-    /// is a new one below temp(), removed with the process. Called first of all, before any other operation.
+    /// Makes this program the edition that runs from a disc: it takes the disc viewer's name, and its data
+    /// folder is a new one below temp(), removed with the process. Called first of all, before any other
+    /// operation.
     static void useDiscEdition();
     static bool isDiscEdition();
 

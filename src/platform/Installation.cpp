@@ -40,6 +40,12 @@ bool canListen(int port) {
     return free;
 }
 
+/// A full disc shows when the last bytes leave the buffer: commit alone does not tell.
+bool writeWhole(QSaveFile& file, const QByteArray& content) {
+    return file.open(QFile::WriteOnly) && file.write(content) == content.size() && file.flush() &&
+           file.commit();
+}
+
 /// Puts a copy at its place in one step, so that nobody reads half of it.
 bool copyOnce(const QString& source, const QString& target) {
     if (QFileInfo::exists(target)) return true;
@@ -121,8 +127,8 @@ bool Installation::prepare(QString* error) {
     if (!setup.lock(longestWaitMs))
         return refuse(QStringLiteral("The data folder %1 is not ready: %2").arg(data, setup.errorString()));
 
-    for (const QString& folder : {Folders::config(), Folders::hangings(), Folders::logs(), Folders::siteDiscFiles(),
-                                  Folders::server(), Folders::database()})
+    for (const QString& folder : {Folders::config(), Folders::hangings(), Folders::logs(),
+                                  Folders::siteDiscFiles(), Folders::server(), Folders::database()})
         if (!makeFolder(folder)) return refuse(QStringLiteral("The folder %1 cannot be made.").arg(folder));
     if (!copyDefaults()) return refuse(QStringLiteral("Default files cannot be copied to %1.").arg(data));
     if (Folders::isDiscEdition())

@@ -4,11 +4,12 @@
 
 /// The folders and files of a first start.
 class Installation {
-   public:
-    /// Makes what an installation needs and lacks: folders, default files, server.xml with a port that this user
-    /// may open. Existing files are never touched. Every program calls it before it reads any setting; programs
-    /// that start at the same moment wait for each other. Costs a few milliseconds when nothing is missing.
-    /// False when the data folder cannot be used; `error` then names it and the reason, and the program should end.
+public:
+    /// Makes what an installation needs and lacks: folders, default files, server.xml with a port that this
+    /// user may open. Existing files are never touched. Every program calls it before it reads any setting;
+    /// programs that start at the same moment wait for each other. Costs a few milliseconds when nothing is
+    /// missing. False when the data folder cannot be used; `error` then names it and the reason, and the
+    /// program should end.
     static bool prepare(QString* error = nullptr);
 
     /// The text of a server.xml for this port, with every folder of this installation.

@@ -32,7 +32,9 @@ struct flock wholeFile() {
 
 InstanceLock::InstanceLock(const QString& name) : m_path(pathOf(name)) {}
 
-InstanceLock::~InstanceLock() { unlock(); }
+InstanceLock::~InstanceLock() {
+    unlock();
+}
 
 bool InstanceLock::lock(int timeoutMs) {
     if (isLocked()) return true;
@@ -44,7 +46,8 @@ bool InstanceLock::lock(int timeoutMs) {
     }
     const QDeadlineTimer deadline(timeoutMs < 0 ? QDeadlineTimer(QDeadlineTimer::Forever)
                                                 : QDeadlineTimer(timeoutMs));
-    // A lock of the open file, not of the process: it does not end when some other descriptor of it is closed.
+    // A lock of the open file, not of the process: it does not end when some other descriptor of it is
+    // closed.
     struct flock region = wholeFile();
     while (fcntl(file, F_OFD_SETLK, &region) != 0) {
         if (deadline.hasExpired()) {

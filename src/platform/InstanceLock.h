@@ -5,7 +5,7 @@
 /// A named lock between the programs of one installation. It ends with its process, however that ends.
 /// The lock of the viewer ("Tessaro") is one for each user, every other name one for the installation.
 class InstanceLock {
-   public:
+public:
     explicit InstanceLock(const QString& name);
     ~InstanceLock();
     InstanceLock(const InstanceLock&) = delete;
@@ -21,7 +21,7 @@ class InstanceLock {
     /// Whether anybody holds the lock. Never takes it, not even for a moment.
     static bool isTaken(const QString& name);
 
-   private:
+private:
     QString m_path;
     QString m_error;
     int m_file = -1;

@@ -6,7 +6,9 @@
 
 namespace {
 
-QString file() { return Folders::data() + "MachineSettings.ini"; }
+QString file() {
+    return Folders::data() + "MachineSettings.ini";
+}
 
 QString entry(const QString& key, const QString& name) {
     return QString(key).replace('\\', '/') + '/' + name;

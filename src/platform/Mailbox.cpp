@@ -42,7 +42,8 @@ Frame decodedFrame(const QByteArray& bytes) {
     Frame frame;
     quint8 wantsAnswer = 0;
     QDataStream stream(bytes);
-    stream >> frame.message.number >> frame.message.first >> frame.message.second >> wantsAnswer >> frame.length;
+    stream >> frame.message.number >> frame.message.first >> frame.message.second >> wantsAnswer >>
+        frame.length;
     frame.wantsAnswer = wantsAnswer != 0;
     return frame;
 }
@@ -53,7 +54,9 @@ struct Entry {
     quint32 number = 0;
 };
 
-QString numberText(quint32 number) { return QString::number(number, 16).rightJustified(8, '0'); }
+QString numberText(quint32 number) {
+    return QString::number(number, 16).rightJustified(8, '0');
+}
 
 QList<Entry> entries(const QString& pattern) {
     QList<Entry> found;
@@ -106,7 +109,8 @@ std::optional<qint64> sendInProcess(Mailbox* box, const Mailbox::Handler& handle
     return answer->value;
 }
 
-bool deliver(QLocalSocket& socket, const QString& file, const QByteArray& bytes, const QDeadlineTimer& deadline) {
+bool deliver(QLocalSocket& socket, const QString& file, const QByteArray& bytes,
+             const QDeadlineTimer& deadline) {
     SocketFile address(file);
     socket.connectToServer(address.name());
     if (!socket.waitForConnected(int(deadline.remainingTime()))) return false;
@@ -133,17 +137,23 @@ QString MailMessage::text() const {
 Mailbox::Mailbox(const QString& className, Handler handler, QObject* parent)
     : QObject(parent), m_class(className), m_handler(std::move(handler)) {}
 
-Mailbox::~Mailbox() { close(); }
+Mailbox::~Mailbox() {
+    close();
+}
 
-bool Mailbox::isOpen() const { return m_server != nullptr; }
+bool Mailbox::isOpen() const {
+    return m_server != nullptr;
+}
 
 bool Mailbox::open() {
     if (isOpen()) return true;
     do {
         m_number = QRandomGenerator::global()->generate();
     } while (m_number == 0 || !fileOf(m_number).isEmpty());
-    m_file = std::make_unique<SocketFile>(
-        QStringLiteral("%1%2.%3.%4.mail").arg(Folders::run(), m_class).arg(getuid()).arg(numberText(m_number)));
+    m_file = std::make_unique<SocketFile>(QStringLiteral("%1%2.%3.%4.mail")
+                                              .arg(Folders::run(), m_class)
+                                              .arg(getuid())
+                                              .arg(numberText(m_number)));
 
     auto server = std::make_unique<QLocalServer>();
     connect(server.get(), &QLocalServer::newConnection, this, &Mailbox::takeConnection);

@@ -21,11 +21,11 @@ struct MailMessage {
     QString text() const;
 };
 
-/// How the programs of one installation talk: a program opens a mailbox under a class name, others find it there.
-/// Each open mailbox also has a number of its own. Messages are handled in the mailbox's thread, which needs an
-/// event loop; a send inside the own thread is a direct call. A mailbox whose owner died is gone.
+/// How the programs of one installation talk: a program opens a mailbox under a class name, others find it
+/// there. Each open mailbox also has a number of its own. Messages are handled in the mailbox's thread, which
+/// needs an event loop; a send inside the own thread is a direct call. A mailbox whose owner died is gone.
 class Mailbox : public QObject {
-   public:
+public:
     /// Takes a message and gives the answer that a waiting sender gets.
     using Handler = std::function<qint64(const MailMessage&)>;
 
@@ -46,10 +46,11 @@ class Mailbox : public QObject {
     static std::optional<qint64> send(quint32 number, const MailMessage& message, int timeoutMs = 5000);
     /// Hands a message over without waiting for its handling. False when the mailbox is gone.
     static bool post(quint32 number, const MailMessage& message);
-    /// Posts to every mailbox of the class, those of other users of the machine included. Result: how many took it.
+    /// Posts to every mailbox of the class, those of other users of the machine included. Result: how many
+    /// took it.
     static int postToAll(const QString& className, const MailMessage& message);
 
-   private:
+private:
     void takeConnection();
     void read(QLocalSocket* socket);
 

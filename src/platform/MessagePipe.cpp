@@ -12,7 +12,9 @@ namespace {
 
 constexpr int lengthSize = 4;
 
-QString pathOf(const QString& name) { return Folders::run() + name; }
+QString pathOf(const QString& name) {
+    return Folders::run() + name;
+}
 
 void tell(QString* error, const QString& text) {
     if (error) *error = text;
@@ -40,9 +42,13 @@ MessagePipe::MessagePipe(std::unique_ptr<QLocalSocket> socket, int fixedSize, QO
     connect(m_socket.get(), &QLocalSocket::disconnected, this, &MessagePipe::disconnected);
 }
 
-MessagePipe::~MessagePipe() { m_socket->disconnect(this); }
+MessagePipe::~MessagePipe() {
+    m_socket->disconnect(this);
+}
 
-bool MessagePipe::isConnected() const { return m_socket->state() == QLocalSocket::ConnectedState; }
+bool MessagePipe::isConnected() const {
+    return m_socket->state() == QLocalSocket::ConnectedState;
+}
 
 bool MessagePipe::write(const QByteArray& message, int timeoutMs) {
     QByteArray bytes;
@@ -88,12 +94,16 @@ std::optional<QByteArray> MessagePipe::read(int timeoutMs) {
     return m_messages.dequeue();
 }
 
-void MessagePipe::close() { m_socket->disconnectFromServer(); }
+void MessagePipe::close() {
+    m_socket->disconnectFromServer();
+}
 
 MessagePipeServer::MessagePipeServer(const QString& name, int fixedSize, QObject* parent)
     : QObject(parent), m_name(name), m_fixedSize(fixedSize) {}
 
-MessagePipeServer::~MessagePipeServer() { close(); }
+MessagePipeServer::~MessagePipeServer() {
+    close();
+}
 
 bool MessagePipeServer::listen() {
     if (m_server) return true;

@@ -10,11 +10,11 @@
 class QLocalServer;
 class SocketFile;
 
-/// One end of a connected pipe that carries whole messages, each way, of any size. A pipe with a fixed size has
-/// no framing: every message is just so many bytes, a shorter one is filled up with zeros.
+/// One end of a connected pipe that carries whole messages, each way, of any size. A pipe with a fixed size
+/// has no framing: every message is just so many bytes, a shorter one is filled up with zeros.
 class MessagePipe : public QObject {
     Q_OBJECT
-   public:
+public:
     /// The client's end. Null when nobody serves the pipe within the time; `error` then says why.
     static std::unique_ptr<MessagePipe> connectTo(const QString& name, int timeoutMs, int fixedSize = 0,
                                                   QString* error = nullptr);
@@ -28,12 +28,12 @@ class MessagePipe : public QObject {
     void close();
     bool isConnected() const;
 
-   signals:
+signals:
     /// A message can be taken with read(0). Needs an event loop.
     void messageReady();
     void disconnected();
 
-   private:
+private:
     friend class MessagePipeServer;
     MessagePipe(std::unique_ptr<QLocalSocket> socket, int fixedSize, QObject* parent = nullptr);
     void gather();
@@ -45,10 +45,11 @@ class MessagePipe : public QObject {
     QQueue<QByteArray> m_messages;
 };
 
-/// Serves a named pipe for any number of clients at once, in the thread that it lives in (with an event loop).
+/// Serves a named pipe for any number of clients at once, in the thread that it lives in (with an event
+/// loop).
 class MessagePipeServer : public QObject {
     Q_OBJECT
-   public:
+public:
     explicit MessagePipeServer(const QString& name, int fixedSize = 0, QObject* parent = nullptr);
     ~MessagePipeServer() override;
 
@@ -57,13 +58,14 @@ class MessagePipeServer : public QObject {
     void close();
     QString errorString() const { return m_error; }
 
-   signals:
-    /// A client has come. The object is the server's child and ends with its connection: keep it in a QPointer.
+signals:
+    /// A client has come. The object is the server's child and ends with its connection: keep it in a
+    /// QPointer.
     void connected(MessagePipe* client);
     /// A whole message of a client; answer with client->write().
     void received(MessagePipe* client, const QByteArray& message);
 
-   private:
+private:
     void takeConnection();
 
     QString m_name;

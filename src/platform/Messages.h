@@ -6,20 +6,22 @@
 namespace Messages {
 
 // Mailbox classes, and who opens them.
-inline constexpr char studyBrowser[] = "TStudyBrowserForm";     // viewer: notices of new studies, bring to front
-inline constexpr char viewerForm[] = "TViewerForm";             // viewer: bring to front
-inline constexpr char risInterface[] = "TOrvHisRisInterface";   // viewer: command lines, calls of a RIS
-inline constexpr char risNotification[] = "TOrvRISInterfaceDLL";  // an outside RIS interface: notices of the viewer
-inline constexpr char importForm[] = "Tessaro-Import2Dcm";      // viewer's import window: answers of Brisk
-inline constexpr char scanner[] = "Tessaro-BriskWM";            // Brisk
-inline constexpr char dictation[] = "Tessaro-MurmelWM";         // Murmel
+inline constexpr char studyBrowser[] = "TStudyBrowserForm";  // viewer: notices of new studies, bring to front
+inline constexpr char viewerForm[] = "TViewerForm";          // viewer: bring to front
+inline constexpr char risInterface[] = "TOrvHisRisInterface";  // viewer: command lines, calls of a RIS
+inline constexpr char risNotification[] =
+    "TOrvRISInterfaceDLL";                                  // an outside RIS interface: notices of the viewer
+inline constexpr char importForm[] = "Tessaro-Import2Dcm";  // viewer's import window: answers of Brisk
+inline constexpr char scanner[] = "Tessaro-BriskWM";        // Brisk
+inline constexpr char dictation[] = "Tessaro-MurmelWM";     // Murmel
 
 // Message numbers. Texts travel as UTF-16 bytes, their length in units as first integer.
-inline constexpr quint32 copyData = 74;          // a record of the RIS interface
-inline constexpr quint32 commandLine = 1125;     // a command line for the running viewer
-inline constexpr quint32 imageReceived = 1126;   // calling AE title of a received image
-inline constexpr quint32 startComplete = 1324;   // end of the viewer's start-up, to itself
-inline constexpr quint32 studyRegistered = 1627;  // JSON with study_iuid, series_iuid, sop_iuid; empty: refresh
+inline constexpr quint32 copyData = 74;         // a record of the RIS interface
+inline constexpr quint32 commandLine = 1125;    // a command line for the running viewer
+inline constexpr quint32 imageReceived = 1126;  // calling AE title of a received image
+inline constexpr quint32 startComplete = 1324;  // end of the viewer's start-up, to itself
+inline constexpr quint32 studyRegistered =
+    1627;  // JSON with study_iuid, series_iuid, sop_iuid; empty: refresh
 inline constexpr quint32 scan = 1725;
 inline constexpr quint32 selectSource = 1726;
 inline constexpr quint32 scanToFile = 1727;

@@ -70,7 +70,9 @@ bool Module::load() {
     return isLoaded();
 }
 
-void* Module::address(const char* name) const { return m_handle ? dlsym(m_handle, name) : nullptr; }
+void* Module::address(const char* name) const {
+    return m_handle ? dlsym(m_handle, name) : nullptr;
+}
 
 QMap<QString, QString> Module::versionValues(const QString& file) {
     QFile program(file);

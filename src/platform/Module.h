@@ -3,11 +3,12 @@
 #include <QMap>
 #include <QString>
 
-/// A module that is loaded at run time. Settings and calls name it "X.dll"; the file is libX.so beside the program
-/// or in its folder Library. A folder in front of the name is ignored, the current folder is never looked at.
-/// A loaded module stays for the life of the process: its threads and registrations would outlive its code.
+/// A module that is loaded at run time. Settings and calls name it "X.dll"; the file is libX.so beside the
+/// program or in its folder Library. A folder in front of the name is ignored, the current folder is never
+/// looked at. A loaded module stays for the life of the process: its threads and registrations would outlive
+/// its code.
 class Module {
-   public:
+public:
     explicit Module(const QString& name);
 
     /// False with a reason in errorString() when the file is missing or does not load.
@@ -25,11 +26,11 @@ class Module {
     /// The file that a module's name stands for, or an empty text.
     static QString find(const QString& name);
 
-    /// The version values ("FileVersion", "ProductName", ...) that the build wrote into a program or module, read
-    /// without loading it. Empty when there are none.
+    /// The version values ("FileVersion", "ProductName", ...) that the build wrote into a program or module,
+    /// read without loading it. Empty when there are none.
     static QMap<QString, QString> versionValues(const QString& file);
 
-   private:
+private:
     void* address(const char* name) const;
 
     QString m_file;

@@ -9,7 +9,9 @@ namespace {
 constexpr size_t longestName = 255;
 constexpr QStringView refused = u"/\\:*?\"<>|";
 
-bool isRefused(char32_t unit) { return unit < 0x20 || unit == 0x7F || unit == '/' || unit == '\\'; }
+bool isRefused(char32_t unit) {
+    return unit < 0x20 || unit == 0x7F || unit == '/' || unit == '\\';
+}
 
 /// The path with links and ".." resolved as far as it exists; the rest is added as it stands.
 QString resolved(const QString& path) {
@@ -31,15 +33,20 @@ bool OutsideNames::isValidUID(std::string_view uid) {
     return std::all_of(uid.begin(), uid.end(), [](char c) { return (c >= '0' && c <= '9') || c == '.'; });
 }
 
-bool OutsideNames::isValidUID(const QString& uid) { return isValidUID(std::string_view(uid.toStdString())); }
+bool OutsideNames::isValidUID(const QString& uid) {
+    return isValidUID(std::string_view(uid.toStdString()));
+}
 
 bool OutsideNames::isPlainName(std::string_view name) {
     if (name.empty() || name.size() > longestName) return false;
     if (name.find_first_not_of('.') == std::string_view::npos) return false;
-    return std::none_of(name.begin(), name.end(), [](char c) { return isRefused(static_cast<unsigned char>(c)); });
+    return std::none_of(name.begin(), name.end(),
+                        [](char c) { return isRefused(static_cast<unsigned char>(c)); });
 }
 
-bool OutsideNames::isPlainName(const QString& name) { return isPlainName(std::string_view(name.toStdString())); }
+bool OutsideNames::isPlainName(const QString& name) {
+    return isPlainName(std::string_view(name.toStdString()));
+}
 
 QString OutsideNames::plainName(const QString& name) {
     QString plain = name;

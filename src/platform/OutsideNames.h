@@ -4,17 +4,17 @@
 #include <string>
 #include <string_view>
 
-/// The one check of names that come from outside (objects, archives, mails, discs) before they become part of a
-/// path. What passes here names an entry of the folder that it is put behind, and nothing else.
+/// The one check of names that come from outside (objects, archives, mails, discs) before they become part of
+/// a path. What passes here names an entry of the folder that it is put behind, and nothing else.
 class OutsideNames {
-   public:
+public:
     /// 5 to 64 digits and dots, with a dot that stands neither first nor last.
     static bool isValidUID(std::string_view uid);
     static bool isValidUID(const QString& uid);
     static bool isValidUID(const char* uid) { return isValidUID(std::string_view(uid)); }
 
-    /// One plain component: not empty, no separator, no control character, not made of dots alone, at most 255
-    /// bytes long.
+    /// One plain component: not empty, no separator, no control character, not made of dots alone, at most
+    /// 255 bytes long.
     static bool isPlainName(const QString& name);
     static bool isPlainName(std::string_view name);
     static bool isPlainName(const char* name) { return isPlainName(std::string_view(name)); }

@@ -3,10 +3,11 @@
 #include <QLocalServer>
 #include <QString>
 
-/// The file of a local socket. The system takes no paths above some hundred characters; longer ones are reached
-/// through an open descriptor of their folder, for which this object has to live as long as the socket.
+/// The file of a local socket. The system takes no paths above some hundred characters; longer ones are
+/// reached through an open descriptor of their folder, for which this object has to live as long as the
+/// socket.
 class SocketFile {
-   public:
+public:
     explicit SocketFile(const QString& path);
     ~SocketFile();
     SocketFile(const SocketFile&) = delete;
@@ -22,7 +23,7 @@ class SocketFile {
     /// Whether a living program listens here. A file without one is removed.
     bool isServed();
 
-   private:
+private:
     bool answers() const;
 
     QString m_path;

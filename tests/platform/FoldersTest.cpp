@@ -9,8 +9,8 @@
 
 TEST(Folders, lieBelowTheRootOfATrialInstallation) {
     const TestInstallation installation;
-    for (const QString& folder : {Folders::data(), Folders::run(), Folders::userConfig(), Folders::userCache(),
-                                  Folders::documents(), Folders::temp()}) {
+    for (const QString& folder : {Folders::data(), Folders::run(), Folders::userConfig(),
+                                  Folders::userCache(), Folders::documents(), Folders::temp()}) {
         EXPECT_TRUE(folder.startsWith(installation.path() + '/')) << folder.toStdString();
         EXPECT_TRUE(folder.endsWith('/')) << folder.toStdString();
     }

@@ -13,7 +13,7 @@
 namespace {
 
 class MailboxTest : public testing::Test {
-   protected:
+protected:
     void SetUp() override { ASSERT_TRUE(QDir().mkpath(Folders::run())); }
 
     const TestInstallation installation;

@@ -12,7 +12,7 @@
 namespace {
 
 class MessagePipeTest : public testing::Test {
-   protected:
+protected:
     void SetUp() override { ASSERT_TRUE(QDir().mkpath(Folders::run())); }
 
     const TestInstallation installation;

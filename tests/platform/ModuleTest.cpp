@@ -9,7 +9,8 @@
 
 TEST(Module, isFoundUnderItsStoredName) {
     const QString file = Folders::library() + "libvendor.so";
-    for (const char* name : {"vendor.dll", "vendor", "Library\\vendor.dll", "/somewhere/else/VENDOR/vendor.DLL"})
+    for (const char* name :
+         {"vendor.dll", "vendor", "Library\\vendor.dll", "/somewhere/else/VENDOR/vendor.DLL"})
         EXPECT_EQ(Module::find(name), file) << name;
     EXPECT_EQ(Module::find("nothing.dll"), QString());
     EXPECT_EQ(Module::find(""), QString());

@@ -7,7 +7,8 @@
 #include <QTemporaryDir>
 
 TEST(OutsideNames, knowsUIDs) {
-    for (const char* good : {"1.2.3", "1.2.840.10008.1.1"}) EXPECT_TRUE(OutsideNames::isValidUID(good)) << good;
+    for (const char* good : {"1.2.3", "1.2.840.10008.1.1"})
+        EXPECT_TRUE(OutsideNames::isValidUID(good)) << good;
     for (const char* bad : {"", "1.2", "12345", ".1.2.3", "1.2.3.", "1.2.x", "../../x", "1.2/3", " 1.2.3"})
         EXPECT_FALSE(OutsideNames::isValidUID(bad)) << bad;
     EXPECT_TRUE(OutsideNames::isValidUID("1." + std::string(62, '2')));
@@ -16,8 +17,8 @@ TEST(OutsideNames, knowsUIDs) {
 
 TEST(OutsideNames, makesPlainNames) {
     const std::pair<QString, QString> cases[] = {
-        {"Müller^Eva", "Müller^Eva"}, {"..", "__"},       {"", "_"},
-        {"a/../b", "a_.._b"},         {"a\\b", "a_b"},    {QString("a\nb") + QChar(0), "a_b_"},
+        {"Müller^Eva", "Müller^Eva"}, {"..", "__"},     {"", "_"},
+        {"a/../b", "a_.._b"},         {"a\\b", "a_b"},  {QString("a\nb") + QChar(0), "a_b_"},
         {"what?", "what_"},           {".pre", ".pre"},
     };
     for (const auto& [name, expected] : cases) {

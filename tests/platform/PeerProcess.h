@@ -6,7 +6,7 @@
 
 /// Another program of the suite that holds a mailbox, lock or pipe until it is killed.
 class PeerProcess {
-   public:
+public:
     PeerProcess(const QString& kind, const QString& name) {
         m_process.start(Folders::program() + "platform_peer", {kind, name});
         m_process.waitForReadyRead(10000);
@@ -20,7 +20,7 @@ class PeerProcess {
         m_process.waitForFinished();
     }
 
-   private:
+private:
     QProcess m_process;
     bool m_ready = false;
 };
