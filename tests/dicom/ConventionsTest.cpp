@@ -128,3 +128,10 @@ TEST(Toolkit, NamesLevelsAndStatuses) {
     EXPECT_EQ(DimseStatusToStr(0xA801), "Failed: Move Destination unknown.");
     EXPECT_EQ(DimseStatusToStr(0), "");
 }
+
+TEST(Toolkit, MakesUids) {
+    const QString first = GenerateUID(4), second = GenerateUID(4);
+    EXPECT_TRUE(IsValidUID(first)) << first.toStdString();
+    EXPECT_TRUE(first.endsWith(".24")) << first.toStdString();
+    EXPECT_NE(first, second);
+}

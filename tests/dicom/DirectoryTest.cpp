@@ -42,6 +42,15 @@ private:
     TestInstallation m_installation;
 };
 
+QByteArray output(const QString& program, const QStringList& arguments) {
+    QProcess process;
+    process.setProcessChannelMode(QProcess::MergedChannels);
+    process.start(program, arguments);
+    EXPECT_TRUE(process.waitForFinished()) << program.toStdString();
+    EXPECT_EQ(process.exitCode(), 0) << program.toStdString();
+    return process.readAll();
+}
+
 QStringList tree(const TdcmDirObj& directory) {
     QStringList lines;
     for (const QString& patient : directory.GetListOfPatIDs())
@@ -83,20 +92,18 @@ TEST(Directory, IsReadBackAsWritten) {
 }
 
 // DCMTK follows the offsets that were calculated here, and complains about everything that a record lacks.
-TEST(Directory, IsContinuedByDcmtk) {
+TEST(Directory, IsSoundForOthers) {
     Disc disc;
     disc.add(Phantom(Phantom::CT), "CT");
     const QString file = disc.write();
+    const QByteArray verdict = output("dciodvfy", {file});
+    EXPECT_TRUE(verdict.contains("BasicDirectory") && !verdict.contains("Error")) << verdict.toStdString();
+
     Phantom next(Phantom::MR);
     next.patientId = "PH-0003";
     next.slices = 1;
     QFile::rename(next.write(disc.path("MORE"))[0], disc.path("MORE/IM1"));
-    QProcess program;
-    program.setProcessChannelMode(QProcess::MergedChannels);
-    program.start("dcmmkdir", {"+A", "-Pgp", "+D", file, "+id", disc.path(""), "MORE/IM1"});
-    ASSERT_TRUE(program.waitForFinished());
-    EXPECT_EQ(program.exitCode(), 0);
-    EXPECT_EQ(program.readAll(), "");
+    EXPECT_EQ(output("dcmmkdir", {"+A", "-Pgp", "+D", file, "+id", disc.path(""), "MORE/IM1"}), "");
     TdcmDirObj read;
     ASSERT_TRUE(read.LoadFromFile(file));
     EXPECT_EQ(tree(read).size(), 6);
