@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <vector>
 
+#include "core/Files.h"
 #include "core/Logger.h"
 #include "database/DatabaseFile.h"
 #include "database/SQLiteAdapter.h"
@@ -75,8 +76,7 @@ void makeArchive(const QString& folder, int studies) {
     change.commit();
 }
 
-/// Runs the work several times and prints the median beside its limit.
-void measure(const char* what, double limitMs, int runs, const std::function<void(int)>& work) {
+double medianMs(int runs, const std::function<void(int)>& work) {
     std::vector<double> times;
     for (int i = 0; i < runs; ++i) {
         QElapsedTimer timer;
@@ -85,7 +85,12 @@ void measure(const char* what, double limitMs, int runs, const std::function<voi
         times.push_back(double(timer.nsecsElapsed()) / 1e6);
     }
     std::sort(times.begin(), times.end());
-    const double median = times[times.size() / 2];
+    return times[times.size() / 2];
+}
+
+/// Runs the work several times and prints the median beside its limit.
+void measure(const char* what, double limitMs, int runs, const std::function<void(int)>& work) {
+    const double median = medianMs(runs, work);
     std::printf("%-56s %9.3f ms   limit %7.2f ms %s\n", what, median, limitMs,
                 median > limitMs ? "  EXCEEDED" : "");
 }
@@ -168,7 +173,10 @@ int main(int argc, char** argv) {
     QDir().mkpath(folder + added + '/' + added + ".9");
     const QString path = folder + added + '/' + added + ".9/x.dcm";
     QFile(path).open(QIODevice::WriteOnly);
-    measure("register an object (flushed to the disc)", 2, 1000,
+    // An acknowledged object survives a power cut: each costs at least what the disc needs to write a file.
+    const double flush = medianMs(200, [&](int) { WriteFile(folder + "flush", QByteArray(20'000, 'x')); });
+    std::printf("%-56s %9.3f ms\n", "(to compare: write a small file to the disc)", flush);
+    measure("register an object", 2 * flush + 0.5, 1000,
             [&](int i) { EnterRows(objectOf(added, i + 1), path); });
     measure("delete a study of 1000 images", 50, 1, [&](int) { database.DeleteStudy(added); });
     QThreadPool::globalInstance()->waitForDone();

@@ -3,7 +3,6 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QTemporaryDir>
 #include <filesystem>
 
 #include "core/Error.h"
@@ -17,7 +16,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Transcoding.h"
 #include "dicom/Uids.h"
-#include "platform/Folders.h"
+#include "platform/DurableFiles.h"
 
 namespace {
 
@@ -44,15 +43,13 @@ void copyFile(const QString& from, const QString& to) {
 
 /// False, with a line in the log, when the file cannot be decompressed.
 bool decompressInto(const QString& from, const QString& to) {
-    const QTemporaryDir folder(Folders::temp() + "decompress");
-    const QString decompressed = folder.filePath("object");
+    const QString part = to + ".part";
     QString error;
-    if (!DecompressDicomFile(from, decompressed, error)) {
-        TLogger::getInstance()->LogError("Decompression of " + from + " failed with error: " + error);
-        return false;
-    }
-    copyFile(decompressed, to);
-    return true;
+    if (DecompressDicomFile(from, part, error) && DurableFiles::flush(part) && DurableFiles::rename(part, to))
+        return true;
+    QFile::remove(part);
+    TLogger::getInstance()->LogError("Decompression of " + from + " failed with error: " + error);
+    return false;
 }
 
 /// Discs keep the page of a report beside its file's folder "DICOM", in "REPORTS".
@@ -143,6 +140,7 @@ EnteredRows EnterRows(const TStudyInfo& study, const QString& path) {
 EnteredRows EnterRows(const PlacedFile& file) {
     const EnteredRows entered = EnterRows(file.study, file.path);
     if (!entered && file.isNew) TSQLiteConnection::GetInstance()->RemoveUnregisteredFile(file);
-    if (entered && file.isMove && canBeReadBack(file)) QFile::remove(file.source);
+    if (entered && file.isMove && canBeReadBack(file) && DurableFiles::flush(QFileInfo(file.path).path()))
+        QFile::remove(file.source);
     return entered;
 }

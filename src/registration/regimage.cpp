@@ -5,8 +5,8 @@
 #include "database/Registration.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/DcmHdrObj.h"
+#include "platform/EventLog.h"
 #include "platform/Folders.h"
-#include "registration/SystemLog.h"
 #include "registration/ViewerNotices.h"
 #include "registration/wendrel_api.h"
 
@@ -19,11 +19,11 @@ QString text(const char16_t* value) {
 }
 
 void logToSystem(const TLogRecord& record) {
-    if (record.Level == LOG_ERROR) writeToSystemLog(record.LogMessage);
+    if (record.Level == LOG_ERROR) EventLog::write(EventLog::Type::Error, "Wendrel", record.LogMessage);
 }
 
-/// Opens the database that the viewer uses, on the first call that succeeds. False when the server stores straight
-/// into its own store.
+/// Opens the database that the viewer uses, on the first call that succeeds. False when the server stores
+/// straight into its own store.
 bool openDatabase() {
     static bool isDirect = false;
     if (isDirect || TSQLiteConnection::GetInstance()->IsOpen()) return !isDirect;

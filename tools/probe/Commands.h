@@ -14,9 +14,12 @@ int runDump(const QStringList& args);
 int runEcho(const QStringList& args);
 int runFind(const QStringList& args);
 int runFrame(const QStringList& args);
+int runImport(const QStringList& args);
 int runMove(const QStringList& args);
 int runRender(const QStringList& args);
+int runSeries(const QStringList& args);
 int runStore(const QStringList& args);
+int runStudies(const QStringList& args);
 
 // A line of UTF-8 on standard output.
 void print(const QString& line);

@@ -23,10 +23,13 @@ constexpr Command commands[] = {
     {"find", "AET@HOST:PORT [--from AET] [KEYWORD=VALUE...]   studies, one to a line", runFind},
     {"frame", "FILE[#FRMn] OUT.raw   the stored values, 8 or 16 bits little endian, colour as R, G, B",
      runFrame},
+    {"import", "FILE_OR_FOLDER        registers files in the study database", runImport},
     {"move", "AET@HOST:PORT [--from AET] --to AET STUDY_UID", runMove},
-    {"store", "AET@HOST:PORT [--from AET] FILE_OR_FOLDER...", runStore},
     {"render", "FILE[#FRMn] OUT.png [--window CENTER WIDTH] [--size WxH] [--state PRESENTATION_STATE] [--plain]",
      runRender, true},
+    {"series", "STUDY_UID             the series of a local study and what they show", runSeries},
+    {"store", "AET@HOST:PORT [--from AET] FILE_OR_FOLDER...", runStore},
+    {"studies", "[FILTER]              local studies whose patient name or ID begins so", runStudies},
 };
 
 int showUsage() {
