@@ -5,6 +5,7 @@
 #include <QMenuBar>
 #include <QPointer>
 #include <QWidgetAction>
+#include <algorithm>
 
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
@@ -87,6 +88,18 @@ QAction* CommandTable::AddSeparator(const QString& menu, const QString& heading,
 
 void CommandTable::FillMenuBar(QMenuBar* bar) const {
     for (QMenu* menu : m_topMenus) bar->addMenu(menu);
+}
+
+QStringList CommandTable::MenuPath(const QAction* action) const {
+    QStringList path;
+    for (const QAction* entry = action; entry;) {
+        const auto holds = [entry](const QMenu* menu) { return menu->actions().contains(entry); };
+        const auto menu = std::find_if(m_menus.begin(), m_menus.end(), holds);
+        if (menu == m_menus.end()) break;
+        path.prepend(WithoutAccessKey((*menu)->title()));
+        entry = (*menu)->menuAction();
+    }
+    return path;
 }
 
 void CommandTable::Refresh() {

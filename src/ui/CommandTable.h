@@ -67,6 +67,9 @@ public:
     /// Puts the top menus into a menu bar, in order of addition.
     void FillMenuBar(QMenuBar* bar) const;
 
+    /// The captions of the menus that lead to a command, from the menu bar on; empty when it stands in none.
+    QStringList MenuPath(const QAction* action) const;
+
     /// Asks `enabled` and `checked` of every command.
     void Refresh();
 

@@ -1,12 +1,16 @@
 #include "ui/Styles.h"
 
+#include <QAbstractSpinBox>
 #include <QApplication>
+#include <QComboBox>
 #include <QDir>
 #include <QFile>
 #include <QFontDatabase>
+#include <QHeaderView>
 #include <QPainter>
 #include <QPalette>
 #include <QProxyStyle>
+#include <QSlider>
 #include <QStyleOption>
 #include <algorithm>
 #include <optional>
@@ -125,8 +129,19 @@ public:
                        const QWidget* widget) const override {
         if (element == PE_IndicatorBranch)
             drawBranch(*option, *painter);
+        else if (element == PE_FrameFocusRect)
+            drawFocus(*option, *painter);
         else
             QProxyStyle::drawPrimitive(element, option, painter, widget);
+    }
+
+    int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
+        // As in the sheet: captions are shortened by it, and the texts below begin at the same place.
+        constexpr int kCellPadding = 6;
+        if (metric == PM_FocusFrameHMargin) return kCellPadding - 1;
+        if (metric != PM_HeaderMargin) return QProxyStyle::pixelMetric(metric, option, widget);
+        const auto* header = qobject_cast<const QHeaderView*>(widget);
+        return header && header->orientation() == Qt::Vertical ? 2 : kCellPadding;
     }
 
     QIcon standardIcon(StandardPixmap icon, const QStyleOption* option,
@@ -147,6 +162,14 @@ public:
     }
 
 private:
+    /// One line, and only while the keyboard is used.
+    static void drawFocus(const QStyleOption& option, QPainter& painter) {
+        if (!(option.state & State_KeyboardFocusChange)) return;
+        painter.setPen(StyleColors::Current().Link);
+        painter.setBrush(Qt::NoBrush);
+        painter.drawRect(option.rect.adjusted(0, 0, -1, -1));
+    }
+
     /// An arrow where there is something to unfold, no lines.
     static void drawBranch(const QStyleOption& option, QPainter& painter) {
         if (!(option.state & State_Children)) return;
@@ -224,11 +247,30 @@ QString makeSheet(const StyleColors& colors, int fontSize) {
     return sheet;
 }
 
+/// Lists, numbers and sliders change their value under the wheel only when they have the focus; else the page
+/// scrolls.
+class WheelGuard : public QObject {
+public:
+    using QObject::QObject;
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::Wheel) return false;
+        auto* widget = qobject_cast<QWidget*>(watched);
+        const bool hasValue = qobject_cast<QComboBox*>(watched) || qobject_cast<QAbstractSpinBox*>(watched) ||
+                              qobject_cast<QSlider*>(watched);
+        if (!hasValue || widget->hasFocus() || widget->focusPolicy() == Qt::NoFocus) return false;
+        event->ignore();
+        return true;
+    }
+};
+
 void applyAppearance() {
     static bool styled = false;
     if (!styled) {
         desktopIsDark();
         QApplication::setStyle(new SuiteStyle);
+        qApp->installEventFilter(new WheelGuard(qApp));
         styled = true;
     }
     const Appearance& state = appearance();

@@ -1,5 +1,6 @@
 #include "ui/Texts.h"
 
+#include <QRegularExpression>
 #include <QTextDocument>
 
 QString WithoutAccessKey(const QString& caption) {
@@ -19,4 +20,17 @@ QString AsCaption(const QString& text) {
 
 QString ToolTipText(const QString& text) {
     return Qt::mightBeRichText(text) ? text.toHtmlEscaped() : text;
+}
+
+QString FillPlaceholders(const QString& text, const QStringList& values) {
+    static const QRegularExpression mark("%[sd]");
+    QString filled;
+    qsizetype done = 0;
+    for (const QString& value : values) {
+        const QRegularExpressionMatch match = mark.match(text, done);
+        if (!match.hasMatch()) break;
+        filled += text.mid(done, match.capturedStart() - done) + value;
+        done = match.capturedEnd();
+    }
+    return filled + text.mid(done);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <QStringList>
 
 // Texts on their way into widgets, which read some characters as marks.
 
@@ -10,3 +11,6 @@ QString WithoutAccessKey(const QString& caption);
 QString AsCaption(const QString& text);
 /// A text from outside as tool tip: never read as HTML.
 QString ToolTipText(const QString& text);
+/// Puts the values in place of "%s" and "%d", one after the other. A mark too many stays, a value too many is
+/// left out: the text may come from a language file.
+QString FillPlaceholders(const QString& text, const QStringList& values);

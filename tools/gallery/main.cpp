@@ -1,9 +1,9 @@
 // gallery [--page NAME] [--style dark|light] [--language en|de] [--font POINTS] [--shot OUT.png]
 //
-// Shows a page of the gallery, or a window with all pages to choose from. With --shot the page is photographed
-// and the program ends. `gallery --list` names the pages; `gallery --all FOLDER` photographs each of them;
-// `gallery --texts resources/Lang/English` writes the English texts of their forms after a change.
-// Settings are those of a new installation, in a folder of its own, unless TESSARO_ROOT names one.
+// Shows a page of the gallery, or a window with all pages to choose from. With --shot the page is
+// photographed and the program ends. `gallery --list` names the pages; `gallery --all FOLDER` photographs
+// each of them; `gallery --texts resources/Lang/English` writes the English texts of their forms after a
+// change. Settings are those of a new installation, in a folder of its own, unless TESSARO_ROOT names one.
 #include <QApplication>
 #include <QComboBox>
 #include <QCommandLineParser>
@@ -28,6 +28,9 @@
 #include "ui/TextRecorder.h"
 
 namespace {
+
+/// Sections that are no form's; their English texts are written by hand.
+const QStringList kSharedSections{"General", "Localize", "MessageDialogButtons", "ExportDialog", "Steward"};
 
 void applyStyle(const QString& style) {
     TLocalSettings* settings = TConfig::GetInstance()->GetInfo()->GetLocalSettings();
@@ -96,7 +99,7 @@ bool writeTexts(const QDir& folder) {
     for (auto it = recorder.Sections().begin(); it != recorder.Sections().end(); ++it) {
         const QString section = it.key();
         QSaveFile file(folder.filePath(section + ".ini"));
-        if (section.isEmpty() || section == "Localize") continue;
+        if (section.isEmpty() || kSharedSections.contains(section)) continue;
         if (!file.open(QIODevice::WriteOnly)) return false;
         for (const auto& text : it.value()) file.write((text.Key + '=' + text.English + '\n').toUtf8());
         if (!file.commit()) return false;

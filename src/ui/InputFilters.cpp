@@ -1,0 +1,82 @@
+#include "ui/InputFilters.h"
+
+#include <QComboBox>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QValidator>
+#include <algorithm>
+
+namespace {
+
+bool isTypographicQuote(QChar c) {
+    const ushort code = c.unicode();
+    return (code >= 145 && code <= 148) || code == 0x2018 || code == 0x2019 || code == 0x201C ||
+           code == 0x201D;
+}
+
+bool allows(TInputKind kind, QChar c) {
+    switch (kind) {
+        case TInputKind::DicomText:
+            return (c >= ' ' && c <= '~' && c != '\\') || isTypographicQuote(c);
+        case TInputKind::AETitle:
+            return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == ' ' ||
+                   c == '_';
+        default:
+            return c >= ' ' && c != '\\' && c.unicode() != 127;
+    }
+}
+
+qsizetype longest(TInputKind kind) {
+    switch (kind) {
+        case TInputKind::LongString:
+            return 64;
+        case TInputKind::ShortString:
+        case TInputKind::AETitle:
+            return 16;
+        default:
+            return std::numeric_limits<qsizetype>::max();
+    }
+}
+
+/// Says no and changes nothing: Qt then takes back the keystroke or the paste.
+class InputValidator : public QValidator {
+public:
+    InputValidator(TInputKind kind, QObject* parent) : QValidator(parent), m_kind(kind) {}
+
+    State validate(QString& text, int&) const override {
+        const bool fits =
+            text.size() <= longest(m_kind) &&
+            std::all_of(text.begin(), text.end(), [this](QChar c) { return allows(m_kind, c); });
+        return fits ? Acceptable : Invalid;
+    }
+
+private:
+    TInputKind m_kind;
+};
+
+/// Turns typed letters into capitals.
+class CapitalsFilter : public QObject {
+public:
+    using QObject::QObject;
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress) return false;
+        const auto* key = static_cast<QKeyEvent*>(event);
+        const QString typed = key->text(), capital = typed.toUpper();
+        if (typed == capital || typed.size() != 1 || typed[0] > '~') return false;
+        static_cast<QLineEdit*>(watched)->insert(capital);
+        return true;
+    }
+};
+
+}  // namespace
+
+void FilterInput(QLineEdit* edit, TInputKind kind) {
+    edit->setValidator(new InputValidator(kind, edit));
+    if (kind == TInputKind::AETitle) edit->installEventFilter(new CapitalsFilter(edit));
+}
+
+void FilterInput(QComboBox* box, TInputKind kind) {
+    FilterInput(box->lineEdit(), kind);
+}

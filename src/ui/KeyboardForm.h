@@ -1,0 +1,35 @@
+#pragma once
+
+#include "ui/NyForm.h"
+
+class QButtonGroup;
+class QListWidget;
+class QTableWidget;
+class TShortCuts;
+
+/// Shows which keys are bound to the commands of a window, and lets the user add and delete bindings.
+class TKeyboardForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    /// Both must outlive the form.
+    TKeyboardForm(QWidget* AOwner, CommandTable* commands, TShortCuts* shortCuts);
+
+    void UpdateLanguage() override;
+
+private:
+    void btnAddClick();
+    void btnDeleteClick();
+    void FillFunctions();
+    void FillGrid();
+    QAction* SelectedFunction() const;
+
+    CommandTable* m_commands;
+    TShortCuts* m_shortCuts;
+    QStringList Localize;
+    QListWidget* lbShortCuts;
+    QListWidget* lbFunctions;
+    QButtonGroup* rgAddKeys;
+    QTableWidget* ShortCutsGrid;
+    QPushButton* btnAdd;
+    QPushButton* btnDelete;
+};

@@ -1,0 +1,16 @@
+#pragma once
+
+class QTableView;
+class QTreeView;
+class TColorSettings;
+
+// What all lists have in common. Colours are those of the style; the views follow its changes.
+
+/// Rows alternate, whole rows are selected, captions at the left and shortened with dots, the last column
+/// takes the spare width.
+void SetUpTable(QTableView* table);
+/// The same for a tree, with rows of one height.
+void SetUpTree(QTreeView* tree);
+
+/// Gives a tree the table colours of the settings, where a page has colours of its own.
+void ApplyVirtualTreeLayout(QTreeView* Tree, const TColorSettings* ColorSettings);

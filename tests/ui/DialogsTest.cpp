@@ -1,0 +1,139 @@
+#include <QFile>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTest>
+#include <QTimer>
+
+#include "UiInstallation.h"
+#include "ui/Desktop.h"
+#include "ui/EnterPwdDialog.h"
+#include "ui/ExportDialog.h"
+#include "ui/FileDialogs.h"
+#include "ui/LightBoxForm.h"
+#include "ui/MessageDialog.h"
+#include "ui/PreparedAnswers.h"
+
+namespace {
+
+struct Dialogs : UiInstallation {
+    /// Opens the message for real and lets a person act on it.
+    static QMessageBox::StandardButton Answer(const Message& message,
+                                              const std::function<void(QWidget*)>& act) {
+        QTimer::singleShot(0, [act] { act(QApplication::activeModalWidget()); });
+        return ShowMessage(nullptr, message);
+    }
+};
+
+}  // namespace
+
+TEST_F(Dialogs, AMessageIsAnsweredByKeyAndButton) {
+    const Message deletes{
+        .text = "Delete?", .type = QMessageBox::Warning, .buttons = QMessageBox::Yes | QMessageBox::No};
+    EXPECT_EQ(Answer(deletes, [](QWidget* box) { QTest::keyClick(box->focusWidget(), Qt::Key_Return); }),
+              QMessageBox::No)
+        << "Enter must not delete";
+    EXPECT_EQ(Answer(deletes, [](QWidget* box) { QTest::keyClick(box, Qt::Key_Escape); }), QMessageBox::No);
+    EXPECT_EQ(Answer(deletes, [](QWidget* box) { box->close(); }), QMessageBox::No);
+    EXPECT_EQ(Answer(deletes,
+                     [](QWidget* box) {
+                         QStringList captions;
+                         for (auto* button : box->findChildren<QPushButton*>()) captions << button->text();
+                         EXPECT_EQ(captions, (QStringList{"&No", "&Yes"}));
+                         box->findChildren<QPushButton*>().last()->click();
+                     }),
+              QMessageBox::Yes);
+}
+
+TEST_F(Dialogs, ButtonsGetWordsInTheOrderOfTheirKinds) {
+    const Message question{.text = "Changed",
+                           .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
+                           .captions = {"Save", "Discard", "Go on"}};
+    EXPECT_EQ(Answer(question,
+                     [](QWidget* box) {
+                         for (auto* button : box->findChildren<QPushButton*>())
+                             if (button->text() == "Discard") button->click();
+                     }),
+              QMessageBox::No);
+}
+
+TEST_F(Dialogs, PreparedAnswersTakeThePlaceOfThePerson) {
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes).Choose({"/tmp/a.dcm", "/tmp/b.dcm"}).Choose({Path("")});
+    EXPECT_EQ(ShowMessage(nullptr, {.text = "First", .buttons = QMessageBox::Yes | QMessageBox::No}),
+              QMessageBox::Yes);
+    EXPECT_EQ(ShowMessage(nullptr, {.text = "Second", .buttons = QMessageBox::Yes | QMessageBox::No}),
+              QMessageBox::No);
+    EXPECT_EQ(OpenFileNames(nullptr, "Import").size(), 2);
+    QString folder;
+    EXPECT_TRUE(SelectFolder("Target", {}, folder));
+    EXPECT_EQ(folder, Path(""));
+    EXPECT_EQ(SaveFileName(nullptr, "Save"), "");
+    EXPECT_EQ(answers.Asked(), (QStringList{"First", "Second", "Import", "Target", "Save"}));
+}
+
+TEST_F(Dialogs, AFolderOutsideTheRootIsRefused) {
+    PreparedAnswers answers;
+    answers.Choose({"/etc"});
+    QString folder = "/home";
+    EXPECT_FALSE(SelectFolder("Target", Path(""), folder));
+    EXPECT_EQ(folder, "/home");
+}
+
+TEST_F(Dialogs, TheAdministratorIsAskedUntilRightAndThenNeverAgain) {
+    TEnterPwdDialog dialog;
+    EXPECT_TRUE(dialog.UserAccessIsGranted(nullptr)) << "no password is set";
+
+    Info()->GetCustomSettings()->AdminPassword = "Secret";
+    const auto enter = [](const QString& password, bool complains) {
+        return [=](QDialog& form) {
+            bool shown = false;
+            for (const QLabel* label : form.findChildren<QLabel*>())
+                shown |= label->text() == "Wrong password!" && !label->isHidden();
+            EXPECT_EQ(shown, complains);
+            form.findChild<QLineEdit*>()->setText(password);
+            return int(QDialog::Accepted);
+        };
+    };
+    {
+        PreparedAnswers answers;
+        answers.Use(enter("secret", false));
+        EXPECT_FALSE(dialog.UserAccessIsGranted(nullptr)) << "wrong, then cancelled";
+        EXPECT_EQ(answers.Asked().size(), 2);
+    }
+    PreparedAnswers answers;
+    answers.Use(enter("", false)).Use(enter("Secret", true));
+    EXPECT_TRUE(dialog.UserAccessIsGranted(nullptr));
+    EXPECT_EQ(dialog.Password(), "");
+    EXPECT_TRUE(dialog.UserAccessIsGranted(nullptr));
+    EXPECT_EQ(answers.Asked().size(), 2);
+}
+
+TEST_F(Dialogs, ALightBoxTogglesItsFrameAndClosesByRightClick) {
+    Info()->GetApplicationsForms()->LightBoxForm.State = 0;
+    TLightBoxForm box(nullptr);
+    box.show();
+    const QRect place = box.geometry();
+    EXPECT_TRUE(box.windowFlags() & Qt::FramelessWindowHint);
+    QTest::mouseClick(box.Contents(), Qt::LeftButton);
+    Settle();
+    EXPECT_FALSE(box.windowFlags() & Qt::FramelessWindowHint);
+    EXPECT_TRUE(box.isVisible());
+    EXPECT_EQ(box.geometry(), place);
+    QTest::mouseClick(box.Contents(), Qt::RightButton);
+    Settle();
+    EXPECT_FALSE(box.isVisible());
+}
+
+TEST_F(Dialogs, CompressionOfMails) {
+    TMailSettings settings;
+    settings.UseJpegCompression = true;
+    for (const auto& [type, text] :
+         {std::pair("1", "Light (lossless)"), std::pair("5", "J2k Medium (lossy)"), std::pair("7", "")}) {
+        settings.CompressionType = type;
+        EXPECT_EQ(GetCompressionString(settings), text);
+    }
+    settings.UseJpegCompression = false;
+    settings.CompressionType = "1";
+    EXPECT_EQ(GetCompressionString(settings), "");
+}

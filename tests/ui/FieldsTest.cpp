@@ -1,0 +1,107 @@
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QLineEdit>
+#include <QTest>
+
+#include "UiInstallation.h"
+#include "ui/InputFilters.h"
+#include "ui/SmallControls.h"
+#include "ui/Texts.h"
+
+namespace {
+
+struct Fields : UiInstallation {
+    static QString Typed(QLineEdit& field, const QString& keys) {
+        for (const QChar key : keys) QTest::keyClick(&field, key.toLatin1());
+        return field.text();
+    }
+};
+
+}  // namespace
+
+TEST_F(Fields, WhatCanBeTyped) {
+    struct Case {
+        TInputKind kind;
+        QString before, keys, after;
+    };
+    const QString text63(63, 'x'), text16(16, 'X');
+    const Case cases[] = {
+        {TInputKind::AETitle, "", "ae-1", "AE1"},       {TInputKind::AETitle, text16, "Y", text16},
+        {TInputKind::Text, "", "a\\b", "ab"},           {TInputKind::LongString, text63, "12", text63 + '1'},
+        {TInputKind::ShortString, text16, "1", text16}, {TInputKind::DicomText, "", "L^5 \\", "L^5 "},
+    };
+    for (const Case& test : cases) {
+        QLineEdit field(test.before);
+        FilterInput(&field, test.kind);
+        EXPECT_EQ(Typed(field, test.keys), test.after) << test.keys.toStdString();
+    }
+}
+
+TEST_F(Fields, PastesAreRefusedAndStoredTextsStay) {
+    QLineEdit field;
+    FilterInput(&field, TInputKind::AETitle);
+    field.setText("Quorin");
+    EXPECT_EQ(field.text(), "Quorin");
+    QTest::keyClick(&field, Qt::Key_End);
+    EXPECT_EQ(Typed(field, "x"), "QuorinX");
+    QGuiApplication::clipboard()->setText("A\\B");
+    field.paste();
+    EXPECT_EQ(field.text(), "QuorinX");
+
+    QLineEdit quotes;
+    FilterInput(&quotes, TInputKind::DicomText);
+    quotes.insert(QString::fromUtf8("“’"));
+    quotes.insert(QString::fromUtf8("ä"));
+    EXPECT_EQ(quotes.text(), QString::fromUtf8("“’"));
+}
+
+TEST_F(Fields, NumbersStayInTheirRange) {
+    TNumEdit field;
+    field.SetRange(0, 100);
+    field.setText("10");
+    EXPECT_EQ(Typed(field, "5"), "10") << "105 is too much";
+    EXPECT_EQ(Typed(field, "0"), "100");
+    field.SetRange(20, 50);
+    EXPECT_EQ(field.text(), "50");
+    field.clear();
+    EXPECT_EQ(Typed(field, "3"), "3") << "on the way to 30";
+    QFocusEvent leave(QEvent::FocusOut);
+    QCoreApplication::sendEvent(&field, &leave);
+    EXPECT_EQ(field.iValue(), 20);
+}
+
+TEST_F(Fields, SignAndSeparatorCanBeTypedAnywhere) {
+    TNumEdit field;
+    field.setText("12");
+    field.setCursorPosition(1);
+    EXPECT_EQ(Typed(field, "-"), "-12");
+    EXPECT_EQ(field.cursorPosition(), 2);
+    EXPECT_EQ(Typed(field, "-"), "12");
+    QTest::keyClick(&field, Qt::Key_End);
+    EXPECT_EQ(Typed(field, ",5.5"), "12.55");
+    EXPECT_DOUBLE_EQ(field.eValue(), 12.55);
+    field.SetAllowDec(false);
+    field.SetValue(2.5);
+    EXPECT_EQ(field.text(), "3");
+    field.SetAllowNeg(false);
+    EXPECT_EQ(Typed(field, "-"), "3");
+}
+
+TEST_F(Fields, AnEmptyListIsFramedWhenItMustBeFilled) {
+    TComboBox box;
+    box.setEditable(true);
+    box.SetDrawCustomBorder(true);
+    EXPECT_TRUE(box.property("marked").toBool());
+    box.setEditText("CT");
+    EXPECT_FALSE(box.property("marked").toBool());
+}
+
+TEST(TextsForWidgets, MarksAndPlaceholders) {
+    EXPECT_EQ(WithoutAccessKey("&Open..."), "Open");
+    EXPECT_EQ(WithoutAccessKey("Black && White&"), "Black & White");
+    EXPECT_EQ(AsCaption("T1 & T2"), "T1 && T2");
+    EXPECT_EQ(ToolTipText("<b>CT</b>"), "&lt;b&gt;CT&lt;/b&gt;");
+    EXPECT_EQ(FillPlaceholders("a%sb %d x %d%s!", {"-", "1024", "%s", "."}), "a-b 1024 x %s.!");
+    EXPECT_EQ(FillPlaceholders("%s %d", {"1"}), "1 %d");
+    EXPECT_EQ(FillPlaceholders("none", {"1"}), "none");
+}

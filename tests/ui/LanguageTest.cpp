@@ -1,0 +1,120 @@
+#include "ui/Language.h"
+
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPushButton>
+#include <QSignalSpy>
+#include <QTabWidget>
+#include <QVBoxLayout>
+
+#include "UiInstallation.h"
+#include "ui/CommandTable.h"
+#include "ui/MessageDialog.h"
+#include "ui/NyForm.h"
+
+namespace {
+
+class TExampleForm : public TNyCustomForm {
+public:
+    explicit TExampleForm(QWidget* owner = nullptr) : TNyCustomForm(owner) {
+        setObjectName("ExampleForm");
+        setWindowTitle("Example");
+        auto* layout = new QVBoxLayout(this);
+        label->setObjectName("lbName");
+        label->setBuddy(field);
+        field->setObjectName("edName");
+        field->setText("Name");
+        button->setObjectName("btnSend");
+        button->setToolTip("Sends it");
+        list->setObjectName("cbKind");
+        list->addItems({"One", "Two", "Three"});
+        list->setCurrentIndex(1);
+        tabs->addTab(page, "First");
+        page->setObjectName("tsFirst");
+        for (QWidget* widget : std::initializer_list<QWidget*>{label, field, button, list, tabs})
+            layout->addWidget(widget);
+        Commands()->AddMenu("File1", "&File");
+        Commands()->Add(
+            {.names = {"Stack1", "ScrollBtn"}, .caption = "&Stack", .hint = "Pages", .menu = "File1"});
+        UpdateLanguage();
+    }
+    void UpdateLanguage() override {
+        TNyCustomForm::UpdateLanguage();
+        Localize = LocalizeLines(objectName(), "Localize", {"Hello", "Bye"});
+    }
+    QLabel* label = new QLabel("&Name");
+    QLineEdit* field = new QLineEdit;
+    QPushButton* button = new QPushButton("&Send");
+    QComboBox* list = new QComboBox;
+    QTabWidget* tabs = new QTabWidget;
+    QWidget* page = new QWidget;
+    QStringList Localize;
+};
+
+const char kFrench[] =
+    "[General]\nLanguage=fr\n"
+    "[Localize]\n7=Ligne un*|*ligne deux\n8={A7879CB1-A161-489D-BDE4-78FC26FFBE8D}\n"
+    "[ExampleForm]\n"
+    "ExampleForm.Caption=Exemple\nExampleForm.lbName.Caption=&Nom\nExampleForm.edName.Caption=faux\n"
+    "ExampleForm.btnSend.Caption=Envoyer*|*tout\nExampleForm.btnSend.Hint=Envoie\n"
+    "ExampleForm.cbKind.items[0]=Un*|*\nExampleForm.cbKind.items[1]=Deux\nExampleForm.cbKind.items[7]=Huit\n"
+    "ExampleForm.tsFirst.Caption=Premier\nExampleForm.File1.Caption=&Fichier\n"
+    "ExampleForm.Stack1.Caption=&Pile\nExampleForm.Stack1.Hint=Pages "
+    "fr\nExampleForm.ScrollBtn.Caption=Pile.\n"
+    "ExampleForm.Localize.lines[1]=Au revoir\n";
+
+struct Language : UiInstallation {
+    QString french = Write("French.ini", kFrench);
+};
+
+}  // namespace
+
+TEST_F(Language, AnOpenWindowChangesAtOnceAndBack) {
+    TExampleForm form;
+    QSignalSpy changes(form.list, &QComboBox::currentIndexChanged);
+    ASSERT_TRUE(ReadLanguageIni(french));
+
+    QAction* stack = form.Commands()->Find("Stack1");
+    EXPECT_EQ(form.windowTitle(), "Exemple");
+    EXPECT_EQ(form.label->text(), "&Nom");
+    EXPECT_EQ(form.field->text(), "Name") << "what is typed is no caption";
+    EXPECT_EQ(form.button->text(), "Envoyer\ntout");
+    EXPECT_EQ(form.button->toolTip(), "Envoie");
+    EXPECT_EQ(form.list->itemText(0), "Un*|*") << "items are taken as they stand";
+    EXPECT_EQ(form.list->currentText(), "Deux");
+    EXPECT_EQ(form.list->count(), 3);
+    EXPECT_EQ(changes.count(), 0);
+    EXPECT_EQ(form.tabs->tabText(0), "Premier");
+    EXPECT_EQ(form.Commands()->Menu("File1")->title(), "&Fichier");
+    EXPECT_EQ(stack->text(), "&Pile");
+    EXPECT_EQ(stack->toolTip(), "Pages fr");
+    EXPECT_EQ(stack->iconText(), "Pile.");
+    EXPECT_EQ(form.Localize, (QStringList{"Hello", "Au revoir"}));
+
+    // A text that code sets meanwhile is not taken back.
+    form.label->setText("Patient");
+    EXPECT_FALSE(ReadLanguageIni(Path("missing.ini")));
+    EXPECT_EQ(form.windowTitle(), "Example");
+    EXPECT_EQ(form.label->text(), "Patient");
+    EXPECT_EQ(form.button->text(), "&Send");
+    EXPECT_EQ(form.list->itemText(1), "Two");
+    EXPECT_EQ(stack->text(), "&Stack");
+    EXPECT_EQ(stack->iconText(), "Stack");
+    EXPECT_EQ(form.Localize[1], "Bye");
+}
+
+TEST_F(Language, AWindowMadeLaterHasTheLanguage) {
+    ReadLanguageIni(french);
+    EXPECT_EQ(TExampleForm().windowTitle(), "Exemple");
+}
+
+TEST_F(Language, TextsOfTheCode) {
+    EXPECT_EQ(TNyLocalize::Localize("7", "One*|*two"), "One*|*two") << "the default stays as it is";
+    ReadLanguageIni(french);
+    EXPECT_EQ(TNyLocalize::Localize("7", "One"), "Ligne un\nligne deux");
+    EXPECT_EQ(TNyLocalize::Localize("8", "None"), "None") << "the mark for no entry";
+    EXPECT_EQ(TNyLocalize::Localize("exampleform", "EXAMPLEFORM.CAPTION", "x"), "Exemple")
+        << "case does not count";
+}
