@@ -40,12 +40,6 @@ bool canListen(int port) {
     return free;
 }
 
-/// A full disc shows when the last bytes leave the buffer: commit alone does not tell.
-bool writeWhole(QSaveFile& file, const QByteArray& content) {
-    return file.open(QFile::WriteOnly) && file.write(content) == content.size() && file.flush() &&
-           file.commit();
-}
-
 /// Puts a copy at its place in one step, so that nobody reads half of it.
 bool copyOnce(const QString& source, const QString& target) {
     if (QFileInfo::exists(target)) return true;
