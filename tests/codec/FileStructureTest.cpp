@@ -119,7 +119,7 @@ TEST(FileStructure, SoundFilesPassInEveryForm) {
 
 TEST(FileStructure, DeepNestingIsRefusedInEveryForm) {
     EXPECT_EQ(check(file(nested(65, true))), Finding::Excessive);
-    EXPECT_EQ(check(file(nested(5600, false))), Finding::Excessive);
+    EXPECT_EQ(check(file(nested(500, false))), Finding::Excessive);
     EXPECT_EQ(check(file(nestedImplicit(65), "1.2.840.10008.1.2")), Finding::Excessive);
     EXPECT_EQ(check(file(deflated(nested(65, false)), "1.2.840.10008.1.2.1.99")), Finding::Excessive);
     EXPECT_EQ(check(file(longElement(0x00091001, "UN", nestedImplicit(65),

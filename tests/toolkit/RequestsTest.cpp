@@ -1,0 +1,347 @@
+#include <dcmtk/config/osconfig.h>
+
+#include <dcmtk/dcmdata/dctk.h>
+#include <dcmtk/dcmnet/assoc.h>
+#include <dcmtk/dcmnet/dimse.h>
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <QFile>
+#include <QTemporaryDir>
+#include <atomic>
+#include <thread>
+
+#include "PeerPrograms.h"
+#include "Toolkit.h"
+#include "support/Phantom.h"
+
+namespace {
+
+constexpr auto studyFind = u"1.2.840.10008.5.1.4.1.2.2.1";
+constexpr auto studyMove = u"1.2.840.10008.5.1.4.1.2.2.2";
+constexpr auto worklistFind = u"1.2.840.10008.5.1.4.31";
+constexpr auto localhost = u"127.0.0.1";
+
+const Toolkit& toolkit() {
+    return Toolkit::get();
+}
+
+TFindResponse found;
+QStringList names;
+void keepName() {
+    names << textOf(*found.responsedata, 0x0010, 0x0010);
+}
+
+Owned<IDcmDataset> studyQuery(const QString& name, const QString& characterSet = "ISO_IR 192") {
+    Owned<IDcmDataset> query = newDataset();
+    put(*query, 0x0008, 0x0005, characterSet);
+    put(*query, 0x0008, 0x0052, "STUDY");
+    put(*query, 0x0010, 0x0010, name);
+    put(*query, 0x0020, 0x000D, "");
+    return query;
+}
+
+bool find(quint16 port, IDcmDataset& query, const char16_t* model = studyFind,
+          const char16_t* called = u"ARCHIVE") {
+    names.clear();
+    found = {};
+    const Owned<IDcmFindScu> finder(toolkit().CreateFindScu());
+    finder->SetAbstractSyntax(model);
+    finder->SetDataset(&query);
+    finder->SetCallback(keepName, &found, 1);
+    return finder->Find(u"TEST", called, localhost, port);
+}
+
+bool store(quint16 port, const QString& folder, const char16_t* syntax = u"0") {
+    const Owned<IDcmStoreScu> sender(toolkit().CreateStoreScu());
+    sender->AddTransferSyntaxUID(syntax);
+    sender->AddFolder(utf16(folder), true);
+    return sender->Store(u"TEST", u"ARCHIVE", localhost, port);
+}
+
+// A peer that accepts everything and answers nothing.
+class SilentPeer {
+public:
+    SilentPeer() : thread([this] { run(); }) {
+        while (!isReady) std::this_thread::yield();
+    }
+    ~SilentPeer() { thread.join(); }
+
+    quint16 port() const { return quint16(int(freePort)); }
+
+private:
+    void run() {
+        T_ASC_Network* network = nullptr;
+        T_ASC_Association* association = nullptr;
+        ASC_initializeNetwork(NET_ACCEPTOR, freePort, 30, &network);
+        isReady = true;
+        ASC_receiveAssociation(network, &association, ASC_DEFAULTMAXPDU);
+        const char* syntax = UID_LittleEndianExplicitTransferSyntax;
+        const char* model = UID_FINDStudyRootQueryRetrieveInformationModel;
+        ASC_acceptContextsWithPreferredTransferSyntaxes(association->params, &model, 1, &syntax, 1);
+        ASC_acknowledgeAssociation(association);
+        T_ASC_PresentationContextID context;
+        T_DIMSE_Message message;
+        DcmDataset* ignored = nullptr;
+        // Everything that comes, until the other side gives up.
+        while (
+            DIMSE_receiveCommand(association, DIMSE_NONBLOCKING, 20, &context, &message, &ignored).good()) {
+            if (message.CommandField == DIMSE_C_FIND_RQ)
+                DIMSE_receiveDataSetInMemory(association, DIMSE_NONBLOCKING, 5, &context, &ignored, nullptr,
+                                             nullptr);
+            delete ignored;
+            ignored = nullptr;
+        }
+        ASC_dropAssociation(association);
+        ASC_destroyAssociation(&association);
+        ASC_dropNetwork(&network);
+    }
+
+    FreePort freePort;
+    std::atomic<bool> isReady = false;
+    std::thread thread;
+};
+
+}  // namespace
+
+TEST(Requests, EchoTellsWhyItFailed) {
+    QTemporaryDir folder;
+    const FreePort nobody;
+    const Archive archive(folder.path(), 1);
+    const auto echo = [](const char16_t* called, const char16_t* host, quint16 port) {
+        return Owned<IDcmEchoScu>(toolkit().CreateEchoScu())->Echo(u" TEST ", called, host, port);
+    };
+    EXPECT_TRUE(echo(u" ARCHIVE", localhost, archive.port()));
+    EXPECT_EQ(requestError(), "");
+    EXPECT_FALSE(echo(u"WRONG", localhost, archive.port()));
+    EXPECT_EQ(requestError(), "Called AE title not recognized");
+    EXPECT_FALSE(echo(u"ARCHIVE", localhost, quint16(int(nobody))));
+    EXPECT_EQ(requestError(), "Connection refused");
+}
+
+TEST(Requests, NamesInManyLettersArriveAndAreFound) {
+    const std::pair<const char*, const char*> patients[] = {
+        {"ISO_IR 144", "Иванов^Иван"},
+        {"ISO_IR 126", "Παπαδόπουλος^Γιώργος"},
+        {"\\ISO 2022 IR 87", "Yamada^Tarou=山田^太郎"},
+        {"\\ISO 2022 IR 149", "Hong^Gildong=洪^吉洞=홍^길동"},
+        {"ISO_IR 100", "Müller^Jörg"},
+    };
+    QTemporaryDir folder;
+    const Archive archive(folder.path(), 1);
+    for (const auto& [characterSet, name] : patients) {
+        Phantom mr(Phantom::MR);
+        mr.slices = 1;
+        mr.patientName = "Nobody";
+        const QString file = mr.write(folder.filePath("sent")).front();
+        const Owned<IDcmDataset> dataset = load(file);
+        put(*dataset, 0x0008, 0x0005, characterSet);
+        put(*dataset, 0x0010, 0x0010, name);
+        ASSERT_TRUE(dataset->SaveFile(utf16(file), -1, 1, 3, 0, 0, 0));
+        ASSERT_TRUE(store(archive.port(), folder.filePath("sent"))) << requestError().toStdString();
+    }
+    ASSERT_TRUE(find(archive.port(), *studyQuery("")));
+    EXPECT_EQ(found.responsecount, 5u);
+    for (const auto& [characterSet, name] : patients) EXPECT_TRUE(names.contains(name)) << name;
+    ASSERT_TRUE(find(archive.port(), *studyQuery("Иванов*")));
+    EXPECT_EQ(names, QStringList{"Иванов^Иван"});
+    ASSERT_TRUE(find(archive.port(), *studyQuery("Müller*", "ISO_IR 100")));
+    EXPECT_EQ(names, QStringList{"Müller^Jörg"});
+}
+
+TEST(Requests, StudiesAreRetrievedToTheirDestination) {
+    QTemporaryDir folder;
+    const FreePort targetPort;
+    QDir().mkpath(folder.filePath("received"));
+    const PeerProgram target("storescp", {"-od", folder.filePath("received"), "PORT"}, folder.path(),
+                             targetPort);
+    const Archive archive(folder.path(), targetPort);
+    Phantom ct(Phantom::CT);
+    ct.slices = 4;
+    ct.write(folder.filePath("sent"));
+    ASSERT_TRUE(store(archive.port(), folder.filePath("sent")));
+
+    const Owned<IDcmDataset> query = newDataset();
+    put(*query, 0x0008, 0x0052, "STUDY");
+    put(*query, 0x0020, 0x000D, ct.studyUid);
+    static TMoveResponse progress;
+    const auto move = [&](const char16_t* destination, std::uint16_t& status) {
+        progress = {};
+        const Owned<IDcmMoveScu> mover(toolkit().CreateMoveScu());
+        mover->SetAbstractSyntax(studyMove);
+        mover->SetMoveDestination(destination);
+        mover->SetDataset(query.get());
+        mover->SetCallback([] {}, &progress, 1);
+        const bool isAnswered = mover->Move(u"TEST", u"ARCHIVE", localhost, archive.port());
+        status = mover->GetMoveStatus();
+        return isAnswered;
+    };
+    std::uint16_t status = 1;
+    EXPECT_TRUE(move(u"TARGET", status));
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(progress.numberOfCompletedSubOperations, 4);
+    EXPECT_EQ(QDir(folder.filePath("received")).entryList(QDir::Files).size(), 4);
+    EXPECT_TRUE(move(u"UNKNOWN", status)) << "an answer came, a failed one";
+    EXPECT_EQ(status, 0xA801);
+    EXPECT_EQ(requestError(), "Move destination unknown");
+}
+
+TEST(Requests, FilesAreSentInThePreferredSyntaxOrAsTheyAre) {
+    QTemporaryDir folder;
+    Phantom ct(Phantom::CT);
+    ct.slices = 2;
+    ct.write(folder.filePath("sent"));
+    Phantom palette(Phantom::MR);
+    palette.slices = 1;
+    const Owned<IDcmDataset> indexed = load(palette.write(folder.filePath("sent/palette")).front());
+    put(*indexed, 0x0028, 0x0004, "PALETTE COLOR");
+    ASSERT_TRUE(indexed->SaveFile(utf16(folder.filePath("sent/palette/IM0001.dcm")), -1, 1, 3, 0, 0, 0));
+
+    static TStoreResponse progress;
+    static int calls;
+    for (const char* options : {"+xa", "+xi"}) {
+        progress = {};
+        calls = 0;
+        const FreePort port;
+        const QString received = folder.filePath(QString("received") + options[2]);
+        QDir().mkpath(received);
+        const PeerProgram peer("storescp", {options, "-od", received, "PORT"}, folder.path(), port);
+        const Owned<IDcmStoreScu> sender(toolkit().CreateStoreScu());
+        EXPECT_FALSE(sender->AddTransferSyntaxUID(u"0"));
+        EXPECT_TRUE(sender->AddTransferSyntaxUID(u"1.2.840.10008.1.2.4.90"));
+        EXPECT_EQ(sender->GetTransferSyntaxesCount(), 1);
+        sender->SetSingleTransferSyntaxSOPPairs(true);
+        EXPECT_EQ(sender->AddFolder(utf16(folder.filePath("sent")), false), 2);
+        sender->ResetFiles();
+        EXPECT_EQ(sender->AddFolder(utf16(folder.filePath("sent")), true), 3);
+        sender->SetCallback([] { ++calls; }, &progress, 1);
+        ASSERT_TRUE(sender->Store(u"TEST", u"ANY", localhost, peer.port())) << requestError().toStdString();
+        EXPECT_EQ(calls, 3);
+        EXPECT_EQ(progress.sent, 3u);
+        EXPECT_EQ(progress.failed, 0u);
+
+        QMap<QString, int> syntaxes;
+        for (const QString& name : QDir(received).entryList(QDir::Files))
+            ++syntaxes[textOf(*load(received + '/' + name), 0x0002, 0x0010)];
+        const QMap<QString, int> implicitOnly{{"1.2.840.10008.1.2", 3}};
+        const QMap<QString, int> compressed{{"1.2.840.10008.1.2.4.90", 2}, {"1.2.840.10008.1.2.1", 1}};
+        EXPECT_EQ(syntaxes, options == std::string("+xi") ? implicitOnly : compressed);
+    }
+}
+
+TEST(Requests, ConvertedObjectsAreRenamedOnlyForTheRequestThatAsksForIt) {
+    QTemporaryDir folder;
+    const FreePort port;
+    QDir().mkpath(folder.filePath("received"));
+    const PeerProgram peer("storescp", {"+xa", "-od", folder.filePath("received"), "PORT"}, folder.path(),
+                           port);
+    Phantom ct(Phantom::CT);
+    ct.slices = 6;
+    ct.write(folder.filePath("sent"));
+    const auto send = [&](bool isNew) {
+        const Owned<IDcmStoreScu> sender(toolkit().CreateStoreScu());
+        sender->AddTransferSyntax(26);
+        sender->InitEncoder(isNew, isNew);
+        sender->AddFolder(utf16(folder.filePath("sent")), true);
+        return sender->Store(u"TEST", u"ANY", localhost, peer.port());
+    };
+    std::atomic<int> sent = 0;
+    std::thread other([&] { sent += send(true); });
+    sent += send(false);
+    other.join();
+    ASSERT_EQ(sent, 2);
+    int unchanged = 0, captures = 0;
+    for (const QString& name : QDir(folder.filePath("received")).entryList(QDir::Files)) {
+        const Owned<IDcmDataset> object = load(folder.filePath("received/") + name);
+        const bool isCapture = textOf(*object, 0x0008, 0x0016) == "1.2.840.10008.5.1.4.1.1.7";
+        (isCapture ? captures : unchanged) += 1;
+        EXPECT_EQ(object->TagExists(0x0008, 0x2112, false), isCapture) << "refers to its source";
+    }
+    EXPECT_EQ(unchanged, 6);
+    EXPECT_EQ(captures, 6);
+}
+
+TEST(Requests, ACancelledQueryEndsThoughThePeerIsSilent) {
+    const SilentPeer peer;
+    const Owned<IDcmFindScu> finder(toolkit().CreateFindScu());
+    finder->SetAbstractSyntax(studyFind);
+    finder->SetDataset(studyQuery("").get());
+    std::thread user([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        toolkit().CancelRequest(finder.get());
+    });
+    QElapsedTimer clock;
+    clock.start();
+    EXPECT_FALSE(finder->Find(u"TEST", u"SILENT", localhost, peer.port()));
+    user.join();
+    EXPECT_EQ(requestError(), "Cancelled");
+    EXPECT_LT(clock.elapsed(), 10000) << "far below the 300 seconds of an answer";
+}
+
+TEST(Requests, TheWorklistIsRead) {
+    QTemporaryDir folder;
+    QDir().mkpath(folder.filePath("WORKLIST"));
+    QFile lock(folder.filePath("WORKLIST/lockfile"));
+    ASSERT_TRUE(lock.open(QIODevice::WriteOnly));
+    const Owned<IDcmDataset> entry = newDataset(), step = newDataset();
+    put(*entry, 0x0008, 0x0005, "ISO_IR 100");
+    put(*entry, 0x0010, 0x0010, "Müller^Eva");
+    put(*entry, 0x0010, 0x0020, "42");
+    put(*step, 0x0008, 0x0060, "CT");
+    put(*step, 0x0040, 0x0001, "SCANNER");
+    put(*step, 0x0040, 0x0002, "20240131");
+    put(*step, 0x0040, 0x0003, "101112");
+    ASSERT_TRUE(entry->InsertSequenceItem(0x0040, 0x0100, step.get(), -2));
+    ASSERT_TRUE(entry->SaveFile(utf16(folder.filePath("WORKLIST/entry.wl")), 2, 1, 3, 0, 0, 0));
+
+    const FreePort port;
+    const PeerProgram peer("wlmscpfs", {"-dfr", "-dfp", folder.path(), "PORT"}, folder.path(), port);
+    const Owned<IDcmDataset> query = newDataset(), wanted = newDataset();
+    put(*query, 0x0008, 0x0005, "ISO_IR 100");
+    put(*query, 0x0010, 0x0010, "");
+    put(*wanted, 0x0008, 0x0060, "CT");
+    ASSERT_TRUE(query->InsertSequenceItem(0x0040, 0x0100, wanted.get(), -2));
+    ASSERT_TRUE(find(peer.port(), *query, worklistFind, u"WORKLIST")) << requestError().toStdString();
+    EXPECT_EQ(names, QStringList{"Müller^Eva"});
+}
+
+TEST(Requests, AFilmIsPrinted) {
+    QTemporaryDir folder;
+    const FreePort port;
+    QFile configuration(folder.filePath("printer.cfg"));
+    ASSERT_TRUE(configuration.open(QIODevice::WriteOnly));
+    configuration.write(
+        "[[GENERAL]]\n[DATABASE]\nDirectory = " + folder.path().toUtf8() +
+        "\n[PRINT]\nDirectory = " + folder.path().toUtf8() +
+        "\n[[COMMUNICATION]]\n[FILM]\nType = LOCALPRINTER\nHostname = localhost\nAetitle = FILM\nPort = " +
+        QByteArray::number(int(port)) +
+        "\nDisplayFormat = 1,1\nFilmSizeID = 14INX17IN\nMediumType = PAPER\nSupports12Bit = true\n"
+        "MagnificationType = NONE\nFilmDestination = MAGAZINE\nMaxDensity = 320\nMinDensity = 20\n");
+    configuration.close();
+    const PeerProgram printer("dcmprscp", {"-c", configuration.fileName(), "-p", "FILM"}, folder.path(),
+                              port);
+
+    // Printers take greyscale of 8 or 12 bits, as the print preview makes it.
+    const QString image = folder.filePath("film.dcm");
+    const std::vector<std::uint8_t> pixels(100 * 80, 128);
+    ASSERT_TRUE(Owned<IDcmRawImageFile>(toolkit().CreateRawImageFile())
+                    ->Save(utf16(image), 1, u"MONOCHROME2", 100, 80, 8, 8, 0, 0, 8000, pixels.data()));
+    static TPrintResponse answer;
+    answer = {};
+    const auto print = [&](const char16_t* medium) {
+        const Owned<IDcmPrintScu> sender(toolkit().CreatePrintScu());
+        sender->SetAbstractSyntax(u"1.2.840.10008.5.1.1.9");
+        sender->UsePrinterSopBeforePrint(true);
+        sender->SetFilmSession(u"1", u"MED", medium, u"MAGAZINE");
+        sender->SetFilmBox(u"PORTRAIT", u"14INX17IN", u"NONE", u"", u"", 65535, 320, u"");
+        sender->SetImageBox(utf16(image), false, u"", u"");
+        sender->SetCallback([] {}, &answer, 1);
+        return sender->Print(u"TEST", u"FILM", localhost, quint16(int(port)));
+    };
+    EXPECT_TRUE(print(u"PAPER")) << requestError().toStdString();
+    EXPECT_EQ(answer.status, 0);
+    EXPECT_EQ(answer.currentpage, 1);
+    EXPECT_FALSE(print(u"GLASS"));
+    EXPECT_EQ(requestError(), "Invalid attribute value");
+}
