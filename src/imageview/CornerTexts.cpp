@@ -136,7 +136,8 @@ void ApplyOverlayTemplate(const TdcmOverlay& overlay, const CornerTextSource& so
 
 }  // namespace
 
-CornerTexts MakeCornerTexts(const ViewState& state, double zoom) {
+CornerTexts MakeCornerTexts(const ViewState& state, double exactZoom) {
+    const double zoom = std::nearbyint(exactZoom * 100) / 100;
     CornerTexts texts;
     if (!state.image || !state.image->header) return texts;
     BuiltInTexts(state, zoom, texts).Build();

@@ -9,6 +9,7 @@
 #include <QPainter>
 
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -32,6 +33,7 @@ MeasurementDrawing::MeasurementDrawing(QPainter& painter, const ViewState& state
       scale(state),
       fontSize(GetOverlayFontSize(state.textStyle, geometry.clientSize())) {
     painter.setFont(OverlayFont(fontSize));
+    lineHeight = painter.fontMetrics().size(Qt::TextSingleLine, QStringLiteral("H")).height();
 }
 
 void MeasurementDrawing::Draw(const MeasurementEntry& stored, Look look) {
@@ -90,8 +92,20 @@ void MeasurementDrawing::DrawHandles(const MeasurementEntry& stored, Look look) 
     }
 }
 
-// --------------------------------------------------------------------------------------------------------
-// parts
+void MeasurementDrawing::DrawTexts() {
+    for (const auto& [place, anchor, text] : std::exchange(labels, {})) {
+        const QRect& box = place.text;
+        if (state.textStyle.solidBackground) painter.fillRect(box, Qt::black);
+        if (place.moved) {
+            painter.setPen(QPen(Qt::red, 1, Qt::DotLine));
+            painter.drawLine(anchor, anchor.y() >= box.top() ? box.bottomLeft() : box.topLeft());
+            painter.drawRect(box);
+        }
+        DrawOutlinedText(painter, box.topLeft(), text);
+    }
+}
+
+// --- parts
 
 QPointF MeasurementDrawing::Screen(int point) const {
     return geometry.screenFromImage(entry.points[point]);
@@ -132,19 +146,11 @@ QPoint MeasurementDrawing::DrawMeasurementLabel(QPointF anchor, QPointF other, c
 
 QPoint MeasurementDrawing::DrawLabelText(QPoint at, QPointF anchor, const QString& text) {
     const QSize size = painter.fontMetrics().size(Qt::TextSingleLine, text);
-    const auto [place, moved] = places.PlaceLabel(at, size);
-    if (state.textStyle.solidBackground) painter.fillRect(place, Qt::black);
-    if (moved) {
-        painter.setPen(QPen(Qt::red, 1, Qt::DotLine));
-        painter.drawLine(anchor, anchor.y() >= place.top() ? place.bottomLeft() : place.topLeft());
-        painter.drawRect(place);
-    }
-    DrawOutlinedText(painter, place.topLeft(), text);
-    return place.topLeft();
+    labels += Label{places.PlaceLabel(at, size), anchor, text};
+    return labels.last().place.text.topLeft();
 }
 
-// -------------------------------------------------------------------------------------------------------
-// figures
+// --- figures
 
 void MeasurementDrawing::DrawDistance() {
     LineWithBars(0, 1);
@@ -154,12 +160,16 @@ void MeasurementDrawing::DrawDistance() {
 void MeasurementDrawing::DrawAngle() {
     Line(Screen(0), Screen(1));
     Line(Screen(3), Screen(2));
-    if (entry.points[4].isNull()) {
+    const QRectF view(QPointF(0, 0), QSizeF(geometry.clientSize()));
+    const bool meet = !entry.points[4].isNull();
+    if (meet) {
+        DottedTo(Screen(4), 0, 1);
+        DottedTo(Screen(4), 2, 3);
+    }
+    if (!meet || !view.contains(Screen(4))) {
         DrawMeasurementLabel(Screen(2), Screen(3), entry.text);
         return;
     }
-    DottedTo(Screen(4), 0, 1);
-    DottedTo(Screen(4), 2, 3);
     DrawMeasurementLabel(Screen(4), (Screen(0) + Screen(2)) / 2, entry.text);
 }
 
@@ -191,8 +201,7 @@ void MeasurementDrawing::DrawAnnotation() {
     }
     const QStringList lines = entry.text.split('\n');
     QPoint at = text.toPoint() + QPoint(3, 3);
-    for (const QString& one : lines)
-        at = DrawLabelText(at, text, one) + QPoint(0, painter.fontMetrics().height());
+    for (const QString& one : lines) at = DrawLabelText(at, text, one) + QPoint(0, lineHeight);
 }
 
 void MeasurementDrawing::DrawRegion() {
@@ -203,9 +212,9 @@ void MeasurementDrawing::DrawRegion() {
         pen.DrawPolygonBordered(box, line, border);
     if (entry.text.isEmpty()) return;
     const QPointF anchor = box.bottomRight();
-    const int height = painter.fontMetrics().height();
     const QPoint at = anchor.toPoint() + QPoint(3, 0);
-    DrawLabelText(at - QPoint(0, height), anchor, QStringLiteral("Mean: ") + entry.text + IntensityUnit());
+    DrawLabelText(at - QPoint(0, lineHeight), anchor,
+                  QStringLiteral("Mean: ") + entry.text + IntensityUnit());
     DrawLabelText(at, anchor,
                   QStringLiteral("Min: %1 / Max: %2 / SD: %3")
                       .arg(entry.minimum)
@@ -226,7 +235,7 @@ void MeasurementDrawing::DrawPolygonROI() {
     pen.DrawPolygonBordered(outline, line, border);
     if (entry.text.isEmpty()) return;
     const QPointF center = outline.boundingRect().center();
-    const QPoint down(0, painter.fontMetrics().height() + 3);
+    const QPoint down(0, lineHeight + 3);
     QPoint at =
         DrawLabelText(center.toPoint(), center, QStringLiteral("Mean: ") + entry.text + IntensityUnit());
     at = DrawLabelText(at + down, at,
@@ -242,7 +251,7 @@ void MeasurementDrawing::DrawRatio() {
     LineWithBars(3, 2);
     DrawMeasurementLabel(Screen(1), Screen(0), QStringLiteral("A ") + LengthOf(0, 1));
     const QPoint below = DrawMeasurementLabel(Screen(2), Screen(3), QStringLiteral("B ") + LengthOf(3, 2)) +
-                         QPoint(0, painter.fontMetrics().height());
+                         QPoint(0, lineHeight);
     const QString percent = entry.text.contains('%') ? entry.text.section('%', 0, 0) + '%' : entry.text;
     DrawLabelText(below, Screen(2), QStringLiteral("B:A = ") + percent);
 }

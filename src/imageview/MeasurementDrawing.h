@@ -23,6 +23,8 @@ public:
     /// Values are worked out anew, with the spacing that is in force now.
     void Draw(const MeasurementEntry& entry, Look look = Plain);
     void DrawHandles(const MeasurementEntry& entry, Look look = Plain);
+    /// The values come last, so that no line crosses them.
+    void DrawTexts();
 
 private:
     void DrawDistance();
@@ -48,14 +50,21 @@ private:
     QPoint DrawMeasurementLabel(QPointF anchor, QPointF other, const QString& text);
     QPoint DrawLabelText(QPoint at, QPointF anchor, const QString& text);
 
+    struct Label {
+        LabelPlaces::Place place;
+        QPointF anchor;
+        QString text;
+    };
+
     QPainter& painter;
     const ViewState& state;
     const ViewGeometry& geometry;
     MarkPen pen;
     LabelPlaces places;
     MeasurementScale scale;
-    int fontSize;
+    int fontSize, lineHeight;
 
+    QList<Label> labels;
     MeasurementEntry entry;  ///< the one being drawn
     PixelUnit unit;
     QColor line, border;

@@ -31,6 +31,7 @@ public:
             drawing.Draw(marks[i].entry, look);
             if (handles) drawing.DrawHandles(marks[i].entry, look);
         }
+        drawing.DrawTexts();
     }
 
 private:

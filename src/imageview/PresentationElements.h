@@ -49,6 +49,7 @@ inline constexpr TTagArray StudyInstanceUid{0x0020, 0x000D};
 inline constexpr TTagArray SeriesInstanceUid{0x0020, 0x000E};
 inline constexpr TTagArray SeriesNumber{0x0020, 0x0011};
 inline constexpr TTagArray InstanceNumber{0x0020, 0x0013};
+inline constexpr TTagArray Laterality{0x0020, 0x0060};
 
 inline constexpr TTagArray ReferencedSeriesSequence{0x0008, 0x1115};
 inline constexpr TTagArray ReferencedImageSequence{0x0008, 0x1140};

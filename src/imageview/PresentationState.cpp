@@ -59,8 +59,7 @@ void TdcmPRObj::AddVersionNumber(const QString& version) {
     Dataset->AddTag(PRTag::VersionNumber, version.left(16).toLatin1());
 }
 
-// ----------------------------------------------------------------------------------------------------
-// references
+// --- references
 
 PRImage TdcmPRObj::CreateRefImgSeqItem(const TdcmHdrObj& image, int frame) {
     return {image.ReadTagValue(PRTag::SopClassUid), image.ReadTagValue(PRTag::SopInstanceUid), frame,
@@ -139,8 +138,7 @@ std::optional<PRImage> TdcmPRObj::FindReference(const QString& sopInstanceUid) c
     return found == firstReference.cend() ? std::nullopt : std::optional(*found);
 }
 
-// --------------------------------------------------------------------------------------------------------
-// values
+// --- values
 
 template <class Value>
 std::optional<Value> TdcmPRObj::OwnValue(std::optional<Value> Record::*member, const PRImage& image) const {
@@ -254,8 +252,7 @@ void TdcmPRObj::AddPrivateTagToList(MeasurementStore& store) const {
     store.AddMissing(measurements);
 }
 
-// --------------------------------------------------------------------------------------------------------
-// groups
+// --- groups
 
 void TdcmPRObj::Record::Clear(PRGroups groups) {
     if (groups & PRGroup::Window) {

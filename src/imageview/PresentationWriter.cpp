@@ -1,13 +1,10 @@
-#include "core/IniFile.h"
 #include "dicom/DcmHdrObj.h"
-#include "dicom/DicomDates.h"
-#include "dicom/EncodedTexts.h"
+#include "dicom/MetaInformation.h"
 #include "dicom/Uids.h"
 #include "imageview/ColorSchemes.h"
 #include "imageview/PresentationElements.h"
 #include "imageview/PresentationGraphics.h"
 #include "imageview/WindowChoice.h"
-#include "platform/Folders.h"
 
 #include <QDateTime>
 #include <QFileInfo>
@@ -19,16 +16,6 @@
 namespace {
 
 constexpr char PresentationStateClass[] = "1.2.840.10008.5.1.4.1.1.11.1";
-
-// What this installation says of itself in the objects that it makes.
-QByteArray InstallationText(const QString& key, const QByteArray& otherwise) {
-    for (const QString& folder : {Folders::data(), Folders::defaults()}) {
-        const QString text =
-            IniFile(folder + "installation.ini").ReadString(QStringLiteral("Installation"), key);
-        if (!text.isEmpty()) return text.toUtf8();
-    }
-    return otherwise;
-}
 
 QByteArray Number(double value) {
     return QByteArray::number(value, 'g', 10);
@@ -158,11 +145,10 @@ private:
         if (!data.TagExists(PRTag::VersionNumber)) state.AddVersionNumber(QStringLiteral("1"));
         data.AddTag(PRTag::PrivateCreator71, PRCreator);
         data.AddTag(PRTag::SpecificScope, QByteArray::number(state.scope));
-        data.DeleteTag(PRTag::NoSeriesScope);
-        if (state.scope == 1) data.AddTag(PRTag::NoSeriesScope, "1");
+        data.DeleteTag(PRTag::NoSeriesScope);  // older files say it there
     }
 
-    // ------------------------------------------------------------------------------------------- lists of
+    // --- lists of
     // images
 
     /// An item that names images; frames of one object that are named together share an entry.
@@ -252,7 +238,7 @@ private:
 
     static QByteArray SchemeValue(int scheme) { return QByteArray::number(quint16(scheme)); }
 
-    // ------------------------------------------------------------------------------------------------- grey
+    // --- grey
     // scale
 
     void WriteGreyScale() {
@@ -322,7 +308,7 @@ private:
         });
     }
 
-    // ---------------------------------------------------------------------------------------------- area and
+    // --- area and
     // turn
 
     // The view flips first, the standard turns first: a flip reverses the direction of the turn.
@@ -367,8 +353,7 @@ private:
         return {{1, 1}, {std::max(1, size.width()), std::max(1, size.height())}};
     }
 
-    // -----------------------------------------------------------------------------------------------
-    // measurements
+    // --- measurements
 
     void WriteMeasurements() {
         for (TTagArray tag :
@@ -398,17 +383,17 @@ void TdcmPRObj::CreateNewPRObject(const QString& contentLabel, const QString& de
     add(PRTag::MediaVersion, "257");
     add(PRTag::MediaSopClassUid, PresentationStateClass);
     add(PRTag::TransferSyntaxUid, "1.2.840.10008.1.2.1");
-    add(PRTag::ImplementationClassUid,
-        InstallationText(QStringLiteral("UidRoot"), "1.2.276.0.7230010.3") + ".0");
-    add(PRTag::ImplementationVersionName, "ORV_367");
+    add(PRTag::ImplementationClassUid, ImplementationClassUid().toLatin1());
+    add(PRTag::ImplementationVersionName, ImplementationVersionName);
     add(PRTag::SpecificCharacterSet, "ISO_IR 100");
     add(PRTag::SopClassUid, PresentationStateClass);
     UpdateSOPInstanceUID(GenerateUID(4));
     add(PRTag::SeriesInstanceUid, GenerateUID(3).toLatin1());
-    add(PRTag::Manufacturer, InstallationText(QStringLiteral("Manufacturer"), "Veltmark"));
+    add(PRTag::Manufacturer, InstallationManufacturer().toUtf8());
     add(PRTag::Modality, "PR");
     add(PRTag::SeriesDescription, "Orv Presentation State");
     add(PRTag::SeriesNumber, "99999");
+    add(PRTag::Laterality, "");
     add(PRTag::InstanceNumber, "1");
     add(PRTag::PresentationLutShape, "IDENTITY");
     add(PRTag::PresentationCreationTime, time);

@@ -71,8 +71,7 @@ private:
         return QFontMetrics(own).size(Qt::TextSingleLine, text).width();
     }
 
-    // ----------------------------------------------------------------------------------------------------
-    // corners
+    // --- corners
 
     void Corners() {
         for (int label = CornerTexts::LeftTop1; label <= CornerTexts::RightBottom4; ++label) Corner(label);
@@ -118,8 +117,7 @@ private:
         return top.text.isEmpty() ? Margin : Margin + lineHeight;
     }
 
-    // ------------------------------------------------------------------------------------------------------
-    // edges
+    // --- edges
 
     void OrientationLetters(int top) {
         const auto [left, above] = geometry.edgeLetters(state.data.PatientOrient);
@@ -178,8 +176,7 @@ private:
         }
     }
 
-    // ------------------------------------------------------------------------------------------------------
-    // ruler
+    // --- ruler
 
     void Ruler() {
         const PixelUnit unit = MeasurementScale(state).For({});

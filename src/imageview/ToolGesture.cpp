@@ -49,7 +49,9 @@ void Finish(TdView& view) {
 
 void Preview(QPainter& painter, const TdView& view, const MeasurementEntry& entry) {
     painter.save();
-    MeasurementDrawing(painter, view.State(), view.Geometry()).Draw(entry);
+    MeasurementDrawing drawing(painter, view.State(), view.Geometry());
+    drawing.Draw(entry);
+    drawing.DrawTexts();
     painter.restore();
 }
 

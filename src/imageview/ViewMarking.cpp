@@ -63,8 +63,7 @@ MeasurementScale ViewMarking::Scale() const {
     return {view.DicomData(), CalibrationOf(*Snapshot())};
 }
 
-// --------------------------------------------------------------------------------------------------
-// measurements
+// --- measurements
 
 void ViewMarking::DeleteLastMeassurement() {
     const QList<ViewMarks::Mark>& shown = Snapshot()->entries;
@@ -115,8 +114,7 @@ void ViewMarking::SetActiveEntry(MeasurementStore::Id id) {
     Invalidate();
 }
 
-// ---------------------------------------------------------------------------------------------------
-// calibration
+// --- calibration
 
 void ViewMarking::StartCalibration() {
     calibrating = true;
@@ -187,7 +185,7 @@ void ViewMarking::DeleteAllCalibrations() {
     view.FMeasureList->Remove(gone);
 }
 
-// ----------------------------------------------------------------------------------- scout lines and 3D
+// --- scout lines and 3D
 // cursor
 
 void ViewMarking::SetScoutPilotDicomData(const DICOMdata& image) {

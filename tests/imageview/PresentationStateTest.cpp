@@ -1,0 +1,190 @@
+#include <gtest/gtest.h>
+
+#include <QImage>
+#include <QProcess>
+
+#include "dicom/DcmHdrObj.h"
+#include "imageview/MeasurementStore.h"
+#include "imageview/PresentationElements.h"
+#include "imageview/PrivatePRContainer.h"
+#include "imageview/RenderView.h"
+#include "imageview/ViewState.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
+
+namespace {
+
+// A series whose images are referenced by a new state.
+struct PresentationState : testing::Test {
+    TestInstallation installation;
+    Phantom phantom{Phantom::CT};
+    QStringList files;
+    TdcmPRObj state;
+
+    void Open(const Phantom& series) {
+        phantom = series;
+        files = phantom.write(installation.path(phantom.seriesUid));
+        state.CreateNewPRObject();
+        Reference(state);
+    }
+    void Reference(TdcmPRObj& target) const {
+        for (int slice = 0; slice < phantom.slices; ++slice)
+            target.AddImageReference(Image(slice), phantom.seriesUid);
+    }
+    PRImage Image(int slice) const {
+        const bool frames = phantom.isMultiFrame();
+        const FrameKey key{files[frames ? 0 : slice], frames ? slice + 1 : 1};
+        return TdcmPRObj::CreateRefImgSeqItem(phantom.sopClassUid(),
+                                              phantom.sopInstanceUid(frames ? 0 : slice), key.frame,
+                                              key.text(frames ? phantom.slices : 1));
+    }
+    QString Save(TdcmPRObj& saved, const QString& name = "PS0.pre") const {
+        const QString file = installation.path(name);
+        EXPECT_TRUE(saved.SaveToFile(file));
+        return file;
+    }
+    MeasurementEntry Distance(int slice) const {
+        MeasurementEntry entry;
+        entry.sopUid = Image(slice).sopInstanceUid;
+        entry.frame = Image(slice).frame;
+        entry.kind = Measurement::Distance;
+        entry.text = "10.0mm";
+        entry.points = {{5, 5}, {15, 5}};
+        entry.length = 10;
+        return entry;
+    }
+};
+
+QString Output(const QString& program, const QStringList& arguments) {
+    QProcess process;
+    process.setProcessChannelMode(QProcess::MergedChannels);
+    process.start(program, arguments);
+    return process.waitForFinished(30000) ? QString::fromUtf8(process.readAll())
+                                          : QStringLiteral("cannot be run");
+}
+
+// What DCMTK's checking tool finds, but for the private elements that it takes for creators.
+QStringList Faults(const QString& file) {
+    QStringList faults = Output("dcmpschk", {file}).split("Error: ").mid(1);
+    faults.removeIf([](const QString& fault) { return fault.contains("(0071,00"); });
+    return faults;
+}
+
+TEST_F(PresentationState, ScopeDecidesForWhichImagesAValueIsRecorded) {
+    Open(phantom);
+    state.SetWindow(Image(0), {40, 400});
+    state.SetScope(1);
+    state.SetWindow(Image(3), {500, 2000});
+    EXPECT_EQ(state.GetWindow(Image(2))->width, 400);
+    EXPECT_EQ(state.GetWindow(Image(3))->width, 2000);
+    state.ResetWindow(Image(2));
+    EXPECT_FALSE(state.GetWindow(Image(2)));
+    EXPECT_EQ(state.GetWindow(Image(1))->width, 400);
+    state.SetScope(0);
+    EXPECT_EQ(state.GetWindow(Image(3))->width, 2000) << "the scope alone changes nothing";
+    state.SetWindow(Image(0), {50, 80});
+    for (int slice = 0; slice < phantom.slices; ++slice) EXPECT_EQ(state.GetWindow(Image(slice))->width, 80);
+}
+
+TEST_F(PresentationState, OnlyChangesAreMarkedForStoring) {
+    Open(phantom);
+    EXPECT_FALSE(state.Active);
+    state.SetColorScheme(Image(0), 3);
+    EXPECT_TRUE(state.Active);
+    state.Active = false;
+    state.SetColorScheme(Image(0), 3);
+    state.SetFilter(Image(0), 2, 0);
+    EXPECT_FALSE(state.Active);
+    state.SetFilter(Image(0), 2, 1);
+    EXPECT_TRUE(state.Active);
+}
+
+TEST_F(PresentationState, ComesBackFromItsFile) {
+    for (Phantom::Kind kind : {Phantom::CT, Phantom::EnhancedMR}) {
+        Open(Phantom(kind));
+        state.SetWindow(Image(0), {40.5, 400});
+        state.SetColorScheme(Image(0), -2);
+        state.SetFilter(Image(2), 0, 3);
+        state.SetScope(1);
+        state.SetWindow(Image(3), {500, 2000});
+        state.SetColorScheme(Image(3), 5);
+        state.SetFieldOfView(Image(1), {{10, 10}, {50, 40}, PRArea::Magnify, 2.5});
+        state.SetTurn(Image(4), {false, true, 90});
+        MeasurementStore store;
+        MeasurementEntry text = Distance(1);
+        text.kind = Measurement::Annotation;
+        text.text = QString::fromUtf8("Größe \\ Опухоль");
+        store.Add(text);
+        store.Add(Distance(2));
+        MeasurementEntry foreign = Distance(2);
+        foreign.sopUid += "0";
+        store.Add(foreign);
+        state.AddMeasurements(store);
+
+        TdcmPRObj read(Save(state));
+        ASSERT_TRUE(read.FLoadedFromFile && read.IsOwn());
+        EXPECT_EQ(read.Number, 0);
+        EXPECT_EQ(read.Scope(), 1);
+        EXPECT_EQ(read.GetWindow(Image(0)), (PRWindow{40.5, 400}));
+        EXPECT_EQ(read.GetWindow(Image(3)), (PRWindow{500, 2000}));
+        EXPECT_EQ(read.GetColorScheme(Image(0)), -2);
+        EXPECT_EQ(read.GetColorScheme(Image(3)), 5);
+        EXPECT_EQ(read.GetFilterInt(Image(2), 0), 3);
+        EXPECT_EQ(read.GetFilterInt(Image(1), 0), 0);
+        EXPECT_EQ(read.GetFieldOfView(Image(1)), (PRArea{{10, 10}, {50, 40}, PRArea::Magnify, 2.5}));
+        EXPECT_FALSE(read.GetFieldOfView(Image(0)));
+        EXPECT_EQ(read.GetTurn(Image(4)), (PRTurn{true, false, 270})) << "the same picture";
+        EXPECT_FALSE(read.GetTurn(Image(0)));
+        MeasurementStore again;
+        read.AddPrivateTagToList(again);
+        EXPECT_EQ(again.Texts(), store.Texts().mid(0, 2)) << "no other patient's findings";
+    }
+}
+
+TEST_F(PresentationState, OtherProgramsFindNoFault) {
+    for (Phantom::Kind kind : {Phantom::CT, Phantom::MR, Phantom::EnhancedMR, Phantom::Radiograph}) {
+        Open(Phantom(kind));
+        state.SetScope(1);
+        state.SetTurn(Image(0), {true, false, 90});
+        MeasurementStore store;
+        store.Add(Distance(0));
+        state.AddMeasurements(store);
+        const QString file = Save(state);
+        EXPECT_EQ(Faults(file).join('\n').toStdString(), "") << kind;
+    }
+}
+
+// The largest difference in grey; 999 for pictures of different size.
+int Difference(const QImage& a, const QImage& b) {
+    if (a.size() != b.size() || a.isNull()) return 999;
+    int largest = 0;
+    for (int y = 0; y < a.height(); ++y)
+        for (int x = 0; x < a.width(); ++x)
+            largest = std::max(largest, std::abs(qGray(a.pixel(x, y)) - qGray(b.pixel(x, y))));
+    return largest;
+}
+
+TEST_F(PresentationState, ShowsTheSamePictureInOtherPrograms) {
+    Phantom ct(Phantom::CT), mr(Phantom::MR), radiograph(Phantom::Radiograph);
+    ct.slope = 2;
+    ct.intercept = -1024;
+    radiograph.columns = 90;
+    radiograph.rows = 70;
+    for (const Phantom& series : {ct, mr, radiograph}) {
+        Open(series);
+        if (series.kind == Phantom::Radiograph)
+            Output("dcmodify", {"-nb", "-m", "(0028,0004)=MONOCHROME1", files[0]});
+        for (int position = 0; position < 8; ++position) {
+            const PRTurn turn{position >= 4, position % 2 == 1, 90.0 * (position % 4)};
+            state.SetTurn(Image(0), turn);
+            if (position == 5) state.SetWindow(Image(0), {100, 300});
+            const QString file = Save(state), picture = installation.path("out.pgm");
+            Output("dcmp2pgm", {"-p", file, files[0], picture});
+            const TdcmPRObj stored(file);
+            const QImage ours = RenderView(StateOfFile({files[0], 1}, &stored), {}, ViewLayer::Picture);
+            EXPECT_LE(Difference(ours, QImage(picture)), 1) << series.kind << " in position " << position;
+        }
+    }
+}
+
+}  // namespace
