@@ -1,0 +1,126 @@
+#pragma once
+
+#include <QDateTime>
+#include <QStringList>
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+
+#include "network/DCMNetClass.h"
+
+enum TJobState { jsWaiting, jsRunning, jsPaused, jsEnded };
+
+/// One thing that a job could not do, for the person who started it.
+struct TJobFailure {
+    QString StudyInstanceUID;
+    QString What;    ///< "Horvat, Ivana: MR Right knee, 14.05.2025", or the name of a file
+    QString Reason;  ///< "Night archive (NIGHTSTORE, 10.20.4.12:104): Called AE title not recognized"
+};
+
+/// One network job: a retrieve, a send, a move between two nodes. Create it on the UI thread, fill its
+/// fields, hand it to TDcmNetThreadHandler::Add; from then on the fields are only read. The operations below
+/// may be called at any time on the UI thread.
+///
+///     auto job = std::make_shared<TDCMNetThrdClass>();
+///     job->ProcessType = TDCMNetThrdClass::Retrieve;
+///     job->SetStudyInfoArray(rows);
+///     job->OnTerminate = [](TDCMNetThrdClass& job) { ... job.Success() ... };
+///     TDcmNetThreadHandler::Instance().Add(job);
+class TDCMNetThrdClass : public TLoggableObject {
+public:
+    enum Kind {
+        Retrieve = 0,    ///< the ticked rows, each from the node it was found on
+        Send = 1,        ///< files, or the ticked rows of the local database
+        LocalPrior = 3,  ///< a prior study: StudyInstanceUID alone; without IP it is there already
+        Prior = 4,
+        Move = 5  ///< the ticked rows from the job's node to DestinationAET
+    };
+
+    TDCMNetThrdClass();
+    ~TDCMNetThrdClass() override;
+
+    int ProcessType = Retrieve;
+    QString IP, Port;        ///< the node; a retrieve takes those of its rows
+    QString ServerAlias;     ///< its name for people
+    QString DestinationAET;  ///< of a retrieve or move; empty: the calling title
+    QString StudyInstanceUID;
+    QString DatabasePath;  ///< the image box, for a send of rows
+    QString PreferredTransferSyntax;
+    bool AlwaysReload = false;        ///< retrieve also what is local
+    bool NoFindBeforeMove = false;    ///< do not ask for the series of a study first
+    bool SeriesLevelMove = false;     ///< retrieve series by series
+    bool SendCompleteSeries = false;  ///< one association for each series of a row
+    bool OwnerReports = false;        ///< the owner tells the user about a failure itself
+    TStoreSettings StoreSettings;     ///< those of the application at creation
+    /// The owner's end handler, on the UI thread. An owner that dies before takes it off.
+    std::function<void(TDCMNetThrdClass&)> OnTerminate;
+    /// Units of the job, and images of the move under way. On the UI thread, at most 20 times a second and
+    /// once at the end.
+    std::function<void(int position, int maximum)> OnUnits, OnMove;
+
+    /// Titles are kept as 16 characters. The remote one follows the rows of a retrieve.
+    void SetLocalAET(const QString& title);
+    QString LocalAET() const;
+    void SetRemoteAET(const QString& title);
+    QString RemoteAET() const;
+
+    /// The rows to work on; the file list is emptied.
+    void SetStudyInfoArray(const TArrStudyInfo& rows);
+    const TArrStudyInfo& StudyInfoArray() const { return FStudyInfoArray; }
+    /// The files to send.
+    void SetFilenames(const QStringList& List) { FFilenames = List; }
+    const QStringList& Filenames() const { return FFilenames; }
+
+    bool IsRetrieveThread() const { return ProcessType == Retrieve || IsPriorStudyThread(); }
+    bool IsPriorStudyThread() const { return ProcessType == LocalPrior || ProcessType == Prior; }
+
+    int Id() const { return m_id; }  ///< from 1 up, given by the queue; the number in the log
+    TJobState State() const;
+    int JobCount() const { return FJobCount; }                ///< units of work
+    int JobsDone() const { return FJobsDone; }                ///< units begun
+    int CurrentSerCount() const { return FCurrentSerCount; }  ///< highest series index of the present study
+    QString CurrentSUID() const;
+    QString CurrentSERInstUID() const;
+    QDateTime StartTime() const;               ///< invalid while it waits
+    bool Success() const { return FSuccess; }  ///< false once anything has failed
+    bool AbortAssociation() const { return FAbort; }
+    QList<TJobFailure> Failures() const;
+
+    /// Stops the job: the request under way is cancelled, no other begins.
+    void Abort();
+    /// The unit under way is finished first.
+    void SetPaused(bool isPaused);
+
+private:
+    friend class TDcmNetThreadHandler;
+    friend class JobRun;
+
+    struct Gauge {
+        std::atomic<int> position = 0, maximum = 0;
+        std::atomic<bool> isChanged = false;
+        void Set(int newPosition, int newMaximum);
+        void Deliver(const std::function<void(int, int)>& show);
+    };
+
+    void Run();  // the job, on its thread; lets no exception out
+    void DeliverProgress();
+    bool MayGoOn();  // waits while the job is paused; false when it shall end
+    bool IsPausing() const { return m_isPaused; }
+
+    TArrStudyInfo FStudyInfoArray;
+    QStringList FFilenames;
+    TDCMNetClass m_client;
+
+    int m_id = 0;
+    std::atomic<TJobState> m_state = jsWaiting;
+    std::atomic<int> FJobCount = 0, FJobsDone = 0, FCurrentSerCount = 0;
+    std::atomic<bool> FSuccess = true, FAbort = false, m_isPaused = false;
+    Gauge m_units, m_move;
+
+    mutable std::mutex m_lock;  // guards what follows
+    std::condition_variable m_resumed;
+    QString FLocalAET, FRemoteAET, FCurrentSUID, FCurrentSERInstUID;
+    QDateTime FStartTime;
+    QList<TJobFailure> m_failures;
+};

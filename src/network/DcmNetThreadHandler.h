@@ -1,0 +1,78 @@
+#pragma once
+
+#include <QList>
+#include <QObject>
+#include <QTimer>
+#include <chrono>
+#include <memory>
+#include <vector>
+
+#include "network/DCMNetThrdClass.h"
+
+class QThread;
+
+/// The queue of all network jobs. Retrieves run one at a time in the order in which they came; sends and
+/// moves run at once beside them. Everything here belongs to the UI thread; jobs that end are told to their
+/// owner (OnTerminate), then to everybody (JobEnded).
+class TDcmNetThreadHandler : public QObject {
+    Q_OBJECT
+public:
+    using Job = std::shared_ptr<TDCMNetThrdClass>;
+
+    /// The program's one queue. Tests make their own.
+    static TDcmNetThreadHandler& Instance();
+    TDcmNetThreadHandler();
+    ~TDcmNetThreadHandler() override;
+
+    /// Takes the job in and starts what may run. A job that is in the queue is not added again.
+    void Add(const Job& job);
+    /// False from the moment the job has ended.
+    bool Contains(const TDCMNetThrdClass* job) const;
+    /// Waiting and running jobs in the order in which they came.
+    int Count() const { return int(m_jobs.size()); }
+    Job At(int index) const { return m_jobs.value(index); }
+    bool TryGetThreadByHandle(int id, Job& job) const;
+    /// Null when none runs.
+    Job RunningRetrieve() const { return m_runningRetrieve; }
+
+    /// Harmless at any time.
+    void StartNextRetrieveThreadInPipe();
+    /// Takes the job out of the queue; harmless a second time.
+    void FinalizeThreadEnd(const TDCMNetThrdClass* job);
+
+    /// A waiting job leaves the queue and ends without success. A running one ends within seconds.
+    void Abort(int id);
+    /// Does nothing for a waiting job. A paused retrieve keeps its place.
+    void SetPaused(int id, bool isPaused);
+    /// Waiting retrieves of prior studies vanish; nobody is told.
+    void DropWaitingPriorJobs();
+
+    /// For the end of the program: nothing more is accepted or told, waiting jobs vanish, running ones are
+    /// stopped. Does not wait.
+    void KillAllDCMNetThreadsInPipe();
+    /// Handles events until no job runs any more; false when the time was too short.
+    bool WaitForEnd(std::chrono::milliseconds limit);
+
+signals:
+    void Changed();  ///< a job came, went or changed its state
+    void JobEnded(TDcmNetThreadHandler::Job job);
+
+private:
+    struct Running {
+        Job job;
+        std::unique_ptr<QThread> thread;
+    };
+
+    void Start(const Job& job);
+    void ThreadEnded(const Job& job);
+    void EndLater(const Job& job);
+    void End(const Job& job);
+    void DeliverProgress();
+
+    QList<Job> m_jobs;
+    std::vector<Running> m_threads;
+    Job m_runningRetrieve;
+    int m_lastId = 0;
+    bool m_isClosing = false;
+    QTimer m_progressTimer;
+};
