@@ -1,0 +1,113 @@
+// Files and DICOMDIRs as rows of the study list, and the marks of what the server would not accept.
+#include <gtest/gtest.h>
+
+#include <QFile>
+
+#include "core/Files.h"
+#include "database/HeaderClass.h"
+#include "dicom/DcmDirObj.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
+
+namespace {
+
+const char* const profile = R"(
+[[TransferSyntaxes]]
+[AnyTransferSyntax]
+TransferSyntax1 = LittleEndianExplicit
+TransferSyntax2 = 1.2.840.10008.1.2
+#TransferSyntax3 = RLELossless
+[[PresentationContexts]]
+[Contexts]
+PresentationContext1 = 1.2.840.10008.5.1.4.1.1.2\AnyTransferSyntax
+PresentationContext2 = UltrasoundImageStorage\AnyTransferSyntax
+#PresentationContext3 = MRImageStorage\AnyTransferSyntax
+[[Profiles]]
+[Default]
+PresentationContexts = Contexts
+)";
+
+class FileRows : public testing::Test {
+protected:
+    FileRows() {
+        WriteFile(installation.path("setup.cfg"), profile);
+        reader.ReadSetupCFG(installation.path("setup.cfg"));
+    }
+    QString markOf(Phantom::Kind kind, const QString& syntax = "1.2.840.10008.1.2.1") {
+        Phantom phantom(kind);
+        phantom.slices = 1;
+        phantom.transferSyntax = syntax;
+        TStudyInfo study;
+        EXPECT_TRUE(reader.ReadImageHeader(phantom.write(installation.path("files"))[0], study, false));
+        return study.PatientAge;
+    }
+
+    TestInstallation installation;
+    THeaderClass reader;
+};
+
+}  // namespace
+
+TEST_F(FileRows, MarksWhatTheServerWouldNotAccept) {
+    EXPECT_EQ(markOf(Phantom::CT), "");
+    EXPECT_EQ(markOf(Phantom::CT, "1.2.840.10008.1.2"), "");
+    EXPECT_EQ(markOf(Phantom::Ultrasound), "");
+    EXPECT_EQ(markOf(Phantom::MR), "NOTSUPPORTED");
+    EXPECT_EQ(markOf(Phantom::CT, "1.2.840.10008.1.2.5"), "UNKNOWNTRANSFERSYNTAX");
+    EXPECT_EQ(markOf(Phantom::MR, "1.2.840.10008.1.2.5"), "UNKNOWNTRANSFERSYNTAX");
+    EXPECT_TRUE(reader.TSIsSupported("1.2.840.10008.1.2."));
+    EXPECT_TRUE(THeaderClass().SOPClassSupported("1.2.3"));  // no profile
+}
+
+TEST_F(FileRows, ReadsAFileIntoARow) {
+    Phantom phantom(Phantom::CT);
+    phantom.patientName = QString::fromUtf8("Müller^Änne");
+    const QString file = phantom.write(installation.path("files"))[1];
+    TStudyInfo study;
+    ASSERT_TRUE(reader.ReadImageHeader(file, study, true));
+    EXPECT_EQ(study.PatientName, QString::fromUtf8("Müller, Änne"));
+    EXPECT_EQ(study.StudyInstanceUID, phantom.studyUid);
+    ASSERT_EQ(study.Series.size(), 1);
+    EXPECT_EQ(study.Series[0].SerInstUID, phantom.seriesUid);
+    const TImageInfo& image = study.Series[0].Images.first();
+    EXPECT_EQ(image.SopInstUID, phantom.sopInstanceUid(1));
+    EXPECT_EQ(image.ImPosPat, "-30\\-40\\53");
+    EXPECT_EQ(image.ImgFilename, file);
+}
+
+TEST_F(FileRows, LeavesTheRowAloneWhenThereIsNoPicture) {
+    TStudyInfo study;
+    study.PatientName = "before";
+    EXPECT_FALSE(reader.ReadImageHeader(installation.path("missing"), study, false));
+    EXPECT_FALSE(reader.ReadImageHeader(installation.path("setup.cfg"), study, false));
+    TdcmHdrObj raw;
+    raw.AddTag(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.66");
+    raw.AddTag(0x0010, 0x0010, "after");
+    EXPECT_FALSE(reader.ReadImageHeader(raw, study, false));
+    EXPECT_EQ(study.PatientName, "before");
+    EXPECT_TRUE(study.Series.isEmpty());
+}
+
+TEST_F(FileRows, ListsTheStudiesOfADisc) {
+    TdcmDirObj directory;
+    Phantom ct(Phantom::CT), clip(Phantom::UltrasoundClip);
+    ct.slices = 2;
+    const auto add = [&](const Phantom& phantom, const QString& folder) {
+        const QStringList files = phantom.write(installation.path("disc/" + folder));
+        for (const QString& file : files) {
+            TdcmHdrObj header(file);
+            ASSERT_TRUE(directory.AddDatasetToDir(header, folder + '\\' + QFileInfo(file).fileName()));
+        }
+    };
+    add(ct, "CT");
+    add(clip, "US");
+    ASSERT_TRUE(directory.WriteToFile(installation.path("disc/DICOMDIR")));
+    TArrStudyInfo studies;
+    reader.DicomDir(installation.path("disc/DICOMDIR"), studies);
+    ASSERT_EQ(studies.size(), 2);
+    EXPECT_EQ(studies[0].Server, "Filesystem");
+    EXPECT_EQ(studies[0].PatientName, "Phantom, Anna");
+    ASSERT_EQ(studies[0].Series[0].Images.size(), 2);
+    EXPECT_TRUE(QFile::exists(studies[0].Series[0].Images[1].ImgFilename));
+    EXPECT_EQ(studies[1].Series[0].SerModality, "US");
+}
