@@ -3,6 +3,7 @@
 #include "imageview/ColorSchemes.h"
 #include "imageview/DisplayedArea.h"
 #include "imageview/Filters.h"
+#include "imageview/GreyTable.h"
 #include "imageview/HeaderData.h"
 
 #include <algorithm>
@@ -13,6 +14,16 @@ namespace {
 QSize storedSize(const ViewState& state) {
     const PixelFramePtr& frame = state.image ? state.image->frame : state.picture;
     return frame ? QSize(frame->columns, frame->rows) : QSize();
+}
+
+/// A state does not say whether the first value of its tables has a sign: that depends on the values looked
+/// up.
+std::shared_ptr<const ValueTable> beginningBelowZero(const std::shared_ptr<const ValueTable>& table,
+                                                     double lowest) {
+    if (!table || table->first < 0x8000 || lowest >= 0) return table;
+    auto result = std::make_shared<ValueTable>(*table);
+    result->first -= 0x10000;
+    return result;
 }
 
 ViewGeometry turnedGeometry(const ViewState& state, const TPixelSpacing& shape) {
@@ -72,13 +83,15 @@ void ApplyForeign(ViewState& state, const TdcmPRObj& presentation) {
     state.grey = {};
     state.grey.slope = given.slope != 0 ? given.slope : 1;
     state.grey.intercept = given.intercept;
-    state.grey.modalityTable = given.modalityTable;
+    const PixelFrame& frame = *state.image->frame;
+    const int lowest = frame.isSigned ? -(1 << (frame.bitsStored - 1)) : 0;
+    state.grey.modalityTable = beginningBelowZero(given.modalityTable, lowest);
     if (given.window) {
         state.grey.width = given.window->width;
         state.grey.center = given.window->center;
         state.grey.function = given.window->function;
     } else {
-        state.grey.voiTable = given.voiTable;
+        state.grey.voiTable = beginningBelowZero(given.voiTable, GreyScaleValue(frame, state.grey, lowest));
     }
     state.grey.scheme = given.inverse ? ColorScheme::GreyNegative : ColorScheme::Grey;
     if (const auto turn = presentation.GetTurn(image)) {
