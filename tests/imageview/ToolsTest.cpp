@@ -1,0 +1,406 @@
+#include <gtest/gtest.h>
+
+#include <QSignalSpy>
+#include <QTest>
+#include <cmath>
+
+#include "imageview/AnnotationQuery.h"
+#include "imageview/CalibrationQuery.h"
+#include "imageview/MeasurementStore.h"
+#include "imageview/PrivatePRContainer.h"
+#include "imageview/ROIData.h"
+#include "imageview/View.h"
+#include "imageview/ViewMarking.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
+#include "ui/PreparedAnswers.h"
+
+namespace {
+
+/// Draws on a view as a person does, in pixels of the image.
+class Tools : public testing::Test {
+protected:
+    Tools() {
+        view.FMeasureList = &store;
+        view.PresState = &states;
+        view.resize(660, 500);
+        view.show();
+    }
+
+    void Open(const Phantom& phantom) {
+        files = phantom.write(installation.path(phantom.seriesUid));
+        Show(0);
+    }
+    void Show(int slice) {
+        QSignalSpy painted(&view, &TdView::Painted);
+        view.SetFilename(files[slice]);
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !painted.isEmpty() && !view.IsLoading(); }, 10000));
+    }
+
+    QPoint Screen(QPointF image) const { return view.Geometry().screenFromImage(image).toPoint(); }
+    void Press(QPointF at, Qt::KeyboardModifiers keys = {}) {
+        QTest::mousePress(&view, Qt::LeftButton, keys, Screen(at));
+    }
+    void MoveTo(QPointF at) { MoveToScreen(Screen(at)); }
+    void MoveToScreen(QPoint at) {
+        QMouseEvent move(QEvent::MouseMove, at, view.mapToGlobal(at), Qt::NoButton, Qt::LeftButton, {});
+        QCoreApplication::sendEvent(&view, &move);
+    }
+    void Release(QPointF at) { QTest::mouseRelease(&view, Qt::LeftButton, {}, Screen(at)); }
+    void Drag(QPointF from, QPointF to) {
+        Press(from);
+        MoveTo((from + to) / 2);
+        MoveTo(to);
+        Release(to);
+    }
+    MeasurementEntry Last() const {
+        const auto ids = store.All();
+        return ids.isEmpty() ? MeasurementEntry() : *store.At(ids.last());
+    }
+
+    TestInstallation installation;
+    MeasurementStore store;
+    TprivatePRContainer states;
+    QStringList files;
+    TdView view;
+};
+
+struct Position {
+    bool flipRight, flipDown;
+    double angle;
+};
+constexpr Position positions[] = {{false, false, 0},   {false, false, 90}, {false, false, 180},
+                                  {false, false, 270}, {true, false, 0},   {true, false, 90},
+                                  {false, true, 0},    {false, true, 90}};
+
+TEST_F(Tools, LengthsAndRegionsReadTheSameInEveryPosition) {
+    Phantom ct(Phantom::CT);  // pixels of 0.8 x 1.25 mm, signed values
+    ct.slope = 2;
+    ct.intercept = -10;
+    Open(ct);
+    int count = 0, lowest = 1 << 20, highest = -(1 << 20);
+    double sum = 0;
+    for (int y = 12; y < 20; ++y)
+        for (int x = 10; x < 30; ++x, ++count) {
+            const int value = ct.value(x, y, 0) * 2 - 10;
+            sum += value;
+            lowest = std::min(lowest, value);
+            highest = std::max(highest, value);
+        }
+    for (const Position& p : positions) {
+        view.ResetFlipAndAngle();
+        view.SetImageFlipRight(p.flipRight);
+        view.SetImageFlipDown(p.flipDown);
+        view.SetImageRotationAngle(p.angle);
+        view.Set_DCMtool(5);
+        Drag({10, 10}, {40, 34});
+        EXPECT_EQ(Last().text.toStdString(), "38.4mm") << p.flipRight << p.flipDown << p.angle;
+        view.Set_DCMtool(9);
+        Drag({10, 12}, {30, 20});
+        EXPECT_EQ(Last().text.toInt(), int(std::nearbyint(sum / count)));
+        EXPECT_EQ(Last().minimum, lowest);
+        EXPECT_EQ(Last().maximum, highest);
+        EXPECT_EQ(Last().points, (QList<QPoint>{{10, 12}, {30, 20}}));
+        view.AdjustImageToZoomPct(view.ImageZoomPct() == 900 ? 600 : 900);
+        view.SetFitInZoom(p.angle != 90);
+    }
+}
+
+TEST_F(Tools, EachToolLeavesItsEntryOnce) {
+    Open(Phantom(Phantom::CT));
+    const struct {
+        int tool;
+        bool pointToLine;
+        QList<std::pair<QPointF, QPointF>> drags;
+        QList<QPoint> points;
+        const char* text;
+    } cases[] = {
+        {5, false, {{{10, 10}, {20, 10}}}, {{10, 10}, {20, 10}}, "8.0mm"},
+        {8,
+         false,
+         {{{10, 10}, {30, 10}}, {{40, 20}, {40, 40}}},
+         {{10, 10}, {30, 10}, {40, 40}, {40, 20}, {40, 10}},
+         "90.0°/90.0°"},
+        {24,
+         false,
+         {{{10, 10}, {30, 10}}, {{50, 5}, {30, 30}}},
+         {{10, 10}, {30, 10}, {30, 30}, {30, 10}, {30, 10}},
+         "90.0°"},
+        {21,
+         false,
+         {{{10, 10}, {30, 10}}, {{10, 20}, {20, 20}}},
+         {{10, 10}, {30, 10}, {20, 20}, {10, 20}},
+         "50.0%16.0/8.0"},
+        {23,
+         true,
+         {{{10, 30}, {50, 30}}, {{20, 10}, {20, 10}}},
+         {{10, 30}, {50, 30}, {20, 30}, {20, 10}, {20, 40}},
+         "25.0mm"},
+        {23,
+         false,
+         {{{10, 30}, {50, 30}}, {{20, 10}, {25, 20}}},
+         {{10, 30}, {50, 30}, {20, 20}, {20, 10}, {20, 30}},
+         "39.1%32.0/12.5"},
+    };
+    QSignalSpy finished(&view, &TdView::OndViewMouseUp);
+    for (const auto& c : cases) {
+        store.Clear();
+        finished.clear();
+        view.FPointToLineMode = c.pointToLine;
+        view.Set_DCMtool(c.tool);
+        for (const auto& [from, to] : c.drags) {
+            EXPECT_TRUE(finished.isEmpty()) << "not while more is awaited: " << c.tool;
+            Drag(from, to);
+        }
+        EXPECT_EQ(finished.size(), 1) << c.tool;
+        EXPECT_EQ(store.All().size(), 1) << c.tool;
+        EXPECT_EQ(Last().points, c.points) << c.tool;
+        EXPECT_EQ(Last().text.toStdString(), c.text) << c.tool;
+        EXPECT_EQ(view.Tool(), c.tool);
+    }
+}
+
+TEST_F(Tools, HalfAMeasurementLeavesNoTrace) {
+    Open(Phantom(Phantom::CT));
+    view.Set_DCMtool(5);
+    Drag({10, 10}, {10, 10});
+    view.Set_DCMtool(8);
+    Drag({10, 10}, {30, 10});
+    view.Set_DCMtool(5);
+    view.Set_DCMtool(8);
+    Drag({10, 20}, {30, 30});
+    EXPECT_TRUE(store.IsEmpty());
+    Show(1);
+    Drag({10, 10}, {30, 10});
+    EXPECT_TRUE(store.IsEmpty()) << "a line of another image does not count";
+}
+
+TEST_F(Tools, PolygonClosesAtItsFirstCornerOrByDoubleClick) {
+    Phantom ct(Phantom::CT);
+    Open(ct);
+    view.Set_DCMtool(20);
+    QSignalSpy created(&view, &TdView::OnROICreate);
+    const auto click = [&](QPointF at) {
+        Press(at);
+        Release(at);
+    };
+    for (QPointF corner : {QPointF(10, 10), QPointF(30, 10), QPointF(30, 30), QPointF(10, 10)}) click(corner);
+    ASSERT_EQ(created.size(), 1);
+    EXPECT_EQ(Last().points, (QList<QPoint>{{10, 10}, {30, 10}, {30, 30}}));
+
+    click({10, 12});
+    click({20, 12});
+    click({20, 20});
+    QTest::mouseDClick(&view, Qt::LeftButton, {}, Screen({20, 20}));
+    ASSERT_EQ(created.size(), 2);
+    EXPECT_EQ(Last().points.size(), 3);
+    click({10, 12});
+    click({20, 12});
+    QTest::mouseDClick(&view, Qt::LeftButton, {}, Screen({20, 12}));
+    EXPECT_EQ(store.All().size(), 2) << "two corners are no region";
+}
+
+TEST_F(Tools, ModifyMovesAPointAndUndoBringsItBack) {
+    Open(Phantom(Phantom::CT));
+    view.Set_DCMtool(5);
+    Drag({10, 10}, {20, 10});
+    const MeasurementEntry before = Last();
+    view.Set_DCMtool(16);
+    Drag({20, 10}, {40, 10});
+    EXPECT_EQ(Last().text, "24.0mm");
+    store.Undo().undo();
+    EXPECT_EQ(Last(), before);
+
+    view.Set_DCMtool(9);
+    Drag({10, 20}, {20, 30});
+    const QString region = store.Texts().last();
+    TROIData sample(1, 0, "1.2.3", region);
+    view.Marking().FLastModifiedROIData = &sample;
+    QSignalSpy modified(&view, &TdView::OnROIModify);
+    view.Set_DCMtool(16);
+    Drag({15, 25}, {25, 35});  // its middle moves it
+    EXPECT_EQ(Last().points, (QList<QPoint>{{20, 30}, {30, 40}}));
+    EXPECT_EQ(modified.value(0).value(0).toString(), region);
+    EXPECT_EQ(sample.MeasurementString(), store.Texts().last());
+    EXPECT_EQ(sample.Value(), Last().text.toInt());
+}
+
+TEST_F(Tools, EraseNeedsTheSameHandleTwice) {
+    Open(Phantom(Phantom::CT));
+    view.Set_DCMtool(5);
+    Drag({10, 10}, {20, 10});
+    view.Set_DCMtool(15);
+    Drag({20, 10}, {40, 30});
+    EXPECT_EQ(store.All().size(), 1);
+    Drag({20, 10}, {20, 10});
+    EXPECT_TRUE(store.IsEmpty());
+}
+
+TEST_F(Tools, ANorbergAngleGoesAsOne) {
+    Open(Phantom(Phantom::CT));
+    view.Set_DCMtool(22);
+    Drag({10, 24}, {18, 24});
+    Drag({40, 24}, {48, 24});
+    ASSERT_EQ(store.All().size(), 4);
+    view.Set_DCMtool(16);
+    const QPoint arm = store.At(store.All()[2])->points[3];
+    Drag(arm, {14, 10});
+    EXPECT_EQ(store.At(store.All()[2])->text.toStdString(), "90.0°");
+    view.Marking().DeleteLastMeassurement();
+    EXPECT_TRUE(store.IsEmpty());
+}
+
+TEST_F(Tools, ACalibrationBelongsToItsImage) {
+    Open(Phantom(Phantom::CT));
+    QSignalSpy ended(&view, &TdView::OnCalibEnd);
+    const auto answer = [](double value) {
+        return [value](QDialog& dialog) {
+            dynamic_cast<TCalibrationQueryForm&>(dialog).SetValue(value);
+            return int(QDialog::Accepted);
+        };
+    };
+    view.Marking().StartCalibration();
+    {
+        PreparedAnswers person;
+        person.Use(answer(0)).Use(answer(80));
+        Drag({10, 10}, {20, 10});
+        EXPECT_TRUE(store.IsEmpty()) << "0 mm is no length";
+        Drag({10, 10}, {20, 10});
+    }
+    EXPECT_EQ(ended.size(), 2);
+    view.Marking().EndCalibration();
+    ASSERT_EQ(store.All().size(), 2);
+    Drag({10, 10}, {10, 20});
+    EXPECT_EQ(Last().text, "125.0mm") << "the pixels keep their proportion";
+
+    Show(1);
+    Drag({10, 10}, {20, 10});
+    EXPECT_EQ(Last().text, "8.0mm");
+    Show(0);
+    Drag({10, 10}, {30, 10});
+    EXPECT_EQ(Last().text, "160.0mm");
+    view.Marking().DeleteCalibrationOfImage();
+    Drag({10, 10}, {30, 10});
+    EXPECT_EQ(Last().text, "16.0mm");
+    EXPECT_EQ(store.All().size(), 4);
+}
+
+TEST_F(Tools, AnnotationsAskForTheirText) {
+    Open(Phantom(Phantom::CT));
+    view.Set_DCMtool(13);
+    PreparedAnswers person;
+    person.Use([](QDialog& dialog) {
+        dynamic_cast<TAnnotationQueryForm&>(dialog).SetText("  a \\ b ");
+        return int(QDialog::Accepted);
+    });
+    Drag({10, 10}, {30, 20});
+    EXPECT_EQ(Last().text, "a \\ b");
+    EXPECT_EQ(Last().points, (QList<QPoint>{{10, 10}, {30, 20}}));
+    Drag({10, 10}, {30, 20});  // cancelled
+    EXPECT_EQ(store.All().size(), 1);
+}
+
+TEST_F(Tools, OneShutterForAnImage) {
+    Open(Phantom(Phantom::Ultrasound));
+    view.Set_DCMtool(12);
+    Drag({10, 10}, {30, 20});
+    Drag({12, 12}, {40, 30});
+    ASSERT_EQ(store.All().size(), 1);
+    EXPECT_EQ(Last().points.first(), QPoint(12, 12));
+    view.Set_DCMtool(9);
+    Drag({10, 10}, {30, 20});
+    EXPECT_EQ(store.All().size(), 1) << "colour has no density";
+    QRect told;
+    view.FShutterNotify = [&](const QRect& area) { told = area; };
+    view.Set_DCMtool(12);
+    Drag({10, 10}, {30, 20});
+    EXPECT_EQ(told, QRect(10, 10, 20, 10));
+    EXPECT_EQ(store.All().size(), 1);
+}
+
+TEST_F(Tools, WindowFollowsTheMouseAndIsRecordedAtTheEnd) {
+    Phantom ct(Phantom::CT);
+    ct.windowWidth = 512;
+    Open(ct);
+    view.Set_DCMtool(1);
+    const QPoint start = Screen({30, 20});
+    QTest::mousePress(&view, Qt::LeftButton, {}, start);
+    MoveToScreen(start + QPoint(50, 10));
+    EXPECT_EQ(view.WindowWidth(), 612);
+    EXPECT_EQ(view.WindowCenter(), 20) << "down is brighter";
+    EXPECT_FALSE(view.PR()->Active);
+    QTest::mouseRelease(&view, Qt::LeftButton, {}, start + QPoint(50, 10));
+    EXPECT_TRUE(view.PR()->Active);
+    Show(1);
+    EXPECT_EQ(view.WindowWidth(), 612);
+}
+
+TEST_F(Tools, MagnifierGivesThePictureBack) {
+    Open(Phantom(Phantom::CT));
+    view.AdjustImageToZoomPct(300);
+    view.PR()->Active = false;
+    const QPointF position = view.State().position;
+    view.Set_DCMtool(3);
+    const QPoint at = Screen({30, 20});
+    QTest::mousePress(&view, Qt::LeftButton, {}, at);
+    EXPECT_EQ(view.ImageZoomPct(), 600);
+    EXPECT_NEAR(view.Geometry().imageFromScreen(at).x(), 30, 0.2);
+    QTest::mouseRelease(&view, Qt::LeftButton, {}, at);
+    EXPECT_EQ(view.ImageZoomPct(), 300);
+    EXPECT_EQ(view.State().position, position);
+    EXPECT_FALSE(view.PR()->Active);
+}
+
+TEST_F(Tools, ZoomingKeepsThePressedPoint) {
+    Open(Phantom(Phantom::CT));
+    view.Set_DCMtool(7);
+    const QPoint at = Screen({30, 20});
+    const int before = view.ImageZoomPct();
+    QTest::mousePress(&view, Qt::LeftButton, Qt::ShiftModifier, at);
+    for (int y = 1; y <= 50; ++y) {
+        const QPoint next = at - QPoint(0, y);
+        QMouseEvent move(QEvent::MouseMove, next, view.mapToGlobal(next), Qt::NoButton, Qt::LeftButton,
+                         Qt::ShiftModifier);
+        QCoreApplication::sendEvent(&view, &move);
+    }
+    EXPECT_NEAR(view.ImageZoomPct(), before * std::pow(1.01, 50), before * 0.05);
+    EXPECT_NEAR(view.Geometry().imageFromScreen(at).x(), 30, 0.2);
+    QTest::mouseRelease(&view, Qt::LeftButton, {}, at);
+    EXPECT_TRUE(view.PR()->Active);
+}
+
+TEST_F(Tools, RotationSetsTheLineUpright) {
+    Phantom square(Phantom::CT);
+    square.rowSpacing = square.columnSpacing;
+    Open(square);
+    const struct {
+        double angle;
+        QPoint way;
+        double result;
+    } cases[] = {{30, {100, 100}, 75}, {0, {100, -100}, 315}, {0, {-100, -100}, 45}, {90, {0, 100}, 90}};
+    for (const auto& c : cases) {
+        view.SetImageRotationAngle(c.angle);
+        view.Set_DCMtool(19);
+        const QPoint start(300, 250);
+        QTest::mousePress(&view, Qt::LeftButton, {}, start);
+        MoveToScreen(start + c.way);
+        QTest::mouseRelease(&view, Qt::LeftButton, {}, start + c.way);
+        EXPECT_NEAR(view.ImageRotationAngle(), c.result, 1e-6) << c.angle;
+    }
+}
+
+TEST_F(Tools, CopiesComeUnderTheShownImage) {
+    Open(Phantom(Phantom::CT));
+    view.Set_DCMtool(9);
+    Drag({10, 10}, {20, 20});
+    const QString copied = view.Marking().GetCurrentWidget();
+    view.Marking().SetWidget(copied);
+    EXPECT_EQ(Last().points.first(), QPoint(20, 20));
+    Show(1);
+    view.Marking().SetWidget(copied);
+    EXPECT_EQ(Last().sopUid, view.DicomData().SopInstUID);
+    EXPECT_EQ(Last().points.first(), QPoint(10, 10));
+    EXPECT_EQ(WriteEntry(Last()), view.Marking().RecalculateROI(copied)) << "with the values of this image";
+}
+
+}  // namespace
