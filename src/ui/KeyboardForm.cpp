@@ -98,9 +98,19 @@ void TKeyboardForm::UpdateLanguage() {
     const auto text = [this](const char* label) { return findChild<QLabel*>(label)->text(); };
     ShortCutsGrid->setHorizontalHeaderLabels({text("lbAddKeys"), text("lbKey"), text("lbFunction")});
     lbShortCuts->clear();
-    lbShortCuts->addItems(TShortCuts::FillKeyList());
+    for (const QString& name : TShortCuts::FillKeyList()) {
+        const int key = TShortCuts::GetKeyValue(name);
+        (new QListWidgetItem(KeyName(key), lbShortCuts))->setData(Qt::UserRole, key);
+    }
     FillFunctions();
     FillGrid();
+}
+
+/// Letters, digits and function keys are called the same everywhere.
+QString TKeyboardForm::KeyName(int key) const {
+    const QString name = TShortCuts::GetKeyString(key).trimmed();
+    if (name.size() <= 3) return name;
+    return TNyLocalize::Localize(objectName(), QStringLiteral("%1.Key%2").arg(objectName()).arg(key), name);
 }
 
 void TKeyboardForm::FillFunctions() {
@@ -124,8 +134,8 @@ void TKeyboardForm::FillGrid() {
         const TShortCuts::Binding binding = m_shortCuts->GetSCAtIndex(row);
         if (!binding.Item) continue;
         const QAbstractButton* additional = rgAddKeys->button(binding.AddKey);
-        const QStringList texts{additional ? additional->text() : QString(),
-                                TShortCuts::GetKeyString(binding.Key).trimmed(), binding.Description};
+        const QStringList texts{additional ? additional->text() : QString(), KeyName(binding.Key),
+                                binding.Description};
         for (int column = 0; column < texts.size(); ++column)
             ShortCutsGrid->setItem(row, column, new QTableWidgetItem(texts[column]));
     }
@@ -138,7 +148,7 @@ QAction* TKeyboardForm::SelectedFunction() const {
 }
 
 void TKeyboardForm::btnAddClick() {
-    const int key = TShortCuts::GetKeyValue(lbShortCuts->currentItem()->text());
+    const int key = lbShortCuts->currentItem()->data(Qt::UserRole).toInt();
     if (m_shortCuts->AddShortCut(key, rgAddKeys->checkedId(), SelectedFunction()))
         FillGrid();
     else

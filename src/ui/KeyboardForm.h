@@ -19,6 +19,7 @@ public:
 private:
     void btnAddClick();
     void btnDeleteClick();
+    QString KeyName(int key) const;
     void FillFunctions();
     void FillGrid();
     QAction* SelectedFunction() const;
