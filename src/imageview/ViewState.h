@@ -86,8 +86,6 @@ public:
     bool selectBox = false,
          synchronized = false;  ///< the marks in the upper right corner, which texts give way to
     int tool = 0;
-    bool calibrationActive = false;
-    double calibrationX = 1, calibrationY = 1;  ///< millimetres of a pixel while calibrated
     std::shared_ptr<const TdcmOverlayArray> texts;
     TextStyle textStyle;
     TPatientMixInfo patientMix;

@@ -2,6 +2,7 @@
 
 #include <QImage>
 #include <QProcess>
+#include <QThread>
 
 #include "dicom/DcmHdrObj.h"
 #include "imageview/MeasurementStore.h"
@@ -184,6 +185,100 @@ TEST_F(PresentationState, ShowsTheSamePictureInOtherPrograms) {
             const QImage ours = RenderView(StateOfFile({files[0], 1}, &stored), {}, ViewLayer::Picture);
             EXPECT_LE(Difference(ours, QImage(picture)), 1) << series.kind << " in position " << position;
         }
+    }
+}
+
+// States of one series, stored one after another, as the working state then has them.
+struct StoredStates : PresentationState {
+    StoredStates() { Open(phantom); }
+
+    // With the groups alone, and a time that grows with each call.
+    void Store(PRGroups groups) {
+        TdcmPRObj copy;
+        copy.TakeFrom(state, groups);
+        paths += Save(copy, QStringLiteral("PS%1.pre").arg(paths.size()));
+        QThread::msleep(2);
+    }
+    TdcmPRObj* Load() {
+        container.Clear();
+        int scope = 0;
+        std::reverse(paths.begin(), paths.end());  // their order in the folder does not matter
+        container.AddPSFromFiles(paths, scope);
+        EXPECT_EQ(scope, 0);
+        return container.GetPRObj(phantom.seriesUid);
+    }
+    QStringList paths;
+    TprivatePRContainer container;
+};
+
+TEST_F(StoredStates, AReducedOneOverridesItsOwnGroupAndAFullOneAll) {
+    MeasurementStore store;
+    store.Add(Distance(0));
+    state.AddMeasurements(store);
+    state.SetWindow(Image(0), {40, 400});
+    state.SetColorScheme(Image(0), 4);
+    Store(PRGroup::All);
+    state.SetWindow(Image(0), {50, 80});
+    state.SetFilter(Image(0), 1, 1);
+    Store(PRGroup::Window);
+
+    const TdcmPRObj* working = Load();
+    ASSERT_TRUE(working);
+    EXPECT_FALSE(working->Active);
+    EXPECT_EQ(working->Number, 0) << "that of the full state";
+    EXPECT_EQ(working->GetWindow(Image(1)), (PRWindow{50, 80}));
+    EXPECT_EQ(working->GetFilterInt(Image(0), 1), 0) << "not in the group";
+    MeasurementStore loaded;
+    working->AddPrivateTagToList(loaded);
+    EXPECT_EQ(loaded.Texts(), store.Texts());
+
+    state.Clear(PRGroup::All);
+    state.SetTurn(Image(0), {true, false, 0});
+    Store(PRGroup::All);
+    working = Load();
+    EXPECT_FALSE(working->GetWindow(Image(1))) << "the file's own window is back";
+    EXPECT_EQ(working->GetColorScheme(Image(1)), TdcmPRObj::NoColorScheme);
+    EXPECT_TRUE(working->GetTurn(Image(1))->flipRight);
+}
+
+TEST_F(StoredStates, StatesOfOtherMakersAreLeftAlone) {
+    Store(PRGroup::All);
+    Output("dcmodify", {"-nb", "-e", "(0071,0010)", paths[0]});
+    int scope = 0;
+    EXPECT_FALSE(container.AddPSFromFile(paths[0], scope));
+    EXPECT_FALSE(container.AddPSFromFile(files[0], scope)) << "an image is no state";
+    EXPECT_EQ(container.ItemCount(), 0);
+}
+
+TEST_F(StoredStates, ResetConcernsOneStudyAndKeepsFilters) {
+    TdcmPRObj* first = container.AddPS("1.1", "1");
+    TdcmPRObj* second = container.AddPS("2.1", "2");
+    for (TdcmPRObj* one : {first, second}) {
+        one->SetWindow(Image(0), {40, 400});
+        one->SetFilter(Image(0), 0, 2);
+    }
+    container.ResetStudy("1");
+    EXPECT_FALSE(first->GetWindow(Image(0)));
+    EXPECT_EQ(first->GetFilterInt(Image(0), 0), 2);
+    EXPECT_TRUE(second->GetWindow(Image(0)));
+    EXPECT_EQ(container.AddPS("1.1"), first);
+}
+
+// An archive that keeps implicit VR gives private elements back without their type.
+TEST_F(StoredStates, SurvivesImplicitVR) {
+    state.SetColorScheme(Image(0), -1);
+    state.SetFilter(Image(1), 4, 7);
+    state.SetScope(1);
+    state.SetWindow(Image(0), {1, 2});
+    Save(state, "a.pre");
+    Output("dcmconv", {"+ti", installation.path("a.pre"), installation.path("b.pre")});
+    Output("dcmconv", {"+te", installation.path("b.pre"), installation.path("c.pre")});
+    for (const char* name : {"b.pre", "c.pre"}) {
+        const TdcmPRObj read(installation.path(name));
+        ASSERT_TRUE(read.FLoadedFromFile);
+        EXPECT_EQ(read.GetColorScheme(Image(3)), -1) << name;
+        EXPECT_EQ(read.GetFilterInt(Image(1), 4), 7) << name;
+        EXPECT_EQ(read.Scope(), 1) << name;
     }
 }
 
