@@ -55,7 +55,7 @@ template <typename Stream>
 class Guarded : public Stream {
 public:
     template <typename... Arguments>
-    explicit Guarded(const Arguments&... arguments) : Stream(arguments...), start(here()) {}
+    explicit Guarded(const Arguments&... arguments) : Stream(arguments...), start(distanceFrom(0)) {}
 
     OFBool good() const override { return !isTooDeep() && Stream::good(); }
     OFCondition status() const override {
@@ -63,17 +63,17 @@ public:
     }
 
 private:
-    static std::uintptr_t here() {
+    static std::uintptr_t distanceFrom(std::uintptr_t address) {
         volatile char local = 0;
-        return reinterpret_cast<std::uintptr_t>(&local);
+        const auto here = reinterpret_cast<std::uintptr_t>(&local);
+        return here > address ? here - address : address - here;
     }
     bool isTooDeep() const {
         constexpr std::uintptr_t limit = 512 * 1024;
-        const std::uintptr_t now = here();
-        return (now > start ? now - start : start - now) > limit;
+        return distanceFrom(start) > limit;
     }
 
-    std::uintptr_t start;
+    std::uintptr_t start;  // where on the stack the reading began
 };
 
 OFCondition refusal(const std::string& problem) {

@@ -86,6 +86,7 @@ bool Association::explain(const OFCondition& condition) {
 bool Association::open(const Peer& peer, const std::vector<Context>& contexts) {
     OFCondition result = ASC_initializeNetwork(NET_REQUESTOR, 0, acseSeconds, &network);
     T_ASC_Parameters* parameters = nullptr;
+    if (result.good()) result = ASC_setTransportLayer(network, &transport, 0);
     if (result.good()) result = ASC_createAssociationParameters(&parameters, ASC_DEFAULTMAXPDU);
     if (result.bad()) return explain(result);
     ASC_setAPTitles(parameters, peer.callingAE.c_str(), peer.calledAE.c_str(), nullptr);
@@ -127,6 +128,11 @@ std::vector<Association::Accepted> Association::accepted(const std::string& abst
         found.push_back({number, DcmXfer(context.acceptedTransferSyntax).getXfer()});
     }
     return found;
+}
+
+T_ASC_PresentationContextID Association::contextFor(const std::string& abstractSyntax) const {
+    const std::vector<Accepted> found = accepted(abstractSyntax);
+    return found.empty() ? T_ASC_PresentationContextID(0) : found.front().id;
 }
 
 DIC_US Association::nextMessageId() {

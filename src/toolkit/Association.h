@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "codec/GuardedTransport.h"
 #include "toolkit/Request.h"
 
 // Who calls whom.
@@ -46,6 +47,8 @@ public:
         E_TransferSyntax transferSyntax;
     };
     std::vector<Accepted> accepted(const std::string& abstractSyntax) const;
+    // The first of them; 0, which nothing can be sent on, when there is none.
+    T_ASC_PresentationContextID contextFor(const std::string& abstractSyntax) const;
 
     DIC_US nextMessageId();
     bool send(T_ASC_PresentationContextID context, T_DIMSE_Message& message, DcmDataset* dataset);
@@ -65,6 +68,7 @@ private:
     void drop();
 
     Request& request;
+    GuardedTransportLayer transport;
     T_ASC_Network* network = nullptr;
     T_ASC_Association* association = nullptr;
     std::optional<std::chrono::steady_clock::time_point> cancelEnd;  // how long a cancelled request waits

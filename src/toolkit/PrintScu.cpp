@@ -91,7 +91,10 @@ void PrintScu::SetCallback(TolvaneCallback function, PPrintResponse printData, i
 bool PrintScu::Print(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
                      std::uint16_t port) {
     Request request(static_cast<IDcmPrintScu*>(this));
-    const Peer peer = Peer::from(callingAE, calledAE, peerHost, port);
+    return request.run([&] { return print(request, Peer::from(callingAE, calledAE, peerHost, port)); });
+}
+
+bool PrintScu::print(Request& request, const Peer& peer) {
     if (!abstractSyntax.empty() && abstractSyntax != UID_BasicGrayscalePrintManagementMetaSOPClass)
         return request.fail("Only greyscale printing is supported");
     if (peer.host.size() > longestHost) return request.fail("The host name is too long");
@@ -135,8 +138,8 @@ bool PrintScu::loadImage(Request& request) {
 
 bool PrintScu::run(Request& request, DVPSPrintMessageHandler& printer) {
     using Step = bool (PrintScu::*)(Request&, DVPSPrintMessageHandler&);
-    for (const Step step :
-         {&PrintScu::checkPrinter, &PrintScu::createFilm, &PrintScu::sendImage, &PrintScu::expose}) {
+    for (const Step step : {&PrintScu::checkPrinter, &PrintScu::createFilm, &PrintScu::sendImage,
+                            &PrintScu::expose, &PrintScu::cleanUp}) {
         if (request.isCancelled()) return request.fail("Cancelled");
         if (!(this->*step)(request, printer)) return false;
     }
@@ -210,8 +213,17 @@ bool PrintScu::expose(Request& request, DVPSPrintMessageHandler& printer) {
         record->affectedSopClassLen = std::uint32_t(sopClass.size());
         callback();
     }
-    if (!isPrinted) return false;
-    printer.deleteRQ(UID_BasicFilmBoxSOPClass, filmUid.c_str(), status);
-    printer.deleteRQ(UID_BasicFilmSessionSOPClass, sessionUid.c_str(), status);
+    return isPrinted;
+}
+
+bool PrintScu::cleanUp(Request& request, DVPSPrintMessageHandler& printer) {
+    const std::pair<const char*, std::string> objects[] = {{UID_BasicFilmBoxSOPClass, filmUid},
+                                                           {UID_BasicFilmSessionSOPClass, sessionUid}};
+    for (const auto& [sopClass, uid] : objects) {
+        std::uint16_t status = 0;
+        const OFCondition result = printer.deleteRQ(sopClass, uid.c_str(), status);
+        if (result.bad() || !isDone(status))
+            return request.fail("The film was printed, but the printer did not close it", status);
+    }
     return true;
 }

@@ -11,6 +11,7 @@
 #include "toolkit/tolvane_api.h"
 
 class DVPSPrintMessageHandler;
+struct Peer;
 
 // Prints one image on one film.
 class PrintScu : public IDcmPrintScu {
@@ -34,12 +35,14 @@ public:
     void Free() override { delete this; }
 
 private:
+    bool print(Request& request, const Peer& peer);
     // The steps, each true when the printer did it.
     bool run(Request& request, DVPSPrintMessageHandler& printer);
     bool checkPrinter(Request& request, DVPSPrintMessageHandler& printer);
     bool createFilm(Request& request, DVPSPrintMessageHandler& printer);
     bool sendImage(Request& request, DVPSPrintMessageHandler& printer);
     bool expose(Request& request, DVPSPrintMessageHandler& printer);
+    bool cleanUp(Request& request, DVPSPrintMessageHandler& printer);
     bool loadImage(Request& request);
 
     std::string abstractSyntax, imageFile;

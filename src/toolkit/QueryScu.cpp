@@ -34,17 +34,18 @@ bool unexpected(Request& request, Association& association) {
 bool EchoScu::Echo(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
                    std::uint16_t port) {
     Request request(static_cast<IDcmEchoScu*>(this));
+    return request.run([&] { return exchange(request, Peer::from(callingAE, calledAE, peerHost, port)); });
+}
+
+bool EchoScu::exchange(Request& request, const Peer& peer) {
     Association association(request);
-    if (!association.open(Peer::from(callingAE, calledAE, peerHost, port),
-                          {{UID_VerificationSOPClass, plainSyntaxes}}))
-        return false;
+    if (!association.open(peer, {{UID_VerificationSOPClass, plainSyntaxes}})) return false;
     T_DIMSE_Message message = {}, answer = {};
     message.CommandField = DIMSE_C_ECHO_RQ;
     message.msg.CEchoRQ.MessageID = association.nextMessageId();
     message.msg.CEchoRQ.DataSetType = DIMSE_DATASET_NULL;
     copyText(message.msg.CEchoRQ.AffectedSOPClassUID, sizeof(DIC_UI), UID_VerificationSOPClass);
-    if (!association.send(association.accepted(UID_VerificationSOPClass).front().id, message, nullptr))
-        return false;
+    if (!association.send(association.contextFor(UID_VerificationSOPClass), message, nullptr)) return false;
     if (!association.receive(answer, echoSeconds)) return false;
     if (answer.CommandField != DIMSE_C_ECHO_RSP) return unexpected(request, association);
     return conclude(request, association, answer.msg.CEchoRSP.DimseStatus);
@@ -67,15 +68,14 @@ void FindScu::SetCallback(TolvaneCallback function, PFindResponse findData, int)
 bool FindScu::Find(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
                    std::uint16_t port) {
     Request request(static_cast<IDcmFindScu*>(this));
-    Association association(request);
-    count = 0;
-    if (!association.open(Peer::from(callingAE, calledAE, peerHost, port), {{abstractSyntax, plainSyntaxes}}))
-        return false;
-    return exchange(request, association);
+    return request.run([&] { return exchange(request, Peer::from(callingAE, calledAE, peerHost, port)); });
 }
 
-bool FindScu::exchange(Request& request, Association& association) {
-    const T_ASC_PresentationContextID context = association.accepted(abstractSyntax).front().id;
+bool FindScu::exchange(Request& request, const Peer& peer) {
+    count = 0;
+    Association association(request);
+    if (!association.open(peer, {{abstractSyntax, plainSyntaxes}})) return false;
+    const T_ASC_PresentationContextID context = association.contextFor(abstractSyntax);
     T_DIMSE_Message message = {};
     message.CommandField = DIMSE_C_FIND_RQ;
     T_DIMSE_C_FindRQ& find = message.msg.CFindRQ;
@@ -137,16 +137,15 @@ void MoveScu::SetCallback(TolvaneCallback function, PMoveResponse moveData, int)
 bool MoveScu::Move(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
                    std::uint16_t port) {
     Request request(static_cast<IDcmMoveScu*>(this));
-    Association association(request);
-    count = 0;
-    status = 0;
-    if (!association.open(Peer::from(callingAE, calledAE, peerHost, port), {{abstractSyntax, plainSyntaxes}}))
-        return false;
-    return exchange(request, association);
+    return request.run([&] { return exchange(request, Peer::from(callingAE, calledAE, peerHost, port)); });
 }
 
-bool MoveScu::exchange(Request& request, Association& association) {
-    const T_ASC_PresentationContextID context = association.accepted(abstractSyntax).front().id;
+bool MoveScu::exchange(Request& request, const Peer& peer) {
+    count = 0;
+    status = 0;
+    Association association(request);
+    if (!association.open(peer, {{abstractSyntax, plainSyntaxes}})) return false;
+    const T_ASC_PresentationContextID context = association.contextFor(abstractSyntax);
     T_DIMSE_Message message = {};
     message.CommandField = DIMSE_C_MOVE_RQ;
     T_DIMSE_C_MoveRQ& move = message.msg.CMoveRQ;

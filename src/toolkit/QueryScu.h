@@ -15,6 +15,9 @@ public:
     bool Echo(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
               std::uint16_t port) override;
     void Free() override { delete this; }
+
+private:
+    bool exchange(Request& request, const Peer& peer);
 };
 
 class FindScu : public IDcmFindScu {
@@ -30,7 +33,7 @@ public:
     void Free() override { delete this; }
 
 private:
-    bool exchange(Request& request, Association& association);
+    bool exchange(Request& request, const Peer& peer);
     void report(Request& request, std::uint16_t status, std::unique_ptr<DcmDataset> answer);
 
     std::string abstractSyntax;
@@ -55,7 +58,7 @@ public:
     void Free() override { delete this; }
 
 private:
-    bool exchange(Request& request, Association& association);
+    bool exchange(Request& request, const Peer& peer);
     void report(Request& request, const T_DIMSE_C_MoveRSP& answer);
 
     std::string abstractSyntax, destination;

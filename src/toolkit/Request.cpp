@@ -44,10 +44,6 @@ bool Request::succeed() {
     return true;
 }
 
-bool Request::hasFailed() const {
-    return !lastReason.empty();
-}
-
 const char16_t* Request::lastError(std::uint32_t* status) {
     if (status) *status = lastStatus;
     return lastReason.c_str();

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <exception>
 #include <string>
 
 // One network request while it runs: others can cancel it by the address of its interface, and it leaves
@@ -19,11 +20,19 @@ public:
     void cancel() { cancelled = true; }
     bool isCancelled() const { return cancelled; }
 
+    // Runs the request itself; an exception is a failure like others.
+    template <typename Work>
+    bool run(Work work) {
+        try {
+            return work();
+        } catch (const std::exception& error) {
+            return fail(error.what());
+        }
+    }
+
     // Both return what the operation shall return. status: the peer's, when it gave one.
     bool fail(const std::string& reason, std::uint16_t status = 0);
     bool succeed();
-    // True when a reason has been left already.
-    bool hasFailed() const;
 
     // Why the calling thread's last request failed; empty after success.
     static const char16_t* lastError(std::uint32_t* status);

@@ -1,0 +1,74 @@
+#include "codec/GuardedTransport.h"
+
+#include <dcmtk/dcmnet/dcmtrans.h>
+
+#include <algorithm>
+
+namespace {
+
+constexpr unsigned char dataPdu = 4, commandBit = 1, lastBit = 2;
+
+class GuardedConnection : public DcmTCPConnection {
+public:
+    using DcmTCPConnection::DcmTCPConnection;
+
+    // 0 is what a closed connection gives.
+    ssize_t read(void* buffer, size_t size) override {
+        const ssize_t count = DcmTCPConnection::read(buffer, size);
+        if (count <= 0 || watch.pass(static_cast<const unsigned char*>(buffer), std::size_t(count)))
+            return count;
+        closeTransportConnection();
+        return 0;
+    }
+
+private:
+    CommandWatch watch;
+};
+
+std::uint32_t bigEndian(const unsigned char* bytes) {
+    return std::uint32_t(bytes[0]) << 24 | std::uint32_t(bytes[1]) << 16 | std::uint32_t(bytes[2]) << 8 |
+           bytes[3];
+}
+
+}  // namespace
+
+bool CommandWatch::pass(const unsigned char* bytes, std::size_t size) {
+    while (size > 0) {
+        const std::size_t step =
+            contentLeft > 0 ? std::size_t(std::min<std::uint64_t>(contentLeft, size)) : 1;
+        if (contentLeft == 0) {
+            header[headerBytes++] = *bytes;
+            if (headerBytes == header.size()) readHeader();
+        } else {
+            contentLeft -= step;
+            if (isCommand) commandBytes += step;
+            if (commandBytes > longestCommand) return false;
+            if (isCommand && isLast && contentLeft == 0) commandBytes = 0;
+        }
+        bytes += step;
+        size -= step;
+    }
+    return true;
+}
+
+void CommandWatch::readHeader() {
+    headerBytes = 0;
+    if (pduLeft == 0) {
+        const std::uint32_t length = bigEndian(header.data() + 2);
+        (header[0] == dataPdu ? pduLeft : contentLeft) = length;
+        isCommand = false;
+        return;
+    }
+    // The length of a fragment counts the two bytes behind it.
+    const std::uint64_t length = std::max<std::uint32_t>(bigEndian(header.data()), 2);
+    contentLeft = length - 2;
+    pduLeft -= std::min(pduLeft, length + 4);
+    isCommand = header[5] & commandBit;
+    isLast = header[5] & lastBit;
+    if (isCommand && isLast && contentLeft == 0) commandBytes = 0;
+}
+
+DcmTransportConnection* GuardedTransportLayer::createConnection(DcmNativeSocketType openSocket,
+                                                                OFBool useSecureLayer) {
+    return useSecureLayer ? nullptr : new GuardedConnection(openSocket);
+}
