@@ -1,7 +1,9 @@
 #pragma once
 
 #include <QDateTime>
+#include <QElapsedTimer>
 #include <QHash>
+#include <QRegularExpression>
 #include <QStringList>
 #include <atomic>
 #include <functional>
@@ -12,7 +14,9 @@
 #include "network/TagExposition.h"
 #include "toolkit/tolvane_api.h"
 
+class AnswerValues;
 class INetworkHistory;
+class QueryKeys;
 
 /// How objects are sent, as the settings say.
 struct TStoreSettings {
@@ -64,10 +68,11 @@ struct TWorklistItem {
 /// the UI thread, or set StoreSettings, where objects are to be sent.
 class TDCMNetClass : public TLoggableObject {
 public:
-    /// Runs on the thread of the request. A maximum of 0: nothing to count yet.
+    /// Images moved or sent so far, on the thread of the request. A maximum of 0: nothing to count yet.
     using TProgress = std::function<void(int position, int maximum)>;
-    /// A file was sent, or not. False ends the request: the files behind it are not touched.
-    using TFileSent = std::function<bool(const QString& path, bool isStored)>;
+    /// The node has taken a file, or there was a problem. False ends the request: the other files stay
+    /// unsent.
+    using TFileSent = std::function<bool(const QString& path, const QString& problem)>;
 
     TDCMNetClass();
     ~TDCMNetClass() override;
@@ -114,9 +119,11 @@ public:
                        const QString& DestAET);
     /// From now on each move fills one of Parts + 1 slices of a progress of 1000: the one behind Index.
     void StaticProgressbarMode(int Parts, int Index);
+    void LeaveStaticProgressbarMode() { FStatProgBarMode = false; }
 
     /// Sends a file, or all files of a folder and those below it. An empty syntax: none is preferred.
-    bool StoreSCU(const QString& Path, const QString& PreferredTransferSyntax, bool AlwaysOfferLEI);
+    bool StoreSCU(const QString& Path, const QString& PreferredTransferSyntax, bool AlwaysOfferLEI,
+                  const TProgress& ProgBar = {});
     /// Sends files over one association. OnFile hears of each, also of those that cannot be read.
     bool StoreFiles(const QStringList& Paths, const QString& PreferredTransferSyntax, bool AlwaysOfferLEI,
                     const TFileSent& OnFile = {});
@@ -145,9 +152,16 @@ public:
 
 private:
     class CurrentRequest;
-    class Query;
+    template <void (TDCMNetClass::*Handler)()>
+    static void Callback();
 
-    bool Find(Query& query, void (*answer)());
+    void BeginQuery();
+    bool Find(const QueryKeys& keys, const char16_t* model, TolvaneCallback answer);
+    bool EndQuery(bool isDone);
+    bool RefuseFilter();
+    void KeepMarks(const QStringList& LocalDB);
+    void Mark(TStudyInfo& row) const;
+    bool IsWanted(const AnswerValues& answer) const;
     void FindStudyCallback();
     void FindSeriesCallback();
     void FindImageCallback();
@@ -157,14 +171,15 @@ private:
     bool Move(const QString& level, const QString& SUID, const QString& SerInstUID, const TProgress& ProgBar,
               const QString& DestAET);
     void MoveCallback();
-    bool StoreAll(IDcmStoreScu& sender, const QString& PreferredTransferSyntax, bool AlwaysOfferLEI,
-                  const TFileSent& OnFile);
+    void SetUp(IDcmStoreScu& sender, const QString& PreferredTransferSyntax, bool AlwaysOfferLEI) const;
+    bool Store(IDcmStoreScu& sender);
     void StoreCallback();
 
-    bool PortIsValid(const QString& source);
-    /// False when the client was cancelled or the toolkit is missing; the reason is then in LastError.
-    bool MayStart(const void* request);
-    bool Fail(const QString& reason, const QString& source = {});
+    /// Whether a request can be made at all; the reason against it is then in LastError.
+    bool MayStart(const void* request, const QString& source);
+    /// Keeps and logs the reason why a request has failed.
+    bool Fail(const QString& reason, const QString& source);
+    /// The same with what the toolkit says.
     bool Conclude(bool isDone, const QString& source);
 
     QString FDefaultCharacterSet;
@@ -179,11 +194,13 @@ private:
     TFindResponse FFindResponse = {};
     TMoveResponse FMoveResponse = {};
     TStoreResponse m_storeResponse = {};
-    QHash<QString, int> m_localMarks;  // of a study query
+    QMultiHash<QString, QString> m_localMarks;  // of a study query
+    QRegularExpression m_descriptionPattern;
     TArrStudyInfo FQueryResults;
     qsizetype m_rowsDelivered = 0;
-    qint64 m_lastDelivery = 0;
+    QElapsedTimer m_lastDelivery;
     TProgress FProgBar;
+    int m_mostCompleted = 0;  // some nodes count back to 0 in their last answer
     bool FStatProgBarMode = false;
     int FStatParts = 0, FStatPos = 0;
     TFileSent m_onFile;

@@ -1,0 +1,107 @@
+#include "network/DCMNetThrdClass.h"
+
+#include "dicom/Uids.h"
+#include "network/JobRun.h"
+
+TDCMNetThrdClass::TDCMNetThrdClass() : StoreSettings(TStoreSettings::Current()) {
+    SetLocalAET({});
+    SetRemoteAET({});
+}
+
+TDCMNetThrdClass::~TDCMNetThrdClass() = default;
+
+void TDCMNetThrdClass::SetLocalAET(const QString& title) {
+    const std::lock_guard guard(m_lock);
+    FLocalAET = PadAETitle(title);
+}
+
+QString TDCMNetThrdClass::LocalAET() const {
+    const std::lock_guard guard(m_lock);
+    return FLocalAET;
+}
+
+void TDCMNetThrdClass::SetRemoteAET(const QString& title) {
+    const std::lock_guard guard(m_lock);
+    FRemoteAET = PadAETitle(title);
+}
+
+QString TDCMNetThrdClass::RemoteAET() const {
+    const std::lock_guard guard(m_lock);
+    return FRemoteAET;
+}
+
+void TDCMNetThrdClass::SetStudyInfoArray(const TArrStudyInfo& rows) {
+    FStudyInfoArray = rows;
+    FFilenames.clear();
+}
+
+TJobState TDCMNetThrdClass::State() const {
+    return m_state == jsRunning && m_isPaused ? jsPaused : m_state.load();
+}
+
+QString TDCMNetThrdClass::CurrentSUID() const {
+    const std::lock_guard guard(m_lock);
+    return FCurrentSUID;
+}
+
+QString TDCMNetThrdClass::CurrentSERInstUID() const {
+    const std::lock_guard guard(m_lock);
+    return FCurrentSERInstUID;
+}
+
+QDateTime TDCMNetThrdClass::StartTime() const {
+    const std::lock_guard guard(m_lock);
+    return FStartTime;
+}
+
+QList<TJobFailure> TDCMNetThrdClass::Failures() const {
+    const std::lock_guard guard(m_lock);
+    return m_failures;
+}
+
+void TDCMNetThrdClass::Abort() {
+    {
+        const std::lock_guard guard(m_lock);
+        FAbort = true;
+    }
+    m_resumed.notify_all();
+    m_client.Cancel();
+}
+
+void TDCMNetThrdClass::SetPaused(bool isPaused) {
+    {
+        const std::lock_guard guard(m_lock);
+        m_isPaused = isPaused;
+    }
+    m_resumed.notify_all();
+}
+
+bool TDCMNetThrdClass::MayGoOn() {
+    std::unique_lock lock(m_lock);
+    m_resumed.wait(lock, [&] { return FAbort || !m_isPaused; });
+    return !FAbort;
+}
+
+void TDCMNetThrdClass::Run() {
+    {
+        const std::lock_guard guard(m_lock);
+        FStartTime = QDateTime::currentDateTime();
+    }
+    JobRun::Execute(*this);
+    if (FAbort) FSuccess = false;
+}
+
+void TDCMNetThrdClass::Gauge::Set(int newPosition, int newMaximum) {
+    maximum = newMaximum;
+    position = newPosition;
+    isChanged = true;
+}
+
+void TDCMNetThrdClass::Gauge::Deliver(const std::function<void(int, int)>& show) {
+    if (isChanged.exchange(false) && show) show(position, maximum);
+}
+
+void TDCMNetThrdClass::DeliverProgress() {
+    m_units.Deliver(OnUnits);
+    m_move.Deliver(OnMove);
+}

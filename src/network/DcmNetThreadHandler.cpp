@@ -1,0 +1,171 @@
+#include "network/DcmNetThreadHandler.h"
+
+#include <QCoreApplication>
+#include <QElapsedTimer>
+#include <QEventLoop>
+#include <QThread>
+#include <algorithm>
+
+namespace {
+
+constexpr int progressMs = 50;
+
+// A handler that throws must not keep the others from their work.
+template <class Function>
+void Guarded(const char* name, const Function& handler) {
+    try {
+        handler();
+    } catch (const std::exception& error) {
+        TLogger::getInstance()->LogException(name, error);
+    }
+}
+
+}  // namespace
+
+TDcmNetThreadHandler& TDcmNetThreadHandler::Instance() {
+    static TDcmNetThreadHandler handler;
+    return handler;
+}
+
+TDcmNetThreadHandler::TDcmNetThreadHandler() {
+    connect(&m_progressTimer, &QTimer::timeout, this, &TDcmNetThreadHandler::DeliverProgress);
+}
+
+TDcmNetThreadHandler::~TDcmNetThreadHandler() {
+    KillAllDCMNetThreadsInPipe();
+    for (const Running& running : m_threads) running.thread->wait();
+}
+
+void TDcmNetThreadHandler::Add(const Job& job) {
+    if (!job || m_isClosing || Contains(job.get()) || job->State() != jsWaiting) return;
+    job->m_id = ++m_lastId;
+    m_jobs << job;
+    if (job->ProcessType == TDCMNetThrdClass::LocalPrior && job->IP.isEmpty())
+        EndLater(job);
+    else if (job->IsRetrieveThread())
+        StartNextRetrieveThreadInPipe();
+    else
+        Start(job);
+    emit Changed();
+}
+
+bool TDcmNetThreadHandler::Contains(const TDCMNetThrdClass* job) const {
+    return std::any_of(m_jobs.begin(), m_jobs.end(), [&](const Job& other) { return other.get() == job; });
+}
+
+bool TDcmNetThreadHandler::TryGetThreadByHandle(int id, Job& job) const {
+    const auto found =
+        std::find_if(m_jobs.begin(), m_jobs.end(), [&](const Job& other) { return other->Id() == id; });
+    if (found == m_jobs.end()) return false;
+    job = *found;
+    return true;
+}
+
+void TDcmNetThreadHandler::StartNextRetrieveThreadInPipe() {
+    if (m_runningRetrieve || m_isClosing) return;
+    const auto next = std::find_if(m_jobs.begin(), m_jobs.end(), [](const Job& job) {
+        return job->IsRetrieveThread() && job->State() == jsWaiting;
+    });
+    if (next == m_jobs.end()) return;
+    m_runningRetrieve = *next;
+    Start(m_runningRetrieve);
+    emit Changed();
+}
+
+void TDcmNetThreadHandler::Start(const Job& job) {
+    job->m_state = jsRunning;
+    std::unique_ptr<QThread> thread(QThread::create([work = job.get()] { work->Run(); }));
+    thread->setObjectName(QStringLiteral("job %1").arg(job->Id()));
+    connect(
+        thread.get(), &QThread::finished, this, [this, job] { ThreadEnded(job); }, Qt::QueuedConnection);
+    thread->start();
+    m_threads.push_back({job, std::move(thread)});
+    if (!m_progressTimer.isActive()) m_progressTimer.start(progressMs);
+}
+
+void TDcmNetThreadHandler::ThreadEnded(const Job& job) {
+    const auto ended = std::find_if(m_threads.begin(), m_threads.end(),
+                                    [&](const Running& running) { return running.job == job; });
+    if (ended == m_threads.end()) return;
+    ended->thread->wait();
+    m_threads.erase(ended);
+    if (m_threads.empty()) m_progressTimer.stop();
+    End(job);
+}
+
+// At the next turn of the event loop: the caller may still hold what its handler touches. Until then the job
+// can be dropped.
+void TDcmNetThreadHandler::EndLater(const Job& job) {
+    job->m_state = jsEnded;
+    const auto end = [this, job] {
+        if (Contains(job.get())) End(job);
+    };
+    QMetaObject::invokeMethod(this, end, Qt::QueuedConnection);
+}
+
+void TDcmNetThreadHandler::End(const Job& job) {
+    job->m_state = jsEnded;
+    FinalizeThreadEnd(job.get());
+    StartNextRetrieveThreadInPipe();
+    if (m_isClosing) return;
+    Guarded("OnUnits", [&] { job->DeliverProgress(); });
+    Guarded("OnTerminate", [&] {
+        if (job->OnTerminate) job->OnTerminate(*job);
+    });
+    Guarded("JobEnded", [&] { emit JobEnded(job); });
+}
+
+void TDcmNetThreadHandler::FinalizeThreadEnd(const TDCMNetThrdClass* job) {
+    const auto removed = m_jobs.removeIf([&](const Job& other) { return other.get() == job; });
+    if (m_runningRetrieve.get() == job) m_runningRetrieve.reset();
+    if (removed > 0) emit Changed();
+}
+
+void TDcmNetThreadHandler::Abort(int id) {
+    Job job;
+    if (!TryGetThreadByHandle(id, job)) return;
+    const bool isWaiting = job->State() == jsWaiting;
+    job->Abort();
+    if (!isWaiting) return;
+    job->FSuccess = false;
+    EndLater(job);
+}
+
+void TDcmNetThreadHandler::SetPaused(int id, bool isPaused) {
+    Job job;
+    if (!TryGetThreadByHandle(id, job) || job->State() == jsWaiting) return;
+    job->SetPaused(isPaused);
+    emit Changed();
+}
+
+void TDcmNetThreadHandler::DropWaitingPriorJobs() {
+    const auto dropped = m_jobs.removeIf([&](const Job& job) {
+        return job->IsPriorStudyThread() && (job->State() == jsWaiting || job->State() == jsEnded);
+    });
+    if (dropped > 0) emit Changed();
+}
+
+void TDcmNetThreadHandler::KillAllDCMNetThreadsInPipe() {
+    m_isClosing = true;
+    m_jobs.removeIf([](const Job& job) { return job->State() == jsWaiting; });
+    for (const Running& running : m_threads) running.job->Abort();
+}
+
+bool TDcmNetThreadHandler::WaitForEnd(std::chrono::milliseconds limit) {
+    QElapsedTimer timer;
+    timer.start();
+    QTimer wakeUp;  // so that waiting for events has an end
+    wakeUp.start(progressMs);
+    while (!m_threads.empty() && timer.elapsed() < limit.count())
+        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
+    if (m_threads.empty()) return true;
+    TLogger::getInstance()->LogError(QStringLiteral("%1 network jobs did not end").arg(m_threads.size()));
+    return false;
+}
+
+void TDcmNetThreadHandler::DeliverProgress() {
+    // A handler may add or end jobs.
+    QList<Job> jobs;
+    for (const Running& running : m_threads) jobs << running.job;
+    for (const Job& job : jobs) Guarded("OnUnits", [&] { job->DeliverProgress(); });
+}

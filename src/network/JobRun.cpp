@@ -1,0 +1,123 @@
+#include "network/JobRun.h"
+
+#include "network/MoveRun.h"
+#include "network/SendRun.h"
+
+namespace {
+
+constexpr int frameWidth = 65;
+
+/// The retrieve of one prior study.
+class PriorRun : public JobRun {
+public:
+    using JobRun::JobRun;
+
+private:
+    void Work() override {
+        const QString study = m_job.StudyInstanceUID;
+        SetUnitCount(1);
+        BeginUnit(study);
+        if (!Client().MoveSCUStudy(study, MoveGauge(), m_job.DestinationAET))
+            Fail("retrieve failed for study " + study, {study, study, Reason()});
+        EndUnit();
+    }
+};
+
+std::unique_ptr<JobRun> MakeRun(TDCMNetThrdClass& job) {
+    switch (job.ProcessType) {
+        case TDCMNetThrdClass::Retrieve:
+        case TDCMNetThrdClass::Move:
+            return std::make_unique<MoveRun>(job);
+        case TDCMNetThrdClass::Send:
+            return std::make_unique<SendRun>(job);
+        default:
+            return std::make_unique<PriorRun>(job);
+    }
+}
+
+}  // namespace
+
+void JobRun::Execute(TDCMNetThrdClass& job) noexcept {
+    MakeRun(job)->Run();
+}
+
+void JobRun::Run() {
+    const bool isQuorin = m_job.LocalAET().trimmed().isEmpty() && !m_job.IsPriorStudyThread();
+    if (isQuorin) m_job.SetLocalAET("Quorin");
+    TDCMNetClass& client = Client();
+    client.IP = m_job.IP;
+    client.Port = m_job.Port;
+    client.ServerAlias = m_job.ServerAlias;
+    client.SetLocalAET(m_job.LocalAET());
+    client.SetRemoteAET(m_job.RemoteAET());
+    client.StoreSettings = m_job.StoreSettings;
+
+    const QString title = Title();
+    if (!title.isEmpty()) {
+        m_job.GetLogger()->Log(LOG_BASIC, "\r\n" + QString(frameWidth, '>'));
+        Log(LOG_BASIC, title);
+    }
+    try {
+        if (MayGoOn()) Work();
+    } catch (const std::exception& error) {
+        m_job.FSuccess = false;
+        Log(LOG_ERROR, QString::fromUtf8(error.what()));
+    }
+    if (title.isEmpty()) return;
+    const QString ending = m_job.FAbort     ? "Closed. Task aborted."
+                           : m_job.FSuccess ? "Closed. Task processed successfully"
+                                            : "Closed. Task processed with errors";
+    Log(LOG_BASIC, ending + "\r\n" + QString(frameWidth, '<'));
+}
+
+void JobRun::Log(TLogLevel level, const QString& text) const {
+    m_job.GetLogger()->Log(level, QStringLiteral("ThreadID[%1] : ").arg(m_job.Id()) + text);
+}
+
+void JobRun::SetUnitCount(int count) {
+    m_job.FJobCount = count;
+    m_job.FJobsDone = 0;
+    m_job.m_units.Set(0, count);
+}
+
+void JobRun::BeginUnit(const QString& studyUid, const QString& seriesUid) {
+    ++m_job.FJobsDone;
+    const std::lock_guard guard(m_job.m_lock);
+    m_job.FCurrentSUID = studyUid;
+    m_job.FCurrentSERInstUID = seriesUid;
+}
+
+void JobRun::EndUnit() {
+    m_job.m_units.Set(m_job.FJobsDone, m_job.FJobCount);
+}
+
+TDCMNetClass::TProgress JobRun::MoveGauge() {
+    return [&gauge = m_job.m_move](int position, int maximum) { gauge.Set(position, maximum); };
+}
+
+void JobRun::Fail(const QString& logLine, const TJobFailure& failure) {
+    m_job.FSuccess = false;
+    if (m_job.FAbort) return;
+    m_job.GetLogger()->LogError(logLine);
+    const std::lock_guard guard(m_job.m_lock);
+    m_job.m_failures << failure;
+}
+
+QString JobRun::Reason() const {
+    return m_job.m_client.NodeDescription() + ": " + m_job.m_client.LastError();
+}
+
+QString LogName(const TStudyInfo& row) {
+    return row.PatientID + ";" + row.AccessionNumber + ";" + row.Modalities + ";" +
+           row.GetCompositeBodyParts() + ", Study: " + row.StudyDescription;
+}
+
+QString DisplayName(const TStudyInfo& row) {
+    const QString study = QString(row.Modalities + " " + row.StudyDescription).trimmed();
+    QStringList parts;
+    for (const QString& part : {study, row.StudyDate})
+        if (!part.isEmpty()) parts << part;
+    const QString patient = row.PatientName.isEmpty() ? row.PatientID : row.PatientName;
+    if (patient.isEmpty()) return parts.isEmpty() ? row.StudyInstanceUID : parts.join(", ");
+    return parts.isEmpty() ? patient : patient + ": " + parts.join(", ");
+}

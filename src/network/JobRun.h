@@ -1,0 +1,49 @@
+#pragma once
+
+#include "network/DCMNetThrdClass.h"
+
+/// The work of one job, on the job's thread. Each kind of job plans its units first, so that people see how
+/// much there is to do, then works them off.
+class JobRun {
+public:
+    /// Does the job. What went wrong stands in the job and in the log; nothing is thrown.
+    static void Execute(TDCMNetThrdClass& job) noexcept;
+
+    explicit JobRun(TDCMNetThrdClass& job) : m_job(job) {}
+    virtual ~JobRun() = default;
+    JobRun(const JobRun&) = delete;
+    JobRun& operator=(const JobRun&) = delete;
+
+protected:
+    virtual QString Title() const { return {}; }  ///< first line of the job's log; empty: it keeps none
+    virtual void Work() = 0;
+
+    void SetUnitCount(int count);
+    /// Waits while the job is paused. False when it shall end.
+    bool MayGoOn() { return m_job.MayGoOn(); }
+    bool IsInterrupted() const { return m_job.FAbort || m_job.m_isPaused; }
+    bool IsAborted() const { return m_job.FAbort; }
+    void BeginUnit(const QString& studyUid, const QString& seriesUid = {});
+    void EndUnit();
+    void SetCurrentSerCount(int count) { m_job.FCurrentSerCount = count; }
+    TDCMNetClass::TProgress MoveGauge();
+
+    /// The job goes on and ends without success. logLine goes to the log, the rest to the user.
+    void Fail(const QString& logLine, const TJobFailure& failure);
+    /// The reason of the client's last failure, with the node in front.
+    QString Reason() const;
+    void Debug(const QString& line) const { m_job.GetLogger()->Log(LOG_DEBUG, line); }
+
+    TDCMNetClass& Client() { return m_job.m_client; }
+
+    TDCMNetThrdClass& m_job;
+
+private:
+    void Run();
+    void Log(TLogLevel level, const QString& text) const;
+};
+
+/// "12345;A-1;CT;..., Study: Head": a row in the log.
+QString LogName(const TStudyInfo& row);
+/// "Doe, John: CT Head, 31.01.2024": a row for people.
+QString DisplayName(const TStudyInfo& row);

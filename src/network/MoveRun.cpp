@@ -1,0 +1,155 @@
+#include "network/MoveRun.h"
+
+namespace {
+
+QString Quoted(const QString& text) {
+    return "\"" + text + "\"";
+}
+
+bool HasKnownSeries(const TStudyInfo& row) {
+    const auto isKnown = [](const TSeriesInfo& series) { return !series.SerInstUID.trimmed().isEmpty(); };
+    return !row.Series.isEmpty() && std::all_of(row.Series.begin(), row.Series.end(), isKnown);
+}
+
+}  // namespace
+
+QString MoveRun::Title() const {
+    if (IsRetrieve()) return "Retrieving images started";
+    const QString source = m_rows.isEmpty() ? QString() : m_rows.first().ServerAET.trimmed();
+    return "Moving images from " + source + " to " + m_job.DestinationAET.trimmed() + " started";
+}
+
+void MoveRun::Work() {
+    for (TStudyInfo& row : m_rows) {
+        if (row.Checked == TriStateCheck::Unchecked) continue;
+        if (!MayGoOn()) return;
+        PlanRow(row);
+    }
+    SetUnitCount(int(m_units.size()));
+    for (const Unit& unit : m_units) {
+        if (!MayGoOn()) return;
+        Do(unit);
+    }
+}
+
+void MoveRun::PlanRow(TStudyInfo& row) {
+    if (row.StudyInstanceUID.trimmed().isEmpty())
+        Fail("We cannot proceed with an empty StudyInstanceUID",
+             {{}, DisplayName(row), "The study has no UID"});
+    else if (row.Checked == TriStateCheck::Mix)
+        PlanTickedSeries(row);
+    else if (!IsRetrieve())
+        PlanWholeStudy(row);
+    else if ((!row.Local || m_job.AlwaysReload) && !row.Server.isEmpty())
+        PlanRetrieve(row);
+}
+
+void MoveRun::PlanRetrieve(TStudyInfo& row) {
+    const bool isFound = m_job.NoFindBeforeMove ? HasKnownSeries(row) : FindSeries(row);
+    row.SortSeries();
+    if (m_job.SeriesLevelMove && isFound)
+        PlanEachSeries(row);
+    else if (!m_job.SeriesLevelMove || m_job.NoFindBeforeMove)
+        PlanWholeStudy(row);
+    else
+        Fail("retreive failed for " + LogName(row), {row.StudyInstanceUID, DisplayName(row), Reason()});
+}
+
+bool MoveRun::FindSeries(TStudyInfo& row) {
+    const QString study = Quoted(row.StudyInstanceUID);
+    TalkToNodeOf(row);
+    Debug("c-find request for StudyInstanceUID " + study + "\" initiated");
+    TSeriesInfo filter;
+    filter.StudyInstanceUID = row.StudyInstanceUID;
+    Client().FindSCUSeries(filter, row);
+    if (row.Series.isEmpty())
+        Debug("Find request without result for StudyInstanceUID " + study);
+    else
+        Debug(QStringLiteral("c-find result: %1 sequences in study with UID ").arg(row.Series.size()) +
+              study);
+    return !row.Series.isEmpty();
+}
+
+void MoveRun::PlanWholeStudy(const TStudyInfo& row) {
+    const int serCount = std::max(0, int(row.Series.size()) - 1);
+    const QString name = LogName(row);
+    if (IsRetrieve())
+        m_units.push_back({&row,
+                           nullptr,
+                           serCount,
+                           0,
+                           0,
+                           {},
+                           "retreive failed for " + name,
+                           "c-move request for " + name + " successful."});
+    else
+        m_units.push_back(
+            {&row, nullptr, serCount, 0, 0,
+             "c-move request for StudyInstanceUID " + Quoted(row.StudyInstanceUID) + " initated",
+             "move failed for " + name, "c-move request successful."});
+}
+
+void MoveRun::PlanEachSeries(const TStudyInfo& row) {
+    const int last = int(row.Series.size()) - 1;
+    for (int index = 0; index <= last; ++index) {
+        const TSeriesInfo& series = row.Series[index];
+        const QString name = LogName(row) + ", Sequence: " + series.SeriesNumber;
+        if (series.SerInstUID.trimmed().isEmpty())
+            Fail("We cannot proceed with an empty SeriesInstanceUID",
+                 {row.StudyInstanceUID, DisplayName(row), "A series has no UID"});
+        else
+            m_units.push_back({&row, &series, last, last, index,
+                               "c-move request for sequence " + Quoted(series.SerInstUID) + " initiated.",
+                               "retrieve failed for " + name, "c-move request for " + name + " successful."});
+    }
+}
+
+void MoveRun::PlanTickedSeries(const TStudyInfo& row) {
+    const int ticked = int(std::count_if(row.Series.begin(), row.Series.end(),
+                                         [](const TSeriesInfo& series) { return series.Checked; }));
+    for (int index = 0; index < row.Series.size(); ++index) {
+        const TSeriesInfo& series = row.Series[index];
+        if (!series.Checked) continue;
+        if (series.SerInstUID.trimmed().isEmpty())
+            Fail("We cannot proceed with an empty SeriesInstanceUID",
+                 {row.StudyInstanceUID, DisplayName(row), "A series has no UID"});
+        else
+            m_units.push_back(
+                {&row, &series, ticked - 1, int(row.Series.size()) - 1, index,
+                 "c-move request for SeriesInstanceUID " + Quoted(series.SerInstUID) + " initated",
+                 "move failed for " + LogName(row) + ", Sequence: " + series.SeriesNumber,
+                 "c-move request successful."});
+    }
+}
+
+// A retrieve, and single series of a move, go by the node that the row was found on.
+void MoveRun::TalkToNodeOf(const TStudyInfo& row) {
+    const bool isOwnNode = !IsRetrieve() && row.Checked == TriStateCheck::Checked;
+    Client().IP = isOwnNode ? m_job.IP : row.ServerIP;
+    Client().Port = isOwnNode ? m_job.Port : row.ServerPort;
+    Client().ServerAlias = isOwnNode ? m_job.ServerAlias : row.Server;
+    if (!isOwnNode) m_job.SetRemoteAET(row.ServerAET);
+    Client().SetRemoteAET(m_job.RemoteAET());
+}
+
+void MoveRun::Do(const Unit& unit) {
+    const TStudyInfo& row = *unit.row;
+    TalkToNodeOf(row);
+    BeginUnit(row.StudyInstanceUID, unit.series ? unit.series->SerInstUID : QString());
+    SetCurrentSerCount(unit.serCount);
+    if (!unit.started.isEmpty()) Debug(unit.started);
+    bool isDone = false;
+    if (unit.series) {
+        Client().StaticProgressbarMode(unit.parts, unit.index);
+        isDone = Client().MoveSCUSeries(row.StudyInstanceUID, unit.series->SerInstUID, MoveGauge(),
+                                        m_job.DestinationAET);
+    } else {
+        Client().LeaveStaticProgressbarMode();
+        isDone = Client().MoveSCUStudy(row.StudyInstanceUID, MoveGauge(), m_job.DestinationAET);
+    }
+    if (isDone)
+        Debug(unit.succeeded);
+    else
+        Fail(unit.failed, {row.StudyInstanceUID, DisplayName(row), Reason()});
+    EndUnit();
+}

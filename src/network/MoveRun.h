@@ -1,0 +1,37 @@
+#pragma once
+
+#include <vector>
+
+#include "network/JobRun.h"
+
+/// Retrieves the ticked studies and series from the nodes they were found on, or moves them from the job's
+/// node to another.
+class MoveRun : public JobRun {
+public:
+    explicit MoveRun(TDCMNetThrdClass& job) : JobRun(job), m_rows(job.StudyInfoArray()) {}
+
+private:
+    struct Unit {
+        const TStudyInfo* row;
+        const TSeriesInfo* series;           // null: the whole study
+        int serCount;                        // highest series index of the study
+        int parts, index;                    // the slice of the gauge that the series fills
+        QString started, failed, succeeded;  // lines of the log
+    };
+
+    QString Title() const override;
+    void Work() override;
+
+    void PlanRow(TStudyInfo& row);
+    void PlanRetrieve(TStudyInfo& row);
+    bool FindSeries(TStudyInfo& row);
+    void PlanWholeStudy(const TStudyInfo& row);
+    void PlanEachSeries(const TStudyInfo& row);
+    void PlanTickedSeries(const TStudyInfo& row);
+    void TalkToNodeOf(const TStudyInfo& row);
+    void Do(const Unit& unit);
+    bool IsRetrieve() const { return m_job.ProcessType == TDCMNetThrdClass::Retrieve; }
+
+    TArrStudyInfo m_rows;  // with the series that the nodes name; not resized once units point into it
+    std::vector<Unit> m_units;
+};

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <QString>
+
+#include "dicom/DICOM.h"
+#include "network/TagExposition.h"
+
+/// A key of a query and the field of a row that it fills and is filled from.
+template <class Row>
+struct RowField {
+    TTagArray tag;
+    QString Row::*field;
+    bool isDate = false;
+};
+
+/// The keys of a query, or of an item in it, under construction. An empty value asks for the element without
+/// restricting the matches.
+class QueryKeys {
+public:
+    explicit QueryKeys(const TagExposition::Rules& rules) : m_rules(rules), m_dataset(NewDataset()) {}
+
+    /// Under its own tag, whatever the site's rules say.
+    void Put(TTagArray key, const QString& value);
+    void PutExposed(TTagArray key, const QString& value);
+    /// A value that the query's character set does not hold fails the query: it would find something else.
+    void PutGuarded(TTagArray key, const QString& value);
+    template <class Row, size_t count>
+    void PutExposed(const RowField<Row> (&fields)[count], const Row& row) {
+        for (const RowField<Row>& field : fields) PutExposed(field.tag, row.*field.field);
+    }
+    /// Appends the item to a sequence; a failure of it becomes one of this query.
+    void PutItem(TTagArray sequence, const QueryKeys& item);
+
+    bool HasFailed() const { return m_hasFailed; }
+    IDcmDataset* Dataset() const { return m_dataset.get(); }  ///< null without the toolkit
+
+private:
+    bool Write(TTagArray key, const QString& value);
+
+    const TagExposition::Rules& m_rules;
+    DatasetPtr m_dataset;
+    bool m_hasFailed = false;
+};
+
+/// Reads the values of an answer, each from where the site's rules have sent it.
+class AnswerValues {
+public:
+    AnswerValues(IDcmDataset& dataset, const TagExposition::Rules& rules)
+        : m_dataset(dataset), m_rules(rules) {}
+
+    /// False when the element is absent.
+    bool Read(TTagArray key, QString& value) const;
+    QString Text(TTagArray key) const;
+    QString Own(TTagArray key) const;   ///< from its own tag
+    QString Date(TTagArray key) const;  ///< as people read it here
+    QString Name(TTagArray key) const;  ///< "Doe, John"
+    template <class Row, size_t count>
+    void Fill(const RowField<Row> (&fields)[count], Row& row) const {
+        for (const RowField<Row>& field : fields)
+            row.*field.field = field.isDate ? Date(field.tag) : Text(field.tag);
+    }
+
+private:
+    IDcmDataset& m_dataset;
+    const TagExposition::Rules& m_rules;
+};

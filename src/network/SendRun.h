@@ -1,0 +1,35 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "network/JobRun.h"
+
+/// Sends files, or the ticked studies and series of the local database, to the job's node.
+class SendRun : public JobRun {
+public:
+    using JobRun::JobRun;
+
+private:
+    /// What goes over one association.
+    struct Parcel {
+        const TStudyInfo* row = nullptr;
+        QString seriesUid;
+        QStringList files;                   // each a unit
+        QString folder;                      // or all of a folder, as one unit
+        QString started, failed, succeeded;  // lines of the log for a folder
+    };
+
+    QString Title() const override { return "Sending images to " + m_job.RemoteAET().trimmed() + " started"; }
+    void Work() override;
+
+    void PlanStudy(const TStudyInfo& row);
+    void PlanTickedSeries(const TStudyInfo& row);
+    /// The files of a study or series; without any the job fails.
+    QStringList ImagesOf(const TStudyInfo& row, const QString& folder);
+    void SendFolder(const Parcel& parcel);
+    void SendFiles(const Parcel& parcel);
+    void FileEnded(const Parcel& parcel, const QString& path, const QString& problem);
+
+    std::vector<Parcel> m_parcels;
+};
