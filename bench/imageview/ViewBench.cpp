@@ -13,10 +13,12 @@
 
 #include <QApplication>
 #include <QElapsedTimer>
+#include <QEventLoop>
 #include <QProcess>
-#include <QTest>
+#include <QTimer>
 #include <algorithm>
 #include <cstdio>
+#include <functional>
 
 namespace {
 
@@ -28,15 +30,21 @@ void report(const char* what, double ms, const char* limit) {
     std::printf("%-52s %8.2f ms   %s\n", what, ms, limit);
 }
 
+/// Runs the event loop until the loop given to `start` is left; false after a minute.
+bool runUntil(const std::function<void(QEventLoop&)>& start) {
+    QEventLoop loop;
+    QTimer::singleShot(60000, &loop, [&loop] { loop.exit(1); });
+    start(loop);
+    return loop.exec() == 0;
+}
+
 bool showAndWait(TdView& view, const QString& name) {
-    bool painted = false;
-    const auto connection = QObject::connect(
-        &view, &TdView::Painted, &view,
-        [&](TdView*, const FrameKey& key) { painted = painted || key == FrameKey::parse(name); });
-    view.SetFilename(name);
-    const bool done = QTest::qWaitFor([&] { return painted; }, 30000);
-    QObject::disconnect(connection);
-    return done;
+    return runUntil([&](QEventLoop& loop) {
+        QObject::connect(&view, &TdView::Painted, &loop, [&](TdView*, const FrameKey& key) {
+            if (key == FrameKey::parse(name)) loop.exit();
+        });
+        view.SetFilename(name);
+    });
 }
 
 void windowing(TestInstallation& installation) {
@@ -97,17 +105,19 @@ void paging(TestInstallation& installation, int slices) {
 
     int painted = 1;
     double slowest = 0;
-    QObject::connect(&view, &TdView::Painted, &view, [&](TdView*, const FrameKey& key) {
-        if (key.file != names[painted]) return;
-        slowest = std::max(slowest, milliseconds(step));
-        if (++painted == names.size()) return;
-        step.restart();
-        view.SetFilename(names[painted]);
+    const bool done = runUntil([&](QEventLoop& loop) {
+        QObject::connect(&view, &TdView::Painted, &loop, [&](TdView*, const FrameKey& key) {
+            if (key.file != names[painted]) return;
+            slowest = std::max(slowest, milliseconds(step));
+            if (++painted == names.size()) return loop.exit();
+            step.restart();
+            view.SetFilename(names[painted]);
+        });
+        timer.restart();
+        step.start();
+        view.SetFilename(names[1]);
     });
-    timer.restart();
-    step.start();
-    view.SetFilename(names[1]);
-    QTest::qWaitFor([&] { return painted == names.size(); }, 300000);
+    if (!done) std::puts("paging: gave up");
     std::printf("paging: %d of %d slices painted, %.0f a second (limit 60)\n", painted, int(names.size()),
                 1000 * painted / milliseconds(timer));
     report("paging: a slice, mean", milliseconds(timer) / painted, "limit 10");

@@ -30,6 +30,25 @@ GreyScale completed(const PixelFrame& frame, GreyScale grey) {
     return grey;
 }
 
+enum class Shape { Linear, LinearExact, Sigmoid };
+
+Shape shapeOf(const QString& function) {
+    if (function == QLatin1String("SIGMOID")) return Shape::Sigmoid;
+    return function == QLatin1String("LINEAR_EXACT") ? Shape::LinearExact : Shape::Linear;
+}
+
+double levelIn(double value, double width, double center, Shape shape) {
+    if (shape == Shape::Sigmoid) return 1 / (1 + std::exp(-4 * (value - center) / width));
+    if (shape == Shape::LinearExact) return std::clamp((value - center) / width + 0.5, 0.0, 1.0);
+    if (width <= 1) return value <= center - 0.5 ? 0 : 1;
+    return std::clamp((value - (center - 0.5)) / (width - 1) + 0.5, 0.0, 1.0);
+}
+
+double throughTable(const ValueTable& table, double level) {
+    const double last = double(table.entries.size()) - 1;
+    return table.at(table.first + std::nearbyint(level * last)) / (std::ldexp(1.0, table.bits) - 1);
+}
+
 std::vector<quint8> levelsOfColorFrame(const GreyScale& grey) {
     std::vector<quint8> levels(256);
     const double factor = std::trunc(65536 * (256.0 / std::max(1.0, grey.width)));
@@ -48,11 +67,7 @@ double GreyScaleValue(const PixelFrame& frame, const GreyScale& grey, int stored
 }
 
 double WindowLevel(double value, double width, double center, const QString& function) {
-    if (function == QLatin1String("SIGMOID")) return 1 / (1 + std::exp(-4 * (value - center) / width));
-    if (function == QLatin1String("LINEAR_EXACT"))
-        return std::clamp((value - center) / width + 0.5, 0.0, 1.0);
-    if (width <= 1) return value <= center - 0.5 ? 0 : 1;
-    return std::clamp((value - (center - 0.5)) / (width - 1) + 0.5, 0.0, 1.0);
+    return levelIn(value, width, center, shapeOf(function));
 }
 
 GreyTable::GreyTable(const PixelFrame& frame, const GreyScale& given) {
@@ -62,22 +77,24 @@ GreyTable::GreyTable(const PixelFrame& frame, const GreyScale& given) {
     }
     const GreyScale grey = completed(frame, given);
     const ColorTable& scheme = ColorsOf(grey.scheme);
+    const auto color = [&scheme](double level) {
+        return scheme[size_t(255 * std::clamp(level, 0.0, 1.0) + 0.5)];
+    };
+    const Shape shape = shapeOf(grey.function);
+    const double unit = std::ldexp(1.0, frame.shift);
     const bool neutral = frame.bitsAllocated == 8 && changesNothing(given) && !grey.voiTable &&
                          !grey.modalityTable && grey.slope == 1 && grey.intercept == 0;
     colors_.resize(frame.bitsAllocated == 8 ? 256 : 65536);
     for (size_t raw = 0; raw < colors_.size(); ++raw) {
-        const int stored = frame.isSigned && frame.bitsAllocated == 16 ? qint16(raw) : int(raw);
-        double level = stored / 255.0;
+        const double stored = unit * (frame.isSigned && frame.bitsAllocated == 16 ? qint16(raw) : int(raw));
+        double level = stored / 255;
         if (!neutral) {
-            double value = GreyScaleValue(frame, grey, stored);
+            double value =
+                grey.modalityTable ? grey.modalityTable->at(stored) : grey.slope * stored + grey.intercept;
             if (grey.voiTable) value = grey.voiTable->at(value);
-            level = WindowLevel(value, grey.width, grey.center, grey.function);
+            level = levelIn(value, grey.width, grey.center, shape);
         }
-        if (grey.presentationTable) {
-            const ValueTable& table = *grey.presentationTable;
-            const double last = double(table.entries.size()) - 1;
-            level = table.at(table.first + std::nearbyint(level * last)) / (std::ldexp(1.0, table.bits) - 1);
-        }
-        colors_[raw] = scheme[int(std::nearbyint(255 * std::clamp(level, 0.0, 1.0)))];
+        if (grey.presentationTable) level = throughTable(*grey.presentationTable, level);
+        colors_[raw] = color(level);
     }
 }

@@ -52,6 +52,13 @@ void scaleRow(const Value* row, const std::vector<Tap>& columns, float* out) {
         }
 }
 
+/// Neighbouring pixels of the frame, each as it is: at 100 % rows can be copied.
+bool isUnscaled(const std::vector<Tap>& taps) {
+    for (size_t i = 0; i < taps.size(); ++i)
+        if (taps[i].part > 0 || taps[i].first != taps[0].first + int(i)) return false;
+    return true;
+}
+
 template <class Value, int Samples>
 void scale(const PixelFrame& frame, const std::vector<Tap>& columns, const std::vector<Tap>& rows,
            Value* out) {
@@ -59,12 +66,18 @@ void scale(const PixelFrame& frame, const std::vector<Tap>& columns, const std::
     const Value* pixels = values<Value>(frame);
     std::vector<float> upper(width), lower(width);
     int upperRow = -1, lowerRow = -1;
+    const bool unscaled = isUnscaled(columns);
     const auto load = [&](std::vector<float>& line, int& held, int wanted) {
         if (held == wanted) return;
         scaleRow<Value, Samples>(pixels + qsizetype(wanted) * frame.columns * Samples, columns, line.data());
         held = wanted;
     };
     for (const Tap& tap : rows) {
+        if (unscaled && tap.part == 0) {
+            const Value* row = pixels + (qsizetype(tap.first) * frame.columns + columns[0].first) * Samples;
+            out = std::copy_n(row, width, out);
+            continue;
+        }
         if (lowerRow == tap.first) {
             upper.swap(lower);
             std::swap(upperRow, lowerRow);
