@@ -8,6 +8,7 @@
 #include <QThread>
 #include <type_traits>
 
+#include "core/Error.h"
 #include "core/Files.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
@@ -61,6 +62,7 @@ auto logged(Step step) -> std::invoke_result_t<Step> {
 /// Service and users write the same file, but SQLite never makes one that a group can write. The files beside
 /// it take over its mode.
 std::string existingFile(const QString& folder) {
+    if (folder.isEmpty()) throw Error("No folder for the study database is set.");
     QFile file(DatabaseFile::pathIn(folder));
     const QFile::Permissions permissions = SecretFilePermissions();
     if (file.open(QIODevice::WriteOnly | QIODevice::NewOnly, permissions)) file.setPermissions(permissions);

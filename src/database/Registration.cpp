@@ -8,10 +8,12 @@
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/Logger.h"
+#include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
 #include "database/PresentationStateFiles.h"
 #include "database/SQLiteConnection.h"
+#include "database/UnfinishedFiles.h"
 #include "dicom/DcmDirObj.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Transcoding.h"
@@ -78,6 +80,12 @@ void placeInto(const QString& from, const QString& to, bool decompress) {
     }
 }
 
+/// Those that were made for a file.
+void removeEmptyFolders(const QString& path) {
+    const QString seriesFolder = QFileInfo(path).path();
+    if (QDir().rmdir(seriesFolder)) QDir().rmdir(QFileInfo(seriesFolder).path());
+}
+
 bool hasValidUids(const TStudyInfo& study) {
     return IsValidUID(study.StudyInstanceUID) && IsValidUID(study.Series.first().SerInstUID) &&
            IsValidUID(study.Series.first().Images.first().SopInstUID);
@@ -109,7 +117,14 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
     placed.isNew = !QFileInfo::exists(placed.path);
     placed.isMove = isSameFile(QFileInfo(fileName).absolutePath(), box.folder());
     const bool isPlain = header.ReadTagValue({0x0002, 0x0010}) == explicitLittleEndian;
-    placeInto(fileName, placed.path, options.decompress && !isPlain);
+    UnfinishedFiles::mark(placed.path);
+    try {
+        placeInto(fileName, placed.path, options.decompress && !isPlain);
+    } catch (const std::exception&) {
+        UnfinishedFiles::unmark(placed.path);
+        removeEmptyFolders(placed.path);
+        throw;
+    }
     const QString page = findReportPage(QFileInfo(fileName).absoluteFilePath());
     if (!page.isEmpty()) copyFile(page, ImageBox::htmlPage(placed.path));
     return placed;
@@ -139,8 +154,29 @@ EnteredRows EnterRows(const TStudyInfo& study, const QString& path) {
 
 EnteredRows EnterRows(const PlacedFile& file) {
     const EnteredRows entered = EnterRows(file.study, file.path);
-    if (!entered && file.isNew) TSQLiteConnection::GetInstance()->RemoveUnregisteredFile(file);
-    if (entered && file.isMove && canBeReadBack(file) && DurableFiles::flush(QFileInfo(file.path).path()))
+    if (!entered) {
+        TakeBack(file);
+        return entered;
+    }
+    UnfinishedFiles::unmark(file.path);
+    if (file.isMove && canBeReadBack(file) && DurableFiles::flush(QFileInfo(file.path).path()))
         QFile::remove(file.source);
     return entered;
+}
+
+void TakeBack(const PlacedFile& file) {
+    try {
+        // A connection of its own, as this may be any thread. Another process may have registered the object
+        // meanwhile.
+        DatabaseFile database(TSQLiteConnection::GetInstance()->DatabaseDir());
+        Change change(database);
+        Query row(database, "SELECT 1 FROM image WHERE sop_iuid = ?");
+        row << file.study.Series.first().Images.first().SopInstUID;
+        if (file.isNew && !row.next()) QFile::remove(file.path);
+        UnfinishedFiles::unmark(file.path);
+        removeEmptyFolders(file.path);
+    } catch (const std::exception& e) {
+        // It stays marked, and the next start settles it.
+        TLogger::getInstance()->LogException("TakeBack", e, file.path);
+    }
 }

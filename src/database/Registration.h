@@ -16,16 +16,17 @@ struct PlacingOptions {
 struct PlacedFile {
     TStudyInfo study;  ///< the header: one series with one image; ImgFilename is the path in the image box
     QString path;
-    QString source;      ///< where it came from
-    bool isNew = false;  ///< the image box did not hold this object before
-    bool isMove =
-        false;  ///< the source lay in the image box folder itself and goes when the rows are written
+    QString source;       ///< where it came from
+    bool isNew = false;   ///< the image box did not hold this object before
+    bool isMove = false;  ///< the source lay in the image box folder itself and goes with success
 };
 
 /// Reads the header and puts the file under its UIDs into the image box (temporary name, then renamed). Needs
 /// no database and runs in any thread. The source stays; a file that already lies in its place is not
 /// touched. Nothing when it is no DICOM file, has an invalid UID, is a presentation state of another program,
 /// or cannot be stored; the reason is in the log.
+/// EnterRows or TakeBack must follow. When the program is killed before, the next start of a viewer enters
+/// the rows.
 std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOptions& options);
 
 struct EnteredRows {
@@ -41,5 +42,8 @@ struct EnteredRows {
 EnteredRows EnterRows(const TStudyInfo& study, const QString& path);
 
 /// The same for a placed file, and its end: on success the source of a moved file goes, once the stored file
-/// has been read back; on failure a newly placed file is taken out of the image box again.
+/// has been read back; on failure the placed file is taken back.
 EnteredRows EnterRows(const PlacedFile& file);
+
+/// For a placed file whose rows are not wanted any more: it leaves the image box, unless it was there before.
+void TakeBack(const PlacedFile& file);

@@ -9,8 +9,10 @@
 #include "database/CacheLoader.h"
 #include "database/DatabaseFile.h"
 #include "database/DeletedFiles.h"
+#include "database/HeaderClass.h"
 #include "database/ObjectRows.h"
 #include "database/PresentationStateFiles.h"
+#include "database/UnfinishedFiles.h"
 #include "dicom/Uids.h"
 
 TSQLiteConnection::TSQLiteConnection() = default;
@@ -41,7 +43,7 @@ void TSQLiteConnection::InitializeDB() {
     LoadModelFromDB();
     TLogger::getInstance()->Log(LOG_BASIC, "SQLite-DB has been initialized.");
     FInitialized = true;
-    SettleDeletedFiles();
+    SettleLeftovers();
     ++FOwnChanges;
     emit FNotices.allChanged();
 }
@@ -50,19 +52,27 @@ void TSQLiteConnection::SetImageBoxDir(const QString& Path) {
     const ImageBox box(Path);
     if (box.folder() == FImageBox.folder()) return;
     FImageBox = box;
-    SettleDeletedFiles();
+    SettleLeftovers();
 }
 
-void TSQLiteConnection::SettleDeletedFiles() {
-    if (!FInitialized || !DeletedFiles::anyIn(FImageBox)) return;
-    Change change(File());
-    DeletedFiles::settle(FImageBox, [this](const QString& study, const QString& sop) {
-        Query query(File(),
-                    "SELECT 1 FROM study WHERE study_iuid = ?1 AND (?2 = '' OR EXISTS "
-                    "(SELECT 1 FROM image WHERE sop_iuid = ?2))");
-        query << study << sop;
-        return query.next();
-    });
+/// What programs left half done that were killed.
+void TSQLiteConnection::SettleLeftovers() {
+    if (!FInitialized || FImageBox.folder().isEmpty()) return;
+    if (DeletedFiles::anyIn(FImageBox)) {
+        Change change(File());
+        DeletedFiles::settle(FImageBox, [this](const QString& study, const QString& sop) {
+            Query query(File(),
+                        "SELECT 1 FROM study WHERE study_iuid = ?1 AND (?2 = '' OR EXISTS "
+                        "(SELECT 1 FROM image WHERE sop_iuid = ?2))");
+            query << study << sop;
+            return query.next();
+        });
+    }
+    for (const QString& file : UnfinishedFiles::find(FImageBox)) {
+        TStudyInfo study;
+        if (!THeaderClass().ReadImageHeader(file, study, false) || EnterRows(study, file))
+            UnfinishedFiles::unmark(file);
+    }
 }
 
 DatabaseFile& TSQLiteConnection::File() const {
@@ -231,22 +241,6 @@ TDeletion TSQLiteConnection::DeleteStudy(const QString& StudyInstanceUID) {
     FORMCache.RemoveStudy(StudyInstanceUID);
     Changed(StudyInstanceUID);
     return TDeletion::Done;
-}
-
-void TSQLiteConnection::RemoveUnregisteredFile(const PlacedFile& file) {
-    // Another process may have registered the same object meanwhile. Without a database nobody has.
-    try {
-        Change change(File());
-        Query row(File(), "SELECT 1 FROM image WHERE sop_iuid = ?");
-        row << file.study.Series.first().Images.first().SopInstUID;
-        if (!row.next()) QFile::remove(file.path);
-    } catch (const std::exception&) {
-        QFile::remove(file.path);
-    }
-    // The folders made for it, when they are empty.
-    const QString seriesFolder = QFileInfo(file.path).path();
-    QDir().rmdir(seriesFolder);
-    QDir().rmdir(QFileInfo(seriesFolder).path());
 }
 
 void TSQLiteConnection::SetFlag(const char* update, const QString& study, bool value, bool TStudy::*flag) {

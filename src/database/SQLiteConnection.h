@@ -45,6 +45,7 @@ public:
     /// Fills the cache; once for each opened file.
     void InitializeDB();
     bool IsOpen() const { return FFile != nullptr; }
+    QString DatabaseDir() const { return FDatabaseDir; }
     void SetImageBoxDir(const QString& Path);
     QString ImageBoxDir() const { return FImageBox.folder(); }
     const ImageBox& Box() const { return FImageBox; }
@@ -83,8 +84,6 @@ public:
                           const QString& SOPInstanceUID);
     TDeletion DeleteSeries(const QString& StudyInstanceUID, const QString& SeriesInstanceUID);
     TDeletion DeleteStudy(const QString& StudyInstanceUID);
-    /// Takes a file out of the image box for which no row was written.
-    void RemoveUnregisteredFile(const PlacedFile& file);
     void UpdateLockFlag(const QString& SUID, bool LockStudy);
     void UpdateReadFlag(const QString& SUID, bool MarkAsRead);
     /// Deletes all rows; files stay.
@@ -144,7 +143,7 @@ private:
     CacheLoader Loader();
     void Changed(const QString& studyUid);
     void TakeIn(const TStudyInfo& study);
-    void SettleDeletedFiles();
+    void SettleLeftovers();
     void SetFlag(const char* update, const QString& study, bool value, bool TStudy::*flag);
 
     QString FDatabaseDir;

@@ -220,3 +220,22 @@ TEST(Registration, TwoProgramsCanStartTogether) {
         ASSERT_EQ(opened, 4) << "round " << round;
     }
 }
+
+TEST(Registration, FinishesWhatAKilledProgramBegan) {
+    TestArchive archive;
+    const PlacingOptions options{archive.boxFolder, true};
+    const std::optional<PlacedFile> placed = PlaceFile(writeSlice(archive), options);
+    ASSERT_TRUE(placed);
+    QFile part(placed->path + ".Xy12");
+    ASSERT_TRUE(part.open(QIODevice::WriteOnly));
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM image"), QStringList("0"));
+
+    archive.connection.SetImageBoxDir({});
+    archive.connection.SetImageBoxDir(archive.boxFolder);
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM image"), QStringList("1"));
+    EXPECT_FALSE(part.exists());
+    EXPECT_TRUE(QDir(archive.boxFolder + ".incoming").isEmpty());
+
+    TakeBack(*placed);
+    EXPECT_TRUE(QFile::exists(placed->path)) << "it is registered now";
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QStringList>
+
+class ImageBox;
+
+/// Which files were put into the image box for rows that are not written yet. Kept as empty files in its
+/// folder
+/// ".incoming", so that the next start finds what a killed program left half done. Any thread may call.
+namespace UnfinishedFiles {
+
+/// `file` is a path in the image box.
+void mark(const QString& file);
+void unmark(const QString& file);
+
+/// Paths of the marked files that are there. Parts of files that were never completed are removed.
+QStringList find(const ImageBox& box);
+
+}  // namespace UnfinishedFiles
