@@ -156,6 +156,7 @@ OFCondition DcmBaseSCP::openNetworks() {
             OFLOG_ERROR(getScpLogger(), "Cannot initialize default network (" << result.text() << ")");
             return result;
         }
+        ASC_setTransportLayer(m_network, &m_plainLayer, 0);
     }
     return IsSecureNetworkEnabled() && GetSecurePort() != GetPort() ? openSecureNetwork() : EC_Normal;
 }

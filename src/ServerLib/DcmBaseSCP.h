@@ -11,6 +11,7 @@
 #include "ServerLib/DcmThreadList.h"
 #include "ServerLib/OpenAssociations.h"
 #include "ServerLib/TlsSettings.h"
+#include "codec/GuardedTransport.h"
 
 namespace Dicom {
 
@@ -133,6 +134,7 @@ private:
     uint32_t m_maxAssociations = 10;
     uint32_t m_maxAssociationsPerEntity = 10;
 
+    GuardedTransportLayer m_plainLayer;
     T_ASC_Network* m_network = nullptr;
     T_ASC_Network* m_secureNetwork = nullptr;
     std::unique_ptr<DcmTLSTransportLayer> m_tlsLayer;

@@ -61,6 +61,7 @@ OFCondition DcmBaseSCU::openNetwork() {
         SCU_LOG(ERROR, m_logTag, "Cannot initialize default network (" << result.text() << ")");
         return result;
     }
+    ASC_setTransportLayer(m_network, &m_plainLayer, 0);
     if (IsTLSEnabled()) setUpTls();
     return result;
 }

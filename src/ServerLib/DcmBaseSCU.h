@@ -8,6 +8,7 @@
 #include <string>
 
 #include "ServerLib/TlsSettings.h"
+#include "codec/GuardedTransport.h"
 
 /// Opens one association to a peer, keeps it while a derived class sends over it, and closes it again. An
 /// object can be used for one association after the other, by one thread at a time. All messages begin with
@@ -67,6 +68,7 @@ private:
     const std::string m_logTag;
     uint32_t m_acseTimeout = 30;
     uint32_t m_maxPDU = 16384;
+    GuardedTransportLayer m_plainLayer;
     T_ASC_Network* m_network = nullptr;
     T_ASC_Association* m_association = nullptr;
     std::unique_ptr<DcmTLSTransportLayer> m_tlsLayer;
