@@ -59,11 +59,14 @@ TdView* TileGrid::makeTile(int number) {
     return tile;
 }
 
-/// What is recorded for the series holds for the other tiles, too.
+void TileGrid::SeriesChanged(TdView* changed) {
+    if (parent.scope != 0) return;
+    for (TdView* tile : views)
+        if (tile != changed) tile->UpdateView();
+}
+
 void TileGrid::gestureEnded(TdView* changed) {
-    if (parent.scope == 0)
-        for (TdView* tile : views)
-            if (tile != changed) tile->UpdateView();
+    SeriesChanged(changed);
     emit parent.OndViewMouseUp(&parent);
 }
 

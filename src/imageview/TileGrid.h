@@ -22,6 +22,8 @@ public:
     const QList<TdView*>& Views() const { return views; }  ///< row by row
     TdView* Active() const;                                ///< null when none is
     void Activate(TdView* tile);
+    /// What was changed in one tile holds for its series, so for the other tiles, too.
+    void SeriesChanged(TdView* changed);
 
 private:
     TdView* makeTile(int number);

@@ -121,6 +121,7 @@ void TdView::ResetFlipAndAngle() {
 void TdView::setTurn(bool flipRight, bool flipDown, double degrees) {
     if (TdView* tile = tiles ? tiles->Active() : nullptr) {
         tile->setTurn(flipRight, flipDown, degrees);
+        tiles->SeriesChanged(tile);
         return;
     }
     // The point in the middle of the view stays there.
