@@ -222,7 +222,7 @@ public:
         // enough.
         const Key now{state.image, state.texts, state.grey.width, state.grey.center, geometry.zoom()};
         if (now != key) {
-            texts = MakeCornerTexts(state, geometry.zoom());
+            texts = MakeCornerTexts(state, std::nearbyint(geometry.zoom() * 100) / 100);  // whole percents
             key = now;
         }
         TextPainter(painter, state, geometry, texts).Paint();
