@@ -8,6 +8,7 @@
 
 #include "ui/AnswerScript.h"
 #include "ui/DialogParts.h"
+#include "ui/FileDialogs.h"
 #include "ui/Language.h"
 
 namespace {
@@ -57,6 +58,8 @@ bool TExportDialog::Execute(QWidget* owner, const QString& FileName) {
         grid->addWidget(MakeLabel("field", text("VisualGroupExportResolution", "Options:")), below, 0);
         grid->addLayout(row, below, 1, 1, 2);
     }
+
+    PrepareFileDialog(dialog);
 
     if (auto* script = PreparedAnswers::Current()) {
         script->asked << dialog.windowTitle();

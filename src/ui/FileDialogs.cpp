@@ -1,15 +1,46 @@
 #include "ui/FileDialogs.h"
 
 #include <QDir>
+#include <QFileIconProvider>
 #include <QFileInfo>
+#include <QHeaderView>
 #include <QRegularExpression>
+#include <QSplitter>
+#include <QTreeView>
 
 #include "ui/AnswerScript.h"
+#include "ui/Icons.h"
 
 namespace {
 
+/// Files and folders with the icons of the style instead of the desktop's.
+class IconProvider : public QFileIconProvider {
+public:
+    QIcon icon(IconType type) const override {
+        switch (type) {
+            case Computer:
+                return NyIcon("viewer");
+            case Drive:
+                return NyIcon("server");
+            case File:
+                return NyIcon("document");
+            default:
+                return NyIcon("folder");
+        }
+    }
+    QIcon icon(const QFileInfo& info) const override {
+        return NyIcon(info.isRoot() ? "server" : info.isDir() ? "folder" : "document");
+    }
+};
+
+QFileIconProvider* icons() {
+    static IconProvider provider;
+    return &provider;
+}
+
 /// The chosen files, empty when cancelled.
 QStringList run(QFileDialog& dialog) {
+    PrepareFileDialog(dialog);
     if (auto* script = PreparedAnswers::Current()) {
         script->asked << dialog.windowTitle();
         return script->files.isEmpty() ? QStringList() : script->files.takeFirst();
@@ -31,6 +62,20 @@ QString endingOf(const QString& filter) {
 }
 
 }  // namespace
+
+void PrepareFileDialog(QFileDialog& dialog) {
+    dialog.setOption(QFileDialog::DontUseNativeDialog);
+    dialog.setIconProvider(icons());
+    dialog.resize(880, 560);
+    if (auto* parts = dialog.findChild<QSplitter*>()) parts->setSizes({170, 680});
+    if (auto* list = dialog.findChild<QTreeView*>()) {
+        QHeaderView* header = list->header();
+        const int widths[] = {340, 90, 90};
+        for (int column = 0; column < 3; ++column) header->resizeSection(column, widths[column]);
+        header->setStretchLastSection(true);
+        header->setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+    }
+}
 
 QString OpenFileName(QWidget* owner, const QString& caption, const QString& folder, const QString& filter) {
     return open(owner, caption, folder, filter, QFileDialog::ExistingFile).value(0);

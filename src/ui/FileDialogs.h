@@ -15,6 +15,9 @@ QStringList OpenFileNames(QWidget* owner, const QString& caption, const QString&
 /// Asks before a file is replaced; gives the name the ending of the chosen filter when it has none.
 QString SaveFileName(QWidget* owner, const QString& caption, const QString& path = {},
                      const QString& filter = {});
+/// Gives a QFileDialog of one's own the suite's look. The last thing before it is shown.
+void PrepareFileDialog(QFileDialog& dialog);
+
 /// `Directory` is the folder shown first, and on true the chosen one; the user cannot go above `Root`, if
 /// given.
 bool SelectFolder(const QString& Caption, const QString& Root, QString& Directory,

@@ -252,10 +252,15 @@ void TNyForm::FormCreate() {
 
 void TNyForm::RestoreFormSizePos() {
     if (!FFormSizePos) return;
-    if (FFormSizePos->Width > 0 && FFormSizePos->Height > 0)
-        resize(FFormSizePos->Width, FFormSizePos->Height);
-    if (FFormSizePos->Left != TFormSizePos::NotPlaced && FFormSizePos->Top != TFormSizePos::NotPlaced)
-        move(FFormSizePos->Left, FFormSizePos->Top);
+    TFormSizePos place = *FFormSizePos;
+    const bool placed = place.Left != TFormSizePos::NotPlaced && place.Top != TFormSizePos::NotPlaced;
+    if (placed && !place.IsOnDesktop(workAreas())) {
+        // Its monitor is gone. The stored place stays for the day when it is back.
+        place.CenterOnMainScreen(QApplication::primaryScreen()->availableGeometry());
+        m_screensChanged.start();
+    }
+    if (place.Width > 0 && place.Height > 0) resize(place.Width, place.Height);
+    if (placed) move(place.Left, place.Top);
 }
 
 void TNyForm::RestoreWindowState() {

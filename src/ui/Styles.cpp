@@ -2,6 +2,7 @@
 
 #include <QAbstractSpinBox>
 #include <QApplication>
+#include <QCalendarWidget>
 #include <QComboBox>
 #include <QDir>
 #include <QFile>
@@ -12,6 +13,7 @@
 #include <QProxyStyle>
 #include <QSlider>
 #include <QStyleOption>
+#include <QTextCharFormat>
 #include <algorithm>
 #include <optional>
 
@@ -139,11 +141,13 @@ public:
         // As in the sheet: captions are shortened by it, and the texts below begin at the same place.
         constexpr int kCellPadding = 6;
         if (metric == PM_FocusFrameHMargin) return kCellPadding - 1;
+        if (metric == PM_SplitterWidth) return 1;  // Qt widens the grip
         if (metric != PM_HeaderMargin) return QProxyStyle::pixelMetric(metric, option, widget);
         const auto* header = qobject_cast<const QHeaderView*>(widget);
         return header && header->orientation() == Qt::Vertical ? 2 : kCellPadding;
     }
 
+    /// Signs of messages, and what Qt's file dialog shows.
     QIcon standardIcon(StandardPixmap icon, const QStyleOption* option,
                        const QWidget* widget) const override {
         const StyleColors& colors = StyleColors::Current();
@@ -156,9 +160,54 @@ public:
                 return NyIcon("information", colors.Link);
             case SP_MessageBoxQuestion:
                 return NyIcon("question", colors.Link);
+            case SP_ArrowLeft:
+                return NyIcon("chevron-left");
+            case SP_ArrowRight:
+                return NyIcon("chevron-right");
+            case SP_ArrowBack:
+                return NyIcon("arrow-left");
+            case SP_ArrowForward:
+                return NyIcon("arrow-right");
+            case SP_FileDialogToParent:
+                return NyIcon("arrow-up");
+            case SP_FileDialogNewFolder:
+                return NyIcon("folder-new");
+            case SP_FileDialogListView:
+                return NyIcon("layout");
+            case SP_FileDialogDetailedView:
+                return NyIcon("menu");
+            case SP_DirIcon:
+            case SP_DirLinkIcon:
+            case SP_DirClosedIcon:
+                return NyIcon("folder");
+            case SP_DirOpenIcon:
+                return NyIcon("folder-open");
+            case SP_DirHomeIcon:
+                return NyIcon("home");
+            case SP_ComputerIcon:
+                return NyIcon("viewer");
+            case SP_DriveHDIcon:
+            case SP_DriveNetIcon:
+                return NyIcon("server");
+            case SP_DriveCDIcon:
+            case SP_DriveDVDIcon:
+                return NyIcon("disc");
+            case SP_FileIcon:
+            case SP_FileLinkIcon:
+                return NyIcon("document");
             default:
                 return QProxyStyle::standardIcon(icon, option, widget);
         }
+    }
+
+    using QProxyStyle::polish;
+    void polish(QWidget* widget) override {
+        QProxyStyle::polish(widget);
+        auto* calendar = qobject_cast<QCalendarWidget*>(widget);
+        if (!calendar) return;
+        calendar->setVerticalHeaderFormat(QCalendarWidget::NoVerticalHeader);
+        for (const Qt::DayOfWeek day : {Qt::Saturday, Qt::Sunday})
+            calendar->setWeekdayTextFormat(day, {});  // not red
     }
 
 private:

@@ -93,6 +93,16 @@ TEST_F(Forms, AMainWindowComesBackWhereItWas) {
     EXPECT_EQ(place.Width, 420) << "the size to come back to is that of the normal state";
 }
 
+TEST_F(Forms, AWindowFromAMonitorThatIsGoneIsShownAndKeepsItsPlace) {
+    TFormSizePos place;
+    place.Left = 5000, place.Top = 200, place.Width = 300, place.Height = 200;
+    TMainForm form(&place);
+    form.show();
+    EXPECT_TRUE(Area().contains(QRect(form.pos(), form.size())));
+    Settle(400);
+    EXPECT_EQ(place.Left, 5000);
+}
+
 TEST_F(Forms, AFailedStepIsLoggedAndTheFormOpens) {
     QString logged;
     TLogger::getInstance()->SetLogDestination(TLogger::ToCallback);
