@@ -5,6 +5,7 @@
 #include "core/Error.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
+#include "database/DiscReserve.h"
 #include "database/PresentationStateFiles.h"
 #include "database/Registration.h"
 #include "database/SQLiteConnection.h"
@@ -18,13 +19,40 @@ TLogger* logger() {
     return TLogger::getInstance();
 }
 
-/// The log line for what could not be deleted, and whether it was.
-bool report(TDeletion outcome, const char* level, const QString& uid, const char* extent = "") {
+/// Opens the database; on a full disc, with its reserve.
+void openDatabase(TSQLiteConnection& connection, const QString& folder) {
+    const DiscReserve reserve(folder);
+    const auto open = [&] {
+        connection.InitializeConnection(folder);
+        connection.InitializeDB();
+    };
+    try {
+        open();
+    } catch (const std::exception&) {
+        if (!reserve.releaseOnFullDisc()) throw;
+        open();
+    }
+    reserve.keep();
+}
+
+/// Runs a deletion and logs its outcome. On a full disc it takes the reserve to make room.
+bool runDeletion(const QString& databaseFolder, const QString& level, const QString& uid,
+                 const std::function<TDeletion()>& deletion) {
+    const auto run = [&] {
+        try {
+            return deletion();
+        } catch (const std::exception& e) {
+            logger()->LogException("Delete" + level, e);
+            return TDeletion::FilesStay;
+        }
+    };
+    TDeletion outcome = run();
+    if (outcome == TDeletion::FilesStay && DiscReserve(databaseFolder).releaseOnFullDisc()) outcome = run();
     if (outcome == TDeletion::FilesStay)
         logger()->LogError(
             QStringLiteral("%1 with UID %2 could not be deleted%3 from database. Reason: Some files are "
                            "in use by other applications.")
-                .arg(level, uid, extent));
+                .arg(level, uid, level == "Image" ? "" : " completely"));
     if (outcome == TDeletion::Done)
         logger()->Log(QStringLiteral("%1 with UID %2 was deleted from database.").arg(level, uid));
     return outcome == TDeletion::Done;
@@ -36,9 +64,11 @@ TSQLiteAdapter::TSQLiteAdapter(const QString& DBPath, const QString& IBPath, boo
     : FSQLiteConnection(*TSQLiteConnection::GetInstance()) {
     if (!IBPath.isEmpty()) SetIBDirectory(IBPath);
     if (DBPath.isEmpty()) return;
-    FSQLiteConnection.InitializeConnection(DBPath);
-    if (!Server) FSQLiteConnection.InitializeDB();
-    FDatabaseDir = DBPath;
+    if (Server)
+        FSQLiteConnection.InitializeConnection(DBPath);
+    else
+        SetDBDirectory(DBPath);
+    FDatabaseDir = FSQLiteConnection.DatabaseDir();
 }
 
 TSQLiteAdapter::~TSQLiteAdapter() = default;
@@ -47,8 +77,7 @@ void TSQLiteAdapter::SetDBDirectory(const QString& Value) {
     if (Value.isEmpty() || Value == "direct") throw Error("No folder for the study database is set.");
     const QString folder = QDir::cleanPath(Value) + '/';
     CreateDirectoryLogged(folder);
-    FSQLiteConnection.InitializeConnection(folder);
-    FSQLiteConnection.InitializeDB();
+    openDatabase(FSQLiteConnection, folder);
     FDatabaseDir = folder;
 }
 
@@ -94,33 +123,19 @@ void TSQLiteAdapter::UpdateSeriesFileCount(const QString& SeriesInstanceUID) {
 
 bool TSQLiteAdapter::DeleteImage(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
                                  const QString& SOPInstanceUID) {
-    try {
-        return report(FSQLiteConnection.DeleteImage(StudyInstanceUID, SeriesInstanceUID, SOPInstanceUID),
-                      "Image", SOPInstanceUID);
-    } catch (const std::exception& e) {
-        logger()->LogException("DeleteImage", e);
-        return false;
-    }
+    return runDeletion(FDatabaseDir, "Image", SOPInstanceUID, [&] {
+        return FSQLiteConnection.DeleteImage(StudyInstanceUID, SeriesInstanceUID, SOPInstanceUID);
+    });
 }
 
 bool TSQLiteAdapter::DeleteSeries(const QString& StudyInstanceUID, const QString& SeriesInstanceUID) {
-    try {
-        return report(FSQLiteConnection.DeleteSeries(StudyInstanceUID, SeriesInstanceUID), "Series",
-                      SeriesInstanceUID, " completely");
-    } catch (const std::exception& e) {
-        logger()->LogException("DeleteSeries", e);
-        return false;
-    }
+    return runDeletion(FDatabaseDir, "Series", SeriesInstanceUID,
+                       [&] { return FSQLiteConnection.DeleteSeries(StudyInstanceUID, SeriesInstanceUID); });
 }
 
 bool TSQLiteAdapter::DeleteStudy(const QString& StudyInstanceUID) {
-    try {
-        return report(FSQLiteConnection.DeleteStudy(StudyInstanceUID), "Study", StudyInstanceUID,
-                      " completely");
-    } catch (const std::exception& e) {
-        logger()->LogException("DeleteStudy", e);
-        return false;
-    }
+    return runDeletion(FDatabaseDir, "Study", StudyInstanceUID,
+                       [&] { return FSQLiteConnection.DeleteStudy(StudyInstanceUID); });
 }
 
 QString TSQLiteAdapter::StudyToLogString(const QString& SUID) {

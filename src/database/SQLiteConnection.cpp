@@ -31,7 +31,11 @@ void TSQLiteConnection::InitializeConnection(const QString& DatabaseDir) {
     FFile.reset();
     FInitialized = false;
     FOwnerThread = {};
-    FFile = std::make_unique<DatabaseFile>(folder);
+    try {
+        FFile = std::make_unique<DatabaseFile>(folder);
+    } catch (const SQLite::Exception& e) {
+        throw Error("The study database " + DatabaseFile::pathIn(folder) + " cannot be opened: " + e.what());
+    }
     FDatabaseDir = folder;
 }
 

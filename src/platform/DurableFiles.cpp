@@ -27,3 +27,12 @@ bool DurableFiles::makeFolder(const QString& path) {
         return flush(QFileInfo(QDir::cleanPath(path)).path());
     return errno == EEXIST && QFileInfo(path).isDir();
 }
+
+bool DurableFiles::allocate(const QString& path, qint64 size) {
+    const int handle = open(QFile::encodeName(path).constData(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600);
+    if (handle < 0) return false;
+    const bool allocated = posix_fallocate(handle, 0, size) == 0;
+    close(handle);
+    if (!allocated) QFile::remove(path);
+    return allocated;
+}

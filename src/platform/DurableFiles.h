@@ -12,4 +12,6 @@ public:
     static bool rename(const QString& from, const QString& to);
     /// Creates one folder below an existing one and flushes this one. True when the folder exists afterwards.
     static bool makeFolder(const QString& path);
+    /// Makes a file of this size that has its space on the disc, whatever is written elsewhere.
+    static bool allocate(const QString& path, qint64 size);
 };

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QString>
+
+/// Space kept for the day when the disc is full. Without it the database could not be opened then, and nobody
+/// could delete a study to make room.
+class DiscReserve {
+public:
+    explicit DiscReserve(const QString& databaseFolder);
+
+    /// Makes the reserve again, when the disc has room enough.
+    void keep() const;
+    /// Gives it up if the disc is full. True when there is space now that was not there before.
+    bool releaseOnFullDisc() const;
+
+private:
+    QString path_;
+};
