@@ -115,15 +115,11 @@ qint64 TdcmHdrObj::ImageSize() const {
 }
 
 IDcmDataset* TdcmHdrObj::DatasetHelper() const {
-    FileState& state = State();
-    if (!state.dataset) state.dataset = NewDataset();
-    if (state.dataset && !state.isDatasetLoaded && !state.fileName.isEmpty()) {
-        state.isDatasetLoaded = true;
-        if (!state.dataset->LoadFile(state.fileName.toStdU16String().c_str()))
-            TLogger::getInstance()->LogError("ReadDCMHeader: " +
-                                             QString::fromUtf16(state.dataset->GetLastError()));
-    }
-    return state.dataset.get();
+    return State().access.Dataset(*this);
+}
+
+bool TdcmHdrObj::HasWholePixelSequence() const {
+    return m_file && m_file->pixels.isWholeSequence;
 }
 
 // --- elements
@@ -289,7 +285,8 @@ void TdcmHdrObj::Clear() {
     m_currentElement = 0;
     if (!m_file) return;
     m_file->pixels = {};
-    m_file->ForgetPixels();
+    m_file->access.Close();
+    m_file->frames.reset();
 }
 
 // --- sequences

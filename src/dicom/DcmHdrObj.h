@@ -189,6 +189,7 @@ public:
     // Whether the toolkit is needed for that: for compressed and deflated pixels. All others are read from
     // the file.
     bool NeedsToolkitForPixels() const;
+    bool HasWholePixelSequence() const;  // compressed pixel data up to their end
     bool GetPixelOfFrame(int frame, QByteArray& bytes);
     // The stored bytes (Y0 Y1 Cb Cr for two pixels) of an uncompressed YBR_FULL_422 frame; false for other
     // images.

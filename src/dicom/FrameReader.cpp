@@ -9,6 +9,7 @@
 #include "core/Logger.h"
 #include "dicom/FrameOverlay.h"
 #include "dicom/HeaderState.h"
+#include "dicom/PixelAccess.h"
 #include "dicom/StoredPixels.h"
 #include "dicom/ValueTables.h"
 
@@ -249,14 +250,14 @@ void fillColour(PixelFrame& frame, const FrameLayout& layout, const StoredFrame&
 
 PixelFramePtr readFrame(const TdcmHdrObj& header, IDcmDataset* dataset, int number, QString* colorModel) {
     QString reason;
+    StoredFrame stored;
     const std::optional<FrameLayout> layout = CheckedLayout(header, reason);
-    const quint32 frameIndex = layout ? quint32(std::clamp<qint64>(number, 1, layout->frames)) - 1 : 0;
-    const StoredFrame stored =
-        layout ? ReadStoredFrame(header, dataset, *layout, frameIndex, reason) : StoredFrame{};
-    if (stored.bytes.isEmpty() || (layout->samplesPerPixel == 3 && layout->bitsAllocated == 1)) {
-        TLogger::getInstance()->LogError(
-            QStringLiteral("No picture from %1, frame %2: %3").arg(header.FileName()).arg(number).arg(reason),
-            "ReadFrame");
+    const quint32 index = layout ? quint32(std::clamp<qint64>(number, 1, layout->frames)) - 1 : 0;
+    if (layout) stored = ReadStoredFrame(header, dataset, *layout, index, reason);
+    if (stored.bytes.isEmpty()) {
+        const QString place =
+            QStringLiteral("No picture from %1, frame %2: ").arg(header.FileName()).arg(number);
+        TLogger::getInstance()->LogError(place + reason, "ReadFrame");
         return nullptr;
     }
     if (colorModel) *colorModel = stored.colorModel;
@@ -267,7 +268,7 @@ PixelFramePtr readFrame(const TdcmHdrObj& header, IDcmDataset* dataset, int numb
         fillColour(*frame, *layout, stored);
     else
         fillGrey(*frame, header, *layout, stored);
-    frame->overlay = ReadOverlay(header, *layout, stored.bytes, int(frameIndex));
+    frame->overlay = ReadOverlay(header, *layout, stored.bytes, int(index));
     return frame;
 }
 
@@ -277,13 +278,18 @@ PixelFramePtr ReadFrame(const TdcmHdrObj& header, IDcmDataset& dataset, int fram
     return readFrame(header, &dataset, frame, nullptr);
 }
 
+PixelFramePtr PixelAccess::ReadFrame(const TdcmHdrObj& header, int frame) {
+    return readFrame(header, header.NeedsToolkitForPixels() ? Dataset(header) : nullptr, frame,
+                     &m_colorModel);
+}
+
 bool TdcmHdrObj::NeedsToolkitForPixels() const {
     const ElementRef pixels = GetObject({0x7FE0, 0x0010});
     return pixels.sequence || (pixels.tag && pixels.tag->Value() == PixelPlaceholder && ImageOffset() == 0);
 }
 
 PixelFramePtr TdcmHdrObj::ReadFrame(int frame) {
-    return readFrame(*this, NeedsToolkitForPixels() ? DatasetHelper() : nullptr, frame, &State().colorModel);
+    return State().access.ReadFrame(*this, frame);
 }
 
 bool TdcmHdrObj::GetPixelOfFrame(int frame, QByteArray& bytes) {
@@ -304,5 +310,5 @@ bool TdcmHdrObj::GetPixelOfYBRFrame(int frame, QByteArray& bytes) const {
 }
 
 QString TdcmHdrObj::GetDecompressedColorModel() const {
-    return m_file ? m_file->colorModel : QString();
+    return m_file ? m_file->access.ColorModel() : QString();
 }

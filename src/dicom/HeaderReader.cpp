@@ -316,5 +316,7 @@ qint64 HeaderReader::ReadFragments(TdcmHdrObj& target, const Element& pixels, Sy
         position = element.value + element.length;
     }
     m_source->SetReadsAhead(true);
-    return element.tag == TTagArray{itemGroup, sequenceEnd} ? element.value : Stop();
+    if (element.tag != TTagArray{itemGroup, sequenceEnd}) return Stop();
+    m_pixels.isWholeSequence |= &target == &m_header;
+    return element.value;
 }

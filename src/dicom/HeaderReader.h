@@ -17,6 +17,7 @@ public:
         qint64 offset = 0;  // of the value in the file; 0 without pixel data and in deflated files
         qint64 size = 0;
         bool shortened = false;
+        bool isWholeSequence = false;  // compressed and complete
     };
 
     HeaderReader(TdcmHdrObj& header, Options options) : m_header(header), m_options(options) {}

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "core/Files.h"
-#include "dicom/DICOM.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/HeaderReader.h"
+#include "dicom/PixelAccess.h"
 
 // What a header object keeps besides its elements. Sequences, items and headers built in memory do without.
 struct TdcmHdrObj::FileState {
@@ -14,15 +14,6 @@ struct TdcmHdrObj::FileState {
     HeaderReader::Options options;
     HeaderReader::PixelPlace pixels;
 
-    DatasetPtr dataset;
-    bool isDatasetLoaded = false;
+    PixelAccess access;
     FrameTable frames;
-    QString colorModel;
-
-    void ForgetPixels() {
-        dataset.reset();
-        isDatasetLoaded = false;
-        frames.reset();
-        colorModel.clear();
-    }
 };

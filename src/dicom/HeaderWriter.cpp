@@ -50,7 +50,7 @@ void HeaderWriter::WriteMetaInformation(const TdcmHdrObj& header) {
 
     elements[0x0001] = {"OB", QByteArray("\0\1", 2)};
     // How this writer works, whatever file the elements came from.
-    elements[0x0010] = {"UI", "1.2.840.10008.1.2.1"};
+    if (!m_options.isCompressed) elements[0x0010] = {"UI", "1.2.840.10008.1.2.1"};
     const auto followDataset = [&](int element, TTagArray source) {
         const QByteArray uid = header.ReadTagValueAsANSIString(source);
         if (!uid.isEmpty()) elements[element] = {"UI", uid};
@@ -76,6 +76,10 @@ void HeaderWriter::WriteElements(const TdcmHdrObj& object, bool isTopLevel) {
         if (tag.Element == 0 || (isTopLevel && tag.Group == 0x0002)) continue;
         const bool isPixelData = tag.Group == pixelGroup;
         if (isPixelData && isTopLevel && !m_options.withPixelData) continue;
+        if (entry.sequence && isPixelData && isTopLevel && m_options.isCompressed) {
+            WriteFragments(*entry.sequence, tag);
+            continue;
+        }
         if (entry.sequence && isPixelData) {
             if (isTopLevel)
                 throw Error(QStringLiteral("Compressed pixel data cannot be written in this form"));
@@ -89,6 +93,19 @@ void HeaderWriter::WriteElements(const TdcmHdrObj& object, bool isTopLevel) {
             throw Error(QStringLiteral("The pixel data were not read"));
         WriteElement(tag, entry.tag->VrCode(), entry.tag->Value());
     }
+}
+
+void HeaderWriter::WriteFragments(const TdcmHdrObj& sequence, TTagArray tag) {
+    PutWord(quint16(tag.Group));
+    PutWord(quint16(tag.Element));
+    Put(QByteArray("OB\0\0", 4));
+    PutLong(undefinedLength);
+    for (int number = 1; number <= sequence.ItemsCount(); ++number) {
+        const QByteArray fragment = sequence.GetSequenceItem(number)->PixelFragment();
+        WriteDelimiter(0xE000, quint32(fragment.size()));
+        Put(fragment);
+    }
+    WriteDelimiter(0xE0DD, 0);
 }
 
 void HeaderWriter::WriteSequence(const TdcmHdrObj& sequence, TTagArray tag) {

@@ -11,6 +11,7 @@ public:
     struct Options {
         bool withPreamble = false;  // also completes the meta information, so that the result is a valid file
         bool withPixelData = false;  // group 7FE0 of the dataset
+        bool isCompressed = false;   // the pixel data, which keep their form and the header's transfer syntax
     };
 
     // Throws Error for compressed pixel data and for values that do not fit their VR.
@@ -24,6 +25,7 @@ private:
     void WriteFile(const TdcmHdrObj& header);
     void WriteMetaInformation(const TdcmHdrObj& header);
     void WriteElements(const TdcmHdrObj& object, bool isTopLevel);
+    void WriteFragments(const TdcmHdrObj& sequence, TTagArray tag);
     void WriteSequence(const TdcmHdrObj& sequence, TTagArray tag);
     void WriteElement(TTagArray tag, Vr vr, const QByteArray& value);
     void WriteDelimiter(int element, quint32 length);

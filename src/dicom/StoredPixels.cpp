@@ -82,7 +82,9 @@ std::optional<FrameLayout> CheckedLayout(const TdcmHdrObj& header, QString& reas
     reason = QString::fromStdString(problem);
     if (!layout) return {};
     const quint32 bits = layout->bitsAllocated, samples = layout->samplesPerPixel;
-    if ((samples == 1 || samples == 3) && (bits == 1 || bits == 8 || bits == 16 || bits == 32)) return layout;
+    if ((samples == 1 && bits == 1) ||
+        ((samples == 1 || samples == 3) && (bits == 8 || bits == 16 || bits == 32)))
+        return layout;
     reason = QStringLiteral("%1 samples of %2 bits are no picture").arg(samples).arg(bits);
     return {};
 }

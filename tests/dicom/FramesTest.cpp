@@ -108,6 +108,58 @@ TEST(Frames, HoldTheStoredValues) {
         }
 }
 
+TEST(Frames, AreTheSameInEveryLosslessSyntax) {
+    const QTemporaryDir folder;
+    for (const Phantom::Kind kind : {Phantom::CT, Phantom::MR, Phantom::Ultrasound, Phantom::UltrasoundClip})
+        for (const char* syntax : {"1.2.840.10008.1.2.5", "1.2.840.10008.1.2.4.57", "1.2.840.10008.1.2.4.70",
+                                   "1.2.840.10008.1.2.4.80", "1.2.840.10008.1.2.1.99"}) {
+            Phantom phantom(kind);
+            phantom.slices = 3;
+            phantom.transferSyntax = syntax;
+            const QStringList files = phantom.write(folder.path());
+            TdcmHdrObj header(files.last());
+            EXPECT_TRUE(header.NeedsToolkitForPixels());
+            expectPixels(header.ReadFrame(3), phantom, 2, syntax);
+        }
+}
+
+// Lossy colours come as RGB, close to the original.
+TEST(Frames, DecodeLossyColours) {
+    const QTemporaryDir folder;
+    Phantom phantom(Phantom::Ultrasound);
+    phantom.slices = 1;
+    phantom.transferSyntax = "1.2.840.10008.1.2.4.50";
+    TdcmHdrObj header(phantom.write(folder.path())[0]);
+    const PixelFramePtr frame = header.ReadFrame(1);
+    ASSERT_NE(frame, nullptr);
+    EXPECT_EQ(header.GetDecompressedColorModel(), "RGB");
+    for (int sample = 0; sample < 3; ++sample)
+        EXPECT_NEAR(frame->value(50, 40, sample), phantom.value(50, 40, 0, sample), 8);
+}
+
+// Implicit elements around compressed pixels: the toolkit refuses such a file.
+TEST(Frames, AreReadFromFilesThatContradictTheirSyntax) {
+    const QTemporaryDir folder;
+    Phantom phantom(Phantom::MR);
+    phantom.slices = 1;
+    phantom.markerSlice = 0;
+    phantom.transferSyntax = "1.2.840.10008.1.2.5";
+    TdcmHdrObj sound;
+    sound.SetReadPixelData(true);
+    sound.SetFileName(phantom.write(folder.path())[0]);
+    DatasetBytes bytes(DatasetBytes::Implicit);
+    bytes.add(0x00080016, "UI", "1.2.840.10008.5.1.4.1.1.4\0");
+    bytes.add(0x00280002, "US", words({1})).add(0x00280004, "CS", "MONOCHROME2 ");
+    for (const int element : {0x0010, 0x0011, 0x0100, 0x0101, 0x0102, 0x0103})
+        bytes.add(0x00280000 + element, "US", words({sound.ReadTagValue(0x0028, element).toInt()}));
+    bytes.add(0x7FE00010, "OB", {}, DatasetBytes::Undefined);
+    const TdcmHdrObj& fragments = *sound.GetObject(0x7FE0, 0x0010).sequence;
+    for (int i = 1; i <= fragments.ItemsCount(); ++i)
+        bytes.add(0xFFFEE000, "", fragments.GetSequenceItem(i)->PixelFragment());
+    WriteFile(folder.filePath("odd"), bytes.endSequence().file(phantom.transferSyntax.toLatin1()));
+    expectPixels(TdcmHdrObj(folder.filePath("odd")).ReadFrame(1), phantom, 0, "repaired");
+}
+
 TEST(Frames, UseOnlyTheStoredBits) {
     SmallImage image;
     image.pixels = words({0xF800, 0x07FF, 0x0FFF, 0});
