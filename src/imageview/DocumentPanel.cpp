@@ -62,10 +62,9 @@ void DocumentPanel::showReport(const LoadedImage& document) {
         page->setOpenLinks(false);
         page->setFrameShape(QFrame::NoFrame);
         // Reports are written for white paper, whatever the style of the windows is.
-        QPalette paper = page->palette();
-        paper.setColor(QPalette::Base, Qt::white);
-        paper.setColor(QPalette::Text, Qt::black);
-        page->setPalette(paper);
+        page->setStyleSheet(
+            "QTextBrowser { background: white; color: black; border: 0; border-radius: 0; padding: 0 }");
+        page->document()->setDefaultStyleSheet("a { color: #1F5F99 }");
         QFont font = page->font();
         font.setPointSize(ReportFontSize);
         page->document()->setDefaultFont(font);
