@@ -28,10 +28,11 @@ MeasurementDrawing::MeasurementDrawing(QPainter& painter, const ViewState& state
     : painter(painter),
       state(state),
       geometry(geometry),
-      pen(painter, std::max(1, GetOverlayFontSize(state.textStyle, geometry.clientSize()) / 12)),
       places(geometry.clientSize()),
       scale(state),
       fontSize(GetOverlayFontSize(state.textStyle, geometry.clientSize())) {
+    pen.SetCanvas(&painter);
+    lineWidth = std::max(1, fontSize / 12);
     painter.setFont(OverlayFont(fontSize));
     lineHeight = painter.fontMetrics().size(Qt::TextSingleLine, QStringLiteral("H")).height();
 }
@@ -84,10 +85,10 @@ void MeasurementDrawing::DrawHandles(const MeasurementEntry& stored, Look look) 
     for (const MeasurementHandle& handle : HandlesOf(stored)) {
         const QPointF at = geometry.screenFromImage(handle.image);
         if (handle.point == MeasurementHandle::Whole) {
-            pen.DrawEllipseBordered({at - QPointF(7, 7), at + QPointF(7, 7)}, MarkColor, edge);
-            pen.DrawEllipseBordered({at - QPointF(2, 2), at + QPointF(2, 2)}, MarkColor, MarkColor);
+            Ellipse({at - QPointF(7, 7), at + QPointF(7, 7)}, MarkColor, edge);
+            Ellipse({at - QPointF(2, 2), at + QPointF(2, 2)}, MarkColor, MarkColor);
         } else {
-            pen.DrawPolygonBordered(QRectF(at - QPointF(4, 4), at + QPointF(4, 4)), MarkColor, edge);
+            Outline(QRectF(at - QPointF(4, 4), at + QPointF(4, 4)), MarkColor, edge);
         }
     }
 }
@@ -112,7 +113,21 @@ QPointF MeasurementDrawing::Screen(int point) const {
 }
 
 void MeasurementDrawing::Line(QPointF from, QPointF to, bool dotted) {
-    pen.DrawLineBordered(from, to, line, dotted ? MarkPen::Dotted : MarkPen::Solid, border);
+    painter.setPen(QPen(line, lineWidth));
+    pen.DrawLineBordered(from.x(), from.y(), to.x(), to.y(), line, dotted ? dsDash : dsSolid, border);
+}
+
+void MeasurementDrawing::Ellipse(const QRectF& box, const QColor& color, const QColor& edge) {
+    painter.setPen(QPen(color, lineWidth));
+    pen.DrawEllipseBordered(box.left(), box.top(), box.right(), box.bottom(), color, dsSolid, edge);
+}
+
+// The border of all sides first: it must not cross a line at the corners.
+void MeasurementDrawing::Outline(const QPolygonF& points, const QColor& color, const QColor& edge) {
+    for (const auto& [shade, width] : {std::pair(edge, 3 * lineWidth), std::pair(color, lineWidth)}) {
+        painter.setPen(QPen(shade, width));
+        pen.DrawPolygonFilled(points.toPolygon(), shade, dsSolid, Qt::transparent);
+    }
 }
 
 void MeasurementDrawing::LineWithBars(int from, int to) {
@@ -197,7 +212,8 @@ void MeasurementDrawing::DrawAnnotation() {
             arrow += head + ArrowLength * QPointF(std::cos(angle), std::sin(angle));
         }
         Line(text, (arrow[0] + arrow[1] + arrow[2]) / 3);
-        pen.DrawPolygonFilledBordered(arrow, line, border);
+        painter.setPen(QPen(border, lineWidth));
+        pen.DrawPolygonFilledBordered(arrow.toPolygon(), line, dsSolid, border);
     }
     const QStringList lines = entry.text.split('\n');
     QPoint at = text.toPoint() + QPoint(3, 3);
@@ -207,9 +223,9 @@ void MeasurementDrawing::DrawAnnotation() {
 void MeasurementDrawing::DrawRegion() {
     const QRectF box = QRectF(Screen(0), Screen(1)).normalized();
     if (entry.kind == Measurement::Ellipse)
-        pen.DrawEllipseBordered(box, line, border);
+        Ellipse(box, line, border);
     else
-        pen.DrawPolygonBordered(box, line, border);
+        Outline(box, line, border);
     if (entry.text.isEmpty()) return;
     const QPointF anchor = box.bottomRight();
     const QPoint at = anchor.toPoint() + QPoint(3, 0);
@@ -232,7 +248,7 @@ QString MeasurementDrawing::AreaText() const {
 void MeasurementDrawing::DrawPolygonROI() {
     QPolygonF outline;
     for (int i = 0; i < entry.points.size(); ++i) outline += Screen(i);
-    pen.DrawPolygonBordered(outline, line, border);
+    Outline(outline, line, border);
     if (entry.text.isEmpty()) return;
     const QPointF center = outline.boundingRect().center();
     const QPoint down(0, lineHeight + 3);
@@ -267,14 +283,14 @@ void MeasurementDrawing::DrawPerpendicular() {
     LineWithBars(0, 1);
     LineWithBars(3, 2);
     const QPointF cut = Screen(4), reach(CutPointRadius, CutPointRadius);
-    pen.DrawEllipseBordered({cut - reach, cut + reach}, line, border);
+    Ellipse({cut - reach, cut + reach}, line, border);
     DrawMeasurementLabel(Screen(2), Screen(3), LengthOf(3, 2));
     DrawMeasurementLabel(Screen(1), Screen(0), LengthOf(0, 1));
 }
 
 void MeasurementDrawing::DrawNorbergPart() {
     if (entry.norbergPart < 3) {
-        pen.DrawEllipseBordered(QRectF(Screen(0), Screen(1)).normalized(), line, border);
+        Ellipse(QRectF(Screen(0), Screen(1)).normalized(), line, border);
         return;
     }
     Line(Screen(0), Screen(1));

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "imageview/MarkPen.h"
 #include "imageview/MeasurementScale.h"
 #include "imageview/MeasurementStore.h"
 #include "imageview/OverlayTexts.h"
 #include "imageview/ViewGeometry.h"
+#include "ui/GraphicsApi.h"
 
 class QPainter;
 
@@ -40,6 +40,8 @@ private:
 
     QPointF Screen(int point) const;
     void Line(QPointF from, QPointF to, bool dotted = false);
+    void Ellipse(const QRectF& box, const QColor& color, const QColor& edge);
+    void Outline(const QPolygonF& points, const QColor& color, const QColor& edge);
     void LineWithBars(int from, int to);
     void DottedTo(QPointF cut, int from, int to);
     QString IntensityUnit() const;
@@ -59,10 +61,10 @@ private:
     QPainter& painter;
     const ViewState& state;
     const ViewGeometry& geometry;
-    MarkPen pen;
+    TGDIPen pen;
     LabelPlaces places;
     MeasurementScale scale;
-    int fontSize, lineHeight;
+    int fontSize, lineHeight, lineWidth;
 
     QList<Label> labels;
     MeasurementEntry entry;  ///< the one being drawn

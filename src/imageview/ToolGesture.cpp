@@ -57,10 +57,13 @@ void Preview(QPainter& painter, const TdView& view, const MeasurementEntry& entr
 
 void PreviewLine(QPainter& painter, const TdView& view, QPoint from, QPoint to) {
     painter.save();
-    const ViewGeometry& geometry = view.Geometry();
-    MarkPen(painter, 1)
-        .DrawLineBordered(geometry.screenFromImage(from), geometry.screenFromImage(to), QColor(251, 207, 161),
-                          MarkPen::Solid, Qt::black);
+    const QPoint a = view.Geometry().screenFromImage(from).toPoint();
+    const QPoint b = view.Geometry().screenFromImage(to).toPoint();
+    const QColor color(251, 207, 161);
+    painter.setPen(color);
+    TGDIPen pen;
+    pen.SetCanvas(&painter);
+    pen.DrawLineBordered(a, b, color, dsSolid, Qt::black);
     painter.restore();
 }
 

@@ -1,0 +1,19 @@
+// What the measuring tools ask for.
+
+#include "Gallery.h"
+#include "imageview/AnnotationQuery.h"
+#include "imageview/CalibrationQuery.h"
+
+namespace {
+
+QWidget* calibration(bool regions) {
+    auto* form = new TCalibrationQueryForm;
+    form->SetUltrasoundRegions(regions);
+    return form;
+}
+
+const GalleryPage annotationPage("annotation-query", [] { return new TAnnotationQueryForm; });
+const GalleryPage calibrationPage("calibration-query", [] { return calibration(false); });
+const GalleryPage regionsPage("calibration-query-ultrasound", [] { return calibration(true); });
+
+}  // namespace
