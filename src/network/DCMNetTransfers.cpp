@@ -95,7 +95,8 @@ void TDCMNetClass::SetUp(IDcmStoreScu& sender, const QString& PreferredTransferS
     sender.InitEncoder(StoreSettings.CreateNewSOPInstanceUID, StoreSettings.ConvertToSecondaryCapture);
     sender.AlwaysOfferLEI(AlwaysOfferLEI);
     sender.SetSingleTransferSyntaxSOPPairs(StoreSettings.SetSingleTransferSyntaxSOPPairs);
-    sender.AddTransferSyntaxUID(Utf16(PreferredTransferSyntax.trimmed()));
+    const QString preferred = PreferredTransferSyntax.trimmed();
+    if (!preferred.isEmpty()) sender.AddTransferSyntaxUID(Utf16(preferred));
     sender.SetJpegLossyQuality(quint32(StoreSettings.JPEGLossyCompressionQuality));
     sender.SetJ2kRatio(quint32(StoreSettings.J2KLossyCompressionRatio));
 }

@@ -1,0 +1,295 @@
+#include <QDir>
+#include <QFile>
+
+#include "NetworkTest.h"
+#include "network/DcmNetThreadHandler.h"
+#include "support/AnsweringPeer.h"
+#include "support/PeerPrograms.h"
+
+using Job = TDcmNetThreadHandler::Job;
+
+class JobsTest : public NetworkTest {
+protected:
+    JobsTest() {
+        QObject::connect(&queue, &TDcmNetThreadHandler::JobEnded, [this](const Job& job) { ended << job; });
+    }
+
+    Job MakeJob(int kind, int port) {
+        auto job = std::make_shared<TDCMNetThrdClass>();
+        job->ProcessType = kind;
+        SetNode(*job, port);
+        return job;
+    }
+
+    /// A retrieve of one study that tells of as many images.
+    Job MakePrior(int port, const QString& study = "1.2.3") {
+        Job job = MakeJob(TDCMNetThrdClass::Prior, port);
+        job->StudyInstanceUID = study;
+        return job;
+    }
+
+    static TStudyInfo Row(const QString& study, int port) {
+        TStudyInfo row;
+        row.StudyInstanceUID = study;
+        row.PatientName = "Doe, " + study;
+        row.Checked = TriStateCheck::Checked;
+        row.Server = "Night archive";
+        row.ServerAET = "ARCHIVE";
+        row.ServerIP = "127.0.0.1";
+        row.ServerPort = QString::number(port);
+        return row;
+    }
+
+    static void EmptyFolder(const QString& folder) {
+        for (const QString& name : QDir(folder).entryList(QDir::Files)) QFile::remove(folder + "/" + name);
+    }
+
+    bool WaitForEnd(const Job& job) {
+        return WaitFor([&] { return ended.contains(job); });
+    }
+
+    TDcmNetThreadHandler queue;
+    QList<Job> ended;
+};
+
+TEST_F(JobsTest, ARetrieveSaysWhichStudyIsMissing) {
+    const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"));
+    const ArchiveProgram archive(Path("archive"), target.port());
+    TDCMNetClass client;
+    SetNode(client, archive.port());
+    TArrStudyInfo rows;
+    for (int i = 0; i < 2; ++i) {
+        Phantom study(Phantom::CT);
+        study.patientId = QString::number(i);
+        study.write(Path("studies/%1").arg(i));
+        rows << Row(study.studyUid, archive.port());
+    }
+    ASSERT_TRUE(client.StoreSCU(Path("studies"), {}, false));
+    rows.insert(1, Row("1.2.3.4", archive.port()));
+    rows << Row("1.2.3.5", archive.port());
+    rows.last().Local = true;
+
+    for (const bool isBySeries : {true, false}) {
+        const Job job = MakeJob(TDCMNetThrdClass::Retrieve, 1);
+        job->SetStudyInfoArray(rows);
+        job->SeriesLevelMove = isBySeries;
+        job->DestinationAET = "TARGET";
+        QList<int> units;
+        job->OnUnits = [&](int position, int maximum) { units << position << maximum; };
+        queue.Add(job);
+        ASSERT_TRUE(WaitForEnd(job));
+
+        EXPECT_EQ(QDir(Path("received")).entryList({"CT.*"}).size(), 10);
+        EXPECT_FALSE(job->Success()) << "the success behind the failure does not hide it";
+        EXPECT_EQ(job->JobCount(), isBySeries ? 2 : 3) << "the local study is left out";
+        EXPECT_EQ(job->JobsDone(), job->JobCount());
+        EXPECT_EQ(units.last(), job->JobCount());
+        ASSERT_EQ(job->Failures().size(), 1);
+        EXPECT_EQ(job->Failures()[0].StudyInstanceUID, "1.2.3.4");
+        EXPECT_EQ(job->Failures()[0].What, "Doe, 1.2.3.4");
+        const QString id = QStringLiteral("ThreadID[%1] : ").arg(job->Id());
+        EXPECT_EQ(Logged("BASIC " + id + "Retrieving images started").size(), 1);
+        EXPECT_EQ(Logged("BASIC " + id + "Closed. Task processed with errors").size(), 1);
+        EmptyFolder(Path("received"));
+    }
+}
+
+TEST_F(JobsTest, TickedSeriesAreMovedAlone) {
+    AnsweringPeer peer;
+    peer.setMovedImages(1);
+    TStudyInfo row = Row("1.2.3", peer.port());
+    row.Checked = TriStateCheck::Mix;
+    for (const char* uid : {"1.2.3.1", "1.2.3.2", "1.2.3.3", "1.2.3.4"}) {
+        TSeriesInfo& series = row.Series.emplace_back();
+        series.SerInstUID = uid;
+        series.Checked = series.SerInstUID == "1.2.3.1" || series.SerInstUID == "1.2.3.3";
+    }
+    const Job job = MakeJob(TDCMNetThrdClass::Retrieve, 1);
+    job->SetStudyInfoArray({row});
+    job->SetLocalAET("");
+    queue.Add(job);
+    ASSERT_TRUE(WaitForEnd(job));
+    EXPECT_TRUE(job->Success());
+    EXPECT_EQ(job->JobCount(), 2);
+    EXPECT_EQ(job->CurrentSerCount(), 1);
+    EXPECT_EQ(peer.requests(), 2);
+    EXPECT_EQ(peer.asked(0x0020, 0x000E), "1.2.3.3");
+    EXPECT_EQ(peer.moveDestination(), "Quorin") << "a workstation without a title is its own server's";
+    EXPECT_EQ(job->RemoteAET(), "ARCHIVE         ");
+}
+
+TEST_F(JobsTest, WithoutSeriesKnownBeforeTheWholeStudyIsMoved) {
+    AnsweringPeer peer;
+    peer.setMovedImages(1);
+    const Job job = MakeJob(TDCMNetThrdClass::Retrieve, 1);
+    job->SetStudyInfoArray({Row("1.2.3", peer.port())});
+    job->SeriesLevelMove = job->NoFindBeforeMove = true;
+    queue.Add(job);
+    ASSERT_TRUE(WaitForEnd(job));
+    EXPECT_TRUE(job->Success());
+    EXPECT_EQ(peer.requests(), 1);
+    EXPECT_EQ(peer.asked(0x0008, 0x0052), "STUDY");
+}
+
+TEST_F(JobsTest, RetrievesRunOneAfterTheOtherAndSendsBesideThem) {
+    AnsweringPeer peer;
+    peer.setMovedImages(20);
+    peer.setPause(10);
+    const Job first = MakePrior(peer.port()), second = MakePrior(peer.port());
+    const Job local = std::make_shared<TDCMNetThrdClass>();
+    local->ProcessType = TDCMNetThrdClass::LocalPrior;
+    const FreePort nobody;
+    const Job send = MakeJob(TDCMNetThrdClass::Send, nobody);
+    send->SetFilenames(Phantom(Phantom::CT).write(Path("study")));
+    first->OnTerminate = [&](TDCMNetThrdClass&) {
+        EXPECT_EQ(second->State(), jsRunning) << "the next one does not wait for the handlers";
+        throw std::runtime_error("a handler that fails");
+    };
+    for (const Job& job : {first, second, local, send, first}) queue.Add(job);
+    EXPECT_EQ(queue.Count(), 4) << "no job is taken twice";
+    EXPECT_EQ(queue.RunningRetrieve(), first);
+    EXPECT_EQ(second->State(), jsWaiting);
+    EXPECT_EQ(send->State(), jsRunning);
+
+    ASSERT_TRUE(WaitForEnd(second));
+    EXPECT_TRUE(local->Success());
+    EXPECT_FALSE(send->Success());
+    EXPECT_EQ(ended.size(), 4);
+    EXPECT_LT(ended.indexOf(local), ended.indexOf(first));
+    EXPECT_LT(ended.indexOf(first), ended.indexOf(second));
+    EXPECT_EQ(queue.Count(), 0);
+    EXPECT_EQ(Logged("a handler that fails").size(), 1);
+}
+
+TEST_F(JobsTest, ARunningRetrieveStopsWithinSeconds) {
+    AnsweringPeer peer;
+    peer.setMovedImages(10000);
+    peer.setPause(10);
+    const Job job = MakeJob(TDCMNetThrdClass::Retrieve, 1);
+    job->SetStudyInfoArray({Row("1.2.3", peer.port()), Row("1.2.4", peer.port())});
+    int images = 0;
+    job->OnMove = [&](int position, int) { images = position; };
+    queue.Add(job);
+    ASSERT_TRUE(WaitFor([&] { return images > 3; }));
+    queue.Abort(job->Id());
+    ASSERT_TRUE(WaitForEnd(job));
+    EXPECT_FALSE(job->Success());
+    EXPECT_TRUE(job->AbortAssociation());
+    EXPECT_EQ(job->JobsDone(), 1);
+    EXPECT_EQ(Logged("Closed. Task aborted.").size(), 1);
+    EXPECT_TRUE(Logged("ERROR").isEmpty()) << "what the user stopped is no error";
+}
+
+TEST_F(JobsTest, WaitingJobsCanBeEndedOrDropped) {
+    AnsweringPeer peer;
+    peer.setMovedImages(50);
+    peer.setPause(10);
+    const Job running = MakePrior(peer.port()), waiting = MakePrior(peer.port()),
+              dropped = MakePrior(peer.port());
+    int handled = 0;
+    waiting->OnTerminate = [&](TDCMNetThrdClass& job) {
+        ++handled;
+        EXPECT_FALSE(job.Success());
+        EXPECT_EQ(job.JobCount(), 0);
+    };
+    for (const Job& job : {running, waiting, dropped}) queue.Add(job);
+    queue.Abort(waiting->Id());
+    ASSERT_TRUE(WaitForEnd(waiting));
+    EXPECT_EQ(handled, 1);
+    queue.DropWaitingPriorJobs();
+    EXPECT_FALSE(queue.Contains(dropped.get()));
+    ASSERT_TRUE(WaitForEnd(running));
+    EXPECT_TRUE(running->Success());
+    EXPECT_FALSE(ended.contains(dropped));
+    EXPECT_EQ(peer.requests(), 1);
+}
+
+TEST_F(JobsTest, APausedSendGoesOnWhereItStopped) {
+    const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"));
+    Phantom ct(Phantom::CT);
+    ct.slices = 60;
+    QStringList files = ct.write(Path("study"));
+    const Job job = MakeJob(TDCMNetThrdClass::Send, target.port());
+    job->SetFilenames(files);
+    queue.Add(job);
+    ASSERT_TRUE(WaitFor([&] { return job->JobsDone() > 5; }));
+    queue.SetPaused(job->Id(), true);
+    EXPECT_EQ(job->State(), jsPaused);
+    queue.SetPaused(job->Id(), false);
+    ASSERT_TRUE(WaitForEnd(job));
+    EXPECT_TRUE(job->Success());
+    EXPECT_EQ(job->JobsDone(), 60);
+    EXPECT_EQ(QDir(Path("received")).entryList({"CT.*"}).size(), 60);
+}
+
+TEST_F(JobsTest, ASendNamesTheFilesThatWereRefused) {
+    const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"));
+    QStringList files = Phantom(Phantom::CT).write(Path("study"));
+    files.insert(1, Path("study/vanished.dcm"));
+    const Job job = MakeJob(TDCMNetThrdClass::Send, target.port());
+    job->SetFilenames(files);
+    queue.Add(job);
+    ASSERT_TRUE(WaitForEnd(job));
+    EXPECT_FALSE(job->Success());
+    EXPECT_EQ(job->JobsDone(), 6);
+    EXPECT_EQ(QDir(Path("received")).entryList({"CT.*"}).size(), 5);
+    ASSERT_EQ(job->Failures().size(), 1);
+    EXPECT_EQ(job->Failures()[0].What, "vanished.dcm");
+    EXPECT_EQ(Logged("c-store request for file").size(), 6);
+    EXPECT_EQ(Logged("ERROR store failed for file: vanished.dcm").size(), 1);
+}
+
+TEST_F(JobsTest, TickedRowsAreSentFromTheImageBox) {
+    const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"));
+    Phantom first(Phantom::CT), second(Phantom::CT);
+    second.studyUid = first.studyUid;
+    second.slices = 2;
+    const QString study = Path("box/") + first.studyUid + "/";
+    first.write(study + first.seriesUid);
+    second.write(study + second.seriesUid);
+    Phantom(Phantom::CT).write(Path("outside/1.2.3"));
+
+    TStudyInfo whole = Row(first.studyUid, 1), part = whole, outside = Row("../outside", 1);
+    part.Checked = TriStateCheck::Mix;
+    for (const QString& uid : {first.seriesUid, second.seriesUid}) {
+        TSeriesInfo& series = part.Series.emplace_back();
+        series.SerInstUID = uid;
+        series.Checked = uid == second.seriesUid;
+    }
+    const struct {
+        TStudyInfo row;
+        bool isBySeries;
+        int units, images;
+    } cases[] = {{whole, true, 2, 7},
+                 {whole, false, 7, 7},
+                 {part, true, 1, 2},
+                 {part, false, 2, 2},
+                 {outside, true, 0, 0}};
+    for (const auto& [row, isBySeries, units, images] : cases) {
+        const Job job = MakeJob(TDCMNetThrdClass::Send, target.port());
+        job->DatabasePath = Path("box/");
+        job->SendCompleteSeries = isBySeries;
+        job->SetStudyInfoArray({row});
+        queue.Add(job);
+        ASSERT_TRUE(WaitForEnd(job));
+        EXPECT_EQ(job->Success(), units > 0);
+        EXPECT_EQ(job->JobsDone(), units);
+        EXPECT_EQ(QDir(Path("received")).entryList({"CT.*"}).size(), images);
+        EmptyFolder(Path("received"));
+    }
+}
+
+TEST_F(JobsTest, TheEndOfTheProgramStopsAllAndTellsNobody) {
+    AnsweringPeer peer;
+    peer.setMovedImages(10000);
+    peer.setPause(10);
+    const Job running = MakePrior(peer.port()), waiting = MakePrior(peer.port());
+    queue.Add(running);
+    queue.Add(waiting);
+    ASSERT_TRUE(WaitFor([&] { return peer.requests() == 1; }));
+    queue.KillAllDCMNetThreadsInPipe();
+    EXPECT_TRUE(queue.WaitForEnd(std::chrono::seconds(8)));
+    queue.Add(MakePrior(peer.port()));
+    EXPECT_EQ(queue.Count(), 0);
+    EXPECT_TRUE(ended.isEmpty());
+}

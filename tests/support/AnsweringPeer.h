@@ -1,0 +1,46 @@
+#pragma once
+
+#include <QList>
+#include <QStringList>
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+#include "support/FreePort.h"
+
+/// An archive or worklist that answers what a test tells it, for what DCMTK's programs cannot do: keys they
+/// do not know, thousands of answers, slow ones. It serves one association after the other while the object
+/// lives.
+///
+///     AnsweringPeer peer;
+///     peer.setAnswers({{"PatientID=12", "ModalitiesInStudy=CT\\SR"}});
+class AnsweringPeer {
+public:
+    AnsweringPeer();
+    ~AnsweringPeer();
+
+    int port() const { return m_port; }
+
+    /// Sent in answer to each query. Values are written as "ScheduledProcedureStepSequence[0].Modality=CT".
+    void setAnswers(const QList<QStringList>& answers);
+    /// Each retrieve tells of so many images, one after the other; none is really sent.
+    void setMovedImages(int count) { m_movedImages = count; }
+    /// The status that ends a retrieve.
+    void setMoveStatus(int status) { m_moveStatus = status; }
+    /// Waits before each answer.
+    void setPause(int milliseconds) { m_pause = milliseconds; }
+
+    /// A value of the last query or retrieve, also one of its items; "(absent)" without the element.
+    QString asked(int group, int element) const;
+    QString moveDestination() const;
+    int requests() const { return m_requests; }
+
+private:
+    class Server;
+
+    FreePort m_port;
+    std::atomic<int> m_movedImages = 0, m_moveStatus = 0, m_pause = 0, m_requests = 0;
+    std::unique_ptr<Server> m_server;
+    std::thread m_thread;
+};

@@ -1,0 +1,50 @@
+#include "support/PeerPrograms.h"
+
+#include <QDir>
+#include <QFile>
+#include <QTcpSocket>
+#include <stdexcept>
+
+namespace {
+
+bool answers(int port) {
+    QTcpSocket socket;
+    socket.connectToHost("127.0.0.1", quint16(port));
+    return socket.waitForConnected(200);
+}
+
+QString writeArchiveConfiguration(const QString& folder, int targetPort) {
+    QDir().mkpath(folder + "/images");
+    QFile file(folder + "/archive.cfg");
+    if (!file.open(QIODevice::WriteOnly)) throw std::runtime_error("cannot write archive.cfg");
+    file.write(QStringLiteral("MaxPDUSize = 16384\nMaxAssociations = 16\n"
+                              "HostTable BEGIN\ntarget = (TARGET, localhost, %1)\nHostTable END\n"
+                              "VendorTable BEGIN\nVendorTable END\n"
+                              "AETable BEGIN\nARCHIVE %2/images RW (200, 1024mb) ANY\nAETable END\n")
+                   .arg(targetPort)
+                   .arg(folder)
+                   .toUtf8());
+    return file.fileName();
+}
+
+}  // namespace
+
+PeerProgram::PeerProgram(const QString& program, QStringList arguments, const QString& folder) {
+    QDir().mkpath(folder);
+    arguments.replaceInStrings("PORT", QString::number(m_port));
+    m_process.setWorkingDirectory(folder);
+    m_process.setStandardOutputFile(QProcess::nullDevice());
+    m_process.setStandardErrorFile(folder + "/errors.txt");
+    m_process.start(program, arguments);
+    if (!m_process.waitForStarted()) throw std::runtime_error("cannot start " + program.toStdString());
+    for (int i = 0; i < 100 && !answers(m_port); ++i)
+        if (m_process.waitForFinished(50)) throw std::runtime_error(program.toStdString() + " has ended");
+}
+
+PeerProgram::~PeerProgram() {
+    m_process.kill();
+    m_process.waitForFinished();
+}
+
+ArchiveProgram::ArchiveProgram(const QString& folder, int targetPort)
+    : PeerProgram("dcmqrscp", {"-c", writeArchiveConfiguration(folder, targetPort), "PORT"}, folder) {}
