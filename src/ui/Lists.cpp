@@ -1,6 +1,7 @@
 #include "ui/Lists.h"
 
 #include <QHeaderView>
+#include <QListWidget>
 #include <QPalette>
 #include <QTableView>
 #include <QTreeView>
@@ -35,6 +36,12 @@ void SetUpTree(QTreeView* tree) {
     tree->ensurePolished();  // else rows keep the height that they had before the sheet
     setUp(tree, tree->header());
     tree->setUniformRowHeights(true);
+}
+
+bool NoItemChecked(const QListWidget* CheckListBox) {
+    for (int row = 0; row < CheckListBox->count(); ++row)
+        if (CheckListBox->item(row)->checkState() != Qt::Unchecked) return false;
+    return true;
 }
 
 void ApplyVirtualTreeLayout(QTreeView* Tree, const TColorSettings* ColorSettings) {

@@ -1,5 +1,6 @@
 #pragma once
 
+class QListWidget;
 class QTableView;
 class QTreeView;
 class TColorSettings;
@@ -11,6 +12,9 @@ class TColorSettings;
 void SetUpTable(QTableView* table);
 /// The same for a tree, with rows of one height.
 void SetUpTree(QTreeView* tree);
+
+/// True also for an empty list.
+bool NoItemChecked(const QListWidget* CheckListBox);
 
 /// Gives a tree the table colours of the settings, where a page has colours of its own.
 void ApplyVirtualTreeLayout(QTreeView* Tree, const TColorSettings* ColorSettings);

@@ -120,6 +120,8 @@ public:
             case SH_ComboBox_Popup:
             case SH_DialogButtonBox_ButtonsHaveIcons:
                 return 0;
+            case SH_Header_ArrowAlignment:
+                return int(Qt::AlignRight | Qt::AlignVCenter);
             case SH_ItemView_ShowDecorationSelected:
                 return 1;
             default:
@@ -135,6 +137,18 @@ public:
             drawFocus(*option, *painter);
         else
             QProxyStyle::drawPrimitive(element, option, painter, widget);
+    }
+
+    void drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
+                     const QWidget* widget) const override {
+        const auto* header = qstyleoption_cast<const QStyleOptionHeader*>(option);
+        if (element != CE_HeaderLabel || !header)
+            return QProxyStyle::drawControl(element, option, painter, widget);
+        // Qt measures captions in the usual font, but they are bold.
+        QStyleOptionHeader shortened(*header);
+        shortened.text =
+            QFontMetrics(painter->font()).elidedText(header->text, Qt::ElideRight, header->rect.width());
+        QProxyStyle::drawControl(element, &shortened, painter, widget);
     }
 
     int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {

@@ -8,6 +8,7 @@
 #include "UiInstallation.h"
 #include "core/IniFile.h"
 #include "ui/CommandTable.h"
+#include "ui/CompCtrl.h"
 #include "ui/FoldPanel.h"
 #include "ui/NyToolPanel.h"
 #include "ui/SidePanel.h"
@@ -230,6 +231,34 @@ TEST_F(Bars, AFoldedPanelComesBackToItsSize) {
     QObject::connect(panel, &TFoldPanel::OnFoldClick, panel, [](TFoldStatus, bool& fold) { fold = false; });
     panel->findChild<QToolButton*>()->click();
     EXPECT_TRUE(panel->isExpanded());
+}
+
+TEST_F(Bars, ControlsCanBeArrangedWhileSwitchedOn) {
+    window.resize(300, 200);
+    auto* view = new QWidget(&window);
+    view->setGeometry(20, 20, 100, 50);
+    window.show();
+    TCompCtrl arrange(&window);
+    const auto drag = [&](Qt::KeyboardModifiers keys) {
+        for (const QPoint& point : {QPoint(10, 10), QPoint(15, 7)}) {
+            const QPointF global = view->mapToGlobal(point);
+            QMouseEvent move(QEvent::MouseMove, point, global, Qt::NoButton, {}, keys);
+            QCoreApplication::sendEvent(view, &move);
+        }
+        QKeyEvent release(QEvent::KeyRelease, Qt::Key_Shift, {});
+        QCoreApplication::sendEvent(view, &release);
+    };
+    drag(Qt::ShiftModifier);
+    EXPECT_EQ(view->geometry(), QRect(20, 20, 100, 50)) << "off at first";
+    arrange.SetEnabled(true);
+    drag(Qt::ShiftModifier);
+    EXPECT_EQ(view->geometry(), QRect(25, 17, 100, 50));
+    drag(Qt::ControlModifier);
+    EXPECT_EQ(view->geometry(), QRect(25, 17, 105, 47));
+    drag(Qt::NoModifier);
+    arrange.EnableMove = false;
+    drag(Qt::ShiftModifier);
+    EXPECT_EQ(view->geometry(), QRect(25, 17, 105, 47));
 }
 
 TEST_F(Bars, ATabBlinksWhereverItMoves) {

@@ -2,6 +2,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScreen>
 #include <QTest>
 #include <QTimer>
 
@@ -13,6 +14,7 @@
 #include "ui/LightBoxForm.h"
 #include "ui/MessageDialog.h"
 #include "ui/PreparedAnswers.h"
+#include "ui/SystemCheck.h"
 
 namespace {
 
@@ -123,6 +125,23 @@ TEST_F(Dialogs, ALightBoxTogglesItsFrameAndClosesByRightClick) {
     QTest::mouseClick(box.Contents(), Qt::RightButton);
     Settle();
     EXPECT_FALSE(box.isVisible());
+}
+
+TEST_F(Dialogs, ASmallScreenIsAskedAboutOnce) {
+    const QSize screen = QApplication::primaryScreen()->size();
+    ASSERT_LT(screen.width(), 1024) << "the test needs the small screen of the platform without display";
+    {
+        PreparedAnswers answers;
+        EXPECT_FALSE(TSystemCheck::Complies(*Info())) << "No is the default";
+        ASSERT_EQ(answers.Asked().size(), 1);
+        EXPECT_TRUE(answers.Asked()[0].contains(QStringLiteral("resolution is %1 x").arg(screen.width())));
+    }
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes);
+    TSystemCheck::Complies(*Info());
+    for (const QString& asked : answers.Asked().mid(1))
+        EXPECT_TRUE(asked.contains("Aborting startup") || asked.contains("must at least be"))
+            << asked.toStdString();
 }
 
 TEST_F(Dialogs, CompressionOfMails) {

@@ -16,8 +16,8 @@
 #include <QTimer>
 #include <algorithm>
 #include <cstdio>
-#include <cstring>
 
+#include "Check.h"
 #include "Gallery.h"
 #include "core/Config.h"
 #include "platform/Folders.h"
@@ -107,6 +107,21 @@ bool writeTexts(const QDir& folder) {
     return true;
 }
 
+/// Shows each page and prints what CheckWindow finds; true when all are right.
+bool checkPages() {
+    bool right = true;
+    for (const GalleryPage& page : GalleryPage::All()) {
+        const std::unique_ptr<QWidget> widget(page.make());
+        widget->show();
+        settle();
+        for (const QString& fault : CheckWindow(widget.get())) {
+            std::printf("%s: %s\n", qPrintable(page.name), qPrintable(fault));
+            right = false;
+        }
+    }
+    return right;
+}
+
 int complain(const QString& text) {
     std::fprintf(stderr, "gallery: %s\n", qPrintable(text));
     return 1;
@@ -125,6 +140,7 @@ int run(QApplication& application, const QCommandLineParser& options) {
                 return complain("cannot write " + page.name);
         return 0;
     }
+    if (options.isSet("check")) return checkPages() ? 0 : 1;
     if (options.isSet("texts"))
         return writeTexts(options.value("texts")) ? 0
                                                   : complain("cannot write into " + options.value("texts"));
@@ -149,10 +165,10 @@ int main(int argc, char** argv) {
     QTemporaryDir root;
     if (!qEnvironmentVariableIsSet("TESSARO_ROOT")) qputenv("TESSARO_ROOT", root.path().toUtf8());
     // Photographs need no screen.
-    const auto photographs = [](const char* argument) {
-        return !strcmp(argument, "--shot") || !strcmp(argument, "--all") || !strcmp(argument, "--texts");
+    const auto needsNoScreen = [](const char* argument) {
+        return QStringList{"--shot", "--all", "--texts", "--check", "--list"}.contains(argument);
     };
-    if (std::any_of(argv, argv + argc, photographs) && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+    if (std::any_of(argv, argv + argc, needsNoScreen) && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     QStringList arguments;
     for (int i = 0; i < argc; ++i) arguments << QString::fromLocal8Bit(argv[i]);
@@ -162,14 +178,16 @@ int main(int argc, char** argv) {
 
     QCommandLineParser options;
     options.addHelpOption();
-    options.addOptions({{"page", "Page to show.", "name"},
-                        {"style", "dark or light.", "style", "dark"},
-                        {"language", "en or de.", "language", "en"},
-                        {"font", "Size of the general font in points.", "points"},
-                        {"shot", "Photograph the page into this file.", "file"},
-                        {"all", "Photograph every page into this folder.", "folder"},
-                        {"texts", "Write the English texts of all forms into this folder.", "folder"},
-                        {"list", "Name the pages."}});
+    options.addOptions(
+        {{"page", "Page to show.", "name"},
+         {"style", "dark or light.", "style", "dark"},
+         {"language", "en or de.", "language", "en"},
+         {"font", "Size of the general font in points.", "points"},
+         {"shot", "Photograph the page into this file.", "file"},
+         {"all", "Photograph every page into this folder.", "folder"},
+         {"check", "Name texts that do not fit and controls that keyboard or screen reader miss."},
+         {"texts", "Write the English texts of all forms into this folder.", "folder"},
+         {"list", "Name the pages."}});
     options.process(arguments);
 
     QString error;

@@ -134,7 +134,7 @@ static const GalleryPage menu("menu", [] {
     table->Add({.names = {"Angle"}, .caption = "Angle", .icon = "angle", .menu = "File", .checked = [] {
                     return true;
                 }});
-    table->AddMenu("Sort", "S&ort", "File");
+    table->AddMenu("Sort", "So&rt", "File");
     table->Add({.names = {"ByName"}, .caption = "By name", .menu = "Sort"});
     table->AddSeparator("File", "Series");
     table->Add({.names = {"Series1"}, .caption = "Sag T2 frFSE S", .menu = "File"});

@@ -16,6 +16,7 @@
 #include "Gallery.h"
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
+#include "ui/Lists.h"
 
 namespace {
 
@@ -30,6 +31,7 @@ QLayout* buttons() {
     for (const char* icon : {"search", "delete"}) {
         auto* button = new QToolButton;
         button->setIcon(NyIcon(icon));
+        button->setToolTip(icon);
         button->setEnabled(icon != QString("delete"));
         row->addWidget(button);
     }
@@ -100,7 +102,7 @@ QLayout* ticks() {
 QWidget* tree() {
     auto* tree = new QTreeWidget;
     tree->setHeaderLabels({"Modality", "Patient Name", "Study Date", "Images"});
-    tree->setAlternatingRowColors(true);
+    SetUpTree(tree);
     tree->setSortingEnabled(true);
     tree->sortByColumn(1, Qt::AscendingOrder);
     for (const char* name : {"Andersson, Olle", "Becker, Lukas", "Lindqvist, Maren", "Okafor, Daniel"}) {
