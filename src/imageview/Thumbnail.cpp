@@ -1,5 +1,6 @@
 #include "imageview/Thumbnail.h"
 
+#include "imageview/DisplayState.h"
 #include "imageview/RenderView.h"
 #include "imageview/ViewState.h"
 #include "platform/Folders.h"
@@ -46,8 +47,10 @@ QImage Thumbnail(const FrameKey& key) {
             if (const QImage kept(name); !kept.isNull()) return kept;
 
     const ViewState state = StateOfFile(key);
+    if (!state.picture) return {};
+    const QSize size = GeometryOf(state, Size).pictureRect().size();
     const QImage picture =
-        RenderView(state, Size, ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters);
+        RenderView(state, size, ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters);
     if (!picture.isNull() && !save(picture, beside) && QDir().mkpath(QFileInfo(own).path()))
         save(picture, own);
     return picture;

@@ -6,6 +6,7 @@
 #include "imageview/MeasurementStore.h"
 #include "imageview/PrivatePRContainer.h"
 #include "imageview/RenderView.h"
+#include "imageview/Thumbnail.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 
@@ -336,4 +337,75 @@ TEST_F(ViewTest, SaysWhyNothingIsShown) {
     text.close();
     ASSERT_TRUE(show(text.fileName()));
     EXPECT_EQ(view.State().image->problem, LoadedImage::Problem::NoDicom);
+}
+
+TEST_F(ViewTest, ThumbnailsStayBesideTheirImages) {
+    Phantom ct(Phantom::CT);
+    ct.columns = 400;
+    ct.rows = 300;
+    ct.columnSpacing = ct.rowSpacing = 1;
+    open(ct);
+    EXPECT_EQ(Thumbnail({names[0], 1}).size(), QSize(200, 150));
+    const QString kept = names[0].left(names[0].size() - 4) + ".bmp";
+    ASSERT_TRUE(QFile::exists(kept));
+    QImage other(150, 100, QImage::Format_RGB32);  // the server's own are kept, whatever their size
+    other.fill(Qt::red);
+    ASSERT_TRUE(other.save(kept));
+    EXPECT_EQ(Thumbnail({names[0], 1}).size(), QSize(150, 100));
+
+    QFile damaged(names[1]);
+    ASSERT_TRUE(damaged.resize(damaged.size() / 2));
+    EXPECT_TRUE(Thumbnail({names[1], 1}).isNull());
+    EXPECT_FALSE(QFile::exists(names[1].left(names[1].size() - 4) + ".bmp"));
+}
+
+TEST_F(ViewTest, SavesWhatItShows) {
+    Phantom ct(Phantom::CT);
+    open(ct);
+    const QString picture = installation.path("shown.JPEG"), raw = installation.path("pixels.raw");
+    view.SaveToFile(picture);
+    EXPECT_FALSE(QFile::exists(picture));  // an empty view writes nothing
+    ASSERT_TRUE(show(names[0]));
+    view.SaveToFile(picture);
+    EXPECT_EQ(QImage(picture).size(), view.State().client);
+    view.SaveToFile(raw);
+    QFile file(raw);
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    const QByteArray bytes = file.readAll();
+    ASSERT_EQ(bytes.size(), 2 * ct.columns * ct.rows);
+    EXPECT_EQ(quint8(bytes[2 * ct.columns]) | quint8(bytes[2 * ct.columns + 1]) << 8,
+              std::max(0, ct.value(0, 1, 0)));
+    EXPECT_THROW(view.SaveToFile(installation.path("no/such/folder/a.bmp")), std::exception);
+}
+
+TEST_F(ViewTest, WarnsOfAnotherPatientsImage) {
+    Phantom anna(Phantom::CT), other(Phantom::CT);
+    other.patientName = "Phantom^Berta";
+    open(anna);
+    const QString own = names[0];
+    open(other);
+    view.PatientMixInfo.StudyInstanceUID = anna.studyUid;
+    view.PatientMixInfo.PatientName = "PHANTOM, anna";
+    view.PatientMixInfo.PatientSex = anna.sex;
+    view.PatientMixInfo.PatientDOB = anna.birthDate;
+    ASSERT_TRUE(show(names[0]));
+    EXPECT_TRUE(view.State().patientMix.PatientDiffers);
+    ASSERT_TRUE(show(own));
+    EXPECT_FALSE(view.State().patientMix.PatientDiffers);
+    Phantom prior(Phantom::MR);  // another study of the same patient
+    open(prior);
+    ASSERT_TRUE(show(names[0]));
+    EXPECT_FALSE(view.State().patientMix.PatientDiffers);
+}
+
+TEST_F(ViewTest, ABurnedInTextChangesThisViewsPictureOnly) {
+    open(Phantom(Phantom::MR));
+    ASSERT_TRUE(show(names[0]));
+    const PixelFramePtr before = view.State().picture;
+    const QByteArray bytes(before->bytes.constData(), before->bytes.size());
+    view.BurnAnnotationIntoBuffer("L", 10, 10, 24);
+    EXPECT_NE(view.State().picture->bytes, bytes);
+    EXPECT_EQ(before->bytes, bytes);
+    ASSERT_TRUE(show(names[0]));
+    EXPECT_EQ(view.State().picture, before);
 }
