@@ -73,7 +73,7 @@ bool isComplete(const std::string& path, long receivedBytes) {
     return file.size() >= 144 + qint64(qFromLittleEndian<quint32>(length.constData())) + receivedBytes;
 }
 
-// Removes the received bytes once the object has been stored or refused.
+// Takes the received bytes of one object after the other, and goes with the association: new files for each cost more.
 class IncomingFile {
 public:
     explicit IncomingFile(std::string path) : m_path(std::move(path)) {}

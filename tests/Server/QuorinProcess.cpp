@@ -1,0 +1,123 @@
+#include "QuorinProcess.h"
+
+#include <signal.h>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QDirIterator>
+#include <QElapsedTimer>
+#include <QThread>
+#include <stdexcept>
+
+#include "ServerLib/DcmBaseSCP.h"
+#include "codec/Codecs.h"
+#include "platform/Installation.h"
+#include "serveradmin/model/ServerFolders.h"
+#include "serveradmin/model/StatusPipeClient.h"
+
+QuorinProcess::QuorinProcess(const std::function<void(DcmConfiguration&)>& change)
+    : QuorinProcess(change, 0) {}
+
+QuorinProcess::QuorinProcess(const std::function<void(DcmConfiguration&)>& change, int largestFileKb)
+    : m_largestFileKb(largestFileKb) {
+    Installation::prepare();
+    DcmConfiguration configuration;
+    configuration.server.general.port = uint16_t(m_port);
+    configuration.server.logging.loglevel = 20000;
+    if (change) change(configuration);
+    configuration.Save(GetConfigurationFile());
+    start();
+}
+
+QuorinProcess::~QuorinProcess() {
+    if (!stop()) kill();
+}
+
+void QuorinProcess::start() {
+    const QString program = QCoreApplication::applicationDirPath() + "/Quorin";
+    m_process.setStandardOutputFile(QProcess::nullDevice());
+    m_process.setStandardErrorFile(QProcess::nullDevice());
+    if (m_largestFileKb > 0)
+        m_process.start("bash",
+                        {"-c", QString("ulimit -f %1; exec \"$0\" -c").arg(m_largestFileKb), program});
+    else
+        m_process.start(program, {"-c"});
+    m_process.waitForStarted();
+    QElapsedTimer timer;
+    timer.start();
+    // The pipe answers a moment before the port does.
+    while (!IsPortInUse(uint16_t(m_port))) {
+        if (timer.elapsed() > 15000 || m_process.waitForFinished(0))
+            throw std::runtime_error("Quorin does not answer");
+        QThread::msleep(20);
+    }
+}
+
+bool QuorinProcess::stop(int timeoutMs) {
+    if (!isRunning()) return true;
+    m_process.terminate();
+    return m_process.waitForFinished(timeoutMs) && m_process.exitStatus() == QProcess::NormalExit;
+}
+
+void QuorinProcess::kill() {
+    m_process.kill();
+    m_process.waitForFinished();
+}
+
+QStringList QuorinProcess::storedFiles() const {
+    QStringList files;
+    for (QDirIterator it(path("Tessaro_Database"), {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
+         it.hasNext();)
+        files += it.next();
+    files.sort();
+    return files;
+}
+
+QStringList QuorinProcess::leftovers() const {
+    QStringList files;
+    // The received bytes go a moment after the sender has its answer.
+    for (int attempt = 0; attempt < 100; ++attempt, QThread::msleep(20)) {
+        files.clear();
+        for (QDirIterator it(path("Tessaro_Database"), QDir::Files | QDir::Hidden,
+                             QDirIterator::Subdirectories);
+             it.hasNext();) {
+            const QString file = it.next();
+            if (!file.endsWith(".dcm") && !file.contains("Tessaro_Database.db")) files += file;
+        }
+        if (files.isEmpty()) break;
+    }
+    return files;
+}
+
+QString QuorinProcess::log() const {
+    QFile file(path("Logs/dicom.log"));
+    return file.open(QFile::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
+}
+
+QStringList QuorinProcess::query(const QString& sql) const {
+    QProcess sqlite;
+    sqlite.start("sqlite3", {path("Tessaro_Database/Tessaro_Database.db"), sql});
+    sqlite.waitForFinished();
+    return QString::fromUtf8(sqlite.readAllStandardOutput()).split('\n', Qt::SkipEmptyParts);
+}
+
+int QuorinProcess::send(const QStringList& files, const QStringList& options) const {
+    return QProcess::execute(
+        "storescu", QStringList{"-q"} + options + QStringList{"localhost", QString::number(m_port)} + files);
+}
+
+QByteArray decodedPixels(const QString& file) {
+    Codecs::registerAll();
+    DcmFileFormat object;
+    if (object.loadFile(file.toUtf8().constData()).bad() ||
+        object.getDataset()->chooseRepresentation(EXS_LittleEndianExplicit, nullptr).bad())
+        return {};
+    const Uint16* words = nullptr;
+    const Uint8* bytes = nullptr;
+    unsigned long count = 0;
+    if (object.getDataset()->findAndGetUint16Array(DCM_PixelData, words, &count).good() && words)
+        return QByteArray(reinterpret_cast<const char*>(words), qsizetype(count * 2));
+    if (object.getDataset()->findAndGetUint8Array(DCM_PixelData, bytes, &count).good() && bytes)
+        return QByteArray(reinterpret_cast<const char*>(bytes), qsizetype(count));
+    return {};
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QProcess>
+#include <functional>
+
+#include "serveradmin/model/DcmConfiguration.h"
+#include "support/FreePort.h"
+#include "support/TestInstallation.h"
+
+/// Quorin in an installation of its own, as a process that others talk to.
+class QuorinProcess {
+public:
+    /// Writes server.xml with a free port and what `change` does to it, and starts the server. Throws
+    /// std::runtime_error when it does not answer.
+    explicit QuorinProcess(const std::function<void(DcmConfiguration&)>& change = {});
+    /// The same with a largest size for every file that the server writes, in KB: a disc that fills up.
+    QuorinProcess(const std::function<void(DcmConfiguration&)>& change, int largestFileKb);
+    ~QuorinProcess();
+
+    void start();
+    /// By signal; true when it ended by itself in this time.
+    bool stop(int timeoutMs = 15000);
+    void kill();
+    bool isRunning() const { return m_process.state() == QProcess::Running; }
+
+    int port() const { return m_port; }
+    QString path(const QString& name) const { return m_installation.path("data/" + name); }
+    /// Every object in the image box, in the order of the names.
+    QStringList storedFiles() const;
+    /// Files that are neither objects nor the database.
+    QStringList leftovers() const;
+    QString log() const;
+    /// Lines that sqlite3 answers to a statement on the study database.
+    QStringList query(const QString& sql) const;
+
+    /// Sends with DCMTK's storescu. Result: its exit code.
+    int send(const QStringList& files, const QStringList& options = {}) const;
+
+private:
+    TestInstallation m_installation;
+    FreePort m_port;
+    int m_largestFileKb = 0;
+    QProcess m_process;
+};
+
+/// The pixels of a file as DCMTK decodes them, every frame, plain little endian.
+QByteArray decodedPixels(const QString& file);

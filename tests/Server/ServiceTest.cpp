@@ -1,0 +1,184 @@
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <QFile>
+#include <QProcess>
+#include <QThread>
+
+#include "QuorinProcess.h"
+#include "platform/Module.h"
+#include "platform/ServiceHost.h"
+#include "platform/ServiceManager.h"
+#include "platform/SystemdServices.h"
+#include "serveradmin/model/ServerControl.h"
+#include "serveradmin/model/ServerFolders.h"
+#include "serveradmin/model/StatusPipeClient.h"
+#include "servercontrol/halvex_api.h"
+
+namespace {
+
+struct Outcome {
+    int exitCode;
+    QString output;
+    bool operator==(const Outcome&) const = default;
+};
+
+void PrintTo(const Outcome& outcome, std::ostream* stream) {
+    *stream << outcome.exitCode << " " << qPrintable(outcome.output);
+}
+
+Outcome quorin(const QString& argument) {
+    QProcess process;
+    process.start(QCoreApplication::applicationDirPath() + "/Quorin", {argument});
+    process.waitForFinished();
+    return {process.exitCode(), QString::fromUtf8(process.readAllStandardOutput())};
+}
+
+// An installed server that does not run yet.
+class ServiceTest : public testing::Test {
+protected:
+    ServiceTest() { EXPECT_TRUE(m_server.stop()); }
+    ~ServiceTest() override { ServerControl().StopServer(); }
+    QuorinProcess m_server;
+};
+
+}  // namespace
+
+TEST_F(ServiceTest, LifeOfAService) {
+    EXPECT_EQ(quorin("--stop"),
+              (Outcome{1,
+                       "Failed call to OpenService, Error: 1060 - There is no service of this name.\n"
+                       "Stopping the service failed.\n"}));
+    EXPECT_EQ(quorin("-I"), (Outcome{0, "Service installed.\n"}));
+    EXPECT_EQ(quorin("--install"),
+              (Outcome{1,
+                       "Installing the service failed.\nFailed call to CreateService, Error: "
+                       "1073 - The service is installed already.\n"}));
+    ServerControl control;
+    ASSERT_TRUE(control.StartServer(1).succeeded());
+    int mode = -1;
+    EXPECT_TRUE(GetServerMode(mode));
+    EXPECT_EQ(mode, 1);
+    EXPECT_EQ(ServiceManager().query("Quorin")->state, ServiceStatus::Running);
+    EXPECT_EQ(AskServer(PipeStop), PipeServiceRefusesStop);
+    EXPECT_EQ(quorin("--stop"), (Outcome{0, "Service stopped.\n"}));
+    EXPECT_FALSE(IsServerRunning());
+
+    ASSERT_TRUE(control.StartServer(1).succeeded());
+    EXPECT_EQ(quorin("--uninstall"), (Outcome{0, "Service uninstalled.\n"}));
+    EXPECT_FALSE(IsServerRunning());
+    EXPECT_FALSE(control.StartServer(1).succeeded());
+}
+
+TEST_F(ServiceTest, WithoutManagerNothingHappens) {
+    EXPECT_EQ(quorin("/x"), (Outcome{0, ""}));
+    EXPECT_FALSE(IsServerRunning());
+}
+
+TEST_F(ServiceTest, ModuleStartsAndStopsTheServer) {
+    Module module("halvex.dll");
+    ASSERT_TRUE(module.load()) << qPrintable(module.errorString());
+    char16_t error[256] = u"before";
+    const auto call = [&](const char* name) { return module.resolve<ServerFunction>(name)(error, 256); };
+    EXPECT_EQ(call("GetStatus"), serverUnreachable);
+    EXPECT_NE(QString::fromUtf16(error), "before");
+    EXPECT_EQ(call("Start"), 1u);
+    EXPECT_EQ(QString::fromUtf16(error), "");
+    EXPECT_EQ(call("GetStatus"), 1u);
+    EXPECT_EQ(call("GetProcessType"), 4u);
+    EXPECT_EQ(call("Start"), 1u);
+    EXPECT_EQ(call("Stop"), 0u);
+    for (int i = 0; i < 100 && IsServerRunning(); ++i) QThread::msleep(50);
+    EXPECT_EQ(call("GetStatus"), serverUnreachable);
+}
+
+TEST_F(ServiceTest, SecondServerLeavesThePortAlone) {
+    m_server.start();
+    EXPECT_EQ(quorin("-c").exitCode, 0);
+    EXPECT_TRUE(
+        m_server.log().contains(QString("Cannot bind server to network port %1 (network port in use by other "
+                                        "application)")
+                                    .arg(m_server.port())));
+    EXPECT_TRUE(IsServerRunning());
+}
+
+TEST_F(ServiceTest, CrashedServerIsReplaced) {
+    m_server.start();
+    m_server.kill();
+    EXPECT_FALSE(IsServerRunning());
+    m_server.start();
+    EXPECT_TRUE(IsServerRunning());
+}
+
+TEST(SystemdTest, UnitIsWrittenAndCommandsAreGiven) {
+    const TestInstallation folder;
+    QFile script(folder.path("systemctl"));
+    ASSERT_TRUE(script.open(QFile::WriteOnly));
+    script.write(
+        "#!/bin/sh\necho \"$*\" >> \"$(dirname \"$0\")/calls\"\n"
+        "case \"$*\" in *show*) echo deactivating;; esac\n");
+    script.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    script.close();
+    const QByteArray searchPath = qgetenv("PATH");
+    qputenv("PATH", folder.path().toUtf8() + ":" + searchPath);
+
+    ServiceManager manager(std::make_unique<SystemdServices>(true, folder.path() + "/"));
+    const ServiceDescription service{"Quorin", "Quorin", "100 % DICOM", "/opt/my suite/Quorin"};
+    EXPECT_TRUE(manager.create(service));
+    EXPECT_FALSE(manager.create(service));
+    EXPECT_EQ(manager.error(), ServiceManager::Exists);
+    EXPECT_TRUE(manager.start("Quorin"));
+    EXPECT_EQ(manager.query("Quorin")->state, ServiceStatus::StopPending);
+    EXPECT_FALSE(manager.stop("Quorin", 100));
+
+    QFile unit(folder.path("Quorin.service"));
+    ASSERT_TRUE(unit.open(QFile::ReadOnly));
+    const QByteArray text = unit.readAll();
+    for (const char* line :
+         {"Type=notify\n", "ExecStart=\"/opt/my suite/Quorin\"\n", "Description=100 %% DICOM\n",
+          "Environment=TESSARO_SERVICE=Quorin\n", "User=tessaro\n", "WantedBy=multi-user.target\n",
+          "AmbientCapabilities=CAP_NET_BIND_SERVICE\n"})
+        EXPECT_TRUE(text.contains(line)) << line;
+    EXPECT_TRUE(manager.remove("Quorin"));
+    EXPECT_FALSE(manager.query("Quorin"));
+    qputenv("PATH", searchPath);
+
+    QFile calls(folder.path("calls"));
+    ASSERT_TRUE(calls.open(QFile::ReadOnly));
+    const QByteArrayList lines = calls.readAll().split('\n');
+    EXPECT_EQ(lines.mid(0, 3),
+              QByteArrayList({"daemon-reload", "enable Quorin.service", "start Quorin.service"}));
+    EXPECT_TRUE(lines.contains("disable Quorin.service"));
+}
+
+TEST(SystemdTest, ReportsReachTheManager) {
+    const TestInstallation folder;
+    const QByteArray path = folder.path("notify").toUtf8();
+    const int receiver = socket(AF_UNIX, SOCK_DGRAM, 0);
+    sockaddr_un address = {};
+    address.sun_family = AF_UNIX;
+    ASSERT_LT(size_t(path.size()), sizeof(address.sun_path));
+    std::copy(path.begin(), path.end(), address.sun_path);
+    ASSERT_EQ(bind(receiver, reinterpret_cast<const sockaddr*>(&address), sizeof(address)), 0);
+    qputenv("NOTIFY_SOCKET", path);
+    EXPECT_EQ(ServiceHost::attach(), nullptr) << "not without the marker";
+    qputenv(ServiceHost::marker, "Quorin");
+    const std::unique_ptr<ServiceHost> host = ServiceHost::attach();
+    ASSERT_TRUE(host);
+    EXPECT_FALSE(qEnvironmentVariableIsSet(ServiceHost::marker));
+
+    const auto received = [&] {
+        char buffer[200];
+        const ssize_t size = recv(receiver, buffer, sizeof(buffer), MSG_DONTWAIT);
+        return QByteArray(buffer, std::max<ssize_t>(size, 0));
+    };
+    EXPECT_TRUE(host->report({ServiceStatus::Running, 0, 0}));
+    EXPECT_EQ(received(), "READY=1");
+    EXPECT_TRUE(host->report({ServiceStatus::StopPending, 2, 10000}));
+    EXPECT_EQ(received(), "STOPPING=1\nEXTEND_TIMEOUT_USEC=20000000");
+    qunsetenv("NOTIFY_SOCKET");
+    close(receiver);
+}

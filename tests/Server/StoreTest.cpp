@@ -1,0 +1,209 @@
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <QFileInfo>
+#include <QThread>
+#include <memory>
+
+#include "QuorinProcess.h"
+#include "dcmtk/dcmdata/dctk.h"
+#include "support/Phantom.h"
+#include "support/RawDicomPeer.h"
+
+namespace {
+
+const QByteArray ctImage = "1.2.840.10008.5.1.4.1.1.2";
+
+QByteArray element(quint16 group, quint16 number, const QByteArray& value) {
+    return RawDicomPeer::element(group, number, value);
+}
+
+// A small object with these UIDs, in implicit little endian.
+QByteArray object(const QByteArray& study, const QByteArray& series, const QByteArray& instance,
+                  const QByteArray& more = {}) {
+    return element(8, 0x16, ctImage) + element(8, 0x18, instance) + element(0x20, 0xd, study) +
+           element(0x20, 0xe, series) + more;
+}
+
+// A sequence of one item, again and again.
+QByteArray nested(int depth) {
+    const QByteArray sequence("\x20\x00\x00\x40\xff\xff\xff\xff", 8),
+        item("\xfe\xff\x00\xe0\xff\xff\xff\xff", 8);
+    const QByteArray itemEnd("\xfe\xff\x0d\xe0\0\0\0\0", 8), sequenceEnd("\xfe\xff\xdd\xe0\0\0\0\0", 8);
+    return (sequence + item).repeated(depth) + (itemEnd + sequenceEnd).repeated(depth);
+}
+
+QString stringValue(const QString& file, const DcmTagKey& tag) {
+    DcmFileFormat format;
+    format.loadFile(file.toUtf8().constData());
+    OFString value;
+    if (format.getMetaInfo()->findAndGetOFStringArray(tag, value).bad())
+        format.getDataset()->findAndGetOFStringArray(tag, value);
+    return value.c_str();
+}
+
+class StoreTest : public testing::Test {
+protected:
+    QStringList phantom(const Phantom& phantom) { return phantom.write(m_files.path("phantom")); }
+    TestInstallation m_files;
+};
+
+}  // namespace
+
+TEST_F(StoreTest, SeriesIsStoredAndRegisteredOnce) {
+    const QStringList files = phantom(Phantom(Phantom::CT));
+    const QuorinProcess server;
+    ASSERT_EQ(server.send(files, {"-aet", "SCANNER"}), 0);
+    const QStringList stored = server.storedFiles();
+    ASSERT_EQ(stored.size(), files.size());
+    EXPECT_EQ(server.leftovers(), QStringList());
+    EXPECT_EQ(stringValue(stored[0], DCM_SourceApplicationEntityTitle), "SCANNER");
+    const QString study = stringValue(files[0], DCM_StudyInstanceUID);
+    const QString series = stringValue(files[0], DCM_SeriesInstanceUID);
+    const QString instance = stringValue(files[0], DCM_SOPInstanceUID);
+    EXPECT_TRUE(
+        stored.contains(server.path("Tessaro_Database/" + study + "/" + series + "/" + instance + ".dcm")));
+    EXPECT_EQ(server.query("select count(*) from image"), QStringList("5"));
+    EXPECT_EQ(server.query("select patient_name from patient"), QStringList("Phantom^Anna"));
+
+    const QDateTime before = QFileInfo(stored[0]).lastModified();
+    const QStringList rows = server.query("select * from image");
+    EXPECT_EQ(server.send(files), 0) << "sent again";
+    EXPECT_EQ(server.query("select * from image"), rows);
+    EXPECT_EQ(QFileInfo(stored[0]).lastModified(), before);
+}
+
+TEST_F(StoreTest, LostRowsComeBackWithAResend) {
+    const QStringList files = phantom(Phantom(Phantom::MR));
+    const QuorinProcess server;
+    ASSERT_EQ(server.send(files), 0);
+    server.query("delete from image");
+    EXPECT_EQ(server.send(files), 0);
+    EXPECT_EQ(server.query("select count(*) from image"), QStringList("5"));
+}
+
+TEST_F(StoreTest, EveryStorageSyntaxKeepsThePixels) {
+    const char* syntaxes[] = {"1.2.840.10008.1.2.1",    "1.2.840.10008.1.2",      "1.2.840.10008.1.2.4.70",
+                              "1.2.840.10008.1.2.4.90", "1.2.840.10008.1.2.4.80", "1.2.840.10008.1.2.5"};
+    Phantom ct(Phantom::CT), ultrasound(Phantom::Ultrasound), compressed(Phantom::MR);
+    compressed.transferSyntax = "1.2.840.10008.1.2.4.70";
+    const QStringList files = ct.write(m_files.path("ct")) + ultrasound.write(m_files.path("us"));
+    const QStringList jpegFiles = compressed.write(m_files.path("mr"));
+    for (int storage = 0; storage < 6; ++storage) {
+        const QuorinProcess server([&](DcmConfiguration& c) { c.server.general.storagexfer = storage; });
+        ASSERT_EQ(server.send(files), 0);
+        ASSERT_EQ(server.send(jpegFiles, {"-xs"}), 0);
+        ASSERT_EQ(server.storedFiles().size(), files.size() + jpegFiles.size());
+        for (const QString& file : files + jpegFiles) {
+            const QString stored =
+                server.storedFiles().filter(stringValue(file, DCM_SOPInstanceUID) + ".dcm").value(0);
+            EXPECT_EQ(stringValue(stored, DCM_TransferSyntaxUID), syntaxes[storage]);
+            EXPECT_TRUE(decodedPixels(stored) == decodedPixels(file))
+                << syntaxes[storage] << qPrintable(file);
+        }
+    }
+}
+
+TEST_F(StoreTest, HostileObjectsEndNothing) {
+    const QuorinProcess server;
+    RawDicomPeer peer(server.port());
+    ASSERT_TRUE(peer.associate(ctImage));
+    struct Case {
+        const char* what;
+        QByteArray dataset;
+        int status;
+    };
+    const Case cases[] = {
+        {"path as study", object("../../../escaped", "1.2.3.1", "1.2.3.1.1"), 0xA700},
+        {"path as instance", object("1.2.3", "1.2.3.1", "../x"), 0xA700},
+        {"nested 10 000 deep", object("1.2.3", "1.2.3.1", "1.2.3.1.2", nested(10000)), 0xC000},
+        {"element longer than the object",
+         object("1.2.3", "1.2.3.1", "1.2.3.1.3") + QByteArray("\x20\0\x10\0\xf0\xff\xff\x7f", 8), 0xC000},
+        {"no instance UID", element(8, 0x16, ctImage) + element(0x20, 0xd, "1.2.3"), 0xC000},
+        {"empty instance UID", object("1.2.3", "1.2.3.1", ""), 0xC000},
+        {"no study UID", element(8, 0x16, ctImage) + element(8, 0x18, "1.2.3.4"), 0xA700},
+        {"a sound one at the end", object("1.2.3", "1.2.3.1", "1.2.3.1.4"), 0},
+    };
+    for (const Case& c : cases) EXPECT_EQ(peer.store(ctImage, "1.2.3.1.1", c.dataset), c.status) << c.what;
+    EXPECT_EQ(server.storedFiles(), QStringList(server.path("Tessaro_Database/1.2.3/1.2.3.1/1.2.3.1.4.dcm")));
+    EXPECT_EQ(server.leftovers(), QStringList());
+    EXPECT_EQ(server.query("select sop_iuid from image"), QStringList("1.2.3.1.4"));
+}
+
+TEST_F(StoreTest, ObjectOfAnotherClassIsStoredWithAWarning) {
+    const QuorinProcess server;
+    RawDicomPeer peer(server.port());
+    const QByteArray mrImage = "1.2.840.10008.5.1.4.1.1.4";
+    ASSERT_TRUE(peer.associate(mrImage));
+    EXPECT_EQ(peer.store(mrImage, "1.2.3.1.1", object("1.2.3", "1.2.3.1", "1.2.3.1.1")), 0xB007);
+    EXPECT_EQ(server.storedFiles().size(), 1);
+}
+
+TEST_F(StoreTest, FullDiscLosesNothingThatWasAcknowledged) {
+    Phantom large(Phantom::CT);
+    large.columns = large.rows = 512;
+    large.slices = 1;
+    const QStringList largeFiles = large.write(m_files.path("large"));
+    const QStringList smallFiles = phantom(Phantom(Phantom::CT));
+    // Room for small objects and the database, not for the large object.
+    QuorinProcess server({}, 400);
+    EXPECT_EQ(server.send(smallFiles), 0);
+    RawDicomPeer peer(server.port());
+    ASSERT_TRUE(peer.associate(ctImage));
+    EXPECT_EQ(
+        peer.store(ctImage, "1.2.3.1.1",
+                   object("1.2.3", "1.2.3.1", "1.2.3.1.1") + element(0x7fe0, 0x10, QByteArray(500000, 'x'))),
+        0xA700);
+    EXPECT_EQ(peer.store(ctImage, "1.2.3.1.2", object("1.2.3", "1.2.3.1", "1.2.3.1.2")), 0)
+        << "the association goes on";
+    EXPECT_EQ(server.storedFiles().size(), 6);
+    EXPECT_EQ(server.leftovers(), QStringList());
+}
+
+TEST_F(StoreTest, UltrasoundImagesGetSeriesOfTheirOwn) {
+    const QStringList files = phantom(Phantom(Phantom::Ultrasound));
+    const QuorinProcess server([](DcmConfiguration& c) {
+        c.server.advanced.oneimageperseries = true;
+        c.server.advanced.addcharset = true;
+        c.server.advanced.charset = "ISO_IR 100";
+        c.server.advanced.thumbnailenabled = true;
+    });
+    ASSERT_EQ(server.send(files), 0);
+    EXPECT_EQ(server.query("select count(*) from series"),
+              QStringList::fromVector({QString::number(files.size())}));
+    for (const QString& stored : server.storedFiles()) {
+        const QString series = stringValue(stored, DCM_SeriesInstanceUID);
+        EXPECT_EQ(QFileInfo(stored).dir().dirName(), series);
+        EXPECT_EQ(stringValue(stored, DCM_SpecificCharacterSet), "ISO_IR 192") << "a set that is there stays";
+        EXPECT_TRUE(QFileInfo::exists(QString(stored).replace(".dcm", ".bmp")));
+    }
+}
+
+TEST_F(StoreTest, StopInTheMiddleEndsInSecondsAndTheSendersKnow) {
+    Phantom ct(Phantom::CT);
+    ct.columns = ct.rows = 512;
+    ct.slices = 50;
+    const QStringList files = phantom(ct);
+    QuorinProcess server;
+    std::vector<std::unique_ptr<QProcess>> senders;
+    for (int i = 0; i < 8; ++i) {
+        senders.push_back(std::make_unique<QProcess>());
+        senders.back()->start("storescu", QStringList{"-q", "localhost", QString::number(server.port())} +
+                                              files + files + files + files);
+    }
+    while (server.storedFiles().size() < 10) QThread::msleep(10);
+    QElapsedTimer timer;
+    timer.start();
+    EXPECT_TRUE(server.stop());
+    EXPECT_LT(timer.elapsed(), 8000);
+    for (const auto& sender : senders) {
+        EXPECT_TRUE(sender->waitForFinished(10000));
+        EXPECT_NE(sender->exitCode(), 0);
+    }
+    server.start();
+    EXPECT_EQ(server.leftovers(), QStringList());
+    EXPECT_EQ(server.query("select count(*) from image"),
+              QStringList(QString::number(server.storedFiles().size())));
+    for (const QString& file : server.storedFiles()) EXPECT_FALSE(decodedPixels(file).isEmpty());
+}
