@@ -1,6 +1,7 @@
 #include "imageview/ImageReader.h"
 
 #include "core/Logger.h"
+#include "dicom/DICOM.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/SopClasses.h"
 #include "imageview/ColorSchemes.h"
@@ -99,7 +100,7 @@ LoadedImagePtr ImageReader::Read(const FrameKey& key) {
 bool ImageReader::open(const QString& name) {
     const QDateTime time = QFileInfo(name).lastModified();
     if (header && name == file && time == fileTime) return true;
-    datasetLoaded = false;
+    pixels.Close();
     file = name;
     fileTime = time;
     auto read = std::make_shared<TdcmHdrObj>(name);
@@ -146,12 +147,7 @@ void ImageReader::readDicom(const FrameKey& key, LoadedImage& image) {
         image.problem = LoadedImage::Problem::Undecodable;
         return;
     }
-    if (!datasetLoaded) {
-        dataset = NewDataset();
-        datasetLoaded =
-            dataset && dataset->LoadFile(reinterpret_cast<const char16_t*>(header->FileName().utf16()));
-    }
-    if (datasetLoaded) image.frame = ReadFrame(*header, *dataset, image.key.frame);
+    image.frame = pixels.ReadFrame(*header, image.key.frame);
     if (!image.frame) {
         image.problem = LoadedImage::Problem::Undecodable;
         return;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "dicom/DICOM.h"
+#include "dicom/PixelAccess.h"
 #include "imageview/ViewState.h"
 
 #include <memory>
@@ -21,8 +21,7 @@ private:
     QString file;
     QDateTime fileTime;
     std::shared_ptr<const TdcmHdrObj> header;
-    DatasetPtr dataset;
-    bool datasetLoaded = false;
+    PixelAccess pixels;
 };
 
 /// Whether photometric interpretation and samples per pixel agree; a colour model of the YBR family has three
