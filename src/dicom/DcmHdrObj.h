@@ -247,8 +247,3 @@ private:
     Role m_role = Role::Header;
     mutable std::unique_ptr<FileState> m_file;  // only headers that were read or configured have one
 };
-
-// For workers: reads a frame with a toolkit dataset of their own, which they loaded with the header's file.
-// Only reads the header, so that several threads can share it. Null, with a line in the log, when there is no
-// picture.
-PixelFramePtr ReadFrame(const TdcmHdrObj& header, IDcmDataset& dataset, int frame);
