@@ -49,7 +49,7 @@ void FrameLoader::Forget(const void* asker, Urgency urgency) {
 void FrameLoader::work(const std::stop_token& stop) {
     ImageReader reader;
     std::unique_lock lock(mutex);
-    while (wake.wait(lock, stop, [this] { return !jobs.empty(); })) {
+    while (wake.wait(lock, stop, [this] { return !jobs.empty(); }) && !stop.stop_requested()) {
         const auto job = std::min_element(jobs.begin(), jobs.end(),
                                           [](const Job& a, const Job& b) { return a.urgency < b.urgency; });
         const FrameKey key = job->key;

@@ -33,7 +33,7 @@ constexpr int LeastZoom = 5, MostZoom = 800;
 constexpr int Margin = 8;
 
 QString text(const QString& key, const QString& english) {
-    return TNyLocalize::Localize("PDFiumViewer", "PDFiumViewer.Localize." + key, english);
+    return TNyLocalize::Localize("PDFiumViewer", "PDFiumViewer." + key, english);
 }
 
 bool write(QWidget* owner, const QString& file, const QByteArray& content) {
@@ -90,7 +90,7 @@ QToolButton* TPDFiumViewer::addButton(QWidget* bar, const QString& name, const Q
     button->setObjectName(name);
     button->setIcon(NyIcon(icon));
     button->setIconSize({20, 20});
-    button->setToolTip(text(name, hint));
+    button->setToolTip(text(name + ".Hint", hint));
     button->setAutoRaise(true);
     bar->layout()->addWidget(button);
     return button;

@@ -134,6 +134,7 @@ void TdView::showLoaded(const LoadedImagePtr& image) {
     }
     if (document) document->hide();
     updatePresentation(*image);
+    if (parentView) PatientMixInfo = parentView->PatientMixInfo;
     ViewState next = state;
     ShowImage(next, image, useVoiLut);
     WindowWishes wishes{FAutoContrast, FUseLastWindowValues, DynWindow, {}, {}};
@@ -393,6 +394,7 @@ bool TdView::IsReportActive() const {
 
 ViewState StateOf(const TdView& view) {
     ViewState state = view.State();
+    state.selectBox = state.synchronized = false;  // of the window, not of the picture
     state.marks = view.Marking().Snapshot();
     state.tiles.clear();
     for (const TdView* tile : view.Tiles()) state.tiles.push_back(StateOf(*tile));

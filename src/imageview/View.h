@@ -172,6 +172,7 @@ public:
     int OldTool() const { return oldTool; }
     void Set_DCMtool(int number);
     ::Tool* ActiveTool() const { return tool.get(); }
+    void CancelTool();  ///< Escape: a half-made gesture leaves nothing
     void SetCursor(int slot);  ///< of the cursor table, Cursors.h; the arrow without an image
     void SetToolCursor();      ///< the one that belongs to the tool
     /// @}

@@ -35,17 +35,17 @@ QString noticeFor(const LoadedImage& image) {
         case Problem::None:
             return {};
         case Problem::Missing:
-            return TNyLocalize::Localize("TdView", "TdView.Localize.Missing",
+            return TNyLocalize::Localize("TdView", "TdView.Missing",
                                          "The file does not exist any more.");
         case Problem::NoDicom:
-            return TNyLocalize::Localize("TdView", "TdView.Localize.NoDicom", "This file is no DICOM file.");
+            return TNyLocalize::Localize("TdView", "TdView.NoDicom", "This file is no DICOM file.");
         case Problem::NoPicture:
-            return TNyLocalize::Localize("TdView", "TdView.Localize.NoPicture",
+            return TNyLocalize::Localize("TdView", "TdView.NoPicture",
                                          "This object holds no picture and cannot be shown here:") +
                    "\n" + SOPClassUIDToName(image.data.SopClassUID);
         case Problem::Undecodable:
             return TNyLocalize::Localize(
-                       "TdView", "TdView.Localize.Undecodable",
+                       "TdView", "TdView.Undecodable",
                        "This object is damaged or of an unknown kind and cannot be shown:") +
                    "\n" + SOPClassUIDToName(image.data.SopClassUID);
     }
@@ -306,6 +306,14 @@ void TdView::SetCursor(int slot) {
 
 void TdView::SetToolCursor() {
     SetCursor(marking->Cursor3D() ? int(Cursors::Cross) : Cursors::SlotOfTool(toolNumber));
+}
+
+void TdView::CancelTool() {
+    for (TdView* tile : Tiles()) tile->CancelTool();
+    if (gesture) gesture->cancel(*this);
+    gesture = nullptr;
+    if (tool) tool->cancel(*this);
+    update();
 }
 
 void TdView::Set_DCMtool(int number) {
