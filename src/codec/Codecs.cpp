@@ -98,12 +98,29 @@ std::unique_ptr<DcmRepresentationParameter> parameterFor(E_TransferSyntax target
     return std::make_unique<DJ2KRepresentationParameter>(Uint32(options.jpeg2000Ratio));
 }
 
+// DCMTK's codecs multiply what the header says in 32 bits, and then write behind their buffers. Icons count
+// too.
+bool hasSoundHeaders(DcmDataset& dataset) {
+    constexpr std::uint64_t longestValue = 0xFFFFFFFE;
+    DcmStack stack;
+    stack.push(&dataset);
+    while (dataset.search(DCM_PixelData, stack, ESM_afterStackTop, OFTrue).good()) {
+        auto* holder = dynamic_cast<DcmItem*>(stack.elem(1));
+        const auto layout = holder ? FrameLayout::check(Codecs::readFrameHeader(*holder)) : std::nullopt;
+        if (!layout || layout->totalBytes() > longestValue) return false;
+    }
+    return true;
+}
+
 OFCondition changeRepresentation(DcmDataset& dataset, E_TransferSyntax target,
                                  const Codecs::ConversionOptions& options) {
     const auto log = [&](LogLevel level, const char* text) {
         if (options.log) options.log(level, text);
     };
-    if (DcmXfer(dataset.getCurrentXfer()).isEncapsulated() && DcmXfer(target).isEncapsulated()) {
+    const bool isCompressed = DcmXfer(dataset.getCurrentXfer()).isEncapsulated();
+    const bool isCompressing = DcmXfer(target).isEncapsulated();
+    if ((isCompressed || isCompressing) && !hasSoundHeaders(dataset)) return EC_CannotChangeRepresentation;
+    if (isCompressed && isCompressing) {
         log(TRACE_LOG_LEVEL, "Transcoding via Little Endian Explicit");
         OFCondition result = EC_CannotChangeRepresentation;
         try {

@@ -29,7 +29,7 @@ struct FrameLayout {
     bool byPlane = false;  // colour plane after colour plane instead of pixel by pixel
 
     // No frame may be larger. A mammogram has 60 MB, the largest stitched radiographs some 200 MB.
-    static constexpr std::uint64_t maxFrameBytes = std::uint64_t(1) << 30;
+    static constexpr std::uint64_t maxFrameBytes = std::uint64_t(1) << 29;
 
     // Nothing when the header contradicts itself or asks for too much; reason then says so in a few words.
     static std::optional<FrameLayout> check(const FrameHeader& header, std::string* reason = nullptr);

@@ -11,15 +11,16 @@ namespace {
 void putHeader(DcmDataset& dataset) {
     const std::pair<DcmTagKey, const char*> fixed[] = {
         {DCM_SOPClassUID, UID_SecondaryCaptureImageStorage},
+        {DCM_ImageType, "DERIVED\\SECONDARY"},
         {DCM_Modality, "OT"},
         {DCM_ConversionType, "WSD"},
         {DCM_SeriesNumber, "1"},
         {DCM_InstanceNumber, "1"},
     };
     for (const auto& [tag, value] : fixed) dataset.putAndInsertString(tag, value);
-    for (const DcmTagKey& tag :
-         {DCM_PatientName, DCM_PatientID, DCM_PatientBirthDate, DCM_PatientSex, DCM_StudyDate, DCM_StudyTime,
-          DCM_StudyID, DCM_AccessionNumber, DCM_ReferringPhysicianName, DCM_PatientOrientation})
+    for (const DcmTagKey& tag : {DCM_PatientName, DCM_PatientID, DCM_PatientBirthDate, DCM_PatientSex,
+                                 DCM_StudyDate, DCM_StudyTime, DCM_StudyID, DCM_AccessionNumber,
+                                 DCM_ReferringPhysicianName, DCM_Laterality, DCM_PatientOrientation})
         dataset.insertEmptyElement(tag);
     for (const DcmTagKey& tag : {DCM_SOPInstanceUID, DCM_StudyInstanceUID, DCM_SeriesInstanceUID})
         dataset.putAndInsertString(tag, UniqueIdentifiers::make().c_str());
