@@ -1,0 +1,45 @@
+// Relay: other programs call it with the viewer's command line. It hands the line to the running viewer, or
+// starts the viewer with it. Switches of its own: /background leaves the windows where they are, /debug tells
+// what is done.
+#include <QCoreApplication>
+#include <QTextStream>
+
+#include "companions/RemoteCall.h"
+#include "platform/InstanceLock.h"
+#include "platform/Messages.h"
+#include "platform/Program.h"
+
+namespace {
+
+int Fail(const QString& reason) {
+    QTextStream(stderr) << reason << Qt::endl;
+    return 1;
+}
+
+int Forward(const QStringList& parameters) {
+    if (!TRemoteCall::HasSwitch(parameters, "background")) TRemoteCall::BringBrowserToForeground();
+    QString error;
+    return TRemoteCall::HandleCommandLineParameters(parameters, &error) ? 0 : Fail(error);
+}
+
+int StartViewer(const QStringList& parameters) {
+    const QString path = TRemoteCall::GetApplicationPath();
+    const QStringList forwarded = TRemoteCall::ForwardedParameters(parameters);
+    if (TRemoteCall::HasSwitch(parameters, "debug"))
+        QTextStream(stderr) << "application path:" << path << "\ncommand line:" << forwarded.join(' ')
+                            << Qt::endl;
+    QString error;
+    return Program::start(path, forwarded, &error) ? 0 : Fail(error);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    QCoreApplication application(argc, argv);
+    const QStringList parameters = application.arguments().mid(1);
+    try {
+        return InstanceLock::isTaken(Messages::viewerLock) ? Forward(parameters) : StartViewer(parameters);
+    } catch (const std::exception& e) {
+        return Fail(QString::fromUtf8(e.what()));
+    }
+}

@@ -1,0 +1,111 @@
+#include "companions/RemoteCall.h"
+
+#include <QDeadlineTimer>
+#include <QDir>
+#include <QFileInfo>
+#include <QThread>
+
+#include "core/IniFile.h"
+#include "platform/MachineSettings.h"
+#include "platform/Mailbox.h"
+#include "platform/Messages.h"
+
+namespace {
+
+constexpr QChar separator(0x7F);
+constexpr int pauseMs = 100;
+constexpr int answerLimitMs = 60000;  // the viewer searches and opens a study before it answers
+
+bool IsSwitch(const QString& parameter, const QString& name) {
+    return (parameter.startsWith('/') || parameter.startsWith('-')) &&
+           parameter.mid(1).compare(name, Qt::CaseInsensitive) == 0;
+}
+
+// What a value stands for is told by the parameter before it: an ID that happens to name a file is no file.
+bool TakesIdentities(const QString& parameter) {
+    return parameter == "pid" || parameter == "suid" || parameter == "acc";
+}
+
+bool IsName(const QString& parameter) {
+    static const QStringList names = {"acc", "app", "g", "i", "l", "load", "pid", "suid"};
+    return names.contains(parameter);
+}
+
+QString WithoutPrefix(const QString& parameter) {
+    return parameter.startsWith('/') || parameter.startsWith('-') ? parameter.mid(1) : parameter;
+}
+
+bool BringToForeground(const char* mailboxClass) {
+    const quint32 window = Mailbox::find(mailboxClass);
+    return window != 0 && Mailbox::send(window, {Messages::bringToFront}).value_or(0) == 1;
+}
+
+quint32 WaitForViewer(int waitMs) {
+    const QDeadlineTimer deadline(waitMs);
+    while (true) {
+        if (const quint32 viewer = Mailbox::find(Messages::risInterface)) return viewer;
+        if (deadline.hasExpired()) return 0;
+        QThread::msleep(pauseMs);
+    }
+}
+
+}  // namespace
+
+bool TRemoteCall::HasSwitch(const QStringList& parameters, const QString& name) {
+    return std::any_of(parameters.begin(), parameters.end(),
+                       [&](const QString& parameter) { return IsSwitch(parameter, name); });
+}
+
+QStringList TRemoteCall::ForwardedParameters(const QStringList& parameters) {
+    QStringList forwarded;
+    QString last;
+    for (QString parameter : parameters) {
+        if (IsSwitch(parameter, "background") || IsSwitch(parameter, "debug")) continue;
+        parameter.replace("%20", " ", Qt::CaseInsensitive);
+        if (IsName(WithoutPrefix(parameter)))
+            last = WithoutPrefix(parameter);
+        else if (!TakesIdentities(last) && QFileInfo::exists(parameter))
+            parameter = QDir::current().absoluteFilePath(parameter);
+        forwarded.append(parameter);
+    }
+    return forwarded;
+}
+
+QString TRemoteCall::BuildForwardedParameters(const QStringList& parameters) {
+    const QStringList forwarded = ForwardedParameters(parameters);
+    return forwarded.isEmpty() ? QString() : ' ' + forwarded.join(separator) + separator;
+}
+
+bool TRemoteCall::HandleCommandLineParameters(const QStringList& parameters, QString* error,
+                                              int waitForViewerMs) {
+    const QString text = BuildForwardedParameters(parameters);
+    if (text.isEmpty()) return true;
+    const quint32 viewer = WaitForViewer(waitForViewerMs);
+    const MailMessage message = MailMessage::withText(Messages::commandLine, text);
+    const bool sent = HasSwitch(parameters, "i") ? Mailbox::post(viewer, message)
+                                                 : Mailbox::send(viewer, message, answerLimitMs).has_value();
+    if (!sent && error) *error = "The running viewer did not take the command line.";
+    if (sent && !HasSwitch(parameters, "i")) BringViewerToForeground();
+    return sent;
+}
+
+bool TRemoteCall::BringBrowserToForeground() {
+    return BringToForeground(Messages::studyBrowser);
+}
+
+bool TRemoteCall::BringViewerToForeground() {
+    return BringToForeground(Messages::viewerForm);
+}
+
+bool TRemoteCall::BringImportToForeground() {
+    return BringToForeground(Messages::importForm);
+}
+
+void TRemoteCall::ActivateRunningInstance(const QString& iniFilePath) {
+    if (IniFile(iniFilePath).ReadBool("AdditionalSettings", "RemoteCallToForeground", true))
+        BringBrowserToForeground();
+}
+
+QString TRemoteCall::GetApplicationPath() {
+    return MachineSettings::value(MachineSettings::productKey, "ApplicationPath");
+}
