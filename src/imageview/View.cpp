@@ -59,7 +59,6 @@ TdView::~TdView() {
 }
 
 // --- loading
-// ---------------------------------------------------------------------------------------------------------
 
 void TdView::SetFilename(const QString& name) {
     if (name.isEmpty()) {
@@ -70,6 +69,10 @@ void TdView::SetFilename(const QString& name) {
     const bool other = wanted != key;
     const bool sameSeries = files && files->indexOf(key) >= 0 && files->indexOf(wanted) >= 0;
     if (other && tool) tool->cancel(*this);
+    if (FZoomTimer->isActive()) {  // the zoom belongs to the picture that is still there
+        FZoomTimer->stop();
+        StorePRDisplayedArea();
+    }
     key = wanted;
     loading = true;
     ++generation;
@@ -247,7 +250,6 @@ void TdView::placePicture(ViewState& next) {
 }
 
 // --- what is shown
-// ---------------------------------------------------------------------------------------------------
 
 QString TdView::getFilenameWithFRMSuffix() const {
     return key.file.isEmpty() ? QString() : key.text(std::max(key.frame, ImageMultiFrameCount()));
@@ -325,7 +327,6 @@ void TdView::SetScope(int value) {
 }
 
 // --- tiles
-// -----------------------------------------------------------------------------------------------------------
 
 bool TdView::SetTiling(int columns, int rows) {
     tiles.reset();
@@ -379,7 +380,6 @@ void TdView::SetSelectedTileViewsSelectBox() {
 }
 
 // --- documents
-// -------------------------------------------------------------------------------------------------------
 
 bool TdView::IsPDFViewerActive() const {
     return document && document->IsPdfShown();
@@ -390,7 +390,6 @@ bool TdView::IsReportActive() const {
 }
 
 // --- its state
-// ------------------------------------------------------------------------------------------------------
 
 ViewState StateOf(const TdView& view) {
     ViewState state = view.State();

@@ -35,7 +35,6 @@ void TdView::changed() {
 }
 
 // --- grey scale
-// ------------------------------------------------------------------------------------------------------
 
 void TdView::DragWindow(double width, double center) {
     state.grey.width = std::max(1.0, width);
@@ -85,7 +84,6 @@ void TdView::SetColorScheme(int scheme) {
 }
 
 // --- flips and rotation
-// ----------------------------------------------------------------------------------------------
 
 bool TdView::ImageFlipRight() const {
     const TdView* tile = tiles ? tiles->Active() : nullptr;
@@ -144,7 +142,6 @@ void TdView::setTurn(bool flipRight, bool flipDown, double degrees) {
 }
 
 // --- zoom and position
-// -----------------------------------------------------------------------------------------------
 
 void TdView::RefreshZoom() {
     for (TdView* tile : Tiles()) tile->RefreshZoom();
@@ -263,7 +260,6 @@ QImage TdView::GetFOVBitmap(int zoomPct, int x, int y, int width, int height) co
 }
 
 // --- filters
-// ---------------------------------------------------------------------------------------------------------
 
 void TdView::applyFilter(Filter filter, int strength, bool renew) {
     if (TdView* view = GetActiveView(); view != this) {
@@ -337,7 +333,6 @@ void TdView::DCMResetAllFilter() {
 }
 
 // --- what stands above the picture
-// -----------------------------------------------------------------------------------
 
 void TdView::SetShowOverlay(bool show) {
     for (TdView* tile : Tiles()) tile->SetShowOverlay(show);

@@ -55,7 +55,6 @@ QString noticeFor(const LoadedImage& image) {
 }  // namespace
 
 // --- place
-// -----------------------------------------------------------------------------------------------------------
 
 QSize TdView::clientSize() const {
     const double ratio = devicePixelRatioF();
@@ -87,7 +86,6 @@ void TdView::resizeEvent(QResizeEvent* event) {
 }
 
 // --- painting
-// --------------------------------------------------------------------------------------------------------
 
 void TdView::paintEvent(QPaintEvent* event) {
     QPainter painter(this);
@@ -188,7 +186,6 @@ void TdView::SetSynchronize(bool on) {
 }
 
 // --- mouse
-// -----------------------------------------------------------------------------------------------------------
 
 ToolEvent TdView::toolEvent(const QMouseEvent& event) const {
     ToolEvent result;
@@ -296,7 +293,6 @@ void TdView::clickSelectBox(Qt::KeyboardModifiers modifiers) {
 }
 
 // --- tools
-// -----------------------------------------------------------------------------------------------------------
 
 void TdView::SetCursor(int slot) {
     if (const QCursor cursor = Cursors::Of(key.file.isEmpty() ? int(Cursors::Arrow) : slot);
