@@ -14,9 +14,11 @@ namespace {
 constexpr char entryName[] = "tessaro-call.desktop";
 constexpr char schemeType[] = "x-scheme-handler/tessarocall";
 
-// Inside quotation marks; "%" would begin a place for a value.
+// Inside quotation marks a backslash stands before special characters, and each backslash is written twice,
+// as in every value of such a file. "%" would begin a place for a value.
 QString Quoted(QString path) {
-    for (const char* special : {"\\", "\"", "`", "$"}) path.replace(special, QString("\\\\") + special);
+    path.replace("\\", "\\\\\\\\");
+    for (const char* special : {"\"", "`", "$"}) path.replace(special, QString("\\\\") + special);
     return '"' + path.replace("%", "%%") + '"';
 }
 
