@@ -144,7 +144,7 @@ int main(int argc, char** argv) {
 
     TSQLiteAdapter database;
     database.SetIBDirectory(folder);
-    measure("start: open the file, all patients and studies", 300, 1,
+    measure("start: open the file, all patients and studies", 200, 1,
             [&](int) { database.SetDBDirectory(folder); });
     TSQLiteConnection& connection = database.Connection();
     const auto studyUid = [&](int i) {
@@ -153,7 +153,7 @@ int main(int argc, char** argv) {
 
     measureSearches(database);
     measure("file counts of all studies", 500, 3, [&](int) { connection.CountFilesOfAllStudies(); });
-    measure("look again after another program has written", 150, 5,
+    measure("look again after another program has written", 50, 5,
             [&](int) { connection.LoadModelFromDB(); });
     measure("series list of a study that was not open yet", 20, 50, [&](int i) {
         QStringList series;

@@ -5,6 +5,17 @@
 
 namespace {
 
+/// Made once for each locale: lists ask for thousands of dates.
+const FormatSettings& localFormat() {
+    thread_local QLocale locale;
+    thread_local FormatSettings settings;
+    if (locale != QLocale()) {
+        locale = QLocale();
+        settings = FormatSettings();
+    }
+    return settings;
+}
+
 /// -1 when the text is no number of that many digits.
 int number(const QString& text, int from, int count) {
     int result = 0;
@@ -38,7 +49,7 @@ bool DCMToTime(const QString& DCMTimeInput, QTime& OutTime) {
     const QString text = DCMTimeInput.trimmed();
     const int hours = number(text, 0, 2), minutes = number(text, 2, 2);
     if (hours < 0 || minutes < 0) {
-        const std::optional<QTime> local = FormatSettings().StrToTime(text);
+        const std::optional<QTime> local = localFormat().StrToTime(text);
         if (local) OutTime = *local;
         return local.has_value();
     }
@@ -56,7 +67,7 @@ QTime ConvertDCMToTTime(const QString& ATime) {
 }
 
 QString DateValueToText(const QDate& date) {
-    return date.isValid() ? FormatSettings().DateToStr(date) : QString();
+    return date.isValid() ? localFormat().DateToStr(date) : QString();
 }
 
 QString TimeValueToText(const QTime& time) {

@@ -237,15 +237,6 @@ Query& Query::operator>>(QTime& time) {
     return *this;
 }
 
-Query& Query::operator>>(QDateTime& moment) {
-    const SQLite::Column value = column();
-    const char* bytes = value.getText();
-    const int length = value.getBytes();
-    const QTime time = length > 11 ? readTime(bytes + 11, length - 11) : QTime();
-    moment = QDateTime(readDate(bytes, length), time.isValid() ? time : QTime(0, 0));
-    return *this;
-}
-
 Change::Change(DatabaseFile& file)
     : transaction_(logged([&] {
           return std::make_unique<SQLite::Transaction>(file.database_,

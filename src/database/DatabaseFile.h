@@ -79,7 +79,6 @@ public:
     Query& operator>>(double& number);
     Query& operator>>(QDate& date);
     Query& operator>>(QTime& time);
-    Query& operator>>(QDateTime& moment);
 
 private:
     SQLite::Column column() { return statement_.getColumn(column_++); }

@@ -62,7 +62,7 @@ TStudyInfo makeStudyRow(const TStudy& study) {
     row.StudyDate = DateValueToText(study.study_date);
     row.StudyTime = TimeValueToText(study.study_time);
     row.PatientBD = DateValueToText(study.patient_birthdate);
-    row.RegistrationDate = DateValueToText(study.created_time.date());
+    row.RegistrationDate = DateValueToText(QDate::fromString(study.created_time.left(10), Qt::ISODate));
     row.InstitutionName = study.InstitutionNames;
     row.Modalities = study.Modalities;
     if (study.NumberOfFiles) row.NumberOfFiles = QString::number(*study.NumberOfFiles);

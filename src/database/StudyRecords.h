@@ -2,9 +2,10 @@
 
 #include "database/StudyInfo.h"
 
-#include <QDateTime>
+#include <QDate>
 #include <QHash>
 #include <QString>
+#include <QTime>
 
 #include <map>
 #include <memory>
@@ -12,7 +13,8 @@
 #include <vector>
 
 /// The rows of the study database in memory: members named like the columns, an absent text empty, an absent
-/// date or time invalid. The cache owns all records; maps and references inside the records only point.
+/// date or time invalid, created_time "yyyy-mm-dd hh:mm:ss.zzz". The cache owns all records; maps and
+/// references inside the records only point.
 
 struct TStudy;
 struct TSeries;
@@ -21,7 +23,7 @@ struct TImage;
 struct TPatient {
     int local_patient_id = 0;
     QString patient_id, patient_name;
-    QDateTime created_time;
+    QString created_time;
 
     QHash<QString, TStudy*> Studies;  ///< by study instance UID
 };
@@ -32,7 +34,7 @@ struct TStudy {
     QString study_id, accession_number, study_description, ref_physician_name, patient_sex;
     QDate study_date, patient_birthdate;
     QTime study_time;
-    QDateTime created_time;
+    QString created_time;
     bool read = false, locked = false;
 
     TPatient* Patient = nullptr;
@@ -50,7 +52,7 @@ struct TImage {
     QString diffusion_bvalue, diffusion_gradient_orientation, temporal_position_identifier, trigger_time;
     QDate acquisition_date, instance_creation_date;
     QTime acquisition_time, instance_creation_time;
-    QDateTime created_time;
+    QString created_time;
 
     TSeries* Series = nullptr;
     /// Numbers of the frames at which a multi-frame file is cut into sub-sequences; known once it has been
@@ -68,7 +70,7 @@ struct TSeries {
     QString patient_position, body_part, laterality;
     QDate series_date;
     QTime series_time;
-    QDateTime created_time;
+    QString created_time;
 
     TStudy* Study = nullptr;
     QHash<QString, TImage*> Images;  ///< by SOP instance UID
