@@ -5,7 +5,6 @@
 #include <dcmtk/dcmnet/dcasccfg.h>
 #include <dcmtk/dcmnet/dimse.h>
 
-#include <atomic>
 #include <memory>
 #include <set>
 #include <string>
@@ -85,7 +84,8 @@ private:
     uint16_t storeReceived(StoreData& data, const T_DIMSE_C_StoreRQ& request, const std::string& incomingFile,
                            long receivedBytes);
     uint16_t loadReceived(StoreData& data, const std::string& incomingFile, long receivedBytes);
-    std::string makeIncomingName();
+    /// Where an association's objects arrive.
+    std::string receivedFile(uint32_t id) const;
 
     bool CreateFilename(StoreData& data, std::string& path);
     OFCondition ConvertDataset(StoreData& data, E_TransferSyntax target);
@@ -106,5 +106,4 @@ private:
     std::set<std::string> m_imageSOPClasses;  ///< they get a thumbnail
     std::unique_ptr<Server::DcmDatabase> m_database;
     std::unique_ptr<DcmStatusServer> m_statusServer;
-    std::atomic<uint64_t> m_incomingCounter = 0;
 };

@@ -73,19 +73,6 @@ bool isComplete(const std::string& path, long receivedBytes) {
     return file.size() >= 144 + qint64(qFromLittleEndian<quint32>(length.constData())) + receivedBytes;
 }
 
-// Takes the received bytes of one object after the other, and goes with the association: new files for each cost more.
-class IncomingFile {
-public:
-    explicit IncomingFile(std::string path) : m_path(std::move(path)) {}
-    ~IncomingFile() { QFile::remove(QString::fromStdString(m_path)); }
-    IncomingFile(const IncomingFile&) = delete;
-    IncomingFile& operator=(const IncomingFile&) = delete;
-    const std::string& path() const { return m_path; }
-
-private:
-    const std::string m_path;
-};
-
 }  // namespace
 
 std::string DcmStoreSCP::GetRespondingAETitle(uint32_t, T_ASC_Association* association) {
@@ -140,6 +127,9 @@ OFCondition DcmStoreSCP::ReceiveAndHandleCommands(uint32_t id, T_ASC_Association
         const Command command(*this, id);
         result = handleCommand(id, association, message, presentationContext);
     }
+    // One file takes the bytes of every object in turn: making and removing one each time costs more than
+    // writing it.
+    QFile::remove(QString::fromStdString(receivedFile(id)));
     if (DcmAutoRouting* routing = canStore ? enabledRouting() : nullptr) routing->AssociationFinished(id);
     return result;
 }
@@ -174,8 +164,8 @@ OFCondition DcmStoreSCP::HandleEchoSCP(uint32_t id, T_ASC_Association* associati
     return result;
 }
 
-std::string DcmStoreSCP::makeIncomingName() {
-    return m_imageBox + ".incoming/" + std::to_string(++m_incomingCounter);
+std::string DcmStoreSCP::receivedFile(uint32_t id) const {
+    return m_imageBox + ".incoming/" + std::to_string(id);
 }
 
 OFCondition DcmStoreSCP::HandleStoreSCP(uint32_t id, T_ASC_Association* association, T_DIMSE_Message& message,
@@ -194,9 +184,8 @@ OFCondition DcmStoreSCP::HandleStoreSCP(uint32_t id, T_ASC_Association* associat
     data.association = association;
     data.associationId = id;
     data.server = this;
-    const IncomingFile incoming(makeIncomingName());
     const OFCondition result =
-        DIMSE_storeProvider(association, presentationContext, &request, incoming.path().c_str(), 1, nullptr,
+        DIMSE_storeProvider(association, presentationContext, &request, receivedFile(id).c_str(), 1, nullptr,
                             storeSCPCallback, &data, m_blockingMode, m_dimseTimeout);
     if (result.bad()) {
         SCP_LOG(ERROR, id, "C-STORE failed (" << result.text() << ")");

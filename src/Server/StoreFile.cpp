@@ -159,7 +159,7 @@ void DcmStoreSCP::addCharacterSet(StoreData& data) {
 
 OFCondition DcmStoreSCP::writeFile(StoreData& data, E_TransferSyntax syntax) {
     const DcmConfiguration::Server::Advanced& advanced = m_configuration.server.advanced;
-    const std::string temporary = makeIncomingName();
+    const std::string temporary = receivedFile(data.associationId) + ".new";
     OFCondition result;
     offile_off_t size = 0;
     {

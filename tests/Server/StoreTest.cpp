@@ -107,8 +107,8 @@ TEST_F(StoreTest, EveryStorageSyntaxKeepsThePixels) {
 
 TEST_F(StoreTest, HostileObjectsEndNothing) {
     const QuorinProcess server;
-    RawDicomPeer peer(server.port());
-    ASSERT_TRUE(peer.associate(ctImage));
+    auto peer = std::make_unique<RawDicomPeer>(server.port());
+    ASSERT_TRUE(peer->associate(ctImage));
     struct Case {
         const char* what;
         QByteArray dataset;
@@ -125,7 +125,8 @@ TEST_F(StoreTest, HostileObjectsEndNothing) {
         {"no study UID", element(8, 0x16, ctImage) + element(8, 0x18, "1.2.3.4"), 0xA700},
         {"a sound one at the end", object("1.2.3", "1.2.3.1", "1.2.3.1.4"), 0},
     };
-    for (const Case& c : cases) EXPECT_EQ(peer.store(ctImage, "1.2.3.1.1", c.dataset), c.status) << c.what;
+    for (const Case& c : cases) EXPECT_EQ(peer->store(ctImage, "1.2.3.1.1", c.dataset), c.status) << c.what;
+    peer.reset();
     EXPECT_EQ(server.storedFiles(), QStringList(server.path("Tessaro_Database/1.2.3/1.2.3.1/1.2.3.1.4.dcm")));
     EXPECT_EQ(server.leftovers(), QStringList());
     EXPECT_EQ(server.query("select sop_iuid from image"), QStringList("1.2.3.1.4"));
@@ -149,14 +150,15 @@ TEST_F(StoreTest, FullDiscLosesNothingThatWasAcknowledged) {
     // Room for small objects and the database, not for the large object.
     QuorinProcess server({}, 400);
     EXPECT_EQ(server.send(smallFiles), 0);
-    RawDicomPeer peer(server.port());
-    ASSERT_TRUE(peer.associate(ctImage));
+    auto peer = std::make_unique<RawDicomPeer>(server.port());
+    ASSERT_TRUE(peer->associate(ctImage));
     EXPECT_EQ(
-        peer.store(ctImage, "1.2.3.1.1",
-                   object("1.2.3", "1.2.3.1", "1.2.3.1.1") + element(0x7fe0, 0x10, QByteArray(500000, 'x'))),
+        peer->store(ctImage, "1.2.3.1.1",
+                    object("1.2.3", "1.2.3.1", "1.2.3.1.1") + element(0x7fe0, 0x10, QByteArray(500000, 'x'))),
         0xA700);
-    EXPECT_EQ(peer.store(ctImage, "1.2.3.1.2", object("1.2.3", "1.2.3.1", "1.2.3.1.2")), 0)
+    EXPECT_EQ(peer->store(ctImage, "1.2.3.1.2", object("1.2.3", "1.2.3.1", "1.2.3.1.2")), 0)
         << "the association goes on";
+    peer.reset();
     EXPECT_EQ(server.storedFiles().size(), 6);
     EXPECT_EQ(server.leftovers(), QStringList());
 }
