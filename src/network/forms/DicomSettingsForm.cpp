@@ -1,0 +1,222 @@
+#include "network/forms/DicomSettingsForm.h"
+
+#include <QPushButton>
+#include <QShowEvent>
+#include <QTabWidget>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "core/Config.h"
+#include "network/forms/NodePage.h"
+#include "network/forms/RequestErrors.h"
+#include "network/forms/WorklistPage.h"
+#include "ui/DialogParts.h"
+#include "ui/Language.h"
+#include "ui/MessageDialog.h"
+
+namespace {
+
+enum Text { EmptyFields, NotSaved, Success, Failed };
+
+const QString verification = "CONNECTION VERIFY";
+
+const QStringList& CharacterSets() {
+    static const QStringList names{"ISO_IR 100", "ISO_IR 101", "ISO_IR 109", "ISO_IR 110", "ISO_IR 144",
+                                   "ISO_IR 127", "ISO_IR 126", "ISO_IR 138", "ISO_IR 148", "ISO_IR 13",
+                                   "ISO_IR 166", "ISO_IR 192", "GB18030"};
+    return names;
+}
+
+const QStringList& TransferSyntaxes() {
+    static const QStringList uids{
+        "1.2.840.10008.1.2",      "1.2.840.10008.1.2.1",    "1.2.840.10008.1.2.2",
+        "1.2.840.10008.1.2.4.50", "1.2.840.10008.1.2.4.51", "1.2.840.10008.1.2.4.57",
+        "1.2.840.10008.1.2.4.70", "1.2.840.10008.1.2.4.80", "1.2.840.10008.1.2.4.81",
+        "1.2.840.10008.1.2.4.90", "1.2.840.10008.1.2.4.91", "1.2.840.10008.1.2.5"};
+    return uids;
+}
+
+NodePage* MakeNodePage() {
+    return new NodePage(
+        "DicomNodeGrid", "edDicom",
+        {{{"cbTransferSyntax", "lbTransferSyntax", "Preferred transfer syntax", TransferSyntaxes(),
+           "1.2.840.10008.1.2.1", false, 2},
+          {"cbCharacterSet", "lbCharacterSet", "Character set", CharacterSets(), "ISO_IR 100", false, 1},
+          {"cbType", "lbType", "Type", {"Gateway", "Workstation", "Server"}, "Server", false, 0}}});
+}
+
+NodePage* MakePrinterPage() {
+    return new NodePage(
+        "PrinterNodeGrid", "edPrinter",
+        {{{"cbResolution",
+           "lbResolution",
+           "Resolution",
+           {"100 dpi", "200 dpi", "300 dpi", "600 dpi", "1200 dpi"},
+           "600 dpi",
+           true,
+           0},
+          {"cbInterpolation",
+           "lbInterpolation",
+           "Interpolation at magnification",
+           {"REPLICATE", "BILINEAR", "BICUBIC", "CUBIC", "NONE"},
+           "NONE",
+           true,
+           1},
+          {"cbDensity", "lbDensity", "Border density", {"150", "20", "Black", "White"}, "150", true, 2}}});
+}
+
+// An entry without any of these was never a node.
+bool IsEmpty(const NodeRow& row) {
+    return std::all_of(row.texts.begin(), row.texts.begin() + NodeRow::First,
+                       [](const QString& text) { return text.isEmpty(); });
+}
+
+}  // namespace
+
+TDicomSettingsForm::TDicomSettingsForm(QWidget* AOwner)
+    : TNyCustomForm(AOwner),
+      m_tabs(new QTabWidget),
+      m_nodes(MakeNodePage()),
+      m_printers(MakePrinterPage()),
+      m_worklist(new WorklistPage(CharacterSets())) {
+    setWindowTitle("DICOM configuration");
+    const std::tuple<QWidget*, const char*, const char*> pages[] = {
+        {m_nodes, "tsQueryRetrieve", "DICOM Query/Retrieve"},
+        {m_printers, "tsPrint", "DICOM Print"},
+        {m_worklist, "tsWorklist", "DICOM Modality Worklist"}};
+    for (const auto& [page, name, caption] : pages) {
+        page->setObjectName(name);
+        m_tabs->addTab(page, caption);
+    }
+    auto* content = new QVBoxLayout;
+    content->addWidget(m_tabs);
+    auto* buttons = new TButtonRow;
+    connect(buttons->AddButton("btnCancel", "Cancel"), &QPushButton::clicked, this, &QDialog::reject);
+    btnSave = buttons->AddMainButton("btnSave", "Save and exit");
+    // Enter in a field must not close the dialog with half an entry.
+    btnSave->setDefault(false);
+    connect(btnSave, &QPushButton::clicked, this, &QDialog::accept);
+    LayOutDialog(this, content, buttons);
+    resize(1180, 540);
+
+    const auto edited = [this] { btnSave->setEnabled(true); };
+    connect(m_worklist, &WorklistPage::Edited, this, edited);
+    for (NodePage* page : {m_nodes, m_printers}) {
+        connect(page, &NodePage::Edited, this, edited);
+        connect(page, &NodePage::EchoRequested, this, &TDicomSettingsForm::Verify);
+        connect(page, &NodePage::FieldsAreEmpty, this,
+                [this] { ShowMessage(this, {.text = Messages[EmptyFields], .type = QMessageBox::Warning}); });
+    }
+    UpdateLanguage();
+}
+
+void TDicomSettingsForm::UpdateLanguage() {
+    TNyCustomForm::UpdateLanguage();
+    Messages =
+        LocalizeLines(objectName(), "Messages",
+                      {"No empty fields allowed!", "An error occurred when trying to save the dicom values.",
+                       "Success!", "Failed!"});
+    const QStringList headers = LocalizeLines(
+        objectName(), "DicomGridCols", {"C-ECHO", "Name", "DICOM AE title", "IP address", "Port number"});
+    m_nodes->SetHeaders(headers);
+    m_printers->SetHeaders(headers);
+}
+
+void TDicomSettingsForm::showEvent(QShowEvent* event) {
+    if (!event->spontaneous()) {
+        LoadSettings();
+        btnSave->setEnabled(false);
+        m_nodes->FocusName();
+    }
+    TNyCustomForm::showEvent(event);
+}
+
+void TDicomSettingsForm::LoadSettings() {
+    const TDicomSettings* settings = GetInfo()->GetDicomSettings();
+    QList<NodeRow> nodes, printers;
+    for (const auto& node : settings->DicomNodes) {
+        const QString type = node->NodeType();
+        const NodeRow row{{node->Name, node->AETitle, node->IP, node->Port, node->TransferSyntax,
+                           node->CharacterSet, type.isEmpty() ? "Server" : type}};
+        if (!IsEmpty(row)) nodes << row;
+    }
+    for (const auto& printer : settings->DicomPrinters) {
+        const NodeRow row{{printer->Name, printer->AETitle, printer->IP, printer->Port, printer->Resolution,
+                           printer->Interpolation, printer->Density}};
+        if (row != NodeRow()) printers << row;
+    }
+    m_nodes->SetRows(nodes);
+    m_printers->SetRows(printers);
+    m_worklist->Load(settings->Worklist);
+}
+
+void TDicomSettingsForm::SaveSettings() {
+    TDicomSettings* settings = GetInfo()->GetDicomSettings();
+    const auto takeCommon = [](TDBase& target, const NodeRow& row) {
+        target.Name = row[NodeRow::Name];
+        target.AETitle = row[NodeRow::AETitle];
+        target.IP = row[NodeRow::IP];
+        target.Port = row[NodeRow::Port];
+    };
+    settings->DicomNodes.clear();
+    for (const NodeRow& row : m_nodes->Rows()) {
+        auto node = std::make_unique<TDNode>();
+        takeCommon(*node, row);
+        node->TransferSyntax = row[NodeRow::First];
+        node->CharacterSet = row[NodeRow::Second];
+        node->SetNodeType(row[NodeRow::Third]);
+        settings->DicomNodes.push_back(std::move(node));
+    }
+    settings->DicomPrinters.clear();
+    for (const NodeRow& row : m_printers->Rows()) {
+        auto printer = std::make_unique<TDPrinter>();
+        takeCommon(*printer, row);
+        printer->Resolution = row[NodeRow::First];
+        printer->Interpolation = row[NodeRow::Second];
+        printer->Density = row[NodeRow::Third];
+        settings->DicomPrinters.push_back(std::move(printer));
+    }
+    m_worklist->Save(settings->Worklist);
+    // What is taken over from a worklist stands in the program's own settings.
+    const bool isSaved = settings->SaveData() && TConfig::GetInstance()->WriteIni();
+    if (!isSaved) ShowMessage(this, {.text = Messages[NotSaved], .type = QMessageBox::Critical});
+}
+
+void TDicomSettingsForm::done(int result) {
+    m_verification.Cancel();
+    unsetCursor();
+    if (result == Accepted) {
+        m_nodes->AddPendingEntry();
+        m_printers->AddPendingEntry();
+        SaveSettings();
+    }
+    TNyCustomForm::done(result);
+    if (result == Accepted) GetInfo()->Observers()->NotifyDicomSettingsObservers();
+}
+
+void TDicomSettingsForm::Verify(const NodeRow& row) {
+    const auto client = std::make_shared<TDCMNetClass>();
+    client->ServerAlias = row[NodeRow::Name];
+    client->IP = row[NodeRow::IP];
+    client->Port = row[NodeRow::Port];
+    client->SetRemoteAET(row[NodeRow::AETitle]);
+    client->SetLocalAET(GetInfo()->GetServerSettings()->AETitle);
+    GetLogger()->Log(LOG_BASIC, verification, "C-ECHO request to " + row[NodeRow::AETitle] + " initiated.");
+    setCursor(Qt::BusyCursor);
+    m_verification.Start(
+        client, [](TDCMNetClass& net) { net.EchoSCU(); }, [this](TDCMNetClass& net) { VerifyEnded(net); });
+}
+
+void TDicomSettingsForm::VerifyEnded(const TDCMNetClass& client) {
+    unsetCursor();
+    const QString title = "[" + client.RemoteAET().trimmed() + "]";
+    if (client.LastError().isEmpty()) {
+        GetLogger()->Log(LOG_BASIC, verification, title + " C-ECHO successful.");
+        ShowMessage(this, {.text = Messages[Success], .details = client.NodeDescription()});
+        return;
+    }
+    GetLogger()->LogError(title + " C-ECHO failed. " + client.LastError(), verification);
+    ShowMessage(this, {.text = Messages[Failed],
+                       .details = client.NodeDescription() + "\n" + LocalizedReason(client.LastError()),
+                       .type = QMessageBox::Critical});
+}

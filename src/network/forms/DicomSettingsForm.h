@@ -1,0 +1,37 @@
+#pragma once
+
+#include "network/BackgroundRequest.h"
+#include "ui/NyForm.h"
+
+class NodePage;
+class QTabWidget;
+class WorklistPage;
+struct NodeRow;
+
+/// "DICOM configuration": the nodes and printers of this workstation and its worklist provider. Works on the
+/// settings of the application; ShowModal returns Accepted when they were changed and everybody who
+/// registered was told.
+class TDicomSettingsForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    explicit TDicomSettingsForm(QWidget* AOwner = nullptr);
+
+    void UpdateLanguage() override;
+    void done(int result) override;
+
+protected:
+    void showEvent(QShowEvent* event) override;
+
+private:
+    void LoadSettings();
+    void SaveSettings();
+    void Verify(const NodeRow& row);
+    void VerifyEnded(const TDCMNetClass& client);
+
+    QTabWidget* m_tabs;
+    NodePage *m_nodes, *m_printers;
+    WorklistPage* m_worklist;
+    QPushButton* btnSave;
+    QStringList Messages;
+    BackgroundRequest m_verification;
+};

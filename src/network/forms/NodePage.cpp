@@ -1,0 +1,259 @@
+#include "network/forms/NodePage.h"
+
+#include <QClipboard>
+#include <QComboBox>
+#include <QDropEvent>
+#include <QGuiApplication>
+#include <QHeaderView>
+#include <QIntValidator>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTableView>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "ui/DialogParts.h"
+#include "ui/InputFilters.h"
+#include "ui/Lists.h"
+
+/// A table whose rows are put into another order with the mouse.
+class NodeGrid : public QTableView {
+public:
+    explicit NodeGrid(NodeModel* model, std::function<void()> moved)
+        : m_model(model), m_moved(std::move(moved)) {
+        setModel(model);
+        SetUpTable(this);
+        setSelectionMode(SingleSelection);
+        setProperty("framed", true);
+        setItemDelegateForColumn(0, new EchoDelegate(this));
+        setDragDropMode(InternalMove);
+        setDragDropOverwriteMode(true);
+        horizontalHeader()->setStretchLastSection(false);
+        horizontalHeader()->setSectionResizeMode(QHeaderView::ResizeToContents);
+        horizontalHeader()->setSectionResizeMode(NodeRow::Name + 1, QHeaderView::Stretch);
+    }
+
+protected:
+    void dropEvent(QDropEvent* event) override {
+        const int from = currentIndex().row(), to = indexAt(event->position().toPoint()).row();
+        // With any other action the view would take the row away after the move.
+        event->setDropAction(Qt::IgnoreAction);
+        event->accept();
+        if (event->source() != this || from < 0 || to < 0 || from == to) return;
+        m_model->Move(from, to);
+        m_moved();
+    }
+
+private:
+    NodeModel* m_model;
+    std::function<void()> m_moved;
+};
+
+namespace {
+
+/// Pastes what a DICOM text can hold and drops the rest.
+class PasteFilter : public QObject {
+public:
+    using QObject::QObject;
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress ||
+            !static_cast<QKeyEvent*>(event)->matches(QKeySequence::Paste))
+            return false;
+        static_cast<QLineEdit*>(watched)->insert(QGuiApplication::clipboard()->text().remove('\\'));
+        return true;
+    }
+};
+
+}  // namespace
+
+// m_grid
+// Name  AE title  IP  Port | Add     Change
+// the three choices        | Delete  Clear fields
+NodePage::NodePage(const QString& gridName, const QString& prefix, const std::array<Choice, 3>& choices)
+    : m_choices(choices),
+      m_model(new NodeModel(this)),
+      m_grid(new NodeGrid(m_model, [this] { emit Edited(); })) {
+    m_grid->setObjectName(gridName);
+    MakeFields(prefix, choices);
+    const auto makeButton = [](const char* name, const char* caption) {
+        auto* button = new QPushButton(caption);
+        button->setObjectName(name);
+        button->setMinimumWidth(96);
+        return button;
+    };
+    btnAdd = makeButton("btnAdd", "Add");
+    btnChange = makeButton("btnChange", "Change");
+    btnDelete = makeButton("btnDelete", "Delete");
+    btnClear = makeButton("btnClear", "Clear fields");
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 16, 0, 0);
+    layout->setSpacing(16);
+    layout->addWidget(m_grid, 1);
+    layout->addLayout(LayOutFields());
+
+    connect(btnAdd, &QPushButton::clicked, this, &NodePage::btnAddClick);
+    connect(btnChange, &QPushButton::clicked, this, &NodePage::btnChangeClick);
+    connect(btnDelete, &QPushButton::clicked, this, &NodePage::btnDeleteClick);
+    connect(btnClear, &QPushButton::clicked, this, &NodePage::ClearFields);
+    connect(m_grid->selectionModel(), &QItemSelectionModel::selectionChanged, this, &NodePage::SelectRow);
+    connect(m_grid, &QTableView::clicked, this, [this](const QModelIndex& cell) {
+        if (cell.column() == 0) emit EchoRequested(Rows()[cell.row()]);
+    });
+}
+
+QLineEdit* NodePage::MakeEdit(const QString& name) {
+    auto* edit = new QLineEdit;
+    edit->setObjectName(name);
+    edit->setContextMenuPolicy(Qt::NoContextMenu);
+    connect(edit, &QLineEdit::textChanged, this, &NodePage::DicomChange);
+    return edit;
+}
+
+void NodePage::MakeFields(const QString& prefix, const std::array<Choice, 3>& choices) {
+    m_edits = {MakeEdit(prefix + "Name"), MakeEdit(prefix + "AET"), MakeEdit(prefix + "IP"),
+               MakeEdit(prefix + "Port")};
+    FilterInput(m_edits[NodeRow::AETitle], TInputKind::DicomText);
+    m_edits[NodeRow::AETitle]->setMaxLength(16);
+    m_edits[NodeRow::AETitle]->installEventFilter(new PasteFilter(this));
+    m_edits[NodeRow::Port]->setValidator(new QIntValidator(1, 65535, this));
+    for (size_t i = 0; i < choices.size(); ++i) {
+        QComboBox* box = m_boxes[i] = new QComboBox;
+        box->setObjectName(choices[i].name);
+        box->addItems(choices[i].values);
+        box->setMaxVisibleItems(20);
+        box->setEditable(choices[i].isEditable);
+        box->setInsertPolicy(QComboBox::NoInsert);
+        box->setProperty("translated", false);
+        connect(box, &QComboBox::currentTextChanged, this, &NodePage::DicomChange);
+    }
+}
+
+QGridLayout* NodePage::LayOutFields() {
+    auto* fields = new QGridLayout;
+    fields->setHorizontalSpacing(12);
+    fields->setVerticalSpacing(12);
+    fields->addLayout(MakeField("lbName", "Logical name", m_edits[NodeRow::Name]), 0, 0);
+    fields->addLayout(MakeField("lbAETitle", "DICOM AE title", m_edits[NodeRow::AETitle]), 0, 1);
+    auto* address = new QHBoxLayout;
+    address->setSpacing(12);
+    address->addLayout(MakeField("lbIP", "IP address", m_edits[NodeRow::IP]), 3);
+    address->addLayout(MakeField("lbPort", "Port number", m_edits[NodeRow::Port]), 2);
+    fields->addLayout(address, 0, 2);
+    for (size_t i = 0; i < m_choices.size(); ++i) {
+        QLayout* field = MakeField(m_choices[i].label, m_choices[i].caption, m_boxes[i]);
+        m_boxLabels[i] = qobject_cast<QLabel*>(field->itemAt(0)->widget());
+        fields->addLayout(field, 1, m_choices[i].place);
+    }
+    for (int column = 0; column < 3; ++column) fields->setColumnStretch(column, 1);
+    fields->setColumnMinimumWidth(3, 8);
+    fields->addWidget(btnAdd, 0, 4, Qt::AlignBottom);
+    fields->addWidget(btnChange, 0, 5, Qt::AlignBottom);
+    fields->addWidget(btnDelete, 1, 4, Qt::AlignBottom);
+    fields->addWidget(btnClear, 1, 5, Qt::AlignBottom);
+    return fields;
+}
+
+void NodePage::SetRows(const QList<NodeRow>& rows) {
+    m_model->SetRows(rows);
+    ClearFields();
+}
+
+void NodePage::SetHeaders(const QStringList& headers) {
+    QStringList all = headers.mid(0, NodeRow::First + 1);
+    for (const QLabel* label : m_boxLabels) all << label->text();
+    m_model->SetHeaders(all);
+}
+
+void NodePage::ClearFields() {
+    m_grid->clearSelection();
+    m_grid->setCurrentIndex({});
+    NodeRow empty;
+    for (size_t i = 0; i < m_choices.size(); ++i) empty[NodeRow::First + int(i)] = m_choices[i].preset;
+    Take(empty);
+    DicomChange();
+}
+
+void NodePage::FocusName() {
+    m_edits[NodeRow::Name]->setFocus();
+}
+
+void NodePage::Take(const NodeRow& row) {
+    for (size_t i = 0; i < m_edits.size(); ++i) m_edits[i]->setText(row[int(i)]);
+    for (size_t i = 0; i < m_boxes.size(); ++i) {
+        const QString& text = row[NodeRow::First + int(i)];
+        // A stored value that is not in the list would be lost at the next change.
+        if (!m_choices[i].isEditable && m_boxes[i]->findText(text) < 0) m_boxes[i]->addItem(text);
+        m_boxes[i]->setCurrentText(text);
+    }
+}
+
+NodeRow NodePage::Entry() const {
+    NodeRow entry;
+    for (size_t i = 0; i < m_edits.size(); ++i) entry[int(i)] = m_edits[i]->text().trimmed();
+    for (size_t i = 0; i < m_boxes.size(); ++i) entry[NodeRow::First + int(i)] = m_boxes[i]->currentText();
+    return entry;
+}
+
+int NodePage::SelectedIndex() const {
+    const QModelIndexList selected = m_grid->selectionModel()->selectedRows();
+    return selected.isEmpty() ? -1 : selected.first().row();
+}
+
+bool NodePage::IsComplete(const NodeRow& entry) const {
+    return std::none_of(entry.texts.begin(), entry.texts.begin() + NodeRow::First,
+                        [](const QString& text) { return text.isEmpty(); });
+}
+
+// Nodes are looked up by name everywhere.
+bool NodePage::NameIsTaken(const QString& name, int exceptRow) const {
+    for (int i = 0; i < Rows().size(); ++i)
+        if (i != exceptRow && Rows()[i][NodeRow::Name].trimmed() == name) return true;
+    return false;
+}
+
+void NodePage::DicomChange() {
+    const NodeRow entry = Entry();
+    const int selected = SelectedIndex();
+    const bool isComplete = IsComplete(entry);
+    btnAdd->setEnabled(isComplete && !NameIsTaken(entry[NodeRow::Name], -1));
+    btnChange->setEnabled(isComplete && selected >= 0 && !NameIsTaken(entry[NodeRow::Name], selected) &&
+                          !Rows().contains(entry));
+    btnDelete->setEnabled(selected >= 0);
+}
+
+void NodePage::SelectRow() {
+    const int selected = SelectedIndex();
+    if (selected >= 0) Take(Rows()[selected]);
+    DicomChange();
+}
+
+void NodePage::btnAddClick() {
+    if (!IsComplete(Entry())) {
+        emit FieldsAreEmpty();
+        return;
+    }
+    m_model->Append(Entry());
+    ClearFields();
+    FocusName();
+    emit Edited();
+}
+
+void NodePage::btnChangeClick() {
+    m_model->Replace(SelectedIndex(), Entry());
+    DicomChange();
+    emit Edited();
+}
+
+void NodePage::btnDeleteClick() {
+    m_model->Remove(SelectedIndex());
+    ClearFields();
+    emit Edited();
+}
+
+void NodePage::AddPendingEntry() {
+    if (btnAdd->isEnabled()) btnAddClick();
+}

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <QWidget>
+
+#include "network/forms/NodeModel.h"
+
+class NodeGrid;
+class QComboBox;
+class QGridLayout;
+class QLabel;
+class QLineEdit;
+class QPushButton;
+
+/// A list of nodes or printers with the fields in which an entry is typed.
+class NodePage : public QWidget {
+    Q_OBJECT
+public:
+    /// One of the three fields with a list of values, which differ between nodes and printers.
+    struct Choice {
+        const char* name;
+        const char* label;
+        const char* caption;
+        QStringList values;
+        QString preset;
+        bool isEditable;
+        int place;  // from the left
+    };
+
+    /// prefix: of the names of the fields ("edDicom").
+    NodePage(const QString& gridName, const QString& prefix, const std::array<Choice, 3>& choices);
+
+    void SetRows(const QList<NodeRow>& rows);
+    const QList<NodeRow>& Rows() const { return m_model->Rows(); }
+    /// Of the columns; those of the chosen fields are their labels.
+    void SetHeaders(const QStringList& headers);
+    void ClearFields();
+    void FocusName();
+    /// Takes in an entry that was typed but not added.
+    void AddPendingEntry();
+
+signals:
+    void Edited();  ///< the list has changed
+    void EchoRequested(const NodeRow& row);
+    void FieldsAreEmpty();  ///< an entry cannot be added
+
+private:
+    void MakeFields(const QString& prefix, const std::array<Choice, 3>& choices);
+    QGridLayout* LayOutFields();
+    QLineEdit* MakeEdit(const QString& name);
+    void btnAddClick();
+    void btnChangeClick();
+    void btnDeleteClick();
+    void DicomChange();
+    void SelectRow();
+    void Take(const NodeRow& row);
+    NodeRow Entry() const;
+    int SelectedIndex() const;
+    bool IsComplete(const NodeRow& entry) const;
+    bool NameIsTaken(const QString& name, int exceptRow) const;
+
+    std::array<Choice, 3> m_choices;
+    NodeModel* m_model;
+    NodeGrid* m_grid;
+    std::array<QLineEdit*, 4> m_edits;
+    std::array<QComboBox*, 3> m_boxes;
+    std::array<QLabel*, 3> m_boxLabels;
+    QPushButton *btnAdd, *btnChange, *btnDelete, *btnClear;
+};

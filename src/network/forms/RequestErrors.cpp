@@ -1,0 +1,20 @@
+#include "network/forms/RequestErrors.h"
+
+#include <QRegularExpression>
+
+#include "ui/Language.h"
+
+QString LocalizedReason(const QString& reason) {
+    // Time limits and counts are no part of the key.
+    static const QRegularExpression number("\\b\\d+\\b");
+    const QRegularExpressionMatch match = number.match(reason);
+    if (!match.hasMatch()) return TNyLocalize::Localize(reason, reason);
+    const QString key = QString(reason).replace(match.capturedStart(), match.capturedLength(), "%1");
+    return TNyLocalize::Localize(key, key).replace("%1", match.captured());
+}
+
+QString LocalizedNodeReason(const QString& nodeAndReason) {
+    const qsizetype end = nodeAndReason.indexOf("): ");
+    if (end < 0) return LocalizedReason(nodeAndReason);
+    return nodeAndReason.left(end + 3) + LocalizedReason(nodeAndReason.mid(end + 3));
+}

@@ -1,0 +1,366 @@
+#include "network/forms/WorklistBrowserForm.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDateEdit>
+#include <QHeaderView>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QPointer>
+#include <QPushButton>
+#include <QToolButton>
+#include <QTreeView>
+#include <QVBoxLayout>
+
+#include "core/Config.h"
+#include "core/Dates.h"
+#include "dicom/DicomDates.h"
+#include "network/forms/RequestErrors.h"
+#include "network/forms/WorklistModel.h"
+#include "network/hosts.h"
+#include "ui/DialogParts.h"
+#include "ui/Icons.h"
+#include "ui/InputFilters.h"
+#include "ui/Language.h"
+#include "ui/Lists.h"
+#include "ui/MessageDialog.h"
+
+namespace {
+
+enum Text { Searching, NothingFound, SearchFailed };
+
+QPushButton* MakeButton(const char* name, const char* caption) {
+    auto* button = new QPushButton(caption);
+    button->setObjectName(name);
+    return button;
+}
+
+}  // namespace
+
+TWorklistBrowserForm* TWorklistBrowserForm::GetInstance() {
+    static QPointer<TWorklistBrowserForm> instance;
+    if (!instance) {
+        instance = new TWorklistBrowserForm;
+        connect(qApp, &QCoreApplication::aboutToQuit, instance, [] { delete instance; });
+    }
+    return instance;
+}
+
+// Name  ID  Accession no.  Modality
+// From  To  Today  Clear fields             Search
+// vstWorklist
+TWorklistBrowserForm::TWorklistBrowserForm(QWidget* AOwner)
+    : TNyCustomForm(AOwner), m_modalities(GetInfo()->ConfigDir() + "WorklistModalities.cfg") {
+    setWindowTitle("DICOM Modality Worklist");
+    MakeList();
+    auto* content = new QVBoxLayout;
+    content->setSpacing(16);
+    content->addLayout(MakeMask());
+    content->addWidget(vstWorklist, 1);
+    auto* buttons = new TButtonRow;
+    connect(buttons->AddButton("btnCancel", "Cancel"), &QPushButton::clicked, this, &QDialog::reject);
+    btnOK = buttons->AddMainButton("btnOK", "OK");
+    btnOK->setDefault(false);
+    btnOK->setEnabled(false);
+    connect(btnOK, &QPushButton::clicked, this, &TWorklistBrowserForm::btnOKClick);
+    LayOutDialog(this, content, buttons);
+    resize(1280, 660);
+    FillModalities();
+    UpdateLanguage();
+}
+
+QLayout* TWorklistBrowserForm::MakeMask() {
+    const auto makeEdit = [](const char* name) {
+        auto* edit = new QLineEdit;
+        edit->setObjectName(name);
+        return edit;
+    };
+    edPatientName = makeEdit("edPatientName");
+    edPatientID = makeEdit("edPatientID");
+    edAccessionNo = makeEdit("edAccessionNo");
+    auto* texts = new QHBoxLayout;
+    texts->setSpacing(16);
+    texts->addLayout(MakeField("lbPatientName", "Patient name", edPatientName), 5);
+    texts->addLayout(MakeField("lbPatientID", "Patient ID", edPatientID), 3);
+    texts->addLayout(MakeField("lbAccessionNo", "Accession no.", edAccessionNo), 3);
+    texts->addLayout(MakeModalityField(), 3);
+
+    auto* dates = new QHBoxLayout;
+    dates->setSpacing(16);
+    const auto makeDate = [&](QCheckBox*& box, QDateEdit*& date, const char* name, const char* caption) {
+        box = new QCheckBox(caption);
+        box->setObjectName(QString("chk") + name);
+        date = new QDateEdit(QDate::currentDate());
+        date->setObjectName(QString("dt") + name);
+        date->setCalendarPopup(true);
+        date->setDisplayFormat(FormatSettings().ShortDateFormat());
+        date->setEnabled(false);
+        connect(box, &QCheckBox::toggled, date, &QWidget::setEnabled);
+        dates->addLayout(MakeOptionalField(box, date));
+    };
+    makeDate(chkFrom, dtFrom, "From", "From");
+    makeDate(chkTo, dtTo, "To", "To");
+    btnToday = MakeButton("btnToday", "Today");
+    QPushButton* btnClear = MakeButton("btnClear", "Clear fields");
+    QPushButton* btnSearch = MakeButton("btnSearch", "Search");
+    btnSearch->setIcon(NyIcon("search"));
+    dates->addWidget(btnToday, 0, Qt::AlignBottom);
+    dates->addWidget(btnClear, 0, Qt::AlignBottom);
+    dates->addStretch();
+    dates->addWidget(btnSearch, 0, Qt::AlignBottom);
+    connect(btnToday, &QPushButton::clicked, this, &TWorklistBrowserForm::btnTodayClick);
+    connect(btnClear, &QPushButton::clicked, this, &TWorklistBrowserForm::btnClearClick);
+    connect(btnSearch, &QPushButton::clicked, this, &TWorklistBrowserForm::btnSearchClick);
+
+    auto* mask = new QVBoxLayout;
+    mask->setSpacing(12);
+    mask->addLayout(texts);
+    mask->addLayout(dates);
+    return mask;
+}
+
+QLayout* TWorklistBrowserForm::MakeModalityField() {
+    cbModality = new QComboBox;
+    cbModality->setObjectName("cbModality");
+    cbModality->setProperty("translated", false);
+    cbModality->setEditable(true);
+    cbModality->setInsertPolicy(QComboBox::NoInsert);
+    cbModality->setMaxVisibleItems(20);
+    FilterInput(cbModality, TInputKind::AETitle);
+    auto* box = new QWidget;
+    auto* row = new QHBoxLayout(box);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(4);
+    row->addWidget(cbModality, 1);
+    const auto addTool = [&](const char* name, const char* icon, const char* hint, auto click) {
+        auto* button = new QToolButton;
+        button->setObjectName(name);
+        button->setIcon(NyIcon(icon));
+        button->setToolTip(hint);
+        button->setProperty("small", true);
+        connect(button, &QToolButton::clicked, this, click);
+        row->addWidget(button);
+    };
+    addTool("btnAddModality", "add", "Keep the modality in the list",
+            &TWorklistBrowserForm::btnAddModalityClick);
+    addTool("btnRemoveModality", "remove", "Take the modality out of the list",
+            &TWorklistBrowserForm::btnRemoveModalityClick);
+    return MakeField("lbModality", "Modality", box);
+}
+
+void TWorklistBrowserForm::MakeList() {
+    m_model = new WorklistModel(this);
+    vstWorklist = new QTreeView;
+    vstWorklist->setObjectName("vstWorklist");
+    vstWorklist->setModel(m_model);
+    vstWorklist->setRootIsDecorated(false);
+    vstWorklist->setProperty("framed", true);
+    SetUpTree(vstWorklist);
+    QHeaderView* header = vstWorklist->header();
+    header->setSectionsClickable(true);
+    header->setSectionsMovable(true);
+    header->setFirstSectionMovable(true);
+    header->setStretchLastSection(false);
+    m_note = MakeLabel("note");
+    auto* place = new QVBoxLayout(vstWorklist->viewport());
+    place->setContentsMargins(8, 4, 8, 4);
+    place->addWidget(m_note, 0, Qt::AlignTop);
+
+    connect(header, &QHeaderView::sectionClicked, this, &TWorklistBrowserForm::SortBy);
+    connect(vstWorklist, &QTreeView::doubleClicked, this, &TWorklistBrowserForm::btnOKClick);
+    connect(vstWorklist->selectionModel(), &QItemSelectionModel::currentRowChanged, this,
+            [this](const QModelIndex& row) { btnOK->setEnabled(row.isValid()); });
+}
+
+void TWorklistBrowserForm::UpdateLanguage() {
+    TNyCustomForm::UpdateLanguage();
+    Localize = LocalizeLines(objectName(), "Localize",
+                             {"The worklist is being searched...", "No orders were found.",
+                              "The worklist could not be searched."});
+    m_model->SetHeaders(
+        LocalizeLines(objectName(), "Columns",
+                      {"Modality", "Patient ID", "Patient Name", "Date of Birth", "Sex", "Study Date",
+                       "Accession No.", "Study UID", "Study Description", "Time"}));
+}
+
+void TWorklistBrowserForm::showEvent(QShowEvent* event) {
+    if (!event->spontaneous()) {
+        PlaceColumns();
+        m_selected.Clear();
+        for (QLineEdit* edit : {edPatientName, edPatientID, edAccessionNo}) edit->clear();
+        if (!cbModality->currentText().isEmpty() || chkFrom->isChecked() || chkTo->isChecked())
+            btnSearchClick();
+        btnToday->setFocus();
+    }
+    TNyCustomForm::showEvent(event);
+}
+
+void TWorklistBrowserForm::done(int result) {
+    m_search.Cancel();
+    unsetCursor();
+    KeepColumns();
+    TNyCustomForm::done(result);
+}
+
+void TWorklistBrowserForm::PlaceColumns() {
+    const TWorklistTreeSettings* settings = GetInfo()->GetWorklistTreeSettings();
+    QHeaderView* header = vstWorklist->header();
+    for (int position = 0; position < header->count(); ++position)
+        for (int column = 0; column < header->count(); ++column)
+            if (settings->ColumnPositions[size_t(column)] == position)
+                header->moveSection(header->visualIndex(column), position);
+    for (int column = 0; column < header->count(); ++column)
+        header->resizeSection(
+            column, std::max(settings->ColumnWidths[size_t(column)], header->sectionSizeHint(column)));
+    header->setSectionResizeMode(WorklistModel::Description, QHeaderView::Stretch);
+}
+
+void TWorklistBrowserForm::KeepColumns() {
+    TWorklistTreeSettings* settings = GetInfo()->GetWorklistTreeSettings();
+    const QHeaderView* header = vstWorklist->header();
+    for (int column = 0; column < header->count(); ++column) {
+        settings->ColumnPositions[size_t(column)] = header->visualIndex(column);
+        settings->ColumnWidths[size_t(column)] = header->sectionSize(column);
+    }
+}
+
+// Enter searches from the mask, and accepts in the list.
+void TWorklistBrowserForm::keyPressEvent(QKeyEvent* event) {
+    const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (!isEnter || qobject_cast<QPushButton*>(focusWidget()))
+        TNyCustomForm::keyPressEvent(event);
+    else if (focusWidget() == vstWorklist)
+        btnOKClick();
+    else
+        btnSearchClick();
+}
+
+TWorklistItem TWorklistBrowserForm::MakeFilter() const {
+    TWorklistItem filter;
+    filter.SPPStationName = GetInfo()->GetDicomSettings()->Worklist.StationName;
+    if (!edPatientName->text().isEmpty())
+        filter.PatName = edPatientName->text().replace(", ", "^").trimmed().replace(",", "^").trimmed() + "*";
+    filter.SPPModality = cbModality->currentText();
+    filter.PatID = edPatientID->text().trimmed();
+    filter.AccNo = edAccessionNo->text().trimmed();
+    const QString from = chkFrom->isChecked() ? DateToDicomDate(dtFrom->date()) : QString();
+    const QString to = chkTo->isChecked() ? DateToDicomDate(dtTo->date()) : QString();
+    if (!from.isEmpty() || !to.isEmpty()) filter.SPPStartDate = from + "-" + to;
+    return filter;
+}
+
+void TWorklistBrowserForm::btnSearchClick() {
+    const TWorklistSettings& worklist = GetInfo()->GetDicomSettings()->Worklist;
+    bool isNumber = false;
+    worklist.Port.toInt(&isNumber);
+    if (!isNumber) return;
+    m_model->SetRows({});
+    Tell(Localize[Searching]);
+    if (ProfilingIsOn())
+        GetLogger()->Log(LOG_BASIC,
+                         "PROFILING > Worklist search starts for patient name: " + edPatientName->text());
+    setCursor(Qt::BusyCursor);
+
+    const auto client = std::make_shared<TDCMNetClass>();
+    client->IP = worklist.IP;
+    client->Port = worklist.Port;
+    client->SetLocalAET(GetInfo()->GetServerSettings()->AETitle);
+    client->SetRemoteAET(worklist.AETitle);
+    client->ServerAlias = worklist.AETitle;
+    client->SetDefaultCharacterSet(worklist.CharacterSet);
+    const auto rows = std::make_shared<TArrStudyInfo>();
+    m_search.Start(
+        client, [filter = MakeFilter(), rows](TDCMNetClass& net) { net.FindWorklist(filter, *rows); },
+        [this, rows](TDCMNetClass& net) { SearchEnded(net, *rows); });
+}
+
+void TWorklistBrowserForm::SearchEnded(const TDCMNetClass& client, const TArrStudyInfo& rows) {
+    unsetCursor();
+    if (TDCMNetClass::History) TDCMNetClass::History->LogDCMNetClassHistory(client);
+    ShowResults(rows);
+    if (ProfilingIsOn()) GetLogger()->Log(LOG_BASIC, "PROFILING > Worklist search ended");
+    if (client.Success()) return;
+    if (rows.isEmpty()) Tell(Localize[SearchFailed]);
+    if (client.LastStatusFindSCUStudy() == 1) {
+        const QString text = TNyLocalize::Localize(
+            "20",
+            "The search request was cancelled because the set filter(s) could not be processed properly.%s"
+            "Possible reason: The entered filter criteria does not match the specific character set "
+            "specified "
+            "for this DICOM node.");
+        ShowMessage(
+            this,
+            {.text = QString(text).replace("%s", "\n\n"), .type = QMessageBox::Warning, .topMost = true});
+    } else {
+        ShowMessage(this, {.text = Localize[SearchFailed],
+                           .details = client.NodeDescription() + "\n" + LocalizedReason(client.LastError()),
+                           .type = QMessageBox::Critical});
+    }
+}
+
+const TArrStudyInfo& TWorklistBrowserForm::WorklistResults() const {
+    return m_model->Rows();
+}
+
+void TWorklistBrowserForm::ShowResults(const TArrStudyInfo& rows) {
+    m_model->SetAccepted(m_accepted);
+    m_model->SetRows(rows);
+    vstWorklist->header()->setSortIndicatorShown(false);
+    Tell(rows.isEmpty() ? Localize[NothingFound] : QString());
+}
+
+void TWorklistBrowserForm::Tell(const QString& text) {
+    m_note->setText(text);
+    m_note->setVisible(!text.isEmpty());
+    btnOK->setEnabled(vstWorklist->currentIndex().isValid());
+}
+
+void TWorklistBrowserForm::SortBy(int column) {
+    if (!WorklistModel::CanSortBy(column)) return;
+    QHeaderView* header = vstWorklist->header();
+    const bool isAgain = header->isSortIndicatorShown() && header->sortIndicatorSection() == column;
+    const Qt::SortOrder order = isAgain && header->sortIndicatorOrder() == Qt::AscendingOrder
+                                    ? Qt::DescendingOrder
+                                    : Qt::AscendingOrder;
+    header->setSortIndicatorShown(true);
+    header->setSortIndicator(column, order);
+    m_model->sort(column, order);
+}
+
+void TWorklistBrowserForm::btnOKClick() {
+    const QModelIndex row = vstWorklist->currentIndex();
+    if (!row.isValid()) return;
+    m_selected = m_model->Rows()[row.row()];
+    m_accepted << m_selected.StudyInstanceUID;
+    accept();
+}
+
+void TWorklistBrowserForm::btnTodayClick() {
+    for (QCheckBox* box : {chkFrom, chkTo}) box->setChecked(true);
+    for (QDateEdit* date : {dtFrom, dtTo}) date->setDate(QDate::currentDate());
+    btnSearchClick();
+}
+
+void TWorklistBrowserForm::btnClearClick() {
+    for (QLineEdit* edit : {edPatientName, edPatientID, edAccessionNo}) edit->clear();
+    cbModality->setEditText({});
+    for (QCheckBox* box : {chkFrom, chkTo}) box->setChecked(false);
+}
+
+void TWorklistBrowserForm::FillModalities() {
+    const QString present = cbModality->currentText();
+    cbModality->clear();
+    cbModality->addItems(m_modalities.Names());
+    cbModality->setEditText(present);
+}
+
+void TWorklistBrowserForm::btnAddModalityClick() {
+    if (m_modalities.Add(cbModality->currentText())) FillModalities();
+}
+
+void TWorklistBrowserForm::btnRemoveModalityClick() {
+    m_modalities.Remove(cbModality->currentText());
+    FillModalities();
+    cbModality->setCurrentIndex(0);
+}

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <QSet>
+
+#include "database/StudyInfo.h"
+#include "network/BackgroundRequest.h"
+#include "network/forms/WorklistModalities.h"
+#include "ui/NyForm.h"
+
+class QCheckBox;
+class QComboBox;
+class QDateEdit;
+class QLabel;
+class QLineEdit;
+class QTreeView;
+class WorklistModel;
+
+/// Searches the hospital's worklist and lets the user choose one order.
+///
+///     TWorklistBrowserForm* worklist = TWorklistBrowserForm::GetInstance();
+///     worklist->CenterInRect(GetAbsoluteClientRect());
+///     if (worklist->ShowModal() == QDialog::Accepted) Take(worklist->SelectedWorklistStudy());
+class TWorklistBrowserForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    /// The one dialog, made on first use; it keeps its fields between uses.
+    static TWorklistBrowserForm* GetInstance();
+    explicit TWorklistBrowserForm(QWidget* AOwner = nullptr);
+
+    /// The order accepted last; empty after Cancel.
+    const TStudyInfo& SelectedWorklistStudy() const { return m_selected; }
+    const TArrStudyInfo& WorklistResults() const;
+    void ShowResults(const TArrStudyInfo& rows);
+
+    void UpdateLanguage() override;
+    void done(int result) override;
+
+protected:
+    void showEvent(QShowEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    QLayout* MakeMask();
+    QLayout* MakeModalityField();
+    void MakeList();
+    void PlaceColumns();
+    void KeepColumns();
+    void FillModalities();
+    void btnSearchClick();
+    void SearchEnded(const TDCMNetClass& client, const TArrStudyInfo& rows);
+    TWorklistItem MakeFilter() const;
+    void btnOKClick();
+    void btnTodayClick();
+    void btnClearClick();
+    void btnAddModalityClick();
+    void btnRemoveModalityClick();
+    void SortBy(int column);
+    void Tell(const QString& text);
+
+    QLineEdit *edPatientName, *edPatientID, *edAccessionNo;
+    QComboBox* cbModality;
+    QCheckBox *chkFrom, *chkTo;
+    QDateEdit *dtFrom, *dtTo;
+    QTreeView* vstWorklist;
+    QLabel* m_note;  // in place of rows
+    QPushButton *btnToday, *btnOK;
+    WorklistModel* m_model;
+    WorklistModalities m_modalities;
+    QStringList Localize;
+    TStudyInfo m_selected;
+    QSet<QString> m_accepted;
+    BackgroundRequest m_search;
+};
