@@ -4,6 +4,7 @@
 #include "imageview/Filters.h"
 #include "imageview/ImageReader.h"
 #include "imageview/Layer.h"
+#include "imageview/ViewMarks.h"
 
 #include <QPainter>
 
@@ -31,6 +32,14 @@ QImage renderTiles(const ViewState& state, QSize size, ViewLayers layers) {
         if (!tile.isNull()) painter.drawImage(column * cell.width(), row * cell.height(), tile);
     }
     return page;
+}
+
+std::shared_ptr<const ViewMarks> marksIn(const TdcmPRObj& presentation, const ViewState& state) {
+    MeasurementStore measurements;
+    presentation.AddPrivateTagToList(measurements);
+    auto marks = std::make_shared<ViewMarks>();
+    marks->entries = MarksOf(measurements, state.sopInstanceUid(), state.frameNumber());
+    return marks;
 }
 
 /// A state that was kept or sent without its pixels gets them back.
@@ -62,6 +71,7 @@ ViewState StateOfFile(const FrameKey& key, const TdcmPRObj* presentation) {
         ApplyRecorded(state, *presentation, wishes);
         state.area = presentation->GetFieldOfView(RecordedImage(*image));
         state.picture = ApplyFilters(image->picture, state.filters);
+        state.marks = marksIn(*presentation, state);
     }
     const GreyWindow window = ChooseWindow(*image, state.grey, {}, wishes);
     state.grey.width = window.width;

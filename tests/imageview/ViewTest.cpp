@@ -246,6 +246,37 @@ TEST_F(ViewTest, ZoomAndPlaceComeBackWithTheImage) {
     EXPECT_TRUE(view.FitInZoom());
 }
 
+TEST_F(ViewTest, AStoredStateRendersAsTheViewDid) {
+    open(Phantom(Phantom::CT));
+    ASSERT_TRUE(show(names[2]));
+    view.SetWindow(900, -300);
+    view.SetImageFlipRight(true);
+    view.SetImageRotationAngle(270);
+    view.SetColorScheme(2);
+    MeasurementEntry line;
+    line.sopUid = view.DicomData().SopInstUID;
+    line.frame = 1;
+    line.kind = Measurement::Distance;
+    line.text = "10.0mm";
+    line.points = {{10, 10}, {30, 10}};
+    measurements.Add(line);
+    view.PR()->AddMeasurements(measurements);
+    const QString stored = installation.path("PS0.pre");
+    ASSERT_TRUE(view.PR()->SaveToFile(stored));
+
+    const TdcmPRObj read(stored);
+    const ViewLayers layers = ViewLayer::Picture | ViewLayer::Drawings;
+    const QImage shown = RenderView(StateOf(view), view.State().client, layers);
+    const QImage again = RenderView(StateOfFile(view.Key(), &read), view.State().client, layers);
+    EXPECT_EQ(shown.size(), again.size());
+    EXPECT_NE(RenderView(StateOfFile(view.Key(), &read), view.State().client, ViewLayer::Picture), again);
+    int different = 0;  // the view fits in whole percents, a picture exactly
+    for (int y = 0; y < shown.height(); y += 7)
+        for (int x = 0; x < shown.width(); x += 7)
+            different += std::abs(qRed(shown.pixel(x, y)) - qRed(again.pixel(x, y))) > 60;
+    EXPECT_LT(different, shown.width() * shown.height() / 49 / 20);
+}
+
 TEST_F(ViewTest, TilesShowTheSeriesInReadingOrder) {
     Phantom ct(Phantom::CT);
     ct.slices = 8;
