@@ -62,15 +62,15 @@ void TSQLiteConnection::BuildAndRunFilterQuery(const TStudyInfo& Filter, QString
                 "(?9 = '' OR study_date >= ?9) AND (?10 = '' OR study_date <= ?10) AND "
                 "(?11 = '' OR EXISTS (SELECT 1 FROM series WHERE study_iuid = suid AND institution_name LIKE "
                 "?11)) AND "
-                "(?12 = '' OR EXISTS (SELECT 1 FROM series WHERE study_iuid = suid AND modality <> '' AND "
-                "instr(?12, '\\' || modality || '\\')))");
+                "(?12 = '[]' OR EXISTS (SELECT 1 FROM series WHERE study_iuid = suid AND "
+                "modality IN (SELECT value FROM json_each(?12))))");
     query << pattern(Filter.PatientID, "%") << pattern(Filter.PatientName) << Filter.PatientSex
           << isoDate(Filter.PatientBD)
           << (Filter.StudyInstanceUID.isEmpty() ? "" : Filter.StudyInstanceUID + '%')
           << patternOrAny(Filter.StudyDescription) << pattern(Filter.PhysiciansName)
           << pattern(Filter.AccessionNumber, "%") << dates.from << dates.to
           << patternOrAny(Filter.InstitutionName)
-          << (Filter.Modalities.isEmpty() ? "" : '\\' + Filter.Modalities + '\\');
+          << jsonList(Filter.Modalities.split('\\', Qt::SkipEmptyParts));
     appendUids(query, SUIDList);
 }
 
