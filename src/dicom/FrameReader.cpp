@@ -209,7 +209,9 @@ struct ColourTables {
 
     ColourTables() {
         for (int i = 0; i < 256; ++i) {
-            const int difference = i - 128;
+            // The standard puts the zero at 128, DCMTK at 127.5: between them no sample differs by more than a
+            // level from either.
+            const double difference = i - 127.75;
             red[i] = int(std::nearbyint(1.4022 * difference));
             blue[i] = int(std::nearbyint(1.771 * difference));
             greenOfBlue[i] = -0.3456 * difference;
