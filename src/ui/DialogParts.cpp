@@ -4,6 +4,7 @@
 #include <QEvent>
 #include <QFrame>
 #include <QStyle>
+#include <QTabWidget>
 #include <QVBoxLayout>
 #include <QVariant>
 
@@ -67,17 +68,38 @@ void TButtonRow::resizeEvent(QResizeEvent*) {
     Arrange();
 }
 
-void LayOutDialog(QDialog* dialog, QLayout* content, TButtonRow* buttons) {
+namespace {
+
+template <class AddContent>
+void layOut(QDialog* dialog, TButtonRow* buttons, AddContent addContent) {
     auto* whole = new QVBoxLayout(dialog);
     whole->setContentsMargins(0, 0, 0, 0);
     whole->setSpacing(0);
-    content->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
-    whole->addLayout(content, 1);
+    addContent(*whole);
     whole->addWidget(MakeLine());
     auto* row = new QHBoxLayout;
     row->setContentsMargins(kMargin, 12, kMargin, 12);
     row->addWidget(buttons);
     whole->addLayout(row);
+}
+
+}  // namespace
+
+void LayOutDialog(QDialog* dialog, QLayout* content, TButtonRow* buttons) {
+    content->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
+    layOut(dialog, buttons, [content](QVBoxLayout& whole) { whole.addLayout(content, 1); });
+}
+
+void LayOutDialog(QDialog* dialog, QTabWidget* pages, TButtonRow* buttons) {
+    layOut(dialog, buttons, [pages](QVBoxLayout& whole) { whole.addWidget(pages, 1); });
+}
+
+QWidget* MakePage(const QString& name, QLayout* content) {
+    auto* page = new QWidget;
+    page->setObjectName(name);
+    content->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
+    page->setLayout(content);
+    return page;
 }
 
 QLayout* MakeField(const QString& name, const QString& caption, QWidget* field) {
@@ -118,6 +140,12 @@ QFrame* MakeLine(Qt::Orientation orientation) {
     else
         line->setFixedWidth(1);
     return line;
+}
+
+void ShowFieldError(QWidget* field, QLabel* line, const QString& text) {
+    line->setText(text);
+    Mark(field, "wrong", !text.isEmpty());
+    if (!text.isEmpty()) field->setFocus();
 }
 
 void Mark(QWidget* widget, const char* property, const QVariant& value) {

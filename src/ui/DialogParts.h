@@ -9,6 +9,7 @@
 
 class QFrame;
 class QLayout;
+class QTabWidget;
 
 // What dialogs are made of, so that all look alike. Sizes and colours lie in Windows.qss; its first lines
 // name the properties by which a form from a .ui file gets the same look.
@@ -40,6 +41,12 @@ private:
 /// Lays a dialog out: the content with its margins, a line, the buttons.
 void LayOutDialog(QDialog* dialog, QLayout* content, TButtonRow* buttons);
 
+/// The same with pages instead of one content. Give each page's layout the margins of a dialog: MakePage
+/// does.
+void LayOutDialog(QDialog* dialog, QTabWidget* pages, TButtonRow* buttons);
+/// A page of a QTabWidget; `name` is that of its tab in the language file.
+QWidget* MakePage(const QString& name, QLayout* content);
+
 /// A field below its label, which names it for the screen reader and takes its access key. `name` is the
 /// label's.
 QLayout* MakeField(const QString& name, const QString& caption, QWidget* field);
@@ -50,6 +57,10 @@ QLayout* MakeOptionalField(class QCheckBox* box, QWidget* field);
 QLabel* MakeLabel(const char* kind, const QString& text = {}, const QString& name = {});
 /// One pixel between two areas.
 QFrame* MakeLine(Qt::Orientation orientation = Qt::Horizontal);
+
+/// Says below a form what is wrong in one of its fields, and marks the field; an empty text takes both back.
+/// `line` is a label of the kind "danger".
+void ShowFieldError(QWidget* field, QLabel* line, const QString& text);
 
 /// Sets a property that Windows.qss looks at, and lets the widget show it: Mark(edit, "wrong", true).
 void Mark(QWidget* widget, const char* property, const QVariant& value);

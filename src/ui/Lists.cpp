@@ -1,5 +1,6 @@
 #include "ui/Lists.h"
 
+#include <QEvent>
 #include <QHeaderView>
 #include <QListWidget>
 #include <QPalette>
@@ -7,6 +8,7 @@
 #include <QTreeView>
 
 #include "ui/Colors.h"
+#include "ui/DialogParts.h"
 
 namespace {
 
@@ -20,6 +22,38 @@ void setUp(QAbstractItemView* view, QHeaderView* header) {
     header->setStretchLastSection(true);
     header->setHighlightSections(false);
 }
+
+const QString kEmptyHint = QStringLiteral("qt_EmptyHint");
+
+/// Watches whether the list is empty; the text is a label in its viewport, which the mouse does not notice.
+class EmptyHint : public QObject {
+public:
+    explicit EmptyHint(QAbstractItemView* view) : QObject(view), m_view(view), m_label(MakeLabel("note")) {
+        setObjectName(kEmptyHint);
+        m_label->setParent(view->viewport());
+        m_label->setAttribute(Qt::WA_TransparentForMouseEvents);
+        m_label->setContentsMargins(6, 5, 6, 5);
+        view->viewport()->installEventFilter(this);
+    }
+    void SetText(const QString& text) {
+        m_label->setText(text);
+        m_label->adjustSize();
+    }
+
+protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        // Every change of the rows repaints the list.
+        if (event->type() == QEvent::Paint) {
+            const bool empty = !m_view->model() || m_view->model()->rowCount(m_view->rootIndex()) == 0;
+            if (m_label->isHidden() == empty) m_label->setVisible(empty);
+        }
+        return false;
+    }
+
+private:
+    QAbstractItemView* m_view;
+    QLabel* m_label;
+};
 
 }  // namespace
 
@@ -36,6 +70,12 @@ void SetUpTree(QTreeView* tree) {
     tree->ensurePolished();  // else rows keep the height that they had before the sheet
     setUp(tree, tree->header());
     tree->setUniformRowHeights(true);
+}
+
+void SetEmptyText(QAbstractItemView* view, const QString& text) {
+    auto* hint = static_cast<EmptyHint*>(view->findChild<QObject*>(kEmptyHint, Qt::FindDirectChildrenOnly));
+    if (!hint) hint = new EmptyHint(view);
+    hint->SetText(text);
 }
 
 bool NoItemChecked(const QListWidget* CheckListBox) {

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <QString>
+
+class QAbstractItemView;
 class QListWidget;
 class QTableView;
 class QTreeView;
@@ -12,6 +15,9 @@ class TColorSettings;
 void SetUpTable(QTableView* table);
 /// The same for a tree, with rows of one height.
 void SetUpTree(QTreeView* tree);
+
+/// A quiet line where the first row would be, shown while the list has none: "No studies found".
+void SetEmptyText(QAbstractItemView* view, const QString& text);
 
 /// True also for an empty list.
 bool NoItemChecked(const QListWidget* CheckListBox);

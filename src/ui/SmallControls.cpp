@@ -3,10 +3,13 @@
 #include <QAbstractItemView>
 #include <QKeyEvent>
 #include <QLocale>
+#include <QStyleOptionButton>
+#include <QStylePainter>
 #include <QValidator>
 
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
+#include "ui/Styles.h"
 
 /// Refuses what can never become a number of the range; the lower limit waits for the end of the typing.
 class NumberValidator : public QValidator {
@@ -109,6 +112,21 @@ void TComboBox::SetDrawCustomBorder(bool Value) {
 
 void TComboBox::ShowBorder() {
     Mark(this, "marked", FDrawCustomBorder && currentText().isEmpty());
+}
+
+TChip::TChip(const QString& text, QWidget* parent) : QCheckBox(text, parent) {
+    setProperty("chip", true);
+}
+
+void TChip::paintEvent(QPaintEvent*) {
+    QStyleOptionButton option;
+    initStyleOption(&option);
+    option.text.clear();  // a check box writes at its left edge
+    QStylePainter painter(this);
+    painter.drawControl(QStyle::CE_CheckBox, option);
+    const StyleColors& colors = StyleColors::Current();
+    painter.setPen(!isEnabled() ? colors.Disabled : isChecked() ? colors.Text : colors.Muted);
+    painter.drawText(rect(), Qt::AlignCenter | Qt::TextShowMnemonic, text());
 }
 
 TTrackBar::TTrackBar(Qt::Orientation orientation, QWidget* parent) : QSlider(orientation, parent) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QSlider>
@@ -50,6 +51,17 @@ private:
     int WidestItem() const;
     void ShowBorder();
     bool FDrawCustomBorder = false;
+};
+
+/// A choice drawn as a box around its word, one of several in a row: the modalities of a search.
+class TChip : public QCheckBox {
+    Q_OBJECT
+public:
+    explicit TChip(const QString& text, QWidget* parent = nullptr);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    bool hitButton(const QPoint& position) const override { return rect().contains(position); }
 };
 
 /// A slider that never takes the focus from the picture that it changes.

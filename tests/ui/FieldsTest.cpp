@@ -1,10 +1,14 @@
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QLabel>
 #include <QLineEdit>
+#include <QTableWidget>
 #include <QTest>
 
 #include "UiInstallation.h"
+#include "ui/CellButtonDelegate.h"
 #include "ui/InputFilters.h"
+#include "ui/Lists.h"
 #include "ui/SmallControls.h"
 #include "ui/Texts.h"
 
@@ -85,6 +89,51 @@ TEST_F(Fields, SignAndSeparatorCanBeTypedAnywhere) {
     EXPECT_EQ(field.text(), "3");
     field.SetAllowNeg(false);
     EXPECT_EQ(Typed(field, "-"), "3");
+}
+
+TEST_F(Fields, AChipIsHitEverywhere) {
+    TChip chip("CT");
+    chip.resize(120, 26);
+    chip.show();
+    QTest::mouseClick(&chip, Qt::LeftButton, {}, {110, 13});
+    EXPECT_TRUE(chip.isChecked());
+}
+
+TEST_F(Fields, CellsThatActTellOfClicksInsideOnly) {
+    QTableWidget table(2, 2);
+    table.setItem(1, 0, new QTableWidgetItem("ECHO"));
+    auto* buttons = new TCellButtonDelegate(&table);
+    table.setItemDelegateForColumn(0, buttons);
+    SetUpTable(&table);
+    QList<int> rows;
+    QObject::connect(buttons, &TCellButtonDelegate::Clicked, &table,
+                     [&](const QModelIndex& index) { rows << index.row(); });
+    table.show();
+    const QRect cell = table.visualItemRect(table.item(1, 0));
+    QTest::mouseClick(table.viewport(), Qt::LeftButton, {}, cell.center());
+    QTest::mouseClick(table.viewport(), Qt::LeftButton, {}, cell.topLeft());
+    EXPECT_EQ(rows, QList<int>{1});
+    for (const int row : {0, 1}) {
+        table.setCurrentCell(row, 0);
+        QTest::keyClick(&table, Qt::Key_Space);
+    }
+    EXPECT_EQ(rows, (QList<int>{1, 1})) << "an empty cell is no button";
+}
+
+TEST_F(Fields, AnEmptyTableSaysSo) {
+    QTableWidget table(0, 2);
+    SetEmptyText(&table, "No studies found");
+    table.resize(300, 200);
+    table.show();
+    Settle(20);
+    const auto* hint = table.viewport()->findChild<QLabel*>();
+    EXPECT_TRUE(hint->isVisible());
+    table.setRowCount(1);
+    Settle(20);
+    EXPECT_FALSE(hint->isVisible());
+    table.setRowCount(0);
+    Settle(20);
+    EXPECT_TRUE(hint->isVisible());
 }
 
 TEST_F(Fields, AnEmptyListIsFramedWhenItMustBeFilled) {

@@ -17,6 +17,7 @@
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
 #include "ui/Lists.h"
+#include "ui/SmallControls.h"
 
 namespace {
 
@@ -90,9 +91,8 @@ QLayout* ticks() {
         row->addWidget(button);
     }
     for (const char* text : {"US", "CT", "MR"}) {
-        auto* chip = new QCheckBox(text);
+        auto* chip = new TChip(text);
         chip->setChecked(text == QString("CT"));
-        Mark(chip, "chip", true);
         row->addWidget(chip);
     }
     row->addStretch();
