@@ -183,6 +183,8 @@ public:
     // --- pictures
     // ---------------------------------------------------------------------------------------------
 
+    // For workers that share a header there is PixelAccess (dicom/PixelAccess.h).
+
     // The decoded frame, counted from 1; a number above the count gives the last one. Null, with a line in
     // the log, when there is no picture.
     PixelFramePtr ReadFrame(int frame);

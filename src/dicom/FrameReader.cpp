@@ -250,7 +250,7 @@ void fillColour(PixelFrame& frame, const FrameLayout& layout, const StoredFrame&
     frame.highest = 255;
 }
 
-PixelFramePtr readFrame(const TdcmHdrObj& header, IDcmDataset* dataset, int number, QString* colorModel) {
+PixelFramePtr readFrame(const TdcmHdrObj& header, IDcmDataset* dataset, int number, QString& colorModel) {
     QString reason;
     StoredFrame stored;
     const std::optional<FrameLayout> layout = CheckedLayout(header, reason);
@@ -262,7 +262,7 @@ PixelFramePtr readFrame(const TdcmHdrObj& header, IDcmDataset* dataset, int numb
         TLogger::getInstance()->LogError(place + reason, "ReadFrame");
         return nullptr;
     }
-    if (colorModel) *colorModel = stored.colorModel;
+    colorModel = stored.colorModel;
     auto frame = std::make_shared<PixelFrame>();
     frame->rows = int(layout->rows);
     frame->columns = int(layout->columns);
@@ -276,13 +276,9 @@ PixelFramePtr readFrame(const TdcmHdrObj& header, IDcmDataset* dataset, int numb
 
 }  // namespace
 
-PixelFramePtr ReadFrame(const TdcmHdrObj& header, IDcmDataset& dataset, int frame) {
-    return readFrame(header, &dataset, frame, nullptr);
-}
-
 PixelFramePtr PixelAccess::ReadFrame(const TdcmHdrObj& header, int frame) {
     return readFrame(header, header.NeedsToolkitForPixels() ? Dataset(header) : nullptr, frame,
-                     &m_colorModel);
+                     m_colorModel);
 }
 
 bool TdcmHdrObj::NeedsToolkitForPixels() const {
