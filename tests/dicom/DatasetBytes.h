@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QByteArray>
+#include <QFile>
 #include <QtEndian>
 
 // Builds the bytes of a DICOM dataset by hand, for files that no sound program writes.
@@ -54,3 +55,9 @@ private:
     Form m_form;
     QByteArray m_bytes;
 };
+
+// Empty when the file cannot be read.
+inline QByteArray contentOf(const QString& fileName) {
+    QFile file(fileName);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}

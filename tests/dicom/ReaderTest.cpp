@@ -20,12 +20,6 @@ std::string dumpOf(TdcmHdrObj& header) {
     return lines.replaceInStrings(QRegularExpression("=.*equence with .*"), "").join('\n').toStdString();
 }
 
-QByteArray contentOf(const QString& fileName) {
-    QFile file(fileName);
-    EXPECT_TRUE(file.open(QIODevice::ReadOnly));
-    return file.readAll();
-}
-
 }  // namespace
 
 TEST(Reader, SeesTheSameInEveryTransferSyntax) {
