@@ -6,6 +6,7 @@
 #include "imageview/MeasurementStore.h"
 #include "imageview/PrivatePRContainer.h"
 #include "imageview/RenderView.h"
+#include "imageview/SelectedImages.h"
 #include "imageview/Thumbnail.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
@@ -439,4 +440,49 @@ TEST_F(ViewTest, ABurnedInTextChangesThisViewsPictureOnly) {
     EXPECT_EQ(before->bytes, bytes);
     ASSERT_TRUE(show(names[0]));
     EXPECT_EQ(view.State().picture, before);
+}
+
+TEST_F(ViewTest, TheSelectBoxTellsWhatTheUserWants) {
+    SelectedImages selection;
+    view.FSelectedImages = &selection;
+    view.SetShowSelectBox(true);
+    open(Phantom(Phantom::CT));
+    ASSERT_TRUE(show(names[0]));
+    QSignalSpy selected(&view, &TdView::OnSelectImage), deselected(&view, &TdView::OnDeselectImage);
+    const QPoint box(view.State().client.width() - 10, 10);
+    QTest::mouseClick(&view, Qt::LeftButton, Qt::ShiftModifier, box);
+    ASSERT_EQ(selected.size(), 1);
+    EXPECT_TRUE(selected[0][1].toBool());  // a range
+    selection.Add(view.Key());
+    QTest::mouseClick(&view, Qt::LeftButton, {}, box);
+    EXPECT_EQ(deselected.size(), 1);
+    EXPECT_EQ(selected.size(), 1);
+}
+
+TEST_F(ViewTest, TheMiddleButtonWindowsWhateverTheToolIs) {
+    open(Phantom(Phantom::CT));
+    ASSERT_TRUE(show(names[0]));
+    view.Set_DCMtool(Measurement::Distance);
+    const double before = view.WindowWidth();
+    QTest::mousePress(&view, Qt::MiddleButton, {}, {200, 200});
+    QTest::mouseMove(&view, {260, 200});
+    QTest::mouseRelease(&view, Qt::MiddleButton, {}, {260, 200});
+    EXPECT_GT(view.WindowWidth(), before);
+    EXPECT_TRUE(measurements.IsEmpty());
+}
+
+TEST_F(ViewTest, ReadsThePixelUnderThePointerInEveryPosition) {
+    Phantom ct(Phantom::CT);
+    open(ct);
+    ASSERT_TRUE(show(names[1]));
+    for (double degrees : {0, 90, 180, 270}) {
+        view.SetImageRotationAngle(degrees);
+        const QPoint place = view.Geometry().screenFromImage({30.5, 17.5}).toPoint();
+        QTest::mouseMove(&view, place);
+        EXPECT_EQ(view.DicomData().ScrPosX, 30) << degrees;
+        EXPECT_EQ(view.DicomData().ScrPosY, 17) << degrees;
+    }
+    view.ResetFlipAndAngle();
+    QTest::mouseMove(&view, view.Geometry().pictureRect().topLeft() - QPoint(2, -5));
+    EXPECT_EQ(view.DicomData().ScrPosX, -1);
 }
