@@ -2,7 +2,7 @@
 
 #include <dcmtk/dcmdata/dcistrmb.h>
 #include <dcmtk/dcmdata/dcistrmf.h>
-#include <dcmtk/dcmdata/dcrledrg.h>
+#include <dcmtk/dcmdata/dcrlecp.h>
 #include <dcmtk/dcmdata/dcrleerg.h>
 #include <dcmtk/dcmjpeg/djdecode.h>
 #include <dcmtk/dcmjpeg/djencode.h>
@@ -20,26 +20,31 @@
 #include "codec/DJ2KEncoder.h"
 #include "codec/DJ2KParameters.h"
 #include "codec/FileStructure.h"
+#include "codec/GuardedRleDecoder.h"
 
 using namespace dcmtk::log4cplus;
 
 namespace {
 
-// The JPEG 2000 codecs with what DCMTK keeps pointers to.
-struct Jpeg2000Codecs {
+// The suite's own codecs, with what DCMTK keeps pointers to.
+struct OwnCodecs {
     DJ2KCodecParameter decoding{EUC_never, 0, false};
     DJ2KCodecParameter encoding{false, 0, true, EUC_never, false};
+    DcmRLECodecParameter rleDecoding;
     DJ2KRepresentationParameter lossless{0}, lossy;
+    GuardedRleDecoder rleDecoder;
     DJ2KDecoder decoder;
     DJ2KEncoderLossLessOnly losslessEncoder;
     DJ2KEncoder encoder;
 
-    Jpeg2000Codecs() {
+    OwnCodecs() {
+        DcmCodecList::registerCodec(&rleDecoder, nullptr, &rleDecoding);
         DcmCodecList::registerCodec(&decoder, nullptr, &decoding);
         DcmCodecList::registerCodec(&losslessEncoder, &lossless, &encoding);
         DcmCodecList::registerCodec(&encoder, &lossy, &encoding);
     }
-    ~Jpeg2000Codecs() {
+    ~OwnCodecs() {
+        DcmCodecList::deregisterCodec(&rleDecoder);
         DcmCodecList::deregisterCodec(&decoder);
         DcmCodecList::deregisterCodec(&losslessEncoder);
         DcmCodecList::deregisterCodec(&encoder);
@@ -47,7 +52,7 @@ struct Jpeg2000Codecs {
 };
 
 std::mutex registrationLock;
-std::unique_ptr<Jpeg2000Codecs> jpeg2000;
+std::unique_ptr<OwnCodecs> ownCodecs;
 
 // Stops DCMTK's parser, which follows nested items by recursion, long before the stack ends: it asks the
 // stream for its status on each level.
@@ -153,9 +158,8 @@ std::int64_t number(DcmItem& dataset, const DcmTagKey& tag, std::int64_t absent)
 
 void Codecs::registerAll() {
     const std::lock_guard lock(registrationLock);
-    if (jpeg2000) return;
-    jpeg2000 = std::make_unique<Jpeg2000Codecs>();
-    DcmRLEDecoderRegistration::registerCodecs(OFFalse, OFFalse);
+    if (ownCodecs) return;
+    ownCodecs = std::make_unique<OwnCodecs>();
     DJDecoderRegistration::registerCodecs(EDC_photometricInterpretation, EUC_never, EPC_default);
     DJLSDecoderRegistration::registerCodecs(EJLSUC_never, EJLSPC_restore, OFFalse);
     DcmRLEEncoderRegistration::registerCodecs(OFFalse, 0, OFTrue, OFFalse);
@@ -168,14 +172,13 @@ void Codecs::registerAll() {
 
 void Codecs::cleanup() {
     const std::lock_guard lock(registrationLock);
-    if (!jpeg2000) return;
+    if (!ownCodecs) return;
     DJLSEncoderRegistration::cleanup();
     DJEncoderRegistration::cleanup();
     DcmRLEEncoderRegistration::cleanup();
     DJLSDecoderRegistration::cleanup();
     DJDecoderRegistration::cleanup();
-    DcmRLEDecoderRegistration::cleanup();
-    jpeg2000.reset();
+    ownCodecs.reset();
 }
 
 OFCondition Codecs::loadFile(DcmFileFormat& file, const std::string& path, bool acceptDamaged) {

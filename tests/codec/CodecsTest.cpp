@@ -216,6 +216,29 @@ TEST_F(CodecsTest, AHeaderThatContradictsTheJpeg2000StreamIsRefused) {
     }
 }
 
+TEST_F(CodecsTest, RleSegmentsOutsideTheirFragmentAreRefused) {
+    for (const Uint32 offset : {0x7FFFFFFFu, 0xFFFFFF00u, 0u}) {
+        DcmFileFormat file;
+        fill(*file.getDataset(), pictures[1]);
+        ASSERT_TRUE(Codecs::convert(file, EXS_RLELossless).good());
+        DcmElement* element = nullptr;
+        DcmPixelSequence* sequence = nullptr;
+        DcmPixelItem* item = nullptr;
+        Uint8* bytes = nullptr;
+        file.getDataset()->findAndGetElement(DCM_PixelData, element);
+        auto* pixels = static_cast<DcmPixelData*>(element);
+        ASSERT_TRUE(pixels->getEncapsulatedRepresentation(EXS_RLELossless, nullptr, sequence).good());
+        ASSERT_TRUE(sequence->getItem(item, 1).good() && item->getUint8Array(bytes).good());
+        for (int i = 0; i < 4; ++i) bytes[8 + i] = Uint8(offset >> (8 * i));
+        std::vector<Uint16> frame(21 * 13 + 1);
+        Uint32 fragment = 0;
+        OFString colours;
+        EXPECT_TRUE(
+            pixels->getUncompressedFrame(file.getDataset(), 0, fragment, frame.data(), 2 * 21 * 13, colours)
+                .bad());
+    }
+}
+
 TEST_F(CodecsTest, MissingEndMarkersOfJpeg2000AreMended) {
     using Bytes = std::vector<Uint8>;
     // A tile part of 12 + 6 bytes behind two others; its length stands at the sixth.

@@ -1,0 +1,48 @@
+#include "codec/GuardedRleDecoder.h"
+
+#include <dcmtk/dcmdata/dcpixseq.h>
+#include <dcmtk/dcmdata/dcpxitem.h>
+#include <dcmtk/dcmdata/dctk.h>
+
+namespace {
+
+constexpr Uint32 headerBytes = 64, mostSegments = 15;
+
+Uint32 littleEndian(const Uint8* bytes) {
+    return Uint32(bytes[0]) | Uint32(bytes[1]) << 8 | Uint32(bytes[2]) << 16 | Uint32(bytes[3]) << 24;
+}
+
+bool hasSoundSegments(DcmPixelSequence& pixels, Uint32 fragment) {
+    DcmPixelItem* item = nullptr;
+    Uint8* bytes = nullptr;
+    if (pixels.getItem(item, fragment).bad() || item->getLength() < headerBytes) return false;
+    if (item->getUint8Array(bytes).bad() || !bytes) return false;
+    const Uint32 segments = littleEndian(bytes);
+    if (segments < 1 || segments > mostSegments) return false;
+    Uint32 before = headerBytes;
+    for (Uint32 i = 1; i <= segments; ++i) {
+        const Uint32 offset = littleEndian(bytes + 4 * i);
+        if (offset < before || offset > item->getLength()) return false;
+        before = offset;
+    }
+    return true;
+}
+
+}  // namespace
+
+OFCondition GuardedRleDecoder::decodeFrame(const DcmRepresentationParameter* fromParam,
+                                           DcmPixelSequence* fromPixSeq, const DcmCodecParameter* cp,
+                                           DcmItem* dataset, Uint32 frameNo, Uint32& startFragment,
+                                           void* buffer, Uint32 bufSize,
+                                           OFString& decompressedColorModel) const {
+    if (startFragment == 0) {
+        Sint32 frames = 1;
+        dataset->findAndGetSint32(DCM_NumberOfFrames, frames);
+        const OFCondition found =
+            determineStartFragment(frameNo, frames < 1 ? 1 : frames, fromPixSeq, startFragment);
+        if (found.bad()) return found;
+    }
+    if (!hasSoundSegments(*fromPixSeq, startFragment)) return EC_CannotChangeRepresentation;
+    return DcmRLECodecDecoder::decodeFrame(fromParam, fromPixSeq, cp, dataset, frameNo, startFragment, buffer,
+                                           bufSize, decompressedColorModel);
+}
