@@ -2,6 +2,7 @@
 
 #include <QStringEncoder>
 
+#include "core/LocalSettings.h"
 #include "core/Texts.h"
 #include "dicom/EncodedTexts.h"
 #include "toolkit/tolvane_api.h"
@@ -32,6 +33,12 @@ bool SetTagString(IDcmDataset& dataset, TTag tag, const QString& value) {
 bool SetTagAnsiString(IDcmDataset& dataset, TTagArray tag, const QString& value) {
     const QByteArray bytes = QStringEncoder("windows-1252").encode(value);
     return dataset.PutAndInsertAnsiString(quint16(tag.Group), quint16(tag.Element), bytes.constData(), true);
+}
+
+QString GetCharSetAccordingToBehavior(const TLocalSettings& settings, IDcmDataset* dataset) {
+    QString candidate;
+    if (dataset) GetTagString(*dataset, characterSetTag, candidate);
+    return settings.GetCharSetAccordingToBehavior(candidate);
 }
 
 void TDCMCharacterSet::VerifyCharacterSet(IDcmDataset& dataset, const QString& defaultCharacterSet) {

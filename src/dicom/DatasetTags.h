@@ -5,6 +5,7 @@
 #include "core/Tags.h"
 
 class IDcmDataset;
+class TLocalSettings;
 
 // Text elements of a toolkit dataset, at its top level.
 
@@ -15,6 +16,10 @@ bool SetTagString(IDcmDataset& dataset, TTagArray tag, const QString& value);
 bool SetTagString(IDcmDataset& dataset, TTag tag, const QString& value);
 // The same in Windows-1252, whatever the dataset says.
 bool SetTagAnsiString(IDcmDataset& dataset, TTagArray tag, const QString& value);
+
+// The character set in which this workstation writes an object made from the dataset; null counts as one that
+// names none.
+QString GetCharSetAccordingToBehavior(const TLocalSettings& settings, IDcmDataset* dataset);
 
 class TDCMCharacterSet {
 public:

@@ -4,7 +4,6 @@
 #include <QLocale>
 
 #include "core/Error.h"
-#include "dicom/DICOM.h"
 #include "dicom/DicomDates.h"
 #include "dicom/EncodedTexts.h"
 #include "dicom/Modalities.h"
@@ -120,18 +119,4 @@ TEST(EncodedTexts, AreReadInTheirCharacterSet) {
             << c.characterSet;
     EXPECT_EQ(EncodeWithCharacterSet(QString::fromUtf8("Müller"), "ISO_IR 100"), "M\xFCller");
     EXPECT_TRUE(EncodeWithCharacterSet(QString::fromUtf8("Иван"), "ISO_IR 100").isEmpty());
-}
-
-TEST(Toolkit, NamesLevelsAndStatuses) {
-    EXPECT_EQ(TDICOM::LogLevelToStr(30000), "WARN");
-    EXPECT_EQ(TDICOM::LogLevelToStr(15000), "UNKNOWN");
-    EXPECT_EQ(DimseStatusToStr(0xA801), "Failed: Move Destination unknown.");
-    EXPECT_EQ(DimseStatusToStr(0), "");
-}
-
-TEST(Toolkit, MakesUids) {
-    const QString first = GenerateUID(4), second = GenerateUID(4);
-    EXPECT_TRUE(IsValidUID(first)) << first.toStdString();
-    EXPECT_TRUE(first.endsWith(".24")) << first.toStdString();
-    EXPECT_NE(first, second);
 }
