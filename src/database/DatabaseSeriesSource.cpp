@@ -34,7 +34,7 @@ public:
 
     QList<SeriesDescription> Series() const override {
         refresh();
-        QStringList uids, firstFiles;
+        QStringList uids, unread;
         connection_.SortSeries(study_.StudyInstanceUID, uids, true);
         QList<SeriesDescription> list;
         for (const QString& uid : std::as_const(uids)) {
@@ -42,13 +42,14 @@ public:
             if (!series || (!ticked_.isEmpty() && !ticked_.contains(uid))) continue;
             SeriesDescription description = describe(*series);
             if (description.images == 0) continue;
-            const QString file = fileOf(**series->Images.cbegin());
+            QString& file = firstFiles_[uid];
+            if (file.isEmpty()) file = fileOf(**series->Images.cbegin());
             if (const auto facts = headers_.find(file))
                 description.frameOfReferenceUid = facts->frameOfReferenceUid;
-            firstFiles.append(file);
+            unread.append(file);
             list.append(description);
         }
-        headers_.fetch(firstFiles);
+        headers_.fetch(unread);
         return list;
     }
 
@@ -166,6 +167,7 @@ private:
     TStudyInfo study_;
     QSet<QString> ticked_;
     mutable HeaderFacts headers_;
+    mutable QHash<QString, QString> firstFiles_;  ///< of each series, whose header is read
     mutable QHash<SeriesRequest, SeriesAnswer> answers_;
     QHash<QString, FrameTable> frames_;  ///< of enhanced objects, by SOP instance UID
     mutable quint64 revision_ = 0, ownChanges_ = 0;

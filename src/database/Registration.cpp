@@ -66,6 +66,17 @@ QString findReportPage(const QString& fileName) {
     return {};
 }
 
+/// Without its page a report can still be shown.
+void copyReportPage(const QString& fileName, const QString& stored) {
+    const QString page = findReportPage(QFileInfo(fileName).absoluteFilePath());
+    if (page.isEmpty()) return;
+    try {
+        copyFile(page, ImageBox::htmlPage(stored));
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException(source, e, page);
+    }
+}
+
 /// In a study folder that is deleted at this very moment the place vanishes once; a second attempt makes it
 /// anew.
 void placeInto(const QString& from, const QString& to, bool decompress) {
@@ -109,24 +120,23 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
         return {};
 
     const ImageBox box(options.imageBoxDir);
-    placed.source = fileName;
+    placed.source = header.FileName();
     placed.path = box.imageFile(placed.study.StudyInstanceUID, series.SerInstUID, image.SopInstUID);
     image.ImgFilename = placed.path;
-    if (isSameFile(fileName, placed.path)) return placed;
+    if (isSameFile(placed.source, placed.path)) return placed;
 
     placed.isNew = !QFileInfo::exists(placed.path);
-    placed.isMove = isSameFile(QFileInfo(fileName).absolutePath(), box.folder());
+    placed.isMove = isSameFile(QFileInfo(placed.source).absolutePath(), box.folder());
     const bool isPlain = header.ReadTagValue({0x0002, 0x0010}) == explicitLittleEndian;
     UnfinishedFiles::mark(placed.path);
     try {
-        placeInto(fileName, placed.path, options.decompress && !isPlain);
+        placeInto(placed.source, placed.path, options.decompress && !isPlain);
     } catch (const std::exception&) {
         UnfinishedFiles::unmark(placed.path);
         removeEmptyFolders(placed.path);
         throw;
     }
-    const QString page = findReportPage(QFileInfo(fileName).absoluteFilePath());
-    if (!page.isEmpty()) copyFile(page, ImageBox::htmlPage(placed.path));
+    copyReportPage(placed.source, placed.path);
     return placed;
 }
 

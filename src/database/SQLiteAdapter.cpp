@@ -58,6 +58,11 @@ bool runDeletion(const QString& databaseFolder, const QString& level, const QStr
     return outcome == TDeletion::Done;
 }
 
+void logFlag(TSQLiteAdapter& database, const QString& study, const char* what) {
+    if (logger()->Accepts(LOG_DEBUG))
+        logger()->Log(database.StudyToLogString(study) + ": Study " + study + what);
+}
+
 }  // namespace
 
 TSQLiteAdapter::TSQLiteAdapter(const QString& DBPath, const QString& IBPath, bool Server)
@@ -151,7 +156,7 @@ QString TSQLiteAdapter::StudyToLogString(const QString& SUID) {
 
 void TSQLiteAdapter::UpdateLockFlag(const QString& SUID, bool LockStudy) {
     try {
-        logger()->Log(StudyToLogString(SUID) + ": Study " + SUID + (LockStudy ? " locked." : " unlocked."));
+        logFlag(*this, SUID, LockStudy ? " locked." : " unlocked.");
         FSQLiteConnection.UpdateLockFlag(SUID, LockStudy);
     } catch (const std::exception& e) {
         logger()->LogException("UpdateLockFlag", e);
@@ -160,8 +165,7 @@ void TSQLiteAdapter::UpdateLockFlag(const QString& SUID, bool LockStudy) {
 
 void TSQLiteAdapter::UpdateReadFlag(const QString& SUID, bool MarkAsRead) {
     try {
-        logger()->Log(StudyToLogString(SUID) + ": Study " + SUID +
-                      (MarkAsRead ? " marked as read" : " marked as NOT read"));
+        logFlag(*this, SUID, MarkAsRead ? " marked as read" : " marked as NOT read");
         FSQLiteConnection.UpdateReadFlag(SUID, MarkAsRead);
     } catch (const std::exception& e) {
         logger()->LogException("UpdateReadFlag", e);

@@ -150,28 +150,30 @@ std::shared_ptr<TImage> TSQLiteConnection::GetImageBySopIUID(const QString& SOPI
 // Writing
 
 EnteredRows TSQLiteConnection::EnterRows(const TStudyInfo& study, const QString& path) {
+    EnteredRows entered;
     try {
         if (study.Series.isEmpty() || study.Series.first().Images.isEmpty()) throw Error("No image: " + path);
         const TSeriesInfo& series = study.Series.first();
         for (const QString& uid :
              {study.StudyInstanceUID, series.SerInstUID, series.Images.first().SopInstUID})
             if (!IsValidUID(uid.trimmed())) throw Error("\"" + uid + "\" is no UID: " + path);
-        const EnteredRows entered = ObjectRows::enter(File(), study, path);
-        if (!entered) return entered;
-        if (series.Images.first().SopClassUID.trimmed() == PresentationStateFiles::sopClass)
-            PresentationStateFiles::copyInto(QDir::cleanPath(path + "/../..") + '/', path);
-        if (FInitialized) TakeIn(study);
-        return entered;
+        entered = ObjectRows::enter(File(), study, path);
+        // From here on the object is stored, whatever happens.
+        if (entered) TakeIn(study, path);
     } catch (const std::exception& e) {
         TLogger::getInstance()->LogException("EnterRows", e);
-        return {};
     }
+    return entered;
 }
 
-void TSQLiteConnection::TakeIn(const TStudyInfo& study) {
+void TSQLiteConnection::TakeIn(const TStudyInfo& study, const QString& path) {
     const QString studyUid = study.StudyInstanceUID.trimmed();
     const TSeriesInfo& series = study.Series.first();
-    DoImageImport(studyUid, series.SerInstUID.trimmed(), series.Images.first().SopInstUID.trimmed());
+    const TImageInfo& image = series.Images.first();
+    if (image.SopClassUID.trimmed() == PresentationStateFiles::sopClass)
+        PresentationStateFiles::copyInto(QDir::cleanPath(path + "/../..") + '/', path);
+    if (!FInitialized) return;
+    DoImageImport(studyUid, series.SerInstUID.trimmed(), image.SopInstUID.trimmed());
     RefreshStudy(studyUid);
     RefreshSeries(series.SerInstUID.trimmed());
     Changed(studyUid);
@@ -199,6 +201,8 @@ TDeletion TSQLiteConnection::DeleteImage(const QString& StudyInstanceUID, const 
     change.commit();
     files.eraseAfterCommit();
     FORMCache.RemoveImage(SOPInstanceUID);
+    RefreshSeries(SeriesInstanceUID);
+    RefreshStudy(StudyInstanceUID);
     Changed(StudyInstanceUID);
     return TDeletion::Done;
 }

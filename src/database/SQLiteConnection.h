@@ -142,7 +142,7 @@ private:
     DatabaseFile& File() const;
     CacheLoader Loader();
     void Changed(const QString& studyUid);
-    void TakeIn(const TStudyInfo& study);
+    void TakeIn(const TStudyInfo& study, const QString& path);
     void SettleLeftovers();
     void SetFlag(const char* update, const QString& study, bool value, bool TStudy::*flag);
 
