@@ -8,6 +8,7 @@
 #include "imageview/TileGrid.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
+#include "ui/Icons.h"
 #include "ui/Language.h"
 
 #include <QKeyEvent>
@@ -19,7 +20,7 @@
 namespace {
 
 constexpr int WindowTool = 1;
-constexpr int BorderWidth = 4, SelectBoxSize = 15, SelectBoxMargin = 4;
+constexpr int BorderWidth = 4, SelectBoxSize = 15, SelectBoxMargin = 4, ChainSize = 16;
 const QColor ActiveColor(0xEE, 0x7F, 0x00), BoxColor(0xC0, 0xC0, 0xC0), NoticeColor(0xC8, 0xC8, 0xC8);
 
 /// Lets the painter count device pixels, also where a scaled view begins between two of them.
@@ -35,8 +36,7 @@ QString noticeFor(const LoadedImage& image) {
         case Problem::None:
             return {};
         case Problem::Missing:
-            return TNyLocalize::Localize("TdView", "TdView.Missing",
-                                         "The file does not exist any more.");
+            return TNyLocalize::Localize("TdView", "TdView.Missing", "The file does not exist any more.");
         case Problem::NoDicom:
             return TNyLocalize::Localize("TdView", "TdView.NoDicom", "This file is no DICOM file.");
         case Problem::NoPicture:
@@ -157,6 +157,10 @@ void TdView::paintFrame(QPainter& painter) const {
             painter.drawLine(foot, corner + QPoint(SelectBoxSize - 3, 2));
             painter.setRenderHint(QPainter::Antialiasing, false);
         }
+    }
+    if (state.synchronized && state.image && !tiles) {
+        const int right = state.client.width() - (state.selectBox ? SelectBoxSize + 6 : SelectBoxMargin);
+        painter.drawPixmap(right - ChainSize, SelectBoxMargin, NyIconPixmap("sync", ChainSize, ActiveColor));
     }
     if (active) {  // two pixels of line, two of air
         const QRect border = QRect(QPoint(0, 0), state.client);

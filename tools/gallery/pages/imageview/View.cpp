@@ -74,6 +74,7 @@ public:
         addButton("2 x 2", [this] {
             view->SetTiling(view->Tiles().isEmpty() ? 2 : 1, view->Tiles().isEmpty() ? 2 : 1);
         });
+        addButton("Sync", [this] { view->SetSynchronize(!view->Synchronize()); });
         addButton("Texts", [this] { view->SetShowOverlay(!view->ShowOverlay()); });
 
         connect(view, &TdView::OnMouseWheel, this, [this](TdView*, QWheelEvent* event) {
