@@ -11,6 +11,8 @@ namespace {
 constexpr int itemGroup = 0xFFFE, itemElement = 0xE000, itemEnd = 0xE00D, sequenceEnd = 0xE0DD;
 constexpr TTagArray pixelData{0x7FE0, 0x0010};
 constexpr TTagArray lutData{0x0028, 0x3006};
+// The longest value that is taken into memory; documents of some hundred megabytes exist.
+constexpr qint64 longestValue = qint64(1) << 30;
 
 quint16 word(const uchar* bytes, bool bigEndian) {
     return bigEndian ? qFromBigEndian<quint16>(bytes) : qFromLittleEndian<quint16>(bytes);
@@ -166,6 +168,11 @@ qint64 HeaderReader::ReadElement(TdcmHdrObj& target, const Element& element, Syn
         vr = "UN";
     }
 
+    if (element.length > longestValue) {
+        m_header.Notify(QStringLiteral("A value of %1 bytes is left out.").arg(element.length));
+        return element.value + element.length;
+    }
+
     const uchar* bytes = m_source->At(element.value, element.length);
     if (!bytes) return Stop();
     if (element.tag == lutData) vr = "OW";
@@ -265,12 +272,12 @@ qint64 HeaderReader::ReadPixelData(TdcmHdrObj& target, const Element& element, S
         return ReadFragments(target, element, syntax, m_options.readPixelData);
     if (element.tag == pixelData) m_pixels.size = element.length;
 
-    if (!m_options.readPixelData) {
+    const qint64 kept = std::min<qint64>(element.length, FirstFrameSize(target));
+    if (!m_options.readPixelData || kept > longestValue) {
         Store(target, element, vr, entry, TdcmHdrObj::PixelPlaceholder, syntax);
         // Nothing that counts stands behind the pixels, and passing over them would inflate them all.
         return m_source->IsInflated() ? Stop() : element.value + element.length;
     }
-    const qint64 kept = std::min<qint64>(element.length, FirstFrameSize(target));
     const uchar* bytes = m_source->At(element.value, kept);
     if (!bytes) return Stop();
     m_pixels.shortened = kept < element.length;

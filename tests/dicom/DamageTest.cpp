@@ -113,7 +113,9 @@ TEST(LargeFiles, AreReadBeyondTwoGigabytes) {
     file.write("\x2A");
     file.close();
 
-    TdcmHdrObj header(file.fileName());
+    TdcmHdrObj header;
+    header.SetReadPixelData(true);  // but not so much
+    header.SetFileName(file.fileName());
     EXPECT_EQ(header.ImageSize(), frames * rows * columns);
     const PixelFramePtr last = header.ReadFrame(int(frames));
     ASSERT_NE(last, nullptr);
