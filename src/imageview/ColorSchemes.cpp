@@ -1,6 +1,6 @@
 #include "imageview/ColorSchemes.h"
 
-#include "dicom/DcmHdrObj.h"
+#include "dicom/ValueTables.h"
 
 #include <QHash>
 #include <algorithm>
@@ -84,28 +84,6 @@ QHash<int, ColorTable> allTables() {
     return tables;
 }
 
-struct PaletteChannel {
-    int first = 0;
-    std::vector<int> values;
-
-    int at(int stored) const { return values[std::clamp<int>(stored - first, 0, int(values.size()) - 1)]; }
-};
-
-// Data elements 1201 to 1203 with their descriptors 1101 to 1103.
-PaletteChannel readChannel(const TdcmHdrObj& header, int number) {
-    PaletteChannel channel;
-    const int count = header.ReadTagValue({0x0028, 0x1100 + number}, 1).toInt();
-    channel.first = header.ReadTagValue({0x0028, 0x1100 + number}, 2).toInt();
-    const int bits = header.ReadTagValue({0x0028, 0x1100 + number}, 3).toInt();
-    const QByteArray data = header.ReadTagValueAsANSIString({0x0028, 0x1200 + number});
-    const int entries = count == 0 ? 65536 : count;
-    const bool bytes = bits <= 8 && data.size() < 2 * entries;
-    for (int i = 0; i < entries && (bytes ? i : 2 * i + 1) < data.size(); ++i)
-        channel.values.push_back(bytes ? quint8(data[i])
-                                       : quint8(data[2 * i]) | quint8(data[2 * i + 1]) << 8);
-    return channel;
-}
-
 }  // namespace
 
 const ColorTable& ColorsOf(int scheme) {
@@ -115,18 +93,12 @@ const ColorTable& ColorsOf(int scheme) {
 }
 
 std::shared_ptr<const ColorTable> PaletteOf(const TdcmHdrObj& header) {
-    std::array<PaletteChannel, 3> channels{readChannel(header, 1), readChannel(header, 2),
-                                           readChannel(header, 3)};
-    bool wide = false;
-    for (const PaletteChannel& channel : channels) {
-        if (channel.values.empty()) return nullptr;
-        wide =
-            wide || std::any_of(channel.values.begin(), channel.values.end(), [](int v) { return v > 255; });
-    }
+    const auto palette = ColorPalette::Read(header);
+    if (!palette) return nullptr;
     auto table = std::make_shared<ColorTable>();
     for (int v = 0; v < 256; ++v) {
-        const auto level = [&](const PaletteChannel& channel) { return channel.at(v) >> (wide ? 8 : 0); };
-        (*table)[v] = qRgb(level(channels[0]), level(channels[1]), level(channels[2]));
+        const size_t place = palette->Place(v);
+        (*table)[v] = qRgb(palette->red[place], palette->green[place], palette->blue[place]);
     }
     return table;
 }
