@@ -140,10 +140,13 @@ void CommandTable::ShowKey(QAction* action, const QString& keyText) {
 
 void CommandTable::Run(QAction* action, const std::function<void()>& run) {
     const QPointer<CommandTable> alive(this);
-    if (run) run();
+    // A key can come before anyone has refreshed the table.
+    const auto enabled = m_entries[action].enabled;
+    const bool allowed = !enabled || enabled();
+    if (allowed && run) run();
     if (!alive) return;
     Refresh();
-    emit CommandRun(action);
+    if (allowed) emit CommandRun(action);
 }
 
 void CommandTable::RefreshAction(QAction* action) {

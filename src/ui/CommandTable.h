@@ -33,7 +33,8 @@ struct Command {
 /// The commands of one window, each a QAction, and the menus that hold them.
 ///
 /// A click on a checkable command runs it; then `checked` is asked, so that the check mark always tells the
-/// truth. `enabled` and `checked` are asked when a menu opens, after each command, and by Refresh.
+/// truth. A command whose `enabled` says no does not run, whoever triggers it. Both are asked when a menu
+/// opens, after each command, and by Refresh.
 class CommandTable : public QObject {
     Q_OBJECT
 public:

@@ -2,18 +2,12 @@
 
 #include <QAbstractSpinBox>
 #include <QApplication>
-#include <QCalendarWidget>
 #include <QComboBox>
 #include <QDir>
 #include <QFile>
 #include <QFontDatabase>
-#include <QHeaderView>
-#include <QPainter>
 #include <QPalette>
-#include <QProxyStyle>
 #include <QSlider>
-#include <QStyleOption>
-#include <QTextCharFormat>
 #include <algorithm>
 #include <optional>
 
@@ -21,8 +15,8 @@
 #include "core/IniFile.h"
 #include "core/Logger.h"
 #include "ui/Colors.h"
-#include "ui/Icons.h"
 #include "ui/NyForm.h"
+#include "ui/SuiteStyle.h"
 
 namespace {
 
@@ -106,146 +100,6 @@ Appearance& appearance() {
     static Appearance state;
     return state;
 }
-
-class SuiteStyle : public QProxyStyle {
-public:
-    SuiteStyle() : QProxyStyle(QStringLiteral("Fusion")) {}
-
-    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
-                  QStyleHintReturn* data) const override {
-        switch (hint) {
-            case SH_DialogButtonLayout:
-                return 3;  // as on the GNOME desktop: Cancel, then OK at the right
-            case SH_EtchDisabledText:
-            case SH_ComboBox_Popup:
-            case SH_DialogButtonBox_ButtonsHaveIcons:
-                return 0;
-            case SH_Header_ArrowAlignment:
-                return int(Qt::AlignRight | Qt::AlignVCenter);
-            case SH_ItemView_ShowDecorationSelected:
-                return 1;
-            default:
-                return QProxyStyle::styleHint(hint, option, widget, data);
-        }
-    }
-
-    void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
-                       const QWidget* widget) const override {
-        if (element == PE_IndicatorBranch)
-            drawBranch(*option, *painter);
-        else if (element == PE_FrameFocusRect)
-            drawFocus(*option, *painter);
-        else
-            QProxyStyle::drawPrimitive(element, option, painter, widget);
-    }
-
-    void drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
-                     const QWidget* widget) const override {
-        const auto* header = qstyleoption_cast<const QStyleOptionHeader*>(option);
-        if (element != CE_HeaderLabel || !header)
-            return QProxyStyle::drawControl(element, option, painter, widget);
-        // Qt measures captions in the usual font, but they are bold.
-        QStyleOptionHeader shortened(*header);
-        shortened.text =
-            QFontMetrics(painter->font()).elidedText(header->text, Qt::ElideRight, header->rect.width());
-        QProxyStyle::drawControl(element, &shortened, painter, widget);
-    }
-
-    int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
-        // As in the sheet: captions are shortened by it, and the texts below begin at the same place.
-        constexpr int kCellPadding = 6;
-        if (metric == PM_FocusFrameHMargin) return kCellPadding - 1;
-        if (metric == PM_SplitterWidth) return 1;  // Qt widens the grip
-        if (metric != PM_HeaderMargin) return QProxyStyle::pixelMetric(metric, option, widget);
-        const auto* header = qobject_cast<const QHeaderView*>(widget);
-        return header && header->orientation() == Qt::Vertical ? 2 : kCellPadding;
-    }
-
-    /// Signs of messages, and what Qt's file dialog shows.
-    QIcon standardIcon(StandardPixmap icon, const QStyleOption* option,
-                       const QWidget* widget) const override {
-        const StyleColors& colors = StyleColors::Current();
-        switch (icon) {
-            case SP_MessageBoxWarning:
-                return NyIcon("warning", colors.Warning);
-            case SP_MessageBoxCritical:
-                return NyIcon("error", colors.Danger);
-            case SP_MessageBoxInformation:
-                return NyIcon("information", colors.Link);
-            case SP_MessageBoxQuestion:
-                return NyIcon("question", colors.Link);
-            case SP_ArrowLeft:
-                return NyIcon("chevron-left");
-            case SP_ArrowRight:
-                return NyIcon("chevron-right");
-            case SP_ArrowBack:
-                return NyIcon("arrow-left");
-            case SP_ArrowForward:
-                return NyIcon("arrow-right");
-            case SP_FileDialogToParent:
-                return NyIcon("arrow-up");
-            case SP_FileDialogNewFolder:
-                return NyIcon("folder-new");
-            case SP_FileDialogListView:
-                return NyIcon("layout");
-            case SP_FileDialogDetailedView:
-                return NyIcon("menu");
-            case SP_DirIcon:
-            case SP_DirLinkIcon:
-            case SP_DirClosedIcon:
-                return NyIcon("folder");
-            case SP_DirOpenIcon:
-                return NyIcon("folder-open");
-            case SP_DirHomeIcon:
-                return NyIcon("home");
-            case SP_ComputerIcon:
-                return NyIcon("viewer");
-            case SP_DriveHDIcon:
-            case SP_DriveNetIcon:
-                return NyIcon("server");
-            case SP_DriveCDIcon:
-            case SP_DriveDVDIcon:
-                return NyIcon("disc");
-            case SP_FileIcon:
-            case SP_FileLinkIcon:
-                return NyIcon("document");
-            default:
-                return QProxyStyle::standardIcon(icon, option, widget);
-        }
-    }
-
-    using QProxyStyle::polish;
-    void polish(QWidget* widget) override {
-        QProxyStyle::polish(widget);
-        auto* calendar = qobject_cast<QCalendarWidget*>(widget);
-        if (!calendar) return;
-        calendar->setVerticalHeaderFormat(QCalendarWidget::NoVerticalHeader);
-        for (const Qt::DayOfWeek day : {Qt::Saturday, Qt::Sunday})
-            calendar->setWeekdayTextFormat(day, {});  // not red
-    }
-
-private:
-    /// One line, and only while the keyboard is used.
-    static void drawFocus(const QStyleOption& option, QPainter& painter) {
-        if (!(option.state & State_KeyboardFocusChange)) return;
-        painter.setPen(StyleColors::Current().Link);
-        painter.setBrush(Qt::NoBrush);
-        painter.drawRect(option.rect.adjusted(0, 0, -1, -1));
-    }
-
-    /// An arrow where there is something to unfold, no lines.
-    static void drawBranch(const QStyleOption& option, QPainter& painter) {
-        if (!(option.state & State_Children)) return;
-        constexpr int kSize = 12;
-        QRect place(0, 0, kSize, kSize);
-        place.moveCenter(option.rect.center());
-        const StyleColors& colors = StyleColors::Current();
-        const QColor color = option.state & State_Selected ? colors.HighlightText : colors.Muted;
-        const char* icon = option.state & State_Open ? "chevron-down" : "chevron-right";
-        painter.drawPixmap(place.topLeft(),
-                           NyIconPixmap(icon, kSize, color, painter.device()->devicePixelRatioF()));
-    }
-};
 
 QPalette makePalette(const StyleColors& c) {
     QPalette palette;

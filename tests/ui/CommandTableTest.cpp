@@ -5,6 +5,9 @@
 #include <QMenu>
 #include <QMenuBar>
 
+#include "support/TriggerCommands.h"
+#include "ui/MessageDialog.h"
+
 namespace {
 
 struct Commands : testing::Test {
@@ -75,6 +78,16 @@ TEST_F(Commands, FactsDecideWhatIsEnabledAndChecked) {
     EXPECT_FALSE(overlay->isChecked());
 }
 
+TEST_F(Commands, AKeyRunsNothingThatTheFactsForbid) {
+    bool loaded = true;
+    QAction* remove = table.Add(
+        {.names = {"Delete"}, .caption = "Delete", .run = Note("delete"), .enabled = [&] { return loaded; }});
+    loaded = false;  // and nobody has refreshed the table
+    remove->trigger();
+    EXPECT_TRUE(run.isEmpty());
+    EXPECT_FALSE(remove->isEnabled());
+}
+
 TEST_F(Commands, OneOfAGroupIsCheckedAtMost) {
     QAction* sync = table.Add({.names = {"Sync"}, .caption = "Sync", .group = "mode"});
     QAction* bind = table.Add({.names = {"Bind"}, .caption = "Bind", .group = "mode"});
@@ -96,6 +109,16 @@ TEST_F(Commands, AWindowThatHandlesKeysItselfOnlyShowsThem) {
     shown.ShowKey(next, "F3");
     shown.SetCaption(next, "&Weiter");
     EXPECT_EQ(next->text(), "&Weiter\tF3");
+}
+
+TEST_F(Commands, AllCanBeTriggeredByATest) {
+    table.Add({.names = {"Ask"}, .caption = "Ask", .run = [this] {
+                   run << (ShowMessage(&window, {.text = "Sure?"}) == QMessageBox::Ok ? "answered" : "open");
+               }});
+    table.Add({.names = {"Off"}, .caption = "Off", .run = Note("off"), .enabled = [] { return false; }});
+    table.Add({.names = {"Quit"}, .caption = "Quit", .run = Note("quit")});
+    EXPECT_EQ(TriggerEveryCommand(table, {"Quit"}), QStringList{"Ask"});
+    EXPECT_EQ(run, QStringList{"answered"});
 }
 
 TEST_F(Commands, ACommandMayCloseItsWindow) {

@@ -182,7 +182,7 @@ int main(int argc, char** argv) {
         {{"page", "Page to show.", "name"},
          {"style", "dark or light.", "style", "dark"},
          {"language", "en or de.", "language", "en"},
-         {"font", "Size of the general font in points.", "points"},
+         {"font", "Size of the general font in points.", "points", "9"},
          {"shot", "Photograph the page into this file.", "file"},
          {"all", "Photograph every page into this folder.", "folder"},
          {"check", "Name texts that do not fit and controls that keyboard or screen reader miss."},
@@ -194,7 +194,7 @@ int main(int argc, char** argv) {
     if (!Installation::prepare(&error)) return complain(error);
     TNyInfo* info = TConfig::GetInstance()->GetInfo();
     info->InitializeObject();
-    if (options.isSet("font")) info->GetLocalSettings()->GeneralFontSize = options.value("font").toInt();
+    info->GetLocalSettings()->GeneralFontSize = options.value("font").toInt();
     applyStyle(options.value("style"));
     applyLanguage(options.value("language"));
 

@@ -1,4 +1,6 @@
+#include <QDropEvent>
 #include <QGridLayout>
+#include <QLabel>
 #include <QMenu>
 #include <QMenuBar>
 #include <QPainter>
@@ -11,6 +13,7 @@
 #include "ui/NyToolPanel.h"
 #include "ui/SidePanel.h"
 #include "ui/ThumbBar.h"
+#include "ui/ThumbDrag.h"
 
 namespace {
 
@@ -39,6 +42,24 @@ void fill(TThumbBar& bar) {
     bar.RefreshThumbs();
     bar.FocusThumb("3/0");
 }
+
+/// Takes a dragged thumbnail and says which one it was.
+class DropArea : public QLabel {
+public:
+    DropArea() : QLabel("Drop a thumbnail here") {
+        setAcceptDrops(true);
+        setAlignment(Qt::AlignCenter);
+        setStyleSheet("background: black; color: #C8C8C8");
+    }
+
+protected:
+    void dragEnterEvent(QDragEnterEvent* event) override {
+        if (ThumbDrag::From(event->mimeData())) event->acceptProposedAction();
+    }
+    void dropEvent(QDropEvent* event) override {
+        setText("Series " + ThumbDrag::From(event->mimeData())->ThumbID);
+    }
+};
 
 void addTools(CommandTable& table, TNyToolPanel& panel) {
     struct Tool {
@@ -98,10 +119,8 @@ static const GalleryPage bars("bars", [] {
     auto* grid = new QGridLayout(widget);
     grid->setContentsMargins(0, 0, 0, 0);
     grid->setSpacing(0);
-    auto* middle = new QWidget;
-    middle->setStyleSheet("background: black");
     grid->addWidget(side, 0, 0);
-    grid->addWidget(middle, 0, 1);
+    grid->addWidget(new DropArea, 0, 1);
     grid->addWidget(thumbs, 1, 0, 1, 2);
     grid->addWidget(MakeLine(), 2, 0, 1, 2);
     grid->addWidget(tools, 3, 0, 1, 2);
