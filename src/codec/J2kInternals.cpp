@@ -146,6 +146,8 @@ OFCondition ImageParameters::read(DcmItem* dataset, ImageParameters& parameters)
     const OFCondition last =
         dataset->findAndGetOFString(DCM_PhotometricInterpretation, parameters.photometricInterpretation);
     if (result.good()) result = last;
+    // Some devices fill the value up with a zero byte instead of a blank.
+    parameters.photometricInterpretation = OFString(parameters.photometricInterpretation.c_str());
     parameters.isSigned = representation > 0;
 
     if (parameters.samplesPerPixel != 1 && parameters.samplesPerPixel != 3) return EC_IllegalParameter;
