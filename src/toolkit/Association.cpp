@@ -66,7 +66,9 @@ public:
 
 Peer Peer::from(const char16_t* callingAE, const char16_t* calledAE, const char16_t* host,
                 std::uint16_t port) {
-    return {trimmed(fromCaller(callingAE)), trimmed(fromCaller(calledAE)), trimmed(fromCaller(host)), port};
+    // A station without a title calls with blanks; DCMTK refuses to send none at all.
+    const std::string calling = trimmed(fromCaller(callingAE));
+    return {calling.empty() ? " " : calling, trimmed(fromCaller(calledAE)), trimmed(fromCaller(host)), port};
 }
 
 Association::~Association() {

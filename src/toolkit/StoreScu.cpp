@@ -12,8 +12,10 @@ namespace {
 constexpr int storeSeconds = 300;
 constexpr std::size_t mostContexts = 128;
 
+// DCMTK knows syntaxes of its own that have no UID; an empty text is none of them.
 E_TransferSyntax syntaxOf(const char16_t* uid) {
-    return DcmXfer(fromCaller(uid).c_str()).getXfer();
+    const std::string text = fromCaller(uid);
+    return text.empty() ? EXS_Unknown : DcmXfer(text.c_str()).getXfer();
 }
 
 std::filesystem::path pathOf(const std::string& name) {
