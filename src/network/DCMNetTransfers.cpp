@@ -95,8 +95,7 @@ void TDCMNetClass::SetUp(IDcmStoreScu& sender, const QString& PreferredTransferS
     sender.InitEncoder(StoreSettings.CreateNewSOPInstanceUID, StoreSettings.ConvertToSecondaryCapture);
     sender.AlwaysOfferLEI(AlwaysOfferLEI);
     sender.SetSingleTransferSyntaxSOPPairs(StoreSettings.SetSingleTransferSyntaxSOPPairs);
-    const QString preferred = PreferredTransferSyntax.trimmed();
-    if (!preferred.isEmpty()) sender.AddTransferSyntaxUID(Utf16(preferred));
+    sender.AddTransferSyntaxUID(Utf16(PreferredTransferSyntax.trimmed()));
     sender.SetJpegLossyQuality(quint32(StoreSettings.JPEGLossyCompressionQuality));
     sender.SetJ2kRatio(quint32(StoreSettings.J2KLossyCompressionRatio));
 }

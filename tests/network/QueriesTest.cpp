@@ -1,5 +1,7 @@
 #include <QDir>
 #include <QFile>
+#include <QTcpServer>
+#include <QTcpSocket>
 #include <thread>
 
 #include "NetworkTest.h"
@@ -219,6 +221,24 @@ TEST_F(QueriesTest, AQueryCanBeCancelled) {
     EXPECT_EQ(client.LastError(), "Cancelled");
     EXPECT_TRUE(Logged("ERROR").isEmpty());
     EXPECT_FALSE(client.FindSCUStudy({}, rows)) << "a cancelled client makes no further request";
+}
+
+TEST_F(QueriesTest, AStationWithoutTitleCallsWithBlanks) {
+    QTcpServer node;
+    ASSERT_TRUE(node.listen(QHostAddress::LocalHost));
+    std::thread request([port = node.serverPort()] {
+        TDCMNetClass client;
+        SetNode(client, port);
+        client.SetLocalAET("");
+        EXPECT_FALSE(client.EchoSCU());
+    });
+    ASSERT_TRUE(node.waitForNewConnection(5000));
+    const std::unique_ptr<QTcpSocket> connection(node.nextPendingConnection());
+    while (connection->bytesAvailable() < 42 && connection->waitForReadyRead(5000)) continue;
+    const QByteArray titles = connection->read(42).mid(10);
+    EXPECT_EQ(titles, "ARCHIVE         " + QByteArray(16, ' '));
+    connection->abort();
+    request.join();
 }
 
 TEST_F(QueriesTest, AFailureNamesNodeAndReason) {

@@ -306,7 +306,8 @@ const TArrStudyInfo& TWorklistBrowserForm::WorklistResults() const {
 void TWorklistBrowserForm::ShowResults(const TArrStudyInfo& rows) {
     m_model->SetAccepted(m_accepted);
     m_model->SetRows(rows);
-    vstWorklist->header()->setSortIndicatorShown(false);
+    m_sortColumn = -1;
+    ShowSorting();
     Tell(rows.isEmpty() ? Localize[NothingFound] : QString());
 }
 
@@ -317,15 +318,19 @@ void TWorklistBrowserForm::Tell(const QString& text) {
 }
 
 void TWorklistBrowserForm::SortBy(int column) {
-    if (!WorklistModel::CanSortBy(column)) return;
-    QHeaderView* header = vstWorklist->header();
-    const bool isAgain = header->isSortIndicatorShown() && header->sortIndicatorSection() == column;
-    const Qt::SortOrder order = isAgain && header->sortIndicatorOrder() == Qt::AscendingOrder
-                                    ? Qt::DescendingOrder
-                                    : Qt::AscendingOrder;
-    header->setSortIndicatorShown(true);
-    header->setSortIndicator(column, order);
-    m_model->sort(column, order);
+    if (WorklistModel::CanSortBy(column)) {
+        const bool isTurned = column == m_sortColumn && m_sortOrder == Qt::AscendingOrder;
+        m_sortOrder = isTurned ? Qt::DescendingOrder : Qt::AscendingOrder;
+        m_sortColumn = column;
+        m_model->sort(column, m_sortOrder);
+    }
+    ShowSorting();
+}
+
+// The header turns its arrow by itself at every click, also for columns that do not sort.
+void TWorklistBrowserForm::ShowSorting() {
+    vstWorklist->header()->setSortIndicatorShown(m_sortColumn >= 0);
+    vstWorklist->header()->setSortIndicator(m_sortColumn, m_sortOrder);
 }
 
 void TWorklistBrowserForm::btnOKClick() {

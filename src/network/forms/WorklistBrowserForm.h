@@ -55,6 +55,7 @@ private:
     void btnAddModalityClick();
     void btnRemoveModalityClick();
     void SortBy(int column);
+    void ShowSorting();
     void Tell(const QString& text);
 
     QLineEdit *edPatientName, *edPatientID, *edAccessionNo;
@@ -66,6 +67,8 @@ private:
     QPushButton *btnToday, *btnOK;
     WorklistModel* m_model;
     WorklistModalities m_modalities;
+    int m_sortColumn = -1;
+    Qt::SortOrder m_sortOrder = Qt::AscendingOrder;
     QStringList Localize;
     TStudyInfo m_selected;
     QSet<QString> m_accepted;

@@ -1,0 +1,123 @@
+#include "network/forms/DicomSettingsForm.h"
+
+#include <QClipboard>
+#include <QComboBox>
+#include <QDir>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTableView>
+
+#include "FormsTest.h"
+#include "network/forms/NodeModel.h"
+#include "support/AnsweringPeer.h"
+
+class DicomSettingsFormTest : public FormsTest {
+protected:
+    static void AddNode(const QString& name, const QString& title, int port, const QString& type = {}) {
+        auto node = std::make_unique<TDNode>();
+        node->Name = name;
+        node->AETitle = title;
+        node->IP = "127.0.0.1";
+        node->Port = port ? QString::number(port) : QString();
+        node->CharacterSet = "ISO 2022 IR 87";
+        if (name.isEmpty()) node->IP.clear();
+        node->SetNodeType(type);
+        Info()->GetDicomSettings()->DicomNodes.push_back(std::move(node));
+    }
+
+    static void ClickCell(const QWidget& page, int row, int column) {
+        auto* grid = Find<QTableView>(page, "DicomNodeGrid");
+        const QPoint cell = grid->visualRect(grid->model()->index(row, column)).center();
+        QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, cell);
+    }
+
+    /// The saved nodes, as the next start reads them.
+    static QStringList SavedNames() {
+        const TDicomSettings stored(Info()->CommonAppDataDir() + "dicom_settings.json");
+        QStringList names;
+        for (const auto& node : stored.DicomNodes) names << node->Name;
+        return names;
+    }
+};
+
+TEST_F(DicomSettingsFormTest, NodesAreAddedChangedAndDeleted) {
+    AddNode("Archive", "ARCHIVE", 104);
+    AddNode("", "", 0);
+    TDicomSettingsForm form;
+    form.show();
+    const QWidget& page = *Find<QWidget>(form, "tsQueryRetrieve");
+    auto* add = Find<QPushButton>(page, "btnAdd");
+    auto* change = Find<QPushButton>(page, "btnChange");
+    auto* save = Find<QPushButton>(form, "btnSave");
+    EXPECT_FALSE(add->isEnabled() || change->isEnabled() || save->isEnabled());
+
+    Type(page, "edDicomName", "Archive");
+    Type(page, "edDicomAET", "MA\\IN");
+    Type(page, "edDicomIP", "10.0.0.1");
+    Type(page, "edDicomPort", "a1b1112");
+    EXPECT_EQ(Find<QLineEdit>(page, "edDicomAET")->text(), "MAIN");
+    EXPECT_EQ(Find<QLineEdit>(page, "edDicomPort")->text(), "11112");
+    EXPECT_FALSE(add->isEnabled()) << "the name is taken";
+    Type(page, "edDicomName", "archive");
+    EXPECT_TRUE(add->isEnabled());
+    Click(page, "btnAdd");
+    EXPECT_TRUE(save->isEnabled());
+    EXPECT_EQ(Find<QLineEdit>(page, "edDicomName")->text(), "");
+
+    ClickCell(page, 1, 1);
+    Type(page, "edDicomName", "Archive");
+    EXPECT_FALSE(change->isEnabled()) << "two nodes of one name cannot be told apart";
+    Type(page, "edDicomName", "Second");
+    Click(page, "btnChange");
+
+    ClickCell(page, 0, 1);
+    EXPECT_EQ(Find<QComboBox>(page, "cbCharacterSet")->currentText(), "ISO 2022 IR 87");
+    Type(page, "edDicomPort", "105");
+    Click(page, "btnChange");
+    page.findChild<NodeModel*>()->Move(0, 1);
+
+    Type(page, "edDicomName", "Third");
+    Type(page, "edDicomAET", "THIRD");
+    bool isTold = false;
+    Info()->Observers()->AddDicomSettingsObserver(&form, [&] { isTold = true; });
+    Click(form, "btnSave");
+    EXPECT_EQ(form.result(), QDialog::Accepted);
+    EXPECT_TRUE(isTold);
+    EXPECT_EQ(SavedNames(), (QStringList{"Second", "Archive", "Third"})) << "what was typed is not lost";
+    const TDNode* archive = Info()->GetDicomSettings()->GetDicomNode("Archive");
+    EXPECT_EQ(archive->Port, "105");
+    EXPECT_EQ(archive->CharacterSet, "ISO 2022 IR 87");
+    EXPECT_EQ(archive->NodeType(), "Server");
+
+    TDicomSettingsForm again;
+    again.show();
+    ClickCell(again, 1, 1);
+    Click(*Find<QWidget>(again, "tsQueryRetrieve"), "btnDelete");
+    again.reject();
+    EXPECT_EQ(Info()->GetDicomSettings()->DicomNodes.size(), 3u) << "Cancel keeps the settings";
+}
+
+TEST_F(DicomSettingsFormTest, APasteLosesWhatATitleCannotHold) {
+    TDicomSettingsForm form;
+    form.show();
+    auto* title = Find<QLineEdit>(form, "edDicomAET");
+    QGuiApplication::clipboard()->setText("PA\\CS 1");
+    QTest::keyClick(title, Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(title->text(), "PACS 1");
+}
+
+TEST_F(DicomSettingsFormTest, AConnectionIsTestedBesideTheWindow) {
+    const AnsweringPeer peer;
+    const FreePort nobody;
+    AddNode("Archive", "ARCHIVE", peer.port());
+    AddNode("Gone", "GONE", nobody);
+    TDicomSettingsForm form;
+    form.show();
+    ClickCell(form, 0, 0);
+    EXPECT_TRUE(answers.Asked().isEmpty()) << "the window does not wait";
+    EXPECT_TRUE(QTest::qWaitFor([&] { return answers.Asked().size() == 1; }));
+    EXPECT_EQ(answers.Asked().value(0), "Success!");
+    ClickCell(form, 1, 0);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return answers.Asked().size() == 2; }));
+    EXPECT_EQ(answers.Asked().value(1), "Failed!");
+}
