@@ -23,6 +23,7 @@ constexpr std::uint64_t endless = UINT64_MAX;
 constexpr std::uint32_t undefinedLength = 0xFFFFFFFF;
 constexpr std::uint64_t maxInflated = std::uint64_t(2) << 30;
 
+constexpr std::uint32_t directoryRecords = 0x00041220;
 constexpr std::uint32_t pixelData = 0x7FE00010;
 constexpr std::uint32_t itemStart = 0xFFFEE000;
 constexpr std::uint32_t itemEnd = 0xFFFEE00D;
@@ -313,10 +314,9 @@ private:
         }
         unsigned char next;
         if (in->peek(&next, 1) == 0) {
-            // Edited DICOMDIRs often keep the length that their sequence of records had before.
-            const bool isComplete =
-                level.kind == Kind::Sequence && level.end != endless && levels.size() == 2;
-            if (level.kind != Kind::Dataset && !isComplete) return damaged("The file ends inside a sequence");
+            // Edited DICOMDIRs often keep the lengths that their records had before.
+            const bool isComplete = level.kind == Kind::Dataset || (isDirectory && level.end != endless);
+            if (!isComplete) return damaged("The file ends inside a sequence");
             levels.pop_back();
             return true;
         }
@@ -421,6 +421,7 @@ private:
 
     bool enterValue(const Level& level, const Element& element) {
         const std::uint64_t end = in->position() + element.length;
+        isDirectory = isDirectory || element.tag == directoryRecords;
         if (element.vr == "SQ") {
             levels.push_back({Kind::Sequence, level.syntax, end, level.limit});
             return true;
@@ -439,6 +440,7 @@ private:
     Source* in;
     Syntax syntax;
     std::vector<Level> levels;
+    bool isDirectory = false;
     FileStructure::Result result;
 };
 

@@ -129,7 +129,7 @@ TEST(FileStructure, DeepNestingIsRefusedInEveryForm) {
 }
 
 TEST(FileStructure, LengthsThatLieAreFound) {
-    const std::string tooLong = longElement(0x00081140, "SQ", item(modality) + "", 4000);
+    const std::string tooLong = longElement(0x00041220, "SQ", item(modality), 4000);
     const std::pair<const char*, std::string> cases[] = {
         {"value beyond the file", file(longElement(0x7FE00010, "OW", "12345678", 0x7FFFFFFE))},
         {"value beyond its item",
