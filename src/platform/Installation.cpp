@@ -59,6 +59,9 @@ bool makeFolder(const QString& folder) {
 
 bool copyDefaults() {
     const QString from = Folders::defaults();
+    // The numbers that scramble stored passwords.
+    const QString secrets = Folders::data() + "installation.ini";
+    const bool secretsAreNew = !QFileInfo::exists(secrets);
     QDirIterator files(from, QDir::Files, QDirIterator::Subdirectories);
     while (files.hasNext()) {
         const QString source = files.next();
@@ -66,8 +69,8 @@ bool copyDefaults() {
         if (!makeFolder(QFileInfo(target).path()) || !copyOnce(source, target)) return false;
     }
     if (!copyOnce(Folders::languages() + "English.ini", Folders::data() + "custom.ini")) return false;
-    // The numbers that scramble stored passwords.
-    const QString secrets = Folders::data() + "installation.ini";
+    // On a machine of many users the file belongs to the one who came first, and only he can do this.
+    if (!secretsAreNew) return true;
     const QFile::Permissions mode = Folders::isMachineWide() ? owner | QFile::ReadGroup : owner;
     return !QFileInfo::exists(secrets) || QFile::setPermissions(secrets, mode);
 }
