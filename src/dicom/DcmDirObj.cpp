@@ -45,8 +45,7 @@ QString dumpText(const TdcmHdrObj& dataset) {
 
 }  // namespace
 
-// --- the tree
-// -----------------------------------------------------------------------------------------------
+// --- the tree ---
 
 TdcmDirObj::Node* TdcmDirObj::Node::Add(const QString& childKey, TdcmHdrObj* childRecord) {
     children.push_back(std::make_unique<Node>());
@@ -140,8 +139,7 @@ void TdcmDirObj::Clear() {
     m_error = false;
 }
 
-// --- reading
-// ------------------------------------------------------------------------------------------------
+// --- reading ---
 
 bool TdcmDirObj::LoadFromFile(const QString& fileName) {
     Clear();
@@ -237,8 +235,7 @@ QString TdcmDirObj::FindReferencedFile(const QString& folder, const QString& ref
     return QFileInfo(path).isFile() && OutsideNames::isBelow(path, folder) ? path : QString();
 }
 
-// --- building
-// -----------------------------------------------------------------------------------------------
+// --- building ---
 
 TdcmHdrObj* TdcmDirObj::RecordSequence() {
     return m_directory.AddSequence(recordSequence);
@@ -297,8 +294,7 @@ QString TdcmDirObj::ChoosePatientId(const TdcmHdrObj& dataset) {
     return m_inventedIds[person] = "PATID" + QString::number(number);
 }
 
-// --- writing
-// ------------------------------------------------------------------------------------------------
+// --- writing ---
 
 void TdcmDirObj::PrepareDirectoryDataset() {
     m_directory.SetWriteWithPreamble(true);

@@ -46,8 +46,7 @@ TdcmHdrObj::FileState& TdcmHdrObj::State() const {
     return *m_file;
 }
 
-// --- file
-// ---------------------------------------------------------------------------------------------------
+// --- file ---
 
 QString TdcmHdrObj::FileName() const {
     return m_file ? m_file->fileName : QString();
@@ -122,8 +121,7 @@ bool TdcmHdrObj::HasWholePixelSequence() const {
     return m_file && m_file->pixels.isWholeSequence;
 }
 
-// --- elements
-// -----------------------------------------------------------------------------------------------
+// --- elements ---
 
 const TdcmHdrObj::Entry* TdcmHdrObj::Find(TTagArray tag) const {
     const quint32 key = KeyOf(tag);
@@ -289,8 +287,7 @@ void TdcmHdrObj::Clear() {
     m_file->frames.reset();
 }
 
-// --- sequences
-// ----------------------------------------------------------------------------------------------
+// --- sequences ---
 
 TdcmHdrObj* TdcmHdrObj::GetSequenceItem(int number) const {
     return number >= 1 && number <= ItemsCount() ? m_items[size_t(number - 1)].get() : nullptr;

@@ -36,8 +36,7 @@ public:
     TdcmHdrObj(const TdcmHdrObj&) = delete;
     TdcmHdrObj& operator=(const TdcmHdrObj&) = delete;
 
-    // --- file
-    // -------------------------------------------------------------------------------------------------
+    // --- file ---
 
     // Name of the file that was read, without frame suffix; empty when there was none.
     QString FileName() const;
@@ -67,8 +66,7 @@ public:
     // Stands for pixel data that were not read.
     static constexpr const char* PixelPlaceholder = "PIXEL buffer";
 
-    // --- saving (explicit VR little endian)
-    // -------------------------------------------------------------------
+    // --- saving (explicit VR little endian) ---
 
     void SetWriteWithPreamble(bool on);  // off at first; needed for a valid file
     // Writes everything but pixel data. False, with the former file untouched, when anything fails.
@@ -78,8 +76,7 @@ public:
     QByteArray SaveToBuffer() const;
     qint64 GetDatasetLength() const;  // length of SaveToBuffer, without writing it
 
-    // --- editing
-    // ----------------------------------------------------------------------------------------------
+    // --- editing ---
 
     // Adds or replaces a plain element. Without VR the dictionary gives VR and name. A sequence under that
     // tag stays as it is. The value is stored as it stands: use AddTagUnicode for texts that were decoded.
@@ -104,8 +101,7 @@ public:
     void ArrangeItems(const std::vector<TdcmHdrObj*>& order);
     void Clear();
 
-    // --- looking up
-    // -------------------------------------------------------------------------------------------
+    // --- looking up ---
 
     bool TagExists(TTagArray tag) const { return bool(GetObject(tag)); }
     ElementRef GetObject(TTagArray tag) const;
@@ -128,8 +124,7 @@ public:
     // Appends the header dump, a line for each element; items and what they hold begin with ">>".
     void FillStringList(QStringList& list, const QString& prefix = {}) const;
 
-    // --- sequences and items
-    // ----------------------------------------------------------------------------------
+    // --- sequences and items ---
 
     bool isSequence() const { return m_role == Role::Sequence; }
     bool isSequenceItem() const { return m_role == Role::Item; }
@@ -147,8 +142,7 @@ public:
     QByteArray PixelFragment() const { return m_fragment; }  // of an item of compressed pixel data, when kept
     qint64 ItemBytePosition() const { return m_itemPosition; }  // of an item: where its tag lies in the file
 
-    // --- walking through the elements, ascending by tag
-    // -------------------------------------------------------
+    // --- walking through the elements, ascending by tag ---
 
     struct Entry {
         quint32 key;  // group and element
@@ -180,8 +174,7 @@ public:
     int GetCurrentGroup() const;  // -1 without a position
     bool DeleteCurrentTag();
 
-    // --- pictures
-    // ---------------------------------------------------------------------------------------------
+    // --- pictures ---
 
     // For workers that share a header there is PixelAccess (dicom/PixelAccess.h).
 

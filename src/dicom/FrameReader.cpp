@@ -39,8 +39,7 @@ Word wordAt(const QByteArray& bytes, qsizetype i) {
     return qFromLittleEndian<Word>(bytes.constData() + i * qsizetype(sizeof(Word)));
 }
 
-// --- one sample
-// -------------------------------------------------------------------------------------------------
+// --- one sample ---
 
 // The range of values that are no part of the picture; reversed when there is none.
 struct Padding {
@@ -175,8 +174,7 @@ void fillGrey(PixelFrame& frame, const TdcmHdrObj& header, const FrameLayout& la
         if (const auto palette = ColorPalette::Read(header)) paint(frame, *palette);
 }
 
-// --- three samples
-// ----------------------------------------------------------------------------------------------
+// --- three samples ---
 
 template <class Word>
 void toColours(PixelFrame& frame, const FrameLayout& layout, const QByteArray& stored) {
@@ -209,8 +207,8 @@ struct ColourTables {
 
     ColourTables() {
         for (int i = 0; i < 256; ++i) {
-            // The standard puts the zero at 128, DCMTK at 127.5: between them no sample differs by more than a
-            // level from either.
+            // The standard puts the zero at 128, DCMTK at 127.5: between them no sample differs by more than
+            // a level from either.
             const double difference = i - 127.75;
             red[i] = int(std::nearbyint(1.4022 * difference));
             blue[i] = int(std::nearbyint(1.771 * difference));
@@ -277,8 +275,7 @@ PixelFramePtr readFrame(const TdcmHdrObj& header, IDcmDataset* dataset, int numb
 }  // namespace
 
 PixelFramePtr PixelAccess::ReadFrame(const TdcmHdrObj& header, int frame) {
-    return readFrame(header, header.NeedsToolkitForPixels() ? Dataset(header) : nullptr, frame,
-                     m_colorModel);
+    return readFrame(header, header.NeedsToolkitForPixels() ? Dataset(header) : nullptr, frame, m_colorModel);
 }
 
 bool TdcmHdrObj::NeedsToolkitForPixels() const {

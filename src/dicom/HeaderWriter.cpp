@@ -157,8 +157,7 @@ void HeaderWriter::PutLong(quint32 value) {
     PutWord(quint16(value >> 16));
 }
 
-// --- the operations of the header object
-// ----------------------------------------------------------------------
+// --- the operations of the header object ---
 
 bool TdcmHdrObj::SaveAsDicom(const QString& fileName) const {
     return WriteDCMHeader(fileName, false);
