@@ -6,6 +6,8 @@
 #include <filesystem>
 #include <random>
 
+#include "codec/FileStructure.h"
+
 namespace {
 
 std::filesystem::path pathOf(const std::string& name) {
@@ -23,9 +25,9 @@ NewFile::~NewFile() {
     std::filesystem::remove(pathOf(temporary), error);
 }
 
-bool NewFile::finish(std::uint64_t size) {
+bool NewFile::finish(std::optional<std::uint64_t> size) {
     std::error_code error;
-    if (std::filesystem::file_size(pathOf(temporary), error) != size || error) return false;
+    if (size && (std::filesystem::file_size(pathOf(temporary), error) != *size || error)) return false;
     std::filesystem::rename(pathOf(temporary), pathOf(target), error);
     return !error;
 }
@@ -46,7 +48,11 @@ OFCondition saveDicomFile(DcmFileFormat& file, const std::string& path, E_Transf
         if (result.bad()) return result;
         size = std::uint64_t(stream.tell());
     }
-    // DCMTK reports success also when the last bytes found no room on the disc.
-    if (target.finish(size)) return EC_Normal;
+    // DCMTK reports success also when the last bytes found no room on the disc. The size that it counts is
+    // that before deflating; a deflated file tells by its end whether it is complete.
+    const bool isDeflated = DcmXfer(syntax).getStreamCompression() != ESC_none;
+    const bool isComplete =
+        isDeflated ? FileStructure::check(target.name()).isSound() && target.finish() : target.finish(size);
+    if (isComplete) return EC_Normal;
     return OFCondition(OFM_dcmdata, 1002, OF_error, "The file could not be written completely");
 }

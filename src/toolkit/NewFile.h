@@ -4,6 +4,7 @@
 
 #include <dcmtk/dcmdata/dctk.h>
 
+#include <optional>
 #include <string>
 
 // New content for a file: written under a name of its own in the same folder, and moved into place when
@@ -16,8 +17,8 @@ public:
     NewFile& operator=(const NewFile&) = delete;
 
     const std::string& name() const { return temporary; }
-    // Moves it into place when it has the given size.
-    bool finish(std::uint64_t size);
+    // Moves it into place when it has the given size, or whatever size it has.
+    bool finish(std::optional<std::uint64_t> size = std::nullopt);
 
 private:
     std::string target, temporary;

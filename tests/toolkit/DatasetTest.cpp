@@ -11,7 +11,8 @@
 
 namespace {
 
-constexpr int implicitLittle = 0, explicitLittle = 2, jpeg2000Lossless = 26, rle = 22, jpegLsLossless = 24;
+constexpr int implicitLittle = 0, explicitLittle = 2, jpeg2000Lossless = 26, rle = 22, jpegLsLossless = 24,
+              deflated = 23;
 
 bool save(IDcmDataset& dataset, const QString& file, int syntax = -1) {
     return dataset.SaveFile(utf16(file), syntax, 1, 3, 0, 0, 0);
@@ -83,7 +84,8 @@ TEST_F(DatasetTest, EveryLosslessSyntaxGivesTheSameFrames) {
     Phantom clip(Phantom::UltrasoundClip);
     clip.slices = 3;
     const QString file = clip.write(folder.path()).front();
-    for (const int syntax : {implicitLittle, explicitLittle, rle, jpegLsLossless, jpeg2000Lossless}) {
+    for (const int syntax :
+         {implicitLittle, explicitLittle, deflated, rle, jpegLsLossless, jpeg2000Lossless}) {
         ASSERT_TRUE(save(*load(file), path("other.dcm"), syntax)) << syntax;
         const Owned<IDcmDataset> other = load(path("other.dcm"));
         // Forwards without a search, and back.
