@@ -11,6 +11,7 @@
 #include "Server/Thumbnail.h"
 #include "ServerLib/Loggers.h"
 #include "codec/Codecs.h"
+#include "codec/FileStructure.h"
 #include "platform/DurableFiles.h"
 #include "platform/OutsideNames.h"
 #include "serveradmin/model/UidRoot.h"
@@ -177,8 +178,11 @@ OFCondition DcmStoreSCP::writeFile(StoreData& data, E_TransferSyntax syntax) {
             size = stream.tell();
         }
     }
-    // The toolkit says nothing when its last bytes do not fit on the disc.
-    const bool complete = result.good() && QFileInfo(fileName(temporary)).size() == size;
+    // The toolkit says nothing when its last bytes do not fit on the disc. It counts them before deflating;
+    // such a file tells by its end whether it is complete.
+    const bool deflated = DcmXfer(syntax).getStreamCompression() != ESC_none;
+    const bool complete = result.good() && (deflated ? FileStructure::check(temporary).isSound()
+                                                     : QFileInfo(fileName(temporary)).size() == size);
     if (complete && DurableFiles::flush(fileName(temporary)) &&
         DurableFiles::rename(fileName(temporary), fileName(data.fileName)))
         return EC_Normal;
