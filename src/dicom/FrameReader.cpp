@@ -1,8 +1,6 @@
 // From stored pixels to the one layout that all callers know.
-#include <QtEndian>
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cmath>
 #include <limits>
 
@@ -15,28 +13,25 @@
 
 namespace {
 
-// Takes the stored bits out of an allocated word: whatever else lies in it never reaches a value.
-template <class Word>
-class SampleBits {
-public:
-    explicit SampleBits(const FrameLayout& layout)
-        : m_down(int(layout.highBit + 1 - layout.bitsStored)),
-          m_up(int(sizeof(Word) * 8 - layout.bitsStored)),
-          m_isSigned(layout.isSigned) {}
-
-    qint64 operator()(Word word) const {
-        const Word top = Word(Word(word >> m_down) << m_up);
-        return m_isSigned ? qint64(std::make_signed_t<Word>(top) >> m_up) : qint64(Word(top >> m_up));
-    }
-
-private:
-    int m_down, m_up;
-    bool m_isSigned;
-};
+static_assert(Q_BYTE_ORDER == Q_LITTLE_ENDIAN, "stored frames are little endian");
 
 template <class Word>
-Word wordAt(const QByteArray& bytes, qsizetype i) {
-    return qFromLittleEndian<Word>(bytes.constData() + i * qsizetype(sizeof(Word)));
+const Word* wordsOf(const QByteArray& bytes) {
+    return reinterpret_cast<const Word*>(bytes.constData());
+}
+
+// Takes the stored bits out of each allocated word: whatever else lies in it never reaches a value. Both
+// pointers may name the same place.
+template <class Word, class Sample>
+void takeSamples(const Word* words, Sample* samples, qsizetype count, const FrameLayout& layout) {
+    const int down = int(layout.highBit + 1 - layout.bitsStored),
+              up = int(sizeof(Word) * 8 - layout.bitsStored);
+    const auto top = [=](Word word) { return Word(Word(word >> down) << up); };
+    if (layout.isSigned)
+        for (qsizetype i = 0; i < count; ++i)
+            samples[i] = Sample(std::make_signed_t<Word>(top(words[i])) >> up);
+    else
+        for (qsizetype i = 0; i < count; ++i) samples[i] = Sample(top(words[i]) >> up);
 }
 
 // --- one sample ---
@@ -62,18 +57,22 @@ Padding paddingOf(const TdcmHdrObj& header, const PixelFrame& frame) {
 
 template <class Sample>
 void findRange(PixelFrame& frame, const Padding& padding) {
-    const auto* samples = reinterpret_cast<const Sample*>(frame.bytes.constData());
-    const size_t count = size_t(frame.bytes.size()) / sizeof(Sample);
-    int lowest = std::numeric_limits<int>::max(), highest = std::numeric_limits<int>::min();
-    for (size_t i = 0; i < count; ++i) {
-        const int value = samples[i];
-        if (padding.holds(value)) continue;
+    const auto* samples = wordsOf<Sample>(frame.bytes);
+    const auto* end = samples + size_t(frame.bytes.size()) / sizeof(Sample);
+    Sample lowest = std::numeric_limits<Sample>::max(), highest = std::numeric_limits<Sample>::min();
+    const auto count = [&](Sample value) {
         lowest = std::min(lowest, value);
         highest = std::max(highest, value);
-    }
-    if (lowest > highest) lowest = highest = padding.lowest;  // nothing but padding
-    frame.lowest = lowest;
-    frame.highest = highest;
+    };
+    if (padding.lowest > padding.highest)
+        std::for_each(samples, end, count);
+    else
+        std::for_each(samples, end, [&](Sample value) {
+            if (!padding.holds(value)) count(value);
+        });
+    const bool isEmpty = lowest > highest;  // nothing but padding
+    frame.lowest = isEmpty ? padding.lowest : lowest;
+    frame.highest = isEmpty ? padding.lowest : highest;
 }
 
 void findRange(const TdcmHdrObj& header, PixelFrame& frame) {
@@ -86,45 +85,49 @@ void findRange(const TdcmHdrObj& header, PixelFrame& frame) {
         findRange<quint16>(frame, padding);
 }
 
-void setWords(PixelFrame& frame, const FrameLayout& layout) {
+void describeWords(PixelFrame& frame, const FrameLayout& layout) {
     frame.bitsAllocated = 16;
     frame.bitsStored = int(std::min<quint32>(16, layout.bitsStored));
     frame.isSigned = layout.isSigned;
-    frame.bytes = QByteArray(qsizetype(layout.pixels()) * 2, Qt::Uninitialized);
 }
 
-template <class Word>
-void toWords(PixelFrame& frame, const FrameLayout& layout, const QByteArray& stored) {
-    setWords(frame, layout);
-    auto* out = reinterpret_cast<quint16*>(frame.bytes.data());
-    const SampleBits<Word> bits(layout);
-    for (qsizetype i = 0, count = qsizetype(layout.pixels()); i < count; ++i)
-        out[i] = quint16(bits(wordAt<Word>(stored, i)));
+// In place: frames can be large.
+void sixteenBits(PixelFrame& frame, const FrameLayout& layout, QByteArray stored) {
+    describeWords(frame, layout);
+    stored.truncate(qsizetype(layout.pixels()) * 2);
+    if (layout.bitsStored < 16) {
+        auto* samples = reinterpret_cast<quint16*>(stored.data());
+        takeSamples(samples, samples, qsizetype(layout.pixels()), layout);
+    }
+    frame.bytes = std::move(stored);
+}
+
+void eightBits(PixelFrame& frame, const FrameLayout& layout, QByteArray stored) {
+    const qsizetype count = qsizetype(layout.pixels());
+    if (layout.isSigned) {
+        describeWords(frame, layout);
+        frame.bytes = QByteArray(count * 2, Qt::Uninitialized);
+        takeSamples(wordsOf<quint8>(stored), reinterpret_cast<quint16*>(frame.bytes.data()), count, layout);
+        return;
+    }
+    frame.bitsStored = int(layout.bitsStored);
+    stored.truncate(count);
+    auto* samples = reinterpret_cast<quint8*>(stored.data());
+    if (layout.bitsStored < 8) takeSamples(samples, samples, count, layout);
+    frame.bytes = std::move(stored);
 }
 
 // Divided by the smallest power of two with which the whole frame fits into 16 bits.
-void longToWords(PixelFrame& frame, const FrameLayout& layout, const QByteArray& stored) {
-    setWords(frame, layout);
-    const SampleBits<quint32> bits(layout);
-    const qsizetype count = qsizetype(layout.pixels());
-    qint64 lowest = 0, highest = 0;
-    for (qsizetype i = 0; i < count; ++i) {
-        const qint64 value = bits(wordAt<quint32>(stored, i));
-        lowest = std::min(lowest, value);
-        highest = std::max(highest, value);
-    }
+void thirtyTwoBits(PixelFrame& frame, const FrameLayout& layout, const QByteArray& stored) {
+    describeWords(frame, layout);
+    std::vector<qint64> values(size_t(layout.pixels()));
+    takeSamples(wordsOf<quint32>(stored), values.data(), qsizetype(values.size()), layout);
+    const auto [lowest, highest] = std::minmax_element(values.begin(), values.end());
     const qint64 top = layout.isSigned ? 32767 : 65535;
-    while ((highest >> frame.shift) > top || (lowest >> frame.shift) < -32768) ++frame.shift;
-    auto* out = reinterpret_cast<quint16*>(frame.bytes.data());
-    for (qsizetype i = 0; i < count; ++i) out[i] = quint16(bits(wordAt<quint32>(stored, i)) >> frame.shift);
-}
-
-void toBytes(PixelFrame& frame, const FrameLayout& layout, const QByteArray& stored) {
-    frame.bitsStored = int(layout.bitsStored);
-    frame.bytes = stored.left(qsizetype(layout.pixels()));
-    if (layout.bitsStored == 8) return;
-    const SampleBits<quint8> bits(layout);
-    for (char& c : frame.bytes) c = char(bits(quint8(c)));
+    while ((*highest >> frame.shift) > top || (*lowest >> frame.shift) < -32768) ++frame.shift;
+    frame.bytes = QByteArray(qsizetype(values.size()) * 2, Qt::Uninitialized);
+    std::transform(values.begin(), values.end(), reinterpret_cast<quint16*>(frame.bytes.data()),
+                   [&](qint64 value) { return quint16(value >> frame.shift); });
 }
 
 void bitsToBytes(PixelFrame& frame, const FrameLayout& layout, const StoredFrame& stored) {
@@ -139,7 +142,7 @@ void paint(PixelFrame& frame, const ColorPalette& palette) {
     const qsizetype count = qsizetype(frame.columns) * frame.rows;
     QByteArray colours(count * 3, Qt::Uninitialized);
     for (qsizetype i = 0; i < count; ++i) {
-        const quint16 word = wordAt<quint16>(frame.bytes, i);
+        const quint16 word = wordsOf<quint16>(frame.bytes)[i];
         const size_t place = palette.Place(frame.isSigned ? int(qint16(word)) : int(word));
         colours[3 * i] = char(palette.red[place]);
         colours[3 * i + 1] = char(palette.green[place]);
@@ -151,24 +154,15 @@ void paint(PixelFrame& frame, const ColorPalette& palette) {
     frame.isSigned = false;
 }
 
-void fillGrey(PixelFrame& frame, const TdcmHdrObj& header, const FrameLayout& layout,
-              const StoredFrame& stored) {
-    switch (layout.bitsAllocated) {
-        case 1:
-            bitsToBytes(frame, layout, stored);
-            break;
-        case 8:
-            if (layout.isSigned)
-                toWords<quint8>(frame, layout, stored.bytes);
-            else
-                toBytes(frame, layout, stored.bytes);
-            break;
-        case 16:
-            toWords<quint16>(frame, layout, stored.bytes);
-            break;
-        default:
-            longToWords(frame, layout, stored.bytes);
-    }
+void fillGrey(PixelFrame& frame, const TdcmHdrObj& header, const FrameLayout& layout, StoredFrame stored) {
+    if (layout.bitsAllocated == 1)
+        bitsToBytes(frame, layout, stored);
+    else if (layout.bitsAllocated == 8)
+        eightBits(frame, layout, std::move(stored.bytes));
+    else if (layout.bitsAllocated == 16)
+        sixteenBits(frame, layout, std::move(stored.bytes));
+    else
+        thirtyTwoBits(frame, layout, stored.bytes);
     findRange(header, frame);
     if (frame.bitsAllocated == 16 && header.ReadTagValue(0x0028, 0x0004) == "PALETTE COLOR")
         if (const auto palette = ColorPalette::Read(header)) paint(frame, *palette);
@@ -176,28 +170,47 @@ void fillGrey(PixelFrame& frame, const TdcmHdrObj& header, const FrameLayout& la
 
 // --- three samples ---
 
+// Brings every sample to 8 bits: the upper ones of those stored.
 template <class Word>
-void toColours(PixelFrame& frame, const FrameLayout& layout, const QByteArray& stored) {
-    const qsizetype count = qsizetype(layout.pixels());
-    const int down = std::max(0, int(layout.bitsStored) - 8);
-    FrameLayout plain = layout;
-    plain.isSigned = false;
-    const SampleBits<Word> bits(plain);
-    const qsizetype pixelStep = layout.byPlane ? 1 : 3, sampleStep = layout.byPlane ? count : 1;
-    for (qsizetype i = 0; i < count; ++i)
-        for (int sample = 0; sample < 3; ++sample)
-            frame.bytes[3 * i + sample] =
-                char(bits(wordAt<Word>(stored, i * pixelStep + sample * sampleStep)) >> down);
+QByteArray toEightBits(const QByteArray& stored, const FrameLayout& layout) {
+    FrameLayout upper = layout;
+    upper.isSigned = false;
+    upper.bitsStored = std::min<quint32>(8, layout.bitsStored);
+    QByteArray bytes(qsizetype(layout.pixels()) * 3, Qt::Uninitialized);
+    takeSamples(wordsOf<Word>(stored), reinterpret_cast<quint8*>(bytes.data()), bytes.size(), upper);
+    return bytes;
 }
 
-void expandPairs(PixelFrame& frame, const QByteArray& stored) {
-    for (qsizetype i = 0, count = frame.bytes.size() / 3; i < count; ++i) {
+QByteArray colourSamples(const FrameLayout& layout, QByteArray stored) {
+    if (layout.bitsAllocated == 32) return toEightBits<quint32>(stored, layout);
+    if (layout.bitsAllocated == 16) return toEightBits<quint16>(stored, layout);
+    if (layout.bitsStored < 8) return toEightBits<quint8>(stored, layout);
+    stored.truncate(qsizetype(layout.pixels()) * 3);
+    return stored;
+}
+
+QByteArray withoutPlanes(const QByteArray& planes) {
+    const qsizetype count = planes.size() / 3;
+    QByteArray pixels(planes.size(), Qt::Uninitialized);
+    char* out = pixels.data();
+    for (const char *red = planes.constData(), *end = red + count; red < end; ++red) {
+        *out++ = red[0];
+        *out++ = red[count];
+        *out++ = red[2 * count];
+    }
+    return pixels;
+}
+
+QByteArray expandedPairs(const QByteArray& stored, qsizetype count) {
+    QByteArray pixels(count * 3, '\0');
+    for (qsizetype i = 0; i < count; ++i) {
         const qsizetype pair = i / 2 * 4;
         if (pair + 3 >= stored.size()) break;
-        frame.bytes[3 * i] = stored[pair + i % 2];
-        frame.bytes[3 * i + 1] = stored[pair + 2];
-        frame.bytes[3 * i + 2] = stored[pair + 3];
+        pixels[3 * i] = stored[pair + i % 2];
+        pixels[3 * i + 1] = stored[pair + 2];
+        pixels[3 * i + 2] = stored[pair + 3];
     }
+    return pixels;
 }
 
 // What each colour difference adds to a sample, for all its 256 values.
@@ -231,17 +244,14 @@ void toRgb(QByteArray& bytes) {
     }
 }
 
-void fillColour(PixelFrame& frame, const FrameLayout& layout, const StoredFrame& stored) {
+void fillColour(PixelFrame& frame, const FrameLayout& layout, StoredFrame stored) {
     frame.samples = 3;
-    frame.bytes = QByteArray(qsizetype(layout.pixels()) * 3, '\0');
-    if (stored.isSubsampled)
-        expandPairs(frame, stored.bytes);
-    else if (layout.bitsAllocated == 8)
-        toColours<quint8>(frame, layout, stored.bytes);
-    else if (layout.bitsAllocated == 16)
-        toColours<quint16>(frame, layout, stored.bytes);
-    else
-        toColours<quint32>(frame, layout, stored.bytes);
+    if (stored.isSubsampled) {
+        frame.bytes = expandedPairs(stored.bytes, qsizetype(layout.pixels()));
+    } else {
+        frame.bytes = colourSamples(layout, std::move(stored.bytes));
+        if (layout.byPlane) frame.bytes = withoutPlanes(frame.bytes);
+    }
     // JPEG 2000 undoes its own colour transforms while decoding.
     const QString& model = stored.colorModel;
     if (model.startsWith("YBR") && model != "YBR_RCT" && model != "YBR_ICT") toRgb(frame.bytes);
@@ -264,11 +274,11 @@ PixelFramePtr readFrame(const TdcmHdrObj& header, IDcmDataset* dataset, int numb
     auto frame = std::make_shared<PixelFrame>();
     frame->rows = int(layout->rows);
     frame->columns = int(layout->columns);
-    if (layout->samplesPerPixel == 3)
-        fillColour(*frame, *layout, stored);
-    else
-        fillGrey(*frame, header, *layout, stored);
     frame->overlay = ReadOverlay(header, *layout, stored.bytes, int(index));
+    if (layout->samplesPerPixel == 3)
+        fillColour(*frame, *layout, std::move(stored));
+    else
+        fillGrey(*frame, header, *layout, std::move(stored));
     return frame;
 }
 
