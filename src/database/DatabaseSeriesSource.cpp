@@ -3,6 +3,7 @@
 #include "database/SeriesAnswers.h"
 #include "database/SeriesListing.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/PersonNames.h"
 
 namespace {
 
@@ -21,8 +22,15 @@ public:
         const std::shared_ptr<TStudy> study = connection_.GetStudyBySUID(study_.StudyInstanceUID);
         if (!study) return study_;
         TStudyInfo row = makeStudyRow(*study);
+        row.PatientName = PNToDisplayName(row.PatientName);
+        row.PhysiciansName = PNToDisplayName(row.PhysiciansName);
+        row.PatientAge = study_.PatientAge;
         row.Series = study_.Series;
         row.Checked = study_.Checked;
+        row.Server = study_.Server;
+        row.ServerAET = study_.ServerAET;
+        row.ServerIP = study_.ServerIP;
+        row.ServerPort = study_.ServerPort;
         row.Local = true;
         return row;
     }

@@ -52,6 +52,7 @@ class SeriesSource {
 public:
     virtual ~SeriesSource() = default;
 
+    /// Names and dates as people read them; ticks and origin as given.
     virtual TStudyInfo Study() const = 0;
     /// Grows when anything below may answer differently.
     virtual quint64 Revision() const = 0;

@@ -54,6 +54,9 @@ TEST(SeriesSource, GivesTheSameFromDatabaseAndFiles) {
     const auto database = FromDatabase(studies.first()), record = FromRecord(studies.first());
     EXPECT_EQ(summaryOf(*database), "1 US 4 images of one file, 2 CT 4 images");
     EXPECT_EQ(summaryOf(*record), summaryOf(*database));
+    EXPECT_EQ(database->Study().PatientName, "Phantom, Anna");
+    EXPECT_EQ(record->Study().PatientName, "Phantom, Anna");
+    EXPECT_EQ(record->Study().StudyDate, database->Study().StudyDate);
     for (const TSortDCMImage order : {stInstanceNo, stRevInstanceNo, stSlicePos, stRevSlicePos})
         EXPECT_EQ(positionsOf(*record, 1, order), positionsOf(*database, 1, order));
     EXPECT_EQ(positionsOf(*database, 1, stRevInstanceNo), "59 56 53 50");
