@@ -160,6 +160,7 @@ void Codecs::registerAll() {
     const std::lock_guard lock(registrationLock);
     if (ownCodecs) return;
     ownCodecs = std::make_unique<OwnCodecs>();
+    dcmEnableUnknownVRConversion.set(OFTrue);
     DJDecoderRegistration::registerCodecs(EDC_photometricInterpretation, EUC_never, EPC_default);
     DJLSDecoderRegistration::registerCodecs(EJLSUC_never, EJLSPC_restore, OFFalse);
     DcmRLEEncoderRegistration::registerCodecs(OFFalse, 0, OFTrue, OFFalse);

@@ -14,7 +14,8 @@
 namespace Codecs {
 
 // Registers all decoders and encoders: JPEG, JPEG-LS, RLE, JPEG 2000. Converted objects keep their SOP
-// Instance UID and SOP class. Call it before the first thread that reads pixels; a second call does nothing.
+// Instance UID and SOP class. Also lets known elements that a converter has marked as "UN" be read as what
+// they are, UIDs among them. Call it before the first thread that reads objects; a second call does nothing.
 void registerAll();
 // Takes all of them back. No thread may read or convert pixels any more.
 void cleanup();

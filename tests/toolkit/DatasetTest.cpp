@@ -135,6 +135,21 @@ TEST_F(DatasetTest, TextsAreDecodedAndWrittenBackByteForByte) {
     EXPECT_STREQ(written, bytes);
 }
 
+TEST_F(DatasetTest, KnownElementsMarkedAsUnknownAreReadAsWhatTheyAre) {
+    QFile file(path("un.dcm"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(
+        QByteArray("\x08\x00\x16\x00UI\x06\x00"
+                   "1.2.3\0",
+                   14));
+    file.write(
+        QByteArray("\x10\x00\x10\x00UN\x00\x00\x06\x00\x00\x00"
+                   "M\xFCller",
+                   18));
+    file.close();
+    EXPECT_EQ(textOf(*load(file.fileName()), 0x0010, 0x0010), "Müller");
+}
+
 TEST_F(DatasetTest, ATextThatDoesNotFitChangesNothing) {
     const Owned<IDcmDataset> dataset = newDataset();
     put(*dataset, 0x0008, 0x0005, "ISO_IR 100");
