@@ -103,8 +103,9 @@ void JobRun::Fail(const QString& logLine, const TJobFailure& failure) {
     m_job.m_failures << failure;
 }
 
-QString JobRun::Reason() const {
-    return m_job.m_client.NodeDescription() + ": " + m_job.m_client.LastError();
+QString JobRun::Reason(const QString& withoutFailure) const {
+    const QString error = m_job.m_client.LastError();
+    return m_job.m_client.NodeDescription() + ": " + (error.isEmpty() ? withoutFailure : error);
 }
 
 QString LogName(const TStudyInfo& row) {

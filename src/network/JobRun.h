@@ -30,8 +30,9 @@ protected:
 
     /// The job goes on and ends without success. logLine goes to the log, the rest to the user.
     void Fail(const QString& logLine, const TJobFailure& failure);
-    /// The reason of the client's last failure, with the node in front.
-    QString Reason() const;
+    /// Why the client's last request failed, with the node in front. An answer that is no failure in itself
+    /// gets the text given.
+    QString Reason(const QString& withoutFailure = {}) const;
     void Debug(const QString& line) const { m_job.GetLogger()->Log(LOG_DEBUG, line); }
 
     TDCMNetClass& Client() { return m_job.m_client; }

@@ -52,7 +52,8 @@ void MoveRun::PlanRetrieve(TStudyInfo& row) {
     else if (!m_job.SeriesLevelMove || m_job.NoFindBeforeMove)
         PlanWholeStudy(row);
     else
-        Fail("retreive failed for " + LogName(row), {row.StudyInstanceUID, DisplayName(row), Reason()});
+        Fail("retreive failed for " + LogName(row),
+             {row.StudyInstanceUID, DisplayName(row), Reason("The node has no such images")});
 }
 
 bool MoveRun::FindSeries(TStudyInfo& row) {

@@ -87,6 +87,7 @@ TEST_F(JobsTest, ARetrieveSaysWhichStudyIsMissing) {
         ASSERT_EQ(job->Failures().size(), 1);
         EXPECT_EQ(job->Failures()[0].StudyInstanceUID, "1.2.3.4");
         EXPECT_EQ(job->Failures()[0].What, "Doe, 1.2.3.4");
+        EXPECT_TRUE(job->Failures()[0].Reason.endsWith("): The node has no such images"));
         const QString id = QStringLiteral("ThreadID[%1] : ").arg(job->Id());
         EXPECT_EQ(Logged("BASIC " + id + "Retrieving images started").size(), 1);
         EXPECT_EQ(Logged("BASIC " + id + "Closed. Task processed with errors").size(), 1);

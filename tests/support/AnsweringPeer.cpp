@@ -17,6 +17,7 @@ public:
              {UID_FINDStudyRootQueryRetrieveInformationModel, UID_MOVEStudyRootQueryRetrieveInformationModel,
               UID_FINDModalityWorklistInformationModel, UID_VerificationSOPClass})
             addPresentationContext(service, syntaxes);
+        OFLog::configure(OFLogger::WARN_LOG_LEVEL);
         setPort(Uint16(owner.port()));
         setRespondWithCalledAETitle(OFTrue);
         setConnectionBlockingMode(DUL_NOBLOCK);

@@ -4,7 +4,6 @@
 
 #include "Commands.h"
 #include "core/Error.h"
-#include "dicom/DICOM.h"
 
 QString takeOption(QStringList& args, const QString& name) {
     const qsizetype at = args.indexOf(name);
@@ -15,23 +14,23 @@ QString takeOption(QStringList& args, const QString& name) {
     return value;
 }
 
-Node Node::take(QStringList& args) {
+std::unique_ptr<TDCMNetClass> takeNode(QStringList& args) {
     static const QRegularExpression form("^([^@]{1,16})@(.+):(\\d{1,5})$");
-    Node node;
     const QString own = takeOption(args, "--from");
-    if (!own.isEmpty()) node.callingAE = own;
     const QRegularExpressionMatch match = form.match(args.value(0));
-    if (!match.hasMatch() || match.captured(3).toUInt() > 65535) throw UsageError();
+    if (!match.hasMatch()) throw UsageError();
     args.removeFirst();
-    node.calledAE = match.captured(1);
-    node.host = match.captured(2);
-    node.port = quint16(match.captured(3).toUInt());
-    return node;
+    // A failure is told once, by the command.
+    TLogger::getInstance()->SetLogDestination(0);
+    auto client = std::make_unique<TDCMNetClass>();
+    client->SetRemoteAET(match.captured(1));
+    client->IP = match.captured(2);
+    client->Port = match.captured(3);
+    client->SetLocalAET(own.isEmpty() ? "PROBE" : own);
+    client->SetDefaultCharacterSet("ISO_IR 192");
+    return client;
 }
 
-void failRequest(const Node& node) {
-    throw Error(QStringLiteral("%1@%2:%3: %4")
-                    .arg(node.calledAE, node.host)
-                    .arg(node.port)
-                    .arg(TDICOM::GetInstance()->GetRequestError()));
+void failRequest(const TDCMNetClass& client) {
+    throw Error(client.NodeDescription() + ": " + client.LastError());
 }

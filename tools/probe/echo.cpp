@@ -1,14 +1,10 @@
-#include <memory>
-
 #include "Commands.h"
 #include "Node.h"
-#include "dicom/DICOM.h"
 
 int runEcho(const QStringList& arguments) {
     QStringList args = arguments;
-    const Node node = Node::take(args);
+    const auto client = takeNode(args);
     if (!args.isEmpty()) throw UsageError();
-    const std::unique_ptr<IDcmEchoScu, ToolkitDeleter> echo(TDICOM::GetInstance()->CreateEchoScu());
-    if (!echo || !echo->Echo(node.calling(), node.called(), node.address(), node.port)) failRequest(node);
+    if (!client->EchoSCU()) failRequest(*client);
     return 0;
 }

@@ -1,59 +1,52 @@
-#include <memory>
-
 #include "Commands.h"
 #include "Node.h"
 #include "core/Error.h"
-#include "dicom/DICOM.h"
-#include "dicom/DatasetTags.h"
-#include "dicom/Dictionary.h"
 
 namespace {
 
-constexpr auto studyRootFind = u"1.2.840.10008.5.1.4.1.2.2.1";
-
-struct Key {
-    QString name, value;
-    TTagArray tag;
+// What studies can be searched by, and what an answer shows.
+constexpr std::pair<const char*, QString TStudyInfo::*> keys[] = {
+    {"PatientName", &TStudyInfo::PatientName},
+    {"PatientID", &TStudyInfo::PatientID},
+    {"PatientBirthDate", &TStudyInfo::PatientBD},
+    {"PatientSex", &TStudyInfo::PatientSex},
+    {"StudyDate", &TStudyInfo::StudyDate},
+    {"AccessionNumber", &TStudyInfo::AccessionNumber},
+    {"ReferringPhysicianName", &TStudyInfo::PhysiciansName},
+    {"InstitutionName", &TStudyInfo::InstitutionName},
+    {"StudyDescription", &TStudyInfo::StudyDescription},
+    {"ModalitiesInStudy", &TStudyInfo::Modalities},
+    {"StudyInstanceUID", &TStudyInfo::StudyInstanceUID},
 };
 
-QList<Key> keys;
-TFindResponse response;
-
-Key parseKey(const QString& text) {
-    const QString name = text.section('=', 0, 0);
-    for (const DictionaryEntry& entry : DictionaryEntries())
-        if (name == entry.keyword) return {name, text.section('=', 1), {entry.group, entry.element}};
-    throw Error("No element is called " + name);
-}
-
-// One line for each match.
-void showMatch() {
-    QStringList line;
-    for (const Key& key : keys) {
-        QString value;
-        GetTagString(*response.responsedata, key.tag, value);
-        line << key.name + '=' + value;
-    }
-    print(line.join('\t'));
+QString TStudyInfo::*fieldOf(const QString& name) {
+    for (const auto& [key, field] : keys)
+        if (name == key) return field;
+    throw Error("Studies are not searched by " + name);
 }
 
 }  // namespace
 
 int runFind(const QStringList& arguments) {
     QStringList args = arguments;
-    const Node node = Node::take(args);
+    const auto client = takeNode(args);
     if (args.isEmpty()) args = {"PatientName=", "PatientID=", "StudyDate=", "StudyInstanceUID="};
-    for (const QString& arg : args) keys << parseKey(arg);
+    TStudyInfo filter;
+    QStringList names;
+    for (const QString& arg : args) {
+        names << arg.section('=', 0, 0);
+        filter.*fieldOf(names.last()) = arg.section('=', 1);
+    }
+    client->FilterModality = filter.Modalities;
 
-    const DatasetPtr query = NewDataset();
-    const std::unique_ptr<IDcmFindScu, ToolkitDeleter> finder(TDICOM::GetInstance()->CreateFindScu());
-    if (!query || !finder) failRequest(node);
-    SetTagString(*query, TTagArray{0x0008, 0x0005}, "ISO_IR 192");
-    SetTagString(*query, TTagArray{0x0008, 0x0052}, "STUDY");
-    for (const Key& key : keys) SetTagString(*query, key.tag, key.value);
-    finder->SetAbstractSyntax(studyRootFind);
-    finder->SetDataset(query.get());
-    finder->SetCallback(showMatch, &response, 1);
-    if (!finder->Find(node.calling(), node.called(), node.address(), node.port)) failRequest(node);
+    client->OnRows = [&](const TArrStudyInfo& rows) {
+        for (const TStudyInfo& row : rows) {
+            QStringList line;
+            for (const QString& name : names) line << name + '=' + row.*fieldOf(name);
+            print(line.join('\t'));
+        }
+    };
+    TArrStudyInfo rows;
+    if (!client->FindSCUStudy(filter, rows)) failRequest(*client);
     return 0;
 }

@@ -1,38 +1,33 @@
 #include <QFileInfo>
-#include <memory>
 
 #include "Commands.h"
 #include "Node.h"
-#include "core/Error.h"
-#include "dicom/DICOM.h"
-
-namespace {
-
-TStoreResponse response;
-
-void showFailure() {
-    if (response.status != 0 && response.status >> 12 != 0xB)
-        print(QStringLiteral("%1: status %2")
-                  .arg(QString::fromUtf16(response.filename))
-                  .arg(response.status, 4, 16));
-}
-
-}  // namespace
 
 int runStore(const QStringList& arguments) {
     QStringList args = arguments;
-    const Node node = Node::take(args);
+    const auto client = takeNode(args);
     if (args.isEmpty()) throw UsageError();
-    const std::unique_ptr<IDcmStoreScu, ToolkitDeleter> sender(TDICOM::GetInstance()->CreateStoreScu());
-    if (!sender) failRequest(node);
+    QStringList files;
+    int sent = 0;
     for (const QString& path : args) {
-        const bool isAdded = QFileInfo(path).isDir() ? sender->AddFolder(Node::text(path), true) > 0
-                                                     : sender->AddFile(Node::text(path));
-        if (!isAdded) throw Error("No DICOM object in " + path);
+        if (!QFileInfo(path).isDir()) {
+            files << path;
+            continue;
+        }
+        int ofFolder = 0;
+        if (!client->StoreSCU(path, {}, false, [&](int position, int) { ofFolder = position; }))
+            failRequest(*client);
+        sent += ofFolder;
     }
-    sender->SetCallback(showFailure, &response, 1);
-    const bool isDone = sender->Store(node.calling(), node.called(), node.address(), node.port);
-    print(QStringLiteral("%1 of %2 images sent").arg(response.sent).arg(sender->GetFileCount()));
-    if (!isDone) failRequest(node);
+    const auto showFailure = [&](const QString& path, const QString& problem) {
+        if (problem.isEmpty())
+            ++sent;
+        else
+            print(path + ": " + problem);
+        return true;
+    };
+    const bool isDone = files.isEmpty() || client->StoreFiles(files, {}, false, showFailure);
+    print(QStringLiteral("%1 images sent").arg(sent));
+    if (!isDone) failRequest(*client);
     return 0;
 }
