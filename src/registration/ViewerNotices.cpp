@@ -9,16 +9,20 @@ constexpr size_t queueLimit = 5000;
 
 }  // namespace
 
-ViewerNotices::ViewerNotices() : queue_(std::make_shared<Queue>()), thread_(post, queue_) {}
+// Sockets need a thread that Qt has started.
+ViewerNotices::ViewerNotices()
+    : queue_(std::make_shared<Queue>()), thread_(QThread::create([queue = queue_] { post(queue); })) {
+    thread_->start();
+}
 
 ViewerNotices::~ViewerNotices() {
-    std::unique_lock lock(queue_->mutex);
-    queue_->ending = true;
-    queue_->changed.notify_all();
-    const bool ended =
-        queue_->changed.wait_for(lock, std::chrono::seconds(1), [this] { return queue_->ended; });
-    lock.unlock();
-    ended ? thread_.join() : thread_.detach();
+    {
+        const std::lock_guard lock(queue_->mutex);
+        queue_->ending = true;
+        queue_->changed.notify_all();
+    }
+    // One that still waits for a viewer ends with the process.
+    if (!thread_->wait(1000)) (void)thread_.release();
 }
 
 void ViewerNotices::imageRegistered(const QString& study, const QString& series, const QString& sop) {
@@ -47,13 +51,11 @@ void ViewerNotices::post(const std::shared_ptr<Queue>& queue) {
     std::unique_lock lock(queue->mutex);
     for (;;) {
         queue->changed.wait(lock, [&] { return queue->ending || !queue->notices.empty(); });
-        if (queue->notices.empty()) break;
+        if (queue->notices.empty()) return;
         const Notice notice = std::move(queue->notices.front());
         queue->notices.pop_front();
         lock.unlock();
         Mailbox::postToAll(notice.mailboxClass, notice.message);
         lock.lock();
     }
-    queue->ended = true;
-    queue->changed.notify_all();
 }

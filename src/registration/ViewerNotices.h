@@ -1,10 +1,11 @@
 #pragma once
 
 #include <QString>
+#include <QThread>
 #include <condition_variable>
 #include <deque>
+#include <memory>
 #include <mutex>
-#include <thread>
 
 #include "platform/Mailbox.h"
 
@@ -30,12 +31,11 @@ private:
         std::condition_variable changed;
         std::deque<Notice> notices;
         bool ending = false;
-        bool ended = false;
     };
 
     void add(Notice notice);
     static void post(const std::shared_ptr<Queue>& queue);
 
     std::shared_ptr<Queue> queue_;  ///< shared with the thread, which may outlast this object
-    std::thread thread_;
+    std::unique_ptr<QThread> thread_;
 };
