@@ -9,7 +9,7 @@
 #include "Server/DcmAutoRouting.h"
 #include "Server/DcmStoreSCP.h"
 #include "ServerLib/Loggers.h"
-#include "codec/FileStructure.h"
+#include "codec/Codecs.h"
 
 namespace {
 
@@ -202,9 +202,15 @@ void DcmStoreSCP::storeSCPCallback(void* context, T_DIMSE_StoreProgress* progres
     if (progress->state != DIMSE_StoreEnd) return;
     *statusDetail = nullptr;
     StoreData& data = *static_cast<StoreData*>(context);
-    if (response->DimseStatus == STATUS_Success)
-        response->DimseStatus =
-            data.server->storeReceived(data, *request, incomingFile, progress->progressBytes);
+    if (response->DimseStatus == STATUS_Success) {
+        try {
+            response->DimseStatus =
+                data.server->storeReceived(data, *request, incomingFile, progress->progressBytes);
+        } catch (const std::exception& error) {
+            SCP_LOG(ERROR, data.associationId, "Failed to store file (" << error.what() << ")");
+            response->DimseStatus = STATUS_STORE_Refused_OutOfResources;
+        }
+    }
     data.status = response->DimseStatus;
 
     if (getScpLogger().isEnabledFor(OFLogger::DEBUG_LOG_LEVEL)) {
@@ -248,15 +254,8 @@ uint16_t DcmStoreSCP::loadReceived(StoreData& data, const std::string& incomingF
         SCP_LOG(ERROR, data.associationId, "Failed to store file (no space left for received data)");
         return STATUS_STORE_Refused_OutOfResources;
     }
-    const FileStructure::Result structure = FileStructure::check(incomingFile);
-    const bool tolerable = m_configuration.server.advanced.ignoreparsingerrors &&
-                           structure.finding != FileStructure::Finding::Excessive;
-    if (!structure.isSound() && !tolerable) {
-        SCP_LOG(ERROR, data.associationId,
-                "Invalid dataset (" << structure.problem << " at byte " << structure.offset << ")");
-        return STATUS_STORE_Error_CannotUnderstand;
-    }
-    const OFCondition loaded = data.fileFormat.loadFile(incomingFile.c_str());
+    const OFCondition loaded =
+        Codecs::loadFile(data.fileFormat, incomingFile, m_configuration.server.advanced.ignoreparsingerrors);
     if (loaded.good()) return STATUS_Success;
     SCP_LOG(ERROR, data.associationId, "Invalid dataset (" << loaded.text() << ")");
     return STATUS_STORE_Error_CannotUnderstand;

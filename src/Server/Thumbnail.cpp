@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "ServerLib/Loggers.h"
+#include "codec/Codecs.h"
 
 namespace {
 
@@ -37,13 +38,18 @@ bool writeBitmap(DicomImage& image, const std::string& path) {
 void CreateThumbnail(uint32_t associationId, const std::string& dicomFile, const std::string& thumbnailFile,
                      int width) {
     SCP_LOG(TRACE, associationId, "Create thumbnail at " << thumbnailFile);
-    DicomImage image(dicomFile.c_str(), 0, 0, 1);
-    if (image.getStatus() != EIS_Normal) {
+    const auto failed = [&](const char* reason) {
         SCP_LOG(WARN, associationId,
-                "Failed to create thumbnail for '" << dicomFile << "' ("
-                                                   << DicomImage::getString(image.getStatus()) << ")");
-        return;
-    }
+                "Failed to create thumbnail for '" << dicomFile << "' (" << reason << ")");
+    };
+    DcmFileFormat file;
+    const OFCondition loaded = Codecs::loadFile(file, dicomFile);
+    if (loaded.bad()) return failed(loaded.text());
+    // The toolkit trusts what a header says about its pixels.
+    if (!FrameLayout::check(Codecs::readFrameHeader(*file.getDataset())))
+        return failed(DicomImage::getString(EIS_InvalidValue));
+    DicomImage image(&file, file.getDataset()->getOriginalXfer(), 0UL, 0UL, 1UL);
+    if (image.getStatus() != EIS_Normal) return failed(DicomImage::getString(image.getStatus()));
     chooseWindow(image);
     const std::unique_ptr<DicomImage> scaled(
         image.createScaledImage(static_cast<unsigned long>(width), 0, bilinear, 1));
@@ -52,6 +58,5 @@ void CreateThumbnail(uint32_t associationId, const std::string& dicomFile, const
     else if (writeBitmap(*scaled, thumbnailFile))
         SCP_LOG(TRACE, associationId, "Thumbnail file '" << thumbnailFile << "' created");
     else
-        SCP_LOG(WARN, associationId,
-                "Failed to create thumbnail for '" << dicomFile << "' (writing bitmap failed)");
+        failed("writing bitmap failed");
 }

@@ -1,7 +1,9 @@
+#include <dcmtk/dcmdata/dcerror.h>
 #include <dcmtk/dcmnet/diutil.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <exception>
 #include <system_error>
 
 #include "ServerLib/DcmBaseSCP.h"
@@ -197,8 +199,18 @@ void DcmBaseSCP::RejectAssociation(uint32_t id, T_ASC_Association*& association,
     if (result.bad()) SCP_LOG(WARN, id, result.text());
 }
 
+OFCondition DcmBaseSCP::serveCommands(uint32_t id, T_ASC_Association* association) {
+    // What goes wrong with one peer must not end the service for all.
+    try {
+        return ReceiveAndHandleCommands(id, association);
+    } catch (const std::exception& error) {
+        SCP_LOG(ERROR, id, "Unexpected error: " << error.what());
+        return EC_InternalError;
+    }
+}
+
 void DcmBaseSCP::HandleAssociation(uint32_t id, T_ASC_Association* association) {
-    const OFCondition result = ReceiveAndHandleCommands(id, association);
+    const OFCondition result = serveCommands(id, association);
     if (result == DUL_PEERREQUESTEDRELEASE) {
         SCP_LOG(INFO, id, "Peer requested release (releasing association)");
         ASC_acknowledgeRelease(association);

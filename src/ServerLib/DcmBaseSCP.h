@@ -118,6 +118,7 @@ private:
     bool limitReached(uint32_t id, const std::string& callingAETitle);
     void serve(uint32_t id, T_ASC_Association* association, int socket);
     void RejectAssociation(uint32_t id, T_ASC_Association*& association, Dicom::RefuseReasonType reason);
+    OFCondition serveCommands(uint32_t id, T_ASC_Association* association);
     void HandleAssociation(uint32_t id, T_ASC_Association* association);
     void UpdateTLSSeed();
 

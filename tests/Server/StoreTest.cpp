@@ -132,6 +132,16 @@ TEST_F(StoreTest, HostileObjectsEndNothing) {
     EXPECT_EQ(server.query("select sop_iuid from image"), QStringList("1.2.3.1.4"));
 }
 
+TEST_F(StoreTest, HostileCommandEndsItsConnectionOnly) {
+    const QuorinProcess server;
+    RawDicomPeer peer(server.port());
+    ASSERT_TRUE(peer.associate(ctImage));
+    for (int i = 0; i < 20 && peer.isConnected(); ++i) peer.send(RawDicomPeer::dataPdu(nested(600).left(9600), 1));
+    EXPECT_TRUE(peer.waitForClose(5000));
+    RawDicomPeer next(server.port());
+    EXPECT_TRUE(next.associate(ctImage));
+}
+
 TEST_F(StoreTest, ObjectOfAnotherClassIsStoredWithAWarning) {
     const QuorinProcess server;
     RawDicomPeer peer(server.port());
