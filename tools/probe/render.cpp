@@ -74,6 +74,7 @@ int runRender(const QStringList& args) {
         state.grey.center = wishes.window->first;
         state.grey.width = wishes.window->second;
         state.grey.voiTable = nullptr;
+        state.grey.function.clear();
     }
     const QImage picture = RenderView(state, wishes.size, wishes.layers);
     if (picture.isNull()) throw Error(wishes.file + " holds no picture that can be shown");
