@@ -205,6 +205,7 @@ std::string connectionProblem(const OFCondition& condition) {
     if (condition == DUL_ASSOCIATIONREJECTED) return "Association rejected";
     if (condition == DIMSE_NOVALIDPRESENTATIONCONTEXTID) return "No presentation context accepted";
     std::string text = condition.text();
+    if (text.find("(Timeout)") != std::string::npos) return "The connection was not made in time";
     for (const std::string_view prefix : {"Failed to establish association", "TCP Initialization Error: "}) {
         const std::size_t found = text.find(prefix);
         if (found != std::string::npos) text.erase(0, found + prefix.size());

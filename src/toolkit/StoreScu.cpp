@@ -13,6 +13,9 @@ constexpr int storeSeconds = 300;
 constexpr std::size_t mostContexts = 128;
 
 // DCMTK knows syntaxes of its own that have no UID; an empty text is none of them.
+const std::vector<std::string> plainSyntaxes = {UID_LittleEndianExplicitTransferSyntax,
+                                                UID_LittleEndianImplicitTransferSyntax};
+
 E_TransferSyntax syntaxOf(const char16_t* uid) {
     const std::string text = fromCaller(uid);
     return text.empty() ? EXS_Unknown : DcmXfer(text.c_str()).getXfer();
@@ -135,6 +138,9 @@ std::vector<Association::Context> StoreScu::contextsFor(const std::string& sopCl
         if (contexts.empty() || hasContextForEachSyntax) contexts.push_back({sopClass, {}});
         contexts.back().transferSyntaxes.push_back(DcmXfer(syntax).getXferID());
     }
+    // A peer takes one syntax of each context. What has no form in that one still needs a way.
+    if (contexts.size() == 1 && syntaxes.size() > plainSyntaxes.size())
+        contexts.push_back({sopClass, plainSyntaxes});
     return contexts;
 }
 
@@ -198,6 +204,8 @@ std::vector<Association::Accepted> StoreScu::bestFirst(const Association& associ
     const auto rank = [&](const Association::Accepted& context) {
         return std::find(order.begin(), order.end(), context.transferSyntax) - order.begin();
     };
+    // A syntax that was proposed for other files could be a lossy one: never convert into it unasked.
+    std::erase_if(contexts, [&](auto& context) { return rank(context) == std::ssize(order); });
     std::stable_sort(contexts.begin(), contexts.end(), [&](auto& a, auto& b) { return rank(a) < rank(b); });
     return contexts;
 }
@@ -222,7 +230,9 @@ bool StoreScu::prepare(const Association& association, DcmFileFormat& object,
 
 StoreScu::Outcome StoreScu::sendFile(Request& request, Association& association, const File& file) {
     Outcome outcome;
-    outcome.problem = "No accepted presentation context can take the image";
+    outcome.problem = association.accepted(file.sopClass).empty()
+                          ? "The peer does not take this kind of object"
+                          : "The peer takes no form that the image can be brought into";
     for (Association::Accepted context : bestFirst(association, file)) {
         DcmFileFormat object;
         const OFCondition loaded = Codecs::loadFile(object, file.path);

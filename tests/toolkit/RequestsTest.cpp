@@ -230,6 +230,24 @@ TEST(Requests, FilesAreSentInThePreferredSyntaxOrAsTheyAre) {
     }
 }
 
+TEST(Requests, NoImageIsCompressedWithLossBecauseAnotherOneWas) {
+    QTemporaryDir folder;
+    const FreePort port;
+    const QString received = folder.filePath("received");
+    QDir().mkpath(received);
+    const PeerProgram peer("storescp", {"+xa", "-od", received, "PORT"}, folder.path(), port);
+    Phantom ct(Phantom::CT);
+    ct.slices = 3;
+    const QStringList files = ct.write(folder.filePath("sent"));
+    for (const auto& [file, syntax] : {std::pair<QString, int>{files[0], 27}, {files[1], 22}})
+        ASSERT_TRUE(load(file)->SaveFile(utf16(file), syntax, 1, 3, 0, 0, 0));
+    ASSERT_TRUE(store(peer.port(), folder.filePath("sent")));
+    int lossy = 0;
+    for (const QString& name : QDir(received).entryList(QDir::Files))
+        lossy += textOf(*load(received + '/' + name), 0x0028, 0x2110) == "01";
+    EXPECT_EQ(lossy, 1);
+}
+
 TEST(Requests, ConvertedObjectsAreRenamedOnlyForTheRequestThatAsksForIt) {
     QTemporaryDir folder;
     const FreePort port;
