@@ -14,7 +14,7 @@ constexpr int kFadePercent = 4;  // gone after about three seconds
 }  // namespace
 
 TLightBoxForm::TLightBoxForm(QWidget* AOwner)
-    : TNyForm(AOwner), lbEscape(MakeLabel("cover", "Press ESC to close", "lbEscape")) {
+    : TNyForm(AOwner), lbEscape(MakeLabel("onpicture", "Press ESC to close", "lbEscape")) {
     setMinimumSize(500, 300);
     setWindowFlag(Qt::FramelessWindowHint);
     SetCloseOnEscape(true);

@@ -16,6 +16,8 @@ namespace {
 
 using Button = QMessageBox::StandardButton;
 
+constexpr int kNarrowestText = 320;
+
 struct ButtonText {
     Button button;
     const char* key;  // in section "MessageDialogButtons"
@@ -108,7 +110,6 @@ public:
         LayOutDialog(this, content, MakeButtons(message));
         m_default->setDefault(true);
         m_default->setFocus();
-        setMinimumWidth(400);
     }
 
 protected:
@@ -130,7 +131,8 @@ private:
         int widest = 0;
         for (const QString& line : text.split('\n'))
             widest = qMax(widest, label->fontMetrics().horizontalAdvance(line));
-        label->setMinimumWidth(qMin(widest + 2, label->fontMetrics().averageCharWidth() * 75));
+        label->setMinimumWidth(
+            qBound(kNarrowestText, widest + 2, label->fontMetrics().averageCharWidth() * 75));
         return label;
     }
 

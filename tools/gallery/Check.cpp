@@ -1,6 +1,7 @@
 #include "Check.h"
 
 #include <QAbstractButton>
+#include <QAbstractScrollArea>
 #include <QAbstractSpinBox>
 #include <QComboBox>
 #include <QLabel>
@@ -42,6 +43,12 @@ bool isField(const QWidget* widget) {
             qobject_cast<const QAbstractSpinBox*>(widget) || qobject_cast<const QAbstractButton*>(widget));
 }
 
+bool scrolls(const QWidget* widget) {
+    for (; widget; widget = widget->parentWidget())
+        if (qobject_cast<const QAbstractScrollArea*>(widget)) return true;
+    return false;
+}
+
 QStringList repeatedKeys(const QMenu* menu) {
     QMap<QChar, QStringList> users;
     for (const QAction* action : menu->actions()) {
@@ -66,6 +73,9 @@ QStringList CheckWindow(QWidget* window) {
             found << nameOf(widget) + ": text cut by " + QString::number(missing) + ": " +
                          widget->property("text").toString();
         if (!isField(widget)) continue;
+        if (!scrolls(widget) &&
+            !window->rect().contains(QRect(widget->mapTo(window, QPoint()), widget->size())))
+            found << nameOf(widget) + ": lies outside the window";
         if (!hasName(widget, window)) found << nameOf(widget) + ": has no name for a screen reader";
         if (widget->focusPolicy() == Qt::NoFocus && !qobject_cast<QToolButton*>(widget))
             found << nameOf(widget) + ": cannot be reached by keyboard";
