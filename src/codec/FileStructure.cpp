@@ -21,7 +21,7 @@ namespace {
 
 constexpr std::uint64_t endless = UINT64_MAX;
 constexpr std::uint32_t undefinedLength = 0xFFFFFFFF;
-constexpr std::uint64_t maxInflated = std::uint64_t(2) << 30;
+constexpr std::uint64_t maxInflated = std::uint64_t(1) << 30;
 
 constexpr std::uint32_t directoryRecords = 0x00041220;
 constexpr std::uint32_t pixelData = 0x7FE00010;
@@ -292,9 +292,8 @@ private:
 
     void walkDataset() {
         levels.push_back({Kind::Dataset, syntax, endless, endless});
-        int count = 0;
         while (!levels.empty()) {
-            if (++count > FileStructure::maxElements) {
+            if (elements > FileStructure::maxElements) {
                 fail(FileStructure::Finding::Excessive, "More elements than any image has");
                 return;
             }
@@ -320,6 +319,7 @@ private:
             levels.pop_back();
             return true;
         }
+        ++elements;
         return level.kind == Kind::Dataset || level.kind == Kind::Item ? takeElement() : takeItem();
     }
 
@@ -441,6 +441,7 @@ private:
     Syntax syntax;
     std::vector<Level> levels;
     bool isDirectory = false;
+    int elements = 0;
     FileStructure::Result result;
 };
 

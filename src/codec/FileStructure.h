@@ -23,7 +23,7 @@ public:
     static constexpr int maxDepth = 64;  // sequences inside each other
     // Elements, items and fragments together. Parsed, each takes some hundred bytes of memory, however short
     // it is.
-    static constexpr int maxElements = 10'000'000;
+    static constexpr int maxElements = 4'000'000;
 
     struct Result {
         Finding finding = Finding::Sound;
