@@ -44,6 +44,7 @@ QByteArray PixelAspect(const TdcmHdrObj& header, const FrameInfo& info) {
 
 PRWindow OwnWindow(TdcmHdrObj& header, const FrameInfo& info, int frame) {
     if (info.windowWidth >= 1) return {info.windowCenter, info.windowWidth, info.voiFunction};
+    if (header.ReadTagValue(0x0028, 0x0100) == QLatin1String("1")) return {1, 2};  // black and white
     const PixelFramePtr pixels = header.ReadFrame(frame);
     if (!pixels || pixels->samples != 1 || pixels->bitsAllocated == 8) return {128, 256};  // changes nothing
     GreyScale grey;
