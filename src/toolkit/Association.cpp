@@ -82,7 +82,7 @@ void Association::drop() {
 }
 
 bool Association::explain(const OFCondition& condition) {
-    return request.fail(connectionProblem(condition));
+    return request.fail(request.isCancelled() ? "Cancelled" : connectionProblem(condition));
 }
 
 bool Association::open(const Peer& peer, const std::vector<Context>& contexts) {

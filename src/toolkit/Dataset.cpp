@@ -98,7 +98,8 @@ bool Dataset::ChooseRepresentation(int xfer, int quality, void*, bool) {
     return run([&]() -> OFCondition {
         const auto wanted = E_TransferSyntax(xfer);
         if (!file || DcmXfer(wanted).getXfer() == EXS_Unknown) return EC_IllegalParameter;
-        if (!root->tagExists(DCM_PixelData) || dataset()->getCurrentXfer() == wanted) return EC_Normal;
+        // Nothing to do for objects without pixels, either.
+        if (dataset()->canWriteXfer(wanted)) return EC_Normal;
         Codecs::ConversionOptions options;
         options.jpegQuality = std::clamp(quality, 1, 100);
         options.jpeg2000Ratio = std::clamp(quality, 1, 1000);

@@ -12,10 +12,10 @@ namespace {
 constexpr int storeSeconds = 300;
 constexpr std::size_t mostContexts = 128;
 
-// DCMTK knows syntaxes of its own that have no UID; an empty text is none of them.
 const std::vector<std::string> plainSyntaxes = {UID_LittleEndianExplicitTransferSyntax,
                                                 UID_LittleEndianImplicitTransferSyntax};
 
+// DCMTK knows syntaxes of its own that have no UID; an empty text is none of them.
 E_TransferSyntax syntaxOf(const char16_t* uid) {
     const std::string text = fromCaller(uid);
     return text.empty() ? EXS_Unknown : DcmXfer(text.c_str()).getXfer();
@@ -107,17 +107,21 @@ int StoreScu::AddFolder(const char16_t* folderName, bool recursive) {
     namespace fs = std::filesystem;
     int added = 0;
     try {
+        // A folder that cannot be read to its end gives what it can.
+        std::error_code error;
         std::vector<fs::path> found;
         fs::recursive_directory_iterator entry(pathOf(fromCaller(folderName)),
-                                               fs::directory_options::skip_permission_denied);
-        for (; entry != fs::recursive_directory_iterator(); ++entry) {
-            if (entry->is_directory() && !recursive) entry.disable_recursion_pending();
-            if (entry->is_regular_file() && !isCalledDicomdir(entry->path())) found.push_back(entry->path());
+                                               fs::directory_options::skip_permission_denied, error);
+        for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
+            std::error_code unknown;
+            if (!recursive && entry->is_directory(unknown)) entry.disable_recursion_pending();
+            if (entry->is_regular_file(unknown) && !isCalledDicomdir(entry->path()))
+                found.push_back(entry->path());
         }
         std::sort(found.begin(), found.end());
         for (const fs::path& path : found) added += addFile(nameOf(path));
     } catch (const std::exception&) {
-        // A folder that cannot be read to its end has given what it could.
+        return added;
     }
     return added;
 }
