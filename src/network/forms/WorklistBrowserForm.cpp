@@ -28,7 +28,7 @@
 
 namespace {
 
-enum Text { Searching, NothingFound, SearchFailed };
+enum Text { Searching, NothingFound, SearchFailed, NoServer };
 
 QPushButton* MakeButton(const char* name, const char* caption) {
     auto* button = new QPushButton(caption);
@@ -175,9 +175,10 @@ void TWorklistBrowserForm::MakeList() {
 
 void TWorklistBrowserForm::UpdateLanguage() {
     TNyCustomForm::UpdateLanguage();
-    Localize = LocalizeLines(objectName(), "Localize",
-                             {"The worklist is being searched...", "No orders were found.",
-                              "The worklist could not be searched."});
+    Localize = LocalizeLines(
+        objectName(), "Localize",
+        {"The worklist is being searched...", "No orders were found.", "The worklist could not be searched.",
+         "No worklist server is set up in the DICOM configuration."});
     m_model->SetHeaders(
         LocalizeLines(objectName(), "Columns",
                       {"Modality", "Patient ID", "Patient Name", "Date of Birth", "Sex", "Study Date",
@@ -254,7 +255,10 @@ void TWorklistBrowserForm::btnSearchClick() {
     const TWorklistSettings& worklist = GetInfo()->GetDicomSettings()->Worklist;
     bool isNumber = false;
     worklist.Port.toInt(&isNumber);
-    if (!isNumber) return;
+    if (!isNumber) {
+        Tell(Localize[NoServer]);
+        return;
+    }
     m_model->SetRows({});
     Tell(Localize[Searching]);
     if (ProfilingIsOn())
