@@ -1,0 +1,22 @@
+#pragma once
+
+#include "imageview/DcmCacheList.h"
+#include "imageview/MeasurementStore.h"
+#include "imageview/PrivatePRContainer.h"
+#include "imageview/SelectedImages.h"
+
+/// What all views of the viewer share: the reader's work on the open studies, and the pictures in memory. One
+/// object lives as long as the window and outlives its views; opening studies empties it.
+struct ReadingData {
+    MeasurementStore measurements;      ///< MeasureList
+    TprivatePRContainer presentations;  ///< PresState, one state for each series
+    SelectedImages selected;
+    TdcmCacheList cache;
+
+    void Clear() {
+        selected.Clear();
+        measurements.Clear();
+        presentations.Clear();
+        cache.Clear();
+    }
+};

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "viewer/StudyModel.h"
+
+#include <QHash>
+#include <QObject>
+#include <QPoint>
+
+class TdView;
+class ViewPool;
+struct ReadingData;
+
+/// Puts series into views and knows what stands where. Every command that opens a series comes here.
+class SeriesPlacement : public QObject {
+    Q_OBJECT
+public:
+    SeriesPlacement(ViewPool& pool, StudyModel& studies, ReadingData& data);
+
+    /// What the view shows; an empty place for an empty view.
+    SeriesPlace PlaceOf(const TdView* view) const { return places.value(view); }
+    /// Shows a series from the image on. A view that shows something already is left alone unless `force`.
+    /// False when the series has no images. Returning to a series shown in this view before comes back to the
+    /// image last seen of it.
+    bool LoadSeriesIntoView(TdView* view, const SeriesPlace& place, int image = 0, bool force = true);
+    /// Steps within the series of a view. False outside it.
+    bool ShowSeriesImage(TdView* view, int image);
+    void ClearView(TdView* view);
+
+    /// Changes the grid of a monitor, keeps it in the settings and fills the new views.
+    void SetSplitView(int columns, int rows, int monitor);
+    /// Between one view and the grid before, on the monitor of the view.
+    void ToggleSplitView(TdView* view);
+    /// The grid for the active study's number of series.
+    QPoint GetAutoSplitLayout(int monitor, int count = 0) const;
+    void ApplyAutoSplitLayout();
+    void RestoreMonitorSplits();  ///< the grids of the settings
+
+    /// One series for each view of the monitor, when the setting AutoLoadSeries is on and the study is laid
+    /// out.
+    void AutoLoadSeries(int monitor, bool force = false);
+    /// The study that the second monitor, or the second thumbnail bar, shows; empty: the active one.
+    void SetSecondStudy(const QString& studyUid);
+    QString SecondStudy() const { return secondStudy; }
+
+    /// Images have come to a study: its views learn of them and stay on their picture.
+    void StudyChanged(int index);
+
+    bool IsPlaced = false;  ///< FHPApplied: the active study has its layout, views may be filled
+
+signals:
+    /// Another series stands in the view, or none.
+    void SeriesShown(TdView* view, const SeriesPlace& place);
+
+private:
+    struct Seen {
+        SeriesPlace place;
+        FrameKey key;
+    };
+    void takeFiles(TdView* view, const SeriesPlace& place);
+    void loadRest(const QList<SeriesPlace>& series, int monitor, bool force);
+    bool isShown(const SeriesPlace& place, int monitor) const;
+    int announcedSeries() const;
+
+    ViewPool& pool;
+    StudyModel& studies;
+    ReadingData& data;
+    QHash<const TdView*, SeriesPlace> places;
+    Seen lastSeen;  ///< FActStudSer: the active view's picture before the last change of the grid
+    QString secondStudy;
+};

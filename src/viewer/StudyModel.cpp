@@ -1,0 +1,187 @@
+#include "viewer/StudyModel.h"
+
+#include "core/Config.h"
+#include "database/SQLiteAdapter.h"
+
+namespace {
+
+constexpr const char* SortTypeNames[] = {
+    "stNone",     "stInstanceNo",    "stAquisitionNo",    "stInstanceTime",
+    "stSlicePos", "stRevInstanceNo", "stRevInstanceTime", "stRevSlicePos"};
+
+/// The order that the settings name; the one by acquisition is not offered there.
+TSortDCMImage sortTypeOfSettings() {
+    const QString name = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->ImageSortOrder;
+    for (int type = stNone; type <= stRevSlicePos; ++type)
+        if (type != stAquisitionNo && name == QLatin1String(SortTypeNames[type])) return TSortDCMImage(type);
+    return stNone;
+}
+
+/// Files opened directly have no rows in the database: those of an installation without one, and those that
+/// were never taken over.
+std::unique_ptr<SeriesSource> makeSource(const TStudyInfo& record) {
+    const TServerSettings* server = TConfig::GetInstance()->GetInfo()->GetServerSettings();
+    const auto hasFiles = [](const TSeriesInfo& series) {
+        return !series.Images.isEmpty() && !series.Images.first().ImgFilename.isEmpty();
+    };
+    const bool files = std::any_of(record.Series.cbegin(), record.Series.cend(), hasFiles);
+    if (server->DatabaseDir == "direct") return FromRecord(record);
+    if (files && !record.Local) {
+        TStudyInfo row;
+        if (!TSQLiteAdapter().GetStudyRow(record.StudyInstanceUID, row)) return FromRecord(record);
+    }
+    return FromDatabase(record);
+}
+
+}  // namespace
+
+void StudyModel::OpenStudy::Read() {
+    revision = source->Revision();
+    series = source->Series();
+}
+
+StudyModel::StudyModel(QObject* parent) : QObject(parent) {}
+
+StudyModel::~StudyModel() = default;
+
+void StudyModel::Open(const TArrStudyInfo& records) {
+    studies.clear();
+    sortTypes.clear();
+    commonSortType.reset();
+    for (const TStudyInfo& record : records)
+        if (IndexOf(record.StudyInstanceUID) < 0) append(record);
+    active = studies.empty() ? -1 : 0;
+    emit Opened();
+    emit ActiveStudyChanged(active);
+}
+
+int StudyModel::Add(const TArrStudyInfo& records) {
+    int last = -1;
+    for (const TStudyInfo& record : records) {
+        last = IndexOf(record.StudyInstanceUID);
+        if (last >= 0) continue;
+        append(record);
+        last = Count() - 1;
+        emit StudyAdded(last);
+    }
+    if (active < 0 && Count() > 0) SetActiveIndex(0);
+    return last;
+}
+
+void StudyModel::append(const TStudyInfo& record) {
+    auto study = std::make_unique<OpenStudy>();
+    study->record = record;
+    study->source = makeSource(record);
+    study->Read();
+    studies.push_back(std::move(study));
+}
+
+const StudyModel::OpenStudy* StudyModel::at(int index) const {
+    return index >= 0 && index < Count() ? studies[size_t(index)].get() : nullptr;
+}
+
+int StudyModel::IndexOf(const QString& studyUid) const {
+    for (int index = 0; index < Count(); ++index)
+        if (studies[size_t(index)]->record.StudyInstanceUID == studyUid) return index;
+    return -1;
+}
+
+TStudyInfo StudyModel::Study(int index) const {
+    const OpenStudy* study = at(index);
+    return study ? study->record : TStudyInfo();
+}
+
+QString StudyModel::StudyUid(int index) const {
+    const OpenStudy* study = at(index);
+    return study ? study->record.StudyInstanceUID : QString();
+}
+
+SeriesSource* StudyModel::Source(int index) const {
+    const OpenStudy* study = at(index);
+    return study ? study->source.get() : nullptr;
+}
+
+void StudyModel::SetActiveIndex(int index) {
+    if (!at(index) || index == active) return;
+    active = index;
+    emit ActiveStudyChanged(index);
+}
+
+const QList<SeriesDescription>& StudyModel::Series(int index) const {
+    static const QList<SeriesDescription> none;
+    const OpenStudy* study = at(index);
+    return study ? study->series : none;
+}
+
+QList<SeriesPlace> StudyModel::Places(int index) const {
+    QList<SeriesPlace> places;
+    for (const SeriesDescription& series : Series(index))
+        for (int sequence = 0; sequence < std::max(1, series.sequences); ++sequence)
+            places.append({StudyUid(index), series.uid, sequence});
+    return places;
+}
+
+SeriesDescription StudyModel::Description(const SeriesPlace& place) const {
+    for (const SeriesDescription& series : Series(IndexOf(place.studyUid)))
+        if (series.uid == place.seriesUid) return series;
+    return {};
+}
+
+std::shared_ptr<const SeriesFiles> StudyModel::Files(const SeriesPlace& place) const {
+    SeriesSource* source = Source(place.studyUid);
+    return source ? source->Files(place.seriesUid, place.sequence, SortType(place.seriesUid))
+                  : std::make_shared<const SeriesFiles>();
+}
+
+std::shared_ptr<const std::vector<FramePlane>> StudyModel::Planes(const SeriesPlace& place) const {
+    SeriesSource* source = Source(place.studyUid);
+    return source ? source->Planes(place.seriesUid, place.sequence, SortType(place.seriesUid))
+                  : std::make_shared<const std::vector<FramePlane>>();
+}
+
+TSortDCMImage StudyModel::SortType(const QString& seriesUid) const {
+    if (const auto chosen = sortTypes.constFind(seriesUid); chosen != sortTypes.cend()) return *chosen;
+    return commonSortType.value_or(sortTypeOfSettings());
+}
+
+void StudyModel::SetSortType(const SeriesPlace& place, TSortDCMImage type) {
+    if (SortType(place.seriesUid) == type) return;
+    sortTypes.insert(place.seriesUid, type);
+    emit SortTypeChanged(place);
+}
+
+void StudyModel::SetSortTypeOfAllSeriesLists(TSortDCMImage type) {
+    sortTypes.clear();
+    commonSortType = type;
+    emit SortTypeChanged({});
+}
+
+QString StudyModel::ThumbId(const SeriesPlace& place) const {
+    const QList<SeriesDescription>& series = Series(IndexOf(place.studyUid));
+    for (int slot = 0; slot < series.size(); ++slot)
+        if (series[slot].uid == place.seriesUid)
+            return QStringLiteral("%1/%2").arg(slot + 1).arg(place.sequence);
+    return {};
+}
+
+SeriesPlace StudyModel::PlaceOf(int index, const QString& thumbId) const {
+    const QList<SeriesDescription>& series = Series(index);
+    const int slot = thumbId.section('/', 0, 0).toInt() - 1;
+    if (slot < 0 || slot >= series.size()) return {};
+    return {StudyUid(index), series[slot].uid, thumbId.section('/', 1, 1).toInt()};
+}
+
+void StudyModel::Refresh(int index) {
+    if (!at(index)) return;
+    OpenStudy& study = *studies[size_t(index)];
+    if (study.source->Revision() == study.revision) return;
+    study.Read();
+    emit StudyChanged(index);
+}
+
+void StudyModel::MarkStudyLocal(const QString& studyUid) {
+    const int index = IndexOf(studyUid);
+    if (!at(index)) return;
+    studies[size_t(index)]->record.Local = true;
+    Refresh(index);
+}

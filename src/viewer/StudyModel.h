@@ -1,0 +1,100 @@
+#pragma once
+
+#include "database/SeriesSource.h"
+
+#include <QHash>
+#include <QObject>
+#include <memory>
+#include <optional>
+#include <vector>
+
+/// A series of an open study, or one of its sub-sequences. Names it for good: positions change when series
+/// arrive, UIDs do not.
+struct SeriesPlace {
+    QString studyUid{}, seriesUid{};
+    int sequence = 0;  ///< from 0; a series that is not split has the one sequence 0
+
+    bool IsEmpty() const { return seriesUid.isEmpty(); }
+    bool operator==(const SeriesPlace&) const = default;
+};
+
+/// The open studies in the order of their tabs, and which of them is the active one. Tab, study index and
+/// place in this list are one number.
+///
+/// Everything that is asked about a study's series comes from its SeriesSource; the answers are kept until
+/// the study changes, so asking at every image step costs nothing. No file is read here.
+class StudyModel : public QObject {
+    Q_OBJECT
+public:
+    explicit StudyModel(QObject* parent = nullptr);
+    ~StudyModel() override;
+
+    int Count() const { return int(studies.size()); }
+    /// Replaces the open studies; the first one becomes active. A study given twice opens once.
+    void Open(const TArrStudyInfo& records);
+    /// Appends studies that are not open yet; returns the index of the last one given, -1 for an empty list.
+    int Add(const TArrStudyInfo& records);
+    void Clear() { Open({}); }
+
+    int IndexOf(const QString& studyUid) const;  ///< -1 when it is not open
+    /// A copy of the study's record; an empty one for an index without study.
+    TStudyInfo Study(int index) const;
+    QString StudyUid(int index) const;
+    SeriesSource* Source(int index) const;  ///< null for an index without study
+    SeriesSource* Source(const QString& studyUid) const { return Source(IndexOf(studyUid)); }
+
+    int ActiveIndex() const { return active; }  ///< -1 without studies
+    QString ActiveStudyUid() const { return StudyUid(active); }
+    void SetActiveIndex(int index);
+
+    /// @name Series
+    /// @{
+    const QList<SeriesDescription>& Series(int index) const;
+    /// All that can be shown of a study, sub-sequences one by one, in display order. Stepping from series to
+    /// series follows this list.
+    QList<SeriesPlace> Places(int index) const;
+    /// The description of the series of a place; an empty one when it has gone.
+    SeriesDescription Description(const SeriesPlace& place) const;
+    /// The images in the order chosen for the series. Never null.
+    std::shared_ptr<const SeriesFiles> Files(const SeriesPlace& place) const;
+    /// One plane for each entry of Files. Never null.
+    std::shared_ptr<const std::vector<FramePlane>> Planes(const SeriesPlace& place) const;
+    /// The image order of a series: the one chosen for it, else the setting ImageSortOrder.
+    TSortDCMImage SortType(const QString& seriesUid) const;
+    void SetSortType(const SeriesPlace& place, TSortDCMImage type);
+    void SetSortTypeOfAllSeriesLists(TSortDCMImage type);  ///< also of series that come later
+    /// @}
+
+    /// "3/0": the third series, its first sub-sequence. Thumbnails and menus name series so; empty for a
+    /// place that is not open.
+    QString ThumbId(const SeriesPlace& place) const;
+    SeriesPlace PlaceOf(int index, const QString& thumbId) const;
+
+    /// Looks whether the study has got other images; tells by StudyChanged. Cheap when nothing has changed.
+    void Refresh(int index);
+    /// A network study has arrived in the local database.
+    void MarkStudyLocal(const QString& studyUid);
+
+signals:
+    void Opened();               ///< other studies than before
+    void StudyAdded(int index);  ///< behind the others
+    void ActiveStudyChanged(int index);
+    void StudyChanged(int index);                    ///< images or series have come, gone or changed
+    void SortTypeChanged(const SeriesPlace& place);  ///< an empty place: all series
+
+private:
+    struct OpenStudy {
+        TStudyInfo record;
+        std::unique_ptr<SeriesSource> source;
+        quint64 revision = 0;
+        QList<SeriesDescription> series;
+        void Read();
+    };
+    void append(const TStudyInfo& record);
+    const OpenStudy* at(int index) const;
+
+    std::vector<std::unique_ptr<OpenStudy>> studies;
+    QHash<QString, TSortDCMImage> sortTypes;  ///< by series
+    std::optional<TSortDCMImage> commonSortType;
+    int active = -1;
+};

@@ -1,0 +1,146 @@
+#include "viewer/ViewPool.h"
+
+#include "imageview/View.h"
+
+#include <QCursor>
+#include <QPainter>
+#include <algorithm>
+
+namespace {
+
+constexpr int Gap = 2;  // around each view
+
+QPoint validGrid(QPoint grid) {
+    return {std::clamp(grid.x(), 1, 5), std::clamp(grid.y(), 1, 5)};
+}
+
+}  // namespace
+
+ViewPool::ViewPool(QWidget* parent) : QWidget(parent) {
+    setObjectName("Background");
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    for (int number = 1; number <= Total; ++number) {
+        auto* view = new TdView(this);
+        view->setObjectName("dView" + QString::number(number));
+        view->hide();
+        views.append(view);
+        connect(view, &TdView::OnMouseDown, this, [this](TdView* pressed) { SetActiveView(pressed); });
+    }
+    active = views.first();
+    active->SetActive(true);
+}
+
+int ViewPool::NumberOf(const TdView* view) const {
+    return int(views.indexOf(const_cast<TdView*>(view))) + 1;
+}
+
+int ViewPool::MonitorOf(const TdView* view) const {
+    return NumberOf(view) > PerMonitor ? 2 : 1;
+}
+
+QList<TdView*> ViewPool::ViewsOf(int monitor) const {
+    return views.mid(monitor == 2 ? PerMonitor : 0, PerMonitor);
+}
+
+QList<TdView*> ViewPool::VisibleViews(int monitor) const {
+    QList<TdView*> visible;
+    for (TdView* view : monitor == 0 ? views : ViewsOf(monitor))
+        if (!view->isHidden()) visible.append(view);
+    return visible;
+}
+
+void ViewPool::SetActiveView(TdView* view) {
+    TdView* tile = nullptr;
+    if (view && view->isTileView()) {
+        tile = view;
+        view = view->ParentView();
+    }
+    if (NumberOf(view) == 0) return;
+    for (TdView* other : std::as_const(views)) {
+        if (other == view) continue;
+        other->SetActive(false);
+        other->DisableTileViewFrames();
+    }
+    view->SetActive(true);
+    if (!tile && view->GetActiveView() == view) view->ActivateFirstChildView();
+    if (active == view) return;
+    active = view;
+    emit ActiveViewChanged(view);
+}
+
+void ViewPool::SetGrid(int monitor, QPoint columnsAndRows) {
+    const int index = monitor == 2 ? 1 : 0;
+    const QPoint grid = validGrid(columnsAndRows);
+    if (grid != grids[index]) lastGrids[index] = grids[index];
+    grids[index] = grid;
+    const int lowest = index * PerMonitor + 1;
+    const bool single = grid == QPoint(1, 1);
+    first[index] = single && MonitorOf(active) == index + 1 ? NumberOf(active) : lowest;
+    arrangeMonitor(index + 1);
+    if (active->isHidden()) SetActiveView(View(first[0]));
+    emit GridChanged(index + 1);
+}
+
+void ViewPool::SetLastGrid(int monitor, QPoint columnsAndRows) {
+    lastGrids[monitor == 2 ? 1 : 0] = validGrid(columnsAndRows);
+}
+
+void ViewPool::SetDualMonitor(bool on) {
+    if (dual == on) return;
+    dual = on;
+    arrange();
+    if (active->isHidden()) SetActiveView(View(first[0]));
+}
+
+int ViewPool::CurrentMonitor() const {
+    return dual && mapFromGlobal(QCursor::pos()).x() > width() / 2 ? 2 : 1;
+}
+
+QRect ViewPool::MonitorArea(int monitor) const {
+    if (!dual) return monitor == 2 ? QRect() : rect();
+    const int half = width() / 2;
+    return monitor == 2 ? QRect(half, 0, width() - half, height()) : QRect(0, 0, half, height());
+}
+
+void ViewPool::arrange() {
+    arrangeMonitor(1);
+    arrangeMonitor(2);
+}
+
+void ViewPool::arrangeMonitor(int monitor) {
+    const QRect area = MonitorArea(monitor);
+    const QPoint grid = Grid(monitor);
+    const int from = first[monitor - 1];
+    const int to = area.isEmpty() ? from - 1 : from + grid.x() * grid.y() - 1;
+    const QSize cell(area.width() / grid.x(), area.height() / grid.y());
+    for (TdView* view : ViewsOf(monitor)) {
+        const int number = NumberOf(view);
+        if (number < from || number > to) {
+            view->hide();
+            continue;
+        }
+        const int place = number - from;
+        const QPoint corner(place % grid.x() * cell.width(), place / grid.x() * cell.height());
+        view->setGeometry(QRect(area.topLeft() + corner, cell).adjusted(Gap, Gap, -Gap, -Gap));
+        view->show();
+    }
+}
+
+void ViewPool::ClearMonitorViews(int monitor) {
+    for (TdView* view : ViewsOf(monitor)) view->SetFilename({});
+}
+
+void ViewPool::Reset() {
+    ClearMonitorViews(1);
+    ClearMonitorViews(2);
+    SetActiveView(views.first());
+}
+
+void ViewPool::resizeEvent(QResizeEvent* event) {
+    QWidget::resizeEvent(event);
+    arrange();
+}
+
+void ViewPool::paintEvent(QPaintEvent* event) {
+    QPainter(this).fillRect(event->rect(), palette().window());
+}

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <QList>
+#include <QPoint>
+#include <QWidget>
+
+class TdView;
+
+/// The 52 views of the window: numbers 1 to 26 on the first monitor, 27 to 52 on the second. The only place
+/// that makes, places and hides views. They are made once and live as long as the pool, so connecting to them
+/// once is enough; Reset gives them back their first state.
+///
+/// On one monitor the whole area belongs to monitor 1; over two monitors each has its half, with a grid of
+/// its own.
+class ViewPool : public QWidget {
+    Q_OBJECT
+public:
+    static constexpr int PerMonitor = 26, Total = 2 * PerMonitor;
+
+    explicit ViewPool(QWidget* parent = nullptr);
+
+    const QList<TdView*>& Views() const { return views; }
+    TdView* View(int number) const { return views.value(number - 1); }  ///< null outside 1 to 52
+    int NumberOf(const TdView* view) const;   ///< 0 for a view that is none of these
+    int MonitorOf(const TdView* view) const;  ///< 1 or 2
+    QList<TdView*> ViewsOf(int monitor) const;
+    /// The views that stand on the monitor, in reading order; monitor 0: on both.
+    QList<TdView*> VisibleViews(int monitor = 0) const;
+
+    /// The view that tools, keys and commands mean. Never null; it may be empty.
+    TdView* ActiveView() const { return active; }
+    void SetActiveView(TdView* view);  ///< of a tile: its view, with that tile active
+
+    /// Columns and rows of a monitor's grid.
+    QPoint Grid(int monitor) const { return monitor == 2 ? grids[1] : grids[0]; }
+    /// Each side 1 to 5; others are put into that range. One single view shows the active one.
+    void SetGrid(int monitor, QPoint columnsAndRows);
+    /// The grid before the last change to another one.
+    QPoint LastGrid(int monitor) const { return monitor == 2 ? lastGrids[1] : lastGrids[0]; }
+    void SetLastGrid(int monitor, QPoint columnsAndRows);
+
+    bool DualMonitor() const { return dual; }
+    void SetDualMonitor(bool on);
+    /// The monitor that the mouse is on; 1 unless the window spans two.
+    int CurrentMonitor() const;
+    QRect MonitorArea(int monitor) const;
+
+    void ClearMonitorViews(int monitor);  ///< empties the views, the grid stays
+    /// Empties every view, takes tiles away and makes view 1 active.
+    void Reset();
+
+signals:
+    void ActiveViewChanged(TdView* view);
+    void GridChanged(int monitor);
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    void arrange();
+    void arrangeMonitor(int monitor);
+
+    QList<TdView*> views;
+    TdView* active = nullptr;
+    QPoint grids[2] = {{1, 1}, {1, 1}};
+    QPoint lastGrids[2] = {{1, 1}, {1, 1}};
+    int first[2] = {1, PerMonitor + 1};  ///< number of the first view shown
+    bool dual = false;
+};

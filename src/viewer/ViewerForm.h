@@ -1,0 +1,90 @@
+#pragma once
+
+#include "database/StudyInfo.h"
+#include "ui/NyForm.h"
+#include "viewer/ViewerParts.h"
+
+#include <memory>
+
+class TdView;
+
+/// The diagnostic window. It makes the parts below, connects them, and closes them in order; pixels, rows and
+/// rules live in the parts.
+///
+///   +------------------------------------------------------------------+
+///   | menu bar        | TabControl: a tab for each open study          |
+///   +----------+-------------------------------------------------------+
+///   | LeftPanel|  Background: the ViewPool                             |
+///   |  LeftBar |                                                       |
+///   +----------+-------------------------------------------------------+
+///   | fpSeriesThumb: SeriesScrollBox, SeriesScrollBox2                 |
+///   +------------------------------------------------------------------+
+///   | MenuePanel: NyToolPanel                                          |
+///   +------------------------------------------------------------------+
+///
+/// One object is made at the program's start and lives to its end; hidden between openings. UI thread.
+class TViewerForm : public TNyForm {
+    Q_OBJECT
+public:
+    explicit TViewerForm(QWidget* AOwner = nullptr);
+    ~TViewerForm() override;
+
+    /// Called once at start. Both must outlive the window; null: not there.
+    void SetHosts(IStudyBrowser* browser, IRisNotifier* ris);
+
+    /// Opens the studies and brings the window to the front. `append` adds them to the ones on the screen,
+    /// when the window shows any; a study that is open already gets its tab chosen.
+    void ShowStudies(const TArrStudyInfo& studies, bool append);
+    /// Takes all studies off the screen; the window stays.
+    void ClearViewer();
+
+    /// @name For the studies' way here
+    /// @{
+    bool ShowsStudy(const QString& studyUid) const;
+    /// A network study has arrived in the local database.
+    void MarkStudyLocal(const QString& studyUid);
+    /// Looks for images that have arrived and lays the active study out when that is still to be done.
+    void UpdateTimerTimer();
+    /// The same for a study of split series that may need another layout. `Force`: in any case.
+    void RefreshAutoLayoutForMultiSequence(bool Force);
+    /// After a full retrieve: empties the window unless studies are to be added.
+    void UpdateViewerBeforeShowImagesAfterFullRetrieve(bool Append);
+    void UpdateReportWriterFormPatientHeader();
+    /// Asks what to do with objects that the reader has made, before their studies leave the screen.
+    void CheckAddedFiles();
+    /// At the end of the program's start: windows that need others.
+    void CreateSecondaryChildForms();
+    /// @}
+
+    /// @name For printing, reports and export
+    /// @{
+    const ViewerParts& Parts() const;
+    TdView* GetActViewer() const;  ///< never null
+    /// The first view that shows the active tab's study; null when none does.
+    TdView* GetFirstdViewOfActTab() const;
+    TStudyInfo GetStudyInfoForViewListIndex(int Index) const;
+    /// Reads a study again, after objects of it were changed.
+    void LoadLocalStudy(int Index);
+    void RefreshSeriesThumbnails(int Index);
+    /// An object that the reader has made: it is shown, and remembered for sending.
+    void AddCreatedObject(const QString& FileName, const QString& StudyInstanceUID);
+    /// @}
+
+    void UpdateLanguage() override;
+
+signals:
+    void Closed();
+
+protected:
+    void InitializeVariables() override;
+    void InitializeControls() override;
+    void RestoreWindowState() override;
+    void SaveWindowState() override;
+    void UpdateCompProperties() override;
+    void closeEvent(QCloseEvent* event) override;
+    void reject() override { close(); }
+
+private:
+    struct Private;
+    std::unique_ptr<Private> d;
+};
