@@ -204,6 +204,8 @@ std::string connectionProblem(const OFCondition& condition) {
     if (condition == DUL_PEERREQUESTEDRELEASE) return "The peer ended the association";
     if (condition == DUL_ASSOCIATIONREJECTED) return "Association rejected";
     if (condition == DIMSE_NOVALIDPRESENTATIONCONTEXTID) return "No presentation context accepted";
+    if (condition == DUL_READTIMEOUT) return "No answer in time";
+    if (condition == makeDcmnetCondition(DULC_UNKNOWNHOST, OF_error, "")) return "Unknown host";
     std::string text = condition.text();
     if (text.find("(Timeout)") != std::string::npos) return "The connection was not made in time";
     for (const std::string_view prefix : {"Failed to establish association", "TCP Initialization Error: "}) {
