@@ -167,5 +167,9 @@ void TDcmNetThreadHandler::DeliverProgress() {
     // A handler may add or end jobs.
     QList<Job> jobs;
     for (const Running& running : m_threads) jobs << running.job;
-    for (const Job& job : jobs) Guarded("OnUnits", [&] { job->DeliverProgress(); });
+    for (const Job& job : jobs) {
+        // A request that was just being prepared has missed the first call.
+        if (job->FAbort) job->m_client.Cancel();
+        Guarded("OnUnits", [&] { job->DeliverProgress(); });
+    }
 }
