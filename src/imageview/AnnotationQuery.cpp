@@ -1,27 +1,34 @@
 #include "imageview/AnnotationQuery.h"
 
-#include "ui_AnnotationQuery.h"
+#include "ui/DialogParts.h"
 
-TAnnotationQueryForm::TAnnotationQueryForm(QWidget* owner)
-    : TNyCustomForm(owner), ui(std::make_unique<Ui::AnnotationQueryForm>()) {
-    ui->setupUi(this);
-    connect(ui->btnAccept, &QPushButton::clicked, this, &QDialog::accept);
-    connect(ui->btnCancel, &QPushButton::clicked, this, &QDialog::reject);
+#include <QLineEdit>
+#include <QVBoxLayout>
+
+TAnnotationQueryForm::TAnnotationQueryForm(QWidget* owner) : TNyCustomForm(owner), edText(new QLineEdit) {
+    setWindowTitle(QStringLiteral("Annotation"));
+    edText->setMinimumWidth(320);
+    auto* content = new QVBoxLayout;
+    content->addLayout(MakeField(QStringLiteral("lbPrompt"), QStringLiteral("Enter annotation:"), edText));
+    auto* buttons = new TButtonRow;
+    connect(buttons->AddButton(QStringLiteral("btnCancel"), QStringLiteral("Cancel")), &QPushButton::clicked,
+            this, &QDialog::reject);
+    connect(buttons->AddMainButton(QStringLiteral("btnAccept"), QStringLiteral("Accept")),
+            &QPushButton::clicked, this, &QDialog::accept);
+    LayOutDialog(this, content, buttons);
     UpdateLanguage();
 }
 
-TAnnotationQueryForm::~TAnnotationQueryForm() = default;
-
 void TAnnotationQueryForm::SetText(const QString& text) {
-    ui->edText->setText(text);
+    edText->setText(text);
 }
 
 QString TAnnotationQueryForm::Text() const {
-    return ui->edText->text().trimmed();
+    return edText->text().trimmed();
 }
 
 int TAnnotationQueryForm::ShowModal() {
-    ui->edText->setFocus();
-    ui->edText->selectAll();
+    edText->setFocus();
+    edText->selectAll();
     return TNyCustomForm::ShowModal();
 }

@@ -1,22 +1,32 @@
 #include "imageview/CalibrationQuery.h"
 
+#include "ui/DialogParts.h"
 #include "ui/Language.h"
-#include "ui_CalibrationQuery.h"
 
-#include <QPalette>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+constexpr int WarningWidth = 400;
 
 TCalibrationQueryForm::TCalibrationQueryForm(QWidget* owner)
-    : TNyCustomForm(owner), ui(std::make_unique<Ui::CalibrationQueryForm>()) {
-    ui->setupUi(this);
-    QPalette warning = ui->lbUSRegionWarning->palette();
-    warning.setColor(QPalette::WindowText, QColor(0xF0, 0x70, 0x68));
-    ui->lbUSRegionWarning->setPalette(warning);
-    connect(ui->btnOK, &QPushButton::clicked, this, &QDialog::accept);
-    connect(ui->btnCancel, &QPushButton::clicked, this, &QDialog::reject);
+    : TNyCustomForm(owner), lbUSRegionWarning(MakeLabel("danger")), edValue(new QLineEdit) {
+    setWindowTitle(QStringLiteral("Calibration"));
+    lbUSRegionWarning->setWordWrap(true);
+    edValue->setMaximumWidth(160);
+    auto* content = new QVBoxLayout;
+    content->setSpacing(10);
+    content->addWidget(lbUSRegionWarning);
+    content->addLayout(MakeField(QStringLiteral("lbPrompt"), QStringLiteral("Enter value in mm:"), edValue));
+    auto* buttons = new TButtonRow;
+    btnCancel = buttons->AddButton(QStringLiteral("btnCancel"), QStringLiteral("Cancel"));
+    btnOK = buttons->AddMainButton(QStringLiteral("btnOK"), QStringLiteral("Accept"));
+    connect(btnCancel, &QPushButton::clicked, this, &QDialog::reject);
+    connect(btnOK, &QPushButton::clicked, this, &QDialog::accept);
+    LayOutDialog(this, content, buttons);
     UpdateLanguage();
 }
-
-TCalibrationQueryForm::~TCalibrationQueryForm() = default;
 
 void TCalibrationQueryForm::UpdateLanguage() {
     TNyCustomForm::UpdateLanguage();
@@ -37,37 +47,38 @@ void TCalibrationQueryForm::SetUltrasoundRegions(bool present) {
 }
 
 void TCalibrationQueryForm::SetValue(double millimetres) {
-    ui->edValue->setText(QString::number(millimetres, 'g', 10));
+    edValue->setText(QString::number(millimetres, 'g', 10));
 }
 
 double TCalibrationQueryForm::Value() const {
-    return ui->edValue->text().trimmed().replace(',', '.').toDouble();
+    return edValue->text().trimmed().replace(',', '.').toDouble();
 }
 
 void TCalibrationQueryForm::Prepare() {
-    ui->lbUSRegionWarning->setText(Localize.value(FAllowCalibration ? 2 : 3));
-    ui->lbUSRegionWarning->setVisible(regions || !FAllowCalibration);
-    ui->btnCancel->setText(Localize.value(FAllowCalibration ? 0 : 1));
-    for (QWidget* widget : {static_cast<QWidget*>(ui->lbPrompt), static_cast<QWidget*>(ui->edValue),
-                            static_cast<QWidget*>(ui->btnOK)})
-        widget->setEnabled(FAllowCalibration);
+    lbUSRegionWarning->setText(Localize.value(FAllowCalibration ? 2 : 3));
+    lbUSRegionWarning->setFixedSize(WarningWidth, lbUSRegionWarning->heightForWidth(WarningWidth));
+    lbUSRegionWarning->setVisible(regions || !FAllowCalibration);
+    btnCancel->setText(Localize.value(FAllowCalibration ? 0 : 1));
+    edValue->setEnabled(FAllowCalibration);
+    btnOK->setEnabled(FAllowCalibration);
     adjustSize();
 }
 
 int TCalibrationQueryForm::ShowModal() {
+    ensurePolished();
     if (FModifiedCalib)
-        FOldCalibValue = ui->edValue->text();
+        FOldCalibValue = edValue->text();
     else
-        ui->edValue->clear();
+        edValue->clear();
     Prepare();
-    ui->edValue->setFocus();
-    ui->edValue->selectAll();
+    edValue->setFocus();
+    edValue->selectAll();
     return TNyCustomForm::ShowModal();
 }
 
 void TCalibrationQueryForm::done(int result) {
     if (FModifiedCalib && FAllowCalibration) {
-        if (result != QDialog::Accepted) ui->edValue->setText(FOldCalibValue);
+        if (result != QDialog::Accepted) edValue->setText(FOldCalibValue);
         result = QDialog::Accepted;
     }
     FModifiedCalib = false;

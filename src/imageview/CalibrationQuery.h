@@ -4,18 +4,15 @@
 
 #include <QStringList>
 
-#include <memory>
-
-namespace Ui {
-class CalibrationQueryForm;
-}
+class QLabel;
+class QLineEdit;
+class QPushButton;
 
 /// Asks for the true length of a line in millimetres.
 class TCalibrationQueryForm : public TNyCustomForm {
     Q_OBJECT
 public:
     explicit TCalibrationQueryForm(QWidget* owner = nullptr);
-    ~TCalibrationQueryForm() override;
 
     bool FAllowCalibration = true;  ///< otherwise the dialog only says why not
     /// An existing calibration is changed: Cancel answers with its old value, and the result is always
@@ -34,7 +31,9 @@ public:
 private:
     void Prepare();
 
-    std::unique_ptr<Ui::CalibrationQueryForm> ui;
+    QLabel* lbUSRegionWarning;
+    QLineEdit* edValue;
+    QPushButton *btnOK, *btnCancel;
     QStringList Localize;  ///< Cancel, Close, warning, refusal
     QString FOldCalibValue;
     bool regions = false;

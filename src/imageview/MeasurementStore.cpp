@@ -165,6 +165,14 @@ void MeasurementStore::Take(Id id) {
     entries.erase(found);
 }
 
+MeasurementEntry CopiedTo(const QString& sopUid, int frame, MeasurementEntry entry) {
+    entry.sopUid = sopUid;
+    entry.frame = frame;
+    entry.old = false;
+    if (entry.IsRegion()) entry.text.clear();
+    return entry;
+}
+
 MeasurementEntry ShiftDuplicateMeasurement(MeasurementEntry entry, const MeasurementStore& store) {
     if (entry.kind == Measurement::Shutter || entry.points.isEmpty()) return entry;
     const QList<MeasurementStore::Id> present = store.Of(entry.sopUid, entry.frame);

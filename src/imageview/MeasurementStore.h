@@ -122,5 +122,7 @@ private:
     QUndoStack undo;
 };
 
+/// A copy for another image. Regions are measured there when they are first shown.
+MeasurementEntry CopiedTo(const QString& sopUid, int frame, MeasurementEntry entry);
 /// The entry moved by 10 pixels as often as needed to cover no equal one in the store; shutters stay.
 MeasurementEntry ShiftDuplicateMeasurement(MeasurementEntry entry, const MeasurementStore& store);

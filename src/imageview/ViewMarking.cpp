@@ -91,9 +91,7 @@ void ViewMarking::SetWidget(const QString& measurement) {
     // Parts of a group mean nothing alone, and a calibration belongs to its own image.
     if (!entry || !view.FMeasureList || !view.HasImage() || entry->norbergPart || entry->IsCalibration())
         return;
-    entry->sopUid = view.State().sopInstanceUid();
-    entry->frame = view.State().frameNumber();
-    entry->old = false;
+    *entry = CopiedTo(view.State().sopInstanceUid(), view.State().frameNumber(), *entry);
     *entry = ShiftDuplicateMeasurement(*entry, *view.FMeasureList);
     *entry = Completed(Measured(*entry, *view.State().image), Scale());
     active = view.FMeasureList->Add(*entry);
@@ -103,8 +101,7 @@ void ViewMarking::SetWidget(const QString& measurement) {
 QString ViewMarking::RecalculateROI(const QString& measurement) const {
     auto entry = ReadEntry(measurement);
     if (!entry || !entry->IsRegion() || !view.HasImage()) return {};
-    entry->sopUid = view.State().sopInstanceUid();
-    entry->frame = view.State().frameNumber();
+    *entry = CopiedTo(view.State().sopInstanceUid(), view.State().frameNumber(), *entry);
     return WriteEntry(Measured(*entry, *view.State().image));
 }
 
