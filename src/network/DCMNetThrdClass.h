@@ -113,6 +113,7 @@ private:
     TDCMNetClass m_client;
 
     int m_id = 0;
+    bool m_isDropped = false;  // nobody is told of its end; UI thread
     std::atomic<TJobState> m_state = jsWaiting;
     std::atomic<int> FJobCount = 0, FJobsDone = 0, FCurrentSerCount = 0;
     std::atomic<bool> FSuccess = true, FAbort = false, m_isPaused = false;

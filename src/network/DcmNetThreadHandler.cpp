@@ -93,12 +93,11 @@ void TDcmNetThreadHandler::ThreadEnded(const Job& job) {
     End(job);
 }
 
-// At the next turn of the event loop: the caller may still hold what its handler touches. Until then the job
-// can be dropped.
+// At the next turn of the event loop: the caller may still hold what the handlers touch.
 void TDcmNetThreadHandler::EndLater(const Job& job) {
     job->m_state = jsEnded;
     const auto end = [this, job] {
-        if (Contains(job.get())) End(job);
+        if (!job->m_isDropped) End(job);
     };
     QMetaObject::invokeMethod(this, end, Qt::QueuedConnection);
 }
@@ -128,6 +127,7 @@ void TDcmNetThreadHandler::Abort(int id) {
     job->Abort();
     if (!isWaiting) return;
     job->FSuccess = false;
+    FinalizeThreadEnd(job.get());
     EndLater(job);
 }
 
@@ -139,8 +139,11 @@ void TDcmNetThreadHandler::SetPaused(int id, bool isPaused) {
 }
 
 void TDcmNetThreadHandler::DropWaitingPriorJobs() {
-    const auto dropped = m_jobs.removeIf([&](const Job& job) {
-        return job->IsPriorStudyThread() && (job->State() == jsWaiting || job->State() == jsEnded);
+    const auto dropped = m_jobs.removeIf([](const Job& job) {
+        // One that needs no network has ended, but nobody knows yet.
+        const bool isWaiting = job->State() == jsWaiting || job->State() == jsEnded;
+        job->m_isDropped = job->IsPriorStudyThread() && isWaiting;
+        return job->m_isDropped;
     });
     if (dropped > 0) emit Changed();
 }

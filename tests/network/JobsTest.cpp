@@ -194,14 +194,19 @@ TEST_F(JobsTest, WaitingJobsCanBeEndedOrDropped) {
         EXPECT_EQ(job.JobCount(), 0);
     };
     for (const Job& job : {running, waiting, dropped}) queue.Add(job);
+    const Job local = std::make_shared<TDCMNetThrdClass>();
+    local->ProcessType = TDCMNetThrdClass::LocalPrior;
     queue.Abort(waiting->Id());
+    EXPECT_FALSE(queue.Contains(waiting.get()));
+    EXPECT_EQ(handled, 0) << "not before the caller has returned";
     ASSERT_TRUE(WaitForEnd(waiting));
     EXPECT_EQ(handled, 1);
+    queue.Add(local);
     queue.DropWaitingPriorJobs();
     EXPECT_FALSE(queue.Contains(dropped.get()));
     ASSERT_TRUE(WaitForEnd(running));
     EXPECT_TRUE(running->Success());
-    EXPECT_FALSE(ended.contains(dropped));
+    EXPECT_FALSE(ended.contains(dropped) || ended.contains(local));
     EXPECT_EQ(peer.requests(), 1);
 }
 
