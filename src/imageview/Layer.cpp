@@ -1,7 +1,7 @@
 #include "imageview/Layer.h"
 
-#include "imageview/MarkLayers.h"
-#include "imageview/PictureLayers.h"
+#include "imageview/layers/MarkLayers.h"
+#include "imageview/layers/PictureLayers.h"
 
 std::vector<std::unique_ptr<Layer>> MakeLayers(TdcmCacheList* const* cache) {
     std::vector<std::unique_ptr<Layer>> layers;

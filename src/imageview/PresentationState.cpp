@@ -3,7 +3,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Uids.h"
 #include "imageview/MeasurementStore.h"
-#include "imageview/PresentationElements.h"
+#include "imageview/presentation/PresentationElements.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "imageview/PrivatePRContainer.h"
 
 #include "dicom/DcmHdrObj.h"
-#include "imageview/PresentationElements.h"
+#include "imageview/presentation/PresentationElements.h"
 
 #include <algorithm>
 #include <tuple>

@@ -1,9 +1,9 @@
 #include "imageview/ViewMarking.h"
 
-#include "imageview/CalibrationQuery.h"
-#include "imageview/MeasurementValues.h"
-#include "imageview/RegionStatistics.h"
 #include "imageview/View.h"
+#include "imageview/measuring/CalibrationQuery.h"
+#include "imageview/measuring/MeasurementValues.h"
+#include "imageview/measuring/RegionStatistics.h"
 
 #include <QPointer>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "imageview/MeasurementScale.h"
 #include "imageview/ViewMarks.h"
+#include "imageview/measuring/MeasurementScale.h"
 
 #include <QObject>
 #include <memory>

@@ -2,9 +2,9 @@
 
 #include "core/Files.h"
 #include "dicom/DcmHdrObj.h"
-#include "imageview/CornerTextTemplate.h"
 #include "imageview/OverlayMapping.h"
-#include "imageview/Ruler.h"
+#include "imageview/layers/CornerTextTemplate.h"
+#include "imageview/layers/Ruler.h"
 #include "support/TestInstallation.h"
 
 namespace {

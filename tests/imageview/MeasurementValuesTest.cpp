@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "imageview/MeasurementValues.h"
+#include "imageview/measuring/MeasurementValues.h"
 
 namespace {
 

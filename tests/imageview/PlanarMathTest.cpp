@@ -2,8 +2,8 @@
 
 #include <numbers>
 
-#include "imageview/PlanarMath.h"
-#include "imageview/PolyAnno.h"
+#include "imageview/measuring/PlanarMath.h"
+#include "imageview/measuring/PolyAnno.h"
 
 namespace {
 

@@ -6,10 +6,10 @@
 
 #include "dicom/DcmHdrObj.h"
 #include "imageview/MeasurementStore.h"
-#include "imageview/PresentationElements.h"
 #include "imageview/PrivatePRContainer.h"
 #include "imageview/RenderView.h"
 #include "imageview/ViewState.h"
+#include "imageview/presentation/PresentationElements.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 

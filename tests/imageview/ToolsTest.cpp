@@ -4,13 +4,13 @@
 #include <QTest>
 #include <cmath>
 
-#include "imageview/AnnotationQuery.h"
-#include "imageview/CalibrationQuery.h"
 #include "imageview/MeasurementStore.h"
 #include "imageview/PrivatePRContainer.h"
 #include "imageview/ROIData.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
+#include "imageview/measuring/AnnotationQuery.h"
+#include "imageview/measuring/CalibrationQuery.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 #include "ui/PreparedAnswers.h"

@@ -1,8 +1,8 @@
 // What the measuring tools ask for.
 
 #include "Gallery.h"
-#include "imageview/AnnotationQuery.h"
-#include "imageview/CalibrationQuery.h"
+#include "imageview/measuring/AnnotationQuery.h"
+#include "imageview/measuring/CalibrationQuery.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "imageview/CalibrationQuery.h"
+#include "imageview/measuring/CalibrationQuery.h"
 
 #include "ui/DialogParts.h"
 #include "ui/Language.h"

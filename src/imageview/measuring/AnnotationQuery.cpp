@@ -1,4 +1,4 @@
-#include "imageview/AnnotationQuery.h"
+#include "imageview/measuring/AnnotationQuery.h"
 
 #include "ui/DialogParts.h"
 

@@ -1,8 +1,8 @@
-#include "imageview/PresentationGraphics.h"
+#include "imageview/presentation/PresentationGraphics.h"
 
 #include "dicom/DcmHdrObj.h"
 #include "imageview/MeasurementStore.h"
-#include "imageview/PresentationElements.h"
+#include "imageview/presentation/PresentationElements.h"
 
 #include <QPolygon>
 

@@ -1,10 +1,10 @@
-#include "imageview/CornerTexts.h"
-#include "imageview/MarkLayers.h"
-#include "imageview/MeasurementScale.h"
-#include "imageview/OverlayTexts.h"
-#include "imageview/RegionStatistics.h"
-#include "imageview/Ruler.h"
 #include "imageview/ViewMarks.h"
+#include "imageview/layers/CornerTexts.h"
+#include "imageview/layers/MarkLayers.h"
+#include "imageview/layers/OverlayTexts.h"
+#include "imageview/layers/Ruler.h"
+#include "imageview/measuring/MeasurementScale.h"
+#include "imageview/measuring/RegionStatistics.h"
 #include "ui/Colors.h"
 
 #include <QFontMetrics>

@@ -1,5 +1,5 @@
-#include "imageview/MarkLayers.h"
 #include "imageview/ViewMarks.h"
+#include "imageview/layers/MarkLayers.h"
 
 #include <QPainter>
 #include <QPainterPath>

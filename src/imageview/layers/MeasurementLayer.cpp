@@ -1,6 +1,6 @@
-#include "imageview/MarkLayers.h"
-#include "imageview/MeasurementDrawing.h"
 #include "imageview/ViewMarks.h"
+#include "imageview/layers/MarkLayers.h"
+#include "imageview/measuring/MeasurementDrawing.h"
 
 #include <QPainter>
 

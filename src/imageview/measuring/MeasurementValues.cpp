@@ -1,4 +1,4 @@
-#include "imageview/MeasurementValues.h"
+#include "imageview/measuring/MeasurementValues.h"
 
 #include <QLineF>
 

@@ -1,4 +1,4 @@
-#include "imageview/CornerTexts.h"
+#include "imageview/layers/CornerTexts.h"
 
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"

@@ -1,6 +1,6 @@
 #include "dicom/DcmHdrObj.h"
 #include "imageview/MeasurementStore.h"
-#include "imageview/PresentationElements.h"
+#include "imageview/presentation/PresentationElements.h"
 
 #include <QFileInfo>
 #include <QRegularExpression>

@@ -1,6 +1,6 @@
-#include "imageview/PolyAnno.h"
+#include "imageview/measuring/PolyAnno.h"
 
-#include "imageview/PlanarMath.h"
+#include "imageview/measuring/PlanarMath.h"
 
 #include <QPolygon>
 

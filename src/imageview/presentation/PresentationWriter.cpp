@@ -2,9 +2,9 @@
 #include "dicom/MetaInformation.h"
 #include "dicom/Uids.h"
 #include "imageview/ColorSchemes.h"
-#include "imageview/PresentationElements.h"
-#include "imageview/PresentationGraphics.h"
 #include "imageview/WindowChoice.h"
+#include "imageview/presentation/PresentationElements.h"
+#include "imageview/presentation/PresentationGraphics.h"
 
 #include <QDateTime>
 #include <QFileInfo>

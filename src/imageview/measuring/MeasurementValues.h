@@ -1,7 +1,7 @@
 #pragma once
 
-#include "imageview/MeasurementScale.h"
 #include "imageview/MeasurementStore.h"
+#include "imageview/measuring/MeasurementScale.h"
 
 /// An entry with all that follows from the points that the user set: cut points, feet, perpendiculars,
 /// lengths, angles and their texts. Regions keep their statistics; see RegionStatistics.h.

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "imageview/MeasurementScale.h"
 #include "imageview/MeasurementStore.h"
-#include "imageview/OverlayTexts.h"
 #include "imageview/ViewGeometry.h"
+#include "imageview/layers/OverlayTexts.h"
+#include "imageview/measuring/MeasurementScale.h"
 #include "ui/GraphicsApi.h"
 
 class QPainter;

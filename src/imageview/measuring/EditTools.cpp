@@ -1,12 +1,12 @@
 // Tools that grab a measurement by its handles.
 
-#include "imageview/MeasurementHandles.h"
-#include "imageview/MeasurementValues.h"
 #include "imageview/ROIData.h"
-#include "imageview/RegionStatistics.h"
-#include "imageview/ToolGesture.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
+#include "imageview/measuring/MeasurementHandles.h"
+#include "imageview/measuring/MeasurementValues.h"
+#include "imageview/measuring/RegionStatistics.h"
+#include "imageview/measuring/ToolGesture.h"
 
 #include <QPointer>
 #include <QPolygon>

@@ -1,7 +1,7 @@
-#include "imageview/MarkLayers.h"
-#include "imageview/OverlayTexts.h"
 #include "imageview/PlaneMath.h"
 #include "imageview/ViewMarks.h"
+#include "imageview/layers/MarkLayers.h"
+#include "imageview/layers/OverlayTexts.h"
 
 #include <QPainter>
 

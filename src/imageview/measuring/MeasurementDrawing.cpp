@@ -1,8 +1,8 @@
-#include "imageview/MeasurementDrawing.h"
+#include "imageview/measuring/MeasurementDrawing.h"
 
-#include "imageview/MeasurementHandles.h"
-#include "imageview/MeasurementValues.h"
-#include "imageview/RegionStatistics.h"
+#include "imageview/measuring/MeasurementHandles.h"
+#include "imageview/measuring/MeasurementValues.h"
+#include "imageview/measuring/RegionStatistics.h"
 
 #include <QFontMetrics>
 #include <QLineF>

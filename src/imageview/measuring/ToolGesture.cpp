@@ -1,7 +1,7 @@
-#include "imageview/ToolGesture.h"
+#include "imageview/measuring/ToolGesture.h"
 
-#include "imageview/MeasurementDrawing.h"
 #include "imageview/View.h"
+#include "imageview/measuring/MeasurementDrawing.h"
 
 #include <QPainter>
 

@@ -1,4 +1,4 @@
-#include "imageview/PictureLayers.h"
+#include "imageview/layers/PictureLayers.h"
 
 #include <QPainter>
 #include <algorithm>

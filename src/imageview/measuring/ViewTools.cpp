@@ -1,7 +1,7 @@
 // Tools that change how the picture is shown.
 
-#include "imageview/ToolGesture.h"
 #include "imageview/View.h"
+#include "imageview/measuring/ToolGesture.h"
 
 #include <algorithm>
 #include <cmath>

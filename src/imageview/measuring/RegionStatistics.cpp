@@ -1,7 +1,7 @@
-#include "imageview/RegionStatistics.h"
+#include "imageview/measuring/RegionStatistics.h"
 
 #include "dicom/DcmHdrObj.h"
-#include "imageview/PlanarMath.h"
+#include "imageview/measuring/PlanarMath.h"
 
 #include <QPolygon>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "imageview/DicomData.h"
-#include "imageview/PlanarMath.h"
+#include "imageview/measuring/PlanarMath.h"
 
 #include <QList>
 #include <QPoint>

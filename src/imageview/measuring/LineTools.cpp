@@ -1,10 +1,10 @@
 // Tools that measure along lines, and the annotation with its arrow.
 
-#include "imageview/AnnotationQuery.h"
-#include "imageview/MeasurementValues.h"
-#include "imageview/ToolGesture.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
+#include "imageview/measuring/AnnotationQuery.h"
+#include "imageview/measuring/MeasurementValues.h"
+#include "imageview/measuring/ToolGesture.h"
 
 #include <QPointer>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "imageview/CornerTextTemplate.h"
 #include "imageview/ViewState.h"
+#include "imageview/layers/CornerTextTemplate.h"
 
 #include <array>
 

@@ -1,4 +1,4 @@
-#include "imageview/OverlayTexts.h"
+#include "imageview/layers/OverlayTexts.h"
 
 #include <QFontMetrics>
 #include <QPainter>

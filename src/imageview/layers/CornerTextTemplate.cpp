@@ -1,4 +1,4 @@
-#include "imageview/CornerTextTemplate.h"
+#include "imageview/layers/CornerTextTemplate.h"
 
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"

@@ -1,4 +1,4 @@
-#include "imageview/MeasurementScale.h"
+#include "imageview/measuring/MeasurementScale.h"
 
 #include "imageview/ViewMarks.h"
 #include "imageview/ViewState.h"

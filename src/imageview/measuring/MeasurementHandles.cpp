@@ -1,6 +1,6 @@
-#include "imageview/MeasurementHandles.h"
+#include "imageview/measuring/MeasurementHandles.h"
 
-#include "imageview/MeasurementValues.h"
+#include "imageview/measuring/MeasurementValues.h"
 
 #include <QPolygon>
 

@@ -1,4 +1,4 @@
-#include "imageview/PlanarMath.h"
+#include "imageview/measuring/PlanarMath.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,11 +1,11 @@
 // Tools that mark an area: regions, shutter, the window from a region.
 
-#include "imageview/PolyAnno.h"
-#include "imageview/RegionStatistics.h"
-#include "imageview/ToolGesture.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 #include "imageview/WindowChoice.h"
+#include "imageview/measuring/PolyAnno.h"
+#include "imageview/measuring/RegionStatistics.h"
+#include "imageview/measuring/ToolGesture.h"
 
 #include <algorithm>
 
