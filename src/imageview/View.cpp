@@ -211,7 +211,10 @@ void TdView::showDocument(const LoadedImagePtr& image) {
 void TdView::updatePresentation(const LoadedImage& image) {
     pr = PresState && image.header && !image.data.SerInstUID.isEmpty() ? PresState->AddPS(*image.header)
                                                                        : nullptr;
-    if (pr) pr->SetScope(scope);
+    if (!pr) return;
+    pr->SetScope(scope);
+    // What is recorded or measured on an image that no state refers to would not be stored.
+    pr->AddImageReference(RecordedImage(image), image.data.SerInstUID);
 }
 
 /// Without a presentation state the series keeps what was done to its last image.

@@ -24,8 +24,6 @@ template <class Change>
 void TdView::record(const Change& change) {
     if (!pr || !state.image || !state.image->header || tiles) return;
     const PRImage image = RecordedImage(*state.image);
-    if (!pr->isReferringSOPInstance(image.sopInstanceUid))
-        pr->AddImageReference(image, state.data.SerInstUID);
     change(*pr, image);
 }
 

@@ -7,6 +7,7 @@
 #include "imageview/MeasurementStore.h"
 #include "imageview/PrivatePRContainer.h"
 #include "imageview/ROIData.h"
+#include "imageview/RenderView.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 #include "imageview/measuring/AnnotationQuery.h"
@@ -401,6 +402,33 @@ TEST_F(Tools, CopiesComeUnderTheShownImage) {
     EXPECT_EQ(Last().sopUid, view.DicomData().SopInstUID);
     EXPECT_EQ(Last().points.first(), QPoint(10, 10));
     EXPECT_EQ(WriteEntry(Last()), view.Marking().RecalculateROI(copied)) << "with the values of this image";
+}
+
+TEST_F(Tools, TheSamePictureComesBackFromAStoredState) {
+    Open(Phantom(Phantom::CT));
+    view.SetImageFlipDown(true);
+    view.SetImageRotationAngle(90);
+    view.SetWindow(700, 100);
+    view.SetColorScheme(2);
+    view.Set_DCMtool(5);
+    Drag({20, 20}, {40, 30});
+    view.Set_DCMtool(17);
+    Drag({25, 10}, {35, 20});
+    const QImage before = RenderView(StateOf(view), view.size());
+    const QString file = installation.path("PS0.pre");
+    view.PR()->AddMeasurements(store);
+    ASSERT_TRUE(view.PR()->SaveToFile(file));
+
+    view.SetFilename({});
+    states.Clear();
+    store.Clear();
+    int scope = 0;
+    ASSERT_TRUE(states.AddPSFromFile(file, scope));
+    states.GetPRObj(0)->AddPrivateTagToList(store);
+    Show(0);
+    const QImage after = RenderView(StateOf(view), view.size());
+    EXPECT_EQ(after, before);
+    EXPECT_FALSE(before.isNull());
 }
 
 }  // namespace
