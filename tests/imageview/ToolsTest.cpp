@@ -299,6 +299,17 @@ TEST_F(Tools, AnnotationsAskForTheirText) {
     EXPECT_EQ(Last().points, (QList<QPoint>{{10, 10}, {30, 20}}));
     Drag({10, 10}, {30, 20});  // cancelled
     EXPECT_EQ(store.All().size(), 1);
+
+    view.Set_DCMtool(16);
+    person.Use([](QDialog& dialog) {
+        auto& form = dynamic_cast<TAnnotationQueryForm&>(dialog);
+        form.SetText(form.Text() + " c");
+        return int(QDialog::Accepted);
+    });
+    Drag({30, 20}, {30, 20});
+    EXPECT_EQ(Last().text, "a \\ b c");
+    Drag({30, 20}, {40, 25});
+    EXPECT_EQ(Last().points, (QList<QPoint>{{10, 10}, {40, 25}}));
 }
 
 TEST_F(Tools, OneShutterForAnImage) {

@@ -3,6 +3,7 @@
 #include "imageview/ROIData.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
+#include "imageview/measuring/AnnotationQuery.h"
 #include "imageview/measuring/MeasurementHandles.h"
 #include "imageview/measuring/MeasurementValues.h"
 #include "imageview/measuring/RegionStatistics.h"
@@ -74,8 +75,12 @@ public:
         if (ids.isEmpty()) return;
         const QList<MeasurementStore::Id> entries = std::exchange(ids, {});
         Show(view, entries, original);
-        if (ToolGesture::IsDrag(pressed, event.screen)) Store(view, entries);
-        ToolGesture::Finish(view);
+        const QPointer<TdView> guard(&view);
+        if (ToolGesture::IsDrag(pressed, event.screen))
+            Store(view, entries);
+        else if (original.first().kind == Measurement::Annotation)
+            EditText(view, entries.first(), original.first());
+        if (guard) ToolGesture::Finish(view);
     }
 
     void cancel(TdView& view) override {
@@ -120,6 +125,16 @@ private:
                      const QList<MeasurementEntry>& entries) {
         for (int i = 0; i < ids.size(); ++i) view.FMeasureList->FillIn(ids[i], entries[i]);
         view.Marking().Refresh();
+    }
+
+    // A click on an annotation asks for its text again.
+    static void EditText(TdView& view, MeasurementStore::Id id, MeasurementEntry annotation) {
+        const QPointer<TdView> guard(&view);
+        TAnnotationQueryForm form(view.window());
+        form.SetText(annotation.text);
+        if (form.ShowModal() != QDialog::Accepted || form.Text().isEmpty() || !guard) return;
+        annotation.text = form.Text();
+        view.FMeasureList->Replace(id, annotation);
     }
 
     void Store(TdView& view, const QList<MeasurementStore::Id>& entries) const {
