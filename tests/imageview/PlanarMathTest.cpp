@@ -2,6 +2,7 @@
 
 #include <numbers>
 
+#include "imageview/measuring/MeasuredLine.h"
 #include "imageview/measuring/PlanarMath.h"
 #include "imageview/measuring/PolyAnno.h"
 
@@ -46,6 +47,30 @@ TEST(PlanarMath, PolygonsCountTheirClosingEdge) {
     EXPECT_TRUE(Contains(arrow, {1, 5}));
     EXPECT_FALSE(Contains(arrow, {5, 8}));
     EXPECT_DOUBLE_EQ(Area({{0, 0}, {4, 0}}), 0);
+}
+
+TEST(PlanarMath, PolygonsMeetWhereTheirEdgesCross) {
+    const TPlanarPolygon square{{0, 0}, {4, 0}, {4, 4}, {0, 4}};
+    const auto points = Intersections(square, Transformed(square, 0, {2, 2}));
+    ASSERT_EQ(points.size(), 2u);
+    EXPECT_EQ(points[0].Round(), QPoint(4, 2));
+    EXPECT_EQ(points[1].Round(), QPoint(2, 4));
+    EXPECT_EQ(Transformed(square, pi / 2, {1, 0})[1].Round(), QPoint(1, 4));
+    EXPECT_EQ(XAxisCrossing({0, 2}, {4, -2})->Round(), QPoint(2, 0));
+    EXPECT_FALSE(XAxisCrossing({0, 2}, {4, 2}));
+}
+
+TEST(MeasuredLine, LengthAngleAndMeetingPoint) {
+    const TLine line({0, 0}, {10, 10}), flat({0, 0}, {10, 0}, {1, 0.5, "mm"});
+    EXPECT_EQ(line.IntersectionAngle(line), 0);
+    EXPECT_NEAR(line.IntersectionAngle(TLine({5, 5}, {0, 0})), 180, 1e-6) << "the other way";
+    EXPECT_NEAR(flat.IntersectionAngle(TLine({0, 0}, {10, 20})), 45, 1e-6) << "by its own spacing";
+    EXPECT_FALSE(line.IntersectionPoint(TLine({1, 0}, {11, 10})));
+    EXPECT_FALSE(TLine({0, 0}, {4000, 0}).IntersectionPoint(TLine({0, 5}, {4000, 6}))) << "far away";
+    EXPECT_EQ(line.IntersectionPoint(TLine({0, 8}, {8, 0})), QPoint(4, 4));
+    const TLine click({3, 3}, {3, 3});
+    EXPECT_EQ(click.Length(), 0);
+    EXPECT_EQ(click.IntersectionAngle(line), 0);
 }
 
 TEST(PolyAnno, ClosesNearItsFirstPoint) {

@@ -1,5 +1,7 @@
 #include "imageview/measuring/MeasurementValues.h"
 
+#include "imageview/measuring/MeasuredLine.h"
+
 #include <QLineF>
 
 #include <algorithm>
@@ -9,7 +11,6 @@
 namespace {
 
 constexpr double Degrees = 180 / std::numbers::pi;
-constexpr int FarthestCutPoint = 10000;
 constexpr double NormalNorbergAngle = 105, NorbergArm = 1.5;  // degrees; radii of the head
 
 const QString NoValue = QStringLiteral("-");
@@ -20,47 +21,42 @@ public:
     explicit Plane(const PixelUnit& unit) : unit(unit) {}
 
     TPlanarVect From(QPoint point) const { return {point.x() * unit.x, point.y() * unit.y}; }
-    QPoint Back(TPlanarVect point) const { return TPlanarVect(point.X / unit.x, point.Y / unit.y).Round(); }
-
-    double Length(QPoint a, QPoint b) const { return (From(b) - From(a)).Length(); }
-    double Angle(QPoint a, QPoint b, QPoint c, QPoint d) const {
-        return PlanarMath::AngleBetween(From(b) - From(a), From(d) - From(c)) * Degrees;
-    }
+    TPlanarVect ToImage(TPlanarVect point) const { return {point.X / unit.x, point.Y / unit.y}; }
+    QPoint Back(TPlanarVect point) const { return ToImage(point).Round(); }
+    TLine Line(QPoint from, QPoint to) const { return {from, to, unit}; }
 
 private:
     PixelUnit unit;
 };
 
-// (0, 0) when the lines do not meet, or far outside of any image.
-QPoint CutPoint(QPoint a, QPoint b, QPoint c, QPoint d) {
-    const auto crossing = PlanarMath::Intersection(QPointF(a), QPointF(b), QPointF(c), QPointF(d));
-    if (!crossing || std::abs(crossing->point.X) > FarthestCutPoint ||
-        std::abs(crossing->point.Y) > FarthestCutPoint)
-        return {};
-    return crossing->point.Round();
+QString AngleOf(const TLine& a, const TLine& b, bool supplement) {
+    if (a.Length() == 0 || b.Length() == 0) return NoValue;
+    const double angle = a.IntersectionAngle(b), smaller = std::min(angle, 180 - angle);
+    return supplement ? AngleText(smaller) + '/' + AngleText(180 - smaller) : AngleText(smaller);
 }
 
 void CompleteAngle(MeasurementEntry& entry, const Plane& plane) {
     QList<QPoint>& p = entry.points;
-    p[4] = CutPoint(p[0], p[1], p[3], p[2]);
-    if (p[0] == p[1] || p[2] == p[3]) {
-        entry.text = NoValue;
-        return;
-    }
-    const double angle = plane.Angle(p[0], p[1], p[3], p[2]);
-    const double smaller = std::min(angle, 180 - angle);
-    entry.text = AngleText(smaller) + '/' + AngleText(180 - smaller);
+    const TLine a = plane.Line(p[0], p[1]), b = plane.Line(p[3], p[2]);
+    p[4] = a.IntersectionPoint(b).value_or(QPoint());
+    entry.text = AngleOf(a, b, true);
+}
+
+// The angle between the two arms, from their vertex.
+QString ArmsAngle(const TLine& a, const TLine& b) {
+    return a.Length() == 0 || b.Length() == 0 ? NoValue : AngleText(a.IntersectionAngle(b));
 }
 
 void CompleteInteriorAngle(MeasurementEntry& entry, const Plane& plane) {
     QList<QPoint>& p = entry.points;
     p[3] = p[4] = p[1];
-    entry.text = p[0] == p[1] || p[2] == p[1] ? NoValue : AngleText(plane.Angle(p[1], p[0], p[1], p[2]));
+    entry.text = ArmsAngle(plane.Line(p[1], p[0]), plane.Line(p[1], p[2]));
 }
 
 void CompleteCobbAngle(MeasurementEntry& entry, const Plane& plane) {
     QList<QPoint>& p = entry.points;
-    p[4] = CutPoint(p[0], p[1], p[2], p[3]);
+    const TLine lineA = plane.Line(p[0], p[1]), lineB = plane.Line(p[2], p[3]);
+    p[4] = lineA.IntersectionPoint(lineB).value_or(QPoint());
     const TPlanarVect a = plane.From(p[1]) - plane.From(p[0]), b = plane.From(p[3]) - plane.From(p[2]);
     const TPlanarVect middleA = (plane.From(p[0]) + plane.From(p[1])) * 0.5;
     const TPlanarVect middleB = (plane.From(p[2]) + plane.From(p[3])) * 0.5;
@@ -68,16 +64,9 @@ void CompleteCobbAngle(MeasurementEntry& entry, const Plane& plane) {
         PlanarMath::Intersection(middleA, middleA + a.Perpendicular(), middleB, middleB + b.Perpendicular());
     p[5] = plane.Back(middleA);
     p[7] = plane.Back(middleB);
-    p[9] = meeting ? plane.Back(meeting->point) : plane.Back((middleA + middleB) * 0.5);
-    if (std::abs(p[9].x()) > FarthestCutPoint || std::abs(p[9].y()) > FarthestCutPoint)
-        p[9] = plane.Back((middleA + middleB) * 0.5);
-    p[6] = p[8] = p[9];
-    if (a.Length() == 0 || b.Length() == 0) {
-        entry.text = NoValue;
-        return;
-    }
-    const double angle = PlanarMath::AngleBetween(a, b) * Degrees;
-    entry.text = AngleText(std::min(angle, 180 - angle));
+    const auto near = meeting ? NearImage(plane.ToImage(meeting->point)) : std::nullopt;
+    p[6] = p[8] = p[9] = near.value_or(plane.Back((middleA + middleB) * 0.5));
+    entry.text = AngleOf(lineA, lineB, false);
 }
 
 void CompletePointToLine(MeasurementEntry& entry, const Plane& plane, const QString& unit) {
@@ -116,7 +105,7 @@ void CompleteNorbergPart(MeasurementEntry& entry, const Plane& plane) {
     QList<QPoint>& p = entry.points;
     if (entry.norbergPart < 3) return;
     p[2] = p[4] = p[0];
-    entry.text = p[0] == p[1] || p[0] == p[3] ? NoValue : AngleText(plane.Angle(p[0], p[1], p[0], p[3]));
+    entry.text = ArmsAngle(plane.Line(p[0], p[1]), plane.Line(p[0], p[3]));
 }
 
 QPoint Middle(const MeasurementEntry& head) {
@@ -152,7 +141,7 @@ MeasurementEntry Completed(MeasurementEntry entry, const MeasurementScale& scale
     }
     switch (entry.kind) {
         case Measurement::Distance:
-            entry.length = plane.Length(p[0], p[1]);
+            entry.length = plane.Line(p[0], p[1]).Length();
             entry.text = p[0] == p[1] ? NoValue : LengthText(entry.length, unit.name);
             break;
         case Measurement::Angle:
@@ -165,7 +154,8 @@ MeasurementEntry Completed(MeasurementEntry entry, const MeasurementScale& scale
             CompleteCobbAngle(entry, plane);
             break;
         case Measurement::Ratio:
-            entry.text = entry.note = RatioText(plane.Length(p[0], p[1]), plane.Length(p[3], p[2]));
+            entry.text = entry.note =
+                RatioText(plane.Line(p[0], p[1]).Length(), plane.Line(p[3], p[2]).Length());
             break;
         case Measurement::Perpendicular:
             if (entry.pointToLine)
@@ -231,7 +221,7 @@ QList<MeasurementEntry> MakeNorbergAngle(const MeasurementEntry& key, const QPoi
         // Upwards on the screen, so against the clock from the left head and with it from the right one.
         const double turn = (toOther.X > 0 ? -1 : 1) * NormalNorbergAngle / Degrees;
         const TPlanarVect arm =
-            toOther.Normalized().Rotated(turn) * (NorbergArm * plane.Length(centers[i], rim));
+            toOther.Normalized().Rotated(turn) * (NorbergArm * plane.Line(centers[i], rim).Length());
         MeasurementEntry& angle = parts[i + 2];
         angle.kind = Measurement::Angle;
         angle.norbergPart = i + 3;

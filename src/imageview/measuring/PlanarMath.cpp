@@ -1,6 +1,5 @@
 #include "imageview/measuring/PlanarMath.h"
 
-#include <algorithm>
 #include <cmath>
 
 constexpr double Nothing = 1e-8;
@@ -26,8 +25,8 @@ TPlanarVect TPlanarVect::Rotated(double radians) const {
 namespace PlanarMath {
 
 double AngleBetween(TPlanarVect a, TPlanarVect b) {
-    const double lengths = a.Length() * b.Length();
-    return lengths < Nothing ? 0 : std::acos(std::clamp(a.Dot(b) / lengths, -1.0, 1.0));
+    // The arc cosine is blind near 0 and 180 degrees.
+    return a.Length() * b.Length() < Nothing ? 0 : std::atan2(std::abs(a.Cross(b)), a.Dot(b));
 }
 
 bool ArePerpendicular(TPlanarVect a, TPlanarVect b) {
@@ -64,6 +63,11 @@ double DistanceFromSegment(TPlanarVect p1, TPlanarVect p2, TPlanarVect p3) {
     return place >= square ? Distance(p2, p3) : DistanceFromLine(p1, p2, p3);
 }
 
+std::optional<TPlanarVect> XAxisCrossing(TPlanarVect p, TPlanarVect q) {
+    if (std::abs(q.Y - p.Y) < Nothing) return std::nullopt;
+    return TPlanarVect(q.X - q.Y * (q.X - p.X) / (q.Y - p.Y), 0);
+}
+
 double Area(const TPlanarPolygon& polygon) {
     if (polygon.size() < 3) return 0;
     double twice = 0;
@@ -91,6 +95,24 @@ bool IsConvex(const TPlanarPolygon& polygon) {
         right |= turn > Nothing;
     }
     return !(left && right);
+}
+
+TPlanarPolygon Transformed(const TPlanarPolygon& polygon, double radians, TPlanarVect by) {
+    TPlanarPolygon result;
+    for (TPlanarVect corner : polygon) result.push_back(corner.Rotated(radians) + by);
+    return result;
+}
+
+std::vector<TPlanarVect> Intersections(const TPlanarPolygon& a, const TPlanarPolygon& b) {
+    const auto within = [](double place) { return place >= 0 && place <= 1; };
+    std::vector<TPlanarVect> points;
+    for (size_t i = 0; i < a.size(); ++i)
+        for (size_t j = 0; j < b.size(); ++j) {
+            const auto crossing = Intersection(a[i], a[(i + 1) % a.size()], b[j], b[(j + 1) % b.size()]);
+            if (crossing && within(crossing->onFirst) && within(crossing->onSecond))
+                points.push_back(crossing->point);
+        }
+    return points;
 }
 
 }  // namespace PlanarMath

@@ -55,9 +55,15 @@ std::optional<Crossing> Intersection(TPlanarVect p1, TPlanarVect p2, TPlanarVect
 std::optional<TPlanarVect> Foot(TPlanarVect p1, TPlanarVect p2, TPlanarVect p3);
 double DistanceFromLine(TPlanarVect p1, TPlanarVect p2, TPlanarVect p3);
 double DistanceFromSegment(TPlanarVect p1, TPlanarVect p2, TPlanarVect p3);
+/// Where a line meets the x-axis; nothing when it runs along it.
+std::optional<TPlanarVect> XAxisCrossing(TPlanarVect p, TPlanarVect q);
 
 double Area(const TPlanarPolygon& polygon);  ///< the closing edge counts; 0 for fewer than three points
 bool Contains(const TPlanarPolygon& polygon, TPlanarVect point);
 bool IsConvex(const TPlanarPolygon& polygon);
+/// Turned about the origin, then moved.
+TPlanarPolygon Transformed(const TPlanarPolygon& polygon, double radians, TPlanarVect by);
+/// Where the edges of two polygons cross, in the order of the first one's edges.
+std::vector<TPlanarVect> Intersections(const TPlanarPolygon& a, const TPlanarPolygon& b);
 
 }  // namespace PlanarMath
