@@ -146,7 +146,9 @@ QLayout* TWorklistBrowserForm::MakeModalityField() {
             &TWorklistBrowserForm::btnAddModalityClick);
     addTool("btnRemoveModality", "remove", "Take the modality out of the list",
             &TWorklistBrowserForm::btnRemoveModalityClick);
-    return MakeField("lbModality", "Modality", box);
+    QLayout* field = MakeField("lbModality", "Modality", box);
+    qobject_cast<QLabel*>(field->itemAt(0)->widget())->setBuddy(cbModality);
+    return field;
 }
 
 void TWorklistBrowserForm::MakeList() {
