@@ -45,6 +45,7 @@ public:
 
     /// The actions are added to `window`, which owns the table.
     explicit CommandTable(QWidget* window, Keys keys = Keys::Shortcuts);
+    void SetKeys(Keys keys) { m_keys = keys; }  ///< before the first command
 
     /// Adds a command; its names must be new. The action belongs to the table.
     QAction* Add(const Command& command);

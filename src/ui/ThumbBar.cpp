@@ -18,6 +18,11 @@ constexpr int kLargestPicture = 256;
 int sequenceOf(const QString& id) {
     return id.section(kDelimiter, 1, 1).toInt();
 }
+
+QImage limited(const QImage& picture) {
+    if (qMax(picture.width(), picture.height()) <= kLargestPicture) return picture;
+    return picture.scaled(kLargestPicture, kLargestPicture, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+}
 }  // namespace
 
 TThumbBar::TThumbBar(QWidget* parent)
@@ -50,10 +55,14 @@ void TThumbBar::SetNumberOfThumbs(int NumberOfThumbs) {
 void TThumbBar::AddThumbnail(const TThumbImage& thumb) {
     auto& thumbs = m_list->Model()->Thumbs;
     thumbs.push_back(thumb);
-    QImage& picture = thumbs.back().Picture;
-    if (qMax(picture.width(), picture.height()) > kLargestPicture)
-        picture =
-            picture.scaled(kLargestPicture, kLargestPicture, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    thumbs.back().Picture = limited(thumb.Picture);
+}
+
+void TThumbBar::SetPicture(const QString& ID, const QImage& picture) {
+    const int index = IndexOf(ID);
+    if (index < 0) return;
+    m_list->Model()->Thumbs[index].Picture = limited(picture);
+    m_list->PictureChanged(index);
 }
 
 void TThumbBar::RefreshThumbs() {

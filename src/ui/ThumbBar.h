@@ -38,6 +38,8 @@ public:
     void AddThumbnail(const TThumbImage& thumb);
     /// Shows what was added since the last call.
     void RefreshThumbs();
+    /// Gives a shown thumbnail its picture when that has come later. Without effect for an unknown ID.
+    void SetPicture(const QString& ID, const QImage& picture);
     /// Edge of one cell, frame included, in pixels.
     int GetThumbSize() const;
 

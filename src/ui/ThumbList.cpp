@@ -84,27 +84,41 @@ ThumbList::ThumbList(TThumbBar* bar) : QListView(bar), m_bar(bar) {
     connect(&m_model, &QAbstractItemModel::modelReset, this, [this] {
         m_hotPhases = m_pressedRow = -1;
         FitCells();
-        const bool loading = std::any_of(m_model.Thumbs.begin(), m_model.Thumbs.end(),
-                                         [](const TThumbImage& thumb) { return thumb.Picture.isNull(); });
-        if (loading)
-            m_ringTimer.start(kRingStep, this);
-        else
-            m_ringTimer.stop();
+        TurnRings();
     });
 }
 
+/// Only while a picture is missing.
+void ThumbList::TurnRings() {
+    const bool loading = std::any_of(m_model.Thumbs.begin(), m_model.Thumbs.end(),
+                                     [](const TThumbImage& thumb) { return thumb.Picture.isNull(); });
+    if (!loading)
+        m_ringTimer.stop();
+    else if (!m_ringTimer.isActive())
+        m_ringTimer.start(kRingStep, this);
+}
+
 void ThumbList::FitCells() {
-    const int edge = m_bar->GetThumbSize() - 2 * kFrame;
-    const qreal ratio = devicePixelRatioF();
     m_fitted.assign(m_model.Thumbs.size(), {});
-    for (size_t i = 0; i < m_fitted.size() && edge > 0; ++i) {
-        const QImage& picture = m_model.Thumbs[i].Picture;
-        if (picture.isNull()) continue;
-        m_fitted[i] = QPixmap::fromImage(
-            picture.scaled(QSize(edge, edge) * ratio, Qt::KeepAspectRatio, Qt::SmoothTransformation));
-        m_fitted[i].setDevicePixelRatio(ratio);
-    }
+    for (size_t row = 0; row < m_fitted.size(); ++row) FitPicture(row);
     scheduleDelayedItemsLayout();
+}
+
+void ThumbList::FitPicture(size_t row) {
+    const int edge = m_bar->GetThumbSize() - 2 * kFrame;
+    const QImage& picture = m_model.Thumbs[row].Picture;
+    if (edge <= 0 || picture.isNull()) return;
+    const qreal ratio = devicePixelRatioF();
+    m_fitted[row] = QPixmap::fromImage(
+        picture.scaled(QSize(edge, edge) * ratio, Qt::KeepAspectRatio, Qt::SmoothTransformation));
+    m_fitted[row].setDevicePixelRatio(ratio);
+}
+
+void ThumbList::PictureChanged(int row) {
+    if (size_t(row) >= m_fitted.size()) return;  // added, but not shown yet
+    FitPicture(size_t(row));
+    TurnRings();
+    update(m_model.index(row));
 }
 
 void ThumbList::SetFramed(int row) {

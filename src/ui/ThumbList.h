@@ -33,6 +33,7 @@ public:
     ThumbModel* Model() { return &m_model; }
     /// Cells are laid out anew when the bar's size or number of thumbnails has changed.
     void FitCells();
+    void PictureChanged(int row);
     void SetFramed(int row);
     int Framed() const { return m_framed; }
 
@@ -54,6 +55,8 @@ protected:
     void timerEvent(QTimerEvent* event) override;
 
 private:
+    void FitPicture(size_t row);
+    void TurnRings();
     int RowAt(const QPoint& position) const;
     QRect PictureRect(const QRect& cell) const;
     QRect PhasesRect(const QRect& cell) const;
