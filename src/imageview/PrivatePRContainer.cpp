@@ -49,6 +49,10 @@ bool TprivatePRContainer::AddPSFromFile(const QString& file, int& scope) {
 }
 
 void TprivatePRContainer::AddPSFromFiles(const QStringList& files, int& scope) {
+    AddStates(ReadStates(files), scope);
+}
+
+std::vector<std::unique_ptr<TdcmPRObj>> TprivatePRContainer::ReadStates(const QStringList& files) {
     std::vector<std::unique_ptr<TdcmPRObj>> loaded;
     for (const QString& file : files)
         if (auto state = std::make_unique<TdcmPRObj>(file); state->FLoadedFromFile && state->IsOwn())
@@ -59,7 +63,10 @@ void TprivatePRContainer::AddPSFromFiles(const QStringList& files, int& scope) {
     };
     std::stable_sort(loaded.begin(), loaded.end(),
                      [&](const auto& a, const auto& b) { return age(*a) < age(*b); });
+    return loaded;
+}
 
+void TprivatePRContainer::AddStates(const std::vector<std::unique_ptr<TdcmPRObj>>& loaded, int& scope) {
     scope = loaded.empty() ? -1 : loaded.front()->Scope();
     for (const auto& state : loaded) {
         if (state->Scope() != scope) scope = -1;

@@ -33,6 +33,9 @@ public:
     /// The same with several files, in the order in which they were made: a full state replaces all that was
     /// recorded for its series, a reduced one its own group. scope: that of the files, -1 when they differ.
     void AddPSFromFiles(const QStringList& files, int& scope);
+    /// The same in two steps, for files that a worker reads. Any thread.
+    static std::vector<std::unique_ptr<TdcmPRObj>> ReadStates(const QStringList& files);
+    void AddStates(const std::vector<std::unique_ptr<TdcmPRObj>>& loaded, int& scope);
 
     /// The state that references an image, and the reference. Null when none does.
     TdcmPRObj* GetRefPRObj(const QString& sopUid, PRImage& image) const;
