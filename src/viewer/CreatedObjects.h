@@ -1,7 +1,5 @@
 #pragma once
 
-#include "database/StudyInfo.h"
-
 #include <QMap>
 #include <QObject>
 #include <QStringList>
@@ -17,21 +15,20 @@ public:
     CreatedObjects(TNyForm& window, StudyModel& studies);
 
     void Add(const QString& file, const QString& studyUid);
-    bool IsEmpty() const { return files.isEmpty(); }
     QStringList Files() const { return files.keys(); }
     void Clear() { files.clear(); }
 
     /// Before other studies take the place of the open ones: asks whether to send the objects, each to the
     /// node that its study came from. Those of studies without a node are forgotten.
     void CheckAddedFiles();
-    /// Sends each study's objects to the study's own node; what a job has taken leaves the list.
+    /// Sends the objects to the nodes of their studies; what a job has taken leaves the list.
     void Send();
 
 private:
-    QStringList nodes() const;
-
+    struct Origin {
+        QString studyUid, node;
+    };
     TNyForm& window;
     StudyModel& studies;
-    QMap<QString, QString> files;  ///< FAddedFiles with the study of each
-    QMap<QString, QString> nodeOfStudy;
+    QMap<QString, Origin> files;  ///< FAddedFiles
 };

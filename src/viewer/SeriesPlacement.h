@@ -8,19 +8,18 @@
 
 class TdView;
 class ViewPool;
-struct ReadingData;
 
 /// Puts series into views and knows what stands where. Every command that opens a series comes here.
 class SeriesPlacement : public QObject {
     Q_OBJECT
 public:
-    SeriesPlacement(ViewPool& pool, StudyModel& studies, ReadingData& data);
+    SeriesPlacement(ViewPool& pool, StudyModel& studies);
 
     /// What the view shows; an empty place for an empty view.
     SeriesPlace PlaceOf(const TdView* view) const { return places.value(view); }
     /// Shows a series from the image on. A view that shows something already is left alone unless `force`.
-    /// False when the series has no images. Returning to a series shown in this view before comes back to the
-    /// image last seen of it.
+    /// False when the series has no images. When the grid changes, the active series comes back with the
+    /// image last seen.
     bool LoadSeriesIntoView(TdView* view, const SeriesPlace& place, int image = 0, bool force = true);
     /// Steps within the series of a view. False outside it.
     bool ShowSeriesImage(TdView* view, int image);
@@ -42,28 +41,26 @@ public:
     void SetSecondStudy(const QString& studyUid);
     QString SecondStudy() const { return secondStudy; }
 
-    /// Images have come to a study: its views learn of them and stay on their picture.
-    void StudyChanged(int index);
-
     bool IsPlaced = false;  ///< FHPApplied: the active study has its layout, views may be filled
 
 signals:
     /// Another series stands in the view, or none.
     void SeriesShown(TdView* view, const SeriesPlace& place);
+    void SecondStudyChanged(const QString& studyUid);
 
 private:
     struct Seen {
         SeriesPlace place;
         FrameKey key;
     };
-    void takeFiles(TdView* view, const SeriesPlace& place);
-    void loadRest(const QList<SeriesPlace>& series, int monitor, bool force);
+    void takeFiles(TdView* view);
+    void takeStudyFiles(int index);
+    void forget(TdView* view);
     bool isShown(const SeriesPlace& place, int monitor) const;
     int announcedSeries() const;
 
     ViewPool& pool;
     StudyModel& studies;
-    ReadingData& data;
     QHash<const TdView*, SeriesPlace> places;
     Seen lastSeen;  ///< FActStudSer: the active view's picture before the last change of the grid
     QString secondStudy;

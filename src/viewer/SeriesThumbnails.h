@@ -6,14 +6,17 @@
 #include <QImage>
 #include <QObject>
 #include <QThreadPool>
+#include <QTimer>
 #include <atomic>
 
 class SeriesPlacement;
+class TdView;
 class TThumbBar;
 class ViewPool;
 
-/// Fills the two thumbnail bars: the active study's, and beside it that of a second study. The places and
-/// captions stand at once; the pictures come from a worker, those that are in sight first.
+/// Fills the two thumbnail bars: the active study's, and beside it that of a second study. Places and
+/// captions stand at once; the pictures come from workers after the first images have their chance. A double
+/// click opens a series in the active view.
 class SeriesThumbnails : public QObject {
     Q_OBJECT
 public:
@@ -34,19 +37,23 @@ public:
 
 private:
     void fill(TThumbBar& bar, int index);
-    void fetch(const QList<SeriesPlace>& places);
-    FrameKey pictureOf(const SeriesPlace& place) const;
+    void open(const TThumbBar& bar);
+    void fetch();
     void arrived(const SeriesPlace& place, const FrameKey& key, const QImage& picture);
+    /// The image that stands for a series: its middle one once the series is complete.
+    FrameKey imageFor(const SeriesPlace& place, bool complete) const;
 
+    struct Known {
+        FrameKey image;
+        QImage picture;  ///< null: not read yet
+    };
     TThumbBar &main, &second;
     StudyModel& studies;
     ViewPool& views;
     SeriesPlacement& placement;
-    struct Known {
-        FrameKey key;
-        QImage picture;
-    };
-    QHash<QString, Known> pictures;  ///< by series and sub-sequence
-    std::shared_ptr<std::atomic<int>> generation;
+    QHash<std::pair<QString, int>, Known> pictures;  ///< by series and sub-sequence
+    QList<SeriesPlace> wanted;
+    QTimer start;
+    std::shared_ptr<std::atomic<int>> generation = std::make_shared<std::atomic<int>>(0);
     QThreadPool workers;
 };

@@ -1,8 +1,10 @@
 #include "viewer/ViewPool.h"
 
 #include "imageview/View.h"
+#include "ui/ThumbDrag.h"
 
 #include <QCursor>
+#include <QDropEvent>
 #include <QPainter>
 #include <algorithm>
 
@@ -19,6 +21,7 @@ QPoint validGrid(QPoint grid) {
 ViewPool::ViewPool(QWidget* parent) : QWidget(parent) {
     setObjectName("Background");
     setAttribute(Qt::WA_OpaquePaintEvent);
+    setAcceptDrops(true);
     for (int number = 1; number <= Total; ++number) {
         auto* view = new TdView(this);
         view->setObjectName("dView" + QString::number(number));
@@ -139,6 +142,21 @@ void ViewPool::Reset() {
 void ViewPool::resizeEvent(QResizeEvent* event) {
     QWidget::resizeEvent(event);
     arrange();
+}
+
+void ViewPool::dragEnterEvent(QDragEnterEvent* event) {
+    if (ThumbDrag::From(event->mimeData())) event->acceptProposedAction();
+}
+
+void ViewPool::dropEvent(QDropEvent* event) {
+    const std::optional<ThumbDrag> series = ThumbDrag::From(event->mimeData());
+    if (!series) return;
+    for (TdView* view : VisibleViews())
+        if (view->QWidget::geometry().contains(event->position().toPoint())) {
+            event->acceptProposedAction();
+            emit SeriesDropped(view, *series);
+            return;
+        }
 }
 
 void ViewPool::paintEvent(QPaintEvent* event) {

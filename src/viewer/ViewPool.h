@@ -5,6 +5,7 @@
 #include <QWidget>
 
 class TdView;
+struct ThumbDrag;
 
 /// The 52 views of the window: numbers 1 to 26 on the first monitor, 27 to 52 on the second. The only place
 /// that makes, places and hides views. They are made once and live as long as the pool, so connecting to them
@@ -52,8 +53,12 @@ public:
 signals:
     void ActiveViewChanged(TdView* view);
     void GridChanged(int monitor);
+    /// A thumbnail was dropped on a view.
+    void SeriesDropped(TdView* view, const ThumbDrag& series);
 
 protected:
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 

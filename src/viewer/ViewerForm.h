@@ -49,11 +49,8 @@ public:
     void RefreshAutoLayoutForMultiSequence(bool Force);
     /// After a full retrieve: empties the window unless studies are to be added.
     void UpdateViewerBeforeShowImagesAfterFullRetrieve(bool Append);
-    void UpdateReportWriterFormPatientHeader();
     /// Asks what to do with objects that the reader has made, before their studies leave the screen.
     void CheckAddedFiles();
-    /// At the end of the program's start: windows that need others.
-    void CreateSecondaryChildForms();
     /// @}
 
     /// @name For printing, reports and export
@@ -85,6 +82,11 @@ protected:
     void reject() override { close(); }
 
 private:
+    void OpenStudies(const TArrStudyInfo& studies);
+    void AddStudiesToViewer(const TArrStudyInfo& studies);
+    void ShowStudy(int index);
+    void NotifyRisStudyOpen();
+
     struct Private;
     std::unique_ptr<Private> d;
 };

@@ -1,0 +1,41 @@
+#include "viewer/CreatedObjects.h"
+
+#include "core/Config.h"
+#include "network/SendFiles.h"
+#include "ui/Language.h"
+#include "ui/MessageDialog.h"
+#include "ui/NyForm.h"
+#include "viewer/StudyModel.h"
+
+CreatedObjects::CreatedObjects(TNyForm& window, StudyModel& studies) : window(window), studies(studies) {}
+
+void CreatedObjects::Add(const QString& file, const QString& studyUid) {
+    const QString server = studies.Study(studies.IndexOf(studyUid)).Server;
+    files.insert(file, {studyUid, server == "Filesystem" ? QString() : server});
+}
+
+void CreatedObjects::Send() {
+    QMap<QString, QStringList> byNode;
+    for (auto it = files.cbegin(); it != files.cend(); ++it)
+        if (!it->node.isEmpty()) byNode[it->node].append(it.key());
+    for (auto it = byNode.cbegin(); it != byNode.cend(); ++it) {
+        if (!SendFiles(it.value(), it.key())) continue;
+        for (const QString& file : it.value()) files.remove(file);
+    }
+}
+
+void CreatedObjects::CheckAddedFiles() {
+    if (TConfig::GetInstance()->GetInfo()->GetCustomSettings()->NoUserCreatedObjectsAlert) return;
+    files.removeIf([](const auto& file) { return file.value().node.isEmpty(); });
+    if (files.isEmpty()) return;
+    const QString question = TNyLocalize::Localize(
+        "SendCreatedObjects",
+        "There are user-created DICOM objects. Do you want to send them to a remote destination?");
+    const auto answer = ShowMessage(
+        &window,
+        {.text = question, .type = QMessageBox::Question, .buttons = QMessageBox::Yes | QMessageBox::No});
+    if (answer == QMessageBox::Yes)
+        Send();
+    else
+        files.clear();
+}

@@ -1,0 +1,92 @@
+#include "viewer/DualMonitor.h"
+
+#include "ui/DialogParts.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+#include <QVBoxLayout>
+
+namespace {
+
+QList<QRect> monitors() {
+    QList<QRect> areas;
+    for (const QScreen* screen : QGuiApplication::screens()) areas.append(screen->geometry());
+    return areas;
+}
+
+/// The monitor with the window's upper left corner, else the first one.
+int monitorOf(const QWidget& form) {
+    const QPoint corner =
+        form.isMaximized() ? form.normalGeometry().topLeft() : form.frameGeometry().topLeft();
+    const QList<QRect> areas = monitors();
+    for (int i = 0; i < areas.size(); ++i)
+        if (areas[i].contains(corner)) return i;
+    return 0;
+}
+
+/// The whole window, frame included, takes the area.
+void place(QWidget& form, const QRect& area) {
+    form.showNormal();
+    const QSize frame = form.frameGeometry().size() - form.size();
+    form.move(area.topLeft());
+    form.resize(area.size() - frame);
+}
+
+}  // namespace
+
+TDualModeDialog::TDualModeDialog(QWidget* AOwner) : TNyCustomForm(AOwner) {
+    setWindowTitle("Dual mode display detection");
+    auto* text = MakeLabel("sentence", "Identical displays have been detected.", "lbMessage");
+    auto* question = MakeLabel("",
+                               "Do you want to use the suggested displays or use the active display to apply "
+                               "the dual mode?",
+                               "lbQuestion");
+    question->setWordWrap(true);
+    auto* content = new QVBoxLayout;
+    content->setSpacing(12);
+    content->addWidget(text);
+    content->addWidget(question);
+    auto* buttons = new TButtonRow;
+    connect(buttons->AddButton("btnCurrent", "Use active display"), &QPushButton::clicked, this,
+            [this] { done(UseActiveDisplay); });
+    QPushButton* suggestion = buttons->AddMainButton("btnSuggestion", "Use suggested displays");
+    connect(suggestion, &QPushButton::clicked, this, [this] { done(UseSuggestedDisplays); });
+    LayOutDialog(this, content, buttons);
+    suggestion->setFocus();
+    UpdateLanguage();
+}
+
+int TDualMonitorHandler::SuggestedPair(const QList<QRect>& monitors) {
+    for (int i = 0; i < monitors.size(); ++i)
+        for (int j = i + 1; j < monitors.size(); ++j) {
+            const QRect &a = monitors[i], &b = monitors[j];
+            if (a.size() != b.size()) continue;
+            if (b.left() + b.width() == a.left()) return j;
+            if (a.left() + a.width() == b.left()) return i;
+        }
+    return -1;
+}
+
+bool TDualMonitorHandler::ApplyDualModeTo(TNyCustomForm& form) {
+    const QList<QRect> areas = monitors();
+    const int pair = SuggestedPair(areas), active = monitorOf(form);
+    if (pair < 0) {
+        ApplySingleModeTo(form);
+        return false;
+    }
+    if (active != pair && areas.size() > 2) {
+        TDualModeDialog dialog(&form);
+        dialog.CenterOnMonitorFromPoint(areas[active].center());
+        const int answer = dialog.ShowModal();
+        if (answer == TDualModeDialog::UseActiveDisplay) ApplySingleModeTo(form);
+        if (answer != TDualModeDialog::UseSuggestedDisplays) return false;
+    }
+    const QRect area = QGuiApplication::screens().at(pair)->availableGeometry();
+    place(form, {area.topLeft(), QSize(2 * area.width() - 1, area.height())});
+    return true;
+}
+
+void TDualMonitorHandler::ApplySingleModeTo(TNyCustomForm& form) {
+    place(form, QGuiApplication::screens().at(monitorOf(form))->availableGeometry());
+    form.showMaximized();
+}

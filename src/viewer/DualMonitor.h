@@ -1,0 +1,25 @@
+#pragma once
+
+#include "ui/NyForm.h"
+
+#include <QList>
+#include <QRect>
+
+/// Asks which monitors to use when several could be meant.
+class TDualModeDialog : public TNyCustomForm {
+    Q_OBJECT
+public:
+    enum Result { UseActiveDisplay = 2, UseSuggestedDisplays = 3 };
+    explicit TDualModeDialog(QWidget* AOwner = nullptr);
+};
+
+/// Places a window on one monitor, or over two that stand side by side and are alike.
+class TDualMonitorHandler {
+public:
+    /// True when the window spans two monitors afterwards. Without such a pair it fills the one it is on.
+    static bool ApplyDualModeTo(TNyCustomForm& form);
+    static void ApplySingleModeTo(TNyCustomForm& form);
+
+    /// The left one of the first pair, -1 when there is none.
+    static int SuggestedPair(const QList<QRect>& monitors);
+};

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <QPoint>
+#include <QString>
+#include <QStringList>
+#include <memory>
+#include <vector>
+
+struct TStudyInfo;
+
+/// How one series is hung.
+struct THPArray {
+    int FPosition = -1;  ///< number of the view, 1 to 52; anything else: not placed
+    QString FTiling;     ///< "3X2": columns, rows; empty: one image
+    int FMonitor = 1;
+    int FZoom = 0;        ///< percent, with zoom type 2
+    int FRotation = 0;    ///< 0, 90, 180 or 270 degrees
+    int FWindowType = 0;  ///< 0 the image's own, 1 auto contrast, 2 FWidth and FCenter
+    int FZoomType = 0;    ///< 0 best fit, 1 original size, 2 FZoom
+    int FWidth = -1, FCenter = -1;
+    QString FSerInstUID;
+
+    void AutocontrastInUse() { FWindowType = 1; }
+    void CustomZoomInUse() { FZoomType = 2; }
+    void Zoom100inUse() { FZoomType = 1; }
+    void SetTiling(const QString& tiling) { FTiling = tiling; }
+    QString GetTilingAsString() const { return FTiling.isEmpty() ? QStringLiteral("1X1") : FTiling; }
+    QPoint GetTiling() const;  ///< columns, rows; a part without digits counts 0
+};
+
+/// Matches a study with the protocols of a file: by the descriptions of its series. Holds an entry for each
+/// series of the study matched last. No widget, no file.
+class THangingProtocolClass {
+public:
+    /// The file's name without folder and ending for the modalities of a study, joined by "\": "CTMR". May be
+    /// empty, and comes from outside.
+    static QString GetHPIniFilename(const QString& modalities);
+    /// A series description as protocols write it: what is no letter, digit or one of +-/\ becomes ".".
+    static QString NormalizeSeriesDescription(const QString& description);
+
+    void Clear();  ///< the substrings and the file name stay
+    /// Takes the series of a study that have a description; presentation states do not count.
+    void Match(const TStudyInfo& study);
+
+    THPArray* Add(const QString& key, std::unique_ptr<THPArray> entry);
+    THPArray* Find(const QString& key) const;  ///< the first with exactly this key; null when there is none
+    int Count() const { return int(FList.size()); }
+    QString GetDescrAt(int index, const THPArray*& entry) const;
+
+    /// The last substring that the text contains, in any case, else the text.
+    QString SubStringMatch(const QString& text) const;
+    /// The name of the study's own section: its series keys, sorted. With FUseSubstrings each of them is
+    /// replaced by the substrings that it holds.
+    QString StudyDescription() const;
+
+    void SetSubStrings(QStringList texts);
+    const QStringList& SubStrings() const { return subStrings; }
+
+    bool FUseSubstrings = false;
+    QString FStudyDescr;
+    int FWindowType = 0, FZoomType = 0;
+    QString FileName;
+
+private:
+    struct Item {
+        QString key;
+        std::unique_ptr<THPArray> entry;
+    };
+    std::vector<Item> FList;
+    QStringList subStrings;
+};
+
+/// Items joined by commas; one with a blank, a comma or a quotation mark stands in quotation marks.
+QString JoinCommaText(const QStringList& items);
+QStringList SplitCommaText(const QString& text);

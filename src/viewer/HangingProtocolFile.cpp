@@ -1,0 +1,100 @@
+#include "viewer/HangingProtocolFile.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int MostAlternatives = 100, MostSeries = 1000;
+const QStringList reserved{"GENERAL", "SubStringList", "BottomBar"};
+
+/// Alternative 0 has plain keys.
+QString suffixOf(int alternative) {
+    return alternative == 0 ? QString() : QString::number(alternative);
+}
+
+QStringList sortedParts(const QString& description) {
+    QStringList parts = SplitCommaText(description.toLower());
+    std::sort(parts.begin(), parts.end());
+    return parts;
+}
+
+QPoint readGrid(const IniFile& file, const QString& section, const QString& monitor, const QString& suffix) {
+    return {file.ReadInteger(section, monitor + "Cols" + suffix, 1),
+            file.ReadInteger(section, monitor + "Rows" + suffix, 1)};
+}
+
+}  // namespace
+
+QString HangingProtocolFile::FindSection(const QString& studyDescription) const {
+    if (studyDescription.isEmpty()) return {};
+    const QStringList wanted = sortedParts(studyDescription);
+    for (const QString& section : file.ReadSections())
+        if (!reserved.contains(section, Qt::CaseInsensitive) && sortedParts(section) == wanted)
+            return section;
+    return {};
+}
+
+QStringList HangingProtocolFile::Alternatives(const QString& section) const {
+    QStringList names;
+    const int highest = std::clamp(file.ReadInteger(section, "NumberOfHPs"), 0, MostAlternatives);
+    for (int i = 0; i <= highest; ++i)
+        names.append(file.ReadString(section, "ProtocolName" + suffixOf(i), "none"));
+    return names;
+}
+
+void HangingProtocolFile::readCommon(HangingProtocol& protocol, const QString& section, const QString& suffix,
+                                     const HangingDefaults& defaults) const {
+    protocol.presentationMode = file.ReadInteger(section, "PresentationMode" + suffix, 4);
+    protocol.defaultTool = file.ReadInteger(section, "DefaultTool" + suffix);
+    protocol.textOverlay = file.ReadBool(section, "TextOverlay" + suffix, true);
+    protocol.defaultWindowing =
+        file.ReadInteger(section, "DefaultWindowing" + suffix, defaults.embeddedLut ? 0 : 1);
+    protocol.scope = file.ReadInteger(section, "Scope" + suffix);
+}
+
+HangingProtocol HangingProtocolFile::Read(const QString& section, int alternative,
+                                          const HangingDefaults& defaults) const {
+    const QString suffix = suffixOf(alternative);
+    HangingProtocol protocol;
+    protocol.name = file.ReadString(section, "ProtocolName" + suffix, "none");
+    protocol.monitor1 = readGrid(file, section, "Monitor1", suffix);
+    protocol.monitor2 = readGrid(file, section, "Monitor2", suffix);
+    readCommon(protocol, section, suffix, defaults);
+    protocol.bitmapOverlay = file.ReadBool(section, "BitmapOverlay" + suffix, defaults.bitmapOverlay);
+
+    const int highest = std::min(file.ReadInteger(section, "NumberOfSeries" + suffix), MostSeries);
+    for (int i = 0; i <= highest; ++i) {
+        const QString end = QStringLiteral("[%1]").arg(i) + suffix;
+        if (!file.ValueExists(section, "SeriesDescription" + end)) continue;
+        const auto number = [&](const char* key, int otherwise = 0) {
+            return file.ReadInteger(section, key + end, otherwise);
+        };
+        THPArray hanging;
+        hanging.FPosition = number("ViewNumber");
+        hanging.FTiling = file.ReadString(section, "Tiling" + end, "1X1");
+        hanging.FMonitor = number("Monitor", 1);
+        hanging.FRotation = number("Rotation");
+        hanging.FWindowType = number("WindowType");
+        hanging.FZoomType = number("ZoomType");
+        hanging.FZoom = number("Zoom");
+        hanging.FWidth = number("WinWidth");
+        hanging.FCenter = number("WinCenter");
+        protocol.series.append({file.ReadString(section, "SeriesDescription" + end), hanging});
+    }
+    return protocol;
+}
+
+HangingProtocol HangingProtocolFile::ReadGeneral(int alternative, const HangingDefaults& defaults) const {
+    const QString section = "GENERAL";
+    HangingProtocol protocol;
+    protocol.autoLayout = file.ReadBool(section, "AutoLayout", defaults.autoLayout);
+    if (!protocol.autoLayout && file.ReadInteger(section, "Monitor1Cols") > 0)
+        protocol.monitor1 = readGrid(file, section, "Monitor1", {});
+    if (!protocol.autoLayout && file.ReadInteger(section, "Monitor2Cols") > 0)
+        protocol.monitor2 = readGrid(file, section, "Monitor2", {});
+    readCommon(protocol, section, {}, defaults);
+    protocol.bitmapOverlay =
+        file.ReadBool(section, "BitmapOverlay" + suffixOf(alternative), defaults.bitmapOverlay);
+    protocol.defaultZoom = file.ReadInteger(section, "DefaultZoom");
+    return protocol;
+}

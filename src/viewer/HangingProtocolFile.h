@@ -1,0 +1,57 @@
+#pragma once
+
+#include "core/IniFile.h"
+#include "viewer/HangingProtocol.h"
+
+#include <QList>
+#include <optional>
+
+/// One protocol as a file holds it: the layout, how the window starts, and the place of each series.
+struct HangingProtocol {
+    /// A series by its key; the entry's UID is empty.
+    struct Series {
+        QString key;
+        THPArray hanging;
+    };
+
+    QString name;
+    bool autoLayout = false;                       ///< by the number of series; only in "GENERAL"
+    std::optional<QPoint> monitor1{}, monitor2{};  ///< columns, rows
+    int presentationMode = 4;                      ///< the mode of the side bar
+    int defaultTool = 0;
+    bool textOverlay = true, bitmapOverlay = true;
+    int defaultWindowing = 1;  ///< 0 embedded look-up table, 1 linear, 2 auto contrast; others leave it alone
+    int defaultZoom = 0;       ///< 1: original size; only in "GENERAL"
+    int scope = 0;             ///< 0 series, else image
+    QList<Series> series;
+};
+
+/// What counts where a file says nothing.
+struct HangingDefaults {
+    bool autoLayout = false, bitmapOverlay = true, embeddedLut = true;
+};
+
+/// The protocols for one combination of modalities: an ini file with the section "GENERAL" and one section
+/// for each kind of study, named by the descriptions of its series. A section may hold several alternatives.
+class HangingProtocolFile {
+public:
+    /// A missing file has no protocols.
+    explicit HangingProtocolFile(const QString& path) : file(path) {}
+
+    QString Path() const { return file.FileName(); }
+    QStringList SubStrings() const { return file.ReadSection("SubStringList"); }
+    bool HasToolBar() const { return file.SectionExists("BottomBar"); }
+    /// The section for a study description, in whatever order its parts are written; empty when there is
+    /// none.
+    QString FindSection(const QString& studyDescription) const;
+    /// Names of the alternatives of a section.
+    QStringList Alternatives(const QString& section) const;
+    HangingProtocol Read(const QString& section, int alternative, const HangingDefaults& defaults) const;
+    /// `alternative`: only the bitmap overlay has one here.
+    HangingProtocol ReadGeneral(int alternative, const HangingDefaults& defaults) const;
+
+private:
+    void readCommon(HangingProtocol& protocol, const QString& section, const QString& suffix,
+                    const HangingDefaults& defaults) const;
+    IniFile file;
+};

@@ -1,0 +1,274 @@
+#include "viewer/HangingProtocols.h"
+
+#include "core/Config.h"
+#include "core/Logger.h"
+#include "imageview/View.h"
+#include "platform/Folders.h"
+#include "platform/OutsideNames.h"
+#include "ui/CommandTable.h"
+#include "ui/NyToolPanel.h"
+#include "ui/SidePanel.h"
+#include "ui/Texts.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/ViewPool.h"
+
+#include <QCursor>
+#include <QFile>
+#include <QMenu>
+#include <algorithm>
+
+namespace {
+
+const QString LogSource = QStringLiteral("Hanging Protocols");
+
+/// The commands by the numbers of "DefaultTool".
+constexpr const char* ToolCommands[] = {"Stack1",
+                                        "Fenstern1",
+                                        "Distanzmessung1",
+                                        "Angle1",
+                                        "Annotation2",
+                                        "Shutter",
+                                        "ShortZoomBtn",
+                                        "ScrollZoom1",
+                                        "ZoomPan1",
+                                        "Ratio2",
+                                        "CobbsAngle2",
+                                        "ROIDichtemessung1",
+                                        "RoundROI2",
+                                        "PolygonalROI2",
+                                        "PerpendicularDistance2",
+                                        "miInteriorAngle",
+                                        "miPointToLineDistance",
+                                        "NorbergAngle2"};
+
+void run(const CommandTable& commands, const QString& name) {
+    if (QAction* action = commands.Find(name)) action->trigger();
+}
+
+void turn(const CommandTable& commands, const QString& name, bool on) {
+    QAction* action = commands.Find(name);
+    if (action && action->isChecked() != on) action->trigger();
+}
+
+void log(const QString& text) {
+    TLogger::getInstance()->Log(LOG_DEBUG, LogSource, text);
+}
+
+}  // namespace
+
+HangingProtocols::HangingProtocols(const ViewerParts& parts) : parts(parts) {}
+
+void HangingProtocols::AddCommands(const QString& menu) {
+    HPPopup = parts.commands.AddMenu("HPPopup", "Hanging protocol", {}, true);
+    const auto has = [this](int step) {
+        return [this, step] {
+            return alternatives.size() > 1 && current + step >= 0 && current + step < alternatives.size();
+        };
+    };
+    parts.commands.Add({.names = {"NextHangingProtokol1"},
+                        .caption = "Next Hanging Protocol",
+                        .menu = menu,
+                        .run = [this] { choose(current + 1); },
+                        .enabled = has(1)});
+    parts.commands.Add({.names = {"PreviousHangingProtokol1"},
+                        .caption = "Previous Hanging Protocol",
+                        .menu = menu,
+                        .run = [this] { choose(current - 1); },
+                        .enabled = has(-1)});
+    QAction* button = parts.commands.Add({.names = {"HangingBtn"},
+                                          .caption = "Hanging Protocol",
+                                          .icon = "hanging",
+                                          .run = [this] { HPPopup->popup(QCursor::pos()); },
+                                          .enabled = [this] { return alternatives.size() > 1; },
+                                          .checked = [this] { return PlacesSeries(); },
+                                          .shortCaption = "Hanging"});
+    parts.toolPanel.AddTool("HangingBtn", button);
+}
+
+QString HangingProtocols::FileOfStudy() const {
+    const SeriesSource* source = parts.studies.Source(parts.studies.ActiveIndex());
+    if (!source) return {};
+    const QString name = THangingProtocolClass::GetHPIniFilename(source->Study().Modalities) + ".ini";
+    if (!OutsideNames::isPlainName(name)) return {};
+    const QString path = TConfig::GetInstance()->GetInfo()->HangingsDir() + name;
+    return QFile::exists(path) ? path : QString();
+}
+
+HangingDefaults HangingProtocols::defaults() const {
+    const TCustomSettings& custom = *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
+    return {custom.AutoTileViews, custom.ShowBitmapOverlays, custom.ApplyEmbeddedVOILut};
+}
+
+TStudyInfo HangingProtocols::matchedStudy() const {
+    TStudyInfo study = parts.studies.Study(parts.studies.ActiveIndex());
+    study.Series.clear();
+    for (const SeriesDescription& series : parts.studies.Series(parts.studies.ActiveIndex())) {
+        TSeriesInfo info;
+        info.SerDesc = series.description;
+        info.SerModality = series.modality;
+        info.SerInstUID = series.uid;
+        study.Series.append(info);
+    }
+    return study;
+}
+
+void HangingProtocols::Forget() {
+    model.Clear();
+    alternatives.clear();
+    current = 0;
+    FHangingProtocolSettings.AffectedStudyUID.clear();
+    fillPopup();
+}
+
+bool HangingProtocols::ShowsBitmapOverlay(const QString& studyUid) const {
+    return studyUid == FHangingProtocolSettings.AffectedStudyUID ? FHangingProtocolSettings.ShowBitmapOverlay
+                                                                 : defaults().bitmapOverlay;
+}
+
+bool HangingProtocols::ApplyHangingProtocol(const QString& fileName, int protocolIndex) {
+    const HangingProtocolFile file(fileName);
+    if (protocolIndex == 0) Forget();
+    const QList<SeriesDescription>& series = parts.studies.Series(parts.studies.ActiveIndex());
+    if (std::any_of(series.cbegin(), series.cend(), [](const auto& one) { return one.sequences > 1; }))
+        return false;
+
+    model.FileName = fileName;
+    model.FUseSubstrings = false;
+    model.SetSubStrings(file.SubStrings());
+    model.Match(matchedStudy());
+    log("Comprehensive series description is: " + model.StudyDescription());
+    QString section = file.FindSection(model.StudyDescription());
+    if (section.isEmpty()) {
+        model.FUseSubstrings = true;
+        log("Modified series descriptions after substring match: " + model.StudyDescription());
+        section = file.FindSection(model.StudyDescription());
+    }
+    current = protocolIndex;
+    if (section.isEmpty())
+        applyGeneral(file, protocolIndex);
+    else
+        applySpecific(file, section, protocolIndex);
+    loadToolBar(file);
+    parts.commands.Refresh();
+    return true;
+}
+
+void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QString& section,
+                                     int protocolIndex) {
+    alternatives = file.Alternatives(section);
+    fillPopup();
+    const HangingProtocol protocol = file.Read(section, protocolIndex, defaults());
+    log("Specific protocol found with name: " + protocol.name);
+    parts.placement.SetSplitView(protocol.monitor1->x(), protocol.monitor1->y(), 1);
+    if (parts.views.DualMonitor())
+        parts.placement.SetSplitView(protocol.monitor2->x(), protocol.monitor2->y(), 2);
+    applyCommon(protocol);
+    for (const HangingProtocol::Series& series : protocol.series) {
+        THPArray* entry = model.Find(model.SubStringMatch(series.key));
+        if (!entry) continue;
+        const QString uid = entry->FSerInstUID;
+        *entry = series.hanging;
+        entry->FSerInstUID = uid;
+    }
+    placeSeries();
+}
+
+void HangingProtocols::applyGeneral(const HangingProtocolFile& file, int protocolIndex) {
+    log("No specific protocol found, applying modality specific hanging.");
+    model.Clear();
+    const HangingProtocol protocol = file.ReadGeneral(protocolIndex, defaults());
+    model.FWindowType = protocol.defaultWindowing;
+    model.FZoomType = protocol.defaultZoom;
+    if (protocol.autoLayout) parts.placement.ApplyAutoSplitLayout();
+    if (protocol.monitor1) parts.placement.SetSplitView(protocol.monitor1->x(), protocol.monitor1->y(), 1);
+    if (protocol.monitor2 && parts.views.DualMonitor())
+        parts.placement.SetSplitView(protocol.monitor2->x(), protocol.monitor2->y(), 2);
+    if (protocol.presentationMode == 2) {  // one view that shows the grid as tiles of its series
+        const QPoint grid = parts.views.Grid(1);
+        TdView* view = parts.views.View(1);
+        parts.views.SetActiveView(view);
+        parts.placement.SetSplitView(1, 1, 1);
+        view->SetTiling(grid.x(), grid.y());
+    }
+    applyCommon(protocol);
+    parts.placement.IsPlaced = true;
+    parts.placement.AutoLoadSeries(1);
+    if (parts.views.DualMonitor()) parts.placement.AutoLoadSeries(2);
+    if (protocol.defaultZoom == 1)
+        for (TdView* view : parts.views.VisibleViews())
+            whenShown(view, [view] { view->AdjustImageToZoomPct(100); });
+}
+
+void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
+    const CommandTable& commands = parts.commands;
+    // The reader's own choice stays the one for studies without protocol.
+    int& chosenMode = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->LeftToolBarIndex;
+    const int before = chosenMode;
+    parts.sideBar.SetToolbarMode(protocol.presentationMode);
+    chosenMode = before;
+    if (protocol.defaultTool >= 0 && protocol.defaultTool < int(std::size(ToolCommands)))
+        run(commands, ToolCommands[protocol.defaultTool]);
+    turn(commands, "Overlay1", protocol.textOverlay);
+    FHangingProtocolSettings = {protocol.bitmapOverlay, parts.studies.ActiveStudyUid()};
+    for (TdView* view : parts.views.Views()) view->SetShowBitmapOverlay(protocol.bitmapOverlay);
+    if (protocol.defaultWindowing == 0 || protocol.defaultWindowing == 1)
+        turn(commands, "VOILUT1", protocol.defaultWindowing == 0);
+    turn(commands, "Autokontrast1", protocol.defaultWindowing == 2);
+    if (!FSkipScopeChange) run(commands, protocol.scope == 0 ? "Series2" : "Image4");
+}
+
+void HangingProtocols::placeSeries() {
+    for (int i = 0; i < model.Count(); ++i) {
+        const THPArray* entry = nullptr;
+        model.GetDescrAt(i, entry);
+        TdView* view = parts.views.View(entry->FPosition);
+        if (view && !view->isHidden())
+            hang(view, {parts.studies.ActiveStudyUid(), entry->FSerInstUID}, *entry);
+    }
+}
+
+void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArray& entry) {
+    view->FAutoContrast = entry.FWindowType == 1;
+    if (!parts.placement.LoadSeriesIntoView(view, place)) return;
+    const QPoint tiles = entry.GetTiling();
+    view->SetTiling(std::clamp(tiles.x(), 1, 5), std::clamp(tiles.y(), 1, 5));
+    whenShown(view, [this, view, place, entry] {
+        view->FAutoContrast = false;
+        if (parts.placement.PlaceOf(view) != place) return;
+        const int scope = view->PR() ? view->PR()->Scope() : 0;
+        view->SetScope(0);
+        view->SetImageRotationAngle(entry.FRotation);
+        if (entry.FWindowType == 2 && entry.FWidth > 0) view->SetWindow(entry.FWidth, entry.FCenter);
+        if (entry.FZoomType == 1) view->AdjustImageToZoomPct(100);
+        if (entry.FZoomType == 2 && entry.FZoom >= 5) view->AdjustImageToZoomPct(std::min(entry.FZoom, 2000));
+        view->SetScope(scope);
+    });
+}
+
+/// Runs once, when the view has its next picture and before that is painted.
+void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
+    auto* once = new QObject(this);
+    connect(view, &TdView::StateChanged, once, [view, once, action] {
+        if (!view->HasImage() || view->IsLoading()) return;
+        disconnect(view, nullptr, once, nullptr);
+        once->deleteLater();
+        action();
+    });
+}
+
+void HangingProtocols::loadToolBar(const HangingProtocolFile& file) {
+    const QString own = TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "DefaultTools.ini";
+    parts.toolPanel.UpdateNyToolPanel(file.HasToolBar() ? file.Path() : own, Folders::isDiscEdition());
+}
+
+void HangingProtocols::choose(int protocolIndex) {
+    if (protocolIndex >= 0 && protocolIndex < alternatives.size()) emit AlternativeChosen(protocolIndex);
+}
+
+void HangingProtocols::fillPopup() {
+    if (!HPPopup) return;
+    HPPopup->clear();
+    if (alternatives.size() < 2) return;
+    for (int i = 0; i < alternatives.size(); ++i)
+        HPPopup->addAction(AsCaption(alternatives[i]), this, [this, i] { choose(i); });
+}

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "viewer/HangingProtocolFile.h"
+#include "viewer/StudyModel.h"
+#include "viewer/ViewerParts.h"
+
+#include <QObject>
+#include <functional>
+
+class QMenu;
+class TdView;
+
+/// Hangs the active study as the protocol file of its modalities says: grid, tool, texts and scope are set by
+/// the window's own commands, the series go into their views.
+class HangingProtocols : public QObject {
+    Q_OBJECT
+public:
+    explicit HangingProtocols(const ViewerParts& parts);
+
+    /// HangingBtn with the alternatives, and the steps between them. `menu` takes those.
+    void AddCommands(const QString& menu);
+
+    /// The protocol file for the active study; empty when there is none.
+    QString FileOfStudy() const;
+    /// True when the file's protocol for this kind of study, or its general one, now rules the screen; false
+    /// for studies of split series, which are laid out automatically.
+    bool ApplyHangingProtocol(const QString& fileName, int protocolIndex);
+    /// Whether the study has a protocol of its own, which places its series.
+    bool PlacesSeries() const { return !model.FStudyDescr.isEmpty() && model.Count() > 0; }
+    /// No protocol rules any more.
+    void Forget();
+
+    const THangingProtocolClass& Model() const { return model; }
+    /// Stored presentation states have set the scope; a protocol leaves it alone.
+    bool FSkipScopeChange = false;
+    /// What a view shows that no protocol speaks of: the setting, or the protocol's word for this study.
+    bool ShowsBitmapOverlay(const QString& studyUid) const;
+
+signals:
+    /// The reader wants another alternative.
+    void AlternativeChosen(int protocolIndex);
+
+private:
+    HangingDefaults defaults() const;
+    TStudyInfo matchedStudy() const;
+    void applySpecific(const HangingProtocolFile& file, const QString& section, int protocolIndex);
+    void applyGeneral(const HangingProtocolFile& file, int protocolIndex);
+    void applyCommon(const HangingProtocol& protocol);
+    void placeSeries();
+    void hang(TdView* view, const SeriesPlace& place, const THPArray& entry);
+    void whenShown(TdView* view, std::function<void()> action);
+    void loadToolBar(const HangingProtocolFile& file);
+    void choose(int protocolIndex);
+    void fillPopup();
+
+    const ViewerParts parts;
+    THangingProtocolClass model;
+    QStringList alternatives;
+    int current = 0;
+    QMenu* HPPopup = nullptr;
+    struct {
+        bool ShowBitmapOverlay = true;
+        QString AffectedStudyUID;
+    } FHangingProtocolSettings;
+};

@@ -1,0 +1,109 @@
+#include "viewer/ImageSelection.h"
+
+#include "imageview/View.h"
+#include "ui/CommandTable.h"
+#include "viewer/ActiveView.h"
+#include "viewer/ReadingData.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/StudyModel.h"
+#include "viewer/ViewPool.h"
+
+#include <algorithm>
+
+ImageSelection::ImageSelection(const ViewerParts& parts) : parts(parts) {
+    for (TdView* view : parts.views.Views()) {
+        connect(view, &TdView::OnSelectImage, this, &ImageSelection::select);
+        connect(view, &TdView::OnDeselectImage, this, &ImageSelection::deselect);
+    }
+    connect(&parts.data.selected, &SelectedImages::Changed, this, [this] {
+        for (TdView* view : this->parts.views.VisibleViews()) {
+            view->update();
+            for (TdView* tile : view->Tiles()) tile->update();
+        }
+    });
+}
+
+void ImageSelection::AddCommands(const QString& menu) {
+    CommandTable& commands = parts.commands;
+    const auto hasImage = [this] { return parts.active.View()->HasImage(); };
+    commands.AddMenu("Study1", "Study", menu);
+    addEvery("Study1", "Study", "study", true);
+    commands.AddMenu("Series", "Series", menu);
+    addEvery("Series", "Series", "series", false);
+    commands.Add({.names = {"Selectactiveimage1"},
+                  .caption = "Select active image",
+                  .menu = menu,
+                  .run = [this] { select(parts.active.View()->GetActiveView(), false); },
+                  .enabled = hasImage});
+    commands.Add({.names = {"GanzeStudieabwhlen1"},
+                  .caption = "Clear selection",
+                  .menu = menu,
+                  .run = [this] { parts.data.selected.Clear(); },
+                  .enabled = [this] { return !parts.data.selected.IsEmpty(); }});
+}
+
+void ImageSelection::addEvery(const QString& menu, const QString& name, const QString& what,
+                              bool wholeStudy) {
+    const QStringList names{"Select" + name, name + "SelectSecond", name + "SelectThird",
+                            name + "SelectFourth"};
+    const QStringList captions{"Select whole " + what, "Select every second image",
+                               "Select every third image", "Select every fourth image"};
+    for (int step = 1; step <= names.size(); ++step)
+        parts.commands.Add(
+            {.names = {names[step - 1]},
+             .caption = captions[step - 1],
+             .menu = menu,
+             .run =
+                 [this, step, wholeStudy] {
+                     const SeriesPlace place = parts.placement.PlaceOf(parts.active.View());
+                     selectSeries(place.studyUid, wholeStudy ? QString() : place.seriesUid, step);
+                 },
+             .enabled = [this] { return !parts.placement.PlaceOf(parts.active.View()).IsEmpty(); }});
+}
+
+/// Without a series all of the study's.
+void ImageSelection::selectSeries(const QString& studyUid, const QString& seriesUid, int step) {
+    for (const SeriesPlace& place : parts.studies.Places(parts.studies.IndexOf(studyUid))) {
+        if (!seriesUid.isEmpty() && place.seriesUid != seriesUid) continue;
+        const std::shared_ptr<const SeriesFiles> files = parts.studies.Files(place);
+        for (qsizetype i = 0; i < files->entries.size(); i += step)
+            parts.data.selected.Add(FrameKey::parse(files->entries[i].key));
+    }
+}
+
+void ImageSelection::select(TdView* view, bool range) {
+    if (range) {
+        selectRange(view);
+        return;
+    }
+    parts.data.selected.Add(view->Key());
+    FLastSelectedImage = view->Key();
+}
+
+void ImageSelection::deselect(TdView* view, bool range) {
+    if (range) {
+        selectRange(view);
+        return;
+    }
+    parts.data.selected.Remove(view->Key());
+    FLastSelectedImage = view->Key();
+}
+
+void ImageSelection::selectRange(TdView* view) {
+    const TdView* whole = view->isTileView() ? view->ParentView() : view;
+    const std::shared_ptr<const SeriesFiles> files = whole->Files();
+    const int anchor = files ? files->indexOf(FLastSelectedImage) : -1,
+              here = files ? files->indexOf(view->Key()) : -1;
+    if (anchor < 0 || here < 0) {
+        select(view, false);
+        return;
+    }
+    const bool on = parts.data.selected.Contains(FLastSelectedImage);
+    for (int i = std::min(anchor, here); i <= std::max(anchor, here); ++i) {
+        const FrameKey key = FrameKey::parse(files->entries[i].key);
+        if (on)
+            parts.data.selected.Add(key);
+        else
+            parts.data.selected.Remove(key);
+    }
+}

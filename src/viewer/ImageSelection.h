@@ -1,0 +1,29 @@
+#pragma once
+
+#include "dicom/Frames.h"
+#include "viewer/ViewerParts.h"
+
+#include <QObject>
+
+class TdView;
+
+/// Ticks images for sending, printing and export: one by one, by range, or every n-th of a series or study.
+class ImageSelection : public QObject {
+    Q_OBJECT
+public:
+    explicit ImageSelection(const ViewerParts& parts);
+
+    /// The entries of the menu "Image selection".
+    void AddCommands(const QString& menu);
+
+private:
+    void select(TdView* view, bool range);
+    void deselect(TdView* view, bool range);
+    /// Everything between the image clicked last and this one becomes as that one is.
+    void selectRange(TdView* view);
+    void selectSeries(const QString& studyUid, const QString& seriesUid, int step);
+    void addEvery(const QString& menu, const QString& name, const QString& what, bool wholeStudy);
+
+    const ViewerParts parts;
+    FrameKey FLastSelectedImage;
+};

@@ -1,0 +1,200 @@
+#include "viewer/LayoutCommands.h"
+
+#include "core/Config.h"
+#include "database/SQLiteConnection.h"
+#include "ui/CommandTable.h"
+#include "ui/NyToolPanel.h"
+#include "ui/SidePanel.h"
+#include "ui/ThumbBar.h"
+#include "viewer/DualMonitor.h"
+#include "viewer/SeriesLayout.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/StudyDisplay.h"
+#include "viewer/ThumbnailPanel.h"
+#include "viewer/ViewPool.h"
+#include "viewer/ViewerFrame.h"
+
+#include <QCursor>
+#include <QMenu>
+#include <algorithm>
+
+namespace {
+
+constexpr int SmallBar = 75, MediumBar = 90, LargeBar = 110;
+
+TCustomSettings& custom() {
+    return *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
+}
+
+TAdditionalSettings& additional() {
+    return *TConfig::GetInstance()->GetInfo()->GetAdditionalSettings();
+}
+
+Command switchFor(const QString& name, const QString& caption, const QString& menu, bool& setting,
+                  std::function<void()> then) {
+    return {.names = {name},
+            .caption = caption,
+            .menu = menu,
+            .run =
+                [&setting, then] {
+                    setting = !setting;
+                    then();
+                },
+            .checked = [&setting] { return setting; }};
+}
+
+}  // namespace
+
+LayoutCommands::LayoutCommands(const ViewerParts& parts, ViewerFrame& frame, ThumbnailPanel& thumbs,
+                               StudyDisplay& display)
+    : parts(parts), frame(frame), thumbs(thumbs), display(display) {
+    connect(&frame, &ViewerFrame::BottomBarShown, this, &LayoutCommands::followMouse);
+    for (auto signal : {&TFoldPanel::AfterCollaps, &TFoldPanel::AfterExpand})
+        connect(&thumbs, signal, &frame, &ViewerFrame::Arrange);
+}
+
+void LayoutCommands::AddCommands(const QString& viewMenu, const QString& toolsMenu) {
+    addGrids(toolsMenu);
+    addThumbnails(viewMenu);
+    addBars(viewMenu);
+    addMonitors(viewMenu);
+    parts.commands.AddSeparator(viewMenu);
+    addAutomatic(viewMenu);
+}
+
+void LayoutCommands::addGrids(const QString& toolsMenu) {
+    const QString menu = "SplitViewMenue";
+    CommandTable& commands = parts.commands;
+    commands.AddMenu(menu, "Layout", toolsMenu);
+    commands.AddSeparator(menu, "Series", "SERIES1");
+    const QList<QPoint>& grids = OfferedGrids();
+    for (int number = 1; number <= grids.size(); ++number) {
+        const QPoint grid = grids[number - 1];
+        commands.Add(
+            {.names = {"SVMenuItem" + QString::number(number)},
+             .caption = QStringLiteral("%1X%2").arg(grid.x()).arg(grid.y()),
+             .menu = menu,
+             .run =
+                 [this, grid] {
+                     parts.placement.SetSplitView(grid.x(), grid.y(), parts.views.CurrentMonitor());
+                 },
+             .checked = [this, grid] { return parts.views.Grid(parts.views.CurrentMonitor()) == grid; }});
+    }
+    commands.AddSeparator(menu);
+    commands.AddMenu("miTilesOfImage", "Images in the View", menu);
+    QAction* button =
+        commands.Add({.names = {"TileBtn"},
+                      .caption = "Layout",
+                      .hint = "Grid of views",
+                      .icon = "layout",
+                      .run = [&commands, menu] { commands.Menu(menu)->popup(QCursor::pos()); }});
+    parts.toolPanel.AddTool("TileBtn", button);
+}
+
+void LayoutCommands::addThumbnails(const QString& viewMenu) {
+    const QString menu = "SerienVorschau1";
+    CommandTable& commands = parts.commands;
+    commands.AddMenu(menu, "Thumbnails", viewMenu);
+    const auto size = [&](const char* name, const char* caption, int height) {
+        commands.Add({.names = {name},
+                      .caption = caption,
+                      .menu = menu,
+                      .run = [this, height] { setPreviewBarSize(height); },
+                      .checked = [height] { return custom().ViewerPreviewBarHeight == height; }});
+    };
+    size("AlleSerienAnzeigen1", "Small", SmallBar);
+    size("KeineSerien4Bilder1", "Medium", MediumBar);
+    size("gro1", "Large", LargeBar);
+    commands.AddSeparator(menu);
+    commands.Add({.names = {"HidePrvPanel"},
+                  .caption = "Hide",
+                  .menu = menu,
+                  .run = [this] { thumbs.Collaps(); },
+                  .enabled = [this] { return thumbs.isExpanded(); }});
+    commands.Add({.names = {"ShowPrvPanel"},
+                  .caption = "Show",
+                  .menu = menu,
+                  .run = [this] { thumbs.Expand(); },
+                  .enabled = [this] { return thumbs.isCollapsed(); }});
+}
+
+void LayoutCommands::addBars(const QString& menu) {
+    const auto fix = [this] { fixBars(); };
+    parts.commands.Add(switchFor("FixBottombar", "Fixed Bottombar", menu, custom().BottomToolBarFixed, fix));
+    parts.commands.Add(switchFor("FixSidebar", "Fixed Sidebar", menu, custom().SideToolBarFixed, fix));
+}
+
+void LayoutCommands::addMonitors(const QString& viewMenu) {
+    const QString menu = "Monitor1";
+    parts.commands.AddMenu(menu, "Monitor", viewMenu);
+    parts.commands.Add({.names = {"Single1"},
+                        .caption = "Single",
+                        .menu = menu,
+                        .run = [this] { setDualMonitor(false); },
+                        .checked = [] { return !additional().DualMonitor; }});
+    parts.commands.Add({.names = {"Dual1"},
+                        .caption = "Dual",
+                        .menu = menu,
+                        .run = [this] { setDualMonitor(true); },
+                        .checked = [] { return additional().DualMonitor; }});
+}
+
+void LayoutCommands::addAutomatic(const QString& menu) {
+    parts.commands.Add(switchFor("AutoTile1", "Automatic tiling", menu, custom().AutoTileViews, [this] {
+        if (custom().AutoTileViews) parts.placement.ApplyAutoSplitLayout();
+    }));
+    parts.commands.Add(switchFor("AutoLoading1", "Automatic loading", menu, custom().AutoLoadSeries, [this] {
+        parts.placement.AutoLoadSeries(1);
+        if (parts.views.DualMonitor()) parts.placement.AutoLoadSeries(2);
+    }));
+    parts.commands.Add(switchFor("Autosplit1", "Automatic splitting", menu, custom().AutoSplitSeries, [this] {
+        TSQLiteConnection::GetInstance()->AutoSplitMultiSequenceEnabled = custom().AutoSplitSeries;
+        display.RefreshAutoLayoutForMultiSequence(true);
+    }));
+}
+
+void LayoutCommands::fixBars() {
+    frame.SetFixed(custom().SideToolBarFixed, custom().BottomToolBarFixed);
+}
+
+void LayoutCommands::setPreviewBarSize(int height) {
+    custom().ViewerPreviewBarHeight = height;
+    thumbs.Expand();
+    frame.SetThumbsHeight(height);
+}
+
+/// Over two monitors the tool panel stands on the one with the mouse.
+void LayoutCommands::followMouse() {
+    parts.toolPanel.SetDualMonitor(parts.views.DualMonitor());
+    parts.toolPanel.SetMonitor(parts.views.CurrentMonitor());
+}
+
+void LayoutCommands::setDualMonitor(bool on) {
+    if (on)
+        on = TDualMonitorHandler::ApplyDualModeTo(parts.window);
+    else
+        TDualMonitorHandler::ApplySingleModeTo(parts.window);
+    additional().DualMonitor = on;
+    parts.views.SetDualMonitor(on);
+    followMouse();
+    if (on) parts.placement.SetSplitView(1, 1, 2);
+    parts.placement.SetSplitView(1, 1, 1);
+}
+
+void LayoutCommands::RestoreWindowState() {
+    for (TThumbBar* bar : {thumbs.SeriesScrollBox, thumbs.SeriesScrollBox2}) {
+        bar->SetShowNumberOfImages(custom().ShowNumberOfImagesInPreviewIcon);
+        bar->SetShowSeriesDescription(custom().ShowSeriesDescriptionHint);
+    }
+    thumbs.SetFoldStatus(custom().HideSeriesThumbBar ? TFoldStatus::fsCollapsed : TFoldStatus::fsExpanded);
+    frame.SetThumbsHeight(std::max(custom().ViewerPreviewBarHeight, SmallBar));
+    parts.views.SetDualMonitor(additional().DualMonitor);
+    parts.views.SetLastGrid(1, custom().CurrentMonitor1Split);
+    parts.views.SetLastGrid(2, custom().CurrentMonitor2Split);
+    fixBars();
+    followMouse();
+}
+
+void LayoutCommands::SaveWindowState() {
+    custom().HideSeriesThumbBar = thumbs.isCollapsed();
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "viewer/ViewerParts.h"
+
+#include <QObject>
+
+class StudyDisplay;
+class ThumbnailPanel;
+class ViewerFrame;
+
+/// How the window is divided: the grid of views, one monitor or two, the bars, the size of the thumbnails,
+/// and what is laid out by itself.
+class LayoutCommands : public QObject {
+    Q_OBJECT
+public:
+    LayoutCommands(const ViewerParts& parts, ViewerFrame& frame, ThumbnailPanel& thumbs,
+                   StudyDisplay& display);
+
+    void AddCommands(const QString& viewMenu, const QString& toolsMenu);
+    /// What the settings say, at the window's creation.
+    void RestoreWindowState();
+    void SaveWindowState();
+
+private:
+    void addGrids(const QString& menu);
+    void addThumbnails(const QString& menu);
+    void addBars(const QString& menu);
+    void addMonitors(const QString& menu);
+    void addAutomatic(const QString& menu);
+
+    void fixBars();
+    void setPreviewBarSize(int height);
+    void setDualMonitor(bool on);
+    void followMouse();
+
+    const ViewerParts parts;
+    ViewerFrame& frame;
+    ThumbnailPanel& thumbs;
+    StudyDisplay& display;
+};

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <QList>
+#include <QPoint>
+
+/// How many views a study gets. Plain values: ViewPool and SeriesPlacement carry them out.
+
+/// Columns and rows for a number of series, in an area that is wider than high or not.
+QPoint AutoSplitLayout(int seriesCount, bool wide);
+
+/// The grids that the layout menu offers, in its order; a grid's number is its place, counted from 1.
+const QList<QPoint>& OfferedGrids();

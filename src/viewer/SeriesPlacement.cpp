@@ -1,0 +1,163 @@
+#include "viewer/SeriesPlacement.h"
+
+#include "core/Config.h"
+#include "imageview/View.h"
+#include "network/DcmNetThreadHandler.h"
+#include "viewer/SeriesLayout.h"
+#include "viewer/ViewPool.h"
+
+#include <algorithm>
+
+namespace {
+
+TCustomSettings& settings() {
+    return *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
+}
+
+}  // namespace
+
+SeriesPlacement::SeriesPlacement(ViewPool& pool, StudyModel& studies) : pool(pool), studies(studies) {
+    connect(&studies, &StudyModel::StudyChanged, this, &SeriesPlacement::takeStudyFiles);
+    connect(&studies, &StudyModel::SortTypeChanged, this, [this](const SeriesPlace& changed) {
+        for (TdView* view : this->pool.Views())
+            if (changed.IsEmpty() || PlaceOf(view).seriesUid == changed.seriesUid) takeFiles(view);
+    });
+    for (TdView* view : pool.Views())
+        connect(view, &TdView::OnFilenameChange, this, [this](TdView* changed) {
+            if (changed->Filename().isEmpty()) forget(changed);
+        });
+}
+
+void SeriesPlacement::forget(TdView* view) {
+    if (places.remove(view) > 0) emit SeriesShown(view, {});
+}
+
+bool SeriesPlacement::LoadSeriesIntoView(TdView* view, const SeriesPlace& place, int image, bool force) {
+    if (!view) return false;
+    if (!force && (!view->Filename().isEmpty() || view->isHidden())) return true;
+    const std::shared_ptr<const SeriesFiles> files = studies.Files(place);
+    if (files->entries.isEmpty()) return false;
+    if (place == lastSeen.place && files->indexOf(lastSeen.key) >= 0) image = files->indexOf(lastSeen.key);
+    image = std::clamp(image, 0, int(files->entries.size()) - 1);
+
+    const bool other = PlaceOf(view) != place;
+    places.insert(view, place);
+    view->FLoadedStudyNumber = studies.IndexOf(place.studyUid);
+    view->FLoadedSeriesNumber = studies.ThumbId(place).section('/', 0, 0).toInt() - 1;
+    view->FUseLastWindowValues = false;
+    view->SetFiles(files);
+    view->SetLoadedImageNumber(image);
+    view->SetFilename(files->entries[image].key);
+    if (other) emit SeriesShown(view, place);
+    return true;
+}
+
+bool SeriesPlacement::ShowSeriesImage(TdView* view, int image) {
+    const std::shared_ptr<const SeriesFiles> files = view ? view->Files() : nullptr;
+    if (!files || image < 0 || image >= files->entries.size()) return false;
+    view->SetLoadedImageNumber(image);
+    view->SetFilename(files->entries[image].key);
+    return true;
+}
+
+void SeriesPlacement::ClearView(TdView* view) {
+    if (view) view->SetFilename({});
+}
+
+void SeriesPlacement::takeFiles(TdView* view) {
+    const SeriesPlace place = PlaceOf(view);
+    if (place.IsEmpty()) return;
+    const std::shared_ptr<const SeriesFiles> files = studies.Files(place);
+    if (files != view->Files() && !files->entries.isEmpty()) view->SetFiles(files);
+    view->FLoadedStudyNumber = studies.IndexOf(place.studyUid);
+    view->FLoadedSeriesNumber = studies.ThumbId(place).section('/', 0, 0).toInt() - 1;
+}
+
+/// The pictures in front of the reader stay; new series go into views that are still empty.
+void SeriesPlacement::takeStudyFiles(int index) {
+    const QString studyUid = studies.StudyUid(index);
+    for (TdView* view : pool.Views())
+        if (PlaceOf(view).studyUid == studyUid) takeFiles(view);
+    AutoLoadSeries(1);
+    if (pool.DualMonitor()) AutoLoadSeries(2);
+}
+
+// --- grids
+
+void SeriesPlacement::SetSplitView(int columns, int rows, int monitor) {
+    TdView* active = pool.ActiveView();
+    lastSeen = {PlaceOf(active), active->Key()};
+    pool.SetGrid(monitor, {columns, rows});
+    (monitor == 2 ? settings().CurrentMonitor2Split : settings().CurrentMonitor1Split) = pool.Grid(monitor);
+    AutoLoadSeries(monitor);
+    lastSeen = {};
+}
+
+void SeriesPlacement::ToggleSplitView(TdView* view) {
+    const int monitor = pool.MonitorOf(view);
+    const QPoint grid = pool.Grid(monitor) == QPoint(1, 1) ? pool.LastGrid(monitor) : QPoint(1, 1);
+    SetSplitView(grid.x(), grid.y(), monitor);
+}
+
+int SeriesPlacement::announcedSeries() const {
+    const TDcmNetThreadHandler::Job job = TDcmNetThreadHandler::Instance().RunningRetrieve();
+    return job && job->CurrentSUID() == studies.ActiveStudyUid() ? job->CurrentSerCount() + 1 : 0;
+}
+
+QPoint SeriesPlacement::GetAutoSplitLayout(int monitor, int count) const {
+    const bool second = monitor == 2 && !secondStudy.isEmpty();
+    const int index = second ? studies.IndexOf(secondStudy) : studies.ActiveIndex();
+    int series = count >= 2 ? count : int(studies.Places(index).size());
+    if (!second) series = std::max(series, announcedSeries());
+    // A study alone on two monitors has half of its series on each.
+    if (pool.DualMonitor() && secondStudy.isEmpty()) series = (series + 1) / 2;
+    const QRect area = pool.MonitorArea(monitor);
+    return AutoSplitLayout(series, area.width() > area.height());
+}
+
+void SeriesPlacement::ApplyAutoSplitLayout() {
+    const QPoint first = GetAutoSplitLayout(1);
+    SetSplitView(first.x(), first.y(), 1);
+    if (!pool.DualMonitor()) return;
+    const QPoint second = GetAutoSplitLayout(2);
+    SetSplitView(second.x(), second.y(), 2);
+}
+
+void SeriesPlacement::RestoreMonitorSplits() {
+    const QPoint first = settings().CurrentMonitor1Split, second = settings().CurrentMonitor2Split;
+    SetSplitView(first.x(), first.y(), 1);
+    if (pool.DualMonitor()) SetSplitView(second.x(), second.y(), 2);
+}
+
+// --- filling the views
+
+bool SeriesPlacement::isShown(const SeriesPlace& place, int monitor) const {
+    const QList<TdView*> views = pool.VisibleViews(monitor);
+    return std::any_of(views.cbegin(), views.cend(), [&](TdView* view) { return PlaceOf(view) == place; });
+}
+
+void SeriesPlacement::AutoLoadSeries(int monitor, bool force) {
+    if (!settings().AutoLoadSeries || !IsPlaced) return;
+    const bool second = monitor == 2 && !secondStudy.isEmpty();
+    const QList<SeriesPlace> series =
+        studies.Places(second ? studies.IndexOf(secondStudy) : studies.ActiveIndex());
+    if (force) pool.ClearMonitorViews(monitor);
+    const int own = second || monitor == 1 ? monitor : 0;  // what monitor 1 shows is not repeated
+    const QList<TdView*> views = pool.VisibleViews(monitor);
+    for (int i = 0; i < views.size(); ++i) {
+        if (!views[i]->Filename().isEmpty()) continue;
+        // Each view has its own series; when that stands elsewhere already, the next one that does not.
+        QList<SeriesPlace> candidates = series.mid(i, 1) + series;
+        candidates.removeIf([&](const SeriesPlace& place) { return isShown(place, own); });
+        const auto load = [&](const SeriesPlace& place) {
+            return LoadSeriesIntoView(views[i], place, 0, false);
+        };
+        if (std::none_of(candidates.cbegin(), candidates.cend(), load)) return;
+    }
+}
+
+void SeriesPlacement::SetSecondStudy(const QString& studyUid) {
+    if (secondStudy == studyUid) return;
+    secondStudy = studyUid;
+    emit SecondStudyChanged(studyUid);
+}

@@ -1,0 +1,172 @@
+#include "viewer/SeriesThumbnails.h"
+
+#include "core/Config.h"
+#include "imageview/Thumbnail.h"
+#include "imageview/View.h"
+#include "network/DcmNetThreadHandler.h"
+#include "ui/Icons.h"
+#include "ui/Language.h"
+#include "ui/Styles.h"
+#include "ui/ThumbBar.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/ViewPool.h"
+
+#include <QPainter>
+#include <QtConcurrent>
+
+namespace {
+
+constexpr int FirstImagesTime = 150;  // ms that the views have the disc for themselves
+constexpr int SignSize = 96;
+
+/// What stands for a series without a picture of its own: reports, documents, damaged images.
+QImage sign(const QString& icon) {
+    QImage picture(2 * SignSize, 2 * SignSize, QImage::Format_RGB32);
+    picture.fill(Qt::black);
+    QPainter(&picture).drawPixmap(SignSize / 2, SignSize / 2,
+                                  NyIconPixmap(icon, SignSize, StyleColors::Current().Muted));
+    return picture;
+}
+
+QString captionOf(const SeriesDescription& series, int sequence) {
+    QStringList parts{series.number, series.description};
+    parts.removeAll(QString());
+    QString caption = parts.join(": ");
+    if (series.sequences > 1) caption += QStringLiteral(" (%1/%2)").arg(sequence + 1).arg(series.sequences);
+    return caption;
+}
+
+}  // namespace
+
+SeriesThumbnails::SeriesThumbnails(TThumbBar& main, TThumbBar& second, StudyModel& studies, ViewPool& views,
+                                   SeriesPlacement& placement)
+    : main(main), second(second), studies(studies), views(views), placement(placement) {
+    workers.setMaxThreadCount(2);
+    start.setSingleShot(true);
+    start.setInterval(FirstImagesTime);
+    connect(&start, &QTimer::timeout, this, &SeriesThumbnails::fetch);
+    for (TThumbBar* bar : {&main, &second})
+        connect(bar, &TThumbBar::OnDblClick, this, [this, bar] { open(*bar); });
+    connect(&studies, &StudyModel::ActiveStudyChanged, this, [this] { RefreshSeriesThumbnails(); });
+    connect(&studies, &StudyModel::StudyChanged, this, &SeriesThumbnails::RefreshSeriesThumbnails);
+    connect(&placement, &SeriesPlacement::SeriesShown, this, [this](const TdView* view) {
+        if (view == this->views.ActiveView()) FocusActiveSeriesThumb();
+    });
+    connect(&placement, &SeriesPlacement::SecondStudyChanged, this,
+            [this](const QString& studyUid) { fill(this->second, this->studies.IndexOf(studyUid)); });
+    connect(&views, &ViewPool::ActiveViewChanged, this, &SeriesThumbnails::FocusActiveSeriesThumb);
+}
+
+SeriesThumbnails::~SeriesThumbnails() {
+    ++*generation;
+    workers.clear();
+    workers.waitForDone();
+}
+
+void SeriesThumbnails::Clear() {
+    ++*generation;
+    wanted.clear();
+    pictures.clear();
+    main.Clear();
+    second.Clear();
+}
+
+TThumbBar& SeriesThumbnails::GetThumbBarOfStudy(const QString& studyUid) const {
+    return studyUid != main.StudyInstanceUID && studyUid == second.StudyInstanceUID ? second : main;
+}
+
+void SeriesThumbnails::RefreshSeriesThumbnails(int index) {
+    if (index < 0) index = studies.ActiveIndex();
+    if (index == studies.ActiveIndex()) fill(main, index);
+    if (index >= 0 && studies.StudyUid(index) == placement.SecondStudy()) fill(second, index);
+}
+
+void SeriesThumbnails::fill(TThumbBar& bar, int index) {
+    const QString focused = bar.FullFocusedThumbID(), before = bar.StudyInstanceUID;
+    bar.Clear();
+    if (index < 0) return;
+    bar.ID = QString::number(index);
+    bar.StudyInstanceUID = studies.StudyUid(index);
+
+    const QList<SeriesPlace> places = studies.Places(index);
+    const TDcmNetThreadHandler::Job job = TDcmNetThreadHandler::Instance().RunningRetrieve();
+    const bool arriving = job && job->CurrentSUID() == bar.StudyInstanceUID;
+    const int count = std::max(int(places.size()), arriving ? job->CurrentSerCount() + 1 : 0);
+    bar.SetNumberOfThumbs(count);
+    for (int i = 0; i < places.size(); ++i) {
+        const SeriesPlace& place = places[i];
+        const SeriesDescription series = studies.Description(place);
+        const int images = series.sequences > 1 ? int(studies.Files(place)->entries.size()) : series.images;
+        const FrameKey image = imageFor(place, !arriving || i < job->JobsDone() - 1);
+        Known& known = pictures[{place.seriesUid, place.sequence}];
+        if (known.image != image) {
+            known.image = image;
+            wanted.append(place);
+        }
+        bar.AddThumbnail({.ID = studies.ThumbId(place),
+                          .Picture = known.picture,
+                          .Description = captionOf(series, place.sequence),
+                          .Count = QString::number(images),
+                          .SeriesInstanceUID = place.seriesUid});
+    }
+    for (int i = int(places.size()); i < count; ++i)
+        bar.AddThumbnail({.ID = QStringLiteral("%1/0").arg(i + 1),
+                          .Description = TNyLocalize::Localize("Loading", "Loading")});
+    bar.RefreshThumbs();
+    if (before == bar.StudyInstanceUID && !focused.isEmpty()) bar.FocusThumb(focused);
+    FocusActiveSeriesThumb();
+    if (!wanted.isEmpty() && !start.isActive()) start.start();
+}
+
+FrameKey SeriesThumbnails::imageFor(const SeriesPlace& place, bool complete) const {
+    const std::shared_ptr<const SeriesFiles> files = studies.Files(place);
+    const qsizetype count = files->entries.size();
+    if (count == 0) return {};
+    const bool first = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->FirstImageAsPreview;
+    return FrameKey::parse(files->entries[!first && complete && count > 2 ? count / 2 : 0].key);
+}
+
+void SeriesThumbnails::fetch() {
+    for (const SeriesPlace& place : std::exchange(wanted, {})) {
+        const FrameKey image = pictures.value({place.seriesUid, place.sequence}).image;
+        const SeriesDescription series = studies.Description(place);
+        if (series.pdf || series.report || image.file.isEmpty()) {
+            arrived(place, image, sign(series.report ? "report" : "document"));
+            continue;
+        }
+        QtConcurrent::run(&workers, [image, asked = generation->load(), now = generation] {
+            return asked == *now ? Thumbnail(image) : QImage();
+        }).then(this, [this, place, image, asked = generation->load()](const QImage& picture) {
+            if (asked == *generation) arrived(place, image, picture.isNull() ? sign("image") : picture);
+        });
+    }
+}
+
+void SeriesThumbnails::arrived(const SeriesPlace& place, const FrameKey& image, const QImage& picture) {
+    Known& known = pictures[{place.seriesUid, place.sequence}];
+    if (known.image != image) return;
+    known.picture = picture;
+    for (TThumbBar* bar : {&main, &second})
+        if (bar->StudyInstanceUID == place.studyUid) bar->SetPicture(studies.ThumbId(place), picture);
+}
+
+QImage SeriesThumbnails::Picture(const SeriesPlace& place) const {
+    return pictures.value({place.seriesUid, place.sequence}).picture;
+}
+
+void SeriesThumbnails::FocusActiveSeriesThumb() {
+    const SeriesPlace place = placement.PlaceOf(views.ActiveView());
+    TThumbBar& bar = GetThumbBarOfStudy(place.studyUid);
+    const bool known = !place.IsEmpty() && bar.StudyInstanceUID == place.studyUid;
+    bar.FocusThumb(known ? studies.ThumbId(place) : QString());
+    bar.SetActive(true);
+    TThumbBar& other = &bar == &main ? second : main;
+    other.FocusThumb({});
+    other.SetActive(false);
+}
+
+void SeriesThumbnails::open(const TThumbBar& bar) {
+    const SeriesPlace place =
+        studies.PlaceOf(studies.IndexOf(bar.StudyInstanceUID), bar.FullFocusedThumbID());
+    placement.LoadSeriesIntoView(views.ActiveView(), place);
+}

@@ -1,0 +1,115 @@
+#include "viewer/StudyDisplay.h"
+
+#include "core/Config.h"
+#include "core/Logger.h"
+#include "imageview/View.h"
+#include "network/DcmNetThreadHandler.h"
+#include "ui/CommandTable.h"
+#include "ui/NyForm.h"
+#include "ui/SidePanel.h"
+#include "viewer/HangingProtocols.h"
+#include "viewer/ReadingData.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/StudyLoader.h"
+#include "viewer/ViewPool.h"
+
+#include <QApplication>
+
+namespace {
+
+constexpr int UsualInterval = 5000, WhileRetrieving = 2000;  // ms
+
+}  // namespace
+
+StudyDisplay::StudyDisplay(const ViewerParts& parts, StudyLoader& loader, HangingProtocols& hanging)
+    : parts(parts), loader(loader), hanging(hanging) {
+    connect(&UpdateTimer, &QTimer::timeout, this, &StudyDisplay::UpdateTimerTimer);
+    connect(&loader, &StudyLoader::Loaded, this, &StudyDisplay::loaded);
+    connect(&hanging, &HangingProtocols::AlternativeChosen, this, &StudyDisplay::chooseAlternative);
+}
+
+void StudyDisplay::resetViews() {
+    parts.placement.IsPlaced = false;
+    parts.views.Reset();
+    hanging.Forget();
+    if (QAction* stack = parts.commands.Find("Stack1")) stack->trigger();
+}
+
+void StudyDisplay::Show() {
+    FAutoTileActivated = false;
+    resetViews();
+    UpdateTimerTimer();
+}
+
+void StudyDisplay::Stop() {
+    UpdateTimer.stop();
+    FAutoTileActivated = false;
+    resetViews();
+}
+
+void StudyDisplay::SetTimersEnabled(bool on) {
+    if (on)
+        UpdateTimerTimer();
+    else
+        UpdateTimer.stop();
+}
+
+/// A menu, a dialog or a drag would lose what it works with.
+bool StudyDisplay::readerIsBusy() const {
+    return QApplication::activePopupWidget() || QApplication::activeModalWidget() ||
+           QGuiApplication::mouseButtons() != Qt::NoButton;
+}
+
+void StudyDisplay::UpdateTimerTimer() {
+    const int active = parts.studies.ActiveIndex();
+    if (active < 0) return;
+    const bool retrieving = TDcmNetThreadHandler::Instance().RunningRetrieve() != nullptr;
+    UpdateTimer.start(retrieving ? WhileRetrieving : UsualInterval);
+    if (FAutoTileActivated && readerIsBusy()) return;
+    for (int index = 0; index < parts.studies.Count(); ++index) parts.studies.Refresh(index);
+    if (FAutoTileActivated || parts.studies.Series(active).isEmpty()) return;
+    if (loader.IsLoaded(parts.studies.ActiveStudyUid()))
+        layOut();
+    else
+        loader.Load(parts.studies.ActiveStudyUid());
+}
+
+void StudyDisplay::loaded(const QString& studyUid, int scope) {
+    hanging.FSkipScopeChange = scope >= 0;
+    if (scope >= 0)
+        if (QAction* command = parts.commands.Find(scope == 0 ? "Series2" : "Image4")) command->trigger();
+    if (studyUid == parts.studies.ActiveStudyUid() && !FAutoTileActivated) layOut();
+}
+
+void StudyDisplay::layOut() {
+    const TCustomSettings& custom = *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
+    FAutoTileActivated = true;
+    const QString protocol = hanging.FileOfStudy();
+    const bool applied = !protocol.isEmpty() && hanging.ApplyHangingProtocol(protocol, 0);
+    if (!applied) {
+        if (custom.AutoTileViews)
+            parts.placement.ApplyAutoSplitLayout();
+        else
+            parts.placement.RestoreMonitorSplits();
+        parts.placement.IsPlaced = true;
+        parts.placement.AutoLoadSeries(1);
+        if (parts.views.DualMonitor()) parts.placement.AutoLoadSeries(2);
+    }
+    if (!hanging.PlacesSeries()) parts.sideBar.SetToolbarMode(custom.LeftToolBarIndex);
+    emit LaidOut();
+}
+
+void StudyDisplay::chooseAlternative(int protocolIndex) {
+    const QString file = hanging.Model().FileName;
+    parts.placement.IsPlaced = false;
+    parts.views.Reset();
+    parts.data.presentations.ResetStudy(parts.studies.ActiveStudyUid());
+    hanging.ApplyHangingProtocol(file, protocolIndex);
+}
+
+void StudyDisplay::RefreshAutoLayoutForMultiSequence(bool force) {
+    if (force)
+        Show();
+    else
+        UpdateTimerTimer();
+}

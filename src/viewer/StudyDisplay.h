@@ -1,0 +1,46 @@
+#pragma once
+
+#include "viewer/ViewerParts.h"
+
+#include <QObject>
+#include <QTimer>
+
+class HangingProtocols;
+class StudyLoader;
+
+/// Brings the active study onto the screen: loads what it needs, hangs it by its protocol or lays it out by
+/// the settings, and from then on picks up the images that arrive, without moving anything in front of the
+/// reader.
+class StudyDisplay : public QObject {
+    Q_OBJECT
+public:
+    StudyDisplay(const ViewerParts& parts, StudyLoader& loader, HangingProtocols& hanging);
+
+    /// Takes everything off the screen and shows the active study anew.
+    void Show();
+    /// The reader has left: nothing is looked for any more.
+    void Stop();
+    /// Looks for new images now, and lays the study out when that is still to be done.
+    void UpdateTimerTimer();
+    /// After a retrieve, or another way of splitting series. Series that were split since fill views that are
+    /// still empty; only `force` lays the study out anew.
+    void RefreshAutoLayoutForMultiSequence(bool force);
+    /// Rest while cine plays: nothing is looked for meanwhile.
+    void SetTimersEnabled(bool on);
+
+signals:
+    void LaidOut();
+
+private:
+    void loaded(const QString& studyUid, int scope);
+    void layOut();
+    void chooseAlternative(int protocolIndex);
+    void resetViews();
+    bool readerIsBusy() const;
+
+    const ViewerParts parts;
+    StudyLoader& loader;
+    HangingProtocols& hanging;
+    QTimer UpdateTimer;
+    bool FAutoTileActivated = false;  ///< the active study has its layout
+};

@@ -1,0 +1,65 @@
+#include "viewer/StudyTabs.h"
+
+#include "ui/Language.h"
+#include "ui/Texts.h"
+#include "viewer/StudyModel.h"
+
+#include <QMouseEvent>
+#include <QSignalBlocker>
+
+QString GetStudyTabCaption(const TStudyInfo& study) {
+    QString caption = study.PatientName.trimmed();
+    if (!study.PatientBD.isEmpty()) caption += ", " + study.PatientBD;
+    if (!caption.isEmpty()) caption += ": ";
+    caption += study.Modalities;
+    if (const QString description = study.StudyDescription.trimmed(); !description.isEmpty())
+        caption += " (" + description + ")";
+    if (!study.StudyDate.isEmpty())
+        caption += " " + TNyLocalize::Localize("StudyFrom", "from") + " " + study.StudyDate;
+    return caption;
+}
+
+StudyTabs::StudyTabs(StudyModel& studies, QWidget* parent)
+    : TCEOTabControl(parent), studies(studies), FTabBlinker(this) {
+    setFocusPolicy(Qt::NoFocus);
+    connect(&studies, &StudyModel::Opened, this, &StudyTabs::UpdateStudyTabs);
+    connect(&studies, &StudyModel::StudyAdded, this, &StudyTabs::UpdateStudyTabs);
+    connect(&studies, &StudyModel::ActiveStudyChanged, this, [this](int index) {
+        const QSignalBlocker blocker(this);
+        setCurrentIndex(index);
+    });
+}
+
+void StudyTabs::UpdateStudyTabs() {
+    const QSignalBlocker blocker(this);
+    while (count() > studies.Count()) removeTab(count() - 1);
+    for (int index = 0; index < studies.Count(); ++index) {
+        const QString caption = GetStudyTabCaption(studies.Study(index));
+        if (index == count()) addTab({});
+        setTabText(index, AsCaption(caption));
+        setTabToolTip(index, ToolTipText(caption));
+        setTabData(index, studies.StudyUid(index));
+    }
+    setCurrentIndex(studies.ActiveIndex());
+}
+
+void StudyTabs::mousePressEvent(QMouseEvent* event) {
+    event->accept();
+}
+
+void StudyTabs::mouseMoveEvent(QMouseEvent* event) {
+    event->accept();
+}
+
+void StudyTabs::mouseReleaseEvent(QMouseEvent* event) {
+    const int index = tabAt(event->position().toPoint());
+    if (event->button() == Qt::LeftButton && index >= 0) emit StudyClicked(index);
+}
+
+void StudyTabs::wheelEvent(QWheelEvent* event) {
+    event->accept();
+}
+
+void StudyTabs::keyPressEvent(QKeyEvent* event) {
+    event->ignore();
+}

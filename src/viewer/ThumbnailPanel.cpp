@@ -1,0 +1,111 @@
+#include "viewer/ThumbnailPanel.h"
+
+#include "ui/SmallControls.h"
+#include "ui/Texts.h"
+#include "ui/ThumbBar.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/StudyModel.h"
+#include "viewer/StudyTabs.h"
+
+#include <QBoxLayout>
+#include <QCursor>
+#include <QMenu>
+
+namespace {
+
+constexpr int ButtonColumn = 36;
+
+QWidget* column(const char* name, const QList<QWidget*>& buttons) {
+    auto* panel = new QWidget;
+    panel->setObjectName(name);
+    panel->setFixedWidth(ButtonColumn);
+    auto* layout = new QVBoxLayout(panel);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(2);
+    layout->addStretch();
+    for (QWidget* button : buttons) layout->addWidget(button, 0, Qt::AlignHCenter);
+    layout->addStretch();
+    return panel;
+}
+
+}  // namespace
+
+ThumbnailPanel::ThumbnailPanel(StudyModel& studies, QWidget* parent)
+    : TFoldPanel(TFoldOrientation::foVertical, parent),
+      SeriesScrollBox(new TThumbBar),
+      SeriesScrollBox2(new TThumbBar),
+      studies(studies) {
+    setObjectName("fpSeriesThumb");
+    SeriesScrollBox->setObjectName("SeriesScrollBox");
+    SeriesScrollBox2->setObjectName("SeriesScrollBox2");
+    SeriesScrollBox2->hide();
+    sbPrevStudy = addButton("sbPrevStudy", "chevron-left", tr("Previous Study"), &ThumbnailPanel::previous);
+    sbNextStudy = addButton("sbNextStudy", "chevron-right", tr("Next Study"), &ThumbnailPanel::next);
+    sbAdd = addButton("sbAdd", "add", tr("Show a second study"), &ThumbnailPanel::add);
+    sbClose = addButton("sbClose", "close", tr("Close the second study"), &ThumbnailPanel::close);
+
+    auto* layout = new QHBoxLayout(ContentsWidget());
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(column("pnLeftOfScrollbox", {sbPrevStudy, sbNextStudy}));
+    layout->addWidget(SeriesScrollBox, 1);
+    layout->addWidget(SeriesScrollBox2, 1);
+    layout->addWidget(column("pnRightOfScrollbox", {sbAdd, sbClose}));
+
+    for (auto signal : {&StudyModel::StudyAdded, &StudyModel::ActiveStudyChanged})
+        connect(&studies, signal, this, &ThumbnailPanel::updateButtons);
+}
+
+void ThumbnailPanel::SetPlacement(SeriesPlacement& where) {
+    placement = &where;
+    connect(placement, &SeriesPlacement::SecondStudyChanged, this, &ThumbnailPanel::updateButtons);
+    updateButtons();
+}
+
+TNyMaterialSpeedButton* ThumbnailPanel::addButton(const char* name, const char* icon, const QString& hint,
+                                                  void (ThumbnailPanel::*click)()) {
+    auto* button = new TNyMaterialSpeedButton;
+    button->setObjectName(name);
+    button->SetIcon(icon, 18);
+    button->setToolTip(hint);
+    button->setFocusPolicy(Qt::NoFocus);
+    connect(button, &QToolButton::clicked, this, click);
+    return button;
+}
+
+void ThumbnailPanel::updateButtons() {
+    const int active = studies.ActiveIndex(), count = studies.Count();
+    const bool second = placement && !placement->SecondStudy().isEmpty();
+    sbPrevStudy->setVisible(count > 1 && active > 0);
+    sbNextStudy->setVisible(count > 1 && active < count - 1);
+    sbAdd->setVisible(count > 1);
+    sbClose->setVisible(second);
+    SeriesScrollBox2->setVisible(second);
+}
+
+/// With two studies the other one; else the reader chooses.
+void ThumbnailPanel::add() {
+    QMenu menu;
+    for (int index = 0; index < studies.Count(); ++index) {
+        if (index == studies.ActiveIndex()) continue;
+        menu.addAction(AsCaption(GetStudyTabCaption(studies.Study(index))), this,
+                       [this, index] { placement->SetSecondStudy(studies.StudyUid(index)); });
+    }
+    if (menu.actions().size() == 1)
+        menu.actions().first()->trigger();
+    else
+        menu.exec(QCursor::pos());
+}
+
+void ThumbnailPanel::close() {
+    placement->SetSecondStudy({});
+    emit StudyWanted(studies.ActiveIndex());
+}
+
+void ThumbnailPanel::next() {
+    emit StudyWanted(studies.ActiveIndex() + 1);
+}
+
+void ThumbnailPanel::previous() {
+    emit StudyWanted(studies.ActiveIndex() - 1);
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "ui/FoldPanel.h"
+
+class SeriesPlacement;
+class StudyModel;
+class TNyMaterialSpeedButton;
+class TThumbBar;
+
+/// The strip below the views: thumbnails of the active study, those of a second study beside them, arrows to
+/// the neighbouring tabs, and the buttons that add and close the second study.
+class ThumbnailPanel : public TFoldPanel {
+    Q_OBJECT
+public:
+    explicit ThumbnailPanel(StudyModel& studies, QWidget* parent = nullptr);
+
+    /// Once, when the placement exists that the bars' buttons change.
+    void SetPlacement(SeriesPlacement& placement);
+
+    TThumbBar* SeriesScrollBox;
+    TThumbBar* SeriesScrollBox2;
+
+signals:
+    /// The reader wants the study of another tab, or the active one alone.
+    void StudyWanted(int index);
+
+private:
+    TNyMaterialSpeedButton* addButton(const char* name, const char* icon, const QString& hint,
+                                      void (ThumbnailPanel::*click)());
+    void updateButtons();
+    void add();
+    void close();
+    void next();
+    void previous();
+
+    StudyModel& studies;
+    SeriesPlacement* placement = nullptr;
+    TNyMaterialSpeedButton *sbPrevStudy, *sbNextStudy, *sbAdd, *sbClose;
+};

@@ -1,0 +1,70 @@
+#include "viewer/ViewSetup.h"
+
+#include "core/Config.h"
+#include "core/Logger.h"
+#include "imageview/OverlayMapping.h"
+#include "imageview/View.h"
+#include "imageview/ViewMarking.h"
+#include "viewer/ReadingData.h"
+#include "viewer/ViewPool.h"
+
+#include <QFile>
+#include <algorithm>
+
+namespace {
+
+constexpr int LargestCache = 3300;  // MB
+constexpr int SmallestCache = 100;
+
+/// Memory that can be had without swapping, in MB.
+int freeMegabytes() {
+    QFile file("/proc/meminfo");
+    if (file.open(QIODevice::ReadOnly))
+        for (const QByteArray& line : file.readAll().split('\n'))
+            if (line.startsWith("MemAvailable:"))
+                return int(line.simplified().split(' ').value(1).toLongLong() / 1024);
+    return LargestCache;
+}
+
+}  // namespace
+
+int ViewerCacheSize(int setting, int freeMegabytes) {
+    return std::max(std::min({setting, LargestCache, freeMegabytes}), SmallestCache);
+}
+
+void ApplyViewerCacheSize(ReadingData& data) {
+    const int free = freeMegabytes();
+    const int size =
+        ViewerCacheSize(TConfig::GetInstance()->GetInfo()->GetCustomSettings()->ViewerCacheSize, free);
+    data.cache.Clear();
+    data.cache.SetMaxCacheInMB(quint64(size));
+    TLogger::getInstance()->Log(LOG_DEBUG, "Viewer",
+                                QStringLiteral("Free RAM: %1 MB, Cache: %2 MB").arg(free).arg(size));
+}
+
+void InitViews(ViewPool& pool, ReadingData& data) {
+    const TNyInfo& info = *TConfig::GetInstance()->GetInfo();
+    const TCustomSettings& custom = *info.GetCustomSettings();
+    const TdcmOverlayArray texts = LoadOverlayMapping(info.CommonAppDataDir() + "OverlayMapping.script");
+    const int scoutMode = std::clamp(info.GetAdditionalSettings()->ScoutLineMode - 1, 0, 2);
+    for (TdView* view : pool.Views()) {
+        view->FMeasureList = &data.measurements;
+        view->PresState = &data.presentations;
+        view->FSelectedImages = &data.selected;
+        view->CacheList = &data.cache;
+        view->FInverseMouseWindowing = custom.InverseMouseWindowing;
+        view->textStyle.color = int(info.GetColorSettings()->ViewerOverlay & 0xFFFFFF);
+        view->textStyle.divider = std::max(1, custom.OverlayTextScaling);
+        view->textStyle.minSize = info.GetLocalSettings()->OverlayMinTextSize;
+        view->textStyle.maxSize = info.GetLocalSettings()->OverlayMaxTextSize;
+        view->SetUseVoiLut(custom.ApplyEmbeddedVOILut);
+        view->SetShowRuler(custom.ShowRuler);
+        view->SetShowBitmapOverlay(custom.ShowBitmapOverlays);
+        view->SetShowEmbeddedShutters(custom.ShowEmbeddedShutters);
+        view->SetShowOverlay(true);
+        view->SetShowSelectBox(true);
+        view->SetOverlayFormats(texts);
+        view->Marking().SetScoutLineMode(TScoutLineMode(scoutMode));
+        view->Marking().SetScoutLineThickness(info.GetAdditionalSettings()->ScoutLineThickness);
+    }
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+class ViewPool;
+struct ReadingData;
+
+/// Gives all views the shared lists and what the settings say. At each opening.
+void InitViews(ViewPool& pool, ReadingData& data);
+
+/// Sizes the picture cache by the setting and the free memory.
+void ApplyViewerCacheSize(ReadingData& data);
+/// The cache's size in MB: the setting, at most what is free, at least 100.
+int ViewerCacheSize(int setting, int freeMegabytes);

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QTimer>
+#include <QWidget>
+
+/// Places the bars around the views. The tool panel below and the side bar are either fixed, then the views
+/// have the rest; or they lie hidden and come above the views when the mouse reaches their edge of the
+/// window.
+class ViewerFrame : public QWidget {
+    Q_OBJECT
+public:
+    struct Parts {
+        QWidget *header, *side, *views, *thumbs, *bottom;
+    };
+
+    explicit ViewerFrame(QWidget* parent = nullptr);
+    /// The parts become children of the frame.
+    void SetParts(const Parts& all);
+
+    void SetFixed(bool sideBar, bool bottomBar);
+    /// While it is true no bar moves: a thumbnail is dragged, a tool is at work.
+    void SetSidebarsAreLocked(bool locked) { FSidebarsAreLocked = locked; }
+    void SetThumbsHeight(int height);
+    void Arrange();
+    /// Shows and hides the bars that are not fixed; the point is one of the screen.
+    void CheckSideBarsUnderMouse(const QPoint& point);
+
+signals:
+    void BottomBarShown();
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+    void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
+    bool event(QEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    Parts parts{};
+    QTimer mouseTimer;
+    bool sideFixed = true, bottomFixed = true;
+    bool FSidebarsAreLocked = false;
+    int thumbsHeight = 90;
+};

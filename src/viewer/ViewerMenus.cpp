@@ -1,0 +1,77 @@
+#include "viewer/ViewerMenus.h"
+
+#include "ui/CommandTable.h"
+#include "viewer/HangingProtocols.h"
+#include "viewer/ImageSelection.h"
+#include "viewer/LayoutCommands.h"
+#include "viewer/Reading.h"
+#include "viewer/StudyTabs.h"
+#include "viewer/ViewerParts.h"
+#include "viewer/hosts.h"
+
+#include <QBoxLayout>
+#include <QMenuBar>
+
+namespace {
+
+constexpr int TabsMargin = 12;
+
+/// A command of the browser's; without one it cannot be used.
+void addHostCommand(const ViewerParts& parts, const char* name, const char* caption, const char* menu,
+                    void (IStudyBrowser::*call)()) {
+    const ViewerHosts& hosts = parts.hosts;
+    parts.commands.Add({.names = {name},
+                        .caption = caption,
+                        .menu = menu,
+                        .run = [&hosts, call] { (hosts.browser->*call)(); },
+                        .enabled = [&hosts] { return hosts.browser != nullptr; }});
+}
+
+}  // namespace
+
+void AddTopMenus(CommandTable& commands) {
+    commands.AddMenu("Datei1", "&File");
+    commands.AddMenu("ools1", "&Tools");
+    commands.AddMenu("Ansicht1", "&View");
+    commands.AddMenu("Filter1", "Fi&lter");
+    commands.AddMenu("Auswahl1", "&Image selection");
+    commands.AddMenu("Navigation1", "&Navigation");
+    commands.AddMenu("Hilfe1", "&Help");
+}
+
+void AddViewerCommands(const ViewerCommandSources& sources) {
+    const ViewerParts& parts = sources.parts;
+    addHostCommand(parts, "StudyBrowserFront1", "Bring Study Browser to Front", "Datei1",
+                   &IStudyBrowser::BringToFront);
+    parts.commands.Add({.names = {"CloseViewer1", "CloseBtn"},
+                        .caption = "Close Viewer",
+                        .icon = "close",
+                        .menu = "Datei1",
+                        .run = sources.close,
+                        .shortCaption = "Close"});
+
+    sources.reading.AddToolsMenu();
+    sources.layout.AddCommands("Ansicht1", "ools1");
+    sources.reading.AddViewMenu();
+    sources.reading.AddFilterMenu();
+    sources.selection.AddCommands("Auswahl1");
+    sources.reading.AddNavigationMenu();
+    sources.hanging.AddCommands("Navigation1");
+
+    addHostCommand(parts, "PellamVersion1", "Manual", "Hilfe1", &IStudyBrowser::ShowManual);
+    addHostCommand(parts, "Pellamversioninfo1", "About", "Hilfe1", &IStudyBrowser::ShowAboutForm);
+}
+
+QWidget* MakeViewerHeader(const CommandTable& commands, StudyTabs* tabs) {
+    auto* header = new QWidget;
+    auto* menuBar = new QMenuBar;
+    menuBar->setNativeMenuBar(false);
+    commands.FillMenuBar(menuBar);
+    menuBar->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
+    auto* layout = new QHBoxLayout(header);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(TabsMargin);
+    layout->addWidget(menuBar, 0, Qt::AlignVCenter);
+    layout->addWidget(tabs, 1);
+    return header;
+}

@@ -1,0 +1,49 @@
+// The diagnostic window. GALLERY_FOLDER names a folder of DICOM files to open; without it the studies of the
+// installation that TESSARO_ROOT names (`probe import FOLDER` fills it).
+
+#include <QDirIterator>
+#include <QTimer>
+
+#include "Gallery.h"
+#include "core/Config.h"
+#include "database/ReadStudies.h"
+#include "database/SQLiteAdapter.h"
+#include "viewer/ViewerForm.h"
+
+namespace {
+
+TArrStudyInfo studiesOfFolder(const QString& folder) {
+    QStringList files;
+    for (QDirIterator found(folder, QDir::Files, QDirIterator::Subdirectories); found.hasNext();)
+        files << found.next();
+    return ReadStudies(files, true);
+}
+
+TArrStudyInfo studiesOfInstallation() {
+    const TServerSettings* server = TConfig::GetInstance()->GetInfo()->GetServerSettings();
+    TSQLiteAdapter database;
+    database.SetIBDirectory(server->ImageBoxDir);
+    database.SetDBDirectory(server->DatabaseDir);
+    QStringList uids;
+    database.getAllSUIDsInDB(uids);
+    TArrStudyInfo studies;
+    for (const QString& uid : uids)
+        if (TStudyInfo row; database.GetStudyRow(uid, row)) {
+            row.Local = true;
+            studies.append(row);
+        }
+    TStudyInfoHelper::SortByDescendingDateTime(studies);
+    return studies;
+}
+
+const GalleryPage page("viewer", [] {
+    auto* form = new TViewerForm;
+    form->resize(1920, 1080);
+    QTimer::singleShot(0, form, [form] {
+        const QString folder = qEnvironmentVariable("GALLERY_FOLDER");
+        form->ShowStudies(folder.isEmpty() ? studiesOfInstallation() : studiesOfFolder(folder), false);
+    });
+    return form;
+});
+
+}  // namespace
