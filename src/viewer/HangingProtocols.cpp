@@ -75,14 +75,13 @@ void HangingProtocols::AddCommands(const QString& menu) {
                         .menu = menu,
                         .run = [this] { choose(current - 1); },
                         .enabled = has(-1)});
-    QAction* button = parts.commands.Add({.names = {"HangingBtn"},
-                                          .caption = "Hanging Protocol",
-                                          .icon = "hanging",
-                                          .run = [this] { HPPopup->popup(QCursor::pos()); },
-                                          .enabled = [this] { return alternatives.size() > 1; },
-                                          .checked = [this] { return PlacesSeries(); },
-                                          .shortCaption = "Hanging"});
-    parts.toolPanel.AddTool("HangingBtn", button);
+    parts.commands.Add({.names = {"HangingBtn"},
+                        .caption = "Hanging Protocol",
+                        .icon = "hanging",
+                        .run = [this] { HPPopup->popup(QCursor::pos()); },
+                        .enabled = [this] { return alternatives.size() > 1; },
+                        .checked = [this] { return PlacesSeries(); },
+                        .shortCaption = "Hanging"});
 }
 
 QString HangingProtocols::FileOfStudy() const {

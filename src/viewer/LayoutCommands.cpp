@@ -82,13 +82,11 @@ void LayoutCommands::addGrids(const QString& toolsMenu) {
     }
     commands.AddSeparator(menu);
     commands.AddMenu("miTilesOfImage", "Images in the View", menu);
-    QAction* button =
-        commands.Add({.names = {"TileBtn"},
-                      .caption = "Layout",
-                      .hint = "Grid of views",
-                      .icon = "layout",
-                      .run = [&commands, menu] { commands.Menu(menu)->popup(QCursor::pos()); }});
-    parts.toolPanel.AddTool("TileBtn", button);
+    commands.Add({.names = {"TileBtn"},
+                  .caption = "Layout",
+                  .hint = "Grid of views",
+                  .icon = "layout",
+                  .run = [&commands, menu] { commands.Menu(menu)->popup(QCursor::pos()); }});
 }
 
 void LayoutCommands::addThumbnails(const QString& viewMenu) {

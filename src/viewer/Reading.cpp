@@ -1,17 +1,199 @@
 #include "viewer/Reading.h"
 
-Reading::Reading(const ViewerParts& parts) : parts(parts) {}
+#include "imageview/View.h"
+#include "ui/CommandTable.h"
+#include "ui/NyForm.h"
+#include "ui/NyToolPanel.h"
+#include "viewer/ActiveView.h"
+#include "viewer/CinePlayer.h"
+#include "viewer/Cursor3D.h"
+#include "viewer/ImageOrder.h"
+#include "viewer/ImageSteps.h"
+#include "viewer/LupeForm.h"
+#include "viewer/MeasurementCommands.h"
+#include "viewer/MenuOrder.h"
+#include "viewer/Navigation.h"
+#include "viewer/PictureCommands.h"
+#include "viewer/ReadingData.h"
+#include "viewer/ScoutLines.h"
+#include "viewer/ScoutPanel.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/SideBarModes.h"
+#include "viewer/SliceSync.h"
+#include "viewer/ToolSet.h"
+#include "viewer/ViewCommands.h"
+#include "viewer/ViewMouse.h"
+#include "viewer/ViewPool.h"
+#include "viewer/ViewerKeys.h"
+#include "viewer/WindowLevels.h"
+
+#include <QMenu>
+
+namespace {
+
+const QString ContextMenu = QStringLiteral("pmContextPopup");
+
+/// The buttons of the tool panel, and the menu at the corner of each. The first twelve stand in the panel
+/// until the reader chooses others.
+struct ToolButton {
+    const char *name, *menu;
+};
+constexpr ToolButton ToolButtons[] = {{"ScrollBtn", "CineModus1"},
+                                      {"WindowDynBtn", "WindowLevelPopup"},
+                                      {"LUTBtn", "LUTPopup"},
+                                      {"ToolsBtn", "ToolPopup1"},
+                                      {"ShortZoomBtn", "miMagnifierMenu"},
+                                      {"ZoomPanBtn", "ZoomPopup"},
+                                      {"AdjustBtn", "RotatePopup"},
+                                      {"TileBtn", "SplitViewMenue"},
+                                      {"OverlayBtn", ""},
+                                      {"Btn3DCursor", ""},
+                                      {"FilterBtn", "FilterPopup"},
+                                      {"ResetBtn", ""},
+                                      {"HangingBtn", "HPPopup"},
+                                      {"WindowBtn", "WindowLevelPopup"},
+                                      {"btnScrollZoom", "ZoomPopup"},
+                                      {"btnMagnWindow", ""},
+                                      {"btnRotate", ""},
+                                      {"PrevImgBtn", ""},
+                                      {"NextImgBtn", ""},
+                                      {"PreviousSeriesBtn", ""},
+                                      {"NextSeriesBtn", ""},
+                                      {"PreviousPatientBtn", ""},
+                                      {"NextPatientBtn", ""},
+                                      {"SortBtn", "Seriessortorder1"},
+                                      {"LineBtn", ""},
+                                      {"AngleBtn", ""},
+                                      {"CobbsBtn", ""},
+                                      {"btnInteriorAngle", ""},
+                                      {"NorbergAngleBtn", ""},
+                                      {"SQRRoiBtn", ""},
+                                      {"RoundRoiBtn", ""},
+                                      {"PolyRoiBtn", ""},
+                                      {"RatioBtn", ""},
+                                      {"PerpendicularBtn", ""},
+                                      {"btnPointToLineDistance", ""},
+                                      {"ShutterBtn", ""},
+                                      {"AnnoBtn", ""},
+                                      {"CalibrateBtn", ""},
+                                      {"ModifyBtn", ""},
+                                      {"EraseBtn", ""}};
+
+}  // namespace
+
+/// In order of dependence: what stands below uses what stands above.
+struct Reading::Features {
+    explicit Features(const ViewerParts& p)
+        : steps(p.views, p.studies, p.placement),
+          tools(p.commands, p.views, p.window),
+          navigation(p.commands, p.views, p.studies, p.placement, steps, p.hosts),
+          picture(p.commands, p.views),
+          view(p.commands, p.views, p.studies, p.placement, p.data.measurements),
+          windows(p.commands, p.views, tools, p.window),
+          order(p.commands, p.views, p.studies, p.placement),
+          measurements(p.commands, p.views, p.data.measurements, p.data.selected),
+          sync(p.views, p.studies, p.placement, steps),
+          scoutPanel(new ScoutPanel(p.commands, p.views)),
+          lines(p.commands, p.views, p.active, p.placement, *scoutPanel),
+          cursor(p.commands, p.views, p.studies, p.placement),
+          modes(p.commands, p.views, sync, lines, steps, view),
+          cine(p.commands, p.views, steps),
+          magnifier(new TLupeForm(&p.window)),
+          mouse({p.views, p.studies, p.placement, steps, navigation, tools, sync, cursor, *magnifier,
+                 *p.commands.AddMenu(ContextMenu, "Tools", {}, true), *p.commands.Menu("ZoomPopup")}),
+          keys({p.window, p.commands, p.views, steps, navigation, cursor, windows, measurements}) {}
+
+    ImageSteps steps;
+    ToolSet tools;
+    Navigation navigation;
+    PictureCommands picture;
+    ViewCommands view;
+    WindowLevels windows;
+    ImageOrder order;
+    MeasurementCommands measurements;
+    SliceSync sync;
+    ScoutPanel* scoutPanel;  ///< stands in the views' area, which owns it
+    ScoutLines lines;
+    Cursor3D cursor;
+    SideBarModes modes;
+    CinePlayer cine;
+    TLupeForm* magnifier;  ///< owned by the window
+    ViewMouse mouse;
+    ViewerKeys keys;
+};
+
+Reading::Reading(const ViewerParts& parts) : parts(parts), f(std::make_unique<Features>(parts)) {
+    addMagnifierWindow();
+    buildContextMenu();
+    ArrangeMenu(parts.commands, "ToolPopup1");
+    const auto tellBusy = [this] { emit Busy(f->cine.IsOn() || f->cursor.IsOn()); };
+    connect(&f->cine, &CinePlayer::Switched, this, tellBusy);
+    connect(&f->cursor, &Cursor3D::Switched, this, tellBusy);
+    connect(&f->navigation, &Navigation::StudyWanted, this, &Reading::StudyWanted);
+    connect(&parts.active, &ActiveView::Updated, &parts.commands, &CommandTable::Refresh);
+}
 
 Reading::~Reading() = default;
 
-void Reading::AddToolsMenu() {}
+void Reading::addMagnifierWindow() {
+    TLupeForm* magnifier = f->magnifier;
+    f->tools.MagnifierWindowIsOpen = [magnifier] { return magnifier->isVisible(); };
+    parts.commands.Add({.names = {"MagnifierWindow1", "btnMagnWindow"},
+                        .caption = "Magnifier Window",
+                        .icon = "magnifier",
+                        .run =
+                            [this, magnifier] {
+                                if (!magnifier->isVisible()) f->tools.Choose(ToolSet::Stack);
+                                magnifier->setVisible(!magnifier->isVisible());
+                            },
+                        .checked = [magnifier] { return magnifier->isVisible(); },
+                        .shortCaption = "Magn.Win."});
+    connect(magnifier, &TLupeForm::Shown, this, [this] {
+        for (TdView* view : parts.views.Views()) view->SetToolCursor();
+        parts.commands.Refresh();
+    });
+}
 
-void Reading::AddViewMenu() {}
+/// The tools at hand, then all windows. The presets change: the menu is filled when it opens.
+void Reading::buildContextMenu() {
+    QMenu* menu = parts.commands.Menu(ContextMenu);
+    connect(menu, &QMenu::aboutToShow, this, [this, menu] {
+        const CommandTable& commands = parts.commands;
+        menu->clear();
+        for (const char* name : {"Stack1", "Distanzmessung1", "RoundROI2"})
+            menu->addAction(commands.Find(name));
+        menu->addMenu(parts.commands.Menu("ToolPopup1"));
+        menu->addSeparator();
+        menu->addActions(parts.commands.Menu("WindowLevelPopup")->actions());
+        menu->addSeparator();
+        menu->addAction(commands.Find("Rcksetzen1"));
+    });
+}
 
-void Reading::AddFilterMenu() {}
+void Reading::AddToolsMenu() {
+    ArrangeMenu(parts.commands, "ools1");
+}
+
+void Reading::AddViewMenu() {
+    ArrangeMenu(parts.commands, "Ansicht1");
+}
+
+void Reading::AddFilterMenu() {
+    ArrangeMenu(parts.commands, "Filter1");
+}
 
 void Reading::AddNavigationMenu() {}
 
-void Reading::FillToolPanel() {}
+void Reading::FillToolPanel() {
+    for (const ToolButton& button : ToolButtons) {
+        // The measuring tools share one button, which shows the one chosen last.
+        QAction* command = parts.commands.Find(button.name == QString("ToolsBtn") ? "LineBtn" : button.name);
+        if (!command) continue;
+        parts.toolPanel.AddTool(button.name, command,
+                                *button.menu ? parts.commands.Menu(button.menu) : nullptr);
+    }
+}
 
-void Reading::FillSideBar() {}
+void Reading::FillSideBar() {
+    f->modes.Fill(parts.sideBar);
+}

@@ -3,6 +3,7 @@
 #include "viewer/ViewerParts.h"
 
 #include <QObject>
+#include <memory>
 
 /// Everything that the reader does with mouse, keys and commands once a study stands in the views: tools,
 /// navigation, coupling of views, cine. Makes these features, which own their commands and state.
@@ -21,6 +22,17 @@ public:
     void FillToolPanel();
     void FillSideBar();
 
+signals:
+    /// Cine or the 3D cursor is at work: no study is read or laid out meanwhile.
+    void Busy(bool busy);
+    /// The study of another tab is wanted on the screen.
+    void StudyWanted(int index);
+
 private:
+    struct Features;
+    void buildContextMenu();
+    void addMagnifierWindow();
+
     const ViewerParts parts;
+    std::unique_ptr<Features> f;
 };

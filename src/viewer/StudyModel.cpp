@@ -2,20 +2,9 @@
 
 #include "core/Config.h"
 #include "database/SQLiteAdapter.h"
+#include "viewer/SortTypes.h"
 
 namespace {
-
-constexpr const char* SortTypeNames[] = {
-    "stNone",     "stInstanceNo",    "stAquisitionNo",    "stInstanceTime",
-    "stSlicePos", "stRevInstanceNo", "stRevInstanceTime", "stRevSlicePos"};
-
-/// The order that the settings name; the one by acquisition is not offered there.
-TSortDCMImage sortTypeOfSettings() {
-    const QString name = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->ImageSortOrder;
-    for (int type = stNone; type <= stRevSlicePos; ++type)
-        if (type != stAquisitionNo && name == QLatin1String(SortTypeNames[type])) return TSortDCMImage(type);
-    return stNone;
-}
 
 /// Files opened directly have no rows in the database: those of an installation without one, and those that
 /// were never taken over.
@@ -141,7 +130,7 @@ std::shared_ptr<const std::vector<FramePlane>> StudyModel::Planes(const SeriesPl
 
 TSortDCMImage StudyModel::SortType(const QString& seriesUid) const {
     if (const auto chosen = sortTypes.constFind(seriesUid); chosen != sortTypes.cend()) return *chosen;
-    return commonSortType.value_or(sortTypeOfSettings());
+    return commonSortType.value_or(SortTypeOfSettings());
 }
 
 void StudyModel::SetSortType(const SeriesPlace& place, TSortDCMImage type) {

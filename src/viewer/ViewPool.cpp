@@ -27,7 +27,6 @@ ViewPool::ViewPool(QWidget* parent) : QWidget(parent) {
         view->setObjectName("dView" + QString::number(number));
         view->hide();
         views.append(view);
-        connect(view, &TdView::OnMouseDown, this, [this](TdView* pressed) { SetActiveView(pressed); });
     }
     active = views.first();
     active->SetActive(true);

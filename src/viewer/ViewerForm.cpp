@@ -105,6 +105,8 @@ void TViewerForm::InitializeVariables() {
     });
     for (TdView* view : d->views->Views())
         connect(view, &TdView::OnDblClick, this, [this, view] { d->placement.ToggleSplitView(view); });
+    connect(&d->reading, &Reading::StudyWanted, this, &TViewerForm::ShowStudy);
+    connect(&d->reading, &Reading::Busy, this, [this](bool busy) { d->display.SetTimersEnabled(!busy); });
     connect(d->LeftBar, &TSidePanel::OnButtonSelect, this,
             [this](int mode) { GetInfo()->GetCustomSettings()->LeftToolBarIndex = mode; });
 }

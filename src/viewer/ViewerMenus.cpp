@@ -50,8 +50,8 @@ void AddViewerCommands(const ViewerCommandSources& sources) {
                         .run = sources.close,
                         .shortCaption = "Close"});
 
-    sources.reading.AddToolsMenu();
     sources.layout.AddCommands("Ansicht1", "ools1");
+    sources.reading.AddToolsMenu();
     sources.reading.AddViewMenu();
     sources.reading.AddFilterMenu();
     sources.selection.AddCommands("Auswahl1");

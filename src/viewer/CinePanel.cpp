@@ -1,0 +1,94 @@
+#include "viewer/CinePanel.h"
+
+#include "ui/CommandTable.h"
+#include "ui/DialogParts.h"
+
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QMouseEvent>
+#include <QSignalBlocker>
+#include <QSlider>
+#include <QToolButton>
+#include <algorithm>
+
+namespace {
+
+constexpr int FastestRate = 50;
+constexpr QPoint FirstPlace(5, 5);
+
+}  // namespace
+
+CinePanel::CinePanel(const CommandTable& commands, QWidget* area) : QFrame(area) {
+    setObjectName("pnCine");
+    setFrameShape(QFrame::Box);
+    setAutoFillBackground(true);
+    setCursor(Qt::ArrowCursor);
+
+    auto* buttons = new QHBoxLayout;
+    buttons->setSpacing(2);
+    for (const char* name : {"btnPlayCine", "btnPause", "BtnStopCine"}) {
+        auto* button = new QToolButton;
+        button->setObjectName(QString(name) + "Button");
+        button->setDefaultAction(commands.Find(name));
+        button->setToolButtonStyle(Qt::ToolButtonIconOnly);
+        button->setIconSize({22, 22});
+        button->setFocusPolicy(Qt::NoFocus);
+        buttons->addWidget(button);
+    }
+    FrmTarget = MakeLabel("note");
+    FrmTarget->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    buttons->addWidget(FrmTarget, 1);
+
+    TrackBar1 = new QSlider(Qt::Horizontal);
+    TrackBar1->setObjectName("TrackBar1");
+    TrackBar1->setAccessibleName("Speed");
+    TrackBar1->setFocusPolicy(Qt::NoFocus);
+    TrackBar1->setRange(-FastestRate, FastestRate);
+    TrackBar1->setValue(25);
+    connect(TrackBar1, &QSlider::valueChanged, this, &CinePanel::SpeedChosen);
+    auto* scale = new QHBoxLayout;
+    for (const int mark : {-FastestRate, 0, FastestRate}) {
+        auto* label = MakeLabel("note", QString::number(mark));
+        label->setAlignment(mark < 0 ? Qt::AlignLeft : mark > 0 ? Qt::AlignRight : Qt::AlignHCenter);
+        scale->addWidget(label, 1);
+    }
+
+    auto* content = new QVBoxLayout(this);
+    content->setContentsMargins(8, 6, 8, 6);
+    content->setSpacing(4);
+    content->addWidget(MakeLabel("caption", "Cine Control", "Label3"));
+    content->addLayout(buttons);
+    content->addWidget(TrackBar1);
+    content->addLayout(scale);
+    setMinimumWidth(230);
+    adjustSize();
+    move(FirstPlace);
+    hide();
+}
+
+void CinePanel::ShowFrameRate(int rate, bool late) {
+    FrmTarget->setText(QString::number(rate) + " Frm/s");
+    Mark(FrmTarget, "kind", late ? "danger" : "note");
+}
+
+void CinePanel::SetSpeed(int speed) {
+    const QSignalBlocker blocker(TrackBar1);
+    TrackBar1->setValue(speed);
+}
+
+void CinePanel::mousePressEvent(QMouseEvent* event) {
+    grabbed = event->position().toPoint();
+    setCursor(Qt::SizeAllCursor);
+}
+
+void CinePanel::mouseMoveEvent(QMouseEvent* event) {
+    if (!(event->buttons() & Qt::LeftButton)) return;
+    const QPoint place = mapToParent(event->position().toPoint()) - grabbed;
+    const QSize room = parentWidget()->size() - size();
+    move(std::clamp(place.x(), 0, std::max(0, room.width())),
+         std::clamp(place.y(), 0, std::max(0, room.height())));
+}
+
+void CinePanel::mouseReleaseEvent(QMouseEvent*) {
+    setCursor(Qt::ArrowCursor);
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <QElapsedTimer>
+#include <QObject>
+#include <QTimer>
+
+class CinePanel;
+class CommandTable;
+class ImageSteps;
+class TdView;
+class ViewPool;
+
+/// Plays the images of the active view one after the other. The next one is asked for when the one before is
+/// on the screen: when pictures lag behind, the film is slower, and complete.
+class CinePlayer : public QObject {
+    Q_OBJECT
+public:
+    enum class State { Stopped, Playing, Waiting, Paused };  ///< Waiting: for a picture that is late
+
+    CinePlayer(CommandTable& commands, ViewPool& views, ImageSteps& steps);
+    ~CinePlayer() override;
+
+    State GetState() const { return state; }
+    bool IsOn() const { return state != State::Stopped; }
+    void Play();
+    void Pause();
+    void Stop();
+
+    /// Images for each second, backwards when negative; 0 holds the film.
+    void SetSpeed(int speed);
+    int Speed() const;
+    int Interval() const { return interval; }  ///< ms; 0: none
+
+signals:
+    void Switched(bool on);  ///< playing or paused: the study is left as it is meanwhile
+
+private:
+    void addCommands(CommandTable& commands);
+    void enter(State next);
+    void chooseRate(int rate);
+    void choosePace();
+    void tick();
+    void forward();
+    void showPace(bool late);
+
+    ViewPool& views;
+    ImageSteps& steps;
+    CommandTable& commands;
+    CinePanel* pnCine;
+    State state = State::Stopped;
+    TdView* view = nullptr;  ///< the one that plays
+    int rate = 0;            ///< entry of the menu; 0: as the images say
+    int interval = 40;
+    bool backwards = false;
+    QTimer AutoPlayTimer;
+    QElapsedTimer sinceFrame;
+};

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <QObject>
+#include <QTimer>
+
+class CommandTable;
+class StudyModel;
+class SeriesPlacement;
+class TdView;
+class ViewPool;
+
+/// While it is on, the other views that share the patient's position with the image under the mouse go to the
+/// slice at the pointed place and mark it there. On while Alt is held, or until the tool button is pressed
+/// again.
+class Cursor3D : public QObject {
+    Q_OBJECT
+public:
+    Cursor3D(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement);
+
+    bool IsOn() const { return on; }
+    /// Alt went down.
+    void Hold();
+    void Switch(bool latch);
+    /// The mouse is over this view, or one of its tiles. Only the newest place counts.
+    void PointerMoved(TdView* view);
+
+signals:
+    void Switched(bool on);
+
+private:
+    void start();
+    void stop();
+    void Update3DCursor();
+    void showIn(TdView* view, const TdView& source);
+
+    ViewPool& views;
+    StudyModel& studies;
+    SeriesPlacement& placement;
+    bool on = false, latched = false;
+    TdView* source = nullptr;
+    QTimer Cursor3DTimer;  ///< asks whether Alt is still down: its release may go to another window
+    QTimer updating;
+};

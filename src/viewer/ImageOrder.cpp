@@ -1,0 +1,66 @@
+#include "viewer/ImageOrder.h"
+
+#include "imageview/View.h"
+#include "ui/CommandTable.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/SortTypes.h"
+#include "viewer/ViewPool.h"
+
+#include <QCursor>
+#include <QMenu>
+
+namespace {
+
+struct Order {
+    const char *name, *caption;
+    TSortDCMImage type;
+};
+constexpr Order Orders[] = {{"Instancenumber1", "Instance number (up)", stInstanceNo},
+                            {"Instancenumberreverse1", "Instance number (down)", stRevInstanceNo},
+                            {"Instancetime1", "Instance time (up)", stInstanceTime},
+                            {"Instancetimedown1", "Instance time (down)", stRevInstanceTime},
+                            {"Sliceposition1", "Slice position (up)", stSlicePos},
+                            {"Slicepositiondown1", "Slice position (down)", stRevSlicePos}};
+const QString Menu = QStringLiteral("Seriessortorder1");
+
+}  // namespace
+
+ImageOrder::ImageOrder(CommandTable& commands, ViewPool& views, StudyModel& studies,
+                       SeriesPlacement& placement)
+    : views(views), studies(studies), placement(placement) {
+    QMenu* menu = commands.AddMenu(Menu, "Image sort order", {}, true);
+    const auto possible = [this] { return !this->views.ActiveView()->Filename().isEmpty(); };
+    commands.Add({.names = {"miSortImages", "SortBtn"},
+                  .caption = "Sort Images",
+                  .icon = "sort",
+                  .run = [menu] { menu->popup(QCursor::pos()); },
+                  .enabled = possible,
+                  .shortCaption = "Sort"});
+    for (const Order& order : Orders)
+        commands.Add({.names = {order.name},
+                      .caption = order.caption,
+                      .menu = Menu,
+                      .group = "imageOrder",
+                      .run = [this, type = order.type] { sort(type); },
+                      .enabled = possible,
+                      .checked = [this, type = order.type] { return shownOrder() == type; }});
+    commands.AddSeparator(Menu);
+    commands.Add({.names = {"keep1"},
+                  .caption = "Take over as default",
+                  .menu = Menu,
+                  .run = [this] { KeepSortType(shownOrder()); },
+                  .enabled = possible});
+}
+
+/// Without an order of its own a series stands by instance number.
+TSortDCMImage ImageOrder::shownOrder() const {
+    const TSortDCMImage type = studies.SortType(placement.PlaceOf(views.ActiveView()).seriesUid);
+    return type == stNone || type == stAquisitionNo ? stInstanceNo : type;
+}
+
+void ImageOrder::sort(TSortDCMImage type) {
+    const SeriesPlace place = placement.PlaceOf(views.ActiveView());
+    if (place.IsEmpty()) return;
+    studies.SetSortType(place, type);
+    placement.ShowSeriesImage(views.ActiveView(), 0);
+}

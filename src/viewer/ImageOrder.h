@@ -1,0 +1,26 @@
+#pragma once
+
+#include "database/StudyInfo.h"
+
+#include <QObject>
+
+class CommandTable;
+class SeriesPlacement;
+class StudyModel;
+class ViewPool;
+
+/// The menu of the order of images in a series. An order holds for the series of the active view, in every
+/// view and for cine, tiles and exports alike; it can become the one that all series open with.
+class ImageOrder : public QObject {
+    Q_OBJECT
+public:
+    ImageOrder(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement);
+
+private:
+    TSortDCMImage shownOrder() const;
+    void sort(TSortDCMImage order);
+
+    ViewPool& views;
+    StudyModel& studies;
+    SeriesPlacement& placement;
+};

@@ -1,0 +1,143 @@
+#include "viewer/ImageSteps.h"
+
+#include "imageview/DocumentPanel.h"
+#include "imageview/View.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/ViewPool.h"
+
+#include <QApplication>
+#include <QScrollBar>
+#include <QTextBrowser>
+#include <algorithm>
+
+namespace {
+
+constexpr int ShortestStep = 16;    // ms
+constexpr int WatchInterval = 200;  // ms until a view that is covered, and never paints, is let go
+constexpr int PixelsPerLine = 16;
+
+}  // namespace
+
+ImageSteps::ImageSteps(ViewPool& views, StudyModel& studies, SeriesPlacement& placement)
+    : views(views), studies(studies), placement(placement) {
+    pause.setSingleShot(true);
+    pause.setTimerType(Qt::PreciseTimer);
+    connect(&pause, &QTimer::timeout, this, &ImageSteps::next);
+    watch.setInterval(WatchInterval);
+    connect(&watch, &QTimer::timeout, this, &ImageSteps::checkUnpainted);
+    for (TdView* view : views.Views())
+        connect(view, &TdView::Painted, this,
+                [this, view](const TdView*, const FrameKey& key) { painted(view, key); });
+}
+
+void ImageSteps::Step(TdView* view, int count) {
+    if (count == 0) return;
+    if (view != stepping || (count > 0) != (waiting > 0)) waiting = 0;
+    stepping = view;
+    waiting += count;
+    next();
+}
+
+void ImageSteps::Jump(TdView* view, int image) {
+    waiting = 0;
+    const int last = int(view->Files() ? view->Files()->entries.size() : 0) - 1;
+    if (last < 0) return;
+    const Shown before = shown();
+    if (!placement.ShowSeriesImage(view, std::clamp(image, 0, last))) return;
+    emit Moved(view);
+    awaitChanges(before);
+}
+
+bool ImageSteps::StepSeries(TdView* view, int step, bool fromLastImage) {
+    const SeriesPlace place = neighbour(view, step);
+    if (place.IsEmpty()) return false;
+    waiting = 0;
+    const int image = fromLastImage ? int(studies.Files(place)->entries.size()) - 1 : 0;
+    return placement.LoadSeriesIntoView(view, place, image);
+}
+
+SeriesPlace ImageSteps::neighbour(const TdView* view, int step) const {
+    const SeriesPlace shown = placement.PlaceOf(view);
+    const QList<SeriesPlace> places = studies.Places(studies.IndexOf(shown.studyUid));
+    const qsizetype here = places.indexOf(shown);
+    if (here < 0) return {};
+    for (qsizetype at = here + step; at >= 0 && at < places.size(); at += step)
+        if (!studies.Files(places[at])->entries.isEmpty()) return places[at];
+    return {};
+}
+
+ImageSteps::Shown ImageSteps::shown() const {
+    Shown keys;
+    for (TdView* view : views.VisibleViews())
+        if (!view->Filename().isEmpty()) keys.insert(view, view->Key());
+    return keys;
+}
+
+void ImageSteps::next() {
+    if (waiting == 0 || !unpainted.isEmpty() || pause.isActive()) return;
+    if (const qint64 rest = sinceStep.isValid() ? ShortestStep - sinceStep.elapsed() : 0; rest > 0) {
+        pause.start(int(rest));
+        return;
+    }
+    const int direction = waiting > 0 ? 1 : -1;
+    waiting -= direction;
+    const Shown before = shown();
+    if (!move(stepping, direction)) {
+        waiting = 0;
+        return;
+    }
+    sinceStep.start();
+    awaitChanges(before);
+    if (unpainted.isEmpty()) next();
+}
+
+bool ImageSteps::move(TdView* view, int direction) {
+    if (scrollDocument(view, direction)) return true;
+    const int image = view->LoadedImageNumber() + direction;
+    const int last = view->Tiles().isEmpty() ? int(view->Files() ? view->Files()->entries.size() : 0) - 1
+                                             : view->ScrollBar->maximum();
+    if (image >= 0 && image <= last) {
+        if (!placement.ShowSeriesImage(view, image)) return false;
+        emit Moved(view);
+        return true;
+    }
+    const int more = waiting;
+    if (!ThroughSeries || !StepSeries(view, direction, direction < 0)) return false;
+    waiting = more;
+    emit Moved(view);
+    return true;
+}
+
+/// A report is read to its end before anything else comes.
+bool ImageSteps::scrollDocument(TdView* view, int direction) {
+    if (!view->IsReportActive()) return false;
+    QScrollBar* bar = view->Document()->HTMLview()->verticalScrollBar();
+    if (bar->value() == (direction > 0 ? bar->maximum() : bar->minimum())) return false;
+    bar->setValue(bar->value() + direction * std::max(1, QApplication::wheelScrollLines()) * PixelsPerLine);
+    return true;
+}
+
+void ImageSteps::awaitChanges(const Shown& before) {
+    const Shown after = shown();
+    for (auto it = after.cbegin(); it != after.cend(); ++it)
+        if (before.value(it.key()) != it.value()) unpainted.insert(it.key(), it.value());
+    if (!unpainted.isEmpty()) watch.start();
+}
+
+void ImageSteps::painted(TdView* view, const FrameKey& key) {
+    const QList<TdView*> tiles = view->Tiles();
+    if (tiles.isEmpty() && unpainted.value(view) != key) return;
+    if (std::any_of(tiles.cbegin(), tiles.cend(), [](const TdView* tile) { return tile->IsLoading(); }))
+        return;
+    if (unpainted.remove(view) == 0 || !unpainted.isEmpty()) return;
+    watch.stop();
+    next();
+}
+
+void ImageSteps::checkUnpainted() {
+    for (TdView* view : unpainted.keys())
+        if (!view->IsLoading()) unpainted.remove(view);
+    if (!unpainted.isEmpty()) return;
+    watch.stop();
+    next();
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "dicom/Frames.h"
+#include "viewer/StudyModel.h"
+
+#include <QElapsedTimer>
+#include <QHash>
+#include <QObject>
+#include <QTimer>
+
+class SeriesPlacement;
+class TdView;
+class ViewPool;
+
+/// Goes through the images of a view as the reader asks: wheel, keys, stack tool, cine.
+///
+/// No image is left out. The next one is asked for when the one before stands on the screen, in this view and
+/// in those that follow it, at most 60 a second; steps that come meanwhile wait. When pictures lag behind,
+/// paging slows down and does not jump.
+class ImageSteps : public QObject {
+    Q_OBJECT
+public:
+    ImageSteps(ViewPool& views, StudyModel& studies, SeriesPlacement& placement);
+
+    /// Goes on by so many images, or back when negative. Steps that wait for another view or the other
+    /// direction are dropped. Reports scroll first.
+    void Step(TdView* view, int count);
+    /// Shows an image at once, without those between. The number is kept within the series.
+    void Jump(TdView* view, int image);
+    /// Forgets the steps that wait.
+    void Drop() { waiting = 0; }
+    /// Steps wait, or a picture that was asked for is not on the screen yet.
+    bool IsBusy() const { return waiting != 0 || !unpainted.isEmpty(); }
+
+    /// Opens the series or sub-sequence `step` places further in the view; those without images are passed
+    /// over. False, and nothing changes, when there is none.
+    bool StepSeries(TdView* view, int step, bool fromLastImage = false);
+    bool HasNeighbour(const TdView* view, int step) const { return !neighbour(view, step).IsEmpty(); }
+
+    /// Behind the last image of a series comes the next series.
+    bool ThroughSeries = false;
+
+signals:
+    /// The reader has gone to another image in this view; its picture follows. Not for views that only follow
+    /// another one.
+    void Moved(TdView* view);
+
+private:
+    using Shown = QHash<TdView*, FrameKey>;
+    Shown shown() const;
+    void next();
+    bool move(TdView* view, int direction);
+    bool scrollDocument(TdView* view, int direction);
+    void awaitChanges(const Shown& before);
+    void painted(TdView* view, const FrameKey& key);
+    void checkUnpainted();
+    SeriesPlace neighbour(const TdView* view, int step) const;
+
+    ViewPool& views;
+    StudyModel& studies;
+    SeriesPlacement& placement;
+    TdView* stepping = nullptr;
+    int waiting = 0;
+    Shown unpainted;
+    QElapsedTimer sinceStep;
+    QTimer pause, watch;
+};

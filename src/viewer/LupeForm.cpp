@@ -1,0 +1,131 @@
+#include "viewer/LupeForm.h"
+
+#include "core/Config.h"
+#include "imageview/Cursors.h"
+#include "imageview/View.h"
+#include "ui/DialogParts.h"
+#include "ui/Language.h"
+
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QSlider>
+#include <algorithm>
+
+namespace {
+
+constexpr int Smallest = 10, Largest = 1000, Step = 5;
+
+int& zoomSetting() {
+    return TConfig::GetInstance()->GetInfo()->GetCustomSettings()->MagnifierZoomValue;
+}
+
+/// The picture has its own size in device pixels, whatever the window wants.
+QLabel* makePicture() {
+    auto* picture = new QLabel;
+    picture->setObjectName("Image");
+    picture->setProperty("translated", false);
+    picture->setAlignment(Qt::AlignCenter);
+    picture->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
+    picture->setMinimumSize(100, 100);
+    QPalette black = picture->palette();
+    black.setColor(QPalette::Window, Qt::black);
+    picture->setPalette(black);
+    picture->setAutoFillBackground(true);
+    return picture;
+}
+
+}  // namespace
+
+TLupeForm::TLupeForm(QWidget* AOwner) : TNyForm(AOwner), tbZoom(new QSlider(Qt::Horizontal)) {
+    setWindowFlags(Qt::Tool | Qt::WindowCloseButtonHint | Qt::WindowTitleHint);
+    setAttribute(Qt::WA_ShowWithoutActivating);
+    setWindowTitle("Magnifier");
+    SetCloseOnEscape(true);
+
+    tbZoom->setObjectName("tbZoom");
+    tbZoom->setAccessibleName("Zoom");
+    tbZoom->setRange(Smallest, Largest);
+    tbZoom->setSingleStep(15);
+    tbZoom->setPageStep(100);
+    tbZoom->setValue(std::clamp(zoomSetting(), Smallest, Largest));
+    connect(tbZoom, &QSlider::valueChanged, this, &TLupeForm::tbZoomChange);
+    Label1 = MakeLabel("note");
+    Label1->setMinimumWidth(Label1->fontMetrics().horizontalAdvance("1000% Zoom") + 8);
+    Image = makePicture();
+
+    auto* bar = new QHBoxLayout;
+    bar->setContentsMargins(8, 4, 8, 4);
+    bar->addWidget(tbZoom, 1);
+    bar->addWidget(Label1);
+    auto* content = new QVBoxLayout(this);
+    content->setContentsMargins(0, 0, 0, 0);
+    content->setSpacing(0);
+    content->addLayout(bar);
+    content->addWidget(Image, 1);
+    resize(380, 340);
+    UpdateLanguage();
+    FormCreate();
+}
+
+void TLupeForm::InitializeVariables() {
+    if (TAppForms* forms = GetInfo()->GetApplicationsForms()) FFormSizePos = &forms->MagnifierForm;
+}
+
+void TLupeForm::UpdateLanguage() {
+    TNyForm::UpdateLanguage();
+    showZoom();
+}
+
+int TLupeForm::Zoom() const {
+    return tbZoom->value();
+}
+
+void TLupeForm::showZoom() {
+    Label1->setText(QString::number(Zoom()) +
+                    TNyLocalize::Localize("LupeForm", "LupeForm.Label1.Caption", "% Zoom"));
+}
+
+void TLupeForm::tbZoomChange() {
+    if (const int snapped = Zoom() / Step * Step; snapped != Zoom()) {
+        tbZoom->setValue(snapped);
+        return;
+    }
+    zoomSetting() = Zoom();
+    showZoom();
+    CalculateFOV();
+}
+
+void TLupeForm::Follow(TdView* view, QPoint position) {
+    CurrViewer = view;
+    CurrMousePos = position;
+    CalculateFOV();
+}
+
+void TLupeForm::CalculateFOV() {
+    if (!CurrViewer || !CurrViewer->HasImage() || !isVisible()) return;
+    const double ratio = devicePixelRatioF();
+    const QSize size = (QSizeF(Image->size()) * ratio).toSize();
+    QImage field = CurrViewer->GetFOVBitmap(Zoom(), CurrMousePos.x(), CurrMousePos.y(),
+                                            size.width() * 100 / Zoom(), size.height() * 100 / Zoom());
+    if (field.isNull()) return;
+    field.setDevicePixelRatio(ratio);
+    Image->setPixmap(QPixmap::fromImage(field));
+}
+
+void TLupeForm::resizeEvent(QResizeEvent* event) {
+    TNyForm::resizeEvent(event);
+    CalculateFOV();
+}
+
+void TLupeForm::showEvent(QShowEvent* event) {
+    TNyForm::showEvent(event);
+    Image->clear();
+    Cursors::Replace(Cursors::Stack, Cursors::MagnifierWindow);
+    emit Shown(true);
+}
+
+void TLupeForm::hideEvent(QHideEvent* event) {
+    TNyForm::hideEvent(event);
+    Cursors::Replace(Cursors::Stack, Cursors::Stack);
+    emit Shown(false);
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "ui/NyForm.h"
+
+#include <QPoint>
+
+class QLabel;
+class QSlider;
+class TdView;
+
+/// The window "Magnifier": a part of an image around the mouse, enlarged, in a window that stands wherever
+/// the reader puts it.
+class TLupeForm : public TNyForm {
+    Q_OBJECT
+public:
+    explicit TLupeForm(QWidget* AOwner);
+
+    /// Shows the surroundings of a point of the view, in its device pixels.
+    void Follow(TdView* view, QPoint position);
+    /// Draws the field anew; without an image the last picture stays.
+    void CalculateFOV();
+    int Zoom() const;  ///< percent
+
+    void UpdateLanguage() override;
+
+signals:
+    void Shown(bool on);
+
+protected:
+    void InitializeVariables() override;
+    void resizeEvent(QResizeEvent* event) override;
+    void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
+
+private:
+    void tbZoomChange();
+    void showZoom();
+
+    QPoint CurrMousePos;
+    TdView* CurrViewer = nullptr;
+    QSlider* tbZoom;
+    QLabel *Label1, *Image;
+};

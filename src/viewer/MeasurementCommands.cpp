@@ -1,0 +1,124 @@
+#include "viewer/MeasurementCommands.h"
+
+#include "database/SeriesSource.h"
+#include "imageview/SelectedImages.h"
+#include "imageview/View.h"
+#include "imageview/ViewMarking.h"
+#include "ui/CommandTable.h"
+#include "viewer/ViewPool.h"
+
+#include <QKeySequence>
+
+MeasurementCommands::MeasurementCommands(CommandTable& commands, ViewPool& views, MeasurementStore& store,
+                                         const SelectedImages& selected)
+    : views(views), store(store), selected(selected) {
+    addCommands(commands);
+}
+
+void MeasurementCommands::addCommands(CommandTable& commands) {
+    const QString menu = "CopyMeasurement2";
+    const auto marked = [this] { return !ofShownImage().isEmpty(); };
+    commands.AddMenu(menu, "Copy", {}, true);
+    commands.Add({.names = {"OneStepBack1", "OneStepBack2"},
+                  .caption = "Undo",
+                  .icon = "undo",
+                  .menu = menu,
+                  .key = QKeySequence::Undo,
+                  .run = [this] { Undo(); },
+                  .enabled = [this] { return store.Undo().canUndo(); }});
+    commands.Add({.names = {"CopyToSelectedSlicesOfSeries1", "CopyToSelectedSlicesOfSeries2"},
+                  .caption = "Copy to selected slice(s) of series",
+                  .menu = menu,
+                  .run = [this] { copyTo(Target::SelectedImages); },
+                  .enabled = [this, marked] { return marked() && !selected.IsEmpty(); }});
+    commands.Add({.names = {"CopyToAllImagesOfSeries1", "CopyToAllImagesOfSeries2"},
+                  .caption = "Copy to all images of series",
+                  .menu = menu,
+                  .run = [this] { copyTo(Target::WholeSeries); },
+                  .enabled = marked});
+    commands.Add({.names = {"CopyToClipboard1", "CopyToClipboard2"},
+                  .caption = "Copy to clipboard",
+                  .icon = "copy",
+                  .menu = menu,
+                  .run = [this] { FAnnoClipbrdList = ofShownImage(); },
+                  .enabled = marked});
+    commands.Add({.names = {"InsertFromClipboard1", "InsertFromClipboard2"},
+                  .caption = "Insert from clipboard",
+                  .icon = "paste",
+                  .menu = menu,
+                  .run = [this] { InsertFromClipboard(); },
+                  .enabled = [this] { return !FAnnoClipbrdList.isEmpty() && shown()->HasImage(); }});
+    commands.Add({.names = {"Clearallmeassurements1"},
+                  .caption = "Clear measurements",
+                  .run = [this] { clearAll(); },
+                  .enabled = [this] { return !store.IsEmpty(); }});
+    commands.Add({.names = {"Clearlastmeassurement1"},
+                  .caption = "Clear last measurement",
+                  .run = [this] { shown()->Marking().DeleteLastMeassurement(); },
+                  .enabled = marked});
+}
+
+TdView* MeasurementCommands::shown() const {
+    return views.ActiveView()->GetActiveView();
+}
+
+void MeasurementCommands::Undo() {
+    store.Undo().undo();
+}
+
+void MeasurementCommands::Redo() {
+    store.Undo().redo();
+}
+
+void MeasurementCommands::DeleteGrabbed() {
+    shown()->Marking().Delete(shown()->Marking().ActiveEntry());
+}
+
+void MeasurementCommands::CopyCurrent() {
+    FWidget = shown()->Marking().GetCurrentWidget();
+}
+
+void MeasurementCommands::PasteCurrent() {
+    if (!FWidget.isEmpty()) shown()->Marking().SetWidget(FWidget);
+}
+
+void MeasurementCommands::clearAll() {
+    store.Remove(store.All());
+}
+
+// --- copies
+
+QList<MeasurementEntry> MeasurementCommands::ofShownImage() const {
+    QList<MeasurementEntry> entries;
+    if (!shown()->HasImage()) return entries;
+    const ViewState& state = shown()->State();
+    for (const MeasurementStore::Id id : store.Of(state.sopInstanceUid(), state.frameNumber()))
+        entries << *store.At(id);
+    return entries;
+}
+
+void MeasurementCommands::insert(const QList<MeasurementEntry>& entries, const QString& sopUid, int frame) {
+    for (const MeasurementEntry& entry : entries)
+        store.Add(ShiftDuplicateMeasurement(CopiedTo(sopUid, entry.frame == 0 ? 0 : frame, entry), store));
+}
+
+void MeasurementCommands::InsertFromClipboard() {
+    const ViewState& state = shown()->State();
+    store.Undo().beginMacro({});
+    insert(FAnnoClipbrdList, state.sopInstanceUid(), state.frameNumber());
+    store.Undo().endMacro();
+}
+
+void MeasurementCommands::copyTo(Target target) {
+    const QList<MeasurementEntry> entries = ofShownImage();
+    const std::shared_ptr<const SeriesFiles> files = views.ActiveView()->Files();
+    if (entries.isEmpty() || !files) return;
+    const FrameKey source = shown()->Key();
+    store.Undo().beginMacro({});
+    for (const SeriesEntry& entry : files->entries) {
+        const FrameKey picture = FrameKey::parse(entry.key);
+        if (picture == source || (target == Target::SelectedImages && !selected.Contains(picture))) continue;
+        insert(entries, entry.sopInstanceUid, entry.frame);
+    }
+    store.Undo().endMacro();
+}

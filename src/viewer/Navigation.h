@@ -1,0 +1,45 @@
+#pragma once
+
+#include <QObject>
+
+class CommandTable;
+class ImageSteps;
+class SeriesPlacement;
+class StudyModel;
+class TdView;
+class ViewPool;
+struct SeriesPlace;
+struct ViewerHosts;
+
+/// The commands that go to another image, series, study or patient.
+class Navigation : public QObject {
+    Q_OBJECT
+public:
+    Navigation(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement,
+               ImageSteps& steps, const ViewerHosts& hosts);
+
+    /// The mouse is over this view: steps mean it when the setting says so.
+    void PointerIsOver(TdView* view) { underMouse = view; }
+    /// The view whose images wheel and keys step through.
+    TdView* SteppedView() const;
+
+signals:
+    /// The study of another tab is wanted on the screen.
+    void StudyWanted(int index);
+
+private:
+    void addImageCommands();
+    void addSeriesCommands();
+    void addStudyCommands();
+    void goToFile(int direction);
+    void goToSeries(bool last);
+    bool hasImage() const;
+
+    CommandTable& commands;
+    ViewPool& views;
+    StudyModel& studies;
+    SeriesPlacement& placement;
+    ImageSteps& steps;
+    const ViewerHosts& hosts;
+    TdView* underMouse = nullptr;
+};

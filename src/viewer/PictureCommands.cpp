@@ -1,0 +1,251 @@
+#include "viewer/PictureCommands.h"
+
+#include "imageview/View.h"
+#include "ui/CommandTable.h"
+#include "viewer/ViewPool.h"
+
+#include <QCursor>
+#include <QMenu>
+#include <cmath>
+
+namespace {
+
+const QString ColourMenu = QStringLiteral("LUTPopup"), TurnMenu = QStringLiteral("RotatePopup"),
+              ZoomMenu = QStringLiteral("ZoomPopup"), FilterMenu = QStringLiteral("FilterPopup");
+
+struct Scheme {
+    const char *name, *caption;
+    int number;
+};
+constexpr Scheme Schemes[] = {{"SchwarzWei1", "Grey", 1},
+                              {"Negativ1", "Grey Negative", -1},
+                              {"Hot1", "Hot", 2},
+                              {"HotNegativ1", "Hot Negative", -2},
+                              {"Hotiron1", "Hotiron", 8},
+                              {"Rainbow1", "Rainramp", 3},
+                              {"GEColor1", "GE_Color", 4},
+                              {"Gold1", "Gold", 5},
+                              {"NIH1", "NIH", 9},
+                              {"NIHIce1", "NIH_Ice", 6},
+                              {"Bone1", "Bone", 10},
+                              {"Cardiac1", "Cardiac", 7},
+                              {"Spektrum1", "Spectrum", 13},
+                              {"Blackbody1", "Blackbody", 11}};
+
+struct Turn {
+    const char *name, *caption, *icon;
+    int degrees;
+};
+constexpr Turn Turns[] = {{"N45Drehung1", "Rotate 90° Clockwise", "rotate-right", 90},
+                          {"N90Drehung1", "Rotate 180°", "rotate", 180},
+                          {"N135Drehung1", "Rotate 270° Clockwise", "rotate-left", 270}};
+
+struct Zoom {
+    const char *name, *caption;
+    int percent;
+};
+constexpr Zoom Zooms[] = {{"N033X1", "0.33X", 33}, {"N05X1", "0.5X", 50}, {"N1X1", "1X (Original)", 100},
+                          {"N15X1", "1.5X", 150},  {"N2X1", "2X", 200},   {"N25X1", "2.5X", 250},
+                          {"N31", "3X", 300}};
+
+struct FilterEntry {
+    const char *names, *caption;
+    void (TdView::*apply)(int, bool);
+};
+constexpr FilterEntry FilterEntries[] = {
+    {"Sharpen1 Sharpen2", "Sharpen", &TdView::DCMSharpenImage},
+    {"EdgeEnhance1 EdgeEnhance2", "Edge Enhance", &TdView::DCMEdgeEnhance},
+    {"Soften1 NoiseReduction1", "Noise Reduction", &TdView::DCMSoftenImage},
+    {"Blur1 Blur2", "Blur", &TdView::DCMBlurImage},
+    {"LowPass LowPass51", "Low Pass", &TdView::DCMLowPassFilter},
+    {"HighPass1 LowPass101", "High Pass", &TdView::DCMHighPassFilter}};
+
+int naturalScheme(const TdView& view) {
+    return view.DicomData().Monochrome == 1 ? -1 : 1;
+}
+
+}  // namespace
+
+void RefreshOtherViews(const ViewPool& views, const TdView& changed) {
+    const DICOMdata& image = changed.DicomData();
+    for (TdView* view : views.VisibleViews()) {
+        if (view == &changed || view == changed.ParentView() || view->Filename().isEmpty()) continue;
+        const bool tiled = !view->Tiles().isEmpty();
+        const DICOMdata& other = view->GetActiveView()->DicomData();
+        if (tiled ? other.SerInstUID == image.SerInstUID : other.SopInstUID == image.SopInstUID) {
+            view->UpdateView();
+            for (TdView* tile : view->Tiles()) tile->UpdateView();
+        }
+    }
+}
+
+PictureCommands::PictureCommands(CommandTable& commands, ViewPool& views) : views(views) {
+    addColours(commands);
+    addTurns(commands);
+    addZoom(commands);
+    addFilters(commands);
+}
+
+TdView& PictureCommands::shown() const {
+    return *views.ActiveView()->GetActiveView();
+}
+
+bool PictureCommands::hasPicture() const {
+    return shown().HasImage();
+}
+
+void PictureCommands::changed() const {
+    RefreshOtherViews(views, shown());
+}
+
+// --- colours
+
+bool PictureCommands::hasOwnColours() const {
+    return hasPicture() && shown().DicomData().SamplesPerPixel == 1 &&
+           shown().ColorScheme() != naturalScheme(shown());
+}
+
+void PictureCommands::addColours(CommandTable& commands) {
+    QMenu* menu = commands.AddMenu(ColourMenu, "Colour Schemes", {}, true);
+    commands.Add({.names = {"Farbschemata1", "LUTBtn"},
+                  .caption = "Colour Schemes",
+                  .icon = "palette",
+                  .run = [menu] { menu->popup(QCursor::pos()); },
+                  .enabled = [this] { return hasPicture(); },
+                  .checked = [this] { return hasOwnColours(); },
+                  .shortCaption = "Colour"});
+    for (const Scheme& scheme : Schemes)
+        commands.Add(
+            {.names = {scheme.name},
+             .caption = scheme.caption,
+             .menu = ColourMenu,
+             .group = "colourScheme",
+             .run =
+                 [this, number = scheme.number] {
+                     shown().SetColorScheme(number);
+                     changed();
+                 },
+             .enabled = [this] { return hasPicture() && shown().DicomData().SamplesPerPixel == 1; },
+             .checked =
+                 [this, number = scheme.number] { return hasPicture() && shown().ColorScheme() == number; }});
+}
+
+// --- flips and turns
+
+void PictureCommands::addTurns(CommandTable& commands) {
+    QMenu* menu = commands.AddMenu(TurnMenu, "Flip/Rotate", {}, true);
+    const auto possible = [this] { return hasPicture(); };
+    const auto isTurned = [this] {
+        return shown().ImageFlipRight() || shown().ImageFlipDown() || shown().ImageRotationAngle() != 0;
+    };
+    commands.Add({.names = {"SpiegelnDrehen1", "AdjustBtn"},
+                  .caption = "Flip/Rotate",
+                  .icon = "flip-horizontal",
+                  .run = [menu] { menu->popup(QCursor::pos()); },
+                  .enabled = possible,
+                  .checked = [this, isTurned] { return hasPicture() && isTurned(); },
+                  .shortCaption = "Rotate"});
+    commands.Add({.names = {"Original1"},
+                  .caption = "Reset",
+                  .icon = "reset",
+                  .menu = TurnMenu,
+                  .run =
+                      [this] {
+                          shown().ResetFlipAndAngle();
+                          changed();
+                      },
+                  .enabled = possible});
+    commands.Add({.names = {"Vertikalspiegel1"},
+                  .caption = "Flip Horizontally",
+                  .icon = "flip-horizontal",
+                  .menu = TurnMenu,
+                  .run = [this] { flip(true); },
+                  .enabled = possible});
+    commands.Add({.names = {"Horizontalspiegeln1"},
+                  .caption = "Flip Vertically",
+                  .icon = "flip-vertical",
+                  .menu = TurnMenu,
+                  .run = [this] { flip(false); },
+                  .enabled = possible});
+    for (const Turn& turn : Turns)
+        commands.Add({.names = {turn.name},
+                      .caption = QString::fromUtf8(turn.caption),
+                      .icon = turn.icon,
+                      .menu = TurnMenu,
+                      .run =
+                          [this, degrees = turn.degrees] {
+                              shown().SetImageRotationAngle(shown().ImageRotationAngle() + degrees);
+                              changed();
+                          },
+                      .enabled = possible});
+}
+
+/// The view flips before it turns: on a picture that lies on its side the two axes have changed places.
+void PictureCommands::flip(bool leftAndRight) {
+    TdView& view = shown();
+    const bool onItsSide = int(std::nearbyint(view.ImageRotationAngle() / 90)) % 2 != 0;
+    if (leftAndRight != onItsSide)
+        view.SetImageFlipRight(!view.ImageFlipRight());
+    else
+        view.SetImageFlipDown(!view.ImageFlipDown());
+    changed();
+}
+
+// --- zoom
+
+void PictureCommands::addZoom(CommandTable& commands) {
+    commands.AddMenu(ZoomMenu, "Zoom", {}, true);
+    const auto possible = [this] { return hasPicture(); };
+    commands.Add({.names = {"Optimal1"},
+                  .caption = "Fit",
+                  .menu = ZoomMenu,
+                  .run =
+                      [this] {
+                          views.ActiveView()->ForcePSScaleToFit(true);
+                          shown().SetFitInZoom(true);
+                          changed();
+                      },
+                  .enabled = possible,
+                  .checked = [this] { return hasPicture() && shown().FitInZoom(); }});
+    for (const Zoom& zoom : Zooms)
+        commands.Add({.names = {zoom.name},
+                      .caption = zoom.caption,
+                      .menu = ZoomMenu,
+                      .run =
+                          [this, percent = zoom.percent] {
+                              shown().AdjustImageToZoomPct(percent);
+                              changed();
+                          },
+                      .enabled = possible,
+                      .checked =
+                          [this, percent = zoom.percent] {
+                              return hasPicture() && !shown().FitInZoom() &&
+                                     shown().ImageZoomPct() == percent;
+                          }});
+}
+
+// --- filters
+
+void PictureCommands::addFilters(CommandTable& commands) {
+    QMenu* menu = commands.AddMenu(FilterMenu, "Filter", {}, true);
+    const auto possible = [this] { return hasPicture(); };
+    commands.Add({.names = {"miFilter", "FilterBtn"},
+                  .caption = "Set Filter",
+                  .icon = "filter",
+                  .run = [menu] { menu->popup(QCursor::pos()); },
+                  .enabled = possible,
+                  .checked = [this] { return hasPicture() && shown().State().filters.any(); },
+                  .shortCaption = "Filter"});
+    for (const FilterEntry& filter : FilterEntries)
+        commands.Add({.names = QString(filter.names).split(' '),
+                      .caption = filter.caption,
+                      .menu = FilterMenu,
+                      .run = [this, apply = filter.apply] { (shown().*apply)(1, false); },
+                      .enabled = possible});
+    commands.AddSeparator(FilterMenu);
+    commands.Add({.names = {"Reset1", "Reset2"},
+                  .caption = "Reset",
+                  .menu = FilterMenu,
+                  .run = [this] { shown().DCMResetAllFilter(); },
+                  .enabled = [this] { return hasPicture() && shown().State().filters.any(); }});
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QObject>
+
+class CommandTable;
+class TdView;
+class ViewPool;
+
+/// Refreshes the other views that show the same image, or tiles of the same series: what was changed in one
+/// view is recorded for the image or the series.
+void RefreshOtherViews(const ViewPool& views, const TdView& changed);
+
+/// How the picture of the active view is shown: colours, flips and turns, zoom and filters, each with its
+/// menu.
+class PictureCommands : public QObject {
+    Q_OBJECT
+public:
+    PictureCommands(CommandTable& commands, ViewPool& views);
+
+private:
+    void addColours(CommandTable& commands);
+    void addTurns(CommandTable& commands);
+    void addZoom(CommandTable& commands);
+    void addFilters(CommandTable& commands);
+
+    TdView& shown() const;  ///< the active view, or its active tile
+    bool hasPicture() const;
+    bool hasOwnColours() const;
+    void flip(bool leftAndRight);
+    void changed() const;
+
+    ViewPool& views;
+};

@@ -1,0 +1,106 @@
+#include "viewer/ScoutLines.h"
+
+#include "core/Config.h"
+#include "imageview/View.h"
+#include "imageview/ViewMarking.h"
+#include "ui/CommandTable.h"
+#include "viewer/ActiveView.h"
+#include "viewer/ScoutPanel.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/ViewPool.h"
+
+namespace {
+
+constexpr int UsualThickness = 2, LargestThickness = 4;
+
+TAdditionalSettings& settings() {
+    return *TConfig::GetInstance()->GetInfo()->GetAdditionalSettings();
+}
+
+/// The setting counts from 1, the views from 0.
+TScoutLineMode modeOfSettings() {
+    const int mode = settings().ScoutLineMode;
+    return mode == 1 ? slPlaneProjection : mode == 2 ? slPlaneIntersection : slBoth;
+}
+
+int thicknessOfSettings() {
+    const int pixels = settings().ScoutLineThickness;
+    return pixels >= 1 && pixels <= LargestThickness ? pixels : UsualThickness;
+}
+
+}  // namespace
+
+ScoutLines::ScoutLines(CommandTable& commands, ViewPool& views, ActiveView& active,
+                       SeriesPlacement& placement, ScoutPanel& panel)
+    : views(views), active(active), panel(panel) {
+    addCommands(commands);
+    applySettings();
+    connect(&active, &ActiveView::Changed, this, &ScoutLines::Draw);
+    connect(&active, &ActiveView::StateChanged, this, &ScoutLines::imageChanged);
+    connect(&placement, &SeriesPlacement::SeriesShown, this, &ScoutLines::Draw);
+    connect(&views, &ViewPool::GridChanged, this, &ScoutLines::Draw);
+}
+
+void ScoutLines::addCommands(CommandTable& commands) {
+    const QString menu = "Scoutlines1";
+    commands.AddMenu(menu, "Scoutlines", {}, true);
+    const char* modes[] = {"Mode: Plane Projection", "Mode: Plane Intersection",
+                           "Mode: Projection and Intersection"};
+    for (int mode = slPlaneProjection; mode <= slBoth; ++mode)
+        commands.Add({.names = {"ModePlane" + QString::number(mode + 1)},
+                      .caption = modes[mode],
+                      .menu = menu,
+                      .group = "scoutLineMode",
+                      .run = [this, mode] { setMode(mode); },
+                      .checked = [mode] { return modeOfSettings() == mode; }});
+    commands.AddSeparator(menu);
+    const char* widths[] = {"Line Thickness 1 (light)", "Line Thickness 2 (medium)",
+                            "Line Thickness 3 (strong)", "Line Thickness 4 (bold)"};
+    for (int pixels = 1; pixels <= LargestThickness; ++pixels)
+        commands.Add({.names = {"LineThickness" + QString::number(pixels)},
+                      .caption = widths[pixels - 1],
+                      .menu = menu,
+                      .group = "scoutLineThickness",
+                      .run = [this, pixels] { setThickness(pixels); },
+                      .checked = [pixels] { return thicknessOfSettings() == pixels; }});
+}
+
+void ScoutLines::setMode(int mode) {
+    settings().ScoutLineMode = mode + 1;
+    applySettings();
+}
+
+void ScoutLines::setThickness(int pixels) {
+    settings().ScoutLineThickness = pixels;
+    applySettings();
+}
+
+void ScoutLines::applySettings() {
+    for (TdView* view : views.Views() + QList<TdView*>{&panel.View()}) {
+        view->Marking().SetScoutLineMode(modeOfSettings());
+        view->Marking().SetScoutLineThickness(thicknessOfSettings());
+    }
+}
+
+void ScoutLines::SetActive(bool value) {
+    on = value;
+    Draw();
+}
+
+void ScoutLines::imageChanged() {
+    const TdView* source = active.View()->GetActiveView();
+    if (source->State().image && source->State().image->key != drawn) Draw();
+}
+
+void ScoutLines::Draw() {
+    TdView* source = active.View()->GetActiveView();
+    drawn = source->State().image ? source->State().image->key : FrameKey{};
+    panel.ShowPlaceOf(source->DicomData());
+    for (TdView* view : views.VisibleViews()) {
+        if (view->Marking().Cursor3D()) continue;  // the cursor draws by itself
+        if (on && view != active.View() && source->HasImage())
+            view->Marking().SetScoutPilotDicomData(source->DicomData());
+        else
+            view->Marking().ClearImage();
+    }
+}

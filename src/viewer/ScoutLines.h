@@ -1,0 +1,39 @@
+#pragma once
+
+#include "dicom/Frames.h"
+#include "imageview/ViewMarks.h"
+
+#include <QObject>
+
+class ActiveView;
+class CommandTable;
+class ScoutPanel;
+class SeriesPlacement;
+class ViewPool;
+
+/// Draws the place of the active view's image in the other views, and owns the menu that says how: the lines'
+/// mode and thickness, which hold for all views.
+class ScoutLines : public QObject {
+    Q_OBJECT
+public:
+    ScoutLines(CommandTable& commands, ViewPool& views, ActiveView& active, SeriesPlacement& placement,
+               ScoutPanel& panel);
+
+    void SetActive(bool on);  ///< ScoutLinesActive
+    bool IsActive() const { return on; }
+    /// Draws the lines anew, or takes them away.
+    void Draw();
+
+private:
+    void addCommands(CommandTable& commands);
+    void setMode(int mode);
+    void setThickness(int pixels);
+    void applySettings();
+    void imageChanged();
+
+    ViewPool& views;
+    ActiveView& active;
+    ScoutPanel& panel;
+    FrameKey drawn;
+    bool on = false;
+};

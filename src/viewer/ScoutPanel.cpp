@@ -1,0 +1,126 @@
+#include "viewer/ScoutPanel.h"
+
+#include "core/Config.h"
+#include "imageview/View.h"
+#include "imageview/ViewMarking.h"
+#include "ui/CommandTable.h"
+#include "ui/DialogParts.h"
+#include "ui/Icons.h"
+#include "viewer/ViewPool.h"
+
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QMouseEvent>
+#include <QToolButton>
+#include <algorithm>
+
+namespace {
+
+constexpr QSize PanelSize(260, 284);
+constexpr int ZoomPan = 7;
+
+TCustomSettings& settings() {
+    return *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
+}
+
+}  // namespace
+
+ScoutPanel::ScoutPanel(CommandTable& commands, ViewPool& views)
+    : QFrame(&views), views(views), ScoutPilotdView(new TdView) {
+    setObjectName("ScoutPanel");
+    setFrameShape(QFrame::Box);
+    setAutoFillBackground(true);
+    resize(PanelSize);
+    hide();
+    ScoutPilotdView->setObjectName("scoutAX");
+    ScoutPilotdView->Set_DCMtool(ZoomPan);
+
+    Scoutpilot = MakeLabel("caption", "Scoutpilot", "Scoutpilot");
+    const auto button = [this](const char* name, const char* icon, const char* hint) {
+        auto* made = new QToolButton;
+        made->setObjectName(name);
+        made->setIcon(NyIcon(icon));
+        made->setToolTip(hint);
+        made->setAccessibleName(hint);
+        made->setFocusPolicy(Qt::NoFocus);
+        return made;
+    };
+    auto* imgUpdate = button("imgUpdate", "refresh", "Show the active image");
+    auto* imgCancel = button("imgCancel", "close", "Close");
+    connect(imgUpdate, &QToolButton::clicked, this, &ScoutPanel::takeActiveImage);
+    connect(imgCancel, &QToolButton::clicked, this, &QWidget::hide);
+
+    auto* head = new QHBoxLayout;
+    head->setContentsMargins(6, 0, 0, 0);
+    head->setSpacing(0);
+    head->addWidget(Scoutpilot, 1);
+    head->addWidget(imgUpdate);
+    head->addWidget(imgCancel);
+    auto* content = new QVBoxLayout(this);
+    content->setContentsMargins(1, 1, 1, 1);
+    content->setSpacing(1);
+    content->addLayout(head);
+    content->addWidget(ScoutPilotdView, 1);
+    views.installEventFilter(this);
+
+    commands.Add({.names = {"Scoutpilot1"},
+                  .caption = "Scoutpilot",
+                  .icon = "scout-lines",
+                  .run = [this] { isHidden() ? open() : hide(); },
+                  .enabled = [&views] { return views.ActiveView()->GetActiveView()->HasImage(); },
+                  .checked = [this] { return !isHidden(); }});
+}
+
+ScoutPanel::~ScoutPanel() = default;
+
+void ScoutPanel::open() {
+    move(settings().ScoutPilotLeft, settings().ScoutPilotTop);
+    show();
+    raise();
+    KeepScoutPanelInside();
+    takeActiveImage();
+}
+
+void ScoutPanel::takeActiveImage() {
+    const TdView* source = views.ActiveView()->GetActiveView();
+    ShowImage(source->getFilenameWithFRMSuffix());
+    ShowPlaceOf(source->DicomData());
+}
+
+void ScoutPanel::ShowImage(const QString& name) {
+    ScoutPilotdView->FUseLastWindowValues = false;
+    ScoutPilotdView->SetFilename(name);
+    ScoutPilotdView->SetFitInZoom(true);
+}
+
+void ScoutPanel::ShowPlaceOf(const DICOMdata& image) {
+    if (!isHidden()) ScoutPilotdView->Marking().SetScoutPilotDicomData(image);
+}
+
+void ScoutPanel::KeepScoutPanelInside() {
+    const QRect area = views.rect();
+    move(std::clamp(x(), 0, std::max(0, area.width() - width())),
+         std::clamp(y(), 0, std::max(0, area.height() - height())));
+}
+
+void ScoutPanel::mousePressEvent(QMouseEvent* event) {
+    grabbed = event->position().toPoint();
+}
+
+void ScoutPanel::mouseMoveEvent(QMouseEvent* event) {
+    if (!(event->buttons() & Qt::LeftButton)) return;
+    move(mapToParent(event->position().toPoint()) - grabbed);
+    KeepScoutPanelInside();
+    savePlace();
+}
+
+void ScoutPanel::savePlace() {
+    settings().ScoutPilotLeft = x();
+    settings().ScoutPilotTop = y();
+}
+
+bool ScoutPanel::eventFilter(QObject* watched, QEvent* event) {
+    if (watched == &views && event->type() == QEvent::Resize && !isHidden())
+        QMetaObject::invokeMethod(this, &ScoutPanel::KeepScoutPanelInside, Qt::QueuedConnection);
+    return QFrame::eventFilter(watched, event);
+}

@@ -1,0 +1,74 @@
+#include "viewer/SideBarModes.h"
+
+#include "core/Logger.h"
+#include "imageview/View.h"
+#include "ui/CommandTable.h"
+#include "ui/Icons.h"
+#include "ui/SidePanel.h"
+#include "viewer/ImageSteps.h"
+#include "viewer/ScoutLines.h"
+#include "viewer/SliceSync.h"
+#include "viewer/ViewCommands.h"
+#include "viewer/ViewPool.h"
+
+#include <QMenu>
+#include <QToolButton>
+
+namespace {
+
+struct ModeEntry {
+    const char *name, *caption, *hint, *icon, *logged;
+};
+constexpr ModeEntry Modes[] = {
+    {"SynchBtn", "Sync", "Views go on together, slice by slice", "sync", "Sync Mode"},
+    {"BindBtn", "Bind", "The next series follows behind the last image", "bind", "Bind mode"},
+    {"ScopeBtn", "Scope", "Changes hold for the series or for one image", "scope-series", ""},
+    {"CrossLineBtn", "Lines", "Where the active image lies in the others", "scout-lines", "Scoutlines"},
+    {"OffBtn", "Off", "Views are independent", "sync-off", ""}};
+
+void logMode(int mode, const char* what) {
+    if (*Modes[mode].logged)
+        TLogger::getInstance()->Log(LOG_DEBUG, "Viewer", QString(Modes[mode].logged) + what);
+}
+
+}  // namespace
+
+SideBarModes::SideBarModes(CommandTable& commands, ViewPool& views, SliceSync& sync, ScoutLines& lines,
+                           ImageSteps& steps, ViewCommands& viewCommands)
+    : commands(commands), views(views), sync(sync), lines(lines), steps(steps), viewCommands(viewCommands) {
+    int index = 0;
+    for (const ModeEntry& entry : Modes) {
+        commands.Add({.names = {entry.name},
+                      .caption = entry.caption,
+                      .hint = entry.hint,
+                      .icon = entry.icon,
+                      .group = "sideBar",
+                      .run = [this, index] { choose(index); },
+                      .checked = [this, index] { return mode == index; }});
+        ++index;
+    }
+    connect(&viewCommands, &ViewCommands::ScopeChanged, this, [&commands](int scope) {
+        commands.Find("ScopeBtn")->setIcon(NyIcon(scope == 1 ? "scope-image" : "scope-series"));
+    });
+}
+
+void SideBarModes::Fill(TSidePanel& LeftBar) {
+    for (const ModeEntry& entry : Modes) {
+        QToolButton* button = LeftBar.AddButton(commands.Find(entry.name));
+        if (button->defaultAction() != commands.Find("ScopeBtn")) continue;
+        button->setMenu(commands.Menu("ScopePopup"));
+        button->setPopupMode(QToolButton::MenuButtonPopup);
+    }
+}
+
+void SideBarModes::choose(int next) {
+    const int before = mode;
+    mode = next;
+    steps.ThroughSeries = mode == Bind;
+    if (mode == Sync) sync.CoupleAll();
+    if (mode == Off) sync.ReleaseAll();
+    if (mode == Scope) viewCommands.SetScope(viewCommands.Scope());
+    lines.SetActive(mode == Lines);
+    logMode(mode, " activated");
+    if (before != mode) logMode(before, " deactivated");
+}

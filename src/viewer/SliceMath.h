@@ -1,0 +1,34 @@
+#pragma once
+
+#include "database/SeriesSource.h"
+
+#include <optional>
+#include <vector>
+
+/// Where slices of a series lie to each other and to a point of the patient. Pure arithmetic, so that it can
+/// be asked at every move of the mouse.
+
+using SlicePlanes = std::vector<FramePlane>;
+
+/// The zero vector for a plane that is not valid.
+Vec3 NormalOf(const FramePlane& plane);
+
+/// From one slice to the next one of the list, in mm along `normal`, which is that of the slice. Measured as
+/// near to `index` as possible, past localizers that stand among the slices.
+struct SliceStep {
+    double distance = 0;  ///< 0: unknown, or several images of one place
+    Vec3 normal;
+};
+SliceStep StepAt(const SlicePlanes& planes, int index);
+
+/// How many images one series goes on while another one goes on by one. Negative for a series that is sorted
+/// the other way; 1 when one of the steps is unknown.
+double StepRatio(const SliceStep& leading, const SliceStep& following);
+
+/// The slice that lies closest to a point of the patient. A localizer at the end of the series does not
+/// count.
+struct NearestSlice {
+    int index = 0;
+    double distance = 0;  ///< mm
+};
+std::optional<NearestSlice> SliceNearestTo(const Vec3& point, const SlicePlanes& planes);

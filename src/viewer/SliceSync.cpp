@@ -1,0 +1,61 @@
+#include "viewer/SliceSync.h"
+
+#include "imageview/View.h"
+#include "viewer/ImageSteps.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/ViewPool.h"
+
+#include <algorithm>
+#include <cmath>
+
+SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& placement, ImageSteps& imageSteps)
+    : views(views), studies(studies), placement(placement) {
+    connect(&imageSteps, &ImageSteps::Moved, this, &SliceSync::follow);
+    // Another series begins with a place of its own; the others stay where they are.
+    connect(&placement, &SeriesPlacement::SeriesShown, this, [this](TdView* view) { takePlace(view); });
+}
+
+void SliceSync::CoupleAll() {
+    for (TdView* view : views.VisibleViews()) view->SetSynchronize(!view->Filename().isEmpty());
+    UpdateSyncFrameDistances();
+}
+
+void SliceSync::ReleaseAll() {
+    for (TdView* view : views.Views())
+        if (view->Synchronize()) view->SetSynchronize(false);
+}
+
+void SliceSync::Toggle(TdView* view) {
+    TdView* active = views.ActiveView();
+    if (view->Synchronize()) {
+        view->SetSynchronize(false);
+    } else if (!active->Filename().isEmpty() && !view->Filename().isEmpty()) {
+        active->SetSynchronize(true);
+        view->SetSynchronize(true);
+    }
+    if (view != active) view->DisableTileViewFrames();
+    UpdateSyncFrameDistances();
+}
+
+void SliceSync::UpdateSyncFrameDistances() {
+    for (TdView* view : views.VisibleViews()) takePlace(view);
+}
+
+void SliceSync::takePlace(TdView* view) {
+    const SliceStep step = StepAt(*studies.Planes(placement.PlaceOf(view)), view->LoadedImageNumber());
+    steps.insert(view, step);
+    view->FSyncOffset = view->LoadedImageNumber();
+    view->FSyncFrameDistance = step.distance;
+}
+
+void SliceSync::follow(TdView* moved) {
+    if (!moved->Synchronize()) return;
+    const int way = moved->LoadedImageNumber() - moved->FSyncOffset;
+    for (TdView* view : views.VisibleViews()) {
+        if (view == moved || !view->Synchronize() || !view->Files()) continue;
+        const double ratio = StepRatio(steps.value(moved), steps.value(view));
+        const int last = int(view->Files()->entries.size()) - 1;
+        const int target = std::clamp(int(std::nearbyint(view->FSyncOffset + way * ratio)), 0, last);
+        if (target != view->LoadedImageNumber()) placement.ShowSeriesImage(view, target);
+    }
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "viewer/SliceMath.h"
+
+#include <QHash>
+#include <QObject>
+
+class ImageSteps;
+class SeriesPlacement;
+class StudyModel;
+class TdView;
+class ViewPool;
+
+/// Synchronised views go on together, by the distance between their slices and not by their number. A view
+/// carries its mark itself (TdView::Synchronize).
+class SliceSync : public QObject {
+    Q_OBJECT
+public:
+    SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& placement, ImageSteps& steps);
+
+    /// Couples all views that stand on the screen with an image.
+    void CoupleAll();
+    void ReleaseAll();
+    /// Ctrl and a click: takes the view out, or couples it with the active one.
+    void Toggle(TdView* view);
+    /// From now on the views keep the places to each other that they have now.
+    void UpdateSyncFrameDistances();
+
+private:
+    void takePlace(TdView* view);
+    void follow(TdView* moved);
+
+    ViewPool& views;
+    StudyModel& studies;
+    SeriesPlacement& placement;
+    QHash<const TdView*, SliceStep> steps;
+};

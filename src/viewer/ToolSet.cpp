@@ -1,0 +1,180 @@
+#include "viewer/ToolSet.h"
+
+#include "core/Config.h"
+#include "imageview/View.h"
+#include "imageview/ViewMarking.h"
+#include "ui/CommandTable.h"
+#include "ui/Language.h"
+#include "ui/MessageDialog.h"
+#include "ui/NyForm.h"
+#include "viewer/ViewPool.h"
+
+namespace {
+
+/// What a view needs to know beside the number of its tool.
+enum class Way { Usual, AllAlike, WithWheel, FromPoint };
+
+struct MouseTool {
+    const char* names;  ///< of its command, the one of the menu entry first
+    const char* caption;
+    const char* shortCaption;
+    const char* icon;
+    int tool;
+    Way way = Way::Usual;
+};
+
+constexpr MouseTool Tools[] = {
+    {"Stack1 ScrollBtn", "Stack", "", "stack", ToolSet::Stack},
+    {"Fenstern1 WindowDynBtn", "Window (dynamic)", "Window", "window", ToolSet::Window},
+    {"miWindowForAllImages WindowBtn", "Window", "", "window", ToolSet::Window, Way::AllAlike},
+    {"miMagnifier ShortZoomBtn", "Magnifier", "", "magnifier", ToolSet::Magnifier},
+    {"ScrollZoom1 btnScrollZoom", "Scroll Zoom", "Zoom", "zoom-in", ToolSet::ZoomPan, Way::WithWheel},
+    {"ZoomPan1 ZoomPanBtn", "Zoom/Pan", "", "zoom-pan", ToolSet::ZoomPan},
+    {"miAdjustAngle btnRotate", "Adjust Angle", "Angle", "rotate", ToolSet::Rotate},
+    {"Distanzmessung1 miDistanceToolPopup actDistance LineBtn", "Distance", "", "distance",
+     ToolSet::Distance},
+    {"Angle1 Dichte1 AngleBtn", "Angle", "", "angle", 8},
+    {"ROIDichtemessung1 ROI1 SQRRoiBtn", "Rectangle ROI", "Rectangle", "rectangle", ToolSet::Rectangle},
+    {"RoundROI2 miCircularROIToolPopup actCircularROI RoundRoiBtn", "Circular ROI", "Circle", "ellipse",
+     ToolSet::Ellipse},
+    {"PolygonalROI2 PolygonalROI1 PolyRoiBtn", "Polygonal ROI", "Polygon", "polygon", ToolSet::Polygon},
+    {"CobbsAngle2 CobbsAngle1 CobbsBtn", "Cobb's Angle", "Cobb", "cobb-angle", 14},
+    {"miInteriorAngle miInteriorAnglePopup actInteriorAngleClick btnInteriorAngle", "Interior Angle",
+     "Interior", "angle", 24},
+    {"NorbergAngle2 NorbergAngle1 NorbergAngleBtn", "Norberg Angle", "Norberg", "angle",
+     ToolSet::NorbergAngle},
+    {"Ratio2 Ratio1 RatioBtn", "Ratio", "", "ratio", 21},
+    {"PerpendicularDistance2 PerpendicularDistance1 PerpendicularBtn", "Perpendicular Distance", "Perpend.",
+     "line", 23},
+    {"miPointToLineDistance miPointToLineDistancePopup actPointToLineClick btnPointToLineDistance",
+     "Point to Line Distance", "Pt - Line", "line", 23, Way::FromPoint},
+    {"Shutter Shutter1 ShutterBtn", "Shutter", "", "shutter", 12},
+    {"Annotation2 Annotation1 AnnoBtn", "Annotation", "Text", "texts", 13},
+    {"Modify2 Modify1 ModifyBtn", "Modify", "", "modify", ToolSet::Modify},
+    {"Erase1 Erasemeasurement1 EraseBtn", "Erase", "", "erase", 15},
+};
+constexpr int FirstMeasurement = 7;
+const QString Group = QStringLiteral("tool"), MeasurementMenu = QStringLiteral("ToolPopup1"),
+              MagnifierMenu = QStringLiteral("miMagnifierMenu");
+
+TAdditionalSettings& settings() {
+    return *TConfig::GetInstance()->GetInfo()->GetAdditionalSettings();
+}
+
+}  // namespace
+
+ToolSet::ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window)
+    : commands(commands), views(views), window(window) {
+    commands.AddMenu(MeasurementMenu, "Measure", {}, true);
+    commands.AddMenu(MagnifierMenu, "Magnifier", {}, true);
+    int index = 0;
+    for (const MouseTool& tool : Tools) {
+        commands.Add({.names = QString(tool.names).split(' '),
+                      .caption = tool.caption,
+                      .icon = tool.icon,
+                      .menu = index >= FirstMeasurement ? MeasurementMenu : QString(),
+                      .group = Group,
+                      .run = [this, index] { choose(index); },
+                      .enabled =
+                          [this, magnifies = tool.tool == Magnifier] {
+                              return !magnifies || !MagnifierWindowIsOpen || !MagnifierWindowIsOpen();
+                          },
+                      .checked = [this, index] { return chosen == index; },
+                      .shortCaption = tool.shortCaption});
+        ++index;
+    }
+    commands.Add({.names = {"miCalibrate", "miCalibratePopup", "actCalibrate", "CalibrateBtn"},
+                  .caption = "Calibrate",
+                  .icon = "calibrate",
+                  .menu = MeasurementMenu,
+                  .run = [this] { StartCalibration(); }});
+    addMagnifierCommands();
+    for (TdView* view : views.Views()) {
+        connect(view, &TdView::OnCalibEnd, this, &ToolSet::endCalibration);
+        connect(view, &TdView::OnUpdateTool, this, qOverload<int>(&ToolSet::Choose));
+        connect(view, &TdView::OndViewMouseUp, this, &ToolSet::gestureEnded);
+    }
+    choose(0);
+}
+
+void ToolSet::addMagnifierCommands() {
+    for (int factor = 2; factor <= 6; ++factor)
+        commands.Add({.names = {QStringLiteral("actMagnifierMenuMagn%1x").arg(factor)},
+                      .caption = QStringLiteral("%1x").arg(factor),
+                      .menu = MagnifierMenu,
+                      .group = "magnifier",
+                      .run =
+                          [this, factor] {
+                              settings().MagnifierScaleFactor = factor;
+                              commands.Find("ShortZoomBtn")->trigger();
+                          },
+                      .checked = [factor] { return settings().MagnifierScaleFactor == factor; }});
+}
+
+int ToolSet::Current() const {
+    return Tools[chosen].tool;
+}
+
+void ToolSet::Choose(const QString& name) {
+    if (QAction* action = commands.Find(name)) action->trigger();
+}
+
+void ToolSet::Choose(int tool) {
+    if (tool == Current()) {
+        choose(chosen);
+        return;
+    }
+    for (int index = 0; index < int(std::size(Tools)); ++index)
+        if (Tools[index].tool == tool) {
+            choose(index);
+            commands.Refresh();
+            return;
+        }
+    if (tool != WindowFromRegion) return;
+    for (TdView* view : views.Views()) view->Set_DCMtool(tool);
+}
+
+void ToolSet::choose(int index) {
+    const MouseTool& tool = Tools[index];
+    if (calibrating) endCalibration();
+    chosen = index;
+    for (TdView* view : views.Views()) {
+        view->FPointToLineMode = tool.way == Way::FromPoint;
+        if (tool.tool == Window) view->DynWindow = tool.way != Way::AllAlike;
+        if (tool.tool == ZoomPan) view->FUseScrollZoom = tool.way == Way::WithWheel;
+        if (tool.tool == Magnifier) view->FShortZoomFactor = settings().MagnifierScaleFactor;
+        view->Set_DCMtool(tool.tool);
+    }
+}
+
+void ToolSet::gestureEnded() {
+    // What has many points is rarely right at once.
+    if (Current() == Polygon || Current() == NorbergAngle) Choose(Modify);
+}
+
+void ToolSet::StartCalibration() {
+    Choose("Distanzmessung1");
+    calibrating = true;
+    for (TdView* view : views.Views()) view->Marking().StartCalibration();
+}
+
+void ToolSet::endCalibration() {
+    calibrating = false;
+    for (TdView* view : views.Views()) view->Marking().EndCalibration();
+}
+
+void ToolSet::Pressed(TdView* view) {
+    if (calibrating && view != views.ActiveView()) endCalibration();
+    const bool region = Current() == Rectangle || Current() == Ellipse || Current() == Polygon;
+    if (!region || view->GetActiveView()->DicomData().SamplesPerPixel != 3) return;
+    // Later: the view is in the midst of a press.
+    QMetaObject::invokeMethod(
+        this,
+        [this] {
+            ShowMessage(&window,
+                        {.text = TNyLocalize::Localize("ViewerForm", "ViewerForm.Localize.Lines[6]",
+                                                       "ROI measurement not available for RGB images."),
+                         .type = QMessageBox::Warning});
+        },
+        Qt::QueuedConnection);
+}

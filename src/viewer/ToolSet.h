@@ -1,0 +1,58 @@
+#pragma once
+
+#include <QObject>
+#include <functional>
+
+class CommandTable;
+class TdView;
+class TNyForm;
+class ViewPool;
+
+/// The mouse tools, of which exactly one is chosen, for all views at once. Menus, tool bar, context menu and
+/// keys show and choose the same commands.
+class ToolSet : public QObject {
+    Q_OBJECT
+public:
+    /// Numbers of the views' tools.
+    enum Tool {
+        Stack = 0,
+        Window = 1,
+        WindowFromRegion = 2,
+        Magnifier = 3,
+        Distance = 5,
+        ZoomPan = 7,
+        Rectangle = 9,
+        Modify = 16,
+        Ellipse = 17,
+        Rotate = 19,
+        Polygon = 20,
+        NorbergAngle = 22,
+    };
+
+    /// `window` is the owner of messages.
+    ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window);
+
+    int Current() const;
+    /// By a name of the tool's command, "ScrollBtn".
+    void Choose(const QString& name);
+    /// By the number of the view's tool; other numbers change nothing.
+    void Choose(int tool);
+    void StartCalibration();
+    /// A press on a view while another one is being calibrated gives the calibration up.
+    void Pressed(TdView* view);
+
+    /// Whether the magnifier has a window of its own, which takes the tool's place.
+    std::function<bool()> MagnifierWindowIsOpen;
+
+private:
+    void choose(int index);
+    void addMagnifierCommands();
+    void gestureEnded();
+    void endCalibration();
+
+    CommandTable& commands;
+    ViewPool& views;
+    TNyForm& window;
+    int chosen = 0;  ///< place in the table of tools
+    bool calibrating = false;
+};

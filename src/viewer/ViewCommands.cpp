@@ -1,0 +1,206 @@
+#include "viewer/ViewCommands.h"
+
+#include "core/Config.h"
+#include "imageview/MeasurementStore.h"
+#include "imageview/PresentationState.h"
+#include "imageview/View.h"
+#include "ui/CommandTable.h"
+#include "viewer/PictureCommands.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/SortTypes.h"
+#include "viewer/ViewPool.h"
+
+#include <QSet>
+
+namespace {
+
+struct Tiles {
+    const char* name;
+    int columns, rows;
+};
+constexpr Tiles TileEntries[] = {{"N1X11", 1, 1}, {"N2X11", 2, 1}, {"N1X21", 1, 2}, {"N2X21", 2, 2},
+                                 {"N3X11", 3, 1}, {"N1X31", 1, 3}, {"N3X21", 3, 2}, {"N2X31", 2, 3},
+                                 {"N3X31", 3, 3}, {"N4X11", 4, 1}, {"N4X31", 4, 3}, {"N3X41", 3, 4},
+                                 {"N4X41", 4, 4}, {"N5x52", 5, 5}};
+
+TCustomSettings& settings() {
+    return *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
+}
+
+}  // namespace
+
+ViewCommands::ViewCommands(CommandTable& commands, ViewPool& views, StudyModel& studies,
+                           SeriesPlacement& placement, MeasurementStore& measurements)
+    : views(views), studies(studies), placement(placement), measurements(measurements) {
+    addSwitches(commands);
+    addTiles(commands);
+    addScope(commands);
+    addResets(commands);
+}
+
+// --- what stands above the picture, and the window of the file
+
+void ViewCommands::addSwitches(CommandTable& commands) {
+    const auto forAll = [this](auto change) {
+        for (TdView* view : views.Views()) change(view);
+    };
+    commands.Add({.names = {"Overlay1", "OverlayBtn"},
+                  .caption = "Text Overlay",
+                  .icon = "texts",
+                  .run =
+                      [this, forAll] {
+                          const bool show = !views.ActiveView()->ShowOverlay();
+                          forAll([show](TdView* view) { view->SetShowOverlay(show); });
+                      },
+                  .checked = [this] { return views.ActiveView()->ShowOverlay(); },
+                  .shortCaption = "Texts"});
+    commands.Add({.names = {"BitmapOverlay1"},
+                  .caption = "Bitmap Overlay",
+                  .run =
+                      [forAll] {
+                          bool& show = settings().ShowBitmapOverlays;
+                          show = !show;
+                          forAll([show](TdView* view) { view->SetShowBitmapOverlay(show); });
+                      },
+                  .checked = [] { return settings().ShowBitmapOverlays; }});
+    commands.Add({.names = {"miEmbeddedShutters"},
+                  .caption = "Embedded Shutters",
+                  .run =
+                      [forAll] {
+                          bool& show = settings().ShowEmbeddedShutters;
+                          show = !show;
+                          forAll([show](TdView* view) { view->SetShowEmbeddedShutters(show); });
+                      },
+                  .checked = [] { return settings().ShowEmbeddedShutters; }});
+    commands.Add({.names = {"VOILUT1"},
+                  .caption = "VOI LUT",
+                  .run =
+                      [forAll] {
+                          bool& use = settings().ApplyEmbeddedVOILut;
+                          use = !use;
+                          forAll([use](TdView* view) { view->SetUseVoiLut(use); });
+                      },
+                  .checked = [] { return settings().ApplyEmbeddedVOILut; }});
+    commands.Add({.names = {"Autokontrast1"},
+                  .caption = "Auto Contrast",
+                  .run = [this] { setAutoContrast(!views.ActiveView()->FAutoContrast); },
+                  .checked = [this] { return views.ActiveView()->FAutoContrast; }});
+}
+
+void ViewCommands::setAutoContrast(bool on) {
+    const QString study = studies.ActiveStudyUid();
+    for (TdView* view : views.Views()) {
+        if (placement.PlaceOf(view).studyUid != study) continue;
+        view->FAutoContrast = on;
+        for (TdView* tile : view->Tiles()) tile->FAutoContrast = on;
+        view->UpdateView();
+        for (TdView* tile : view->Tiles()) tile->UpdateView();
+    }
+}
+
+// --- tiles
+
+void ViewCommands::addTiles(CommandTable& commands) {
+    const QString menu = "miTilesOfImage";
+    commands.AddMenu(menu, "Images in the View", {}, true);
+    for (const Tiles& entry : TileEntries)
+        commands.Add({.names = {entry.name},
+                      .caption = QStringLiteral("%1X%2").arg(entry.columns).arg(entry.rows),
+                      .menu = menu,
+                      .run = [this, entry] { tile(entry.columns, entry.rows); },
+                      .enabled = [this] { return !views.ActiveView()->Filename().isEmpty(); },
+                      .checked =
+                          [this, text = QStringLiteral("%1X%2").arg(entry.columns).arg(entry.rows)] {
+                              return views.ActiveView()->GetTilingAsString() == text;
+                          }});
+}
+
+void ViewCommands::tile(int columns, int rows) {
+    TdView* view = views.ActiveView();
+    view->SetTiling(columns, rows);
+    view->Set_DCMtool(view->Tool());
+    view->UpdateView();
+}
+
+// --- scope
+
+void ViewCommands::addScope(CommandTable& commands) {
+    const QString menu = "ScopePopup";
+    commands.AddMenu(menu, "Scope", {}, true);
+    const char* names[] = {"Series2", "Image4"};
+    const char* captions[] = {"Series", "Image"};
+    const char* icons[] = {"scope-series", "scope-image"};
+    for (const int value : {0, 1})
+        commands.Add({.names = {names[value]},
+                      .caption = captions[value],
+                      .icon = icons[value],
+                      .menu = menu,
+                      .group = "scope",
+                      .run = [this, value] { SetScope(value); },
+                      .checked = [this, value] { return scope == value; }});
+}
+
+void ViewCommands::SetScope(int value) {
+    scope = value == 1 ? 1 : 0;
+    for (TdView* view : views.Views()) {
+        view->DynWindow = scope == 0;
+        view->SetScope(scope);
+    }
+    emit ScopeChanged(scope);
+}
+
+// --- the way back
+
+void ViewCommands::addResets(CommandTable& commands) {
+    const auto possible = [this] { return !views.ActiveView()->Filename().isEmpty(); };
+    commands.Add({.names = {"ClearPresentationState1"},
+                  .caption = "Clear Presentation State",
+                  .run =
+                      [this] {
+                          clearPresentationState(*views.ActiveView());
+                          views.ActiveView()->UpdateView();
+                      },
+                  .enabled = possible});
+    commands.Add({.names = {"Rcksetzen1", "actReset", "ResetBtn"},
+                  .caption = "Reset current View",
+                  .icon = "reset",
+                  .run = [this] { resetView(); },
+                  .enabled = possible,
+                  .shortCaption = "Reset"});
+    commands.Add({.names = {"ClearView1"},
+                  .caption = "Clear current View",
+                  .run = [this] { placement.ClearView(views.ActiveView()); },
+                  .enabled = possible});
+}
+
+/// Windows, zoom, turns and measurements of the series go; the filters stay. Undo brings the measurements
+/// back.
+void ViewCommands::clearPresentationState(TdView& view) {
+    if (TdcmPRObj* state = view.GetActivePR()) {
+        state->Clear(PRGroup::Measurements | PRGroup::Area | PRGroup::Window | PRGroup::Turn);
+        if (state->FLoadedFromFile) state->Active = true;
+    }
+    QSet<QString> images;
+    if (view.Files())
+        for (const SeriesEntry& entry : view.Files()->entries) images.insert(entry.sopInstanceUid);
+    QList<MeasurementStore::Id> gone;
+    for (const MeasurementStore::Id id : measurements.All())
+        if (images.contains(measurements.At(id)->sopUid)) gone << id;
+    if (!gone.isEmpty()) measurements.Remove(gone);
+}
+
+void ViewCommands::resetView() {
+    TdView* view = views.ActiveView();
+    const SeriesPlace place = placement.PlaceOf(view);
+    clearPresentationState(*view);
+    studies.SetSortType(place, SortTypeOfSettings());
+    QList<TdView*> parts{view};
+    parts += view->Tiles();
+    for (TdView* part : parts) {
+        part->ResetFlipAndAngle();
+        part->ResetWindowValues();
+        part->SetFitInZoom(true);
+        part->UpdateView();
+    }
+    RefreshOtherViews(views, *view->GetActiveView());
+}

@@ -1,0 +1,205 @@
+#include "viewer/ViewMouse.h"
+
+#include "core/Config.h"
+#include "imageview/DocumentPanel.h"
+#include "imageview/View.h"
+#include "ui/Language.h"
+#include "viewer/Cursor3D.h"
+#include "viewer/ImageSteps.h"
+#include "viewer/LupeForm.h"
+#include "viewer/Navigation.h"
+#include "viewer/PictureCommands.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/SliceSync.h"
+#include "viewer/ToolSet.h"
+#include "viewer/ViewPool.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QMenu>
+#include <QScrollBar>
+#include <QTextBrowser>
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+namespace {
+
+constexpr int SmallestStep = 2;   // pixels of the mouse for an image
+constexpr int WholeSeries = 200;  // pixels for all of them, with the setting StackSkipImages
+constexpr int DragBegins = 4;
+constexpr int Notch = 120;
+constexpr double ZoomPerPixel = 1.01;
+
+TdView* outer(TdView* part) {
+    return part->isTileView() ? part->ParentView() : part;
+}
+
+QPoint devicePoint(const TdView* view, QPointF position) {
+    return (position * view->devicePixelRatioF()).toPoint();
+}
+
+void copyText(TdView* view, QPoint position) {
+    QTextBrowser* page = view->Document() ? view->Document()->HTMLview() : nullptr;
+    if (!page) return;
+    QMenu menu;
+    menu.addAction(TNyLocalize::Localize("ViewerForm", "ViewerForm.miCopyTextToClipboard.Caption",
+                                         "Copy Text to Clipboard"),
+                   page, [page] {
+                       const QTextCursor chosen = page->textCursor();
+                       if (!chosen.hasSelection()) page->selectAll();
+                       page->copy();
+                       page->setTextCursor(chosen);
+                   });
+    menu.exec(position);
+}
+
+}  // namespace
+
+ViewMouse::ViewMouse(const Parts& parts) : parts(parts) {
+    for (TdView* view : parts.views.Views()) connectTo(view);
+}
+
+void ViewMouse::connectTo(TdView* view) {
+    connect(view, &TdView::OnMouseDown, this, &ViewMouse::pressed);
+    connect(view, &TdView::OnMouseMove, this, &ViewMouse::moved);
+    connect(view, &TdView::OnMouseUp, this, &ViewMouse::released);
+    connect(view, &TdView::OnMouseEnter, this, [this, view] { parts.navigation.PointerIsOver(view); });
+    connect(view, &TdView::OnMouseWheel, this,
+            [this, view](TdView*, QWheelEvent* event) { turned(view, event); });
+    connect(view, &TdView::OnScrollbarChange, this,
+            [this](TdView* scrolled) { parts.steps.Jump(scrolled, scrolled->LoadedImageNumber()); });
+    connect(view, &TdView::OndViewMouseUp, this, [this](TdView* changed) {
+        if (parts.tools.Current() != ToolSet::ZoomPan)
+            RefreshOtherViews(parts.views, *changed->GetActiveView());
+    });
+    view->ScrollBar->installEventFilter(this);
+}
+
+/// Over the scroll bar one notch is one image, too.
+bool ViewMouse::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() != QEvent::Wheel) return QObject::eventFilter(watched, event);
+    turned(qobject_cast<TdView*>(watched->parent()), static_cast<QWheelEvent*>(event));
+    return true;
+}
+
+// --- presses
+
+void ViewMouse::activate(TdView* view, TdView* part) {
+    const int study = parts.studies.IndexOf(parts.placement.PlaceOf(view).studyUid);
+    if (study >= 0) parts.studies.SetActiveIndex(study);
+    parts.views.SetActiveView(part);
+}
+
+bool ViewMouse::leadsMagnifier(Qt::MouseButtons buttons) const {
+    return parts.magnifier.isVisible() && buttons.testFlag(Qt::LeftButton) &&
+           parts.tools.Current() == ToolSet::Stack;
+}
+
+void ViewMouse::pressed(TdView* part, QMouseEvent* event) {
+    TdView* view = outer(part);
+    stacking = false;
+    if (event->button() == Qt::LeftButton && event->modifiers() & Qt::ControlModifier) {
+        parts.sync.Toggle(view);
+        return;
+    }
+    if (event->button() == Qt::LeftButton) parts.tools.Pressed(view);
+    activate(view, part);
+    if (event->button() == Qt::RightButton) {
+        if (view->IsReportActive())
+            copyText(view, event->globalPosition().toPoint());
+        else
+            right = {true, false, event->globalPosition().toPoint(), event->globalPosition().toPoint()};
+        return;
+    }
+    if (leadsMagnifier(event->buttons())) {
+        parts.magnifier.Follow(part, devicePoint(part, event->position()));
+        return;
+    }
+    stacking = event->button() == Qt::LeftButton && parts.tools.Current() == ToolSet::Stack;
+    stackY = event->globalPosition().toPoint().y();
+}
+
+void ViewMouse::released(TdView* part, QMouseEvent* event) {
+    if (event->button() == Qt::LeftButton) stacking = false;
+    if (event->button() != Qt::RightButton || !right.down) return;
+    right.down = false;
+    if (right.dragged)
+        part->StorePRDisplayedArea();
+    else if (!(event->buttons() & Qt::LeftButton))
+        openMenu(outer(part), event->globalPosition().toPoint());
+}
+
+void ViewMouse::openMenu(TdView* view, QPoint position) {
+    if (view->Filename().isEmpty() || view->IsPDFViewerActive()) return;
+    const int tool = parts.tools.Current();
+    if (tool == ToolSet::ZoomPan)
+        parts.zoomMenu.popup(position);
+    else if (tool != ToolSet::Magnifier)
+        parts.contextMenu.popup(position);
+}
+
+// --- moves
+
+void ViewMouse::moved(TdView* part, QMouseEvent* event) {
+    TdView* view = outer(part);
+    parts.navigation.PointerIsOver(view);
+    parts.cursor.PointerMoved(view);
+    const QPoint position = event->globalPosition().toPoint();
+    if (leadsMagnifier(event->buttons())) {
+        parts.magnifier.Follow(part, devicePoint(part, event->position()));
+    } else if (right.down && event->buttons() == Qt::RightButton) {
+        zoom(part, position);
+    } else if (stacking && event->buttons() & Qt::LeftButton) {
+        stack(view, position.y());
+    }
+}
+
+void ViewMouse::zoom(TdView* part, QPoint position) {
+    if (!right.dragged && (position - right.start).manhattanLength() < DragBegins) return;
+    right.dragged = true;
+    const int way = position.y() - right.last.y();
+    const double percent = part->ImageZoomPct() * std::pow(ZoomPerPixel, -way);
+    // Small steps would be lost in whole percents: they wait for the next move.
+    if (!part->HasImage() || int(std::nearbyint(percent)) == part->ImageZoomPct()) return;
+    part->ZoomTo(percent, devicePoint(part, part->mapFromGlobal(right.start)));
+    right.last = position;
+}
+
+void ViewMouse::stack(TdView* view, int y) {
+    const int way = y - stackY;
+    if (std::abs(way) < SmallestStep) return;
+    const int last = view->ScrollBar->maximum(), image = view->LoadedImageNumber();
+    const bool skips = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->StackSkipImages && last > 0;
+    stackY = y;
+    if (!skips) {
+        parts.steps.Step(view, way > 0 ? 1 : -1);
+        return;
+    }
+    const int pixels = std::max(SmallestStep, int(std::nearbyint(double(WholeSeries) / last)));
+    const int steps = std::max(1, std::abs(way) / pixels) * (way > 0 ? 1 : -1);
+    const bool beyond = image + steps > last || image + steps < 0;
+    if (steps == 1 || steps == -1 || (beyond && parts.steps.ThroughSeries))
+        parts.steps.Step(view, way > 0 ? 1 : -1);
+    else
+        parts.steps.Jump(view, std::clamp(image + steps, 0, last));
+}
+
+// --- wheel
+
+void ViewMouse::turned(TdView* view, QWheelEvent* event) {
+    event->accept();
+    if (!view || event->buttons() & (Qt::LeftButton | Qt::RightButton)) return;
+    const int delta = event->angleDelta().y();
+    if ((delta > 0) != (wheelRest > 0)) wheelRest = 0;
+    wheelRest += delta;
+    const int notches = wheelRest / Notch;
+    wheelRest -= notches * Notch;
+    if (notches == 0) return;
+    const bool zooms = parts.tools.Current() == ToolSet::ZoomPan && view->FUseScrollZoom;
+    if (!zooms) {
+        parts.steps.Step(view, -notches);
+        return;
+    }
+    for (int i = 0; i < std::abs(notches); ++i) notches > 0 ? view->dcmZoomIn() : view->dcmZoomOut();
+}

@@ -1,0 +1,211 @@
+#include "viewer/ViewerKeys.h"
+
+#include "imageview/DocumentPanel.h"
+#include "imageview/PDFiumViewer.h"
+#include "imageview/SelectedImages.h"
+#include "imageview/View.h"
+#include "ui/CommandTable.h"
+#include "ui/NyForm.h"
+#include "ui/Shortcuts.h"
+#include "viewer/Cursor3D.h"
+#include "viewer/ImageSteps.h"
+#include "viewer/MeasurementCommands.h"
+#include "viewer/Navigation.h"
+#include "viewer/ViewPool.h"
+#include "viewer/WindowLevels.h"
+
+#include <QAbstractScrollArea>
+#include <QApplication>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QScrollBar>
+
+namespace {
+
+struct KeyCommand {
+    int key;
+    const char* command;
+};
+/// Without any modifier. A command that a window does not have leaves its key alone.
+constexpr KeyCommand PlainKeys[] = {{Qt::Key_Left, "PreviousSequence1"},
+                                    {Qt::Key_Right, "NextSeries1"},
+                                    {Qt::Key_PageUp, "PreviousSequence1"},
+                                    {Qt::Key_PageDown, "NextSeries1"},
+                                    {Qt::Key_Home, "FirstImageinseries1"},
+                                    {Qt::Key_End, "LastImageinseries1"},
+                                    {Qt::Key_B, "CloseBtn"},
+                                    {Qt::Key_H, "DICOMHeaderDump1"},
+                                    {Qt::Key_L, "actShowLightBox"},
+                                    {Qt::Key_M, "Storemeasurements1"},
+                                    {Qt::Key_P, "Druckvorschau1"}};
+
+constexpr Qt::KeyboardModifiers Meaningful = Qt::ShiftModifier | Qt::ControlModifier | Qt::AltModifier;
+
+/// The same key without the mark of the numeric pad: its digits are digits.
+QKeyEvent withoutKeypad(const QKeyEvent& event) {
+    const bool digit = event.key() >= Qt::Key_0 && event.key() <= Qt::Key_9;
+    return {event.type(), event.key(), digit ? event.modifiers() & ~Qt::KeypadModifier : event.modifiers(),
+            event.text(), event.isAutoRepeat()};
+}
+
+}  // namespace
+
+ViewerKeys::ViewerKeys(const Parts& parts) : parts(parts) {
+    qApp->installEventFilter(this);
+}
+
+bool ViewerKeys::isActive() const {
+    return parts.window.isActiveWindow() && !QApplication::activePopupWidget() &&
+           !QApplication::activeModalWidget() && !qobject_cast<QLineEdit*>(QApplication::focusWidget());
+}
+
+/// Whether the key is looked at here before any shortcut of the window. Alt with a letter opens a menu; Alt
+/// alone would lead into the menu bar.
+bool ViewerKeys::isOurs(const QKeyEvent& event) const {
+    if (ShortCuts && ShortCuts->FindShortCut(event)) return true;
+    const Qt::KeyboardModifiers modifiers = event.modifiers() & Meaningful;
+    if (event.key() == Qt::Key_Alt) return !(modifiers & Qt::ControlModifier);
+    if (event.key() == Qt::Key_Space) return modifiers != Qt::NoModifier;
+    if (modifiers == Qt::ControlModifier) return QString("SCVZY").contains(QChar(event.key()));
+    return modifiers == Qt::NoModifier && (event.key() < Qt::Key_F1 || event.key() > Qt::Key_F35);
+}
+
+/// Qt offers a key to the window first, then to one widget after the other: the first widget counts.
+bool ViewerKeys::eventFilter(QObject* watched, QEvent* event) {
+    const bool asked = event->type() == QEvent::ShortcutOverride;
+    if ((!asked && event->type() != QEvent::KeyPress) || !watched->isWidgetType() || !isActive())
+        return false;
+    const QKeyEvent key = withoutKeypad(*static_cast<QKeyEvent*>(event));
+    if (!isOurs(key)) return false;
+    if (!asked) return FormKeyDown(key);
+    event->accept();
+    return true;
+}
+
+bool ViewerKeys::FormKeyDown(const QKeyEvent& event) {
+    if (documentKey(event) || boundKey(event)) return true;
+    const Qt::KeyboardModifiers modifiers = event.modifiers() & Meaningful;
+    if (event.key() == Qt::Key_Alt && !(modifiers & Qt::ControlModifier)) {
+        parts.cursor.Hold();
+        return true;
+    }
+    if (event.key() == Qt::Key_Space && modifiers == Qt::ControlModifier)
+        return trigger("AppendtoexistingSecCapseries1");
+    if (event.key() == Qt::Key_Space && modifiers == Qt::ShiftModifier)
+        return trigger("CreatenewSecCapseries1");
+    if (modifiers == Qt::ControlModifier) return controlKey(event.key());
+    return modifiers == Qt::NoModifier && plainKey(event, event.key());
+}
+
+/// A PDF document scrolls and turns its pages by itself.
+bool ViewerKeys::documentKey(const QKeyEvent& event) {
+    TdView* view = parts.views.ActiveView();
+    if (!view->IsPDFViewerActive() || event.modifiers() & Qt::AltModifier) return false;
+    TPDFiumViewer* pdf = view->Document()->PdfiumViewer();
+    const auto scroll = [pdf](QAbstractSlider::SliderAction action) {
+        if (const auto* area = pdf->findChild<QAbstractScrollArea*>())
+            area->verticalScrollBar()->triggerAction(action);
+    };
+    switch (event.key()) {
+        case Qt::Key_Up:
+            scroll(QAbstractSlider::SliderSingleStepSub);
+            return true;
+        case Qt::Key_Down:
+            scroll(QAbstractSlider::SliderSingleStepAdd);
+            return true;
+        case Qt::Key_PageUp:
+            pdf->GotoPage(pdf->CurrentPage() - 1);
+            return true;
+        case Qt::Key_PageDown:
+            pdf->GotoPage(pdf->CurrentPage() + 1);
+            return true;
+        case Qt::Key_Home:
+            pdf->GotoPage(0);
+            return true;
+        case Qt::Key_End:
+            pdf->GotoPage(pdf->PageCount() - 1);
+            return true;
+        case Qt::Key_C:
+            pdf->CopyToClipboard();
+            return true;
+        default:
+            return false;
+    }
+}
+
+bool ViewerKeys::boundKey(const QKeyEvent& event) {
+    QAction* action = ShortCuts ? ShortCuts->FindShortCut(event) : nullptr;
+    if (!action) return false;
+    action->trigger();
+    return true;
+}
+
+bool ViewerKeys::trigger(const char* command) {
+    QAction* action = parts.commands.Find(command);
+    if (!action) return false;
+    action->trigger();
+    return true;
+}
+
+bool ViewerKeys::controlKey(int key) {
+    switch (key) {
+        case Qt::Key_S: {
+            const TdView* view = parts.views.ActiveView()->GetActiveView();
+            const bool selected = view->FSelectedImages && view->FSelectedImages->Contains(view->Key());
+            return trigger(selected ? "GanzeStudieabwhlen1" : "SelectStudy");
+        }
+        case Qt::Key_C:
+            parts.measurements.CopyCurrent();
+            return true;
+        case Qt::Key_V:
+            parts.measurements.PasteCurrent();
+            return true;
+        case Qt::Key_Z:
+            parts.measurements.Undo();
+            return true;
+        case Qt::Key_Y:
+            parts.measurements.Redo();
+            return true;
+        default:
+            return false;
+    }
+}
+
+bool ViewerKeys::plainKey(const QKeyEvent& event, int key) {
+    if (key == Qt::Key_Up || key == Qt::Key_Down) {
+        // A key held down adds no steps while pictures lag behind: paging ends when it is let go.
+        if (!event.isAutoRepeat() || !parts.steps.IsBusy())
+            parts.steps.Step(parts.navigation.SteppedView(), key == Qt::Key_Down ? 1 : -1);
+        return true;
+    }
+    if (key >= Qt::Key_1 && key <= Qt::Key_9) {
+        parts.windows.ApplyWindowPreset(key - Qt::Key_1);
+        return true;
+    }
+    if (key == Qt::Key_Escape) {
+        parts.steps.Drop();
+        for (TdView* view : parts.views.VisibleViews()) view->CancelTool();
+        return true;
+    }
+    if (key == Qt::Key_Delete) {
+        parts.measurements.DeleteGrabbed();
+        return true;
+    }
+    if (key == Qt::Key_S) {
+        toggleSelection();
+        return true;
+    }
+    for (const KeyCommand& entry : PlainKeys)
+        if (entry.key == key) return trigger(entry.command);
+    return false;
+}
+
+void ViewerKeys::toggleSelection() {
+    TdView* view = parts.views.ActiveView()->GetActiveView();
+    if (!view->HasImage() || !view->FSelectedImages) return;
+    if (view->FSelectedImages->Contains(view->Key()))
+        emit view->OnDeselectImage(view, false);
+    else
+        emit view->OnSelectImage(view, false);
+    view->update();
+}

@@ -1,0 +1,189 @@
+#include "viewer/WinSettingsDialog.h"
+
+#include "ui/DialogParts.h"
+#include "ui/Language.h"
+#include "ui/Lists.h"
+#include "ui/MessageDialog.h"
+
+#include <QHeaderView>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRegularExpressionValidator>
+#include <QTableWidget>
+#include <QVBoxLayout>
+
+namespace {
+
+QString text(const char* key, const char* english) {
+    return TNyLocalize::Localize("WinSettingsDialog", QString("WinSettingsDialog.") + key, english);
+}
+
+QLineEdit* numberEdit() {
+    auto* edit = new QLineEdit;
+    edit->setValidator(new QRegularExpressionValidator(QRegularExpression("-?[0-9]*[.,]?[0-9]*"), edit));
+    return edit;
+}
+
+}  // namespace
+
+TWinSettingsDialog::TWinSettingsDialog(QWidget* AOwner)
+    : TNyCustomForm(AOwner),
+      saved(WindowPresets::Load()),
+      WindowGrid(new QTableWidget(0, 3)),
+      edName(new QLineEdit),
+      edCenter(numberEdit()),
+      edWidth(numberEdit()) {
+    setWindowTitle("Window settings");
+    WindowGrid->setObjectName("WindowGrid");
+    SetUpTable(WindowGrid);
+    WindowGrid->setProperty("framed", true);
+    WindowGrid->setSelectionMode(QAbstractItemView::SingleSelection);
+    WindowGrid->horizontalHeader()->setSectionResizeMode(QHeaderView::Stretch);
+    connect(WindowGrid, &QTableWidget::itemSelectionChanged, this, &TWinSettingsDialog::selectRow);
+
+    auto* fields = new QHBoxLayout;
+    fields->setSpacing(16);
+    fields->addLayout(MakeField("lbName", "Window name", edName), 2);
+    fields->addLayout(MakeField("lbCenter", "Window centre", edCenter), 1);
+    fields->addLayout(MakeField("lbWidth", "Window width", edWidth), 1);
+    for (QLineEdit* edit : {edName, edCenter, edWidth})
+        connect(edit, &QLineEdit::textChanged, this, &TWinSettingsDialog::editChanged);
+
+    auto* changes = new TButtonRow;
+    btnDelete = changes->AddButton("btnDelete", "Delete");
+    btnChange = changes->AddButton("btnChange", "Change");
+    btnAdd = changes->AddButton("btnAdd", "Add");
+    connect(btnDelete, &QPushButton::clicked, this, &TWinSettingsDialog::remove);
+    connect(btnChange, &QPushButton::clicked, this, &TWinSettingsDialog::change);
+    connect(btnAdd, &QPushButton::clicked, this, &TWinSettingsDialog::add);
+
+    auto* buttons = new TButtonRow;
+    connect(buttons->AddButton("btnCancel", "Cancel"), &QPushButton::clicked, this, &QDialog::reject);
+    btnSave = buttons->AddMainButton("btnSave", "Save");
+    connect(btnSave, &QPushButton::clicked, this, &TWinSettingsDialog::save);
+
+    auto* content = new QVBoxLayout;
+    content->setSpacing(12);
+    content->addWidget(WindowGrid, 1);
+    content->addLayout(fields);
+    content->addWidget(changes);
+    LayOutDialog(this, content, buttons);
+    resize(520, 460);
+    show(saved);
+    UpdateLanguage();
+}
+
+void TWinSettingsDialog::UpdateLanguage() {
+    TNyCustomForm::UpdateLanguage();
+    WindowGrid->setHorizontalHeaderLabels({text("lbName.Caption", "Window name"),
+                                           text("lbCenter.Caption", "Window centre"),
+                                           text("lbWidth.Caption", "Window width")});
+}
+
+int TWinSettingsDialog::ShowModal() {
+    show(saved);
+    for (QLineEdit* edit : {edName, edCenter, edWidth}) edit->clear();
+    for (QPushButton* button : {btnAdd, btnChange, btnDelete, btnSave}) button->setEnabled(false);
+    edName->setFocus();
+    return TNyCustomForm::ShowModal();
+}
+
+// --- the table
+
+void TWinSettingsDialog::setRow(int row, const WindowPreset& preset) {
+    int column = 0;
+    for (const QString& cell : {preset.name, preset.center, preset.width})
+        WindowGrid->setItem(row, column++, new QTableWidgetItem(cell));
+}
+
+void TWinSettingsDialog::show(const QList<WindowPreset>& presets) {
+    WindowGrid->clearSelection();
+    WindowGrid->setRowCount(int(presets.size()));
+    for (int row = 0; row < presets.size(); ++row) setRow(row, presets[row]);
+}
+
+QList<WindowPreset> TWinSettingsDialog::shown() const {
+    QList<WindowPreset> presets;
+    for (int row = 0; row < WindowGrid->rowCount(); ++row)
+        presets.append({WindowGrid->item(row, 0)->text(), WindowGrid->item(row, 1)->text(),
+                        WindowGrid->item(row, 2)->text()});
+    return presets;
+}
+
+void TWinSettingsDialog::selectRow() {
+    const int row = WindowGrid->selectedItems().isEmpty() ? -1 : WindowGrid->currentRow();
+    btnDelete->setEnabled(row >= 0);
+    if (row < 0) return;
+    const WindowPreset preset = shown().value(row);
+    edName->setText(preset.name);
+    edCenter->setText(preset.center);
+    edWidth->setText(preset.width);
+    btnAdd->setEnabled(false);
+    btnChange->setEnabled(false);
+}
+
+// --- the fields
+
+WindowPreset TWinSettingsDialog::typed() const {
+    return {edName->text(), edCenter->text(), edWidth->text()};
+}
+
+void TWinSettingsDialog::editChanged() {
+    const bool isNew = !shown().contains(typed());
+    btnAdd->setEnabled(isNew);
+    btnChange->setEnabled(isNew && btnDelete->isEnabled());
+}
+
+bool TWinSettingsDialog::isComplete(const WindowPreset& preset) {
+    if (preset.name.trimmed().isEmpty() || preset.center.isEmpty() || preset.width.isEmpty()) {
+        ShowMessage(this, {.text = text("Messages.lines[6]", "No blank fields allowed")});
+        return false;
+    }
+    if (ValuesOf(preset)) return true;
+    ShowMessage(this,
+                {.text = text("Messages.lines[8]", "Centre and width are numbers, the width at least 1.")});
+    return false;
+}
+
+void TWinSettingsDialog::add() {
+    if (!isComplete(typed())) return;
+    const int row = WindowGrid->rowCount();
+    WindowGrid->setRowCount(row + 1);
+    setRow(row, typed());
+    WindowGrid->clearSelection();
+    for (QLineEdit* edit : {edName, edCenter, edWidth}) edit->clear();
+    btnAdd->setEnabled(false);
+    btnChange->setEnabled(false);
+    btnSave->setEnabled(true);
+    edName->setFocus();
+}
+
+void TWinSettingsDialog::change() {
+    const int row = WindowGrid->currentRow();
+    if (row < 0 || !isComplete(typed())) return;
+    setRow(row, typed());
+    btnAdd->setEnabled(false);
+    btnChange->setEnabled(false);
+    btnSave->setEnabled(true);
+}
+
+void TWinSettingsDialog::remove() {
+    WindowGrid->removeRow(WindowGrid->currentRow());
+    btnSave->setEnabled(true);
+}
+
+void TWinSettingsDialog::save() {
+    if (btnAdd->isEnabled() && typed() != WindowPreset{}) {  // typed, but not in the table yet
+        const int before = WindowGrid->rowCount();
+        add();
+        if (WindowGrid->rowCount() == before) return;
+    }
+    if (!WindowPresets::Save(shown())) {
+        ShowMessage(this, {.text = text("Messages.lines[7]",
+                                        "An error occurred when trying to save the window values."),
+                           .type = QMessageBox::Critical});
+        return;
+    }
+    saved = shown();
+    accept();
+}

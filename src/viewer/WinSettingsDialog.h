@@ -1,0 +1,40 @@
+#pragma once
+
+#include "ui/NyForm.h"
+#include "viewer/WindowPresets.h"
+
+class QLineEdit;
+class QPushButton;
+class QTableWidget;
+
+/// The user's list of window presets: adds, changes and deletes them. Only "Save" keeps what was changed.
+class TWinSettingsDialog : public TNyCustomForm {
+    Q_OBJECT
+public:
+    explicit TWinSettingsDialog(QWidget* AOwner = nullptr);
+
+    /// As they were saved last.
+    const QList<WindowPreset>& Presets() const { return saved; }
+
+    int ShowModal() override;
+    void UpdateLanguage() override;
+
+private:
+    void selectRow();
+    void editChanged();
+    void add();
+    void change();
+    void remove();
+    void save();
+
+    bool isComplete(const WindowPreset& preset);
+    WindowPreset typed() const;
+    void show(const QList<WindowPreset>& presets);
+    void setRow(int row, const WindowPreset& preset);
+    QList<WindowPreset> shown() const;
+
+    QList<WindowPreset> saved;
+    QTableWidget* WindowGrid;
+    QLineEdit *edName, *edCenter, *edWidth;
+    QPushButton *btnAdd, *btnChange, *btnDelete, *btnSave;
+};

@@ -1,0 +1,103 @@
+#include "viewer/WindowLevels.h"
+
+#include "core/Logger.h"
+#include "imageview/View.h"
+#include "imageview/WindowChoice.h"
+#include "ui/CommandTable.h"
+#include "ui/Texts.h"
+#include "viewer/PictureCommands.h"
+#include "viewer/ToolSet.h"
+#include "viewer/ViewPool.h"
+#include "viewer/WinSettingsDialog.h"
+
+#include <QMenu>
+#include <cmath>
+
+namespace {
+constexpr int PresetsWithKey = 9;
+constexpr const char* IsPreset = "preset";
+}  // namespace
+
+WindowLevels::WindowLevels(CommandTable& commands, ViewPool& views, ToolSet& tools, TNyForm& window)
+    : views(views), tools(tools), window(window), dialog(new TWinSettingsDialog(&window)) {
+    addCommands(commands);
+    BuildWindowLevelPopup();
+}
+
+void WindowLevels::addCommands(CommandTable& commands) {
+    const QString menu = "WindowLevelPopup";
+    WindowLevelPopup = commands.AddMenu(menu, "Window Presets", {}, true);
+    const auto possible = [this] { return views.ActiveView()->GetActiveView()->HasImage(); };
+    const auto isGrey = [this] {
+        const TdView* view = views.ActiveView()->GetActiveView();
+        return view->HasImage() && view->DicomData().SamplesPerPixel == 1;
+    };
+    commands.Add({.names = {"Item1"},
+                  .caption = "Auto Contrast",
+                  .menu = menu,
+                  .run = [this] { autoContrast(); },
+                  .enabled = isGrey});
+    commands.Add({.names = {"Item2"},
+                  .caption = "ROI Window",
+                  .menu = menu,
+                  .run = [this] { tools.Choose(ToolSet::WindowFromRegion); },
+                  .enabled = isGrey});
+    commands.Add({.names = {"Item3"},
+                  .caption = "Reset Window",
+                  .menu = menu,
+                  .run =
+                      [this] {
+                          views.ActiveView()->ResetWindowValues();
+                          RefreshOtherViews(views, *views.ActiveView()->GetActiveView());
+                      },
+                  .enabled = possible});
+    before = commands.AddSeparator(menu);
+    commands.Add(
+        {.names = {"Item100"}, .caption = "Custom Settings", .menu = menu, .run = [this] { editPresets(); }});
+}
+
+void WindowLevels::BuildWindowLevelPopup() {
+    for (QAction* action : WindowLevelPopup->actions())
+        if (action->property(IsPreset).toBool()) delete action;
+    QAction* line = new QAction(WindowLevelPopup);
+    line->setSeparator(true);
+    line->setProperty(IsPreset, true);
+    WindowLevelPopup->insertAction(before, line);
+    const QList<WindowPreset>& presets = dialog->Presets();
+    for (int index = 0; index < presets.size(); ++index) {
+        QString caption = AsCaption(presets[index].name);
+        if (index < PresetsWithKey) caption += '\t' + QString::number(index + 1);
+        auto* action = new QAction(caption, WindowLevelPopup);
+        action->setProperty(IsPreset, true);
+        connect(action, &QAction::triggered, this, [this, index] { ApplyWindowPreset(index); });
+        WindowLevelPopup->insertAction(before, action);
+    }
+}
+
+bool WindowLevels::ApplyWindowPreset(int index) {
+    const QList<WindowPreset>& presets = dialog->Presets();
+    if (index < 0 || index >= presets.size()) return false;
+    const std::optional<WindowValues> values = ValuesOf(presets[index]);
+    if (!values) {
+        TLogger::getInstance()->LogError("Could not apply window level.", "Viewer");
+        return false;
+    }
+    TdView* view = views.ActiveView();
+    if (view->GetActiveView()->DicomData().SamplesPerPixel != 1) return false;
+    view->SetWindow(std::nearbyint(values->width), std::nearbyint(values->center));
+    view->FUseLastWindowValues = true;
+    RefreshOtherViews(views, *view->GetActiveView());
+    return true;
+}
+
+void WindowLevels::autoContrast() {
+    TdView* view = views.ActiveView()->GetActiveView();
+    const GreyWindow found = ComputedWindow(*view->State().image->frame, view->State().grey, true);
+    view->SetWindow(found.width, found.center);
+    RefreshOtherViews(views, *view);
+}
+
+void WindowLevels::editPresets() {
+    dialog->CenterInRect(window.GetAbsoluteClientRect());
+    if (dialog->ShowModal() == QDialog::Accepted) BuildWindowLevelPopup();
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "viewer/WindowPresets.h"
+
+#include <QObject>
+
+class CommandTable;
+class QAction;
+class QMenu;
+class TNyForm;
+class TWinSettingsDialog;
+class ToolSet;
+class ViewPool;
+
+/// Windows by a click or a digit: the user's presets, auto contrast, the window of a region, and back to the
+/// file's own. The menu stands at the window tool, in the main menu and in the context menu.
+class WindowLevels : public QObject {
+    Q_OBJECT
+public:
+    WindowLevels(CommandTable& commands, ViewPool& views, ToolSet& tools, TNyForm& window);
+
+    /// The preset at this place of the list, from 0. False when there is none, or when its numbers cannot be
+    /// read.
+    bool ApplyWindowPreset(int index);
+    void BuildWindowLevelPopup();
+
+private:
+    void addCommands(CommandTable& commands);
+    void autoContrast();
+    void editPresets();
+
+    ViewPool& views;
+    ToolSet& tools;
+    TNyForm& window;
+    QMenu* WindowLevelPopup;
+    QAction* before;  ///< the presets stand in front of this entry
+    TWinSettingsDialog* dialog;
+};

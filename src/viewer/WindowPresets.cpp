@@ -1,0 +1,85 @@
+#include "viewer/WindowPresets.h"
+
+#include "core/Config.h"
+#include "core/Files.h"
+#include "core/Logger.h"
+#include "ui/Language.h"
+
+#include <QFile>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+
+namespace {
+
+const QString Member = QStringLiteral("window settings");
+
+QString settingsFile() {
+    return TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "window_settings.json";
+}
+
+std::optional<double> number(QString text) {
+    bool ok = false;
+    const double value = text.trimmed().replace(',', '.').toDouble(&ok);
+    return ok ? std::optional(value) : std::nullopt;
+}
+
+}  // namespace
+
+std::optional<WindowValues> ValuesOf(const WindowPreset& preset) {
+    const auto center = number(preset.center), width = number(preset.width);
+    if (!center || !width || *width < 1) return std::nullopt;
+    return WindowValues{*center, *width};
+}
+
+QList<WindowPreset> WindowPresets::BuiltIn() {
+    QList<WindowPreset> presets = {{"Brain", "50", "80"},    {"Skull", "1000", "3500"},
+                                   {"Lung", "-400", "1400"}, {"Mediastinum", "50", "300"},
+                                   {"Abdomen", "50", "350"}, {"Bones", "800", "1800"}};
+    QStringList names;
+    for (const WindowPreset& preset : presets) names << preset.name;
+    names = LocalizeLines("WinSettingsDialog", "Messages", names);
+    for (int i = 0; i < presets.size(); ++i) presets[i].name = names.value(i);
+    return presets;
+}
+
+QList<WindowPreset> WindowPresets::Load() {
+    QFile file(settingsFile());
+    if (!file.exists()) return BuiltIn();
+    QJsonParseError error{};
+    const QJsonObject root = file.open(QIODevice::ReadOnly)
+                                 ? QJsonDocument::fromJson(file.readAll(), &error).object()
+                                 : QJsonObject();
+    if (!root[Member].isArray()) {
+        const QString kept = settingsFile() + ".unreadable";
+        QFile::remove(kept);
+        QFile::copy(settingsFile(), kept);
+        TLogger::getInstance()->Log(
+            LOG_ERROR, "Window settings",
+            "Could not read " + settingsFile() + " (" + error.errorString() + "), a copy is kept as " + kept);
+        return BuiltIn();
+    }
+    QList<WindowPreset> presets;
+    for (const QJsonValue& value : root[Member].toArray()) {
+        const QJsonObject entry = value.toObject();
+        presets.append({entry["name"].toString(), entry["center"].toString(), entry["width"].toString()});
+    }
+    return presets;
+}
+
+bool WindowPresets::Save(const QList<WindowPreset>& presets) {
+    QJsonArray entries;
+    for (const WindowPreset& preset : presets)
+        entries.append(
+            QJsonObject{{"name", preset.name}, {"center", preset.center}, {"width", preset.width}});
+    const QByteArray text = QJsonDocument(QJsonObject{{Member, entries}}).toJson();
+    try {
+        WriteFile(settingsFile(), text);
+        return true;
+    } catch (const std::exception&) {
+        TLogger::getInstance()->Log(LOG_ERROR, "Window settings",
+                                    "An error occurred when trying to save the window values. Filepath: " +
+                                        settingsFile() + " JSON: " + QString::fromUtf8(text));
+        return false;
+    }
+}
