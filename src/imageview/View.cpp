@@ -286,14 +286,12 @@ void TdView::SetFiles(std::shared_ptr<const SeriesFiles> list) {
 }
 
 int TdView::GetRefImageCount() const {
-    if (files) return int(files->entries.size());
-    return pr ? pr->GetRefFileCount(state.data.SerInstUID) : 0;
+    return files ? int(files->entries.size()) : 0;
 }
 
 QString TdView::GetRefImgFilename(int number) const {
-    if (files)
-        return number >= 1 && number <= files->entries.size() ? files->entries[number - 1].key : QString();
-    return pr ? pr->GetRefFilename(state.data.SerInstUID, number) : key.file;
+    if (!files) return key.file;
+    return number >= 1 && number <= files->entries.size() ? files->entries[number - 1].key : QString();
 }
 
 void TdView::SetLoadedImageNumber(int index) {

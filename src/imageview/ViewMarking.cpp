@@ -8,6 +8,7 @@
 #include <QPointer>
 
 #include <cmath>
+#include <utility>
 
 ViewMarking::ViewMarking(TdView& view) : view(view) {}
 
@@ -65,7 +66,17 @@ MeasurementScale ViewMarking::Scale() const {
 
 // --- measurements
 
+const ViewMarking* ViewMarking::OfActiveTile() const {
+    const TdView* tile = view.GetActiveView();
+    return tile == &view ? nullptr : &tile->Marking();
+}
+
+ViewMarking* ViewMarking::OfActiveTile() {
+    return const_cast<ViewMarking*>(std::as_const(*this).OfActiveTile());
+}
+
 void ViewMarking::DeleteLastMeassurement() {
+    if (ViewMarking* tile = OfActiveTile()) return tile->DeleteLastMeassurement();
     const QList<ViewMarks::Mark>& shown = Snapshot()->entries;
     if (!shown.isEmpty()) Delete(shown.last().id);
 }
@@ -80,6 +91,7 @@ void ViewMarking::Delete(MeasurementStore::Id id) {
 }
 
 QString ViewMarking::GetCurrentWidget() const {
+    if (const ViewMarking* tile = OfActiveTile()) return tile->GetCurrentWidget();
     const QList<ViewMarks::Mark>& shown = Snapshot()->entries;
     const MeasurementEntry* entry = view.FMeasureList ? view.FMeasureList->At(active) : nullptr;
     if (!entry && !shown.isEmpty()) entry = &shown.last().entry;
@@ -87,6 +99,7 @@ QString ViewMarking::GetCurrentWidget() const {
 }
 
 void ViewMarking::SetWidget(const QString& measurement) {
+    if (ViewMarking* tile = OfActiveTile()) return tile->SetWidget(measurement);
     auto entry = ReadEntry(measurement);
     // Parts of a group mean nothing alone, and a calibration belongs to its own image.
     if (!entry || !view.FMeasureList || !view.HasImage() || entry->norbergPart || entry->IsCalibration())
@@ -167,6 +180,7 @@ void ViewMarking::AskForLength(QPoint from, QPoint to, double former) {
 }
 
 void ViewMarking::DeleteCalibrationOfImage() {
+    if (ViewMarking* tile = OfActiveTile()) return tile->DeleteCalibrationOfImage();
     if (!view.FMeasureList) return;
     QList<MeasurementStore::Id> gone;
     for (const ViewMarks::Mark& mark : Snapshot()->entries)

@@ -10,8 +10,8 @@ class TCalibrationQueryForm;
 class TdView;
 class TROIData;
 
-/// Measurements, calibration, scout lines and 3D cursor of one view, which owns this object. A view with
-/// tiles hands the operations on to them.
+/// Measurements, calibration, scout lines and 3D cursor of one view, which owns this object. In a view with
+/// tiles measurements concern the active tile, all else every tile.
 class ViewMarking : public QObject {
     Q_OBJECT
 public:
@@ -76,6 +76,8 @@ public:
 private:
     void StoreChanged(const QString& sopUid, int frame);
     void Invalidate();
+    ViewMarking* OfActiveTile();  ///< null without tiles
+    const ViewMarking* OfActiveTile() const;
 
     TdView& view;
     mutable std::shared_ptr<const ViewMarks> marks;

@@ -442,4 +442,21 @@ TEST_F(Tools, TheSamePictureComesBackFromAStoredState) {
     EXPECT_FALSE(before.isNull());
 }
 
+TEST_F(Tools, InATiledViewTheActiveTileCounts) {
+    Open(Phantom(Phantom::UltrasoundClip));
+    ASSERT_TRUE(view.SetTiling(2, 1));
+    TdView* second = view.Tiles()[1];
+    ASSERT_TRUE(QTest::qWaitFor([&] { return second->HasImage(); }, 10000));
+    view.Set_DCMtool(5);
+    const QPoint from = second->Geometry().screenFromImage({10, 10}).toPoint();
+    QTest::mousePress(second, Qt::LeftButton, {}, from);
+    QTest::mouseRelease(second, Qt::LeftButton, {}, from + QPoint(50, 0));
+    ASSERT_EQ(store.All().size(), 1);
+    EXPECT_EQ(Last().frame, 2);
+    view.Marking().SetWidget(view.Marking().GetCurrentWidget());
+    EXPECT_EQ(Last().frame, 2);
+    view.Marking().DeleteLastMeassurement();
+    EXPECT_EQ(store.All().size(), 1);
+}
+
 }  // namespace
