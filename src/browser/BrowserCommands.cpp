@@ -1,0 +1,234 @@
+// TStudyBrowserForm: what its commands do, and what the viewer asks of it.
+#include <QCursor>
+#include <QDir>
+#include <QFileInfo>
+
+#include "browser/BrowserPages.h"
+#include "browser/FileScan.h"
+#include "browser/FolderCopy.h"
+#include "browser/FolderPage.h"
+#include "browser/LocalStudies.h"
+#include "browser/ProgressPanel.h"
+#include "browser/StudyActions.h"
+#include "browser/StudyBrowserForm.h"
+#include "browser/StudyDeletion.h"
+#include "browser/StudyOpening.h"
+#include "browser/StudyTable.h"
+#include "browser/TransferMenu.h"
+#include "core/Config.h"
+#include "core/FolderContents.h"
+#include "database/SQLiteConnection.h"
+#include "network/DcmNetThreadHandler.h"
+#include "network/forms/DicomSettingsForm.h"
+#include "ui/CommandTable.h"
+#include "ui/Desktop.h"
+#include "ui/FileDialogs.h"
+#include "ui/FoldPanel.h"
+#include "ui/Language.h"
+#include "viewer/ViewerForm.h"
+
+// ------------------------------------------------------------------------------------------------ opening
+
+void TStudyBrowserForm::ViewerButtonClick() {
+    m_opening->ViewerButtonClick(IsCtrlDown());
+}
+
+void TStudyBrowserForm::miAppendSelectionInViewerClick() {
+    m_opening->ViewerButtonClick(true);
+}
+
+void TStudyBrowserForm::StudyRowClicked(const QModelIndex& row) {
+    if (m_parts.list->IsHeading(row) || ScanRuns()) return;
+    m_parts.list->TickOnlyRow(row);
+    ViewerButtonClick();
+}
+
+void TStudyBrowserForm::ShowStudyPopup(const QPoint& position) {
+    if (TickedCount() == 0) m_parts.list->TickOnlyRow(m_parts.table->currentIndex());
+    m_actions->StudyPopup()->popup(position);
+}
+
+void TStudyBrowserForm::TakeOver() {
+    m_opening->MakeLocal(m_parts.list->TickedStudies(),
+                         [this](const TArrStudyInfo&) { UncheckAllStudiesAndUpdateFlags(); });
+}
+
+bool TStudyBrowserForm::OpenNeighbour(int step) {
+    const QModelIndex from = m_parts.list->IndexOf(m_opening->LastOpened());
+    if (!from.isValid()) return false;
+    const QModelIndex to = m_parts.list->index(from.row() + step, 0);
+    if (!to.isValid()) return false;
+    m_parts.list->TickOnlyRow(to);
+    m_opening->ViewerButtonClick(false);
+    return true;
+}
+
+// ------------------------------------------------------------------------------------------------ database
+
+void TStudyBrowserForm::DeleteSelection(TNyCustomForm* form) {
+    m_deletion->DeleteSelection(form);
+}
+
+bool TStudyBrowserForm::CanDelete() const {
+    return m_deletion && DatabaseIsActive() && !m_parts.progress->IsActive() && m_deletion->IsPossible();
+}
+
+bool TStudyBrowserForm::IsInUse(const QString& studyUid) const {
+    if (ViewerIsShowing() && m_parts.viewer->ShowsStudy(studyUid)) return true;
+    const auto& queue = TDcmNetThreadHandler::Instance();
+    for (int i = 0; i < queue.Count(); ++i) {
+        const auto job = queue.At(i);
+        if (job->StudyInstanceUID == studyUid) return true;
+        for (const TStudyInfo& study : job->StudyInfoArray())
+            if (study.StudyInstanceUID == studyUid) return true;
+    }
+    return false;
+}
+
+void TStudyBrowserForm::LockTicked(bool lock) {
+    for (const TStudyInfo& study : m_parts.list->TickedStudies())
+        m_database->Database()->UpdateLockFlag(study.StudyInstanceUID, lock);
+    UncheckAllStudiesAndUpdateFlags();
+}
+
+void TStudyBrowserForm::SetStatusRead1Click(bool read) {
+    for (const TStudyInfo& study : m_parts.list->TickedStudies())
+        m_database->Database()->UpdateReadFlag(study.StudyInstanceUID, read);
+    UncheckAllStudiesAndUpdateFlags();
+}
+
+// ---------------------------------------------------------------------------------------- files and folders
+
+void TStudyBrowserForm::CopyToFolder() {
+    if (!m_folderCopy->ChooseFolder()) return;
+    m_opening->MakeLocal(m_parts.list->TickedStudies(), [this](const TArrStudyInfo& studies) {
+        m_folderCopy->Copy(studies);
+        UncheckAllStudiesAndUpdateFlags();
+    });
+}
+
+void TStudyBrowserForm::OpenFolder() {
+    QString folder = m_parts.pages->Folders()->Folder();
+    if (!SafeDirectoryExists(folder)) folder = QDir::homePath();
+    if (!SelectFolder(TNyLocalize::Localize("OpenFolder", "Open a folder with studies"), {}, folder)) return;
+    m_parts.pages->Folders()->ShowFolder(folder);
+    ScanFolder({folder});
+}
+
+void TStudyBrowserForm::ScanChosenFolder() {
+    ScanFolder({m_parts.pages->Folders()->Folder()});
+}
+
+void TStudyBrowserForm::RefreshTree() {
+    m_parts.pages->Folders()->RefreshTree();
+}
+
+bool TStudyBrowserForm::ScanRuns() const {
+    return m_parts.scan && m_parts.scan->IsRunning();
+}
+
+// The folder of a study or series, or an image's file.
+QString TStudyBrowserForm::FocusedFile() const {
+    const auto place = m_parts.list->PlaceOf(m_parts.table->currentIndex());
+    if (!place.study || m_parts.pages->Page() == BrowserPage::Network) return {};
+    const TStudyInfo& study = *place.study;
+    if (place.image >= 0) return study.Series[place.series].Images[place.image].ImgFilename;
+    if (m_parts.pages->Page() == BrowserPage::Filesystem) {
+        const TSeriesInfo series = study.Series.value(qMax(0, place.series));
+        return series.Images.isEmpty() ? QString() : QFileInfo(series.Images.first().ImgFilename).path();
+    }
+    if (!m_database->IsOpen()) return {};
+    const ImageBox& box = m_database->Database()->Connection().Box();
+    return place.series < 0 ? box.studyFolder(study.StudyInstanceUID)
+                            : box.seriesFolder(study.StudyInstanceUID, study.Series[place.series].SerInstUID);
+}
+
+bool TStudyBrowserForm::FocusedRowHasFile() const {
+    const QString file = FocusedFile();
+    return !file.isEmpty() && QFileInfo::exists(file);
+}
+
+void TStudyBrowserForm::miBrowseToDirectoryClick() {
+    const QFileInfo file(FocusedFile());
+    ShellOpenFile(file.isDir() ? file.filePath() : file.path());
+}
+
+// ------------------------------------------------------------------------------------------- other windows
+
+void TStudyBrowserForm::ShowDicomSettings() {
+    TDicomSettingsForm(this).ShowModal();
+}
+
+QString TStudyBrowserForm::ManualFile() const {
+    const QString folder = GetInfo()->InstallDir();
+    for (const QString& name : {"Manual_" + GetInfo()->CurrentLanguage() + ".pdf", QString("Manual.pdf")})
+        if (QFileInfo::exists(folder + name)) return folder + name;
+    return {};
+}
+
+void TStudyBrowserForm::ShowManual() {
+    ShellOpenFile(ManualFile());
+}
+
+void TStudyBrowserForm::ShowJobs() {
+    Commands()->Find("btnJobs")->trigger();
+}
+
+void TStudyBrowserForm::ShowAboutForm() {
+    Commands()->Find("miAbout")->trigger();
+}
+
+void TStudyBrowserForm::ShowTransferPopup(TransferKind kind) {
+    TransferPopup->ShowTransferPopup(kind, QCursor::pos());
+}
+
+// ------------------------------------------------------------------------------------------- for the viewer
+
+int TStudyBrowserForm::TickedCount() const {
+    return m_parts.list->TickedCount();
+}
+
+bool TStudyBrowserForm::ViewerIsShowing() const {
+    return m_parts.viewer && m_parts.viewer->isVisible();
+}
+
+bool TStudyBrowserForm::DatabaseIsActive() const {
+    return m_parts.pages->Page() == BrowserPage::Database;
+}
+
+void TStudyBrowserForm::UncheckAllStudiesAndUpdateFlags() {
+    m_parts.list->TickAll(false);
+    UpdateLocalFlagOnStudyList();
+}
+
+void TStudyBrowserForm::ClearFocusedStudy() {
+    m_opening->ForgetLastOpened();
+}
+
+// The panel of an opening ends with its work, before the viewer is called.
+void TStudyBrowserForm::HideProgressPanel() {}
+
+void TStudyBrowserForm::BringToFront() {
+    setWindowState(windowState() & ~Qt::WindowMinimized);
+    show();
+    raise();
+    activateWindow();
+}
+
+void TStudyBrowserForm::FoldPatientList() {
+    fpPatientList->Collaps();
+}
+
+void TStudyBrowserForm::OnActiveFormChange(QWidget* now) {
+    if (!now) return;
+    QWidget* window = now->window();
+    m_windows.removeAll(window);
+    m_windows.removeAll(nullptr);
+    m_windows.prepend(window);
+}
+
+QWidget* TStudyBrowserForm::TopmostWindow() const {
+    for (const auto& window : m_windows)
+        if (window && window->isVisible()) return window;
+    return nullptr;
+}

@@ -1,0 +1,91 @@
+#include "browser/BrowserPages.h"
+
+#include <QListWidget>
+#include <QVBoxLayout>
+
+#include "browser/FolderPage.h"
+#include "core/Config.h"
+#include "ui/DialogParts.h"
+#include "ui/Lists.h"
+
+BrowserPages::BrowserPages(QWidget* parent) : QTabWidget(parent) {
+    setObjectName("PControl");
+    addTab(MakeListPage("tsNetwork", "CheckListBox1", {}), "Network");
+    CheckListBox1 = findChild<QListWidget*>("CheckListBox1");
+    addTab(MakeListPage("tsDatabase", "CheckListBox2", "Imagebox"), "Database");
+    m_folders = new FolderPage;
+    m_folders->setObjectName("tsFilesystem");
+    addTab(m_folders, "Filesystem");
+    connect(this, &QTabWidget::currentChanged, this, [this](int page) {
+        if (!m_byCode) emit PageChosen(BrowserPage(page));
+    });
+}
+
+QWidget* BrowserPages::MakeListPage(const char* pageName, const char* listName, const QString& onlyEntry) {
+    auto* list = new QListWidget;
+    list->setObjectName(listName);
+    list->setProperty("framed", true);
+    list->setProperty("translated", false);
+    if (!onlyEntry.isEmpty()) {
+        auto* entry = new QListWidgetItem(onlyEntry, list);
+        entry->setCheckState(Qt::Checked);
+        list->setEnabled(false);
+    }
+    auto* content = new QVBoxLayout;
+    content->addWidget(list);
+    QWidget* page = MakePage(pageName, content);
+    page->layout()->setContentsMargins(10, 6, 10, 10);
+    return page;
+}
+
+void BrowserPages::ShowPage(BrowserPage page) {
+    m_byCode = true;
+    setCurrentIndex(int(page));
+    m_byCode = false;
+}
+
+void BrowserPages::SetDatabaseProblem(const QString& reason) {
+    setTabEnabled(int(BrowserPage::Database), reason.isEmpty());
+    setTabToolTip(int(BrowserPage::Database), reason);
+}
+
+void BrowserPages::FillArchives() {
+    const QStringList ticked = TickedArchives();
+    CheckListBox1->clear();
+    const TDicomSettings* settings = TConfig::GetInstance()->GetInfo()->GetDicomSettings();
+    if (!settings) return;
+    for (const QString& name : settings->GetArchiveNames()) {
+        auto* entry = new QListWidgetItem(name, CheckListBox1);
+        entry->setCheckState(ticked.contains(name) ? Qt::Checked : Qt::Unchecked);
+    }
+}
+
+QStringList BrowserPages::TickedArchives() const {
+    QStringList names;
+    for (int row = 0; row < CheckListBox1->count(); ++row)
+        if (CheckListBox1->item(row)->checkState() == Qt::Checked) names << CheckListBox1->item(row)->text();
+    return names;
+}
+
+void BrowserPages::TickOnlyArchive(const QString& name) {
+    for (int row = 0; row < CheckListBox1->count(); ++row) {
+        QListWidgetItem* entry = CheckListBox1->item(row);
+        entry->setCheckState(entry->text() == name ? Qt::Checked : Qt::Unchecked);
+    }
+}
+
+void BrowserPages::RestoreSettings(const TCustomSettings& settings) {
+    FillArchives();
+    for (const QString& index : settings.ArchiveIndexes.split('\\', Qt::SkipEmptyParts))
+        if (QListWidgetItem* entry = CheckListBox1->item(index.toInt())) entry->setCheckState(Qt::Checked);
+    const int last = settings.LastQueryTab;
+    ShowPage(last >= 0 && last < int(BrowserPage::Email) ? BrowserPage(last) : BrowserPage::Database);
+}
+
+void BrowserPages::KeepSettings(TCustomSettings& settings) const {
+    settings.ArchiveIndexes.clear();
+    for (int row = 0; row < CheckListBox1->count(); ++row)
+        if (CheckListBox1->item(row)->checkState() == Qt::Checked)
+            settings.ArchiveIndexes += QString::number(row) + '\\';
+    settings.LastQueryTab = currentIndex();
+}

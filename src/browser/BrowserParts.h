@@ -1,0 +1,31 @@
+#pragma once
+
+class BrowserPages;
+class FileScan;
+class LocalStudies;
+class PatientTableModel;
+class ProgressPanel;
+class SearchMask;
+class ServerWatch;
+class StudySearch;
+class StudyTable;
+class StudyTableModel;
+class TNyCustomForm;
+class TViewerForm;
+
+// What the browser's window hands to the classes that do its work. The window owns all of it, and it outlives
+// them.
+struct BrowserParts {
+    TNyCustomForm* window = nullptr;  // owner of dialogs and messages
+    LocalStudies* database = nullptr;
+    ServerWatch* server = nullptr;
+    StudyTableModel* list = nullptr;
+    StudyTable* table = nullptr;
+    PatientTableModel* patients = nullptr;
+    BrowserPages* pages = nullptr;
+    SearchMask* mask = nullptr;
+    ProgressPanel* progress = nullptr;
+    StudySearch* search = nullptr;
+    FileScan* scan = nullptr;
+    TViewerForm* viewer = nullptr;  // null until the program's start has made it, and in tests
+};

@@ -1,0 +1,229 @@
+// TStudyBrowserForm: pages, searches, and what changes in the database meanwhile.
+#include <QTime>
+
+#include "browser/BrowserPages.h"
+#include "browser/BrowserStatusBar.h"
+#include "browser/BrowserTexts.h"
+#include "browser/FileScan.h"
+#include "browser/FolderPage.h"
+#include "browser/LocalStudies.h"
+#include "browser/PatientTable.h"
+#include "browser/PreviewPanel.h"
+#include "browser/SearchMask.h"
+#include "browser/StudyBrowserForm.h"
+#include "browser/StudyOpening.h"
+#include "browser/StudySearch.h"
+#include "browser/StudyTable.h"
+#include "core/Config.h"
+#include "core/Logger.h"
+#include "ui/CommandTable.h"
+#include "ui/Desktop.h"
+#include "ui/Language.h"
+#include "ui/MessageDialog.h"
+#include "ui/Texts.h"
+#include "viewer/ViewerForm.h"
+
+void TStudyBrowserForm::ShowStatus(const QString& text) {
+    StatusBar1->ShowEvent(text);
+}
+
+// ------------------------------------------------------------------------------------------------- pages
+
+void TStudyBrowserForm::PControlChange(BrowserPage page) {
+    m_parts.search->Cancel();
+    ShowPageColors();
+    if (page == BrowserPage::Filesystem) m_parts.pages->Folders()->Activate();
+    if (page == BrowserPage::Database) return PerformSearch(false);
+    m_parts.list->SetStudies({});
+    ListReplaced(false);
+}
+
+void TStudyBrowserForm::ActivateNetworkTab() {
+    m_parts.pages->ShowPage(BrowserPage::Network);
+    ShowPageColors();
+}
+
+void TStudyBrowserForm::ActivateFilesystemTab() {
+    m_parts.pages->ShowPage(BrowserPage::Filesystem);
+    m_parts.pages->Folders()->Activate();
+    ShowPageColors();
+}
+
+void TStudyBrowserForm::ShowDatabasePage() {
+    m_parts.search->Cancel();
+    m_parts.pages->ShowPage(BrowserPage::Database);
+    ShowPageColors();
+}
+
+void TStudyBrowserForm::ShowStudyList(const TArrStudyInfo& studies) {
+    m_parts.list->SetPatientFilter({});
+    m_parts.list->SetStudies(studies);
+    ListReplaced(false);
+}
+
+// ----------------------------------------------------------------------------------------------- searches
+
+void TStudyBrowserForm::suchenClick() {
+    if (m_parts.pages->Page() == BrowserPage::Filesystem) {  // files are scanned; the mask asks the database
+        m_parts.pages->ShowPage(BrowserPage::Database);
+        ShowPageColors();
+    }
+    if (m_parts.pages->Page() == BrowserPage::Network && m_parts.pages->TickedArchives().isEmpty()) {
+        ShowMessage(this,
+                    {.text = BrowserText(BrowserMessage::NoArchiveSelected), .type = QMessageBox::Warning});
+        return;
+    }
+    const QString name = m_parts.mask->BuildNetworkFilter().PatientName;
+    if (ProfilingIsOn()) GetLogger()->Log(LOG_BASIC, "PROFILING > Start search for patient name: " + name);
+    PerformSearch(false, IsCtrlDown());
+    if (ProfilingIsOn()) GetLogger()->Log(LOG_BASIC, "PROFILING > Search finished for patient name: " + name);
+}
+
+bool TStudyBrowserForm::ConfirmUnfilteredNetworkQuery() {
+    if (!m_parts.mask->IsUnfiltered()) return true;
+    return ShowMessage(this,
+                       {.text = TNyLocalize::Localize("UnfilteredQuery",
+                                                      "Without additional search filters, the query from the "
+                                                      "archive can take extremely long!"),
+                        .type = QMessageBox::Warning,
+                        .buttons = QMessageBox::Ignore | QMessageBox::Cancel,
+                        .defaultButton = QMessageBox::Cancel}) != QMessageBox::Cancel;
+}
+
+void TStudyBrowserForm::PerformSearch(bool fromPatientTable, bool keepList, std::function<void()> then) {
+    try {
+        if (!keepList) m_parts.list->SetPatientFilter({});
+        if (m_parts.pages->Page() == BrowserPage::Network) {
+            if (!ConfirmUnfilteredNetworkQuery()) return;
+            const auto finished = [this, fromPatientTable, then] {
+                ListReplaced(fromPatientTable);
+                if (then) then();
+            };
+            return m_parts.search->SearchArchives(m_parts.pages->TickedArchives(),
+                                                  m_parts.mask->BuildNetworkFilter(), keepList, finished);
+        }
+        m_parts.search->SearchLocal(m_parts.mask->BuildLocalFilter(), keepList);
+    } catch (const std::exception& e) {
+        GetLogger()->LogException("PerformSearch", e);
+    }
+    ListReplaced(fromPatientTable);
+    if (then) then();
+}
+
+void TStudyBrowserForm::ListReplaced(bool fromPatientTable) {
+    if (!fromPatientTable) m_parts.patients->SetStudies(m_parts.list->AllStudies());
+    UpdateWelcome();
+    Commands()->Refresh();
+}
+
+void TStudyBrowserForm::SearchFinished(const QStringList& archives, const QStringList& problems) {
+    ShowStatus(
+        TNyLocalize::Localize("StatusSearched", "%s: search finished").replace("%s", archives.join(", ")));
+    if (problems.isEmpty()) return;
+    ShowMessage(this, {.text = TNyLocalize::Localize("ArchivesFailed", "Not all archives could be searched."),
+                       .details = problems.join('\n'),
+                       .type = QMessageBox::Warning});
+}
+
+void TStudyBrowserForm::SearchForPatient(const TStudyInfo& patient) {
+    m_parts.mask->ClearSearchFilterMask();
+    m_parts.mask->SetPatient(patient.PatientID, patient.PatientName);
+    PerformSearch(true);
+}
+
+void TStudyBrowserForm::RefreshDatabaseView() {
+    if (m_parts.pages->Page() != BrowserPage::Database) return UpdateLocalFlagOnStudyList();
+    try {
+        m_parts.list->RefreshStudies(m_database->Find(m_parts.search->LastLocalFilter()));
+    } catch (const std::exception& e) {
+        GetLogger()->LogException("RefreshDatabaseView", e);
+    }
+    ListReplaced(false);
+}
+
+void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(bool)> then) {
+    if (ScanRuns()) return;
+    m_parts.search->Cancel();
+    ActivateFilesystemTab();
+    m_parts.list->SetPatientFilter({});
+    m_parts.list->SetStudies({});
+    ListReplaced(false);
+    m_parts.scan->Scan(paths, [this, then](const TArrStudyInfo& studies, bool cancelled) {
+        TArrStudyInfo rows = studies;
+        for (TStudyInfo& row : rows) m_database->ApplyFlags(row);
+        m_parts.list->SetStudies(rows);
+        ListReplaced(false);
+        if (rows.isEmpty() && !cancelled) ShowStatus(BrowserText(BrowserMessage::NoDicomFiles));
+        if (then && !cancelled) then(!rows.isEmpty());
+    });
+}
+
+// ------------------------------------------------------------------------------- rows below a study
+
+void TStudyBrowserForm::FillSeries(const TStudyInfo& study) {
+    if (m_parts.pages->Page() == BrowserPage::Network) return m_parts.search->FindSeries(study);
+    m_parts.list->SetSeries(study.StudyInstanceUID, study.Server,
+                            m_database->SeriesOf(study.StudyInstanceUID));
+}
+
+void TStudyBrowserForm::FillImages(const TStudyInfo& study, const QString& seriesUid) {
+    if (m_parts.pages->Page() == BrowserPage::Network) return m_parts.search->FindImages(study, seriesUid);
+    m_parts.list->SetImages(study.StudyInstanceUID, study.Server, seriesUid,
+                            m_database->ImagesOf(study.StudyInstanceUID, seriesUid));
+}
+
+void TStudyBrowserForm::RefreshPreviews() {
+    fpPreviews->Refresh(m_parts.pages->Page());
+}
+
+// ---------------------------------------------------------------------------------- changes in the database
+
+void TStudyBrowserForm::StudiesChanged(const QStringList& studyUids) {
+    for (const QString& study : studyUids) StudyChanged(study);
+    UpdateWelcome();
+    TViewerForm* viewer = m_parts.viewer;
+    if (!ViewerIsShowing()) return;
+    bool shown = false;
+    for (const QString& study : studyUids) {
+        if (!viewer->ShowsStudy(study)) continue;
+        viewer->MarkStudyLocal(study);
+        shown = true;
+    }
+    if (shown) viewer->UpdateTimerTimer();
+}
+
+void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
+    StudyTableModel* list = m_parts.list;
+    TStudyInfo row;
+    const bool exists = m_database->Row(studyUid, row);
+    if (m_parts.pages->Page() != BrowserPage::Database) {
+        // The counts and texts of the archive or folder stay: they say what there is to get.
+        if (list->Contains(studyUid))
+            list->ChangeStudies([&](TStudyInfo& study) {
+                if (study.StudyInstanceUID == studyUid) m_database->ApplyFlags(study);
+            });
+        return;
+    }
+    if (!exists) {
+        const TStudyInfo* gone = list->PlaceOf(list->IndexOf(studyUid)).study;
+        const TStudyInfo patient = gone ? *gone : TStudyInfo();
+        list->RemoveStudy(studyUid);
+        if (!gone) return;
+        for (const TStudyInfo& other : list->AllStudies())
+            if (other.PatientID == patient.PatientID && other.PatientName == patient.PatientName) return;
+        return m_parts.patients->RemovePatientOf(patient);
+    }
+    if (list->Contains(studyUid)) {
+        list->PutStudy(row);
+        return list->ReloadSeries(studyUid);
+    }
+    if (!m_database->Fits(m_parts.search->LastLocalFilter(), studyUid)) return;
+    list->PutStudy(row);
+    m_parts.patients->AddPatientOf(row);
+    ShowStatus(FillPlaceholders(TNyLocalize::Localize("StatusNewStudy", "%s %s: new study"),
+                                {QTime::currentTime().toString("HH:mm"), row.PatientName}));
+}
+
+void TStudyBrowserForm::UpdateLocalFlagOnStudyList() {
+    m_parts.list->ChangeStudies([this](TStudyInfo& study) { m_database->ApplyFlags(study); });
+}

@@ -1,0 +1,39 @@
+#include "browser/BrowserTexts.h"
+
+#include "ui/Language.h"
+#include "ui/Texts.h"
+
+namespace {
+
+const QStringList messages{
+    "Do you really want to delete the selected data from the local database?",
+    "%d of the selected studies are locked.",
+    "No Network archive is selected.",
+    "The DICOM format of the study %s is not fully supported. Try to import anyway?",
+    "Unknown Transfer Syntax. The study can not be imported.",
+    "A job is still running that must not be interrupted. Please wait until it is finished or cancel it "
+    "first.",
+    "Data are still being sent. Do you want to stop this and close the program?",
+    "The following studies are in use and are left out:",
+    "The following data could not be deleted completely:",
+    "Not everything could be retrieved:",
+    "The local storage server is not running. Images cannot be received.",
+    "Sending to %s failed. See the job list for details.",
+    "No matching study was found in the local database.",
+    "Some images are missing.",
+    "No receiving node is configured",
+    "No DICOM files were found.",
+    "%d files were copied, %d could not be copied.",
+    "Move %s into %s"};
+
+const QStringList words{{}, "Loading...", {}, {}, {}, "The encrypted files could not be unlocked."};
+
+}  // namespace
+
+QString BrowserText(BrowserMessage message, const QStringList& values) {
+    return FillPlaceholders(LocalizeLines("StudyBrowserForm", "Messages", messages)[int(message)], values);
+}
+
+QString BrowserText(BrowserWord word) {
+    return LocalizeLines("StudyBrowserForm", "Localize", words)[int(word)];
+}

@@ -1,0 +1,95 @@
+#include "browser/DatabaseWatch.h"
+
+#include <QElapsedTimer>
+#include <QJsonDocument>
+#include <QJsonObject>
+
+#include "browser/LocalStudies.h"
+#include "core/Logger.h"
+#include "database/SQLiteConnection.h"
+#include "platform/OutsideNames.h"
+
+DatabaseWatch::DatabaseWatch(LocalStudies* database, QObject* parent)
+    : QObject(parent), m_database(database) {
+    DBNotifyTimer.setSingleShot(true);
+    DBNotifyTimer.setInterval(250);
+    connect(&DBNotifyTimer, &QTimer::timeout, this, &DatabaseWatch::DBNotifyTimerTimer);
+    StudyNotices* notices = TSQLiteConnection::GetInstance()->Notices();
+    connect(notices, &StudyNotices::changed, this, [this](const QString& study) {
+        m_changed.insert(study);
+        Gather();
+    });
+    connect(notices, &StudyNotices::allChanged, this, [this] {
+        m_refresh = true;
+        Gather();
+    });
+}
+
+void DatabaseWatch::Start() {
+    if (m_database->IsOpen()) m_version = m_database->Database()->Connection().DataVersion();
+}
+
+void DatabaseWatch::Gather() {
+    if (!DBNotifyTimer.isActive()) DBNotifyTimer.start();
+}
+
+void DatabaseWatch::StudyRegistered(const QString& notice) {
+    m_noticed = true;
+    const QJsonObject uids = QJsonDocument::fromJson(notice.toUtf8()).object();
+    const QString study = uids["study_iuid"].toString(), series = uids["series_iuid"].toString(),
+                  image = uids["sop_iuid"].toString();
+    if (OutsideNames::isValidUID(study) && OutsideNames::isValidUID(series) &&
+        OutsideNames::isValidUID(image)) {
+        m_registered[study][series] << image;
+    } else {
+        m_refresh = true;
+        if (!notice.isEmpty())
+            TLogger::getInstance()->LogError("Received JSON is not valid. Skipping...",
+                                             "WMNewStudyRegistered");
+    }
+    Gather();
+}
+
+void DatabaseWatch::TakeIn() {
+    TSQLiteAdapter& database = *m_database->Database();
+    for (const auto& [study, allSeries] : std::exchange(m_registered, {})) {
+        for (const auto& [series, images] : allSeries) {
+            for (const QString& image : images) database.Connection().DoImageImport(study, series, image);
+            database.UpdateSeriesFileCount(series);
+        }
+        database.UpdateStudyModalities(study);
+        database.UpdateStudyInstitutionNames(study);
+        database.UpdateStudyFileCount(study);
+        m_changed.insert(study);
+    }
+    m_version = database.Connection().DataVersion();
+}
+
+void DatabaseWatch::DBNotifyTimerTimer() {
+    QElapsedTimer time;
+    time.start();
+    try {
+        if (m_database->IsOpen()) TakeIn();
+        const QSet<QString> changed = std::exchange(m_changed, {});
+        if (std::exchange(m_refresh, false)) {
+            if (m_database->IsOpen()) m_database->Database()->Connection().LoadModelFromDB();
+            emit RefreshWanted();
+        } else if (!changed.isEmpty()) {
+            emit StudiesChanged(changed.values());
+        }
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException("DBNotifyTimer", e);
+    }
+    // However many images arrive, most of the time belongs to the user.
+    DBNotifyTimer.setInterval(qMax(250, int(time.elapsed()) * 10));
+}
+
+void DatabaseWatch::Beat() {
+    if (!m_database->IsOpen() || DBNotifyTimer.isActive()) return;
+    const qint64 version = m_database->Database()->Connection().DataVersion();
+    if (version != std::exchange(m_version, version) && !std::exchange(m_noticed, false)) {
+        m_refresh = true;
+        Gather();
+    }
+    m_noticed = false;
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <QObject>
+#include <QStringList>
+#include <atomic>
+#include <functional>
+#include <memory>
+
+#include "database/StudyInfo.h"
+
+class ProgressPanel;
+class TNyCustomForm;
+
+// Looks for studies in folders, files, ZIP archives and on discs, and gives them to the study list when all
+// is read. Files are read beside the UI thread; there is one scan at a time, and the user can cancel it.
+class FileScan : public QObject {
+    Q_OBJECT
+public:
+    // Messages and questions belong to the window.
+    FileScan(TNyCustomForm* window, ProgressPanel* progress, QObject* parent = nullptr);
+    ~FileScan() override;
+
+    // Called with what was found, sorted for display; nothing after a cancelled scan.
+    using Then = std::function<void(const TArrStudyInfo& studies, bool cancelled)>;
+
+    // Folders are read with or without what lies below them, as the settings say; a ZIP archive that stands
+    // first is unpacked and read. While a scan runs nothing happens.
+    void Scan(const QStringList& paths, Then then = {});
+    // What has come by mail.
+    void ScanReceivedFiles(Then then = {});
+    bool IsRunning() const { return m_running; }
+    void Cancel();
+
+signals:
+    void Started();
+    void Finished(const TArrStudyInfo& studies, bool cancelled);
+
+private:
+    using Flag = std::shared_ptr<std::atomic<bool>>;
+
+    void Begin(Then then);
+    void Unpack(const QString& archive);
+    void Collect(const QStringList& paths, bool subfolders);
+    void Collected(QStringList files);
+    void Unlock(const QStringList& files, const QStringList& keys);
+    void ChooseWay(const QStringList& files);
+    void ReadDirectory(const QString& dicomDir, const QStringList& files);
+    void ReadFiles(const QStringList& files);
+    void End(const TArrStudyInfo& studies);
+    bool AskPassword(const std::function<bool(const QString&)>& isRight);
+    QString AskZipPassword(bool again);
+    void Warn(const QString& text, const QString& details = {});
+
+    TNyCustomForm* m_window;
+    ProgressPanel* m_progress;
+    Flag FCancelOperation = std::make_shared<std::atomic<bool>>(false);
+    bool m_running = false;
+    Then m_then;
+};

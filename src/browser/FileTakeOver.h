@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QObject>
+#include <QStringList>
+#include <QTimer>
+#include <atomic>
+#include <deque>
+#include <functional>
+#include <memory>
+
+#include "database/Registration.h"
+
+// Takes files over into the local database: a worker puts them into the image box, their rows are entered in
+// turns of the event loop, so that the windows stay usable.
+class FileTakeOver : public QObject {
+    Q_OBJECT
+public:
+    struct Result {
+        QStringList failed;  // their reasons stand in the log
+        bool cancelled = false;
+    };
+
+    explicit FileTakeOver(QObject* parent = nullptr);
+    ~FileTakeOver() override;
+
+    // One run at a time. `then` is called once, on the UI thread.
+    void Start(const QStringList& files, std::function<void(const Result&)> then);
+    // What is in the database stays there.
+    void Cancel();
+
+signals:
+    void Progress(int done, int count);
+
+private:
+    struct Placing;  // shared with the worker
+    void EnterSome();
+    void Enter(const std::optional<PlacedFile>& file, const QString& source);
+
+    std::shared_ptr<Placing> m_placing;
+    QTimer m_turn;
+    int m_done = 0, m_count = 0;
+    Result m_result;
+    std::function<void(const Result&)> m_then;
+};

@@ -1,0 +1,135 @@
+#include "browser/FolderPage.h"
+
+#include <QContextMenuEvent>
+#include <QDir>
+#include <QFileSystemModel>
+#include <QHeaderView>
+#include <QLineEdit>
+#include <QMenu>
+#include <QTreeView>
+#include <QVBoxLayout>
+
+#include "core/Config.h"
+#include "core/FolderContents.h"
+#include "ui/Lists.h"
+
+FolderPage::FolderPage(QWidget* parent)
+    : QWidget(parent), edFileSystemPath(new QLineEdit), ShellTree(new QTreeView) {
+    edFileSystemPath->setObjectName("edFileSystemPath");
+    edFileSystemPath->setProperty("translated", false);
+    edFileSystemPath->setAccessibleName("Folder");
+    edFileSystemPath->installEventFilter(this);
+    ShellTree->setObjectName("ShellTree");
+    ShellTree->setProperty("framed", true);
+    ShellTree->setHeaderHidden(true);
+    ShellTree->setDragEnabled(true);
+    ShellTree->setDragDropMode(QAbstractItemView::DragOnly);
+    ShellTree->installEventFilter(this);
+    SetUpTree(ShellTree);
+    ShellTree->setAlternatingRowColors(false);
+
+    auto* content = new QVBoxLayout(this);
+    content->setContentsMargins(10, 6, 10, 10);
+    content->setSpacing(6);
+    content->addWidget(edFileSystemPath);
+    content->addWidget(ShellTree, 1);
+    connect(edFileSystemPath, &QLineEdit::textEdited, this, &FolderPage::PathTyped);
+    connect(edFileSystemPath, &QLineEdit::textChanged, this, [this](const QString& text) {
+        const bool cut =
+            edFileSystemPath->fontMetrics().horizontalAdvance(text) > edFileSystemPath->width() - 16;
+        edFileSystemPath->setToolTip(cut ? text : QString());
+    });
+}
+
+void FolderPage::Activate() {
+    if (m_folders) return;
+    m_folders = new QFileSystemModel(this);
+    m_folders->setFilter(QDir::Dirs | QDir::NoDotAndDotDot | QDir::Drives);
+    const TAdditionalSettings* settings = TConfig::GetInstance()->GetInfo()->GetAdditionalSettings();
+    if (settings && !settings->AutoRefreshTreeView)
+        m_folders->setOption(QFileSystemModel::DontWatchForChanges);
+    m_folders->setRootPath(QDir::rootPath());
+    ShellTree->setModel(m_folders);
+    for (int column = 1; column < m_folders->columnCount(); ++column) ShellTree->hideColumn(column);
+    connect(ShellTree->selectionModel(), &QItemSelectionModel::currentChanged, this,
+            &FolderPage::TreeChanged);
+    // Sorted in after each folder that is read; the wanted one is then still to be found.
+    connect(m_folders, &QFileSystemModel::directoryLoaded, this, &FolderPage::ScrollToFolder);
+    if (!m_wanted.isEmpty()) ShowFolder(m_wanted);
+}
+
+QString FolderPage::Folder() const {
+    const QString chosen = m_folders ? m_folders->filePath(ShellTree->currentIndex()) : QString();
+    return chosen.isEmpty() ? m_wanted : chosen;
+}
+
+void FolderPage::ShowFolder(const QString& path) {
+    m_wanted = QDir::cleanPath(path);
+    if (!m_typing) edFileSystemPath->setText(m_wanted);
+    if (!m_folders) return;
+    ShellTree->setCurrentIndex(m_folders->index(m_wanted));
+    ShellTree->expand(m_folders->index(m_wanted));
+    ScrollToFolder();
+}
+
+void FolderPage::ScrollToFolder() {
+    const QModelIndex folder = m_wanted.isEmpty() ? QModelIndex() : m_folders->index(m_wanted);
+    if (folder.isValid() && folder == ShellTree->currentIndex())
+        ShellTree->scrollTo(folder, QAbstractItemView::PositionAtCenter);
+}
+
+void FolderPage::RefreshTree() {
+    if (!m_folders) return;
+    const QString folder = Folder();
+    ShellTree->setModel(nullptr);
+    delete m_folders;
+    m_folders = nullptr;
+    m_wanted = folder;
+    Activate();
+}
+
+void FolderPage::TreeChanged() {
+    const QString folder = m_folders->filePath(ShellTree->currentIndex());
+    if (folder.isEmpty()) return;
+    m_wanted = folder;
+    if (!m_typing && !m_scanRuns) edFileSystemPath->setText(folder);
+}
+
+void FolderPage::PathTyped(const QString& text) {
+    m_typing = true;
+    const bool isArchive = text.endsWith(".zip", Qt::CaseInsensitive);
+    const QString folder = isArchive ? text : text.left(text.lastIndexOf('/') + 1);
+    if (folder.startsWith('/') && SafeDirectoryExists(folder)) ShowFolder(folder);
+}
+
+void FolderPage::ApplyTypedPath() {
+    const QString typed = edFileSystemPath->text().trimmed();
+    m_typing = false;
+    if (!m_scanRuns && typed.startsWith('/') && SafeDirectoryExists(typed)) {
+        ShowFolder(typed);
+        emit ScanWanted(typed);
+    } else {
+        edFileSystemPath->setText(Folder());
+        edFileSystemPath->end(false);
+    }
+}
+
+bool FolderPage::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::FocusOut && watched == edFileSystemPath) m_typing = false;
+    if (event->type() == QEvent::ContextMenu && watched == ShellTree && TreePopup) {
+        auto* click = static_cast<QContextMenuEvent*>(event);
+        TreePopup->popup(click->globalPos());
+        return true;
+    }
+    if (event->type() != QEvent::KeyPress) return false;
+    const int key = static_cast<QKeyEvent*>(event)->key();
+    if (key == Qt::Key_Return || key == Qt::Key_Enter) {
+        ApplyTypedPath();
+        return true;
+    }
+    if (key == Qt::Key_Escape && m_scanRuns) {
+        emit CancelWanted();
+        return true;
+    }
+    return false;
+}

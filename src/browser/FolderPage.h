@@ -1,0 +1,46 @@
+#pragma once
+
+#include <QWidget>
+
+class QFileSystemModel;
+class QLineEdit;
+class QMenu;
+class QTreeView;
+
+// The page Filesystem: a folder is chosen in the tree or typed.
+class FolderPage : public QWidget {
+    Q_OBJECT
+public:
+    explicit FolderPage(QWidget* parent = nullptr);
+
+    QString Folder() const;
+    // Shows the folder in the tree as soon as the disc has told of it. Nothing is scanned.
+    void ShowFolder(const QString& path);
+    void RefreshTree();
+    // Shown by a right click in the tree.
+    void SetMenu(QMenu* menu) { TreePopup = menu; }
+    void SetScanRuns(bool runs) { m_scanRuns = runs; }
+    // Reads nothing from the disc before the page is first needed.
+    void Activate();
+
+signals:
+    void ScanWanted(const QString& folder);
+    void CancelWanted();  // Escape while a scan runs
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    void TreeChanged();
+    void PathTyped(const QString& text);
+    void ApplyTypedPath();
+    void ScrollToFolder();
+
+    QLineEdit* edFileSystemPath;
+    QTreeView* ShellTree;
+    QFileSystemModel* m_folders = nullptr;
+    QMenu* TreePopup = nullptr;
+    QString m_wanted;  // to be shown when the disc has told of it
+    bool m_scanRuns = false;
+    bool m_typing = false;  // the tree must not overwrite what is being typed
+};

@@ -1,0 +1,103 @@
+#include "browser/JobEnds.h"
+
+#include "browser/BrowserTexts.h"
+#include "browser/LocalStudies.h"
+#include "browser/StudyOpening.h"
+#include "core/Config.h"
+#include "database/SQLiteConnection.h"
+#include "ui/MessageDialog.h"
+#include "ui/NyForm.h"
+#include "viewer/ViewerForm.h"
+
+namespace {
+
+QStringList StudiesOf(const TDCMNetThrdClass& job) {
+    QStringList uids;
+    for (const TStudyInfo& study : job.StudyInfoArray()) uids << study.StudyInstanceUID;
+    if (!job.StudyInstanceUID.isEmpty()) uids << job.StudyInstanceUID;
+    uids.removeDuplicates();
+    return uids;
+}
+
+// A line for each thing that failed; a long list ends with dots.
+QString FailuresOf(const TDCMNetThrdClass& job) {
+    constexpr int most = 8;
+    QStringList lines;
+    for (const TJobFailure& failure : job.Failures().mid(0, most)) lines << failure.What << failure.Reason;
+    if (job.Failures().size() > most) lines << "...";
+    return lines.join('\n');
+}
+
+}  // namespace
+
+JobEnds::JobEnds(const BrowserParts& parts, StudyOpening* opening, QObject* parent)
+    : QObject(parent), m_parts(parts), m_opening(opening) {
+    connect(&TDcmNetThreadHandler::Instance(), &TDcmNetThreadHandler::JobEnded, this,
+            [this](const TDcmNetThreadHandler::Job& job) {
+                if (job->IsRetrieveThread())
+                    DcmRetrieveThreadEnded(*job);
+                else
+                    DcmStoreSCUThreadEnded(*job);
+            });
+}
+
+// The server commits every image before it acknowledges it: the database is complete now, notices or not.
+void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
+    const QStringList studies = StudiesOf(job);
+    if (m_parts.database->IsOpen()) {
+        TSQLiteConnection& connection = m_parts.database->Database()->Connection();
+        connection.LoadModelFromDB();
+        for (const QString& study : studies) {
+            connection.LoadSeriesFromDB(study);
+            connection.RefreshStudy(study);
+        }
+    }
+    emit StudiesArrived(studies);
+    TellViewer(studies);
+    ReportMissing(job);
+    m_opening->RetrieveEnded(job);
+}
+
+void JobEnds::TellViewer(const QStringList& studyUids) {
+    if (!m_parts.viewer || !m_parts.viewer->isVisible()) return;
+    bool shown = false;
+    for (const QString& study : studyUids) {
+        if (!m_parts.viewer->ShowsStudy(study)) continue;
+        m_parts.viewer->MarkStudyLocal(study);
+        shown = true;
+    }
+    if (!shown) return;
+    m_parts.viewer->RefreshAutoLayoutForMultiSequence(false);
+    m_parts.viewer->UpdateTimerTimer();
+}
+
+void JobEnds::ReportMissing(const TDCMNetThrdClass& job) {
+    if (job.Success() || job.AbortAssociation() || job.OwnerReports ||
+        !TConfig::GetInstance()->GetInfo()->GetCustomSettings()->ShowRetrievalErrorMessage)
+        return;
+    QStringList absent;
+    for (const TStudyInfo& study : job.StudyInfoArray()) {
+        TStudyInfo row;
+        if (!m_parts.database->Row(study.StudyInstanceUID, row))
+            absent << study.PatientName + ": " + study.StudyDescription;
+    }
+    const QString failures = FailuresOf(job);
+    if (absent.isEmpty())
+        Warn(BrowserText(BrowserMessage::ImagesMissing), failures);
+    else
+        Warn(BrowserText(BrowserMessage::NotRetrieved), failures.isEmpty() ? absent.join('\n') : failures);
+}
+
+void JobEnds::DcmStoreSCUThreadEnded(const TDCMNetThrdClass& job) {
+    if (job.Success() || job.AbortAssociation() || job.OwnerReports) return;
+    const QString target = job.ServerAlias.isEmpty() ? job.RemoteAET() : job.ServerAlias;
+    Warn(BrowserText(BrowserMessage::SendingFailed, {target}), FailuresOf(job));
+}
+
+void JobEnds::Warn(const QString& text, const QString& details) {
+    QDialog* message =
+        MakeMessageDialog(m_parts.window, {.text = text, .details = details, .type = QMessageBox::Warning});
+    message->setAttribute(Qt::WA_DeleteOnClose);
+    message->setModal(false);
+    message->show();
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QObject>
+#include <functional>
+
+#include "browser/BrowserParts.h"
+#include "network/DcmNetThreadHandler.h"
+
+class StudyOpening;
+
+// What follows the end of a network job: the database's cache, the viewer and what waits for the studies hear
+// of it, and the user learns of failures. Messages do not wait for an answer.
+class JobEnds : public QObject {
+    Q_OBJECT
+public:
+    JobEnds(const BrowserParts& parts, StudyOpening* opening, QObject* parent = nullptr);
+
+signals:
+    void StudiesArrived(const QStringList& studyUids);
+
+private:
+    void DcmRetrieveThreadEnded(const TDCMNetThrdClass& job);
+    void DcmStoreSCUThreadEnded(const TDCMNetThrdClass& job);
+    void TellViewer(const QStringList& studyUids);
+    void ReportMissing(const TDCMNetThrdClass& job);
+    void Warn(const QString& text, const QString& details);
+
+    const BrowserParts& m_parts;
+    StudyOpening* m_opening;
+};

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QObject>
+
+#include "browser/RisInterface.h"
+
+class TStudyBrowserForm;
+
+// Carries out what other programs ask: command lines, practice systems, information systems.
+class OutsideCalls : public QObject, public IRisTarget {
+public:
+    explicit OutsideCalls(TStudyBrowserForm* browser);
+
+    void RemoteOpenStudy(const TCommandLineParser& parameters, bool append) override;
+    void ImagesAsParameter(const QStringList& files, bool append) override;
+    void OpenRisStudy(const TRisStudyRecord& record) override;
+    void CloseSecondaryWindows() override;
+    void CloseTopmostWindow() override;
+    void BringBrowserToFront() override;
+    void CloseProgram() override;
+    void ExportSelectedImages(const QString& prefix) override;
+    void ImageReceived(const QString& callingTitle) override;
+
+private:
+    void NothingFound(const QString& text, bool append);
+    void TakeLayout(const TRisStudyRecord& record);
+    void OpenFound(const TRisStudyRecord& record);
+
+    TStudyBrowserForm* m_browser;
+};

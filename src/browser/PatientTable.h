@@ -1,0 +1,66 @@
+#pragma once
+
+#include <QAbstractTableModel>
+#include <QTreeView>
+
+#include "database/StudyInfo.h"
+
+struct TPatientTableSettings;
+
+// The patients of the study list, one row each.
+class PatientTableModel : public QAbstractTableModel {
+    Q_OBJECT
+public:
+    enum Column { Name, ID, BirthDate, ColumnCount };
+
+    using QAbstractTableModel::QAbstractTableModel;
+
+    void SetStudies(const TArrStudyInfo& studies);
+    void SetCaptions(const QStringList& captions);
+    const TStudyInfo& At(int row) const { return FPatientList[row]; }
+    // Adds the patient of a study that has arrived, when he is not there yet.
+    void AddPatientOf(const TStudyInfo& study);
+    void RemovePatientOf(const TStudyInfo& study);
+    int RowOf(const TStudyInfo& study) const;  // -1: no row has this name and ID
+
+    int rowCount(const QModelIndex& parent = {}) const override;
+    int columnCount(const QModelIndex& = {}) const override { return ColumnCount; }
+    QVariant data(const QModelIndex& index, int role) const override;
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
+    void sort(int column, Qt::SortOrder order) override;
+
+private:
+    void Arrange();
+
+    TArrStudyInfo FPatientList;
+    QStringList m_captions;
+    int m_column = -1;
+    bool m_descending = false;
+};
+
+// The patient list beside the studies: a click shows one patient's studies of the last search, a double click
+// searches for him.
+class PatientTable : public QTreeView {
+    Q_OBJECT
+public:
+    explicit PatientTable(PatientTableModel* model, QWidget* parent = nullptr);
+
+    void ApplySettings();
+    void RestoreColumns(const TPatientTableSettings& settings);
+    void KeepColumns(TPatientTableSettings& settings) const;
+
+signals:
+    void PatientChosen(const TStudyInfo& patient);
+    void AllChosen();  // a click beside the rows, or Escape
+    void SearchWanted(const TStudyInfo& patient);
+
+protected:
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    void Choose(const QModelIndex& row);
+
+    PatientTableModel* m_model;
+};

@@ -1,0 +1,171 @@
+#include "browser/ProgramStart.h"
+
+#include <QApplication>
+#include <QDateTime>
+#include <QDirIterator>
+#include <QFileInfo>
+#include <QScreen>
+#include <QThreadPool>
+#include <QTimer>
+
+#include "browser/DatabaseWatch.h"
+#include "browser/LocalStudies.h"
+#include "browser/OutsideCalls.h"
+#include "browser/RisInterface.h"
+#include "browser/StudyBrowserForm.h"
+#include "companions/RemoteCall.h"
+#include "companions/UrlScheme.h"
+#include "core/Config.h"
+#include "core/Logger.h"
+#include "network/BackgroundRequest.h"
+#include "network/DcmNetThreadHandler.h"
+#include "platform/Messages.h"
+#include "ui/ImageUtils.h"
+#include "ui/Language.h"
+#include "ui/MessageDialog.h"
+#include "ui/Styles.h"
+#include "ui/SystemCheck.h"
+#include "viewer/ViewerForm.h"
+
+namespace {
+
+TNyInfo* Info() {
+    return TConfig::GetInstance()->GetInfo();
+}
+
+// Other programs of the suite and this one's own work lie in the same folder: only what is older than this
+// start goes.
+void DeleteOlderThan(const QString& folder, const QDateTime& start) {
+    QDirIterator files(folder, QDir::Files | QDir::Hidden | QDir::System, QDirIterator::Subdirectories);
+    while (files.hasNext()) {
+        files.next();
+        if (files.fileInfo().lastModified() < start) QFile::remove(files.filePath());
+    }
+}
+
+}  // namespace
+
+ProgramStart::ProgramStart() = default;
+
+ProgramStart::~ProgramStart() = default;
+
+qint64 ProgramStart::TakeMessage(const MailMessage& message) {
+    if (!m_browser) return 0;
+    if (message.number == Messages::bringToFront) {
+        if (!m_browser->isVisible()) return 0;
+        m_browser->BringToFront();
+        return 1;
+    }
+    if (message.number == Messages::studyRegistered && m_isReading)
+        m_browser->Watch()->StudyRegistered(message.text());
+    return 1;
+}
+
+// Right behind the lock: what other programs ask meanwhile is kept.
+void ProgramStart::OpenMailboxes() {
+    m_mailbox = std::make_unique<Mailbox>(
+        Messages::studyBrowser, [this](const MailMessage& message) { return TakeMessage(message); });
+    if (!m_mailbox->open()) TLogger::getInstance()->LogError(m_mailbox->errorString(), "Mailbox");
+    m_ris = std::make_unique<TOrvHisRisInterface>();
+    m_ris->Open();
+}
+
+void ProgramStart::StartLog() {
+    TLogger* log = TLogger::getInstance();
+    log->SetDailyFile(Info()->LogDir(), Info()->GetApplicationName());
+    log->SetLogDestination(TLogger::ToCallback | TLogger::ToFile);
+    log->SetSuppressDICOMMessages(!Info()->GetAdditionalSettings()->LogDICOMComm);
+    log->SetLogLimit(Info()->GetAdditionalSettings()->LogOnDebugLevel ? LOG_DEBUG : LOG_BASIC);
+}
+
+bool ProgramStart::ReadSettings() {
+    if (!TSystemCheck::Complies(*Info())) return false;
+    Info()->InitializeObject();
+    StartLog();
+    QList<QRect> workAreas;
+    for (const QScreen* screen : QApplication::screens()) workAreas << screen->availableGeometry();
+    Info()->GetApplicationsForms()->AssureWindowsAreLocatedOnScreen(
+        QApplication::primaryScreen()->availableGeometry(), workAreas);
+    ApplyVCLStyle();
+    if (!ReadLanguageIni(Info()->GetCustomIniPath()))
+        TLogger::getInstance()->LogError("custom.ini could not be loaded.");
+    return true;
+}
+
+void ProgramStart::MakeWindows() {
+    m_browser = std::make_unique<TStudyBrowserForm>();
+    m_viewer = std::make_unique<TViewerForm>();
+    m_browser->SetViewer(m_viewer.get(), m_ris.get());
+    m_calls = new OutsideCalls(m_browser.get());
+    QObject::connect(m_browser.get(), &TStudyBrowserForm::Closed, qApp, &QCoreApplication::quit);
+}
+
+bool ProgramStart::Begin(const QStringList& parameters) {
+    OpenMailboxes();
+    if (!ReadSettings()) return false;
+    try {
+        MakeWindows();
+    } catch (const std::exception& e) {
+        ShowMessage(nullptr, {.text = QString::fromUtf8(e.what()), .type = QMessageBox::Critical});
+        return false;
+    }
+    Info()->GetServerSettings()->ReadServerConfig();
+    m_browser->show();
+    m_ris->CallWindowControl(7);
+    m_browser->OpenDatabase();
+    m_isReading = true;
+    DeleteOldStudies();
+    m_browser->StartPages();
+    // The window is painted and usable before the rest follows.
+    QTimer::singleShot(0, m_browser.get(), [this, parameters] { Complete(parameters); });
+    return true;
+}
+
+void ProgramStart::DeleteOldStudies() {
+    const TServerSettings& server = *Info()->GetServerSettings();
+    TSQLiteAdapter* database = m_browser->Parts().database->Database();
+    if (!database || server.OverFlowMode == 0 || server.OverFlowDays <= 0) return;
+    m_browser->ShowStatus(TNyLocalize::Localize("ImageboxCleanUp", "Imagebox clean-up in progress"));
+    try {
+        database->ManageStudyOverflow(
+            unsigned(server.OverFlowDays), [](int) {},
+            [] { QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents); });
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException("ManageStudyOverflow", e);
+    }
+    m_browser->ShowStatus({});
+}
+
+void ProgramStart::Complete(const QStringList& parameters) {
+    m_browser->StartWatching();
+    m_ris->Start(m_calls, TRemoteCall::BuildForwardedParameters(parameters));
+    QThreadPool::globalInstance()->start([] { CleanUp(); });
+    RegisterUrlScheme();
+}
+
+void ProgramStart::CleanUp() {
+    static const QDateTime start = QDateTime::currentDateTime().addSecs(-60);
+    DeleteOlderThan(Info()->TempDir(), start);
+    const int days = Info()->GetAdditionalSettings()->DeleteLogFilesAfterNumberOfDays;
+    if (days > 0) DeleteFilesOlderThan(Info()->LogDir(), "*.log", days);
+}
+
+void ProgramStart::End() {
+    using namespace std::chrono_literals;
+    m_isReading = false;
+    m_viewer.reset();
+    m_browser.reset();
+    if (Info()->GetLocalSettings() && !TConfig::GetInstance()->WriteIni())
+        ShowMessage(nullptr,
+                    {.text = TNyLocalize::Localize("SettingsNotSaved", "The settings could not be saved."),
+                     .details = Info()->CommonAppDataDir(),
+                     .type = QMessageBox::Warning});
+    const bool ended = TDcmNetThreadHandler::Instance().WaitForEnd(10s) && BackgroundRequest::WaitForAll(5s);
+    QThreadPool::globalInstance()->waitForDone();
+    if (ended) return;
+    // A thread that still waits for a node must not outlive what it uses.
+    TLogger::getInstance()->LogError("Network jobs did not end in time");
+    m_ris.reset();
+    m_mailbox.reset();
+    std::quick_exit(0);
+}

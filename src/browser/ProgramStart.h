@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QStringList>
+#include <memory>
+
+#include "platform/Mailbox.h"
+
+class InstanceLock;
+class OutsideCalls;
+class TOrvHisRisInterface;
+class TStudyBrowserForm;
+class TViewerForm;
+
+// The viewer's start and end, one step after the other. Made when this is the only running viewer and the
+// application object exists.
+class ProgramStart {
+public:
+    ProgramStart();
+    ~ProgramStart();
+    ProgramStart(const ProgramStart&) = delete;
+    ProgramStart& operator=(const ProgramStart&) = delete;
+
+    // Settings, windows and the first list of studies. False: the program ends, the user has been told why.
+    bool Begin(const QStringList& parameters);
+    // After the last window has closed: windows, settings, jobs.
+    void End();
+
+private:
+    void OpenMailboxes();
+    bool ReadSettings();
+    void StartLog();
+    void MakeWindows();
+    void DeleteOldStudies();
+    void Complete(const QStringList& parameters);
+    static void CleanUp();
+    qint64 TakeMessage(const MailMessage& message);
+
+    std::unique_ptr<Mailbox> m_mailbox;
+    std::unique_ptr<TOrvHisRisInterface> m_ris;
+    std::unique_ptr<TViewerForm> m_viewer;
+    std::unique_ptr<TStudyBrowserForm> m_browser;
+    OutsideCalls* m_calls = nullptr;
+    bool m_isReading = false;  // the database: notices before it would be told twice
+};

@@ -1,0 +1,90 @@
+#include "browser/ProgressPanel.h"
+
+#include <QEvent>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QProgressBar>
+#include <QPushButton>
+
+#include "ui/DialogParts.h"
+#include "ui/Language.h"
+#include "ui/Texts.h"
+
+ProgressPanel::ProgressPanel(QWidget* area)
+    : QFrame(area),
+      m_area(area),
+      StaticText1(new QLabel),
+      m_count(MakeLabel("note")),
+      ProcessGauge(new QProgressBar),
+      btnCancelProcess(new QPushButton("Cancel")) {
+    setObjectName("ProcessPanel");
+    setProperty("panel", true);
+    setAutoFillBackground(true);
+    StaticText1->setTextFormat(Qt::PlainText);
+    ProcessGauge->setTextVisible(false);
+    btnCancelProcess->setObjectName("btnCancelProcess");
+    btnCancelProcess->setMinimumWidth(112);
+    auto* line = new QHBoxLayout;
+    line->setContentsMargins(16, 8, 16, 8);
+    line->setSpacing(16);
+    line->addWidget(StaticText1);
+    line->addWidget(ProcessGauge, 1);
+    line->addWidget(m_count);
+    line->addWidget(btnCancelProcess);
+    auto* whole = new QVBoxLayout(this);
+    whole->setContentsMargins(0, 0, 0, 0);
+    whole->setSpacing(0);
+    whole->addWidget(MakeLine());
+    whole->addLayout(line);
+    connect(btnCancelProcess, &QPushButton::clicked, this, &ProgressPanel::Cancel);
+    area->installEventFilter(this);
+    hide();
+}
+
+void ProgressPanel::Begin(const QString& text, std::function<void()> cancel) {
+    m_cancel = std::move(cancel);
+    btnCancelProcess->setVisible(m_cancel != nullptr);
+    btnCancelProcess->setEnabled(true);
+    SetText(text);
+    SetProgress(0, 0);
+    m_active = true;
+    Place();
+    show();
+    raise();
+    emit ActiveChanged(true);
+}
+
+void ProgressPanel::SetText(const QString& text) {
+    StaticText1->setText(text);
+}
+
+void ProgressPanel::SetProgress(int position, int maximum) {
+    ProcessGauge->setRange(0, maximum);
+    ProcessGauge->setValue(position);
+    m_count->setText(maximum > 0 ? FillPlaceholders(TNyLocalize::Localize("ProgressOf", "%d of %d"),
+                                                    {QString::number(position), QString::number(maximum)})
+                                 : QString());
+}
+
+void ProgressPanel::Cancel() {
+    btnCancelProcess->setEnabled(false);
+    if (const auto cancel = std::exchange(m_cancel, nullptr)) cancel();
+}
+
+void ProgressPanel::End() {
+    if (!m_active) return;
+    m_active = false;
+    m_cancel = nullptr;
+    hide();
+    emit ActiveChanged(false);
+}
+
+bool ProgressPanel::eventFilter(QObject*, QEvent* event) {
+    if (event->type() == QEvent::Resize) Place();
+    return false;
+}
+
+void ProgressPanel::Place() {
+    const int height = qMax(50, sizeHint().height());
+    setGeometry(0, m_area->height() - height, m_area->width(), height);
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <QFrame>
+#include <functional>
+
+class QLabel;
+class QProgressBar;
+class QPushButton;
+
+// ProcessPanel: shows work that the study list waits for, and cancels it. It lies over the last rows of the
+// study table; the rest of the window stays usable. One piece of work at a time.
+class ProgressPanel : public QFrame {
+    Q_OBJECT
+public:
+    // Stands at the lower edge of this widget.
+    explicit ProgressPanel(QWidget* area);
+
+    // With `cancel` there is a button; it is called once, and what runs then ends by itself.
+    void Begin(const QString& text, std::function<void()> cancel = {});
+    void SetText(const QString& text);
+    // A maximum of 0: something is being done, nobody knows how much.
+    void SetProgress(int position, int maximum);
+    void End();
+    bool IsActive() const { return m_active; }
+    void Cancel();
+
+signals:
+    void ActiveChanged(bool active);
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    void Place();
+
+    QWidget* m_area;
+    QLabel *StaticText1, *m_count;
+    QProgressBar* ProcessGauge;
+    QPushButton* btnCancelProcess;
+    std::function<void()> m_cancel;
+    bool m_active = false;
+};

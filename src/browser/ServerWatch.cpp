@@ -1,0 +1,92 @@
+#include "browser/ServerWatch.h"
+
+#include <QCoreApplication>
+#include <QPointer>
+#include <QThreadPool>
+#include <array>
+
+#include "core/Config.h"
+#include "core/Logger.h"
+#include "network/ServerCtrl.h"
+#include "platform/InstanceLock.h"
+
+namespace {
+
+// Held by the server's configuration program, which then decides whether the server runs.
+constexpr char configurationLock[] = "ADMINTOOL-4E8065EF-4AF6-402d-8B1D-4C6F73A20A1D";
+constexpr char source[] = "Server Communication";
+
+// One thread for all calls, so that there are never two at a time.
+QThreadPool& Worker() {
+    static QThreadPool pool;
+    pool.setMaxThreadCount(1);
+    return pool;
+}
+
+}  // namespace
+
+ServerWatch::ServerWatch(QObject* parent)
+    : QObject(parent), FServerCtrl(std::make_shared<TServerCtrl>("halvex.dll")) {
+    TimerServerHeartbeat.setInterval(10000);
+    connect(&TimerServerHeartbeat, &QTimer::timeout, this, &ServerWatch::TimerServerHeartbeatTimer);
+}
+
+ServerWatch::~ServerWatch() = default;
+
+void ServerWatch::Start() {
+    TimerServerHeartbeat.start();
+    TimerServerHeartbeatTimer();
+}
+
+void ServerWatch::Ensure(const std::function<void(bool)>& then) {
+    if (FServerHasStarted) return then(true);
+    m_waiting.append(then);
+    TimerServerHeartbeatTimer();
+}
+
+void ServerWatch::TimerServerHeartbeatTimer() {
+    if (m_beating) return;
+    if (InstanceLock::isTaken(configurationLock)) {
+        for (const auto& then : std::exchange(m_waiting, {})) then(FServerHasStarted);
+        return;
+    }
+    m_beating = true;
+    Worker().start([server = FServerCtrl, self = QPointer<ServerWatch>(this)] {
+        std::array<char16_t, 256> text{};
+        const auto ask = [&] { return server->GetStatus(text.data(), quint32(text.size())); };
+        quint32 status = ask();
+        if (TServerCtrl::IsError(status)) {
+            server->Start(text.data(), quint32(text.size()));
+            status = ask();
+        }
+        text.back() = 0;
+        const Answer answer{!TServerCtrl::IsError(status), QString::fromUtf16(text.data())};
+        QMetaObject::invokeMethod(
+            qApp,
+            [self, answer] {
+                if (self) self->Take(answer);
+            },
+            Qt::QueuedConnection);
+    });
+}
+
+void ServerWatch::Take(const Answer& answer) {
+    m_beating = false;
+    TLogger* log = TLogger::getInstance();
+    const QString port = TConfig::GetInstance()->GetInfo()->GetServerSettings()->ServerPort;
+    const bool changed = answer.running != FServerHasStarted || answer.text != m_text;
+    if (answer.running) {
+        if (!FServerHasStarted) log->Log(LOG_BASIC, source, "The server is running on port " + port + ".");
+        FServerErrorLogged = FServerIgnoreError = false;
+    } else if (FServerIgnoreError) {
+        FServerIgnoreError = false;
+    } else if (!FServerErrorLogged) {
+        log->LogError(answer.text, source);
+        FServerErrorLogged = true;
+    }
+    FServerHasStarted = answer.running;
+    m_text = answer.text;
+    if (changed) emit Changed();
+    for (const auto& then : std::exchange(m_waiting, {})) then(answer.running);
+    emit Beaten();
+}

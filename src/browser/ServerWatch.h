@@ -1,0 +1,45 @@
+#pragma once
+
+#include <QObject>
+#include <QTimer>
+#include <functional>
+#include <memory>
+
+class TServerCtrl;
+
+// Looks every ten seconds whether the local storage server answers, and starts it when it does not. The calls
+// run beside the UI thread, one at a time.
+class ServerWatch : public QObject {
+    Q_OBJECT
+public:
+    explicit ServerWatch(QObject* parent = nullptr);
+    ~ServerWatch() override;
+
+    void Start();
+    bool IsRunning() const { return FServerHasStarted; }
+    // What the server says, for people.
+    QString Text() const { return m_text; }
+    // Answers at once when the last beat found the server; otherwise makes one more.
+    void Ensure(const std::function<void(bool running)>& then);
+
+signals:
+    void Changed();
+    void Beaten();  // after each beat, whatever it found
+
+private:
+    struct Answer {
+        bool running = false;
+        QString text;
+    };
+    void TimerServerHeartbeatTimer();
+    void Take(const Answer& answer);
+
+    QTimer TimerServerHeartbeat;
+    std::shared_ptr<TServerCtrl> FServerCtrl;
+    QList<std::function<void(bool)>> m_waiting;
+    QString m_text;
+    bool m_beating = false;
+    bool FServerHasStarted = false;
+    bool FServerErrorLogged = false;
+    bool FServerIgnoreError = true;  // the server may need one more beat to start
+};

@@ -1,0 +1,393 @@
+#include "browser/StudyBrowserForm.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QCloseEvent>
+#include <QDropEvent>
+#include <QMenuBar>
+#include <QMimeData>
+#include <QSplitter>
+#include <QTimer>
+#include <QVBoxLayout>
+
+#include "browser/BrowserPages.h"
+#include "browser/BrowserStatusBar.h"
+#include "browser/BrowserTexts.h"
+#include "browser/DatabaseWatch.h"
+#include "browser/FileScan.h"
+#include "browser/FolderCopy.h"
+#include "browser/FolderPage.h"
+#include "browser/JobEnds.h"
+#include "browser/LocalStudies.h"
+#include "browser/PatientTable.h"
+#include "browser/PreviewPanel.h"
+#include "browser/ProgressPanel.h"
+#include "browser/SearchMask.h"
+#include "browser/ServerWatch.h"
+#include "browser/StudyActions.h"
+#include "browser/StudyDeletion.h"
+#include "browser/StudyOpening.h"
+#include "browser/StudySearch.h"
+#include "browser/StudyTable.h"
+#include "browser/TransferMenu.h"
+#include "browser/WelcomeNote.h"
+#include "core/Config.h"
+#include "core/Logger.h"
+#include "database/SQLiteConnection.h"
+#include "network/DcmNetThreadHandler.h"
+#include "ui/CommandTable.h"
+#include "ui/DialogParts.h"
+#include "ui/Language.h"
+#include "ui/Lists.h"
+#include "ui/MessageDialog.h"
+#include "ui/Shortcuts.h"
+#include "ui/ToolBar.h"
+#include "viewer/ViewerForm.h"
+
+namespace {
+constexpr int leftWidth = 320, searchHeight = 190, folderHeight = 300, previewHeight = 146;
+}
+
+TStudyBrowserForm::TStudyBrowserForm(QWidget* AOwner)
+    : TNyForm(AOwner), m_database(std::make_unique<LocalStudies>()) {
+    setObjectName("StudyBrowserForm");
+    setAcceptDrops(true);
+    MakeWidgets();
+    LayOut();
+    Connect();
+    UpdateLanguage();
+    FormCreate();
+}
+
+TStudyBrowserForm::~TStudyBrowserForm() = default;
+
+// ------------------------------------------------------------------------------------------ construction
+
+void TStudyBrowserForm::MakeWidgets() {
+    m_parts.window = this;
+    m_parts.database = m_database.get();
+    m_parts.server = new ServerWatch(this);
+    m_parts.list = new StudyTableModel(this);
+    m_parts.table = new StudyTable(m_parts.list);
+    m_parts.table->setObjectName("vstStudyTable");
+    m_parts.patients = new PatientTableModel(this);
+    m_parts.pages = new BrowserPages;
+    m_parts.mask = new SearchMask;
+    m_parts.search = new StudySearch(m_parts.list, m_database.get(), this);
+
+    vstPatientTable = new PatientTable(m_parts.patients);
+    vstPatientTable->setObjectName("vstPatientTable");
+    fpPatientList = new TFoldPanel(TFoldOrientation::foHorizontal);
+    fpPatientList->setObjectName("fpPatientList");
+    fpPreviews = new PreviewPanel(m_parts.table, m_parts.list, m_database.get());
+    StatusBar1 = new BrowserStatusBar(m_parts.list, m_parts.server);
+
+    m_watch = new DatabaseWatch(m_database.get(), this);
+    m_actions = new StudyActions(this);
+    pnTop = new TToolBar(*Commands(), StudyActions::ToolButtons());
+    TransferPopup = new TransferMenu(m_parts, this);
+    m_previewTimer = new QTimer(this);
+    m_previewTimer->setSingleShot(true);
+    m_previewTimer->setInterval(30);
+}
+
+void TStudyBrowserForm::LayOut() {
+    auto* patients = new QVBoxLayout(fpPatientList->ContentsWidget());
+    patients->setContentsMargins(0, 0, 0, 0);
+    patients->addWidget(vstPatientTable);
+    auto* studyArea = new QWidget;
+    auto* studies = new QVBoxLayout(studyArea);
+    studies->setContentsMargins(0, 0, 0, 0);
+    studies->addWidget(m_parts.table);
+    m_parts.progress = new ProgressPanel(studyArea);
+    m_welcome = new WelcomeNote(studyArea);
+
+    auto* search = new QWidget;
+    auto* searchLine = new QHBoxLayout(search);
+    searchLine->setContentsMargins(0, 0, 0, 0);
+    searchLine->setSpacing(0);
+    m_parts.pages->setFixedWidth(leftWidth);
+    searchLine->addWidget(m_parts.pages);
+    searchLine->addWidget(MakeLine(Qt::Vertical));
+    searchLine->addWidget(m_parts.mask, 1);
+
+    m_columns = new QSplitter(Qt::Horizontal);
+    m_columns->setHandleWidth(1);
+    m_columns->setChildrenCollapsible(false);
+    m_columns->addWidget(fpPatientList);
+    m_columns->addWidget(studyArea);
+    m_columns->setStretchFactor(1, 1);
+    m_rows = new QSplitter(Qt::Vertical);
+    m_rows->setHandleWidth(1);
+    m_rows->setChildrenCollapsible(false);
+    m_rows->addWidget(search);
+    m_rows->addWidget(m_columns);
+    m_rows->addWidget(fpPreviews);
+    m_rows->setStretchFactor(0, 0);
+    m_rows->setStretchFactor(1, 1);
+    m_rows->setStretchFactor(2, 0);
+
+    auto* menu = new QMenuBar;
+    Commands()->FillMenuBar(menu);
+    auto* whole = new QVBoxLayout(this);
+    whole->setContentsMargins(0, 0, 0, 0);
+    whole->setSpacing(0);
+    whole->setMenuBar(menu);
+    whole->addWidget(pnTop);
+    whole->addWidget(MakeLine());
+    whole->addWidget(m_rows, 1);
+    whole->addWidget(MakeLine());
+    whole->addWidget(StatusBar1);
+    resize(1456, 860);
+
+    m_parts.scan = new FileScan(this, m_parts.progress, this);
+    m_opening = new StudyOpening(m_parts, this);
+    m_deletion = new StudyDeletion(m_parts.table, m_parts.list, m_database.get(), m_parts.progress, this);
+    m_deletion->IsInUse = [this](const QString& study) { return IsInUse(study); };
+    m_folderCopy = new FolderCopy(this, m_database.get(), m_parts.progress, this);
+}
+
+void TStudyBrowserForm::Connect() {
+    ConnectTables();
+    connect(m_parts.mask, &SearchMask::SearchWanted, this, &TStudyBrowserForm::suchenClick);
+    connect(m_parts.mask, &SearchMask::StatusChanged, this,
+            [this] { m_parts.list->SetStatusFilter(m_parts.mask->Status()); });
+    m_parts.mask->FindStudy = [this](const QString& study) {
+        return m_parts.list->PlaceOf(m_parts.list->IndexOf(study)).study;
+    };
+    connect(m_parts.pages, &BrowserPages::PageChosen, this, &TStudyBrowserForm::PControlChange);
+    connect(m_parts.pages->Folders(), &FolderPage::ScanWanted, this,
+            [this](const QString& folder) { ScanFolder({folder}); });
+    connect(m_parts.pages->Folders(), &FolderPage::CancelWanted, m_parts.progress, &ProgressPanel::Cancel);
+    m_parts.pages->Folders()->SetMenu(m_actions->TreePopup());
+    connect(m_parts.search, &StudySearch::Started, this, [this](const QStringList& archives) {
+        ShowStatus(
+            TNyLocalize::Localize("StatusSearching", "Searching %s...").replace("%s", archives.join(", ")));
+    });
+    connect(m_parts.search, &StudySearch::Finished, this, &TStudyBrowserForm::SearchFinished);
+
+    connect(m_watch, &DatabaseWatch::StudiesChanged, this, &TStudyBrowserForm::StudiesChanged);
+    connect(m_watch, &DatabaseWatch::RefreshWanted, this, &TStudyBrowserForm::RefreshDatabaseView);
+    connect(m_parts.server, &ServerWatch::Beaten, m_watch, &DatabaseWatch::Beat);
+    connect(m_parts.server, &ServerWatch::Changed, this, [this] {
+        const QString port = GetInfo()->GetServerSettings()->ServerPort;
+        ShowStatus(m_parts.server->IsRunning()
+                       ? TNyLocalize::Localize("StatusServerRuns", "The server is running on port %s.")
+                             .replace("%s", port)
+                       : BrowserText(BrowserMessage::ServerNotRunning));
+    });
+    connect(m_folderCopy, &FolderCopy::Finished, this, &TStudyBrowserForm::ShowStatus);
+    connect(TransferPopup, &TransferMenu::Sent, this, [this] { m_parts.list->TickAll(false); });
+    connect(m_welcome, &WelcomeNote::FolderWanted, this, &TStudyBrowserForm::OpenFolder);
+    connect(StatusBar1, &BrowserStatusBar::JobsClicked, this, &TStudyBrowserForm::ShowJobs);
+    connect(StatusBar1, &BrowserStatusBar::LogClicked, Commands()->Find("btnLog"), &QAction::trigger);
+    connect(qApp, &QApplication::focusChanged, this,
+            [this](QWidget*, QWidget* now) { OnActiveFormChange(now); });
+    // Whatever fills the list, its commands would act on what is about to go.
+    connect(m_parts.progress, &ProgressPanel::ActiveChanged, this, [this](bool) {
+        m_parts.pages->Folders()->SetScanRuns(ScanRuns());
+        Commands()->Refresh();
+    });
+}
+
+void TStudyBrowserForm::ConnectTables() {
+    StudyTableModel* list = m_parts.list;
+    StudyTable* table = m_parts.table;
+    list->SetFileCounter(
+        [this](const QString& study) {
+            return m_database->IsOpen() ? m_database->Database()->GetNumberOfFilesByStudyInstanceUID(study)
+                                        : 0;
+        },
+        [this] {
+            if (m_database->IsOpen()) m_database->Database()->Connection().CountFilesOfAllStudies();
+        });
+    connect(list, &StudyTableModel::SeriesWanted, this, &TStudyBrowserForm::FillSeries);
+    connect(list, &StudyTableModel::ImagesWanted, this, &TStudyBrowserForm::FillImages);
+    connect(list, &StudyTableModel::TicksChanged, Commands(), &CommandTable::Refresh);
+    connect(list, &StudyTableModel::CountChanged, this, &TStudyBrowserForm::UpdateWelcome);
+    connect(table, &StudyTable::Opened, this, &TStudyBrowserForm::StudyRowClicked);
+    connect(table, &StudyTable::MenuWanted, this, &TStudyBrowserForm::ShowStudyPopup);
+    connect(table, &StudyTable::DeleteWanted, Commands()->Find("miDelete"), &QAction::trigger);
+
+    connect(vstPatientTable, &PatientTable::PatientChosen, this, [list](const TStudyInfo& patient) {
+        list->SetPatientFilter([id = patient.PatientID, name = patient.PatientName](const TStudyInfo& study) {
+            return study.PatientID == id && study.PatientName == name;
+        });
+    });
+    connect(vstPatientTable, &PatientTable::AllChosen, this, [list] { list->SetPatientFilter({}); });
+    connect(vstPatientTable, &PatientTable::SearchWanted, this, &TStudyBrowserForm::SearchForPatient);
+
+    const auto refresh = qOverload<>(&QTimer::start);
+    connect(m_previewTimer, &QTimer::timeout, this, &TStudyBrowserForm::RefreshPreviews);
+    connect(table, &StudyTable::RowFocused, m_previewTimer, refresh);
+    connect(table, &QTreeView::expanded, m_previewTimer, refresh);
+    connect(table, &QTreeView::collapsed, m_previewTimer, refresh);
+    connect(list, &StudyTableModel::TicksChanged, m_previewTimer, refresh);
+    connect(fpPreviews, &TFoldPanel::AfterExpand, m_previewTimer, refresh);
+}
+
+void TStudyBrowserForm::InitializeVariables() {
+    FFormSizePos = &GetInfo()->GetApplicationsForms()->StudyBrowserForm;
+    ShortCuts = std::make_unique<TShortCuts>(GetInfo()->CommonAppDataDir() + "ShortCuts.ini");
+    GetInfo()->Observers()->AddDicomSettingsObserver(this, [this] { m_parts.pages->FillArchives(); });
+}
+
+void TStudyBrowserForm::InitializeControls() {
+    const TCustomSettings& custom = *GetInfo()->GetCustomSettings();
+    const TLocalSettings& local = *GetInfo()->GetLocalSettings();
+    const TPatientTableSettings& patients = *GetInfo()->GetPatientTableSettings();
+    m_parts.mask->RestoreSettings(custom);
+    m_parts.pages->RestoreSettings(custom);
+    m_parts.table->RestoreColumns(*GetInfo()->GetStudytableSettings());
+    vstPatientTable->RestoreColumns(patients);
+    fpPatientList->SetLastDim(patients.PanelWidth > 0 ? patients.PanelWidth : leftWidth);
+    fpPatientList->SetFoldStatus(patients.PanelIsExpanded ? TFoldStatus::fsExpanded
+                                                          : TFoldStatus::fsCollapsed);
+    fpPreviews->SetLastDim(local.PreviewPanelHeight > 0 ? local.PreviewPanelHeight : previewHeight);
+    fpPreviews->SetFoldStatus(local.PreviewPanelExpanded ? TFoldStatus::fsExpanded
+                                                         : TFoldStatus::fsCollapsed);
+    m_rows->setSizes({searchHeight, height(), fpPreviews->isExpanded() ? fpPreviews->LastDim() : 24});
+}
+
+void TStudyBrowserForm::UpdateCompProperties() {
+    pnTop->SetButtonSize(GetInfo()->GetLocalSettings()->ToolButtonSize);
+    m_parts.table->ApplySettings();
+    vstPatientTable->ApplySettings();
+    ShowPageColors();
+    StatusBar1->UpdateTexts();
+}
+
+void TStudyBrowserForm::changeEvent(QEvent* event) {
+    TNyForm::changeEvent(event);
+    if (event->type() == QEvent::ActivationChange && isActiveWindow()) Commands()->Refresh();
+}
+
+void TStudyBrowserForm::ShowPageColors() {
+    m_parts.table->SetPage(m_parts.pages->Page());
+}
+
+void TStudyBrowserForm::UpdateLanguage() {
+    TNyForm::UpdateLanguage();
+    setWindowTitle(GetFormCaption());
+    const QStringList grid = StudyGridTexts();
+    m_parts.list->SetTexts(grid, BrowserText(BrowserWord::Loading));
+    m_parts.patients->SetCaptions({grid[colPatientName], grid[colPatientID], grid[colBirthDate]});
+    fpPatientList->SetCaption(TNyLocalize::Localize("PatientList", "Patients"));
+    fpPreviews->SetCaption(TNyLocalize::Localize("PreviewIcons", "Preview Icons"));
+    StatusBar1->UpdateTexts();
+    UpdateWelcome();
+}
+
+QString TStudyBrowserForm::GetFormCaption() const {
+    return GetInfo()->GetApplicationName() + ' ' + GetInfo()->GetApplicationVersion();
+}
+
+void TStudyBrowserForm::SetViewer(TViewerForm* viewer, IRisNotifier* ris) {
+    m_parts.viewer = viewer;
+    m_ris = ris;
+    m_jobEnds = new JobEnds(m_parts, m_opening, this);
+    connect(m_jobEnds, &JobEnds::StudiesArrived, this, &TStudyBrowserForm::StudiesChanged);
+    if (viewer) viewer->SetHosts(this, ris);
+}
+
+// ------------------------------------------------------------------------------------------------- start
+
+void TStudyBrowserForm::OpenDatabase() {
+    const QString problem = m_database->Open();
+    m_parts.pages->SetDatabaseProblem(problem);
+    const TServerSettings& server = *GetInfo()->GetServerSettings();
+    GetLogger()->Log(LOG_BASIC, "Directories:\nImagebox [" + server.ImageBoxDir + "]\nDatabase [" +
+                                    server.DatabaseDir + "]");
+    if (m_database->IsOpen()) m_watch->Start();
+    if (!problem.isEmpty())
+        ShowMessage(
+            this, {.text = TNyLocalize::Localize("DatabaseNotOpened", "The study database cannot be opened."),
+                   .details = problem,
+                   .type = QMessageBox::Critical});
+}
+
+void TStudyBrowserForm::StartPages() {
+    if (m_parts.pages->Page() == BrowserPage::Database && !m_database->IsOpen())
+        m_parts.pages->ShowPage(BrowserPage::Filesystem);
+    m_parts.pages->Folders()->ShowFolder(GetInfo()->GetAdditionalSettings()->ImportPath);
+    m_parts.list->SetStatusFilter(m_parts.mask->Status());
+    PControlChange(m_parts.pages->Page());
+    m_parts.mask->FocusFirst();
+}
+
+void TStudyBrowserForm::StartWatching() {
+    m_parts.server->Start();
+}
+
+void TStudyBrowserForm::UpdateWelcome() {
+    if (!m_welcome) return;
+    const bool first =
+        m_parts.pages->Page() == BrowserPage::Database && m_database->IsOpen() && m_database->IsEmpty();
+    const TServerSettings& server = *GetInfo()->GetServerSettings();
+    m_welcome->ShowServer(server.AETitle, server.ServerPort);
+    m_welcome->setVisible(first);
+    SetEmptyText(m_parts.table, first ? QString() : TNyLocalize::Localize("NoStudies", "No studies found"));
+}
+
+// --------------------------------------------------------------------------------------------------- end
+
+bool TStudyBrowserForm::FormCloseQuery() {
+    if (m_parts.progress->IsActive()) {
+        ShowMessage(this,
+                    {.text = BrowserText(BrowserMessage::JobMustNotStop), .type = QMessageBox::Warning});
+        return false;
+    }
+    const auto& queue = TDcmNetThreadHandler::Instance();
+    bool sends = false;
+    for (int i = 0; i < queue.Count(); ++i) sends = sends || !queue.At(i)->IsRetrieveThread();
+    if (sends && ShowMessage(this, {.text = BrowserText(BrowserMessage::StillSending),
+                                    .type = QMessageBox::Question,
+                                    .buttons = QMessageBox::Yes | QMessageBox::No,
+                                    .defaultButton = QMessageBox::No}) != QMessageBox::Yes)
+        return false;
+    return !ViewerIsShowing() || m_parts.viewer->close();
+}
+
+void TStudyBrowserForm::closeEvent(QCloseEvent* event) {
+    if (!m_closed && !FormCloseQuery()) return event->ignore();
+    if (!std::exchange(m_closed, true)) FormClose();
+    event->accept();
+    emit Closed();
+}
+
+void TStudyBrowserForm::FormClose() {
+    TAdditionalSettings& additional = *GetInfo()->GetAdditionalSettings();
+    additional.ImportPath =
+        m_parts.pages->Page() == BrowserPage::Filesystem ? m_parts.pages->Folders()->Folder() : QString();
+    if (m_ris) m_ris->CallWindowControl(5);
+    TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
+    if (ShortCuts) ShortCuts->Save();
+
+    m_parts.table->KeepColumns(*GetInfo()->GetStudytableSettings());
+    TPatientTableSettings& patients = *GetInfo()->GetPatientTableSettings();
+    vstPatientTable->KeepColumns(patients);
+    patients.PanelWidth = fpPatientList->LastDim();
+    patients.PanelIsExpanded = fpPatientList->isExpanded();
+    m_parts.mask->KeepSettings(*GetInfo()->GetCustomSettings());
+    m_parts.pages->KeepSettings(*GetInfo()->GetCustomSettings());
+    TLocalSettings& local = *GetInfo()->GetLocalSettings();
+    local.PreviewPanelHeight = fpPreviews->LastDim();
+    local.PreviewPanelExpanded = fpPreviews->isExpanded();
+    if (QClipboard* clipboard = QApplication::clipboard(); clipboard->ownsClipboard()) clipboard->clear();
+}
+
+// ------------------------------------------------------------------------------------------------- drops
+
+void TStudyBrowserForm::dragEnterEvent(QDragEnterEvent* event) {
+    const QList<QUrl> urls = event->mimeData()->urls();
+    if (!ScanRuns() && !urls.isEmpty() && urls.first().isLocalFile()) event->acceptProposedAction();
+}
+
+void TStudyBrowserForm::dropEvent(QDropEvent* event) {
+    QStringList paths;
+    for (const QUrl& url : event->mimeData()->urls())
+        if (url.isLocalFile()) paths << url.toLocalFile();
+    event->acceptProposedAction();
+    // The program that the files come from waits until the drop has been handled.
+    QTimer::singleShot(0, this, [this, paths] { ScanFolder(paths); });
+}

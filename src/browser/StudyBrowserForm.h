@@ -1,0 +1,179 @@
+#pragma once
+
+#include <QPointer>
+#include <functional>
+#include <memory>
+
+#include "browser/BrowserParts.h"
+#include "browser/StudyColumns.h"
+#include "database/StudyInfo.h"
+#include "ui/NyForm.h"
+#include "viewer/hosts.h"
+
+class BrowserStatusBar;
+class DatabaseWatch;
+class FolderCopy;
+class JobEnds;
+class PatientTable;
+class PreviewPanel;
+class QSplitter;
+class QTimer;
+class StudyActions;
+class StudyDeletion;
+class StudyOpening;
+class TFoldPanel;
+class TToolBar;
+class TransferMenu;
+class WelcomeNote;
+
+// The study browser, the program's main window. It makes the parts below and connects them; what they do lies
+// in their own classes.
+//
+//   menu bar, tool bar
+//   +-----------------+-----------------------------------------------+
+//   | PControl        | SearchMask                                    |
+//   +-----------------+-----------------------------------------------+
+//   | fpPatientList   | vstStudyTable                                 |
+//   |                 | (ProcessPanel and WelcomeNote lie over it)    |
+//   +-----------------+-----------------------------------------------+
+//   | fpPreviews                                                      |
+//   +-----------------------------------------------------------------+
+//   | StatusBar1                                                      |
+//
+// UI thread.
+class TStudyBrowserForm : public TNyForm, public IStudyBrowser {
+    Q_OBJECT
+public:
+    explicit TStudyBrowserForm(QWidget* AOwner = nullptr);
+    ~TStudyBrowserForm() override;
+
+    // The program's start, in this order
+    void SetViewer(TViewerForm* viewer, IRisNotifier* ris);
+    // Opens the study database in the folders of the server settings; a problem is told to the user.
+    void OpenDatabase();
+    // The page shown last, and its first search.
+    void StartPages();
+    // From now on the server is watched.
+    void StartWatching();
+    DatabaseWatch* Watch() const { return m_watch; }
+    StudyActions* Actions() const { return m_actions; }
+    StudyOpening* Opening() const { return m_opening; }
+    const BrowserParts& Parts() const { return m_parts; }
+
+    // Searching
+    // `keepList`: the results are added. `then` runs when they are there; a newer search drops it.
+    void PerformSearch(bool fromPatientTable, bool keepList = false, std::function<void()> then = {});
+    void ActivateNetworkTab();
+    void ActivateFilesystemTab();
+    void RefreshDatabaseView();
+    // Reads folders and files on the page Filesystem.
+    void ScanFolder(const QStringList& paths, std::function<void(bool found)> then = {});
+    void ShowStatus(const QString& text);
+
+    // For calls of other programs
+    void ShowDatabasePage();
+    void ShowStudyList(const TArrStudyInfo& studies);
+    void FoldPatientList();
+    // The window that was used last.
+    QWidget* TopmostWindow() const;
+
+    // Commands
+    void ViewerButtonClick();  // Ctrl adds to the studies in the viewer
+    void miAppendSelectionInViewerClick();
+    void TakeOver();
+    void DeleteSelection(TNyCustomForm* form);
+    void LockTicked(bool lock);
+    void SetStatusRead1Click(bool read);
+    void CopyToFolder();
+    void miBrowseToDirectoryClick();
+    void ShowDicomSettings();
+    void OpenFolder();
+    void ScanChosenFolder();
+    void RefreshTree();
+    int TickedCount() const;
+    bool ViewerIsShowing() const;
+    bool FocusedRowHasFile() const;
+    bool CanDelete() const;
+    bool ScanRuns() const;
+    QString ManualFile() const;
+
+    // For the viewer
+    bool DatabaseIsActive() const override;
+    void UpdateLocalFlagOnStudyList() override;
+    void UncheckAllStudiesAndUpdateFlags() override;
+    void ClearFocusedStudy() override;
+    bool OpenNeighbour(int step) override;
+    void ShowTransferPopup(TransferKind kind) override;
+    void HideProgressPanel() override;
+    void ShowJobs() override;
+    void ShowManual() override;
+    void ShowAboutForm() override;
+    void BringToFront() override;
+    QString GetFormCaption() const override;
+
+    void UpdateLanguage() override;
+
+signals:
+    // The window has closed: the program ends.
+    void Closed();
+    // The storage server takes an image from this node.
+    void ImageReceived(const QString& callingTitle);
+
+protected:
+    void InitializeVariables() override;
+    void InitializeControls() override;
+    void UpdateCompProperties() override;
+    void closeEvent(QCloseEvent* event) override;
+    void reject() override { close(); }
+    void changeEvent(QEvent* event) override;
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
+
+private:
+    void MakeWidgets();
+    void LayOut();
+    void Connect();
+    void ConnectTables();
+    void RefreshPreviews();
+    void PControlChange(BrowserPage page);
+    void suchenClick();
+    bool ConfirmUnfilteredNetworkQuery();
+    void SearchForPatient(const TStudyInfo& patient);
+    void SearchFinished(const QStringList& archives, const QStringList& problems);
+    void ListReplaced(bool fromPatientTable);
+    void FillSeries(const TStudyInfo& study);
+    void FillImages(const TStudyInfo& study, const QString& seriesUid);
+    void StudiesChanged(const QStringList& studyUids);
+    void StudyChanged(const QString& studyUid);
+    void StudyRowClicked(const QModelIndex& row);
+    void ShowStudyPopup(const QPoint& position);
+    void ShowPageColors();
+    void UpdateWelcome();
+    void OnActiveFormChange(QWidget* now);
+    QString FocusedFile() const;
+    bool IsInUse(const QString& studyUid) const;
+    bool FormCloseQuery();
+    void FormClose();
+
+    std::unique_ptr<LocalStudies> m_database;
+    BrowserParts m_parts;
+    DatabaseWatch* m_watch = nullptr;
+    StudyOpening* m_opening = nullptr;
+    JobEnds* m_jobEnds = nullptr;
+    StudyDeletion* m_deletion = nullptr;
+    FolderCopy* m_folderCopy = nullptr;
+    StudyActions* m_actions = nullptr;
+
+    TToolBar* pnTop = nullptr;
+    QSplitter *m_rows = nullptr, *m_columns = nullptr;
+    PatientTable* vstPatientTable = nullptr;
+    TFoldPanel* fpPatientList = nullptr;
+    PreviewPanel* fpPreviews = nullptr;
+    BrowserStatusBar* StatusBar1 = nullptr;
+    WelcomeNote* m_welcome = nullptr;
+    TransferMenu* TransferPopup = nullptr;
+    QTimer* m_previewTimer = nullptr;  // one filling for all that happens in a moment
+    IRisNotifier* m_ris = nullptr;
+    QList<QPointer<QWidget>> m_windows;  // in the order in which they were used, the last one first
+    bool m_closed = false;
+};

@@ -1,0 +1,119 @@
+#include "browser/StudyDeletion.h"
+
+#include <QTimer>
+#include <algorithm>
+
+#include "browser/BrowserTexts.h"
+#include "browser/LocalStudies.h"
+#include "browser/ProgressPanel.h"
+#include "browser/StudyTable.h"
+#include "core/Logger.h"
+#include "ui/Language.h"
+#include "ui/MessageDialog.h"
+#include "ui/NyForm.h"
+
+StudyDeletion::StudyDeletion(StudyTable* table, StudyTableModel* list, LocalStudies* database,
+                             ProgressPanel* progress, QObject* parent)
+    : QObject(parent), m_table(table), m_list(list), m_database(database), m_progress(progress) {}
+
+bool StudyDeletion::IsPossible() const {
+    return m_steps.empty() && !Selected().isEmpty();
+}
+
+QList<StudyDeletion::Step> StudyDeletion::Selected() const {
+    const auto nameOf = [](const TStudyInfo& study) {
+        return study.PatientName + ", " + study.StudyDate + ", " + study.StudyDescription;
+    };
+    QList<Step> steps;
+    for (const TStudyInfo& study : m_list->TickedStudies()) {
+        Step step{nameOf(study), study.StudyInstanceUID, {}, {}};
+        if (study.Checked == TriStateCheck::Mix)
+            for (const TSeriesInfo& series : study.Series)
+                if (series.Checked) step.series << series.SerInstUID;
+        steps << step;
+    }
+    const auto place = m_list->PlaceOf(m_table->currentIndex());
+    if (!steps.isEmpty() || place.image < 0) return steps;
+    const TSeriesInfo& series = place.study->Series[place.series];
+    const TImageInfo& image = series.Images[place.image];
+    return {{nameOf(*place.study) + ", " + series.SerDesc + " " + image.ImageNumber,
+             place.study->StudyInstanceUID,
+             {series.SerInstUID},
+             image.SopInstUID}};
+}
+
+bool StudyDeletion::Confirm(TNyCustomForm* form, const QList<Step>& steps) const {
+    constexpr int most = 10;
+    QStringList details;
+    for (const Step& step : steps.mid(0, most)) details << step.name;
+    if (steps.size() > most)
+        details << TNyLocalize::Localize("AndMoreStudies", "and %d more")
+                       .replace("%d", QString::number(steps.size() - most));
+    const auto locked = std::count_if(steps.begin(), steps.end(), [this](const Step& step) {
+        TStudyInfo row;
+        return m_database->Row(step.study, row) && row.Locked;
+    });
+    if (locked > 0) details << BrowserText(BrowserMessage::SomeAreLocked, {QString::number(locked)});
+    return ShowMessage(form, {.text = BrowserText(BrowserMessage::DeleteQuestion),
+                              .details = details.join('\n'),
+                              .type = QMessageBox::Warning,
+                              .buttons = QMessageBox::Yes | QMessageBox::No,
+                              .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
+}
+
+void StudyDeletion::DeleteSelection(TNyCustomForm* form) {
+    if (!m_steps.empty()) return;
+    QList<Step> steps = Selected();
+    QStringList inUse;
+    steps.removeIf([&](const Step& step) {
+        const bool needed = IsInUse && IsInUse(step.study);
+        if (needed) inUse << step.name;
+        return needed;
+    });
+    if (!inUse.isEmpty())
+        ShowMessage(form, {.text = BrowserText(BrowserMessage::InUse),
+                           .details = inUse.join('\n'),
+                           .type = QMessageBox::Information});
+    if (steps.isEmpty() || !Confirm(form, steps)) return;
+    m_form = form;
+    m_failed.clear();
+    m_steps.assign(steps.begin(), steps.end());
+    m_count = int(steps.size());
+    m_progress->Begin(TNyLocalize::Localize("Deleting", "Deleting..."), [this] { m_steps.clear(); });
+    QTimer::singleShot(0, this, &StudyDeletion::DeleteNext);
+}
+
+void StudyDeletion::DeleteNext() {
+    if (!m_steps.empty()) {
+        const Step step = m_steps.front();
+        m_steps.pop_front();
+        if (!Delete(step)) m_failed << step.name;
+        m_progress->SetProgress(m_count - int(m_steps.size()), m_count);
+        return QTimer::singleShot(0, this, &StudyDeletion::DeleteNext);
+    }
+    m_progress->End();
+    if (!m_failed.isEmpty())
+        ShowMessage(m_form, {.text = BrowserText(BrowserMessage::NotDeleted),
+                             .details = m_failed.join('\n'),
+                             .type = QMessageBox::Warning});
+}
+
+bool StudyDeletion::Delete(const Step& step) {
+    TSQLiteAdapter* database = m_database->Database();
+    if (!database) return false;
+    try {
+        if (step.series.isEmpty()) return database->DeleteStudy(step.study);
+        bool done = true;
+        for (const QString& series : step.series) {
+            done = (step.image.isEmpty() ? database->DeleteSeries(step.study, series)
+                                         : database->DeleteImage(step.study, series, step.image)) &&
+                   done;
+            database->UpdateSeriesFileCount(series);
+        }
+        database->UpdateStudyFileCount(step.study);
+        return done;
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException("DeleteSelection", e);
+        return false;
+    }
+}

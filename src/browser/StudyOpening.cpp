@@ -1,0 +1,252 @@
+#include "browser/StudyOpening.h"
+
+#include "browser/BrowserPages.h"
+#include "browser/BrowserTexts.h"
+#include "browser/LocalStudies.h"
+#include "browser/ProgressPanel.h"
+#include "browser/ServerWatch.h"
+#include "browser/StudySearch.h"
+#include "browser/StudyTableModel.h"
+#include "core/Config.h"
+#include "core/Logger.h"
+#include "ui/Language.h"
+#include "ui/MessageDialog.h"
+#include "viewer/ViewerForm.h"
+
+namespace {
+
+const TNyInfo& Info() {
+    return *TConfig::GetInstance()->GetInfo();
+}
+
+bool JustRetrieve() {
+    return Info().GetLocalSettings()->RetrievalOption == roJustRetrieve;
+}
+
+QString TitleOf(const TStudyInfo& study) {
+    return study.PatientName + ": " + study.StudyDescription;
+}
+
+}  // namespace
+
+StudyOpening::StudyOpening(const BrowserParts& parts, QObject* parent) : QObject(parent), m_parts(parts) {
+    connect(&m_takeOver, &FileTakeOver::Progress, m_parts.progress, &ProgressPanel::SetProgress);
+}
+
+void StudyOpening::ViewerButtonClick(bool append) {
+    TViewerForm* viewer = m_parts.viewer;
+    if (!viewer || m_parts.list->TickedCount() == 0) return;
+    const bool isShowing = viewer->isVisible();
+    if (isShowing) viewer->CheckAddedFiles();
+    if (ProfilingIsOn()) {
+        const TStudyInfo first = m_parts.list->TickedStudies().first();
+        TLogger::getInstance()->Log(
+            LOG_BASIC, "PROFILING > Loading study: " + first.PatientName + " - " + first.StudyDescription);
+    }
+    ConfirmTransferSyntaxes();
+    const TArrStudyInfo studies = m_parts.list->TickedStudies();
+    if (studies.isEmpty()) return;
+    append = append && isShowing;
+    FFirstSelected = studies.first().StudyInstanceUID;
+    if (!append) BeginOpening();
+    switch (m_parts.pages->Page()) {
+        case BrowserPage::Network:
+            return OpenFromNetwork(studies, append);
+        case BrowserPage::Filesystem:
+            return OpenFromFolder(studies, append);
+        default:
+            return OpenLocal(studies, append);
+    }
+}
+
+// Asks about each study that the server does not accept; "to all" ends the questions.
+bool StudyOpening::ConfirmTransferSyntaxes() {
+    bool noToAll = false, unticked = false;
+    const auto leaveOut = [&](const TStudyInfo& study) {
+        m_parts.list->TickStudy(study.StudyInstanceUID, false);
+        unticked = true;
+    };
+    for (const TStudyInfo& study : m_parts.list->TickedStudies()) {
+        if (study.PatientAge == "NOTSUPPORTED") {
+            auto answer = QMessageBox::No;
+            if (!noToAll) {
+                using Box = QMessageBox;
+                answer = Box::StandardButton(ShowMessage(
+                    m_parts.window, {.text = BrowserText(BrowserMessage::NotFullySupported, {TitleOf(study)}),
+                                     .type = Box::Question,
+                                     .buttons = Box::Yes | Box::No | Box::YesToAll | Box::NoToAll,
+                                     .defaultButton = Box::No}));
+            }
+            if (answer == QMessageBox::YesToAll) return unticked;
+            noToAll = noToAll || answer == QMessageBox::NoToAll || answer == QMessageBox::Cancel;
+            if (answer != QMessageBox::Yes) leaveOut(study);
+        } else if (study.PatientAge == "UNKNOWNTRANSFERSYNTAX") {
+            ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::UnknownSyntax),
+                                         .details = TitleOf(study),
+                                         .type = QMessageBox::Warning});
+            leaveOut(study);
+        }
+    }
+    return unticked;
+}
+
+void StudyOpening::Show(TArrStudyInfo studies, bool append) {
+    if (studies.isEmpty()) return;
+    SortStudies(studies, colStudyDate, !Info().GetCustomSettings()->SortStudiesOldestFirst);
+    m_parts.viewer->ShowStudies(studies, append);
+}
+
+void StudyOpening::OpenLocal(const TArrStudyInfo& studies, bool append) {
+    m_parts.list->TickAll(false);
+    Show(studies, append);
+}
+
+// A late answer never replaces what has been opened meanwhile.
+void StudyOpening::WhenStillWanted(int number, const TArrStudyInfo& studies,
+                                   const std::function<void()>& open) {
+    if (number == FOpeningNumber) return open();
+    for (const TStudyInfo& study : studies)
+        TLogger::getInstance()->Log(
+            LOG_BASIC, "Study browser",
+            "Another study was opened meanwhile. Left in the database: " + study.StudyInstanceUID);
+}
+
+void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, bool append) {
+    if (!append && !JustRetrieve()) m_parts.viewer->ClearViewer();
+    const int number = FOpeningNumber;
+    MakeLocal(studies, [this, number, append](const TArrStudyInfo& local) {
+        m_parts.list->TickAll(false);
+        if (JustRetrieve()) return;
+        WhenStillWanted(number, local, [&] { Show(local, append); });
+    });
+}
+
+void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
+    const int number = FOpeningNumber;
+    const TRetrievalOption option = Info().GetLocalSettings()->RetrievalOption;
+    if (option == roShowWhileRetrieving) {
+        m_parts.server->Ensure([this, studies, number, append](bool running) {
+            const TArrStudyInfo missing = Missing(studies);
+            if (!running && !missing.isEmpty()) return Retrieve(studies, {});  // says why
+            m_parts.list->TickAll(false);
+            if (!missing.isEmpty()) AddRetrieveJob(missing, {}, false);
+            WhenStillWanted(number, studies, [&] { Show(studies, append); });
+        });
+        return;
+    }
+    if (option == roShowAfterRetrieval && !append) m_parts.viewer->ClearViewer();
+    MakeLocal(studies, [this, number, append, option](const TArrStudyInfo& local) {
+        m_parts.list->TickAll(false);
+        if (option == roJustRetrieve) return;
+        WhenStillWanted(number, local, [&] {
+            m_parts.viewer->UpdateViewerBeforeShowImagesAfterFullRetrieve(append);
+            Show(local, append);
+        });
+    });
+}
+
+void StudyOpening::RetrieveEnded(const TDCMNetThrdClass& job) {
+    if (const auto next = m_afterRetrieve.take(job.Id())) next(job.AbortAssociation());
+}
+
+// --------------------------------------------------------------------------------- into the local database
+
+void StudyOpening::MakeLocal(const TArrStudyInfo& studies, Then then) {
+    switch (m_parts.pages->Page()) {
+        case BrowserPage::Network:
+            return Retrieve(studies, then);
+        case BrowserPage::Filesystem:
+            if (Info().GetServerSettings()->DatabaseDir != "direct") return TakeOver(studies, then);
+            [[fallthrough]];
+        default:
+            return then(studies);
+    }
+}
+
+// As the database knows them; of partly ticked ones the same series.
+TArrStudyInfo StudyOpening::LocalRows(const TArrStudyInfo& studies) const {
+    TArrStudyInfo rows;
+    for (const TStudyInfo& study : studies) {
+        TStudyInfo row;
+        if (!m_parts.database->Row(study.StudyInstanceUID, row)) continue;
+        row.Checked = study.Checked;
+        if (study.Checked == TriStateCheck::Mix) row.Series = study.Series;
+        rows.append(row);
+    }
+    return rows;
+}
+
+void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then) {
+    if (m_parts.progress->IsActive()) return;
+    QStringList files;
+    TStudyInfoHelper::GetCheckedFilenames(studies, files);
+    m_parts.progress->Begin(BrowserText(BrowserWord::Loading), [this] { m_takeOver.Cancel(); });
+    m_takeOver.Start(files, [this, studies, then](const FileTakeOver::Result& result) {
+        m_parts.progress->End();
+        if (result.cancelled) return;
+        if (!result.failed.isEmpty()) {
+            const QString more = result.failed.size() > 10 ? "\n..." : "";
+            ShowMessage(m_parts.window,
+                        {.text = TNyLocalize::Localize(
+                             "FilesNotTakenOver", "Some files could not be taken over into the database."),
+                         .details = result.failed.mid(0, 10).join('\n') + more,
+                         .type = QMessageBox::Warning});
+        }
+        then(LocalRows(studies));
+    });
+}
+
+// A local study need not hold the series that are ticked.
+TArrStudyInfo StudyOpening::Missing(const TArrStudyInfo& studies) const {
+    TArrStudyInfo missing = studies;
+    if (!Info().GetCustomSettings()->AlwaysReload)
+        missing.removeIf(
+            [](const TStudyInfo& study) { return study.Local && study.Checked != TriStateCheck::Mix; });
+    return missing;
+}
+
+void StudyOpening::Retrieve(const TArrStudyInfo& studies, const Then& then) {
+    const TArrStudyInfo missing = Missing(studies);
+    if (missing.isEmpty()) return then(LocalRows(studies));
+    m_parts.server->Ensure([this, studies, missing, then](bool running) {
+        if (!running) {
+            ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::ServerNotRunning),
+                                         .details = m_parts.server->Text(),
+                                         .type = QMessageBox::Warning});
+            return;
+        }
+        const auto ended = [this, studies, then](bool aborted) {
+            if (!aborted) then(LocalRows(studies));
+        };
+        AddRetrieveJob(missing, ended, !JustRetrieve());
+    });
+}
+
+void StudyOpening::AddRetrieveJob(const TArrStudyInfo& missing, const std::function<void(bool)>& ended,
+                                  bool showPanel) {
+    const TAdditionalSettings& settings = *Info().GetAdditionalSettings();
+    const QString server = Info().GetServerSettings()->AETitle;
+    auto job = std::make_shared<TDCMNetThrdClass>();
+    job->ProcessType = TDCMNetThrdClass::Retrieve;
+    job->SetStudyInfoArray(missing);
+    job->SetLocalAET(StudySearch::GetCallingAETitle());
+    job->DestinationAET = server.isEmpty() ? "Quorin" : server;
+    job->SeriesLevelMove = settings.SeriesLevelMove;
+    job->NoFindBeforeMove = settings.NoFindBeforeMove;
+    job->AlwaysReload = Info().GetCustomSettings()->AlwaysReload;
+    showPanel = showPanel && !m_parts.progress->IsActive();
+    if (showPanel)
+        job->OnMove = [panel = m_parts.progress](int position, int maximum) {
+            panel->SetProgress(position, maximum);
+        };
+    TDcmNetThreadHandler::Instance().Add(job);
+    m_afterRetrieve.insert(job->Id(), [this, ended, showPanel](bool aborted) {
+        if (showPanel) m_parts.progress->End();
+        if (ended) ended(aborted);
+    });
+    if (!showPanel) return;
+    const TStudyInfo& first = missing.first();
+    const QString text = TNyLocalize::Localize("Retrieving", "Retrieving %s");
+    m_parts.progress->Begin(QString(text).replace("%s", TitleOf(first)),
+                            [id = job->Id()] { TDcmNetThreadHandler::Instance().Abort(id); });
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <QHash>
+#include <QObject>
+#include <functional>
+
+#include "browser/BrowserParts.h"
+#include "browser/FileTakeOver.h"
+#include "database/StudyInfo.h"
+#include "network/DcmNetThreadHandler.h"
+
+// Brings the ticked studies into the viewer's window, from the archives and folders through the local
+// database. Whatever waits for a retrieve or a take-over opens only while nobody has opened something else.
+class StudyOpening : public QObject {
+    Q_OBJECT
+public:
+    explicit StudyOpening(const BrowserParts& parts, QObject* parent = nullptr);
+
+    // Opens what is ticked and unticks it. `append` adds to the studies in the viewer, when it shows any.
+    void ViewerButtonClick(bool append);
+    // Sees to it that the studies are in the local database, then calls `then` with their rows there. What
+    // could not be brought is left out and named.
+    using Then = std::function<void(const TArrStudyInfo& studies)>;
+    void MakeLocal(const TArrStudyInfo& studies, Then then);
+
+    // A retrieve has ended and the database's cache knows its studies: what waits for it goes on.
+    void RetrieveEnded(const TDCMNetThrdClass& job);
+
+    // Everything that is still on its way under an older number is not opened any more.
+    void BeginOpening() { ++FOpeningNumber; }
+    // The study that was opened last: where next and previous start from.
+    QString LastOpened() const { return FFirstSelected; }
+    void ForgetLastOpened() { FFirstSelected.clear(); }
+
+private:
+    bool ConfirmTransferSyntaxes();
+    void OpenLocal(const TArrStudyInfo& studies, bool append);
+    void OpenFromFolder(const TArrStudyInfo& studies, bool append);
+    void OpenFromNetwork(const TArrStudyInfo& studies, bool append);
+    void Show(TArrStudyInfo studies, bool append);
+    void WhenStillWanted(int number, const TArrStudyInfo& studies, const std::function<void()>& open);
+    void TakeOver(const TArrStudyInfo& studies, const Then& then);
+    void Retrieve(const TArrStudyInfo& studies, const Then& then);
+    void AddRetrieveJob(const TArrStudyInfo& missing, const std::function<void(bool aborted)>& ended,
+                        bool showPanel);
+    TArrStudyInfo Missing(const TArrStudyInfo& studies) const;
+    TArrStudyInfo LocalRows(const TArrStudyInfo& studies) const;
+
+    const BrowserParts& m_parts;
+    FileTakeOver m_takeOver;
+    QString FFirstSelected;
+    int FOpeningNumber = 0;
+    QHash<int, std::function<void(bool aborted)>> m_afterRetrieve;  // by the job's number
+};

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <QObject>
+#include <QStringList>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "database/StudyInfo.h"
+
+class BackgroundRequest;
+class LocalStudies;
+class StudyTableModel;
+class TDCMNetClass;
+
+// Fills the study list from the local database or from archives. Archives are asked side by side and their
+// rows come as they answer; a newer search drops what is still under way.
+class StudySearch : public QObject {
+    Q_OBJECT
+public:
+    StudySearch(StudyTableModel* list, LocalStudies* database, QObject* parent = nullptr);
+    ~StudySearch() override;
+
+    // Done when it returns. `keepList`: the list grows.
+    void SearchLocal(const TStudyInfo& filter, bool keepList);
+    // `then` runs when all archives have answered or failed; never for a search that a newer one replaced.
+    void SearchArchives(const QStringList& archives, const TStudyInfo& filter, bool keepList,
+                        std::function<void()> then = {});
+    // Ends a search of archives; its rows so far stay.
+    void Cancel();
+    bool IsRunning() const { return m_waiting > 0; }
+
+    // The series of a study, and the images of a series, that an archive has.
+    void FindSeries(const TStudyInfo& study);
+    void FindImages(const TStudyInfo& study, const QString& seriesUid);
+
+    // The filter of the last local search; what arrives is shown when it fits.
+    const TStudyInfo& LastLocalFilter() const { return m_lastLocal; }
+
+    // Title by which this workstation asks and retrieves.
+    static QString GetCallingAETitle();
+
+signals:
+    void Started(const QStringList& archives);
+    void Finished(const QStringList& archives, const QStringList& problems);  // a line for each that failed
+
+private:
+    struct Answer;
+    using Client = std::shared_ptr<TDCMNetClass>;
+
+    static Client MakeClient(const QString& archive);
+    void AskArchive(const QString& archive, const TStudyInfo& filter);
+    void ArchiveAnswered(const QString& archive, TDCMNetClass& client, Answer& answer);
+    BackgroundRequest* NewRequest();
+
+    StudyTableModel* m_list;
+    LocalStudies* m_database;
+    TStudyInfo m_lastLocal;
+    std::vector<std::unique_ptr<BackgroundRequest>> m_requests;
+    int m_waiting = 0;
+    QStringList m_archives, m_problems;
+    std::function<void()> m_then;
+};

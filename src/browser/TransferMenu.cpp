@@ -1,0 +1,86 @@
+#include "browser/TransferMenu.h"
+
+#include "browser/BrowserPages.h"
+#include "browser/BrowserParts.h"
+#include "browser/BrowserTexts.h"
+#include "browser/StudySearch.h"
+#include "browser/StudyTableModel.h"
+#include "core/Config.h"
+#include "network/SendFiles.h"
+#include "ui/Texts.h"
+#include "viewer/CreatedObjects.h"
+#include "viewer/ReadingData.h"
+#include "viewer/ViewerForm.h"
+
+TransferMenu::TransferMenu(const BrowserParts& parts, QWidget* parent) : QMenu(parent), m_parts(parts) {
+    setObjectName("TransferPopup");
+}
+
+void TransferMenu::ShowTransferPopup(TransferKind kind, const QPoint& position) {
+    m_kind = kind;
+    Fill();
+    popup(position);
+}
+
+void TransferMenu::Fill() {
+    clear();
+    const QStringList nodes = TConfig::GetInstance()->GetInfo()->GetDicomSettings()->GetReceivingNodeNames();
+    for (const QString& node : nodes)
+        connect(addAction(AsCaption(node)), &QAction::triggered, this,
+                [this, node] { TransferpopupClick(node); });
+    if (nodes.isEmpty()) addAction(BrowserText(BrowserMessage::NoReceivingNode))->setEnabled(false);
+}
+
+void TransferMenu::TransferpopupClick(const QString& node) {
+    switch (m_kind) {
+        case TransferKind::CheckedStudies:
+            SendStudies(m_parts.list->TickedStudies(), node,
+                        m_parts.pages->Page() == BrowserPage::Filesystem);
+            emit Sent();
+            break;
+        case TransferKind::CreatedObjects:
+            if (SendFiles(m_parts.viewer->Parts().created.Files(), node))
+                m_parts.viewer->Parts().created.Clear();
+            break;
+        case TransferKind::SelectedImages: {
+            QStringList files;
+            for (const FrameKey& image : m_parts.viewer->Parts().data.selected.Keys()) files << image.file;
+            SendFiles(files, node);
+            break;
+        }
+    }
+}
+
+void TransferMenu::SendStudies(const TArrStudyInfo& studies, const QString& node, bool fromFiles) {
+    if (fromFiles) {
+        QStringList files;
+        TStudyInfoHelper::GetCheckedFilenames(studies, files);
+        SendFiles(files, node);
+        return;
+    }
+    const TNyInfo* info = TConfig::GetInstance()->GetInfo();
+    TArrStudyInfo local;
+    QMap<QString, TArrStudyInfo> remote;  // by the archive that has them
+    for (const TStudyInfo& study : studies) (study.Local ? local : remote[study.Server]).append(study);
+    if (!local.isEmpty()) {
+        const auto job = MakeSendJob(node);
+        if (!job) return;
+        job->SetStudyInfoArray(local);
+        job->DatabasePath = info->GetServerSettings()->ImageBoxDir;
+        TDcmNetThreadHandler::Instance().Add(job);
+    }
+    const TDNode* target = info->GetDicomSettings()->GetDicomNode(node);
+    for (const TArrStudyInfo& rows : std::as_const(remote)) {
+        const TStudyInfo& first = rows.first();
+        auto job = std::make_shared<TDCMNetThrdClass>();
+        job->ProcessType = TDCMNetThrdClass::Move;
+        job->IP = first.ServerIP;
+        job->Port = first.ServerPort;
+        job->ServerAlias = first.Server;
+        job->SetRemoteAET(first.ServerAET);
+        job->SetLocalAET(StudySearch::GetCallingAETitle());
+        job->DestinationAET = target->AETitle;
+        job->SetStudyInfoArray(rows);
+        TDcmNetThreadHandler::Instance().Add(job);
+    }
+}

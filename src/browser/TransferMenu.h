@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QMenu>
+
+#include "database/StudyInfo.h"
+#include "viewer/hosts.h"
+
+struct BrowserParts;
+
+// TransferPopup: the nodes that can receive. A click sends the ticked studies, or what the viewer has made or
+// selected.
+class TransferMenu : public QMenu {
+    Q_OBJECT
+public:
+    explicit TransferMenu(const BrowserParts& parts, QWidget* parent = nullptr);
+
+    void ShowTransferPopup(TransferKind kind, const QPoint& position);
+    // Studies of the list to a node of the settings; local ones are sent, others move from their archive.
+    static void SendStudies(const TArrStudyInfo& studies, const QString& node, bool fromFiles);
+
+signals:
+    void Sent();
+
+private:
+    void Fill();
+    void TransferpopupClick(const QString& node);
+
+    const BrowserParts& m_parts;
+    TransferKind m_kind = TransferKind::CheckedStudies;
+};

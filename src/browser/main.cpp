@@ -1,0 +1,56 @@
+// Tessaro, the viewer: study browser and diagnostic window. A second call hands its command line to the
+// viewer that runs.
+#include <QApplication>
+#include <QTextStream>
+#include <clocale>
+
+#include "browser/ProgramStart.h"
+#include "companions/RemoteCall.h"
+#include "core/Config.h"
+#include "platform/Installation.h"
+#include "platform/InstanceLock.h"
+#include "platform/Messages.h"
+
+namespace {
+
+int Fail(const QString& reason) {
+    QTextStream(stderr) << reason << Qt::endl;
+    return 1;
+}
+
+// Needs neither a window nor a display.
+int CallRunningViewer(int argc, char** argv) {
+    QCoreApplication application(argc, argv);
+    TRemoteCall::ActivateRunningInstance(TConfig::GetInstance()->GetInfo()->GetApplicationIniPath());
+    QString error;
+    const bool taken = TRemoteCall::HandleCommandLineParameters(application.arguments().mid(1), &error);
+    FreeAllSingletons();
+    return taken ? 0 : Fail(error);
+}
+
+int RunViewer(int argc, char** argv) {
+    QApplication application(argc, argv);
+    std::setlocale(LC_NUMERIC, "C");  // the application object has set that of the user
+    QApplication::setQuitOnLastWindowClosed(false);
+    int status = 1;
+    {
+        ProgramStart program;
+        if (program.Begin(application.arguments().mid(1))) {
+            status = QApplication::exec();
+            program.End();
+        }
+    }
+    FreeAllSingletons();
+    return status;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    std::setlocale(LC_NUMERIC, "C");
+    QString error;
+    if (!Installation::prepare(&error)) return Fail(error);
+    InstanceLock lock(Messages::viewerLock);
+    if (lock.lock()) return RunViewer(argc, argv);
+    return lock.errorString().isEmpty() ? CallRunningViewer(argc, argv) : Fail(lock.errorString());
+}
