@@ -75,6 +75,11 @@ void TprivatePRContainer::AddStates(const std::vector<std::unique_ptr<TdcmPRObj>
     }
 }
 
+void TprivatePRContainer::AddMeasurementsTo(MeasurementStore& store, const QString& studyUid) const {
+    for (const Item& item : states)
+        if (item.studyUid == studyUid) item.state->AddPrivateTagToList(store);
+}
+
 TdcmPRObj* TprivatePRContainer::GetRefPRObj(const QString& sopUid, PRImage& image) const {
     for (const Item& item : states)
         if (const auto reference = item.state->FindReference(sopUid)) {

@@ -37,6 +37,10 @@ public:
     static std::vector<std::unique_ptr<TdcmPRObj>> ReadStates(const QStringList& files);
     void AddStates(const std::vector<std::unique_ptr<TdcmPRObj>>& loaded, int& scope);
 
+    /// Adds the measurements that a study's states hold now and the store lacks. After all files are read:
+    /// what a later file no longer has was deleted.
+    void AddMeasurementsTo(MeasurementStore& store, const QString& studyUid) const;
+
     /// The state that references an image, and the reference. Null when none does.
     TdcmPRObj* GetRefPRObj(const QString& sopUid, PRImage& image) const;
 

@@ -229,13 +229,16 @@ TEST_F(StoredStates, AReducedOneOverridesItsOwnGroupAndAFullOneAll) {
     EXPECT_EQ(working->GetWindow(Image(1)), (PRWindow{50, 80}));
     EXPECT_EQ(working->GetFilterInt(Image(0), 1), 0) << "not in the group";
     MeasurementStore loaded;
-    working->AddPrivateTagToList(loaded);
+    container.AddMeasurementsTo(loaded, state.StudyUID());
     EXPECT_EQ(loaded.Texts(), store.Texts());
 
     state.Clear(PRGroup::All);
     state.SetTurn(Image(0), {true, false, 0});
     Store(PRGroup::All);
     working = Load();
+    MeasurementStore later;
+    container.AddMeasurementsTo(later, state.StudyUID());
+    EXPECT_TRUE(later.IsEmpty()) << "deleted before the last state was stored";
     EXPECT_FALSE(working->GetWindow(Image(1))) << "the file's own window is back";
     EXPECT_EQ(working->GetColorScheme(Image(1)), TdcmPRObj::NoColorScheme);
     EXPECT_TRUE(working->GetTurn(Image(1))->flipRight);
