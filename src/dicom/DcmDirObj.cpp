@@ -151,6 +151,7 @@ bool TdcmDirObj::LoadFromFile(const QString& fileName) {
 bool TdcmDirObj::ReadDirectoryRecords() {
     const TdcmHdrObj* records = m_directory.GetObject(recordSequence).sequence;
     if (!records) {
+        m_directory.Clear();
         Notify("Error loading file. This seems not to be a valid DICOMDIR.");
         return false;
     }
@@ -297,6 +298,12 @@ QString TdcmDirObj::ChoosePatientId(const TdcmHdrObj& dataset) {
 // --- writing ---
 
 void TdcmDirObj::PrepareDirectoryDataset() {
+    // Of a file that was read only the records stay.
+    std::vector<TTagArray> others;
+    for (const TdcmHdrObj::Entry& entry : m_directory.Entries())
+        if (entry.Tag() != recordSequence) others.push_back(entry.Tag());
+    for (const TTagArray tag : others) m_directory.DeleteTag(tag);
+
     m_directory.SetWriteWithPreamble(true);
     m_directory.AddTag({0x0002, 0x0002}, "1.2.840.10008.1.3.10");
     m_directory.AddTag({0x0002, 0x0003}, GenerateUID(2).toLatin1());

@@ -175,6 +175,20 @@ TEST(Directory, SurvivesDamagedOffsets) {
     EXPECT_EQ(reload(), whole);
 }
 
+TEST(Directory, StartsAfreshAfterAFileThatIsNone) {
+    Disc disc;
+    TdcmHdrObj strange;
+    strange.AddTag({0x0004, 0x1220}, "no sequence", "LO");
+    strange.AddTag(0x0010, 0x0020, "not wanted");
+    strange.SetWriteWithPreamble(true);
+    ASSERT_TRUE(strange.SaveAsDicom(disc.path("strange")));
+    EXPECT_FALSE(disc.directory.LoadFromFile(disc.path("strange")));
+    disc.add(Phantom(Phantom::CT), "CT");
+    const TdcmHdrObj written(disc.write());
+    EXPECT_FALSE(written.TagExists({0x0010, 0x0020}));
+    EXPECT_EQ(written.GetObject(0x0004, 0x1220).sequence->ItemsCount(), 3 + 5);
+}
+
 TEST(Directory, FindsFilesOnDiscsButNowhereElse) {
     const TestInstallation installation;
     const QString disc = installation.path("disc");
