@@ -53,7 +53,8 @@ int main(int argc, char** argv) {
     ct.slices = slices;
     const QString folder = installation.path("series");
     ct.write(folder);
-    const PeerProgram sink("storescp", {"--ignore", "--fork", "PORT"}, installation.path("sink"));
+    const FreePort sinkPort;
+    const PeerProgram sink("storescp", {"--ignore", "--fork", "PORT"}, installation.path("sink"), sinkPort);
     const QString port = QString::number(sink.port());
     printf("%d CT slices of 512 x 512, in seconds\n", slices);
     measure("dcmsend", [&] { return run("dcmsend", {"+sd", "localhost", port, folder}); });

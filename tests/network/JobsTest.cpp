@@ -53,7 +53,8 @@ protected:
 };
 
 TEST_F(JobsTest, ARetrieveSaysWhichStudyIsMissing) {
-    const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"));
+    const FreePort targetPort;
+    const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"), targetPort);
     const ArchiveProgram archive(Path("archive"), target.port());
     TDCMNetClass client;
     SetNode(client, archive.port());
@@ -211,7 +212,8 @@ TEST_F(JobsTest, WaitingJobsCanBeEndedOrDropped) {
 }
 
 TEST_F(JobsTest, APausedSendGoesOnWhereItStopped) {
-    const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"));
+    const FreePort targetPort;
+    const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"), targetPort);
     Phantom ct(Phantom::CT);
     ct.slices = 60;
     QStringList files = ct.write(Path("study"));
@@ -229,7 +231,8 @@ TEST_F(JobsTest, APausedSendGoesOnWhereItStopped) {
 }
 
 TEST_F(JobsTest, ASendNamesTheFilesThatWereRefused) {
-    const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"));
+    const FreePort targetPort;
+    const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"), targetPort);
     QStringList files = Phantom(Phantom::CT).write(Path("study"));
     files.insert(1, Path("study/vanished.dcm"));
     const Job job = MakeJob(TDCMNetThrdClass::Send, target.port());
@@ -246,7 +249,8 @@ TEST_F(JobsTest, ASendNamesTheFilesThatWereRefused) {
 }
 
 TEST_F(JobsTest, TickedRowsAreSentFromTheImageBox) {
-    const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"));
+    const FreePort targetPort;
+    const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"), targetPort);
     Phantom first(Phantom::CT), second(Phantom::CT);
     second.studyUid = first.studyUid;
     second.slices = 2;

@@ -47,7 +47,8 @@ TEST_F(TransfersTest, TheFinalStatusDecidesOnAMove) {
 
 TEST_F(TransfersTest, AStudyGoesIntoAnArchiveAndOnToAThirdNode) {
     const QString received = Path("received");
-    const PeerProgram target("storescp", {"--fork", "PORT"}, received);
+    const FreePort targetPort;
+    const PeerProgram target("storescp", {"--fork", "PORT"}, received, targetPort);
     const ArchiveProgram archive(Path("archive"), target.port());
     Phantom ct(Phantom::CT);
     ct.write(Path("study/1"));
@@ -88,7 +89,8 @@ TEST_F(TransfersTest, AStudyGoesIntoAnArchiveAndOnToAThirdNode) {
 }
 
 TEST_F(TransfersTest, WhatIsNotThereIsNotSent) {
-    const PeerProgram target("storescp", {"PORT"}, Path("received"));
+    const FreePort targetPort;
+    const PeerProgram target("storescp", {"PORT"}, Path("received"), targetPort);
     TDCMNetClass client;
     SetNode(client, target.port());
     const QStringList files = Phantom(Phantom::CT).write(Path("study"));

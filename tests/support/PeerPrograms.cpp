@@ -29,7 +29,9 @@ QString writeArchiveConfiguration(const QString& folder, int targetPort) {
 
 }  // namespace
 
-PeerProgram::PeerProgram(const QString& program, QStringList arguments, const QString& folder) {
+PeerProgram::PeerProgram(const QString& program, QStringList arguments, const QString& folder,
+                         const FreePort& port)
+    : m_port(quint16(int(port))) {
     QDir().mkpath(folder);
     arguments.replaceInStrings("PORT", QString::number(m_port));
     m_process.setWorkingDirectory(folder);
@@ -47,4 +49,4 @@ PeerProgram::~PeerProgram() {
 }
 
 ArchiveProgram::ArchiveProgram(const QString& folder, int targetPort)
-    : PeerProgram("dcmqrscp", {"-c", writeArchiveConfiguration(folder, targetPort), "PORT"}, folder) {}
+    : m_program("dcmqrscp", {"-c", writeArchiveConfiguration(folder, targetPort), "PORT"}, folder, m_port) {}

@@ -5,24 +5,29 @@
 
 #include "support/FreePort.h"
 
-/// One of DCMTK's servers on a port of its own: it answers when the constructor returns, and ends with the
-/// object.
+/// One of DCMTK's servers, answering when the constructor returns, ended with the object.
 class PeerProgram {
 public:
     /// "PORT" in the arguments becomes the port. folder: where it runs; made when missing.
-    PeerProgram(const QString& program, QStringList arguments, const QString& folder);
+    PeerProgram(const QString& program, QStringList arguments, const QString& folder, const FreePort& port);
     ~PeerProgram();
 
-    int port() const { return m_port; }
+    quint16 port() const { return m_port; }
 
 private:
-    FreePort m_port;
+    quint16 m_port;
     QProcess m_process;
 };
 
 /// A query and retrieve server with an empty archive below folder, called "ARCHIVE". It sends to "TARGET" at
 /// targetPort.
-class ArchiveProgram : public PeerProgram {
+class ArchiveProgram {
 public:
     ArchiveProgram(const QString& folder, int targetPort);
+
+    quint16 port() const { return m_program.port(); }
+
+private:
+    FreePort m_port;
+    PeerProgram m_program;
 };

@@ -12,8 +12,8 @@
 #include <atomic>
 #include <thread>
 
-#include "PeerPrograms.h"
 #include "Toolkit.h"
+#include "support/PeerPrograms.h"
 #include "support/Phantom.h"
 
 namespace {
@@ -108,7 +108,7 @@ private:
 TEST(Requests, EchoTellsWhyItFailed) {
     QTemporaryDir folder;
     const FreePort nobody;
-    const Archive archive(folder.path(), 1);
+    const ArchiveProgram archive(folder.path(), 1);
     const auto echo = [](const char16_t* called, const char16_t* host, quint16 port) {
         return Owned<IDcmEchoScu>(toolkit().CreateEchoScu())->Echo(u" TEST ", called, host, port);
     };
@@ -129,7 +129,7 @@ TEST(Requests, NamesInManyLettersArriveAndAreFound) {
         {"ISO_IR 100", "Müller^Jörg"},
     };
     QTemporaryDir folder;
-    const Archive archive(folder.path(), 1);
+    const ArchiveProgram archive(folder.path(), 1);
     for (const auto& [characterSet, name] : patients) {
         Phantom mr(Phantom::MR);
         mr.slices = 1;
@@ -156,7 +156,7 @@ TEST(Requests, StudiesAreRetrievedToTheirDestination) {
     QDir().mkpath(folder.filePath("received"));
     const PeerProgram target("storescp", {"-od", folder.filePath("received"), "PORT"}, folder.path(),
                              targetPort);
-    const Archive archive(folder.path(), targetPort);
+    const ArchiveProgram archive(folder.path(), targetPort);
     Phantom ct(Phantom::CT);
     ct.slices = 4;
     ct.write(folder.filePath("sent"));
