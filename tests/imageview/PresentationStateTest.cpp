@@ -229,7 +229,7 @@ TEST_F(StoredStates, AReducedOneOverridesItsOwnGroupAndAFullOneAll) {
     EXPECT_EQ(working->GetWindow(Image(1)), (PRWindow{50, 80}));
     EXPECT_EQ(working->GetFilterInt(Image(0), 1), 0) << "not in the group";
     MeasurementStore loaded;
-    container.AddMeasurementsTo(loaded, state.StudyUID());
+    container.AddMeasurementsTo(loaded, phantom.studyUid);
     EXPECT_EQ(loaded.Texts(), store.Texts());
 
     state.Clear(PRGroup::All);
@@ -237,7 +237,7 @@ TEST_F(StoredStates, AReducedOneOverridesItsOwnGroupAndAFullOneAll) {
     Store(PRGroup::All);
     working = Load();
     MeasurementStore later;
-    container.AddMeasurementsTo(later, state.StudyUID());
+    container.AddMeasurementsTo(later, phantom.studyUid);
     EXPECT_TRUE(later.IsEmpty()) << "deleted before the last state was stored";
     EXPECT_FALSE(working->GetWindow(Image(1))) << "the file's own window is back";
     EXPECT_EQ(working->GetColorScheme(Image(1)), TdcmPRObj::NoColorScheme);
