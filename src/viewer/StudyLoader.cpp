@@ -70,7 +70,7 @@ void StudyLoader::take(const QString& studyUid, Answer& answer) {
     int scope = -1;
     data.presentations.AddStates(answer.states, scope);
     data.presentations.SetStudyLoaded(studyUid);
-    for (const auto& state : answer.states) state->AddPrivateTagToList(data.measurements);
+    data.presentations.AddMeasurementsTo(data.measurements, studyUid);
     if (!answer.states.empty())
         TLogger::getInstance()->Log(
             LOG_DEBUG, "ThrdLoadStudy",
