@@ -1,7 +1,7 @@
 #include "imageview/PresentationState.h"
 
 #include "dicom/DcmHdrObj.h"
-#include "dicom/Uids.h"
+#include "dicom/EncodedTexts.h"
 #include "imageview/MeasurementStore.h"
 #include "imageview/presentation/PresentationElements.h"
 
@@ -38,6 +38,20 @@ TdcmPRObj::~TdcmPRObj() = default;
 
 void TdcmPRObj::AssignStudyLevelTags(const TdcmHdrObj& image) {
     Dataset->AssignStudyLevelTags(image);
+}
+
+bool TdcmPRObj::SetCharacterSet(const QString& characterSet) {
+    std::vector<std::pair<TTagArray, QByteArray>> encoded;
+    for (const TdcmHdrObj::Entry& entry : Dataset->Entries()) {
+        if (!entry.tag || entry.Tag().Group % 2 || !entry.tag->VrCode().isEncodedText()) continue;
+        const QString text = Dataset->ReadTagValue(entry.Tag());
+        const QByteArray bytes = EncodeWithCharacterSet(text, characterSet, entry.tag->VrCode());
+        if (bytes.isEmpty() && !text.isEmpty()) return false;
+        encoded.emplace_back(entry.Tag(), bytes);
+    }
+    for (const auto& [tag, bytes] : encoded) Dataset->AddTag(tag, bytes);
+    Dataset->AddTag(PRTag::SpecificCharacterSet, characterSet.toLatin1());
+    return true;
 }
 
 QString TdcmPRObj::StudyUID() const {

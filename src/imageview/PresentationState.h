@@ -87,6 +87,10 @@ public:
                            const QString& creator = {});
     /// Patient and study elements, and the character set that they are in.
     void AssignStudyLevelTags(const TdcmHdrObj& image);
+    /// Puts the texts of patient and study into another character set. False, and all as before, when it
+    /// lacks one of their characters. Do it before saving: our stored measurements are UTF-8 in any set, so a
+    /// program that converts the file damages them.
+    bool SetCharacterSet(const QString& characterSet);
     QString StudyUID() const;
     void UpdateSOPInstanceUID(const QString& uid);
     void AddPrivateFilename(const QString& name);

@@ -142,6 +142,18 @@ TEST_F(PresentationState, ComesBackFromItsFile) {
     }
 }
 
+TEST_F(PresentationState, NamesCanChangeTheirCharacterSet) {
+    Phantom ct(Phantom::CT);
+    ct.patientName = QString::fromUtf8("Müller^Jörg");
+    Open(ct);
+    state.AssignStudyLevelTags(TdcmHdrObj(files[0]));
+    EXPECT_FALSE(state.SetCharacterSet("ISO_IR 144")) << "Cyrillic has no umlauts";
+    ASSERT_TRUE(state.SetCharacterSet("ISO_IR 100"));
+    const TdcmHdrObj stored(Save(state));
+    EXPECT_EQ(stored.ReadTagValueAsANSIString({0x0010, 0x0010}).trimmed(), QByteArray("M\xFCller^J\xF6rg"));
+    EXPECT_EQ(stored.ReadTagValue(0x0010, 0x0010), ct.patientName);
+}
+
 TEST_F(PresentationState, OtherProgramsFindNoFault) {
     for (Phantom::Kind kind : {Phantom::CT, Phantom::MR, Phantom::EnhancedMR, Phantom::Radiograph}) {
         Open(Phantom(kind));
