@@ -229,8 +229,6 @@ void HangingProtocols::placeSeries() {
 void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArray& entry) {
     view->FAutoContrast = entry.FWindowType == 1;
     if (!parts.placement.LoadSeriesIntoView(view, place)) return;
-    const QPoint tiles = entry.GetTiling();
-    view->SetTiling(std::clamp(tiles.x(), 1, 5), std::clamp(tiles.y(), 1, 5));
     whenShown(view, [this, view, place, entry] {
         view->FAutoContrast = false;
         if (parts.placement.PlaceOf(view) != place) return;
@@ -241,6 +239,9 @@ void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
         if (entry.FZoomType == 1) view->AdjustImageToZoomPct(100);
         if (entry.FZoomType == 2 && entry.FZoom >= 5) view->AdjustImageToZoomPct(std::min(entry.FZoom, 2000));
         view->SetScope(scope);
+        // Last: the tiles take over what is recorded for the series.
+        const QPoint tiles = entry.GetTiling();
+        view->SetTiling(std::clamp(tiles.x(), 1, 5), std::clamp(tiles.y(), 1, 5));
     });
 }
 

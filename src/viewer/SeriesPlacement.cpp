@@ -160,4 +160,7 @@ void SeriesPlacement::SetSecondStudy(const QString& studyUid) {
     if (secondStudy == studyUid) return;
     secondStudy = studyUid;
     emit SecondStudyChanged(studyUid);
+    if (studyUid.isEmpty() || !pool.DualMonitor()) return;
+    pool.ClearMonitorViews(2);
+    AutoLoadSeries(2);
 }

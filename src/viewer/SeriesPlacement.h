@@ -37,10 +37,13 @@ public:
     /// One series for each view of the monitor, when the setting AutoLoadSeries is on and the study is laid
     /// out.
     void AutoLoadSeries(int monitor, bool force = false);
-    /// The study that the second monitor, or the second thumbnail bar, shows; empty: the active one.
+    /// The study in the second thumbnail bar, and on the second monitor where there is one; empty: none, both
+    /// monitors belong to the active study.
     void SetSecondStudy(const QString& studyUid);
     QString SecondStudy() const { return secondStudy; }
 
+    /// FsbCloseWasClicked: the reader does not want a second study beside the active one.
+    bool SecondStudyWasClosed = false;
     bool IsPlaced = false;  ///< FHPApplied: the active study has its layout, views may be filled
 
 signals:

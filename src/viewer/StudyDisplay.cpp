@@ -84,6 +84,10 @@ void StudyDisplay::loaded(const QString& studyUid, int scope) {
 void StudyDisplay::layOut() {
     const TCustomSettings& custom = *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
     FAutoTileActivated = true;
+    const StudyModel& studies = parts.studies;
+    if (parts.views.DualMonitor() && studies.Count() > 1 && parts.placement.SecondStudy().isEmpty() &&
+        !parts.placement.SecondStudyWasClosed)
+        parts.placement.SetSecondStudy(studies.StudyUid((studies.ActiveIndex() + 1) % studies.Count()));
     const QString protocol = hanging.FileOfStudy();
     const bool applied = !protocol.isEmpty() && hanging.ApplyHangingProtocol(protocol, 0);
     if (!applied) {

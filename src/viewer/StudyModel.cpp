@@ -26,6 +26,7 @@ std::unique_ptr<SeriesSource> makeSource(const TStudyInfo& record) {
 
 void StudyModel::OpenStudy::Read() {
     revision = source->Revision();
+    record = source->Study();
     series = source->Series();
 }
 
@@ -171,6 +172,6 @@ void StudyModel::Refresh(int index) {
 void StudyModel::MarkStudyLocal(const QString& studyUid) {
     const int index = IndexOf(studyUid);
     if (!at(index)) return;
-    studies[size_t(index)]->record.Local = true;
-    Refresh(index);
+    studies[size_t(index)]->Read();
+    emit StudyChanged(index);
 }

@@ -85,6 +85,7 @@ void ThumbnailPanel::updateButtons() {
 
 /// With two studies the other one; else the reader chooses.
 void ThumbnailPanel::add() {
+    placement->SecondStudyWasClosed = false;
     QMenu menu;
     for (int index = 0; index < studies.Count(); ++index) {
         if (index == studies.ActiveIndex()) continue;
@@ -98,6 +99,7 @@ void ThumbnailPanel::add() {
 }
 
 void ThumbnailPanel::close() {
+    placement->SecondStudyWasClosed = true;
     placement->SetSecondStudy({});
     emit StudyWanted(studies.ActiveIndex());
 }

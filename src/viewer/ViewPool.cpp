@@ -113,7 +113,7 @@ void ViewPool::arrangeMonitor(int monitor) {
     const QRect area = MonitorArea(monitor);
     const QPoint grid = Grid(monitor);
     const int from = first[monitor - 1];
-    const int to = area.isEmpty() ? from - 1 : from + grid.x() * grid.y() - 1;
+    const int to = monitor == 2 && !dual ? from - 1 : from + grid.x() * grid.y() - 1;
     const QSize cell(area.width() / grid.x(), area.height() / grid.y());
     for (TdView* view : ViewsOf(monitor)) {
         const int number = NumberOf(view);

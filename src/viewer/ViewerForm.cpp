@@ -158,21 +158,25 @@ void TViewerForm::SetHosts(IStudyBrowser* browser, IRisNotifier* ris) {
 // --- opening
 
 void TViewerForm::ShowStudies(const TArrStudyInfo& studies, bool append) {
-    if (append && isVisible() && d->studies.Count() > 0)
-        AddStudiesToViewer(studies);
-    else
-        OpenStudies(studies);
+    const bool adds = append && isVisible() && d->studies.Count() > 0;
+    if (!adds) {
+        CheckAddedFiles();
+        ClearViewer();
+    }
+    // The layout follows the window's size, so the window comes first.
     setWindowState(windowState() & ~Qt::WindowMinimized);
     show();
     raise();
     activateWindow();
+    if (adds)
+        AddStudiesToViewer(studies);
+    else
+        OpenStudies(studies);
 }
 
 void TViewerForm::OpenStudies(const TArrStudyInfo& studies) {
     GetLogger()->Log(LOG_DEBUG, "Viewer", "Viewer will be opened.");
     if (d->hosts.ris) d->hosts.ris->CallWindowControl(6);
-    CheckAddedFiles();
-    ClearViewer();
     TDcmNetThreadHandler::Instance().DropWaitingPriorJobs();
     ApplyViewerCacheSize(d->data);
     InitViews(*d->views, d->data);
@@ -183,6 +187,13 @@ void TViewerForm::OpenStudies(const TArrStudyInfo& studies) {
         database.SetDBDirectory(server->DatabaseDir);
     }
     d->studies.Open(studies);
+    d->placement.SecondStudyWasClosed = false;
+    // A prior study that is still being fetched was opened for comparison.
+    const auto isRemote = [](const TStudyInfo& study) {
+        return !study.Local && study.Server != "Filesystem";
+    };
+    if (d->studies.Count() > 1 && std::any_of(studies.cbegin() + 1, studies.cend(), isRemote))
+        d->placement.SetSecondStudy(d->studies.StudyUid(1));
     d->display.Show();
     for (int index = 1; index < d->studies.Count(); ++index) d->loader.Load(d->studies.StudyUid(index));
     if (d->hosts.browser) d->hosts.browser->HideProgressPanel();

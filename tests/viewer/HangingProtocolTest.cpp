@@ -1,0 +1,136 @@
+#include "viewer/HangingProtocol.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QTemporaryDir>
+
+#include "database/StudyInfo.h"
+#include "viewer/HangingProtocolFile.h"
+
+namespace {
+
+TStudyInfo study(const QStringList& descriptions, const QString& modality = "MR") {
+    TStudyInfo info;
+    for (const QString& description : descriptions) {
+        TSeriesInfo series;
+        series.SerDesc = description;
+        series.SerModality = modality;
+        series.SerInstUID = "1.2." + QString::number(info.Series.size() + 1);
+        info.Series.append(series);
+    }
+    return info;
+}
+
+QString writeFile(const QTemporaryDir& folder, const QString& text) {
+    QFile file(folder.filePath("MR.ini"));
+    EXPECT_TRUE(file.open(QIODevice::WriteOnly));
+    const QString marked = QChar(0xFEFF) + text;  // UTF-16 with a mark, as the editor writes
+    file.write(reinterpret_cast<const char*>(marked.utf16()), marked.size() * 2);
+    return file.fileName();
+}
+
+}  // namespace
+
+TEST(HangingProtocol, FileIsNamedByTheModalities) {
+    const struct {
+        const char *modalities, *key;
+    } cases[] = {{"CT", "CT"}, {"MR\\CT\\PR\\CT", "CTMR"}, {"DX\\CR", "CRDX"},
+                 {"PR", ""},   {"ct\\CT", "ct"},           {"CT\\", "CT"},
+                 {"", ""}};
+    for (const auto& one : cases)
+        EXPECT_EQ(THangingProtocolClass::GetHPIniFilename(one.modalities), one.key) << one.modalities;
+}
+
+TEST(HangingProtocol, DescriptionsBecomeKeys) {
+    const struct {
+        const char *description, *key;
+    } cases[] = {{"T1 AX", "T1.AX"},
+                 {"t2_cor", "t2.cor"},
+                 {"T2 TSE tra. ", "T2.TSE.tra"},
+                 {"Scout .", "Scout."},
+                 {"a+b-c/d\\e", "a+b-c/d\\e"},
+                 {"Schädel", "Sch.del"},
+                 {"  ", ""},
+                 {".", "."}};
+    for (const auto& one : cases)
+        EXPECT_EQ(THangingProtocolClass::NormalizeSeriesDescription(one.description), one.key)
+            << one.description;
+}
+
+TEST(HangingProtocol, StudyIsDescribedByItsSortedSeries) {
+    THangingProtocolClass model;
+    TStudyInfo mr = study({"t2 cor", "T1 AX", "Stored"});
+    mr.Series[2].SerModality = "PR";
+    model.Match(mr);
+    EXPECT_EQ(model.StudyDescription(), "T1.AX,t2.cor");
+    EXPECT_EQ(model.Find("T1.AX")->FSerInstUID, "1.2.2");
+    EXPECT_EQ(model.Find("t1.ax"), nullptr);
+
+    model.Match(study({"  ", "T1"}));
+    EXPECT_EQ(model.StudyDescription(), "T1") << "an empty key leaves no comma in front";
+}
+
+TEST(HangingProtocol, TheLastSubstringWins) {
+    THangingProtocolClass model;
+    model.SetSubStrings({"T1 AX", "T1", "t1", "AX"});
+    EXPECT_EQ(model.SubStrings(), (QStringList{"AX", "T1", "T1 AX"}));
+    EXPECT_EQ(model.SubStringMatch("T1.AX.POST"), "T1");
+    EXPECT_EQ(model.SubStringMatch("t1.cor"), "T1");
+    EXPECT_EQ(model.SubStringMatch("PD"), "PD");
+}
+
+TEST(HangingProtocol, TilingsAreReadAsFarAsTheyGo) {
+    const struct {
+        const char* text;
+        QPoint tiles;
+    } cases[] = {{"3X2", {3, 2}}, {"", {1, 1}},       {"X", {0, 0}},
+                 {"3x2", {1, 1}}, {"2X3abc", {2, 3}}, {"99999999999X1", {999999999, 1}}};
+    for (const auto& one : cases) {
+        THPArray entry;
+        entry.SetTiling(one.text);
+        EXPECT_EQ(entry.GetTiling(), one.tiles) << one.text;
+    }
+}
+
+TEST(HangingProtocol, CommaTextComesBack) {
+    const QStringList items{"plain", "with blank", "a,b", "say \"x\"", ""};
+    EXPECT_EQ(JoinCommaText({"plain", "with blank", "say \"x\""}), "plain,\"with blank\",\"say \"\"x\"\"\"");
+    EXPECT_EQ(SplitCommaText(JoinCommaText(items)), items);
+}
+
+TEST(HangingProtocol, FileHasAlternativesForAKindOfStudy) {
+    QTemporaryDir folder;
+    const HangingProtocolFile file(
+        writeFile(folder,
+                  "[GENERAL]\r\nMonitor1Cols=2\r\nMonitor1Rows=2\r\nDefaultZoom=1\r\n"
+                  "[t2.cor,T1.AX]\r\nNumberOfHPs=1\r\nProtocolName=First\r\n"
+                  "ProtocolName1=Second\r\nMonitor1Cols1=3\r\nMonitor1Rows1=2\r\n"
+                  "NumberOfSeries1=1\r\nSeriesDescription[0]1=T1.AX\r\nViewNumber[0]1=4\r\n"
+                  "SeriesDescription[1]1=t2.cor\r\nWinCenter[1]1=-400\r\n"));
+    const QString section = file.FindSection("T1.AX,t2.cor");
+    EXPECT_EQ(section, "t2.cor,T1.AX") << "in whatever order the parts were written";
+    EXPECT_EQ(file.Alternatives(section), (QStringList{"First", "Second"}));
+    EXPECT_EQ(file.FindSection("GENERAL"), "");
+
+    const HangingProtocol second = file.Read(section, 1, {});
+    EXPECT_EQ(second.monitor1, QPoint(3, 2));
+    ASSERT_EQ(second.series.size(), 2);
+    EXPECT_EQ(second.series[0].hanging.FPosition, 4);
+    EXPECT_EQ(second.series[1].hanging.FCenter, -400);
+    EXPECT_EQ(file.Read(section, 0, {}).monitor1, QPoint(1, 1));
+
+    const HangingProtocol general = file.ReadGeneral(0, {});
+    EXPECT_EQ(general.monitor1, QPoint(2, 2));
+    EXPECT_FALSE(general.monitor2);
+    EXPECT_EQ(general.defaultZoom, 1);
+}
+
+TEST(HangingProtocol, HugeCountsEnd) {
+    QTemporaryDir folder;
+    const HangingProtocolFile file(writeFile(
+        folder,
+        "[T1]\r\nNumberOfHPs=2147483647\r\nNumberOfSeries=2147483647\r\nSeriesDescription[0]=T1\r\n"));
+    EXPECT_LE(file.Alternatives("T1").size(), 101);
+    EXPECT_EQ(file.Read("T1", 0, {}).series.size(), 1);
+}

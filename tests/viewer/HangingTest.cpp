@@ -1,0 +1,67 @@
+#include <QFile>
+#include <QMenu>
+
+#include "ViewerInstallation.h"
+#include "core/IniFile.h"
+#include "ui/CommandTable.h"
+#include "viewer/ViewPool.h"
+
+namespace {
+
+class Hanging : public ViewerInstallation {
+protected:
+    void write(const QString& name, const QString& text) {
+        QFile file(TConfig::GetInstance()->GetInfo()->HangingsDir() + name);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(text.toUtf8());
+    }
+};
+
+}  // namespace
+
+TEST_F(Hanging, ASpecificProtocolPlacesTheSeries) {
+    write(
+        "CT.ini",
+        "[Late,Early]\nNumberOfHPs=1\nProtocolName=Side by side\nProtocolName1=Late alone\n"
+        "Monitor1Cols=2\nMonitor1Rows=1\nNumberOfSeries=1\n"
+        "SeriesDescription[0]=Late\nViewNumber[0]=1\nTiling[0]=2X1\nRotation[0]=90\n"
+        "SeriesDescription[1]=Early\nViewNumber[1]=2\nWindowType[1]=2\nWinWidth[1]=1400\nWinCenter[1]=-400\n"
+        "Monitor1Cols1=1\nMonitor1Rows1=1\nNumberOfSeries1=0\nSeriesDescription[0]1=Late\nViewNumber[0]1="
+        "1\n");
+    Open({Study("Patient", {"Early", "Late"})});
+    EXPECT_EQ(Shown(), (QStringList{"Late", "Early"}));
+    const QList<TdView*> views = Parts().views.VisibleViews();
+    EXPECT_EQ(views[0]->GetTiling(), QPoint(2, 1));
+    EXPECT_EQ(views[0]->ImageRotationAngle(), 90);
+    EXPECT_EQ(views[1]->WindowWidth(), 1400);
+    EXPECT_EQ(views[1]->WindowCenter(), -400);
+    EXPECT_EQ(form->Commands()->Menu("HPPopup")->actions().size(), 2);
+
+    form->Commands()->Find("NextHangingProtokol1")->trigger();
+    ASSERT_TRUE(Until([&] { return Shown() == QStringList{"Late"}; }));
+    EXPECT_EQ(Parts().views.VisibleViews()[0]->ImageRotationAngle(), 0)
+        << "the work of the protocol before is gone";
+    form->Commands()->Refresh();
+    EXPECT_FALSE(form->Commands()->Find("NextHangingProtokol1")->isEnabled());
+    EXPECT_TRUE(form->Commands()->Find("PreviousHangingProtokol1")->isEnabled());
+}
+
+TEST_F(Hanging, TheGeneralSectionLaysOutTheRest) {
+    write(
+        "CT.ini",
+        "[GENERAL]\nAutoLayout=0\nMonitor1Cols=3\nMonitor1Rows=1\nDefaultZoom=1\n[Other]\nMonitor1Cols=5\n");
+    Open({Study("Patient", {"A", "B"})});
+    EXPECT_EQ(Shown(), (QStringList{"A", "B", ""}));
+    EXPECT_EQ(form->GetActViewer()->ImageZoomPct(), 100);
+}
+
+TEST_F(Hanging, NothingOutsideTheFolderIsRead) {
+    QFile secret(TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "x.ini");
+    ASSERT_TRUE(secret.open(QIODevice::WriteOnly));
+    secret.write("[GENERAL]\nAutoLayout=0\nMonitor1Cols=3\nMonitor1Rows=3\n");
+    secret.close();
+    TStudyInfo study = Study("Patient", {"A"});
+    study.Modalities = "../x";
+    Open({study});
+    EXPECT_EQ(Parts().views.Grid(1), QPoint(1, 1));
+}

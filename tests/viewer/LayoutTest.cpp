@@ -1,0 +1,118 @@
+#include <QTest>
+
+#include "ViewerInstallation.h"
+#include "ui/CommandTable.h"
+#include "viewer/DualMonitor.h"
+#include "viewer/SeriesLayout.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/ViewPool.h"
+#include "viewer/ViewSetup.h"
+
+TEST(SeriesLayout, FollowsTheNumberOfSeries) {
+    const struct {
+        int series;
+        bool wide;
+        QPoint grid;
+    } cases[] = {{-1, true, {1, 1}}, {0, true, {1, 1}},  {1, true, {1, 1}},  {2, true, {2, 1}},
+                 {4, true, {2, 2}},  {5, true, {3, 2}},  {5, false, {2, 3}}, {9, true, {3, 3}},
+                 {16, true, {4, 4}}, {17, true, {5, 5}}, {900, true, {5, 5}}};
+    for (const auto& one : cases) EXPECT_EQ(AutoSplitLayout(one.series, one.wide), one.grid) << one.series;
+}
+
+TEST(DualMonitor, FindsTheFirstPairOfEqualMonitors) {
+    const QRect left(0, 0, 1920, 1080), right(1920, 0, 1920, 1080), third(3840, 0, 1920, 1080);
+    EXPECT_EQ(TDualMonitorHandler::SuggestedPair({left}), -1);
+    EXPECT_EQ(TDualMonitorHandler::SuggestedPair({left, right}), 0);
+    EXPECT_EQ(TDualMonitorHandler::SuggestedPair({right, left}), 1);
+    EXPECT_EQ(TDualMonitorHandler::SuggestedPair({left, QRect(1920, 0, 1280, 1024)}), -1);
+    EXPECT_EQ(TDualMonitorHandler::SuggestedPair({left, third}), -1);
+    EXPECT_EQ(TDualMonitorHandler::SuggestedPair({QRect(-1280, 0, 1280, 1024), right, third}), 1);
+}
+
+TEST(ViewSetup, CacheStaysWithinTheFreeMemory) {
+    EXPECT_EQ(ViewerCacheSize(2000, 8000), 2000);
+    EXPECT_EQ(ViewerCacheSize(2000, 80), 100);
+    EXPECT_EQ(ViewerCacheSize(20000, 64000), 3300);
+    EXPECT_EQ(ViewerCacheSize(3000, 700), 700);
+}
+
+namespace {
+
+class Layout : public ViewerInstallation {
+protected:
+    Layout() { Settings().AutoTileViews = false; }
+    static void doubleClick(TdView* view) {
+        QTest::mouseClick(view, Qt::LeftButton, {}, view->rect().center());
+        QTest::mouseDClick(view, Qt::LeftButton, {}, view->rect().center());
+    }
+    int visible(int monitor = 0) { return int(Parts().views.VisibleViews(monitor).size()); }
+};
+
+}  // namespace
+
+TEST_F(Layout, DoubleClickEnlargesAViewAndGoesBack) {
+    Open({Study("Patient", {"A", "B", "C", "D"})});
+    form->Commands()->Find("SVMenuItem3")->trigger();  // 2 x 2
+    ASSERT_EQ(visible(), 4);
+    ASSERT_TRUE(Painted());
+    TdView* third = Parts().views.View(3);
+    doubleClick(third);
+    EXPECT_EQ(Parts().views.VisibleViews(), QList<TdView*>{third});
+    EXPECT_EQ(form->GetActViewer(), third);
+    doubleClick(third);
+    EXPECT_EQ(Shown(), (QStringList{"A", "B", "C", "D"}));
+    EXPECT_EQ(Settings().CurrentMonitor1Split, QPoint(2, 2));
+}
+
+TEST_F(Layout, AReopenedGridStillHasOneToReturnTo) {
+    const TStudyInfo study = Study("Patient", {"A", "B"});
+    Open({study});
+    Parts().placement.SetSplitView(2, 1, 1);
+    Parts().placement.SetSplitView(1, 1, 1);
+    Open({study});
+    Parts().placement.ToggleSplitView(form->GetActViewer());
+    EXPECT_EQ(Parts().views.Grid(1), QPoint(2, 1));
+}
+
+TEST_F(Layout, ImpossibleGridsArePutRight) {
+    Settings().CurrentMonitor1Split = {0, 2147483647};
+    Open({Study("Patient", {"A"})});
+    EXPECT_EQ(Parts().views.Grid(1), QPoint(1, 5));
+    Parts().placement.SetSplitView(-3, 99, 1);
+    EXPECT_EQ(Parts().views.Grid(1), QPoint(1, 5));
+}
+
+TEST_F(Layout, ALargerGridKeepsWhatTheReaderSees) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 12;
+    Import(ct);
+    Phantom second(Phantom::CT);
+    second.studyUid = ct.studyUid;
+    second.seriesNumber = 2;
+    second.seriesDescription = "Second";
+    Import(second);
+    Open({Row(ct.studyUid)});
+    TdView* view = form->GetActViewer();
+    Parts().placement.LoadSeriesIntoView(view, {ct.studyUid, second.seriesUid, 0}, 2);
+    ASSERT_TRUE(Painted());
+    Parts().placement.SetSplitView(2, 1, 1);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(view->LoadedImageNumber(), 2);
+    EXPECT_EQ(Shown(), (QStringList{"Second", "Phantom series"})) << "each series once";
+}
+
+TEST_F(Layout, TwoMonitorsShareTheSeriesOfAStudy) {
+    Settings().AutoTileViews = true;
+    Parts().views.SetDualMonitor(true);
+    Open({Study("Patient", {"A", "B", "C", "D"})});
+    EXPECT_EQ(visible(1), 2);
+    EXPECT_EQ(visible(2), 2);
+    EXPECT_EQ(Shown(), (QStringList{"A", "B", "C", "D"}));
+    EXPECT_EQ(Parts().views.NumberOf(Parts().views.VisibleViews(2).first()), 27);
+
+    const TStudyInfo prior = Study("Patient", {"Old"});
+    form->ShowStudies({prior}, true);
+    Parts().placement.SetSecondStudy(prior.StudyInstanceUID);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"A", "B", "Old", ""}));
+}

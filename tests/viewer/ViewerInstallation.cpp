@@ -1,0 +1,78 @@
+#include "ViewerInstallation.h"
+
+#include <QTest>
+
+#include "database/ImportFileToDatabase.h"
+#include "platform/Installation.h"
+#include "ui/Styles.h"
+#include "viewer/ViewPool.h"
+
+ViewerInstallation::ViewerInstallation() {
+    FreeAllSingletons();
+    EXPECT_TRUE(Installation::prepare());
+    TNyInfo* info = TConfig::GetInstance()->GetInfo();
+    info->InitializeObject();
+    ApplyVCLStyle();
+    database = std::make_unique<TSQLiteAdapter>();
+    database->SetIBDirectory(info->GetServerSettings()->ImageBoxDir);
+    database->SetDBDirectory(info->GetServerSettings()->DatabaseDir);
+    form = std::make_unique<TViewerForm>();
+    form->resize(1200, 900);
+}
+
+ViewerInstallation::~ViewerInstallation() {
+    form.reset();
+    database.reset();
+    FreeAllSingletons();
+}
+
+void ViewerInstallation::Import(const Phantom& series) {
+    for (const QString& file : series.write(installation.path("files" + QString::number(++written))))
+        EXPECT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+}
+
+TStudyInfo ViewerInstallation::Study(const QString& patient, const QStringList& descriptions) {
+    QString studyUid;
+    for (int i = 0; i < descriptions.size(); ++i) {
+        Phantom series(Phantom::CT);
+        series.patientName = patient;
+        series.patientId = patient;
+        series.seriesNumber = i + 1;
+        series.seriesDescription = descriptions[i];
+        if (studyUid.isEmpty()) studyUid = series.studyUid;
+        series.studyUid = studyUid;
+        Import(series);
+    }
+    return Row(studyUid);
+}
+
+TStudyInfo ViewerInstallation::Row(const QString& studyUid) {
+    TStudyInfo row;
+    EXPECT_TRUE(database->GetStudyRow(studyUid, row));
+    row.Local = true;
+    return row;
+}
+
+void ViewerInstallation::Open(const TArrStudyInfo& studies, bool append) {
+    form->ShowStudies(studies, append);
+    EXPECT_TRUE(Until([this] { return form->GetActViewer()->HasImage(); }));
+    EXPECT_TRUE(Painted());
+}
+
+bool ViewerInstallation::Painted() {
+    return Until([this] {
+        for (const TdView* view : Parts().views.VisibleViews())
+            if (!view->Filename().isEmpty() && (!view->HasImage() || view->IsLoading())) return false;
+        return true;
+    });
+}
+
+QStringList ViewerInstallation::Shown() {
+    QStringList descriptions;
+    for (const TdView* view : Parts().views.VisibleViews()) descriptions << view->DicomData().SerDescr;
+    return descriptions;
+}
+
+bool Until(const std::function<bool()>& fact) {
+    return QTest::qWaitFor(fact, 10000);
+}

@@ -1,0 +1,226 @@
+#include <QMenu>
+#include <QScrollBar>
+#include <QTest>
+
+#include "ViewerInstallation.h"
+#include "ui/CommandTable.h"
+#include "ui/PreparedAnswers.h"
+#include "ui/ThumbBar.h"
+#include "viewer/CreatedObjects.h"
+#include "viewer/ReadingData.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/StudyTabs.h"
+#include "viewer/ViewPool.h"
+#include "viewer/hosts.h"
+
+namespace {
+
+class Viewer : public ViewerInstallation {
+protected:
+    StudyTabs* tabs() { return form->findChild<StudyTabs*>(); }
+    TThumbBar* thumbs(const char* name = "SeriesScrollBox") { return form->findChild<TThumbBar*>(name); }
+    QWidget* button(const char* name) { return form->findChild<QWidget*>(name); }
+    void clickTab(int index) {
+        QTest::mouseClick(tabs(), Qt::LeftButton, {}, tabs()->tabRect(index).center());
+    }
+};
+
+/// Writes down what the window tells an information system.
+class Listener : public IRisNotifier {
+public:
+    void CallWindowControl(int code) override { heard << "window " + QString::number(code); }
+    void CallStudyOpen(const TStudyInfo& study) override { heard << "study " + study.PatientName; }
+    QStringList heard;
+};
+
+}  // namespace
+
+TEST_F(Viewer, OpensAStudyWithTabLayoutAndThumbnails) {
+    Settings().AutoTileViews = true;
+    Open({Study("Holm^Ida", {"Scout", "Axial", "Coronal"})});
+    ASSERT_EQ(tabs()->count(), 1);
+    EXPECT_TRUE(tabs()->tabToolTip(0).startsWith("Holm, Ida")) << tabs()->tabToolTip(0).toStdString();
+    EXPECT_EQ(Parts().views.Grid(1), QPoint(2, 2));
+    EXPECT_EQ(Shown(), (QStringList{"Scout", "Axial", "Coronal", ""}));
+    EXPECT_TRUE(button("sbAdd")->isHidden());
+    EXPECT_TRUE(thumbs("SeriesScrollBox2")->isHidden());
+
+    EXPECT_EQ(thumbs()->GetAllSeriesDescriptions(), (QStringList{"1: Scout", "2: Axial", "3: Coronal"}));
+    EXPECT_EQ(thumbs()->FullFocusedThumbID(), "1/0");
+    EXPECT_TRUE(Until([&] { return !thumbs()->GetThumb("3/0").isNull(); }));
+}
+
+TEST_F(Viewer, AnotherPatientsImagesNeverStandUnderThisName) {
+    const TStudyInfo first = Study("First^Patient", {"A", "B"}), second = Study("Second^Patient", {"C", "D"});
+    Settings().CurrentMonitor1Split = {2, 1};
+    Open({first, second});
+    for (int click = 1; click <= 20; ++click) {
+        clickTab(click % 2);
+        QTest::qWait(click % 7);
+        for (const TdView* view : Parts().views.Views())
+            ASSERT_TRUE(!view->HasImage() || view->DicomData().SUID == Parts().studies.ActiveStudyUid())
+                << "after click " << click;
+    }
+    ASSERT_TRUE(Until([&] { return Shown() == QStringList{"A", "B"}; }));
+    // A replaced patient does not come back either, however late his answers are.
+    form->ShowStudies({first}, false);
+    form->ShowStudies({second}, false);
+    ASSERT_TRUE(Until([&] { return Shown() == QStringList{"C", "D"}; }));
+    QTest::qWait(200);
+    EXPECT_EQ(Shown(), (QStringList{"C", "D"}));
+    EXPECT_EQ(thumbs()->GetAllSeriesDescriptions(), (QStringList{"1: C", "2: D"}));
+}
+
+TEST_F(Viewer, AStudyThatGrowsLeavesTheReaderInPeace) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 5;
+    Import(ct);
+    Open({Row(ct.studyUid)});
+    TdView* view = form->GetActViewer();
+    ASSERT_TRUE(Parts().placement.ShowSeriesImage(view, 3));
+    ASSERT_TRUE(Painted());
+    const QString shown = view->DicomData().SopInstUID;
+    MeasurementEntry line;
+    line.sopUid = shown;
+    line.frame = 1;
+    line.kind = Measurement::Distance;
+    line.points = {{5, 5}, {20, 5}};
+    Parts().data.measurements.Add(line);
+
+    ct.slices = 40;
+    Import(ct);
+    Phantom late(Phantom::CT);
+    late.studyUid = ct.studyUid;
+    late.seriesNumber = 0;  // comes before the one on the screen
+    late.seriesDescription = "Late";
+    Import(late);
+    form->UpdateTimerTimer();
+    EXPECT_EQ(view->ScrollBar->maximum(), 39);
+    EXPECT_EQ(view->LoadedImageNumber(), 3);
+    EXPECT_EQ(view->DicomData().SopInstUID, shown);
+    EXPECT_EQ(Parts().data.measurements.All().size(), 1);
+    EXPECT_EQ(thumbs()->GetAllSeriesDescriptions(), (QStringList{"0: Late", "1: Phantom series"}));
+    EXPECT_EQ(thumbs()->FullFocusedThumbID(), "2/0");
+}
+
+TEST_F(Viewer, OnlyAClickChangesTheStudy) {
+    Open({Study("First^Patient", {"A"}), Study("Second^Patient", {"B"})});
+    QWheelEvent wheel(QPointF(5, 5), tabs()->mapToGlobal(QPointF(5, 5)), {}, {0, -120}, {}, {},
+                      Qt::NoScrollPhase, false);
+    QApplication::sendEvent(tabs(), &wheel);
+    QTest::keyClick(tabs(), Qt::Key_Right);
+    EXPECT_EQ(Parts().studies.ActiveIndex(), 0);
+    EXPECT_EQ(tabs()->currentIndex(), 0);
+    EXPECT_FALSE(button("sbNextStudy")->isHidden());
+    EXPECT_TRUE(button("sbPrevStudy")->isHidden());
+
+    clickTab(1);
+    EXPECT_EQ(Parts().studies.ActiveIndex(), 1);
+    ASSERT_TRUE(Until([&] { return Shown() == QStringList{"B"}; }));
+    EXPECT_TRUE(button("sbNextStudy")->isHidden());
+}
+
+TEST_F(Viewer, AddedStudiesComeBesideTheShownOne) {
+    const TStudyInfo first = Study("Patient", {"A"}), prior = Study("Patient", {"Old"});
+    Open({first});
+    form->ShowStudies({prior}, true);
+    EXPECT_EQ(tabs()->count(), 2);
+    EXPECT_EQ(Parts().studies.ActiveIndex(), 0);
+    EXPECT_EQ(Shown(), QStringList{"A"});
+
+    QTest::mouseClick(button("sbAdd"), Qt::LeftButton);  // with two studies it is the other one
+    EXPECT_FALSE(thumbs("SeriesScrollBox2")->isHidden());
+    EXPECT_EQ(thumbs("SeriesScrollBox2")->GetAllSeriesDescriptions(), QStringList{"1: Old"});
+    QTest::mouseClick(button("sbClose"), Qt::LeftButton);
+    EXPECT_TRUE(thumbs("SeriesScrollBox2")->isHidden());
+
+    form->ShowStudies({prior}, true);  // open already: its tab is chosen
+    EXPECT_EQ(tabs()->count(), 2);
+    EXPECT_EQ(Parts().studies.ActiveIndex(), 1);
+}
+
+TEST_F(Viewer, StoredStatesComeBackOnceAndLeaveOtherWorkAlone) {
+    Phantom ct(Phantom::CT);
+    Import(ct);
+    Open({Row(ct.studyUid)});
+    MeasurementEntry line;
+    line.sopUid = ct.sopInstanceUid(0);
+    line.frame = 1;
+    line.kind = Measurement::Distance;
+    line.points = {{5, 5}, {20, 5}};
+    Parts().data.measurements.Add(line);
+    TdView* view = form->GetActViewer();
+    view->SetWindow(300, 70);
+    TdcmPRObj* state = view->PR();
+    ASSERT_NE(state, nullptr);
+    const auto files = Parts().studies.Files(Parts().placement.PlaceOf(view));
+    for (const SeriesEntry& entry : files->entries)
+        state->AddImageReference({entry.sopClassUid, entry.sopInstanceUid, 1, entry.key}, ct.seriesUid);
+    state->AddMeasurements(Parts().data.measurements);
+    ASSERT_TRUE(state->SaveToFile(QFileInfo(files->entries[0].key).path() + "/../PS0.pre"));
+
+    const TStudyInfo other = Study("Other^Patient", {"B"});
+    Open({other});
+    line.sopUid = form->GetActViewer()->DicomData().SopInstUID;
+    Parts().data.measurements.Add(line);
+    form->ShowStudies({Row(ct.studyUid)}, true);
+    ASSERT_TRUE(Until([&] { return Parts().data.measurements.All().size() == 2; }));
+    clickTab(1);
+    ASSERT_TRUE(Until([&] { return form->GetActViewer()->HasImage(); }));
+    EXPECT_EQ(form->GetActViewer()->WindowWidth(), 300);
+    EXPECT_EQ(Parts().data.measurements.All().size(), 2);
+}
+
+TEST_F(Viewer, OpensFilesWithoutDatabase) {
+    Phantom ct(Phantom::CT);
+    ct.write(installation.path("disc"));
+    TStudyInfo study;
+    study.StudyInstanceUID = ct.studyUid;
+    study.Server = "Filesystem";
+    TSeriesInfo series;
+    series.SerInstUID = ct.seriesUid;
+    series.SerDesc = "From disc";
+    for (int slice = 0; slice < ct.slices; ++slice) {
+        TImageInfo image;
+        image.SopInstUID = ct.sopInstanceUid(slice);
+        image.SopClassUID = ct.sopClassUid();
+        image.ImageNumber = QString::number(slice + 1);
+        image.ImgFilename =
+            installation.path("disc") + QString("/IM%1.dcm").arg(slice + 1, 4, 10, QChar('0'));
+        series.Images.append(image);
+    }
+    study.Series.append(series);
+    Open({study});
+    EXPECT_EQ(form->GetActViewer()->DicomData().SopInstUID, ct.sopInstanceUid(0));
+    EXPECT_FALSE(Parts().studies.Source(0)->CanStore());
+}
+
+TEST_F(Viewer, ClosesAndOpensAgain) {
+    Listener ris;
+    form->SetHosts(nullptr, &ris);
+    const TStudyInfo study = Study("Holm^Ida", {"A"});
+    Open({study});
+    form->close();
+    EXPECT_FALSE(form->isVisible());
+    EXPECT_FALSE(form->ShowsStudy(study.StudyInstanceUID));
+    EXPECT_FALSE(form->GetActViewer()->HasImage());
+    EXPECT_EQ(ris.heard, (QStringList{"window 6", "study Holm, Ida", "window 4"}));
+    Open({study});
+    EXPECT_EQ(Shown(), QStringList{"A"});
+}
+
+TEST_F(Viewer, AsksBeforeCreatedObjectsAreLost) {
+    TStudyInfo study = Study("Holm^Ida", {"A"});
+    study.Server = "Night archive";
+    TStudyInfo local = Study("Berg^Ole", {"B"});
+    Open({study, local});
+    PreparedAnswers answers;
+    form->AddCreatedObject("/tmp/b.dcm", local.StudyInstanceUID);
+    form->CheckAddedFiles();
+    EXPECT_TRUE(answers.Asked().isEmpty()) << "a study without a node has nowhere to send to";
+    form->AddCreatedObject("/tmp/a.dcm", study.StudyInstanceUID);
+    answers.Press(QMessageBox::No);
+    Open({local});
+    EXPECT_EQ(answers.Asked().size(), 1);
+    EXPECT_TRUE(Parts().created.Files().isEmpty());
+}
