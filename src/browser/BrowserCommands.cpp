@@ -25,6 +25,7 @@
 #include "ui/FileDialogs.h"
 #include "ui/FoldPanel.h"
 #include "ui/Language.h"
+#include "ui/ToolBar.h"
 #include "viewer/ViewerForm.h"
 
 // ------------------------------------------------------------------------------------------------ opening
@@ -231,4 +232,8 @@ QWidget* TStudyBrowserForm::TopmostWindow() const {
     for (const auto& window : m_windows)
         if (window && window->isVisible()) return window;
     return nullptr;
+}
+
+QWidget* TStudyBrowserForm::ToolBar() const {
+    return pnTop;
 }

@@ -15,6 +15,7 @@
 #include "browser/StudySearch.h"
 #include "browser/StudyTable.h"
 #include "core/Config.h"
+#include "core/FolderContents.h"
 #include "core/Logger.h"
 #include "ui/CommandTable.h"
 #include "ui/Desktop.h"
@@ -31,7 +32,7 @@ void TStudyBrowserForm::ShowStatus(const QString& text) {
 
 void TStudyBrowserForm::PControlChange(BrowserPage page) {
     m_parts.search->Cancel();
-    ShowPageColors();
+    PageShown();
     if (page == BrowserPage::Filesystem) m_parts.pages->Folders()->Activate();
     if (page == BrowserPage::Database) return PerformSearch(false);
     m_parts.list->SetStudies({});
@@ -40,19 +41,19 @@ void TStudyBrowserForm::PControlChange(BrowserPage page) {
 
 void TStudyBrowserForm::ActivateNetworkTab() {
     m_parts.pages->ShowPage(BrowserPage::Network);
-    ShowPageColors();
+    PageShown();
 }
 
 void TStudyBrowserForm::ActivateFilesystemTab() {
     m_parts.pages->ShowPage(BrowserPage::Filesystem);
     m_parts.pages->Folders()->Activate();
-    ShowPageColors();
+    PageShown();
 }
 
 void TStudyBrowserForm::ShowDatabasePage() {
     m_parts.search->Cancel();
     m_parts.pages->ShowPage(BrowserPage::Database);
-    ShowPageColors();
+    PageShown();
 }
 
 void TStudyBrowserForm::ShowStudyList(const TArrStudyInfo& studies) {
@@ -66,7 +67,7 @@ void TStudyBrowserForm::ShowStudyList(const TArrStudyInfo& studies) {
 void TStudyBrowserForm::suchenClick() {
     if (m_parts.pages->Page() == BrowserPage::Filesystem) {  // files are scanned; the mask asks the database
         m_parts.pages->ShowPage(BrowserPage::Database);
-        ShowPageColors();
+        PageShown();
     }
     if (m_parts.pages->Page() == BrowserPage::Network && m_parts.pages->TickedArchives().isEmpty()) {
         ShowMessage(this,
@@ -145,9 +146,10 @@ void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(
     if (ScanRuns()) return;
     m_parts.search->Cancel();
     ActivateFilesystemTab();
+    if (paths.size() == 1 && SafeDirectoryExists(paths.first()))
+        m_parts.pages->Folders()->ShowFolder(paths.first());
     m_parts.list->SetPatientFilter({});
     m_parts.list->SetStudies({});
-    ListReplaced(false);
     m_parts.scan->Scan(paths, [this, then](const TArrStudyInfo& studies, bool cancelled) {
         TArrStudyInfo rows = studies;
         for (TStudyInfo& row : rows) m_database->ApplyFlags(row);

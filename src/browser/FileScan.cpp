@@ -215,9 +215,11 @@ void FileScan::Unlock(const QStringList& files, const QStringList& keys) {
 // ----------------------------------------------------------------------------------------------- reading
 
 void FileScan::ChooseWay(const QStringList& files) {
-    QString dicomDir;
+    QString dicomDir;  // the one nearest to the top
     for (const QString& file : files)
-        if (QFileInfo(file).fileName().compare("DICOMDIR", Qt::CaseInsensitive) == 0) dicomDir = file;
+        if (QFileInfo(file).fileName().compare("DICOMDIR", Qt::CaseInsensitive) == 0 &&
+            (dicomDir.isEmpty() || file.count('/') < dicomDir.count('/')))
+            dicomDir = file;
     if (dicomDir.isEmpty()) return ReadFiles(files);
     const bool use =
         files.size() == 1 ||

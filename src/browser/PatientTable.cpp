@@ -92,7 +92,9 @@ QVariant PatientTableModel::headerData(int section, Qt::Orientation orientation,
 
 PatientTable::PatientTable(PatientTableModel* model, QWidget* parent) : QTreeView(parent), m_model(model) {
     setModel(model);
+    setItemDelegate(new StudyTableDelegate(this));
     setRootIsDecorated(false);
+    setAllColumnsShowFocus(true);
     SetUpTree(this);
     header()->setSortIndicator(-1, Qt::AscendingOrder);
 }

@@ -44,8 +44,8 @@ public:
     QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override {
         const int line = option.fontMetrics.height();
         const auto* list = static_cast<const QListView*>(parent());
-        if (IsHeading(index)) return {list->viewport()->width() - 2 * list->spacing() - 1, line + 4};
-        return {pictureSize + 8, pictureSize + line + 4};
+        if (IsHeading(index)) return {list->viewport()->width() - 2 * list->spacing() - 1, line + 2};
+        return {pictureSize + 8, pictureSize + line + 2};
     }
     void paint(QPainter* painter, const QStyleOptionViewItem& option,
                const QModelIndex& index) const override {
@@ -165,7 +165,7 @@ PreviewList::PreviewList(PreviewModel* model, QWidget* parent) : QListView(paren
     setFlow(LeftToRight);
     setWrapping(true);
     setResizeMode(Adjust);
-    setSpacing(2);
+    setSpacing(1);
     setSelectionMode(NoSelection);
     setFocusPolicy(Qt::NoFocus);
     setVerticalScrollMode(ScrollPerPixel);

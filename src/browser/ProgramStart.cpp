@@ -17,9 +17,11 @@
 #include "companions/UrlScheme.h"
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "dicom/DICOM.h"
 #include "network/BackgroundRequest.h"
 #include "network/DcmNetThreadHandler.h"
 #include "platform/Messages.h"
+#include "platform/QuitSignals.h"
 #include "ui/ImageUtils.h"
 #include "ui/Language.h"
 #include "ui/MessageDialog.h"
@@ -31,6 +33,22 @@ namespace {
 
 TNyInfo* Info() {
     return TConfig::GetInstance()->GetInfo();
+}
+
+// What the DICOM toolkit says, from whatever thread.
+void LogToolkitLine(quint32 level, const char16_t* text) {
+    constexpr quint32 debug = 10000;
+    TLogger::getInstance()->Log(level <= debug ? LOG_DEBUG : LOG_DICOM, "tolvane",
+                                TDICOM::LogLevelToStr(level) + ": " + QString::fromUtf16(text));
+}
+
+void ConnectToolkitLog() {
+    constexpr quint32 warnings = 30000;
+    TDICOM* toolkit = TDICOM::GetInstance();
+    for (const char16_t* log : {toolkit->GetLogNameDcmtk(), toolkit->GetLogNameDicom()}) {
+        toolkit->ConfigureCallbackAppender(log, &LogToolkitLine, u"");
+        toolkit->SetLogLevel(log, warnings);
+    }
 }
 
 // Other programs of the suite and this one's own work lie in the same folder: only what is older than this
@@ -98,6 +116,7 @@ void ProgramStart::MakeWindows() {
     m_browser->SetViewer(m_viewer.get(), m_ris.get());
     m_calls = new OutsideCalls(m_browser.get());
     QObject::connect(m_browser.get(), &TStudyBrowserForm::Closed, qApp, &QCoreApplication::quit);
+    m_signals = std::make_unique<QuitSignals>([this] { m_browser->EndWithoutQuestions(); });
 }
 
 bool ProgramStart::Begin(const QStringList& parameters) {
@@ -137,6 +156,7 @@ void ProgramStart::DeleteOldStudies() {
 }
 
 void ProgramStart::Complete(const QStringList& parameters) {
+    ConnectToolkitLog();
     m_browser->StartWatching();
     m_ris->Start(m_calls, TRemoteCall::BuildForwardedParameters(parameters));
     QThreadPool::globalInstance()->start([] { CleanUp(); });
@@ -153,6 +173,7 @@ void ProgramStart::CleanUp() {
 void ProgramStart::End() {
     using namespace std::chrono_literals;
     m_isReading = false;
+    m_signals.reset();
     m_viewer.reset();
     m_browser.reset();
     if (Info()->GetLocalSettings() && !TConfig::GetInstance()->WriteIni())

@@ -7,6 +7,7 @@
 
 class InstanceLock;
 class OutsideCalls;
+class QuitSignals;
 class TOrvHisRisInterface;
 class TStudyBrowserForm;
 class TViewerForm;
@@ -39,6 +40,7 @@ private:
     std::unique_ptr<TOrvHisRisInterface> m_ris;
     std::unique_ptr<TViewerForm> m_viewer;
     std::unique_ptr<TStudyBrowserForm> m_browser;
+    std::unique_ptr<QuitSignals> m_signals;
     OutsideCalls* m_calls = nullptr;
     bool m_isReading = false;  // the database: notices before it would be told twice
 };

@@ -113,6 +113,7 @@ SearchMask::SearchMask(QWidget* parent) : QWidget(parent) {
     for (int column = 0; column < 4; ++column) grid->setColumnMinimumWidth(column, columnWidths[column]);
     for (int column = 0; column < 4; ++column) grid->setColumnStretch(column, columnWidths[column] / 10);
     grid->setColumnStretch(4, 80);
+    grid->setRowStretch(3, 1);
     DateTimePicker3->setDate(QDate(1970, 1, 1));
     ModalityFilterClick();
 }
@@ -174,10 +175,9 @@ QLayout* SearchMask::MakeModalities() {
     connect(CheckBox16, &QCheckBox::toggled, this, &SearchMask::ModalityFilterClick);
     connect(CheckBox17, &QCheckBox::clicked, this, &SearchMask::AllModalitiesClick);
     auto* field = new QVBoxLayout;
-    field->setSpacing(3);
+    field->setSpacing(2);
     field->addLayout(top);
     field->addLayout(chips);
-    field->addStretch();
     return field;
 }
 

@@ -78,6 +78,25 @@ void StudyActions::Provide(const QString& command, std::function<void()> run) {
     Q_ASSERT_X(action, "Provide", qPrintable(command));
     m_provided.insert(command, std::move(run));
     action->setVisible(true);
+    ArrangeLines(m_form->ToolBar());
+    // These two work in every window of the program.
+    if (command == "btnJobs" || command == "btnLog") action->setShortcutContext(Qt::ApplicationShortcut);
+}
+
+void StudyActions::ArrangeLines(QWidget* bar) const {
+    QAction* line = nullptr;  // the last one, which needs something behind it
+    bool something = false;
+    for (QAction* action : bar->actions()) {
+        if (action->isSeparator()) {
+            action->setVisible(false);
+            if (something) line = action;
+            something = false;
+        } else if (action->isVisible()) {
+            if (line) line->setVisible(true);
+            line = nullptr;
+            something = true;
+        }
+    }
 }
 
 void StudyActions::AddStudyCommands() {
@@ -135,8 +154,8 @@ void StudyActions::AddOtherCommands() {
     Add({"miMailSettings", "&Mail settings", "email", "Settings1"});
     Add({"miAddressBook", "&Address book", "patients", "Settings1"});
 
-    Add({"BitBtn7", "&Manual", "manual", "Help1", [form] { form->ShowManual(); },
-         [form] { return !form->ManualFile().isEmpty(); }});
+    Add({"BitBtn7", "&Manual", "manual", "Help1", [form] { form->ShowManual(); }});
+    if (form->ManualFile().isEmpty()) form->Commands()->Find("BitBtn7")->setVisible(false);
     Add({"btnJobs", "&Jobs", "jobs", "Help1", {}, {}, QKeySequence("Ctrl+J")});
     Add({"btnLog", "&Log", "log", "Help1", {}, {}, QKeySequence("Ctrl+L")});
     line("Help1");

@@ -5,6 +5,7 @@
 #include <functional>
 
 class QMenu;
+class QWidget;
 class TStudyBrowserForm;
 
 // The browser's commands: one table for the menu bar, the tool bar, the context menus and the keys.
@@ -22,6 +23,8 @@ public:
 
     // Buttons of the tool bar; an empty name is a line.
     static QStringList ToolButtons();
+    // Hides the lines of a bar between which nothing is shown.
+    void ArrangeLines(QWidget* bar) const;
     QMenu* StudyPopup() const { return m_studyPopup; }
     QMenu* TreePopup() const { return m_treePopup; }
 

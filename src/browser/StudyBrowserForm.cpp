@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QCloseEvent>
+#include <QDir>
 #include <QDropEvent>
 #include <QMenuBar>
 #include <QMimeData>
@@ -32,6 +33,7 @@
 #include "browser/TransferMenu.h"
 #include "browser/WelcomeNote.h"
 #include "core/Config.h"
+#include "core/FolderContents.h"
 #include "core/Logger.h"
 #include "database/SQLiteConnection.h"
 #include "network/DcmNetThreadHandler.h"
@@ -45,7 +47,7 @@
 #include "viewer/ViewerForm.h"
 
 namespace {
-constexpr int leftWidth = 320, searchHeight = 190, folderHeight = 300, previewHeight = 146;
+constexpr int leftWidth = 320, searchHeight = 164, folderHeight = 300, previewHeight = 146;
 }
 
 TStudyBrowserForm::TStudyBrowserForm(QWidget* AOwner)
@@ -238,6 +240,8 @@ void TStudyBrowserForm::InitializeControls() {
     const TPatientTableSettings& patients = *GetInfo()->GetPatientTableSettings();
     m_parts.mask->RestoreSettings(custom);
     m_parts.pages->RestoreSettings(custom);
+    m_parts.table->ApplySettings();  // the widths of captions depend on the font
+    vstPatientTable->ApplySettings();
     m_parts.table->RestoreColumns(*GetInfo()->GetStudytableSettings());
     vstPatientTable->RestoreColumns(patients);
     fpPatientList->SetLastDim(patients.PanelWidth > 0 ? patients.PanelWidth : leftWidth);
@@ -246,14 +250,17 @@ void TStudyBrowserForm::InitializeControls() {
     fpPreviews->SetLastDim(local.PreviewPanelHeight > 0 ? local.PreviewPanelHeight : previewHeight);
     fpPreviews->SetFoldStatus(local.PreviewPanelExpanded ? TFoldStatus::fsExpanded
                                                          : TFoldStatus::fsCollapsed);
+    const int left = fpPatientList->isExpanded() ? fpPatientList->LastDim() : fpPatientList->CollapsedSize();
+    m_columns->setSizes({left, width()});
     m_rows->setSizes({searchHeight, height(), fpPreviews->isExpanded() ? fpPreviews->LastDim() : 24});
 }
 
 void TStudyBrowserForm::UpdateCompProperties() {
     pnTop->SetButtonSize(GetInfo()->GetLocalSettings()->ToolButtonSize);
+    m_actions->ArrangeLines(pnTop);
     m_parts.table->ApplySettings();
     vstPatientTable->ApplySettings();
-    ShowPageColors();
+    PageShown();
     StatusBar1->UpdateTexts();
 }
 
@@ -262,8 +269,15 @@ void TStudyBrowserForm::changeEvent(QEvent* event) {
     if (event->type() == QEvent::ActivationChange && isActiveWindow()) Commands()->Refresh();
 }
 
-void TStudyBrowserForm::ShowPageColors() {
-    m_parts.table->SetPage(m_parts.pages->Page());
+// The folder tree needs more room than the lists of the other pages.
+void TStudyBrowserForm::PageShown() {
+    const BrowserPage page = m_parts.pages->Page();
+    m_parts.table->SetPage(page);
+    QList<int> sizes = m_rows->sizes();
+    const int wanted = page == BrowserPage::Filesystem ? folderHeight : searchHeight;
+    sizes[1] += sizes[0] - wanted;
+    sizes[0] = wanted;
+    m_rows->setSizes(sizes);
 }
 
 void TStudyBrowserForm::UpdateLanguage() {
@@ -309,7 +323,8 @@ void TStudyBrowserForm::OpenDatabase() {
 void TStudyBrowserForm::StartPages() {
     if (m_parts.pages->Page() == BrowserPage::Database && !m_database->IsOpen())
         m_parts.pages->ShowPage(BrowserPage::Filesystem);
-    m_parts.pages->Folders()->ShowFolder(GetInfo()->GetAdditionalSettings()->ImportPath);
+    const QString last = GetInfo()->GetAdditionalSettings()->ImportPath;
+    m_parts.pages->Folders()->ShowFolder(SafeDirectoryExists(last) ? last : QDir::homePath());
     m_parts.list->SetStatusFilter(m_parts.mask->Status());
     PControlChange(m_parts.pages->Page());
     m_parts.mask->FocusFirst();
@@ -326,7 +341,9 @@ void TStudyBrowserForm::UpdateWelcome() {
     const TServerSettings& server = *GetInfo()->GetServerSettings();
     m_welcome->ShowServer(server.AETitle, server.ServerPort);
     m_welcome->setVisible(first);
-    SetEmptyText(m_parts.table, first ? QString() : TNyLocalize::Localize("NoStudies", "No studies found"));
+    const bool isFilling = ScanRuns() || m_parts.search->IsRunning();
+    SetEmptyText(m_parts.table,
+                 first || isFilling ? QString() : TNyLocalize::Localize("NoStudies", "No studies found"));
 }
 
 // --------------------------------------------------------------------------------------------------- end
@@ -350,8 +367,12 @@ bool TStudyBrowserForm::FormCloseQuery() {
 
 void TStudyBrowserForm::closeEvent(QCloseEvent* event) {
     if (!m_closed && !FormCloseQuery()) return event->ignore();
-    if (!std::exchange(m_closed, true)) FormClose();
     event->accept();
+    EndWithoutQuestions();
+}
+
+void TStudyBrowserForm::EndWithoutQuestions() {
+    if (!std::exchange(m_closed, true)) FormClose();
     emit Closed();
 }
 

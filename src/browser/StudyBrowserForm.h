@@ -55,8 +55,11 @@ public:
     void StartPages();
     // From now on the server is watched.
     void StartWatching();
+    // When the system ends the program. A click on the window's corner asks first.
+    void EndWithoutQuestions();
     DatabaseWatch* Watch() const { return m_watch; }
     StudyActions* Actions() const { return m_actions; }
+    QWidget* ToolBar() const;
     StudyOpening* Opening() const { return m_opening; }
     const BrowserParts& Parts() const { return m_parts; }
 
@@ -147,7 +150,7 @@ private:
     void StudyChanged(const QString& studyUid);
     void StudyRowClicked(const QModelIndex& row);
     void ShowStudyPopup(const QPoint& position);
-    void ShowPageColors();
+    void PageShown();
     void UpdateWelcome();
     void OnActiveFormChange(QWidget* now);
     QString FocusedFile() const;

@@ -5,6 +5,7 @@
 #include <QMimeData>
 #include <QPainter>
 #include <QScrollBar>
+#include <QToolTip>
 
 #include "core/Config.h"
 #include "core/SettingsRecords.h"
@@ -12,6 +13,7 @@
 #include "ui/Icons.h"
 #include "ui/Lists.h"
 #include "ui/Styles.h"
+#include "ui/Texts.h"
 
 // ---------------------------------------------------------------------------------------------- delegate
 
@@ -33,6 +35,15 @@ void StudyTableDelegate::initStyleOption(QStyleOptionViewItem* option, const QMo
         option->font.setBold(true);
         option->palette.setColor(QPalette::Text, StyleColors::Current().Muted);
     }
+}
+
+bool StudyTableDelegate::helpEvent(QHelpEvent* event, QAbstractItemView* view,
+                                   const QStyleOptionViewItem& option, const QModelIndex& index) {
+    const bool isCut = sizeHint(option, index).width() > view->visualRect(index).width();
+    if (event->type() != QEvent::ToolTip || !index.data(Qt::ToolTipRole).isNull() || !isCut)
+        return QStyledItemDelegate::helpEvent(event, view, option, index);
+    QToolTip::showText(event->globalPos(), ToolTipText(index.data().toString()), view);
+    return true;
 }
 
 // Each mark has a place of its own, so that the eye can run down the column.
@@ -70,6 +81,7 @@ StudyTable::StudyTable(StudyTableModel* model, QWidget* parent)
     setModel(model);
     setItemDelegate(m_delegate);
     setExpandsOnDoubleClick(false);
+    setAllColumnsShowFocus(true);
     setDragEnabled(true);
     setDragDropMode(QAbstractItemView::DragOnly);
     SetUpTree(this);

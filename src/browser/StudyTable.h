@@ -62,6 +62,9 @@ public:
     void SetPage(BrowserPage page);
     // Ground of the first two columns, or none.
     QBrush PageBrush(bool alternate) const { return m_brushes[alternate]; }
+    // A text that is cut shows whole as tool tip.
+    bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
+                   const QModelIndex& index) override;
 
 protected:
     void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override;
@@ -79,8 +82,15 @@ void RestoreHeader(QHeaderView* header, const Settings& settings) {
         for (int column = 0; column < header->count(); ++column)
             if (settings.ColumnPositions[size_t(column)] == position)
                 header->moveSection(header->visualIndex(column), position);
-    for (int column = 0; column < header->count(); ++column)
-        header->resizeSection(column, std::max(settings.ColumnWidths[size_t(column)], 30));
+    const QFontMetrics bold([font = header->font()]() mutable {
+        font.setBold(true);
+        return font;
+    }());
+    for (int column = 0; column < header->count(); ++column) {
+        const QString caption = header->model()->headerData(column, Qt::Horizontal).toString();
+        header->resizeSection(
+            column, std::max(settings.ColumnWidths[size_t(column)], bold.horizontalAdvance(caption) + 26));
+    }
 }
 
 template <class Settings>

@@ -386,16 +386,18 @@ bool StudyTableModel::canFetchMore(const QModelIndex& parent) const {
     return level == SeriesLevel && SeriesOf(parent)->children == Unknown;
 }
 
+// The local database answers at once; then nothing but the new rows may come, as the view is laying them out.
 void StudyTableModel::fetchMore(const QModelIndex& parent) {
     StudyNode* study = StudyOf(parent);
     Node* node = LevelOf(parent) == StudyLevel ? static_cast<Node*>(study) : SeriesOf(parent);
-    beginInsertRows(parent, 0, 0);
-    node->children = Loading;
-    endInsertRows();
     if (node == study)
         emit SeriesWanted(study->info);
     else
         emit ImagesWanted(study->info, study->info.Series[node->row - 1].SerInstUID);
+    if (node->children != Unknown) return;
+    beginInsertRows(parent, 0, 0);
+    node->children = Loading;
+    endInsertRows();
 }
 
 // -------------------------------------------------------------------------------------------------- rows
