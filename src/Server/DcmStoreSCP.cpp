@@ -40,44 +40,17 @@ DcmStoreSCP::DcmStoreSCP() {
 DcmStoreSCP::~DcmStoreSCP() = default;
 
 OFCondition DcmStoreSCP::Init() {
-    const OFLogger logger = getScpLogger();
-    ReadVersionInfo();
-    const bool loaded = m_configuration.Load(GetConfigurationFile());
-    InitLogging();
-    OFLOG_INFO(logger, m_version.productName << " (Version " << m_version.fileVersion << ")");
-    logUidRoots();
-    if (!loaded) {
-        OFLOG_WARN(logger, "Cannot load configuration (" << m_configuration.GetError() << ")");
-        OFLOG_INFO(logger, "Use default configuration");
-    }
+    loadSettings();
     if (!initDatabase()) return EC_InternalError;
 
     Codecs::registerAll();
     setUpAssociationControl();
-    dcmDisableGethostbyaddr.set(!m_configuration.server.advanced.enablehostlookup);
-    OFLOG_INFO(logger, "Host lookup via reverse DNS is "
-                           << (m_configuration.server.advanced.enablehostlookup ? "enabled" : "disabled"));
+    setUpHostLookup();
     setUpStorageSyntax();
     setUpNetworkMode();
     setUpParsing();
-
-    const auto& advanced = m_configuration.server.advanced;
-    if (advanced.thumbnailenabled)
-        OFLOG_INFO(logger, "Thumbnail creation enabled (width = " << advanced.thumbnailwidth << ")");
-    else
-        OFLOG_INFO(logger, "Thumbnail creation disabled");
-
-    SetGeneralNetworkParameter(m_configuration.server.general.aetitle, true,
-                               m_configuration.server.general.port, false, 2762);
-    SetDULNetworkParameter(uint32_t(advanced.acsetimeout), uint32_t(advanced.maxpdu), false,
-                           advanced.multithreaded, uint32_t(advanced.maxassociations),
-                           uint32_t(advanced.maxassociations));
-    if (IsPortInUse(GetPort())) {
-        OFLOG_ERROR(logger, "Cannot bind server to network port "
-                                << GetPort() << " (network port in use by other application)");
-        return EC_IllegalParameter;
-    }
-    OFLOG_INFO(logger, "Bind server to network port " << GetPort());
+    logThumbnails();
+    if (!setUpPort()) return EC_IllegalParameter;
     emptyIncomingFolder();
 
     if (m_configuration.autorouting.general.enabled) {
@@ -86,11 +59,51 @@ OFCondition DcmStoreSCP::Init() {
     }
     const OFCondition result = StartStatusServer();
     if (result.bad())
-        OFLOG_WARN(logger, "Cannot start status server (" << result.text() << ")");
+        OFLOG_WARN(getScpLogger(), "Cannot start status server (" << result.text() << ")");
     else
-        OFLOG_DEBUG(logger, "Status server started");
-    OFLOG_INFO(logger, "Server started");
+        OFLOG_DEBUG(getScpLogger(), "Status server started");
+    OFLOG_INFO(getScpLogger(), "Server started");
     return EC_Normal;
+}
+
+void DcmStoreSCP::loadSettings() {
+    ReadVersionInfo();
+    const bool loaded = m_configuration.Load(GetConfigurationFile());
+    InitLogging();
+    OFLOG_INFO(getScpLogger(), m_version.productName << " (Version " << m_version.fileVersion << ")");
+    logUidRoots();
+    if (loaded) return;
+    OFLOG_WARN(getScpLogger(), "Cannot load configuration (" << m_configuration.GetError() << ")");
+    OFLOG_INFO(getScpLogger(), "Use default configuration");
+}
+
+void DcmStoreSCP::setUpHostLookup() {
+    const bool enabled = m_configuration.server.advanced.enablehostlookup;
+    dcmDisableGethostbyaddr.set(!enabled);
+    OFLOG_INFO(getScpLogger(), "Host lookup via reverse DNS is " << (enabled ? "enabled" : "disabled"));
+}
+
+void DcmStoreSCP::logThumbnails() const {
+    const DcmConfiguration::Server::Advanced& advanced = m_configuration.server.advanced;
+    if (advanced.thumbnailenabled)
+        OFLOG_INFO(getScpLogger(), "Thumbnail creation enabled (width = " << advanced.thumbnailwidth << ")");
+    else
+        OFLOG_INFO(getScpLogger(), "Thumbnail creation disabled");
+}
+
+bool DcmStoreSCP::setUpPort() {
+    const DcmConfiguration::Server& server = m_configuration.server;
+    SetGeneralNetworkParameter(server.general.aetitle, true, server.general.port, false, 2762);
+    SetDULNetworkParameter(uint32_t(server.advanced.acsetimeout), uint32_t(server.advanced.maxpdu), false,
+                           server.advanced.multithreaded, uint32_t(server.advanced.maxassociations),
+                           uint32_t(server.advanced.maxassociations));
+    if (IsPortInUse(GetPort())) {
+        OFLOG_ERROR(getScpLogger(), "Cannot bind server to network port "
+                                        << GetPort() << " (network port in use by other application)");
+        return false;
+    }
+    OFLOG_INFO(getScpLogger(), "Bind server to network port " << GetPort());
+    return true;
 }
 
 void DcmStoreSCP::ReadVersionInfo() {

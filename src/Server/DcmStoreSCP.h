@@ -57,15 +57,19 @@ private:
         std::string productName, productVersion, fileVersion;
     };
 
+    void loadSettings();
     void ReadVersionInfo();
     void InitLogging();
     void logUidRoots() const;
     bool initDatabase();
     void setUpAssociationControl();
     bool loadAssociationProfile();
+    void setUpHostLookup();
     void setUpStorageSyntax();
     void setUpNetworkMode();
     void setUpParsing();
+    void logThumbnails() const;
+    bool setUpPort();
     OFCondition InitAutoRouting();
     OFCondition StartStatusServer();
     void StopStatusServer();

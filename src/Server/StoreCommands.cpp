@@ -1,5 +1,6 @@
 #include <dcmtk/dcmnet/diutil.h>
 
+#include <QCoreApplication>
 #include <QFile>
 #include <QFileInfo>
 #include <QtEndian>
@@ -165,7 +166,9 @@ OFCondition DcmStoreSCP::HandleEchoSCP(uint32_t id, T_ASC_Association* associati
 }
 
 std::string DcmStoreSCP::receivedFile(uint32_t id) const {
-    return m_imageBox + ".incoming/" + std::to_string(id);
+    // A server that is still ending must not find the bytes of its successor under its own names.
+    return m_imageBox + ".incoming/" + std::to_string(QCoreApplication::applicationPid()) + "-" +
+           std::to_string(id);
 }
 
 OFCondition DcmStoreSCP::HandleStoreSCP(uint32_t id, T_ASC_Association* association, T_DIMSE_Message& message,
