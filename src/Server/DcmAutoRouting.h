@@ -2,29 +2,46 @@
 
 #include <cstdint>
 #include <string>
+#include <thread>
 
-class DcmConfiguration;
+#include "Server/DcmRoutingProcessList.h"
 
 /// Forwards what the storage server receives to further DICOM nodes, by the rules of the configuration. There
 /// is one object in the process, made by the first GetInstance. The storage server drives it: associations
 /// and their files are announced from the associations' threads, the rest from the server's.
+///
+/// An association and a rule that applies to it make one DcmRoutingProcess: it collects the files until the
+/// association ends, then a DcmStoreSCU sends them in a thread of its own, as often as the settings allow.
+/// All of this is kept in memory only.
 class DcmAutoRouting {
 public:
+    ~DcmAutoRouting();
+
     static DcmAutoRouting* GetInstance();
     /// Frees the object, after Stop.
     static void ReleaseInstance();
 
-    /// Takes settings and rules over.
+    /// Takes settings and rules over, and opens the routing log.
     bool Init(const DcmConfiguration& configuration, const std::string& productName,
               const std::string& productVersion, const std::string& fileVersion);
     bool Start();
+    /// Returns when nothing is being sent any more, which takes some seconds with silent peers. What was not
+    /// delivered is dropped.
     bool Stop();
-    bool IsEnabled() const;
+    bool IsEnabled() const { return m_enabled; }
 
-    /// Before the first command of an association that can store something.
+    /// Before the first command of an association that can store something. False when no rule applies.
     bool RegisterAssociation(uint32_t id, const std::string& callingAETitle);
     /// After each stored object; an empty path is refused.
     bool AddFile(uint32_t id, const std::string& path);
     /// When the association has ended: its files may go.
     bool AssociationFinished(uint32_t id);
+
+private:
+    void Run();
+
+    bool m_enabled = false;
+    DcmRoutingList m_rules;
+    DcmRoutingProcessList m_processes;
+    std::thread m_thread;
 };

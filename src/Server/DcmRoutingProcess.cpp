@@ -1,0 +1,129 @@
+#include "Server/DcmRoutingProcess.h"
+
+#include <exception>
+
+#include "ServerLib/Loggers.h"
+#include "platform/WakeEvent.h"
+
+DcmRoutingProcess::DcmRoutingProcess(uint32_t associationId, unsigned number,
+                                     const std::string& callingAETitle, const DcmRoutingRule& rule,
+                                     const DcmRoutingList& limits, const DcmStoreSCU::Settings& settings,
+                                     const WakeEvent& stop)
+    : m_associationId(associationId),
+      m_name(std::to_string(associationId) + "-" + std::to_string(number)),
+      m_callingAETitle(callingAETitle),
+      m_retries(limits.retries),
+      m_waitTime(limits.waittime),
+      m_settings(settings),
+      m_stop(stop),
+      m_rule(rule) {}
+
+std::string DcmRoutingProcess::Describe() const {
+    const std::lock_guard lock(m_mutex);
+    return "calling AET: " + m_callingAETitle + ", destination AET: " + m_rule.aetitle +
+           ", files: " + std::to_string(m_files.size());
+}
+
+bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
+    const std::lock_guard lock(m_mutex);
+    if (m_status != eRoutingNew && m_status != eRoutingCollecting) return false;
+    m_status = eRoutingCollecting;
+    m_files.push_back(file);
+    if (m_rule.syntax == EXS_JPEGProcess1) checkJpegFormat(file);
+    SCU_LOG(TRACE, m_name, "File '" << file.path << "' added");
+    return true;
+}
+
+// JPEG Baseline holds 8 bits.
+void DcmRoutingProcess::checkJpegFormat(const RoutedFile& file) {
+    SCU_LOG(DEBUG, m_name, "Check lossy jpeg (8/12bit)");
+    if (!file.problem.empty()) SCU_LOG(ERROR, m_name, "Lossy-JPEG-Check failed (" << file.problem << ")");
+    if (file.bitsStored == 0) {
+        SCU_LOG(WARN, m_name, "Lossy-JPEG-Check failed (cannot detect bit depth)");
+    } else if (file.bitsStored > 8) {
+        SCU_LOG(DEBUG, m_name, "Data with more than 8bit detected (switch to JPEG Extended encoding)");
+        m_rule.syntax = EXS_JPEGProcess2_4;
+    }
+}
+
+bool DcmRoutingProcess::IsCollecting() const {
+    const std::lock_guard lock(m_mutex);
+    return m_status == eRoutingNew || m_status == eRoutingCollecting;
+}
+
+bool DcmRoutingProcess::SetCollected() {
+    const std::lock_guard lock(m_mutex);
+    if (m_status == eRoutingNew) {
+        SCU_LOG(WARN, m_associationId, "Auto-routing process <" << m_name << "> has no files (set finished)");
+        m_status = eRoutingFinished;
+    }
+    if (m_status != eRoutingCollecting) return false;
+    m_status = eRoutingReady;
+    return true;
+}
+
+eRoutingProcessStatus DcmRoutingProcess::GetStatus() const {
+    const std::lock_guard lock(m_mutex);
+    return m_status;
+}
+
+bool DcmRoutingProcess::IsDue() const {
+    const std::lock_guard lock(m_mutex);
+    return m_status == eRoutingReady || (m_status == eRoutingFailed && Clock::now() >= m_nextTry);
+}
+
+void DcmRoutingProcess::SetRunning() {
+    const std::lock_guard lock(m_mutex);
+    m_status = eRoutingRunning;
+}
+
+void DcmRoutingProcess::SetFailed() {
+    const std::lock_guard lock(m_mutex);
+    ++m_attempts;
+    if (m_attempts < m_retries) {
+        m_status = eRoutingFailed;
+        m_nextTry = Clock::now() + m_waitTime;
+        SCU_LOG(WARN, m_name, "Auto-routing failed, try again in " << m_waitTime.count() << " seconds");
+        return;
+    }
+    m_status = eRoutingFinished;
+    SCU_LOG(ERROR, m_name,
+            "Auto-routing failed " << m_attempts << " times, no further try (" << m_files.size()
+                                   << " files not delivered)");
+}
+
+void DcmRoutingProcess::StartRouting() {
+    bool isDelivered = false;
+    try {
+        isDelivered = send();
+    } catch (const std::exception& error) {
+        SCU_LOG(ERROR, m_name, "Unhandled exception (" << error.what() << ")");
+    }
+    if (!isDelivered) {
+        // The end of the server is no failure; who stops it tells what is left.
+        if (!m_stop.IsSet()) SetFailed();
+        return;
+    }
+    const std::lock_guard lock(m_mutex);
+    m_status = eRoutingFinished;
+}
+
+bool DcmRoutingProcess::send() {
+    std::vector<RoutedFile> files;
+    DcmRoutingRule rule;
+    {
+        const std::lock_guard lock(m_mutex);
+        files = m_files;
+        rule = m_rule;
+    }
+    for (RoutedFile& file : files) {
+        if (file.sopClass.empty()) file = RoutedFile::Read(file.path);
+        if (!file.problem.empty())
+            SCU_LOG(ERROR, m_name, "Can not load file '" << file.path << "' (skip file)");
+    }
+    DcmStoreSCU requester(m_name, m_settings, rule.syntax, m_stop);
+    const bool isDelivered = requester.Store(m_callingAETitle, rule.aetitle, rule.host, rule.port, files);
+    const std::lock_guard lock(m_mutex);
+    m_files = std::move(files);
+    return isDelivered;
+}

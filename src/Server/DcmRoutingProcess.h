@@ -1,0 +1,72 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "Server/DcmStoreSCU.h"
+#include "serveradmin/model/DcmRoutingList.h"
+
+enum eRoutingProcessStatus {
+    eRoutingNew,         ///< no file yet
+    eRoutingCollecting,  ///< files come in
+    eRoutingReady,       ///< the sender has finished
+    eRoutingRunning,
+    eRoutingFailed,   ///< another attempt follows after the wait time
+    eRoutingFinished  ///< delivered, given up, or never got a file
+};
+
+/// What one received association has brought, on its way to the destination of one rule. Every operation may
+/// be called from any thread.
+class DcmRoutingProcess {
+public:
+    /// `number` counts the rules that apply to the association. Of `limits` the number of attempts and the
+    /// wait time count. `stop` ends a running attempt.
+    DcmRoutingProcess(uint32_t associationId, unsigned number, const std::string& callingAETitle,
+                      const DcmRoutingRule& rule, const DcmRoutingList& limits,
+                      const DcmStoreSCU::Settings& settings, const WakeEvent& stop);
+
+    uint32_t GetAssociationId() const { return m_associationId; }
+    /// Stands in front of all messages about this process.
+    const std::string& GetName() const { return m_name; }
+    /// "calling AET: ..., destination AET: ..., files: ..."
+    std::string Describe() const;
+
+    /// Takes files until the sender has finished. False when it is too late.
+    bool AddFile(const RoutedFile& file);
+    bool IsCollecting() const;
+    /// The sender has finished. True when there is something to send.
+    bool SetCollected();
+
+    eRoutingProcessStatus GetStatus() const;
+    /// Ready, or failed long enough ago.
+    bool IsDue() const;
+    void SetRunning();
+    /// Plans the next attempt, or gives up after the last one.
+    void SetFailed();
+
+    /// One attempt, in the caller's thread. What was delivered is not sent again by the next one.
+    void StartRouting();
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    void checkJpegFormat(const RoutedFile& file);
+    bool send();
+
+    const uint32_t m_associationId;
+    const std::string m_name, m_callingAETitle;
+    const int m_retries;
+    const std::chrono::seconds m_waitTime;
+    const DcmStoreSCU::Settings m_settings;
+    const WakeEvent& m_stop;
+
+    mutable std::mutex m_mutex;  // guards what follows
+    DcmRoutingRule m_rule;       // its syntax may change with the files
+    std::vector<RoutedFile> m_files;
+    eRoutingProcessStatus m_status = eRoutingNew;
+    int m_attempts = 0;
+    Clock::time_point m_nextTry;
+};

@@ -1,0 +1,138 @@
+#include "Server/DcmRoutingProcessList.h"
+
+#include <QElapsedTimer>
+#include <QFileInfo>
+#include <system_error>
+
+#include "ServerLib/Loggers.h"
+#include "platform/TcpConnections.h"
+
+namespace {
+
+// Which AE title forwarding associations use as their own.
+enum CallingAETitleMode { ServersOwn = 0, Configured = 1, Senders = 2 };
+
+constexpr int politeEndMs = 2000;
+constexpr int endStepMs = 100;
+
+}  // namespace
+
+void DcmRoutingProcessList::Init(const DcmConfiguration& configuration) {
+    m_settings = configuration.autorouting.general;
+    m_limits = configuration.routing;
+    m_limits.Clear();
+    m_ownAETitle = m_settings.mode == ServersOwn ? configuration.server.general.aetitle : m_settings.aetitle;
+    m_maxAssociations = m_limits.multithreaded ? unsigned(m_limits.maxassociations) : 1;
+}
+
+void DcmRoutingProcessList::RegisterAssociation(uint32_t id, const DcmRoutingList& matches) {
+    unsigned number = 0;
+    for (const DcmRoutingRule& rule : matches.rules) {
+        const std::string& callingAETitle = m_settings.mode == Senders ? rule.filteraet : m_ownAETitle;
+        auto process = std::make_shared<DcmRoutingProcess>(id, ++number, callingAETitle, rule, m_limits,
+                                                           m_settings, m_stop);
+        SCU_LOG(TRACE, id, "New auto-routing processes <" << process->GetName() << "> created");
+        const std::lock_guard lock(m_mutex);
+        m_processes.push_back(std::move(process));
+    }
+}
+
+DcmRoutingProcessList::Processes DcmRoutingProcessList::processes(uint32_t associationId) const {
+    const std::lock_guard lock(m_mutex);
+    Processes result;
+    for (const auto& process : m_processes)
+        if (process->GetAssociationId() == associationId) result.push_back(process);
+    return result;
+}
+
+bool DcmRoutingProcessList::AssociationIsRegistered(uint32_t id) const {
+    for (const auto& process : processes(id))
+        if (process->IsCollecting()) return true;
+    return false;
+}
+
+bool DcmRoutingProcessList::AddFile(uint32_t id, const std::string& path) {
+    if (path.empty()) {
+        SCU_LOG(ERROR, id, "Cannot add file (invalid filename)");
+        return false;
+    }
+    if (!QFileInfo(QString::fromStdString(path)).isFile()) {
+        SCU_LOG(ERROR, id, "Cannot add file '" << path << "' (file not found or access denied)");
+        return false;
+    }
+    const RoutedFile file = RoutedFile::Read(path);
+    bool isAdded = false;
+    for (const auto& process : processes(id)) isAdded |= process->AddFile(file);
+    return isAdded;
+}
+
+bool DcmRoutingProcessList::AssociationFinished(uint32_t id) {
+    unsigned prepared = 0;
+    for (const auto& process : processes(id)) prepared += process->SetCollected();
+    SCU_LOG(TRACE, id, prepared << " auto-routing processes prepared (source association finished)");
+    return prepared > 0;
+}
+
+void DcmRoutingProcessList::ProcessList() {
+    Processes due;
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const auto& process : m_processes)
+            if (process->IsDue()) due.push_back(process);
+    }
+    for (const auto& process : due) {
+        const bool isRepeated = process->GetStatus() == eRoutingFailed;
+        SCU_LOG(INFO, process->GetName(),
+                (isRepeated ? "Waittime is over - retry to send (" : "Ready to start (")
+                    << process->Describe() << ")");
+        if (!startProcess(process)) break;
+    }
+    CleanUpProcessList();
+}
+
+// False when there is no room for another one.
+bool DcmRoutingProcessList::startProcess(const std::shared_ptr<DcmRoutingProcess>& process) {
+    if (m_threads.Count() >= m_maxAssociations) {
+        SCU_LOG(WARN, process->GetName(),
+                "Maximum number of associations is reached (execution of this routing process is deferred)");
+        return false;
+    }
+    // The thread may have failed before it is seen here.
+    process->SetRunning();
+    try {
+        m_threads.Add([process] { process->StartRouting(); }, process->GetName());
+        SCU_LOG(TRACE, process->GetName(), "Auto-routing process started in new thread");
+    } catch (const std::system_error&) {
+        SCU_LOG(ERROR, process->GetName(), "Failed to start auto-routing process in new thread");
+        process->SetFailed();
+    }
+    return true;
+}
+
+void DcmRoutingProcessList::CleanUpProcessList() {
+    {
+        const std::lock_guard lock(m_mutex);
+        m_processes.remove_if([](const auto& process) {
+            if (process->GetStatus() != eRoutingFinished) return false;
+            SCU_LOG(DEBUG, process->GetName(), "Routing finished (cleanup)");
+            return true;
+        });
+    }
+    m_threads.RemoveFinished();
+}
+
+void DcmRoutingProcessList::End() {
+    QElapsedTimer timer;
+    timer.start();
+    for (m_threads.RemoveFinished(); m_threads.Count() > 0; m_threads.RemoveFinished()) {
+        // Peers that answer get a proper end. Those that are silent hold a thread inside the toolkit.
+        if (timer.hasExpired(politeEndMs)) EndTcpConnections();
+        std::this_thread::sleep_for(std::chrono::milliseconds(endStepMs));
+    }
+    const std::lock_guard lock(m_mutex);
+    for (const auto& process : m_processes)
+        if (process->GetStatus() != eRoutingFinished)
+            SCU_LOG(WARN, process->GetName(),
+                    "Auto-routing stopped before all was delivered (" << process->Describe() << ")");
+    m_processes.clear();
+}

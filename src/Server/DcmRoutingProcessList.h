@@ -1,0 +1,51 @@
+#pragma once
+
+#include <list>
+#include <memory>
+#include <mutex>
+
+#include "Server/DcmRoutingProcess.h"
+#include "ServerLib/DcmThreadList.h"
+#include "platform/WakeEvent.h"
+
+/// The routing processes of all associations, and the threads in which they send. Associations announce
+/// themselves from their own threads; ProcessList and End belong to one thread, the routing thread.
+class DcmRoutingProcessList {
+public:
+    /// Once, before everything else.
+    void Init(const DcmConfiguration& configuration);
+
+    /// One process for each of these rules.
+    void RegisterAssociation(uint32_t id, const DcmRoutingList& matches);
+    /// False when the association has no process that takes files.
+    bool AssociationIsRegistered(uint32_t id) const;
+    bool AddFile(uint32_t id, const std::string& path);
+    /// The association's processes may send. True when one of them has something to send.
+    bool AssociationFinished(uint32_t id);
+
+    /// Starts what is due, as far as there is room, and removes what is finished.
+    void ProcessList();
+    /// Ends what is running; nothing is delivered any more.
+    void End();
+
+    /// To be set before End: running attempts see it.
+    WakeEvent& StopRequest() { return m_stop; }
+
+private:
+    using Processes = std::list<std::shared_ptr<DcmRoutingProcess>>;
+
+    Processes processes(uint32_t associationId) const;
+    bool startProcess(const std::shared_ptr<DcmRoutingProcess>& process);
+    void CleanUpProcessList();
+
+    // Fixed after Init.
+    DcmStoreSCU::Settings m_settings;
+    DcmRoutingList m_limits;
+    std::string m_ownAETitle;
+    unsigned m_maxAssociations = 1;
+
+    WakeEvent m_stop;
+    mutable std::mutex m_mutex;
+    Processes m_processes;  // guarded by m_mutex, which is held for moments only
+    DcmThreadList m_threads;
+};

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <dcmtk/config/osconfig.h>
+#include <dcmtk/dcmdata/dctk.h>
+#include <dcmtk/dcmnet/dimse.h>
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "ServerLib/DcmBaseSCU.h"
+#include "serveradmin/model/DcmConfiguration.h"
+
+class WakeEvent;
+
+/// One stored object on its way to one destination.
+struct RoutedFile {
+    std::string path;
+    std::string sopClass;     ///< empty when the file could not be read
+    uint16_t bitsStored = 0;  ///< 0: unknown, or no image
+    std::string problem;      ///< why it could not be read
+
+    /// Reads all but the large values.
+    static RoutedFile Read(const std::string& path);
+};
+
+/// Sends stored files to one DICOM node over one association. What the node takes in another transfer syntax
+/// is converted on its way; the stored files are never touched.
+class DcmStoreSCU : public DcmBaseSCU {
+public:
+    using Settings = DcmConfiguration::AutoRouting::General;
+
+    /// `name` begins every message. `syntax` is proposed for each SOP class, implicit little endian beside
+    /// it. Soon after `stop` is set, a run ends.
+    DcmStoreSCU(const std::string& name, const Settings& settings, E_TransferSyntax syntax,
+                const WakeEvent& stop);
+
+    /// One whole run. Only the files for another attempt stay in the list: those that were sent go, and those
+    /// whose SOP class the node does not accept. True when none is left.
+    bool Store(const std::string& callingAETitle, const std::string& calledAETitle, const std::string& host,
+               uint16_t port, std::vector<RoutedFile>& files);
+
+protected:
+    OFCondition AddPresentationContexts(T_ASC_Parameters* parameters) override;
+
+private:
+    enum class Outcome { Delivered, NotAccepted, Failed };
+
+    OFCondition SendFiles(std::vector<RoutedFile>& files);
+    Outcome sendFile(const std::string& path, OFCondition& exchange);
+    OFCondition checkFile(DcmFileFormat& file, std::string& sopClass) const;
+    T_ASC_PresentationContextID prepare(const std::string& failure, DcmFileFormat& file,
+                                        const std::string& sopClass, T_ASC_PresentationContextID context);
+    T_ASC_PresentationContextID adapt(DcmFileFormat& file, T_ASC_PresentationContextID context);
+    OFCondition ConvertDataset(DcmFileFormat& file, E_TransferSyntax target);
+    T_ASC_PresentationContextID FindFallbackPresentationContextID(const std::string& sopClass,
+                                                                  const std::string& fileSyntax) const;
+
+    OFCondition storeObject(DcmDataset& dataset, T_ASC_PresentationContextID context, uint16_t& status);
+    OFCondition receiveResponse(uint16_t messageId, T_DIMSE_Message& response);
+    void endAssociation(const OFCondition& exchange);
+
+    const Settings m_settings;
+    const E_TransferSyntax m_syntax;
+    const WakeEvent& m_stop;
+    std::vector<std::string> m_sopClasses;  ///< to be proposed
+};

@@ -1,0 +1,313 @@
+#include <dcmtk/config/osconfig.h>
+#include <dcmtk/dcmdata/dctk.h>
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <QThread>
+
+#include "QuorinProcess.h"
+#include "StoragePeer.h"
+#include "support/PeerPrograms.h"
+#include "support/Phantom.h"
+
+namespace {
+
+const QString ctImage = "1.2.840.10008.5.1.4.1.1.2", secondaryCapture = "1.2.840.10008.5.1.4.1.1.7";
+const QString implicitLittle = "1.2.840.10008.1.2", explicitLittle = "1.2.840.10008.1.2.1";
+const QString jpegBaseline = "1.2.840.10008.1.2.4.50", jpegExtended = "1.2.840.10008.1.2.4.51";
+const QString jpegLossless = "1.2.840.10008.1.2.4.70", jpeg2000 = "1.2.840.10008.1.2.4.90";
+
+QString value(const QString& file, const DcmTagKey& tag) {
+    DcmFileFormat format;
+    format.loadFile(file.toUtf8().constData());
+    OFString text;
+    format.getDataset()->findAndGetOFStringArray(tag, text);
+    return text.c_str();
+}
+
+QByteArray content(const QString& path) {
+    QFile file(path);
+    return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+bool isWithin(int seconds, const std::function<bool()>& condition) {
+    QElapsedTimer timer;
+    timer.start();
+    while (!condition())
+        if (timer.hasExpired(seconds * 1000))
+            return false;
+        else
+            QThread::msleep(50);
+    return true;
+}
+
+class RoutingTest : public testing::Test {
+protected:
+    // Routes what CT1 sends to this port. Failed attempts are repeated at once.
+    static void route(DcmConfiguration& c, int port, E_TransferSyntax syntax = EXS_LittleEndianExplicit) {
+        c.autorouting.general.enabled = true;
+        c.autorouting.logging.loglevel = 10000;
+        c.routing.waittime = 0;
+        c.routing.AddRule("CT1", "NODE2", "localhost", uint16_t(port), syntax);
+    }
+    static QString routingLog(const QuorinProcess& server) {
+        return QString::fromUtf8(content(server.path("Logs/autoroute.log")));
+    }
+    // Nothing is waiting or running any more.
+    static bool isRouted(const QuorinProcess& server, int processes = 1) {
+        return isWithin(20,
+                        [&] { return routingLog(server).count("Routing finished (cleanup)") >= processes; });
+    }
+
+    QStringList series(int slices = 3, Phantom::Kind kind = Phantom::CT) {
+        Phantom phantom(kind);
+        phantom.slices = slices;
+        return phantom.write(m_files.path("phantom" + QString::number(kind)));
+    }
+
+    TestInstallation m_files;
+    const QStringList m_fromCt1{"-aet", "CT1"};
+};
+
+}  // namespace
+
+TEST_F(RoutingTest, RulesDecideByTheSendersTitle) {
+    const StoragePeer first({ctImage}, {explicitLittle}), second({ctImage}, {implicitLittle});
+    QuorinProcess server([&](DcmConfiguration& c) {
+        route(c, first.port());
+        c.autorouting.general.mode = 2;
+        c.routing.AddRule("CT1", "NODE3", "localhost", uint16_t(second.port()), EXS_LittleEndianImplicit);
+        c.routing.AddRule("ct1", "NODE4", "localhost", uint16_t(second.port()), EXS_LittleEndianImplicit);
+    });
+    const QStringList files = series();
+    ASSERT_EQ(server.send(files, {"-aet", "MR1"}), 0);
+    ASSERT_EQ(server.send(files, m_fromCt1), 0) << "objects that are stored already are routed all the same";
+    ASSERT_TRUE(isRouted(server, 2));
+    for (const StoragePeer* peer : {&first, &second}) {
+        const auto objects = peer->waitForObjects(3);
+        ASSERT_EQ(objects.size(), 3u);
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_EQ(objects[i].sopInstance, value(files[i], DCM_SOPInstanceUID));
+            EXPECT_EQ(objects[i].callingAETitle, "CT1");
+            EXPECT_TRUE(decodedPixels(objects[i].path) == decodedPixels(files[i]));
+        }
+    }
+    EXPECT_EQ(server.storedFiles().size(), 3);
+}
+
+TEST_F(RoutingTest, NodeThatWasDownGetsEverythingWhenItComesBack) {
+    const FreePort port;
+    const QuorinProcess server([&](DcmConfiguration& c) {
+        route(c, port);
+        c.routing.waittime = 1;
+        c.routing.retries = 30;
+    });
+    ASSERT_EQ(server.send(series(10), m_fromCt1), 0);
+    ASSERT_TRUE(isWithin(10, [&] { return routingLog(server).count("try again in 1 seconds") >= 2; }));
+    const QString folder = m_files.path("received");
+    const PeerProgram storescp("storescp", {"-aet", "NODE2", "-od", folder, "PORT"}, folder, port);
+    EXPECT_TRUE(isRouted(server));
+    EXPECT_EQ(QDir(folder).entryList({"CT.*"}).size(), 10);
+}
+
+TEST_F(RoutingTest, OnlyRefusedObjectsAreSentAgain) {
+    int refusals = 2;
+    const QStringList files = series(4);
+    const QString refused = value(files[1], DCM_SOPInstanceUID), warned = value(files[2], DCM_SOPInstanceUID);
+    const StoragePeer peer({ctImage}, {explicitLittle}, [&](const StoragePeer::Object& object) {
+        if (object.sopInstance == refused && refusals-- > 0) return 0xA700;
+        return object.sopInstance == warned ? 0xB000 : 0;
+    });
+    const QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
+    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    ASSERT_TRUE(isRouted(server));
+    const auto objects = peer.waitForObjects(6);
+    ASSERT_EQ(objects.size(), 6u);
+    for (int i : {1, 4, 5}) EXPECT_EQ(objects[i].sopInstance, refused);
+    EXPECT_EQ(objects[3].association, 1);
+    EXPECT_EQ(objects[5].association, 3);
+    EXPECT_FALSE(routingLog(server).contains("no further try"));
+}
+
+TEST_F(RoutingTest, GivesUpAfterTheLastAttemptAndTellsWhatIsMissing) {
+    const StoragePeer peer({ctImage}, {explicitLittle}, [](const StoragePeer::Object& object) {
+        return object.association == 1 ? 0 : 0xA700;
+    });
+    const QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
+    const QStringList files = series(2);
+    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    ASSERT_TRUE(isRouted(server));
+    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    ASSERT_TRUE(isRouted(server, 2));
+    EXPECT_EQ(peer.waitForObjects(8).size(), 8u);
+    EXPECT_TRUE(
+        routingLog(server).contains("Auto-routing failed 3 times, no further try (2 files not delivered)"));
+    EXPECT_EQ(server.storedFiles().size(), 2);
+}
+
+TEST_F(RoutingTest, ObjectThatBreaksTheExchangeHoldsNoOtherBack) {
+    const QStringList files = series(4);
+    const QString disliked = value(files[0], DCM_SOPInstanceUID);
+    int late = 0;
+    const StoragePeer peer({ctImage}, {explicitLittle}, [&](const StoragePeer::Object& object) {
+        if (object.sopInstance == disliked && object.association == 1) {
+            late = 1;
+            QThread::msleep(2500);
+        }
+        return 0;
+    });
+    const QuorinProcess server([&](DcmConfiguration& c) {
+        route(c, peer.port());
+        c.autorouting.general.dimsetimeout = 1;
+        c.autorouting.general.acsetimeout = 10;
+    });
+    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    ASSERT_TRUE(isRouted(server));
+    const auto objects = peer.waitForObjects(5);
+    ASSERT_EQ(objects.size(), 5u) << "the run ends with the late answer";
+    EXPECT_EQ(late, 1);
+    EXPECT_EQ(objects[1].sopInstance, value(files[1], DCM_SOPInstanceUID));
+    EXPECT_EQ(objects[4].sopInstance, disliked);
+}
+
+TEST_F(RoutingTest, NodesGetTheSyntaxTheyTake) {
+    struct Case {
+        const char* what;
+        Phantom::Kind kind;
+        QString sentAs;  // to the server
+        E_TransferSyntax rule;
+        QStringList accepted;
+        QString received;
+        bool isLossless;
+    };
+    const Case cases[] = {
+        {"lossless compression",
+         Phantom::CT,
+         explicitLittle,
+         EXS_JPEG2000LosslessOnly,
+         {jpeg2000},
+         jpeg2000,
+         true},
+        {"decompression",
+         Phantom::MR,
+         jpegLossless,
+         EXS_JPEGProcess1,
+         {implicitLittle},
+         implicitLittle,
+         true},
+        {"one compression after the other",
+         Phantom::MR,
+         jpegLossless,
+         EXS_JPEG2000LosslessOnly,
+         {implicitLittle, jpeg2000},
+         jpeg2000,
+         true},
+        {"8 bits",
+         Phantom::Ultrasound,
+         explicitLittle,
+         EXS_JPEGProcess1,
+         {jpegBaseline},
+         jpegBaseline,
+         false},
+        {"12 bits do not fit into JPEG Baseline",
+         Phantom::MR,
+         explicitLittle,
+         EXS_JPEGProcess1,
+         {jpegBaseline, jpegExtended},
+         jpegExtended,
+         false},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        Phantom phantom(c.kind);
+        phantom.slices = 2;
+        phantom.transferSyntax = c.sentAs;
+        const QStringList files = phantom.write(m_files.path("syntax"));
+        const StoragePeer peer({phantom.sopClassUid()}, c.accepted);
+        const QuorinProcess server([&](DcmConfiguration& configuration) {
+            route(configuration, peer.port(), c.rule);
+            configuration.server.general.storageformat = 1;
+        });
+        ASSERT_EQ(server.send(files, m_fromCt1 + QStringList(c.sentAs == jpegLossless ? "-xs" : "-xe")), 0);
+        ASSERT_TRUE(isRouted(server));
+        const auto objects = peer.waitForObjects(2);
+        ASSERT_EQ(objects.size(), 2u);
+        EXPECT_EQ(objects[0].transferSyntax, c.received);
+        EXPECT_EQ(objects[0].sopInstance, value(files[0], DCM_SOPInstanceUID));
+        if (c.isLossless)
+            EXPECT_TRUE(decodedPixels(objects[0].path) == decodedPixels(files[0]));
+        else
+            EXPECT_EQ(decodedPixels(objects[0].path).size(), decodedPixels(files[0]).size());
+    }
+}
+
+TEST_F(RoutingTest, OptionsForConvertedObjectsChangeTheForwardedCopyOnly) {
+    int refusals = 1;
+    const StoragePeer peer({ctImage, secondaryCapture}, {jpeg2000},
+                           [&](const StoragePeer::Object&) { return refusals-- > 0 ? 0xA700 : 0; });
+    const QuorinProcess server([&](DcmConfiguration& c) {
+        route(c, peer.port(), EXS_JPEG2000LosslessOnly);
+        c.autorouting.general.createinstanceuid = true;
+        c.autorouting.general.converttosc = true;
+    });
+    const QStringList files = series(1);
+    ASSERT_EQ(server.send(files), 0);
+    const QByteArray before = content(server.storedFiles().value(0));
+    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    ASSERT_TRUE(isRouted(server));
+    const auto objects = peer.waitForObjects(2);
+    ASSERT_EQ(objects.size(), 2u);
+    const QString original = value(files[0], DCM_SOPInstanceUID);
+    for (const StoragePeer::Object& object : objects) {
+        EXPECT_EQ(object.sopClass, secondaryCapture);
+        EXPECT_EQ(value(object.path, DCM_SOPClassUID), secondaryCapture);
+        EXPECT_NE(object.sopInstance, original);
+        EXPECT_EQ(value(object.path, DCM_SOPInstanceUID), object.sopInstance);
+    }
+    EXPECT_EQ(objects[0].sopInstance, objects[1].sopInstance) << "a repeat makes no second object";
+    EXPECT_TRUE(content(server.storedFiles().value(0)) == before);
+}
+
+TEST_F(RoutingTest, SilentNodesDoNotHoldTheServersEnd) {
+    const StoragePeer noAnswer({ctImage}, {explicitLittle}, [](const auto&) { return StoragePeer::silence; });
+    QTcpServer noAssociation, noConnection;
+    ASSERT_TRUE(noAssociation.listen(QHostAddress::LocalHost));
+    // Connections that nobody takes fill the queue of a listener; the next one stays half open.
+    noConnection.setListenBacklogSize(1);
+    ASSERT_TRUE(noConnection.listen(QHostAddress::LocalHost));
+    QTcpSocket first, second;
+    for (QTcpSocket* socket : {&first, &second})
+        socket->connectToHost(QHostAddress::LocalHost, noConnection.serverPort());
+    QuorinProcess server([&](DcmConfiguration& c) {
+        route(c, noAnswer.port());
+        for (const QTcpServer* node : {&noAssociation, &noConnection})
+            c.routing.AddRule("CT1", std::to_string(node->serverPort()), "127.0.0.1", node->serverPort(),
+                              EXS_LittleEndianExplicit);
+    });
+    ASSERT_EQ(server.send(series(), m_fromCt1), 0);
+    ASSERT_EQ(noAnswer.waitForObjects(1).size(), 1u);
+    ASSERT_TRUE(isWithin(5, [&] { return routingLog(server).count("Requesting Association to") == 3; }));
+    QElapsedTimer timer;
+    timer.start();
+    EXPECT_TRUE(server.stop());
+    EXPECT_LT(timer.elapsed(), 8000);
+    EXPECT_EQ(routingLog(server).count("Auto-routing stopped before all was delivered"), 3);
+}
+
+TEST_F(RoutingTest, OneAssociationAtATimeWhenSoConfigured) {
+    const StoragePeer peer({ctImage}, {explicitLittle}, [](const auto&) {
+        QThread::msleep(300);
+        return 0;
+    });
+    const QuorinProcess server([&](DcmConfiguration& c) {
+        route(c, peer.port());
+        c.routing.multithreaded = false;
+    });
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(server.send(series(), m_fromCt1), 0);
+    ASSERT_TRUE(isRouted(server, 3));
+    EXPECT_EQ(peer.waitForObjects(9).size(), 9u);
+    EXPECT_TRUE(routingLog(server).contains("Maximum number of associations is reached"));
+}

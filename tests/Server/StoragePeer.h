@@ -1,0 +1,42 @@
+#pragma once
+
+#include <QStringList>
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "support/FreePort.h"
+
+/// A storage node that answers what a test tells it: DCMTK's storescp cannot refuse a single object. It
+/// serves one association after the other while the object lives.
+class StoragePeer {
+public:
+    static constexpr int silence = -1;  ///< instead of a status: no answer at all
+
+    struct Object {
+        QString sopClass, sopInstance;  ///< of the request
+        QString transferSyntax, callingAETitle;
+        int association = 0;  ///< counts from 1
+        QString path;         ///< the object, as it came
+    };
+
+    /// Takes these storage classes in these transfer syntaxes, the first that is offered. `answer` is asked
+    /// for the status of each object, in the peer's thread.
+    StoragePeer(const QStringList& sopClasses, const QStringList& transferSyntaxes,
+                std::function<int(const Object&)> answer = {});
+    ~StoragePeer();
+
+    int port() const { return m_port; }
+    /// Waits some seconds for so many objects; returns all that have come.
+    std::vector<Object> waitForObjects(size_t count) const;
+
+private:
+    class Server;
+
+    FreePort m_port;
+    std::unique_ptr<Server> m_server;
+    std::thread m_thread;
+};
