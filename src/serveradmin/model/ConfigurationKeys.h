@@ -2,9 +2,9 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <variant>
-#include <vector>
 
 class DcmConfiguration;
 
@@ -23,7 +23,7 @@ struct ConfigurationKey {
 };
 
 /// Every key but the password and the routing rules, in the order of the file.
-const std::vector<ConfigurationKey>& ConfigurationKeys();
+std::span<const ConfigurationKey> ConfigurationKeys();
 /// Null when there is no such key.
 const ConfigurationKey* FindConfigurationKey(const std::string& section, const std::string& group,
                                              const std::string& attribute);
