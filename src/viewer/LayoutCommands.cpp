@@ -81,7 +81,7 @@ void LayoutCommands::addGrids(const QString& toolsMenu) {
              .checked = [this, grid] { return parts.views.Grid(parts.views.CurrentMonitor()) == grid; }});
     }
     commands.AddSeparator(menu);
-    commands.AddMenu("miTilesOfImage", "Images in the View", menu);
+    commands.Menu(menu)->addMenu(commands.Menu("miTilesOfImage"));
     commands.Add({.names = {"TileBtn"},
                   .caption = "Layout",
                   .hint = "Grid of views",

@@ -22,6 +22,7 @@ ViewPool::ViewPool(QWidget* parent) : QWidget(parent) {
     setObjectName("Background");
     setAttribute(Qt::WA_OpaquePaintEvent);
     setAcceptDrops(true);
+    setFocusPolicy(Qt::ClickFocus);  // keys go to the views, not to a button
     for (int number = 1; number <= Total; ++number) {
         auto* view = new TdView(this);
         view->setObjectName("dView" + QString::number(number));

@@ -16,6 +16,7 @@
 #include "viewer/LayoutCommands.h"
 #include "viewer/Reading.h"
 #include "viewer/ReadingData.h"
+#include "viewer/SeriesListPopup.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SeriesThumbnails.h"
 #include "viewer/StudyDisplay.h"
@@ -57,6 +58,7 @@ struct TViewerForm::Private {
     StudyDisplay display;
     LayoutCommands layout;
     ImageSelection selection;
+    SeriesListPopup seriesList;
     Reading reading;
 };
 
@@ -79,6 +81,7 @@ TViewerForm::Private::Private(TViewerForm& form)
       display(parts, loader, hanging),
       layout(parts, *frame, *fpSeriesThumb, display),
       selection(parts),
+      seriesList(parts, {fpSeriesThumb->SeriesScrollBox, fpSeriesThumb->SeriesScrollBox2}),
       reading(parts) {
     fpSeriesThumb->SetPlacement(placement);
 }
@@ -98,6 +101,9 @@ void TViewerForm::InitializeVariables() {
     FFormSizePos = &GetInfo()->GetApplicationsForms()->ViewerForm;
     connect(d->TabControl, &StudyTabs::StudyClicked, this, &TViewerForm::ShowStudy);
     connect(d->fpSeriesThumb, &ThumbnailPanel::StudyWanted, this, &TViewerForm::ShowStudy);
+    connect(&d->seriesList, &SeriesListPopup::StudyWanted, this, &TViewerForm::ShowStudy);
+    connect(&d->reading, &Reading::StudyWanted, this, &TViewerForm::ShowStudy);
+    connect(&d->reading, &Reading::Busy, this, [this](bool busy) { d->display.SetTimersEnabled(!busy); });
     connect(d->views.get(), &ViewPool::SeriesDropped, this, [this](TdView* view, const ThumbDrag& series) {
         const int study = d->studies.IndexOf(series.StudyInstanceUID);
         d->views->SetActiveView(view);
@@ -112,7 +118,8 @@ void TViewerForm::InitializeVariables() {
 }
 
 void TViewerForm::InitializeControls() {
-    AddViewerCommands({d->parts, d->layout, d->selection, d->hanging, d->reading, [this] { close(); }});
+    AddViewerCommands(
+        {d->parts, d->layout, d->selection, d->seriesList, d->hanging, d->reading, [this] { close(); }});
     d->reading.FillToolPanel();
     d->reading.FillSideBar();
     d->NyToolPanel->AddEndButton(Commands()->Find("CloseBtn"));
@@ -168,6 +175,7 @@ void TViewerForm::ShowStudies(const TArrStudyInfo& studies, bool append) {
     show();
     raise();
     activateWindow();
+    d->views->setFocus();
     if (adds)
         AddStudiesToViewer(studies);
     else

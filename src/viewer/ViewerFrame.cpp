@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QCursor>
+#include <QListView>
 #include <QPainter>
 #include <QScrollBar>
 #include <algorithm>
@@ -12,7 +13,15 @@ namespace {
 
 constexpr int HeaderHeight = 32;
 constexpr int MouseStep = 60;  // ms between two looks at the mouse
-constexpr int SideEdge = 20, BottomEdge = 40, Margin = 10;
+constexpr int SideEdge = 20, BottomEdge = 40, LastPixels = 8, Margin = 10;
+
+/// A bar must not come over what the reader is about to click. The last pixels of the window always call it.
+bool isWantedByItself(const QPoint& point) {
+    QWidget* widget = QApplication::widgetAt(point);
+    if (!widget || qobject_cast<QScrollBar*>(widget)) return true;
+    const auto* list = qobject_cast<QListView*>(widget->parentWidget());
+    return list && list->indexAt(widget->mapFromGlobal(point)).isValid();
+}
 
 }  // namespace
 
@@ -60,7 +69,8 @@ void ViewerFrame::Arrange() {
     parts.header->setGeometry(0, 0, width(), header);
     parts.thumbs->setGeometry(0, foot - thumbs, width(), thumbs);
     parts.views->setGeometry(left, header, width() - left, foot - thumbs - 1 - header);
-    parts.side->setGeometry(0, header, side, foot - thumbs - 1 - header);
+    const int room = foot - thumbs - 1 - header, bar = std::min(parts.side->sizeHint().height(), room);
+    parts.side->setGeometry(0, header + (room - bar) / 2, side, bar);
     parts.bottom->setGeometry(0, height() - bottom + 1, width(), bottom - 1);
     parts.side->raise();
     parts.bottom->raise();
@@ -74,9 +84,9 @@ void ViewerFrame::CheckSideBarsUnderMouse(const QPoint& point) {
     if (!rect().contains(mouse)) return;
     if (!bottomFixed) {
         const bool shown = parts.bottom->isVisible();
-        const bool wanted = shown ? mouse.y() >= height() - parts.bottom->height() - Margin
-                                  : mouse.y() > height() - BottomEdge &&
-                                        !qobject_cast<QScrollBar*>(QApplication::widgetAt(point));
+        const int fromBelow = height() - mouse.y();
+        const bool called = fromBelow < LastPixels || (fromBelow < BottomEdge && !isWantedByItself(point));
+        const bool wanted = shown ? fromBelow <= parts.bottom->height() + Margin : called;
         if (wanted != shown) parts.bottom->setVisible(wanted);
         if (wanted) emit BottomBarShown();
     }

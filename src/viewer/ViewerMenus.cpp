@@ -1,10 +1,14 @@
 #include "viewer/ViewerMenus.h"
 
 #include "ui/CommandTable.h"
+#include "ui/KeyboardForm.h"
+#include "ui/NyForm.h"
+#include "ui/Shortcuts.h"
 #include "viewer/HangingProtocols.h"
 #include "viewer/ImageSelection.h"
 #include "viewer/LayoutCommands.h"
 #include "viewer/Reading.h"
+#include "viewer/SeriesListPopup.h"
 #include "viewer/StudyTabs.h"
 #include "viewer/ViewerParts.h"
 #include "viewer/hosts.h"
@@ -25,6 +29,15 @@ void addHostCommand(const ViewerParts& parts, const char* name, const char* capt
                         .menu = menu,
                         .run = [&hosts, call] { (hosts.browser->*call)(); },
                         .enabled = [&hosts] { return hosts.browser != nullptr; }});
+}
+
+void addShortcutOverview(const ViewerParts& parts) {
+    TNyForm& window = parts.window;
+    parts.commands.Add(
+        {.names = {"ShortCuts1"},
+         .caption = "ShortCuts",
+         .run = [&window] { TKeyboardForm(&window, window.Commands(), ShortCuts.get()).ShowModal(); },
+         .enabled = [] { return ShortCuts != nullptr; }});
 }
 
 }  // namespace
@@ -50,6 +63,8 @@ void AddViewerCommands(const ViewerCommandSources& sources) {
                         .run = sources.close,
                         .shortCaption = "Close"});
 
+    addShortcutOverview(parts);
+    sources.seriesList.AddCommands({});
     sources.layout.AddCommands("Ansicht1", "ools1");
     sources.reading.AddToolsMenu();
     sources.reading.AddViewMenu();

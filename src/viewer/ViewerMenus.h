@@ -8,6 +8,7 @@ class ImageSelection;
 class LayoutCommands;
 class QWidget;
 class Reading;
+class SeriesListPopup;
 class StudyTabs;
 struct ViewerParts;
 
@@ -16,6 +17,7 @@ struct ViewerCommandSources {
     const ViewerParts& parts;
     LayoutCommands& layout;
     ImageSelection& selection;
+    SeriesListPopup& seriesList;
     HangingProtocols& hanging;
     Reading& reading;
     std::function<void()> close;  ///< the window

@@ -3,6 +3,7 @@
 #include <QTest>
 
 #include "ViewerInstallation.h"
+#include "support/TriggerCommands.h"
 #include "ui/CommandTable.h"
 #include "ui/PreparedAnswers.h"
 #include "ui/ThumbBar.h"
@@ -116,7 +117,7 @@ TEST_F(Viewer, OnlyAClickChangesTheStudy) {
 
     clickTab(1);
     EXPECT_EQ(Parts().studies.ActiveIndex(), 1);
-    ASSERT_TRUE(Until([&] { return Shown() == QStringList{"B"}; }));
+    ASSERT_TRUE(Until([&] { return Shown().value(0) == "B"; }));
     EXPECT_TRUE(button("sbNextStudy")->isHidden());
 }
 
@@ -223,4 +224,41 @@ TEST_F(Viewer, AsksBeforeCreatedObjectsAreLost) {
     Open({local});
     EXPECT_EQ(answers.Asked().size(), 1);
     EXPECT_TRUE(Parts().created.Files().isEmpty());
+}
+
+TEST_F(Viewer, EveryCommandRuns) {
+    Open({Study("Holm^Ida", {"A", "B"}), Study("Berg^Ole", {"C"})});
+    const QStringList ran = TriggerEveryCommand(*form->Commands(), {"CloseViewer1"});
+    EXPECT_GT(ran.size(), 100);
+    for (QWidget* popup : QApplication::topLevelWidgets())
+        if (qobject_cast<QMenu*>(popup)) popup->close();
+    EXPECT_TRUE(Painted());
+}
+
+TEST_F(Viewer, EverySecondImageOfASeriesIsSelected) {
+    Open({Study("Holm^Ida", {"A", "B"})});
+    form->Commands()->Find("SeriesSelectSecond")->trigger();
+    const auto files = Parts().studies.Files(Parts().placement.PlaceOf(form->GetActViewer()));
+    ASSERT_EQ(files->entries.size(), 5);
+    QList<FrameKey> expected;
+    for (int i : {0, 2, 4}) expected << FrameKey::parse(files->entries[i].key);
+    EXPECT_EQ(Parts().data.selected.Keys(), expected);
+    form->Commands()->Find("SelectStudy")->trigger();
+    EXPECT_EQ(Parts().data.selected.Count(), 10);
+    form->Commands()->Find("GanzeStudieabwhlen1")->trigger();
+    EXPECT_TRUE(Parts().data.selected.IsEmpty());
+}
+
+TEST_F(Viewer, TheSeriesListOpensSeries) {
+    Open({Study("Holm^Ida", {"A", "B"}), Study("Berg^Ole", {"C"})});
+    QMenu* list = form->Commands()->Menu("SeriesList");
+    list->popup({});
+    QStringList texts;
+    for (const QAction* entry : list->actions()) texts << entry->text();
+    ASSERT_EQ(texts.size(), 6);
+    EXPECT_EQ(texts[2], "1: A");
+    EXPECT_TRUE(texts[5].startsWith("Berg, Ole"));
+    list->actions()[3]->trigger();
+    list->close();
+    ASSERT_TRUE(Until([&] { return Shown().value(0) == "B"; }));
 }

@@ -1,0 +1,85 @@
+#include "viewer/SeriesListPopup.h"
+
+#include "ui/CommandTable.h"
+#include "ui/SeriesMenu.h"
+#include "ui/Texts.h"
+#include "ui/ThumbBar.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/SeriesThumbnails.h"
+#include "viewer/StudyModel.h"
+#include "viewer/StudyTabs.h"
+#include "viewer/ViewPool.h"
+
+#include <QClipboard>
+#include <QCursor>
+#include <QGuiApplication>
+#include <QMenu>
+#include <QProxyStyle>
+
+namespace {
+
+constexpr int PictureSize = 47;
+
+/// Menu entries with pictures instead of signs.
+class PictureMenuStyle : public QProxyStyle {
+public:
+    int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
+        return metric == PM_SmallIconSize ? PictureSize : QProxyStyle::pixelMetric(metric, option, widget);
+    }
+};
+
+}  // namespace
+
+SeriesListPopup::SeriesListPopup(const ViewerParts& parts, const QList<TThumbBar*>& bars)
+    : parts(parts), SeriesList(parts.commands.AddMenu("SeriesList", "Series", {}, true)) {
+    auto* style = new PictureMenuStyle;
+    style->setParent(SeriesList);
+    SeriesList->setStyle(style);
+    connect(SeriesList, &QMenu::aboutToShow, this, &SeriesListPopup::fill);
+    for (TThumbBar* bar : bars)
+        connect(bar, &TThumbBar::ContextMenuRequested, this,
+                [this](const QString&, const QPoint& position) { SeriesList->popup(position); });
+}
+
+void SeriesListPopup::AddCommands(const QString& menu) {
+    parts.commands.Add({.names = {"SeriesPopupList1"},
+                        .caption = "Series Popup List",
+                        .menu = menu,
+                        .run = [this] { SeriesList->popup(QCursor::pos()); },
+                        .enabled = [this] { return parts.studies.Count() > 0; }});
+}
+
+void SeriesListPopup::fill() {
+    SeriesList->clear();
+    const int active = parts.studies.ActiveIndex();
+    SeriesList->addAction(AsCaption(GetStudyTabCaption(parts.studies.Study(active))))->setEnabled(false);
+    SeriesList->addSeparator();
+    addSeries(active);
+    for (int index = 0; index < parts.studies.Count(); ++index) {
+        if (index == active) continue;
+        SeriesList->addSeparator();
+        SeriesList->addAction(AsCaption(GetStudyTabCaption(parts.studies.Study(index))), this,
+                              [this, index] { emit StudyWanted(index); });
+    }
+}
+
+/// The descriptions also go to the clipboard, for a report.
+void SeriesListPopup::addSeries(int study) {
+    const TThumbBar& bar = parts.thumbnails.GetThumbBarOfStudy(parts.studies.StudyUid(study));
+    QString texts;
+    int number = 0;
+    for (const SeriesPlace& place : parts.studies.Places(study)) {
+        const QString id = parts.studies.ThumbId(place), text = bar.GetThumbDescription(id);
+        QAction* entry = CreateSeriesListMenuItem(
+            SeriesList, text, {id, ++number, place.sequence}, [this, place](const TSeriesListMenuItem&) {
+                parts.placement.LoadSeriesIntoView(parts.views.ActiveView(), place);
+            });
+        const QImage picture = parts.thumbnails.Picture(place);
+        if (!picture.isNull())
+            entry->setIcon(QPixmap::fromImage(
+                picture.scaled(PictureSize, PictureSize, Qt::KeepAspectRatio, Qt::SmoothTransformation)));
+        entry->setIconVisibleInMenu(true);
+        texts += text + "\r\n";
+    }
+    QGuiApplication::clipboard()->setText(texts);
+}
