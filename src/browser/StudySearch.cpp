@@ -107,17 +107,17 @@ void StudySearch::AskArchive(const QString& archive, const TStudyInfo& filter) {
             answer->complete =
                 AskByInstitution(net, own, answer->institutions) && net.FindSCUStudy(own, answer->rows);
         },
-        [this, archive, answer](TDCMNetClass& net) { ArchiveAnswered(archive, net, *answer); });
+        [this, answer](TDCMNetClass& net) { ArchiveAnswered(net, *answer); });
 }
 
-void StudySearch::ArchiveAnswered(const QString& archive, TDCMNetClass& client, Answer& answer) {
+void StudySearch::ArchiveAnswered(TDCMNetClass& client, Answer& answer) {
     if (!answer.complete) {
         const QString badFilter = TNyLocalize::Localize(
             "20",
             "The search request was cancelled because the set filter(s) could not be processed "
             "properly.\r\n\r\nPossible reason: The entered filter criteria does not match the specific "
             "character set specified for this DICOM node.");
-        m_problems << archive + ": " +
+        m_problems << client.NodeDescription() + ": " +
                           (client.LastStatusFindSCUStudy() == 1 ? badFilter : client.LastError());
     }
     for (TStudyInfo& row : answer.rows) {

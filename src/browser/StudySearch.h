@@ -50,7 +50,7 @@ private:
 
     static Client MakeClient(const QString& archive);
     void AskArchive(const QString& archive, const TStudyInfo& filter);
-    void ArchiveAnswered(const QString& archive, TDCMNetClass& client, Answer& answer);
+    void ArchiveAnswered(TDCMNetClass& client, Answer& answer);
     BackgroundRequest* NewRequest();
 
     StudyTableModel* m_list;

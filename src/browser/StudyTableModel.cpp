@@ -545,7 +545,8 @@ QString StudyTableModel::StudyText(const StudyNode* node, int column) const {
         default:
             break;
     }
-    if (!study.NumberOfFiles.isEmpty() || !m_countFiles) return study.NumberOfFiles;
+    const bool isFromDatabase = study.Server.isEmpty();
+    if (!study.NumberOfFiles.isEmpty() || !m_countFiles || !isFromDatabase) return study.NumberOfFiles;
     const int count = m_countFiles(study.StudyInstanceUID);
     return count > 0 ? QString::number(count) : QString();
 }
