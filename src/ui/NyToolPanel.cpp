@@ -1,5 +1,6 @@
 #include "ui/NyToolPanel.h"
 
+#include <QActionGroup>
 #include <QEvent>
 #include <QMenu>
 #include <QPainter>
@@ -47,8 +48,9 @@ void TNyToolPanel::AddTool(const QString& name, QAction* action, QMenu* variants
         button->setMenu(variants);
         button->setPopupMode(QToolButton::MenuButtonPopup);
         connect(variants, &QMenu::aboutToShow, this, [this, name] { emit PopupEdgeClick(name); });
-        const auto show = [this, name](QAction* variant) {
-            if (!variant->icon().isNull()) SetVariant(name, variant);
+        // Entries that only change how the tool works are none of its variants.
+        const auto show = [this, name, group = action->actionGroup()](QAction* variant) {
+            if (group && variant->actionGroup() == group) SetVariant(name, variant);
         };
         connect(variants, &QMenu::triggered, this, show);
         for (QAction* variant : variants->actions())
