@@ -13,6 +13,19 @@ namespace {
 const QColor ScoutColor(238, 127, 0);
 constexpr int CrossGap = 10, Border = 5;
 
+/// The longest line between two corners when all corners lie on it, within a pixel and a half.
+std::optional<QLineF> SeenFromTheSide(const QPolygonF& outline) {
+    QLineF line;
+    for (const QPointF& a : outline)
+        for (const QPointF& b : outline)
+            if (QLineF(a, b).length() > line.length()) line = {a, b};
+    const auto lies = [&line](const QPointF& corner) {
+        const QPointF way = corner - line.p1();
+        return std::abs(line.dx() * way.y() - line.dy() * way.x()) <= 1.5 * line.length();
+    };
+    return std::all_of(outline.begin(), outline.end(), lies) ? std::optional(line) : std::nullopt;
+}
+
 class ScoutLayer : public Layer {
 public:
     ScoutLayer() : Layer(ViewLayer::Drawings) {}
@@ -45,17 +58,25 @@ private:
                    (p.y() < Border || p.y() > picture.height() - Border);
         };
         const bool inside = !std::all_of(figure->outline.begin(), figure->outline.end(), atBorder);
-        if (marks.scoutMode != slPlaneIntersection && inside) {
-            QPen dashed = painter.pen();
-            dashed.setStyle(Qt::DashLine);
-            painter.save();
-            painter.setPen(dashed);
-            painter.drawPolygon(geometry.imageToScreen().map(figure->outline));
-            painter.restore();
-        }
+        if (marks.scoutMode != slPlaneIntersection && inside)
+            DrawOutline(painter, geometry.imageToScreen().map(figure->outline));
         if (marks.scoutMode == slPlaneProjection || !figure->cut) return;
         if (atBorder(figure->cut->p1()) && atBorder(figure->cut->p2())) return;
         painter.drawLine(geometry.imageToScreen().map(*figure->cut));
+    }
+
+    /// Dashed; but an image seen from the side is one line, and its dashes would lie upon each other.
+    static void DrawOutline(QPainter& painter, const QPolygonF& outline) {
+        if (const auto line = SeenFromTheSide(outline)) {
+            painter.drawLine(*line);
+            return;
+        }
+        painter.save();
+        QPen dashed = painter.pen();
+        dashed.setStyle(Qt::DashLine);
+        painter.setPen(dashed);
+        painter.drawPolygon(outline);
+        painter.restore();
     }
 
     static void DrawCursor(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
