@@ -20,8 +20,7 @@ constexpr QPoint FirstPlace(5, 5);
 
 CinePanel::CinePanel(const CommandTable& commands, QWidget* area) : QFrame(area) {
     setObjectName("pnCine");
-    setFrameShape(QFrame::Box);
-    setAutoFillBackground(true);
+    setProperty("card", true);
     setCursor(Qt::ArrowCursor);
 
     auto* buttons = new QHBoxLayout;

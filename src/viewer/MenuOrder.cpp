@@ -11,11 +11,11 @@ namespace {
 const QHash<QString, QString>& orders() {
     static const QHash<QString, QString> lists{
         {"ools1",
-         "CineModus1 Stack1 Fenstern1 miWindowForAllImages WindowLevelPopup miMagnifier miMagnifierMenu "
+         "CineModus1 Stack1 Fenstern1 miWindowForAllImages WindowLevelPopup miMagnifierMenu "
          "MagnifierWindow1 MultiPhase1 ScrollZoom1 ZoomPan1 ZoomPopup miAdjustAngle - "
          "LUTPopup RotatePopup ToolPopup1 - CreateSecondaryCaptureImage1 Report1 - "
          "Overlay1 BitmapOverlay1 miEmbeddedShutters VOILUT1 - "
-         "SplitViewMenue miTilesOfImage Scoutpilot1 SeriesPopupList1 DICOMHeaderDump1 - "
+         "SplitViewMenue Scoutpilot1 SeriesPopupList1 DICOMHeaderDump1 - "
          "Clearallmeassurements1 Clearlastmeassurement1 ClearPresentationState1 Storemeasurements1 - "
          "Rcksetzen1 ClearView1"},
         {"Ansicht1",

@@ -129,6 +129,12 @@ Reading::Reading(const ViewerParts& parts) : parts(parts), f(std::make_unique<Fe
     const auto tellBusy = [this] { emit Busy(f->cine.IsOn() || f->cursor.IsOn()); };
     connect(&f->cine, &CinePlayer::Switched, this, tellBusy);
     connect(&f->cursor, &Cursor3D::Switched, this, tellBusy);
+    // The cursor has left the views at other images, and without their lines.
+    connect(&f->cursor, &Cursor3D::Switched, this, [this](bool on) {
+        if (on) return;
+        f->lines.Draw();
+        f->sync.UpdateSyncFrameDistances();
+    });
     connect(&f->navigation, &Navigation::StudyWanted, this, &Reading::StudyWanted);
     connect(&parts.active, &ActiveView::Updated, &parts.commands, &CommandTable::Refresh);
 }

@@ -28,8 +28,7 @@ TCustomSettings& settings() {
 ScoutPanel::ScoutPanel(CommandTable& commands, ViewPool& views)
     : QFrame(&views), views(views), ScoutPilotdView(new TdView) {
     setObjectName("ScoutPanel");
-    setFrameShape(QFrame::Box);
-    setAutoFillBackground(true);
+    setProperty("card", true);
     resize(PanelSize);
     hide();
     ScoutPilotdView->setObjectName("scoutAX");

@@ -136,6 +136,7 @@ bool ViewerKeys::documentKey(const QKeyEvent& event) {
 bool ViewerKeys::boundKey(const QKeyEvent& event) {
     QAction* action = ShortCuts ? ShortCuts->FindShortCut(event) : nullptr;
     if (!action) return false;
+    parts.commands.Refresh();  // what is enabled may be older than the facts
     action->trigger();
     return true;
 }
@@ -143,6 +144,7 @@ bool ViewerKeys::boundKey(const QKeyEvent& event) {
 bool ViewerKeys::trigger(const char* command) {
     QAction* action = parts.commands.Find(command);
     if (!action) return false;
+    parts.commands.Refresh();
     action->trigger();
     return true;
 }

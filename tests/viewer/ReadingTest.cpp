@@ -1,0 +1,442 @@
+#include <QApplication>
+#include <QLabel>
+#include <QMenu>
+#include <QScrollBar>
+#include <QSignalSpy>
+#include <QTest>
+#include <QToolButton>
+
+#include "ViewerInstallation.h"
+#include "imageview/Cursors.h"
+#include "imageview/ViewMarking.h"
+#include "ui/CommandTable.h"
+#include "ui/NyToolPanel.h"
+#include "ui/SidePanel.h"
+#include "viewer/LupeForm.h"
+#include "viewer/ReadingData.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/ViewPool.h"
+
+namespace {
+
+enum Mode { Sync, Bind, Scope, Lines, Off };
+
+/// Reads studies of phantoms as a person does: by mouse, wheel, keys and buttons.
+class Reading : public ViewerInstallation {
+protected:
+    /// Opens the series of one study side by side, in views 1, 2, ...
+    void Read(const QList<Phantom*>& series) {
+        for (Phantom* each : series) {
+            each->studyUid = series.first()->studyUid;
+            each->seriesNumber = int(series.indexOf(each)) + 1;
+            Import(*each);
+        }
+        Settings().CurrentMonitor1Split = {int(series.size()), 1};
+        Settings().LeftToolBarIndex = Off;
+        Open({Row(series.first()->studyUid)});
+        form->activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(form.get()));
+    }
+
+    TdView* view(int number = 1) { return Parts().views.View(number); }
+    int image(int number = 1) { return view(number)->LoadedImageNumber(); }
+    void run(const char* command) {
+        QAction* action = form->Commands()->Find(command);
+        ASSERT_NE(action, nullptr) << command;
+        form->Commands()->Refresh();
+        action->trigger();
+    }
+    void wheel(TdView* target, int notches) {
+        QWheelEvent event(QPointF(9, 9), target->mapToGlobal(QPointF(9, 9)), {}, {0, -120 * notches}, {}, {},
+                          Qt::NoScrollPhase, false);
+        QApplication::sendEvent(target, &event);
+    }
+    void key(int code, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::keyClick(form.get(), Qt::Key(code), modifiers);
+    }
+    /// Waits until the view has come to the image and shows it.
+    bool comesTo(int wanted, int number = 1) {
+        return Until([&] { return image(number) == wanted && !view(number)->IsLoading(); });
+    }
+    void mode(int value) { Parts().sideBar.SetToolbarMode(value); }
+    MeasurementStore& measurements() { return Parts().data.measurements; }
+    void addLine(TdView* on) {
+        MeasurementEntry line;
+        line.sopUid = on->DicomData().SopInstUID;
+        line.frame = 1;
+        line.kind = Measurement::Distance;
+        line.points = {{5, 5}, {20, 5}};
+        measurements().Add(line);
+    }
+};
+
+}  // namespace
+
+// --- paging
+
+TEST_F(Reading, NoSliceIsLeftOutHoweverFastTheWheelIsTurned) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 40;
+    Read({&ct});
+    QList<int> painted;
+    QObject::connect(view(), &TdView::Painted, form.get(), [&](TdView* shown, const FrameKey& key) {
+        const int slice = shown->Files()->indexOf(key);
+        if (painted.isEmpty() || painted.last() != slice) painted << slice;
+    });
+    for (int notch = 0; notch < 30; ++notch) wheel(view(), 1);
+    ASSERT_TRUE(Until([&] { return painted.value(painted.size() - 1) == 30; }));
+    for (int i = 1; i < painted.size(); ++i) EXPECT_EQ(painted[i], painted[i - 1] + 1);
+    EXPECT_GE(painted.size(), 30);
+
+    // The other direction counts at once; the steps that were left are forgotten.
+    for (int notch = 0; notch < 9; ++notch) wheel(view(), 1);
+    wheel(view(), -1);
+    QTest::qWait(300);
+    EXPECT_LE(image(), 31);
+}
+
+TEST_F(Reading, KeysGoThroughImagesAndSeries) {
+    Phantom first(Phantom::CT), second(Phantom::CT);
+    Read({&first, &second});
+    const struct {
+        int key, image;
+    } steps[] = {{Qt::Key_Down, 1}, {Qt::Key_Down, 2}, {Qt::Key_Up, 1},
+                 {Qt::Key_End, 4},  {Qt::Key_Down, 4}, {Qt::Key_Home, 0}};
+    for (const auto& step : steps) {
+        key(step.key);
+        EXPECT_TRUE(comesTo(step.image)) << QKeySequence(step.key).toString().toStdString();
+    }
+    key(Qt::Key_Right);
+    ASSERT_TRUE(Until([&] { return view()->DicomData().SerInstUID == second.seriesUid; }));
+    key(Qt::Key_Right);  // the last one stays
+    EXPECT_EQ(Parts().placement.PlaceOf(view()).seriesUid, second.seriesUid);
+    key(Qt::Key_PageUp);
+    ASSERT_TRUE(Until([&] { return view()->DicomData().SerInstUID == first.seriesUid; }));
+}
+
+TEST_F(Reading, TheStackToolStepsWithTheMouse) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 30;
+    Settings().StackSkipImages = false;
+    Read({&ct});
+    const QPoint start(100, 100);
+    QTest::mousePress(view(), Qt::LeftButton, {}, start);
+    for (int move = 1; move <= 20; ++move) QTest::mouseMove(view(), start + QPoint(0, 2 * move));
+    ASSERT_TRUE(comesTo(20));
+    QTest::mouseMove(view(), start + QPoint(0, 39));  // a single pixel
+    QTest::qWait(50);
+    EXPECT_EQ(image(), 20);
+    QTest::mouseRelease(view(), Qt::LeftButton, {}, start);
+}
+
+TEST_F(Reading, TheScrollBarAndItsWheelMeanImages) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 30;
+    Read({&ct});
+    view()->ScrollBar->setValue(17);
+    ASSERT_TRUE(comesTo(17));
+    QWheelEvent event(QPointF(2, 9), view()->ScrollBar->mapToGlobal(QPointF(2, 9)), {}, {0, -120}, {}, {},
+                      Qt::NoScrollPhase, false);
+    QApplication::sendEvent(view()->ScrollBar, &event);
+    EXPECT_TRUE(comesTo(18));
+}
+
+// --- views together
+
+TEST_F(Reading, SynchronisedViewsGoOnByDistance) {
+    Phantom thick(Phantom::CT), thin(Phantom::CT), down(Phantom::CT);
+    thick.sliceDistance = 5;
+    thin.sliceDistance = 2.5;
+    thin.slices = 20;
+    down.sliceDistance = -5;
+    Read({&thick, &thin, &down});
+    Parts().placement.ShowSeriesImage(view(3), 4);
+    mode(Sync);
+    wheel(view(1), 1);
+    ASSERT_TRUE(comesTo(1));
+    EXPECT_EQ(image(2), 2);
+    EXPECT_EQ(image(3), 3) << "sorted the other way";
+
+    QTest::mouseClick(view(2), Qt::LeftButton, Qt::ControlModifier, {50, 50});
+    EXPECT_FALSE(view(2)->Synchronize());
+    EXPECT_EQ(Parts().views.ActiveView(), view(1)) << "coupling activates no view";
+    wheel(view(1), 1);
+    ASSERT_TRUE(comesTo(2));
+    EXPECT_EQ(image(2), 2);
+
+    mode(Bind);
+    EXPECT_TRUE(view(1)->Synchronize()) << "only Off takes the marks away";
+    mode(Off);
+    EXPECT_FALSE(view(1)->Synchronize());
+}
+
+TEST_F(Reading, BoundSeriesFollowEachOther) {
+    Phantom first(Phantom::CT), second(Phantom::CT);
+    Read({&first, &second});
+    key(Qt::Key_End);
+    ASSERT_TRUE(comesTo(4));
+    mode(Bind);
+    wheel(view(), 1);
+    ASSERT_TRUE(Until([&] { return view()->DicomData().SopInstUID == second.sopInstanceUid(0); }));
+    wheel(view(), -1);
+    ASSERT_TRUE(Until([&] { return view()->DicomData().SopInstUID == first.sopInstanceUid(4); }));
+}
+
+TEST_F(Reading, ScoutLinesShowTheActiveImage) {
+    Phantom axial(Phantom::CT), sagittal(Phantom::CT);
+    sagittal.frameOfReferenceUid = axial.frameOfReferenceUid;
+    sagittal.rowDirection = {0, 1, 0};
+    sagittal.columnDirection = {0, 0, -1};
+    Read({&axial, &sagittal});
+    const auto pilot = [&](int number) { return view(number)->Marking().Snapshot()->pilot; };
+    mode(Lines);
+    ASSERT_TRUE(pilot(2));
+    EXPECT_FALSE(pilot(1)) << "not on the image itself";
+    const QString before = pilot(2)->position;
+    wheel(view(1), 1);
+    ASSERT_TRUE(Until([&] { return pilot(2)->position != before; })) << "the line follows the image";
+    QTest::mouseClick(view(2), Qt::LeftButton, {}, {50, 50});
+    EXPECT_TRUE(pilot(1));
+    EXPECT_FALSE(pilot(2));
+    mode(Off);
+    EXPECT_FALSE(pilot(1));
+}
+
+TEST_F(Reading, The3DCursorFindsThePointedPlace) {
+    Phantom axial(Phantom::CT), sagittal(Phantom::CT), elsewhere(Phantom::CT);
+    const auto marker = axial.markerPosition();
+    sagittal.frameOfReferenceUid = axial.frameOfReferenceUid;
+    sagittal.rowDirection = {0, 1, 0};
+    sagittal.columnDirection = {0, 0, -1};
+    sagittal.slices = 9;
+    sagittal.sliceDistance = -2;  // along the normal, which points to the left
+    sagittal.origin = {marker[0] - 8, marker[1] - 20, marker[2] + 20};
+    Read({&axial, &sagittal, &elsewhere});
+    Parts().placement.ShowSeriesImage(view(1), axial.markerSlice);
+    ASSERT_TRUE(comesTo(axial.markerSlice));
+
+    int expected = 0;
+    for (int slice = 1; slice < sagittal.slices; ++slice)
+        if (std::abs(sagittal.position(0, 0, slice)[0] - marker[0]) <
+            std::abs(sagittal.position(0, 0, expected)[0] - marker[0]))
+            expected = slice;
+    run("Btn3DCursor");
+    QTest::mouseMove(view(1), {9, 9});
+    QTest::mouseMove(
+        view(1),
+        view(1)->Geometry().screenFromImage({axial.markerColumn + 0.5, axial.markerRow + 0.5}).toPoint());
+    ASSERT_TRUE(comesTo(expected, 2));
+    EXPECT_TRUE(view(2)->Marking().Snapshot()->cursor3D);
+    EXPECT_EQ(image(3), 0) << "another frame of reference";
+    run("Btn3DCursor");
+    EXPECT_FALSE(view(2)->Marking().Snapshot()->pilot);
+}
+
+// --- cine
+
+TEST_F(Reading, CinePlaysEveryImageAndBeginsAgain) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 8;
+    Read({&ct});
+    QList<int> played;
+    QObject::connect(view(), &TdView::Painted, form.get(), [&] { played << image(); });
+    run("N32fps");
+    run("Startautoplay1");
+    ASSERT_TRUE(Until([&] { return played.count(0) >= 1 && played.size() > 12; }));
+    for (int i = 1; i < played.size(); ++i)
+        ASSERT_EQ(played[i], (played[i - 1] + 1) % ct.slices) << "image " << i;
+
+    run("btnPause");
+    const int held = image();
+    QTest::qWait(150);
+    EXPECT_EQ(image(), held);
+    run("Backwards1");
+    run("btnPlayCine");
+    ASSERT_TRUE(Until([&] { return image() != held; }));
+    EXPECT_EQ(image(), (held + ct.slices - 1) % ct.slices);
+    run("BtnStopCine");
+    EXPECT_FALSE(form->findChild<QWidget*>("pnCine")->isVisible());
+}
+
+// --- tools and pictures
+
+TEST_F(Reading, ExactlyOneToolIsChosenForAllViews) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    const struct {
+        const char* command;
+        int tool;
+    } tools[] = {{"WindowDynBtn", 1},
+                 {"ShortZoomBtn", 3},
+                 {"btnScrollZoom", 7},
+                 {"ZoomPanBtn", 7},
+                 {"btnRotate", 19},
+                 {"LineBtn", 5},
+                 {"AngleBtn", 8},
+                 {"SQRRoiBtn", 9},
+                 {"RoundRoiBtn", 17},
+                 {"PolyRoiBtn", 20},
+                 {"CobbsBtn", 14},
+                 {"btnInteriorAngle", 24},
+                 {"RatioBtn", 21},
+                 {"NorbergAngleBtn", 22},
+                 {"PerpendicularBtn", 23},
+                 {"ShutterBtn", 12},
+                 {"btnPointToLineDistance", 23},
+                 {"AnnoBtn", 13},
+                 {"ModifyBtn", 16},
+                 {"EraseBtn", 15},
+                 {"ScrollBtn", 0}};
+    for (const auto& tool : tools) {
+        run(tool.command);
+        for (const auto& other : tools) {
+            const bool checked = form->Commands()->Find(other.command)->isChecked();
+            EXPECT_EQ(checked, other.command == tool.command) << other.command << " with " << tool.command;
+        }
+        for (int number : {1, 30, 52}) EXPECT_EQ(view(number)->Tool(), tool.tool) << tool.command;
+        EXPECT_EQ(view(52)->FPointToLineMode, QString(tool.command) == "btnPointToLineDistance");
+    }
+    EXPECT_EQ(Parts().toolPanel.GetBtnObj(3)->defaultAction(), form->Commands()->Find("EraseBtn"))
+        << "the measuring button shows the tool chosen last";
+}
+
+TEST_F(Reading, FlipsMeanTheScreenHoweverThePictureIsTurned) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    const auto corner = [&] { return view()->Geometry().screenFromImage({0, 0}); };
+    const auto mirrored = [&](QPointF before, bool leftAndRight) {
+        const QRect picture = view()->Geometry().pictureRect();
+        const QPointF opposite = 2 * QRectF(picture).center() - before;
+        const QPointF wanted =
+            leftAndRight ? QPointF(opposite.x(), before.y()) : QPointF(before.x(), opposite.y());
+        return QLineF(corner(), wanted).length() < 2;
+    };
+    for (int quarter = 0; quarter < 4; ++quarter) {
+        QPointF before = corner();
+        run("Vertikalspiegel1");
+        EXPECT_TRUE(mirrored(before, true)) << quarter;
+        before = corner();
+        run("Horizontalspiegeln1");
+        EXPECT_TRUE(mirrored(before, false)) << quarter;
+        run("N45Drehung1");
+    }
+    EXPECT_EQ(view()->ImageRotationAngle(), 0) << "four quarter turns";
+    run("N90Drehung1");
+    EXPECT_TRUE(form->Commands()->Find("AdjustBtn")->isChecked());
+    run("Original1");
+    EXPECT_FALSE(form->Commands()->Find("AdjustBtn")->isChecked());
+}
+
+TEST_F(Reading, WindowsComeByDigitsAndGoBack) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    key(Qt::Key_3);
+    EXPECT_EQ(view()->WindowWidth(), 1400) << "Lung";
+    EXPECT_EQ(view()->WindowCenter(), -400);
+    QTest::keyClick(form.get(), Qt::Key_1, Qt::KeypadModifier);
+    EXPECT_EQ(view()->WindowWidth(), 80) << "Brain";
+    wheel(view(), 1);
+    ASSERT_TRUE(comesTo(1));
+    EXPECT_EQ(view()->WindowWidth(), 80) << "the preset holds for the next images";
+    run("Item3");
+    EXPECT_EQ(view()->WindowWidth(), ct.windowWidth);
+}
+
+TEST_F(Reading, ResetBringsTheUntouchedViewBackAndUndoTheMeasurements) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    addLine(view());
+    view()->SetWindow(1000, 7);
+    view()->AdjustImageToZoomPct(300);
+    run("N45Drehung1");
+    run("Rcksetzen1");
+    ASSERT_TRUE(Painted());
+    EXPECT_TRUE(measurements().IsEmpty());
+    EXPECT_EQ(view()->WindowWidth(), ct.windowWidth);
+    EXPECT_EQ(view()->ImageRotationAngle(), 0);
+    EXPECT_TRUE(view()->FitInZoom());
+    key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(measurements().All().size(), 1);
+}
+
+TEST_F(Reading, TheOrderOfImagesBelongsToTheSeries) {
+    Phantom first(Phantom::CT), second(Phantom::CT);
+    Read({&first, &second});
+    run("Slicepositiondown1");
+    ASSERT_TRUE(Until([&] { return view(1)->DicomData().SopInstUID == first.sopInstanceUid(4); }));
+    EXPECT_TRUE(form->Commands()->Find("Slicepositiondown1")->isChecked());
+    EXPECT_EQ(view(2)->DicomData().SopInstUID, second.sopInstanceUid(0));
+    run("keep1");
+    EXPECT_EQ(Settings().ImageSortOrder, "stRevSlicePos");
+}
+
+TEST_F(Reading, CopiedRegionsAreMeasuredWhereTheyLie) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    MeasurementEntry region;
+    region.sopUid = ct.sopInstanceUid(0);
+    region.frame = 1;
+    region.kind = Measurement::Rectangle;
+    region.points = {{2, 2}, {9, 9}};
+    measurements().Add(region);
+    run("CopyToAllImagesOfSeries1");
+    EXPECT_EQ(measurements().All().size(), ct.slices);
+    run("OneStepBack1");
+    EXPECT_EQ(measurements().All().size(), 1) << "a copy is one step";
+
+    run("CopyToClipboard1");
+    wheel(view(), 1);
+    ASSERT_TRUE(comesTo(1));
+    run("InsertFromClipboard1");
+    run("InsertFromClipboard1");
+    const QList<MeasurementStore::Id> pasted = measurements().Of(ct.sopInstanceUid(1), 1);
+    ASSERT_EQ(pasted.size(), 2);
+    EXPECT_NE(measurements().At(pasted[0])->points, measurements().At(pasted[1])->points);
+    view()->Marking().Snapshot();
+    double sum = 0;
+    for (int y = 2; y < 9; ++y)
+        for (int x = 2; x < 9; ++x) sum += ct.value(x, y, 1);
+    EXPECT_NEAR(measurements().At(pasted[0])->text.toDouble(), sum / 49, 0.06);
+}
+
+TEST_F(Reading, TheRightButtonOpensTheMenuOrZooms) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    QMenu* menu = form->Commands()->Menu("pmContextPopup");
+    for (int time = 0; time < 2; ++time) {
+        QTest::mouseClick(view(), Qt::RightButton, {}, {80, 80});
+        ASSERT_TRUE(menu->isVisible());
+        EXPECT_EQ(menu->actions().count(form->Commands()->Find("Distanzmessung1")), 1);
+        menu->close();
+    }
+    const int before = view()->ImageZoomPct();
+    QTest::mousePress(view(), Qt::RightButton, {}, {80, 80});
+    for (int y = 78; y >= 30; y -= 4) {
+        QMouseEvent move(QEvent::MouseMove, QPointF(80, y), view()->mapToGlobal(QPointF(80, y)), Qt::NoButton,
+                         Qt::RightButton, {});
+        QApplication::sendEvent(view(), &move);
+    }
+    QTest::mouseRelease(view(), Qt::RightButton, {}, {80, 30});
+    EXPECT_FALSE(menu->isVisible());
+    EXPECT_GT(view()->ImageZoomPct(), before);
+}
+
+TEST_F(Reading, TheMagnifierFollowsTheMouse) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    auto* magnifier = form->findChild<TLupeForm*>();
+    run("btnMagnWindow");
+    ASSERT_TRUE(magnifier->isVisible());
+    EXPECT_FALSE(form->Commands()->Find("ShortZoomBtn")->isEnabled());
+    auto* slider = magnifier->findChild<QAbstractSlider*>("tbZoom");
+    slider->setValue(203);
+    EXPECT_EQ(magnifier->Zoom(), 200) << "steps of five";
+    EXPECT_EQ(Settings().MagnifierZoomValue, 200);
+    QTest::mousePress(view(), Qt::LeftButton, {}, {100, 100});
+    EXPECT_FALSE(magnifier->findChild<QLabel*>("Image")->pixmap(Qt::ReturnByValue).isNull());
+    QTest::mouseMove(view(), {100, 160});
+    QTest::mouseRelease(view(), Qt::LeftButton, {}, {100, 160});
+    EXPECT_EQ(image(), 0) << "it leads the magnifier and steps no images";
+    magnifier->close();
+    EXPECT_FALSE(form->Commands()->Find("btnMagnWindow")->isChecked());
+}

@@ -1,0 +1,52 @@
+#include "viewer/WindowPresets.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+
+#include "core/Config.h"
+#include "core/Files.h"
+#include "platform/Installation.h"
+#include "support/TestInstallation.h"
+
+namespace {
+
+class Presets : public testing::Test {
+protected:
+    Presets() {
+        FreeAllSingletons();
+        EXPECT_TRUE(Installation::prepare());
+        TConfig::GetInstance()->GetInfo()->InitializeObject();
+    }
+    ~Presets() override { FreeAllSingletons(); }
+    QString file() const {
+        return TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "window_settings.json";
+    }
+    TestInstallation installation;
+};
+
+}  // namespace
+
+TEST(WindowPreset, ReadsNumbersAsPeopleWriteThem) {
+    EXPECT_EQ(ValuesOf({"a", "-400", "1400"})->center, -400);
+    EXPECT_EQ(ValuesOf({"a", "40,5", "80.5"})->center, 40.5);
+    for (const char* width : {"0", "0.5", "-80", "", "wide"})
+        EXPECT_FALSE(ValuesOf({"a", "40", width})) << width;
+    EXPECT_FALSE(ValuesOf({"a", "", "80"}));
+}
+
+TEST_F(Presets, SurviveARestart) {
+    EXPECT_EQ(WindowPresets::Load().size(), 6) << "built in";
+    const QList<WindowPreset> own = {{"Liver \"late\" \\ 2", "90", "150"}, {"Ä", "1,5", "3"}};
+    ASSERT_TRUE(WindowPresets::Save(own));
+    EXPECT_EQ(WindowPresets::Load(), own);
+}
+
+TEST_F(Presets, AnUnreadableFileIsKept) {
+    WriteFile(file(), QByteArray("{\"window settings\": [{\"name\": \"Mine\""));
+    EXPECT_EQ(WindowPresets::Load().size(), 6);
+    ASSERT_TRUE(WindowPresets::Save({}));
+    QFile kept(file() + ".unreadable");
+    ASSERT_TRUE(kept.open(QIODevice::ReadOnly));
+    EXPECT_TRUE(kept.readAll().contains("Mine"));
+}
