@@ -34,6 +34,7 @@ void TStudyBrowserForm::PControlChange(BrowserPage page) {
     m_parts.search->Cancel();
     PageShown();
     if (page == BrowserPage::Filesystem) m_parts.pages->Folders()->Activate();
+    m_nothingAsked = true;
     if (page == BrowserPage::Database) return PerformSearch(false);
     m_parts.list->SetStudies({});
     ListReplaced(false);
@@ -92,6 +93,7 @@ bool TStudyBrowserForm::ConfirmUnfilteredNetworkQuery() {
 }
 
 void TStudyBrowserForm::PerformSearch(bool fromPatientTable, bool keepList, std::function<void()> then) {
+    m_nothingAsked = false;
     try {
         if (!keepList) m_parts.list->SetPatientFilter({});
         if (m_parts.pages->Page() == BrowserPage::Network) {
@@ -145,6 +147,7 @@ void TStudyBrowserForm::RefreshDatabaseView() {
 void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(bool)> then) {
     if (ScanRuns()) return;
     m_parts.search->Cancel();
+    m_nothingAsked = false;
     ActivateFilesystemTab();
     if (paths.size() == 1 && SafeDirectoryExists(paths.first()))
         m_parts.pages->Folders()->ShowFolder(paths.first());

@@ -5,7 +5,7 @@
 
 namespace {
 
-const QStringList messages{
+const QStringList englishMessages{
     "Do you really want to delete the selected data from the local database?",
     "%d of the selected studies are locked.",
     "No Network archive is selected.",
@@ -26,14 +26,21 @@ const QStringList messages{
     "%d files were copied, %d could not be copied.",
     "Move %s into %s"};
 
-const QStringList words{{}, "Loading...", {}, {}, {}, "The encrypted files could not be unlocked."};
+const QStringList englishWords{{}, "Loading...", {}, {}, {}, "The encrypted files could not be unlocked."};
+
+QStringList messages = englishMessages, words = englishWords;
 
 }  // namespace
 
+void LoadBrowserTexts() {
+    messages = LocalizeLines("StudyBrowserForm", "Messages", englishMessages);
+    words = LocalizeLines("StudyBrowserForm", "Localize", englishWords);
+}
+
 QString BrowserText(BrowserMessage message, const QStringList& values) {
-    return FillPlaceholders(LocalizeLines("StudyBrowserForm", "Messages", messages)[int(message)], values);
+    return FillPlaceholders(messages[int(message)], values);
 }
 
 QString BrowserText(BrowserWord word) {
-    return LocalizeLines("StudyBrowserForm", "Localize", words)[int(word)];
+    return words[int(word)];
 }

@@ -25,6 +25,9 @@ enum class BrowserMessage {
     Count
 };
 
+// Takes them from the language file; the browser calls it whenever the language changes.
+void LoadBrowserTexts();
+
 // With the values put in place of "%s" and "%d".
 QString BrowserText(BrowserMessage message, const QStringList& values = {});
 

@@ -6,6 +6,7 @@
 #include <QHeaderView>
 #include <QLineEdit>
 #include <QMenu>
+#include <QTimer>
 #include <QTreeView>
 #include <QVBoxLayout>
 
@@ -33,6 +34,11 @@ FolderPage::FolderPage(QWidget* parent)
     content->setSpacing(6);
     content->addWidget(edFileSystemPath);
     content->addWidget(ShellTree, 1);
+    // Folders are sorted in a moment after they have been read; then the wanted one has its place.
+    m_scroll = new QTimer(this);
+    m_scroll->setSingleShot(true);
+    m_scroll->setInterval(150);
+    connect(m_scroll, &QTimer::timeout, this, &FolderPage::ScrollToFolder);
     connect(edFileSystemPath, &QLineEdit::textEdited, this, &FolderPage::PathTyped);
     connect(edFileSystemPath, &QLineEdit::textChanged, this, [this](const QString& text) {
         const bool cut =
@@ -53,8 +59,7 @@ void FolderPage::Activate() {
     for (int column = 1; column < m_folders->columnCount(); ++column) ShellTree->hideColumn(column);
     connect(ShellTree->selectionModel(), &QItemSelectionModel::currentChanged, this,
             &FolderPage::TreeChanged);
-    // Sorted in after each folder that is read; the wanted one is then still to be found.
-    connect(m_folders, &QFileSystemModel::directoryLoaded, this, &FolderPage::ScrollToFolder);
+    connect(m_folders, &QFileSystemModel::directoryLoaded, m_scroll, qOverload<>(&QTimer::start));
     if (!m_wanted.isEmpty()) ShowFolder(m_wanted);
 }
 
@@ -69,7 +74,7 @@ void FolderPage::ShowFolder(const QString& path) {
     if (!m_folders) return;
     ShellTree->setCurrentIndex(m_folders->index(m_wanted));
     ShellTree->expand(m_folders->index(m_wanted));
-    ScrollToFolder();
+    m_scroll->start();
 }
 
 void FolderPage::ScrollToFolder() {

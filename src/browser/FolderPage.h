@@ -5,6 +5,7 @@
 class QFileSystemModel;
 class QLineEdit;
 class QMenu;
+class QTimer;
 class QTreeView;
 
 // The page Filesystem: a folder is chosen in the tree or typed.
@@ -40,6 +41,7 @@ private:
     QTreeView* ShellTree;
     QFileSystemModel* m_folders = nullptr;
     QMenu* TreePopup = nullptr;
+    QTimer* m_scroll;
     QString m_wanted;  // to be shown when the disc has told of it
     bool m_scanRuns = false;
     bool m_typing = false;  // the tree must not overwrite what is being typed

@@ -110,8 +110,10 @@ SearchMask::SearchMask(QWidget* parent) : QWidget(parent) {
     grid->addWidget(MakeDayButtons(), 2, 2, Qt::AlignBottom);
     grid->addLayout(MakeField("lbStatus", "Status", StatusBox), 2, 3);
     grid->addWidget(MakeSearchButtons(), 2, 4, Qt::AlignBottom);
-    for (int column = 0; column < 4; ++column) grid->setColumnMinimumWidth(column, columnWidths[column]);
-    for (int column = 0; column < 4; ++column) grid->setColumnStretch(column, columnWidths[column] / 10);
+    for (int column = 0; column < 4; ++column) {
+        grid->setColumnMinimumWidth(column, columnWidths[column] / 2);
+        grid->setColumnStretch(column, columnWidths[column] / 10);
+    }
     grid->setColumnStretch(4, 80);
     grid->setRowStretch(3, 1);
     DateTimePicker3->setDate(QDate(1970, 1, 1));

@@ -47,7 +47,8 @@
 #include "viewer/ViewerForm.h"
 
 namespace {
-constexpr int leftWidth = 320, searchHeight = 164, folderHeight = 300, previewHeight = 146;
+constexpr int leftWidth = 320, narrowLeftWidth = 200, searchHeight = 164, folderHeight = 300,
+              previewHeight = 146;
 }
 
 TStudyBrowserForm::TStudyBrowserForm(QWidget* AOwner)
@@ -108,10 +109,11 @@ void TStudyBrowserForm::LayOut() {
     auto* searchLine = new QHBoxLayout(search);
     searchLine->setContentsMargins(0, 0, 0, 0);
     searchLine->setSpacing(0);
-    m_parts.pages->setFixedWidth(leftWidth);
-    searchLine->addWidget(m_parts.pages);
+    m_parts.pages->setMinimumWidth(narrowLeftWidth);
+    m_parts.pages->setMaximumWidth(leftWidth);
+    searchLine->addWidget(m_parts.pages, 1);
     searchLine->addWidget(MakeLine(Qt::Vertical));
-    searchLine->addWidget(m_parts.mask, 1);
+    searchLine->addWidget(m_parts.mask, 4);
 
     m_columns = new QSplitter(Qt::Horizontal);
     m_columns->setHandleWidth(1);
@@ -282,6 +284,7 @@ void TStudyBrowserForm::PageShown() {
 
 void TStudyBrowserForm::UpdateLanguage() {
     TNyForm::UpdateLanguage();
+    LoadBrowserTexts();
     setWindowTitle(GetFormCaption());
     const QStringList grid = StudyGridTexts();
     m_parts.list->SetTexts(grid, BrowserText(BrowserWord::Loading));
@@ -342,8 +345,16 @@ void TStudyBrowserForm::UpdateWelcome() {
     m_welcome->ShowServer(server.AETitle, server.ServerPort);
     m_welcome->setVisible(first);
     const bool isFilling = ScanRuns() || m_parts.search->IsRunning();
-    SetEmptyText(m_parts.table,
-                 first || isFilling ? QString() : TNyLocalize::Localize("NoStudies", "No studies found"));
+    SetEmptyText(m_parts.table, first || isFilling ? QString() : EmptyListText());
+}
+
+// Before the first search or scan of a page: what to do there.
+QString TStudyBrowserForm::EmptyListText() const {
+    if (m_nothingAsked && m_parts.pages->Page() == BrowserPage::Network)
+        return TNyLocalize::Localize("AskArchives", "Tick an archive and search for studies");
+    if (m_nothingAsked && m_parts.pages->Page() == BrowserPage::Filesystem)
+        return TNyLocalize::Localize("ChooseFolder", "Choose a folder and press Enter, or drop files here");
+    return TNyLocalize::Localize("NoStudies", "No studies found");
 }
 
 // --------------------------------------------------------------------------------------------------- end

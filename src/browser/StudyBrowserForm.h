@@ -152,6 +152,7 @@ private:
     void ShowStudyPopup(const QPoint& position);
     void PageShown();
     void UpdateWelcome();
+    QString EmptyListText() const;
     void OnActiveFormChange(QWidget* now);
     QString FocusedFile() const;
     bool IsInUse(const QString& studyUid) const;
@@ -178,5 +179,6 @@ private:
     QTimer* m_previewTimer = nullptr;  // one filling for all that happens in a moment
     IRisNotifier* m_ris = nullptr;
     QList<QPointer<QWidget>> m_windows;  // in the order in which they were used, the last one first
+    bool m_nothingAsked = true;          // since the page was chosen
     bool m_closed = false;
 };
