@@ -173,9 +173,12 @@ bool TNyToolPanel::IsFrameVisible(const QString& name) const {
 int TNyToolPanel::SlotLeft(int Slot) const {
     const int room = FDualMonitor ? width() / 2 : width();
     const int offset = !FDualMonitor ? 0 : FMonitorNb == 1 ? -(width() / 4) : width() / 4;
-    // In a narrow window the buttons move together before they leave it.
-    const int pitch = qMin(BtnSize + kGap, room / qMax(1, FNumberOfVisibleButtons));
-    return width() / 2 - FNumberOfVisibleButtons * pitch / 2 + Slot * pitch + offset - kFrame;
+    // In a narrow window the buttons move together and aside before they leave it or reach the end button.
+    const int end = m_end && !FDualMonitor ? m_end->width() + kEndMargin : 0;
+    const int pitch = qMin(BtnSize + kGap, (room - end) / qMax(1, FNumberOfVisibleButtons));
+    const int all = FNumberOfVisibleButtons * pitch;
+    const int left = qMin(width() / 2 - all / 2, width() - end - all + kFrame);
+    return left + Slot * pitch + offset - kFrame;
 }
 
 QSize TNyToolPanel::sizeHint() const {
