@@ -4,6 +4,7 @@
 #include "ui/CommandTable.h"
 #include "ui/NyForm.h"
 #include "ui/NyToolPanel.h"
+#include "ui/ThumbDrag.h"
 #include "viewer/ActiveView.h"
 #include "viewer/CinePlayer.h"
 #include "viewer/Cursor3D.h"
@@ -135,8 +136,15 @@ Reading::Reading(const ViewerParts& parts) : parts(parts), f(std::make_unique<Fe
         f->lines.Draw();
         f->sync.UpdateSyncFrameDistances();
     });
+    connect(f->scoutPanel, &ScoutPanel::SeriesDropped, this, [this](const ThumbDrag& series) {
+        const StudyModel& studies = this->parts.studies;
+        const int study = studies.IndexOf(series.StudyInstanceUID);
+        const QList<SeriesEntry> images = studies.Files(studies.PlaceOf(study, series.ThumbID))->entries;
+        if (!images.isEmpty()) f->scoutPanel->ShowImage(images.first().key);
+    });
     connect(&f->navigation, &Navigation::StudyWanted, this, &Reading::StudyWanted);
     connect(&parts.active, &ActiveView::Updated, &parts.commands, &CommandTable::Refresh);
+    connect(&f->mouse, &ViewMouse::Activated, &parts.commands, &CommandTable::Refresh);
 }
 
 Reading::~Reading() = default;

@@ -6,8 +6,10 @@
 #include "ui/CommandTable.h"
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
+#include "ui/ThumbDrag.h"
 #include "viewer/ViewPool.h"
 
+#include <QDropEvent>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QMouseEvent>
@@ -33,6 +35,8 @@ ScoutPanel::ScoutPanel(CommandTable& commands, ViewPool& views)
     hide();
     ScoutPilotdView->setObjectName("scoutAX");
     ScoutPilotdView->Set_DCMtool(ZoomPan);
+    ScoutPilotdView->SetShowRuler(false);
+    setAcceptDrops(true);
 
     Scoutpilot = MakeLabel("caption", "Scoutpilot", "Scoutpilot");
     const auto button = [this](const char* name, const char* icon, const char* hint) {
@@ -100,6 +104,17 @@ void ScoutPanel::KeepScoutPanelInside() {
     const QRect area = views.rect();
     move(std::clamp(x(), 0, std::max(0, area.width() - width())),
          std::clamp(y(), 0, std::max(0, area.height() - height())));
+}
+
+void ScoutPanel::dragEnterEvent(QDragEnterEvent* event) {
+    if (ThumbDrag::From(event->mimeData())) event->acceptProposedAction();
+}
+
+void ScoutPanel::dropEvent(QDropEvent* event) {
+    const std::optional<ThumbDrag> series = ThumbDrag::From(event->mimeData());
+    if (!series) return;
+    event->acceptProposedAction();
+    emit SeriesDropped(*series);
 }
 
 void ScoutPanel::mousePressEvent(QMouseEvent* event) {

@@ -3,6 +3,7 @@
 #include <QFrame>
 
 struct DICOMdata;
+struct ThumbDrag;
 class CommandTable;
 class QLabel;
 class TdView;
@@ -30,7 +31,12 @@ public:
     void ShowImage(const QString& name);
     void KeepScoutPanelInside();
 
+signals:
+    void SeriesDropped(const ThumbDrag& series);
+
 protected:
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;

@@ -89,6 +89,7 @@ void ViewMouse::activate(TdView* view, TdView* part) {
     const int study = parts.studies.IndexOf(parts.placement.PlaceOf(view).studyUid);
     if (study >= 0) parts.studies.SetActiveIndex(study);
     parts.views.SetActiveView(part);
+    emit Activated();
 }
 
 bool ViewMouse::leadsMagnifier(Qt::MouseButtons buttons) const {

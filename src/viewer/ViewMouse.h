@@ -40,6 +40,10 @@ public:
     };
     explicit ViewMouse(const Parts& parts);
 
+signals:
+    /// Another view, or another tile of it, may be the active one.
+    void Activated();
+
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
