@@ -28,9 +28,8 @@ Navigation::Navigation(CommandTable& commands, ViewPool& views, StudyModel& stud
 
 TdView* Navigation::SteppedView() const {
     const bool follows = TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->ScrollViewUnderMouse;
-    const bool usable = underMouse && underMouse->isVisible() && !underMouse->Filename().isEmpty() &&
-                        views.rect().contains(views.mapFromGlobal(QCursor::pos()));
-    return follows && usable ? underMouse : views.ActiveView();
+    const bool usable = pointed && pointed->underMouse() && !pointed->Filename().isEmpty();
+    return follows && usable ? pointed : views.ActiveView();
 }
 
 bool Navigation::hasImage() const {

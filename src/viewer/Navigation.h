@@ -19,7 +19,7 @@ public:
                ImageSteps& steps, const ViewerHosts& hosts);
 
     /// The mouse is over this view: steps mean it when the setting says so.
-    void PointerIsOver(TdView* view) { underMouse = view; }
+    void PointerIsOver(TdView* view) { pointed = view; }
     /// The view whose images wheel and keys step through.
     TdView* SteppedView() const;
 
@@ -41,5 +41,5 @@ private:
     SeriesPlacement& placement;
     ImageSteps& steps;
     const ViewerHosts& hosts;
-    TdView* underMouse = nullptr;
+    TdView* pointed = nullptr;
 };

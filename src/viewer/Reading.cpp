@@ -10,6 +10,7 @@
 #include "viewer/Cursor3D.h"
 #include "viewer/ImageOrder.h"
 #include "viewer/ImageSteps.h"
+#include "viewer/LightBox.h"
 #include "viewer/LupeForm.h"
 #include "viewer/MeasurementCommands.h"
 #include "viewer/MenuOrder.h"
@@ -55,6 +56,7 @@ constexpr ToolButton ToolButtons[] = {{"ScrollBtn", "CineModus1"},
                                       {"WindowBtn", "WindowLevelPopup"},
                                       {"btnScrollZoom", "ZoomPopup"},
                                       {"btnMagnWindow", ""},
+                                      {"btnLightBox", ""},
                                       {"btnRotate", ""},
                                       {"PrevImgBtn", ""},
                                       {"NextImgBtn", ""},
@@ -99,6 +101,7 @@ struct Reading::Features {
           cursor(p.commands, p.views, p.studies, p.placement),
           modes(p.commands, p.views, sync, lines, steps, view),
           cine(p.commands, p.views, steps),
+          lightBox(p.commands, p.active, steps, p.window),
           magnifier(new TLupeForm(&p.window)),
           mouse({p.views, p.studies, p.placement, steps, navigation, tools, sync, cursor, *magnifier,
                  *p.commands.AddMenu(ContextMenu, "Tools", {}, true), *p.commands.Menu("ZoomPopup")}),
@@ -118,6 +121,7 @@ struct Reading::Features {
     Cursor3D cursor;
     SideBarModes modes;
     CinePlayer cine;
+    LightBox lightBox;
     TLupeForm* magnifier;  ///< owned by the window
     ViewMouse mouse;
     ViewerKeys keys;

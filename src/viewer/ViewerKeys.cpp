@@ -5,6 +5,7 @@
 #include "imageview/SelectedImages.h"
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
+#include "ui/LightBoxForm.h"
 #include "ui/NyForm.h"
 #include "ui/Shortcuts.h"
 #include "viewer/Cursor3D.h"
@@ -54,9 +55,16 @@ ViewerKeys::ViewerKeys(const Parts& parts) : parts(parts) {
     qApp->installEventFilter(this);
 }
 
+/// It hands its keys on to the viewer.
+bool ViewerKeys::lightBoxIsActive() const {
+    const auto* box = qobject_cast<TLightBoxForm*>(QApplication::activeWindow());
+    return box && box->parentWidget() == &parts.window;
+}
+
 bool ViewerKeys::isActive() const {
-    return parts.window.isActiveWindow() && !QApplication::activePopupWidget() &&
-           !QApplication::activeModalWidget() && !qobject_cast<QLineEdit*>(QApplication::focusWidget());
+    const bool active = parts.window.isActiveWindow() || lightBoxIsActive();
+    return active && !QApplication::activePopupWidget() && !QApplication::activeModalWidget() &&
+           !qobject_cast<QLineEdit*>(QApplication::focusWidget());
 }
 
 /// Whether the key is looked at here before any shortcut of the window. Alt with a letter opens a menu; Alt
@@ -184,6 +192,7 @@ bool ViewerKeys::plainKey(const QKeyEvent& event, int key) {
         parts.windows.ApplyWindowPreset(key - Qt::Key_1);
         return true;
     }
+    if (key == Qt::Key_Escape && lightBoxIsActive()) return trigger("actShowLightBox");
     if (key == Qt::Key_Escape) {
         parts.steps.Drop();
         for (TdView* view : parts.views.VisibleViews()) view->CancelTool();

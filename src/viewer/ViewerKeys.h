@@ -35,6 +35,7 @@ protected:
 
 private:
     bool isActive() const;
+    bool lightBoxIsActive() const;
     bool isOurs(const QKeyEvent& event) const;
     bool FormKeyDown(const QKeyEvent& event);
     bool documentKey(const QKeyEvent& event);

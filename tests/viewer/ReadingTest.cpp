@@ -10,6 +10,7 @@
 #include "imageview/Cursors.h"
 #include "imageview/ViewMarking.h"
 #include "ui/CommandTable.h"
+#include "ui/LightBoxForm.h"
 #include "ui/NyToolPanel.h"
 #include "ui/SidePanel.h"
 #include "viewer/LupeForm.h"
@@ -439,4 +440,19 @@ TEST_F(Reading, TheMagnifierFollowsTheMouse) {
     EXPECT_EQ(image(), 0) << "it leads the magnifier and steps no images";
     magnifier->close();
     EXPECT_FALSE(form->Commands()->Find("btnMagnWindow")->isChecked());
+}
+
+TEST_F(Reading, TheLightBoxFollowsTheActiveViewAndNoOldPatientStays) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    run("actShowLightBox");
+    auto* box = form->findChild<TLightBoxForm*>();
+    auto* large = box->findChild<TdView*>();
+    ASSERT_TRUE(Until([&] { return large->HasImage(); }));
+    key(Qt::Key_Down);
+    ASSERT_TRUE(Until([&] { return large->DicomData().SopInstUID == ct.sopInstanceUid(1); }));
+    EXPECT_TRUE(view()->FitInZoom());
+    form->ClearViewer();
+    EXPECT_FALSE(box->isVisible());
+    EXPECT_FALSE(large->HasImage());
 }

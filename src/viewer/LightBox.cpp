@@ -1,0 +1,74 @@
+#include "viewer/LightBox.h"
+
+#include "imageview/View.h"
+#include "ui/CommandTable.h"
+#include "ui/LightBoxForm.h"
+#include "viewer/ActiveView.h"
+#include "viewer/ImageSteps.h"
+
+namespace {
+constexpr int Notch = 120;
+}
+
+LightBox::LightBox(CommandTable& commands, ActiveView& active, ImageSteps& steps, TNyForm& window)
+    : commands(commands), active(active), steps(steps), window(window) {
+    commands.Add({.names = {"miLightBox", "actShowLightBox", "btnLightBox"},
+                  .caption = "Light Box",
+                  .icon = "fullscreen",
+                  .run = [this] { FLightBoxForm && FLightBoxForm->isVisible() ? close() : ShowLightBox(); },
+                  .enabled = [&active] { return !active.View()->Filename().isEmpty(); },
+                  .checked = [this] { return FLightBoxForm && FLightBoxForm->isVisible(); },
+                  .shortCaption = "LightBox"});
+    connect(&active, &ActiveView::Changed, this, &LightBox::showImage);
+    connect(&active, &ActiveView::FilenameChanged, this, &LightBox::showImage);
+    connect(&active, &ActiveView::StateChanged, this, &LightBox::showState);
+}
+
+void LightBox::ShowLightBox() {
+    if (!FLightBoxForm) {
+        FLightBoxForm = new TLightBoxForm(&window);
+        view = new TdView;
+        view->SetShowOverlay(true);
+        FLightBoxForm->SetContents(view);
+        connect(view, &TdView::OnMouseWheel, this, [this](TdView*, QWheelEvent* event) {
+            steps.Step(active.View(), -event->angleDelta().y() / Notch);
+        });
+        connect(FLightBoxForm, &QDialog::finished, &commands, &CommandTable::Refresh);
+    }
+    FLightBoxForm->show();
+    showImage();
+}
+
+void LightBox::close() {
+    FLightBoxForm->close();
+}
+
+/// The patient on the screen has changed or gone: no image of the old one stays.
+void LightBox::showImage() {
+    if (!FLightBoxForm || !FLightBoxForm->isVisible()) return;
+    const TdView* source = active.View()->GetActiveView();
+    if (source->Filename().isEmpty()) {
+        view->SetFilename({});
+        close();
+        return;
+    }
+    static_cast<ViewSettings&>(*view) = *source;
+    view->SetShowSelectBox(false);
+    view->SetOverlayFormats(source->State().texts ? *source->State().texts : TdcmOverlayArray{});
+    view->SetFilename(source->getFilenameWithFRMSuffix());
+}
+
+void LightBox::showState() {
+    if (!FLightBoxForm || !FLightBoxForm->isVisible()) return;
+    const TdView* source = active.View()->GetActiveView();
+    if (source->Key() != view->Key() || !view->HasImage()) {
+        showImage();
+        return;
+    }
+    view->DragWindow(source->WindowWidth(), source->WindowCenter());
+    const ViewState &shown = view->State(), &wanted = source->State();
+    if (shown.angle != wanted.angle || shown.flipRight != wanted.flipRight ||
+        shown.flipDown != wanted.flipDown || shown.grey.scheme != wanted.grey.scheme ||
+        shown.filters != wanted.filters)
+        view->UpdateView();
+}

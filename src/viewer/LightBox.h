@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QObject>
+#include <QPointer>
+
+class ActiveView;
+class CommandTable;
+class ImageSteps;
+class TdView;
+class TLightBoxForm;
+class TNyForm;
+
+/// Shows the active view's image large, in a window without frame that can stand on any monitor. It follows
+/// the active view; wheel and keys step through the images there, too.
+class LightBox : public QObject {
+    Q_OBJECT
+public:
+    /// `window` is the viewer's, above which the light box stays.
+    LightBox(CommandTable& commands, ActiveView& active, ImageSteps& steps, TNyForm& window);
+
+private:
+    void ShowLightBox();
+    void close();
+    void showImage();
+    void showState();
+
+    CommandTable& commands;
+    ActiveView& active;
+    ImageSteps& steps;
+    TNyForm& window;
+    QPointer<TLightBoxForm> FLightBoxForm;  ///< made on first use
+    TdView* view = nullptr;                 ///< its contents
+};
