@@ -31,7 +31,10 @@ ServerWatch::ServerWatch(QObject* parent)
     connect(&TimerServerHeartbeat, &QTimer::timeout, this, &ServerWatch::TimerServerHeartbeatTimer);
 }
 
-ServerWatch::~ServerWatch() = default;
+// A call under way must not outlive what it uses; starting the server takes some seconds at most.
+ServerWatch::~ServerWatch() {
+    Worker().waitForDone();
+}
 
 void ServerWatch::Start() {
     TimerServerHeartbeat.start();

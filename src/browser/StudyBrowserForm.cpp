@@ -62,7 +62,11 @@ TStudyBrowserForm::TStudyBrowserForm(QWidget* AOwner)
     FormCreate();
 }
 
-TStudyBrowserForm::~TStudyBrowserForm() = default;
+// The tables are laid out once more while they disappear, and ask for what they show.
+TStudyBrowserForm::~TStudyBrowserForm() {
+    hide();
+    m_parts.list->SetFileCounter({}, {});
+}
 
 // ------------------------------------------------------------------------------------------ construction
 

@@ -388,6 +388,7 @@ bool StudyTableModel::canFetchMore(const QModelIndex& parent) const {
 
 // The local database answers at once; then nothing but the new rows may come, as the view is laying them out.
 void StudyTableModel::fetchMore(const QModelIndex& parent) {
+    if (!canFetchMore(parent)) return;
     StudyNode* study = StudyOf(parent);
     Node* node = LevelOf(parent) == StudyLevel ? static_cast<Node*>(study) : SeriesOf(parent);
     if (node == study)

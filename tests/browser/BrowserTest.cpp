@@ -1,0 +1,306 @@
+// The study browser as a person uses it, with database, viewer and files, without a server.
+#include <gtest/gtest.h>
+
+#include <QComboBox>
+#include <QDir>
+#include <QFile>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QProcess>
+#include <QPushButton>
+#include <QTest>
+
+#include "browser/BrowserPages.h"
+#include "browser/DatabaseWatch.h"
+#include "browser/FileScan.h"
+#include "browser/OutsideCalls.h"
+#include "browser/PatientTable.h"
+#include "browser/StudyBrowserForm.h"
+#include "browser/StudyTable.h"
+#include "core/Config.h"
+#include "database/ImportFileToDatabase.h"
+#include "platform/Installation.h"
+#include "support/FreePort.h"
+#include "support/PeerPrograms.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
+#include "ui/CommandTable.h"
+#include "ui/PreparedAnswers.h"
+#include "ui/Styles.h"
+#include "viewer/StudyModel.h"
+#include "viewer/ViewerForm.h"
+#include "viewer/ViewerParts.h"
+
+namespace {
+
+bool Until(const std::function<bool()>& fact) {
+    return QTest::qWaitFor(fact, 15000);
+}
+
+class Browser : public testing::Test {
+protected:
+    Browser() {
+        FreeAllSingletons();
+        EXPECT_TRUE(Installation::prepare());
+        Info().InitializeObject();
+        ApplyVCLStyle();
+        Start();
+    }
+    ~Browser() override {
+        End();
+        FreeAllSingletons();
+    }
+
+    void Start() {
+        form = std::make_unique<TStudyBrowserForm>();
+        viewer = std::make_unique<TViewerForm>();
+        form->SetViewer(viewer.get(), nullptr);
+        form->resize(1600, 900);
+        form->show();
+        form->OpenDatabase();
+        form->StartPages();
+    }
+    void End() {
+        viewer.reset();
+        form.reset();
+    }
+
+    static TNyInfo& Info() { return *TConfig::GetInstance()->GetInfo(); }
+    StudyTableModel& List() { return *form->Parts().list; }
+    QStringList Names() {
+        QStringList names;
+        for (const TStudyInfo& study : List().Studies()) names << study.PatientName;
+        names.sort();
+        return names;
+    }
+    // The studies that the viewer shows.
+    QStringList Opened() {
+        QStringList names;
+        const StudyModel& studies = viewer->Parts().studies;
+        for (int i = 0; viewer->isVisible() && i < studies.Count(); ++i)
+            names << studies.Study(i).PatientName;
+        return names;
+    }
+    void Type(const char* field, const QString& text) {
+        auto* edit = form->findChild<QLineEdit*>(field);
+        edit->setText(text);
+        QTest::keyClick(edit, Qt::Key_Return);
+    }
+    QStringList Write(const QString& name, const QString& id, const QString& folder, int slices = 2) {
+        Phantom phantom(Phantom::CT);
+        phantom.patientName = name;
+        phantom.patientId = id;
+        phantom.slices = slices;
+        return phantom.write(installation.path(folder));
+    }
+    // A study in the database, as another window would put it there.
+    void Import(const QString& name, const QString& id) {
+        for (const QString& file : Write(name, id, "import/" + id))
+            ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+    }
+
+    const TestInstallation installation;
+    std::unique_ptr<TStudyBrowserForm> form;
+    std::unique_ptr<TViewerForm> viewer;
+};
+
+}  // namespace
+
+TEST_F(Browser, ShowsWhatArrivesWhenItFitsTheSearch) {
+    auto* welcome = form->findChild<QWidget*>("WelcomeNote");
+    EXPECT_TRUE(welcome->isVisible());
+    Import("Holm^Ida", "1");
+    ASSERT_TRUE(Until([&] { return Names() == QStringList("Holm, Ida"); }));
+    EXPECT_FALSE(welcome->isVisible());
+
+    Type("edPatientName", "Berg");
+    EXPECT_TRUE(Names().isEmpty());
+    form->findChild<QLineEdit*>("edPatientName")->setText("Hol");  // half typed: no search yet
+    Import("Holm^Olaf", "2");
+    Import("Berg^Maja", "3");
+    ASSERT_TRUE(Until([&] { return Names() == QStringList("Berg, Maja"); }));
+    EXPECT_EQ(form->Parts().patients->rowCount(), 1);
+}
+
+TEST_F(Browser, ADoubleClickOpensTheStudyAndNextOnesFollow) {
+    for (const char* id : {"1", "2", "3"}) Import(QString("Patient%1^X").arg(id), id);
+    ASSERT_TRUE(Until([&] { return List().Count() == 3; }));
+    List().sort(colPatientName, Qt::AscendingOrder);
+    StudyTable* table = form->Parts().table;
+    const QRect cell = table->visualRect(List().index(0, colPatientName));
+    QTest::mouseDClick(table->viewport(), Qt::LeftButton, {}, cell.center());
+    EXPECT_EQ(Opened(), QStringList("Patient1, X"));
+    EXPECT_EQ(List().TickedCount(), 0);
+    EXPECT_TRUE(form->OpenNeighbour(1));
+    EXPECT_EQ(Opened(), QStringList("Patient2, X"));
+    EXPECT_TRUE(form->OpenNeighbour(-1));
+    EXPECT_FALSE(form->OpenNeighbour(-1));
+
+    List().TickOnlyRow(List().index(2, 0));
+    form->miAppendSelectionInViewerClick();
+    EXPECT_EQ(Opened(), QStringList({"Patient1, X", "Patient3, X"}));
+}
+
+TEST_F(Browser, FoldersAreReadAndTheirStudiesTakenOver) {
+    Write("Holm^Ida", "1", "disc/a");
+    Write("Berg^Maja", "2", "disc/a/deeper");
+    QFile text(installation.path("disc/notes.txt"));
+    ASSERT_TRUE(text.open(QFile::WriteOnly));
+    text.write("no image");
+    text.close();
+    form->ScanFolder({installation.path("disc")});
+    EXPECT_TRUE(form->ScanRuns());
+    ASSERT_TRUE(Until([&] { return !form->ScanRuns(); }));
+    EXPECT_EQ(Names(), QStringList({"Berg, Maja", "Holm, Ida"}));
+    EXPECT_EQ(List().index(0, colImages).data().toString(), "2");
+
+    List().TickAll(true);
+    form->ViewerButtonClick();
+    ASSERT_TRUE(Until([&] { return Opened().size() == 2; }));
+    EXPECT_EQ(List().TickedCount(), 0);
+    form->ShowDatabasePage();
+    form->PerformSearch(false);
+    EXPECT_EQ(Names(), QStringList({"Berg, Maja", "Holm, Ida"}));
+    // Nothing was written into the folder.
+    EXPECT_EQ(QDir(installation.path("disc/a")).entryList(QDir::Files).size(), 2);
+}
+
+TEST_F(Browser, ADamagedDicomDirIsNoReasonToShowNothing) {
+    Write("Holm^Ida", "1", "disc/IMAGES");
+    QFile directory(installation.path("disc/DICOMDIR"));
+    ASSERT_TRUE(directory.open(QFile::WriteOnly));
+    directory.write("damaged");
+    directory.close();
+    const PreparedAnswers answers;  // Yes is the default
+    form->ScanFolder({installation.path("disc")});
+    ASSERT_TRUE(Until([&] { return !form->ScanRuns(); }));
+    EXPECT_EQ(answers.Asked().size(), 1);
+    EXPECT_EQ(Names(), QStringList("Holm, Ida"));
+}
+
+TEST_F(Browser, ACallOpensExactlyTheNamedPatient) {
+    for (const char* id : {"12", "123"}) Import(QString("Patient%1").arg(id), id);
+    OutsideCalls calls(form.get());
+    TRisStudyRecord record;
+    record.PatientID = "12";
+    record.Rows = 0;
+    record.Columns = 4;
+    calls.OpenRisStudy(record);
+    EXPECT_EQ(Opened(), QStringList("Patient12"));
+    EXPECT_EQ(Info().GetCustomSettings()->CurrentMonitor1Split, QPoint(4, 1));
+
+    TCommandLineParser line;
+    line.SetCommandLine(
+        " /pid\x7F"
+        "123\x7F/app\x7F");
+    calls.RemoteOpenStudy(line, true);
+    EXPECT_EQ(Opened(), QStringList({"Patient12", "Patient123"}));
+    // Somebody unknown: no other patient stays on the screen as the answer.
+    line.SetCommandLine(
+        " /pid\x7F"
+        "1\x7F");
+    calls.RemoteOpenStudy(line, false);
+    EXPECT_EQ(Opened(), QStringList());
+}
+
+TEST_F(Browser, DeletesWhatIsTickedButNothingInUse) {
+    for (const char* id : {"1", "2", "3"}) Import(QString("Patient%1").arg(id), id);
+    ASSERT_TRUE(Until([&] { return List().Count() == 3; }));
+    List().sort(colPatientName, Qt::AscendingOrder);
+    List().TickOnlyRow(List().index(0, 0));
+    form->ViewerButtonClick();
+    List().TickAll(true);
+    {
+        const PreparedAnswers no;
+        form->DeleteSelection(form.get());
+        EXPECT_EQ(no.Asked().size(), 2);  // what is in use; the question, whose default is No
+    }
+    PreparedAnswers yes;
+    yes.Press(QMessageBox::Ok).Press(QMessageBox::Yes);
+    form->DeleteSelection(form.get());
+    EXPECT_TRUE(Until([&] { return Names() == QStringList("Patient1"); }));
+    EXPECT_EQ(form->Parts().patients->rowCount(), 1);
+}
+
+TEST_F(Browser, ColumnsFiltersAndPageComeBack) {
+    Import("Holm^Ida", "1");
+    ASSERT_TRUE(Until([&] { return List().Count() == 1; }));
+    QHeaderView* header = form->Parts().table->header();
+    header->moveSection(header->visualIndex(colInstitution), 2);
+    header->resizeSection(colPatientName, 333);
+    form->Parts().table->sortByColumn(colPatientID, Qt::DescendingOrder);
+    form->findChild<QComboBox*>("StatusBox")->setCurrentIndex(int(StatusFilter::Locked));
+    EXPECT_EQ(List().Count(), 0);
+    form->close();
+    End();
+    Start();
+    header = form->Parts().table->header();
+    EXPECT_EQ(header->visualIndex(colInstitution), 2);
+    EXPECT_EQ(header->sectionSize(colPatientName), 333);
+    EXPECT_EQ(header->sortIndicatorSection(), colPatientID);
+    EXPECT_TRUE(List().IsDescending());
+    EXPECT_EQ(List().Count(), 0);
+    form->findChild<QComboBox*>("StatusBox")->setCurrentIndex(0);
+    EXPECT_EQ(List().Count(), 1);
+}
+
+TEST_F(Browser, ArchivesAreSearchedSideBySideAndFailingOnesNamed) {
+    const FreePort target;
+    const ArchiveProgram archive(installation.path("archive"), int(target));
+    const QStringList files = Write("Smith^John", "1", "x") + Write("Smythe^Ann", "2", "y");
+    QProcess storescu;
+    storescu.start("storescu",
+                   QStringList{"-aec", "ARCHIVE", "localhost", QString::number(archive.port())} + files);
+    ASSERT_TRUE(storescu.waitForFinished());
+    TDicomSettings& settings = *Info().GetDicomSettings();
+    for (const auto& [name, port] :
+         {std::pair("Main", int(archive.port())), std::pair("Night", int(target))}) {
+        auto node = std::make_unique<TDNode>();
+        node->Name = name;
+        node->AETitle = "ARCHIVE";
+        node->IP = "127.0.0.1";
+        node->Port = QString::number(port);
+        node->SetNodeType("Server");
+        settings.DicomNodes.push_back(std::move(node));
+    }
+    Info().Observers()->NotifyDicomSettingsObservers();
+    form->ActivateNetworkTab();
+    {
+        const PreparedAnswers answers;
+        Type("edPatientName", "Smith");
+        EXPECT_EQ(answers.Asked(), QStringList("No Network archive is selected."));
+    }
+    auto* list = form->findChild<QListWidget*>("CheckListBox1");
+    for (int row = 0; row < 2; ++row) list->item(row)->setCheckState(Qt::Checked);
+    const PreparedAnswers answers;
+    Type("edPatientName", "Smith");
+    ASSERT_TRUE(Until([&] { return !answers.Asked().isEmpty(); }));
+    EXPECT_EQ(Names(), QStringList("Smith, John"));
+    EXPECT_EQ(answers.Asked(), QStringList("Not all archives could be searched."));
+
+    // Series and images are asked for when their row is opened.
+    const QModelIndex study = List().index(0, 0);
+    form->Parts().table->expand(study);
+    ASSERT_TRUE(Until([&] { return List().rowCount(study) == 2; }));
+    const QModelIndex series = List().index(1, 0, study);
+    form->Parts().table->expand(series);
+    EXPECT_TRUE(Until([&] { return List().rowCount(series) == 3; }));
+}
+
+TEST_F(Browser, EveryCommandRuns) {
+    Import("Holm^Ida", "1");
+    ASSERT_TRUE(Until([&] { return List().Count() == 1; }));
+    QStringList ran;
+    for (QAction* action : form->Commands()->All()) {
+        const QString name = action->objectName();
+        if (name == "miExit" || name == "miBrowseToDirectory") continue;  // the desktop's file manager
+        List().TickAll(true);
+        form->Commands()->Refresh();
+        if (!action->isEnabled() || !action->isVisible()) continue;
+        const PreparedAnswers defaults;
+        EXPECT_NO_THROW(action->trigger()) << name.toStdString();
+        ran << name;
+    }
+    for (const char* name : {"BitBtn1", "miLock", "SetStatusRead1", "btnTransfer", "miDicomSettings"})
+        EXPECT_TRUE(ran.contains(name)) << name;
+}

@@ -1,0 +1,120 @@
+// What lies in archives and scrambled folders.
+#include <gtest/gtest.h>
+#include <zip.h>
+
+#include <QDir>
+#include <QFile>
+
+#include "browser/ScrambledFiles.h"
+#include "browser/ZipArchive.h"
+#include "core/Files.h"
+#include "core/Texts.h"
+#include "core/ValueCoding.h"
+#include "platform/Installation.h"
+#include "support/TestInstallation.h"
+
+namespace {
+
+struct ZipEntry {
+    QByteArray name, content;
+    bool isLink = false;
+};
+
+void MakeArchive(const QString& path, const QList<ZipEntry>& entries, const char* password = nullptr) {
+    int error = 0;
+    zip_t* archive = zip_open(path.toUtf8().constData(), ZIP_CREATE | ZIP_TRUNCATE, &error);
+    ASSERT_TRUE(archive);
+    for (const ZipEntry& entry : entries) {
+        zip_source_t* source =
+            zip_source_buffer(archive, entry.content.constData(), zip_uint64_t(entry.content.size()), 0);
+        const auto index =
+            zip_uint64_t(zip_file_add(archive, entry.name.constData(), source, ZIP_FL_ENC_UTF_8));
+        if (entry.isLink)
+            zip_file_set_external_attributes(archive, index, 0, ZIP_OPSYS_UNIX, zip_uint32_t(0120777) << 16);
+        if (password) zip_file_set_encryption(archive, index, ZIP_EM_AES_256, password);
+    }
+    ASSERT_EQ(zip_close(archive), 0) << zip_strerror(archive);
+}
+
+QByteArray Read(const QString& path) {
+    QFile file(path);
+    return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray("absent");
+}
+
+const ZipArchive::Questions noQuestions{[](bool) { return QString(); }, [](int) { return true; }};
+
+}  // namespace
+
+TEST(ZipArchive, NothingLeavesTheTargetFolder) {
+    const TestInstallation installation;
+    const QString target = installation.path("a/b/target/");
+    QDir().mkpath(target);
+    MakeArchive(installation.path("x.zip"), {{"../up.txt", "x"},
+                                             {"sub/../../../up.txt", "x"},
+                                             {QFile::encodeName(installation.path("root.txt")), "x"},
+                                             {"..\\back.txt", "x"},
+                                             {"link", "/etc", true},
+                                             {"link/passwd", "x"},
+                                             {"sub/good.txt", "good"}});
+    QString problem;
+    EXPECT_EQ(ZipArchive::Unpack(installation.path("x.zip"), target, noQuestions, problem),
+              ZipArchive::Outcome::Unpacked);
+    EXPECT_EQ(Read(target + "sub/good.txt"), "good");
+    EXPECT_FALSE(QFileInfo(target + "link").isSymLink());
+    EXPECT_EQ(QDir(installation.path("a/b")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot),
+              QStringList("target"));
+    EXPECT_FALSE(QFile::exists(installation.path("root.txt")));
+}
+
+TEST(ZipArchive, AsksUntilThePasswordIsRight) {
+    const TestInstallation installation;
+    const QString target = installation.path("target/");
+    QDir().mkpath(target);
+    MakeArchive(installation.path("x.zip"), {{"a.txt", "first"}, {"b.txt", "second"}}, "secret");
+    QList<bool> asked;
+    QStringList answers{"wrong", "secret"};
+    QString problem;
+    const ZipArchive::Questions questions{[&](bool again) {
+                                              asked << again;
+                                              return answers.takeFirst();
+                                          },
+                                          [](int) { return true; }};
+    EXPECT_EQ(ZipArchive::Unpack(installation.path("x.zip"), target, questions, problem),
+              ZipArchive::Outcome::Unpacked);
+    EXPECT_EQ(asked, QList<bool>({false, true}));
+    EXPECT_EQ(Read(target + "b.txt"), "second");
+    EXPECT_EQ(ZipArchive::Unpack(installation.path("x.zip"), target, noQuestions, problem),
+              ZipArchive::Outcome::Cancelled);
+
+    WriteFile(installation.path("broken.zip"), QByteArray("no archive"));
+    EXPECT_EQ(ZipArchive::Unpack(installation.path("broken.zip"), target, noQuestions, problem),
+              ZipArchive::Outcome::Failed);
+    EXPECT_TRUE(problem.contains("broken.zip"));
+}
+
+TEST(ScrambledFiles, AreReadAgainAndAgainAndStayAsTheyAre) {
+    const TestInstallation installation;
+    ASSERT_TRUE(Installation::prepare());
+    const quint16 key = CodingKeys::Installed().FileKey;
+    const QString folder = installation.path("mail/");
+    QDir().mkpath(folder);
+    QStringList lines;
+    for (int i = 0; i < 65; ++i) lines << (i == 26 ? "open sesame" : "noise");
+    WriteFile(folder + "plain", QByteArray("\xEF\xBB\xBF") + lines.join("\r\n").toUtf8());
+    EncryptFile(folder + "plain", folder + "KEY.ENC", key);
+    WriteFile(folder + "plain", "image");
+    EncryptFile(folder + "plain", folder + "1.2.3.enc", key);
+    const QByteArray scrambled = Read(folder + "1.2.3.enc");
+
+    const QStringList files{folder + "1.2.3.enc", folder + "KEY.ENC", folder + "other.dcm"};
+    ASSERT_EQ(ScrambledFiles::KeysIn(files), QStringList(folder + "KEY.ENC"));
+    EXPECT_EQ(ScrambledFiles::PasswordOf(folder + "KEY.ENC"), "open sesame");
+    for (int time = 0; time < 2; ++time) {
+        const QStringList plain =
+            ScrambledFiles::Unscramble(files, folder + "KEY.ENC", installation.path("temp/"));
+        ASSERT_EQ(plain.size(), 2);
+        EXPECT_EQ(Read(plain.first()), "image");
+        EXPECT_EQ(Read(folder + "1.2.3.enc"), scrambled);
+    }
+    EXPECT_EQ(QDir(folder).entryList(QDir::Files), QStringList({"1.2.3.enc", "KEY.ENC", "plain"}));
+}

@@ -1,0 +1,160 @@
+#include <gtest/gtest.h>
+
+#include <QAbstractItemModelTester>
+#include <QSignalSpy>
+
+#include "browser/SearchMask.h"
+#include "browser/StudyTable.h"
+#include "browser/StudyTableModel.h"
+
+namespace {
+
+TStudyInfo Study(const QString& uid, const QString& name, const QString& date = "20240101",
+                 const QString& files = "1") {
+    TStudyInfo study;
+    study.StudyInstanceUID = uid;
+    study.PatientName = name;
+    study.StudyDate = date;
+    study.NumberOfFiles = files;
+    return study;
+}
+
+QList<TSeriesInfo> Series(const QStringList& uids) {
+    QList<TSeriesInfo> list;
+    for (const QString& uid : uids) {
+        TSeriesInfo series;
+        series.SerInstUID = uid;
+        list << series;
+    }
+    return list;
+}
+
+class StudyListTest : public testing::Test {
+protected:
+    // Rows are loaded when a person opens them, not in the middle of another change.
+    StudyListTest() { tester.setUseFetchMore(false); }
+
+    QStringList Shown() const {
+        QStringList uids;
+        for (const TStudyInfo& study : list.Studies()) uids << study.StudyInstanceUID;
+        return uids;
+    }
+    QStringList Ticked() const {
+        QStringList uids;
+        for (const TStudyInfo& study : list.TickedStudies()) uids << study.StudyInstanceUID;
+        return uids;
+    }
+
+    StudyTableModel list;
+    // Looks for broken promises of the model at every change.
+    QAbstractItemModelTester tester{&list, QAbstractItemModelTester::FailureReportingMode::Fatal};
+};
+
+}  // namespace
+
+TEST(StudySort, EachColumnHasItsOrder) {
+    const struct {
+        int column;
+        QStringList names;  // ascending
+    } cases[] = {{colPatientName, {"anna", "Berta", "Zoe"}},
+                 {colPatientID, {"10", "9", "A"}},
+                 {colStudyDate, {"31/12/2023", "01/02/2024", "20240301"}},
+                 {colImages, {"9", "10", "200"}}};
+    for (const auto& row : cases) {
+        TArrStudyInfo studies;
+        for (const int i : {1, 2, 0}) {
+            TStudyInfo study;
+            study.PatientName = study.PatientID = study.StudyDate = study.NumberOfFiles = row.names[i];
+            studies << study;
+        }
+        for (const bool descending : {false, true}) {
+            SortStudies(studies, row.column, descending);
+            QStringList names;
+            for (const TStudyInfo& study : studies) names << study.PatientName;
+            QStringList expected = row.names;
+            if (descending) std::reverse(expected.begin(), expected.end());
+            EXPECT_EQ(names, expected) << row.column;
+        }
+    }
+}
+
+TEST(SearchCriteria, TypedTextBecomesAPattern) {
+    const QStringList names{"Smith|Smith*",    "Smith, John|Smith^John*", "*, John|*^John*",
+                            "^, John|*^John*", "Smith,John|Smith^John*",  "|"};
+    for (const QString& row : names)
+        EXPECT_EQ(SearchCriteria::Name(row.section('|', 0, 0)), row.section('|', 1)) << row.toStdString();
+    EXPECT_EQ(SearchCriteria::Beginning("Thorax*"), "Thorax*");
+    EXPECT_EQ(SearchCriteria::Beginning(" Thorax "), "Thorax*");
+    const QDate from(2024, 1, 31), to(2024, 2, 1);
+    EXPECT_EQ(SearchCriteria::DateRange(from, {}), "20240131-");
+    EXPECT_EQ(SearchCriteria::DateRange({}, to), "-20240201");
+    EXPECT_EQ(SearchCriteria::DateRange(from, to), "20240131-20240201");
+    EXPECT_EQ(SearchCriteria::DateRange({}, {}), "");
+}
+
+TEST_F(StudyListTest, HiddenStudiesAreNeverTickedAndComeBack) {
+    TStudyInfo locked = Study("1.1", "A");
+    locked.Locked = true;
+    list.SetStudies({locked, Study("1.2", "B"), Study("1.3", "C")});
+    list.TickAll(true);
+    list.SetStatusFilter(StatusFilter::Locked);
+    EXPECT_EQ(Shown(), QStringList("1.1"));
+    EXPECT_EQ(Ticked(), QStringList("1.1"));
+    list.SetStatusFilter(StatusFilter::All);
+    EXPECT_EQ(Shown().size(), 3);
+    EXPECT_EQ(Ticked(), QStringList("1.1"));
+}
+
+TEST_F(StudyListTest, ArrivingStudiesAreSortedInWithoutTouchingTheOthers) {
+    list.sort(colStudyDate, Qt::DescendingOrder);
+    list.SetStudies({Study("1.1", "A", "20240101"), Study("1.3", "C", "20240301")});
+    list.TickStudy("1.3", true);
+    const QSignalSpy resets(&list, &QAbstractItemModel::modelReset);
+    list.PutStudy(Study("1.2", "B", "20240201"));
+    EXPECT_EQ(Shown(), QStringList({"1.3", "1.2", "1.1"}));
+    TStudyInfo grown = Study("1.3", "C", "20240301", "50");
+    list.PutStudy(grown);
+    EXPECT_EQ(Ticked(), QStringList("1.3"));
+    EXPECT_EQ(list.index(0, colImages).data().toString(), "50");
+    list.RemoveStudy("1.2");
+    EXPECT_EQ(Shown(), QStringList({"1.3", "1.1"}));
+    EXPECT_EQ(resets.count(), 0);
+}
+
+TEST_F(StudyListTest, TicksOfSeriesAndStudiesFollowEachOther) {
+    list.SetStudies({Study("1.1", "A")});
+    list.TickStudy("1.1", true);
+    list.SetSeries("1.1", {}, Series({"1.1.1", "1.1.2"}));
+    const QModelIndex study = list.IndexOf("1.1");
+    EXPECT_TRUE(list.IsHeading(list.index(0, 0, study)));
+    const QModelIndex first = list.IndexOf("1.1", "1.1.1");
+    EXPECT_EQ(first.data(Qt::CheckStateRole), Qt::Checked);  // read later, ticked like their study
+
+    list.ToggleTick(first);
+    EXPECT_EQ(study.data(Qt::CheckStateRole), Qt::PartiallyChecked);
+    list.ToggleTick(list.IndexOf("1.1", "1.1.2"));
+    EXPECT_EQ(study.data(Qt::CheckStateRole), Qt::Unchecked);
+
+    // More series have arrived: the tick of the one that was known stays.
+    list.ToggleTick(first);
+    list.SetSeries("1.1", {}, Series({"1.1.0", "1.1.1", "1.1.2"}));
+    EXPECT_EQ(list.IndexOf("1.1", "1.1.1").data(Qt::CheckStateRole), Qt::Checked);
+    EXPECT_EQ(list.IndexOf("1.1", "1.1.0").data(Qt::CheckStateRole), Qt::Unchecked);
+}
+
+TEST_F(StudyListTest, ARefreshKeepsWhatThePersonSees) {
+    StudyTable table(&list);
+    QObject::connect(&list, &StudyTableModel::SeriesWanted, &list, [this](const TStudyInfo& study) {
+        list.SetSeries(study.StudyInstanceUID, study.Server, Series({study.StudyInstanceUID + ".1"}));
+    });
+    list.SetStudies({Study("1.1", "A"), Study("1.2", "B")});
+    table.expand(list.IndexOf("1.2"));
+    table.setCurrentIndex(list.IndexOf("1.2"));
+    list.TickStudy("1.2", true);
+    list.RefreshStudies({Study("1.0", "0"), Study("1.2", "B"), Study("1.3", "C")});
+    EXPECT_EQ(Shown(), QStringList({"1.0", "1.2", "1.3"}));
+    EXPECT_EQ(Ticked(), QStringList("1.2"));
+    EXPECT_TRUE(table.isExpanded(list.IndexOf("1.2")));
+    EXPECT_EQ(table.currentIndex().row(), 1);
+    EXPECT_EQ(list.rowCount(list.IndexOf("1.2")), 2);  // headings and one series
+}
