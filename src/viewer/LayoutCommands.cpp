@@ -175,8 +175,9 @@ void LayoutCommands::setDualMonitor(bool on) {
     additional().DualMonitor = on;
     parts.views.SetDualMonitor(on);
     followMouse();
-    if (on) parts.placement.SetSplitView(1, 1, 2);
+    if (!on) parts.placement.SetSecondStudy({});
     parts.placement.SetSplitView(1, 1, 1);
+    if (on) parts.placement.SetSplitView(1, 1, 2);
 }
 
 void LayoutCommands::RestoreWindowState() {

@@ -164,3 +164,8 @@ void SeriesPlacement::SetSecondStudy(const QString& studyUid) {
     pool.ClearMonitorViews(2);
     AutoLoadSeries(2);
 }
+
+bool SeriesPlacement::MayStandIn(const TdView* view, const SeriesPlace& place) const {
+    if (!pool.DualMonitor() || secondStudy.isEmpty() || settings().AllowCrossDrag) return true;
+    return (place.studyUid == secondStudy) == (pool.MonitorOf(view) == 2);
+}

@@ -41,6 +41,8 @@ public:
     /// monitors belong to the active study.
     void SetSecondStudy(const QString& studyUid);
     QString SecondStudy() const { return secondStudy; }
+    /// With a study on each monitor the setting AllowCrossDrag decides whether the reader may mix them.
+    bool MayStandIn(const TdView* view, const SeriesPlace& place) const;
 
     /// FsbCloseWasClicked: the reader does not want a second study beside the active one.
     bool SecondStudyWasClosed = false;

@@ -168,5 +168,6 @@ void SeriesThumbnails::FocusActiveSeriesThumb() {
 void SeriesThumbnails::open(const TThumbBar& bar) {
     const SeriesPlace place =
         studies.PlaceOf(studies.IndexOf(bar.StudyInstanceUID), bar.FullFocusedThumbID());
-    placement.LoadSeriesIntoView(views.ActiveView(), place);
+    if (placement.MayStandIn(views.ActiveView(), place))
+        placement.LoadSeriesIntoView(views.ActiveView(), place);
 }

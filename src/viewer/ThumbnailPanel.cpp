@@ -1,5 +1,6 @@
 #include "viewer/ThumbnailPanel.h"
 
+#include "ui/Language.h"
 #include "ui/SmallControls.h"
 #include "ui/Texts.h"
 #include "ui/ThumbBar.h"
@@ -36,13 +37,14 @@ ThumbnailPanel::ThumbnailPanel(StudyModel& studies, QWidget* parent)
       SeriesScrollBox2(new TThumbBar),
       studies(studies) {
     setObjectName("fpSeriesThumb");
+    SetCaption(TNyLocalize::Localize("Thumbnails", "Thumbnails"));
     SeriesScrollBox->setObjectName("SeriesScrollBox");
     SeriesScrollBox2->setObjectName("SeriesScrollBox2");
     SeriesScrollBox2->hide();
-    sbPrevStudy = addButton("sbPrevStudy", "chevron-left", tr("Previous Study"), &ThumbnailPanel::previous);
-    sbNextStudy = addButton("sbNextStudy", "chevron-right", tr("Next Study"), &ThumbnailPanel::next);
-    sbAdd = addButton("sbAdd", "add", tr("Show a second study"), &ThumbnailPanel::add);
-    sbClose = addButton("sbClose", "close", tr("Close the second study"), &ThumbnailPanel::close);
+    sbPrevStudy = addButton("sbPrevStudy", "chevron-left", "Previous Study", &ThumbnailPanel::previous);
+    sbNextStudy = addButton("sbNextStudy", "chevron-right", "Next Study", &ThumbnailPanel::next);
+    sbAdd = addButton("sbAdd", "add", "Show a second study", &ThumbnailPanel::add);
+    sbClose = addButton("sbClose", "close", "Close the second study", &ThumbnailPanel::close);
 
     auto* layout = new QHBoxLayout(ContentsWidget());
     layout->setContentsMargins(0, 0, 0, 0);

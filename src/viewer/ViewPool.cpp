@@ -96,13 +96,17 @@ void ViewPool::SetDualMonitor(bool on) {
 }
 
 int ViewPool::CurrentMonitor() const {
-    return dual && mapFromGlobal(QCursor::pos()).x() > width() / 2 ? 2 : 1;
+    return dual && mapFromGlobal(QCursor::pos()).x() > middle() ? 2 : 1;
+}
+
+/// Where the second monitor begins: the middle of the window, whatever stands beside the views.
+int ViewPool::middle() const {
+    return std::clamp(window()->width() / 2 - mapTo(window(), QPoint()).x(), 0, width());
 }
 
 QRect ViewPool::MonitorArea(int monitor) const {
     if (!dual) return monitor == 2 ? QRect() : rect();
-    const int half = width() / 2;
-    return monitor == 2 ? QRect(half, 0, width() - half, height()) : QRect(0, 0, half, height());
+    return monitor == 2 ? QRect(middle(), 0, width() - middle(), height()) : QRect(0, 0, middle(), height());
 }
 
 void ViewPool::arrange() {

@@ -63,6 +63,7 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    int middle() const;
     void arrange();
     void arrangeMonitor(int monitor);
 

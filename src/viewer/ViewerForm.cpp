@@ -91,6 +91,8 @@ TViewerForm::TViewerForm(QWidget* AOwner) : TNyForm(AOwner) {
     Commands()->SetKeys(CommandTable::Keys::Shown);
     AddTopMenus(*Commands());
     d = std::make_unique<Private>(*this);
+    ConnectParts();
+    BuildWindow();
     UpdateLanguage();
     FormCreate();
 }
@@ -99,6 +101,9 @@ TViewerForm::~TViewerForm() = default;
 
 void TViewerForm::InitializeVariables() {
     FFormSizePos = &GetInfo()->GetApplicationsForms()->ViewerForm;
+}
+
+void TViewerForm::ConnectParts() {
     connect(d->TabControl, &StudyTabs::StudyClicked, this, &TViewerForm::ShowStudy);
     connect(d->fpSeriesThumb, &ThumbnailPanel::StudyWanted, this, &TViewerForm::ShowStudy);
     connect(&d->seriesList, &SeriesListPopup::StudyWanted, this, &TViewerForm::ShowStudy);
@@ -106,8 +111,10 @@ void TViewerForm::InitializeVariables() {
     connect(&d->reading, &Reading::Busy, this, [this](bool busy) { d->display.SetTimersEnabled(!busy); });
     connect(d->views.get(), &ViewPool::SeriesDropped, this, [this](TdView* view, const ThumbDrag& series) {
         const int study = d->studies.IndexOf(series.StudyInstanceUID);
+        const SeriesPlace place = d->studies.PlaceOf(study, series.ThumbID);
+        if (!d->placement.MayStandIn(view, place)) return;
         d->views->SetActiveView(view);
-        d->placement.LoadSeriesIntoView(view, d->studies.PlaceOf(study, series.ThumbID));
+        d->placement.LoadSeriesIntoView(view, place);
     });
     for (TdView* view : d->views->Views())
         connect(view, &TdView::OnDblClick, this, [this, view] { d->placement.ToggleSplitView(view); });
@@ -117,7 +124,7 @@ void TViewerForm::InitializeVariables() {
             [this](int mode) { GetInfo()->GetCustomSettings()->LeftToolBarIndex = mode; });
 }
 
-void TViewerForm::InitializeControls() {
+void TViewerForm::BuildWindow() {
     AddViewerCommands(
         {d->parts, d->layout, d->selection, d->seriesList, d->hanging, d->reading, [this] { close(); }});
     d->reading.FillToolPanel();

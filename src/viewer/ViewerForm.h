@@ -74,7 +74,6 @@ signals:
 
 protected:
     void InitializeVariables() override;
-    void InitializeControls() override;
     void RestoreWindowState() override;
     void SaveWindowState() override;
     void UpdateCompProperties() override;
@@ -82,6 +81,8 @@ protected:
     void reject() override { close(); }
 
 private:
+    void ConnectParts();
+    void BuildWindow();
     void OpenStudies(const TArrStudyInfo& studies);
     void AddStudiesToViewer(const TArrStudyInfo& studies);
     void ShowStudy(int index);
