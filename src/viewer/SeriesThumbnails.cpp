@@ -67,6 +67,7 @@ void SeriesThumbnails::Clear() {
     ++*generation;
     wanted.clear();
     pictures.clear();
+    shown.clear();
     main.Clear();
     second.Clear();
 }
@@ -81,18 +82,30 @@ void SeriesThumbnails::RefreshSeriesThumbnails(int index) {
     if (index >= 0 && studies.StudyUid(index) == placement.SecondStudy()) fill(second, index);
 }
 
+/// A bar is built anew only when something in it differs: the reader may be about to click.
 void SeriesThumbnails::fill(TThumbBar& bar, int index) {
-    const QString focused = bar.FullFocusedThumbID(), before = bar.StudyInstanceUID;
-    bar.Clear();
-    if (index < 0) return;
-    bar.ID = QString::number(index);
-    bar.StudyInstanceUID = studies.StudyUid(index);
+    const std::vector<TThumbImage> thumbs = thumbnailsOf(index);
+    QStringList texts{studies.StudyUid(index)};
+    for (const TThumbImage& thumb : thumbs) texts << thumb.ID + ' ' + thumb.Count + ' ' + thumb.Description;
+    bar.ID = index < 0 ? QString() : QString::number(index);
+    if (!wanted.isEmpty() && !start.isActive()) start.start();
+    if (std::exchange(shown[&bar], texts) == texts && bar.StudyInstanceUID == texts.first()) return;
 
+    bar.Clear();
+    bar.ID = index < 0 ? QString() : QString::number(index);
+    bar.StudyInstanceUID = texts.first();
+    bar.SetNumberOfThumbs(int(thumbs.size()));
+    for (const TThumbImage& thumb : thumbs) bar.AddThumbnail(thumb);
+    bar.RefreshThumbs();
+    FocusActiveSeriesThumb();
+}
+
+/// Series that a running retrieve has announced have a place already.
+std::vector<TThumbImage> SeriesThumbnails::thumbnailsOf(int index) {
+    std::vector<TThumbImage> thumbs;
     const QList<SeriesPlace> places = studies.Places(index);
     const TDcmNetThreadHandler::Job job = TDcmNetThreadHandler::Instance().RunningRetrieve();
-    const bool arriving = job && job->CurrentSUID() == bar.StudyInstanceUID;
-    const int count = std::max(int(places.size()), arriving ? job->CurrentSerCount() + 1 : 0);
-    bar.SetNumberOfThumbs(count);
+    const bool arriving = index >= 0 && job && job->CurrentSUID() == studies.StudyUid(index);
     for (int i = 0; i < places.size(); ++i) {
         const SeriesPlace& place = places[i];
         const SeriesDescription series = studies.Description(place);
@@ -103,19 +116,17 @@ void SeriesThumbnails::fill(TThumbBar& bar, int index) {
             known.image = image;
             wanted.append(place);
         }
-        bar.AddThumbnail({.ID = studies.ThumbId(place),
+        thumbs.push_back({.ID = studies.ThumbId(place),
                           .Picture = known.picture,
                           .Description = captionOf(series, place.sequence),
                           .Count = QString::number(images),
                           .SeriesInstanceUID = place.seriesUid});
     }
-    for (int i = int(places.size()); i < count; ++i)
-        bar.AddThumbnail({.ID = QStringLiteral("%1/0").arg(i + 1),
+    const int announced = arriving ? job->CurrentSerCount() + 1 : 0;
+    for (int i = int(places.size()); i < announced; ++i)
+        thumbs.push_back({.ID = QStringLiteral("%1/0").arg(i + 1),
                           .Description = TNyLocalize::Localize("Loading", "Loading")});
-    bar.RefreshThumbs();
-    if (before == bar.StudyInstanceUID && !focused.isEmpty()) bar.FocusThumb(focused);
-    FocusActiveSeriesThumb();
-    if (!wanted.isEmpty() && !start.isActive()) start.start();
+    return thumbs;
 }
 
 FrameKey SeriesThumbnails::imageFor(const SeriesPlace& place, bool complete) const {

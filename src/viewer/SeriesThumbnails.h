@@ -8,10 +8,12 @@
 #include <QThreadPool>
 #include <QTimer>
 #include <atomic>
+#include <vector>
 
 class SeriesPlacement;
 class TdView;
 class TThumbBar;
+struct TThumbImage;
 class ViewPool;
 
 /// Fills the two thumbnail bars: the active study's, and beside it that of a second study. Places and
@@ -37,6 +39,7 @@ public:
 
 private:
     void fill(TThumbBar& bar, int index);
+    std::vector<TThumbImage> thumbnailsOf(int index);
     void open(const TThumbBar& bar);
     void fetch();
     void arrived(const SeriesPlace& place, const FrameKey& key, const QImage& picture);
@@ -52,6 +55,8 @@ private:
     ViewPool& views;
     SeriesPlacement& placement;
     QHash<std::pair<QString, int>, Known> pictures;  ///< by series and sub-sequence
+    QHash<const TThumbBar*, QStringList>
+        shown;  ///< what stands in a bar, to leave it alone when nothing differs
     QList<SeriesPlace> wanted;
     QTimer start;
     std::shared_ptr<std::atomic<int>> generation = std::make_shared<std::atomic<int>>(0);

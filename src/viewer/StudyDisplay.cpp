@@ -99,7 +99,7 @@ void StudyDisplay::layOut() {
         parts.placement.AutoLoadSeries(1);
         if (parts.views.DualMonitor()) parts.placement.AutoLoadSeries(2);
     }
-    if (!hanging.PlacesSeries()) parts.sideBar.SetToolbarMode(custom.LeftToolBarIndex);
+    if (!applied) parts.sideBar.SetToolbarMode(custom.LeftToolBarIndex);
     emit LaidOut();
 }
 

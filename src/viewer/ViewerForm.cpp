@@ -137,7 +137,7 @@ void TViewerForm::BuildWindow() {
     auto* whole = new QVBoxLayout(this);
     whole->setContentsMargins(0, 0, 0, 0);
     whole->addWidget(d->frame);
-    setMinimumSize(640, 480);
+    setMinimumSize(960, 600);
 }
 
 void TViewerForm::RestoreWindowState() {
@@ -230,6 +230,8 @@ void TViewerForm::ShowStudy(int index) {
     // The study beside the active one gives way when it becomes the active one itself.
     if (d->placement.SecondStudy() == d->studies.StudyUid(index))
         d->placement.SetSecondStudy(d->studies.StudyUid((index + 1) % d->studies.Count()));
+    if (d->LeftBar->ToolbarMode() == 0)
+        d->LeftBar->SetToolbarMode(4);  // views of another study start uncoupled
     d->studies.SetActiveIndex(index);
     d->display.Show();
     NotifyRisStudyOpen();

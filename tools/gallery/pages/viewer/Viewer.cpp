@@ -8,6 +8,7 @@
 #include "core/Config.h"
 #include "database/ReadStudies.h"
 #include "database/SQLiteAdapter.h"
+#include "viewer/DualMonitor.h"
 #include "viewer/ViewerForm.h"
 
 namespace {
@@ -45,5 +46,7 @@ const GalleryPage page("viewer", [] {
     });
     return form;
 });
+
+const GalleryPage monitorsPage("dual-mode-dialog", [] { return new TDualModeDialog; });
 
 }  // namespace
