@@ -171,8 +171,7 @@ bool TNyToolPanel::IsFrameVisible(const QString& name) const {
 }
 
 int TNyToolPanel::SlotLeft(int Slot) const {
-    const int end = m_end ? m_end->width() + kEndMargin : 0;
-    const int room = (FDualMonitor ? width() / 2 : width()) - 2 * end;
+    const int room = FDualMonitor ? width() / 2 : width();
     const int offset = !FDualMonitor ? 0 : FMonitorNb == 1 ? -(width() / 4) : width() / 4;
     // In a narrow window the buttons move together and aside before they leave it or reach the end button.
     const int end = m_end && !FDualMonitor ? m_end->width() + kEndMargin : 0;
