@@ -68,6 +68,18 @@ bool insertImage(DatabaseFile& file, const TImageInfo& image, const QString& ser
     return query.run() > 0;
 }
 
+/// Within the caller's transaction.
+EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
+    if (!QFileInfo::exists(path)) {
+        TLogger::getInstance()->LogError("Not registered, the file has gone: " + path, "EnterRows");
+        return {};
+    }
+    const TSeriesInfo& series = study.Series.first();
+    insertStudy(file, study, insertPatient(file, study));
+    insertSeries(file, series, study.StudyInstanceUID);
+    return {true, insertImage(file, series.Images.first(), series.SerInstUID)};
+}
+
 }  // namespace
 
 int ObjectRows::findPatient(DatabaseFile& file, const QString& id, const QString& name) {
@@ -80,16 +92,17 @@ int ObjectRows::findPatient(DatabaseFile& file, const QString& id, const QString
 
 EnteredRows ObjectRows::enter(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
     Change change(file);
-    if (!QFileInfo::exists(path)) {
-        TLogger::getInstance()->LogError("Not registered, the file has gone: " + path, "EnterRows");
-        return {};
-    }
-    const TSeriesInfo& series = study.Series.first();
-    insertStudy(file, study, insertPatient(file, study));
-    insertSeries(file, series, study.StudyInstanceUID);
-    const bool added = insertImage(file, series.Images.first(), series.SerInstUID);
+    const EnteredRows entered = insertObject(file, study, path);
+    if (entered) change.commit();
+    return entered;
+}
+
+QList<EnteredRows> ObjectRows::enter(DatabaseFile& file, const QList<PlacedFile>& objects) {
+    Change change(file);
+    QList<EnteredRows> entered;
+    for (const PlacedFile& object : objects) entered << insertObject(file, object.study, object.path);
     change.commit();
-    return {true, added};
+    return entered;
 }
 
 void ObjectRows::enterStudy(DatabaseFile& file, const TStudyInfo& study) {

@@ -12,6 +12,9 @@ namespace ObjectRows {
 /// SQLite::Exception.
 EnteredRows enter(DatabaseFile& file, const TStudyInfo& study, const QString& path);
 
+/// The same for several objects in one transaction: all of them, or none and an exception.
+QList<EnteredRows> enter(DatabaseFile& file, const QList<PlacedFile>& objects);
+
 /// Patient and study alone.
 void enterStudy(DatabaseFile& file, const TStudyInfo& study);
 

@@ -147,6 +147,18 @@ bool canBeReadBack(const PlacedFile& file) {
            stored.TagExists({0x7FE0, 0x0010}) == original.TagExists({0x7FE0, 0x0010});
 }
 
+/// The end of a placed file, once its rows are entered or refused.
+EnteredRows settle(const PlacedFile& file, const EnteredRows& entered) {
+    if (!entered) {
+        TakeBack(file);
+        return entered;
+    }
+    UnfinishedFiles::unmark(file.path);
+    if (file.isMove && canBeReadBack(file) && DurableFiles::flush(QFileInfo(file.path).path()))
+        QFile::remove(file.source);
+    return entered;
+}
+
 }  // namespace
 
 std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOptions& options) {
@@ -163,15 +175,22 @@ EnteredRows EnterRows(const TStudyInfo& study, const QString& path) {
 }
 
 EnteredRows EnterRows(const PlacedFile& file) {
-    const EnteredRows entered = EnterRows(file.study, file.path);
-    if (!entered) {
-        TakeBack(file);
-        return entered;
+    return settle(file, EnterRows(file.study, file.path));
+}
+
+QStringList EnterRows(const QList<PlacedFile>& files) {
+    QList<EnteredRows> entered;
+    try {
+        entered = TSQLiteConnection::GetInstance()->EnterRows(files);
+    } catch (const std::exception& e) {
+        // One of them is in the way of the others: each by itself.
+        TLogger::getInstance()->LogException("EnterRows", e);
+        for (const PlacedFile& file : files) entered << EnterRows(file.study, file.path);
     }
-    UnfinishedFiles::unmark(file.path);
-    if (file.isMove && canBeReadBack(file) && DurableFiles::flush(QFileInfo(file.path).path()))
-        QFile::remove(file.source);
-    return entered;
+    QStringList failed;
+    for (qsizetype i = 0; i < files.size(); ++i)
+        if (!settle(files[i], entered[i])) failed << files[i].source;
+    return failed;
 }
 
 void TakeBack(const PlacedFile& file) {

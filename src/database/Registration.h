@@ -45,5 +45,9 @@ EnteredRows EnterRows(const TStudyInfo& study, const QString& path);
 /// has been read back; on failure the placed file is taken back.
 EnteredRows EnterRows(const PlacedFile& file);
 
+/// The same for many files in one transaction, as a folder brings them: one flush of the disc instead of one
+/// for each. Returns the paths of the sources that were not stored.
+QStringList EnterRows(const QList<PlacedFile>& files);
+
 /// For a placed file whose rows are not wanted any more: it leaves the image box, unless it was there before.
 void TakeBack(const PlacedFile& file);

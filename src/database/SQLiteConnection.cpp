@@ -166,6 +166,13 @@ EnteredRows TSQLiteConnection::EnterRows(const TStudyInfo& study, const QString&
     return entered;
 }
 
+QList<EnteredRows> TSQLiteConnection::EnterRows(const QList<PlacedFile>& files) {
+    const QList<EnteredRows> entered = ObjectRows::enter(File(), files);
+    for (qsizetype i = 0; i < files.size(); ++i)
+        if (entered[i]) TakeIn(files[i].study, files[i].path);
+    return entered;
+}
+
 void TSQLiteConnection::TakeIn(const TStudyInfo& study, const QString& path) {
     const QString studyUid = study.StudyInstanceUID.trimmed();
     const TSeriesInfo& series = study.Series.first();

@@ -75,6 +75,8 @@ public:
 
     // Writing
     EnteredRows EnterRows(const TStudyInfo& study, const QString& path);
+    /// Several objects in one transaction, an answer for each. Throws, and changes nothing, when one fails.
+    QList<EnteredRows> EnterRows(const QList<PlacedFile>& files);
     /// Patient and study rows alone.
     void InsertStudy(const TStudyInfo& study);
     /// -1 when there is no such patient.

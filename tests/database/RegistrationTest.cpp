@@ -239,3 +239,18 @@ TEST(Registration, FinishesWhatAKilledProgramBegan) {
     TakeBack(*placed);
     EXPECT_TRUE(QFile::exists(placed->path)) << "it is registered now";
 }
+
+TEST(Registration, ManyFilesAreEnteredTogetherAndABadOneStopsNoOther) {
+    TestArchive archive;
+    const PlacingOptions options{archive.boxFolder};
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 4;
+    QList<PlacedFile> files;
+    for (const QString& source : phantom.write(archive.installation.path("source")))
+        files << PlaceFile(source, options).value();
+    QFile::remove(files[1].path);  // deleted by somebody meanwhile
+    EXPECT_EQ(EnterRows(files), QStringList(files[1].source));
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM image"), QStringList("3"));
+    EXPECT_EQ(archive.database.GetNumberOfFilesByStudyInstanceUID(phantom.studyUid), 3);
+    EXPECT_TRUE(QDir(archive.boxFolder + ".incoming").isEmpty(QDir::Files));
+}
