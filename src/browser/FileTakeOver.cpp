@@ -1,42 +1,48 @@
 #include "browser/FileTakeOver.h"
 
-#include <QElapsedTimer>
 #include <QThreadPool>
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
+#include <vector>
 
 #include "core/Config.h"
-#include "core/Logger.h"
 
+// Several workers take the next file each, and put it where the event loop finds it.
 struct FileTakeOver::Placing {
     struct Item {
         QString source;
         std::optional<PlacedFile> file;
     };
-    std::mutex lock;
-    std::condition_variable taken;
-    std::deque<Item> placed;
-    std::atomic<bool> cancelled = false;
-    bool ended = false;
+    static constexpr size_t most = 60;  // the image box does not fill up with files that nobody enters
 
-    // The image box does not fill up with files that nobody enters.
-    void Put(Item item) {
-        std::unique_lock guard(lock);
-        taken.wait(guard, [this] { return placed.size() < 50 || cancelled; });
-        placed.push_back(std::move(item));
-    }
-    void Run(const QStringList& files, const PlacingOptions& options) {
-        for (const QString& file : files) {
-            if (cancelled) break;
-            Put({file, PlaceFile(file, options)});
+    Placing(const QStringList& files, const PlacingOptions& options, int workers)
+        : files(files), options(options), workers(workers) {}
+
+    const QStringList files;
+    const PlacingOptions options;
+    std::atomic<int> next = 0;
+    std::atomic<bool> cancelled = false;
+
+    std::mutex lock;  // guards what follows
+    std::condition_variable taken;
+    std::vector<Item> placed;
+    int workers;
+
+    void Run() {
+        for (int i = next++; i < files.size() && !cancelled; i = next++) {
+            Item item{files[i], PlaceFile(files[i], options)};
+            std::unique_lock guard(lock);
+            taken.wait(guard, [this] { return placed.size() < most || cancelled; });
+            placed.push_back(std::move(item));
         }
         const std::lock_guard guard(lock);
-        ended = true;
+        --workers;
     }
 };
 
 FileTakeOver::FileTakeOver(QObject* parent) : QObject(parent) {
-    m_turn.setInterval(5);
+    m_turn.setInterval(20);
     connect(&m_turn, &QTimer::timeout, this, &FileTakeOver::EnterSome);
 }
 
@@ -52,10 +58,10 @@ void FileTakeOver::Start(const QStringList& files, std::function<void(const Resu
     m_then = std::move(then);
     m_result = {};
     m_done = 0;
-    m_count = int(files.size());
-    m_placing = std::make_shared<Placing>();
-    QThreadPool::globalInstance()->start(
-        [placing = m_placing, files, options] { placing->Run(files, options); });
+    constexpr int workers = 4;
+    m_placing = std::make_shared<Placing>(files, options, workers);
+    for (int i = 0; i < workers; ++i)
+        QThreadPool::globalInstance()->start([placing = m_placing] { placing->Run(); });
     m_turn.start();
 }
 
@@ -65,36 +71,28 @@ void FileTakeOver::Cancel() {
     m_placing->taken.notify_all();
 }
 
-void FileTakeOver::Enter(const std::optional<PlacedFile>& file, const QString& source) {
-    if (file && m_placing->cancelled) return TakeBack(*file);
-    try {
-        if (file && EnterRows(*file)) return;
-    } catch (const std::exception& e) {
-        TLogger::getInstance()->LogException("Database", e, source);
-    }
-    m_result.failed << source;
-}
-
 void FileTakeOver::EnterSome() {
-    QElapsedTimer time;
-    time.start();
+    std::vector<Placing::Item> items;
     bool ended = false;
-    while (!ended && time.elapsed() < 20) {
-        Placing::Item item;
-        {
-            const std::lock_guard guard(m_placing->lock);
-            if (m_placing->placed.empty()) {
-                ended = m_placing->ended;
-                break;
-            }
-            item = std::move(m_placing->placed.front());
-            m_placing->placed.pop_front();
-        }
-        m_placing->taken.notify_one();
-        Enter(item.file, item.source);
-        ++m_done;
+    {
+        const std::lock_guard guard(m_placing->lock);
+        ended = m_placing->workers == 0;
+        items.swap(m_placing->placed);
     }
-    emit Progress(m_done, m_count);
+    m_placing->taken.notify_all();
+
+    QList<PlacedFile> files;
+    for (const Placing::Item& item : items) {
+        if (!item.file)
+            m_result.failed << item.source;
+        else if (m_placing->cancelled)
+            TakeBack(*item.file);
+        else
+            files << *item.file;
+    }
+    if (!files.isEmpty()) m_result.failed << EnterRows(files);
+    m_done += int(items.size());
+    emit Progress(m_done, int(m_placing->files.size()));
     if (!ended) return;
     m_turn.stop();
     m_result.cancelled = m_placing->cancelled;

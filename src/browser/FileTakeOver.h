@@ -3,14 +3,12 @@
 #include <QObject>
 #include <QStringList>
 #include <QTimer>
-#include <atomic>
-#include <deque>
 #include <functional>
 #include <memory>
 
 #include "database/Registration.h"
 
-// Takes files over into the local database: a worker puts them into the image box, their rows are entered in
+// Takes files over into the local database: workers put them into the image box, their rows are entered in
 // turns of the event loop, so that the windows stay usable.
 class FileTakeOver : public QObject {
     Q_OBJECT
@@ -34,11 +32,10 @@ signals:
 private:
     struct Placing;  // shared with the worker
     void EnterSome();
-    void Enter(const std::optional<PlacedFile>& file, const QString& source);
 
     std::shared_ptr<Placing> m_placing;
     QTimer m_turn;
-    int m_done = 0, m_count = 0;
+    int m_done = 0;
     Result m_result;
     std::function<void(const Result&)> m_then;
 };

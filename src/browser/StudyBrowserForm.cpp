@@ -194,6 +194,7 @@ void TStudyBrowserForm::Connect() {
     // Whatever fills the list, its commands would act on what is about to go.
     connect(m_parts.progress, &ProgressPanel::ActiveChanged, this, [this](bool) {
         m_parts.pages->Folders()->SetScanRuns(ScanRuns());
+        UpdateWelcome();
         Commands()->Refresh();
     });
 }
