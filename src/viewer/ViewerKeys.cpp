@@ -19,6 +19,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QMenuBar>
 #include <QScrollBar>
 
 namespace {
@@ -62,9 +63,11 @@ bool ViewerKeys::lightBoxIsActive() const {
 }
 
 bool ViewerKeys::isActive() const {
-    const bool active = parts.window.isActiveWindow() || lightBoxIsActive();
-    return active && !QApplication::activePopupWidget() && !QApplication::activeModalWidget() &&
-           !qobject_cast<QLineEdit*>(QApplication::focusWidget());
+    // Where text is typed, and in an opened menu bar, keys mean something else.
+    const QWidget* focus = QApplication::focusWidget();
+    return (parts.window.isActiveWindow() || lightBoxIsActive()) && !QApplication::activePopupWidget() &&
+           !QApplication::activeModalWidget() && !qobject_cast<const QLineEdit*>(focus) &&
+           !qobject_cast<const QMenuBar*>(focus);
 }
 
 /// Whether the key is looked at here before any shortcut of the window. Alt with a letter opens a menu; Alt
