@@ -140,6 +140,12 @@ Reading::Reading(const ViewerParts& parts) : parts(parts), f(std::make_unique<Fe
         f->lines.Draw();
         f->sync.UpdateSyncFrameDistances();
     });
+    // The active study is that of the active view, also when a series of another one comes into it.
+    connect(&parts.placement, &SeriesPlacement::SeriesShown, this,
+            [this](const TdView* view, const SeriesPlace& place) {
+                const int study = this->parts.studies.IndexOf(place.studyUid);
+                if (view == this->parts.views.ActiveView()) this->parts.studies.SetActiveIndex(study);
+            });
     connect(f->scoutPanel, &ScoutPanel::SeriesDropped, this, [this](const ThumbDrag& series) {
         const StudyModel& studies = this->parts.studies;
         const int study = studies.IndexOf(series.StudyInstanceUID);

@@ -52,8 +52,10 @@ SeriesThumbnails::SeriesThumbnails(TThumbBar& main, TThumbBar& second, StudyMode
     connect(&placement, &SeriesPlacement::SeriesShown, this, [this](const TdView* view) {
         if (view == this->views.ActiveView()) FocusActiveSeriesThumb();
     });
-    connect(&placement, &SeriesPlacement::SecondStudyChanged, this,
-            [this](const QString& studyUid) { fill(this->second, this->studies.IndexOf(studyUid)); });
+    connect(&placement, &SeriesPlacement::SecondStudyChanged, this, [this](const QString& studyUid) {
+        fill(this->second, this->studies.IndexOf(studyUid));
+        RefreshSeriesThumbnails();
+    });
     connect(&views, &ViewPool::ActiveViewChanged, this, &SeriesThumbnails::FocusActiveSeriesThumb);
 }
 
@@ -78,8 +80,12 @@ TThumbBar& SeriesThumbnails::GetThumbBarOfStudy(const QString& studyUid) const {
 
 void SeriesThumbnails::RefreshSeriesThumbnails(int index) {
     if (index < 0) index = studies.ActiveIndex();
-    if (index == studies.ActiveIndex()) fill(main, index);
-    if (index >= 0 && studies.StudyUid(index) == placement.SecondStudy()) fill(second, index);
+    const QString studyUid = studies.StudyUid(index);
+    // The reader may work in the second study while the first one keeps its bar.
+    if (!studyUid.isEmpty() && studyUid == placement.SecondStudy())
+        fill(second, index);
+    else if (index == studies.ActiveIndex() || studyUid == main.StudyInstanceUID)
+        fill(main, index);
 }
 
 /// A bar is built anew only when something in it differs: the reader may be about to click.

@@ -13,6 +13,7 @@
 #include "ui/LightBoxForm.h"
 #include "ui/NyToolPanel.h"
 #include "ui/SidePanel.h"
+#include "ui/ThumbBar.h"
 #include "viewer/LupeForm.h"
 #include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"
@@ -455,4 +456,19 @@ TEST_F(Reading, TheLightBoxFollowsTheActiveViewAndNoOldPatientStays) {
     form->ClearViewer();
     EXPECT_FALSE(box->isVisible());
     EXPECT_FALSE(large->HasImage());
+}
+
+TEST_F(Reading, TheTabFollowsTheViewInWhichTheReaderWorks) {
+    const TStudyInfo first = Study("Patient", {"A", "B"}), prior = Study("Patient", {"Old"});
+    Settings().CurrentMonitor1Split = {2, 1};
+    Open({first, prior});
+    Parts().placement.SetSecondStudy(prior.StudyInstanceUID);
+    auto* main = form->findChild<TThumbBar*>("SeriesScrollBox");
+    ASSERT_TRUE(Parts().placement.LoadSeriesIntoView(view(1), Parts().studies.PlaceOf(1, "1/0")));
+    EXPECT_EQ(Parts().studies.ActiveIndex(), 1);
+    EXPECT_EQ(main->StudyInstanceUID, first.StudyInstanceUID) << "both studies keep their thumbnails";
+    QTest::mouseClick(view(2), Qt::LeftButton, {}, {50, 50});
+    EXPECT_EQ(Parts().studies.ActiveIndex(), 0);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"Old", "B"})) << "nothing is laid out anew";
 }
