@@ -1,6 +1,5 @@
 #include <dcmtk/dcmdata/dcerror.h>
 #include <dcmtk/dcmnet/diutil.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <exception>
@@ -8,6 +7,7 @@
 
 #include "ServerLib/DcmBaseSCP.h"
 #include "ServerLib/Loggers.h"
+#include "platform/Sockets.h"
 
 namespace {
 
@@ -58,7 +58,7 @@ void DcmBaseSCP::AcceptAssociation(T_ASC_Network* network, int socket, bool secu
     if (result.bad()) {
         SCP_LOG(ERROR, id, "Receiving association request failed (" << result.text() << ")");
         // The toolkit owns the socket from the moment when it has a connection for it.
-        if (!association || !association->DULassociation) close(socket);
+        if (!association || !association->DULassociation) Sockets::close(socket);
         ASC_dropSCPAssociation(association, 0);
         ASC_destroyAssociation(&association);
         return;

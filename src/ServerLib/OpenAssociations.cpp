@@ -1,10 +1,11 @@
 #include "ServerLib/OpenAssociations.h"
 
-#include <sys/socket.h>
+#include "platform/Sockets.h"
 
 void OpenAssociations::Add(uint32_t id, int socket) {
     std::lock_guard lock(m_mutex);
     m_entries[id] = {socket};
+    Sockets::acknowledgeAtOnce(socket);
 }
 
 void OpenAssociations::Remove(uint32_t id) {
@@ -16,18 +17,20 @@ void OpenAssociations::Remove(uint32_t id) {
 void OpenAssociations::SetBusy(uint32_t id, bool busy) {
     std::lock_guard lock(m_mutex);
     const auto entry = m_entries.find(id);
-    if (entry != m_entries.end()) entry->second.busy = busy;
+    if (entry == m_entries.end()) return;
+    entry->second.busy = busy;
+    if (!busy) Sockets::acknowledgeAtOnce(entry->second.socket);
 }
 
 void OpenAssociations::EndIdle() {
     std::lock_guard lock(m_mutex);
     for (const auto& [id, entry] : m_entries)
-        if (!entry.busy) shutdown(entry.socket, SHUT_RD);
+        if (!entry.busy) Sockets::endReading(entry.socket);
 }
 
 void OpenAssociations::EndAll() {
     std::lock_guard lock(m_mutex);
-    for (const auto& [id, entry] : m_entries) shutdown(entry.socket, SHUT_RDWR);
+    for (const auto& [id, entry] : m_entries) Sockets::endAll(entry.socket);
 }
 
 bool OpenAssociations::WaitUntilEmpty(std::chrono::milliseconds time) {
