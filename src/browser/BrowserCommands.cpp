@@ -40,6 +40,7 @@ void TStudyBrowserForm::miAppendSelectionInViewerClick() {
 
 void TStudyBrowserForm::StudyRowClicked(const QModelIndex& row) {
     if (m_parts.list->IsHeading(row) || ScanRuns()) return;
+    if (m_parts.list->PlaceOf(row).image >= 0) return Commands()->Find("miPreview")->trigger();
     m_parts.list->TickOnlyRow(row);
     ViewerButtonClick();
 }
@@ -147,6 +148,18 @@ QString TStudyBrowserForm::FocusedFile() const {
 bool TStudyBrowserForm::FocusedRowHasFile() const {
     const QString file = FocusedFile();
     return !file.isEmpty() && QFileInfo::exists(file);
+}
+
+TImageInfo TStudyBrowserForm::ImageToPreview() const {
+    const auto place = m_parts.list->PlaceOf(m_parts.table->currentIndex());
+    if (!place.study || m_parts.pages->Page() == BrowserPage::Network) return {};
+    const QList<TSeriesInfo>& listed = place.study->Series;
+    if (place.image >= 0) return listed[place.series].Images[place.image];
+    if (m_parts.pages->Page() == BrowserPage::Filesystem)
+        return listed.value(qMax(0, place.series)).Images.value(0);
+    const QString study = place.study->StudyInstanceUID;
+    const QList<TSeriesInfo> series = place.series < 0 ? m_database->SeriesOf(study) : listed;
+    return m_database->ImagesOf(study, series.value(qMax(0, place.series)).SerInstUID).value(0);
 }
 
 void TStudyBrowserForm::miBrowseToDirectoryClick() {

@@ -14,6 +14,7 @@
 #include "browser/StudyOpening.h"
 #include "browser/StudySearch.h"
 #include "browser/StudyTable.h"
+#include "browser/dialogs/Questions.h"
 #include "core/Config.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
@@ -83,13 +84,7 @@ void TStudyBrowserForm::suchenClick() {
 
 bool TStudyBrowserForm::ConfirmUnfilteredNetworkQuery() {
     if (!m_parts.mask->IsUnfiltered()) return true;
-    return ShowMessage(this,
-                       {.text = TNyLocalize::Localize("UnfilteredQuery",
-                                                      "Without additional search filters, the query from the "
-                                                      "archive can take extremely long!"),
-                        .type = QMessageBox::Warning,
-                        .buttons = QMessageBox::Ignore | QMessageBox::Cancel,
-                        .defaultButton = QMessageBox::Cancel}) != QMessageBox::Cancel;
+    return TQueryAlertDialog(this).ShowModal() != QMessageBox::Cancel;
 }
 
 void TStudyBrowserForm::PerformSearch(bool fromPatientTable, bool keepList, std::function<void()> then) {

@@ -9,6 +9,7 @@
 #include "browser/ProgressPanel.h"
 #include "browser/ScrambledFiles.h"
 #include "browser/ZipArchive.h"
+#include "browser/dialogs/Questions.h"
 #include "core/Config.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
@@ -222,14 +223,7 @@ void FileScan::ChooseWay(const QStringList& files) {
             dicomDir = file;
     if (dicomDir.isEmpty()) return ReadFiles(files);
     const bool use =
-        files.size() == 1 ||
-        ShowMessage(m_window,
-                    {.text = TNyLocalize::Localize("DicomDirFound", "A DICOMDIR file was found. Use it?"),
-                     .details = dicomDir,
-                     .caption = "DICOMDIR",
-                     .type = QMessageBox::Question,
-                     .buttons = QMessageBox::Yes | QMessageBox::No,
-                     .defaultButton = QMessageBox::Yes}) == QMessageBox::Yes;
+        files.size() == 1 || TDcmDirFoundDialog(dicomDir, m_window).ShowModal() == QMessageBox::Yes;
     if (use)
         ReadDirectory(dicomDir, files);
     else

@@ -3,16 +3,21 @@
 #include <QApplication>
 #include <QDateTime>
 #include <QDirIterator>
+#include <QElapsedTimer>
 #include <QFileInfo>
 #include <QScreen>
 #include <QThreadPool>
 #include <QTimer>
+#include <QWindow>
 
 #include "browser/DatabaseWatch.h"
 #include "browser/LocalStudies.h"
 #include "browser/OutsideCalls.h"
 #include "browser/RisInterface.h"
 #include "browser/StudyBrowserForm.h"
+#include "browser/dialogs/LogForm.h"
+#include "browser/dialogs/ProvidedWindows.h"
+#include "browser/dialogs/SplashScreen.h"
 #include "companions/RemoteCall.h"
 #include "companions/UrlScheme.h"
 #include "core/Config.h"
@@ -110,10 +115,24 @@ bool ProgramStart::ReadSettings() {
     return true;
 }
 
+void ProgramStart::ShowSplashScreen() {
+    constexpr int longestWait = 300;
+    m_splash =
+        std::make_unique<TSplashScreen>(Info()->GetApplicationName() + ' ' + Info()->GetApplicationVersion());
+    m_splash->show();
+    QElapsedTimer since;
+    since.start();
+    while (!m_splash->windowHandle()->isExposed() && !since.hasExpired(longestWait))
+        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
+    m_splash->repaint();
+}
+
 void ProgramStart::MakeWindows() {
+    m_log = std::make_unique<TLogForm>();
     m_browser = std::make_unique<TStudyBrowserForm>();
     m_viewer = std::make_unique<TViewerForm>();
     m_browser->SetViewer(m_viewer.get(), m_ris.get());
+    ProvideWindows(*m_browser, *m_log);
     m_calls = new OutsideCalls(m_browser.get());
     QObject::connect(m_browser.get(), &TStudyBrowserForm::Closed, qApp, &QCoreApplication::quit);
     m_signals = std::make_unique<QuitSignals>([this] { m_browser->EndWithoutQuestions(); });
@@ -122,6 +141,7 @@ void ProgramStart::MakeWindows() {
 bool ProgramStart::Begin(const QStringList& parameters) {
     OpenMailboxes();
     if (!ReadSettings()) return false;
+    ShowSplashScreen();
     try {
         MakeWindows();
     } catch (const std::exception& e) {
@@ -147,8 +167,11 @@ void ProgramStart::DeleteOldStudies() {
     m_browser->ShowStatus(TNyLocalize::Localize("ImageboxCleanUp", "Imagebox clean-up in progress"));
     try {
         database->ManageStudyOverflow(
-            unsigned(server.OverFlowDays), [](int) {},
-            [] { QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents); });
+            unsigned(server.OverFlowDays), [this](int studies) { m_splash->SetProgressMax(studies); },
+            [this] {
+                m_splash->UpdateProgress();
+                QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+            });
     } catch (const std::exception& e) {
         TLogger::getInstance()->LogException("ManageStudyOverflow", e);
     }
@@ -156,6 +179,7 @@ void ProgramStart::DeleteOldStudies() {
 }
 
 void ProgramStart::Complete(const QStringList& parameters) {
+    m_splash.reset();
     ConnectToolkitLog();
     m_browser->StartWatching();
     m_ris->Start(m_calls, TRemoteCall::BuildForwardedParameters(parameters));
@@ -176,6 +200,7 @@ void ProgramStart::End() {
     m_signals.reset();
     m_viewer.reset();
     m_browser.reset();
+    m_log.reset();
     if (Info()->GetLocalSettings() && !TConfig::GetInstance()->WriteIni())
         ShowMessage(nullptr,
                     {.text = TNyLocalize::Localize("SettingsNotSaved", "The settings could not be saved."),

@@ -8,7 +8,9 @@
 class InstanceLock;
 class OutsideCalls;
 class QuitSignals;
+class TLogForm;
 class TOrvHisRisInterface;
+class TSplashScreen;
 class TStudyBrowserForm;
 class TViewerForm;
 
@@ -30,6 +32,7 @@ private:
     void OpenMailboxes();
     bool ReadSettings();
     void StartLog();
+    void ShowSplashScreen();
     void MakeWindows();
     void DeleteOldStudies();
     void Complete(const QStringList& parameters);
@@ -38,6 +41,8 @@ private:
 
     std::unique_ptr<Mailbox> m_mailbox;
     std::unique_ptr<TOrvHisRisInterface> m_ris;
+    std::unique_ptr<TSplashScreen> m_splash;  // until the browser can be used
+    std::unique_ptr<TLogForm> m_log;          // outlives the others: it hears of their end
     std::unique_ptr<TViewerForm> m_viewer;
     std::unique_ptr<TStudyBrowserForm> m_browser;
     std::unique_ptr<QuitSignals> m_signals;

@@ -9,11 +9,10 @@
 #include "core/Logger.h"
 #include "network/ServerCtrl.h"
 #include "platform/InstanceLock.h"
+#include "platform/Messages.h"
 
 namespace {
 
-// Held by the server's configuration program, which then decides whether the server runs.
-constexpr char configurationLock[] = "ADMINTOOL-4E8065EF-4AF6-402d-8B1D-4C6F73A20A1D";
 constexpr char source[] = "Server Communication";
 
 // One thread for all calls, so that there are never two at a time.
@@ -47,9 +46,16 @@ void ServerWatch::Ensure(const std::function<void(bool)>& then) {
     TimerServerHeartbeatTimer();
 }
 
+// The stop stands in front of the beat that finds the server gone and starts it.
+void ServerWatch::Restart() {
+    Worker().start([server = FServerCtrl] { server->Stop(nullptr, 0); });
+    FServerHasStarted = false;
+    TimerServerHeartbeatTimer();
+}
+
 void ServerWatch::TimerServerHeartbeatTimer() {
     if (m_beating) return;
-    if (InstanceLock::isTaken(configurationLock)) {
+    if (InstanceLock::isTaken(Messages::stewardLock)) {
         for (const auto& then : std::exchange(m_waiting, {})) then(FServerHasStarted);
         return;
     }

@@ -21,6 +21,8 @@ public:
     QString Text() const { return m_text; }
     // Answers at once when the last beat found the server; otherwise makes one more.
     void Ensure(const std::function<void(bool running)>& then);
+    // After a change of its configuration.
+    void Restart();
 
 signals:
     void Changed();

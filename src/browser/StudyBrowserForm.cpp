@@ -342,6 +342,16 @@ void TStudyBrowserForm::StartWatching() {
     m_parts.server->Start();
 }
 
+void TStudyBrowserForm::AllowConfiguration(std::function<void()> configure) {
+    m_welcome->AllowConfiguration();
+    connect(m_welcome, &WelcomeNote::ConfigurationWanted, this, std::move(configure));
+}
+
+void TStudyBrowserForm::ServerConfigurationChanged(bool foldersChanged) {
+    if (foldersChanged || !m_database->IsOpen()) OpenDatabase();
+    RefreshDatabaseView();
+}
+
 void TStudyBrowserForm::UpdateWelcome() {
     if (!m_welcome) return;
     const bool first =

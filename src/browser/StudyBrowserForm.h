@@ -96,6 +96,14 @@ public:
     int TickedCount() const;
     bool ViewerIsShowing() const;
     bool FocusedRowHasFile() const;
+    // The focused image, or the first one of the focused study or series. Without a file there is none.
+    TImageInfo ImageToPreview() const;
+    // Shown in the viewer, or needed by a job.
+    bool IsInUse(const QString& studyUid) const;
+    // The welcome note gets its button.
+    void AllowConfiguration(std::function<void()> configure);
+    // The server's settings were read again. Other folders mean another study database.
+    void ServerConfigurationChanged(bool foldersChanged);
     bool CanDelete() const;
     bool ScanRuns() const;
     QString ManualFile() const;
@@ -155,7 +163,6 @@ private:
     QString EmptyListText() const;
     void OnActiveFormChange(QWidget* now);
     QString FocusedFile() const;
-    bool IsInUse(const QString& studyUid) const;
     bool FormCloseQuery();
     void FormClose();
 

@@ -7,6 +7,7 @@
 #include "browser/ServerWatch.h"
 #include "browser/StudySearch.h"
 #include "browser/StudyTableModel.h"
+#include "browser/dialogs/Questions.h"
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "ui/Language.h"
@@ -62,6 +63,7 @@ void StudyOpening::ViewerButtonClick(bool append) {
 // Asks about each study that the server does not accept; "to all" ends the questions.
 bool StudyOpening::ConfirmTransferSyntaxes() {
     bool noToAll = false, unticked = false;
+    TMultipleConfirmationDlg question(m_parts.window);
     const auto leaveOut = [&](const TStudyInfo& study) {
         m_parts.list->TickStudy(study.StudyInstanceUID, false);
         unticked = true;
@@ -70,12 +72,8 @@ bool StudyOpening::ConfirmTransferSyntaxes() {
         if (study.PatientAge == "NOTSUPPORTED") {
             auto answer = QMessageBox::No;
             if (!noToAll) {
-                using Box = QMessageBox;
-                answer = Box::StandardButton(ShowMessage(
-                    m_parts.window, {.text = BrowserText(BrowserMessage::NotFullySupported, {TitleOf(study)}),
-                                     .type = Box::Question,
-                                     .buttons = Box::Yes | Box::No | Box::YesToAll | Box::NoToAll,
-                                     .defaultButton = Box::No}));
+                question.SetMessage(BrowserText(BrowserMessage::NotFullySupported, {TitleOf(study)}));
+                answer = QMessageBox::StandardButton(question.ShowModal());
             }
             if (answer == QMessageBox::YesToAll) return unticked;
             noToAll = noToAll || answer == QMessageBox::NoToAll || answer == QMessageBox::Cancel;

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "ui/NyForm.h"
+
+class QTabWidget;
+
+// Product, version and libraries, as the module "vendor" tells them.
+class TAboutForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    explicit TAboutForm(QWidget* AOwner = nullptr);
+
+    // False, with a line in the log, without that module: there is nothing to show.
+    bool IsLoaded() const { return m_isLoaded; }
+
+private:
+    QWidget* MakePage(const char* name, const char* resource);
+
+    QTabWidget* m_tabs;
+    bool m_isLoaded = false;
+};

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QString>
+
+#include "ui/Styles.h"
+
+// Shows a style, a language and a dim factor in all windows at once, without storing them. What has not been
+// kept is undone at the latest when this object goes.
+class AppearancePreview {
+public:
+    AppearancePreview();
+    ~AppearancePreview() { Undo(); }
+    AppearancePreview(const AppearancePreview&) = delete;
+    AppearancePreview& operator=(const AppearancePreview&) = delete;
+
+    void ShowStyle(const QString& name);
+    // A language without a file changes nothing.
+    void ShowLanguage(const QString& name);
+    void ShowDimFactor(int factor);
+
+    // Makes what is shown the settings. False when the language's texts could not be stored: then the
+    // language stays the old one.
+    bool Keep();
+    void Undo();
+
+private:
+    TStyleHandler m_styles;
+    QString m_style, m_language;  // shown
+    int m_dimFactor = 0;          // before
+};

@@ -1,0 +1,102 @@
+#include "browser/dialogs/JobHistory.h"
+
+#include "browser/dialogs/JobTable.h"
+#include "core/Dates.h"
+#include "network/DCMNetThrdClass.h"
+#include "ui/Styles.h"
+#include "ui/Texts.h"
+
+namespace {
+
+QString RequestKind(int processType) {
+    enum { Retrieve = 0, Print = 2, Find = 6 };
+    return processType == Find       ? "FIND"
+           : processType == Retrieve ? "RETRIEVE"
+           : processType == Print    ? "PRINT"
+                                     : QString();
+}
+
+}  // namespace
+
+void JobHistoryModel::SetTexts(const QStringList& headers, const QStringList& states) {
+    m_headers = headers;
+    m_states = states;
+    emit headerDataChanged(Qt::Horizontal, 0, Columns - 1);
+    if (!m_rows.isEmpty()) emit dataChanged(index(0, 0), index(rowCount() - 1, Columns - 1));
+}
+
+void JobHistoryModel::Add(const TDCMNetClass& request) {
+    Row row;
+    row.kind = RequestKind(request.ProcessType());
+    row.remoteTitle = request.RemoteAET().trimmed();
+    row.count = request.JobCount();
+    row.done = request.JobsDone();
+    row.status = request.Success() ? Status::Success : Status::Errors;
+    if (!request.LastError().isEmpty()) row.details = request.NodeDescription() + "\n" + request.LastError();
+    Append(row);
+}
+
+void JobHistoryModel::Add(const TDCMNetThrdClass& job) {
+    Row row;
+    row.kind = JobKindText(job.ProcessType);
+    row.remoteTitle = job.RemoteAET().trimmed();
+    row.count = job.JobCount();
+    row.done = job.JobsDone();
+    row.status = row.count != row.done ? Status::Aborted : job.Success() ? Status::Success : Status::Errors;
+    QStringList failures;
+    for (const TJobFailure& failure : job.Failures()) failures << failure.What + "\n" + failure.Reason;
+    row.details = failures.join("\n\n");
+    Append(row);
+}
+
+void JobHistoryModel::Append(const Row& row) {
+    beginInsertRows({}, int(m_rows.size()), int(m_rows.size()));
+    m_rows << row;
+    endInsertRows();
+}
+
+void JobHistoryModel::Clear() {
+    beginResetModel();
+    m_rows.clear();
+    endResetModel();
+}
+
+QString JobHistoryModel::Details(const QModelIndex& index) const {
+    return index.isValid() ? m_rows[index.row()].details : QString();
+}
+
+int JobHistoryModel::rowCount(const QModelIndex& parent) const {
+    return parent.isValid() ? 0 : int(m_rows.size());
+}
+
+int JobHistoryModel::columnCount(const QModelIndex&) const {
+    return Columns;
+}
+
+QVariant JobHistoryModel::data(const QModelIndex& index, int role) const {
+    const Row& row = m_rows[index.row()];
+    const StyleColors& colors = StyleColors::Current();
+    if (role == Qt::ToolTipRole && !row.details.isEmpty()) return ToolTipText(row.details);
+    if (role == Qt::ForegroundRole && index.column() == colStatus)
+        return row.status == Status::Success ? colors.Success : colors.Danger;
+    if (role != Qt::DisplayRole) return {};
+    switch (index.column()) {
+        case colFinished:
+            return FormatSettings().TimeToStr(row.finished);
+        case colProcessType:
+            return row.kind;
+        case colRemoteAET:
+            return row.remoteTitle;
+        case colCount:
+            return row.count;
+        case colProcessed:
+            return row.done;
+        default:
+            return m_states.value(int(row.status));
+    }
+}
+
+QVariant JobHistoryModel::headerData(int section, Qt::Orientation orientation, int role) const {
+    if (role != Qt::DisplayRole || orientation != Qt::Horizontal) return {};
+    return m_headers.value(section);
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <QAbstractTableModel>
+#include <QStringList>
+#include <QTime>
+
+class TDCMNetClass;
+class TDCMNetThrdClass;
+
+// Finished network requests and jobs, a row for each.
+class JobHistoryModel : public QAbstractTableModel {
+    Q_OBJECT
+public:
+    enum Column { colFinished, colProcessType, colRemoteAET, colCount, colProcessed, colStatus, Columns };
+    enum class Status { Success, Errors, Aborted };
+
+    using QAbstractTableModel::QAbstractTableModel;
+
+    void SetTexts(const QStringList& headers, const QStringList& states);
+    void Add(const TDCMNetClass& request);
+    void Add(const TDCMNetThrdClass& job);
+    void Clear();
+    // What failed, where and why; empty after a success.
+    QString Details(const QModelIndex& index) const;
+
+    int rowCount(const QModelIndex& parent = {}) const override;
+    int columnCount(const QModelIndex& parent = {}) const override;
+    QVariant data(const QModelIndex& index, int role) const override;
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
+
+private:
+    struct Row {
+        QTime finished = QTime::currentTime();
+        QString kind, remoteTitle;
+        int count = 0, done = 0;
+        Status status = Status::Success;
+        QString details;
+    };
+    void Append(const Row& row);
+
+    QList<Row> m_rows;
+    QStringList m_headers, m_states;
+};

@@ -1,0 +1,162 @@
+#include "browser/dialogs/JobTable.h"
+
+#include <QFont>
+
+#include "core/Dates.h"
+#include "network/DcmNetThreadHandler.h"
+#include "ui/Styles.h"
+
+namespace {
+
+constexpr int receivingFor = 1000;  // ms after the last image
+
+QString Elapsed(const QDateTime& start) {
+    const qint64 seconds = start.secsTo(QDateTime::currentDateTime());
+    return QString("%1:%2:%3")
+        .arg(seconds / 3600, 2, 10, QChar('0'))
+        .arg(seconds / 60 % 60, 2, 10, QChar('0'))
+        .arg(seconds % 60, 2, 10, QChar('0'));
+}
+
+QString Processed(const TDCMNetThrdClass& job) {
+    const int done = job.JobsDone(), all = job.JobCount();
+    return all > 0 ? QString("%1 (%2%)").arg(done).arg(done * 100LL / all) : QString();
+}
+
+QVariant StatusColor(JobTableModel::Status status) {
+    const StyleColors& colors = StyleColors::Current();
+    switch (status) {
+        case JobTableModel::Status::Good:
+        case JobTableModel::Status::Receiving:
+            return colors.Success;
+        case JobTableModel::Status::Suspended:
+            return colors.Warning;
+        case JobTableModel::Status::Errors:
+        case JobTableModel::Status::NotRunning:
+            return colors.Danger;
+        case JobTableModel::Status::Listening:
+            break;
+    }
+    return {};
+}
+
+}  // namespace
+
+QString JobKindText(int processType) {
+    switch (processType) {
+        case TDCMNetThrdClass::Retrieve:
+        case TDCMNetThrdClass::LocalPrior:
+        case TDCMNetThrdClass::Prior:
+            return "RETRIEVE";
+        case TDCMNetThrdClass::Send:
+            return "SEND";
+        case TDCMNetThrdClass::Move:
+            return "MOVE";
+        default:
+            return {};
+    }
+}
+
+JobTableModel::JobTableModel(QObject* parent) : QAbstractTableModel(parent), m_rows(Read()) {}
+
+void JobTableModel::SetTexts(const QStringList& headers, const QStringList& states) {
+    m_headers = headers;
+    m_states = states;
+    emit headerDataChanged(Qt::Horizontal, 0, Columns - 1);
+    emit dataChanged(index(0, 0), index(rowCount() - 1, Columns - 1));
+}
+
+JobTableModel::Row JobTableModel::ServerRow() const {
+    const bool receives =
+        m_lastImage.isValid() && m_lastImage.msecsTo(QDateTime::currentDateTime()) < receivingFor;
+    const Status status = receives       ? Status::Receiving
+                          : m_serverRuns ? Status::Listening
+                                         : Status::NotRunning;
+    return {0, "STORE SCP", FServerStartTime, m_images > 0 ? QString::number(m_images) : QString(), status};
+}
+
+QList<JobTableModel::Row> JobTableModel::Read() const {
+    QList<Row> rows{ServerRow()};
+    const auto& queue = TDcmNetThreadHandler::Instance();
+    for (int i = 0; i < queue.Count(); ++i) {
+        const auto job = queue.At(i);
+        const bool stands = job->State() == jsWaiting || job->State() == jsPaused;
+        rows << Row{job->Id(), JobKindText(job->ProcessType), job->StartTime(), Processed(*job),
+                    stands           ? Status::Suspended
+                    : job->Success() ? Status::Good
+                                     : Status::Errors};
+    }
+    return rows;
+}
+
+void JobTableModel::Update() {
+    QList<Row> rows = Read();
+    // Jobs come and go one by one: those that stay keep their row and its selection.
+    for (int i = int(m_rows.size()) - 1; i > 0; --i) {
+        const auto same = [id = m_rows[i].id](const Row& row) { return row.id == id; };
+        if (std::any_of(rows.begin(), rows.end(), same)) continue;
+        beginRemoveRows({}, i, i);
+        m_rows.removeAt(i);
+        endRemoveRows();
+    }
+    if (rows.size() > m_rows.size()) {
+        beginInsertRows({}, int(m_rows.size()), int(rows.size()) - 1);
+        m_rows = rows;
+        endInsertRows();
+    }
+    m_rows = rows;
+    emit dataChanged(index(0, 0), index(rowCount() - 1, Columns - 1));
+}
+
+void JobTableModel::ImageReceived() {
+    ++m_images;
+    m_lastImage = QDateTime::currentDateTime();
+}
+
+void JobTableModel::SetServerRunning(bool running) {
+    m_serverRuns = running;
+    Update();
+}
+
+int JobTableModel::JobId(const QModelIndex& index) const {
+    return index.isValid() ? m_rows[index.row()].id : 0;
+}
+
+QModelIndex JobTableModel::IndexOf(int jobId) const {
+    for (int row = 1; row < m_rows.size(); ++row)
+        if (m_rows[row].id == jobId) return index(row, 0);
+    return {};
+}
+
+int JobTableModel::rowCount(const QModelIndex& parent) const {
+    return parent.isValid() ? 0 : int(m_rows.size());
+}
+
+int JobTableModel::columnCount(const QModelIndex&) const {
+    return Columns;
+}
+
+QVariant JobTableModel::data(const QModelIndex& index, int role) const {
+    const Row& row = m_rows[index.row()];
+    if (role == Qt::ForegroundRole && index.column() == colStatus) return StatusColor(row.status);
+    if (role != Qt::DisplayRole) return {};
+    switch (index.column()) {
+        case colThreadID:
+            return row.id ? QString::number(row.id) : QString("[SERVER]");
+        case colProcessType:
+            return row.kind;
+        case colRunningSince:
+            return row.start.isValid() ? FormatSettings().TimeToStr(row.start.time()) : QString();
+        case colElapsed:
+            return row.start.isValid() ? Elapsed(row.start) : QString();
+        case colProcessed:
+            return row.processed;
+        default:
+            return m_states.value(int(row.status));
+    }
+}
+
+QVariant JobTableModel::headerData(int section, Qt::Orientation orientation, int role) const {
+    if (role != Qt::DisplayRole || orientation != Qt::Horizontal) return {};
+    return m_headers.value(section);
+}

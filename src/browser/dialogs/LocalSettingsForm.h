@@ -1,0 +1,67 @@
+#pragma once
+
+#include <functional>
+
+#include "browser/dialogs/AppearancePreview.h"
+#include "ui/NyForm.h"
+
+class AdminTool;
+class DisplaySizes;
+class PathButton;
+class QButtonGroup;
+class QComboBox;
+class QLabel;
+class QPushButton;
+class QSlider;
+class QVBoxLayout;
+
+// The settings of this workstation: look, sizes, character sets, what follows a retrieve; and the way to the
+// local storage server's data. Style, language and dim factor are seen at once; everything is stored by "Save
+// settings" only.
+class TLocaleSettingsForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    explicit TLocaleSettingsForm(QWidget* AOwner = nullptr);
+    ~TLocaleSettingsForm() override;
+
+    // What the buttons do with the study database, once the user may; they are given the form as owner of
+    // windows. A button without work is not shown.
+    void SetDatabaseWork(std::function<void(TNyCustomForm*)> regenerate,
+                         std::function<void(TNyCustomForm*)> deleteAll);
+
+    void UpdateLanguage() override;
+
+signals:
+    // The server's configuration was read again. With other folders the study database is another one.
+    void ServerConfigurationRead(bool foldersChanged);
+
+protected:
+    void done(int result) override;
+
+private:
+    QVBoxLayout* MakeAppearance();
+    QVBoxLayout* MakeServerData();
+    QVBoxLayout* MakeCharacterSets();
+    QVBoxLayout* MakeRetrieval();
+    void Load();
+    bool Save();
+    void ShowServerData();
+    void ServerAdminToolClick();
+    void AdminToolEnded();
+    void DBRegenerationClick();
+    void DeleteLocalImageBoxClick();
+    bool AccessIsGranted();
+
+    AppearancePreview m_preview;
+    AdminTool* m_adminTool;
+    std::function<void(TNyCustomForm*)> m_regenerate, m_deleteAll;
+
+    QComboBox *cbStyles, *cbLanguage, *cbDefaultCharacterSet, *cbCharacterSetBehavior;
+    QSlider* tbDimFactor;
+    DisplaySizes* m_sizes;
+    QButtonGroup* rgAdditionalSettings;
+    QLabel* lbServerAETData;
+    PathButton *lbInstallDirData, *lbImageBoxDirData, *lbDatabaseDirData, *lbCommonAppData;
+    QPushButton *btnServerAdmin, *btnRegeneration, *btnDeleteImagebox;
+    QStringList Messages;
+};

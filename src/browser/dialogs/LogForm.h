@@ -1,0 +1,57 @@
+#pragma once
+
+#include "network/hosts.h"
+#include "ui/NyForm.h"
+
+class JobsPage;
+class LogView;
+class QStatusBar;
+class QTabWidget;
+class TDCMNetThrdClass;
+class TToolBar;
+
+// The log window: what the program's logger says since its start, and the network jobs. Made before the other
+// windows, hidden, and lives to the program's end. UI thread.
+class TLogForm : public TNyForm, public INetworkHistory {
+    Q_OBJECT
+public:
+    explicit TLogForm(QWidget* AOwner = nullptr);
+    ~TLogForm() override;
+
+    void ActivateJobTab();
+    void ActivateLogTab();
+    void ShowInFront();
+
+    // A finished request or job becomes a row of the history. The window adds jobs of the queue by itself.
+    void UpdateHistoryWith(const TDCMNetClass& request);
+    void UpdateHistoryWith(const TDCMNetThrdClass& job);
+    void LogDCMNetClassHistory(const TDCMNetClass& request) override { UpdateHistoryWith(request); }
+
+    // For the server's row.
+    void ImageReceived();
+    void SetServerRunning(bool running);
+
+    void UpdateLanguage() override;
+
+protected:
+    void InitializeVariables() override;
+    void InitializeControls() override;
+    void UpdateCompProperties() override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+    void reject() override { close(); }
+
+private:
+    void AddCommands();
+    void Clear();
+    void SaveLog();
+    void SetDebug(bool on);
+    void SetStayOnTop(bool on);
+    void SetAutoScroll(bool on);
+    bool LogPageIsActive() const;
+
+    LogView* TheLog;
+    JobsPage* m_jobs;
+    QTabWidget* pcLogWindow;
+    TToolBar* m_tools = nullptr;
+    QStatusBar* StatusBar1;
+};

@@ -1,0 +1,110 @@
+#include "browser/dialogs/LogView.h"
+
+#include <QRegularExpression>
+#include <QScrollBar>
+#include <QTimer>
+#include <mutex>
+
+// Takes lines from any thread and wakes the window's timer for them.
+class LogQueue {
+public:
+    explicit LogQueue(QTimer* timer) : m_timer(timer) {}
+
+    void Put(TLogMessage line) {
+        const std::lock_guard guard(m_lock);
+        if (!m_timer) return;
+        m_lines.push_back(std::move(line));
+        if (m_lines.size() == 1) QMetaObject::invokeMethod(m_timer, qOverload<>(&QTimer::start));
+    }
+    std::vector<TLogMessage> TakeAll() {
+        const std::lock_guard guard(m_lock);
+        return std::exchange(m_lines, {});
+    }
+    // What comes later is dropped.
+    void Close() {
+        const std::lock_guard guard(m_lock);
+        m_timer = nullptr;
+    }
+
+private:
+    std::mutex m_lock;
+    std::vector<TLogMessage> m_lines;
+    QTimer* m_timer;
+};
+
+TLogMessage TLogMessage::Of(const TLogRecord& record) {
+    const bool isKnown = record.Level <= LOG_DEBUG;
+    const QString level = isKnown ? "[" + LogLevelToString(record.Level) + "] " : QString();
+    return {record.Level, record.Time + " " + level + record.LogMessage};
+}
+
+QColor TLogMessage::Color() const {
+    static const QRegularExpression success("(?<!un)successful", QRegularExpression::CaseInsensitiveOption);
+    switch (LogLevel) {
+        case LOG_ERROR:
+            return {255, 0, 0};
+        case LOG_WARNING:
+            return {128, 128, 0};
+        case LOG_DICOM:
+            return {0, 0, 255};
+        case LOG_DEBUG:
+            return {128, 0, 128};
+        case LOG_BASIC:
+            break;
+    }
+    return success.match(LogLine).hasMatch() ? QColor(0, 128, 0) : QColor(Qt::black);
+}
+
+LogView::LogView(QWidget* parent) : QPlainTextEdit(parent), tmUpdateLog(new QTimer(this)) {
+    constexpr int mostLines = 100000;
+    setReadOnly(true);
+    setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
+    setUndoRedoEnabled(false);  // or every line is kept twice
+    setMaximumBlockCount(mostLines);
+    setProperty("paper", true);
+    tmUpdateLog->setInterval(300);
+    connect(tmUpdateLog, &QTimer::timeout, this, &LogView::TakeLines);
+    FLogQueue = std::make_shared<LogQueue>(tmUpdateLog);
+    TLogger::getInstance()->SetOnLogNotify(
+        [queue = FLogQueue](const TLogRecord& record) { queue->Put(TLogMessage::Of(record)); });
+}
+
+LogView::~LogView() {
+    TLogger::getInstance()->SetOnLogNotify({});
+    FLogQueue->Close();
+}
+
+void LogView::TakeLines() {
+    const auto lines = FLogQueue->TakeAll();
+    if (lines.empty()) return tmUpdateLog->stop();
+    Append(lines);
+}
+
+void LogView::showEvent(QShowEvent* event) {
+    TakeLines();
+    QPlainTextEdit::showEvent(event);
+}
+
+void LogView::SetAutoScroll(bool on) {
+    m_autoScroll = on;
+    if (on) ScrollToEnd();
+}
+
+void LogView::ScrollToEnd() {
+    verticalScrollBar()->setValue(verticalScrollBar()->maximum());
+}
+
+// The cursor of the document, not that of the window: the user's selection and place stay.
+void LogView::Append(const std::vector<TLogMessage>& lines) {
+    QTextCursor cursor(document());
+    cursor.beginEditBlock();
+    QTextCharFormat format;
+    for (const TLogMessage& line : lines) {
+        cursor.movePosition(QTextCursor::End);
+        if (!document()->isEmpty()) cursor.insertBlock();
+        format.setForeground(line.Color());
+        cursor.insertText(line.LogLine, format);
+    }
+    cursor.endEditBlock();
+    if (m_autoScroll) ScrollToEnd();
+}

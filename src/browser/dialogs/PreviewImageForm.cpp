@@ -1,0 +1,33 @@
+#include "browser/dialogs/PreviewImageForm.h"
+
+#include <QVBoxLayout>
+
+#include "imageview/View.h"
+
+namespace {
+constexpr int windowLevelTool = 1;
+}
+
+TPreviewImageForm::TPreviewImageForm(const QString& file, QWidget* AOwner)
+    : TNyCustomForm(AOwner, Qt::Dialog | Qt::WindowMaximizeButtonHint | Qt::WindowCloseButtonHint),
+      dView1(new TdView) {
+    setWindowTitle("Preview");
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(dView1);
+    dView1->SetShowSelectBox(false);
+    dView1->SetShowOverlay(true);
+    dView1->SetFitInZoom(true);
+    dView1->Set_DCMtool(windowLevelTool);
+    resize(800, 800);
+    UpdateLanguage();
+    dView1->SetFilename(file);
+    dView1->setFocus();
+}
+
+TReportReaderForm::TReportReaderForm(const QString& htmlFile, QWidget* AOwner)
+    : TPreviewImageForm(htmlFile, AOwner) {
+    setObjectName("ReportReaderForm");
+    setWindowTitle("Report");
+    UpdateLanguage();
+}

@@ -1,0 +1,99 @@
+#include "browser/dialogs/ProvidedWindows.h"
+
+#include <QFile>
+
+#include "browser/LocalStudies.h"
+#include "browser/ServerWatch.h"
+#include "browser/StudyActions.h"
+#include "browser/StudyBrowserForm.h"
+#include "browser/dialogs/AboutForm.h"
+#include "browser/dialogs/FirstStartDialog.h"
+#include "browser/dialogs/ImageBoxDeletion.h"
+#include "browser/dialogs/LocalSettingsForm.h"
+#include "browser/dialogs/LogForm.h"
+#include "browser/dialogs/PreviewImageForm.h"
+#include "core/Config.h"
+#include "core/Logger.h"
+#include "database/ImageBox.h"
+#include "database/SeriesListing.h"
+#include "dicom/DcmSRObj.h"
+#include "ui/CommandTable.h"
+
+namespace {
+
+void ShowLocalSettings(TStudyBrowserForm& browser) {
+    TLocaleSettingsForm form(&browser);
+    form.SetDatabaseWork({}, [&browser](TNyCustomForm* owner) {
+        ImageBoxDeletion(
+            browser.Parts().database, [&browser](const QString& study) { return browser.IsInUse(study); },
+            owner)
+            .ShowModal();
+        browser.RefreshDatabaseView();
+    });
+    QObject::connect(&form, &TLocaleSettingsForm::ServerConfigurationRead, &browser,
+                     &TStudyBrowserForm::ServerConfigurationChanged);
+    form.ShowModal();
+    browser.Commands()->Refresh();
+}
+
+void ShowFirstStart(TStudyBrowserForm& browser) {
+    TFirstStartDialog dialog(&browser);
+    if (dialog.ShowModal() != QDialog::Accepted) return;
+    if (dialog.ServerHasChanged()) browser.Parts().server->Restart();
+    browser.ServerConfigurationChanged(false);
+}
+
+void ShowAbout(TStudyBrowserForm& browser) {
+    TAboutForm form(&browser);
+    if (form.IsLoaded()) form.ShowModal();
+}
+
+// The page of a report in the database stands beside its file; folders and discs that are only looked at stay
+// as they are.
+QString PageOfReport(const TImageInfo& report, bool isInDatabase) {
+    if (isInDatabase) {
+        makeReportPage(report.ImgFilename);
+        return ImageBox::htmlPage(report.ImgFilename);
+    }
+    const QString temp = TConfig::GetInstance()->GetInfo()->TempDir(), page = temp + "ReportPreview.htm";
+    QFile::remove(page);
+    ConvertSRToHtmlFile(report.ImgFilename, page, temp);
+    return page;
+}
+
+void ShowPreview(TStudyBrowserForm& browser) {
+    const TImageInfo image = browser.ImageToPreview();
+    if (image.ImgFilename.isEmpty()) return;
+    if (kindOfObject(image.SopClassUID) != ObjectKind::Report) {
+        TPreviewImageForm(image.ImgFilename, &browser).ShowModal();
+        return;
+    }
+    const QString page = PageOfReport(image, browser.DatabaseIsActive());
+    if (QFile::exists(page))
+        TReportReaderForm(page, &browser).ShowModal();
+    else
+        TLogger::getInstance()->LogError("The structured report preview could not be created (" + page + ")");
+}
+
+}  // namespace
+
+void ProvideWindows(TStudyBrowserForm& browser, TLogForm& log) {
+    StudyActions& actions = *browser.Actions();
+    actions.Provide("btnJobs", [&log] {
+        log.ActivateJobTab();
+        log.ShowInFront();
+    });
+    actions.Provide("btnLog", [&log] {
+        log.ActivateLogTab();
+        log.ShowInFront();
+    });
+    actions.Provide("miLocalSettings", [&browser] { ShowLocalSettings(browser); });
+    actions.Provide("miAbout", [&browser] { ShowAbout(browser); });
+    actions.Provide("miPreview", [&browser] { ShowPreview(browser); });
+    browser.AllowConfiguration([&browser] { ShowFirstStart(browser); });
+
+    QObject::connect(&browser, &TStudyBrowserForm::ImageReceived, &log, &TLogForm::ImageReceived);
+    const ServerWatch* server = browser.Parts().server;
+    QObject::connect(server, &ServerWatch::Beaten, &log,
+                     [&log, server] { log.SetServerRunning(server->IsRunning()); });
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "ui/NyForm.h"
+
+class QCheckBox;
+class QLabel;
+
+// Questions that have a form of their own. ShowModal returns the pressed QMessageBox::StandardButton; Escape
+// and the window's corner count as Cancel.
+class QuestionForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    // Tests that have prepared nobody get the focused answer, as with messages.
+    int ShowModal() override;
+
+protected:
+    using TNyCustomForm::TNyCustomForm;
+
+    struct Answer {
+        const char* name;
+        const char* caption;
+        QMessageBox::StandardButton button;
+    };
+    // A sign, texts beside it, and the answers from left to right; the one marked has the focus.
+    void LayOut(const char* icon, bool warns, const QList<QWidget*>& texts, const QList<Answer>& answers,
+                QMessageBox::StandardButton focused);
+    void done(int result) override;
+    virtual int ResultOf(QMessageBox::StandardButton button) const { return button; }
+
+private:
+    QMessageBox::StandardButton m_focused = QMessageBox::Cancel;
+};
+
+// Before an archive is searched without any filter. Cancel stops the search, Ignore lets it run.
+class TQueryAlertDialog : public QuestionForm {
+    Q_OBJECT
+public:
+    explicit TQueryAlertDialog(QWidget* AOwner = nullptr);
+};
+
+// Whether a scanned folder is read by its DICOMDIR or file by file.
+class TDcmDirFoundDialog : public QuestionForm {
+    Q_OBJECT
+public:
+    explicit TDcmDirFoundDialog(const QString& dicomDir, QWidget* AOwner = nullptr);
+};
+
+// One question for each of several things. With the box ticked the answer is YesToAll or NoToAll: the caller
+// asks no more. It can be shown again for the next one.
+class TMultipleConfirmationDlg : public QuestionForm {
+    Q_OBJECT
+public:
+    explicit TMultipleConfirmationDlg(QWidget* AOwner = nullptr);
+
+    void SetMessage(const QString& text);
+
+protected:
+    int ResultOf(QMessageBox::StandardButton button) const override;
+
+private:
+    QLabel* lbMessage;
+    QCheckBox* chkForAll;
+};

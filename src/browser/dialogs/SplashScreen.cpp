@@ -1,0 +1,44 @@
+#include "browser/dialogs/SplashScreen.h"
+
+#include <QPainter>
+#include <QProgressBar>
+#include <QVBoxLayout>
+
+#include "browser/dialogs/Vendor.h"
+#include "core/Config.h"
+
+TSplashScreen::TSplashScreen(const QString& caption)
+    : TNyCustomForm(nullptr, Qt::SplashScreen | Qt::FramelessWindowHint), gaProgress(new QProgressBar) {
+    constexpr QSize plain(600, 340);
+    setWindowTitle(caption);
+    SetCloseOnEscape(false);
+    Image1.loadFromData(VendorResource("Logo"));
+    setFixedSize(Image1.isNull() ? plain : Image1.size());
+    gaProgress->setTextVisible(false);
+    gaProgress->setAccessibleName(caption);
+    gaProgress->setRange(0, 1);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addStretch();
+    layout->addWidget(gaProgress);
+    const TFormSizePos& browser = GetInfo()->GetApplicationsForms()->StudyBrowserForm;
+    const bool isPlaced = browser.Left != TFormSizePos::NotPlaced && browser.Top != TFormSizePos::NotPlaced;
+    CenterOnMonitorFromPoint(isPlaced ? QPoint(browser.Left, browser.Top) : QPoint());
+}
+
+void TSplashScreen::SetProgressMax(int maximum) {
+    gaProgress->setRange(0, maximum);
+    gaProgress->setValue(0);
+}
+
+void TSplashScreen::UpdateProgress() {
+    gaProgress->setValue(gaProgress->value() + 1);
+}
+
+void TSplashScreen::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    if (Image1.isNull())
+        painter.drawText(rect(), Qt::AlignCenter, windowTitle());
+    else
+        painter.drawPixmap(0, 0, Image1);
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <QByteArray>
+
+// What the module "vendor" holds: pictures and pages of the product. Empty without the module or the
+// resource.
+QByteArray VendorResource(const char* name);
+// Some brands have no representatives to name.
+bool VendorHasRepresentatives();
