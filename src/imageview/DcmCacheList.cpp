@@ -14,6 +14,7 @@ quint64 TdcmCacheList::Entry::size() const {
         bytes += quint64(image->document.size());
     }
     if (!image || filtered != image->picture) add(filtered);
+    if (state.picture != filtered && (!image || state.picture != image->picture)) add(state.picture);
     if (scaled) bytes += quint64(scaled->bytes.size());
     return bytes;
 }

@@ -11,7 +11,7 @@
 
 /// What scaled pixels depend on, all but the window.
 struct ViewStateKey {
-    FilterStrengths filters;
+    PixelFramePtr picture;  ///< that they were scaled from
     bool flipRight = false, flipDown = false;
     double angle = 0, zoom = 0;
     QPointF position;

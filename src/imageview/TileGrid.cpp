@@ -2,6 +2,7 @@
 
 #include "database/SeriesSource.h"
 #include "imageview/View.h"
+#include "imageview/ViewMarking.h"
 
 #include <QScrollBar>
 #include <algorithm>
@@ -13,7 +14,11 @@ TileGrid::TileGrid(TdView& parent, int columns, int rows) : parent(parent), colu
 }
 
 TileGrid::~TileGrid() {
-    qDeleteAll(views);
+    for (TdView* tile : views) {
+        tile->disconnect();
+        tile->hide();
+        tile->deleteLater();  // it may be the one whose event asked for another grid
+    }
 }
 
 TdView* TileGrid::makeTile(int number) {
@@ -32,7 +37,7 @@ TdView* TileGrid::makeTile(int number) {
     tile->state.synchronized = parent.state.synchronized;
     tile->FShutterNotify = parent.FShutterNotify;
     tile->Set_DCMtool(parent.Tool());
-    tile->setMouseTracking(true);
+    if (parent.Marking().IsCalibrating()) tile->Marking().StartCalibration();
 
     const auto forward = [&](auto signal) { QObject::connect(tile, signal, &parent, signal); };
     forward(&TdView::OnMouseMove);

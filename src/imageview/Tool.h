@@ -31,8 +31,11 @@ public:
     virtual void release(TdView&, const ToolEvent&) {}
     /// The second press of a double click, which is never given to press(). True: used.
     virtual bool doubleClick(TdView&, const ToolEvent&) { return false; }
-    /// Another tool, another image or Escape: what is half done leaves no trace.
+    /// Another tool or Escape: what is half done leaves no trace.
     virtual void cancel(TdView&) {}
+    /// Another image is about to take the place of the one shown. Half a measurement goes; a change to the
+    /// display is kept, and its drag goes on.
+    virtual void leaveImage(TdView& view) { cancel(view); }
     /// Something is half done: further presses are awaited.
     virtual bool isBusy() const { return false; }
 

@@ -67,8 +67,8 @@ void TdView::SetFilename(const QString& name) {
     }
     const FrameKey wanted = FrameKey::parse(name);
     const bool other = wanted != key;
-    const bool sameSeries = files && files->indexOf(key) >= 0 && files->indexOf(wanted) >= 0;
-    if (other && tool) tool->cancel(*this);
+    const bool sameSeries =
+        wanted.file == key.file || (files && files->indexOf(key) >= 0 && files->indexOf(wanted) >= 0);
     if (FZoomTimer->isActive()) {  // the zoom belongs to the picture that is still there
         FZoomTimer->stop();
         StorePRDisplayedArea();
@@ -83,7 +83,6 @@ void TdView::SetFilename(const QString& name) {
 
 void TdView::UnloadPixelData() {
     const bool had = !key.file.isEmpty();
-    if (tool) tool->cancel(*this);
     source->Cancel();
     lateTimer->stop();
     SetTiling(1, 1);
@@ -96,12 +95,21 @@ void TdView::UnloadPixelData() {
     loadedImageNumber = 0;
     SetSynchronize(false);
     clearPicture();
+    layers = MakeLayers(&CacheList);  // they hold the last picture
     UpdateScrollBar();
     SetToolCursor();
     if (had) emit OnFilenameChange(this);
 }
 
+/// Half a measurement must never end on another image; a window or place that is being dragged goes on.
+void TdView::leaveImage(const LoadedImage* next) {
+    if (!state.image || (next && next->key == state.image->key)) return;
+    if (tool) tool->leaveImage(*this);
+    if (middleTool) middleTool->leaveImage(*this);
+}
+
 void TdView::clearPicture() {
+    leaveImage(nullptr);
     if (document) document->hide();
     state.image = nullptr;
     state.picture = nullptr;
@@ -109,7 +117,7 @@ void TdView::clearPicture() {
     state.grey = {};
     state.filters = {};
     geometry = {};
-    announce = false;
+    announced.reset();
     marking->ImageChanged();
     update();
 }
@@ -136,9 +144,13 @@ void TdView::showLoaded(const LoadedImagePtr& image) {
         return;
     }
     if (document) document->hide();
+    leaveImage(image.get());
     updatePresentation(*image);
-    if (parentView) PatientMixInfo = parentView->PatientMixInfo;
     ViewState next = state;
+    if (parentView) {
+        PatientMixInfo = parentView->PatientMixInfo;
+        next.synchronized = parentView->state.synchronized;
+    }
     ShowImage(next, image, useVoiLut);
     WindowWishes wishes{FAutoContrast, FUseLastWindowValues, DynWindow, {}, {}};
     if (pr)
@@ -161,6 +173,7 @@ void TdView::showLoaded(const LoadedImagePtr& image) {
             if (turn != generation) return;
             loading = false;
             if (CacheList) CacheList->AddFilteredFrame(key, next.filters, picture);
+            leaveImage(next.image.get());
             present(next, picture);
         });
 }
@@ -179,12 +192,13 @@ void TdView::present(ViewState next, const PixelFramePtr& picture) {
     UpdateScrollBar();
     SetToolCursor();
     if (files) source->ReadAhead(*files, key);
-    announce = true;
+    announced = key;
     emit StateChanged(this);
     update();
 }
 
 void TdView::showDocument(const LoadedImagePtr& image) {
+    SetTiling(1, 1);  // the tiles would go on showing the images before
     clearPicture();
     state.image = image;
     state.data = image->data;
@@ -331,7 +345,8 @@ void TdView::SetScope(int value) {
 
 bool TdView::SetTiling(int columns, int rows) {
     tiles.reset();
-    const bool possible = columns > 0 && rows > 0 && columns * rows > 1 && !IsReportActive() && !parentView;
+    const bool possible = columns > 0 && rows > 0 && columns * rows > 1 && !parentView && !IsReportActive() &&
+                          !IsPDFViewerActive();
     state.columns = possible ? columns : 0;
     state.rows = possible ? rows : 0;
     if (possible) {

@@ -15,6 +15,7 @@
 #include <QWidget>
 #include <functional>
 #include <memory>
+#include <optional>
 
 class DocumentPanel;
 class FrameSource;
@@ -172,7 +173,7 @@ public:
     int OldTool() const { return oldTool; }
     void Set_DCMtool(int number);
     ::Tool* ActiveTool() const { return tool.get(); }
-    void CancelTool();  ///< Escape: a half-made gesture leaves nothing
+    void CancelTool();         ///< Escape: a half-made gesture leaves nothing
     void SetCursor(int slot);  ///< of the cursor table, Cursors.h; the arrow without an image
     void SetToolCursor();      ///< the one that belongs to the tool
     /// @}
@@ -186,7 +187,7 @@ public:
 
     /// @name Tiles
     /// @{
-    /// False for 1 x 1, for reports and for an impossible grid, which all mean: no tiles.
+    /// False for 1 x 1, for reports and documents and for an impossible grid, which all mean: no tiles.
     bool SetTiling(int columns, int rows);
     QPoint GetTiling() const;  ///< columns, rows; 0 x 0 without tiles
     QString GetTilingAsString() const;
@@ -290,6 +291,7 @@ private:
     void showDocument(const LoadedImagePtr& image);
     void clearPicture();
     void clearLatePicture();
+    void leaveImage(const LoadedImage* next);
     void updatePresentation(const LoadedImage& image);
     void keepDisplay(ViewState& next) const;
     void placePicture(ViewState& next);
@@ -309,6 +311,7 @@ private:
     void followPointer(const ToolEvent& event);
     bool startsGesture(const QMouseEvent& event, const ToolEvent& place) const;
     QRect selectBoxRect() const;
+    bool isInSelectBox(QPoint screen) const;
     void clickSelectBox(Qt::KeyboardModifiers modifiers);
     void paintFrame(QPainter& painter) const;
     void paintNotice(QPainter& painter) const;
@@ -325,8 +328,8 @@ private:
     bool useVoiLut = true;
     int scope = 0;
     TdcmPRObj* pr = nullptr;
-    bool announce = false;   ///< the next paint is the first of this picture
-    quint64 generation = 0;  ///< a filter that ends late belongs to an earlier one
+    std::optional<FrameKey> announced;  ///< the next paint is the first of this picture
+    quint64 generation = 0;             ///< a filter that ends late belongs to an earlier one
 
     std::unique_ptr<FrameSource> source;
     std::vector<std::unique_ptr<Layer>> layers;

@@ -136,6 +136,7 @@ void TdView::setTurn(bool flipRight, bool flipDown, double degrees) {
         presentation.SetTurn(image, {state.flipRight, state.flipDown, state.angle});
     });
     RefreshZoom();
+    if (!state.fitInZoom) StorePRDisplayedArea();  // the area that was recorded lies elsewhere now
     changed();
 }
 
@@ -280,7 +281,7 @@ void TdView::applyFilter(Filter filter, int strength, bool renew) {
             if (turn != generation) return;
             if (CacheList) CacheList->AddFilteredFrame(key, strengths, picture);
             state.picture = picture;
-            announce = true;
+            announced = key;
             changed();
         });
     emit OnPRUpdate(this, FilterChanged);

@@ -14,6 +14,7 @@
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QPointer>
 #include <QScrollBar>
 #include <cmath>
 
@@ -116,10 +117,10 @@ void TdView::paintEvent(QPaintEvent* event) {
     if (!toolPainted && tool) tool->paint(painter, *this);
     paintNotice(painter);
     paintFrame(painter);
-    if (!announce) return;
-    announce = false;
+    if (!announced) return;
     QMetaObject::invokeMethod(
-        this, [this, shown = key] { emit Painted(this, shown); }, Qt::QueuedConnection);
+        this, [this, shown = *announced] { emit Painted(this, shown); }, Qt::QueuedConnection);
+    announced.reset();
 }
 
 void TdView::paintNotice(QPainter& painter) const {
@@ -138,6 +139,10 @@ void TdView::paintNotice(QPainter& painter) const {
 QRect TdView::selectBoxRect() const {
     return {state.client.width() - SelectBoxSize - SelectBoxMargin, SelectBoxMargin, SelectBoxSize,
             SelectBoxSize};
+}
+
+bool TdView::isInSelectBox(QPoint screen) const {
+    return state.selectBox && state.image && !tiles && selectBoxRect().contains(screen);
 }
 
 void TdView::paintFrame(QPainter& painter) const {
@@ -213,16 +218,14 @@ void TdView::followPointer(const ToolEvent& event) {
 }
 
 bool TdView::startsGesture(const QMouseEvent& event, const ToolEvent& place) const {
-    return HasImage() && !(event.modifiers() & Qt::ControlModifier) &&
-           !selectBoxRect().contains(place.screen);
+    return HasImage() && !(event.modifiers() & Qt::ControlModifier) && !isInSelectBox(place.screen);
 }
 
 void TdView::mousePressEvent(QMouseEvent* event) {
     const ToolEvent place = toolEvent(*event);
     followPointer(place);
     emit OnMouseDown(this, event);
-    if (state.selectBox && state.image && event->button() == Qt::LeftButton &&
-        selectBoxRect().contains(place.screen)) {
+    if (event->button() == Qt::LeftButton && isInSelectBox(place.screen)) {
         clickSelectBox(event->modifiers());
         return;
     }
@@ -254,14 +257,16 @@ void TdView::mouseReleaseEvent(QMouseEvent* event) {
     if (gesture && event->button() == begun) {
         ::Tool* ended = gesture;
         gesture = nullptr;
+        const QPointer<TdView> guard(this);  // a dialog of the tool lets other things happen
         ended->release(*this, place);
+        if (!guard) return;
     }
     emit OnMouseUp(this, event);
 }
 
 void TdView::mouseDoubleClickEvent(QMouseEvent* event) {
     const ToolEvent place = toolEvent(*event);
-    if (event->button() != Qt::LeftButton || selectBoxRect().contains(place.screen)) {
+    if (event->button() != Qt::LeftButton || isInSelectBox(place.screen)) {
         mousePressEvent(event);
         return;
     }

@@ -19,7 +19,6 @@ struct ViewSettings {
     TprivatePRContainer* PresState = nullptr;
     SelectedImages* FSelectedImages = nullptr;
     TdcmCacheList* CacheList = nullptr;
-    bool FCacheImage = true;
 
     /// Window of the next image.
     bool FAutoContrast = false;         ///< calculated from its pixels

@@ -4,6 +4,7 @@
 #include <QTest>
 #include <cmath>
 
+#include "imageview/DcmCacheList.h"
 #include "imageview/MeasurementStore.h"
 #include "imageview/PrivatePRContainer.h"
 #include "imageview/ROIData.h"
@@ -457,6 +458,58 @@ TEST_F(Tools, InATiledViewTheActiveTileCounts) {
     EXPECT_EQ(Last().frame, 2);
     view.Marking().DeleteLastMeassurement();
     EXPECT_EQ(store.All().size(), 1);
+}
+
+TEST_F(Tools, ALineNeverEndsOnAnotherImage) {
+    TdcmCacheList cache;
+    cache.SetMaxCacheInMB(50);
+    view.CacheList = &cache;
+    Open(Phantom(Phantom::CT));
+    view.Set_DCMtool(5);
+    QSignalSpy painted(&view, &TdView::Painted);
+    view.SetFilename(files[1]);
+    Press({10, 10});  // on the first image, which is still there
+    MoveTo({30, 10});
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !painted.isEmpty() && !view.IsLoading(); }, 10000));
+    ASSERT_EQ(view.Filename(), files[1]);
+    Release({30, 10});
+    EXPECT_TRUE(store.IsEmpty());
+}
+
+TEST_F(Tools, EscapeTakesBackWhatADragHasChanged) {
+    Open(Phantom(Phantom::CT));
+    const double width = view.WindowWidth();
+    const int zoom = view.ImageZoomPct();
+    const QPointF place = view.State().position;
+    for (int tool : {1, 7}) {
+        view.Set_DCMtool(tool);
+        Press({10, 10});
+        MoveTo({30, 25});
+        view.CancelTool();
+        MoveTo({40, 40});
+        Release({40, 40});
+        EXPECT_EQ(view.WindowWidth(), width) << tool;
+        EXPECT_EQ(view.ImageZoomPct(), zoom) << tool;
+        EXPECT_EQ(view.State().position, place) << tool;
+    }
+}
+
+TEST_F(Tools, ReachTheUpperRightCornerToo) {
+    Phantom ct(Phantom::CT);
+    ct.columns = 66;
+    ct.rows = 50;
+    ct.columnSpacing = ct.rowSpacing = 1;
+    Open(ct);
+    view.Set_DCMtool(5);
+    Drag({65, 1}, {40, 20});
+    EXPECT_EQ(store.All().size(), 1);
+}
+
+TEST_F(Tools, NewTilesTakePartInACalibration) {
+    Open(Phantom(Phantom::UltrasoundClip));
+    view.Marking().StartCalibration();
+    view.SetTiling(2, 1);
+    EXPECT_TRUE(view.Tiles()[1]->Marking().IsCalibrating());
 }
 
 }  // namespace

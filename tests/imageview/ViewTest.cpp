@@ -486,3 +486,74 @@ TEST_F(ViewTest, ReadsThePixelUnderThePointerInEveryPosition) {
     QTest::mouseMove(&view, view.Geometry().pictureRect().topLeft() - QPoint(2, -5));
     EXPECT_EQ(view.DicomData().ScrPosX, -1);
 }
+
+TEST_F(ViewTest, PaintedNamesThePictureOnTheScreenNotTheOneAskedForMeanwhile) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 40;
+    open(ct);
+    ASSERT_TRUE(show(names[0]));
+    QSignalSpy spy(&view, &TdView::Painted);
+    view.SetFilename(names[0]);  // from the cache: shown with the next paint
+    view.SetFilename(names[39]);
+    view.repaint();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return spy.size() == 2; }, 10000));
+    EXPECT_EQ(spy[0][1].value<FrameKey>().file, names[0]);
+    EXPECT_EQ(spy[1][1].value<FrameKey>().file, names[39]);
+}
+
+TEST_F(ViewTest, ScaledPixelsInTheCacheBelongToThePictureTheyWereMadeFrom) {
+    open(Phantom(Phantom::CT));
+    ASSERT_TRUE(show(names[2]));  // with the marker, whose edges filters change
+    const QImage plain = view.grab().toImage();
+    const auto changed = [&](const PixelFramePtr& before) {
+        return QTest::qWaitFor([&] { return view.State().picture != before; }, 10000);
+    };
+    PixelFramePtr before = view.State().picture;
+    view.DCMHighPassFilter(1);
+    view.repaint();  // the filter is still at work
+    ASSERT_TRUE(changed(before));
+    EXPECT_NE(view.grab().toImage(), plain);
+    view.DCMResetAllFilter();
+    ASSERT_TRUE(painted());
+    EXPECT_EQ(view.grab().toImage(), plain);
+
+    before = view.State().picture;
+    view.DCMSlightlySoftenImage(1);
+    ASSERT_TRUE(changed(before));
+    EXPECT_NE(view.grab().toImage(), plain);
+    view.UpdateView();
+    ASSERT_TRUE(painted());
+    EXPECT_EQ(view.grab().toImage(), plain);
+
+    view.BurnAnnotationIntoBuffer("L", 5, 5, 30);
+    EXPECT_NE(view.grab().toImage(), plain);
+}
+
+TEST_F(ViewTest, ATurnedPictureKeepsItsPlaceWhilePaging) {
+    open(Phantom(Phantom::CT));
+    ASSERT_TRUE(show(names[0]));
+    view.AdjustImageToZoomPct(1500);
+    view.MoveTo({-50, -30});
+    view.StorePRDisplayedArea();
+    const QPointF middle(view.State().client.width() / 2.0, view.State().client.height() / 2.0);
+    const QPointF looked = view.Geometry().imageFromScreen(middle);
+    view.SetImageRotationAngle(90);
+    view.SetImageFlipRight(true);
+    ASSERT_TRUE(show(names[1]));
+    EXPECT_NEAR(view.Geometry().imageFromScreen(middle).x(), looked.x(), 0.5);
+    EXPECT_NEAR(view.Geometry().imageFromScreen(middle).y(), looked.y(), 0.5);
+}
+
+TEST_F(ViewTest, AReportStandsAloneInATiledView) {
+    open(Phantom(Phantom::CT));
+    ASSERT_TRUE(show(names[0]));
+    QFile report(installation.path("report.HTM"));
+    ASSERT_TRUE(report.open(QIODevice::WriteOnly));
+    report.write("<html><body><h1>Findings</h1></body></html>");
+    report.close();
+    view.SetTiling(2, 2);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return view.Tiles()[3]->HasImage(); }, 10000));
+    ASSERT_TRUE(show(report.fileName()));
+    EXPECT_TRUE(view.Tiles().isEmpty());
+    EXPECT_EQ(view.GetActiveView(), &view);
+}

@@ -6,7 +6,7 @@
 namespace {
 
 ViewStateKey keyOf(const ViewState& state, const ViewGeometry& geometry) {
-    return {state.filters,   state.flipRight,     state.flipDown,       state.angle,
+    return {state.picture,   state.flipRight,     state.flipDown,       state.angle,
             geometry.zoom(), geometry.position(), geometry.clientSize()};
 }
 
@@ -16,12 +16,11 @@ PictureLayer::PictureLayer(TdcmCacheList* const* cache) : Layer(ViewLayer::Pictu
 
 void PictureLayer::scale(const ViewState& state, const ViewGeometry& geometry) {
     const ViewStateKey wanted = keyOf(state, geometry);
-    const bool samePicture = object && object->frame() == state.picture;
-    if (samePicture && scaled && wanted == key) return;
+    if (scaled && wanted == key) return;
     mapped.reset();
     key = wanted;
     TdcmCacheList* const store = cache ? *cache : nullptr;
-    if (!samePicture)
+    if (!object || object->frame() != state.picture)
         object = std::make_unique<TdcmImgObj>(state.picture,
                                               BackgroundValue(*state.picture, state.data.Monochrome));
     scaled = store ? store->GetFovBuffer(state.image->key, key) : nullptr;

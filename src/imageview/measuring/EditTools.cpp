@@ -91,8 +91,7 @@ private:
     void Change(const TdView& view, QPoint to) {
         const MeasurementScale scale = view.Marking().Scale();
         changed = original;
-        const int part = original.first().norbergPart ? view.FMeasureList->At(grabbed.id)->norbergPart : 0;
-        if (part) {
+        if (const int part = original[ids.indexOf(grabbed.id)].norbergPart) {
             if (original.size() == 4) MoveNorbergPoint(changed, part, grabbed.point, to, scale);
             return;
         }

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -15,16 +16,16 @@ class WindowTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {
         if (!view.HasImage()) return false;
-        start = event.screen;
-        width = view.WindowWidth();
-        center = view.WindowCenter();
+        begin(view, event.screen);
         moved = false;
         return true;
     }
 
     // To the right wider, downwards brighter: a lower centre.
     void move(TdView& view, const ToolEvent& event) override {
+        if (begins) begin(view, last);
         const QPoint way = event.screen - start;
+        last = event.screen;
         if (!moved && way.isNull()) return;
         moved = true;
         const double step = std::max(1.0, width / 256),
@@ -33,17 +34,38 @@ public:
     }
 
     void release(TdView& view, const ToolEvent&) override {
-        if (moved) {
-            view.FUseLastWindowValues = false;
-            view.SetWindow(view.WindowWidth(), view.WindowCenter());
-        }
+        keep(view);
         ToolGesture::Finish(view);
     }
 
+    void cancel(TdView& view) override {
+        if (moved) view.DragWindow(width, center);
+        moved = false;
+    }
+
+    // The next image gets the change, and the drag goes on from there: cine runs while its window is set.
+    void leaveImage(TdView& view) override {
+        keep(view);
+        begins = true;
+    }
+
 private:
-    QPoint start;
+    void begin(const TdView& view, QPoint at) {
+        start = last = at;
+        width = view.WindowWidth();
+        center = view.WindowCenter();
+        begins = false;
+    }
+
+    void keep(TdView& view) {
+        if (!std::exchange(moved, false)) return;
+        view.FUseLastWindowValues = false;
+        view.SetWindow(view.WindowWidth(), view.WindowCenter());
+    }
+
+    QPoint start, last;
     double width = 1, center = 0;
-    bool moved = false;
+    bool moved = false, begins = false;
 };
 
 class ZoomPanTool : public Tool {
@@ -59,6 +81,7 @@ public:
     void move(TdView& view, const ToolEvent& event) override {
         const QPoint step = event.screen - last;
         if (step.isNull()) return;
+        if (!moved) before = view.GetPlacement();
         const bool zooms =
             event.modifiers.testFlag(Qt::ShiftModifier) || event.buttons.testFlag(Qt::RightButton);
         if (zooms) {
@@ -75,13 +98,22 @@ public:
 
     void release(TdView& view, const ToolEvent&) override {
         view.SetToolCursor();
-        if (moved) view.StorePRDisplayedArea();
+        leaveImage(view);
         ToolGesture::Finish(view);
+    }
+
+    void cancel(TdView& view) override {
+        if (std::exchange(moved, false)) view.SetPlacement(before);
+    }
+
+    void leaveImage(TdView& view) override {
+        if (std::exchange(moved, false)) view.StorePRDisplayedArea();
     }
 
 private:
     static constexpr int PressedCursor = 8;
     QPoint pressed, last;
+    Placement before;
     bool moved = false;
 };
 
