@@ -133,6 +133,14 @@ void OutsideCalls::OpenFound(const TRisStudyRecord& record) {
         if (fits(record.PatientID, study.PatientID) && fits(record.AccessionNumber, study.AccessionNumber) &&
             fits(record.StudyInstanceUID, study.StudyInstanceUID))
             wanted << study.StudyInstanceUID;
+    if (wanted.isEmpty() && record.SearchNetwork) {
+        // No archive has it; perhaps it lies here.
+        m_browser->ShowDatabasePage();
+        m_browser->PerformSearch(false);
+        TRisStudyRecord local = record;
+        local.SearchNetwork = false;
+        return OpenFound(local);
+    }
     parts.mask->ClearStudyUID();
     if (wanted.isEmpty()) return NothingFound(BrowserText(BrowserMessage::NothingFound), record.Append);
     parts.list->TickOnly(wanted);

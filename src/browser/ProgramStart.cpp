@@ -89,6 +89,13 @@ void ProgramStart::OpenMailboxes() {
     m_mailbox = std::make_unique<Mailbox>(
         Messages::studyBrowser, [this](const MailMessage& message) { return TakeMessage(message); });
     if (!m_mailbox->open()) TLogger::getInstance()->LogError(m_mailbox->errorString(), "Mailbox");
+    m_viewerMailbox = std::make_unique<Mailbox>(Messages::viewerForm, [this](const MailMessage& message) {
+        if (message.number != Messages::bringToFront || !m_viewer || !m_viewer->isVisible()) return 0;
+        m_viewer->raise();
+        m_viewer->activateWindow();
+        return 1;
+    });
+    m_viewerMailbox->open();
     m_ris = std::make_unique<TOrvHisRisInterface>();
     m_ris->Open();
 }
@@ -148,7 +155,7 @@ bool ProgramStart::Begin(const QStringList& parameters) {
         ShowMessage(nullptr, {.text = QString::fromUtf8(e.what()), .type = QMessageBox::Critical});
         return false;
     }
-    Info()->GetServerSettings()->ReadServerConfig();
+    ReadServerSettings();
     m_browser->show();
     m_ris->CallWindowControl(7);
     m_browser->OpenDatabase();
@@ -158,6 +165,14 @@ bool ProgramStart::Begin(const QStringList& parameters) {
     // The window is painted and usable before the rest follows.
     QTimer::singleShot(0, m_browser.get(), [this, parameters] { Complete(parameters); });
     return true;
+}
+
+void ProgramStart::ReadServerSettings() {
+    TServerSettings* server = Info()->GetServerSettings();
+    if (!QFileInfo::exists(Info()->ServerConfigFilePath()) &&
+        QFileInfo::exists(QFileInfo(Info()->ServerConfigFilePath()).path() + "/server.ini"))
+        server->ConvertServerIniToXML();  // an older installation
+    server->ReadServerConfig();
 }
 
 void ProgramStart::DeleteOldStudies() {

@@ -34,12 +34,13 @@ private:
     void StartLog();
     void ShowSplashScreen();
     void MakeWindows();
+    static void ReadServerSettings();
     void DeleteOldStudies();
     void Complete(const QStringList& parameters);
     static void CleanUp();
     qint64 TakeMessage(const MailMessage& message);
 
-    std::unique_ptr<Mailbox> m_mailbox;
+    std::unique_ptr<Mailbox> m_mailbox, m_viewerMailbox;
     std::unique_ptr<TOrvHisRisInterface> m_ris;
     std::unique_ptr<TSplashScreen> m_splash;  // until the browser can be used
     std::unique_ptr<TLogForm> m_log;          // outlives the others: it hears of their end

@@ -56,9 +56,11 @@ void ServerWatch::Restart() {
 void ServerWatch::TimerServerHeartbeatTimer() {
     if (m_beating) return;
     if (InstanceLock::isTaken(Messages::stewardLock)) {
+        m_isConfigured = true;
         for (const auto& then : std::exchange(m_waiting, {})) then(FServerHasStarted);
         return;
     }
+    if (std::exchange(m_isConfigured, false)) emit ConfigurationChanged();
     m_beating = true;
     Worker().start([server = FServerCtrl, self = QPointer<ServerWatch>(this)] {
         std::array<char16_t, 256> text{};

@@ -26,7 +26,8 @@ public:
 
 signals:
     void Changed();
-    void Beaten();  // after each beat, whatever it found
+    void Beaten();                // after each beat, whatever it found
+    void ConfigurationChanged();  // its configuration program has run
 
 private:
     struct Answer {
@@ -41,6 +42,7 @@ private:
     QList<std::function<void(bool)>> m_waiting;
     QString m_text;
     bool m_beating = false;
+    bool m_isConfigured = false;  // by the server's configuration program, right now
     bool FServerHasStarted = false;
     bool FServerErrorLogged = false;
     bool FServerIgnoreError = true;  // the server may need one more beat to start

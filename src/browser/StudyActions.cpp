@@ -3,6 +3,7 @@
 #include <QMenu>
 
 #include "browser/StudyBrowserForm.h"
+#include "browser/StudyOpening.h"
 #include "ui/CommandTable.h"
 
 struct StudyActions::Entry {
@@ -112,7 +113,9 @@ void StudyActions::AddStudyCommands() {
     Add({"miAppendSelectionInViewer", "&Append selection in the viewer", "", "Study1",
          [form] { form->miAppendSelectionInViewerClick(); },
          [form, ticked] { return ticked() && form->ViewerIsShowing(); }});
-    Add({"miOpenWithSecViewer", "Open with secondary viewer", "", "", {}, ticked});
+    Add({"miOpenWithSecViewer", "Open with secondary viewer", "", "",
+         [form] { form->Opening()->OpenWithSecViewer(); }, ticked});
+    form->Commands()->Find("miOpenWithSecViewer")->setVisible(form->Opening()->HasSecondViewer());
     Add({"miPreview", "Preview", "image", "", {}, [form] { return form->FocusedRowHasFile(); }});
     line();
     Add({"miTakeOver", "&Copy into the local database", "database", "Study1", [form] { form->TakeOver(); },
@@ -142,9 +145,9 @@ void StudyActions::AddOtherCommands() {
          [form] { return !form->ScanRuns(); }, QKeySequence::Open});
     Add({"btnImport", "&Import", "import", "File1"});
     line("File1");
-    Add({"btnMail", "Send by e-&mail", "email", "File1", {}, ticked});
-    Add({"btnBurn", "Create &disc", "disc", "File1", {}, ticked});
-    Add({"miCopyToFolder", "&Copy to folder", "export", "File1", [form] { form->CopyToFolder(); }, ticked});
+    Add({"btnMail", "Send by &e-mail", "email", "File1", {}, ticked});
+    Add({"btnBurn", "Crea&te disc", "disc", "File1", {}, ticked});
+    Add({"miCopyToFolder", "Copy to &folder", "export", "File1", [form] { form->CopyToFolder(); }, ticked});
     line("File1");
     Add({"miExit", "E&xit", "power", "File1", [form] { form->close(); }, {}, QKeySequence("Ctrl+Q")});
 

@@ -15,6 +15,7 @@
 #include "browser/BrowserStatusBar.h"
 #include "browser/BrowserTexts.h"
 #include "browser/DatabaseWatch.h"
+#include "browser/DropOverlay.h"
 #include "browser/FileScan.h"
 #include "browser/FolderCopy.h"
 #include "browser/FolderPage.h"
@@ -90,6 +91,7 @@ void TStudyBrowserForm::MakeWidgets() {
     StatusBar1 = new BrowserStatusBar(m_parts.list, m_parts.server);
 
     m_watch = new DatabaseWatch(m_database.get(), this);
+    MakeWorkers();
     m_actions = new StudyActions(this);
     pnTop = new TToolBar(*Commands(), StudyActions::ToolButtons());
     TransferPopup = new TransferMenu(m_parts, this);
@@ -98,16 +100,25 @@ void TStudyBrowserForm::MakeWidgets() {
     m_previewTimer->setInterval(30);
 }
 
+void TStudyBrowserForm::MakeWorkers() {
+    m_studyArea = new QWidget;
+    m_parts.progress = new ProgressPanel(m_studyArea);
+    m_parts.scan = new FileScan(this, m_parts.progress, this);
+    m_opening = new StudyOpening(m_parts, this);
+    m_deletion = new StudyDeletion(m_parts.table, m_parts.list, m_database.get(), m_parts.progress, this);
+    m_deletion->IsInUse = [this](const QString& study) { return IsInUse(study); };
+    m_folderCopy = new FolderCopy(this, m_database.get(), m_parts.progress, this);
+}
+
 void TStudyBrowserForm::LayOut() {
     auto* patients = new QVBoxLayout(fpPatientList->ContentsWidget());
     patients->setContentsMargins(0, 0, 0, 0);
     patients->addWidget(vstPatientTable);
-    auto* studyArea = new QWidget;
-    auto* studies = new QVBoxLayout(studyArea);
+    auto* studies = new QVBoxLayout(m_studyArea);
     studies->setContentsMargins(0, 0, 0, 0);
     studies->addWidget(m_parts.table);
-    m_parts.progress = new ProgressPanel(studyArea);
-    m_welcome = new WelcomeNote(studyArea);
+    m_welcome = new WelcomeNote(m_studyArea);
+    m_dropOverlay = new DropOverlay(m_studyArea);
 
     auto* search = new QWidget;
     auto* searchLine = new QHBoxLayout(search);
@@ -123,7 +134,7 @@ void TStudyBrowserForm::LayOut() {
     m_columns->setHandleWidth(1);
     m_columns->setChildrenCollapsible(false);
     m_columns->addWidget(fpPatientList);
-    m_columns->addWidget(studyArea);
+    m_columns->addWidget(m_studyArea);
     m_columns->setStretchFactor(1, 1);
     m_rows = new QSplitter(Qt::Vertical);
     m_rows->setHandleWidth(1);
@@ -147,12 +158,6 @@ void TStudyBrowserForm::LayOut() {
     whole->addWidget(MakeLine());
     whole->addWidget(StatusBar1);
     resize(1456, 860);
-
-    m_parts.scan = new FileScan(this, m_parts.progress, this);
-    m_opening = new StudyOpening(m_parts, this);
-    m_deletion = new StudyDeletion(m_parts.table, m_parts.list, m_database.get(), m_parts.progress, this);
-    m_deletion->IsInUse = [this](const QString& study) { return IsInUse(study); };
-    m_folderCopy = new FolderCopy(this, m_database.get(), m_parts.progress, this);
 }
 
 void TStudyBrowserForm::Connect() {
@@ -176,6 +181,7 @@ void TStudyBrowserForm::Connect() {
 
     connect(m_watch, &DatabaseWatch::StudiesChanged, this, &TStudyBrowserForm::StudiesChanged);
     connect(m_watch, &DatabaseWatch::RefreshWanted, this, &TStudyBrowserForm::RefreshDatabaseView);
+    connect(m_parts.server, &ServerWatch::ConfigurationChanged, this, &TStudyBrowserForm::ServerChanged);
     connect(m_parts.server, &ServerWatch::Beaten, m_watch, &DatabaseWatch::Beat);
     connect(m_parts.server, &ServerWatch::Changed, this, [this] {
         const QString port = GetInfo()->GetServerSettings()->ServerPort;
@@ -328,6 +334,18 @@ void TStudyBrowserForm::OpenDatabase() {
                    .type = QMessageBox::Critical});
 }
 
+// Title, port or folders may be others now.
+void TStudyBrowserForm::ServerChanged() {
+    TServerSettings& server = *GetInfo()->GetServerSettings();
+    const QString before = server.DatabaseDir + '|' + server.ImageBoxDir;
+    server.ReadServerConfig();
+    if (!m_database->IsOpen() || before != server.DatabaseDir + '|' + server.ImageBoxDir) {
+        OpenDatabase();
+        if (DatabaseIsActive()) PerformSearch(false);
+    }
+    UpdateWelcome();
+}
+
 void TStudyBrowserForm::StartPages() {
     if (m_parts.pages->Page() == BrowserPage::Database && !m_database->IsOpen())
         m_parts.pages->ShowPage(BrowserPage::Filesystem);
@@ -427,10 +445,17 @@ void TStudyBrowserForm::FormClose() {
 
 void TStudyBrowserForm::dragEnterEvent(QDragEnterEvent* event) {
     const QList<QUrl> urls = event->mimeData()->urls();
-    if (!ScanRuns() && !urls.isEmpty() && urls.first().isLocalFile()) event->acceptProposedAction();
+    if (ScanRuns() || urls.isEmpty() || !urls.first().isLocalFile()) return;
+    event->acceptProposedAction();
+    m_dropOverlay->ShowOver();
+}
+
+void TStudyBrowserForm::dragLeaveEvent(QDragLeaveEvent*) {
+    m_dropOverlay->hide();
 }
 
 void TStudyBrowserForm::dropEvent(QDropEvent* event) {
+    m_dropOverlay->hide();
     QStringList paths;
     for (const QUrl& url : event->mimeData()->urls())
         if (url.isLocalFile()) paths << url.toLocalFile();

@@ -12,6 +12,7 @@
 
 class BrowserStatusBar;
 class DatabaseWatch;
+class DropOverlay;
 class FolderCopy;
 class JobEnds;
 class PatientTable;
@@ -138,10 +139,12 @@ protected:
     void reject() override { close(); }
     void changeEvent(QEvent* event) override;
     void dragEnterEvent(QDragEnterEvent* event) override;
+    void dragLeaveEvent(QDragLeaveEvent* event) override;
     void dropEvent(QDropEvent* event) override;
 
 private:
     void MakeWidgets();
+    void MakeWorkers();
     void LayOut();
     void Connect();
     void ConnectTables();
@@ -160,6 +163,7 @@ private:
     void ShowStudyPopup(const QPoint& position);
     void PageShown();
     void UpdateWelcome();
+    void ServerChanged();
     QString EmptyListText() const;
     void OnActiveFormChange(QWidget* now);
     QString FocusedFile() const;
@@ -181,7 +185,9 @@ private:
     TFoldPanel* fpPatientList = nullptr;
     PreviewPanel* fpPreviews = nullptr;
     BrowserStatusBar* StatusBar1 = nullptr;
+    QWidget* m_studyArea = nullptr;  // the study table, and what lies over it
     WelcomeNote* m_welcome = nullptr;
+    DropOverlay* m_dropOverlay = nullptr;
     TransferMenu* TransferPopup = nullptr;
     QTimer* m_previewTimer = nullptr;  // one filling for all that happens in a moment
     IRisNotifier* m_ris = nullptr;

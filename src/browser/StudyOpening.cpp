@@ -35,6 +35,15 @@ StudyOpening::StudyOpening(const BrowserParts& parts, QObject* parent) : QObject
 }
 
 void StudyOpening::ViewerButtonClick(bool append) {
+    Open(append, m_mammography.IsDefaultViewer() && !append);
+}
+
+void StudyOpening::OpenWithSecViewer() {
+    Open(false, !m_mammography.IsDefaultViewer());
+}
+
+void StudyOpening::Open(bool append, bool inMammography) {
+    m_inMammography = inMammography;
     TViewerForm* viewer = m_parts.viewer;
     if (!viewer || m_parts.list->TickedCount() == 0) return;
     const bool isShowing = viewer->isVisible();
@@ -90,6 +99,7 @@ bool StudyOpening::ConfirmTransferSyntaxes() {
 
 void StudyOpening::Show(TArrStudyInfo studies, bool append) {
     if (studies.isEmpty()) return;
+    if (m_inMammography) return m_mammography.Open(studies);
     SortStudies(studies, colStudyDate, !Info().GetCustomSettings()->SortStudiesOldestFirst);
     m_parts.viewer->ShowStudies(studies, append);
 }
@@ -121,7 +131,9 @@ void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, bool append) {
 
 void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
     const int number = FOpeningNumber;
-    const TRetrievalOption option = Info().GetLocalSettings()->RetrievalOption;
+    const TRetrievalOption chosen = Info().GetLocalSettings()->RetrievalOption;
+    const bool complete = m_inMammography && chosen == roShowWhileRetrieving;  // it wants whole studies
+    const TRetrievalOption option = complete ? roShowAfterRetrieval : chosen;
     if (option == roShowWhileRetrieving) {
         m_parts.server->Ensure([this, studies, number, append](bool running) {
             const TArrStudyInfo missing = Missing(studies);

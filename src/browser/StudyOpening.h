@@ -6,6 +6,7 @@
 
 #include "browser/BrowserParts.h"
 #include "browser/FileTakeOver.h"
+#include "browser/MammographyProgram.h"
 #include "database/StudyInfo.h"
 #include "network/DcmNetThreadHandler.h"
 
@@ -18,6 +19,9 @@ public:
 
     // Opens what is ticked and unticks it. `append` adds to the studies in the viewer, when it shows any.
     void ViewerButtonClick(bool append);
+    // The same in the other one of viewer and mammography program.
+    void OpenWithSecViewer();
+    bool HasSecondViewer() const { return m_mammography.IsConnected(); }
     // Sees to it that the studies are in the local database, then calls `then` with their rows there. What
     // could not be brought is left out and named.
     using Then = std::function<void(const TArrStudyInfo& studies)>;
@@ -37,6 +41,7 @@ private:
     void OpenLocal(const TArrStudyInfo& studies, bool append);
     void OpenFromFolder(const TArrStudyInfo& studies, bool append);
     void OpenFromNetwork(const TArrStudyInfo& studies, bool append);
+    void Open(bool append, bool inMammography);
     void Show(TArrStudyInfo studies, bool append);
     void WhenStillWanted(int number, const TArrStudyInfo& studies, const std::function<void()>& open);
     void TakeOver(const TArrStudyInfo& studies, const Then& then);
@@ -48,6 +53,8 @@ private:
 
     const BrowserParts& m_parts;
     FileTakeOver m_takeOver;
+    MammographyProgram m_mammography;
+    bool m_inMammography = false;  // the opening under way goes there
     QString FFirstSelected;
     int FOpeningNumber = 0;
     QHash<int, std::function<void(bool aborted)>> m_afterRetrieve;  // by the job's number
