@@ -181,7 +181,8 @@ void TStudyBrowserForm::Connect() {
 
     connect(m_watch, &DatabaseWatch::StudiesChanged, this, &TStudyBrowserForm::StudiesChanged);
     connect(m_watch, &DatabaseWatch::RefreshWanted, this, &TStudyBrowserForm::RefreshDatabaseView);
-    connect(m_parts.server, &ServerWatch::ConfigurationChanged, this, &TStudyBrowserForm::ServerChanged);
+    connect(m_parts.server, &ServerWatch::ConfigurationChanged, this,
+            &TStudyBrowserForm::ReadServerConfiguration);
     connect(m_parts.server, &ServerWatch::Beaten, m_watch, &DatabaseWatch::Beat);
     connect(m_parts.server, &ServerWatch::Changed, this, [this] {
         const QString port = GetInfo()->GetServerSettings()->ServerPort;
@@ -334,16 +335,12 @@ void TStudyBrowserForm::OpenDatabase() {
                    .type = QMessageBox::Critical});
 }
 
-// Title, port or folders may be others now.
-void TStudyBrowserForm::ServerChanged() {
+// The server's configuration program has run: title, port or folders may be others now.
+void TStudyBrowserForm::ReadServerConfiguration() {
     TServerSettings& server = *GetInfo()->GetServerSettings();
     const QString before = server.DatabaseDir + '|' + server.ImageBoxDir;
     server.ReadServerConfig();
-    if (!m_database->IsOpen() || before != server.DatabaseDir + '|' + server.ImageBoxDir) {
-        OpenDatabase();
-        if (DatabaseIsActive()) PerformSearch(false);
-    }
-    UpdateWelcome();
+    ServerConfigurationChanged(before != server.DatabaseDir + '|' + server.ImageBoxDir);
 }
 
 void TStudyBrowserForm::StartPages() {

@@ -163,7 +163,7 @@ private:
     void ShowStudyPopup(const QPoint& position);
     void PageShown();
     void UpdateWelcome();
-    void ServerChanged();
+    void ReadServerConfiguration();
     QString EmptyListText() const;
     void OnActiveFormChange(QWidget* now);
     QString FocusedFile() const;
