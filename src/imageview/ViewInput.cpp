@@ -71,7 +71,8 @@ void TdView::layOut() {
     const int bar = ScrollBar->isHidden() ? 0 : ScrollBar->sizeHint().width();
     const QRect area(0, 0, width() - bar, height());
     ScrollBar->setGeometry(area.right() + 1, 0, bar, height());
-    if (document) document->setGeometry(area);
+    const int line = int(std::ceil(BorderWidth / 2 / devicePixelRatioF()));  // the active view's frame
+    if (document) document->setGeometry(area.adjusted(line, line, -line, -line));
     if (tiles) tiles->Arrange(area);
     RefreshZoom();
 }
