@@ -14,7 +14,7 @@
 namespace {
 
 constexpr int FastestRate = 50;
-constexpr QPoint FirstPlace(5, 5);
+constexpr int Margin = 5;
 
 }  // namespace
 
@@ -61,8 +61,14 @@ CinePanel::CinePanel(const CommandTable& commands, QWidget* area) : QFrame(area)
     content->addLayout(scale);
     setMinimumWidth(230);
     adjustSize();
-    move(FirstPlace);
     hide();
+}
+
+/// At first in the lower left corner: the upper one says whose images these are.
+void CinePanel::showEvent(QShowEvent* event) {
+    QFrame::showEvent(event);
+    if (!placed) move(Margin, parentWidget()->height() - height() - Margin);
+    placed = true;
 }
 
 void CinePanel::ShowFrameRate(int rate, bool late) {

@@ -21,6 +21,7 @@ signals:
     void SpeedChosen(int speed);  ///< -50 to 50
 
 protected:
+    void showEvent(QShowEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
@@ -29,4 +30,5 @@ private:
     QLabel* FrmTarget;
     QSlider* TrackBar1;
     QPoint grabbed;
+    bool placed = false;
 };

@@ -100,6 +100,7 @@ bool ViewMouse::leadsMagnifier(Qt::MouseButtons buttons) const {
 void ViewMouse::pressed(TdView* part, QMouseEvent* event) {
     TdView* view = outer(part);
     stacking = false;
+    parts.steps.Drop();  // a press holds the images that are still running
     if (event->button() == Qt::LeftButton && event->modifiers() & Qt::ControlModifier) {
         parts.sync.Toggle(view);
         return;
@@ -167,23 +168,19 @@ void ViewMouse::zoom(TdView* part, QPoint position) {
     right.last = position;
 }
 
+/// With the setting StackSkipImages a fast drag goes further for each pixel; the images between are shown all
+/// the same.
 void ViewMouse::stack(TdView* view, int y) {
     const int way = y - stackY;
     if (std::abs(way) < SmallestStep) return;
-    const int last = view->ScrollBar->maximum(), image = view->LoadedImageNumber();
-    const bool skips = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->StackSkipImages && last > 0;
     stackY = y;
-    if (!skips) {
-        parts.steps.Step(view, way > 0 ? 1 : -1);
-        return;
+    const int last = view->ScrollBar->maximum();
+    int images = 1;
+    if (TConfig::GetInstance()->GetInfo()->GetCustomSettings()->StackSkipImages && last > 0) {
+        const int pixels = std::max(SmallestStep, int(std::nearbyint(double(WholeSeries) / last)));
+        images = std::max(1, std::abs(way) / pixels);
     }
-    const int pixels = std::max(SmallestStep, int(std::nearbyint(double(WholeSeries) / last)));
-    const int steps = std::max(1, std::abs(way) / pixels) * (way > 0 ? 1 : -1);
-    const bool beyond = image + steps > last || image + steps < 0;
-    if (steps == 1 || steps == -1 || (beyond && parts.steps.ThroughSeries))
-        parts.steps.Step(view, way > 0 ? 1 : -1);
-    else
-        parts.steps.Jump(view, std::clamp(image + steps, 0, last));
+    parts.steps.Step(view, way > 0 ? images : -images);
 }
 
 // --- wheel

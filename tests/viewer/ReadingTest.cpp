@@ -129,6 +129,12 @@ TEST_F(Reading, TheStackToolStepsWithTheMouse) {
     QTest::qWait(50);
     EXPECT_EQ(image(), 20);
     QTest::mouseRelease(view(), Qt::LeftButton, {}, start);
+
+    Settings().StackSkipImages = true;  // 200 pixels for the whole series: 7 for an image
+    QTest::mousePress(view(), Qt::LeftButton, {}, start);
+    QTest::mouseMove(view(), start - QPoint(0, 35));
+    EXPECT_TRUE(comesTo(15));
+    QTest::mouseRelease(view(), Qt::LeftButton, {}, start);
 }
 
 TEST_F(Reading, TheScrollBarAndItsWheelMeanImages) {
