@@ -1,6 +1,9 @@
 #include "codec/GuardedTransport.h"
 
 #include <dcmtk/dcmnet/dcmtrans.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 
@@ -24,6 +27,18 @@ public:
 private:
     CommandWatch watch;
 };
+
+// A peer that has lost its power or its cable says nothing: who waits for its answer without a limit would
+// wait for ever.
+void noticeLostPeer(int socket) {
+    const auto set = [&](int level, int option, int value) {
+        setsockopt(socket, level, option, &value, sizeof(value));
+    };
+    set(SOL_SOCKET, SO_KEEPALIVE, 1);
+    set(IPPROTO_TCP, TCP_KEEPIDLE, 60);  // seconds of silence before the first question
+    set(IPPROTO_TCP, TCP_KEEPINTVL, 10);
+    set(IPPROTO_TCP, TCP_KEEPCNT, 6);
+}
 
 std::uint32_t bigEndian(const unsigned char* bytes) {
     return std::uint32_t(bytes[0]) << 24 | std::uint32_t(bytes[1]) << 16 | std::uint32_t(bytes[2]) << 8 |
@@ -70,5 +85,7 @@ void CommandWatch::readHeader() {
 
 DcmTransportConnection* GuardedTransportLayer::createConnection(DcmNativeSocketType openSocket,
                                                                 OFBool useSecureLayer) {
-    return useSecureLayer ? nullptr : new GuardedConnection(openSocket);
+    if (useSecureLayer) return nullptr;
+    noticeLostPeer(openSocket);
+    return new GuardedConnection(openSocket);
 }

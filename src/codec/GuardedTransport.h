@@ -28,8 +28,8 @@ private:
     bool isCommand = false, isLast = false;
 };
 
-// Plain connections that end as soon as the peer sends such a command set. Every network of the suite uses
-// it:
+// Plain connections that end as soon as the peer sends such a command set, and some two minutes after it has
+// vanished without a word. Every network of the suite uses it:
 //     ASC_setTransportLayer(network, &layer, 0);
 class GuardedTransportLayer : public DcmTransportLayer {
 public:
