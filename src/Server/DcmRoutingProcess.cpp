@@ -12,6 +12,7 @@ DcmRoutingProcess::DcmRoutingProcess(uint32_t associationId, unsigned number,
     : m_associationId(associationId),
       m_name(std::to_string(associationId) + "-" + std::to_string(number)),
       m_callingAETitle(callingAETitle),
+      m_destination(rule.aetitle + "@" + rule.host + ":" + std::to_string(rule.port)),
       m_retries(limits.retries),
       m_waitTime(limits.waittime),
       m_settings(settings),
@@ -121,8 +122,9 @@ bool DcmRoutingProcess::send() {
         if (!file.problem.empty())
             SCU_LOG(ERROR, m_name, "Can not load file '" << file.path << "' (skip file)");
     }
-    DcmStoreSCU requester(m_name, m_settings, rule.syntax, m_stop);
+    DcmStoreSCU requester(m_name, m_settings, rule.syntax, m_stop, m_isNodeSilent);
     const bool isDelivered = requester.Store(m_callingAETitle, rule.aetitle, rule.host, rule.port, files);
+    m_isNodeSilent = false;
     const std::lock_guard lock(m_mutex);
     m_files = std::move(files);
     return isDelivered;

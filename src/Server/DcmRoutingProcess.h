@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <mutex>
@@ -31,6 +32,8 @@ public:
     uint32_t GetAssociationId() const { return m_associationId; }
     /// Stands in front of all messages about this process.
     const std::string& GetName() const { return m_name; }
+    /// The node, as "AETITLE@host:port".
+    const std::string& GetDestination() const { return m_destination; }
     /// "calling AET: ..., destination AET: ..., files: ..."
     std::string Describe() const;
 
@@ -43,6 +46,8 @@ public:
     eRoutingProcessStatus GetStatus() const;
     /// Ready, or failed long enough ago.
     bool IsDue() const;
+    /// Running, and the node has owed an answer for a while.
+    bool IsNodeSilent() const { return m_isNodeSilent; }
     void SetRunning();
     /// Plans the next attempt, or gives up after the last one.
     void SetFailed();
@@ -57,11 +62,12 @@ private:
     bool send();
 
     const uint32_t m_associationId;
-    const std::string m_name, m_callingAETitle;
+    const std::string m_name, m_callingAETitle, m_destination;
     const int m_retries;
     const std::chrono::seconds m_waitTime;
     const DcmStoreSCU::Settings m_settings;
     const WakeEvent& m_stop;
+    std::atomic<bool> m_isNodeSilent = false;
 
     mutable std::mutex m_mutex;  // guards what follows
     DcmRoutingRule m_rule;       // its syntax may change with the files

@@ -2,6 +2,7 @@
 
 #include <QElapsedTimer>
 #include <QFileInfo>
+#include <set>
 #include <system_error>
 
 #include "ServerLib/Loggers.h"
@@ -75,38 +76,48 @@ bool DcmRoutingProcessList::AssociationFinished(uint32_t id) {
 
 void DcmRoutingProcessList::ProcessList() {
     Processes due;
+    // A node that owes answers takes no place from the others, and gets nothing more before it gives them.
+    std::set<std::string> silentNodes;
+    unsigned running = 0;
     {
         const std::lock_guard lock(m_mutex);
-        for (const auto& process : m_processes)
+        for (const auto& process : m_processes) {
             if (process->IsDue()) due.push_back(process);
+            if (process->IsNodeSilent())
+                silentNodes.insert(process->GetDestination());
+            else if (process->GetStatus() == eRoutingRunning)
+                ++running;
+        }
     }
     for (const auto& process : due) {
+        if (silentNodes.contains(process->GetDestination())) continue;
         const bool isRepeated = process->GetStatus() == eRoutingFailed;
         SCU_LOG(INFO, process->GetName(),
                 (isRepeated ? "Waittime is over - retry to send (" : "Ready to start (")
                     << process->Describe() << ")");
-        if (!startProcess(process)) break;
+        if (running >= m_maxAssociations) {
+            SCU_LOG(WARN, process->GetName(),
+                    "Maximum number of associations is reached (execution of this routing process is "
+                    "deferred)");
+            break;
+        }
+        if (startProcess(process)) ++running;
     }
     CleanUpProcessList();
 }
 
-// False when there is no room for another one.
 bool DcmRoutingProcessList::startProcess(const std::shared_ptr<DcmRoutingProcess>& process) {
-    if (m_threads.Count() >= m_maxAssociations) {
-        SCU_LOG(WARN, process->GetName(),
-                "Maximum number of associations is reached (execution of this routing process is deferred)");
-        return false;
-    }
     // The thread may have failed before it is seen here.
     process->SetRunning();
     try {
         m_threads.Add([process] { process->StartRouting(); }, process->GetName());
         SCU_LOG(TRACE, process->GetName(), "Auto-routing process started in new thread");
+        return true;
     } catch (const std::system_error&) {
         SCU_LOG(ERROR, process->GetName(), "Failed to start auto-routing process in new thread");
         process->SetFailed();
+        return false;
     }
-    return true;
 }
 
 void DcmRoutingProcessList::CleanUpProcessList() {

@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr int silenceMs = 60000;
+
 std::string textValue(DcmDataset& dataset, const DcmTagKey& tag) {
     OFString value;
     dataset.findAndGetOFString(tag, value);
@@ -67,8 +69,8 @@ RoutedFile RoutedFile::Read(const std::string& path) {
 }
 
 DcmStoreSCU::DcmStoreSCU(const std::string& name, const Settings& settings, E_TransferSyntax syntax,
-                         const WakeEvent& stop)
-    : DcmBaseSCU(name), m_settings(settings), m_syntax(syntax), m_stop(stop) {
+                         const WakeEvent& stop, std::atomic<bool>& isNodeSilent)
+    : DcmBaseSCU(name), m_settings(settings), m_syntax(syntax), m_stop(stop), m_isNodeSilent(isNodeSilent) {
     SetDULNetworkParameter(uint32_t(settings.acsetimeout), uint32_t(settings.maxpdu));
 }
 
@@ -229,8 +231,8 @@ OFCondition DcmStoreSCU::ConvertDataset(DcmFileFormat& file, E_TransferSyntax ta
     if (result.bad()) return result;
 
     std::string instance;
-    if (m_settings.createinstanceuid)
-        // The same copy of the same object has the same UID, however often it is made.
+    // An object of another class is another object. The same copy has the same UID, however often it is made.
+    if (m_settings.createinstanceuid || m_settings.converttosc)
         instance = MakeUidFrom(textValue(*file.getDataset(), DCM_SOPInstanceUID) + " " +
                                DcmXfer(target).getXferID() + " " + std::to_string(options.jpegQuality) + " " +
                                std::to_string(options.jpeg2000Ratio));
@@ -287,7 +289,9 @@ OFCondition DcmStoreSCU::receiveResponse(uint16_t messageId, T_DIMSE_Message& re
         if (m_stop.IsSet()) return makeDcmnetCondition(DULC_NETWORKCLOSED, OF_error, "Stop requested");
         if (m_settings.dimsetimeout > 0 && waiting.hasExpired(m_settings.dimsetimeout * 1000LL))
             return DIMSE_NODATAAVAILABLE;
+        m_isNodeSilent = waiting.hasExpired(silenceMs);
     }
+    m_isNodeSilent = false;
     T_ASC_PresentationContextID context = 0;
     DcmDataset* detail = nullptr;
     const OFCondition result =

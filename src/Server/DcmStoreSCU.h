@@ -4,6 +4,7 @@
 #include <dcmtk/dcmdata/dctk.h>
 #include <dcmtk/dcmnet/dimse.h>
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -31,9 +32,10 @@ public:
     using Settings = DcmConfiguration::AutoRouting::General;
 
     /// `name` begins every message. `syntax` is proposed for each SOP class, implicit little endian beside
-    /// it. Soon after `stop` is set, a run ends.
+    /// it. Soon after `stop` is set, a run ends. `isNodeSilent` is true while the node has owed an answer for
+    /// a minute.
     DcmStoreSCU(const std::string& name, const Settings& settings, E_TransferSyntax syntax,
-                const WakeEvent& stop);
+                const WakeEvent& stop, std::atomic<bool>& isNodeSilent);
 
     /// One whole run. Only the files for another attempt stay in the list: those that were sent go, and those
     /// whose SOP class the node does not accept. True when none is left.
@@ -63,5 +65,6 @@ private:
     const Settings m_settings;
     const E_TransferSyntax m_syntax;
     const WakeEvent& m_stop;
+    std::atomic<bool>& m_isNodeSilent;
     std::vector<std::string> m_sopClasses;  ///< to be proposed
 };

@@ -245,30 +245,32 @@ TEST_F(RoutingTest, NodesGetTheSyntaxTheyTake) {
 }
 
 TEST_F(RoutingTest, OptionsForConvertedObjectsChangeTheForwardedCopyOnly) {
-    int refusals = 1;
-    const StoragePeer peer({ctImage, secondaryCapture}, {jpeg2000},
-                           [&](const StoragePeer::Object&) { return refusals-- > 0 ? 0xA700 : 0; });
-    const QuorinProcess server([&](DcmConfiguration& c) {
-        route(c, peer.port(), EXS_JPEG2000LosslessOnly);
-        c.autorouting.general.createinstanceuid = true;
-        c.autorouting.general.converttosc = true;
-    });
     const QStringList files = series(1);
-    ASSERT_EQ(server.send(files), 0);
-    const QByteArray before = content(server.storedFiles().value(0));
-    ASSERT_EQ(server.send(files, m_fromCt1), 0);
-    ASSERT_TRUE(isRouted(server));
-    const auto objects = peer.waitForObjects(2);
-    ASSERT_EQ(objects.size(), 2u);
     const QString original = value(files[0], DCM_SOPInstanceUID);
-    for (const StoragePeer::Object& object : objects) {
-        EXPECT_EQ(object.sopClass, secondaryCapture);
-        EXPECT_EQ(value(object.path, DCM_SOPClassUID), secondaryCapture);
-        EXPECT_NE(object.sopInstance, original);
-        EXPECT_EQ(value(object.path, DCM_SOPInstanceUID), object.sopInstance);
+    for (const bool toSecondaryCapture : {false, true}) {
+        int refusals = 1;
+        const StoragePeer peer({ctImage, secondaryCapture}, {jpeg2000},
+                               [&](const StoragePeer::Object&) { return refusals-- > 0 ? 0xA700 : 0; });
+        const QuorinProcess server([&](DcmConfiguration& c) {
+            route(c, peer.port(), EXS_JPEG2000LosslessOnly);
+            c.autorouting.general.createinstanceuid = !toSecondaryCapture;
+            c.autorouting.general.converttosc = toSecondaryCapture;
+        });
+        ASSERT_EQ(server.send(files), 0);
+        const QByteArray before = content(server.storedFiles().value(0));
+        ASSERT_EQ(server.send(files, m_fromCt1), 0);
+        ASSERT_TRUE(isRouted(server));
+        const auto objects = peer.waitForObjects(2);
+        ASSERT_EQ(objects.size(), 2u);
+        for (const StoragePeer::Object& object : objects) {
+            EXPECT_EQ(object.sopClass, toSecondaryCapture ? secondaryCapture : ctImage);
+            EXPECT_EQ(value(object.path, DCM_SOPClassUID), object.sopClass);
+            EXPECT_NE(object.sopInstance, original);
+            EXPECT_EQ(value(object.path, DCM_SOPInstanceUID), object.sopInstance);
+        }
+        EXPECT_EQ(objects[0].sopInstance, objects[1].sopInstance) << "a repeat makes no second object";
+        EXPECT_TRUE(content(server.storedFiles().value(0)) == before);
     }
-    EXPECT_EQ(objects[0].sopInstance, objects[1].sopInstance) << "a repeat makes no second object";
-    EXPECT_TRUE(content(server.storedFiles().value(0)) == before);
 }
 
 TEST_F(RoutingTest, SilentNodesDoNotHoldTheServersEnd) {
