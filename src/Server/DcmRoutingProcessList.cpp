@@ -6,7 +6,7 @@
 #include <system_error>
 
 #include "ServerLib/Loggers.h"
-#include "platform/TcpConnections.h"
+#include "platform/Sockets.h"
 
 namespace {
 
@@ -137,7 +137,7 @@ void DcmRoutingProcessList::End() {
     timer.start();
     for (m_threads.RemoveFinished(); m_threads.Count() > 0; m_threads.RemoveFinished()) {
         // Peers that answer get a proper end. Those that are silent hold a thread inside the toolkit.
-        if (timer.hasExpired(politeEndMs)) EndTcpConnections();
+        if (timer.hasExpired(politeEndMs)) Sockets::endAllConnections();
         std::this_thread::sleep_for(std::chrono::milliseconds(endStepMs));
     }
     const std::lock_guard lock(m_mutex);

@@ -9,7 +9,12 @@ public:
     static void endAll(int socket);
     static void close(int socket);
 
-    /// Confirms what arrives next without the usual delay. A sender with Nagle's algorithm holds the rest of a
-    /// message back until then. Lasts only until something is sent: to be repeated after each answer.
+    /// For a process on its way out: the same for each of its TCP connections, those that are still being
+    /// opened too; listening sockets stay. A thread may be just about to connect, so repeat it until all of
+    /// them have ended.
+    static void endAllConnections();
+
+    /// Confirms what arrives next without the usual delay. A sender with Nagle's algorithm holds the rest of
+    /// a message back until then. Lasts only until something is sent: to be repeated after each answer.
     static void acknowledgeAtOnce(int socket);
 };
