@@ -171,10 +171,9 @@ void ToolSet::Pressed(TdView* view) {
     QMetaObject::invokeMethod(
         this,
         [this] {
-            ShowMessage(&window,
-                        {.text = TNyLocalize::Localize("ViewerForm", "ViewerForm.Localize.Lines[6]",
-                                                       "ROI measurement not available for RGB images."),
-                         .type = QMessageBox::Warning});
+            ShowMessage(&window, {.text = TNyLocalize::Localize(
+                                      "NoRegionOnColour", "ROI measurement not available for RGB images."),
+                                  .type = QMessageBox::Warning});
         },
         Qt::QueuedConnection);
 }

@@ -43,14 +43,12 @@ void copyText(TdView* view, QPoint position) {
     QTextBrowser* page = view->Document() ? view->Document()->HTMLview() : nullptr;
     if (!page) return;
     QMenu menu;
-    menu.addAction(TNyLocalize::Localize("ViewerForm", "ViewerForm.miCopyTextToClipboard.Caption",
-                                         "Copy Text to Clipboard"),
-                   page, [page] {
-                       const QTextCursor chosen = page->textCursor();
-                       if (!chosen.hasSelection()) page->selectAll();
-                       page->copy();
-                       page->setTextCursor(chosen);
-                   });
+    menu.addAction(TNyLocalize::Localize("CopyText", "Copy Text to Clipboard"), page, [page] {
+        const QTextCursor chosen = page->textCursor();
+        if (!chosen.hasSelection()) page->selectAll();
+        page->copy();
+        page->setTextCursor(chosen);
+    });
     menu.exec(position);
 }
 

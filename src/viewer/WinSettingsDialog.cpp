@@ -136,12 +136,12 @@ void TWinSettingsDialog::editChanged() {
 
 bool TWinSettingsDialog::isComplete(const WindowPreset& preset) {
     if (preset.name.trimmed().isEmpty() || preset.center.isEmpty() || preset.width.isEmpty()) {
-        ShowMessage(this, {.text = text("Messages.lines[6]", "No blank fields allowed")});
+        ShowMessage(this, {.text = TNyLocalize::Localize("NoBlankFields", "No blank fields allowed")});
         return false;
     }
     if (ValuesOf(preset)) return true;
-    ShowMessage(this,
-                {.text = text("Messages.lines[8]", "Centre and width are numbers, the width at least 1.")});
+    ShowMessage(this, {.text = TNyLocalize::Localize("WindowNumbers",
+                                                     "Centre and width are numbers, the width at least 1.")});
     return false;
 }
 
@@ -179,8 +179,8 @@ void TWinSettingsDialog::save() {
         if (WindowGrid->rowCount() == before) return;
     }
     if (!WindowPresets::Save(shown())) {
-        ShowMessage(this, {.text = text("Messages.lines[7]",
-                                        "An error occurred when trying to save the window values."),
+        ShowMessage(this, {.text = TNyLocalize::Localize(
+                               "WindowNotSaved", "An error occurred when trying to save the window values."),
                            .type = QMessageBox::Critical});
         return;
     }
