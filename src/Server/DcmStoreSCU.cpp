@@ -24,6 +24,13 @@ std::string textValue(DcmDataset& dataset, const DcmTagKey& tag) {
     return value.c_str();
 }
 
+OFCondition checkIdentity(DcmDataset& dataset) {
+    if (textValue(dataset, DCM_SOPClassUID).empty()) return NET_EC_InvalidSOPClassUID;
+    if (textValue(dataset, DCM_SOPInstanceUID).empty()) return NET_EC_InvalidSOPInstanceUID;
+    if (dataset.getOriginalXfer() == EXS_Unknown) return NET_EC_UnknownTransferSyntax;
+    return EC_Normal;
+}
+
 std::string secondsSince(const QElapsedTimer& timer) {
     return QByteArray::number(double(timer.elapsed()) / 1000, 'f', 3).toStdString();
 }
@@ -150,13 +157,13 @@ OFCondition DcmStoreSCU::SendFiles(std::vector<RoutedFile>& files) {
 DcmStoreSCU::Outcome DcmStoreSCU::sendFile(const std::string& path, OFCondition& exchange) {
     const std::string failure = "Failed to send file '" + path + "' (skip file): ";
     DcmFileFormat file;
-    std::string sopClass;
     OFCondition result = Codecs::loadFile(file, path);
-    if (result.good()) result = checkFile(file, sopClass);
+    if (result.good()) result = checkIdentity(*file.getDataset());
     if (result.bad()) {
         SCU_LOG(WARN, LogTag(), failure << result.text());
         return Outcome::Failed;
     }
+    const std::string sopClass = textValue(*file.getDataset(), DCM_SOPClassUID);
     T_ASC_PresentationContextID context = FindPresentationContextID(sopClass, "");
     if (context == 0) {
         SCU_LOG(ERROR, LogTag(),
@@ -175,14 +182,6 @@ DcmStoreSCU::Outcome DcmStoreSCU::sendFile(const std::string& path, OFCondition&
     if (isStored(status)) return Outcome::Delivered;
     SCU_LOG(ERROR, LogTag(), "File '" << path << "' was refused (" << DU_cstoreStatusString(status) << ")");
     return Outcome::Failed;
-}
-
-OFCondition DcmStoreSCU::checkFile(DcmFileFormat& file, std::string& sopClass) const {
-    sopClass = textValue(*file.getDataset(), DCM_SOPClassUID);
-    if (sopClass.empty()) return NET_EC_InvalidSOPClassUID;
-    if (textValue(*file.getDataset(), DCM_SOPInstanceUID).empty()) return NET_EC_InvalidSOPInstanceUID;
-    if (file.getDataset()->getOriginalXfer() == EXS_Unknown) return NET_EC_UnknownTransferSyntax;
-    return EC_Normal;
 }
 
 // Brings the object into a syntax that the node takes. Result: the context to send it on, 0 when there is

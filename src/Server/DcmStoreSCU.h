@@ -50,7 +50,6 @@ private:
 
     OFCondition SendFiles(std::vector<RoutedFile>& files);
     Outcome sendFile(const std::string& path, OFCondition& exchange);
-    OFCondition checkFile(DcmFileFormat& file, std::string& sopClass) const;
     T_ASC_PresentationContextID prepare(const std::string& failure, DcmFileFormat& file,
                                         const std::string& sopClass, T_ASC_PresentationContextID context);
     T_ASC_PresentationContextID adapt(DcmFileFormat& file, T_ASC_PresentationContextID context);

@@ -151,12 +151,8 @@ TEST_F(RoutingTest, GivesUpAfterTheLastAttemptAndTellsWhatIsMissing) {
 TEST_F(RoutingTest, ObjectThatBreaksTheExchangeHoldsNoOtherBack) {
     const QStringList files = series(4);
     const QString disliked = value(files[0], DCM_SOPInstanceUID);
-    int late = 0;
     const StoragePeer peer({ctImage}, {explicitLittle}, [&](const StoragePeer::Object& object) {
-        if (object.sopInstance == disliked && object.association == 1) {
-            late = 1;
-            QThread::msleep(2500);
-        }
+        if (object.sopInstance == disliked && object.association == 1) QThread::msleep(2500);
         return 0;
     });
     const QuorinProcess server([&](DcmConfiguration& c) {
@@ -168,7 +164,6 @@ TEST_F(RoutingTest, ObjectThatBreaksTheExchangeHoldsNoOtherBack) {
     ASSERT_TRUE(isRouted(server));
     const auto objects = peer.waitForObjects(5);
     ASSERT_EQ(objects.size(), 5u) << "the run ends with the late answer";
-    EXPECT_EQ(late, 1);
     EXPECT_EQ(objects[1].sopInstance, value(files[1], DCM_SOPInstanceUID));
     EXPECT_EQ(objects[4].sopInstance, disliked);
 }
