@@ -7,9 +7,11 @@
 #include "core/Config.h"
 #include "ui/DialogParts.h"
 #include "ui/Lists.h"
+#include "ui/TabControl.h"
 
 BrowserPages::BrowserPages(QWidget* parent) : QTabWidget(parent) {
     setObjectName("PControl");
+    setTabBar(new TCEOTabControl);  // no page scrolls out of sight
     addTab(MakeListPage("tsNetwork", "CheckListBox1", {}), "Network");
     CheckListBox1 = findChild<QListWidget*>("CheckListBox1");
     addTab(MakeListPage("tsDatabase", "CheckListBox2", "Imagebox"), "Database");

@@ -18,6 +18,7 @@
 #include "browser/dialogs/LogForm.h"
 #include "browser/dialogs/ProvidedWindows.h"
 #include "browser/dialogs/SplashScreen.h"
+#include "browser/dialogs/Vendor.h"
 #include "companions/RemoteCall.h"
 #include "companions/UrlScheme.h"
 #include "core/Config.h"
@@ -135,13 +136,16 @@ void ProgramStart::ShowSplashScreen() {
 }
 
 void ProgramStart::MakeWindows() {
+    QPixmap icon;
+    if (icon.loadFromData(VendorResource("icon"))) QApplication::setWindowIcon(icon);
     m_log = std::make_unique<TLogForm>();
     m_browser = std::make_unique<TStudyBrowserForm>();
     m_viewer = std::make_unique<TViewerForm>();
     m_browser->SetViewer(m_viewer.get(), m_ris.get());
     ProvideWindows(*m_browser, *m_log);
     m_calls = new OutsideCalls(m_browser.get());
-    QObject::connect(m_browser.get(), &TStudyBrowserForm::Closed, qApp, &QCoreApplication::quit);
+    // quit() would ask every other window first, and one that stays open would keep the program alive.
+    QObject::connect(m_browser.get(), &TStudyBrowserForm::Closed, qApp, [] { QCoreApplication::exit(); });
     m_signals = std::make_unique<QuitSignals>([this] { m_browser->EndWithoutQuestions(); });
 }
 
