@@ -125,10 +125,12 @@ private:
     void refresh() const {
         const quint64 own = connection_.OwnChanges();
         const qint64 others = connection_.DataVersion();
-        if (own == ownChanges_ && others == dataVersion_) return;
+        const bool splits = connection_.AutoSplitMultiSequenceEnabled;
+        if (own == ownChanges_ && others == dataVersion_ && splits == splits_) return;
         connection_.LoadSeriesFromDB(study_.StudyInstanceUID);
         ownChanges_ = connection_.OwnChanges();
         dataVersion_ = others;
+        splits_ = splits;
         const size_t now = fingerprint();
         if (now == fingerprint_) return;
         fingerprint_ = now;
@@ -180,6 +182,7 @@ private:
     QHash<QString, FrameTable> frames_;  ///< of enhanced objects, by SOP instance UID
     mutable quint64 revision_ = 0, ownChanges_ = 0;
     mutable qint64 dataVersion_ = -1;
+    mutable bool splits_ = false;  ///< series of several echoes, phases or stacks
     mutable size_t fingerprint_ = 0;
 };
 

@@ -1,7 +1,10 @@
+#include <QProcess>
 #include <QTest>
 
 #include "ViewerInstallation.h"
+#include "database/ImportFileToDatabase.h"
 #include "ui/CommandTable.h"
+#include "ui/ThumbBar.h"
 #include "viewer/DualMonitor.h"
 #include "viewer/SeriesLayout.h"
 #include "viewer/SeriesPlacement.h"
@@ -37,6 +40,17 @@ TEST(ViewSetup, CacheStaysWithinTheFreeMemory) {
 }
 
 namespace {
+
+/// Two images each of two echoes.
+Phantom twoEchoes(const QString& folder, QStringList& files) {
+    Phantom mr(Phantom::MR);
+    mr.slices = 4;
+    files = mr.write(folder);
+    for (int i = 0; i < files.size(); ++i)
+        EXPECT_EQ(
+            QProcess::execute("dcmodify", {"-nb", "-i", i % 2 ? "EchoTime=80" : "EchoTime=10", files[i]}), 0);
+    return mr;
+}
 
 class Layout : public ViewerInstallation {
 protected:
@@ -115,4 +129,24 @@ TEST_F(Layout, TwoMonitorsShareTheSeriesOfAStudy) {
     Parts().placement.SetSecondStudy(prior.StudyInstanceUID);
     ASSERT_TRUE(Painted());
     EXPECT_EQ(Shown(), (QStringList{"A", "B", "Old", ""}));
+}
+
+TEST_F(Layout, SeriesOfSeveralEchoesAreSplitOnDemand) {
+    QStringList files;
+    const Phantom mr = twoEchoes(installation.path("echoes"), files);
+    for (const QString& file : files) ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+    Parts().placement.SetSplitView(2, 1, 1);
+    Open({Row(mr.studyUid)});
+    const auto* thumbs = form->findChild<TThumbBar*>("SeriesScrollBox");
+    EXPECT_EQ(thumbs->GetAllSeriesDescriptions(),
+              (QStringList{"1: Phantom series (1/2)", "1: Phantom series (2/2)"}));
+    EXPECT_EQ(thumbs->GetAllSeriesThumbIDs(), (QStringList{"1/0", "1/1"}));
+    EXPECT_EQ(Parts().views.View(2)->Files()->entries.size(), 2);
+    EXPECT_EQ(Parts().views.View(2)->DicomData().TE, 80);
+
+    form->Commands()->Find("Autosplit1")->trigger();
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(thumbs->GetAllSeriesThumbIDs(), QStringList{"1/0"});
+    EXPECT_EQ(Parts().views.View(1)->Files()->entries.size(), 4);
+    EXPECT_TRUE(Parts().views.View(2)->Filename().isEmpty());
 }
