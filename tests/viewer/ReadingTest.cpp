@@ -247,7 +247,8 @@ TEST_F(Reading, CinePlaysEveryImageAndBeginsAgain) {
     ct.slices = 8;
     Read({&ct});
     QList<int> played;
-    QObject::connect(view(), &TdView::Painted, form.get(), [&] { played << image(); });
+    QObject::connect(view(), &TdView::Painted, form.get(),
+                     [&](TdView* shown, const FrameKey& key) { played << shown->Files()->indexOf(key); });
     run("N32fps");
     run("Startautoplay1");
     ASSERT_TRUE(Until([&] { return played.count(0) >= 1 && played.size() > 12; }));
