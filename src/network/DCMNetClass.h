@@ -117,7 +117,7 @@ public:
     bool MoveSCUStudy(const QString& SUID, const TProgress& ProgBar, const QString& DestAET);
     bool MoveSCUSeries(const QString& SUID, const QString& SerInstUID, const TProgress& ProgBar,
                        const QString& DestAET);
-    /// From now on each move fills one of Parts + 1 slices of a progress of 1000: the one behind Index.
+    /// From now on each move fills one of Parts + 1 slices of a progress of 1000: the one at Index.
     void StaticProgressbarMode(int Parts, int Index);
     void LeaveStaticProgressbarMode() { FStatProgBarMode = false; }
 

@@ -37,7 +37,7 @@ bool TDCMNetClass::MoveSCUSeries(const QString& SUID, const QString& SerInstUID,
 void TDCMNetClass::StaticProgressbarMode(int Parts, int Index) {
     FStatProgBarMode = true;
     FStatParts = Parts + 1;
-    FStatPos = Index + 1;
+    FStatPos = Index;
 }
 
 bool TDCMNetClass::Move(const QString& level, const QString& SUID, const QString& SerInstUID,

@@ -28,10 +28,10 @@ TEST_F(TransfersTest, MoveProgressFillsItsSlice) {
     ASSERT_TRUE(client.MoveSCUSeries("1.2.3", "1.2.3.1", progress, "OTHER"));
     EXPECT_EQ(peer.asked(0x0020, 0x000E), "1.2.3.1");
     EXPECT_EQ(peer.moveDestination(), "OTHER");
-    EXPECT_EQ(seen.value(5), qMakePair(500, 1000));
+    EXPECT_EQ(seen.value(5), qMakePair(167, 1000)) << "half of the first third";
     client.StaticProgressbarMode(2, 2);
     ASSERT_TRUE(client.MoveSCUSeries("1.2.3", "1.2.3.1", progress, "OTHER"));
-    EXPECT_EQ(seen.last(), qMakePair(1000, 1000)) << "the last slice stays within the gauge";
+    EXPECT_EQ(seen.last(), qMakePair(1000, 1000));
 }
 
 TEST_F(TransfersTest, TheFinalStatusDecidesOnAMove) {
