@@ -134,7 +134,7 @@ void FileScan::Unpack(const QString& archive) {
         },
         [this, flag = FCancelOperation](int percent) {
             QMetaObject::invokeMethod(
-                this, [this, percent] { m_progress->SetProgress(percent, 100); }, Qt::QueuedConnection);
+                this, [this, percent] { m_progress->SetShare(percent, 100); }, Qt::QueuedConnection);
             return !*flag;
         }};
     QtConcurrent::run([archive, temp, target, questions] {

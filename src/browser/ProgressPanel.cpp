@@ -66,6 +66,11 @@ void ProgressPanel::SetProgress(int position, int maximum) {
                                  : QString());
 }
 
+void ProgressPanel::SetShare(int position, int maximum) {
+    SetProgress(position, maximum);
+    m_count->setText(maximum > 0 ? QString("%1 %").arg(position * 100 / maximum) : QString());
+}
+
 void ProgressPanel::Cancel() {
     btnCancelProcess->setEnabled(false);
     if (const auto cancel = std::exchange(m_cancel, nullptr)) cancel();

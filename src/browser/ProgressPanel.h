@@ -20,6 +20,8 @@ public:
     void SetText(const QString& text);
     // A maximum of 0: something is being done, nobody knows how much.
     void SetProgress(int position, int maximum);
+    // The same without numbers to read: "43 %".
+    void SetShare(int position, int maximum);
     void End();
     bool IsActive() const { return m_active; }
     void Cancel();

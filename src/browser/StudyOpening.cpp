@@ -247,7 +247,7 @@ void StudyOpening::AddRetrieveJob(const TArrStudyInfo& missing, const std::funct
     showPanel = showPanel && !m_parts.progress->IsActive();
     if (showPanel)
         job->OnMove = [panel = m_parts.progress](int position, int maximum) {
-            panel->SetProgress(position, maximum);
+            panel->SetShare(position, maximum);
         };
     TDcmNetThreadHandler::Instance().Add(job);
     m_afterRetrieve.insert(job->Id(), [this, ended, showPanel](bool aborted) {

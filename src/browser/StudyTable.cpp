@@ -53,7 +53,7 @@ void StudyTableDelegate::paint(QPainter* painter, const QStyleOptionViewItem& op
     if (index.column() != colStatus) return;
     const int marks = index.data(StudyTableModel::MarksRole).toInt();
     if (!marks) return;
-    constexpr int size = 14, step = 18;
+    constexpr int size = 14, step = 16;
     const bool selected = option.state & QStyle::State_Selected;
     const StyleColors& colors = StyleColors::Current();
     const QColor color = selected ? colors.HighlightText : colors.Text;
@@ -64,9 +64,11 @@ void StudyTableDelegate::paint(QPainter* painter, const QStyleOptionViewItem& op
                   {StudyTableModel::ReadMark, "read"},
                   {StudyTableModel::StateMark, "presentation-state"}};
     const QRect cell = option.rect;
-    int x = cell.right() - 3 * step;  // "Local" stands at the left
+    const QString text = index.data().toString();  // "Local" at the left
+    const int free = cell.left() + (text.isEmpty() ? 0 : option.fontMetrics.horizontalAdvance(text) + 8);
+    int x = cell.right() - 3 * step;
     for (const auto& place : places) {
-        if ((marks & place.mark) && x >= cell.left())
+        if ((marks & place.mark) && x >= free)
             painter->drawPixmap(
                 x, cell.center().y() - size / 2 + 1,
                 NyIconPixmap(place.icon, size, color, painter->device()->devicePixelRatioF()));
