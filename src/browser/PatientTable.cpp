@@ -110,6 +110,7 @@ void PatientTable::ApplySettings() {
     text.setPointSize(sizes->ListHeaderTextSize);
     text.setBold(true);
     header()->setFont(text);
+    FitCaptions(header());
 }
 
 void PatientTable::RestoreColumns(const TPatientTableSettings& settings) {

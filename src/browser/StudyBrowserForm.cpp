@@ -303,6 +303,9 @@ void TStudyBrowserForm::UpdateLanguage() {
     m_parts.patients->SetCaptions({grid[colPatientName], grid[colPatientID], grid[colBirthDate]});
     fpPatientList->SetCaption(TNyLocalize::Localize("PatientList", "Patients"));
     fpPreviews->SetCaption(TNyLocalize::Localize("PreviewIcons", "Preview Icons"));
+    for (QTreeView* table :
+         {static_cast<QTreeView*>(m_parts.table), static_cast<QTreeView*>(vstPatientTable)})
+        FitCaptions(table->header());
     StatusBar1->UpdateTexts();
     UpdateWelcome();
 }

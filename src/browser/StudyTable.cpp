@@ -76,6 +76,18 @@ void StudyTableDelegate::paint(QPainter* painter, const QStyleOptionViewItem& op
     }
 }
 
+void FitCaptions(QHeaderView* header) {
+    constexpr int marginAndArrow = 26;
+    QFont bold = header->font();
+    bold.setBold(true);
+    const QFontMetrics metrics(bold);
+    for (int column = 0; column < header->count(); ++column) {
+        const QString caption = header->model()->headerData(column, Qt::Horizontal).toString();
+        const int needed = metrics.horizontalAdvance(caption) + marginAndArrow;
+        if (header->sectionSize(column) < needed) header->resizeSection(column, needed);
+    }
+}
+
 // ------------------------------------------------------------------------------------------------- table
 
 StudyTable::StudyTable(StudyTableModel* model, QWidget* parent)
@@ -124,6 +136,7 @@ void StudyTable::ApplySettings() {
     text.setPointSize(sizes->ListHeaderTextSize);
     text.setBold(true);
     header()->setFont(text);
+    FitCaptions(header());
 }
 
 void StudyTable::RestoreColumns(const TStudyTableSettings& settings) {

@@ -75,6 +75,9 @@ private:
     QBrush m_brushes[2];
 };
 
+// Columns that are too narrow for their captions, in this font and language, get wider.
+void FitCaptions(QHeaderView* header);
+
 // Widths and places of a table's columns, from and into the settings.
 template <class Settings>
 void RestoreHeader(QHeaderView* header, const Settings& settings) {
@@ -82,15 +85,9 @@ void RestoreHeader(QHeaderView* header, const Settings& settings) {
         for (int column = 0; column < header->count(); ++column)
             if (settings.ColumnPositions[size_t(column)] == position)
                 header->moveSection(header->visualIndex(column), position);
-    const QFontMetrics bold([font = header->font()]() mutable {
-        font.setBold(true);
-        return font;
-    }());
-    for (int column = 0; column < header->count(); ++column) {
-        const QString caption = header->model()->headerData(column, Qt::Horizontal).toString();
-        header->resizeSection(
-            column, std::max(settings.ColumnWidths[size_t(column)], bold.horizontalAdvance(caption) + 26));
-    }
+    for (int column = 0; column < header->count(); ++column)
+        header->resizeSection(column, settings.ColumnWidths[size_t(column)]);
+    FitCaptions(header);
 }
 
 template <class Settings>

@@ -22,7 +22,7 @@ QString LanguageFile(const QString& language) {
 
 AppearancePreview::AppearancePreview()
     : m_style(Info().GetLocalSettings()->VisualStyle),
-      m_language(Info().GetLocalSettings()->Language),
+      m_language(Info().CurrentLanguage()),
       m_dimFactor(Info().GetColorSettings()->TableDimFactor()) {
     m_styles.LoadVCLStylesFromDisk(Info().StylesDir());
 }
@@ -51,7 +51,7 @@ bool AppearancePreview::Keep() {
     TLocalSettings& settings = *Info().GetLocalSettings();
     settings.VisualStyle = m_style;
     m_dimFactor = Info().GetColorSettings()->TableDimFactor();
-    if (m_language == settings.Language) return true;
+    if (m_language == Info().CurrentLanguage()) return true;
     try {
         QFile texts(LanguageFile(m_language));
         if (!texts.open(QIODevice::ReadOnly)) return false;
@@ -66,10 +66,9 @@ bool AppearancePreview::Keep() {
 }
 
 void AppearancePreview::Undo() {
-    const TLocalSettings& settings = *Info().GetLocalSettings();
     ShowDimFactor(m_dimFactor);
-    ShowStyle(settings.VisualStyle);
-    if (m_language == settings.Language) return;
-    m_language = settings.Language;
+    ShowStyle(Info().GetLocalSettings()->VisualStyle);
+    if (m_language == Info().CurrentLanguage()) return;
+    m_language = Info().CurrentLanguage();
     ReadLanguageIni(Info().GetCustomIniPath());
 }

@@ -36,7 +36,7 @@ TFirstStartDialog::TFirstStartDialog(QWidget* AOwner)
     cbLanguage->setObjectName("cbLanguage");
     cbLanguage->setProperty("translated", false);
     cbLanguage->addItems(GetInfo()->LanguageFileList());
-    cbLanguage->setCurrentIndex(cbLanguage->findText(GetInfo()->GetLocalSettings()->Language));
+    cbLanguage->setCurrentIndex(cbLanguage->findText(GetInfo()->CurrentLanguage()));
 
     auto* fields = new QHBoxLayout;
     fields->setSpacing(16);
@@ -89,6 +89,7 @@ void TFirstStartDialog::Store() {
     AppearancePreview language;
     language.ShowLanguage(cbLanguage->currentText());
     language.Keep();
+    TConfig::GetInstance()->WriteIni();
 }
 
 void TFirstStartDialog::done(int result) {

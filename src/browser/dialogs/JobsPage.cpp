@@ -102,9 +102,10 @@ void JobsPage::SetTexts(const QStringList& headers, const QStringList& words) {
 // All columns of one width; the last takes what is left.
 void JobsPage::resizeEvent(QResizeEvent* event) {
     QWidget::resizeEvent(event);
+    const int room = layout()->contentsRect().width() - 2;  // the tables have theirs only later
     for (QTableView* table : {ActiveThreads, JobHistory})
         for (int column = 0; column + 1 < table->model()->columnCount(); ++column)
-            table->setColumnWidth(column, table->viewport()->width() / table->model()->columnCount());
+            table->setColumnWidth(column, room / table->model()->columnCount());
 }
 
 int JobsPage::SelectedJob() const {

@@ -241,7 +241,7 @@ void TLocaleSettingsForm::Load() {
         box->setCurrentIndex(index >= 0 ? index : box->findText(otherwise));
     };
     choose(cbStyles, settings.VisualStyle, "Windows");
-    choose(cbLanguage, settings.Language, {});
+    choose(cbLanguage, GetInfo()->CurrentLanguage(), {});
     choose(cbDefaultCharacterSet, settings.DefaultCharacterSet, "ISO_IR 100");
     cbCharacterSetBehavior->setCurrentIndex(settings.CharSetBehavior());
     rgAdditionalSettings->button(settings.RetrievalOption)->setChecked(true);

@@ -38,7 +38,6 @@ protected:
     void InitializeControls() override;
     void UpdateCompProperties() override;
     bool eventFilter(QObject* watched, QEvent* event) override;
-    void reject() override { close(); }
 
 private:
     void AddCommands();

@@ -16,7 +16,7 @@ TSplashScreen::TSplashScreen(const QString& caption)
     setFixedSize(Image1.isNull() ? plain : Image1.size());
     gaProgress->setTextVisible(false);
     gaProgress->setAccessibleName(caption);
-    gaProgress->setRange(0, 1);
+    gaProgress->hide();  // until there is something to wait for
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addStretch();
@@ -29,6 +29,7 @@ TSplashScreen::TSplashScreen(const QString& caption)
 void TSplashScreen::SetProgressMax(int maximum) {
     gaProgress->setRange(0, maximum);
     gaProgress->setValue(0);
+    gaProgress->show();
 }
 
 void TSplashScreen::UpdateProgress() {
