@@ -5,6 +5,7 @@
 #include "browser/StudyOpening.h"
 #include "core/Config.h"
 #include "database/SQLiteConnection.h"
+#include "network/forms/RequestErrors.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
 #include "viewer/ViewerForm.h"
@@ -19,16 +20,17 @@ QStringList StudiesOf(const TDCMNetThrdClass& job) {
     return uids;
 }
 
-// A line for each thing that failed; a long list ends with dots.
+}  // namespace
+
 QString FailuresOf(const TDCMNetThrdClass& job) {
     constexpr int most = 8;
-    QStringList lines;
-    for (const TJobFailure& failure : job.Failures().mid(0, most)) lines << failure.What << failure.Reason;
-    if (job.Failures().size() > most) lines << "...";
-    return lines.join('\n');
+    QStringList failures;
+    for (const TJobFailure& failure : job.Failures())
+        failures << failure.What + '\n' + LocalizedNodeReason(failure.Reason);
+    failures.removeDuplicates();  // each series of a study says the same
+    if (failures.size() > most) failures = failures.mid(0, most) << "...";
+    return failures.join('\n');
 }
-
-}  // namespace
 
 JobEnds::JobEnds(const BrowserParts& parts, StudyOpening* opening, QObject* parent)
     : QObject(parent), m_parts(parts), m_opening(opening) {
@@ -95,8 +97,10 @@ void JobEnds::DcmStoreSCUThreadEnded(const TDCMNetThrdClass& job) {
 }
 
 void JobEnds::Warn(const QString& text, const QString& details) {
-    QDialog* message =
-        MakeMessageDialog(m_parts.window, {.text = text, .details = details, .type = QMessageBox::Warning});
+    // The log window, which shows the jobs, can stay on top.
+    const bool topMost = LogWindowForm && LogWindowForm->isVisible();
+    QDialog* message = MakeMessageDialog(
+        m_parts.window, {.text = text, .details = details, .type = QMessageBox::Warning, .topMost = topMost});
     message->setAttribute(Qt::WA_DeleteOnClose);
     message->setModal(false);
     message->show();

@@ -1,8 +1,10 @@
 #include "browser/dialogs/JobHistory.h"
 
+#include "browser/JobEnds.h"
 #include "browser/dialogs/JobTable.h"
 #include "core/Dates.h"
 #include "network/DCMNetThrdClass.h"
+#include "network/forms/RequestErrors.h"
 #include "ui/Styles.h"
 #include "ui/Texts.h"
 
@@ -32,7 +34,8 @@ void JobHistoryModel::Add(const TDCMNetClass& request) {
     row.count = request.JobCount();
     row.done = request.JobsDone();
     row.status = request.Success() ? Status::Success : Status::Errors;
-    if (!request.LastError().isEmpty()) row.details = request.NodeDescription() + "\n" + request.LastError();
+    if (!request.LastError().isEmpty())
+        row.details = request.NodeDescription() + "\n" + LocalizedReason(request.LastError());
     Append(row);
 }
 
@@ -43,9 +46,7 @@ void JobHistoryModel::Add(const TDCMNetThrdClass& job) {
     row.count = job.JobCount();
     row.done = job.JobsDone();
     row.status = row.count != row.done ? Status::Aborted : job.Success() ? Status::Success : Status::Errors;
-    QStringList failures;
-    for (const TJobFailure& failure : job.Failures()) failures << failure.What + "\n" + failure.Reason;
-    row.details = failures.join("\n\n");
+    row.details = FailuresOf(job);
     Append(row);
 }
 

@@ -299,7 +299,8 @@ void TLocaleSettingsForm::ServerAdminToolClick() {
 
 void TLocaleSettingsForm::AdminToolEnded() {
     TServerSettings& server = *GetInfo()->GetServerSettings();
-    const QString imageBox = server.ImageBoxDir, database = server.DatabaseDir;
+    // The folders as this window shows them: the browser may have read the new ones already.
+    const QString imageBox = lbImageBoxDirData->Path(), database = lbDatabaseDirData->Path();
     server.ReadServerConfig();
     ShowServerData();
     const bool changed = server.ImageBoxDir != imageBox || server.DatabaseDir != database;
