@@ -245,8 +245,12 @@ void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
     });
 }
 
-/// Runs once, when the view has its next picture and before that is painted.
+/// Runs once, when the view has its picture and before that is painted; at once when the cache had it.
 void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
+    if (view->HasImage() && !view->IsLoading()) {
+        action();
+        return;
+    }
     auto* once = new QObject(this);
     connect(view, &TdView::StateChanged, once, [view, once, action] {
         if (!view->HasImage() || view->IsLoading()) return;

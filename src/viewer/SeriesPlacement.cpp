@@ -107,7 +107,7 @@ int SeriesPlacement::announcedSeries() const {
 QPoint SeriesPlacement::GetAutoSplitLayout(int monitor, int count) const {
     const bool second = monitor == 2 && !secondStudy.isEmpty();
     const int index = second ? studies.IndexOf(secondStudy) : studies.ActiveIndex();
-    int series = count >= 2 ? count : int(studies.Places(index).size());
+    int series = count >= 2 ? count : int(studies.PlacesToLayOut(index).size());
     if (!second) series = std::max(series, announcedSeries());
     // A study alone on two monitors has half of its series on each.
     if (pool.DualMonitor() && secondStudy.isEmpty()) series = (series + 1) / 2;
@@ -140,7 +140,7 @@ void SeriesPlacement::AutoLoadSeries(int monitor, bool force) {
     if (!settings().AutoLoadSeries || !IsPlaced) return;
     const bool second = monitor == 2 && !secondStudy.isEmpty();
     const QList<SeriesPlace> series =
-        studies.Places(second ? studies.IndexOf(secondStudy) : studies.ActiveIndex());
+        studies.PlacesToLayOut(second ? studies.IndexOf(secondStudy) : studies.ActiveIndex());
     if (force) pool.ClearMonitorViews(monitor);
     const int own = second || monitor == 1 ? monitor : 0;  // what monitor 1 shows is not repeated
     const QList<TdView*> views = pool.VisibleViews(monitor);

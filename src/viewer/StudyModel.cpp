@@ -111,6 +111,15 @@ QList<SeriesPlace> StudyModel::Places(int index) const {
     return places;
 }
 
+QList<SeriesPlace> StudyModel::PlacesToLayOut(int index) const {
+    static const QStringList withoutPictures{"RTSTRUCT", "RTPLAN", "RTRECORD", "REG",
+                                             "FID",      "KO",     "RAW",      "RWV"};
+    QList<SeriesPlace> places = Places(index);
+    places.removeIf(
+        [this](const SeriesPlace& place) { return withoutPictures.contains(Description(place).modality); });
+    return places.isEmpty() ? Places(index) : places;
+}
+
 SeriesDescription StudyModel::Description(const SeriesPlace& place) const {
     for (const SeriesDescription& series : Series(IndexOf(place.studyUid)))
         if (series.uid == place.seriesUid) return series;

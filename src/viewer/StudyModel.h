@@ -53,6 +53,8 @@ public:
     /// All that can be shown of a study, sub-sequences one by one, in display order. Stepping from series to
     /// series follows this list.
     QList<SeriesPlace> Places(int index) const;
+    /// The same without structures, plans and registrations: what is worth a view of its own accord.
+    QList<SeriesPlace> PlacesToLayOut(int index) const;
     /// The description of the series of a place; an empty one when it has gone.
     SeriesDescription Description(const SeriesPlace& place) const;
     /// The images in the order chosen for the series. Never null.

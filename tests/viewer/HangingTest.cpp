@@ -39,8 +39,9 @@ TEST_F(Hanging, ASpecificProtocolPlacesTheSeries) {
 
     form->Commands()->Find("NextHangingProtokol1")->trigger();
     ASSERT_TRUE(Until([&] { return Shown() == QStringList{"Late"}; }));
-    EXPECT_EQ(Parts().views.VisibleViews()[0]->ImageRotationAngle(), 0)
-        << "the work of the protocol before is gone";
+    const TdView* alone = Parts().views.VisibleViews()[0];
+    EXPECT_EQ(alone->GetTiling(), QPoint(2, 2));
+    EXPECT_EQ(alone->ImageRotationAngle(), 180) << "not added to that of the protocol before";
     form->Commands()->Refresh();
     EXPECT_FALSE(form->Commands()->Find("NextHangingProtokol1")->isEnabled());
     EXPECT_TRUE(form->Commands()->Find("PreviousHangingProtokol1")->isEnabled());
