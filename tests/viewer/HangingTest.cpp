@@ -26,8 +26,8 @@ TEST_F(Hanging, ASpecificProtocolPlacesTheSeries) {
         "Monitor1Cols=2\nMonitor1Rows=1\nNumberOfSeries=1\n"
         "SeriesDescription[0]=Late\nViewNumber[0]=1\nTiling[0]=2X1\nRotation[0]=90\n"
         "SeriesDescription[1]=Early\nViewNumber[1]=2\nWindowType[1]=2\nWinWidth[1]=1400\nWinCenter[1]=-400\n"
-        "Monitor1Cols1=1\nMonitor1Rows1=1\nNumberOfSeries1=0\nSeriesDescription[0]1=Late\nViewNumber[0]1="
-        "1\n");
+        "Monitor1Cols1=1\nMonitor1Rows1=1\nNumberOfSeries1=0\n"
+        "SeriesDescription[0]1=Late\nViewNumber[0]1=1\nTiling[0]1=2X2\nRotation[0]1=180\n");
     Open({Study("Patient", {"Early", "Late"})});
     EXPECT_EQ(Shown(), (QStringList{"Late", "Early"}));
     const QList<TdView*> views = Parts().views.VisibleViews();
