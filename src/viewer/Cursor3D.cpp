@@ -53,7 +53,7 @@ void Cursor3D::start() {
     on = true;
     Cursor3DTimer.start();
     for (TdView* view : views.VisibleViews()) view->Marking().SetCursor3D(true);
-    if (!source) source = views.ActiveView();
+    if (!source) source = views.ActiveView()->GetActiveView();
     for (TdView* view : views.VisibleViews()) view->SetToolCursor();
     updating.start(0);
     emit Switched(true);
@@ -72,21 +72,21 @@ void Cursor3D::stop() {
     emit Switched(false);
 }
 
-void Cursor3D::PointerMoved(TdView* view) {
-    source = view;
+void Cursor3D::PointerMoved(TdView* part) {
+    source = part;
     if (on && !updating.isActive()) updating.start(0);
 }
 
 void Cursor3D::Update3DCursor() {
     if (!on || !source) return;
-    const TdView& pointed = *source->GetActiveView();
+    const DICOMdata& pointed = source->DicomData();
     for (TdView* view : views.VisibleViews()) {
-        const bool comparable =
-            view != source && view->GetActiveView()->HasImage() && pointed.HasImage() &&
-            !pointed.DicomData().FrameOfRefUID.isEmpty() &&
-            view->GetActiveView()->DicomData().FrameOfRefUID == pointed.DicomData().FrameOfRefUID;
+        const TdView* other = view->GetActiveView();
+        const bool comparable = view != source && view != source->ParentView() && other->HasImage() &&
+                                source->HasImage() && !pointed.FrameOfRefUID.isEmpty() &&
+                                other->DicomData().FrameOfRefUID == pointed.FrameOfRefUID;
         if (comparable)
-            showIn(view, pointed);
+            showIn(view, *source);
         else
             view->Marking().ClearImage();
     }

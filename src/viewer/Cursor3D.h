@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QObject>
+#include <QPointer>
 #include <QTimer>
 
 class CommandTable;
@@ -22,7 +23,7 @@ public:
     void Hold();
     void Switch(bool latch);
     /// The mouse is over this view, or one of its tiles. Only the newest place counts.
-    void PointerMoved(TdView* view);
+    void PointerMoved(TdView* part);
 
 signals:
     void Switched(bool on);
@@ -37,7 +38,7 @@ private:
     StudyModel& studies;
     SeriesPlacement& placement;
     bool on = false, latched = false;
-    TdView* source = nullptr;
+    QPointer<TdView> source;  ///< under the mouse; a tile goes when its view is tiled anew
     QTimer Cursor3DTimer;  ///< asks whether Alt is still down: its release may go to another window
     QTimer updating;
 };

@@ -16,6 +16,12 @@ constexpr int ShortestStep = 16;    // ms
 constexpr int WatchInterval = 200;  // ms until a view that is covered, and never paints, is let go
 constexpr int PixelsPerLine = 16;
 
+/// The last one that the view goes to; tiles stay filled. -1 without a series.
+int lastImage(const TdView* view) {
+    if (!view->Files()) return -1;
+    return view->Tiles().isEmpty() ? int(view->Files()->entries.size()) - 1 : view->ScrollBar->maximum();
+}
+
 }  // namespace
 
 ImageSteps::ImageSteps(ViewPool& views, StudyModel& studies, SeriesPlacement& placement)
@@ -40,7 +46,7 @@ void ImageSteps::Step(TdView* view, int count) {
 
 void ImageSteps::Jump(TdView* view, int image) {
     waiting = 0;
-    const int last = int(view->Files() ? view->Files()->entries.size() : 0) - 1;
+    const int last = lastImage(view);
     if (last < 0) return;
     const Shown before = shown();
     if (!placement.ShowSeriesImage(view, std::clamp(image, 0, last))) return;
@@ -94,8 +100,7 @@ void ImageSteps::next() {
 bool ImageSteps::move(TdView* view, int direction) {
     if (scrollDocument(view, direction)) return true;
     const int image = view->LoadedImageNumber() + direction;
-    const int last = view->Tiles().isEmpty() ? int(view->Files() ? view->Files()->entries.size() : 0) - 1
-                                             : view->ScrollBar->maximum();
+    const int last = lastImage(view);
     if (image >= 0 && image <= last) {
         if (!placement.ShowSeriesImage(view, image)) return false;
         emit Moved(view);

@@ -26,10 +26,13 @@ Navigation::Navigation(CommandTable& commands, ViewPool& views, StudyModel& stud
     addStudyCommands();
 }
 
-TdView* Navigation::SteppedView() const {
+TdView* Navigation::SteppedView(TdView* view) const {
     const bool follows = TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->ScrollViewUnderMouse;
-    const bool usable = pointed && pointed->underMouse() && !pointed->Filename().isEmpty();
-    return follows && usable ? pointed : views.ActiveView();
+    return follows && view && !view->Filename().isEmpty() ? view : views.ActiveView();
+}
+
+TdView* Navigation::SteppedView() const {
+    return SteppedView(pointed && pointed->underMouse() ? pointed : nullptr);
 }
 
 bool Navigation::hasImage() const {

@@ -20,8 +20,10 @@ public:
 
     /// The mouse is over this view: steps mean it when the setting says so.
     void PointerIsOver(TdView* view) { pointed = view; }
-    /// The view whose images wheel and keys step through.
-    TdView* SteppedView() const;
+    /// The view whose images are meant when the mouse is over this one: itself, or the active one when the
+    /// setting says so.
+    TdView* SteppedView(TdView* view) const;
+    TdView* SteppedView() const;  ///< for keys
 
 signals:
     /// The study of another tab is wanted on the screen.

@@ -155,6 +155,7 @@ Reading::Reading(const ViewerParts& parts) : parts(parts), f(std::make_unique<Fe
     connect(&f->navigation, &Navigation::StudyWanted, this, &Reading::StudyWanted);
     connect(&parts.active, &ActiveView::Updated, &parts.commands, &CommandTable::Refresh);
     connect(&f->mouse, &ViewMouse::Activated, &parts.commands, &CommandTable::Refresh);
+    connect(&f->mouse, &ViewMouse::Activated, &f->lines, &ScoutLines::Draw);
 }
 
 Reading::~Reading() = default;

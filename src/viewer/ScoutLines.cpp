@@ -37,6 +37,7 @@ ScoutLines::ScoutLines(CommandTable& commands, ViewPool& views, ActiveView& acti
     applySettings();
     connect(&active, &ActiveView::Changed, this, &ScoutLines::Draw);
     connect(&active, &ActiveView::StateChanged, this, &ScoutLines::imageChanged);
+    connect(&active, &ActiveView::Painted, this, &ScoutLines::imageChanged);  // tiles come after their view
     connect(&placement, &SeriesPlacement::SeriesShown, this, &ScoutLines::Draw);
     connect(&views, &ViewPool::GridChanged, this, &ScoutLines::Draw);
 }

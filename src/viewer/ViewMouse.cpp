@@ -144,7 +144,7 @@ void ViewMouse::openMenu(TdView* view, QPoint position) {
 void ViewMouse::moved(TdView* part, QMouseEvent* event) {
     TdView* view = outer(part);
     parts.navigation.PointerIsOver(view);
-    parts.cursor.PointerMoved(view);
+    parts.cursor.PointerMoved(part);
     const QPoint position = event->globalPosition().toPoint();
     if (leadsMagnifier(event->buttons())) {
         parts.magnifier.Follow(part, devicePoint(part, event->position()));
@@ -194,7 +194,7 @@ void ViewMouse::turned(TdView* view, QWheelEvent* event) {
     if (notches == 0) return;
     const bool zooms = parts.tools.Current() == ToolSet::ZoomPan && view->FUseScrollZoom;
     if (!zooms) {
-        parts.steps.Step(view, -notches);
+        parts.steps.Step(parts.navigation.SteppedView(view), -notches);
         return;
     }
     for (int i = 0; i < std::abs(notches); ++i) notches > 0 ? view->dcmZoomIn() : view->dcmZoomOut();

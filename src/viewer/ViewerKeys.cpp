@@ -168,6 +168,7 @@ bool ViewerKeys::controlKey(int key) {
             return trigger(selected ? "GanzeStudieabwhlen1" : "SelectStudy");
         }
         case Qt::Key_C:
+            if (parts.views.ActiveView()->IsReportActive()) return false;  // its text
             parts.measurements.CopyCurrent();
             return true;
         case Qt::Key_V:
@@ -197,6 +198,7 @@ bool ViewerKeys::plainKey(const QKeyEvent& event, int key) {
     }
     if (key == Qt::Key_Escape && lightBoxIsActive()) return trigger("actShowLightBox");
     if (key == Qt::Key_Escape) {
+        trigger("BtnStopCine");
         parts.steps.Drop();
         for (TdView* view : parts.views.VisibleViews()) view->CancelTool();
         return true;
