@@ -44,6 +44,10 @@ CinePlayer::CinePlayer(CommandTable& commands, ViewPool& views, ImageSteps& step
     connect(&views, &ViewPool::ActiveViewChanged, this, [this](TdView* active) {
         if (IsOn() && active != view) Stop();
     });
+    for (const TdView* each : views.Views())  // another study comes to the screen
+        connect(each, &TdView::OnFilenameChange, this, [this](const TdView* changed) {
+            if (IsOn() && changed == view && changed->Filename().isEmpty()) Stop();
+        });
 }
 
 CinePlayer::~CinePlayer() = default;

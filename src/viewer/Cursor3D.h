@@ -39,6 +39,6 @@ private:
     SeriesPlacement& placement;
     bool on = false, latched = false;
     QPointer<TdView> source;  ///< under the mouse; a tile goes when its view is tiled anew
-    QTimer Cursor3DTimer;  ///< asks whether Alt is still down: its release may go to another window
+    QTimer Cursor3DTimer;     ///< asks whether Alt is still down: its release may go to another window
     QTimer updating;
 };

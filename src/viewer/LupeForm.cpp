@@ -112,6 +112,11 @@ void TLupeForm::CalculateFOV() {
     Image->setPixmap(QPixmap::fromImage(field));
 }
 
+void TLupeForm::Clear() {
+    CurrViewer = nullptr;
+    Image->clear();
+}
+
 void TLupeForm::resizeEvent(QResizeEvent* event) {
     TNyForm::resizeEvent(event);
     CalculateFOV();

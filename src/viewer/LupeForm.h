@@ -19,6 +19,8 @@ public:
     void Follow(TdView* view, QPoint position);
     /// Draws the field anew; without an image the last picture stays.
     void CalculateFOV();
+    /// No picture of a patient who has left the screen stays.
+    void Clear();
     int Zoom() const;  ///< percent
 
     void UpdateLanguage() override;

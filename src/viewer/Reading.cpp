@@ -152,6 +152,9 @@ Reading::Reading(const ViewerParts& parts) : parts(parts), f(std::make_unique<Fe
         const QList<SeriesEntry> images = studies.Files(studies.PlaceOf(study, series.ThumbID))->entries;
         if (!images.isEmpty()) f->scoutPanel->ShowImage(images.first().key);
     });
+    connect(&parts.studies, &StudyModel::Opened, this, [this] {
+        if (this->parts.studies.Count() == 0) letGo();
+    });
     connect(&f->navigation, &Navigation::StudyWanted, this, &Reading::StudyWanted);
     connect(&parts.active, &ActiveView::Updated, &parts.commands, &CommandTable::Refresh);
     connect(&f->mouse, &ViewMouse::Activated, &parts.commands, &CommandTable::Refresh);
@@ -159,6 +162,16 @@ Reading::Reading(const ViewerParts& parts) : parts(parts), f(std::make_unique<Fe
 }
 
 Reading::~Reading() = default;
+
+/// The studies have left the screen: nothing goes on with them, and none of their pictures stays anywhere.
+void Reading::letGo() {
+    f->cine.Stop();
+    f->cursor.Switch(false);
+    f->scoutPanel->hide();
+    f->scoutPanel->ShowImage({});
+    f->magnifier->Clear();
+    if (!parts.window.isVisible()) f->magnifier->close();
+}
 
 void Reading::addMagnifierWindow() {
     TLupeForm* magnifier = f->magnifier;

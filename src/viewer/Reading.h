@@ -31,6 +31,7 @@ signals:
 private:
     struct Features;
     void buildContextMenu();
+    void letGo();
     void addMagnifierWindow();
 
     const ViewerParts parts;

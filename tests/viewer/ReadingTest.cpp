@@ -479,3 +479,23 @@ TEST_F(Reading, TheTabFollowsTheViewInWhichTheReaderWorks) {
     ASSERT_TRUE(Painted());
     EXPECT_EQ(Shown(), (QStringList{"Old", "B"})) << "nothing is laid out anew";
 }
+
+TEST_F(Reading, NothingOfAPatientStaysWhenTheWindowCloses) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    run("btnMagnWindow");
+    run("Scoutpilot1");
+    QTest::mouseClick(view(), Qt::LeftButton, {}, {100, 100});
+    auto* magnifier = form->findChild<TLupeForm*>();
+    auto* scout = form->findChild<TdView*>("scoutAX");
+    ASSERT_TRUE(Until([&] { return scout->HasImage(); }));
+    run("Startautoplay1");
+
+    form->ShowStudies({Row(ct.studyUid)}, false);  // the next one: the magnifier stays, its picture goes
+    EXPECT_TRUE(magnifier->isVisible());
+    EXPECT_TRUE(magnifier->findChild<QLabel*>("Image")->pixmap(Qt::ReturnByValue).isNull());
+    EXPECT_FALSE(scout->HasImage());
+    EXPECT_FALSE(form->findChild<QWidget*>("pnCine")->isVisible());
+    form->close();
+    EXPECT_FALSE(magnifier->isVisible());
+}
