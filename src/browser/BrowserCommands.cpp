@@ -102,7 +102,7 @@ void TStudyBrowserForm::SetStatusRead1Click(bool read) {
 // ---------------------------------------------------------------------------------------- files and folders
 
 void TStudyBrowserForm::CopyToFolder() {
-    if (!m_folderCopy->ChooseFolder()) return;
+    if (!m_opening->MayBegin() || !m_folderCopy->ChooseFolder()) return;
     m_opening->MakeLocal(m_parts.list->TickedStudies(), [this](const TArrStudyInfo& studies) {
         m_folderCopy->Copy(studies);
         UncheckAllStudiesAndUpdateFlags();

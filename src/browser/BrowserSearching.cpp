@@ -140,7 +140,7 @@ void TStudyBrowserForm::RefreshDatabaseView() {
 }
 
 void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(bool)> then) {
-    if (ScanRuns()) return;
+    if (ScanRuns() || !m_opening->MayBegin()) return;
     m_parts.search->Cancel();
     m_nothingAsked = false;
     ActivateFilesystemTab();

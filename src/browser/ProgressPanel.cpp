@@ -48,6 +48,7 @@ void ProgressPanel::Begin(const QString& text, std::function<void()> cancel) {
     SetText(text);
     SetProgress(0, 0);
     m_active = true;
+    m_allowsClosing = false;
     Place();
     show();
     raise();

@@ -24,6 +24,9 @@ public:
     void SetShare(int position, int maximum);
     void End();
     bool IsActive() const { return m_active; }
+    // Work that the end of the program may break off: a retrieve. Until End.
+    void AllowClosing() { m_allowsClosing = true; }
+    bool AllowsClosing() const { return !m_active || m_allowsClosing; }
     void Cancel();
 
 signals:
@@ -40,5 +43,5 @@ private:
     QProgressBar* ProcessGauge;
     QPushButton* btnCancelProcess;
     std::function<void()> m_cancel;
-    bool m_active = false;
+    bool m_active = false, m_allowsClosing = false;
 };

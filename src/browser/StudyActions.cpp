@@ -110,10 +110,10 @@ void StudyActions::AddStudyCommands() {
     const auto line = [form] { form->Commands()->AddSeparator("Study1"); };
 
     Add({"BitBtn1", "&Viewer", "viewer", "Study1", [form] { form->ViewerButtonClick(); }, ticked});
-    Add({"miAppendSelectionInViewer", "&Append selection in the viewer", "", "Study1",
+    Add({"miAppendSelectionInViewer", "&append selection in the viewer", "", "Study1",
          [form] { form->miAppendSelectionInViewerClick(); },
          [form, ticked] { return ticked() && form->ViewerIsShowing(); }});
-    Add({"miOpenWithSecViewer", "Open with secondary viewer", "", "",
+    Add({"miOpenWithSecViewer", "open with secondary viewer", "", "",
          [form] { form->Opening()->OpenWithSecViewer(); }, ticked});
     form->Commands()->Find("miOpenWithSecViewer")->setVisible(form->Opening()->HasSecondViewer());
     Add({"miPreview", "Preview", "image", "", {}, [form] { return form->FocusedRowHasFile(); }});

@@ -393,7 +393,7 @@ QString TStudyBrowserForm::EmptyListText() const {
 // --------------------------------------------------------------------------------------------------- end
 
 bool TStudyBrowserForm::FormCloseQuery() {
-    if (m_parts.progress->IsActive()) {
+    if (!m_parts.progress->AllowsClosing()) {
         ShowMessage(this,
                     {.text = BrowserText(BrowserMessage::JobMustNotStop), .type = QMessageBox::Warning});
         return false;

@@ -186,8 +186,26 @@ TArrStudyInfo StudyOpening::LocalRows(const TArrStudyInfo& studies) const {
     return rows;
 }
 
+void StudyOpening::BeginOpening() {
+    ++FOpeningNumber;
+    ReleasePanel(m_panelJob);  // that retrieve goes on behind the work; nothing waits for it any more
+}
+
+void StudyOpening::ReleasePanel(int job) {
+    if (job == 0 || job != m_panelJob) return;
+    m_panelJob = 0;
+    m_parts.progress->End();
+}
+
+bool StudyOpening::MayBegin() const {
+    if (!m_parts.progress->IsActive()) return true;
+    ShowMessage(m_parts.window,
+                {.text = BrowserText(BrowserMessage::JobMustNotStop), .type = QMessageBox::Information});
+    return false;
+}
+
 void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then) {
-    if (m_parts.progress->IsActive()) return;
+    if (!MayBegin()) return;
     QStringList files;
     TStudyInfoHelper::GetCheckedFilenames(studies, files);
     m_parts.progress->Begin(BrowserText(BrowserWord::Loading), [this] { m_takeOver.Cancel(); });
@@ -245,18 +263,20 @@ void StudyOpening::AddRetrieveJob(const TArrStudyInfo& missing, const std::funct
     job->NoFindBeforeMove = settings.NoFindBeforeMove;
     job->AlwaysReload = Info().GetCustomSettings()->AlwaysReload;
     showPanel = showPanel && !m_parts.progress->IsActive();
-    if (showPanel)
-        job->OnMove = [panel = m_parts.progress](int position, int maximum) {
-            panel->SetShare(position, maximum);
-        };
     TDcmNetThreadHandler::Instance().Add(job);
-    m_afterRetrieve.insert(job->Id(), [this, ended, showPanel](bool aborted) {
-        if (showPanel) m_parts.progress->End();
+    const int id = job->Id();
+    m_afterRetrieve.insert(id, [this, ended, id](bool aborted) {
+        ReleasePanel(id);
         if (ended) ended(aborted);
     });
     if (!showPanel) return;
+    m_panelJob = id;
+    job->OnMove = [this, id](int position, int maximum) {
+        if (id == m_panelJob) m_parts.progress->SetShare(position, maximum);
+    };
     const TStudyInfo& first = missing.first();
     const QString text = TNyLocalize::Localize("Retrieving", "Retrieving %s");
     m_parts.progress->Begin(QString(text).replace("%s", TitleOf(first)),
-                            [id = job->Id()] { TDcmNetThreadHandler::Instance().Abort(id); });
+                            [id] { TDcmNetThreadHandler::Instance().Abort(id); });
+    m_parts.progress->AllowClosing();
 }

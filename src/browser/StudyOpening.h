@@ -31,7 +31,9 @@ public:
     void RetrieveEnded(const TDCMNetThrdClass& job);
 
     // Everything that is still on its way under an older number is not opened any more.
-    void BeginOpening() { ++FOpeningNumber; }
+    void BeginOpening();
+    // False, and the user is told, while other work has the progress panel.
+    bool MayBegin() const;
     // The study that was opened last: where next and previous start from.
     QString LastOpened() const { return FFirstSelected; }
     void ForgetLastOpened() { FFirstSelected.clear(); }
@@ -42,6 +44,7 @@ private:
     void OpenFromFolder(const TArrStudyInfo& studies, bool append);
     void OpenFromNetwork(const TArrStudyInfo& studies, bool append);
     void Open(bool append, bool inMammography);
+    void ReleasePanel(int job);
     void Show(TArrStudyInfo studies, bool append);
     void WhenStillWanted(int number, const TArrStudyInfo& studies, const std::function<void()>& open);
     void TakeOver(const TArrStudyInfo& studies, const Then& then);
@@ -57,5 +60,6 @@ private:
     bool m_inMammography = false;  // the opening under way goes there
     QString FFirstSelected;
     int FOpeningNumber = 0;
+    int m_panelJob = 0;  // the retrieve that the progress panel shows; 0: none
     QHash<int, std::function<void(bool aborted)>> m_afterRetrieve;  // by the job's number
 };

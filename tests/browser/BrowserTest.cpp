@@ -13,12 +13,16 @@
 #include "browser/BrowserPages.h"
 #include "browser/DatabaseWatch.h"
 #include "browser/FileScan.h"
+#include "browser/LocalStudies.h"
 #include "browser/OutsideCalls.h"
 #include "browser/PatientTable.h"
+#include "browser/ServerWatch.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyTable.h"
 #include "core/Config.h"
 #include "database/ImportFileToDatabase.h"
+#include "network/DcmNetThreadHandler.h"
+#include "network/ServerCtrl.h"
 #include "platform/Installation.h"
 #include "support/FreePort.h"
 #include "support/PeerPrograms.h"
@@ -92,6 +96,23 @@ protected:
         phantom.patientId = id;
         phantom.slices = slices;
         return phantom.write(installation.path(folder));
+    }
+    static void Send(const QStringList& files, int port) {
+        QProcess storescu;
+        storescu.start("storescu",
+                       QStringList{"-aec", "ARCHIVE", "localhost", QString::number(port)} + files);
+        ASSERT_TRUE(storescu.waitForFinished());
+        ASSERT_EQ(storescu.exitCode(), 0);
+    }
+    static void AddNode(const QString& name, int port) {
+        auto node = std::make_unique<TDNode>();
+        node->Name = name;
+        node->AETitle = "ARCHIVE";
+        node->IP = "127.0.0.1";
+        node->Port = QString::number(port);
+        node->SetNodeType("Server");
+        Info().GetDicomSettings()->DicomNodes.push_back(std::move(node));
+        Info().Observers()->NotifyDicomSettingsObservers();
     }
     // A study in the database, as another window would put it there.
     void Import(const QString& name, const QString& id) {
@@ -244,26 +265,76 @@ TEST_F(Browser, ColumnsFiltersAndPageComeBack) {
     EXPECT_EQ(List().Count(), 1);
 }
 
+// An archive on one side, the storage server of this installation on the other.
+class BrowserWithServer : public Browser {
+protected:
+    void SetUp() override {
+        TServerSettings& server = *Info().GetServerSettings();
+        server.ReadServerConfig();
+        server.AETitle = "TARGET";  // as the archive knows us
+        server.UpdateAETitleAndPortOnServerConfig();
+        archive = std::make_unique<ArchiveProgram>(installation.path("archive"), server.ServerPort.toInt());
+        AddNode("Main", archive->port());
+        form->StartWatching();
+        ASSERT_TRUE(Until([&] { return form->Parts().server->IsRunning(); }));
+        form->ActivateNetworkTab();
+        form->findChild<QListWidget*>("CheckListBox1")->item(0)->setCheckState(Qt::Checked);
+    }
+    void TearDown() override { TServerCtrl("halvex.dll").Stop(nullptr, 0); }
+
+    void Find(const QStringList& names) {
+        for (const QString& name : names) Send(Write(name, name, name, 5), archive->port());
+        Type("edPatientName", "P");
+        ASSERT_TRUE(Until([&] { return List().Count() == names.size(); }));
+        List().sort(colPatientName, Qt::AscendingOrder);
+    }
+    void Open(int row) {
+        List().TickOnlyRow(List().index(row, 0));
+        form->ViewerButtonClick();
+    }
+
+    std::unique_ptr<ArchiveProgram> archive;
+};
+
+TEST_F(BrowserWithServer, StudiesComeFromTheArchiveInEachWayThatCanBeChosen) {
+    Find({"P1", "P2", "P3"});
+    TRetrievalOption& option = Info().GetLocalSettings()->RetrievalOption;
+    option = roShowAfterRetrieval;
+    Open(0);
+    EXPECT_FALSE(viewer->isVisible());
+    ASSERT_TRUE(Until([&] { return Opened() == QStringList("P1"); }));
+    TStudyInfo row;
+    ASSERT_TRUE(form->Parts().database->Row(List().Studies().first().StudyInstanceUID, row));
+    EXPECT_EQ(form->Parts().database->Database()->GetNumberOfFilesByStudyInstanceUID(row.StudyInstanceUID),
+              5);
+
+    option = roShowWhileRetrieving;
+    Open(1);
+    EXPECT_EQ(Opened(), QStringList("P2"));
+    ASSERT_TRUE(Until([&] { return List().Studies()[1].Local; }));
+
+    option = roJustRetrieve;
+    Open(2);
+    ASSERT_TRUE(Until([&] { return List().Studies()[2].Local; }));
+    EXPECT_EQ(Opened(), QStringList("P2"));
+}
+
+TEST_F(BrowserWithServer, ALateStudyNeverTakesThePlaceOfAnotherPatient) {
+    Find({"P1", "P2"});
+    Info().GetLocalSettings()->RetrievalOption = roShowAfterRetrieval;
+    Open(0);
+    Open(1);  // the reader has changed his mind
+    ASSERT_TRUE(Until([&] { return List().Studies()[0].Local && List().Studies()[1].Local; }));
+    ASSERT_TRUE(Until([&] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
+    EXPECT_EQ(Opened(), QStringList("P2"));
+}
+
 TEST_F(Browser, ArchivesAreSearchedSideBySideAndFailingOnesNamed) {
     const FreePort target;
     const ArchiveProgram archive(installation.path("archive"), int(target));
-    const QStringList files = Write("Smith^John", "1", "x") + Write("Smythe^Ann", "2", "y");
-    QProcess storescu;
-    storescu.start("storescu",
-                   QStringList{"-aec", "ARCHIVE", "localhost", QString::number(archive.port())} + files);
-    ASSERT_TRUE(storescu.waitForFinished());
-    TDicomSettings& settings = *Info().GetDicomSettings();
-    for (const auto& [name, port] :
-         {std::pair("Main", int(archive.port())), std::pair("Night", int(target))}) {
-        auto node = std::make_unique<TDNode>();
-        node->Name = name;
-        node->AETitle = "ARCHIVE";
-        node->IP = "127.0.0.1";
-        node->Port = QString::number(port);
-        node->SetNodeType("Server");
-        settings.DicomNodes.push_back(std::move(node));
-    }
-    Info().Observers()->NotifyDicomSettingsObservers();
+    Send(Write("Smith^John", "1", "x") + Write("Smythe^Ann", "2", "y"), archive.port());
+    AddNode("Main", archive.port());
+    AddNode("Night", int(target));  // nobody answers there
     form->ActivateNetworkTab();
     {
         const PreparedAnswers answers;
