@@ -13,7 +13,6 @@
 #include "viewer/LightBox.h"
 #include "viewer/LupeForm.h"
 #include "viewer/MeasurementCommands.h"
-#include "viewer/MenuOrder.h"
 #include "viewer/Navigation.h"
 #include "viewer/PictureCommands.h"
 #include "viewer/ReadingData.h"
@@ -130,7 +129,13 @@ struct Reading::Features {
 Reading::Reading(const ViewerParts& parts) : parts(parts), f(std::make_unique<Features>(parts)) {
     addMagnifierWindow();
     buildContextMenu();
-    ArrangeMenu(parts.commands, "ToolPopup1");
+    connectFeatures();
+    connectStudies();
+}
+
+Reading::~Reading() = default;
+
+void Reading::connectFeatures() {
     const auto tellBusy = [this] { emit Busy(f->cine.IsOn() || f->cursor.IsOn()); };
     connect(&f->cine, &CinePlayer::Switched, this, tellBusy);
     connect(&f->cursor, &Cursor3D::Switched, this, tellBusy);
@@ -140,28 +145,29 @@ Reading::Reading(const ViewerParts& parts) : parts(parts), f(std::make_unique<Fe
         f->lines.Draw();
         f->sync.UpdateSyncFrameDistances();
     });
-    // The active study is that of the active view, also when a series of another one comes into it.
-    connect(&parts.placement, &SeriesPlacement::SeriesShown, this,
-            [this](const TdView* view, const SeriesPlace& place) {
-                const int study = this->parts.studies.IndexOf(place.studyUid);
-                if (view == this->parts.views.ActiveView()) this->parts.studies.SetActiveIndex(study);
-            });
-    connect(f->scoutPanel, &ScoutPanel::SeriesDropped, this, [this](const ThumbDrag& series) {
-        const StudyModel& studies = this->parts.studies;
-        const int study = studies.IndexOf(series.StudyInstanceUID);
-        const QList<SeriesEntry> images = studies.Files(studies.PlaceOf(study, series.ThumbID))->entries;
-        if (!images.isEmpty()) f->scoutPanel->ShowImage(images.first().key);
-    });
-    connect(&parts.studies, &StudyModel::Opened, this, [this] {
-        if (this->parts.studies.Count() == 0) letGo();
-    });
     connect(&f->navigation, &Navigation::StudyWanted, this, &Reading::StudyWanted);
     connect(&parts.active, &ActiveView::Updated, &parts.commands, &CommandTable::Refresh);
     connect(&f->mouse, &ViewMouse::Activated, &parts.commands, &CommandTable::Refresh);
     connect(&f->mouse, &ViewMouse::Activated, &f->lines, &ScoutLines::Draw);
 }
 
-Reading::~Reading() = default;
+void Reading::connectStudies() {
+    // The active study is that of the active view, also when a series of another one comes into it.
+    connect(&parts.placement, &SeriesPlacement::SeriesShown, this,
+            [this](const TdView* view, const SeriesPlace& place) {
+                const int study = parts.studies.IndexOf(place.studyUid);
+                if (view == parts.views.ActiveView()) parts.studies.SetActiveIndex(study);
+            });
+    connect(f->scoutPanel, &ScoutPanel::SeriesDropped, this, [this](const ThumbDrag& series) {
+        const StudyModel& studies = parts.studies;
+        const int study = studies.IndexOf(series.StudyInstanceUID);
+        const QList<SeriesEntry> images = studies.Files(studies.PlaceOf(study, series.ThumbID))->entries;
+        if (!images.isEmpty()) f->scoutPanel->ShowImage(images.first().key);
+    });
+    connect(&parts.studies, &StudyModel::Opened, this, [this] {
+        if (parts.studies.Count() == 0) letGo();
+    });
+}
 
 /// The studies have left the screen: nothing goes on with them, and none of their pictures stays anywhere.
 void Reading::letGo() {
@@ -207,20 +213,6 @@ void Reading::buildContextMenu() {
         menu->addAction(commands.Find("Rcksetzen1"));
     });
 }
-
-void Reading::AddToolsMenu() {
-    ArrangeMenu(parts.commands, "ools1");
-}
-
-void Reading::AddViewMenu() {
-    ArrangeMenu(parts.commands, "Ansicht1");
-}
-
-void Reading::AddFilterMenu() {
-    ArrangeMenu(parts.commands, "Filter1");
-}
-
-void Reading::AddNavigationMenu() {}
 
 void Reading::FillToolPanel() {
     for (const ToolButton& button : ToolButtons) {

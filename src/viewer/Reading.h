@@ -13,11 +13,6 @@ public:
     explicit Reading(const ViewerParts& parts);
     ~Reading() override;
 
-    // The window calls these in the order of its menu bar. The menus themselves are there already.
-    void AddToolsMenu();       ///< ools1
-    void AddViewMenu();        ///< Ansicht1
-    void AddFilterMenu();      ///< Filter1
-    void AddNavigationMenu();  ///< Navigation1
     /// Registers the tool buttons in the panel below the views and the modes of the side bar.
     void FillToolPanel();
     void FillSideBar();
@@ -30,6 +25,8 @@ signals:
 
 private:
     struct Features;
+    void connectFeatures();
+    void connectStudies();
     void buildContextMenu();
     void letGo();
     void addMagnifierWindow();

@@ -118,15 +118,12 @@ void TViewerForm::ConnectParts() {
     });
     for (TdView* view : d->views->Views())
         connect(view, &TdView::OnDblClick, this, [this, view] { d->placement.ToggleSplitView(view); });
-    connect(&d->reading, &Reading::StudyWanted, this, &TViewerForm::ShowStudy);
-    connect(&d->reading, &Reading::Busy, this, [this](bool busy) { d->display.SetTimersEnabled(!busy); });
     connect(d->LeftBar, &TSidePanel::OnButtonSelect, this,
             [this](int mode) { GetInfo()->GetCustomSettings()->LeftToolBarIndex = mode; });
 }
 
 void TViewerForm::BuildWindow() {
-    AddViewerCommands(
-        {d->parts, d->layout, d->selection, d->seriesList, d->hanging, d->reading, [this] { close(); }});
+    AddViewerCommands({d->parts, d->layout, d->selection, d->seriesList, d->hanging, [this] { close(); }});
     d->reading.FillToolPanel();
     d->reading.FillSideBar();
     d->NyToolPanel->AddEndButton(Commands()->Find("CloseBtn"));

@@ -7,7 +7,7 @@
 #include "viewer/HangingProtocols.h"
 #include "viewer/ImageSelection.h"
 #include "viewer/LayoutCommands.h"
-#include "viewer/Reading.h"
+#include "viewer/MenuOrder.h"
 #include "viewer/SeriesListPopup.h"
 #include "viewer/StudyTabs.h"
 #include "viewer/ViewerParts.h"
@@ -66,15 +66,12 @@ void AddViewerCommands(const ViewerCommandSources& sources) {
     addShortcutOverview(parts);
     sources.seriesList.AddCommands({});
     sources.layout.AddCommands("Ansicht1", "ools1");
-    sources.reading.AddToolsMenu();
-    sources.reading.AddViewMenu();
-    sources.reading.AddFilterMenu();
     sources.selection.AddCommands("Auswahl1");
-    sources.reading.AddNavigationMenu();
     sources.hanging.AddCommands("Navigation1");
 
     addHostCommand(parts, "PellamVersion1", "Manual", "Hilfe1", &IStudyBrowser::ShowManual);
     addHostCommand(parts, "Pellamversioninfo1", "About", "Hilfe1", &IStudyBrowser::ShowAboutForm);
+    ArrangeMenus(parts.commands);
 }
 
 QWidget* MakeViewerHeader(const CommandTable& commands, StudyTabs* tabs) {

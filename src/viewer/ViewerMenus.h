@@ -7,7 +7,6 @@ class HangingProtocols;
 class ImageSelection;
 class LayoutCommands;
 class QWidget;
-class Reading;
 class SeriesListPopup;
 class StudyTabs;
 struct ViewerParts;
@@ -19,7 +18,6 @@ struct ViewerCommandSources {
     ImageSelection& selection;
     SeriesListPopup& seriesList;
     HangingProtocols& hanging;
-    Reading& reading;
     std::function<void()> close;  ///< the window
 };
 

@@ -12,6 +12,7 @@
 #include "ui/CommandTable.h"
 #include "ui/LightBoxForm.h"
 #include "ui/NyToolPanel.h"
+#include "ui/Shortcuts.h"
 #include "ui/SidePanel.h"
 #include "ui/ThumbBar.h"
 #include "viewer/LupeForm.h"
@@ -498,4 +499,20 @@ TEST_F(Reading, NothingOfAPatientStaysWhenTheWindowCloses) {
     EXPECT_FALSE(form->findChild<QWidget*>("pnCine")->isVisible());
     form->close();
     EXPECT_FALSE(magnifier->isVisible());
+}
+
+TEST_F(Reading, TheReadersOwnKeysGoBeforeTheBuiltInOnes) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    ShortCuts = std::make_unique<TShortCuts>(installation.path("ShortCuts.ini"));
+    ShortCuts->AddShortCut(TShortCuts::GetKeyValue("1"), 0, form->Commands()->Find("Vertikalspiegel1"));
+    ShortCuts->AddShortCut(TShortCuts::GetKeyValue("Arrow Down Key"), 1, form->Commands()->Find("LineBtn"));
+    QTest::keyClick(form.get(), Qt::Key_1, Qt::KeypadModifier);
+    EXPECT_TRUE(view()->ImageFlipRight());
+    EXPECT_EQ(view()->WindowWidth(), ct.windowWidth) << "the preset of that key is not applied";
+    key(Qt::Key_Down, Qt::ControlModifier);
+    EXPECT_EQ(view()->Tool(), 5);
+    key(Qt::Key_Down);
+    EXPECT_TRUE(comesTo(1));
+    ShortCuts.reset();
 }
