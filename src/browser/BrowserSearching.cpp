@@ -213,15 +213,19 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
             if (other.PatientID == patient.PatientID && other.PatientName == patient.PatientName) return;
         return m_parts.patients->RemovePatientOf(patient);
     }
-    if (list->Contains(studyUid)) {
-        list->PutStudy(row);
-        return list->ReloadSeries(studyUid);
-    }
-    if (!m_database->Fits(m_parts.search->LastLocalFilter(), studyUid)) return;
+    const bool isKnown = list->Contains(studyUid);
+    if (!isKnown && !m_database->Fits(m_parts.search->LastLocalFilter(), studyUid)) return;
+    const int before = isKnown ? list->IndexOf(studyUid).siblingAtColumn(colImages).data().toInt() : 0;
     list->PutStudy(row);
-    m_parts.patients->AddPatientOf(row);
-    ShowStatus(FillPlaceholders(TNyLocalize::Localize("StatusNewStudy", "%s %s: new study"),
-                                {QTime::currentTime().toString("HH:mm"), row.PatientName}));
+    if (isKnown)
+        list->ReloadSeries(studyUid);
+    else
+        m_parts.patients->AddPatientOf(row);
+    const int files = list->IndexOf(studyUid).siblingAtColumn(colImages).data().toInt();
+    if (files > before)
+        ShowStatus(FillPlaceholders(
+            TNyLocalize::Localize("StatusReceived", "%s %s: %d images received"),
+            {QTime::currentTime().toString("HH:mm"), row.PatientName, QString::number(files)}));
 }
 
 void TStudyBrowserForm::UpdateLocalFlagOnStudyList() {
