@@ -3,12 +3,15 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <QDir>
 #include <QDirIterator>
 #include <QFileInfo>
 #include <QSaveFile>
+#include <algorithm>
+#include <cstddef>
 
 #include "platform/Folders.h"
 #include "platform/InstanceLock.h"
@@ -38,6 +41,20 @@ bool canListen(int port) {
                       listen(handle, 1) == 0;
     ::close(handle);
     return free;
+}
+
+/// Keeps the port from installations that are prepared at the same moment, before any server listens. The
+/// name ends with this process: by then its server has the port.
+bool reserve(int port) {
+    const QByteArray name = "Tessaro-port-" + QByteArray::number(port);
+    sockaddr_un address = {};
+    address.sun_family = AF_UNIX;
+    std::copy(name.begin(), name.end(), address.sun_path + 1);  // behind a zero: a name without a file
+    const socklen_t size = socklen_t(offsetof(sockaddr_un, sun_path) + 1 + size_t(name.size()));
+    const int handle = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    if (handle < 0 || bind(handle, reinterpret_cast<const sockaddr*>(&address), size) == 0) return true;
+    ::close(handle);
+    return false;
 }
 
 /// Puts a copy at its place in one step, so that nobody reads half of it.
@@ -87,9 +104,10 @@ bool writeServerConfiguration() {
 
 int Installation::choosePort() {
     // A trial installation never takes the standard port, whoever starts it.
-    if (qEnvironmentVariableIsEmpty("TESSARO_ROOT") && canListen(standardPort)) return standardPort;
+    if (qEnvironmentVariableIsEmpty("TESSARO_ROOT") && canListen(standardPort) && reserve(standardPort))
+        return standardPort;
     for (int port = usualOtherPort; port <= lastPort; ++port)
-        if (canListen(port)) return port;
+        if (canListen(port) && reserve(port)) return port;
     return 0;
 }
 

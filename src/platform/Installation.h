@@ -15,6 +15,7 @@ public:
     /// The text of a server.xml for this port, with every folder of this installation.
     static QByteArray serverConfiguration(int port);
 
-    /// The port for a new server: the standard one, or the next that can be opened. 0 when none can.
+    /// The port for a new server: the standard one, or the next that can be opened. Each call gives another
+    /// one, also in other processes, as long as this process lives. 0 when there is none.
     static int choosePort();
 };

@@ -29,6 +29,19 @@ TEST(Installation, makesAServerConfigurationWithAPortThatAnyUserMayOpen) {
     EXPECT_TRUE(QDir(Folders::database()).exists());
 }
 
+// Two people who open the viewer for the first time together: none of the servers listens yet.
+TEST(Installation, preparedAtTheSameMomentAsAnotherGetsItsOwnPort) {
+    const auto portOfNew = [] {
+        const TestInstallation installation;
+        EXPECT_TRUE(Installation::prepare());
+        const QString text = contentOf(Folders::server() + "server.xml");
+        return QRegularExpression("port=\"(\\d+)\"").match(text).captured(1).toInt();
+    };
+    const int first = portOfNew(), second = portOfNew();
+    EXPECT_GT(first, 0);
+    EXPECT_NE(first, second);
+}
+
 TEST(Installation, neverTouchesWhatIsThere) {
     const TestInstallation installation;
     ASSERT_TRUE(Installation::prepare());
