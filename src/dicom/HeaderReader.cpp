@@ -3,6 +3,7 @@
 #include <QtEndian>
 #include <algorithm>
 
+#include "codec/FileStructure.h"
 #include "dicom/Dictionary.h"
 #include "dicom/ElementNumbers.h"
 
@@ -99,6 +100,11 @@ HeaderReader::Syntax HeaderReader::DetectSyntax(qint64 position, const QByteArra
 bool HeaderReader::ReadElementHeader(qint64 position, Syntax syntax, Element& element) {
     const uchar* bytes = m_source->At(position, 8);
     if (!bytes) return false;
+    // In memory each takes a multiple of its eight bytes, which deflated are next to nothing.
+    if (++m_elements > FileStructure::maxElements) {
+        m_header.Notify(QStringLiteral("There are more elements than any image has; the rest is left out."));
+        return false;
+    }
     element.start = position;
     element.value = position + 8;
     element.tag = {word(bytes, syntax.bigEndian), word(bytes + 2, syntax.bigEndian)};

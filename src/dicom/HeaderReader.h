@@ -72,5 +72,6 @@ private:
     Options m_options;
     HeaderSource* m_source = nullptr;
     PixelPlace m_pixels;
+    int m_elements = 0;  // and items, in all
     bool m_stopped = false;
 };

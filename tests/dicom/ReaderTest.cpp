@@ -177,6 +177,20 @@ TEST(Reader, StopsAtHostileNesting) {
     EXPECT_EQ(messages.size(), 1);
 }
 
+// Deflated, such a file has some kilobytes, and would fill all memory.
+TEST(Reader, StopsAtAFloodOfElements) {
+    const QByteArray modality = DatasetBytes(DatasetBytes::Implicit).add(0x00080060, "CS", "OT").bytes();
+    const QByteArray empty = DatasetBytes(DatasetBytes::Implicit).add(0x00100010, "PN", {}).bytes();
+    const QByteArray last = DatasetBytes(DatasetBytes::Implicit).add(0x00100020, "LO", "1234").bytes();
+    TdcmHdrObj header;
+    QStringList notices;
+    header.OnNotification = [&](const QString& notice) { notices << notice; };
+    header.ReadBuffer(modality + empty.repeated(4'000'000) + last);
+    EXPECT_EQ(header.ReadTagValue(0x0008, 0x0060), "OT");
+    EXPECT_FALSE(header.TagExists({0x0010, 0x0020}));
+    EXPECT_EQ(notices.size(), 1);
+}
+
 TEST(Reader, ReportsItemsOutsideOfSequences) {
     TdcmHdrObj header;
     QStringList messages;
