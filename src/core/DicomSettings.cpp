@@ -119,7 +119,6 @@ void TDicomSettings::Read() {
     QFile file(FDataFilePath);
     if (!file.exists()) return;
     QJsonParseError error;
-    error.errorString();
     const bool opened = file.open(QIODevice::ReadOnly);
     const QJsonDocument document = QJsonDocument::fromJson(file.readAll(), &error);
     if (!opened || !document.isObject()) {
