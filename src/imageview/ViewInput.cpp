@@ -93,7 +93,8 @@ void TdView::paintEvent(QPaintEvent* event) {
     QPainter painter(this);
     useDevicePixels(painter, devicePixelRatioF());
     const QRect whole(QPoint(0, 0), clientSize());
-    painter.fillRect(whole, Qt::black);
+    painter.fillRect(whole.adjusted(-1, -1, 1, 1),
+                     Qt::black);  // the view may end within a pixel of the screen
     if (tiles || (document && !document->isHidden())) {
         paintFrame(painter);
         return;

@@ -6,7 +6,6 @@
 #include "network/DcmNetThreadHandler.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
-#include "ui/Styles.h"
 #include "ui/ThumbBar.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
@@ -23,8 +22,7 @@ constexpr int SignSize = 96;
 QImage sign(const QString& icon) {
     QImage picture(2 * SignSize, 2 * SignSize, QImage::Format_RGB32);
     picture.fill(Qt::black);
-    QPainter(&picture).drawPixmap(SignSize / 2, SignSize / 2,
-                                  NyIconPixmap(icon, SignSize, StyleColors::Current().Muted));
+    QPainter(&picture).drawPixmap(SignSize / 2, SignSize / 2, NyIconPixmap(icon, SignSize, Qt::lightGray));
     return picture;
 }
 
@@ -148,7 +146,7 @@ void SeriesThumbnails::fetch() {
         const FrameKey image = pictures.value({place.seriesUid, place.sequence}).image;
         const SeriesDescription series = studies.Description(place);
         if (series.pdf || series.report || image.file.isEmpty()) {
-            arrived(place, image, sign(series.report ? "report" : "document"));
+            arrived(place, image, sign(series.report ? "log" : "document"));
             continue;
         }
         QtConcurrent::run(&workers, [image, asked = generation->load(), now = generation] {

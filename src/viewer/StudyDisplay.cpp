@@ -5,6 +5,7 @@
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
 #include "ui/CommandTable.h"
+#include "ui/Language.h"
 #include "ui/NyForm.h"
 #include "ui/SidePanel.h"
 #include "viewer/HangingProtocols.h"
@@ -43,6 +44,7 @@ void StudyDisplay::Show() {
 
 void StudyDisplay::Stop() {
     UpdateTimer.stop();
+    parts.views.SetNotice({});
     FAutoTileActivated = false;
     resetViews();
 }
@@ -67,7 +69,11 @@ void StudyDisplay::UpdateTimerTimer() {
     UpdateTimer.start(retrieving ? WhileRetrieving : UsualInterval);
     if (FAutoTileActivated && readerIsBusy()) return;
     for (int index = 0; index < parts.studies.Count(); ++index) parts.studies.Refresh(index);
-    if (FAutoTileActivated || parts.studies.Series(active).isEmpty()) return;
+    const bool isEmpty = parts.studies.Series(active).isEmpty();
+    parts.views.SetNotice(
+        isEmpty ? TNyLocalize::Localize("NoImagesYet", "No images of this study have arrived yet.")
+                : QString());
+    if (FAutoTileActivated || isEmpty) return;
     if (loader.IsLoaded(parts.studies.ActiveStudyUid()))
         layOut();
     else

@@ -1,6 +1,7 @@
 #include "viewer/ViewPool.h"
 
 #include "imageview/View.h"
+#include "ui/DialogParts.h"
 #include "ui/ThumbDrag.h"
 
 #include <QCursor>
@@ -31,6 +32,17 @@ ViewPool::ViewPool(QWidget* parent) : QWidget(parent) {
     }
     active = views.first();
     active->SetActive(true);
+    notice = MakeLabel("note");
+    notice->setParent(this);
+    notice->setAlignment(Qt::AlignCenter);
+    notice->setAttribute(Qt::WA_TransparentForMouseEvents);
+    notice->hide();
+}
+
+void ViewPool::SetNotice(const QString& text) {
+    notice->setText(text);
+    notice->setVisible(!text.isEmpty());
+    notice->raise();
 }
 
 int ViewPool::NumberOf(const TdView* view) const {
@@ -112,6 +124,7 @@ QRect ViewPool::MonitorArea(int monitor) const {
 void ViewPool::arrange() {
     arrangeMonitor(1);
     arrangeMonitor(2);
+    notice->setGeometry(MonitorArea(1));
 }
 
 void ViewPool::arrangeMonitor(int monitor) {

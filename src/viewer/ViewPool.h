@@ -4,6 +4,7 @@
 #include <QPoint>
 #include <QWidget>
 
+class QLabel;
 class TdView;
 struct ThumbDrag;
 
@@ -46,6 +47,8 @@ public:
     int CurrentMonitor() const;
     QRect MonitorArea(int monitor) const;
 
+    /// A line in the middle of empty views; an empty text takes it away.
+    void SetNotice(const QString& text);
     void ClearMonitorViews(int monitor);  ///< empties the views, the grid stays
     /// Empties every view, takes tiles away and makes view 1 active.
     void Reset();
@@ -69,6 +72,7 @@ private:
 
     QList<TdView*> views;
     TdView* active = nullptr;
+    QLabel* notice;
     QPoint grids[2] = {{1, 1}, {1, 1}};
     QPoint lastGrids[2] = {{1, 1}, {1, 1}};
     int first[2] = {1, PerMonitor + 1};  ///< number of the first view shown
