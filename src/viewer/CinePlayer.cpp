@@ -111,7 +111,8 @@ void CinePlayer::Play() {
         pnCine->raise();
     }
     view->FCineModeActive = true;
-    sinceFrame.start();
+    clock.start();
+    due = interval;
     enter(State::Playing);
     AutoPlayTimer.start(interval);
 }
@@ -188,11 +189,13 @@ void CinePlayer::tick() {
         return;
     }
     state = State::Playing;
-    const qint64 taken = sinceFrame.restart();
-    showPace(taken > interval + interval * 20 / 100);
+    // Small delays of the timer are made up for, so that the pace stays; what took longer than an image is
+    // not.
+    const qint64 late = clock.elapsed() - due;
+    showPace(late > interval / 5);
+    due += late < interval ? interval : late + interval;
     forward();
-    // The time that this image takes counts: the pace stays, however long the work is.
-    if (state == State::Playing) AutoPlayTimer.start(std::max(1, interval - int(sinceFrame.elapsed())));
+    if (state == State::Playing) AutoPlayTimer.start(int(std::max<qint64>(1, due - clock.elapsed())));
 }
 
 void CinePlayer::forward() {

@@ -53,5 +53,6 @@ private:
     int interval = 40;
     bool backwards = false;
     QTimer AutoPlayTimer;
-    QElapsedTimer sinceFrame;
+    QElapsedTimer clock;
+    qint64 due = 0;  ///< when the next image is to come, ms of the clock
 };
