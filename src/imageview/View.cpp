@@ -55,7 +55,7 @@ TdView::TdView(QWidget* parent)
 
 TdView::~TdView() {
     tiles.reset();
-    disconnect();
+    blockSignals(true);  // not disconnect(): Qt's style must hear that the widget goes
 }
 
 // --- loading
