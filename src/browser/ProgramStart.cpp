@@ -217,6 +217,7 @@ void ProgramStart::End() {
     using namespace std::chrono_literals;
     m_isReading = false;
     m_signals.reset();
+    TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
     m_viewer.reset();
     m_browser.reset();
     m_log.reset();

@@ -425,7 +425,6 @@ void TStudyBrowserForm::FormClose() {
     additional.ImportPath =
         m_parts.pages->Page() == BrowserPage::Filesystem ? m_parts.pages->Folders()->Folder() : QString();
     if (m_ris) m_ris->CallWindowControl(5);
-    TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
     if (ShortCuts) ShortCuts->Save();
 
     m_parts.table->KeepColumns(*GetInfo()->GetStudytableSettings());
