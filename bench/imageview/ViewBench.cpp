@@ -8,6 +8,7 @@
 #include "imageview/DcmCacheList.h"
 #include "imageview/RenderView.h"
 #include "imageview/View.h"
+#include "imageview/measuring/RegionStatistics.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 
@@ -73,6 +74,17 @@ void windowing(TestInstallation& installation) {
     }
     report("4096 x 5120: a step of the window, mean", milliseconds(timer) / Steps, "limit 20");
     report("4096 x 5120: a step of the window, slowest", slowest, "limit 20");
+
+    MeasurementEntry region;
+    region.points = {{100, 100}, {4000, 200}, {3900, 5000}, {2000, 4000}, {200, 5100}};
+    for (const auto& [kind, name] :
+         {std::pair(Measurement::Polygon, "polygon"), {Measurement::Ellipse, "ellipse"}}) {
+        region.kind = kind;
+        timer.restart();
+        region = Measured(region, *view.State().image);
+        report(qPrintable(QStringLiteral("4096 x 5120: values of a large %1").arg(name)), milliseconds(timer),
+               "limit 50");
+    }
 
     timer.restart();
     const QImage picture = RenderView(StateOfFile({name, 1}), {}, ViewLayer::Picture);

@@ -44,11 +44,6 @@ double levelIn(double value, double width, double center, Shape shape) {
     return std::clamp((value - (center - 0.5)) / (width - 1) + 0.5, 0.0, 1.0);
 }
 
-double throughTable(const ValueTable& table, double level) {
-    const double last = double(table.entries.size()) - 1;
-    return table.at(table.first + std::nearbyint(level * last)) / (std::ldexp(1.0, table.bits) - 1);
-}
-
 std::vector<quint8> levelsOfColorFrame(const GreyScale& grey) {
     std::vector<quint8> levels(256);
     const double factor = std::trunc(65536 * (256.0 / std::max(1.0, grey.width)));
@@ -94,7 +89,6 @@ GreyTable::GreyTable(const PixelFrame& frame, const GreyScale& given) {
             if (grey.voiTable) value = grey.voiTable->at(value);
             level = levelIn(value, grey.width, grey.center, shape);
         }
-        if (grey.presentationTable) level = throughTable(*grey.presentationTable, level);
         colors_[raw] = color(level);
     }
 }

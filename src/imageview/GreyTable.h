@@ -6,8 +6,8 @@
 #include <QColor>
 #include <vector>
 
-/// The colour of every stored value of a frame: modality, VOI and presentation table, window and colour
-/// scheme in one look-up. Colour frames have one table for their three samples. Made anew for each window, in
+/// The colour of every stored value of a frame: modality and VOI table, window and colour scheme in one
+/// look-up. Colour frames have one table for their three samples. Made anew for each window, in
 /// well under a millisecond.
 class GreyTable {
 public:

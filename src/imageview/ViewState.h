@@ -46,12 +46,11 @@ struct FilterStrengths {
 /// All that turns a stored value into a colour.
 struct GreyScale {
     double slope = 1, intercept = 0;
-    std::shared_ptr<const ValueTable> modalityTable;      ///< in place of slope and intercept
-    std::shared_ptr<const ValueTable> voiTable;           ///< null when not in use
-    std::shared_ptr<const ValueTable> presentationTable;  ///< of a presentation state, behind the window
-    double width = -1, center = 0;                        ///< a width below 1 is no window
-    QString function;                                     ///< VOI LUT Function
-    int scheme = 1;                                       ///< colour scheme number, see ColorSchemes.h
+    std::shared_ptr<const ValueTable> modalityTable;  ///< in place of slope and intercept
+    std::shared_ptr<const ValueTable> voiTable;       ///< null when not in use
+    double width = -1, center = 0;                    ///< a width below 1 is no window
+    QString function;                                 ///< VOI LUT Function
+    int scheme = 1;                                   ///< colour scheme number, see ColorSchemes.h
     bool operator==(const GreyScale&) const = default;
 };
 

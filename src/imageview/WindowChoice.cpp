@@ -1,6 +1,7 @@
 #include "imageview/WindowChoice.h"
 
 #include "imageview/GreyTable.h"
+#include "imageview/ValueCounts.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,41 +12,41 @@ namespace {
 constexpr double LeftOutAtEachEnd = 0.005;
 constexpr GreyWindow Neutral{255, 127};
 
-// How often each stored value occurs, from frame.lowest on: what lies outside that range is padding.
-std::vector<qint64> histogram(const PixelFrame& frame, const std::function<bool(int, int)>& inside,
-                              QRect area) {
-    std::vector<qint64> counts(size_t(std::max(0, frame.highest - frame.lowest)) + 1);
+using Counted = std::vector<std::pair<int, qint64>>;
+
+/// The values of an area with their number, padding left out.
+Counted valuesIn(const PixelFrame& frame, QRect area) {
     const QRect whole(0, 0, frame.columns, frame.rows);
     area = area.isNull() ? whole : area & whole;
-    for (int y = area.top(); y <= area.bottom(); ++y)
-        for (int x = area.left(); x <= area.right(); ++x) {
-            const int value = frame.value(x, y);
-            if (value < frame.lowest || value > frame.highest || (inside && !inside(x, y))) continue;
-            ++counts[size_t(value - frame.lowest)];
-        }
-    return counts;
+    ValueCounts counts(frame);
+    for (int y = area.top(); y <= area.bottom(); ++y) counts.Add(y, area.left(), area.right() + 1);
+    Counted values;
+    counts.ForEach([&](int value, qint64 count) {
+        if (value >= frame.lowest && value <= frame.highest) values.emplace_back(value, count);
+    });
+    return values;
+}
+
+/// The value that `spare` pixels lie beyond, seen from one end.
+template <class Iterator>
+int valueBehind(Iterator value, qint64 spare) {
+    for (qint64 seen = value->second; seen <= spare; seen += value->second) ++value;
+    return value->first;
 }
 
 }  // namespace
 
-GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool automatic,
-                          const std::function<bool(int, int)>& inside, QRect area) {
+GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool automatic, QRect area) {
     if (frame.samples != 1) return Neutral;
     int lowest = frame.lowest, highest = frame.highest;
-    if (automatic || inside || !area.isNull()) {
-        const std::vector<qint64> counts = histogram(frame, inside, area);
+    if (automatic || !area.isNull()) {
+        const Counted values = valuesIn(frame, area);
+        if (values.empty()) return {};
         qint64 total = 0;
-        for (qint64 count : counts) total += count;
-        if (total == 0) return {};
-        const qint64 spare = automatic ? qint64(total * LeftOutAtEachEnd) : 0;
-        qint64 seen = 0;
-        size_t i = 0;
-        while (seen + counts[i] <= spare) seen += counts[i++];
-        lowest = frame.lowest + int(i);
-        seen = 0;
-        i = counts.size() - 1;
-        while (seen + counts[i] <= spare) seen += counts[i--];
-        highest = frame.lowest + int(i);
+        for (const auto& [value, count] : values) total += count;
+        const qint64 spare = automatic ? qint64(double(total) * LeftOutAtEachEnd) : 0;
+        lowest = valueBehind(values.cbegin(), spare);
+        highest = valueBehind(values.crbegin(), spare);
     }
     double low = GreyScaleValue(frame, grey, lowest), high = GreyScaleValue(frame, grey, highest);
     if (grey.modalityTable)  // need not rise: look at every value between

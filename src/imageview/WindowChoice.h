@@ -4,7 +4,6 @@
 #include "imageview/ViewState.h"
 
 #include <QRect>
-#include <functional>
 #include <optional>
 
 /// Width and centre in modality values; a width below 1 is no window.
@@ -13,10 +12,10 @@ struct GreyWindow {
     bool operator==(const GreyWindow&) const = default;
 };
 
-/// The window between the lowest and highest modality value of the frame, padding left out. `automatic`
-/// leaves out half a percent of the pixels at each end. `inside` limits it to the pixels that it says yes to.
-GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool automatic,
-                          const std::function<bool(int x, int y)>& inside = {}, QRect area = {});
+/// The window between the lowest and highest modality value of the frame, or of an area of it, padding left
+/// out. `automatic` leaves out half a percent of the pixels at each end. A width below 1 when nothing is
+/// left.
+GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool automatic, QRect area = {});
 
 /// The file's own window; a width below 1 when it has none.
 GreyWindow FileWindow(const DICOMdata& data);

@@ -132,9 +132,8 @@ TEST(ComputedWindow, LeavesOutPaddingAndWithAutoContrastTheRarestValues) {
 
 TEST(ComputedWindow, CountsOnlyTheRegionAskedFor) {
     const PixelFrame frame = frameOf({5, 10, 20, 3000}, 16, false);
-    EXPECT_EQ(ComputedWindow(frame, {}, false, {}, {1, 0, 2, 1}), (GreyWindow{11, 15.5}));
-    const auto none = [](int, int) { return false; };
-    EXPECT_LT(ComputedWindow(frame, {}, false, none).width, 1);
+    EXPECT_EQ(ComputedWindow(frame, {}, false, {1, 0, 2, 1}), (GreyWindow{11, 15.5}));
+    EXPECT_LT(ComputedWindow(frame, {}, false, {7, 0, 2, 1}).width, 1);
 }
 
 TEST(ChooseWindow, TakesTheFirstThatApplies) {

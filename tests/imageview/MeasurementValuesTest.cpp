@@ -1,6 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <QPolygonF>
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
 #include "imageview/measuring/MeasurementValues.h"
+#include "imageview/measuring/RegionStatistics.h"
 
 namespace {
 
@@ -105,6 +111,95 @@ TEST(MeasurementValues, NorbergAngleFollowsItsHeads) {
     MoveNorbergPoint(parts, 2, -1, {300, 300}, scale);
     EXPECT_EQ(parts[2].text, QString::fromUtf8("135.0°"));
     EXPECT_EQ(parts[3].points[0], QPoint(300, 300));
+}
+
+// Each pixel is asked alone here, by Qt's polygons and the formula of the ellipse.
+TEST(RegionStatistics, CountThePixelsWhoseMiddleLiesInside) {
+    const QList<QPoint> box{{3, 4}, {20, 15}}, beyond{{-6, -3}, {9, 40}};
+    const struct {
+        const char* what;
+        int kind;
+        QList<QPoint> points;
+    } regions[] = {
+        {"rectangle", Measurement::Rectangle, box},
+        {"rectangle drawn upwards, over the edge", Measurement::Rectangle, {beyond[1], beyond[0]}},
+        {"ellipse", Measurement::Ellipse, box},
+        {"ellipse over the edge", Measurement::Ellipse, beyond},
+        {"triangle", Measurement::Polygon, {{2, 2}, {21, 8}, {9, 16}}},
+        {"horseshoe",
+         Measurement::Polygon,
+         {{1, 1}, {22, 1}, {22, 17}, {15, 17}, {15, 6}, {8, 6}, {8, 17}, {1, 17}}},
+        {"bow that crosses itself", Measurement::Polygon, {{0, 0}, {24, 17}, {24, 0}, {0, 17}}},
+    };
+    for (const auto& [bits, isSigned] : {std::pair(8, false), {16, false}, {16, true}}) {
+        auto frame = std::make_shared<PixelFrame>();
+        frame->columns = 24;
+        frame->rows = 18;
+        frame->bitsAllocated = frame->bitsStored = bits;
+        frame->isSigned = isSigned;
+        for (int i = 0; i < 24 * 18 * bits / 8; ++i) frame->bytes.append(char(i * i * 7 + i / 24));
+        LoadedImage image;
+        image.frame = frame;
+        image.info.slope = 2;
+        image.info.intercept = -100;
+        for (const auto& region : regions) {
+            const QRectF area = QRectF(region.points[0], region.points[1]).normalized();
+            const auto inside = [&](QPointF at) {
+                if (region.kind == Measurement::Rectangle) return area.contains(at);
+                if (region.kind == Measurement::Polygon)
+                    return QPolygonF(QPolygon(region.points)).containsPoint(at, Qt::OddEvenFill);
+                const QPointF way = at - area.center();
+                return std::hypot(way.x() / area.width(), way.y() / area.height()) <= 0.5;
+            };
+            std::vector<double> values;
+            for (int y = 0; y < 18; ++y)
+                for (int x = 0; x < 24; ++x)
+                    if (inside({x + 0.5, y + 0.5})) values.push_back(frame->value(x, y) * 2 - 100);
+            const double mean = std::accumulate(values.begin(), values.end(), 0.0) / double(values.size());
+            double squares = 0;
+            for (double value : values) squares += (value - mean) * (value - mean);
+
+            const MeasurementEntry found = Measured(Entry(region.kind, region.points), image);
+            SCOPED_TRACE(testing::Message() << region.what << ", " << bits << (isSigned ? " signed" : ""));
+            EXPECT_EQ(found.text.toDouble(), std::nearbyint(mean));
+            EXPECT_EQ(found.minimum, *std::min_element(values.begin(), values.end()));
+            EXPECT_EQ(found.maximum, *std::max_element(values.begin(), values.end()));
+            EXPECT_NEAR(found.deviation, std::sqrt(squares / double(values.size() - 1)), 0.051);
+            if (region.kind == Measurement::Polygon) {
+                EXPECT_EQ(found.area, double(values.size()) - 1);
+            }
+        }
+    }
+}
+
+TEST(RegionStatistics, NothingAndOnePixelHaveValuesToo) {
+    auto frame = std::make_shared<PixelFrame>();
+    frame->columns = frame->rows = 4;
+    frame->bytes.fill(50, 16);
+    LoadedImage image;
+    image.frame = frame;
+    const MeasurementEntry nothing = Measured(Entry(Measurement::Rectangle, {{2, 1}, {2, 3}}), image);
+    EXPECT_EQ(nothing.text, "0");
+    EXPECT_EQ(nothing.maximum, 0);
+    const MeasurementEntry one = Measured(Entry(Measurement::Ellipse, {{2, 1}, {3, 2}}), image);
+    EXPECT_EQ(one.text, "50");
+    EXPECT_EQ(one.deviation, 0);
+}
+
+TEST(MeasurementValues, OnlyWhatWasDrawnDecidesAboutTheUltrasoundRegion) {
+    DICOMdata image;
+    image.HasUSRegion = true;
+    image.USRegion = {{QRect(0, 0, 50, 50), 0.5, 0.5, "mm"}};
+    const MeasurementScale scale(image, {});
+    // The base line prolonged meets the second one outside the region.
+    const MeasurementEntry entry =
+        Completed(Entry(Measurement::Perpendicular, {{10, 40}, {20, 40}, {45, 10}, {45, 20}, none}), scale);
+    EXPECT_EQ(UnitOf(entry, scale).name, "mm");
+    const MeasurementEntry lines =
+        Completed(Entry(Measurement::Angle, {{10, 10}, {20, 11}, {20, 14}, {10, 14}, none}), scale);
+    EXPECT_FALSE(image.USRegion[0].RegionRect.contains(lines.points[4]));
+    EXPECT_EQ(UnitOf(lines, scale).name, "mm");
+    EXPECT_EQ(UnitOf(Entry(Measurement::Polygon, {{10, 10}, {20, 10}, {20, 80}}), scale).name, "pxl");
 }
 
 }  // namespace

@@ -142,6 +142,22 @@ TEST_F(PresentationState, ComesBackFromItsFile) {
     }
 }
 
+TEST_F(PresentationState, AnImageCanStandUprightInATurnedSeries) {
+    for (int slices : {3, 1}) {
+        Phantom series(Phantom::CT);
+        series.slices = slices;
+        Open(series);
+        state.SetTurn(Image(0), {true, false, 90});
+        state.SetScope(1);
+        state.SetTurn(Image(0), {});
+        const TdcmPRObj read(Save(state));
+        EXPECT_EQ(read.GetTurn(Image(0)).value_or(PRTurn()), PRTurn()) << slices;
+        if (slices > 1) {
+            EXPECT_EQ(read.GetTurn(Image(1)), (PRTurn{true, false, 90}));
+        }
+    }
+}
+
 TEST_F(PresentationState, NamesCanChangeTheirCharacterSet) {
     Phantom ct(Phantom::CT);
     ct.patientName = QString::fromUtf8("Müller^Jörg");

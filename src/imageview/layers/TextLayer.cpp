@@ -123,7 +123,9 @@ private:
         const auto [left, above] = geometry.edgeLetters(state.data.PatientOrient);
         Centred(top, above, Qt::white);
         Text({Margin, height / 2 + lineHeight / 2 + 6}, left, Qt::white);
-        if (!state.showTexts || !state.patientMix.ShowWarning || !state.patientMix.PatientDiffers) return;
+        if (!state.showTexts || state.printPreview || !state.patientMix.ShowWarning ||
+            !state.patientMix.PatientDiffers)
+            return;
         Centred(above.isEmpty() ? top : top + lineHeight, state.patientMix.Caption, Qt::red, true);
     }
 

@@ -1,5 +1,6 @@
 #include "imageview/measuring/MeasurementDrawing.h"
 
+#include "imageview/layers/CornerTextTemplate.h"
 #include "imageview/measuring/MeasurementHandles.h"
 #include "imageview/measuring/MeasurementValues.h"
 #include "imageview/measuring/RegionStatistics.h"
@@ -39,7 +40,7 @@ MeasurementDrawing::MeasurementDrawing(QPainter& painter, const ViewState& state
 
 void MeasurementDrawing::Draw(const MeasurementEntry& stored, Look look) {
     entry = Completed(stored, scale);
-    unit = scale.For(entry.points);
+    unit = UnitOf(entry, scale);
     line = look == Calibrating ? QColor(Qt::red) : MarkColor;
     border = look == Marked ? Qt::red : Qt::black;
     if (entry.norbergPart) {
@@ -231,11 +232,13 @@ void MeasurementDrawing::DrawRegion() {
     const QPoint at = anchor.toPoint() + QPoint(3, 0);
     DrawLabelText(at - QPoint(0, lineHeight), anchor,
                   QStringLiteral("Mean: ") + entry.text + IntensityUnit());
-    DrawLabelText(at, anchor,
-                  QStringLiteral("Min: %1 / Max: %2 / SD: %3")
-                      .arg(entry.minimum)
-                      .arg(entry.maximum)
-                      .arg(entry.deviation, 0, 'f', 1));
+    DrawLabelText(at, anchor, RangeText());
+}
+
+QString MeasurementDrawing::RangeText() const {
+    return QStringLiteral("Min: %1 / Max: %2 / SD: %3")
+        .arg(GeneralNumber(entry.minimum), GeneralNumber(entry.maximum),
+             QString::number(entry.deviation, 'f', 1));
 }
 
 // The stored area counts the file's own spacing; what is shown counts the one in force.
@@ -254,11 +257,7 @@ void MeasurementDrawing::DrawPolygonROI() {
     const QPoint down(0, lineHeight + 3);
     QPoint at =
         DrawLabelText(center.toPoint(), center, QStringLiteral("Mean: ") + entry.text + IntensityUnit());
-    at = DrawLabelText(at + down, at,
-                       QStringLiteral("Min: %1 / Max: %2 / SD: %3")
-                           .arg(entry.minimum)
-                           .arg(entry.maximum)
-                           .arg(entry.deviation, 0, 'f', 1));
+    at = DrawLabelText(at + down, at, RangeText());
     DrawLabelText(at + down, at, QStringLiteral("Area: ") + AreaText());
 }
 

@@ -46,6 +46,7 @@ private:
     void DottedTo(QPointF cut, int from, int to);
     QString IntensityUnit() const;
     QString LengthOf(int from, int to) const;
+    QString RangeText() const;
     QString AreaText() const;
 
     /// Beyond the end of a line, seen from its other point. Returns where the text went.

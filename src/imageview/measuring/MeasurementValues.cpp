@@ -129,10 +129,14 @@ QString RatioText(double first, double second) {
              QString::number(second, 'f', 1));
 }
 
-MeasurementEntry Completed(MeasurementEntry entry, const MeasurementScale& scale) {
+PixelUnit UnitOf(const MeasurementEntry& entry, const MeasurementScale& scale) {
     QList<QPoint> own;
     for (int i : OwnPoints(entry)) own += entry.points[i];
-    const PixelUnit unit = scale.For(own);
+    return scale.For(own.isEmpty() ? entry.points : own);
+}
+
+MeasurementEntry Completed(MeasurementEntry entry, const MeasurementScale& scale) {
+    const PixelUnit unit = UnitOf(entry, scale);
     const Plane plane(unit);
     const QList<QPoint>& p = entry.points;
     if (entry.norbergPart) {

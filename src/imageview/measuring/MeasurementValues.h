@@ -3,6 +3,10 @@
 #include "imageview/MeasurementStore.h"
 #include "imageview/measuring/MeasurementScale.h"
 
+/// The size of a pixel for an entry: where the points lie that the user has set counts, not where others
+/// follow.
+PixelUnit UnitOf(const MeasurementEntry& entry, const MeasurementScale& scale);
+
 /// An entry with all that follows from the points that the user set: cut points, feet, perpendiculars,
 /// lengths, angles and their texts. Regions keep their statistics; see RegionStatistics.h.
 MeasurementEntry Completed(MeasurementEntry entry, const MeasurementScale& scale);

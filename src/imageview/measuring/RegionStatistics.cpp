@@ -1,51 +1,93 @@
 #include "imageview/measuring/RegionStatistics.h"
 
 #include "dicom/DcmHdrObj.h"
-#include "imageview/measuring/PlanarMath.h"
+#include "imageview/ValueCounts.h"
 
 #include <QPolygon>
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
+#include <vector>
 
 namespace {
 
-using Test = std::function<bool(double x, double y)>;
+/// Columns from one to before another.
+struct Stretch {
+    int from, to;
+};
 
-Test InsideOf(const MeasurementEntry& region) {
-    const QList<QPoint>& p = region.points;
-    if (region.kind == Measurement::Polygon) {
-        TPlanarPolygon polygon;
-        for (QPoint corner : p) polygon.push_back(QPointF(corner));
-        return [polygon](double x, double y) { return PlanarMath::Contains(polygon, {x, y}); };
+// Where the even-odd rule finds the middles of a row's pixels inside.
+std::vector<Stretch> InsidePolygon(const QList<QPoint>& corners, double y) {
+    std::vector<double> crossings;
+    QPointF before = corners.last();
+    for (QPointF corner : corners) {
+        if ((before.y() > y) != (corner.y() > y))
+            crossings.push_back(corner.x() +
+                                (y - corner.y()) * (before.x() - corner.x()) / (before.y() - corner.y()));
+        before = corner;
     }
-    const double left = std::min(p[0].x(), p[1].x()), right = std::max(p[0].x(), p[1].x());
-    const double top = std::min(p[0].y(), p[1].y()), bottom = std::max(p[0].y(), p[1].y());
-    if (region.kind == Measurement::Rectangle)
-        return [=](double x, double y) { return x > left && x < right && y > top && y < bottom; };
-    const double cx = (left + right) / 2, cy = (top + bottom) / 2, rx = (right - left) / 2,
-                 ry = (bottom - top) / 2;
-    return [=](double x, double y) {
-        return rx > 0 && ry > 0 && std::pow((x - cx) / rx, 2) + std::pow((y - cy) / ry, 2) <= 1;
-    };
+    std::sort(crossings.begin(), crossings.end());
+    std::vector<Stretch> stretches;
+    const auto behind = [](double x) { return int(std::floor(x - 0.5)) + 1; };
+    for (size_t i = 0; i + 1 < crossings.size(); i += 2)
+        stretches.push_back({behind(crossings[i]), behind(crossings[i + 1])});
+    return stretches;
 }
 
-// The values of a region, summed without keeping them: large frames have millions.
-struct Sums {
-    qint64 count = 0;
-    double mean = 0, squares = 0, minimum = 0, maximum = 0;
+std::vector<Stretch> Inside(const MeasurementEntry& region, int row) {
+    const double y = row + 0.5;
+    if (region.kind == Measurement::Polygon) return InsidePolygon(region.points, y);
+    const QPoint upper = region.points[0], lower = region.points[1];
+    if (region.kind == Measurement::Rectangle) return {{upper.x(), lower.x()}};
+    const double cx = (upper.x() + lower.x()) / 2.0, cy = (upper.y() + lower.y()) / 2.0;
+    const double away = (y - cy) / ((lower.y() - upper.y()) / 2.0);
+    const double half = (lower.x() - upper.x()) / 2.0 * std::sqrt(std::max(0.0, 1 - away * away)) + 1e-9;
+    return {{int(std::ceil(cx - half - 0.5)), int(std::floor(cx + half - 0.5)) + 1}};
+}
 
-    void Add(double value) {
-        minimum = count ? std::min(minimum, value) : value;
-        maximum = count ? std::max(maximum, value) : value;
-        ++count;
-        const double difference = value - mean;
-        mean += difference / double(count);
-        squares += difference * (value - mean);
-    }
-    double Deviation() const { return count > 1 ? std::sqrt(squares / double(count - 1)) : 0; }
+struct Statistics {
+    qint64 count = 0;
+    double mean = 0, deviation = 0, minimum = 0, maximum = 0;
 };
+
+Statistics StatisticsOf(const std::vector<std::pair<double, qint64>>& values) {
+    Statistics result;
+    double sum = 0, squares = 0;
+    for (const auto& [value, count] : values) {
+        result.minimum = result.count ? std::min(result.minimum, value) : value;
+        result.maximum = result.count ? std::max(result.maximum, value) : value;
+        result.count += count;
+        sum += value * double(count);
+    }
+    if (result.count > 0) result.mean = sum / double(result.count);
+    for (const auto& [value, count] : values) squares += std::pow(value - result.mean, 2) * double(count);
+    if (result.count > 1) result.deviation = std::sqrt(squares / double(result.count - 1));
+    return result;
+}
+
+Statistics StatisticsOf(const MeasurementEntry& region, const LoadedImage& image) {
+    const PixelFrame& frame = *image.frame;
+    const bool hasDensity = frame.samples == 1;
+    const QRect around = QPolygon(region.points).boundingRect();
+    const int bottom = std::min(frame.rows, around.bottom());  // corners of pixels: the last row ends there
+    ValueCounts counts(frame);
+    qint64 pixels = 0;
+    for (int y = std::max(0, around.top()); y < bottom; ++y)
+        for (const Stretch& stretch : Inside(region, y)) {
+            const int from = std::max(0, stretch.from), to = std::min(frame.columns, stretch.to);
+            if (from >= to) continue;
+            pixels += to - from;
+            if (hasDensity) counts.Add(y, from, to);
+        }
+    std::vector<std::pair<double, qint64>> values;
+    if (hasDensity)
+        counts.ForEach([&](int stored, qint64 count) {
+            values.emplace_back(ModalityValue(frame, image.info, stored), count);
+        });
+    else if (pixels > 0)
+        values.emplace_back(0, pixels);
+    return StatisticsOf(values);
+}
 
 int Decimals(const LoadedImage& image) {
     const double step = image.info.modalityTable ? 1 : std::abs(image.info.slope);
@@ -59,10 +101,6 @@ double Rounded(double value, int decimals) {
 
 }  // namespace
 
-bool Covers(const MeasurementEntry& region, int x, int y) {
-    return InsideOf(region)(x + 0.5, y + 0.5);
-}
-
 MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image) {
     if (!region.IsRegion() || !image.frame) return region;
     if (region.kind != Measurement::Polygon) {
@@ -70,23 +108,15 @@ MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image) {
         region.points = {{std::min(a.x(), b.x()), std::min(a.y(), b.y())},
                          {std::max(a.x(), b.x()), std::max(a.y(), b.y())}};
     }
-    const PixelFrame& frame = *image.frame;
-    const QRect around = QPolygon(region.points).boundingRect() & QRect(0, 0, frame.columns, frame.rows);
-    const Test inside = InsideOf(region);
-    Sums sums;
-    for (int y = around.top(); y <= around.bottom(); ++y)
-        for (int x = around.left(); x <= around.right(); ++x)
-            if (inside(x + 0.5, y + 0.5))
-                sums.Add(frame.samples == 1 ? ModalityValue(frame, image.info, frame.value(x, y)) : 0);
-
+    const Statistics found = StatisticsOf(region, image);
     const int decimals = Decimals(image);
-    region.text = QString::number(Rounded(sums.mean, decimals), 'f', decimals);
-    region.minimum = Rounded(sums.minimum, decimals);
-    region.maximum = Rounded(sums.maximum, decimals);
-    region.deviation = Rounded(sums.Deviation(), decimals + 1);
+    region.text = QString::number(Rounded(found.mean, decimals), 'f', decimals);
+    region.minimum = Rounded(found.minimum, decimals);
+    region.maximum = Rounded(found.maximum, decimals);
+    region.deviation = Rounded(found.deviation, decimals + 1);
     const QPointF spacing = FilePixelSpacing(image);
     region.area = region.kind == Measurement::Polygon
-                      ? Rounded(double(std::max<qint64>(0, sums.count - 1)) * spacing.x() * spacing.y(), 1)
+                      ? Rounded(double(std::max<qint64>(0, found.count - 1)) * spacing.x() * spacing.y(), 1)
                       : 0;
     return region;
 }

@@ -8,9 +8,6 @@
 /// colour images 0. An entry that is no region comes back unchanged.
 MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image);
 
-/// Whether the middle of an image pixel lies in the region.
-bool Covers(const MeasurementEntry& region, int x, int y);
-
 /// The size of a pixel that stored areas are counted in: the one between the detector's elements when the
 /// image has it, else the header's spacing; 1 x 1 without any.
 QPointF FilePixelSpacing(const LoadedImage& image);

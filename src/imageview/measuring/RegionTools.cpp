@@ -76,7 +76,7 @@ public:
 private:
     static void TakeWindow(TdView& view, const QRect& area) {
         const ViewState& state = view.State();
-        const GreyWindow window = ComputedWindow(*state.image->frame, state.grey, false, {}, area);
+        const GreyWindow window = ComputedWindow(*state.image->frame, state.grey, false, area);
         if (window.width >= 1) view.SetWindow(window.width, window.center);
         const int before = view.OldTool();
         ToolGesture::Finish(view);

@@ -2,6 +2,7 @@
 
 #include "dicom/DcmHdrObj.h"
 #include "imageview/MeasurementStore.h"
+#include "imageview/layers/CornerTextTemplate.h"
 #include "imageview/presentation/PresentationElements.h"
 
 #include <QPolygon>
@@ -73,8 +74,8 @@ private:
     void WriteRegion(const QRect& corners) {
         const QString text = entry.text.isEmpty() ? QString()
                                                   : QStringLiteral("Mean: %1\r\nMin\\Max: %2\\%3")
-                                                        .arg(entry.text, QString::number(entry.minimum),
-                                                             QString::number(entry.maximum));
+                                                        .arg(entry.text, GeneralNumber(entry.minimum),
+                                                             GeneralNumber(entry.maximum));
         const int x1 = corners.left(), y1 = corners.top(), x2 = entry.points[1].x(), y2 = entry.points[1].y();
         if (entry.kind == Measurement::Rectangle) {
             AddPolyLine("RECTROI", QPolygon({{x1, y1}, {x2, y1}, {x2, y2}, {x1, y2}, {x1, y1}}), text,

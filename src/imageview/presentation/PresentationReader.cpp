@@ -27,8 +27,7 @@ std::optional<PRTurn> ReadTurn(const TdcmHdrObj& item) {
         return std::nullopt;
     const bool flip = item.ReadTagValue(PRTag::ImageHorizontalFlip) == QLatin1String("Y");
     const double angle = item.ReadTagValue(PRTag::ImageRotation).toDouble();
-    const PRTurn turn{flip, false, Angle360(flip ? 360.0 - angle : angle)};
-    return turn == PRTurn{} ? std::nullopt : std::optional(turn);
+    return PRTurn{flip, false, Angle360(flip ? 360.0 - angle : angle)};
 }
 
 std::shared_ptr<const ValueTable> ReadTable(const TdcmHdrObj* item) {
@@ -94,7 +93,8 @@ public:
         ReadReferences();
         ReadAreas();
         ReadWindows();
-        if (const auto turn = ReadTurn(data)) state.forSeries.turn = turn;
+        // Every state says it; that of an unturned series is none.
+        if (const auto turn = ReadTurn(data); turn && *turn != PRTurn()) state.forSeries.turn = turn;
         if (!state.own) return;
         ReadPrivate();
         state.label = LabelledGroups();
@@ -154,7 +154,7 @@ private:
             const auto turn = ReadTurn(*item);
             if (!item->GetSubSequenceItem(PRTag::ReferencedImageSequence, 1)) {
                 state.forSeries.area = area;
-                state.forSeries.turn = turn;
+                if (turn != PRTurn()) state.forSeries.turn = turn;
             }
             ForImages(*item, [&](const PRImage& image, const TdcmHdrObj&) {
                 if (area) Of(image).area = area;

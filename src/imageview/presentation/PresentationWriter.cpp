@@ -89,7 +89,7 @@ public:
         WriteReferences();
         WriteGreyScale();
         WriteWindows();
-        WriteTurn(data, state.forSeries.turn.value_or(PRTurn()));
+        WriteTurn(data, CommonTurn());
         WriteAreas();
         WriteMeasurements();
     }
@@ -318,6 +318,19 @@ private:
         const int angle = int(std::nearbyint(turn.angle)) + (turn.flipDown ? 180 : 0);
         item.AddTag(PRTag::ImageHorizontalFlip, flip ? "Y" : "N");
         item.AddTag(PRTag::ImageRotation, QByteArray::number(((flip ? -angle : angle) % 360 + 360) % 360));
+    }
+
+    /// What all images have; else that of the series, and those that differ say so in their areas.
+    PRTurn CommonTurn() const {
+        const PRTurn series = state.forSeries.turn.value_or(PRTurn());
+        std::optional<PRTurn> common;
+        bool differs = false;
+        ForImages([&](const PRImage& image) {
+            const PRTurn turn = state.GetTurn(image).value_or(PRTurn());
+            differs |= common && *common != turn;
+            common = turn;
+        });
+        return differs ? series : common.value_or(series);
     }
 
     void WriteAreas() {
