@@ -1,12 +1,14 @@
 // Tessaro, the viewer: study browser and diagnostic window. A second call hands its command line to the
 // viewer that runs.
 #include <QApplication>
+#include <QMessageBox>
 #include <QTextStream>
 #include <clocale>
 
 #include "browser/ProgramStart.h"
 #include "companions/RemoteCall.h"
 #include "core/Config.h"
+#include "platform/Folders.h"
 #include "platform/Installation.h"
 #include "platform/InstanceLock.h"
 #include "platform/Messages.h"
@@ -15,6 +17,16 @@ namespace {
 
 int Fail(const QString& reason) {
     QTextStream(stderr) << reason << Qt::endl;
+    return 1;
+}
+
+// Before the program has a window of its own. Whoever started it from a menu sees no terminal.
+int FailBeforeStart(int argc, char** argv, const QString& reason) {
+    Fail(reason);
+    if (!qEnvironmentVariableIsSet("DISPLAY") && !qEnvironmentVariableIsSet("WAYLAND_DISPLAY")) return 1;
+    QApplication application(argc, argv);
+    if (QGuiApplication::platformName() != "offscreen")
+        QMessageBox::critical(nullptr, Folders::productName(), reason);
     return 1;
 }
 
@@ -49,8 +61,9 @@ int RunViewer(int argc, char** argv) {
 int main(int argc, char** argv) {
     std::setlocale(LC_NUMERIC, "C");
     QString error;
-    if (!Installation::prepare(&error)) return Fail(error);
+    if (!Installation::prepare(&error)) return FailBeforeStart(argc, argv, error);
     InstanceLock lock(Messages::viewerLock);
     if (lock.lock()) return RunViewer(argc, argv);
-    return lock.errorString().isEmpty() ? CallRunningViewer(argc, argv) : Fail(lock.errorString());
+    return lock.errorString().isEmpty() ? CallRunningViewer(argc, argv)
+                                        : FailBeforeStart(argc, argv, lock.errorString());
 }

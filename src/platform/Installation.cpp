@@ -136,7 +136,11 @@ bool Installation::prepare(QString* error) {
     if (Folders::isMachineWide()) umask(007);
     const QString data = Folders::data();
     if (!makeFolder(data) || !makeFolder(Folders::run()) || access(QFile::encodeName(data), W_OK) != 0)
-        return refuse(QStringLiteral("The data folder %1 cannot be written.").arg(data));
+        return refuse(
+            QStringLiteral("The data folder %1 cannot be written.").arg(data) +
+            (Folders::isMachineWide()
+                 ? " Only members of the group \"tessaro\" can use it: please ask the administrator."
+                 : ""));
 
     InstanceLock setup(Messages::setupLock);
     if (!setup.lock(longestWaitMs))
