@@ -125,9 +125,17 @@ bool THeaderClass::ReadImageHeader(const QString& Filename, TStudyInfo& Study, b
     return ReadImageHeader(TdcmHdrObj(Filename), Study, ReplaceCommas);
 }
 
+bool THeaderClass::ReadObjectHeader(const QString& Filename, TStudyInfo& Study) const {
+    return ReadHeader(TdcmHdrObj(Filename), Study, false);
+}
+
 bool THeaderClass::ReadImageHeader(const TdcmHdrObj& Header, TStudyInfo& Study, bool ReplaceCommas) const {
+    return Header.ReadTagValue({0x0008, 0x0016}) != rawData && ReadHeader(Header, Study, ReplaceCommas);
+}
+
+bool THeaderClass::ReadHeader(const TdcmHdrObj& Header, TStudyInfo& Study, bool ReplaceCommas) const {
     const QString sopClass = Header.ReadTagValue({0x0008, 0x0016});
-    if (!Header.IsValid() || sopClass == rawData) return false;
+    if (!Header.IsValid()) return false;
     if (Study.Series.isEmpty()) Study.Series.append(TSeriesInfo());
     TSeriesInfo& series = Study.Series.first();
     if (series.Images.isEmpty()) series.Images.append(TImageInfo());

@@ -21,6 +21,8 @@ public:
     /// to people. False, with Study unchanged, for raw data and for what is no DICOM file. An unsupported
     /// class or transfer syntax shows as "NOTSUPPORTED" or "UNKNOWNTRANSFERSYNTAX" in PatientAge.
     bool ReadImageHeader(const QString& Filename, TStudyInfo& Study, bool ReplaceCommas) const;
+    /// The same, but raw data count as well: they have rows like all objects that the server stores.
+    bool ReadObjectHeader(const QString& Filename, TStudyInfo& Study) const;
     /// The same for a header that is read already.
     bool ReadImageHeader(const TdcmHdrObj& Header, TStudyInfo& Study, bool ReplaceCommas) const;
 
@@ -28,6 +30,7 @@ public:
     void DicomDir(const QString& Filename, TArrStudyInfo& lout) const;
 
 private:
+    bool ReadHeader(const TdcmHdrObj& Header, TStudyInfo& Study, bool ReplaceCommas) const;
     TStudyInfo studyOfDirectory(const TdcmDirObj& directory, const QString& folder, const QString& patientKey,
                                 const QString& studyKey) const;
 

@@ -5,6 +5,7 @@
 #include "core/Logger.h"
 #include "database/ColumnValues.h"
 #include "database/DatabaseFile.h"
+#include "database/ImageBox.h"
 
 namespace {
 
@@ -80,7 +81,74 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
     return {true, insertImage(file, series.Images.first(), series.SerInstUID)};
 }
 
+struct StudyMarks {
+    bool isKnown = false, read = false, locked = false;
+    QString registered;
+};
+
+StudyMarks marksOf(DatabaseFile& file, const QString& study) {
+    StudyMarks marks;
+    Query query(file, "SELECT read, locked, created_time FROM study WHERE study_iuid = ?");
+    query << study;
+    marks.isKnown = query.next();
+    if (marks.isKnown) query >> marks.read >> marks.locked >> marks.registered;
+    return marks;
+}
+
+void removeRowsOf(DatabaseFile& file, const QList<PlacedFile>& objects) {
+    for (const PlacedFile& object : objects) {
+        const TSeriesInfo& series = object.study.Series.first();
+        (Query(file, "DELETE FROM image WHERE sop_iuid = ?") << series.Images.first().SopInstUID).run();
+        (Query(file, "DELETE FROM series WHERE series_iuid = ?") << series.SerInstUID).run();
+    }
+}
+
+void removeRowsWithoutFile(DatabaseFile& file, const QString& study, const ImageBox& box) {
+    QStringList missing;
+    {
+        Query query(file,
+                    "SELECT series_iuid, sop_iuid FROM image JOIN series USING (series_iuid) WHERE "
+                    "study_iuid = ?");
+        query << study;
+        QString series, sop;
+        while (query.next()) {
+            query >> series >> sop;
+            if (!QFileInfo::exists(box.imageFile(study, series, sop))) missing << sop;
+        }
+    }
+    for (const QString& sop : std::as_const(missing))
+        (Query(file, "DELETE FROM image WHERE sop_iuid = ?") << sop).run();
+    (Query(file,
+           "DELETE FROM series WHERE study_iuid = ? AND series_iuid NOT IN (SELECT series_iuid FROM image)")
+     << study)
+        .run();
+    (Query(file,
+           "DELETE FROM study WHERE study_iuid = ?1 AND NOT EXISTS (SELECT 1 FROM series WHERE study_iuid = "
+           "?1)")
+     << study)
+        .run();
+}
+
 }  // namespace
+
+void ObjectRows::renewStudy(DatabaseFile& file, const QString& studyUid, const QList<PlacedFile>& objects,
+                            const ImageBox& box) {
+    Change change(file);
+    const StudyMarks marks = marksOf(file, studyUid);
+    QList<PlacedFile> present = objects;
+    present.removeIf([](const PlacedFile& object) { return !QFileInfo::exists(object.path); });
+    removeRowsOf(file, present);
+    if (!present.isEmpty()) (Query(file, "DELETE FROM study WHERE study_iuid = ?") << studyUid).run();
+    for (const PlacedFile& object : std::as_const(present)) insertObject(file, object.study, object.path);
+    removeRowsWithoutFile(file, studyUid, box);
+    if (marks.isKnown)
+        (Query(file, "UPDATE study SET read = ?, locked = ?, created_time = ? WHERE study_iuid = ?")
+         << marks.read << marks.locked << marks.registered << studyUid)
+            .run();
+    Query(file, "DELETE FROM patient WHERE local_patient_id NOT IN (SELECT local_patient_id FROM study)")
+        .run();
+    change.commit();
+}
 
 int ObjectRows::findPatient(DatabaseFile& file, const QString& id, const QString& name) {
     Query query(file, "SELECT local_patient_id FROM patient WHERE patient_id = ? AND patient_name = ?");

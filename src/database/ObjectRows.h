@@ -3,6 +3,7 @@
 #include "database/Registration.h"
 
 class DatabaseFile;
+class ImageBox;
 
 /// The only statements that insert. Each call is one transaction; rows that exist stay as they are, but for
 /// the time of a patient's latest registration.
@@ -17,6 +18,11 @@ QList<EnteredRows> enter(DatabaseFile& file, const QList<PlacedFile>& objects);
 
 /// Patient and study alone.
 void enterStudy(DatabaseFile& file, const TStudyInfo& study);
+
+/// Makes the rows of a study anew: those of the objects given, and none for what has no file any more. Rows
+/// of other objects stay; so do the study's marks and its registration date. A study without objects goes.
+void renewStudy(DatabaseFile& file, const QString& studyUid, const QList<PlacedFile>& objects,
+                const ImageBox& box);
 
 /// -1 when there is none. Blanks at the ends do not count.
 int findPatient(DatabaseFile& file, const QString& id, const QString& name);

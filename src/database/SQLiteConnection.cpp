@@ -186,6 +186,15 @@ void TSQLiteConnection::TakeIn(const TStudyInfo& study, const QString& path) {
     Changed(studyUid);
 }
 
+void TSQLiteConnection::RenewStudy(const QString& StudyInstanceUID, const QList<PlacedFile>& objects) {
+    ObjectRows::renewStudy(File(), StudyInstanceUID, objects, FImageBox);
+    if (FInitialized) {
+        FORMCache.RemoveStudy(StudyInstanceUID);  // its texts can be others now
+        Loader().loadStudy(StudyInstanceUID);
+    }
+    Changed(StudyInstanceUID);
+}
+
 void TSQLiteConnection::InsertStudy(const TStudyInfo& study) {
     ObjectRows::enterStudy(File(), study);
     if (FInitialized) Loader().loadStudy(study.StudyInstanceUID.trimmed());

@@ -77,6 +77,8 @@ public:
     EnteredRows EnterRows(const TStudyInfo& study, const QString& path);
     /// Several objects in one transaction, an answer for each. Throws, and changes nothing, when one fails.
     QList<EnteredRows> EnterRows(const QList<PlacedFile>& files);
+    /// Makes the rows of a study anew from the files in the image box: see ObjectRows::renewStudy.
+    void RenewStudy(const QString& StudyInstanceUID, const QList<PlacedFile>& objects);
     /// Patient and study rows alone.
     void InsertStudy(const TStudyInfo& study);
     /// -1 when there is no such patient.

@@ -7,6 +7,7 @@
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/dialogs/AboutForm.h"
+#include "browser/dialogs/DBRegeneratorForm.h"
 #include "browser/dialogs/FirstStartDialog.h"
 #include "browser/dialogs/ImageBoxDeletion.h"
 #include "browser/dialogs/LocalSettingsForm.h"
@@ -21,15 +22,22 @@
 
 namespace {
 
+void OfferDatabaseWork(TLocaleSettingsForm& form, TStudyBrowserForm& browser) {
+    const auto regenerate = [&browser](TNyCustomForm* owner) {
+        TDBRegeneratorForm(owner).ShowModal();
+        browser.RefreshDatabaseView();
+    };
+    const auto deleteAll = [&browser](TNyCustomForm* owner) {
+        const auto isInUse = [&browser](const QString& study) { return browser.IsInUse(study); };
+        ImageBoxDeletion(browser.Parts().database, isInUse, owner).ShowModal();
+        browser.RefreshDatabaseView();
+    };
+    form.SetDatabaseWork(regenerate, deleteAll);
+}
+
 void ShowLocalSettings(TStudyBrowserForm& browser) {
     TLocaleSettingsForm form(&browser);
-    form.SetDatabaseWork({}, [&browser](TNyCustomForm* owner) {
-        ImageBoxDeletion(
-            browser.Parts().database, [&browser](const QString& study) { return browser.IsInUse(study); },
-            owner)
-            .ShowModal();
-        browser.RefreshDatabaseView();
-    });
+    if (browser.Parts().database->IsOpen()) OfferDatabaseWork(form, browser);
     QObject::connect(&form, &TLocaleSettingsForm::ServerConfigurationRead, &browser,
                      &TStudyBrowserForm::ServerConfigurationChanged);
     form.ShowModal();

@@ -2,6 +2,7 @@
 #include "Gallery.h"
 #include "browser/LocalStudies.h"
 #include "browser/dialogs/AboutForm.h"
+#include "browser/dialogs/DBRegeneratorForm.h"
 #include "browser/dialogs/FirstStartDialog.h"
 #include "browser/dialogs/ImageBoxDeletion.h"
 #include "browser/dialogs/LocalSettingsForm.h"
@@ -74,3 +75,4 @@ static const GalleryPage deletion("delete-imagebox", [] {
     static LocalStudies none;
     return new ImageBoxDeletion(&none, {});
 });
+static const GalleryPage regeneration("regenerate", [] { return new TDBRegeneratorForm; });

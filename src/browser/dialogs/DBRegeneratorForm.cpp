@@ -1,0 +1,97 @@
+#include "browser/dialogs/DBRegeneratorForm.h"
+
+#include <QProgressBar>
+#include <QVBoxLayout>
+
+#include "core/Config.h"
+#include "ui/DialogParts.h"
+#include "ui/Language.h"
+#include "ui/MessageDialog.h"
+#include "ui/Texts.h"
+
+TDBRegeneratorForm::TDBRegeneratorForm(QWidget* AOwner)
+    : TNyCustomForm(AOwner), m_count(MakeLabel("note")), Gauge1(new QProgressBar) {
+    setWindowTitle("Database Regeneration");
+    Gauge1->setTextVisible(false);
+    Gauge1->setMinimumWidth(420);
+    auto* content = new QVBoxLayout;
+    content->setSpacing(8);
+    content->addWidget(
+        MakeLabel("", "The list of studies is made anew from the files of the imagebox.", "lbExplanation"));
+    content->addWidget(Gauge1);
+    content->addWidget(m_count);
+    auto* buttons = new TButtonRow;
+    Button1 = buttons->AddButton("Button1", "Cancel");
+    Button2 = buttons->AddMainButton("Button2", "Start");
+    connect(Button1, &QPushButton::clicked, this, &TDBRegeneratorForm::CancelClick);
+    connect(Button2, &QPushButton::clicked, this, &TDBRegeneratorForm::StartClick);
+    LayOutDialog(this, content, buttons);
+    UpdateLanguage();
+    m_count->setText(" ");
+    Button2->setFocus();
+}
+
+void TDBRegeneratorForm::StartClick() {
+    Button2->setEnabled(false);
+    m_work = new Regeneration(this);
+    connect(m_work, &Regeneration::Progress, this, &TDBRegeneratorForm::ShowProgress);
+    connect(m_work, &Regeneration::Finished, this, &TDBRegeneratorForm::Ended);
+    Gauge1->setRange(0, 0);
+    m_work->Start();
+}
+
+void TDBRegeneratorForm::ShowProgress(int files, int allFiles) {
+    Gauge1->setRange(0, allFiles);
+    Gauge1->setValue(files);
+    m_count->setText(FillPlaceholders(TNyLocalize::Localize("ProgressOf", "%d of %d"),
+                                      {QString::number(files), QString::number(allFiles)}));
+}
+
+void TDBRegeneratorForm::CancelClick() {
+    if (!m_work) return reject();
+    Button1->setEnabled(false);
+    m_work->Cancel();
+}
+
+// While it works the window stays: Escape and the corner only ask it to end.
+void TDBRegeneratorForm::done(int result) {
+    if (m_work)
+        CancelClick();
+    else
+        TNyCustomForm::done(result);
+}
+
+void TDBRegeneratorForm::Ended(Regeneration::Outcome outcome) {
+    const QStringList failed = m_work->Failed();
+    std::exchange(m_work, nullptr)->deleteLater();
+    Button1->setEnabled(true);
+    Gauge1->setRange(0, 1);
+    if (outcome == Regeneration::NoFiles) {
+        Gauge1->reset();
+        Button2->setEnabled(true);
+        ShowMessage(
+            this, {.text = TNyLocalize::Localize("24", "The regeneration could not be carried out."),
+                   .details = TNyLocalize::Localize("NoFilesToRegenerate", "The imagebox holds no images:") +
+                              "\n" + GetInfo()->GetServerSettings()->ImageBoxDir,
+                   .type = QMessageBox::Warning});
+        return;
+    }
+    if (outcome == Regeneration::Cancelled) {
+        ShowMessage(this,
+                    {.text = TNyLocalize::Localize("23",
+                                                   "The regeneration was cancelled. It can be repeated at "
+                                                   "any time.")});
+        return reject();
+    }
+    if (!failed.isEmpty()) {
+        constexpr int most = 10;
+        ShowMessage(this,
+                    {.text = TNyLocalize::Localize("NotAllReimported",
+                                                   "Not all files could be reimported. See Process Logs "
+                                                   "for more information."),
+                     .details = failed.mid(0, most).join('\n') + (failed.size() > most ? "\n..." : ""),
+                     .type = QMessageBox::Critical});
+    }
+    ShowMessage(this, {.text = TNyLocalize::Localize("22", "The database has been regenerated.")});
+    accept();
+}

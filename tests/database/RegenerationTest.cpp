@@ -1,0 +1,104 @@
+#include "database/Regeneration.h"
+
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QElapsedTimer>
+#include <QFile>
+
+#include "TestArchive.h"
+#include "support/Phantom.h"
+
+namespace {
+
+/// Two studies of real files in the image box.
+class RegenerationTest : public testing::Test {
+protected:
+    RegenerationTest() {
+        for (const char* name : {"Holm^Ida", "Berg^Ole"}) {
+            Phantom phantom(Phantom::CT);
+            phantom.patientName = name;
+            phantom.patientId = name;
+            phantom.slices = 3;
+            const PlacingOptions options{archive.boxFolder, false};
+            for (const QString& file : phantom.write(archive.installation.path(name))) {
+                const auto placed = PlaceFile(file, options);
+                EXPECT_TRUE(placed && EnterRows(*placed));
+                files << placed->path;
+            }
+            studies << phantom.studyUid;
+        }
+    }
+
+    /// Runs it to its end and returns the outcome.
+    Regeneration::Outcome regenerate(bool cancel = false) {
+        Regeneration work;
+        std::optional<Regeneration::Outcome> outcome;
+        QObject::connect(&work, &Regeneration::Finished, [&](auto ended) { outcome = ended; });
+        work.Start();
+        if (cancel) work.Cancel();
+        QElapsedTimer elapsed;
+        elapsed.start();
+        while (!outcome && elapsed.elapsed() < 20000)
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
+        failed = work.Failed();
+        return outcome.value();
+    }
+    QStringList patientsAndImages() {
+        return archive.look(
+            "SELECT patient_name || ' ' || COUNT(*) FROM image JOIN series USING (series_iuid) "
+            "JOIN study USING (study_iuid) JOIN patient USING (local_patient_id) GROUP BY study_iuid "
+            "ORDER BY patient_name");
+    }
+
+    TestArchive archive;
+    QStringList studies, files, failed;
+};
+
+}  // namespace
+
+TEST_F(RegenerationTest, LostRowsComeBackFromTheFiles) {
+    archive.connection.ClearSQLiteDB();
+    EXPECT_EQ(regenerate(), Regeneration::Done);
+    EXPECT_EQ(patientsAndImages(), QStringList({"Berg^Ole 3", "Holm^Ida 3"}));
+    EXPECT_EQ(archive.connection.ORMCache().KVListStudy.size(), 2);
+    EXPECT_EQ(failed, QStringList());
+}
+
+TEST_F(RegenerationTest, MarksStayAndRowsWithoutFileGo) {
+    archive.database.UpdateLockFlag(studies[0], true);
+    archive.database.UpdateReadFlag(studies[0], true);
+    const char* const marks = "SELECT read || locked || created_time FROM study ORDER BY locked DESC LIMIT 1";
+    const QStringList before = archive.look(marks);
+    ASSERT_TRUE(QFile::remove(files[1]));
+    ASSERT_TRUE(QDir(archive.boxFolder + studies[1]).removeRecursively());
+    EXPECT_EQ(regenerate(), Regeneration::Done);
+    EXPECT_EQ(patientsAndImages(), QStringList("Holm^Ida 2"));
+    EXPECT_EQ(archive.look(marks), before);
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM patient"), QStringList("1"));
+}
+
+TEST_F(RegenerationTest, FilesInAWrongPlaceGoToTheirOwnAndUnreadableOnesAreNamed) {
+    archive.connection.ClearSQLiteDB();
+    ASSERT_TRUE(QFile::rename(files[0], archive.boxFolder + "loose.dcm"));
+    const QString damaged = archive.boxFolder + studies[1] + "/damaged.dcm";
+    QFile file(damaged);
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("no image");
+    file.close();
+    EXPECT_EQ(regenerate(), Regeneration::Done);
+    EXPECT_TRUE(QFile::exists(files[0]));
+    EXPECT_EQ(patientsAndImages(), QStringList({"Berg^Ole 3", "Holm^Ida 3"}));
+    EXPECT_EQ(failed, QStringList(damaged));
+    EXPECT_TRUE(QFile::exists(damaged));
+}
+
+TEST_F(RegenerationTest, AnEmptyFolderAndACancelTakeNothingAway) {
+    EXPECT_EQ(regenerate(true), Regeneration::Cancelled);
+    EXPECT_EQ(patientsAndImages().size(), 2);
+    // As when the disc with the images is not there.
+    ASSERT_TRUE(QDir().rename(archive.boxFolder, archive.installation.path("away")));
+    EXPECT_EQ(regenerate(), Regeneration::NoFiles);
+    EXPECT_EQ(patientsAndImages().size(), 2);
+}
