@@ -9,6 +9,7 @@
 
 #include "core/IniFile.h"
 #include "core/Logger.h"
+#include "platform/Folders.h"
 #include "ui/LanguageEntry.h"
 #include "ui/NyForm.h"
 #include "ui/TextRecorder.h"
@@ -33,6 +34,15 @@ void translateQt(const QString& language) {
             QCoreApplication::installTranslator(translator);
         return;
     }
+}
+
+/// An installation keeps its copy of a language file for years, while new windows bring new texts: what the copy
+/// lacks comes from the file that was shipped.
+void fillGaps(IniFile& texts) {
+    const IniFile shipped(Folders::languages() + texts.ReadString("General", "Language") + ".ini");
+    for (const QString& section : shipped.ReadSections())
+        for (const auto& [key, text] : shipped.ReadSectionValues(section))
+            if (!texts.ValueExists(section, key)) texts.WriteString(section, key, text);
 }
 
 }  // namespace
@@ -80,6 +90,7 @@ bool ReadLanguageIni(const QString& FileName) {
     if (!LanguageIni)
         TLogger::getInstance()->LogError(
             QStringLiteral("%1 could not be loaded.").arg(QFileInfo(FileName).fileName()));
+    if (LanguageIni) fillGaps(*LanguageIni);
     // Before the windows: it sends each of them a notice, which they may answer with Qt's texts.
     translateQt(LanguageIni ? LanguageIni->ReadString("General", "Language") : QString());
 

@@ -118,3 +118,10 @@ TEST_F(Language, TextsOfTheCode) {
     EXPECT_EQ(TNyLocalize::Localize("exampleform", "EXAMPLEFORM.CAPTION", "x"), "Exemple")
         << "case does not count";
 }
+
+TEST_F(Language, AnOldCopyGetsTheTextsOfNewWindows) {
+    const QString copy = Write("custom.ini", "[General]\nLanguage=Deutsch\n[Localize]\n22=Fertig\n");
+    ASSERT_TRUE(ReadLanguageIni(copy));
+    EXPECT_EQ(TNyLocalize::Localize("22", ""), "Fertig") << "what the installation has changed stays";
+    EXPECT_EQ(TNyLocalize::Localize("MessageWarning", ""), "Warnung");
+}
