@@ -34,8 +34,18 @@ void CreatedObjects::CheckAddedFiles() {
     const auto answer = ShowMessage(
         &window,
         {.text = question, .type = QMessageBox::Question, .buttons = QMessageBox::Yes | QMessageBox::No});
-    if (answer == QMessageBox::Yes)
-        Send();
-    else
-        files.clear();
+    if (answer == QMessageBox::Yes) Send();
+    if (answer == QMessageBox::Yes && !files.isEmpty()) tellUnsent();
+    files.clear();
+}
+
+/// They stay in the database; a node that has left the settings cannot have them.
+void CreatedObjects::tellUnsent() {
+    QStringList nodes;
+    for (const Origin& origin : std::as_const(files))
+        if (!nodes.contains(origin.node)) nodes << origin.node;
+    ShowMessage(&window, {.text = TNyLocalize::Localize("NodeIsGone",
+                                                        "Objects were not sent: their node is not set up."),
+                          .details = nodes.join('\n'),
+                          .type = QMessageBox::Warning});
 }

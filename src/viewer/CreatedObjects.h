@@ -28,6 +28,8 @@ private:
     struct Origin {
         QString studyUid, node;
     };
+    void tellUnsent();
+
     TNyForm& window;
     StudyModel& studies;
     QMap<QString, Origin> files;  ///< FAddedFiles

@@ -209,7 +209,9 @@ void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
         run(commands, ToolCommands[protocol.defaultTool]);
     turn(commands, "Overlay1", protocol.textOverlay);
     FHangingProtocolSettings = {protocol.bitmapOverlay, parts.studies.ActiveStudyUid()};
-    for (TdView* view : parts.views.Views()) view->SetShowBitmapOverlay(protocol.bitmapOverlay);
+    for (TdView* view : parts.views.Views())
+        if (parts.placement.PlaceOf(view).studyUid == parts.studies.ActiveStudyUid())
+            view->SetShowBitmapOverlay(protocol.bitmapOverlay);
     if (protocol.defaultWindowing == 0 || protocol.defaultWindowing == 1)
         turn(commands, "VOILUT1", protocol.defaultWindowing == 0);
     turn(commands, "Autokontrast1", protocol.defaultWindowing == 2);

@@ -116,8 +116,17 @@ void TViewerForm::ConnectParts() {
         d->views->SetActiveView(view);
         d->placement.LoadSeriesIntoView(view, place);
     });
-    for (TdView* view : d->views->Views())
+    for (TdView* view : d->views->Views()) {
         connect(view, &TdView::OnDblClick, this, [this, view] { d->placement.ToggleSplitView(view); });
+        connect(view, &TdView::OnLockSidebars, d->frame, &ViewerFrame::SetSidebarsAreLocked);
+    }
+    connect(&d->placement, &SeriesPlacement::SeriesShown, this,
+            [this](TdView* view, const SeriesPlace& place) {
+                view->SetShowBitmapOverlay(d->hanging.ShowsBitmapOverlay(place.studyUid));
+            });
+    connect(&d->display, &StudyDisplay::LaidOut, this, [this] {
+        if (ProfilingIsOn()) GetLogger()->Log(LOG_BASIC, "PROFILING > Viewer is shown");
+    });
     connect(d->LeftBar, &TSidePanel::OnButtonSelect, this,
             [this](int mode) { GetInfo()->GetCustomSettings()->LeftToolBarIndex = mode; });
 }

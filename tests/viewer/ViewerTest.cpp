@@ -220,9 +220,9 @@ TEST_F(Viewer, AsksBeforeCreatedObjectsAreLost) {
     form->CheckAddedFiles();
     EXPECT_TRUE(answers.Asked().isEmpty()) << "a study without a node has nowhere to send to";
     form->AddCreatedObject("/tmp/a.dcm", study.StudyInstanceUID);
-    answers.Press(QMessageBox::No);
+    answers.Press(QMessageBox::Yes);  // the node is not among the settings
     Open({local});
-    EXPECT_EQ(answers.Asked().size(), 1);
+    EXPECT_EQ(answers.Asked().size(), 2) << "the question, and what could not be sent";
     EXPECT_TRUE(Parts().created.Files().isEmpty());
 }
 
