@@ -27,9 +27,16 @@ StopState& stopState() {
 }
 
 constexpr uint32_t defaultMaxAssociations = 20;
-constexpr size_t pduHeaderSize = 6;
+constexpr size_t headerSize = 6;
 // Room for 128 presentation contexts with every transfer syntax there is.
 constexpr uint32_t largestRequest = 65536;
+
+// A TLS connection begins with a handshake, whose first message has a header of five bytes.
+std::optional<size_t> tlsGreetingSize(const uint8_t* header) {
+    constexpr uint8_t handshake = 22;
+    if (header[0] != handshake) return {};
+    return size_t(5) + (size_t(header[3]) << 8 | header[4]);
+}
 
 // Everything that begins like an association request of sensible size is worth waiting for.
 std::optional<size_t> associationRequestSize(const uint8_t* header) {
@@ -37,7 +44,7 @@ std::optional<size_t> associationRequestSize(const uint8_t* header) {
     const uint32_t length =
         uint32_t(header[2]) << 24 | uint32_t(header[3]) << 16 | uint32_t(header[4]) << 8 | header[5];
     if (header[0] != associateRequest || length > largestRequest) return {};
-    return pduHeaderSize + length;
+    return headerSize + length;
 }
 
 }  // namespace
@@ -162,9 +169,10 @@ OFCondition DcmBaseSCP::openNetworks() {
 }
 
 OFCondition DcmBaseSCP::openSecureNetwork() {
-    m_tlsLayer = std::make_unique<DcmTLSTransportLayer>(NET_ACCEPTOR,
-                                                        m_tlsSettings.randomSeedInputFile.c_str(), OFTrue);
-    if (ConfigureTlsLayer(*m_tlsLayer, m_tlsSettings, getScpLogger()).bad()) {
+    const TlsSettings settings = GetTLSSettings();
+    m_tlsLayer =
+        std::make_unique<DcmTLSTransportLayer>(NET_ACCEPTOR, settings.randomSeedInputFile.c_str(), OFTrue);
+    if (ConfigureTlsLayer(*m_tlsLayer, settings, getScpLogger()).bad()) {
         m_tlsLayer.reset();
         OFLOG_DEBUG(getScpLogger(), "TLS: Secure transport layer not initialized (requests to port "
                                         << GetSecurePort() << " will fail)");
@@ -188,28 +196,25 @@ OFCondition DcmBaseSCP::openSecureNetwork() {
 
 void DcmBaseSCP::acceptUntilStopped() {
     const std::chrono::seconds silenceLimit(GetACSETimeout() > 0 ? GetACSETimeout() : 30);
-    // A TLS connection begins with a handshake, which the toolkit leads.
-    const int plainSocket = m_network ? int(DUL_networkSocket(m_network->network)) : -1;
     const int secureSocket = m_secureNetwork ? int(DUL_networkSocket(m_secureNetwork->network)) : -1;
-    IncomingConnections plain(m_network ? std::vector{plainSocket} : std::vector<int>(), pduHeaderSize,
-                              associationRequestSize, silenceLimit);
-    IncomingConnections secure(m_secureNetwork ? std::vector{secureSocket} : std::vector<int>(), 0, {},
-                               silenceLimit);
+    std::vector<int> listening;
+    if (m_network) listening.push_back(int(DUL_networkSocket(m_network->network)));
+    if (m_secureNetwork) listening.push_back(secureSocket);
+    IncomingConnections connections(
+        listening, headerSize,
+        [secureSocket](int socket, const uint8_t* header) {
+            return socket == secureSocket ? tlsGreetingSize(header) : associationRequestSize(header);
+        },
+        silenceLimit);
 
     while (!IsStopRequested()) {
-        const std::chrono::milliseconds wait = m_secureNetwork ? 100ms : 1000ms;
-        if (const auto connection = plain.Next(stopState().requested, wait)) {
-            OFLOG_DEBUG(getScpLogger(), "Association received (insecure)");
-            AcceptAssociation(m_network, connection->socket, false);
-        }
-        if (m_secureNetwork) {
-            if (const auto connection = secure.Next(stopState().requested, wait)) {
-                OFLOG_DEBUG(getScpLogger(), "Association received (secure)");
-                AcceptAssociation(m_secureNetwork, connection->socket, true);
-            }
-            UpdateTLSSeed();
+        if (const auto connection = connections.Next(stopState().requested, 1000ms)) {
+            const bool secure = connection->listening == secureSocket;
+            OFLOG_DEBUG(getScpLogger(), "Association received " << (secure ? "(secure)" : "(insecure)"));
+            AcceptAssociation(secure ? m_secureNetwork : m_network, connection->socket, secure);
         }
         m_threads.RemoveFinished();
+        if (m_tlsLayer) UpdateTLSSeed();
     }
     OFLOG_DEBUG(getScpLogger(), "Received shutdown signal (stop server)");
 }
@@ -236,7 +241,7 @@ OFCondition DcmBaseSCP::dropNetworks() {
 }
 
 void DcmBaseSCP::UpdateTLSSeed() {
-    const std::string& file = m_tlsSettings.randomSeedOutputFile;
+    const std::string file = GetTLSSettings().randomSeedOutputFile;
     if (file.empty()) return;
     if (!m_tlsLayer->canWriteRandomSeed())
         OFLOG_WARN(getScpLogger(), "Cannot write random seed, ignoring");

@@ -59,7 +59,6 @@ public:
     uint16_t GetPort() const { return m_port; }
     bool IsSecureNetworkEnabled() const { return m_secureEnabled; }
     uint16_t GetSecurePort() const { return m_securePort; }
-    const TlsSettings& GetTLSSettings() const { return m_tlsSettings; }
     const std::string& GetAETitle() const { return m_aetitle; }
     uint32_t GetACSETimeout() const { return m_acseTimeout; }
     uint32_t GetMaxPDU() const { return m_maxPDU; }
@@ -90,6 +89,8 @@ protected:
     virtual bool VerifyCalledAETitle(const std::string& aetitle) = 0;
     virtual bool VerifyServiceAvailability(T_ASC_Parameters* parameters) = 0;
     virtual bool CheckDULParams(uint32_t id, const DUL_ASSOCIATESERVICEPARAMETERS& parameters) const;
+    /// Asked only when the secure port is enabled.
+    virtual TlsSettings GetTLSSettings() const { return {}; }
 
     /// Lives while a command is worked on: a stop gives it time to finish.
     class Command {
@@ -126,7 +127,6 @@ private:
     uint16_t m_port = 104;
     bool m_secureEnabled = false;
     uint16_t m_securePort = 2762;
-    TlsSettings m_tlsSettings;
     std::string m_aetitle = "DCMBASESCP";
     uint32_t m_acseTimeout = 30;
     uint32_t m_maxPDU = 16384;

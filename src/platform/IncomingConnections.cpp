@@ -18,7 +18,7 @@ constexpr size_t mostWaiting = 256;
 
 // Tells the system to report the socket as readable only when so many bytes are there (or its peer is gone).
 void wakeAt(int socket, size_t bytes) {
-    const int value = int(std::max<size_t>(bytes, 1));
+    const int value = int(bytes);
     setsockopt(socket, SOL_SOCKET, SO_RCVLOWAT, &value, sizeof(value));
 }
 
@@ -95,12 +95,12 @@ void IncomingConnections::closeExpired() {
 
 IncomingConnections::State IncomingConnections::examine(Waiting& waiting) const {
     const int socket = waiting.connection.socket;
-    if (!waiting.headerSeen && m_headerSize > 0) {
+    if (!waiting.headerSeen) {
         std::vector<uint8_t> header(m_headerSize);
         const ssize_t count = recv(socket, header.data(), header.size(), MSG_PEEK | MSG_DONTWAIT);
         if (count < 0 && errno == EAGAIN) return State::Incomplete;
         if (count != ssize_t(header.size())) return State::Useless;
-        const std::optional<size_t> size = m_messageSize(header.data());
+        const std::optional<size_t> size = m_messageSize(waiting.connection.listening, header.data());
         if (!size) return State::Useless;
         waiting.headerSeen = true;
         wakeAt(socket, *size);

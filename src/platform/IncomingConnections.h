@@ -19,11 +19,11 @@ public:
         int listening;  ///< the listening socket on which it arrived
     };
 
-    /// The whole size of the message that begins with these bytes, nothing when it is none to wait for.
-    using MessageSize = std::function<std::optional<size_t>(const uint8_t* header)>;
+    /// The whole size of the message that begins with these bytes on a connection of this listening socket,
+    /// nothing when it is none to wait for.
+    using MessageSize = std::function<std::optional<size_t>(int listening, const uint8_t* header)>;
 
-    /// The listening sockets stay with the caller. A `headerSize` of 0 gives a connection out with its first
-    /// byte.
+    /// The listening sockets stay with the caller.
     IncomingConnections(std::vector<int> listening, size_t headerSize, MessageSize messageSize,
                         std::chrono::seconds timeLimit);
     ~IncomingConnections();

@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "ServerLib/DcmBaseSCU.h"
+#include "EchoRequester.h"
 #include "TestListener.h"
 #include "support/RawDicomPeer.h"
 
@@ -13,23 +13,6 @@ namespace {
 
 const QByteArray verification = "1.2.840.10008.1.1";
 const QByteArray implicitSyntax = "1.2.840.10008.1.2";
-
-class EchoRequester : public DcmBaseSCU {
-public:
-    EchoRequester() : DcmBaseSCU("test") {}
-
-    OFCondition echo() {
-        DIC_US status = 0;
-        return DIMSE_echoUser(Association(), Association()->nextMsgID++, DIMSE_BLOCKING, 0, &status, nullptr);
-    }
-    const char* transferSyntax = UID_LittleEndianImplicitTransferSyntax;
-
-protected:
-    OFCondition AddPresentationContexts(T_ASC_Parameters* parameters) override {
-        const char* syntaxes[] = {transferSyntax};
-        return ASC_addPresentationContext(parameters, 1, UID_VerificationSOPClass, syntaxes, 1);
-    }
-};
 
 bool echoWorks(int port) {
     EchoRequester requester;

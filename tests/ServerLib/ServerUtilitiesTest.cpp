@@ -1,16 +1,13 @@
 #include <dcmtk/config/osconfig.h>
 #include <dcmtk/dcmdata/dctk.h>
-#include <dcmtk/dcmtls/tlslayer.h>
 #include <gtest/gtest.h>
 
-#include <QProcess>
 #include <semaphore>
 
 #include "ServerLib/DcmStatusServer.h"
 #include "ServerLib/DcmThreadList.h"
 #include "ServerLib/Loggers.h"
 #include "ServerLib/TagValues.h"
-#include "ServerLib/TlsSettings.h"
 #include "platform/Installation.h"
 #include "platform/MessagePipe.h"
 #include "serveradmin/model/StatusPipeClient.h"
@@ -131,24 +128,4 @@ TEST_F(StatusPipeTest, SilentClientDisturbsNobody) {
     EXPECT_FALSE(second.Start("Quorin")) << "the name belongs to the living server";
     EXPECT_TRUE(second.Stop(1000));
     EXPECT_TRUE(server.Stop(5000));
-}
-
-TEST(TlsSettingsTest, KeyAndCertificateMustMatch) {
-    const TestInstallation folder;
-    const auto makePair = [&](const QString& name) {
-        return QProcess::execute("openssl", {"req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj",
-                                             "/CN=" + name, "-keyout", folder.path(name + ".key"), "-out",
-                                             folder.path(name + ".crt")}) == 0;
-    };
-    ASSERT_TRUE(makePair("one") && makePair("two"));
-    const auto result = [&](const char* key, const char* certificate) {
-        TlsSettings settings;
-        settings.privateKeyFile = folder.path(key).toStdString();
-        settings.certificateFile = folder.path(certificate).toStdString();
-        DcmTLSTransportLayer layer(NET_ACCEPTOR, nullptr, OFTrue);
-        return ConfigureTlsLayer(layer, settings, getScpLogger());
-    };
-    EXPECT_TRUE(result("one.key", "one.crt").good());
-    EXPECT_TRUE(result("one.key", "two.crt").bad());
-    EXPECT_TRUE(result("missing.key", "one.crt").bad());
 }

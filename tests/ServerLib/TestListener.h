@@ -3,6 +3,7 @@
 #include <dcmtk/config/osconfig.h>
 #include <dcmtk/dcmnet/diutil.h>
 
+#include <optional>
 #include <thread>
 
 #include "ServerLib/DcmBaseSCP.h"
@@ -17,11 +18,13 @@ public:
         unsigned maxAssociationsPerEntity = 20;
         unsigned acseTimeout = 5;
         bool implementationClassUIDRequired = false;
+        std::optional<TlsSettings> tls = {};  ///< with a second port for TLS
     };
 
     TestListener() : TestListener(Settings()) {}
-    explicit TestListener(const Settings& settings) {
-        SetGeneralNetworkParameter("LISTENER", true, uint16_t(m_port), false, 2762);
+    explicit TestListener(const Settings& settings) : m_tls(settings.tls) {
+        SetGeneralNetworkParameter("LISTENER", true, uint16_t(m_port), m_tls.has_value(),
+                                   m_tls ? uint16_t(m_securePort) : 2762);
         SetDULNetworkParameter(settings.acseTimeout, 16384, settings.implementationClassUIDRequired,
                                settings.multiThreaded, settings.maxAssociations,
                                settings.maxAssociationsPerEntity);
@@ -35,6 +38,7 @@ public:
         if (m_thread.joinable()) m_thread.join();
     }
     int port() const { return m_port; }
+    int securePort() const { return m_securePort; }
 
 protected:
     OFCondition Init() override { return EC_Normal; }
@@ -43,6 +47,7 @@ protected:
     bool VerifyCallingAETitle(const std::string& title) override { return title != "STRANGER"; }
     bool VerifyCalledAETitle(const std::string&) override { return true; }
     bool VerifyServiceAvailability(T_ASC_Parameters*) override { return true; }
+    TlsSettings GetTLSSettings() const override { return *m_tls; }
 
     OFCondition NegotiateAssociation(uint32_t, T_ASC_Association* association) override {
         const char* abstractSyntaxes[] = {UID_VerificationSOPClass};
@@ -66,6 +71,7 @@ protected:
     }
 
 private:
-    FreePort m_port;
+    const std::optional<TlsSettings> m_tls;
+    FreePort m_port, m_securePort;
     std::thread m_thread;
 };
