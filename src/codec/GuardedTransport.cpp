@@ -24,6 +24,11 @@ public:
         return 0;
     }
 
+    // Whoever waits for the end of the connection need not wait any more.
+    OFBool networkDataAvailable(int timeout) override {
+        return getSocket() < 0 || DcmTCPConnection::networkDataAvailable(timeout);
+    }
+
 private:
     CommandWatch watch;
 };

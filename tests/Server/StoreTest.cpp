@@ -28,7 +28,7 @@ QByteArray object(const QByteArray& study, const QByteArray& series, const QByte
 
 // A sequence of one item, again and again.
 QByteArray nested(int depth) {
-    const QByteArray sequence("\x20\x00\x00\x40\xff\xff\xff\xff", 8),
+    const QByteArray sequence("\x08\x00\x40\x11\xff\xff\xff\xff", 8),
         item("\xfe\xff\x00\xe0\xff\xff\xff\xff", 8);
     const QByteArray itemEnd("\xfe\xff\x0d\xe0\0\0\0\0", 8), sequenceEnd("\xfe\xff\xdd\xe0\0\0\0\0", 8);
     return (sequence + item).repeated(depth) + (itemEnd + sequenceEnd).repeated(depth);
@@ -130,14 +130,16 @@ TEST_F(StoreTest, HostileObjectsEndNothing) {
     EXPECT_EQ(server.storedFiles(), QStringList(server.path("Tessaro_Database/1.2.3/1.2.3.1/1.2.3.1.4.dcm")));
     EXPECT_EQ(server.leftovers(), QStringList());
     EXPECT_EQ(server.query("select sop_iuid from image"), QStringList("1.2.3.1.4"));
+    EXPECT_TRUE(server.log().contains("Too many sequences inside each other"));
 }
 
 TEST_F(StoreTest, HostileCommandEndsItsConnectionOnly) {
     const QuorinProcess server;
     RawDicomPeer peer(server.port());
     ASSERT_TRUE(peer.associate(ctImage));
-    for (int i = 0; i < 20 && peer.isConnected(); ++i) peer.send(RawDicomPeer::dataPdu(nested(600).left(9600), 1));
-    EXPECT_TRUE(peer.waitForClose(5000));
+    for (int i = 0; i < 20 && peer.isConnected(); ++i)
+        peer.send(RawDicomPeer::dataPdu(nested(600).left(9600), 1));
+    EXPECT_TRUE(peer.waitForClose(2000));
     RawDicomPeer next(server.port());
     EXPECT_TRUE(next.associate(ctImage));
 }
