@@ -10,6 +10,7 @@
 #include <string>
 
 #include "Server/DcmDatabase.h"
+#include "Server/FilesInWork.h"
 #include "ServerLib/DcmBaseSCP.h"
 #include "ServerLib/DcmStatusServer.h"
 #include "serveradmin/model/DcmConfiguration.h"
@@ -108,6 +109,7 @@ private:
     int m_dimseTimeout = 0;
     Version m_version;
     std::set<std::string> m_imageSOPClasses;  ///< they get a thumbnail
+    FilesInWork m_filesInWork;
     std::unique_ptr<Server::DcmDatabase> m_database;
     std::unique_ptr<DcmStatusServer> m_statusServer;
 };

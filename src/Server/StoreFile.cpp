@@ -53,6 +53,7 @@ OFCondition DcmStoreSCP::SaveFile(StoreData& data) {
     std::string path;
     if (!CreateFilename(data, path)) return EC_CouldNotGenerateFilename;
     data.fileName = path + ".dcm";
+    const FilesInWork::Claim claim(m_filesInWork, data.fileName);
     if (QFileInfo(fileName(data.fileName)).isFile()) {
         SCP_LOG(WARN, data.associationId, "File '" << data.fileName << "' already exists (not saved again)");
         return registerFile(data, dataset->getOriginalXfer());

@@ -11,10 +11,6 @@
 
 namespace {
 
-// How long the peer may take to close its connection at the end. The association counts against the limit
-// meanwhile.
-constexpr int closingSeconds = 5;
-
 T_ASC_RejectParameters rejectParameters(Dicom::RefuseReasonType reason) {
     using namespace Dicom;
     constexpr auto permanent = ASC_RESULT_REJECTEDPERMANENT;

@@ -155,10 +155,11 @@ bool DcmBaseSCP::Start() {
     return result.good();
 }
 
+// The time-out of the toolkit's networks is the one for the end of an association: a request is handed to it
+// only when it is there.
 OFCondition DcmBaseSCP::openNetworks() {
     if (IsInsecureNetworkEnabled() && GetPort() != 0) {
-        const OFCondition result =
-            ASC_initializeNetwork(NET_ACCEPTOR, GetPort(), int(GetACSETimeout()), &m_network);
+        const OFCondition result = ASC_initializeNetwork(NET_ACCEPTOR, GetPort(), closingSeconds, &m_network);
         if (result.bad()) {
             OFLOG_ERROR(getScpLogger(), "Cannot initialize default network (" << result.text() << ")");
             return result;
@@ -179,7 +180,7 @@ OFCondition DcmBaseSCP::openSecureNetwork() {
         return EC_Normal;
     }
     OFCondition result =
-        ASC_initializeNetwork(NET_ACCEPTOR, GetSecurePort(), int(GetACSETimeout()), &m_secureNetwork);
+        ASC_initializeNetwork(NET_ACCEPTOR, GetSecurePort(), closingSeconds, &m_secureNetwork);
     if (result.bad()) {
         OFLOG_ERROR(getScpLogger(), "TLS: Cannot initialize TLS network (" << result.text() << ")");
         return result;

@@ -108,6 +108,10 @@ protected:
     };
 
 private:
+    /// How long the peer may take to close its connection at the end. The association counts against the
+    /// limit meanwhile.
+    static constexpr int closingSeconds = 5;
+
     OFCondition openNetworks();
     OFCondition openSecureNetwork();
     void acceptUntilStopped();

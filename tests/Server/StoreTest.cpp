@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QThread>
 #include <memory>
+#include <thread>
 
 #include "QuorinProcess.h"
 #include "dcmtk/dcmdata/dctk.h"
@@ -81,6 +82,20 @@ TEST_F(StoreTest, LostRowsComeBackWithAResend) {
     server.query("delete from image");
     EXPECT_EQ(server.send(files), 0);
     EXPECT_EQ(server.query("select count(*) from image"), QStringList("5"));
+}
+
+// One that fails removes its file: it must not be the one that another sender was told is stored.
+TEST_F(StoreTest, SendersOfTheSameObjectTakeTurns) {
+    Phantom ct(Phantom::CT);
+    ct.columns = ct.rows = 1024;
+    ct.slices = 1;
+    const QStringList files = phantom(ct);
+    const QuorinProcess server([](DcmConfiguration& c) { c.server.general.storagexfer = 3; });
+    std::vector<std::thread> senders;
+    for (int i = 0; i < 4; ++i) senders.emplace_back([&] { EXPECT_EQ(server.send(files), 0); });
+    for (std::thread& sender : senders) sender.join();
+    EXPECT_EQ(server.storedFiles().size(), 1);
+    EXPECT_EQ(server.log().count("already exists"), 3);
 }
 
 TEST_F(StoreTest, EveryStorageSyntaxKeepsThePixels) {

@@ -95,6 +95,18 @@ TEST(ListenerTest, RejectionsTellTheirReason) {
     EXPECT_TRUE(answer.empty()) << "a closed association makes room";
 }
 
+TEST(ListenerTest, PeerThatStaysAfterTheEndKeepsItsPlaceForSecondsOnly) {
+    TestListener listener({.maxAssociations = 1, .acseTimeout = 60});
+    RawDicomPeer peer(listener.port());
+    ASSERT_TRUE(peer.associate(verification));
+    peer.send(RawDicomPeer::dataPdu("no command", 3));
+    EXPECT_EQ(peer.receivePdu().left(1), "\x07") << "an abort";
+    EXPECT_TRUE(peer.waitForClose(15000));
+    bool accepted = false;
+    for (int i = 0; i < 100 && !accepted; ++i) accepted = echoWorks(listener.port());
+    EXPECT_TRUE(accepted);
+}
+
 TEST(ListenerTest, OneAfterTheOther) {
     TestListener listener({.multiThreaded = false});
     auto first = std::make_unique<RawDicomPeer>(listener.port());

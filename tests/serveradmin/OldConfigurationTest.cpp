@@ -71,6 +71,20 @@ TEST_F(OldConfigurationTest, OptionsThatExcludeEachOther) {
     EXPECT_EQ(c.server.advanced.encodingtype, 0);
     EXPECT_EQ(c.server.assoccontrol.mode, 1);
     EXPECT_TRUE(c.server.advanced.multithreaded);
+
+    const auto storage = [this](const QByteArray& options) {
+        const DcmConfiguration read = fromServerIni("Port=104\nparameter=" + options + "\n");
+        return std::pair(read.server.general.storageformat, read.server.general.storagexfer);
+    };
+    EXPECT_EQ(storage("+t= +te"), std::pair(1, 0));
+    EXPECT_EQ(storage("+t= +tj"), std::pair(0, 2));
+}
+
+TEST_F(OldConfigurationTest, OptionsOnLinesOfTheirOwnJoinTheOthers) {
+    const DcmConfiguration c = fromServerIni("parameter=-ois\n+xs=1\n-dhl=1\nparameter=+tr\nPort=104\n");
+    EXPECT_TRUE(c.server.advanced.oneimageperseries);
+    EXPECT_EQ(c.server.general.storagexfer, 5);
+    EXPECT_FALSE(c.server.advanced.enablehostlookup);
 }
 
 TEST_F(OldConfigurationTest, UnreadableCommandLineLeavesTheLines) {
@@ -137,7 +151,7 @@ TEST_F(OldConfigurationTest, RoutingRulesAreAssembledByTheirNumber) {
         {"no syntax", "[autoroute]\n" + first, 0},
         {"syntax that is not routed", "[autoroute]\n" + first + "ExportTs1=1.2.840.10008.1.2.1.99\n", 0},
         {"common syntax", "[autoroute]\nTransferSyntax=1.2.840.10008.1.2.4.90\n" + first + second, 2},
-        {"name with blanks, which the file loses", "[autoroute]\n" + syntax + first, 0},
+        {"name with blanks", "[autoroute]\n" + syntax + first + second, 2},
         {"keys of another rule",
          "[autoroute]\nTransferSyntax=1.2.840.10008.1.2\nExportFilterAet1=A\nExportAet2=D\n" +
              first.mid(first.indexOf('\n') + 1),

@@ -33,7 +33,7 @@ struct OldSettings {
         else if (begins("-db"))
             databaseFolder = trimmed();
         else if (begins("parameter"))
-            options += trimmed();
+            options += trimmed() + " ";
         else if (begins("AdminPassword"))
             password += compact();
         else
@@ -83,9 +83,14 @@ private:
         std::optional<E_TransferSyntax> syntax;
     };
 
+    // The file's values have lost their blanks, the toolkit's names have some.
     static std::optional<E_TransferSyntax> routedSyntax(const std::string& text) {
-        const E_TransferSyntax syntax = TransferSyntaxFromText(text);
-        return IsRoutingTransferSyntax(syntax) ? std::optional(syntax) : std::nullopt;
+        for (const E_TransferSyntax syntax : GetRoutingTransferSyntaxes()) {
+            std::string name = TransferSyntaxName(syntax);
+            std::erase(name, ' ');
+            if (text == name || text == DcmXfer(syntax).getXferID()) return syntax;
+        }
+        return {};
     }
 
     void takeCommonSyntax(const std::string& text) {

@@ -41,6 +41,7 @@ constexpr Option options[] = {
     {"--dimse-timeout", "-td", 1},
     {"--aetitle", "-aet", 1},
     {"--enable-host-lookup", "-ehl"},
+    {"--disable-host-lookup", "-dhl"},
     {"--max-pdu", "-pdu", 1},
     {"--uid-padding", "-up"},
     {"--auto-routing", "-ar", 1},
@@ -190,17 +191,15 @@ void applyStorage(OldCommandLine& line, DcmConfiguration::Server& server) {
         if (QFileInfo(QString::fromStdString(path)).isDir())
             server.general.imagebox = server.general.database = path;
     }
-    if (line.has("--write-xfer-same")) server.general.storageformat = 1;
-    static constexpr std::pair<const char*, int> syntaxes[] = {{"--write-xfer-little", 0},
-                                                               {"--write-xfer-implicit", 1},
-                                                               {"--write-xfer-jpeglossless", 2},
-                                                               {"--write-xfer-j2klossless", 3},
-                                                               {"--write-xfer-rle", 5}};
-    for (const auto& [name, syntax] : syntaxes)
-        if (line.has(name)) {
-            server.general.storageformat = 0;
-            server.general.storagexfer = syntax;
-        }
+    constexpr int asReceived = -1;
+    static constexpr std::pair<const char*, int> syntaxes[] = {
+        {"--write-xfer-little", 0},       {"--write-xfer-same", asReceived}, {"--write-xfer-implicit", 1},
+        {"--write-xfer-jpeglossless", 2}, {"--write-xfer-j2klossless", 3},   {"--write-xfer-rle", 5}};
+    for (const auto& [name, syntax] : syntaxes) {
+        if (!line.has(name)) continue;
+        server.general.storageformat = syntax == asReceived ? 1 : 0;
+        if (syntax != asReceived) server.general.storagexfer = syntax;
+    }
 }
 
 void applyEncoding(OldCommandLine& line, DcmConfiguration::Server::Advanced& advanced) {
