@@ -1,5 +1,7 @@
 // TStudyBrowserForm: pages, searches, and what changes in the database meanwhile.
+#include <QFileInfo>
 #include <QTime>
+#include <algorithm>
 
 #include "browser/BrowserPages.h"
 #include "browser/BrowserStatusBar.h"
@@ -24,6 +26,23 @@
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include "viewer/ViewerForm.h"
+
+namespace {
+
+// The folder that holds all of these files and folders.
+QString CommonFolder(const QStringList& paths) {
+    QString folder = paths.value(0);
+    if (!SafeDirectoryExists(folder)) folder = QFileInfo(folder).path();
+    const auto holdsAll = [&] {
+        return std::all_of(paths.begin(), paths.end(), [&](const QString& path) {
+            return path == folder || path.startsWith(folder + '/');
+        });
+    };
+    while (folder.size() > 1 && !holdsAll()) folder = QFileInfo(folder).path();
+    return folder;
+}
+
+}  // namespace
 
 void TStudyBrowserForm::ShowStatus(const QString& text) {
     StatusBar1->ShowEvent(text);
@@ -144,8 +163,7 @@ void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(
     m_parts.search->Cancel();
     m_nothingAsked = false;
     ActivateFilesystemTab();
-    if (paths.size() == 1 && SafeDirectoryExists(paths.first()))
-        m_parts.pages->Folders()->ShowFolder(paths.first());
+    m_parts.pages->Folders()->ShowFolder(CommonFolder(paths));
     m_parts.list->SetPatientFilter({});
     m_parts.list->SetStudies({});
     m_parts.scan->Scan(paths, [this, then](const TArrStudyInfo& studies, bool cancelled) {

@@ -8,6 +8,7 @@
 #include "core/Logger.h"
 #include "database/SeriesSource.h"
 #include "ui/Language.h"
+#include "ui/Lists.h"
 #include "ui/Texts.h"
 
 namespace {
@@ -28,11 +29,12 @@ PreviewPanel::PreviewPanel(StudyTable* table, StudyTableModel* list, LocalStudie
       m_table(table),
       m_list(list),
       m_database(database),
-      m_model(new PreviewModel(this)) {
+      m_model(new PreviewModel(this)),
+      m_pictures(new PreviewList(m_model)) {
     setObjectName("fpPreviews");
     auto* content = new QVBoxLayout(ContentsWidget());
     content->setContentsMargins(4, 2, 0, 0);
-    content->addWidget(new PreviewList(m_model));
+    content->addWidget(m_pictures);
 }
 
 PreviewPanel::~PreviewPanel() = default;
@@ -44,6 +46,7 @@ void PreviewPanel::Clear() {
 void PreviewPanel::Refresh(BrowserPage page) {
     m_page = page;
     if (isCollapsed() || !isVisible() || page == BrowserPage::Network) return;
+    SetEmptyText(m_pictures, Text("PreviewHint", "Tick a study to see its series", {}));
     const QModelIndex row = RowToShow();
     QList<PreviewItem> items;
     try {

@@ -37,6 +37,7 @@ private:
     StudyTableModel* m_list;
     LocalStudies* m_database;
     PreviewModel* m_model;
+    PreviewList* m_pictures;
     BrowserPage m_page = BrowserPage::Database;
     std::unique_ptr<SeriesSource> m_source;
 };
