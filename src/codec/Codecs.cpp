@@ -11,10 +11,12 @@
 #include <dcmtk/dcmjpls/djencode.h>
 #include <dcmtk/dcmjpls/djrparam.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 #include "codec/DJ2KDecoder.h"
 #include "codec/DJ2KEncoder.h"
@@ -117,6 +119,38 @@ bool hasSoundHeaders(DcmDataset& dataset) {
     return true;
 }
 
+template <typename Sample>
+void orderByPixel(Sample* samples, const FrameLayout& layout) {
+    const std::size_t pixels = std::size_t(layout.pixels());
+    std::vector<Sample> planes(3 * pixels);
+    for (std::uint32_t frame = 0; frame < layout.frames; ++frame, samples += planes.size()) {
+        std::copy_n(samples, planes.size(), planes.begin());
+        for (std::size_t i = 0; i < planes.size(); ++i) samples[i] = planes[i % 3 * pixels + i / 3];
+    }
+}
+
+// DCMTK's JPEG encoder takes the planes of all frames for those of one, and makes noise of a clip.
+OFCondition orderByPixel(DcmDataset& dataset) {
+    const auto layout = FrameLayout::check(Codecs::readFrameHeader(dataset));
+    if (!layout || !layout->byPlane || layout->samplesPerPixel != 3 || layout->frames < 2) return EC_Normal;
+    DcmElement* pixels = nullptr;
+    OFCondition result = dataset.findAndGetElement(DCM_PixelData, pixels);
+    if (result.bad()) return result;
+    if (pixels->getLength() < layout->totalBytes()) return EC_CannotChangeRepresentation;
+    if (layout->bitsAllocated == 8) {
+        Uint8* samples = nullptr;
+        result = pixels->getUint8Array(samples);
+        if (result.good()) orderByPixel(samples, *layout);
+    } else if (layout->bitsAllocated == 16) {
+        Uint16* samples = nullptr;
+        result = pixels->getUint16Array(samples);
+        if (result.good()) orderByPixel(samples, *layout);
+    } else {
+        return EC_CannotChangeRepresentation;
+    }
+    return result.good() ? dataset.putAndInsertUint16(DCM_PlanarConfiguration, 0) : result;
+}
+
 OFCondition changeRepresentation(DcmDataset& dataset, E_TransferSyntax target,
                                  const Codecs::ConversionOptions& options) {
     const auto log = [&](LogLevel level, const char* text) {
@@ -138,8 +172,11 @@ OFCondition changeRepresentation(DcmDataset& dataset, E_TransferSyntax target,
         dataset.removeAllButCurrentRepresentations();
     }
     const auto parameter = parameterFor(target, options);
+    const bool isJpeg = target >= EXS_JPEGProcess1 && target <= EXS_JPEGProcess14SV1;
     try {
-        OFCondition result = dataset.chooseRepresentation(target, parameter.get());
+        OFCondition result = isJpeg ? orderByPixel(dataset) : EC_Normal;
+        if (result.bad()) return result;
+        result = dataset.chooseRepresentation(target, parameter.get());
         // Where DCMTK leaves an image as it is, it reports success all the same.
         if (result.good() && !dataset.canWriteXfer(target)) result = EC_CannotChangeRepresentation;
         return result;

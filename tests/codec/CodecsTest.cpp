@@ -105,7 +105,7 @@ TEST_F(CodecsTest, LosslessSyntaxesReturnEveryBit) {
 }
 
 TEST_F(CodecsTest, PlanesComeBackAsPixels) {
-    const Picture planes{"planes", "RGB", 3, 8, 8, false, 1, 1, 4, 2};
+    const Picture planes{"planes", "RGB", 3, 8, 8, false, 1, 3, 4, 2};
     for (const E_TransferSyntax syntax :
          {EXS_JPEG2000LosslessOnly, EXS_JPEGLSLossless, EXS_JPEGProcess14SV1}) {
         DcmFileFormat file;
@@ -117,9 +117,12 @@ TEST_F(CodecsTest, PlanesComeBackAsPixels) {
         const auto byte = [](const std::vector<Uint16>& words, std::size_t i) {
             return reinterpret_cast<const Uint8*>(words.data())[i];
         };
-        for (std::size_t pixel = 0; pixel < 8; ++pixel)
-            for (std::size_t sample = 0; sample < 3; ++sample)
-                EXPECT_EQ(byte(after, pixel * 3 + sample), byte(before, sample * 8 + pixel));
+        for (std::size_t frame = 0; frame < 3 * 24; frame += 24)
+            for (std::size_t pixel = 0; pixel < 8; ++pixel)
+                for (std::size_t sample = 0; sample < 3; ++sample)
+                    EXPECT_EQ(byte(after, frame + pixel * 3 + sample),
+                              byte(before, frame + sample * 8 + pixel))
+                        << DcmXfer(syntax).getXferName();
     }
 }
 
