@@ -262,3 +262,30 @@ TEST_F(Viewer, TheSeriesListOpensSeries) {
     list->close();
     ASSERT_TRUE(Until([&] { return Shown().value(0) == "B"; }));
 }
+
+TEST_F(Viewer, ANetworkStudyAppearsWhenItsImagesArrive) {
+    Phantom ct(Phantom::CT);
+    ct.seriesDescription = "Fetched";
+    TStudyInfo remote;
+    remote.StudyInstanceUID = ct.studyUid;
+    remote.PatientName = "Phantom, Anna";
+    remote.Server = "Night archive";
+    remote.Series.append(TSeriesInfo());
+    form->ShowStudies({remote}, false);
+    QTest::qWait(50);
+    EXPECT_TRUE(tabs()->tabToolTip(0).startsWith("Phantom, Anna"));
+    EXPECT_TRUE(form->GetActViewer()->Filename().isEmpty());
+
+    Import(ct);
+    form->MarkStudyLocal(ct.studyUid);
+    form->UpdateTimerTimer();
+    ASSERT_TRUE(Until([&] { return Shown().value(0) == "Fetched"; }));
+    EXPECT_TRUE(tabs()->tabToolTip(0).contains("Phantom study"));
+    // An answer for a study that has left the screen changes nothing.
+    const TStudyInfo other = Study("Other^Patient", {"B"});
+    Open({other});
+    form->MarkStudyLocal(ct.studyUid);
+    form->UpdateTimerTimer();
+    EXPECT_EQ(tabs()->count(), 1);
+    EXPECT_EQ(Shown().value(0), "B");
+}
