@@ -129,6 +129,11 @@ void TLupeForm::showEvent(QShowEvent* event) {
     emit Shown(true);
 }
 
+void TLupeForm::changeEvent(QEvent* event) {
+    TNyForm::changeEvent(event);
+    if (event->type() == QEvent::ActivationChange && isActiveWindow()) emit Activated();
+}
+
 void TLupeForm::hideEvent(QHideEvent* event) {
     TNyForm::hideEvent(event);
     Cursors::Replace(Cursors::Stack, Cursors::Stack);

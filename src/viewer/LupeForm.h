@@ -27,12 +27,14 @@ public:
 
 signals:
     void Shown(bool on);
+    void Activated();  ///< it has become the active window
 
 protected:
     void InitializeVariables() override;
     void resizeEvent(QResizeEvent* event) override;
     void showEvent(QShowEvent* event) override;
     void hideEvent(QHideEvent* event) override;
+    void changeEvent(QEvent* event) override;
 
 private:
     void tbZoomChange();

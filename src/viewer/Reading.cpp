@@ -192,6 +192,8 @@ void Reading::addMagnifierWindow() {
                             },
                         .checked = [magnifier] { return magnifier->isVisible(); },
                         .shortCaption = "Magn.Win."});
+    // Only the stack tool leads it.
+    connect(magnifier, &TLupeForm::Activated, this, [this] { f->tools.Choose(ToolSet::Stack); });
     connect(magnifier, &TLupeForm::Shown, this, [this] {
         for (TdView* view : parts.views.Views()) view->SetToolCursor();
         parts.commands.Refresh();

@@ -3,6 +3,7 @@
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "database/SQLiteAdapter.h"
+#include "imageview/Cursors.h"
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
 #include "ui/CommandTable.h"
@@ -160,6 +161,7 @@ void TViewerForm::UpdateCompProperties() {
     const int size = GetInfo()->GetLocalSettings()->ToolButtonSize;
     d->LeftBar->SetButtonSize(size);
     d->NyToolPanel->SetButtonSize(size);
+    Cursors::SetSize(GetInfo()->GetLocalSettings()->ToolCursorSize.toInt());
     d->frame->Arrange();
 }
 
