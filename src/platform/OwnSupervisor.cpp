@@ -46,6 +46,16 @@ struct flock wholeFile() {
     return region;
 }
 
+// An administrator starts it for all users: as their account, with no other right than the one to the
+// standard port.
+void giveToServiceAccount(QProcess& process) {
+    const QString account = ServiceManager::account;
+    process.setArguments({"--reuid=" + account, "--regid=" + account, "--init-groups",
+                          "--inh-caps=+net_bind_service", "--ambient-caps=+net_bind_service", "--",
+                          process.program()});
+    process.setProgram("setpriv");
+}
+
 // The process that holds the service's lock, 0 when none does. A number read from a file could belong to
 // anybody.
 pid_t livingProcess(const QString& name) {
@@ -92,6 +102,7 @@ ServiceManager::Error OwnSupervisor::start(const QString& name) {
 
     QProcess process;
     process.setProgram(readObject(recordFile(name))["program"].toString());
+    if (Folders::isMachineWide() && geteuid() == 0) giveToServiceAccount(process);
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(ServiceHost::marker, name);
     process.setProcessEnvironment(environment);

@@ -22,6 +22,9 @@ struct ServiceDescription {
 /// calls can take seconds.
 class ServiceManager {
 public:
+    /// The account, and its group, under which the services of a machine-wide installation run.
+    static constexpr char account[] = "tessaro";
+
     enum Error {
         NoError = 0,
         AccessDenied = 5,

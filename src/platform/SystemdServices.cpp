@@ -48,9 +48,9 @@ QByteArray SystemdServices::unitText(const ServiceDescription& service) const {
         "\nAfter=network.target\n\n[Service]\nType=notify\nExecStart=" + quoted(service.program) +
         "\nEnvironment=" + ServiceHost::marker + "=" + service.name.toUtf8() + "\n";
     if (m_ofMachine)
-        text +=
-            "User=tessaro\nGroup=tessaro\nUMask=0007\n"
-            "AmbientCapabilities=CAP_NET_BIND_SERVICE\n";
+        text += QByteArray("User=") + ServiceManager::account + "\nGroup=" + ServiceManager::account +
+                "\nUMask=0007\n"
+                "AmbientCapabilities=CAP_NET_BIND_SERVICE\n";
     return text + "\n[Install]\nWantedBy=" + (m_ofMachine ? "multi-user.target" : "default.target") + "\n";
 }
 
