@@ -126,6 +126,25 @@ TEST_F(CodecsTest, PlanesComeBackAsPixels) {
     }
 }
 
+TEST_F(CodecsTest, LossyJpegKeepsColours) {
+    for (const int planar : {0, 1}) {
+        DcmFileFormat file;
+        DcmDataset& dataset = *file.getDataset();
+        fill(dataset, {"", "RGB", 3, 8, 8, false, planar, 2, 16, 16});
+        // The first frame is red, the second one blue.
+        std::vector<Uint8> samples(2 * 3 * 256);
+        for (std::size_t i = 0; i < 256; ++i)
+            samples[planar ? i : 3 * i] = samples[768 + (planar ? 512 + i : 3 * i + 2)] = 255;
+        dataset.putAndInsertUint8Array(DCM_PixelData, samples.data(), samples.size());
+        ASSERT_TRUE(Codecs::convert(file, EXS_JPEGProcess1).good());
+        ASSERT_TRUE(Codecs::convert(file, EXS_LittleEndianExplicit).good());
+        const std::vector<Uint16> words = wordsOf(file);
+        const auto* after = reinterpret_cast<const Uint8*>(words.data());
+        const int expected[] = {255, 0, 0, 0, 0, 255};
+        for (int i = 0; i < 6; ++i) EXPECT_NEAR(after[i < 3 ? i : 765 + i], expected[i], 3) << planar << i;
+    }
+}
+
 TEST_F(CodecsTest, AFailedConversionLeavesTheCompressedObjectAsItWas) {
     DcmFileFormat file;
     fill(*file.getDataset(), {"palette", "PALETTE COLOR", 1, 8, 8, false});
