@@ -1,4 +1,5 @@
 #include <new>
+#include <vector>
 
 #include "codec/Codecs.h"
 #include "toolkit/Dataset.h"
@@ -7,6 +8,21 @@ namespace {
 
 OFCondition failure(const std::string& text) {
     return OFCondition(OFM_dcmdata, 1004, OF_error, text.c_str());
+}
+
+// Frames of one bit for each pixel follow each other within a byte. DCMTK begins each of them at a whole
+// byte.
+OFCondition readBits(DcmPixelData& pixels, const FrameLayout& layout, std::uint32_t frame, std::uint8_t* to,
+                     DcmFileCache* cache) {
+    const std::uint64_t bits = layout.pixels() * layout.samplesPerPixel, first = frame * bits;
+    const auto shift = unsigned(first % 8);
+    std::vector<std::uint8_t> bytes(std::size_t(shift + bits + 7) / 8 + 1);
+    const OFCondition result =
+        pixels.getPartialValue(bytes.data(), Uint32(first / 8), Uint32(bytes.size() - 1), cache);
+    for (std::size_t i = 0; i < layout.frameBytes(); ++i)
+        to[i] = std::uint8_t(bytes[i] >> shift | bytes[i + 1] << (8 - shift));
+    if (bits % 8) to[layout.frameBytes() - 1] &= std::uint8_t((1u << bits % 8) - 1);
+    return result;
 }
 
 }  // namespace
@@ -27,15 +43,22 @@ OFCondition Dataset::readFrame(std::uint32_t frameNo, std::unique_ptr<std::uint8
     // Two pixels share their colour. DCMTK takes three bytes for each pixel, and refuses the frame.
     const bool isSubsampled =
         isPlain && header.photometricInterpretation == "YBR_FULL_422" && layout->samplesPerPixel == 3;
+    const bool isOneBit = isPlain && layout->bitsAllocated == 1;
     const std::uint64_t frameBytes = isSubsampled ? layout->subsampledFrameBytes() : layout->frameBytes();
-    if (isPlain && frameBytes * (std::uint64_t(frameNo) + 1) > pixels->getLength())
-        return failure("The pixel data end before this frame");
+    const std::uint64_t end = isOneBit
+                                  ? (layout->pixels() * layout->samplesPerPixel * (frameNo + 1ull) + 7) / 8
+                                  : frameBytes * (frameNo + 1ull);
+    if (isPlain && end > pixels->getLength()) return failure("The pixel data end before this frame");
     size = std::uint32_t(frameBytes);
     const std::uint32_t room = size + (size & 1);  // decoders work in whole words
     buffer = std::make_unique<std::uint8_t[]>(room);
     if (isSubsampled) {
         colours = header.photometricInterpretation.c_str();
         return pixels->getPartialValue(buffer.get(), frameNo * size, size, &fileCache);
+    }
+    if (isOneBit) {
+        colours = header.photometricInterpretation.c_str();
+        return readBits(*pixels, *layout, frameNo, buffer.get(), &fileCache);
     }
     Uint32 fragment = frameNo == nextFrame ? nextFragment : 0;
     result = pixels->getUncompressedFrame(static_cast<DcmItem*>(root), frameNo, fragment, buffer.get(), room,

@@ -121,6 +121,25 @@ TEST_F(DatasetTest, SubsampledColourHasTwoBytesForEachPixel) {
     EXPECT_EQ(colours, "YBR_FULL_422");
 }
 
+TEST_F(DatasetTest, FramesOfSingleBitsBeginWithinAByte) {
+    const Owned<IDcmDataset> dataset = newDataset();
+    put(*dataset, 0x0028, 0x0004, "MONOCHROME2");
+    put(*dataset, 0x0028, 0x0008, "3");
+    for (const auto& [element, value] : {std::pair<std::uint16_t, std::uint16_t>{0x0002, 1},
+                                         {0x0010, 1},
+                                         {0x0011, 5},
+                                         {0x0100, 1},
+                                         {0x0101, 1},
+                                         {0x0102, 0},
+                                         {0x0103, 0}})
+        ASSERT_TRUE(dataset->PutAndInsertUint16(0x0028, element, value, 0, true));
+    const std::uint8_t pixels[] = {0x15, 0x7C};  // 10101 00000 11111, lowest bit first
+    ASSERT_TRUE(dataset->PutAndInsertUint8Array(0x7FE0, 0x0010, pixels, 2, true));
+    EXPECT_EQ(frameOf(*dataset, 0), std::vector<std::uint8_t>{0x15});
+    EXPECT_EQ(frameOf(*dataset, 1), std::vector<std::uint8_t>{0x00});
+    EXPECT_EQ(frameOf(*dataset, 2), std::vector<std::uint8_t>{0x1F});
+}
+
 TEST_F(DatasetTest, TextsAreDecodedAndWrittenBackByteForByte) {
     const char* bytes =
         "Yamada^Tarou=\x1B$B;3ED\x1B(B^\x1B$BB@O:\x1B(B=\x1B$B$d$^$@\x1B(B^\x1B$B$?$m$&\x1B(B";
