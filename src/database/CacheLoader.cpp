@@ -77,14 +77,17 @@ QSet<QString> CacheLoader::readStudies(Query& rows) {
             row.accession_number >> row.study_description >> row.ref_physician_name >>
             row.patient_birthdate >> row.patient_sex >> row.created_time >> row.read >> row.locked;
         uids.insert(row.study_iuid);
-        std::shared_ptr<TStudy>& study = cache_.KVListStudy[row.study_iuid];
-        if (study) {
-            study->read = row.read;
-            study->locked = row.locked;
-        } else {
-            study = std::make_shared<TStudy>(std::move(row));
-            added.append(study.get());
+        const std::shared_ptr<TStudy> cached = cache_.KVListStudy.value(row.study_iuid);
+        if (cached && cached->created_time == row.created_time) {
+            cached->read = row.read;
+            cached->locked = row.locked;
+            continue;
         }
+        // Deleted and registered anew by another process, perhaps for another patient.
+        if (cached) cache_.RemoveStudy(row.study_iuid);
+        const auto study = std::make_shared<TStudy>(std::move(row));
+        cache_.KVListStudy.insert(study->study_iuid, study);
+        added.append(study.get());
     }
     for (TStudy* study : std::as_const(added)) attachPatient(*study);
     deriveValues(added);
@@ -146,6 +149,8 @@ void CacheLoader::loadSeries(const QString& studyUid) {
             row.perf_physician_name >> row.protocol_name >> row.patient_position >> row.body_part >>
             row.laterality >> row.created_time;
         uids.insert(row.series_iuid);
+        const std::shared_ptr<TSeries> cached = cache_.KVListSeries.value(row.series_iuid);
+        if (cached && cached->created_time != row.created_time) cache_.RemoveSeries(row.series_iuid);
         std::shared_ptr<TSeries>& series = cache_.KVListSeries[row.series_iuid];
         if (!series) series = std::make_shared<TSeries>(std::move(row));
         series->Study = study.get();

@@ -141,9 +141,11 @@ private:
     size_t fingerprint() const {
         const std::shared_ptr<TStudy> study = connection_.GetStudyBySUID(study_.StudyInstanceUID);
         if (!study) return 0;
-        size_t hash = qHashMulti(0, study->read, study->locked, connection_.AutoSplitMultiSequenceEnabled);
+        size_t hash = qHashMulti(0, study->created_time, study->read, study->locked,
+                                 connection_.AutoSplitMultiSequenceEnabled);
         for (const TSeries* series : std::as_const(study->Series))
-            hash += qHashMulti(1, series->series_iuid, series->Images.size(), series->NewestRow);
+            hash += qHashMulti(1, series->series_iuid, series->created_time, series->Images.size(),
+                               series->NewestRow);
         return hash;
     }
 

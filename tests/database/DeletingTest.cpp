@@ -125,6 +125,27 @@ TEST_F(Deleting, ShowsWhatAnotherProgramChanged) {
     EXPECT_EQ(images, QStringList({"1.2.3.1.1.2", "1.2.3.1.1.9"}));
 }
 
+TEST_F(Deleting, ShowsTheNewPatientOfAStudyThatWasSentAgain) {
+    const QString study = TestArchive::studyUid(1);
+    archive.connection.LoadSeriesFromDB(study);
+    DatabaseFile other(archive.installation.path("db"));
+    other.execute(
+        "INSERT INTO patient (patient_id, patient_name) VALUES ('P8', 'Roe^Jane');"
+        "UPDATE study SET created_time = '2031-01-01 10:00:00.000', study_description = 'Knee', "
+        "local_patient_id = (SELECT local_patient_id FROM patient WHERE patient_id = 'P8') "
+        "WHERE study_iuid = '1.2.3.1';"
+        "UPDATE series SET created_time = '2031-01-01 10:00:00.000', series_description = 'New' "
+        "WHERE series_iuid = '1.2.3.1.1'");
+    archive.connection.LoadModelFromDB();
+    archive.connection.LoadSeriesFromDB(study);
+    ASSERT_TRUE(archive.database.SetStudyInstanceUID(study));
+    EXPECT_EQ(archive.database.getStudyInfo().PatientName, "Roe^Jane");
+    EXPECT_EQ(archive.database.getStudyInfo().StudyDescription, "Knee");
+    ASSERT_TRUE(archive.database.SetSeriesInstanceUID(TestArchive::seriesUid(1, 1)));
+    EXPECT_EQ(archive.database.getSeriesInfo().SerDesc, "New");
+    EXPECT_EQ(archive.database.SOPInstUIDsInSeriesList().size(), 2);
+}
+
 TEST_F(Deleting, TellsOfEachChange) {
     QStringList told;
     QObject::connect(archive.connection.Notices(), &StudyNotices::changed,
