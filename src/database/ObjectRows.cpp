@@ -69,10 +69,31 @@ bool insertImage(DatabaseFile& file, const TImageInfo& image, const QString& ser
     return query.run() > 0;
 }
 
+/// The series or study that has the object's image or series already; empty when it is free. Archives that
+/// correct or merge studies send old images under a new study: entered there, they would belong to none.
+QString otherOwner(DatabaseFile& file, const TStudyInfo& study) {
+    const TSeriesInfo& series = study.Series.first();
+    Query query(file,
+                "SELECT series_iuid FROM image WHERE sop_iuid = ?1 AND series_iuid <> ?2 UNION ALL "
+                "SELECT study_iuid FROM series WHERE series_iuid = ?2 AND study_iuid <> ?3");
+    query << series.Images.first().SopInstUID.trimmed() << series.SerInstUID.trimmed()
+          << study.StudyInstanceUID.trimmed();
+    QString owner;
+    if (query.next()) query >> owner;
+    return owner;
+}
+
 /// Within the caller's transaction.
 EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
     if (!QFileInfo::exists(path)) {
         TLogger::getInstance()->LogError("Not registered, the file has gone: " + path, "EnterRows");
+        return {};
+    }
+    const QString owner = otherOwner(file, study);
+    if (!owner.isEmpty()) {
+        TLogger::getInstance()->LogError(
+            "Not registered, the database has it in " + owner + ", which must be deleted first: " + path,
+            "EnterRows");
         return {};
     }
     const TSeriesInfo& series = study.Series.first();

@@ -9,8 +9,8 @@ class ImageBox;
 /// the time of a patient's latest registration.
 namespace ObjectRows {
 
-/// Patient, study, series and image of one object, unless its file is no longer at path. Throws
-/// SQLite::Exception.
+/// Patient, study, series and image of one object, unless its file is no longer at path or the database has
+/// it in another series or study. Throws SQLite::Exception.
 EnteredRows enter(DatabaseFile& file, const TStudyInfo& study, const QString& path);
 
 /// The same for several objects in one transaction: all of them, or none and an exception.

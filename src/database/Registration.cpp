@@ -199,8 +199,11 @@ void TakeBack(const PlacedFile& file) {
         // meanwhile.
         DatabaseFile database(TSQLiteConnection::GetInstance()->DatabaseDir());
         Change change(database);
-        Query row(database, "SELECT 1 FROM image WHERE sop_iuid = ?");
-        row << file.study.Series.first().Images.first().SopInstUID;
+        Query row(database,
+                  "SELECT 1 FROM image JOIN series USING (series_iuid) "
+                  "WHERE sop_iuid = ? AND series_iuid = ? AND study_iuid = ?");
+        const TSeriesInfo& series = file.study.Series.first();
+        row << series.Images.first().SopInstUID << series.SerInstUID << file.study.StudyInstanceUID;
         if (file.isNew && !row.next()) QFile::remove(file.path);
         UnfinishedFiles::unmark(file.path);
         removeEmptyFolders(file.path);

@@ -101,6 +101,29 @@ TEST(Registration, LeavesNothingHalfDone) {
     EXPECT_EQ(archive.look("SELECT COUNT(*) FROM study"), QStringList("0"));
 }
 
+TEST(Registration, AnImageBelongsToOneStudyOnly) {
+    // An archive has corrected a study and sends its images under another study UID.
+    TestArchive archive;
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    archive.database.Filename = phantom.write(archive.installation.path("before")).first();
+    ASSERT_TRUE(archive.database.RegisterImage());
+    const QString before = phantom.studyUid;
+    phantom.studyUid += ".1";
+    archive.database.Filename = phantom.write(archive.installation.path("after")).first();
+    EXPECT_FALSE(archive.database.RegisterImage()) << "it would be in no study's list";
+    EXPECT_EQ(archive.look("SELECT study_iuid FROM study"), QStringList(before));
+    EXPECT_EQ(QDir(archive.boxFolder).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList(before));
+
+    ASSERT_TRUE(archive.database.DeleteStudy(before));
+    EXPECT_TRUE(archive.database.RegisterImage());
+
+    TStudyInfo object = TestArchive::object(1, 1, 1);
+    ASSERT_TRUE(archive.enter(object));
+    object.Series.first().SerInstUID = TestArchive::seriesUid(1, 2);
+    EXPECT_FALSE(archive.enter(object)) << "one image in two series";
+}
+
 TEST(Registration, NeverGivesAPatientAnotherOnesNumber) {
     TestArchive archive;
     TStudyInfo first = TestArchive::object(1, 1, 1), second = TestArchive::object(2, 1, 1);
