@@ -9,12 +9,15 @@
 
 namespace {
 
-/// BOX/STUDY/SERIES/SOP.dcm is marked by BOX/.incoming/STUDY_SERIES_SOP.
+/// The server's folder ".incoming" would not do: each start of the server empties it.
+const QString marks = QStringLiteral(".importing");
+
+/// BOX/STUDY/SERIES/SOP.dcm is marked by BOX/.importing/STUDY_SERIES_SOP.
 QString markOf(const QString& file) {
     const QStringList parts = file.split('/');
     const qsizetype box = parts.size() - 3;
     const QString name = parts.mid(box).join('_').chopped(4);
-    return parts.first(box).join('/') + "/.incoming/" + name;
+    return parts.first(box).join('/') + '/' + marks + '/' + name;
 }
 
 void removeParts(const QString& file) {
@@ -36,7 +39,7 @@ void UnfinishedFiles::unmark(const QString& file) {
 
 QStringList UnfinishedFiles::find(const ImageBox& box) {
     QStringList files;
-    for (const QString& name : QDir(box.folder() + ".incoming").entryList(QDir::Files)) {
+    for (const QString& name : QDir(box.folder() + marks).entryList(QDir::Files)) {
         const QStringList uids = name.split('_');
         const QString file = uids.size() == 3 ? box.imageFile(uids[0], uids[1], uids[2]) : QString();
         if (file.isEmpty()) continue;

@@ -5,8 +5,8 @@
 class ImageBox;
 
 /// Which files were put into the image box for rows that are not written yet. Kept as empty files in its
-/// folder
-/// ".incoming", so that the next start finds what a killed program left half done. Any thread may call.
+/// folder ".importing", so that the next start finds what a killed program left half done. Any thread may
+/// call.
 namespace UnfinishedFiles {
 
 /// `file` is a path in the image box.

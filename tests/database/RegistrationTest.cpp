@@ -252,12 +252,13 @@ TEST(Registration, FinishesWhatAKilledProgramBegan) {
     QFile part(placed->path + ".Xy12");
     ASSERT_TRUE(part.open(QIODevice::WriteOnly));
     EXPECT_EQ(archive.look("SELECT COUNT(*) FROM image"), QStringList("0"));
+    QDir(archive.boxFolder + ".incoming").removeRecursively();  // as a server does that starts first
 
     archive.connection.SetImageBoxDir({});
     archive.connection.SetImageBoxDir(archive.boxFolder);
     EXPECT_EQ(archive.look("SELECT COUNT(*) FROM image"), QStringList("1"));
     EXPECT_FALSE(part.exists());
-    EXPECT_TRUE(QDir(archive.boxFolder + ".incoming").isEmpty());
+    EXPECT_TRUE(QDir(archive.boxFolder + ".importing").isEmpty());
 
     TakeBack(*placed);
     EXPECT_TRUE(QFile::exists(placed->path)) << "it is registered now";
@@ -275,5 +276,5 @@ TEST(Registration, ManyFilesAreEnteredTogetherAndABadOneStopsNoOther) {
     EXPECT_EQ(EnterRows(files), QStringList(files[1].source));
     EXPECT_EQ(archive.look("SELECT COUNT(*) FROM image"), QStringList("3"));
     EXPECT_EQ(archive.database.GetNumberOfFilesByStudyInstanceUID(phantom.studyUid), 3);
-    EXPECT_TRUE(QDir(archive.boxFolder + ".incoming").isEmpty(QDir::Files));
+    EXPECT_TRUE(QDir(archive.boxFolder + ".importing").isEmpty(QDir::Files));
 }
