@@ -45,11 +45,11 @@ void MoveRun::PlanRow(TStudyInfo& row) {
 }
 
 void MoveRun::PlanRetrieve(TStudyInfo& row) {
-    const bool isFound = m_job.NoFindBeforeMove ? HasKnownSeries(row) : FindSeries(row);
+    const bool areKnown = m_job.NoFindBeforeMove ? HasKnownSeries(row) : FindSeries(row);
     row.SortSeries();
-    if (m_job.SeriesLevelMove && isFound)
+    if (m_job.SeriesLevelMove && areKnown)
         PlanEachSeries(row);
-    else if (!m_job.SeriesLevelMove || m_job.NoFindBeforeMove)
+    else if (!m_job.SeriesLevelMove || m_job.NoFindBeforeMove || !row.Series.isEmpty())
         PlanWholeStudy(row);
     else
         Fail("retreive failed for " + LogName(row),
@@ -62,13 +62,14 @@ bool MoveRun::FindSeries(TStudyInfo& row) {
     Debug("c-find request for StudyInstanceUID " + study + "\" initiated");
     TSeriesInfo filter;
     filter.StudyInstanceUID = row.StudyInstanceUID;
-    Client().FindSCUSeries(filter, row);
+    // A query that broke off has named some of the series only.
+    const bool isComplete = Client().FindSCUSeries(filter, row);
     if (row.Series.isEmpty())
         Debug("Find request without result for StudyInstanceUID " + study);
     else
         Debug(QStringLiteral("c-find result: %1 sequences in study with UID ").arg(row.Series.size()) +
               study);
-    return !row.Series.isEmpty();
+    return isComplete && !row.Series.isEmpty();
 }
 
 void MoveRun::PlanWholeStudy(const TStudyInfo& row) {

@@ -24,7 +24,7 @@ private:
 
     void PlanRow(TStudyInfo& row);
     void PlanRetrieve(TStudyInfo& row);
-    bool FindSeries(TStudyInfo& row);
+    bool FindSeries(TStudyInfo& row);  // false unless the node has named them all
     void PlanWholeStudy(const TStudyInfo& row);
     void PlanEachSeries(const TStudyInfo& row);
     void PlanTickedSeries(const TStudyInfo& row);

@@ -110,15 +110,14 @@ void SendRun::SendFolder(const Parcel& parcel) {
 void SendRun::SendFiles(const Parcel& parcel) {
     QStringList left = parcel.files;
     while (!left.isEmpty() && MayGoOn()) {
-        bool isAnswered = false;
+        const qsizetype before = left.size();
         Client().StoreFiles(left, m_job.PreferredTransferSyntax, m_job.StoreSettings.AlwaysOfferLEI,
                             [&](const QString& path, const QString& problem) {
-                                isAnswered = true;
                                 left.removeOne(path);
                                 FileEnded(parcel, path, problem);
                                 return !IsInterrupted();
                             });
-        if (isAnswered || IsInterrupted()) continue;
+        if (left.size() < before || IsInterrupted()) continue;
         // The request could not even begin.
         for (const QString& path : std::as_const(left)) FileEnded(parcel, path, Client().LastError());
         return;

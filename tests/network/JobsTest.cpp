@@ -133,6 +133,21 @@ TEST_F(JobsTest, WithoutSeriesKnownBeforeTheWholeStudyIsMoved) {
     EXPECT_EQ(peer.asked(0x0008, 0x0052), "STUDY");
 }
 
+TEST_F(JobsTest, ASeriesListThatBrokeOffLosesNoSeries) {
+    AnsweringPeer peer;
+    peer.setAnswers({{"SeriesInstanceUID=1.2.3.1", "StudyInstanceUID=1.2.3"}});
+    peer.setFindStatus(0xC001);
+    peer.setMovedImages(1);
+    const Job job = MakeJob(TDCMNetThrdClass::Retrieve, 1);
+    job->SetStudyInfoArray({Row("1.2.3", peer.port())});
+    job->SeriesLevelMove = true;
+    queue.Add(job);
+    ASSERT_TRUE(WaitForEnd(job));
+    EXPECT_TRUE(job->Success());
+    EXPECT_EQ(peer.requests(), 2);
+    EXPECT_EQ(peer.asked(0x0008, 0x0052), "STUDY") << "all of it, not the one series that was named";
+}
+
 TEST_F(JobsTest, RetrievesRunOneAfterTheOtherAndSendsBesideThem) {
     AnsweringPeer peer;
     peer.setMovedImages(20);

@@ -95,7 +95,7 @@ private:
             result = answer(&dataset, STATUS_Pending);
             if (result.bad()) return result;
         }
-        return answer(nullptr, STATUS_Success);
+        return answer(nullptr, Uint16(m_owner.m_findStatus));
     }
 
     OFCondition move(T_DIMSE_C_MoveRQ& request, const DcmPresentationContextInfo& context) {

@@ -24,6 +24,8 @@ public:
 
     /// Sent in answer to each query. Values are written as "ScheduledProcedureStepSequence[0].Modality=CT".
     void setAnswers(const QList<QStringList>& answers);
+    /// The status that ends a query.
+    void setFindStatus(int status) { m_findStatus = status; }
     /// Each retrieve tells of so many images, one after the other; none is really sent.
     void setMovedImages(int count) { m_movedImages = count; }
     /// The status that ends a retrieve.
@@ -40,7 +42,7 @@ private:
     class Server;
 
     FreePort m_port;
-    std::atomic<int> m_movedImages = 0, m_moveStatus = 0, m_pause = 0, m_requests = 0;
+    std::atomic<int> m_findStatus = 0, m_movedImages = 0, m_moveStatus = 0, m_pause = 0, m_requests = 0;
     std::unique_ptr<Server> m_server;
     std::thread m_thread;
 };
