@@ -1,6 +1,8 @@
 #include "ui/InputFilters.h"
 
+#include <QClipboard>
 #include <QComboBox>
+#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QValidator>
@@ -63,9 +65,26 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() != QEvent::KeyPress) return false;
         const auto* key = static_cast<QKeyEvent*>(event);
+        auto* edit = static_cast<QLineEdit*>(watched);
         const QString typed = key->text(), capital = typed.toUpper();
-        if (typed == capital || typed.size() != 1 || typed[0] > '~') return false;
-        static_cast<QLineEdit*>(watched)->insert(capital);
+        if (typed == capital || typed.size() != 1 || typed[0] > '~' || edit->isReadOnly()) return false;
+        edit->insert(capital);
+        return true;
+    }
+};
+
+class PasteFilter : public QObject {
+public:
+    using QObject::QObject;
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        constexpr int longestPaste = 1000;
+        auto* edit = static_cast<QLineEdit*>(watched);
+        if (event->type() != QEvent::KeyPress || edit->isReadOnly() ||
+            !static_cast<QKeyEvent*>(event)->matches(QKeySequence::Paste))
+            return false;
+        for (const QChar c : QGuiApplication::clipboard()->text().left(longestPaste)) edit->insert(c);
         return true;
     }
 };
@@ -79,4 +98,8 @@ void FilterInput(QLineEdit* edit, TInputKind kind) {
 
 void FilterInput(QComboBox* box, TInputKind kind) {
     FilterInput(box->lineEdit(), kind);
+}
+
+void PasteWhatFits(QLineEdit* edit) {
+    edit->installEventFilter(new PasteFilter(edit));
 }

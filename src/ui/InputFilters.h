@@ -16,3 +16,7 @@ enum class TInputKind {
 void FilterInput(QLineEdit* edit, TInputKind kind);
 /// The box must be editable.
 void FilterInput(QComboBox* box, TInputKind kind);
+
+/// Pasted texts lose what the field's validator refuses ("PACS" with a line break copied along), instead of
+/// being refused whole. For fields that already have their validator.
+void PasteWhatFits(QLineEdit* edit);

@@ -71,7 +71,7 @@ void TNumEdit::keyPressEvent(QKeyEvent* event) {
         emit textEdited(turned);
     } else if (key == "." || key == ",") {
         const QString separator = locale().decimalPoint();
-        if (FAllowDec && !text().contains(separator)) insert(separator);
+        if (FAllowDec && !isReadOnly() && !text().contains(separator)) insert(separator);
     } else {
         QLineEdit::keyPressEvent(event);
     }

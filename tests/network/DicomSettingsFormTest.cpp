@@ -97,13 +97,23 @@ TEST_F(DicomSettingsFormTest, NodesAreAddedChangedAndDeleted) {
     EXPECT_EQ(Info()->GetDicomSettings()->DicomNodes.size(), 3u) << "Cancel keeps the settings";
 }
 
-TEST_F(DicomSettingsFormTest, APasteLosesWhatATitleCannotHold) {
+TEST_F(DicomSettingsFormTest, APasteLosesWhatAFieldCannotHold) {
+    const struct {
+        const char *field, *copied, *expected;
+    } cases[] = {{"edDicomAET", "PA\\CS 1\n", "PACS 1"},
+                 {"edDicomAET", "A title that is too long", "A title that is "},
+                 {"edDicomPort", " 11112\n", "11112"},
+                 {"edWorklistAET", "RIS\r\n", "RIS"}};
     TDicomSettingsForm form;
     form.show();
-    auto* title = Find<QLineEdit>(form, "edDicomAET");
-    QGuiApplication::clipboard()->setText("PA\\CS 1");
-    QTest::keyClick(title, Qt::Key_V, Qt::ControlModifier);
-    EXPECT_EQ(title->text(), "PACS 1");
+    for (const auto& [field, copied, expected] : cases) {
+        auto* edit = Find<QLineEdit>(form, field);
+        edit->setText("7");
+        edit->selectAll();
+        QGuiApplication::clipboard()->setText(copied);
+        QTest::keyClick(edit, Qt::Key_V, Qt::ControlModifier);
+        EXPECT_EQ(edit->text(), expected) << field;
+    }
 }
 
 TEST_F(DicomSettingsFormTest, AConnectionIsTestedBesideTheWindow) {

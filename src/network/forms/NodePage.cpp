@@ -1,12 +1,9 @@
 #include "network/forms/NodePage.h"
 
-#include <QClipboard>
 #include <QComboBox>
 #include <QDropEvent>
-#include <QGuiApplication>
 #include <QHeaderView>
 #include <QIntValidator>
-#include <QKeyEvent>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTableView>
@@ -49,25 +46,6 @@ private:
     NodeModel* m_model;
     std::function<void()> m_moved;
 };
-
-namespace {
-
-/// Pastes what a DICOM text can hold and drops the rest.
-class PasteFilter : public QObject {
-public:
-    using QObject::QObject;
-
-protected:
-    bool eventFilter(QObject* watched, QEvent* event) override {
-        if (event->type() != QEvent::KeyPress ||
-            !static_cast<QKeyEvent*>(event)->matches(QKeySequence::Paste))
-            return false;
-        static_cast<QLineEdit*>(watched)->insert(QGuiApplication::clipboard()->text().remove('\\'));
-        return true;
-    }
-};
-
-}  // namespace
 
 // m_grid
 // Name  AE title  IP  Port | Add     Change
@@ -118,8 +96,8 @@ void NodePage::MakeFields(const QString& prefix, const std::array<Choice, 3>& ch
                MakeEdit(prefix + "Port")};
     FilterInput(m_edits[NodeRow::AETitle], TInputKind::DicomText);
     m_edits[NodeRow::AETitle]->setMaxLength(16);
-    m_edits[NodeRow::AETitle]->installEventFilter(new PasteFilter(this));
     m_edits[NodeRow::Port]->setValidator(new QIntValidator(1, 65535, this));
+    for (const int field : {NodeRow::AETitle, NodeRow::Port}) PasteWhatFits(m_edits[field]);
     for (size_t i = 0; i < choices.size(); ++i) {
         QComboBox* box = m_boxes[i] = new QComboBox;
         box->setObjectName(choices[i].name);

@@ -45,6 +45,7 @@ WorklistPage::WorklistPage(const QStringList& characterSets) : cbWorklistCharact
     FilterInput(edWorklistAET, TInputKind::DicomText);
     edWorklistAET->setMaxLength(16);
     edWorklistPort->setValidator(new QIntValidator(1, 65535, this));
+    for (QLineEdit* edit : {edWorklistAET, edWorklistPort}) PasteWhatFits(edit);
     cbWorklistCharacterSet->setObjectName("cbWorklistCharacterSet");
     cbWorklistCharacterSet->setProperty("translated", false);
     cbWorklistCharacterSet->setMaxVisibleItems(20);
