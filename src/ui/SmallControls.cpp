@@ -82,6 +82,25 @@ void TNumEdit::focusOutEvent(QFocusEvent* event) {
     QLineEdit::focusOutEvent(event);
 }
 
+TEdit::TEdit(QWidget* parent) : QLineEdit(parent) {
+    connect(this, &QLineEdit::textChanged, this, &TEdit::ShowBorder);
+}
+
+void TEdit::SetDrawCustomBorder(bool Value) {
+    FDrawCustomBorder = Value;
+    ShowBorder();
+}
+
+bool TEdit::event(QEvent* event) {
+    const bool done = QLineEdit::event(event);
+    if (event->type() == QEvent::Enter || event->type() == QEvent::Leave) ShowBorder();
+    return done;
+}
+
+void TEdit::ShowBorder() {
+    Mark(this, "marked", FDrawCustomBorder && (!text().isEmpty() || underMouse()));
+}
+
 TComboBox::TComboBox(QWidget* parent) : QComboBox(parent) {
     setInsertPolicy(NoInsert);
     connect(this, &QComboBox::currentTextChanged, this, &TComboBox::ShowBorder);

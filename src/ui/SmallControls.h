@@ -34,6 +34,21 @@ private:
     double FMinValue = 0, FMaxValue = 0;
 };
 
+/// A field that, with SetDrawCustomBorder, is framed in orange while it holds a text or the mouse is over it.
+class TEdit : public QLineEdit {
+    Q_OBJECT
+public:
+    explicit TEdit(QWidget* parent = nullptr);
+    void SetDrawCustomBorder(bool Value);
+
+protected:
+    bool event(QEvent* event) override;
+
+private:
+    void ShowBorder();
+    bool FDrawCustomBorder = false;
+};
+
 /// A list or typed text whose width follows its items. With SetDrawCustomBorder it is framed in orange while
 /// empty.
 class TComboBox : public QComboBox {

@@ -154,3 +154,15 @@ TEST(TextsForWidgets, MarksAndPlaceholders) {
     EXPECT_EQ(FillPlaceholders("%s %d", {"1"}), "1 %d");
     EXPECT_EQ(FillPlaceholders("none", {"1"}), "none");
 }
+
+TEST_F(Fields, AMarkedEditIsFramedWhileItHoldsText) {
+    TEdit edit;
+    edit.setText("CT");
+    EXPECT_FALSE(edit.property("marked").toBool()) << "marking is off";
+    edit.SetDrawCustomBorder(true);
+    EXPECT_TRUE(edit.property("marked").toBool());
+    edit.clear();
+    EXPECT_FALSE(edit.property("marked").toBool());
+    QTest::keyClicks(&edit, "M");
+    EXPECT_TRUE(edit.property("marked").toBool());
+}

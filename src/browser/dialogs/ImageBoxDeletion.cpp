@@ -5,7 +5,6 @@
 #include <QTimer>
 #include <QVBoxLayout>
 
-#include "browser/BrowserTexts.h"
 #include "browser/LocalStudies.h"
 #include "core/Logger.h"
 #include "ui/DialogParts.h"
@@ -45,9 +44,11 @@ void ImageBoxDeletion::DeleteNext() {
     if (!isVisible()) return;
     if (m_next == m_studies.size()) return accept();
     const QString study = m_studies[m_next++];
-    if (!Delete(study)) {
+    const bool isInUse = m_isInUse && m_isInUse(study);
+    if (isInUse || !Delete(study)) {
         TStudyInfo row;
-        m_left << (m_database->Row(study, row) ? row.PatientName + ", " + row.StudyDescription : study);
+        (isInUse ? m_inUse : m_failed)
+            << (m_database->Row(study, row) ? row.PatientName + ", " + row.StudyDescription : study);
     }
     m_gauge->setValue(m_next);
     m_count->setText(FillPlaceholders(TNyLocalize::Localize("ProgressOf", "%d of %d"),
@@ -56,7 +57,6 @@ void ImageBoxDeletion::DeleteNext() {
 }
 
 bool ImageBoxDeletion::Delete(const QString& studyUid) {
-    if (m_isInUse && m_isInUse(studyUid)) return false;
     try {
         return m_database->Database()->DeleteStudy(studyUid);
     } catch (const std::exception& e) {
@@ -67,14 +67,15 @@ bool ImageBoxDeletion::Delete(const QString& studyUid) {
 
 void ImageBoxDeletion::done(int result) {
     TNyCustomForm::done(result);
-    ReportLeft();
+    Report(BrowserMessage::InUse, m_inUse);
+    Report(BrowserMessage::NotDeleted, m_failed);
 }
 
-void ImageBoxDeletion::ReportLeft() {
+void ImageBoxDeletion::Report(BrowserMessage message, const QStringList& studies) {
     constexpr int most = 10;
-    if (m_left.isEmpty()) return;
-    const QString more = m_left.size() > most ? "\n..." : "";
-    ShowMessage(parentWidget(), {.text = BrowserText(BrowserMessage::NotDeleted),
-                                 .details = m_left.mid(0, most).join('\n') + more,
+    if (studies.isEmpty()) return;
+    const QString more = studies.size() > most ? "\n..." : "";
+    ShowMessage(parentWidget(), {.text = BrowserText(message),
+                                 .details = studies.mid(0, most).join('\n') + more,
                                  .type = QMessageBox::Warning});
 }

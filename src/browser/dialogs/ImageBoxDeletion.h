@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "browser/BrowserTexts.h"
 #include "ui/NyForm.h"
 
 class LocalStudies;
@@ -24,11 +25,11 @@ protected:
 private:
     void DeleteNext();
     bool Delete(const QString& studyUid);
-    void ReportLeft();
+    void Report(BrowserMessage message, const QStringList& studies);
 
     LocalStudies* m_database;
     std::function<bool(const QString&)> m_isInUse;
-    QStringList m_studies, m_left;  // to do; could not be deleted
+    QStringList m_studies, m_inUse, m_failed;
     int m_next = 0;
     QLabel* m_count;
     QProgressBar* m_gauge;
