@@ -158,7 +158,8 @@ public:
     /// @name What stands above the picture
     /// @{
     bool ShowOverlay() const { return state.showTexts; }
-    void SetShowOverlay(bool show);  ///< corner texts
+    void SetShowOverlay(bool show);             ///< corner texts
+    void SetTextStyle(const TextStyle& style);  ///< size and colour of all texts in the picture
     void SetShowBitmapOverlay(bool show);
     void SetShowEmbeddedShutters(bool show);
     void SetShowRuler(bool show);

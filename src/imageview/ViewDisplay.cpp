@@ -339,6 +339,12 @@ void TdView::SetShowOverlay(bool show) {
     changed();
 }
 
+void TdView::SetTextStyle(const TextStyle& style) {
+    for (TdView* tile : Tiles()) tile->SetTextStyle(style);
+    textStyle = state.textStyle = style;
+    changed();
+}
+
 void TdView::SetShowBitmapOverlay(bool show) {
     for (TdView* tile : Tiles()) tile->SetShowBitmapOverlay(show);
     state.showOverlay = show;

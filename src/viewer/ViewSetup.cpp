@@ -42,7 +42,20 @@ void ApplyViewerCacheSize(ReadingData& data) {
                                 QStringLiteral("Free RAM: %1 MB, Cache: %2 MB").arg(free).arg(size));
 }
 
+void ApplyTextStyle(ViewPool& pool) {
+    const TNyInfo& info = *TConfig::GetInstance()->GetInfo();
+    for (TdView* view : pool.Views()) {
+        TextStyle style = view->textStyle;
+        style.color = int(info.GetColorSettings()->ViewerOverlay & 0xFFFFFF);
+        style.divider = std::max(1, info.GetCustomSettings()->OverlayTextScaling);
+        style.minSize = info.GetLocalSettings()->OverlayMinTextSize;
+        style.maxSize = info.GetLocalSettings()->OverlayMaxTextSize;
+        view->SetTextStyle(style);
+    }
+}
+
 void InitViews(ViewPool& pool, ReadingData& data) {
+    ApplyTextStyle(pool);
     const TNyInfo& info = *TConfig::GetInstance()->GetInfo();
     const TCustomSettings& custom = *info.GetCustomSettings();
     const TdcmOverlayArray texts = LoadOverlayMapping(info.CommonAppDataDir() + "OverlayMapping.script");
@@ -53,10 +66,6 @@ void InitViews(ViewPool& pool, ReadingData& data) {
         view->FSelectedImages = &data.selected;
         view->CacheList = &data.cache;
         view->FInverseMouseWindowing = custom.InverseMouseWindowing;
-        view->textStyle.color = int(info.GetColorSettings()->ViewerOverlay & 0xFFFFFF);
-        view->textStyle.divider = std::max(1, custom.OverlayTextScaling);
-        view->textStyle.minSize = info.GetLocalSettings()->OverlayMinTextSize;
-        view->textStyle.maxSize = info.GetLocalSettings()->OverlayMaxTextSize;
         view->SetUseVoiLut(custom.ApplyEmbeddedVOILut);
         view->SetShowRuler(custom.ShowRuler);
         view->SetShowBitmapOverlay(custom.ShowBitmapOverlays);

@@ -162,6 +162,7 @@ void TViewerForm::UpdateCompProperties() {
     d->LeftBar->SetButtonSize(size);
     d->NyToolPanel->SetButtonSize(size);
     Cursors::SetSize(GetInfo()->GetLocalSettings()->ToolCursorSize.toInt());
+    if (isVisible()) ApplyTextStyle(*d->views);
     d->frame->Arrange();
 }
 

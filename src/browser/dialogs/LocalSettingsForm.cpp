@@ -14,7 +14,6 @@
 #include "browser/dialogs/PathButton.h"
 #include "core/Config.h"
 #include "core/Logger.h"
-#include "imageview/Cursors.h"
 #include "ui/DialogParts.h"
 #include "ui/EnterPwdDialog.h"
 #include "ui/Language.h"
@@ -259,7 +258,6 @@ bool TLocaleSettingsForm::Save() {
     const bool isKept = m_preview.Keep();
     if (!isKept) m_preview.Undo();
     ApplyVCLStyle();
-    Cursors::SetSize(settings.ToolCursorSize.toInt());
     return TConfig::GetInstance()->WriteIni() && isKept;
 }
 
