@@ -15,7 +15,6 @@
 #include "viewer/HangingProtocols.h"
 #include "viewer/ImageSelection.h"
 #include "viewer/LayoutCommands.h"
-#include "viewer/Reading.h"
 #include "viewer/ReadingData.h"
 #include "viewer/SeriesListPopup.h"
 #include "viewer/SeriesPlacement.h"
@@ -29,6 +28,7 @@
 #include "viewer/ViewerFrame.h"
 #include "viewer/ViewerMenus.h"
 #include "viewer/hosts.h"
+#include "viewer/reading/Reading.h"
 
 #include <QCloseEvent>
 #include <QVBoxLayout>

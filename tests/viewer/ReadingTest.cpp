@@ -15,10 +15,10 @@
 #include "ui/Shortcuts.h"
 #include "ui/SidePanel.h"
 #include "ui/ThumbBar.h"
-#include "viewer/LupeForm.h"
 #include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
+#include "viewer/reading/LupeForm.h"
 
 namespace {
 

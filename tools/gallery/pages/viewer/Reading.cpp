@@ -1,8 +1,8 @@
 // Windows that reading opens beside the diagnostic one.
 
 #include "Gallery.h"
-#include "viewer/LupeForm.h"
-#include "viewer/WinSettingsDialog.h"
+#include "viewer/display/WinSettingsDialog.h"
+#include "viewer/reading/LupeForm.h"
 
 namespace {
 

@@ -1,14 +1,14 @@
-#include "viewer/ViewCommands.h"
+#include "viewer/display/ViewCommands.h"
 
 #include "core/Config.h"
 #include "imageview/MeasurementStore.h"
 #include "imageview/PresentationState.h"
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
-#include "viewer/PictureCommands.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SortTypes.h"
 #include "viewer/ViewPool.h"
+#include "viewer/display/PictureCommands.h"
 
 #include <QSet>
 

@@ -1,15 +1,15 @@
-#include "viewer/SideBarModes.h"
+#include "viewer/reading/SideBarModes.h"
 
 #include "core/Logger.h"
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "ui/Icons.h"
 #include "ui/SidePanel.h"
-#include "viewer/ImageSteps.h"
-#include "viewer/ScoutLines.h"
-#include "viewer/SliceSync.h"
-#include "viewer/ViewCommands.h"
 #include "viewer/ViewPool.h"
+#include "viewer/display/ViewCommands.h"
+#include "viewer/reading/ImageSteps.h"
+#include "viewer/reading/ScoutLines.h"
+#include "viewer/reading/SliceSync.h"
 
 #include <QMenu>
 #include <QToolButton>

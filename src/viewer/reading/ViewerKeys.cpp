@@ -1,4 +1,4 @@
-#include "viewer/ViewerKeys.h"
+#include "viewer/reading/ViewerKeys.h"
 
 #include "imageview/DocumentPanel.h"
 #include "imageview/PDFiumViewer.h"
@@ -8,12 +8,12 @@
 #include "ui/LightBoxForm.h"
 #include "ui/NyForm.h"
 #include "ui/Shortcuts.h"
-#include "viewer/Cursor3D.h"
-#include "viewer/ImageSteps.h"
-#include "viewer/MeasurementCommands.h"
-#include "viewer/Navigation.h"
 #include "viewer/ViewPool.h"
-#include "viewer/WindowLevels.h"
+#include "viewer/display/MeasurementCommands.h"
+#include "viewer/display/WindowLevels.h"
+#include "viewer/reading/Cursor3D.h"
+#include "viewer/reading/ImageSteps.h"
+#include "viewer/reading/Navigation.h"
 
 #include <QAbstractScrollArea>
 #include <QApplication>

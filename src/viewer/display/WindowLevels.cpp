@@ -1,14 +1,14 @@
-#include "viewer/WindowLevels.h"
+#include "viewer/display/WindowLevels.h"
 
 #include "core/Logger.h"
 #include "imageview/View.h"
 #include "imageview/WindowChoice.h"
 #include "ui/CommandTable.h"
 #include "ui/Texts.h"
-#include "viewer/PictureCommands.h"
-#include "viewer/ToolSet.h"
 #include "viewer/ViewPool.h"
-#include "viewer/WinSettingsDialog.h"
+#include "viewer/display/PictureCommands.h"
+#include "viewer/display/WinSettingsDialog.h"
+#include "viewer/reading/ToolSet.h"
 
 #include <QMenu>
 #include <cmath>

@@ -1,10 +1,10 @@
-#include "viewer/CinePlayer.h"
+#include "viewer/reading/CinePlayer.h"
 
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
-#include "viewer/CinePanel.h"
-#include "viewer/ImageSteps.h"
 #include "viewer/ViewPool.h"
+#include "viewer/reading/CinePanel.h"
+#include "viewer/reading/ImageSteps.h"
 
 #include <QScrollBar>
 #include <cmath>

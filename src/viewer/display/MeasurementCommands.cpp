@@ -1,4 +1,4 @@
-#include "viewer/MeasurementCommands.h"
+#include "viewer/display/MeasurementCommands.h"
 
 #include "database/SeriesSource.h"
 #include "imageview/SelectedImages.h"

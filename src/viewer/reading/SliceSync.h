@@ -1,6 +1,6 @@
 #pragma once
 
-#include "viewer/SliceMath.h"
+#include "viewer/reading/SliceMath.h"
 
 #include <QHash>
 #include <QObject>

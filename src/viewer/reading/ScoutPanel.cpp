@@ -1,4 +1,4 @@
-#include "viewer/ScoutPanel.h"
+#include "viewer/reading/ScoutPanel.h"
 
 #include "core/Config.h"
 #include "imageview/View.h"

@@ -1,4 +1,4 @@
-#include "viewer/WindowPresets.h"
+#include "viewer/display/WindowPresets.h"
 
 #include "core/Config.h"
 #include "core/Files.h"

@@ -1,4 +1,4 @@
-#include "viewer/WinSettingsDialog.h"
+#include "viewer/display/WinSettingsDialog.h"
 
 #include "ui/DialogParts.h"
 #include "ui/Language.h"

@@ -1,18 +1,18 @@
-#include "viewer/ViewMouse.h"
+#include "viewer/reading/ViewMouse.h"
 
 #include "core/Config.h"
 #include "imageview/DocumentPanel.h"
 #include "imageview/View.h"
 #include "ui/Language.h"
-#include "viewer/Cursor3D.h"
-#include "viewer/ImageSteps.h"
-#include "viewer/LupeForm.h"
-#include "viewer/Navigation.h"
-#include "viewer/PictureCommands.h"
 #include "viewer/SeriesPlacement.h"
-#include "viewer/SliceSync.h"
-#include "viewer/ToolSet.h"
 #include "viewer/ViewPool.h"
+#include "viewer/display/PictureCommands.h"
+#include "viewer/reading/Cursor3D.h"
+#include "viewer/reading/ImageSteps.h"
+#include "viewer/reading/LupeForm.h"
+#include "viewer/reading/Navigation.h"
+#include "viewer/reading/SliceSync.h"
+#include "viewer/reading/ToolSet.h"
 
 #include <QClipboard>
 #include <QGuiApplication>

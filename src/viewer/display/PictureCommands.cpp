@@ -1,4 +1,4 @@
-#include "viewer/PictureCommands.h"
+#include "viewer/display/PictureCommands.h"
 
 #include "imageview/View.h"
 #include "ui/CommandTable.h"

@@ -1,4 +1,4 @@
-#include "viewer/SliceMath.h"
+#include "viewer/reading/SliceMath.h"
 
 #include <algorithm>
 #include <cmath>

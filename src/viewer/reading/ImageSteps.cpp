@@ -1,4 +1,4 @@
-#include "viewer/ImageSteps.h"
+#include "viewer/reading/ImageSteps.h"
 
 #include "imageview/DocumentPanel.h"
 #include "imageview/View.h"

@@ -1,12 +1,12 @@
-#include "viewer/Cursor3D.h"
+#include "viewer/reading/Cursor3D.h"
 
 #include "imageview/PlaneMath.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 #include "ui/CommandTable.h"
 #include "viewer/SeriesPlacement.h"
-#include "viewer/SliceMath.h"
 #include "viewer/ViewPool.h"
+#include "viewer/reading/SliceMath.h"
 
 #include <QGuiApplication>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "viewer/WindowPresets.h"
+#include "viewer/display/WindowPresets.h"
 
 #include <QObject>
 

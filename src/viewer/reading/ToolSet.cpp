@@ -1,4 +1,4 @@
-#include "viewer/ToolSet.h"
+#include "viewer/reading/ToolSet.h"
 
 #include "core/Config.h"
 #include "imageview/View.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ui/NyForm.h"
-#include "viewer/WindowPresets.h"
+#include "viewer/display/WindowPresets.h"
 
 class QLineEdit;
 class QPushButton;

@@ -1,4 +1,4 @@
-#include "viewer/LupeForm.h"
+#include "viewer/reading/LupeForm.h"
 
 #include "core/Config.h"
 #include "imageview/Cursors.h"

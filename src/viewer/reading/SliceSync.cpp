@@ -1,9 +1,9 @@
-#include "viewer/SliceSync.h"
+#include "viewer/reading/SliceSync.h"
 
 #include "imageview/View.h"
-#include "viewer/ImageSteps.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
+#include "viewer/reading/ImageSteps.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,13 +1,13 @@
-#include "viewer/Navigation.h"
+#include "viewer/reading/Navigation.h"
 
 #include "core/Config.h"
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
-#include "viewer/ImageSteps.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
 #include "viewer/ViewerParts.h"
 #include "viewer/hosts.h"
+#include "viewer/reading/ImageSteps.h"
 
 #include <algorithm>
 #include <limits>

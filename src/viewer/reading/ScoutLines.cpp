@@ -1,13 +1,13 @@
-#include "viewer/ScoutLines.h"
+#include "viewer/reading/ScoutLines.h"
 
 #include "core/Config.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 #include "ui/CommandTable.h"
 #include "viewer/ActiveView.h"
-#include "viewer/ScoutPanel.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
+#include "viewer/reading/ScoutPanel.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "viewer/ImageOrder.h"
+#include "viewer/display/ImageOrder.h"
 
 #include "imageview/View.h"
 #include "ui/CommandTable.h"

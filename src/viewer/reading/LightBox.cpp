@@ -1,10 +1,10 @@
-#include "viewer/LightBox.h"
+#include "viewer/reading/LightBox.h"
 
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "ui/LightBoxForm.h"
 #include "viewer/ActiveView.h"
-#include "viewer/ImageSteps.h"
+#include "viewer/reading/ImageSteps.h"
 
 namespace {
 constexpr int Notch = 120;

@@ -1,4 +1,4 @@
-#include "viewer/CinePanel.h"
+#include "viewer/reading/CinePanel.h"
 
 #include "ui/CommandTable.h"
 #include "ui/DialogParts.h"
