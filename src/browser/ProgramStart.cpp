@@ -173,10 +173,14 @@ bool ProgramStart::Begin(const QStringList& parameters) {
 
 void ProgramStart::ReadServerSettings() {
     TServerSettings* server = Info()->GetServerSettings();
-    if (!QFileInfo::exists(Info()->ServerConfigFilePath()) &&
-        QFileInfo::exists(QFileInfo(Info()->ServerConfigFilePath()).path() + "/server.ini"))
-        server->ConvertServerIniToXML();  // an older installation
+    const QString older = QFileInfo(Info()->ServerConfigFilePath()).path() + "/server.ini";
+    const bool isOlder = !QFileInfo::exists(Info()->ServerConfigFilePath()) && QFileInfo::exists(older);
+    if (isOlder) server->ConvertServerIniToXML();
     server->ReadServerConfig();
+    if (!isOlder) return;
+    // The conversion leaves the port out, and the devices go on sending to it.
+    server->ReadAETAndPortFromIni(older);
+    server->UpdateAETitleAndPortOnServerConfig();
 }
 
 void ProgramStart::DeleteOldStudies() {

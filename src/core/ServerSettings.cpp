@@ -73,7 +73,7 @@ void SetAttribute(QByteArray& tag, const QByteArray& name, const QString& value)
 // What stands behind "= " in a line of the older file.
 QString ValueOfLine(const QString& line) {
     const qsizetype equals = line.indexOf('=');
-    return equals < 0 ? QString() : line.mid(equals + 2);
+    return equals < 0 ? QString() : line.mid(equals + 1).trimmed();
 }
 
 }  // namespace

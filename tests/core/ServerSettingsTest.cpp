@@ -79,7 +79,7 @@ TEST_F(ServerFile, AnOlderIniGivesTitleAndPort) {
     EXPECT_EQ(settings.ServerPort, "105");
     Write(Data("server.ini"), "-aet=X\n");
     settings.ReadAETAndPortFromIni(Data("server.ini"));
-    EXPECT_EQ(settings.AETitle, "");
+    EXPECT_EQ(settings.AETitle, "X") << "blanks around the sign are no part of the value";
     settings.ReadAETAndPortFromIni(Data("none.ini"));
     EXPECT_EQ(Logged(), QStringList(Data("none.ini") + " does not exist."));
 }
