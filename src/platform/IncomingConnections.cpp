@@ -15,6 +15,8 @@ namespace {
 
 // More than this many silent connections at a time are an attack or a fault: the oldest gives way.
 constexpr size_t mostWaiting = 256;
+// Who comes with a whole request gets his turn before the newest could push him out.
+constexpr size_t mostAtOnce = 64;
 
 // Tells the system to report the socket as readable only when so many bytes are there (or its peer is gone).
 void wakeAt(int socket, size_t bytes) {
@@ -30,8 +32,12 @@ IncomingConnections::IncomingConnections(std::vector<int> listening, size_t head
       m_headerSize(headerSize),
       m_messageSize(std::move(messageSize)),
       m_timeLimit(timeLimit) {
-    // A connection can vanish between poll and accept, which would then wait for the next one.
-    for (int socket : m_listening) fcntl(socket, F_SETFL, fcntl(socket, F_GETFL) | O_NONBLOCK);
+    for (int socket : m_listening) {
+        // A connection can vanish between poll and accept, which would then wait for the next one.
+        fcntl(socket, F_SETFL, fcntl(socket, F_GETFL) | O_NONBLOCK);
+        // Only makes the queue longer. Who finds it full waits a second or more for another try.
+        listen(socket, SOMAXCONN);
+    }
 }
 
 IncomingConnections::~IncomingConnections() {
@@ -63,24 +69,26 @@ std::optional<IncomingConnections::Connection> IncomingConnections::Next(const W
                 close(connection.socket);
             }
             for (size_t i = 0; i < m_listening.size(); ++i)
-                if (entries[i + 1].revents) acceptFrom(m_listening[i]);
+                for (size_t n = 0; entries[i + 1].revents && n < mostAtOnce && acceptFrom(m_listening[i]);)
+                    ++n;
         }
         if (Clock::now() >= end) return {};
     }
 }
 
-void IncomingConnections::acceptFrom(int listening) {
+bool IncomingConnections::acceptFrom(int listening) {
     const int socket = accept4(listening, nullptr, nullptr, SOCK_CLOEXEC);
     if (socket < 0) {
-        if (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM) return;
+        if (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM) return false;
         // The connection stays in the queue and poll reports it at once again.
         if (m_waiting.empty()) std::this_thread::sleep_for(std::chrono::milliseconds(50));
         closeOldest();
-        return;
+        return false;
     }
     if (m_waiting.size() >= mostWaiting) closeOldest();
     wakeAt(socket, m_headerSize);
     m_waiting.push_back({{socket, listening}, Clock::now() + m_timeLimit});
+    return true;
 }
 
 void IncomingConnections::closeOldest() {

@@ -42,7 +42,8 @@ private:
     };
     enum class State { Incomplete, Complete, Useless };
 
-    void acceptFrom(int listening);
+    /// False when there was none, or no room for it.
+    bool acceptFrom(int listening);
     void closeOldest();
     void closeExpired();
     State examine(Waiting& waiting) const;

@@ -3,6 +3,7 @@
 #include <QCryptographicHash>
 #include <QFileInfo>
 
+#include "platform/Folders.h"
 #include "serveradmin/model/ConfigurationKeys.h"
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/XmlParser.h"
@@ -86,6 +87,8 @@ void writeRules(xmlparser& file, const DcmRoutingList& routing) {
 }  // namespace
 
 DcmConfiguration::DcmConfiguration() {
+    // What serves all users belongs to none of them.
+    server.control.mode = Folders::isMachineWide() ? 1 : 0;
     server.general.database = GetDefaultDatabasePath();
     server.logging.logfile = GetLogPath() + "dicom.log";
     server.assoccontrol.configfile = GetServerPath() + "setup.cfg";
