@@ -20,18 +20,13 @@ bool AdminTool::Start() {
         TLogger::getInstance()->LogError(error, "Steward");
         return false;
     }
-    m_wasSeen = false;
-    m_sinceStart.start();
     tmServerAdminTool.start();
     return true;
 }
 
-// Its lock tells whether it runs, whoever has started it. It needs a moment to take it.
+// Its lock tells whether it runs, whoever has started it. A program that has just begun does not hold it yet.
 void AdminTool::tmServerAdminToolTimer() {
-    constexpr int longestStart = 10000;
-    const bool runs = InstanceLock::isTaken(Messages::stewardLock);
-    m_wasSeen = m_wasSeen || runs;
-    if (runs || (!m_wasSeen && m_sinceStart.elapsed() < longestStart)) return;
+    if (InstanceLock::isTaken(Messages::stewardLock) || Program::running("Steward") != 0) return;
     tmServerAdminTool.stop();
     emit Ended();
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QElapsedTimer>
 #include <QObject>
 #include <QTimer>
 
@@ -14,7 +13,6 @@ public:
     static bool IsInstalled();
     // False with a line in the log when it could not be started.
     bool Start();
-    bool IsWatching() const { return tmServerAdminTool.isActive(); }
 
 signals:
     void Ended();
@@ -23,6 +21,4 @@ private:
     void tmServerAdminToolTimer();
 
     QTimer tmServerAdminTool;
-    QElapsedTimer m_sinceStart;
-    bool m_wasSeen = false;
 };
