@@ -48,7 +48,8 @@ void CreateThumbnail(uint32_t associationId, const std::string& dicomFile, const
     // The toolkit trusts what a header says about its pixels.
     if (!FrameLayout::check(Codecs::readFrameHeader(*file.getDataset())))
         return failed(DicomImage::getString(EIS_InvalidValue));
-    DicomImage image(&file, file.getDataset()->getOriginalXfer(), 0UL, 0UL, 1UL);
+    // Only the first frame comes into memory.
+    DicomImage image(&file, file.getDataset()->getOriginalXfer(), CIF_UsePartialAccessToPixelData, 0UL, 1UL);
     if (image.getStatus() != EIS_Normal) return failed(DicomImage::getString(image.getStatus()));
     chooseWindow(image);
     const std::unique_ptr<DicomImage> scaled(

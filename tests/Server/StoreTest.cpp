@@ -4,6 +4,7 @@
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QThread>
+#include <algorithm>
 #include <memory>
 #include <thread>
 
@@ -207,6 +208,29 @@ TEST_F(StoreTest, UltrasoundImagesGetSeriesOfTheirOwn) {
         EXPECT_EQ(stringValue(stored, DCM_SpecificCharacterSet), "ISO_IR 192") << "a set that is there stays";
         EXPECT_TRUE(QFileInfo::exists(QString(stored).replace(".dcm", ".bmp")));
     }
+}
+
+TEST_F(StoreTest, ThumbnailShowsTheFirstFrameInItsOwnRange) {
+    const QuorinProcess server([](DcmConfiguration& c) { c.server.advanced.thumbnailenabled = true; });
+    const auto number = [](int value) { return QByteArray(1, char(value)) + char(value >> 8); };
+    QByteArray frames;
+    for (const int step : {1, 200})
+        for (int i = 0; i < 256; ++i) frames += number(i * step);
+    const QByteArray pixels = element(0x28, 2, number(1)) + element(0x28, 4, "MONOCHROME2 ") +
+                              element(0x28, 8, "2 ") + element(0x28, 0x10, number(16)) +
+                              element(0x28, 0x11, number(16)) + element(0x28, 0x100, number(16)) +
+                              element(0x28, 0x101, number(16)) + element(0x28, 0x102, number(15)) +
+                              element(0x28, 0x103, number(0)) + element(0x7fe0, 0x10, frames);
+    RawDicomPeer peer(server.port());
+    ASSERT_TRUE(peer.associate(ctImage));
+    ASSERT_EQ(peer.store(ctImage, "1.2.3.1.1", object("1.2.3", "1.2.3.1", "1.2.3.1.1", pixels)), 0);
+    QFile bitmap(server.path("Tessaro_Database/1.2.3/1.2.3.1/1.2.3.1.1.bmp"));
+    ASSERT_TRUE(bitmap.open(QFile::ReadOnly));
+    const QByteArray colours = bitmap.readAll().mid(54);
+    ASSERT_EQ(colours.size(), 200 * 200 * 3);
+    const auto isDarker = [](char a, char b) { return quint8(a) < quint8(b); };
+    EXPECT_EQ(quint8(*std::max_element(colours.begin(), colours.end(), isDarker)), 255);
+    EXPECT_EQ(quint8(*std::min_element(colours.begin(), colours.end(), isDarker)), 0);
 }
 
 TEST_F(StoreTest, StopInTheMiddleEndsInSecondsAndTheSendersKnow) {
