@@ -42,6 +42,7 @@ bool SeriesPlacement::LoadSeriesIntoView(TdView* view, const SeriesPlace& place,
 
     const bool other = PlaceOf(view) != place;
     places.insert(view, place);
+    cleared.remove(view);
     view->FLoadedStudyNumber = studies.IndexOf(place.studyUid);
     view->FLoadedSeriesNumber = studies.ThumbId(place).section('/', 0, 0).toInt() - 1;
     view->FUseLastWindowValues = false;
@@ -61,7 +62,9 @@ bool SeriesPlacement::ShowSeriesImage(TdView* view, int image) {
 }
 
 void SeriesPlacement::ClearView(TdView* view) {
-    if (view) view->SetFilename({});
+    if (!view) return;
+    view->SetFilename({});
+    cleared.insert(view);
 }
 
 void SeriesPlacement::takeFiles(TdView* view) {
@@ -78,8 +81,8 @@ void SeriesPlacement::takeStudyFiles(int index) {
     const QString studyUid = studies.StudyUid(index);
     for (TdView* view : pool.Views())
         if (PlaceOf(view).studyUid == studyUid) takeFiles(view);
-    AutoLoadSeries(1);
-    if (pool.DualMonitor()) AutoLoadSeries(2);
+    fillViews(1);
+    if (pool.DualMonitor()) fillViews(2);
 }
 
 // --- grids
@@ -136,16 +139,20 @@ bool SeriesPlacement::isShown(const SeriesPlace& place, int monitor) const {
     return std::any_of(views.cbegin(), views.cend(), [&](TdView* view) { return PlaceOf(view) == place; });
 }
 
-void SeriesPlacement::AutoLoadSeries(int monitor, bool force) {
+void SeriesPlacement::AutoLoadSeries(int monitor) {
+    cleared.clear();
+    fillViews(monitor);
+}
+
+void SeriesPlacement::fillViews(int monitor) {
     if (!settings().AutoLoadSeries || !IsPlaced) return;
     const bool second = monitor == 2 && !secondStudy.isEmpty();
     const QList<SeriesPlace> series =
         studies.PlacesToLayOut(second ? studies.IndexOf(secondStudy) : studies.ActiveIndex());
-    if (force) pool.ClearMonitorViews(monitor);
     const int own = second || monitor == 1 ? monitor : 0;  // what monitor 1 shows is not repeated
     const QList<TdView*> views = pool.VisibleViews(monitor);
     for (int i = 0; i < views.size(); ++i) {
-        if (!views[i]->Filename().isEmpty()) continue;
+        if (!views[i]->Filename().isEmpty() || cleared.contains(views[i])) continue;
         // Each view has its own series; when that stands elsewhere already, the next one that does not.
         QList<SeriesPlace> candidates = series.mid(i, 1) + series;
         candidates.removeIf([&](const SeriesPlace& place) { return isShown(place, own); });

@@ -5,6 +5,7 @@
 #include <QHash>
 #include <QObject>
 #include <QPoint>
+#include <QSet>
 
 class TdView;
 class ViewPool;
@@ -23,6 +24,7 @@ public:
     bool LoadSeriesIntoView(TdView* view, const SeriesPlace& place, int image = 0, bool force = true);
     /// Steps within the series of a view. False outside it.
     bool ShowSeriesImage(TdView* view, int image);
+    /// The reader wants the view empty: images that arrive do not fill it.
     void ClearView(TdView* view);
 
     /// Changes the grid of a monitor, keeps it in the settings and fills the new views.
@@ -34,9 +36,9 @@ public:
     void ApplyAutoSplitLayout();
     void RestoreMonitorSplits();  ///< the grids of the settings
 
-    /// One series for each view of the monitor, when the setting AutoLoadSeries is on and the study is laid
-    /// out.
-    void AutoLoadSeries(int monitor, bool force = false);
+    /// One series for each empty view of the monitor, when the setting AutoLoadSeries is on and the study is
+    /// laid out.
+    void AutoLoadSeries(int monitor);
     /// The study in the second thumbnail bar, and on the second monitor where there is one; empty: none, both
     /// monitors belong to the active study.
     void SetSecondStudy(const QString& studyUid);
@@ -61,12 +63,14 @@ private:
     void takeFiles(TdView* view);
     void takeStudyFiles(int index);
     void forget(TdView* view);
+    void fillViews(int monitor);
     bool isShown(const SeriesPlace& place, int monitor) const;
     int announcedSeries() const;
 
     ViewPool& pool;
     StudyModel& studies;
     QHash<const TdView*, SeriesPlace> places;
+    QSet<const TdView*> cleared;  ///< by the reader, and still empty
     Seen lastSeen;  ///< FActStudSer: the active view's picture before the last change of the grid
     QString secondStudy;
 };

@@ -5,6 +5,7 @@
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SortTypes.h"
 #include "viewer/ViewPool.h"
+#include "viewer/reading/ImageSteps.h"
 
 #include <QCursor>
 #include <QMenu>
@@ -26,8 +27,8 @@ const QString Menu = QStringLiteral("Seriessortorder1");
 }  // namespace
 
 ImageOrder::ImageOrder(CommandTable& commands, ViewPool& views, StudyModel& studies,
-                       SeriesPlacement& placement)
-    : views(views), studies(studies), placement(placement) {
+                       SeriesPlacement& placement, ImageSteps& steps)
+    : views(views), studies(studies), placement(placement), steps(steps) {
     QMenu* menu = commands.AddMenu(Menu, "Image sort order", {}, true);
     const auto possible = [this] { return !this->views.ActiveView()->Filename().isEmpty(); };
     commands.Add({.names = {"miSortImages", "SortBtn"},
@@ -62,5 +63,5 @@ void ImageOrder::sort(TSortDCMImage type) {
     const SeriesPlace place = placement.PlaceOf(views.ActiveView());
     if (place.IsEmpty()) return;
     studies.SetSortType(place, type);
-    placement.ShowSeriesImage(views.ActiveView(), 0);
+    steps.Jump(views.ActiveView(), 0);
 }

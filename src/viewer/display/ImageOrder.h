@@ -5,6 +5,7 @@
 #include <QObject>
 
 class CommandTable;
+class ImageSteps;
 class SeriesPlacement;
 class StudyModel;
 class ViewPool;
@@ -14,7 +15,8 @@ class ViewPool;
 class ImageOrder : public QObject {
     Q_OBJECT
 public:
-    ImageOrder(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement);
+    ImageOrder(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement,
+               ImageSteps& steps);
 
 private:
     TSortDCMImage shownOrder() const;
@@ -23,4 +25,5 @@ private:
     ViewPool& views;
     StudyModel& studies;
     SeriesPlacement& placement;
+    ImageSteps& steps;
 };

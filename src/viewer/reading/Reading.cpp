@@ -92,7 +92,7 @@ struct Reading::Features {
           picture(p.commands, p.views),
           view(p.commands, p.views, p.studies, p.placement, p.data.measurements),
           windows(p.commands, p.views, tools, p.window),
-          order(p.commands, p.views, p.studies, p.placement),
+          order(p.commands, p.views, p.studies, p.placement, steps),
           measurements(p.commands, p.views, p.data.measurements, p.data.selected),
           sync(p.views, p.studies, p.placement, steps),
           scoutPanel(new ScoutPanel(p.commands, p.views)),

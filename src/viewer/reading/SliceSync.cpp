@@ -12,7 +12,11 @@ SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& plac
     : views(views), studies(studies), placement(placement) {
     connect(&imageSteps, &ImageSteps::Moved, this, &SliceSync::follow);
     // Another series begins with a place of its own; the others stay where they are.
-    connect(&placement, &SeriesPlacement::SeriesShown, this, [this](TdView* view) { takePlace(view); });
+    connect(&placement, &SeriesPlacement::SeriesShown, this, [this](TdView* view) {
+        if (view->Synchronize()) takePlace(view, view->LoadedImageNumber());
+    });
+    connect(&studies, &StudyModel::StudyChanged, this, &SliceSync::keepPlaces);
+    connect(&studies, &StudyModel::SortTypeChanged, this, &SliceSync::keepPlaces);
 }
 
 void SliceSync::CoupleAll() {
@@ -38,14 +42,24 @@ void SliceSync::Toggle(TdView* view) {
 }
 
 void SliceSync::UpdateSyncFrameDistances() {
-    for (TdView* view : views.VisibleViews()) takePlace(view);
+    for (TdView* view : views.VisibleViews()) takePlace(view, view->LoadedImageNumber());
 }
 
-void SliceSync::takePlace(TdView* view) {
-    const SliceStep step = StepAt(*studies.Planes(placement.PlaceOf(view)), view->LoadedImageNumber());
-    steps.insert(view, step);
-    view->FSyncOffset = view->LoadedImageNumber();
+void SliceSync::takePlace(TdView* view, int image) {
+    const SliceStep step = StepAt(*studies.Planes(placement.PlaceOf(view)), image);
+    const QList<SeriesEntry> images = view->Files() ? view->Files()->entries : QList<SeriesEntry>();
+    places.insert(view, {step, FrameKey::parse(images.value(image).key)});
+    view->FSyncOffset = image;
     view->FSyncFrameDistance = step.distance;
+}
+
+/// Images have arrived, or stand in another order: the pictures of the places have other numbers.
+void SliceSync::keepPlaces() {
+    for (TdView* view : views.VisibleViews()) {
+        if (!view->Synchronize()) continue;
+        const int image = view->Files() ? view->Files()->indexOf(places.value(view).picture) : -1;
+        takePlace(view, image < 0 ? view->LoadedImageNumber() : image);
+    }
 }
 
 void SliceSync::follow(TdView* moved) {
@@ -53,7 +67,7 @@ void SliceSync::follow(TdView* moved) {
     const int way = moved->LoadedImageNumber() - moved->FSyncOffset;
     for (TdView* view : views.VisibleViews()) {
         if (view == moved || !view->Synchronize() || !view->Files()) continue;
-        const double ratio = StepRatio(steps.value(moved), steps.value(view));
+        const double ratio = StepRatio(places.value(moved).step, places.value(view).step);
         const int last = int(view->Files()->entries.size()) - 1;
         const int target = std::clamp(int(std::nearbyint(view->FSyncOffset + way * ratio)), 0, last);
         if (target != view->LoadedImageNumber()) placement.ShowSeriesImage(view, target);

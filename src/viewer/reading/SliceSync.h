@@ -1,5 +1,6 @@
 #pragma once
 
+#include "dicom/Frames.h"
 #include "viewer/reading/SliceMath.h"
 
 #include <QHash>
@@ -27,11 +28,17 @@ public:
     void UpdateSyncFrameDistances();
 
 private:
-    void takePlace(TdView* view);
+    void takePlace(TdView* view, int image);
+    void keepPlaces();
     void follow(TdView* moved);
 
     ViewPool& views;
     StudyModel& studies;
     SeriesPlacement& placement;
-    QHash<const TdView*, SliceStep> steps;
+    /// Where a view was coupled: FSyncOffset is the number of this picture.
+    struct Place {
+        SliceStep step;
+        FrameKey picture;
+    };
+    QHash<const TdView*, Place> places;
 };

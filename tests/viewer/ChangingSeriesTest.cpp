@@ -1,0 +1,89 @@
+#include <QScrollBar>
+#include <QTest>
+
+#include "ViewerInstallation.h"
+#include "database/ImportFileToDatabase.h"
+#include "ui/CommandTable.h"
+#include "ui/SidePanel.h"
+#include "viewer/ReadingData.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/ViewPool.h"
+
+namespace {
+
+/// A series gets images, or another order, while it is being read.
+class ChangingSeries : public ViewerInstallation {
+protected:
+    ChangingSeries() { Settings().AutoTileViews = false; }
+    void Read(const QList<Phantom*>& series) {
+        for (Phantom* each : series) {
+            each->studyUid = series.first()->studyUid;
+            each->seriesNumber = int(series.indexOf(each)) + 1;
+            Import(*each);
+        }
+        Settings().CurrentMonitor1Split = {int(series.size()), 1};
+        Open({Row(series.first()->studyUid)});
+    }
+    TdView* view(int number) { return Parts().views.View(number); }
+    QString shown(int number) { return view(number)->DicomData().SopInstUID; }
+    void wheel(TdView* target, int notches) {
+        QWheelEvent event(QPointF(9, 9), target->mapToGlobal(QPointF(9, 9)), {}, {0, -120 * notches}, {}, {},
+                          Qt::NoScrollPhase, false);
+        QApplication::sendEvent(target, &event);
+    }
+    bool comesTo(const QString& sopUid, int number) {
+        return Until([&] { return shown(number) == sopUid && !view(number)->IsLoading(); });
+    }
+};
+
+}  // namespace
+
+TEST_F(ChangingSeries, CoupledViewsStayTogetherInAnotherOrder) {
+    Phantom leading(Phantom::CT), following(Phantom::CT);
+    leading.slices = following.slices = 12;
+    Read({&leading, &following});
+    Parts().placement.ShowSeriesImage(view(1), 6);
+    Parts().placement.ShowSeriesImage(view(2), 6);
+    ASSERT_TRUE(Painted());
+    Parts().sideBar.SetToolbarMode(0);
+    form->Commands()->Find("Slicepositiondown1")->trigger();
+    ASSERT_TRUE(comesTo(leading.sopInstanceUid(11), 1)) << "the new order begins with its first image";
+    EXPECT_TRUE(comesTo(following.sopInstanceUid(11), 2)) << shown(2).toStdString();
+    wheel(view(1), 1);
+    ASSERT_TRUE(comesTo(leading.sopInstanceUid(10), 1));
+    EXPECT_TRUE(comesTo(following.sopInstanceUid(10), 2)) << shown(2).toStdString();
+}
+
+TEST_F(ChangingSeries, CoupledViewsStayTogetherWhenSlicesArriveBeforeThem) {
+    Phantom leading(Phantom::CT), following(Phantom::CT);
+    leading.slices = following.slices = 12;
+    leading.studyUid = following.studyUid;
+    const QStringList files = leading.write(installation.path("leading"));
+    for (const QString& file : files.mid(6)) ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+    following.seriesNumber = 2;
+    Import(following);
+    Settings().CurrentMonitor1Split = {2, 1};
+    Open({Row(following.studyUid)});
+    ASSERT_EQ(shown(1), leading.sopInstanceUid(6));
+    Parts().sideBar.SetToolbarMode(0);
+
+    for (const QString& file : files.mid(0, 6)) ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+    form->UpdateTimerTimer();
+    ASSERT_EQ(view(1)->LoadedImageNumber(), 6);
+    wheel(view(1), 1);
+    ASSERT_TRUE(comesTo(leading.sopInstanceUid(7), 1));
+    EXPECT_TRUE(comesTo(following.sopInstanceUid(1), 2)) << shown(2).toStdString();
+}
+
+TEST_F(ChangingSeries, AViewThatTheReaderHasClearedStaysEmpty) {
+    Phantom first(Phantom::CT), second(Phantom::CT);
+    Read({&first, &second});
+    Parts().views.SetActiveView(view(2));
+    form->Commands()->Find("ClearView1")->trigger();
+    ASSERT_TRUE(view(2)->Filename().isEmpty());
+    first.slices = 9;
+    Import(first);
+    form->UpdateTimerTimer();
+    ASSERT_EQ(view(1)->ScrollBar->maximum(), 8);
+    EXPECT_TRUE(view(2)->Filename().isEmpty());
+}
