@@ -2,7 +2,9 @@
 
 #include <QRegularExpression>
 #include <QScrollBar>
+#include <QTextBlock>
 #include <QTimer>
+#include <deque>
 #include <mutex>
 
 // Takes lines from any thread and wakes the window's timer for them.
@@ -16,9 +18,13 @@ public:
         m_lines.push_back(std::move(line));
         if (m_lines.size() == 1) QMetaObject::invokeMethod(m_timer, qOverload<>(&QTimer::start));
     }
-    std::vector<TLogMessage> TakeAll() {
+    std::vector<TLogMessage> Take(size_t most) {
         const std::lock_guard guard(m_lock);
-        return std::exchange(m_lines, {});
+        const auto end = m_lines.begin() + std::min(most, m_lines.size());
+        std::vector<TLogMessage> lines(std::make_move_iterator(m_lines.begin()),
+                                       std::make_move_iterator(end));
+        m_lines.erase(m_lines.begin(), end);
+        return lines;
     }
     // What comes later is dropped.
     void Close() {
@@ -28,7 +34,7 @@ public:
 
 private:
     std::mutex m_lock;
-    std::vector<TLogMessage> m_lines;
+    std::deque<TLogMessage> m_lines;
     QTimer* m_timer;
 };
 
@@ -56,11 +62,9 @@ QColor TLogMessage::Color() const {
 }
 
 LogView::LogView(QWidget* parent) : QPlainTextEdit(parent), tmUpdateLog(new QTimer(this)) {
-    constexpr int mostLines = 100000;
     setReadOnly(true);
     setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
     setUndoRedoEnabled(false);  // or every line is kept twice
-    setMaximumBlockCount(mostLines);
     setProperty("paper", true);
     tmUpdateLog->setInterval(300);
     connect(tmUpdateLog, &QTimer::timeout, this, &LogView::TakeLines);
@@ -74,10 +78,13 @@ LogView::~LogView() {
     FLogQueue->Close();
 }
 
+// A flood comes in portions, between which the window can be used.
 void LogView::TakeLines() {
-    const auto lines = FLogQueue->TakeAll();
+    constexpr size_t portion = 1000;
+    const auto lines = FLogQueue->Take(portion);
     if (lines.empty()) return tmUpdateLog->stop();
     Append(lines);
+    if (lines.size() == portion) QTimer::singleShot(0, this, &LogView::TakeLines);
 }
 
 void LogView::showEvent(QShowEvent* event) {
@@ -106,5 +113,18 @@ void LogView::Append(const std::vector<TLogMessage>& lines) {
         cursor.insertText(line.LogLine, format);
     }
     cursor.endEditBlock();
+    RemoveOldest();
     if (m_autoScroll) ScrollToEnd();
+}
+
+// Many at a time: the document's own limit would take them one by one, which is slow.
+void LogView::RemoveOldest() {
+    constexpr int most = 100000, surplus = 20000;
+    if (blockCount() < most + surplus) return;
+    const int place = verticalScrollBar()->value();
+    QTextCursor cursor(document());
+    cursor.setPosition(document()->findBlockByNumber(blockCount() - most).position(),
+                       QTextCursor::KeepAnchor);
+    cursor.removeSelectedText();
+    verticalScrollBar()->setValue(qMax(0, place - surplus));
 }

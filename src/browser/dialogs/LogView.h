@@ -35,6 +35,7 @@ private:
     void TakeLines();
     void Append(const std::vector<TLogMessage>& lines);
     void ScrollToEnd();
+    void RemoveOldest();
 
     std::shared_ptr<LogQueue> FLogQueue;  // also held by calls that are still under way in other threads
     class QTimer* tmUpdateLog;
