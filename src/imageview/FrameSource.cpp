@@ -33,6 +33,7 @@ void FrameSource::Want(const FrameKey& key) {
 void FrameSource::Cancel() {
     wanted.reset();
     ahead.clear();
+    withoutPicture.clear();
     loader->Forget(this, FrameLoader::Urgency::Shown);
     loader->Forget(this, FrameLoader::Urgency::Ahead);
 }
@@ -53,7 +54,7 @@ void FrameSource::ReadAhead(const SeriesFiles& files, const FrameKey& shown) {
     for (int i = index + direction; i >= 0 && i < files.entries.size() && std::abs(i - index) <= count;
          i += direction) {
         const FrameKey key = FrameKey::parse(files.entries[i].key);
-        if (cache->HasPixelPresentation(key)) continue;
+        if (cache->HasPixelPresentation(key) || withoutPicture.contains(key.text(2))) continue;
         ahead.push_back(key);
         loader->Request(this, key, FrameLoader::Urgency::Ahead);
     }
@@ -64,6 +65,7 @@ void FrameSource::receive(const FrameKey& key, const LoadedImagePtr& image) {
     const auto expected = std::find(ahead.begin(), ahead.end(), key);
     if (!shown && expected == ahead.end()) return;
     if (expected != ahead.end()) ahead.erase(expected);
+    if (!image->frame) withoutPicture.insert(key.text(2));
     if (cache && image->frame && !cache->HasPixelPresentation(key)) cache->AddPixelPresentation(key, image);
     if (!shown) return;
     wanted.reset();

@@ -4,6 +4,7 @@
 #include "imageview/ViewState.h"
 
 #include <QObject>
+#include <QSet>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -36,6 +37,7 @@ private:
     std::shared_ptr<FrameLoader> loader;
     std::optional<FrameKey> wanted;
     std::vector<FrameKey> ahead;
+    QSet<QString> withoutPicture;  ///< read ahead in vain: not again before they are wanted
     int lastIndex = -1;
     int direction = 1;
 };

@@ -89,7 +89,6 @@ void TdView::UnloadPixelData() {
     key = {};
     loading = false;
     ++generation;
-    pr = nullptr;
     files = nullptr;
     FLastSerUID.clear();
     loadedImageNumber = 0;
@@ -153,7 +152,7 @@ void TdView::showLoaded(const LoadedImagePtr& image) {
     }
     ShowImage(next, image, useVoiLut);
     WindowWishes wishes{FAutoContrast, FUseLastWindowValues, DynWindow, {}, {}};
-    if (pr)
+    if (const TdcmPRObj* pr = presentationOf(next))
         ApplyRecorded(next, *pr, wishes);
     else if (next.data.SerInstUID == FLastSerUID)
         keepDisplay(next);
@@ -223,12 +222,16 @@ void TdView::showDocument(const LoadedImagePtr& image) {
 }
 
 void TdView::updatePresentation(const LoadedImage& image) {
-    pr = PresState && image.header && !image.data.SerInstUID.isEmpty() ? PresState->AddPS(*image.header)
-                                                                       : nullptr;
-    if (!pr) return;
+    if (!PresState || !image.header || image.data.SerInstUID.isEmpty()) return;
+    TdcmPRObj* pr = PresState->AddPS(*image.header);
     pr->SetScope(scope);
     // What is recorded or measured on an image that no state refers to would not be stored.
     pr->AddImageReference(RecordedImage(image), image.data.SerInstUID);
+}
+
+TdcmPRObj* TdView::presentationOf(const ViewState& shown) const {
+    return PresState && shown.image && shown.image->header ? PresState->GetPRObj(shown.data.SerInstUID)
+                                                           : nullptr;
 }
 
 /// Without a presentation state the series keeps what was done to its last image.
@@ -256,6 +259,7 @@ void TdView::placePicture(ViewState& next) {
     next.client = clientSize();
     if (!next.picture) return;
     const QSize picture = GeometryOf(next, next.client).turnedSize();
+    const TdcmPRObj* pr = presentationOf(next);
     if (!pr && picture == previousPicture && next.data.SerInstUID == FLastSerUID) return;
     const std::optional<PRArea> area = pr ? pr->GetFieldOfView(RecordedImage(*next.image)) : std::nullopt;
     const Placement placed = PlaceArea(area, {next.fitInZoom, next.zoomPct, next.position}, picture,
@@ -330,14 +334,14 @@ void TdView::UpdateScrollBar() {
 }
 
 TdcmPRObj* TdView::GetActivePR() const {
-    if (!pr || !tiles) return pr;
+    if (!tiles) return PR();
     const TdView* tile = tiles->Active();
-    return tile ? tile->pr : nullptr;
+    return tile ? tile->PR() : nullptr;
 }
 
 void TdView::SetScope(int value) {
     scope = value == 1 ? 1 : 0;
-    if (pr) pr->SetScope(scope);
+    if (TdcmPRObj* pr = PR()) pr->SetScope(scope);
     for (TdView* tile : Tiles()) tile->SetScope(scope);
 }
 

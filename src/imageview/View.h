@@ -181,7 +181,8 @@ public:
 
     /// @name Presentation state
     /// @{
-    TdcmPRObj* PR() const { return pr; }  ///< null without PresState or image
+    /// That of the shown image's series; null without PresState or image. Belongs to PresState.
+    TdcmPRObj* PR() const { return presentationOf(state); }
     int Scope() const { return scope; }
     void SetScope(int value);  ///< 1: changes hold for the image, 0: for its series
     /// @}
@@ -294,6 +295,7 @@ private:
     void clearLatePicture();
     void leaveImage(const LoadedImage* next);
     void updatePresentation(const LoadedImage& image);
+    TdcmPRObj* presentationOf(const ViewState& shown) const;
     void keepDisplay(ViewState& next) const;
     void placePicture(ViewState& next);
     void choosePictureWindow(ViewState& next, const WindowWishes& wishes);
@@ -328,7 +330,6 @@ private:
     int loadedImageNumber = 0;
     bool useVoiLut = true;
     int scope = 0;
-    TdcmPRObj* pr = nullptr;
     std::optional<FrameKey> announced;  ///< the next paint is the first of this picture
     quint64 generation = 0;             ///< a filter that ends late belongs to an earlier one
 

@@ -22,9 +22,7 @@ enum UpdateType { DisplayedAreaChanged = 1, FilterChanged = 6 };
 
 template <class Change>
 void TdView::record(const Change& change) {
-    if (!pr || !state.image || !state.image->header || tiles) return;
-    const PRImage image = RecordedImage(*state.image);
-    change(*pr, image);
+    if (TdcmPRObj* pr = tiles ? nullptr : PR()) change(*pr, RecordedImage(*state.image));
 }
 
 void TdView::changed() {

@@ -3,6 +3,7 @@
 #include "database/ReadStudies.h"
 #include "database/SeriesSource.h"
 #include "imageview/DcmCacheList.h"
+#include "imageview/FrameLoader.h"
 #include "imageview/MeasurementStore.h"
 #include "imageview/PrivatePRContainer.h"
 #include "imageview/RenderView.h"
@@ -556,4 +557,24 @@ TEST_F(ViewTest, AReportStandsAloneInATiledView) {
     ASSERT_TRUE(show(report.fileName()));
     EXPECT_TRUE(view.Tiles().isEmpty());
     EXPECT_EQ(view.GetActiveView(), &view);
+}
+
+TEST_F(ViewTest, DamagedFilesAheadAreReadOnce) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 6;
+    open(ct);
+    QFile damaged(names[5]);
+    ASSERT_TRUE(damaged.resize(damaged.size() / 2));
+    int reads = 0;
+    const auto loader = FrameLoader::Shared();
+    QObject::connect(loader.get(), &FrameLoader::Loaded, &view,
+                     [&](const FrameKey& key) { reads += key.file == names[5]; });
+    for (int i = 0; i < 4; ++i) {
+        ASSERT_TRUE(show(names[i]));
+        ASSERT_TRUE(QTest::qWaitFor([&] { return reads > 0; }, 10000));
+    }
+    QTest::qWait(50);
+    EXPECT_EQ(reads, 1);
+    ASSERT_TRUE(show(names[5]));
+    EXPECT_EQ(view.State().image->problem, LoadedImage::Problem::Undecodable);
 }
