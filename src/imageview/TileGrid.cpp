@@ -37,6 +37,7 @@ TdView* TileGrid::makeTile(int number) {
     tile->state.synchronized = parent.state.synchronized;
     tile->FShutterNotify = parent.FShutterNotify;
     tile->Set_DCMtool(parent.Tool());
+    tile->oldTool = parent.oldTool;
     if (parent.Marking().IsCalibrating()) tile->Marking().StartCalibration();
 
     const auto forward = [&](auto signal) { QObject::connect(tile, signal, &parent, signal); };

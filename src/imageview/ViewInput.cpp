@@ -324,7 +324,7 @@ void TdView::CancelTool() {
 }
 
 void TdView::Set_DCMtool(int number) {
-    oldTool = toolNumber;
+    if (number != toolNumber) oldTool = toolNumber;
     if (number != toolNumber || !tool) {
         if (tool) tool->cancel(*this);
         gesture = nullptr;
