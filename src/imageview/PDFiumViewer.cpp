@@ -1,5 +1,6 @@
 #include "imageview/PDFiumViewer.h"
 
+#include "core/Background.h"
 #include "imageview/PdfPageArea.h"
 #include "ui/FileDialogs.h"
 #include "ui/Icons.h"
@@ -22,7 +23,6 @@
 #include <QSaveFile>
 #include <QScrollBar>
 #include <QToolButton>
-#include <QtConcurrent>
 #include <algorithm>
 #include <cmath>
 
@@ -230,7 +230,7 @@ void TPDFiumViewer::render() {
         picture.setDevicePixelRatio(ratio);
         return picture;
     };
-    QtConcurrent::run(paint).then(this, [this, turn = ++generation](const QImage& picture) {
+    RunInBackground(this, paint, [this, turn = ++generation](const QImage& picture) {
         if (turn == generation && !picture.isNull()) area->SetPicture(picture);
     });
 }

@@ -22,6 +22,7 @@ void paintLayers(QPainter& painter, const ViewState& state, const ViewGeometry& 
 
 QImage renderTiles(const ViewState& state, QSize size, ViewLayers layers) {
     if (size.isEmpty()) size = state.client;
+    if (size.isEmpty()) return {};
     QImage page(size, QImage::Format_RGB32);
     page.fill(Qt::black);
     QPainter painter(&page);

@@ -1,5 +1,6 @@
 #include "imageview/View.h"
 
+#include "core/Background.h"
 #include "database/MultiSequenceIndex.h"
 #include "database/SeriesSource.h"
 #include "dicom/DcmHdrObj.h"
@@ -14,11 +15,9 @@
 #include "imageview/TileGrid.h"
 #include "imageview/ViewMarking.h"
 
-#include <QFutureWatcher>
 #include <QScrollBar>
 #include <QSignalBlocker>
 #include <QTimer>
-#include <QtConcurrent>
 #include <cmath>
 
 namespace {
@@ -167,8 +166,9 @@ void TdView::showLoaded(const LoadedImagePtr& image) {
         return;
     }
     loading = true;
-    QtConcurrent::run(ApplyFilters, image->picture, next.filters)
-        .then(this, [this, next, turn = generation](const PixelFramePtr& picture) {
+    RunInBackground(
+        this, [picture = image->picture, filters = next.filters] { return ApplyFilters(picture, filters); },
+        [this, next, turn = generation](const PixelFramePtr& picture) {
             if (turn != generation) return;
             loading = false;
             if (CacheList) CacheList->AddFilteredFrame(key, next.filters, picture);

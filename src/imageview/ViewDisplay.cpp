@@ -1,6 +1,7 @@
 // How the picture of a view is shown: grey scale, turn, zoom, filters and what stands above it. Each setter
 // stores the value, records it in the presentation state and repaints.
 
+#include "core/Background.h"
 #include "imageview/DcmCacheList.h"
 #include "imageview/DisplayState.h"
 #include "imageview/DisplayedArea.h"
@@ -11,7 +12,6 @@
 #include "imageview/ViewMarking.h"
 
 #include <QTimer>
-#include <QtConcurrent>
 #include <cmath>
 
 namespace {
@@ -274,8 +274,9 @@ void TdView::applyFilter(Filter filter, int strength, bool renew) {
         presentation.SetFilter(image, int(filter), StrengthOf(strengths, filter));
     });
     state.filters = strengths;
-    QtConcurrent::run(ApplyFilters, state.image->picture, strengths)
-        .then(this, [this, strengths, turn = ++generation](const PixelFramePtr& picture) {
+    RunInBackground(
+        this, [picture = state.image->picture, strengths] { return ApplyFilters(picture, strengths); },
+        [this, strengths, turn = ++generation](const PixelFramePtr& picture) {
             if (turn != generation) return;
             if (CacheList) CacheList->AddFilteredFrame(key, strengths, picture);
             state.picture = picture;
@@ -307,8 +308,9 @@ void TdView::DCMHighPassFilter(int cutoff, bool renew) {
 void TdView::DCMSlightlySoftenImage(int amount, bool renew) {
     if (!HasImage() || amount < 1) return;
     const PixelFramePtr source = renew ? state.image->picture : state.picture;
-    QtConcurrent::run(ApplyFilter, source, Filter::SlightlySoften, 1)
-        .then(this, [this, turn = ++generation](const PixelFramePtr& picture) {
+    RunInBackground(
+        this, [source] { return ApplyFilter(source, Filter::SlightlySoften); },
+        [this, turn = ++generation](const PixelFramePtr& picture) {
             if (turn != generation) return;
             state.picture = picture;
             changed();
