@@ -36,9 +36,11 @@ DateRange SplitDateRange(const QString& text) {
     return {isoDate(text), isoDate(text)};
 }
 
+/// Blanks at the ends do not count: the columns have none.
 QString jsonList(const QStringList& values) {
-    return QString::fromUtf8(
-        QJsonDocument(QJsonArray::fromStringList(values)).toJson(QJsonDocument::Compact));
+    QJsonArray list;
+    for (const QString& value : values) list.append(value.trimmed());
+    return QString::fromUtf8(QJsonDocument(list).toJson(QJsonDocument::Compact));
 }
 
 void appendUids(Query& query, QStringList& list) {

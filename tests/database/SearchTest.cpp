@@ -76,7 +76,7 @@ TEST_F(Search, FindsWhatWasTyped) {
 
 TEST_F(Search, LooksUpWholeValues) {
     TStudyKeys keys;
-    keys.PatientIDs = {"12", "*", "X\"5"};
+    keys.PatientIDs = {" 12 ", "*", "X\"5"};
     EXPECT_EQ(numbers(archive.connection.FindStudies(keys)), "1");
     keys.PatientIDs = {"12", "123"};
     keys.AccessionNumbers = {"A2", "A3"};
