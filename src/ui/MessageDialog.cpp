@@ -4,6 +4,8 @@
 #include <QClipboard>
 #include <QHBoxLayout>
 #include <QKeyEvent>
+#include <QScrollArea>
+#include <QScrollBar>
 
 #include "ui/AnswerScript.h"
 #include "ui/DialogParts.h"
@@ -17,6 +19,7 @@ namespace {
 using Button = QMessageBox::StandardButton;
 
 constexpr int kNarrowestText = 320;
+constexpr int kMostLines = 15;  // of the details; more of them scroll
 
 struct ButtonText {
     Button button;
@@ -55,7 +58,7 @@ Button firstOf(QMessageBox::StandardButtons offered, std::initializer_list<Butto
 }
 
 Button defaultOf(const Message& message) {
-    if (message.defaultButton != QMessageBox::NoButton) return message.defaultButton;
+    if (message.buttons & message.defaultButton) return message.defaultButton;
     return firstOf(message.buttons, {QMessageBox::Ok, QMessageBox::No, QMessageBox::Cancel});
 }
 
@@ -103,7 +106,7 @@ public:
         auto* texts = new QVBoxLayout;
         texts->setSpacing(8);
         texts->addWidget(TextLabel("sentence", message.text));
-        if (!message.details.isEmpty()) texts->addWidget(TextLabel("note", message.details));
+        if (!message.details.isEmpty()) texts->addWidget(Details(message.details));
         texts->addStretch();
         content->addLayout(texts, 1);
 
@@ -134,6 +137,19 @@ private:
         label->setMinimumWidth(
             qBound(kNarrowestText, widest + 2, label->fontMetrics().averageCharWidth() * 75));
         return label;
+    }
+
+    /// However long a list is, the buttons stay on the screen.
+    static QWidget* Details(const QString& text) {
+        QLabel* label = TextLabel("note", text);
+        if (text.count('\n') < kMostLines) return label;
+        auto* area = new QScrollArea;
+        area->setFrameShape(QFrame::NoFrame);
+        area->setWidgetResizable(true);
+        area->setWidget(label);
+        area->setMinimumWidth(label->minimumWidth() + area->verticalScrollBar()->sizeHint().width());
+        area->setFixedHeight(kMostLines * label->fontMetrics().lineSpacing());
+        return area;
     }
 
     TButtonRow* MakeButtons(const Message& message) {

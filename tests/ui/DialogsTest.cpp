@@ -1,8 +1,10 @@
+#include <QAbstractScrollArea>
 #include <QFile>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QScreen>
+#include <QScrollBar>
 #include <QTest>
 #include <QTimer>
 
@@ -45,6 +47,22 @@ TEST_F(Dialogs, AMessageIsAnsweredByKeyAndButton) {
                          box->findChildren<QPushButton*>().last()->click();
                      }),
               QMessageBox::Yes);
+}
+
+TEST_F(Dialogs, ALongListLeavesTheButtonsOnTheScreen) {
+    QStringList studies;
+    for (int i = 1; i <= 300; ++i) studies << QStringLiteral("Doe, John: CT Head %1").arg(i);
+    const Message failures{.text = "Not deleted:", .details = studies.join('\n')};
+    EXPECT_EQ(Answer(failures,
+                     [](QWidget* box) {
+                         EXPECT_LT(box->height(), QApplication::primaryScreen()->size().height());
+                         const auto* list = box->findChild<QAbstractScrollArea*>();
+                         ASSERT_TRUE(list);
+                         EXPECT_GT(list->verticalScrollBar()->maximum(), 1000) << "all of it can be read";
+                         EXPECT_EQ(list->horizontalScrollBar()->maximum(), 0);
+                         QTest::keyClick(box->focusWidget(), Qt::Key_Return);
+                     }),
+              QMessageBox::Ok);
 }
 
 TEST_F(Dialogs, ButtonsGetWordsInTheOrderOfTheirKinds) {

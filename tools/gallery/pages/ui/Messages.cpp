@@ -19,6 +19,14 @@ static const GalleryPage error("message-error", [] {
                   .type = QMessageBox::Critical});
 });
 
+static const GalleryPage list("message-list", [] {
+    QStringList studies;
+    for (int i = 1; i <= 40; ++i) studies << QStringLiteral("Keller, Ruth: CT Pelvis %1, 14/05/2025").arg(i);
+    return MakeMessageDialog(nullptr, {.text = "These studies could not be deleted:",
+                                       .details = studies.join('\n'),
+                                       .type = QMessageBox::Warning});
+});
+
 static const GalleryPage question("message-question", [] {
     return MakeMessageDialog(nullptr,
                              {.text = "The report has been changed.",
