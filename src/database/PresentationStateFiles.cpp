@@ -47,3 +47,7 @@ bool PresentationStateFiles::copyInto(const QString& studyFolder, const QString&
         return false;
     }
 }
+
+bool PresentationStateFiles::isCopyOf(const QString& fileName, const QString& sopInstanceUid) {
+    return TdcmHdrObj(fileName).ReadTagValue({0x0008, 0x0018}).trimmed() == sopInstanceUid;
+}

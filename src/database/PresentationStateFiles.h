@@ -17,4 +17,7 @@ bool isOwn(const TdcmHdrObj& header);
 /// another program's, or cannot be copied.
 bool copyInto(const QString& studyFolder, const QString& fileName);
 
+/// Whether this file of the study folder is the copy of that object.
+bool isCopyOf(const QString& fileName, const QString& sopInstanceUid);
+
 }  // namespace PresentationStateFiles

@@ -214,6 +214,9 @@ TDeletion TSQLiteConnection::DeleteImage(const QString& StudyInstanceUID, const 
     if (row.run() == 0) return TDeletion::Unknown;
     const QString path = FImageBox.imageFile(StudyInstanceUID, SeriesInstanceUID, SOPInstanceUID);
     if (!files.take(path) || !files.take(ImageBox::htmlPage(path))) return TDeletion::FilesStay;
+    for (const QString& state : FImageBox.presentationStates(StudyInstanceUID))
+        if (PresentationStateFiles::isCopyOf(state, SOPInstanceUID) && !files.take(state))
+            return TDeletion::FilesStay;
     change.commit();
     files.eraseAfterCommit();
     FORMCache.RemoveImage(SOPInstanceUID);

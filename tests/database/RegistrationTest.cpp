@@ -205,6 +205,12 @@ TEST(Registration, KeepsOwnPresentationStatesBesideTheSeries) {
             found.append(name + ' ' + TdcmHdrObj(folder + name).ReadTagValue({0x0070, 0x0083}));
         EXPECT_EQ(found.join(", "), one.expected) << one.name;
     }
+    // A state that was deleted must not be applied any more.
+    for (const auto& [number, left] : {std::pair(5, 1), std::pair(4, 0)}) {
+        ASSERT_TRUE(archive.database.DeleteImage(TestArchive::studyUid(1), TestArchive::seriesUid(1, 1),
+                                                 TestArchive::sopUid(1, 1, number)));
+        EXPECT_EQ(QDir(folder).entryList(QDir::Files).size(), left);
+    }
 }
 
 TEST(Registration, TakesTheReportPageOfADisc) {

@@ -343,7 +343,7 @@ void TWorklistBrowserForm::btnOKClick() {
     const QModelIndex row = vstWorklist->currentIndex();
     if (!row.isValid()) return;
     m_selected = m_model->Rows()[row.row()];
-    m_accepted << m_selected.StudyInstanceUID;
+    if (!m_selected.StudyInstanceUID.isEmpty()) m_accepted << m_selected.StudyInstanceUID;
     accept();
 }
 
