@@ -6,6 +6,7 @@
 namespace {
 
 using Acquisition = std::array<QString, 7>;
+constexpr size_t triggerTime = 6;
 
 Acquisition acquisitionOf(const TImage& image) {
     return {image.echo_time,
@@ -34,6 +35,15 @@ struct Group {
     QStringList images;
 };
 
+/// The phases of one beating heart, each with the time of its own: people want to see them run.
+bool isCine(const std::vector<Group>& groups) {
+    return std::all_of(groups.begin(), groups.end(), [&](const Group& group) {
+        Acquisition acquisition = group.acquisition;
+        acquisition[triggerTime] = groups.front().acquisition[triggerTime];
+        return group.images.size() == 1 && acquisition == groups.front().acquisition;
+    });
+}
+
 }  // namespace
 
 QList<QStringList> TSplitSingleFrameStrategy::SplitSeries(TSeries& Series,
@@ -56,11 +66,16 @@ QList<QStringList> TSplitSingleFrameStrategy::SplitSeries(TSeries& Series,
         group.images.append(uid);
         group.lowestNumber = std::min(group.lowestNumber, number);
     }
+    QList<QStringList> sequences;
+    if (groups.size() > 1 && isCine(groups)) {
+        sequences.emplaceBack();
+        for (const Group& group : groups) sequences.first() += group.images;
+        return sequences;
+    }
     std::sort(groups.begin(), groups.end(), [](const Group& a, const Group& b) {
         return a.lowestNumber != b.lowestNumber ? a.lowestNumber < b.lowestNumber
                                                 : comesFirst(a.acquisition, b.acquisition);
     });
-    QList<QStringList> sequences;
     for (Group& group : groups) sequences.append(std::move(group.images));
     return sequences;
 }

@@ -87,6 +87,22 @@ TEST(Splitting, DividesByAcquisitionNotByNumber) {
     EXPECT_FALSE(archive.connection.IsMultiSequenceSeries(series));
 }
 
+TEST(Splitting, KeepsTheBeatsOfAHeartTogether) {
+    TestArchive archive;
+    for (int phase = 1; phase <= 6; ++phase) {
+        TStudyInfo object = TestArchive::object(1, 1, phase);
+        imageOf(object).TriggerTime = QString::number(phase % 3 * 40 + phase / 4);
+        archive.enter(object);
+    }
+    EXPECT_EQ(sequencesOf(archive), "1 2 3 4 5 6") << "one image to a sub-sequence leaves nothing to play";
+    EXPECT_EQ(sequencesOf(archive, stRevInstanceNo), "6 5 4 3 2 1");
+
+    TStudyInfo object = TestArchive::object(1, 1, 7);
+    imageOf(object).TriggerTime = "40";
+    archive.enter(object);
+    EXPECT_EQ(sequencesOf(archive), "1 7 | 2 | 3 | 4 | 5 | 6") << "two slices at one time of the beat";
+}
+
 TEST(Splitting, OrdersImagesByTheirValues) {
     TestArchive archive;
     const char* const locations[] = {"-12.5", "3", "100"};
