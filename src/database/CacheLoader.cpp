@@ -78,12 +78,13 @@ QSet<QString> CacheLoader::readStudies(Query& rows) {
             row.patient_birthdate >> row.patient_sex >> row.created_time >> row.read >> row.locked;
         uids.insert(row.study_iuid);
         const std::shared_ptr<TStudy> cached = cache_.KVListStudy.value(row.study_iuid);
-        if (cached && cached->created_time == row.created_time) {
+        if (cached && cached->created_time == row.created_time &&
+            cached->local_patient_id == row.local_patient_id) {
             cached->read = row.read;
             cached->locked = row.locked;
             continue;
         }
-        // Deleted and registered anew by another process, perhaps for another patient.
+        // Registered anew by another process, perhaps for another patient.
         if (cached) cache_.RemoveStudy(row.study_iuid);
         const auto study = std::make_shared<TStudy>(std::move(row));
         cache_.KVListStudy.insert(study->study_iuid, study);

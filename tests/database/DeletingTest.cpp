@@ -144,6 +144,14 @@ TEST_F(Deleting, ShowsTheNewPatientOfAStudyThatWasSentAgain) {
     ASSERT_TRUE(archive.database.SetSeriesInstanceUID(TestArchive::seriesUid(1, 1)));
     EXPECT_EQ(archive.database.getSeriesInfo().SerDesc, "New");
     EXPECT_EQ(archive.database.SOPInstUIDsInSeriesList().size(), 2);
+
+    // Rows made anew from the files keep the time of the first registration.
+    other.execute(
+        "UPDATE study SET local_patient_id = (SELECT local_patient_id FROM patient WHERE patient_id = 'P1') "
+        "WHERE study_iuid = '1.2.3.1'");
+    archive.connection.LoadModelFromDB();
+    ASSERT_TRUE(archive.database.SetStudyInstanceUID(study));
+    EXPECT_EQ(archive.database.getStudyInfo().PatientName, "Doe^John");
 }
 
 TEST_F(Deleting, TellsOfEachChange) {
