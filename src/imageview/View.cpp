@@ -90,6 +90,7 @@ void TdView::UnloadPixelData() {
     ++generation;
     files = nullptr;
     FLastSerUID.clear();
+    windows.series.clear();  // the change to its window goes with the series
     loadedImageNumber = 0;
     SetSynchronize(false);
     clearPicture();
