@@ -177,7 +177,10 @@ void LayoutCommands::setDualMonitor(bool on) {
     followMouse();
     if (!on) parts.placement.SetSecondStudy({});
     parts.placement.SetSplitView(1, 1, 1);
-    if (on) parts.placement.SetSplitView(1, 1, 2);
+    if (!on) return;
+    parts.placement.SetSplitView(1, 1, 2);
+    if (const QString beside = parts.placement.StudyToStandBeside(); !beside.isEmpty())
+        parts.placement.OpenSecondStudy(beside);
 }
 
 void LayoutCommands::RestoreWindowState() {

@@ -18,6 +18,7 @@ TCustomSettings& settings() {
 
 SeriesPlacement::SeriesPlacement(ViewPool& pool, StudyModel& studies) : pool(pool), studies(studies) {
     connect(&studies, &StudyModel::StudyChanged, this, &SeriesPlacement::takeStudyFiles);
+    connect(&studies, &StudyModel::ActiveStudyChanged, this, &SeriesPlacement::chooseMainStudy);
     connect(&studies, &StudyModel::SortTypeChanged, this, [this](const SeriesPlace& changed) {
         for (TdView* view : this->pool.Views())
             if (changed.IsEmpty() || PlaceOf(view).seriesUid == changed.seriesUid) takeFiles(view);
@@ -82,7 +83,9 @@ void SeriesPlacement::takeStudyFiles(int index) {
     for (TdView* view : pool.Views())
         if (PlaceOf(view).studyUid == studyUid) takeFiles(view);
     fillViews(1);
-    if (pool.DualMonitor()) fillViews(2);
+    if (!pool.DualMonitor()) return;
+    const bool first = studyUid == secondStudy && cleared.isEmpty() && IsPlaced;
+    first ? layOutSecondStudy() : fillViews(2);
 }
 
 // --- grids
@@ -108,10 +111,8 @@ int SeriesPlacement::announcedSeries() const {
 }
 
 QPoint SeriesPlacement::GetAutoSplitLayout(int monitor, int count) const {
-    const bool second = monitor == 2 && !secondStudy.isEmpty();
-    const int index = second ? studies.IndexOf(secondStudy) : studies.ActiveIndex();
-    int series = count >= 2 ? count : int(studies.PlacesToLayOut(index).size());
-    if (!second) series = std::max(series, announcedSeries());
+    int series = count >= 2 ? count : int(studies.PlacesToLayOut(studyOf(monitor)).size());
+    if (monitor == 1 || secondStudy.isEmpty()) series = std::max(series, announcedSeries());
     // A study alone on two monitors has half of its series on each.
     if (pool.DualMonitor() && secondStudy.isEmpty()) series = (series + 1) / 2;
     const QRect area = pool.MonitorArea(monitor);
@@ -147,8 +148,7 @@ void SeriesPlacement::AutoLoadSeries(int monitor) {
 void SeriesPlacement::fillViews(int monitor) {
     if (!settings().AutoLoadSeries || !IsPlaced) return;
     const bool second = monitor == 2 && !secondStudy.isEmpty();
-    const QList<SeriesPlace> series =
-        studies.PlacesToLayOut(second ? studies.IndexOf(secondStudy) : studies.ActiveIndex());
+    const QList<SeriesPlace> series = studies.PlacesToLayOut(studyOf(monitor));
     const int own = second || monitor == 1 ? monitor : 0;  // what monitor 1 shows is not repeated
     const QList<TdView*> views = pool.VisibleViews(monitor);
     for (int i = 0; i < views.size(); ++i) {
@@ -166,10 +166,41 @@ void SeriesPlacement::fillViews(int monitor) {
 void SeriesPlacement::SetSecondStudy(const QString& studyUid) {
     if (secondStudy == studyUid) return;
     secondStudy = studyUid;
+    chooseMainStudy();
     emit SecondStudyChanged(studyUid);
-    if (studyUid.isEmpty() || !pool.DualMonitor()) return;
+}
+
+void SeriesPlacement::OpenSecondStudy(const QString& studyUid) {
+    SetSecondStudy(studyUid);
+    if (!pool.DualMonitor()) return;
     pool.ClearMonitorViews(2);
-    AutoLoadSeries(2);
+    IsPlaced = true;
+    layOutSecondStudy();
+}
+
+/// With its first images it gets a grid of its own; after that, the reader's grid stays.
+void SeriesPlacement::layOutSecondStudy() {
+    const QList<TdView*> views = pool.VisibleViews(2);
+    const bool isEmpty = std::all_of(views.cbegin(), views.cend(),
+                                     [](const TdView* view) { return view->Filename().isEmpty(); });
+    if (!isEmpty || !settings().AutoTileViews) return fillViews(2);
+    const QPoint grid = GetAutoSplitLayout(2);
+    SetSplitView(grid.x(), grid.y(), 2);
+}
+
+QString SeriesPlacement::StudyToStandBeside() const {
+    if (!pool.DualMonitor() || studies.Count() < 2 || !secondStudy.isEmpty() || SecondStudyWasClosed)
+        return {};
+    return studies.StudyUid((studies.ActiveIndex() + 1) % studies.Count());
+}
+
+void SeriesPlacement::chooseMainStudy() {
+    const QString active = studies.ActiveStudyUid();
+    if (active.isEmpty() || active != secondStudy) mainStudy = active;
+}
+
+int SeriesPlacement::studyOf(int monitor) const {
+    return studies.IndexOf(monitor == 2 && !secondStudy.isEmpty() ? secondStudy : mainStudy);
 }
 
 bool SeriesPlacement::MayStandIn(const TdView* view, const SeriesPlace& place) const {

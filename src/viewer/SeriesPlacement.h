@@ -40,8 +40,13 @@ public:
     /// laid out.
     void AutoLoadSeries(int monitor);
     /// The study in the second thumbnail bar, and on the second monitor where there is one; empty: none, both
-    /// monitors belong to the active study.
+    /// monitors belong to the active study. Takes effect with the next layout.
     void SetSecondStudy(const QString& studyUid);
+    /// Shows it at once, too.
+    void OpenSecondStudy(const QString& studyUid);
+    /// Over two monitors the next study stands beside the active one, unless the reader has closed it. Empty
+    /// when none is wanted.
+    QString StudyToStandBeside() const;
     QString SecondStudy() const { return secondStudy; }
     /// With a study on each monitor the setting AllowCrossDrag decides whether the reader may mix them.
     bool MayStandIn(const TdView* view, const SeriesPlace& place) const;
@@ -66,11 +71,15 @@ private:
     void fillViews(int monitor);
     bool isShown(const SeriesPlace& place, int monitor) const;
     int announcedSeries() const;
+    int studyOf(int monitor) const;
+    void chooseMainStudy();
+    void layOutSecondStudy();
 
     ViewPool& pool;
     StudyModel& studies;
     QHash<const TdView*, SeriesPlace> places;
     QSet<const TdView*> cleared;  ///< by the reader, and still empty
-    Seen lastSeen;  ///< FActStudSer: the active view's picture before the last change of the grid
+    Seen lastSeen;      ///< FActStudSer: the active view's picture before the last change of the grid
+    QString mainStudy;  ///< the active one; the one before while the reader works in the second study
     QString secondStudy;
 };

@@ -80,20 +80,24 @@ void StudyDisplay::UpdateTimerTimer() {
         loader.Load(parts.studies.ActiveStudyUid());
 }
 
-void StudyDisplay::loaded(const QString& studyUid, int scope) {
-    hanging.FSkipScopeChange = scope >= 0;
-    if (scope >= 0)
-        if (QAction* command = parts.commands.Find(scope == 0 ? "Series2" : "Image4")) command->trigger();
+void StudyDisplay::loaded(const QString& studyUid) {
     if (studyUid == parts.studies.ActiveStudyUid() && !FAutoTileActivated) layOut();
+}
+
+/// A scope that the stored states agree on goes before that of a protocol.
+void StudyDisplay::applyStoredScope() {
+    const int scope = loader.ScopeOf(parts.studies.ActiveStudyUid());
+    hanging.FSkipScopeChange = scope >= 0;
+    if (scope < 0) return;
+    if (QAction* command = parts.commands.Find(scope == 0 ? "Series2" : "Image4")) command->trigger();
 }
 
 void StudyDisplay::layOut() {
     const TCustomSettings& custom = *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
     FAutoTileActivated = true;
-    const StudyModel& studies = parts.studies;
-    if (parts.views.DualMonitor() && studies.Count() > 1 && parts.placement.SecondStudy().isEmpty() &&
-        !parts.placement.SecondStudyWasClosed)
-        parts.placement.SetSecondStudy(studies.StudyUid((studies.ActiveIndex() + 1) % studies.Count()));
+    applyStoredScope();
+    if (const QString beside = parts.placement.StudyToStandBeside(); !beside.isEmpty())
+        parts.placement.SetSecondStudy(beside);
     const QString protocol = hanging.FileOfStudy();
     const bool applied = !protocol.isEmpty() && hanging.ApplyHangingProtocol(protocol, 0);
     if (!applied) {

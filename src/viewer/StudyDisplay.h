@@ -32,7 +32,8 @@ signals:
     void LaidOut();
 
 private:
-    void loaded(const QString& studyUid, int scope);
+    void loaded(const QString& studyUid);
+    void applyStoredScope();
     void layOut();
     void chooseAlternative(int protocolIndex);
     void resetViews();

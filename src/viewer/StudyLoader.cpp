@@ -6,6 +6,7 @@
 #include "dicom/PersonNames.h"
 #include "imageview/HeaderData.h"
 #include "imageview/View.h"
+#include "network/DcmNetThreadHandler.h"
 #include "ui/Language.h"
 #include "viewer/ReadingData.h"
 #include "viewer/StudyModel.h"
@@ -33,25 +34,35 @@ TPatientMixInfo patientOf(const QString& file, const QString& studyUid) {
     return patient;
 }
 
+/// More of its images, and of its states, are on their way.
+bool isArriving(const QString& studyUid) {
+    const TDcmNetThreadHandler::Job job = TDcmNetThreadHandler::Instance().RunningRetrieve();
+    return job && job->CurrentSUID() == studyUid;
+}
+
 }  // namespace
 
 StudyLoader::StudyLoader(StudyModel& studies, ReadingData& data, ViewPool& views)
-    : studies(studies), data(data), views(views) {}
-
-bool StudyLoader::IsLoaded(const QString& studyUid) const {
-    return data.presentations.StudyAlreadyLoaded(studyUid);
+    : studies(studies), data(data), views(views) {
+    connect(&studies, &StudyModel::StudyChanged, this,
+            [this](int index) { Load(this->studies.StudyUid(index)); });
 }
 
 void StudyLoader::Forget() {
     ++generation;
     reading.clear();
+    scopes.clear();
+    setPatient({});
 }
 
 void StudyLoader::Load(const QString& studyUid) {
-    SeriesSource* source = studies.Source(studyUid);
-    if (!source || IsLoaded(studyUid) || reading.contains(studyUid)) return;
-    const QStringList states = source->PresentationStates();
-    const QString reference = studies.IndexOf(studyUid) == 0 ? source->ReferenceFile() : QString();
+    const int index = studies.IndexOf(studyUid);
+    if (studies.Series(index).isEmpty() || reading.contains(studyUid) ||
+        data.presentations.StudyAlreadyLoaded(studyUid))
+        return;
+    const QStringList states = studies.Source(index)->PresentationStates();
+    if (IsLoaded(studyUid) && (states.isEmpty() || isArriving(studyUid))) return;
+    const QString reference = index == 0 ? studies.Source(index)->ReferenceFile() : QString();
     reading.append(studyUid);
     QtConcurrent::run([studyUid, states, reference] {
         auto answer = std::make_shared<Answer>();
@@ -67,15 +78,39 @@ void StudyLoader::take(const QString& studyUid, Answer& answer) {
     reading.removeAll(studyUid);
     if (studies.IndexOf(studyUid) < 0) return;
     if (!answer.patient.StudyInstanceUID.isEmpty()) setPatient(answer.patient);
+    const int scope = answer.states.empty() ? -1 : addStates(studyUid, answer);
+    if (IsLoaded(studyUid)) {
+        for (TdView* view : views.VisibleViews())
+            if (view->DicomData().SUID == studyUid) view->UpdateView();
+        return;
+    }
+    scopes.insert(studyUid, scope);
+    emit Loaded(studyUid);
+}
+
+/// Returns the scope of the states. What the reader has done to a series meanwhile goes before its state;
+/// only the measurements still join.
+int StudyLoader::addStates(const QString& studyUid, Answer& answer) {
+    TprivatePRContainer& working = data.presentations;
+    const auto isChanged = [&working](const QString& series) {
+        const TdcmPRObj* own = working.GetPRObj(series);
+        return own && own->Active;
+    };
+    for (std::unique_ptr<TdcmPRObj>& state : answer.states) {
+        const QStringList series = state->ReferencedSeries();
+        if (std::none_of(series.cbegin(), series.cend(), isChanged)) continue;
+        auto measurements = std::make_unique<TdcmPRObj>();
+        measurements->TakeFrom(*state, PRGroup::Measurements);
+        state = std::move(measurements);
+    }
     int scope = -1;
-    data.presentations.AddStates(answer.states, scope);
-    data.presentations.SetStudyLoaded(studyUid);
-    data.presentations.AddMeasurementsTo(data.measurements, studyUid);
-    if (!answer.states.empty())
-        TLogger::getInstance()->Log(
-            LOG_DEBUG, "ThrdLoadStudy",
-            QStringLiteral("%1 Presentation state objects loaded.").arg(answer.states.size()));
-    emit Loaded(studyUid, scope);
+    working.AddStates(answer.states, scope);
+    working.AddMeasurementsTo(data.measurements, studyUid);
+    if (!isArriving(studyUid)) working.SetStudyLoaded(studyUid);
+    TLogger::getInstance()->Log(
+        LOG_DEBUG, "ThrdLoadStudy",
+        QStringLiteral("%1 Presentation state objects loaded.").arg(answer.states.size()));
+    return scope;
 }
 
 void StudyLoader::setPatient(const TPatientMixInfo& patient) {

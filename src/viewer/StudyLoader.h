@@ -2,6 +2,7 @@
 
 #include "imageview/DicomData.h"
 
+#include <QHash>
 #include <QObject>
 
 class StudyModel;
@@ -10,29 +11,35 @@ struct ReadingData;
 
 /// Reads what a study needs before its first picture is shown: its stored presentation states with their
 /// measurements, and the patient whom all other images are compared with. A worker reads the files.
+///
+/// A study counts as loaded when its first images are there. States that arrive after them join, too; what
+/// the reader has changed meanwhile stays.
 class StudyLoader : public QObject {
     Q_OBJECT
 public:
     StudyLoader(StudyModel& studies, ReadingData& data, ViewPool& views);
 
-    /// Loads the study unless that has been done; Loaded follows, at once when there is nothing to read.
+    /// Loads the study unless that has been done or no image is there; Loaded follows.
     void Load(const QString& studyUid);
-    bool IsLoaded(const QString& studyUid) const;
+    bool IsLoaded(const QString& studyUid) const { return scopes.contains(studyUid); }
+    /// 0 series, 1 image, as all stored states of the study say; -1 when they say nothing or differ.
+    int ScopeOf(const QString& studyUid) const { return scopes.value(studyUid, -1); }
     /// The studies have left the screen: what is still being read for them is dropped.
     void Forget();
 
 signals:
-    /// scope: 0 series, 1 image, as all stored states say; -1 when they say nothing or differ.
-    void Loaded(const QString& studyUid, int scope);
+    void Loaded(const QString& studyUid);
 
 private:
     struct Answer;
     void take(const QString& studyUid, Answer& answer);
+    int addStates(const QString& studyUid, Answer& answer);
     void setPatient(const TPatientMixInfo& patient);
 
     StudyModel& studies;
     ReadingData& data;
     ViewPool& views;
     QStringList reading;
+    QHash<QString, int> scopes;  ///< of the loaded studies
     int generation = 0;
 };

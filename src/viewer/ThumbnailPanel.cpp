@@ -92,7 +92,7 @@ void ThumbnailPanel::add() {
     for (int index = 0; index < studies.Count(); ++index) {
         if (index == studies.ActiveIndex()) continue;
         menu.addAction(AsCaption(GetStudyTabCaption(studies.Study(index))), this,
-                       [this, index] { placement->SetSecondStudy(studies.StudyUid(index)); });
+                       [this, index] { placement->OpenSecondStudy(studies.StudyUid(index)); });
     }
     if (menu.actions().size() == 1)
         menu.actions().first()->trigger();

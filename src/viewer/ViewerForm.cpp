@@ -231,7 +231,9 @@ void TViewerForm::AddStudiesToViewer(const TArrStudyInfo& studies) {
         d->loader.Load(d->studies.StudyUid(index));
         d->TabControl->Blink(d->studies.StudyUid(index));
     }
-    if (studies.size() == 1 && last >= 0 && last < before) ShowStudy(last);
+    if (studies.size() == 1 && last >= 0 && last < before) return ShowStudy(last);
+    if (!d->placement.StudyToStandBeside().isEmpty())
+        d->placement.OpenSecondStudy(d->studies.StudyUid(before));
 }
 
 void TViewerForm::ShowStudy(int index) {

@@ -124,11 +124,28 @@ TEST_F(Layout, TwoMonitorsShareTheSeriesOfAStudy) {
     EXPECT_EQ(Shown(), (QStringList{"A", "B", "C", "D"}));
     EXPECT_EQ(Parts().views.NumberOf(Parts().views.VisibleViews(2).first()), 27);
 
-    const TStudyInfo prior = Study("Patient", {"Old"});
+    // An added study takes the second monitor, in a grid of its own.
+    const TStudyInfo prior = Study("Patient", {"Old", "Older", "Oldest"});
     form->ShowStudies({prior}, true);
-    Parts().placement.SetSecondStudy(prior.StudyInstanceUID);
     ASSERT_TRUE(Painted());
-    EXPECT_EQ(Shown(), (QStringList{"A", "B", "Old", ""}));
+    EXPECT_EQ(Shown(), (QStringList{"A", "B", "Old", "Older", "Oldest", ""}));
+}
+
+TEST_F(Layout, WhatArrivesWhileTheReaderWorksInTheSecondStudyStaysOnItsMonitor) {
+    Phantom ct(Phantom::CT);
+    ct.seriesDescription = "A";
+    Import(ct);
+    Settings().CurrentMonitor1Split = Settings().CurrentMonitor2Split = {2, 1};
+    Parts().views.SetDualMonitor(true);
+    Open({Row(ct.studyUid), Study("Patient", {"Old", "Older", "Oldest"})});
+    ASSERT_EQ(Shown(), (QStringList{"A", "", "Old", "Older"}));
+    QTest::mouseClick(Parts().views.View(27), Qt::LeftButton, {}, {50, 50});
+    ASSERT_EQ(Parts().studies.ActiveIndex(), 1);
+    ct.slices = 9;
+    Import(ct);
+    form->UpdateTimerTimer();
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"A", "", "Old", "Older"}));
 }
 
 TEST_F(Layout, SeriesOfSeveralEchoesAreSplitOnDemand) {

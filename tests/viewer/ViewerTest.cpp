@@ -1,3 +1,4 @@
+#include <QDir>
 #include <QMenu>
 #include <QScrollBar>
 #include <QTest>
@@ -23,6 +24,29 @@ protected:
     QWidget* button(const char* name) { return form->findChild<QWidget*>(name); }
     void clickTab(int index) {
         QTest::mouseClick(tabs(), Qt::LeftButton, {}, tabs()->tabRect(index).center());
+    }
+    void addLine(const QString& sopUid) {
+        MeasurementEntry line;
+        line.sopUid = sopUid;
+        line.frame = 1;
+        line.kind = Measurement::Distance;
+        line.points = {{5, 5}, {20, 5}};
+        Parts().data.measurements.Add(line);
+    }
+    /// A state with a window of 300 and a distance on the first image, as a file in the study's folder.
+    QString storeState(const Phantom& series, const QString& name) {
+        Open({Row(series.studyUid)});
+        TdView* view = form->GetActViewer();
+        addLine(series.sopInstanceUid(0));
+        view->SetWindow(300, 70);
+        const auto files = Parts().studies.Files(Parts().placement.PlaceOf(view));
+        for (const SeriesEntry& entry : files->entries)
+            view->PR()->AddImageReference({entry.sopClassUid, entry.sopInstanceUid, 1, entry.key},
+                                          series.seriesUid);
+        view->PR()->AddMeasurements(Parts().data.measurements);
+        const QString file = QFileInfo(files->entries[0].key).dir().filePath("../" + name);
+        EXPECT_TRUE(view->PR()->SaveToFile(file));
+        return QDir::cleanPath(file);
     }
 };
 
@@ -81,12 +105,7 @@ TEST_F(Viewer, AStudyThatGrowsLeavesTheReaderInPeace) {
     ASSERT_TRUE(Parts().placement.ShowSeriesImage(view, 3));
     ASSERT_TRUE(Painted());
     const QString shown = view->DicomData().SopInstUID;
-    MeasurementEntry line;
-    line.sopUid = shown;
-    line.frame = 1;
-    line.kind = Measurement::Distance;
-    line.points = {{5, 5}, {20, 5}};
-    Parts().data.measurements.Add(line);
+    addLine(shown);
 
     ct.slices = 40;
     Import(ct);
@@ -143,33 +162,50 @@ TEST_F(Viewer, AddedStudiesComeBesideTheShownOne) {
 TEST_F(Viewer, StoredStatesComeBackOnceAndLeaveOtherWorkAlone) {
     Phantom ct(Phantom::CT);
     Import(ct);
-    Open({Row(ct.studyUid)});
-    MeasurementEntry line;
-    line.sopUid = ct.sopInstanceUid(0);
-    line.frame = 1;
-    line.kind = Measurement::Distance;
-    line.points = {{5, 5}, {20, 5}};
-    Parts().data.measurements.Add(line);
-    TdView* view = form->GetActViewer();
-    view->SetWindow(300, 70);
-    TdcmPRObj* state = view->PR();
-    ASSERT_NE(state, nullptr);
-    const auto files = Parts().studies.Files(Parts().placement.PlaceOf(view));
-    for (const SeriesEntry& entry : files->entries)
-        state->AddImageReference({entry.sopClassUid, entry.sopInstanceUid, 1, entry.key}, ct.seriesUid);
-    state->AddMeasurements(Parts().data.measurements);
-    ASSERT_TRUE(state->SaveToFile(QFileInfo(files->entries[0].key).path() + "/../PS0.pre"));
-
+    storeState(ct, "PS0.pre");
     const TStudyInfo other = Study("Other^Patient", {"B"});
     Open({other});
-    line.sopUid = form->GetActViewer()->DicomData().SopInstUID;
-    Parts().data.measurements.Add(line);
+    addLine(form->GetActViewer()->DicomData().SopInstUID);
     form->ShowStudies({Row(ct.studyUid)}, true);
     ASSERT_TRUE(Until([&] { return Parts().data.measurements.All().size() == 2; }));
     clickTab(1);
     ASSERT_TRUE(Until([&] { return form->GetActViewer()->HasImage(); }));
     EXPECT_EQ(form->GetActViewer()->WindowWidth(), 300);
     EXPECT_EQ(Parts().data.measurements.All().size(), 2);
+}
+
+TEST_F(Viewer, StatesThatArriveAfterTheImagesJoinThem) {
+    for (const bool readerHasChangedTheWindow : {false, true}) {
+        Phantom ct(Phantom::CT);
+        Import(ct);
+        const QString state = storeState(ct, "on its way");
+        Open({Row(ct.studyUid)});
+        ASSERT_EQ(form->GetActViewer()->WindowWidth(), ct.windowWidth);
+        if (readerHasChangedTheWindow) form->GetActViewer()->SetWindow(500, 9);
+
+        ASSERT_TRUE(QFile::rename(state, QFileInfo(state).path() + "/PS0.pre"));
+        ct.slices = 6;
+        Import(ct);
+        form->UpdateTimerTimer();
+        ASSERT_TRUE(Until([&] { return Parts().data.measurements.All().size() == 1; }));
+        ASSERT_TRUE(Painted());
+        EXPECT_EQ(form->GetActViewer()->WindowWidth(), readerHasChangedTheWindow ? 500 : 300);
+    }
+}
+
+TEST_F(Viewer, ThePatientOfAnEarlierOpeningIsForgotten) {
+    const TStudyInfo first = Study("First^Patient", {"A"}), second = Study("Second^Patient", {"B"});
+    Open({first, second});
+    clickTab(1);
+    ASSERT_TRUE(Until([&] { return Shown().value(0) == "B"; }));
+    EXPECT_TRUE(form->GetActViewer()->State().patientMix.PatientDiffers);
+    TStudyInfo remote;  // nothing of it has come yet
+    remote.StudyInstanceUID = "1.2.3";
+    remote.Server = "Night archive";
+    form->ShowStudies({remote, second}, false);
+    clickTab(1);
+    ASSERT_TRUE(Until([&] { return Shown().value(0) == "B"; }));
+    EXPECT_FALSE(form->GetActViewer()->State().patientMix.PatientDiffers);
 }
 
 TEST_F(Viewer, OpensFilesWithoutDatabase) {
