@@ -227,7 +227,8 @@ TdcmDirObj::Place TdcmDirObj::AddImageRecord(TdcmHdrObj* record, Place place) {
 
 QString TdcmDirObj::FindReferencedFile(const QString& folder, const QString& referencedFileId) {
     QString path = folder;
-    for (const QString& component : referencedFileId.split('\\')) {
+    // Some discs name their files with the other separator.
+    for (const QString& component : QString(referencedFileId).replace('/', '\\').split('\\')) {
         const QString name = component.trimmed();
         if (!OutsideNames::isPlainName(name)) return {};
         path = FindEntryIgnoringCase(path, {name, name + ";1", name + '.', name + ".;1"});

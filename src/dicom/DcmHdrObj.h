@@ -86,6 +86,10 @@ public:
     }
     // Stores a text in the given character set. False, and nothing stored, when the set lacks a character.
     bool AddTagUnicode(TTagArray tag, const QString& value, const QString& characterSet);
+    // Brings all texts, those of the items included, into another character set and names it. False, and
+    // nothing changed, when the set lacks a character. Private elements outside of sequences keep their
+    // bytes.
+    bool ConvertCharacterSet(const QString& characterSet);
     // Adds or finds a sequence; null when the tag holds a plain element.
     TdcmHdrObj* AddSequence(TTagArray tag, const QString& description = {}, const QString& name = {});
     // On a sequence: appends an item. Null on anything else.
@@ -225,6 +229,8 @@ private:
     QByteArray NearestValue(TTagArray tag) const;
     // Whether the private elements of this group are the suite's own.
     bool HasOwnPrivateCreator(int group) const;
+    bool EncodeTexts(const QString& characterSet,
+                     std::vector<std::pair<TdcmTag*, QByteArray>>& encoded) const;
     size_t GroupBegin(int group) const;
     const Entry* CurrentEntry() const;
     bool CurrentTag(int& group, int& element) const;

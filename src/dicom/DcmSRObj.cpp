@@ -102,9 +102,10 @@ void TdcmSRObj::InitializeDataset() {
     SetVerificationFlag(VF_Unverified);
 }
 
-void TdcmSRObj::SetCharacterSet(const QString& characterSet) {
-    Header.AddTag(0x0008, 0x0005, characterSet.toLatin1());
+bool TdcmSRObj::SetCharacterSet(const QString& characterSet) {
+    if (!Header.ConvertCharacterSet(characterSet)) return false;
     m_characterSet = characterSet;
+    return true;
 }
 
 void TdcmSRObj::SetSeriesNumber(int number) {

@@ -50,8 +50,7 @@ struct TExtendedSRItem {
 };
 
 // A written report as a Basic Text SR object: a container "Report" whose items hold texts and names, each
-// under a coded concept. Texts are stored in the character set that SetCharacterSet names: set it before the
-// first text.
+// under a coded concept.
 class TdcmSRObj : public TdcmBaseObj {
 public:
     // Reads the report when the file exists; otherwise it is empty: call InitializeDataset.
@@ -60,7 +59,9 @@ public:
     TdcmHdrObj Header;
 
     void InitializeDataset();
-    void SetCharacterSet(const QString& characterSet);
+    // In which texts are stored; those that the report holds already are converted. False, and the former set
+    // stays, when one of them does not fit.
+    bool SetCharacterSet(const QString& characterSet);
     void SetSeriesNumber(int number);
 
     // False when a text does not fit the character set. An empty meaning is taken from the table of codes.

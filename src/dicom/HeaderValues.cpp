@@ -40,6 +40,32 @@ QString TdcmHdrObj::GetRootCharset() const {
     return TrimmedValue(QString::fromLatin1(NearestValue({0x0008, 0x0005})));
 }
 
+bool TdcmHdrObj::EncodeTexts(const QString& characterSet,
+                             std::vector<std::pair<TdcmTag*, QByteArray>>& encoded) const {
+    const QString present = GetRootCharset();
+    for (const Entry& entry : m_entries) {
+        if (entry.sequence) {
+            for (const auto& item : entry.sequence->m_items)
+                if (!item->EncodeTexts(characterSet, encoded)) return false;
+        } else if (entry.Tag() == TTagArray{0x0008, 0x0005}) {
+            encoded.emplace_back(entry.tag.get(), characterSet.toLatin1());
+        } else if (entry.tag->VrCode().isEncodedText() && (entry.Tag().Group % 2 == 0 || m_parent)) {
+            const Vr vr = entry.tag->VrCode();
+            const QString text = DecodeWithCharacterSet(entry.tag->Value(), present, vr);
+            encoded.emplace_back(entry.tag.get(), EncodeWithCharacterSet(text, characterSet, vr));
+            if (encoded.back().second.isEmpty() && !text.isEmpty()) return false;
+        }
+    }
+    return true;
+}
+
+bool TdcmHdrObj::ConvertCharacterSet(const QString& characterSet) {
+    std::vector<std::pair<TdcmTag*, QByteArray>> encoded;
+    if (!EncodeTexts(characterSet, encoded)) return false;
+    for (auto& [tag, bytes] : encoded) tag->SetValue(std::move(bytes));
+    return AddTag({0x0008, 0x0005}, characterSet.toLatin1());
+}
+
 int TdcmHdrObj::GetUSRegionCount() const {
     const ElementRef regions = GetObject({0x0018, 0x6011});
     return regions.sequence ? regions.sequence->ItemsCount() : 0;

@@ -1,7 +1,6 @@
 #include "imageview/PresentationState.h"
 
 #include "dicom/DcmHdrObj.h"
-#include "dicom/EncodedTexts.h"
 #include "imageview/MeasurementStore.h"
 #include "imageview/presentation/PresentationElements.h"
 
@@ -41,17 +40,7 @@ void TdcmPRObj::AssignStudyLevelTags(const TdcmHdrObj& image) {
 }
 
 bool TdcmPRObj::SetCharacterSet(const QString& characterSet) {
-    std::vector<std::pair<TTagArray, QByteArray>> encoded;
-    for (const TdcmHdrObj::Entry& entry : Dataset->Entries()) {
-        if (!entry.tag || entry.Tag().Group % 2 || !entry.tag->VrCode().isEncodedText()) continue;
-        const QString text = Dataset->ReadTagValue(entry.Tag());
-        const QByteArray bytes = EncodeWithCharacterSet(text, characterSet, entry.tag->VrCode());
-        if (bytes.isEmpty() && !text.isEmpty()) return false;
-        encoded.emplace_back(entry.Tag(), bytes);
-    }
-    for (const auto& [tag, bytes] : encoded) Dataset->AddTag(tag, bytes);
-    Dataset->AddTag(PRTag::SpecificCharacterSet, characterSet.toLatin1());
-    return true;
+    return Dataset->ConvertCharacterSet(characterSet);
 }
 
 QString TdcmPRObj::StudyUID() const {

@@ -199,6 +199,7 @@ TEST(Directory, FindsFilesOnDiscsButNowhereElse) {
     }
     EXPECT_EQ(TdcmDirObj::FindReferencedFile(disc, "DICOM\\IM1"), disc + "/dicom/im1");
     EXPECT_EQ(TdcmDirObj::FindReferencedFile(disc, "DICOM\\IM2"), disc + "/dicom/IM2;1");
+    EXPECT_EQ(TdcmDirObj::FindReferencedFile(disc, "DICOM/IM1"), disc + "/dicom/im1");
     for (const char* id : {"..\\secret", "DICOM\\..\\..\\secret", "", "DICOM", "/etc/passwd", "DICOM\\\\IM1"})
         EXPECT_EQ(TdcmDirObj::FindReferencedFile(disc, id), "") << id;
 }

@@ -53,6 +53,23 @@ TEST(Report, IsReadBackAsWritten) {
     EXPECT_FALSE(report.SaveFile(installation.path("no/such/report.dcm")));
 }
 
+// A report that was begun on another workstation.
+TEST(Report, KeepsItsTextsInAnotherCharacterSet) {
+    TdcmSRObj report;
+    report.SetCharacterSet("ISO_IR 100");
+    report.InitializeDataset();
+    report.Header.AddTagUnicode({0x0010, 0x0010}, QString::fromUtf8("Müller^Änne"), "ISO_IR 100");
+    EXPECT_TRUE(report.AddContent({}, "209001", QString::fromUtf8("Gefäße"), VT_Text, RT_Contains));
+
+    ASSERT_TRUE(report.SetCharacterSet("ISO_IR 192"));
+    EXPECT_TRUE(report.AddContent({}, "209002", finding, VT_Text, RT_Contains));
+    EXPECT_FALSE(report.SetCharacterSet("ISO_IR 100"));  // which lacks the Cyrillic letters
+    EXPECT_EQ(report.Header.ReadTagValue(0x0008, 0x0005), "ISO_IR 192");
+    EXPECT_EQ(report.Header.ReadTagValue(0x0010, 0x0010), QString::fromUtf8("Müller^Änne"));
+    EXPECT_EQ(report.GetContent("209001"), QString::fromUtf8("Gefäße"));
+    EXPECT_EQ(report.GetContent("209002"), finding);
+}
+
 TEST(Report, IsAcceptedByOthers) {
     const TestInstallation installation;
     TdcmSRObj report;
