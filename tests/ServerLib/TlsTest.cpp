@@ -2,12 +2,12 @@
 #include <dcmtk/dcmtls/tlslayer.h>
 #include <gtest/gtest.h>
 
-#include <QElapsedTimer>
 #include <QProcess>
 
 #include "EchoRequester.h"
 #include "ServerLib/Loggers.h"
 #include "TestListener.h"
+#include "support/PeerPrograms.h"
 #include "support/RawDicomPeer.h"
 #include "support/TestInstallation.h"
 
@@ -18,10 +18,9 @@ class TlsTest : public testing::Test {
 protected:
     TlsTest() {
         for (const char* name : {"server", "client", "stranger"})
-            EXPECT_EQ(QProcess::execute("openssl", {"req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj",
-                                                    QString("/CN=") + name, "-keyout", key(name), "-out",
-                                                    certificate(name)}),
-                      0);
+            EXPECT_TRUE(succeeds(
+                "openssl", {"req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", QString("/CN=") + name,
+                            "-keyout", key(name), "-out", certificate(name)}));
     }
 
     QString key(const QString& name) const { return m_folder.path(name + ".key"); }
@@ -35,15 +34,18 @@ protected:
         return settings;
     }
 
-    // With DCMTK's own program.
-    static bool echo(int port, const QStringList& options) {
+    static bool succeeds(const QString& program, const QStringList& arguments) {
         QProcess process;
-        process.start("echoscu", QStringList{"-q", "-to", "5"} + options +
-                                     QStringList{"localhost", QString::number(port)});
+        process.start(program, arguments);
         return process.waitForFinished(20000) && process.exitCode() == 0;
     }
 
-private:
+    // With DCMTK's own program.
+    static bool echo(int port, const QStringList& options) {
+        return succeeds("echoscu", QStringList{"-q", "-to", "5"} + options +
+                                       QStringList{"localhost", QString::number(port)});
+    }
+
     TestInstallation m_folder;
 };
 
@@ -62,7 +64,7 @@ TEST_F(TlsTest, KeyAndCertificateMustMatch) {
 }
 
 TEST_F(TlsTest, ListenerTakesOnlyPeersThatItTrusts) {
-    TestListener listener({.acseTimeout = 1, .tls = identity("server", "client")});
+    TestListener listener({.acseTimeout = 30, .tls = identity("server", "client")});
     const QStringList trusting = {"+cf", certificate("server"), "+pa"};
     const QStringList client = {"+tls", key("client"), certificate("client")};
     const QStringList stranger = {"+tls", key("stranger"), certificate("stranger")};
@@ -77,11 +79,8 @@ TEST_F(TlsTest, ListenerTakesOnlyPeersThatItTrusts) {
 
     RawDicomPeer silent(port), half(port);
     half.send(QByteArray("\x16\x03\x01\x02\x00\x01", 6));
-    QElapsedTimer timer;
-    timer.start();
     EXPECT_TRUE(echo(port, client + trusting));
-    EXPECT_LT(timer.elapsed(), 900) << "waited for a silent peer";
-    EXPECT_TRUE(half.waitForClose(5000));
+    EXPECT_FALSE(silent.waitForClose(10) || half.waitForClose(10)) << "served only when they had ended";
 }
 
 TEST_F(TlsTest, PeersWithoutCertificateWhereNoneIsDemanded) {
@@ -91,13 +90,18 @@ TEST_F(TlsTest, PeersWithoutCertificateWhereNoneIsDemanded) {
     EXPECT_TRUE(echo(listener.securePort(), {"+tla", "+cf", certificate("server"), "+pa"}));
 }
 
+// DCMTK's own server.
 TEST_F(TlsTest, RequesterTakesOnlyPeersThatItTrusts) {
-    TestListener listener({.tls = identity("server", "client")});
+    const FreePort port;
+    const PeerProgram server("storescp",
+                             {"+tls", key("server"), certificate("server"), "+cf", certificate("client"),
+                              "+pa", "--ignore", "PORT"},
+                             m_folder.path("received"), port);
     const auto result = [&](const std::optional<TlsSettings>& tls) {
         EchoRequester requester;
         requester.tls = tls;
         const OFCondition requested =
-            requester.RequestAssociation("TEST", "LISTENER", "localhost", uint16_t(listener.securePort()));
+            requester.RequestAssociation("TEST", "SERVER", "localhost", server.port());
         return requested.good() ? requester.echo() : requested;
     };
     EXPECT_TRUE(result(identity("client", "server")).good());
