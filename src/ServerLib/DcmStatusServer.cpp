@@ -1,16 +1,16 @@
 #include "ServerLib/DcmStatusServer.h"
 
 #include <QEventLoop>
-#include <QSemaphore>
+#include <future>
 
 #include "platform/MessagePipe.h"
 
 DcmNamedPipeServer::~DcmNamedPipeServer() = default;
 
 bool DcmNamedPipeServer::Start(const std::string& name) {
-    QSemaphore started;
-    bool listening = false;
-    m_thread.reset(QThread::create([&, this] {
+    std::promise<bool> answer;
+    std::future<bool> listening = answer.get_future();
+    m_thread.reset(QThread::create([this, name, answer = std::move(answer)]() mutable {
         MessagePipeServer server(QString::fromStdString(name), DcmPipeMessage::wireSize);
         QObject::connect(&server, &MessagePipeServer::received, &server,
                          [this](MessagePipe* client, const QByteArray& message) {
@@ -19,13 +19,12 @@ bool DcmNamedPipeServer::Start(const std::string& name) {
                              client->write(reply.toBytes(), 1000);
                              client->close();
                          });
-        const bool usable = listening = server.listen();
-        started.release();
+        const bool usable = server.listen();
+        answer.set_value(usable);
         if (usable) QEventLoop().exec();
     }));
     m_thread->start();
-    started.acquire();
-    return listening;
+    return listening.get();
 }
 
 bool DcmNamedPipeServer::Stop(int milliseconds) {
