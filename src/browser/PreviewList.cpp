@@ -14,6 +14,7 @@
 #include "ui/Icons.h"
 #include "ui/ImageUtils.h"
 #include "ui/Styles.h"
+#include "ui/Texts.h"
 
 namespace {
 
@@ -115,8 +116,9 @@ QVariant PreviewModel::data(const QModelIndex& index, int role) const {
     const Entry& entry = m_entries[index.row()];
     switch (role) {
         case Qt::DisplayRole:
-        case Qt::ToolTipRole:
             return entry.item.caption;
+        case Qt::ToolTipRole:
+            return ToolTipText(entry.item.caption);
         case Qt::UserRole:
             return entry.item.kind;
         case Qt::DecorationRole:

@@ -103,6 +103,18 @@ TEST_F(WorklistBrowserFormTest, ModalitiesAreKeptInAList) {
     EXPECT_EQ(again->currentText(), "");
 }
 
+TEST_F(WorklistBrowserFormTest, WhatAnOrderSaysIsShownAsPlainText) {
+    TArrStudyInfo rows(1);
+    rows[0].PatientName = rows[0].StudyDescription = "<img src='file:///etc/hostname'> Head";
+    TWorklistBrowserForm form;
+    form.show();
+    form.ShowResults(rows);
+    const QAbstractItemModel* orders = Find<QTreeView>(form, "vstWorklist")->model();
+    EXPECT_EQ(orders->index(0, 2).data().toString(), rows[0].PatientName);
+    for (int column = 0; column < orders->columnCount(); ++column)
+        EXPECT_FALSE(orders->index(0, column).data(Qt::ToolTipRole).toString().contains('<'));
+}
+
 TEST_F(WorklistBrowserFormTest, ColumnsSortTheResults) {
     TArrStudyInfo rows(3);
     const char* const dates[] = {"02.01.2024", "01.02.2023", "31.12.2023"};

@@ -6,6 +6,7 @@
 #include "dicom/DicomDates.h"
 #include "ui/Colors.h"
 #include "ui/Styles.h"
+#include "ui/Texts.h"
 
 void WorklistModel::SetRows(const TArrStudyInfo& rows) {
     beginResetModel();
@@ -55,8 +56,9 @@ QVariant WorklistModel::data(const QModelIndex& index, int role) const {
     const TStudyInfo& row = m_rows[index.row()];
     switch (role) {
         case Qt::DisplayRole:
-        case Qt::ToolTipRole:
             return Text(row, index.column());
+        case Qt::ToolTipRole:
+            return ToolTipText(Text(row, index.column()));
         case Qt::ForegroundRole:
             if (m_accepted.contains(row.StudyInstanceUID)) return StyleColors::Current().Disabled;
             return {};
