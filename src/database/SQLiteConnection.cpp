@@ -262,7 +262,9 @@ TDeletion TSQLiteConnection::DeleteStudy(const QString& StudyInstanceUID) {
         return TDeletion::Unknown;
     Query(File(), "DELETE FROM patient WHERE local_patient_id NOT IN (SELECT local_patient_id FROM study)")
         .run();
-    if (!files.take(FImageBox.studyFolder(StudyInstanceUID))) return TDeletion::FilesStay;
+    // Studies of an older database can have other names, and no files.
+    if (IsValidUID(StudyInstanceUID) && !files.take(FImageBox.studyFolder(StudyInstanceUID)))
+        return TDeletion::FilesStay;
     change.commit();
     files.eraseAfterCommit();
     FORMCache.RemoveStudy(StudyInstanceUID);

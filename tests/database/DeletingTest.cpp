@@ -76,6 +76,15 @@ TEST_F(Deleting, NeverLeavesTheFolderNamed) {
     EXPECT_EQ(stock(), "5 files, 5 rows");
 }
 
+TEST_F(Deleting, TakesAStudyWhoseNameIsNoUid) {
+    TStudyInfo study;
+    study.StudyInstanceUID = "..";
+    archive.database.LegacyImportStudy(study);
+    EXPECT_TRUE(archive.database.DeleteStudy(".."));
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM study"), QStringList("2"));
+    EXPECT_EQ(stock(), "5 files, 5 rows");
+}
+
 TEST_F(Deleting, RestoresWhatAKilledProgramPutAside) {
     const QString study = archive.boxFolder + TestArchive::studyUid(1),
                   aside = archive.boxFolder + ".deleted/run/";
