@@ -1,12 +1,10 @@
 #include "database/Regeneration.h"
 
-#include <QCoreApplication>
 #include <QDir>
 #include <QDirIterator>
-#include <QPointer>
-#include <QThreadPool>
 #include <QTimer>
 
+#include "core/Background.h"
 #include "core/Logger.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
@@ -43,22 +41,11 @@ Regeneration::~Regeneration() {
     *m_cancelled = true;
 }
 
-template <class Work, class Then>
-void Regeneration::InBackground(Work work, Then then) {
-    QThreadPool::globalInstance()->start([work, then, self = QPointer<Regeneration>(this)] {
-        const auto result = work();
-        QMetaObject::invokeMethod(
-            qApp,
-            [self, then, result] {
-                if (self) (self->*then)(result);
-            },
-            Qt::QueuedConnection);
-    });
-}
-
 void Regeneration::Start() {
     m_box = TSQLiteConnection::GetInstance()->ImageBoxDir();
-    InBackground([box = m_box] { return ListFolders(box); }, &Regeneration::Listed);
+    RunInBackground(
+        this, [box = m_box] { return ListFolders(box); },
+        [this](const QList<Folder>& folders) { Listed(folders); });
 }
 
 void Regeneration::Cancel() {
@@ -126,7 +113,7 @@ void Regeneration::ReadNext() {
         while (entries.hasNext()) files << entries.next();
         return Read(files, box, *cancelled);
     };
-    InBackground(read, &Regeneration::FolderRead);
+    RunInBackground(this, read, [this](const Content& content) { FolderRead(content); });
 }
 
 void Regeneration::FolderRead(const Content& content) {
@@ -160,8 +147,9 @@ void Regeneration::ReadFailedAgain() {
     for (const QString& file : files)
         TLogger::getInstance()->LogError("File " + file + " was not reimported.", source);
     log("Second re-import atempt.");
-    InBackground([files, box = m_box, cancelled = m_cancelled] { return Read(files, box, *cancelled); },
-                 &Regeneration::FailedRead);
+    RunInBackground(
+        this, [files, box = m_box, cancelled = m_cancelled] { return Read(files, box, *cancelled); },
+        [this](const Content& content) { FailedRead(content); });
 }
 
 void Regeneration::FailedRead(const Content& content) {

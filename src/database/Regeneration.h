@@ -37,9 +37,6 @@ private:
         QList<PlacedFile> objects;
         QStringList failed;
     };
-    /// Runs `work` beside the UI thread and hands its result to `then`, unless this object has gone.
-    template <class Work, class Then>
-    void InBackground(Work work, Then then);
     static QList<Folder> ListFolders(const QString& box);
     static Content Read(const QStringList& files, const QString& box, const std::atomic<bool>& cancelled);
 
