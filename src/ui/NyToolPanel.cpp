@@ -128,12 +128,13 @@ void TNyToolPanel::SetNumberOfVisibleButtons(int Value) {
 }
 
 void TNyToolPanel::SetDualMonitor(bool Value) {
+    if (Value == FDualMonitor) return;
     FDualMonitor = Value;
     RealignSlots();
 }
 
 void TNyToolPanel::SetMonitor(int Value) {
-    if (Value != 1 && Value != 2) return;
+    if (Value == FMonitorNb || (Value != 1 && Value != 2)) return;
     FMonitorNb = Value;
     RealignSlots();
 }

@@ -4,6 +4,7 @@
 
 #include <QGuiApplication>
 #include <QScreen>
+#include <QTimer>
 #include <QVBoxLayout>
 
 namespace {
@@ -24,12 +25,21 @@ int monitorOf(const QWidget& form) {
     return 0;
 }
 
+constexpr int FrameDelay = 200;  // ms until the window manager has told the size of the frame
+
 /// The whole window, frame included, takes the area.
 void place(QWidget& form, const QRect& area) {
+    const auto fit = [&form, area] {
+        const QSize frame = form.frameGeometry().size() - form.size();
+        form.move(area.topLeft());
+        form.resize(area.size() - frame);
+        return frame;
+    };
     form.showNormal();
-    const QSize frame = form.frameGeometry().size() - form.size();
-    form.move(area.topLeft());
-    form.resize(area.size() - frame);
+    const QSize frame = fit();
+    QTimer::singleShot(FrameDelay, &form, [&form, frame, fit] {
+        if (!form.isMaximized() && form.frameGeometry().size() - form.size() != frame) fit();
+    });
 }
 
 }  // namespace
@@ -81,6 +91,12 @@ bool TDualMonitorHandler::ApplyDualModeTo(TNyCustomForm& form) {
         if (answer == TDualModeDialog::UseActiveDisplay) ApplySingleModeTo(form);
         if (answer != TDualModeDialog::UseSuggestedDisplays) return false;
     }
+    return ShowOverPair(form);
+}
+
+bool TDualMonitorHandler::ShowOverPair(TNyCustomForm& form) {
+    const int pair = SuggestedPair(monitors());
+    if (pair < 0) return false;
     const QRect area = QGuiApplication::screens().at(pair)->availableGeometry();
     place(form, {area.topLeft(), QSize(2 * area.width() - 1, area.height())});
     return true;

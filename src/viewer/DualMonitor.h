@@ -19,6 +19,9 @@ public:
     /// True when the window spans two monitors afterwards. Without such a pair it fills the one it is on.
     static bool ApplyDualModeTo(TNyCustomForm& form);
     static void ApplySingleModeTo(TNyCustomForm& form);
+    /// Shows the window over the first pair of monitors, without a question. False, and nothing changes, when
+    /// there is none.
+    static bool ShowOverPair(TNyCustomForm& form);
 
     /// The left one of the first pair, -1 when there is none.
     static int SuggestedPair(const QList<QRect>& monitors);

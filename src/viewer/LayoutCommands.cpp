@@ -197,6 +197,16 @@ void LayoutCommands::RestoreWindowState() {
     followMouse();
 }
 
+void LayoutCommands::ShowWindow() {
+    bool& dual = additional().DualMonitor;
+    if (dual && !TDualMonitorHandler::ShowOverPair(parts.window)) {
+        dual = false;
+        parts.views.SetDualMonitor(false);
+        followMouse();
+    }
+    parts.window.show();
+}
+
 void LayoutCommands::SaveWindowState() {
     custom().HideSeriesThumbBar = thumbs.isCollapsed();
 }

@@ -20,6 +20,8 @@ public:
     /// What the settings say, at the window's creation.
     void RestoreWindowState();
     void SaveWindowState();
+    /// Shows the hidden window: over two monitors when it was left so, and both are still there.
+    void ShowWindow();
 
 private:
     void addGrids(const QString& menu);

@@ -188,7 +188,7 @@ void TViewerForm::ShowStudies(const TArrStudyInfo& studies, bool append) {
     }
     // The layout follows the window's size, so the window comes first.
     setWindowState(windowState() & ~Qt::WindowMinimized);
-    show();
+    if (!isVisible()) d->layout.ShowWindow();
     raise();
     activateWindow();
     d->views->setFocus();

@@ -46,10 +46,6 @@ void ViewerFrame::SetFixed(bool sideBar, bool bottomBar) {
     bottomFixed = bottomBar;
     parts.side->setVisible(sideFixed);
     parts.bottom->setVisible(bottomFixed);
-    if (isVisible() && !(sideFixed && bottomFixed))
-        mouseTimer.start();
-    else
-        mouseTimer.stop();
     Arrange();
 }
 
@@ -88,8 +84,8 @@ void ViewerFrame::CheckSideBarsUnderMouse(const QPoint& point) {
         const bool called = fromBelow < LastPixels || (fromBelow < BottomEdge && !isWantedByItself(point));
         const bool wanted = shown ? fromBelow <= parts.bottom->height() + Margin : called;
         if (wanted != shown) parts.bottom->setVisible(wanted);
-        if (wanted) emit BottomBarShown();
     }
+    if (parts.bottom->isVisible()) emit BottomBarShown();
     if (!sideFixed) {
         const int edge = parts.side->isVisible() ? parts.side->width() + Margin : SideEdge;
         parts.side->setVisible(mouse.x() < edge && parts.side->geometry().top() < mouse.y() &&
@@ -104,7 +100,7 @@ void ViewerFrame::resizeEvent(QResizeEvent* event) {
 
 void ViewerFrame::showEvent(QShowEvent* event) {
     QWidget::showEvent(event);
-    if (!(sideFixed && bottomFixed)) mouseTimer.start();
+    mouseTimer.start();
 }
 
 void ViewerFrame::hideEvent(QHideEvent* event) {

@@ -22,10 +22,11 @@ public:
     void SetSidebarsAreLocked(bool locked) { FSidebarsAreLocked = locked; }
     void SetThumbsHeight(int height);
     void Arrange();
-    /// Shows and hides the bars that are not fixed; the point is one of the screen.
+    /// Shows and hides the bars that are not fixed; called regularly. The point is one of the screen.
     void CheckSideBarsUnderMouse(const QPoint& point);
 
 signals:
+    /// The mouse has been looked at, and the tool panel is to be seen.
     void BottomBarShown();
 
 protected:

@@ -131,6 +131,15 @@ TEST_F(Layout, TwoMonitorsShareTheSeriesOfAStudy) {
     EXPECT_EQ(Shown(), (QStringList{"A", "B", "Old", "Older", "Oldest", ""}));
 }
 
+TEST_F(Layout, WithoutASecondMonitorTheWholeWindowIsUsed) {
+    TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->DualMonitor = true;
+    Parts().views.SetDualMonitor(true);
+    Open({Study("Patient", {"A"})});
+    form->Commands()->Refresh();
+    EXPECT_TRUE(form->Commands()->Find("Single1")->isChecked());
+    EXPECT_EQ(Parts().views.MonitorArea(1), Parts().views.rect());
+}
+
 TEST_F(Layout, WhatArrivesWhileTheReaderWorksInTheSecondStudyStaysOnItsMonitor) {
     Phantom ct(Phantom::CT);
     ct.seriesDescription = "A";
