@@ -160,6 +160,47 @@ TEST_F(StoreTest, HostileCommandEndsItsConnectionOnly) {
     EXPECT_TRUE(next.associate(ctImage));
 }
 
+TEST_F(StoreTest, AssociationControlDecidesWhatIsAccepted) {
+    const QByteArray mpeg = "1.2.840.10008.1.2.4.100", jpeg = "1.2.840.10008.1.2.4.50",
+                     implicitSyntax = "1.2.840.10008.1.2";
+    struct Case {
+        int mode;
+        const char* profile;
+        bool takesMpeg, takesJpeg;
+    };
+    for (const Case& c : {Case{0, "", true, true}, Case{1, "", false, false},
+                          Case{2, " default ", false, true}, Case{2, "unknown", true, true}}) {
+        const QuorinProcess server([&](DcmConfiguration& configuration) {
+            configuration.server.assoccontrol.mode = c.mode;
+            configuration.server.assoccontrol.profile = c.profile;
+        });
+        const auto takes = [&](const QByteArray& syntax) {
+            return RawDicomPeer(server.port()).associate(ctImage, syntax);
+        };
+        EXPECT_EQ(takes(mpeg), c.takesMpeg) << c.mode << c.profile;
+        EXPECT_EQ(takes(jpeg), c.takesJpeg) << c.mode << c.profile;
+        EXPECT_TRUE(takes(implicitSyntax)) << c.mode << c.profile;
+    }
+}
+
+TEST_F(StoreTest, CancellingIsIgnoredAndUnknownCommandsEndTheAssociation) {
+    const QuorinProcess server;
+    RawDicomPeer peer(server.port());
+    ASSERT_TRUE(peer.associate(ctImage));
+    const auto command = [](const QByteArray& elements) {
+        const QByteArray length(1, char(elements.size()));
+        return RawDicomPeer::dataPdu(element(0, 0, length + QByteArray(3, '\0')) + elements, 3);
+    };
+    const QByteArray noDataset = element(0, 0x800, "\x01\x01"), messageId("\x07\x00", 2);
+    peer.send(command(element(0, 0x100, "\xff\x0f") + element(0, 0x120, messageId) + noDataset));
+    EXPECT_EQ(peer.store(ctImage, "1.2.3.1.1", object("1.2.3", "1.2.3.1", "1.2.3.1.1")), 0);
+    peer.send(command(element(0, 3, ctImage) + element(0, 0x100, "\x10\x01") + element(0, 0x110, messageId) +
+                      noDataset + element(0, 0x1001, "1.2.3.1.1")));
+    EXPECT_EQ(peer.receivePdu().left(1), "\x07") << "an abort";
+    EXPECT_TRUE(server.log().contains("Late C-CANCEL-RQ, ignoring"));
+    EXPECT_TRUE(server.log().contains("Cannot handle command: 0x0110"));
+}
+
 TEST_F(StoreTest, ObjectOfAnotherClassIsStoredWithAWarning) {
     const QuorinProcess server;
     RawDicomPeer peer(server.port());
