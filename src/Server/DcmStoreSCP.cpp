@@ -78,8 +78,9 @@ void DcmStoreSCP::loadSettings() {
 }
 
 void DcmStoreSCP::setUpHostLookup() {
+    // The toolkit would ask in the thread that accepts: a name server that is silent stopped all reception.
+    dcmDisableGethostbyaddr.set(OFTrue);
     const bool enabled = m_configuration.server.advanced.enablehostlookup;
-    dcmDisableGethostbyaddr.set(!enabled);
     OFLOG_INFO(getScpLogger(), "Host lookup via reverse DNS is " << (enabled ? "enabled" : "disabled"));
 }
 

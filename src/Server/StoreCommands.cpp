@@ -4,13 +4,16 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QtEndian>
+#include <future>
 #include <iomanip>
+#include <thread>
 #include <vector>
 
 #include "Server/DcmAutoRouting.h"
 #include "Server/DcmStoreSCP.h"
 #include "ServerLib/Loggers.h"
 #include "codec/Codecs.h"
+#include "platform/Sockets.h"
 
 namespace {
 
@@ -57,6 +60,14 @@ OFCondition acceptContexts(T_ASC_Association* association, std::vector<const cha
     return ASC_acceptContextsWithPreferredTransferSyntaxes(
         association->params, abstractSyntaxes.data(), int(abstractSyntaxes.size()), transferSyntaxes.data(),
         int(transferSyntaxes.size()));
+}
+
+// Asks in a thread of its own that nobody waits for.
+std::future<std::string> hostName(const std::string& address) {
+    std::packaged_task<std::string()> question([address] { return Sockets::hostName(address); });
+    std::future<std::string> name = question.get_future();
+    std::thread(std::move(question)).detach();
+    return name;
 }
 
 std::string messageText(T_DIMSE_Message& message, DIMSE_direction direction) {
@@ -118,6 +129,10 @@ OFCondition DcmStoreSCP::ReceiveAndHandleCommands(uint32_t id, T_ASC_Association
     if (DcmAutoRouting* routing = canStore ? enabledRouting() : nullptr)
         routing->RegisterAssociation(id, association->params->DULparams.callingAPTitle);
 
+    const std::string address = association->params->DULparams.callingPresentationAddress;
+    std::future<std::string> name;
+    if (m_configuration.server.advanced.enablehostlookup) name = hostName(address);
+
     OFCondition result = EC_Normal;
     while (result.good() && !IsStopRequested()) {
         T_DIMSE_Message message{};
@@ -128,6 +143,8 @@ OFCondition DcmStoreSCP::ReceiveAndHandleCommands(uint32_t id, T_ASC_Association
         const Command command(*this, id);
         result = handleCommand(id, association, message, presentationContext);
     }
+    if (name.valid() && name.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+        SCP_LOG(INFO, id, "The peer was " << name.get() << " (" << address << ")");
     // One file takes the bytes of every object in turn: making and removing one each time costs more than
     // writing it.
     QFile::remove(QString::fromStdString(receivedFile(id)));

@@ -1,5 +1,6 @@
 #include "platform/Sockets.h"
 
+#include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -34,4 +35,14 @@ void Sockets::endAllConnections() {
 void Sockets::acknowledgeAtOnce(int socket) {
     const int value = 1;
     setsockopt(socket, IPPROTO_TCP, TCP_QUICKACK, &value, sizeof value);
+}
+
+std::string Sockets::hostName(const std::string& address) {
+    addrinfo wanted = {}, *found = nullptr;
+    wanted.ai_flags = AI_NUMERICHOST;
+    if (getaddrinfo(address.c_str(), nullptr, &wanted, &found) != 0) return address;
+    char name[NI_MAXHOST] = "";
+    const int result = getnameinfo(found->ai_addr, found->ai_addrlen, name, sizeof name, nullptr, 0, 0);
+    freeaddrinfo(found);
+    return result == 0 ? name : address;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 /// What is done to a socket from outside of the library that reads and writes it.
 class Sockets {
 public:
@@ -17,4 +19,7 @@ public:
     /// Confirms what arrives next without the usual delay. A sender with Nagle's algorithm holds the rest of
     /// a message back until then. Lasts only until something is sent: to be repeated after each answer.
     static void acknowledgeAtOnce(int socket);
+
+    /// The name that belongs to a numeric address, the address itself when there is none. Can take a minute.
+    static std::string hostName(const std::string& address);
 };

@@ -232,15 +232,17 @@ TEST_F(StoreTest, FullDiscLosesNothingThatWasAcknowledged) {
     EXPECT_EQ(server.leftovers(), QStringList());
 }
 
-TEST_F(StoreTest, UltrasoundImagesGetSeriesOfTheirOwn) {
+TEST_F(StoreTest, OptionsForStoredObjects) {
     const QStringList files = phantom(Phantom(Phantom::Ultrasound));
     const QuorinProcess server([](DcmConfiguration& c) {
         c.server.advanced.oneimageperseries = true;
         c.server.advanced.addcharset = true;
         c.server.advanced.charset = "ISO_IR 100";
         c.server.advanced.thumbnailenabled = true;
+        c.server.advanced.enablehostlookup = true;
     });
     ASSERT_EQ(server.send(files), 0);
+    EXPECT_TRUE(server.log().contains(" (127.0.0.1)")) << "the peer's name";
     EXPECT_EQ(server.query("select count(*) from series"),
               QStringList::fromVector({QString::number(files.size())}));
     for (const QString& stored : server.storedFiles()) {
@@ -249,6 +251,13 @@ TEST_F(StoreTest, UltrasoundImagesGetSeriesOfTheirOwn) {
         EXPECT_EQ(stringValue(stored, DCM_SpecificCharacterSet), "ISO_IR 192") << "a set that is there stays";
         EXPECT_TRUE(QFileInfo::exists(QString(stored).replace(".dcm", ".bmp")));
     }
+
+    Phantom without(Phantom::MR);
+    without.characterSet = "";
+    ASSERT_EQ(server.send(without.write(m_files.path("without"))), 0);
+    const QStringList stored = server.storedFiles().filter("/" + without.seriesUid + "/");
+    ASSERT_EQ(stored.size(), without.slices);
+    EXPECT_EQ(stringValue(stored[0], DCM_SpecificCharacterSet), "ISO_IR 100");
 }
 
 TEST_F(StoreTest, ThumbnailShowsTheFirstFrameInItsOwnRange) {
