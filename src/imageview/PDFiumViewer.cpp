@@ -36,6 +36,15 @@ QString text(const QString& key, const QString& english) {
     return TNyLocalize::Localize("PDFiumViewer", "PDFiumViewer." + key, english);
 }
 
+/// Null for what is no document or asks for a password.
+std::shared_ptr<Poppler::Document> opened(const QByteArray& content) {
+    std::shared_ptr<Poppler::Document> document = Poppler::Document::loadFromData(content);
+    if (!document || document->isLocked()) return nullptr;
+    document->setRenderHint(Poppler::Document::Antialiasing);
+    document->setRenderHint(Poppler::Document::TextAntialiasing);
+    return document;
+}
+
 bool write(QWidget* owner, const QString& file, const QByteArray& content) {
     QSaveFile out(file);
     if (out.open(QIODevice::WriteOnly) && out.write(content) == content.size() && out.commit()) return true;
@@ -138,14 +147,12 @@ void TPDFiumViewer::buildToolBar(QWidget* bar) {
 bool TPDFiumViewer::LoadDocument(const QByteArray& newContent, const QString& newName) {
     content = newContent;
     name = newName;
-    document = Poppler::Document::loadFromData(content);
-    if (document && document->isLocked()) document.reset();
-    if (document) {
-        document->setRenderHint(Poppler::Document::Antialiasing);
-        document->setRenderHint(Poppler::Document::TextAntialiasing);
-    } else {
-        area->SetNote(text("Unreadable", "This document is damaged or protected and cannot be shown."));
-    }
+    document = opened(content);
+    drawn = document ? opened(content) : nullptr;
+    ++generation;  // a page of the document before may still be on its way
+    area->SetNote(document
+                      ? QString()
+                      : text("Unreadable", "This document is damaged or protected and cannot be shown."));
     page = quarters = 0;
     fit = Fit::Page;
     fillAttachments();
@@ -219,9 +226,8 @@ void TPDFiumViewer::render() {
     ComboBoxZoom->setCurrentText(QString::number(zoom) + "%");
     if (!document) return;
     const double ratio = devicePixelRatioF(), dpi = ScreenDpi * zoom / 100 * ratio;
-    const auto paint = [document = document, page = page, quarters = quarters, dpi, ratio] {
-        // A document is read by one thread at a time.
-        static std::mutex oneAtATime;
+    const auto paint = [document = drawn, page = page, quarters = quarters, dpi, ratio] {
+        static std::mutex oneAtATime;  // the workers have one document together
         const std::lock_guard lock(oneAtATime);
         const std::unique_ptr<Poppler::Page> sheet = document->page(page);
         QImage picture =

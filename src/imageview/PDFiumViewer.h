@@ -60,7 +60,8 @@ private:
     QSizeF pageSize() const;  ///< in points, turned
     void resizeEvent(QResizeEvent* event) override;
 
-    std::shared_ptr<Poppler::Document> document;
+    /// The same content twice: each belongs to one thread at a time, `drawn` to the workers.
+    std::shared_ptr<Poppler::Document> document, drawn;
     QByteArray content;
     QString name;
     int page = 0, zoom = 100, quarters = 0;

@@ -45,6 +45,7 @@ QString noticeFor(const LoadedImage& image) {
                                          "This object holds no picture and cannot be shown here:") +
                    "\n" + SOPClassUIDToName(image.data.SopClassUID);
         case Problem::Undecodable:
+            if (!image.header) return QStringLiteral("Error reading image.");
             return TNyLocalize::Localize(
                        "TdView", "TdView.Undecodable",
                        "This object is damaged or of an unknown kind and cannot be shown:") +
@@ -152,8 +153,8 @@ void TdView::paintFrame(QPainter& painter) const {
     if (state.selectBox && state.image && !tiles) {
         const QRect box = selectBoxRect();
         const bool selected = FSelectedImages && FSelectedImages->Contains(key);
-        painter.setPen(BoxColor);
-        painter.setBrush(selected ? QBrush(Qt::red) : QBrush(Qt::NoBrush));
+        painter.setPen(Qt::black);
+        painter.setBrush(selected ? QColor(Qt::red) : BoxColor);
         painter.drawRect(box.adjusted(0, 0, -1, -1));
         if (selected) {
             painter.setRenderHint(QPainter::Antialiasing);

@@ -5,6 +5,7 @@
 #include "imageview/DcmCacheList.h"
 #include "imageview/FrameLoader.h"
 #include "imageview/MeasurementStore.h"
+#include "imageview/PDFiumViewer.h"
 #include "imageview/PrivatePRContainer.h"
 #include "imageview/RenderView.h"
 #include "imageview/SelectedImages.h"
@@ -14,13 +15,19 @@
 
 #include <gtest/gtest.h>
 
+#include <QComboBox>
 #include <QFile>
+#include <QLabel>
+#include <QListWidget>
 #include <QPageSize>
 #include <QPainter>
 #include <QPdfWriter>
+#include <QScrollArea>
 #include <QScrollBar>
 #include <QSignalSpy>
 #include <QTest>
+#include <QThreadPool>
+#include <QToolButton>
 
 namespace {
 
@@ -82,6 +89,15 @@ QPointF brightest(const QImage& picture) {
             }
         }
     return sum / count;
+}
+
+void writeLetter(const QString& name, int pages) {
+    QPdfWriter writer(name);
+    QPainter painter(&writer);
+    for (int page = 1; page <= pages; ++page) {
+        if (page > 1) writer.newPage();
+        painter.drawText(1000, 1000, "Letter");
+    }
 }
 
 }  // namespace
@@ -344,11 +360,7 @@ TEST_F(ViewTest, ReportsAndDocumentsTakeThePlaceOfThePicture) {
     EXPECT_FALSE(view.SetTiling(2, 2));
 
     const QString document = installation.path("letter.pdf");
-    {
-        QPdfWriter writer(document);
-        QPainter painter(&writer);
-        painter.drawText(1000, 1000, "Letter");
-    }
+    writeLetter(document, 1);
     ASSERT_TRUE(show(document));
     EXPECT_TRUE(view.IsPDFViewerActive());
     EXPECT_FALSE(view.IsReportActive());
@@ -577,4 +589,34 @@ TEST_F(ViewTest, DamagedFilesAheadAreReadOnce) {
     EXPECT_EQ(reads, 1);
     ASSERT_TRUE(show(names[5]));
     EXPECT_EQ(view.State().image->problem, LoadedImage::Problem::Undecodable);
+}
+
+TEST_F(ViewTest, LeafsThroughADocumentAndNeverShowsThePageOfAnother) {
+    const QString letter = installation.path("letter.pdf");
+    writeLetter(letter, 2);
+    QFile file(letter);
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    const QByteArray content = file.readAll();
+    TPDFiumViewer viewer;
+    viewer.resize(500, 600);
+    viewer.show();
+    const auto* sheet = qobject_cast<QLabel*>(viewer.findChild<QScrollArea*>()->widget());
+    const auto click = [&](const char* button) { viewer.findChild<QToolButton*>(button)->click(); };
+
+    ASSERT_TRUE(viewer.LoadDocument(content, "letter.pdf"));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !sheet->pixmap().isNull(); }, 10000));
+    EXPECT_TRUE(viewer.findChild<QListWidget*>("ListViewAttachments")->isHidden());
+    for (const char* button : {"SpeedButtonLastPage", "SpeedButtonNextPage"}) {
+        click(button);
+        EXPECT_EQ(viewer.findChild<QLabel*>("SpeedButtonPageNumber")->text(), "2 / 2");
+    }
+    viewer.SetZoomPercentage(100);
+    click("SpeedButtonZoomIn");
+    EXPECT_EQ(viewer.findChild<QComboBox*>("ComboBoxZoom")->currentText(), "101%");
+
+    EXPECT_FALSE(viewer.LoadDocument("no document", "other.pdf"));  // the page above is still being drawn
+    QThreadPool::globalInstance()->waitForDone();
+    QTest::qWait(20);
+    EXPECT_TRUE(sheet->pixmap().isNull());
+    EXPECT_FALSE(sheet->text().isEmpty());
 }
