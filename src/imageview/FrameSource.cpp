@@ -19,10 +19,11 @@ FrameSource::~FrameSource() {
     Cancel();
 }
 
-void FrameSource::Want(const FrameKey& key) {
+void FrameSource::Want(const FrameKey& key, const QString& sopInstanceUid) {
     loader->Forget(this, FrameLoader::Urgency::Shown);
     wanted = key;
-    if (const LoadedImagePtr image = cache ? cache->GetPixelPresentation(key) : nullptr) {
+    const LoadedImagePtr image = cache ? cache->GetPixelPresentation(key) : nullptr;
+    if (image && (sopInstanceUid.isEmpty() || sopInstanceUid == image->data.SopInstUID)) {
         wanted.reset();
         emit Ready(image);
         return;
@@ -66,7 +67,8 @@ void FrameSource::receive(const FrameKey& key, const LoadedImagePtr& image) {
     if (!shown && expected == ahead.end()) return;
     if (expected != ahead.end()) ahead.erase(expected);
     if (!image->frame) withoutPicture.insert(key.text(2));
-    if (cache && image->frame && !cache->HasPixelPresentation(key)) cache->AddPixelPresentation(key, image);
+    if (cache && image->frame && (shown || !cache->HasPixelPresentation(key)))
+        cache->AddPixelPresentation(key, image);
     if (!shown) return;
     wanted.reset();
     emit Ready(image);

@@ -21,8 +21,10 @@ public:
     explicit FrameSource(TdcmCacheList* const& cache);
     ~FrameSource() override;
 
-    /// Ready follows, at once when the cache has the picture. What was wanted before is forgotten.
-    void Want(const FrameKey& key);
+    /// Ready follows, at once when the cache has the picture. What was wanted before is forgotten. With the
+    /// image's UID the cache is not trusted by the file's name alone: the next disc may have another patient
+    /// under it.
+    void Want(const FrameKey& key, const QString& sopInstanceUid = {});
     void ReadAhead(const SeriesFiles& files, const FrameKey& shown);
     /// Nothing is wanted any more.
     void Cancel();

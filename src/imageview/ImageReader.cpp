@@ -98,11 +98,12 @@ LoadedImagePtr ImageReader::Read(const FrameKey& key) {
 }
 
 bool ImageReader::open(const QString& name) {
-    const QDateTime time = QFileInfo(name).lastModified();
-    if (header && name == file && time == fileTime) return true;
+    const QFileInfo info(name);
+    if (header && name == file && info.lastModified() == fileTime && info.size() == fileSize) return true;
     pixels.Close();
     file = name;
-    fileTime = time;
+    fileTime = info.lastModified();
+    fileSize = info.size();
     auto read = std::make_shared<TdcmHdrObj>(name);
     if (!read->IsValid()) {
         header = nullptr;

@@ -20,6 +20,7 @@ private:
 
     QString file;
     QDateTime fileTime;
+    qint64 fileSize = 0;
     std::shared_ptr<const TdcmHdrObj> header;
     PixelAccess pixels;
 };

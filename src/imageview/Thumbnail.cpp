@@ -7,6 +7,7 @@
 
 #include <QCryptographicHash>
 #include <QDir>
+#include <QFile>
 #include <QFileInfo>
 #include <QSaveFile>
 
@@ -14,18 +15,29 @@ namespace {
 
 constexpr QSize Size(200, 200);
 
-/// "a.dcm" has "a.bmp", its third frame "a_#FRM3.bmp".
-QString nameOf(const FrameKey& key) {
-    const QString base = QFileInfo(key.file).completeBaseName();
-    return key.frame > 1 ? base + "_#FRM" + QString::number(key.frame) + ".bmp" : base + ".bmp";
+QString frameMark(const FrameKey& key) {
+    return key.frame > 1 ? "_#FRM" + QString::number(key.frame) : QString();
 }
 
-/// For read-only places: one name for each file, whatever its folder is.
+/// "a.dcm" has "a.bmp" beside it, its third frame "a_#FRM3.bmp". Files with other names have nothing there:
+/// "1.2.3" and "1.2.4" would share "1.2.bmp".
+QString placeBeside(const FrameKey& key) {
+    const QFileInfo file(key.file);
+    if (file.suffix().compare(QLatin1String("dcm"), Qt::CaseInsensitive) != 0) return {};
+    return file.absolutePath() + "/" + file.completeBaseName() + frameMark(key) + ".bmp";
+}
+
+/// Named by how the file begins, which holds the identity of the image: another disc may have another patient
+/// under the same path.
 QString placeOfOurOwn(const FrameKey& key) {
-    const QByteArray hash =
-        QCryptographicHash::hash(QFileInfo(key.file).absoluteFilePath().toUtf8(), QCryptographicHash::Sha1)
-            .toHex();
-    return Folders::temp() + "thumbnails/" + QString::fromLatin1(hash.left(16)) + "/" + nameOf(key);
+    constexpr qint64 Beginning = 8192;
+    QFile file(key.file);
+    if (!file.open(QIODevice::ReadOnly)) return {};
+    QCryptographicHash hash(QCryptographicHash::Sha1);
+    hash.addData(file.read(Beginning));
+    hash.addData(QByteArray::number(file.size()));
+    return Folders::temp() + "thumbnails/" + QString::fromLatin1(hash.result().toHex()) + frameMark(key) +
+           ".bmp";
 }
 
 bool isCurrent(const QString& thumbnail, const FrameKey& key) {
@@ -41,17 +53,17 @@ bool save(const QImage& picture, const QString& name) {
 }  // namespace
 
 QImage Thumbnail(const FrameKey& key) {
-    const QString beside = QFileInfo(key.file).absolutePath() + "/" + nameOf(key), own = placeOfOurOwn(key);
-    for (const QString& name : {beside, own})
-        if (isCurrent(name, key))
-            if (const QImage kept(name); !kept.isNull()) return kept;
+    const QString beside = placeBeside(key), own = placeOfOurOwn(key);
+    if (!beside.isEmpty() && isCurrent(beside, key))
+        if (const QImage kept(beside); !kept.isNull()) return kept;
+    if (const QImage kept(own); !kept.isNull()) return kept;
 
     const ViewState state = StateOfFile(key);
     if (!state.picture) return {};
     const QSize size = GeometryOf(state, Size).pictureRect().size();
     const QImage picture =
         RenderView(state, size, ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters);
-    if (!picture.isNull() && !save(picture, beside) && QDir().mkpath(QFileInfo(own).path()))
-        save(picture, own);
+    if (picture.isNull() || (!beside.isEmpty() && save(picture, beside))) return picture;
+    if (!own.isEmpty() && QDir().mkpath(QFileInfo(own).path())) save(picture, own);
     return picture;
 }

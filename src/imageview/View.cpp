@@ -66,8 +66,8 @@ void TdView::SetFilename(const QString& name) {
     }
     const FrameKey wanted = FrameKey::parse(name);
     const bool other = wanted != key;
-    const bool sameSeries =
-        wanted.file == key.file || (files && files->indexOf(key) >= 0 && files->indexOf(wanted) >= 0);
+    const int place = files ? files->indexOf(wanted) : -1;
+    const bool sameSeries = wanted.file == key.file || (place >= 0 && files->indexOf(key) >= 0);
     if (FZoomTimer->isActive()) {  // the zoom belongs to the picture that is still there
         FZoomTimer->stop();
         StorePRDisplayedArea();
@@ -76,7 +76,7 @@ void TdView::SetFilename(const QString& name) {
     loading = true;
     ++generation;
     if (other && !sameSeries && state.image) lateTimer->start(LongestOldPicture);
-    source->Want(key);
+    source->Want(key, place >= 0 ? files->entries[place].sopInstanceUid : QString());
     if (other) emit OnFilenameChange(this);
 }
 

@@ -620,3 +620,36 @@ TEST_F(ViewTest, LeafsThroughADocumentAndNeverShowsThePageOfAnother) {
     EXPECT_TRUE(sheet->pixmap().isNull());
     EXPECT_FALSE(sheet->text().isEmpty());
 }
+
+TEST_F(ViewTest, ThumbnailsBelongToTheImageNotToItsPlace) {
+    Phantom bright(Phantom::CT), dark(Phantom::CT);
+    bright.slices = dark.slices = 1;
+    dark.windowCenter = 5000;  // all below it
+    const QString a = bright.write(installation.path("a"))[0], b = dark.write(installation.path("b"))[0];
+    // Discs name their files by UIDs without an ending, and the next one is mounted at the same place.
+    const QString first = installation.path("1.2.3"), second = installation.path("1.2.4");
+    ASSERT_TRUE(QFile::copy(a, first) && QFile::copy(b, second));
+    const QImage picture = Thumbnail({first, 1});
+    EXPECT_FALSE(picture.isNull());
+    EXPECT_NE(Thumbnail({second, 1}), picture);
+    EXPECT_EQ(Thumbnail({first, 1}), picture);
+    ASSERT_TRUE(QFile::remove(first) && QFile::rename(second, first));
+    QFile file(first);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    ASSERT_TRUE(file.setFileTime(QDateTime::currentDateTime().addYears(-1), QFile::FileModificationTime));
+    EXPECT_NE(Thumbnail({first, 1}), picture);
+}
+
+TEST_F(ViewTest, TheNextDiscAtTheSamePlaceShowsItsOwnPatient) {
+    Phantom anna(Phantom::CT), berta(Phantom::CT);
+    berta.patientName = "Phantom^Berta";
+    open(anna);
+    ASSERT_TRUE(show(names[0]));
+    berta.write(QFileInfo(names[0]).path());
+    source = FromRecord(ReadStudies(names, true).value(0));
+    view.SetFiles(source->Files(berta.seriesUid, -1, stInstanceNo));
+    ASSERT_TRUE(show(names[0]));
+    EXPECT_EQ(view.DicomData().PatientName, berta.patientName);
+    ASSERT_TRUE(show(names[1]));
+    EXPECT_EQ(view.DicomData().PatientName, berta.patientName) << "read ahead from the disc before";
+}
