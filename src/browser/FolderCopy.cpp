@@ -10,6 +10,7 @@
 #include "browser/LocalStudies.h"
 #include "browser/ProgressPanel.h"
 #include "core/Config.h"
+#include "core/WhenDone.h"
 #include "database/SQLiteConnection.h"
 #include "ui/FileDialogs.h"
 #include "ui/Language.h"
@@ -76,15 +77,17 @@ void FolderCopy::Copy(const TArrStudyInfo& studies) {
                 Qt::QueuedConnection);
         return !*cancelled;
     };
-    QtConcurrent::run([files, goOn, imageBox = box.folder(), folder = m_folder] {
-        return CopyFiles(files, imageBox, folder, goOn);
-    }).then(this, [this](const CopyResult& result) {
-        m_progress->End();
-        const QString text = BrowserText(BrowserMessage::FilesCopied,
-                                         {QString::number(result.copied), QString::number(result.failed)});
-        emit Finished(text);
-        ShowMessage(m_window, {.text = text,
-                               .details = m_folder,
-                               .type = result.failed ? QMessageBox::Warning : QMessageBox::Information});
-    });
+    WhenDone(
+        QtConcurrent::run([files, goOn, imageBox = box.folder(), folder = m_folder] {
+            return CopyFiles(files, imageBox, folder, goOn);
+        }),
+        this, [this](const CopyResult& result) {
+            m_progress->End();
+            const QString text = BrowserText(BrowserMessage::FilesCopied, {QString::number(result.copied),
+                                                                           QString::number(result.failed)});
+            emit Finished(text);
+            ShowMessage(m_window, {.text = text,
+                                   .details = m_folder,
+                                   .type = result.failed ? QMessageBox::Warning : QMessageBox::Information});
+        });
 }

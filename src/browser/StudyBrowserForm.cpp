@@ -65,6 +65,7 @@ TStudyBrowserForm::TStudyBrowserForm(QWidget* AOwner)
 
 // The tables are laid out once more while they disappear, and ask for what they show.
 TStudyBrowserForm::~TStudyBrowserForm() {
+    disconnect(qApp, nullptr, this, nullptr);  // the focus moves once more
     hide();
     m_parts.list->SetFileCounter({}, {});
 }
