@@ -11,7 +11,7 @@
 /// for the context in the other thread, while that may be deleting itself. Rooms that include this link
 /// Qt6::Concurrent.
 template <class Work, class Use>
-void RunInBackground(QObject* owner, Work work, Use use) {
+void RunInBackground(QObject* owner, Work work, Use use, QThreadPool* pool = QThreadPool::globalInstance()) {
     using Result = std::invoke_result_t<Work>;
     auto* watcher = new QFutureWatcher<Result>(owner);
     QObject::connect(watcher, &QFutureWatcherBase::finished, owner,
@@ -19,5 +19,5 @@ void RunInBackground(QObject* owner, Work work, Use use) {
                          watcher->deleteLater();
                          use(watcher->result());
                      });
-    watcher->setFuture(QtConcurrent::run(std::move(work)));
+    watcher->setFuture(QtConcurrent::run(pool, std::move(work)));
 }

@@ -1,5 +1,6 @@
 #include "viewer/SeriesThumbnails.h"
 
+#include "core/Background.h"
 #include "core/Config.h"
 #include "imageview/Thumbnail.h"
 #include "imageview/View.h"
@@ -11,7 +12,6 @@
 #include "viewer/ViewPool.h"
 
 #include <QPainter>
-#include <QtConcurrent>
 
 namespace {
 
@@ -149,11 +149,15 @@ void SeriesThumbnails::fetch() {
             arrived(place, image, sign(series.report ? "log" : "document"));
             continue;
         }
-        QtConcurrent::run(&workers, [image, asked = generation->load(), now = generation] {
-            return asked == *now ? Thumbnail(image) : QImage();
-        }).then(this, [this, place, image, asked = generation->load()](const QImage& picture) {
-            if (asked == *generation) arrived(place, image, picture.isNull() ? sign("image") : picture);
-        });
+        RunInBackground(
+            this,
+            [image, asked = generation->load(), now = generation] {
+                return asked == *now ? Thumbnail(image) : QImage();
+            },
+            [this, place, image, asked = generation->load()](const QImage& picture) {
+                if (asked == *generation) arrived(place, image, picture.isNull() ? sign("image") : picture);
+            },
+            &workers);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "viewer/StudyLoader.h"
 
+#include "core/Background.h"
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "dicom/DcmHdrObj.h"
@@ -11,8 +12,6 @@
 #include "viewer/ReadingData.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
-
-#include <QtConcurrent>
 
 struct StudyLoader::Answer {
     TPatientMixInfo patient;
@@ -64,12 +63,13 @@ void StudyLoader::Load(const QString& studyUid) {
     if (IsLoaded(studyUid) && (states.isEmpty() || isArriving(studyUid))) return;
     const QString reference = index == 0 ? studies.Source(index)->ReferenceFile() : QString();
     reading.append(studyUid);
-    QtConcurrent::run([studyUid, states, reference] {
+    const auto read = [studyUid, states, reference] {
         auto answer = std::make_shared<Answer>();
         answer->patient = patientOf(reference, studyUid);
         answer->states = TprivatePRContainer::ReadStates(states);
         return answer;
-    }).then(this, [this, studyUid, asked = generation](const std::shared_ptr<Answer>& answer) {
+    };
+    RunInBackground(this, read, [this, studyUid, asked = generation](const std::shared_ptr<Answer>& answer) {
         if (asked == generation) take(studyUid, *answer);
     });
 }
