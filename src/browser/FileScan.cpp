@@ -3,17 +3,16 @@
 #include <QDirIterator>
 #include <QFileInfo>
 #include <QPointer>
-#include <QtConcurrent>
 
 #include "browser/BrowserTexts.h"
 #include "browser/ProgressPanel.h"
 #include "browser/ScrambledFiles.h"
 #include "browser/ZipArchive.h"
 #include "browser/dialogs/Questions.h"
+#include "core/Background.h"
 #include "core/Config.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
-#include "core/WhenDone.h"
 #include "database/HeaderClass.h"
 #include "database/ReadStudies.h"
 #include "ui/EnterPwdDialog.h"
@@ -112,10 +111,9 @@ void FileScan::Warn(const QString& text, const QString& details) {
 // -------------------------------------------------------------------------------------------- collecting
 
 void FileScan::Collect(const QStringList& paths, bool subfolders) {
-    WhenDone(QtConcurrent::run([paths, subfolders, flag = FCancelOperation] {
-                 return FilesBelow(paths, subfolders, *flag);
-             }),
-             this, [this](const QStringList& files) { Collected(files); });
+    RunInBackground(
+        this, [paths, subfolders, flag = FCancelOperation] { return FilesBelow(paths, subfolders, *flag); },
+        [this](const QStringList& files) { Collected(files); });
 }
 
 void FileScan::Unpack(const QString& archive) {
@@ -139,25 +137,27 @@ void FileScan::Unpack(const QString& archive) {
                 this, [this, percent] { m_progress->SetShare(percent, 100); }, Qt::QueuedConnection);
             return !*flag;
         }};
-    WhenDone(QtConcurrent::run([archive, temp, target, questions] {
-                 Result result;
-                 try {
-                     DeleteFolder(target, temp);
-                     QDir().mkpath(target);
-                     result.outcome = ZipArchive::Unpack(archive, target, questions, result.problem);
-                 } catch (const std::exception& e) {
-                     result.problem = archive + "\n" + QString::fromUtf8(e.what());
-                 }
-                 return result;
-             }),
-             this, [this, target](const Result& result) {
-                 if (result.outcome == ZipArchive::Outcome::Unpacked) return Collect({target}, true);
-                 if (result.outcome == ZipArchive::Outcome::Cancelled) *FCancelOperation = true;
-                 End({});
-                 if (result.outcome == ZipArchive::Outcome::Failed)
-                     Warn(TNyLocalize::Localize("ArchiveNotUnpacked", "The archive could not be unpacked."),
-                          result.problem);
-             });
+    RunInBackground(
+        this,
+        [archive, temp, target, questions] {
+            Result result;
+            try {
+                DeleteFolder(target, temp);
+                QDir().mkpath(target);
+                result.outcome = ZipArchive::Unpack(archive, target, questions, result.problem);
+            } catch (const std::exception& e) {
+                result.problem = archive + "\n" + QString::fromUtf8(e.what());
+            }
+            return result;
+        },
+        [this, target](const Result& result) {
+            if (result.outcome == ZipArchive::Outcome::Unpacked) return Collect({target}, true);
+            if (result.outcome == ZipArchive::Outcome::Cancelled) *FCancelOperation = true;
+            End({});
+            if (result.outcome == ZipArchive::Outcome::Failed)
+                Warn(TNyLocalize::Localize("ArchiveNotUnpacked", "The archive could not be unpacked."),
+                     result.problem);
+        });
 }
 
 QString FileScan::AskZipPassword(bool again) {
@@ -202,20 +202,21 @@ void FileScan::Unlock(const QStringList& files, const QStringList& keys) {
     if (unlocked.isEmpty()) return ChooseWay(files);
 
     const QString temp = TConfig::GetInstance()->GetInfo()->TempDir();
-    WhenDone(QtConcurrent::run([files, unlocked, temp] {
-                 QStringList plain = files;
-                 const QString folder = temp + "Unscrambled/";
-                 DeleteFolder(folder, temp);
-                 try {
-                     for (int i = 0; i < unlocked.size(); ++i)
-                         plain =
-                             ScrambledFiles::Unscramble(plain, unlocked[i], folder + QString("%1/").arg(i));
-                 } catch (const std::exception& e) {
-                     TLogger::getInstance()->LogException(source, e);
-                 }
-                 return plain;
-             }),
-             this, [this](const QStringList& plain) { ChooseWay(plain); });
+    RunInBackground(
+        this,
+        [files, unlocked, temp] {
+            QStringList plain = files;
+            const QString folder = temp + "Unscrambled/";
+            DeleteFolder(folder, temp);
+            try {
+                for (int i = 0; i < unlocked.size(); ++i)
+                    plain = ScrambledFiles::Unscramble(plain, unlocked[i], folder + QString("%1/").arg(i));
+            } catch (const std::exception& e) {
+                TLogger::getInstance()->LogException(source, e);
+            }
+            return plain;
+        },
+        [this](const QStringList& plain) { ChooseWay(plain); });
 }
 
 // ----------------------------------------------------------------------------------------------- reading
@@ -238,22 +239,24 @@ void FileScan::ChooseWay(const QStringList& files) {
 void FileScan::ReadDirectory(const QString& dicomDir, const QStringList& files) {
     const bool sorts = !KeepsFileOrder() &&
                        !TConfig::GetInstance()->GetInfo()->GetCustomSettings()->PellamViewerNoDICOMDirSort;
-    WhenDone(QtConcurrent::run([dicomDir, sorts] {
-                 TArrStudyInfo studies;
-                 try {
-                     THeaderClass().DicomDir(dicomDir, studies);
-                 } catch (const std::exception& e) {
-                     TLogger::getInstance()->LogException(source, e, dicomDir);
-                 }
-                 for (TStudyInfo& study : studies) study.Server = "Filesystem";
-                 if (sorts) SortForDisplay(studies);
-                 return studies;
-             }),
-             this, [this, files](const TArrStudyInfo& studies) {
-                 // A damaged directory is no reason to show nothing: the files themselves tell as much.
-                 if (studies.isEmpty() && files.size() > 1) return ReadFiles(files);
-                 End(studies);
-             });
+    RunInBackground(
+        this,
+        [dicomDir, sorts] {
+            TArrStudyInfo studies;
+            try {
+                THeaderClass().DicomDir(dicomDir, studies);
+            } catch (const std::exception& e) {
+                TLogger::getInstance()->LogException(source, e, dicomDir);
+            }
+            for (TStudyInfo& study : studies) study.Server = "Filesystem";
+            if (sorts) SortForDisplay(studies);
+            return studies;
+        },
+        [this, files](const TArrStudyInfo& studies) {
+            // A damaged directory is no reason to show nothing: the files themselves tell as much.
+            if (studies.isEmpty() && files.size() > 1) return ReadFiles(files);
+            End(studies);
+        });
 }
 
 void FileScan::ReadFiles(const QStringList& files) {
@@ -270,7 +273,7 @@ void FileScan::ReadFiles(const QStringList& files) {
                 Qt::QueuedConnection);
         return !*flag;
     };
-    WhenDone(QtConcurrent::run(
-                 [files, goOn, sorts = !KeepsFileOrder()] { return ReadStudies(files, sorts, goOn); }),
-             this, [this](const TArrStudyInfo& studies) { End(studies); });
+    RunInBackground(
+        this, [files, goOn, sorts = !KeepsFileOrder()] { return ReadStudies(files, sorts, goOn); },
+        [this](const TArrStudyInfo& studies) { End(studies); });
 }

@@ -3,14 +3,13 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QPointer>
-#include <QtConcurrent>
 #include <atomic>
 
 #include "browser/BrowserTexts.h"
 #include "browser/LocalStudies.h"
 #include "browser/ProgressPanel.h"
+#include "core/Background.h"
 #include "core/Config.h"
-#include "core/WhenDone.h"
 #include "database/SQLiteConnection.h"
 #include "ui/FileDialogs.h"
 #include "ui/Language.h"
@@ -77,11 +76,12 @@ void FolderCopy::Copy(const TArrStudyInfo& studies) {
                 Qt::QueuedConnection);
         return !*cancelled;
     };
-    WhenDone(
-        QtConcurrent::run([files, goOn, imageBox = box.folder(), folder = m_folder] {
+    RunInBackground(
+        this,
+        [files, goOn, imageBox = box.folder(), folder = m_folder] {
             return CopyFiles(files, imageBox, folder, goOn);
-        }),
-        this, [this](const CopyResult& result) {
+        },
+        [this](const CopyResult& result) {
             m_progress->End();
             const QString text = BrowserText(BrowserMessage::FilesCopied, {QString::number(result.copied),
                                                                            QString::number(result.failed)});
