@@ -7,6 +7,7 @@
 #include <QTemporaryDir>
 #include <stdexcept>
 #include <thread>
+#include <tuple>
 #include <vector>
 
 #include "core/LoggableObject.h"
@@ -48,6 +49,11 @@ protected:
     QTemporaryDir folder;
     const QString path = folder.filePath("test.log");
     TLogger* logger = nullptr;
+};
+
+class LogsItsEnd : public TSingleton {
+protected:
+    void Finalize() override { TLogger::getInstance()->LogError("closing"); }
 };
 
 struct LevelCase {
@@ -139,6 +145,29 @@ TEST_F(Logging, TheCallbackMayLogItself) {
     const std::runtime_error error("x");
     logger->LogException("Source", &error);
     EXPECT_EQ(heard, QStringList({"ERROR [Source] >> std::runtime_error: x", "ERROR from the callback"}));
+}
+
+TEST_F(Logging, StandardErrorIsOneDestinationAndAlwaysOnWhileDebugging) {
+    const std::tuple<const char*, int, bool> cases[] = {
+        {"", TLogger::ToDebugger, true}, {"", TLogger::ToFile, false}, {"DEBUG", TLogger::ToFile, true}};
+    for (const auto& [environment, destination, isHeard] : cases) {
+        qputenv("TESSARODEBUGLEVEL", environment);
+        Start();
+        logger->SetLogDestination(destination);
+        testing::internal::CaptureStderr();
+        logger->LogError("here");
+        const bool heard = testing::internal::GetCapturedStderr().find("[ERROR] here\n") != std::string::npos;
+        EXPECT_EQ(heard, isHeard) << environment << destination;
+    }
+}
+
+TEST_F(Logging, IsThereUntilAllOthersHaveEnded) {
+    QStringList heard;
+    logger->SetLogDestination(TLogger::ToCallback);
+    logger->SetOnLogNotify([&](const TLogRecord& record) { heard += record.LogMessage; });
+    TSingleton::Of<LogsItsEnd>();
+    FreeAllSingletons();
+    EXPECT_EQ(heard, QStringList("closing"));
 }
 
 TEST_F(Logging, AFileThatCannotBeWrittenGoesToStandardError) {

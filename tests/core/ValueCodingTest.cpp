@@ -19,6 +19,7 @@ TEST_F(ValueCoding, EveryTextComesBack) {
         EXPECT_EQ(DecodeStoredValue(EncodeStoredValue(text, 12345), 12345), text) << utf8;
     }
     EXPECT_EQ(EncryptString("secret", 1).size(), 6);
+    EXPECT_EQ(EncryptString("Grün", 1).size(), 4);  // one byte for each, as older versions stored it
     EXPECT_NE(DecryptString(EncryptString("secret", 1), 40000), "secret");
 }
 
