@@ -19,6 +19,14 @@ void log(const QString& text) {
     TLogger::getInstance()->Log(LOG_DEBUG, source, text);
 }
 
+QStringList FilesIn(const QString& folder, bool recursive) {
+    QStringList files;
+    QDirIterator entries(folder, {"*.dcm"}, QDir::Files,
+                         recursive ? QDirIterator::Subdirectories : QDirIterator::NoIteratorFlags);
+    while (entries.hasNext()) files << entries.next();
+    return files;
+}
+
 /// A file that does not lie where its UIDs say goes there, never over another one.
 QString putRight(const QString& file, const TStudyInfo& study, const QString& box) {
     const TSeriesInfo& series = study.Series.first();
@@ -34,12 +42,7 @@ QString putRight(const QString& file, const TStudyInfo& study, const QString& bo
 
 }  // namespace
 
-Regeneration::Regeneration(QObject* parent)
-    : QObject(parent), m_cancelled(std::make_shared<std::atomic<bool>>(false)) {}
-
-Regeneration::~Regeneration() {
-    *m_cancelled = true;
-}
+Regeneration::Regeneration(QObject* parent) : QObject(parent) {}
 
 void Regeneration::Start() {
     m_box = TSQLiteConnection::GetInstance()->ImageBoxDir();
@@ -49,21 +52,15 @@ void Regeneration::Start() {
 }
 
 void Regeneration::Cancel() {
-    *m_cancelled = true;
+    m_cancelled = true;
 }
 
 QList<Regeneration::Folder> Regeneration::ListFolders(const QString& box) {
-    const auto count = [](const QString& path, QDirIterator::IteratorFlags flags) {
-        int files = 0;
-        for (QDirIterator entries(path, {"*.dcm"}, QDir::Files, flags); entries.hasNext(); ++files)
-            entries.next();
-        return files;
-    };
     QList<Folder> folders;
-    if (const int loose = count(box, QDirIterator::NoIteratorFlags)) folders.append({box, loose});
+    if (const int loose = int(FilesIn(box, false).size())) folders.append({box, loose});
     // Names that begin with "." are no studies, and hidden.
     for (const QString& name : QDir(box).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
-        if (const int files = count(box + name, QDirIterator::Subdirectories))
+        if (const int files = int(FilesIn(box + name, true).size()))
             folders.append({box + name + '/', files});
     return folders;
 }
@@ -81,12 +78,10 @@ void Regeneration::Listed(const QList<Folder>& folders) {
     ReadNext();
 }
 
-Regeneration::Content Regeneration::Read(const QStringList& files, const QString& box,
-                                         const std::atomic<bool>& cancelled) {
+Regeneration::Content Regeneration::Read(const QStringList& files, const QString& box) {
     Content content;
     const THeaderClass headers;
     for (const QString& file : files) {
-        if (cancelled) return {};
         PlacedFile object;
         const bool isRead = headers.ReadObjectHeader(file, object.study);
         if (isRead) object.path = putRight(file, object.study, box);
@@ -101,23 +96,24 @@ Regeneration::Content Regeneration::Read(const QStringList& files, const QString
 }
 
 void Regeneration::ReadNext() {
-    if (*m_cancelled) return End(Cancelled);
+    if (m_cancelled) return End(Cancelled);
     emit Progress(m_done, m_all);
     if (m_next == m_folders.size()) return ReadFailedAgain();
-    const Folder folder = m_folders[m_next++];
-    const auto read = [folder, box = m_box, cancelled = m_cancelled] {
-        QStringList files;
-        QDirIterator entries(
-            folder.path, {"*.dcm"}, QDir::Files,
-            folder.path == box ? QDirIterator::NoIteratorFlags : QDirIterator::Subdirectories);
-        while (entries.hasNext()) files << entries.next();
-        return Read(files, box, *cancelled);
-    };
+    const QString folder = m_folders[m_next++].path;
+    if (!BeforeStudy || folder == m_box) return ReadFolder(folder);
+    BeforeStudy(QDir(folder).dirName(), [this, folder] { ReadFolder(folder); });
+}
+
+void Regeneration::ReadFolder(const QString& path) {
+    const auto read = [path, box = m_box] { return Read(FilesIn(path, path != box), box); };
     RunInBackground(this, read, [this](const Content& content) { FolderRead(content); });
 }
 
+QList<PlacedFile> Regeneration::ReadStudy(const ImageBox& box, const QString& studyUid) {
+    return Read(FilesIn(box.studyFolder(studyUid), true), box.folder()).objects;
+}
+
 void Regeneration::FolderRead(const Content& content) {
-    if (*m_cancelled) return End(Cancelled);
     const Folder& folder = m_folders[m_next - 1];
     m_done += folder.files;
     m_failed << content.failed;
@@ -148,7 +144,7 @@ void Regeneration::ReadFailedAgain() {
         TLogger::getInstance()->LogError("File " + file + " was not reimported.", source);
     log("Second re-import atempt.");
     RunInBackground(
-        this, [files, box = m_box, cancelled = m_cancelled] { return Read(files, box, *cancelled); },
+        this, [files, box = m_box] { return Read(files, box); },
         [this](const Content& content) { FailedRead(content); });
 }
 
@@ -162,7 +158,7 @@ void Regeneration::FailedRead(const Content& content) {
 }
 
 void Regeneration::RemoveLostStudies() {
-    if (*m_cancelled) return End(Cancelled);
+    if (m_cancelled) return End(Cancelled);
     if (m_lost.isEmpty()) {
         log("Database regeneration finished.");
         log(QString::number(m_done) + " items reimported.");

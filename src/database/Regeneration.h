@@ -1,11 +1,11 @@
 #pragma once
 
+#include "database/ImageBox.h"
 #include "database/Registration.h"
 
 #include <QObject>
 #include <QSet>
-#include <atomic>
-#include <memory>
+#include <functional>
 
 /// Makes the rows of the study database anew from the files of the image box, one study after the other.
 /// Files stay where they are, but for those that lie in a wrong place; studies that arrive meanwhile stay,
@@ -16,11 +16,14 @@ public:
     enum Outcome { Done, NoFiles, Cancelled };
 
     explicit Regeneration(QObject* parent = nullptr);
-    ~Regeneration() override;
 
     /// Finished follows, once.
     void Start();
     void Cancel();
+    /// Called before the files of a study are read; it calls `then` when they may be. Set before the start.
+    std::function<void(const QString& studyUid, const std::function<void()>& then)> BeforeStudy;
+    /// The objects that lie in a study's folder. Any thread.
+    static QList<PlacedFile> ReadStudy(const ImageBox& box, const QString& studyUid);
     /// Files that could not be read, after Done.
     QStringList Failed() const { return m_failed; }
 
@@ -38,10 +41,11 @@ private:
         QStringList failed;
     };
     static QList<Folder> ListFolders(const QString& box);
-    static Content Read(const QStringList& files, const QString& box, const std::atomic<bool>& cancelled);
+    static Content Read(const QStringList& files, const QString& box);
 
     void Listed(const QList<Folder>& folders);
     void ReadNext();
+    void ReadFolder(const QString& path);
     void FolderRead(const Content& content);
     void ReadFailedAgain();
     void FailedRead(const Content& content);
@@ -55,6 +59,6 @@ private:
     int m_done = 0, m_all = 0;
     QSet<QString> m_seen;  ///< studies that have new rows
     QStringList m_failed;
-    QStringList m_lost;  ///< studies in the database of which no file was found
-    std::shared_ptr<std::atomic<bool>> m_cancelled;
+    QStringList m_lost;        ///< studies in the database of which no file was found
+    bool m_cancelled = false;  ///< ends between two studies
 };

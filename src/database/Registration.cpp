@@ -140,13 +140,6 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
     return placed;
 }
 
-/// Whether the stored file can take the place of its source.
-bool canBeReadBack(const PlacedFile& file) {
-    const TdcmHdrObj stored(file.path), original(file.source);
-    return stored.ReadTagValue({0x0008, 0x0018}) == file.study.Series.first().Images.first().SopInstUID &&
-           stored.TagExists({0x7FE0, 0x0010}) == original.TagExists({0x7FE0, 0x0010});
-}
-
 /// The end of a placed file, once its rows are entered or refused.
 EnteredRows settle(const PlacedFile& file, const EnteredRows& entered) {
     if (!entered) {
@@ -154,12 +147,19 @@ EnteredRows settle(const PlacedFile& file, const EnteredRows& entered) {
         return entered;
     }
     UnfinishedFiles::unmark(file.path);
-    if (file.isMove && canBeReadBack(file) && DurableFiles::flush(QFileInfo(file.path).path()))
+    if (file.isMove && CanReplace(file.path, file.source) && DurableFiles::flush(QFileInfo(file.path).path()))
         QFile::remove(file.source);
     return entered;
 }
 
 }  // namespace
+
+bool CanReplace(const QString& stored, const QString& original) {
+    constexpr TTagArray sop{0x0008, 0x0018}, pixels{0x7FE0, 0x0010};
+    const TdcmHdrObj copy(stored), source(original);
+    return copy.IsValid() && copy.ReadTagValue(sop) == source.ReadTagValue(sop) &&
+           copy.TagExists(pixels) == source.TagExists(pixels);
+}
 
 std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOptions& options) {
     try {

@@ -52,3 +52,6 @@ QStringList EnterRows(const QList<PlacedFile>& files);
 
 /// For a placed file whose rows are not wanted any more: it leaves the image box, unless it was there before.
 void TakeBack(const PlacedFile& file);
+
+/// Whether a stored file has been read back and can take the place of its original.
+bool CanReplace(const QString& stored, const QString& original);

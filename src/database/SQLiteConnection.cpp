@@ -12,8 +12,11 @@
 #include "database/HeaderClass.h"
 #include "database/ObjectRows.h"
 #include "database/PresentationStateFiles.h"
+#include "database/Regeneration.h"
+#include "database/ResentFiles.h"
 #include "database/UnfinishedFiles.h"
 #include "dicom/Uids.h"
+#include "platform/InstanceLock.h"
 
 TSQLiteConnection::TSQLiteConnection() = default;
 TSQLiteConnection::~TSQLiteConnection() = default;
@@ -72,6 +75,13 @@ void TSQLiteConnection::SettleLeftovers() {
             return query.next();
         });
     }
+    // Unless another user's viewer is sending them just now.
+    InstanceLock resending(ResentFiles::lockName);
+    if (const QStringList studies = ResentFiles::studiesIn(FImageBox); !studies.isEmpty() && resending.lock())
+        for (const QString& study : studies) {
+            ResentFiles::settle(FImageBox, study);
+            RenewStudy(study, Regeneration::ReadStudy(FImageBox, study));
+        }
     for (const QString& file : UnfinishedFiles::find(FImageBox)) {
         TStudyInfo study;
         if (!THeaderClass().ReadImageHeader(file, study, false) || EnterRows(study, file))
@@ -193,6 +203,27 @@ void TSQLiteConnection::RenewStudy(const QString& StudyInstanceUID, const QList<
         Loader().loadStudy(StudyInstanceUID);
     }
     Changed(StudyInstanceUID);
+}
+
+QString TSQLiteConnection::PutAside(const QString& StudyInstanceUID) {
+    Change change(File());
+    (Query(File(),
+           "DELETE FROM image WHERE series_iuid IN (SELECT series_iuid FROM series WHERE study_iuid = ?)")
+     << StudyInstanceUID)
+        .run();
+    (Query(File(), "DELETE FROM series WHERE study_iuid = ?") << StudyInstanceUID).run();
+    const QString folder = ResentFiles::take(FImageBox, StudyInstanceUID);
+    if (folder.isEmpty()) return {};
+    try {
+        change.commit();
+    } catch (const std::exception&) {
+        ResentFiles::settle(FImageBox, StudyInstanceUID);
+        throw;
+    }
+    if (const std::shared_ptr<TStudy> study = FORMCache.KVListStudy.value(StudyInstanceUID))
+        for (const QString& series : study->Series.keys()) FORMCache.RemoveSeries(series);
+    Changed(StudyInstanceUID);
+    return folder;
 }
 
 void TSQLiteConnection::InsertStudy(const TStudyInfo& study) {

@@ -79,6 +79,10 @@ public:
     QList<EnteredRows> EnterRows(const QList<PlacedFile>& files);
     /// Makes the rows of a study anew from the files in the image box: see ObjectRows::renewStudy.
     void RenewStudy(const QString& StudyInstanceUID, const QList<PlacedFile>& objects);
+    /// Takes a study's series out of database and image box, to be sent to the server again; the study itself
+    /// and its marks stay. Returns the folder with its files, or an empty text when nothing has changed.
+    /// ResentFiles::settle and RenewStudy must follow; after a crash the next start does both.
+    QString PutAside(const QString& StudyInstanceUID);
     /// Patient and study rows alone.
     void InsertStudy(const TStudyInfo& study);
     /// -1 when there is no such patient.

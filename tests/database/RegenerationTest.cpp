@@ -8,6 +8,7 @@
 #include <QFile>
 
 #include "TestArchive.h"
+#include "platform/Folders.h"
 #include "support/Phantom.h"
 
 namespace {
@@ -101,4 +102,29 @@ TEST_F(RegenerationTest, AnEmptyFolderAndACancelTakeNothingAway) {
     ASSERT_TRUE(QDir().rename(archive.boxFolder, archive.installation.path("away")));
     EXPECT_EQ(regenerate(), Regeneration::NoFiles);
     EXPECT_EQ(patientsAndImages().size(), 2);
+}
+
+// A program that was killed while it sent a study: some files are stored again, others still lie aside.
+TEST_F(RegenerationTest, AStudyPutAsideComesBackWithAllItsFiles) {
+    archive.database.UpdateLockFlag(studies[0], true);
+    const QString folder = archive.connection.PutAside(studies[0]);
+    ASSERT_TRUE(QDir(folder).exists());
+    EXPECT_EQ(patientsAndImages(), QStringList("Berg^Ole 3"));
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM study WHERE locked"), QStringList("1")) << "the study stays";
+    ASSERT_TRUE(QDir().mkpath(QFileInfo(files[0]).path()));
+    ASSERT_TRUE(QFile::copy(folder + files[0].section('/', -2), files[0]));
+    QFile half(files[1]);
+    ASSERT_TRUE(half.open(QFile::WriteOnly));
+    half.write("half");
+    half.close();
+
+    ASSERT_TRUE(QDir().mkpath(Folders::run()));  // where locks are
+    FreeAllSingletons();                         // the next start
+    TSQLiteAdapter database;
+    database.SetIBDirectory(archive.boxFolder);
+    database.SetDBDirectory(archive.installation.path("db"));
+    EXPECT_EQ(patientsAndImages(), QStringList({"Berg^Ole 3", "Holm^Ida 3"}));
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM study WHERE locked"), QStringList("1"));
+    for (const QString& file : files) EXPECT_GT(QFileInfo(file).size(), 1000) << file.toStdString();
+    EXPECT_FALSE(QFileInfo::exists(folder));
 }

@@ -1,16 +1,30 @@
 #include "browser/dialogs/DBRegeneratorForm.h"
 
 #include <QProgressBar>
+#include <QRadioButton>
 #include <QVBoxLayout>
 
+#include "browser/BrowserTexts.h"
+#include "browser/dialogs/StudyResending.h"
 #include "core/Config.h"
 #include "ui/DialogParts.h"
 #include "ui/Language.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 
-TDBRegeneratorForm::TDBRegeneratorForm(QWidget* AOwner)
-    : TNyCustomForm(AOwner), m_count(MakeLabel("note")), Gauge1(new QProgressBar) {
+TDBRegeneratorForm::TDBRegeneratorForm(const std::function<bool(const QString&)>& isInUse, QWidget* AOwner)
+    : TNyCustomForm(AOwner),
+      m_resending(new StudyResending(this)),
+      m_count(MakeLabel("note")),
+      Gauge1(new QProgressBar),
+      RadioButton1(new QRadioButton("Direct Rebuild")),
+      RadioButton2(new QRadioButton("Resend via StoreSCU")) {
+    m_resending->IsInUse = isInUse;
+    RadioButton1->setObjectName("RadioButton1");
+    RadioButton1->setToolTip("Fast Rebuild without data integrity check ");
+    RadioButton1->setChecked(true);
+    RadioButton2->setObjectName("RadioButton2");
+    RadioButton2->setToolTip("Resend every file to the server via DICOM network.");
     setWindowTitle("Database Regeneration");
     Gauge1->setTextVisible(false);
     Gauge1->setMinimumWidth(420);
@@ -18,6 +32,10 @@ TDBRegeneratorForm::TDBRegeneratorForm(QWidget* AOwner)
     content->setSpacing(8);
     content->addWidget(
         MakeLabel("", "The list of studies is made anew from the files of the imagebox.", "lbExplanation"));
+    content->addSpacing(8);
+    content->addWidget(RadioButton1);
+    content->addWidget(RadioButton2);
+    content->addSpacing(8);
     content->addWidget(Gauge1);
     content->addWidget(m_count);
     auto* buttons = new TButtonRow;
@@ -33,7 +51,23 @@ TDBRegeneratorForm::TDBRegeneratorForm(QWidget* AOwner)
 
 void TDBRegeneratorForm::StartClick() {
     Button2->setEnabled(false);
+    if (!RadioButton2->isChecked()) return Begin(false);
+    m_resending->Prepare([this](bool ready, const QString& reason) {
+        if (ready) return Begin(true);
+        Button2->setEnabled(true);
+        ShowMessage(this, {.text = BrowserText(BrowserMessage::ServerNotRunning),
+                           .details = reason,
+                           .type = QMessageBox::Warning});
+    });
+}
+
+void TDBRegeneratorForm::Begin(bool resend) {
+    for (QRadioButton* choice : {RadioButton1, RadioButton2}) choice->setEnabled(false);
     m_work = new Regeneration(this);
+    if (resend)
+        m_work->BeforeStudy = [this](const QString& study, const std::function<void()>& then) {
+            m_resending->Send(study, then);
+        };
     connect(m_work, &Regeneration::Progress, this, &TDBRegeneratorForm::ShowProgress);
     connect(m_work, &Regeneration::Finished, this, &TDBRegeneratorForm::Ended);
     Gauge1->setRange(0, 0);
@@ -51,6 +85,7 @@ void TDBRegeneratorForm::CancelClick() {
     if (!m_work) return reject();
     Button1->setEnabled(false);
     m_work->Cancel();
+    m_resending->Cancel();
 }
 
 // While it works the window stays: Escape and the corner only ask it to end.

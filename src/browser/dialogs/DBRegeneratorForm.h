@@ -6,24 +6,31 @@
 class QLabel;
 class QProgressBar;
 class QPushButton;
+class QRadioButton;
+class StudyResending;
 
 // Makes the study database anew when it no longer matches the files of the image box.
 class TDBRegeneratorForm : public TNyCustomForm {
     Q_OBJECT
 public:
-    explicit TDBRegeneratorForm(QWidget* AOwner = nullptr);
+    // Studies in use are read where they lie, whatever is chosen.
+    explicit TDBRegeneratorForm(const std::function<bool(const QString& studyUid)>& isInUse,
+                                QWidget* AOwner = nullptr);
 
 protected:
     void done(int result) override;
 
 private:
     void StartClick();
+    void Begin(bool resend);
     void CancelClick();
     void ShowProgress(int files, int allFiles);
     void Ended(Regeneration::Outcome outcome);
 
     Regeneration* m_work = nullptr;  // while it runs
+    StudyResending* m_resending;
     QLabel* m_count;
     QProgressBar* Gauge1;
     QPushButton *Button1, *Button2;
+    QRadioButton *RadioButton1, *RadioButton2;
 };

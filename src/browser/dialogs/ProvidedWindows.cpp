@@ -23,12 +23,12 @@
 namespace {
 
 void OfferDatabaseWork(TLocaleSettingsForm& form, TStudyBrowserForm& browser) {
-    const auto regenerate = [&browser](TNyCustomForm* owner) {
-        TDBRegeneratorForm(owner).ShowModal();
+    const auto isInUse = [&browser](const QString& study) { return browser.IsInUse(study); };
+    const auto regenerate = [&browser, isInUse](TNyCustomForm* owner) {
+        TDBRegeneratorForm(isInUse, owner).ShowModal();
         browser.RefreshDatabaseView();
     };
-    const auto deleteAll = [&browser](TNyCustomForm* owner) {
-        const auto isInUse = [&browser](const QString& study) { return browser.IsInUse(study); };
+    const auto deleteAll = [&browser, isInUse](TNyCustomForm* owner) {
         ImageBoxDeletion(browser.Parts().database, isInUse, owner).ShowModal();
         browser.RefreshDatabaseView();
     };

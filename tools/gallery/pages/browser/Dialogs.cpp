@@ -75,4 +75,4 @@ static const GalleryPage deletion("delete-imagebox", [] {
     static LocalStudies none;
     return new ImageBoxDeletion(&none, {});
 });
-static const GalleryPage regeneration("regenerate", [] { return new TDBRegeneratorForm; });
+static const GalleryPage regeneration("regenerate", [] { return new TDBRegeneratorForm({}); });

@@ -1,0 +1,83 @@
+#include "browser/dialogs/StudyResending.h"
+
+#include <QPointer>
+
+#include "core/Background.h"
+#include "core/Config.h"
+#include "core/FolderContents.h"
+#include "core/Logger.h"
+#include "database/ResentFiles.h"
+#include "database/SQLiteConnection.h"
+#include "network/forms/RequestErrors.h"
+
+namespace {
+
+constexpr char here[] = "127.0.0.1";
+
+const TServerSettings& Server() {
+    return *TConfig::GetInstance()->GetInfo()->GetServerSettings();
+}
+
+}  // namespace
+
+StudyResending::StudyResending(QObject* parent) : QObject(parent), m_lock(ResentFiles::lockName) {}
+
+void StudyResending::Prepare(const std::function<void(bool, const QString&)>& then) {
+    if (!m_lock.isLocked() && !m_lock.lock()) return then(false, m_lock.errorString());
+    const auto client = std::make_shared<TDCMNetClass>();
+    client->IP = here;
+    client->Port = Server().ServerPort;
+    client->SetRemoteAET(Server().AETitle);
+    client->SetLocalAET(Server().AETitle);
+    m_echo.Start(
+        client, [](TDCMNetClass& net) { net.EchoSCU(); },
+        [then](TDCMNetClass& net) {
+            then(net.LastError().isEmpty(), net.NodeDescription() + "\n" + LocalizedReason(net.LastError()));
+        });
+}
+
+TDcmNetThreadHandler::Job StudyResending::MakeJob(const QString& folder) const {
+    QStringList files;
+    ScanSubFolder(folder, "*.dcm", files);
+    const auto job = std::make_shared<TDCMNetThrdClass>();
+    job->ProcessType = TDCMNetThrdClass::Send;
+    job->IP = here;
+    job->Port = Server().ServerPort;
+    job->SetLocalAET(Server().AETitle);
+    job->SetRemoteAET(Server().AETitle);
+    job->PreferredTransferSyntax = "1.2.840.10008.1.2.1";
+    job->SendCompleteSeries = true;
+    job->OwnerReports = true;
+    // The same objects must come back.
+    job->StoreSettings.CreateNewSOPInstanceUID = false;
+    job->StoreSettings.ConvertToSecondaryCapture = false;
+    job->SetFilenames(files);
+    return job;
+}
+
+void StudyResending::Send(const QString& studyUid, const std::function<void()>& then) {
+    if (IsInUse && IsInUse(studyUid)) return then();
+    QString folder;
+    try {
+        folder = TSQLiteConnection::GetInstance()->PutAside(studyUid);
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException("DBREGENERATOR", e, studyUid);
+    }
+    if (folder.isEmpty()) return then();
+    m_job = MakeJob(folder);
+    m_job->OnTerminate = [self = QPointer(this), studyUid, then](TDCMNetThrdClass&) {
+        if (self) self->Settle(studyUid, then);
+    };
+    TDcmNetThreadHandler::Instance().Add(m_job);
+}
+
+void StudyResending::Settle(const QString& studyUid, const std::function<void()>& then) {
+    m_job = nullptr;
+    const ImageBox box = TSQLiteConnection::GetInstance()->Box();
+    RunInBackground(
+        this, [box, studyUid] { return ResentFiles::settle(box, studyUid); }, [then](bool) { then(); });
+}
+
+void StudyResending::Cancel() {
+    if (m_job) TDcmNetThreadHandler::Instance().Abort(m_job->Id());
+}
