@@ -9,6 +9,7 @@
 #include "ui/NyToolPanel.h"
 #include "ui/SidePanel.h"
 #include "ui/Texts.h"
+#include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
 
@@ -229,10 +230,11 @@ void HangingProtocols::placeSeries() {
 }
 
 void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArray& entry) {
-    view->FAutoContrast = entry.FWindowType == 1;
-    if (!parts.placement.LoadSeriesIntoView(view, place)) return;
-    whenShown(view, [this, view, place, entry] {
-        view->FAutoContrast = false;
+    view->FAutoContrast = parts.data.autoContrast || entry.FWindowType == 1;
+    const auto endAutoContrast = [this, view] { view->FAutoContrast = parts.data.autoContrast; };
+    if (!parts.placement.LoadSeriesIntoView(view, place)) return endAutoContrast();
+    whenShown(view, [this, view, place, entry, endAutoContrast] {
+        endAutoContrast();
         if (parts.placement.PlaceOf(view) != place) return;
         const int scope = view->PR() ? view->PR()->Scope() : 0;
         view->SetScope(0);

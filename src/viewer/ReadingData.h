@@ -12,6 +12,7 @@ struct ReadingData {
     TprivatePRContainer presentations;  ///< PresState, one state for each series
     SelectedImages selected;
     TdcmCacheList cache;
+    bool autoContrast = false;  ///< the reader's choice; views of the next study begin with it, too
 
     void Clear() {
         selected.Clear();

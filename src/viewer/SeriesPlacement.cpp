@@ -113,8 +113,11 @@ int SeriesPlacement::announcedSeries() const {
 QPoint SeriesPlacement::GetAutoSplitLayout(int monitor, int count) const {
     int series = count >= 2 ? count : int(studies.PlacesToLayOut(studyOf(monitor)).size());
     if (monitor == 1 || secondStudy.isEmpty()) series = std::max(series, announcedSeries());
-    // A study alone on two monitors has half of its series on each.
-    if (pool.DualMonitor() && secondStudy.isEmpty()) series = (series + 1) / 2;
+    // A study alone on two monitors has half of its series on the first, and the rest on the second.
+    if (pool.DualMonitor() && secondStudy.isEmpty()) {
+        const QPoint first = pool.Grid(1);
+        series = monitor == 1 ? (series + 1) / 2 : series - first.x() * first.y();
+    }
     const QRect area = pool.MonitorArea(monitor);
     return AutoSplitLayout(series, area.width() > area.height());
 }

@@ -30,6 +30,7 @@ StudyDisplay::StudyDisplay(const ViewerParts& parts, StudyLoader& loader, Hangin
 }
 
 void StudyDisplay::resetViews() {
+    for (TdView* view : parts.views.Views()) view->FAutoContrast = parts.data.autoContrast;
     parts.placement.IsPlaced = false;
     parts.views.Reset();
     hanging.Forget();

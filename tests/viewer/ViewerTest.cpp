@@ -208,6 +208,14 @@ TEST_F(Viewer, ThePatientOfAnEarlierOpeningIsForgotten) {
     EXPECT_FALSE(form->GetActViewer()->State().patientMix.PatientDiffers);
 }
 
+TEST_F(Viewer, AutoContrastHoldsForAllViewsOfTheNextStudy) {
+    Settings().AutoTileViews = true;
+    Open({Study("First^Patient", {"A"})});
+    form->Commands()->Find("Autokontrast1")->trigger();
+    Open({Study("Second^Patient", {"B", "C"})});
+    for (const TdView* view : Parts().views.VisibleViews()) EXPECT_TRUE(view->FAutoContrast);
+}
+
 TEST_F(Viewer, OpensFilesWithoutDatabase) {
     Phantom ct(Phantom::CT);
     ct.write(installation.path("disc"));

@@ -1,10 +1,10 @@
 #include "viewer/display/ViewCommands.h"
 
 #include "core/Config.h"
-#include "imageview/MeasurementStore.h"
 #include "imageview/PresentationState.h"
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
+#include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SortTypes.h"
 #include "viewer/ViewPool.h"
@@ -30,8 +30,8 @@ TCustomSettings& settings() {
 }  // namespace
 
 ViewCommands::ViewCommands(CommandTable& commands, ViewPool& views, StudyModel& studies,
-                           SeriesPlacement& placement, MeasurementStore& measurements)
-    : views(views), studies(studies), placement(placement), measurements(measurements) {
+                           SeriesPlacement& placement, ReadingData& data)
+    : views(views), studies(studies), placement(placement), data(data) {
     addSwitches(commands);
     addTiles(commands);
     addScope(commands);
@@ -88,6 +88,7 @@ void ViewCommands::addSwitches(CommandTable& commands) {
 }
 
 void ViewCommands::setAutoContrast(bool on) {
+    data.autoContrast = on;
     const QString study = studies.ActiveStudyUid();
     for (TdView* view : views.Views()) {
         if (placement.PlaceOf(view).studyUid != study) continue;
@@ -184,9 +185,9 @@ void ViewCommands::clearPresentationState(TdView& view) {
     if (view.Files())
         for (const SeriesEntry& entry : view.Files()->entries) images.insert(entry.sopInstanceUid);
     QList<MeasurementStore::Id> gone;
-    for (const MeasurementStore::Id id : measurements.All())
-        if (images.contains(measurements.At(id)->sopUid)) gone << id;
-    if (!gone.isEmpty()) measurements.Remove(gone);
+    for (const MeasurementStore::Id id : data.measurements.All())
+        if (images.contains(data.measurements.At(id)->sopUid)) gone << id;
+    if (!gone.isEmpty()) data.measurements.Remove(gone);
 }
 
 void ViewCommands::resetView() {

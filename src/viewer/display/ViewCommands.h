@@ -3,12 +3,12 @@
 #include <QObject>
 
 class CommandTable;
-class MeasurementStore;
 class QToolButton;
 class SeriesPlacement;
 class StudyModel;
 class TdView;
 class ViewPool;
+struct ReadingData;
 
 /// What holds for the views as such: texts, overlays and shutters above the picture, windows from the file,
 /// tiles, the scope of changes, and the way back to the untouched view.
@@ -16,7 +16,7 @@ class ViewCommands : public QObject {
     Q_OBJECT
 public:
     ViewCommands(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement,
-                 MeasurementStore& measurements);
+                 ReadingData& data);
 
     /// 0: changes hold for the series, 1: for the image alone.
     int Scope() const { return scope; }
@@ -39,6 +39,6 @@ private:
     ViewPool& views;
     StudyModel& studies;
     SeriesPlacement& placement;
-    MeasurementStore& measurements;
+    ReadingData& data;
     int scope = 0;
 };

@@ -90,7 +90,7 @@ struct Reading::Features {
           tools(p.commands, p.views, p.window),
           navigation(p.commands, p.views, p.studies, p.placement, steps, p.hosts),
           picture(p.commands, p.views),
-          view(p.commands, p.views, p.studies, p.placement, p.data.measurements),
+          view(p.commands, p.views, p.studies, p.placement, p.data),
           windows(p.commands, p.views, tools, p.window),
           order(p.commands, p.views, p.studies, p.placement, steps),
           measurements(p.commands, p.views, p.data.measurements, p.data.selected),
