@@ -62,7 +62,6 @@ void DatabaseWatch::TakeIn() {
         database.UpdateStudyFileCount(study);
         m_changed.insert(study);
     }
-    m_version = database.Connection().DataVersion();
 }
 
 void DatabaseWatch::DBNotifyTimerTimer() {
@@ -85,11 +84,15 @@ void DatabaseWatch::DBNotifyTimerTimer() {
 }
 
 void DatabaseWatch::Beat() {
-    if (!m_database->IsOpen() || DBNotifyTimer.isActive()) return;
+    if (!m_database->IsOpen()) return;
+    const bool noticed = std::exchange(m_noticed, false);
     const qint64 version = m_database->Database()->Connection().DataVersion();
-    if (version != std::exchange(m_version, version) && !std::exchange(m_noticed, false)) {
+    if (version == std::exchange(m_version, version)) return;
+    if (noticed) {
+        // The server has told of its images, but nobody tells what other viewers delete and mark.
+        m_database->Database()->Connection().LoadModelFromDB();
+    } else {
         m_refresh = true;
         Gather();
     }
-    m_noticed = false;
 }

@@ -42,19 +42,27 @@ void CacheLoader::loadModel() {
         Query patients(file_, "SELECT * FROM patient");
         readPatients(patients);
     }
+    const QStringList before = cache_.KVListStudy.keys();
     QSet<QString> rows;
     {
         Query studies(file_, "SELECT * FROM study");
         rows = readStudies(studies);
     }
-    for (const QString& cached : cache_.KVListStudy.keys())
-        if (!rows.contains(cached)) cache_.RemoveStudy(cached);
+    for (const QString& cached : before)
+        if (!rows.remove(cached)) dropStudy(cached);
+    changed_ += rows.values();
 }
 
 void CacheLoader::loadStudy(const QString& studyUid) {
     Query study(file_, "SELECT * FROM study WHERE study_iuid = ?");
     study << studyUid;
-    if (readStudies(study).isEmpty()) cache_.RemoveStudy(studyUid);
+    if (readStudies(study).isEmpty()) dropStudy(studyUid);
+}
+
+void CacheLoader::dropStudy(const QString& studyUid) {
+    if (!cache_.KVListStudy.contains(studyUid)) return;
+    cache_.RemoveStudy(studyUid);
+    changed_.append(studyUid);
 }
 
 void CacheLoader::readPatients(Query& rows) {
@@ -80,12 +88,13 @@ QSet<QString> CacheLoader::readStudies(Query& rows) {
         const std::shared_ptr<TStudy> cached = cache_.KVListStudy.value(row.study_iuid);
         if (cached && cached->created_time == row.created_time &&
             cached->local_patient_id == row.local_patient_id) {
+            if (cached->read != row.read || cached->locked != row.locked) changed_.append(row.study_iuid);
             cached->read = row.read;
             cached->locked = row.locked;
             continue;
         }
         // Registered anew by another process, perhaps for another patient.
-        if (cached) cache_.RemoveStudy(row.study_iuid);
+        if (cached) dropStudy(row.study_iuid);
         const auto study = std::make_shared<TStudy>(std::move(row));
         cache_.KVListStudy.insert(study->study_iuid, study);
         added.append(study.get());

@@ -23,15 +23,21 @@ public:
     /// One image of a cached series.
     void loadImage(const QString& sopUid);
 
+    /// Studies that another process has deleted, marked or registered anew, as far as they were cached; after
+    /// loadModel also those that it has added.
+    const QStringList& changedByOthers() const { return changed_; }
+
 private:
     void readPatients(Query& rows);
     /// Returns the UIDs read.
     QSet<QString> readStudies(Query& rows);
     void attachPatient(TStudy& study);
+    void dropStudy(const QString& studyUid);
     QSet<QString> readImages(Query& rows);
     void loadImagesOf(TSeries& series);
     void deriveValues(const QList<TStudy*>& studies);
 
     DatabaseFile& file_;
     TSQLiteORMCache& cache_;
+    QStringList changed_;
 };

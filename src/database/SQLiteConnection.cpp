@@ -112,11 +112,20 @@ void TSQLiteConnection::Changed(const QString& studyUid) {
 // Cache
 
 void TSQLiteConnection::LoadModelFromDB() {
-    Loader().loadModel();
+    CacheLoader loader = Loader();
+    loader.loadModel();
+    TellOfOthers(loader);
 }
 
 void TSQLiteConnection::LoadSeriesFromDB(const QString& StudyInstanceUID) {
-    Loader().loadSeries(StudyInstanceUID);
+    CacheLoader loader = Loader();
+    loader.loadSeries(StudyInstanceUID);
+    TellOfOthers(loader);
+}
+
+void TSQLiteConnection::TellOfOthers(const CacheLoader& loader) {
+    if (!FInitialized) return;
+    for (const QString& study : loader.changedByOthers()) emit FNotices.changed(study);
 }
 
 void TSQLiteConnection::DoImageImport(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,

@@ -53,7 +53,8 @@ public:
 
     // Cache
     const TSQLiteORMCache& ORMCache() const { return FORMCache; }
-    /// Patients and studies as they stand in the file now.
+    /// Patients and studies as they stand in the file now. What other processes have changed is told by
+    /// Notices.
     void LoadModelFromDB();
     /// Series and images of a study as they stand in the file now.
     void LoadSeriesFromDB(const QString& StudyInstanceUID);
@@ -150,6 +151,7 @@ private:
     DatabaseFile& File() const;
     CacheLoader Loader();
     void Changed(const QString& studyUid);
+    void TellOfOthers(const CacheLoader& loader);
     void TakeIn(const TStudyInfo& study, const QString& path);
     void SettleLeftovers();
     void SetFlag(const char* update, const QString& study, bool value, bool TStudy::*flag);

@@ -127,6 +127,21 @@ protected:
 
 }  // namespace
 
+TEST_F(Browser, ShowsWhatOtherViewersDoWhileImagesArrive) {
+    Import("Holm^Ida", "1");
+    ASSERT_TRUE(Until([&] { return Names() == QStringList("Holm, Ida"); }));
+    QProcess other;
+    other.start("sqlite3", {Info().GetServerSettings()->DatabaseDir + "/Tessaro_Database.db",
+                            "UPDATE study SET locked = 1"});
+    ASSERT_TRUE(other.waitForFinished());
+    ASSERT_EQ(other.exitCode(), 0);
+    auto* watch = form->findChild<DatabaseWatch*>();
+    watch->StudyRegistered(R"({"study_iuid":"1.2.3.4","series_iuid":"1.2.3.5","sop_iuid":"1.2.3.6"})");
+    QTest::qWait(400);
+    watch->Beat();
+    EXPECT_TRUE(Until([&] { return List().Studies().value(0).Locked; }));
+}
+
 TEST_F(Browser, ShowsWhatArrivesWhenItFitsTheSearch) {
     auto* welcome = form->findChild<QWidget*>("WelcomeNote");
     EXPECT_TRUE(welcome->isVisible());

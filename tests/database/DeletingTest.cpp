@@ -172,4 +172,14 @@ TEST_F(Deleting, TellsOfEachChange) {
     archive.database.DeleteStudy(TestArchive::studyUid(2));
     archive.database.DeleteStudy(TestArchive::studyUid(9));
     EXPECT_EQ(told.join(""), "712");
+
+    told.clear();
+    DatabaseFile(archive.installation.path("db"))
+        .execute(
+            "DELETE FROM study WHERE study_iuid = '1.2.3.7'; UPDATE study SET locked = 1;"
+            "INSERT INTO study (study_iuid, local_patient_id) VALUES ('1.2.3.8', 1)");
+    archive.connection.LoadSeriesFromDB(TestArchive::studyUid(1));
+    archive.connection.LoadModelFromDB();
+    archive.connection.LoadModelFromDB();
+    EXPECT_EQ(told.join(""), "178") << "what others did, once";
 }
