@@ -30,4 +30,5 @@ if [ -d /run/systemd/system ]; then
 else
     echo "No systemd runs here: the storage server has to be started after each start of the computer."
 fi
+echo "What a user received before stays in ~/.local/share/Tessaro and is not shown any more."
 echo "Users of the group tessaro start $programs/Tessaro. Who was added just now has to log in again."

@@ -1,7 +1,6 @@
 #include <dcmtk/dcmdata/dcostrmf.h>
 #include <dcmtk/dcmdata/dcwcache.h>
 
-#include <QElapsedTimer>
 #include <QFile>
 #include <QFileInfo>
 #include <future>
@@ -120,23 +119,13 @@ bool DcmStoreSCP::CreateFilename(StoreData& data, std::string& path) {
 
 OFCondition DcmStoreSCP::ConvertDataset(StoreData& data, E_TransferSyntax target) {
     const uint32_t id = data.associationId;
-    SCP_LOG(DEBUG, id,
-            "Convert file: " << DcmXfer(data.fileFormat.getDataset()->getOriginalXfer()).getXferName()
-                             << " -> " << DcmXfer(target).getXferName());
     Codecs::ConversionOptions options;
     options.jpegQuality = m_configuration.autorouting.general.jpegquality;
     options.jpeg2000Ratio = m_configuration.autorouting.general.j2kratio;
     options.log = [id](dcmtk::log4cplus::LogLevel level, const std::string& text) {
         getScpLogger().log(level, ("<" + std::to_string(id) + "> " + text).c_str());
     };
-    QElapsedTimer timer;
-    timer.start();
-    const OFCondition result = Codecs::convert(data.fileFormat, target, options);
-    if (result.good())
-        SCP_LOG(DEBUG, id,
-                "Conversion took " << QByteArray::number(double(timer.elapsed()) / 1000, 'f', 2).constData()
-                                   << " seconds");
-    return result;
+    return Codecs::convert(data.fileFormat, target, options);
 }
 
 void DcmStoreSCP::addCharacterSet(StoreData& data) {
