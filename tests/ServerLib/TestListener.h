@@ -29,7 +29,8 @@ public:
                                settings.multiThreaded, settings.maxAssociations,
                                settings.maxAssociationsPerEntity);
         m_thread = std::thread([this] { Start(); });
-        while (!IsPortInUse(uint16_t(m_port))) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        while (!IsPortInUse(uint16_t(m_tls ? m_securePort : m_port)))
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     ~TestListener() override { stop(); }
 
