@@ -11,6 +11,19 @@
 #include "ui/Language.h"
 #include "ui/Texts.h"
 
+namespace {
+
+// Whether the known entries, of which there are some, stand among the new ones in the same order.
+template <class Entry>
+bool HoldsAllOf(const QList<Entry>& entries, const QList<Entry>& known, QString Entry::*uid) {
+    qsizetype found = 0;
+    for (const Entry& entry : entries)
+        if (found < known.size() && entry.*uid == known[found].*uid) ++found;
+    return !known.isEmpty() && found == known.size();
+}
+
+}  // namespace
+
 StudyTableModel::StudyTableModel(QObject* parent) : QAbstractItemModel(parent) {}
 
 StudyTableModel::~StudyTableModel() = default;
@@ -330,10 +343,53 @@ bool StudyTableModel::setData(const QModelIndex& index, const QVariant& value, i
 
 // ---------------------------------------------------------------------------------- rows below the studies
 
+bool StudyTableModel::MergeSeries(StudyNode* study, const QList<TSeriesInfo>& series) {
+    QList<TSeriesInfo>& known = study->info.Series;
+    if (study->children != Known || !HoldsAllOf(series, known, &TSeriesInfo::SerInstUID)) return false;
+    const QModelIndex parent = IndexOf(study);
+    QStringList grown;  // opened series that have more images now
+    for (int i = 0; i < series.size(); ++i) {
+        const bool isKnown = i < known.size() && known[i].SerInstUID == series[i].SerInstUID;
+        if (!isKnown) {
+            beginInsertRows(parent, i + 1, i + 1);
+            known.insert(i, series[i]);
+            known[i].Checked = study->info.Checked == TriStateCheck::Checked;
+            auto node = std::make_unique<SeriesNode>();
+            node->parent = study;
+            study->series.insert(study->series.begin() + i, std::move(node));
+            for (size_t row = size_t(i); row < study->series.size(); ++row)
+                study->series[row]->row = int(row) + 1;
+            endInsertRows();
+            continue;
+        }
+        const bool hasGrown = known[i].NumberOfFiles != series[i].NumberOfFiles;
+        if (hasGrown && study->series[size_t(i)]->children == Known) grown << series[i].SerInstUID;
+        TSeriesInfo fresh = series[i];
+        fresh.Checked = known[i].Checked;
+        fresh.Images = std::move(known[i].Images);
+        known[i] = std::move(fresh);
+        RowChanged(study->series[size_t(i)].get());
+    }
+    for (const QString& uid : grown) emit ImagesWanted(study->info, uid);
+    return true;
+}
+
+bool StudyTableModel::MergeImages(const QModelIndex& parent, QList<TImageInfo>& known,
+                                  const QList<TImageInfo>& images) {
+    if (!HoldsAllOf(images, known, &TImageInfo::SopInstUID)) return false;
+    for (int i = 0; i < images.size(); ++i) {
+        if (i < known.size() && known[i].SopInstUID == images[i].SopInstUID) continue;
+        beginInsertRows(parent, i + 1, i + 1);
+        known.insert(i, images[i]);
+        endInsertRows();
+    }
+    return true;
+}
+
 void StudyTableModel::SetSeries(const QString& studyUid, const QString& server,
                                 const QList<TSeriesInfo>& series) {
     StudyNode* study = Find(studyUid, server);
-    if (!study) return;
+    if (!study || MergeSeries(study, series)) return;
     const QModelIndex parent = IndexOf(study);
     QSet<QString> ticked;
     for (const TSeriesInfo& known : study->info.Series)
@@ -363,6 +419,8 @@ void StudyTableModel::SetImages(const QString& studyUid, const QString& server, 
     const QModelIndex parent = study ? IndexOf(studyUid, seriesUid) : QModelIndex();
     if (!parent.isValid()) return;
     SeriesNode* series = SeriesOf(parent);
+    if (series->children == Known && MergeImages(parent, study->info.Series[series->row - 1].Images, images))
+        return;
     if (const int rows = rowCount(parent)) {
         beginRemoveRows(parent, 0, rows - 1);
         series->children = Unknown;

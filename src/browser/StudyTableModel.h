@@ -127,6 +127,9 @@ private:
     bool IsShown(const TStudyInfo& study) const;
     std::unique_ptr<StudyNode> MakeNode(const TStudyInfo& study);
     void MakeSeriesNodes(StudyNode* study);
+    // Rows that are known stay where the person looks at them; false when some have gone.
+    bool MergeSeries(StudyNode* study, const QList<TSeriesInfo>& series);
+    bool MergeImages(const QModelIndex& parent, QList<TImageInfo>& known, const QList<TImageInfo>& images);
     void Arrange();  // filters and sorts everything anew
     static void TakeOver(TStudyInfo& row, const TStudyInfo& from);
     void Renumber(size_t from);

@@ -158,3 +158,42 @@ TEST_F(StudyListTest, ARefreshKeepsWhatThePersonSees) {
     EXPECT_EQ(table.currentIndex().row(), 1);
     EXPECT_EQ(list.rowCount(list.IndexOf("1.2")), 2);  // headings and one series
 }
+
+TEST_F(StudyListTest, ImagesArriveBelowAnOpenedStudyWithoutMovingIt) {
+    StudyTable table(&list);
+    QStringList images{"b"};
+    const auto imagesOf = [&] {
+        QList<TImageInfo> rows;
+        for (const QString& uid : images) {
+            rows.append(TImageInfo());
+            rows.last().SopInstUID = uid;
+        }
+        return rows;
+    };
+    QObject::connect(&list, &StudyTableModel::ImagesWanted, &list,
+                     [&](const TStudyInfo& study, const QString& series) {
+                         list.SetImages(study.StudyInstanceUID, study.Server, series, imagesOf());
+                     });
+    list.SetStudies({Study("1.1", "A")});
+    list.SetSeries("1.1", {}, Series({"2"}));
+    table.expand(list.IndexOf("1.1"));
+    table.expand(list.IndexOf("1.1", "2"));
+    const QModelIndex series = list.IndexOf("1.1", "2");
+    table.visualRect(series);  // lays the rows out
+    ASSERT_EQ(list.rowCount(series), 2);
+    table.setCurrentIndex(list.index(1, 0, series));
+    list.ToggleTick(series);
+
+    const QSignalSpy removed(&list, &QAbstractItemModel::rowsRemoved);
+    images = {"a", "b", "c"};
+    QList<TSeriesInfo> grown = Series({"1", "2", "3"});
+    grown[1].NumberOfFiles = "3";
+    list.SetSeries("1.1", {}, grown);
+    EXPECT_EQ(removed.count(), 0);
+    const auto place = list.PlaceOf(table.currentIndex());
+    EXPECT_EQ(place.study->Series[place.series].Images[place.image].SopInstUID, "b");
+    EXPECT_TRUE(table.isExpanded(list.IndexOf("1.1", "2")));
+    EXPECT_EQ(list.rowCount(list.IndexOf("1.1", "2")), 4);
+    EXPECT_EQ(list.IndexOf("1.1", "2").data(Qt::CheckStateRole), Qt::Checked);
+    EXPECT_EQ(list.IndexOf("1.1", "3").data(Qt::CheckStateRole), Qt::Checked) << "the study is ticked whole";
+}
