@@ -153,8 +153,8 @@ void TdView::paintFrame(QPainter& painter) const {
     if (state.selectBox && state.image && !tiles) {
         const QRect box = selectBoxRect();
         const bool selected = FSelectedImages && FSelectedImages->Contains(key);
-        painter.setPen(Qt::black);
-        painter.setBrush(selected ? QColor(Qt::red) : BoxColor);
+        painter.setPen(BoxColor);
+        painter.setBrush(selected ? QBrush(Qt::red) : QBrush(Qt::NoBrush));
         painter.drawRect(box.adjusted(0, 0, -1, -1));
         if (selected) {
             painter.setRenderHint(QPainter::Antialiasing);
