@@ -42,9 +42,10 @@ void TDICOM::Load(const QString& path) {
                          "), Error: " + library->errorString());
         return;
     }
+    if (const auto setRoot = library->resolve<decltype(&::SetUidRoot)>("SetUidRoot"))
+        setRoot(utf16(UidRoot()));
     m_library = std::move(library);
     m_isLoaded = true;
-    if (const auto setRoot = Export<decltype(&::SetUidRoot)>("SetUidRoot")) setRoot(utf16(UidRoot()));
 }
 
 template <class Function>

@@ -1,7 +1,9 @@
 #include "dicom/MetaInformation.h"
 
 #include "core/IniFile.h"
+#include "core/Logger.h"
 #include "platform/Folders.h"
+#include "platform/OutsideNames.h"
 
 namespace {
 
@@ -12,9 +14,13 @@ QString installationValue(const QString& key) {
 }  // namespace
 
 QString UidRoot() {
-    const QString root = installationValue("UidRoot");
-    // The toolkit's own root, when the installation has none.
-    return root.isEmpty() ? QStringLiteral("1.2.276.0.7230010.3") : root;
+    const QString text = installationValue("UidRoot");
+    const std::string root = OutsideNames::uidRoot(text.toStdString());
+    if (!root.empty()) return QString::fromStdString(root);
+    if (!text.isEmpty())
+        TLogger::getInstance()->LogError("\"" + text + "\" in installation.ini is no root for UIDs",
+                                         "UidRoot");
+    return QStringLiteral("1.2.276.0.7230010.3");  // the toolkit's own
 }
 
 QString InstallationManufacturer() {

@@ -28,7 +28,8 @@ std::unique_ptr<MessagePipe> MessagePipe::connectTo(const QString& name, int tim
     auto socket = std::make_unique<QLocalSocket>();
     socket->connectToServer(file->name());
     if (!socket->waitForConnected(timeoutMs)) {
-        tell(error, file->path() + ": " + socket->errorString());
+        const bool isServed = QFile::exists(file->path());
+        tell(error, file->path() + ": " + (isServed ? socket->errorString() : "no program serves this name"));
         return nullptr;
     }
     auto pipe = std::unique_ptr<MessagePipe>(new MessagePipe(std::move(socket), fixedSize));

@@ -7,6 +7,7 @@
 namespace {
 
 constexpr size_t longestName = 255;
+constexpr size_t longestRoot = 40;
 constexpr QStringView refused = u"/\\:*?\"<>|";
 
 bool isRefused(char32_t unit) {
@@ -35,6 +36,13 @@ bool OutsideNames::isValidUID(std::string_view uid) {
 
 bool OutsideNames::isValidUID(const QString& uid) {
     return isValidUID(std::string_view(uid.toStdString()));
+}
+
+std::string OutsideNames::uidRoot(std::string_view text) {
+    while (text.ends_with('.')) text.remove_suffix(1);
+    const bool isRoot =
+        isValidUID(text) && text.size() <= longestRoot && text.find("..") == std::string_view::npos;
+    return std::string(isRoot ? text : std::string_view());
 }
 
 bool OutsideNames::isPlainName(std::string_view name) {

@@ -13,6 +13,10 @@ public:
     static bool isValidUID(const QString& uid);
     static bool isValidUID(const char* uid) { return isValidUID(std::string_view(uid)); }
 
+    /// The text as root of new UIDs, without a final dot. Empty when it is none, or leaves no room for the
+    /// numbers behind it.
+    static std::string uidRoot(std::string_view text);
+
     /// One plain component: not empty, no separator, no control character, not made of dots alone, at most
     /// 255 bytes long.
     static bool isPlainName(const QString& name);

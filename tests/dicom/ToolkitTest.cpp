@@ -1,18 +1,22 @@
 // What this room does through the toolkit module.
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
 
 #include "DatasetBytes.h"
 #include "core/Error.h"
+#include "core/Files.h"
 #include "core/LocalSettings.h"
 #include "dicom/DICOM.h"
 #include "dicom/DatasetTags.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Transcoding.h"
 #include "dicom/Uids.h"
+#include "platform/Folders.h"
 #include "support/Phantom.h"
+#include "support/TestInstallation.h"
 
 namespace {
 
@@ -37,6 +41,19 @@ TEST(Toolkit, MakesUids) {
     EXPECT_TRUE(IsValidUID(first)) << first.toStdString();
     EXPECT_TRUE(first.endsWith(".24")) << first.toStdString();
     EXPECT_NE(first, second);
+}
+
+TEST(Toolkit, MakesValidUidsWhateverTheInstallationSays) {
+    const TestInstallation installation;
+    ASSERT_TRUE(QDir().mkpath(Folders::data()));
+    for (const char* root : {"1.2.826.0.1.99.", "Hospital"}) {
+        WriteFile(Folders::data() + "installation.ini", QByteArray("[Installation]\nUidRoot=") + root);
+        FreeAllSingletons();
+        const QString uid = GenerateUID(2);
+        EXPECT_TRUE(IsValidUID(uid) && !uid.contains("..")) << uid.toStdString();
+        EXPECT_EQ(uid.startsWith("1.2.826.0.1.99."), *root == '1') << uid.toStdString();
+    }
+    FreeAllSingletons();
 }
 
 TEST(Toolkit, HoldsTextsOfADataset) {

@@ -15,6 +15,16 @@ TEST(OutsideNames, knowsUIDs) {
     EXPECT_FALSE(OutsideNames::isValidUID("1." + std::string(63, '2')));
 }
 
+TEST(OutsideNames, knowsRootsForNewUIDs) {
+    const std::pair<const char*, const char*> cases[] = {{"1.2.276.0.50", "1.2.276.0.50"},
+                                                         {"1.2.276.0.50.", "1.2.276.0.50"},
+                                                         {"1.2..3.4", ""},
+                                                         {"our hospital", ""},
+                                                         {"", ""},
+                                                         {"1.2.34567890123456789012345678901234567890", ""}};
+    for (const auto& [text, root] : cases) EXPECT_EQ(OutsideNames::uidRoot(text), root) << text;
+}
+
 TEST(OutsideNames, makesPlainNames) {
     const std::pair<QString, QString> cases[] = {
         {"Müller^Eva", "Müller^Eva"}, {"..", "__"},     {"", "_"},

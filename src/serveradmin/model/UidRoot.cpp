@@ -6,6 +6,7 @@
 #include <QCryptographicHash>
 #include <QtEndian>
 
+#include "platform/OutsideNames.h"
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/TextUtilities.h"
 
@@ -14,8 +15,8 @@ std::string GetUidRoot() {
     ReadKeyValueFile(GetConfigurationPath() + "installation.ini", sections);
     for (const KeyValueSection& section : sections)
         for (const KeyValueEntry& entry : section.entries)
-            if (section.name == "INSTALLATION" && entry.key == "UIDROOT" && !entry.text.empty())
-                return entry.text;
+            if (section.name == "INSTALLATION" && entry.key == "UIDROOT")
+                if (const std::string root = OutsideNames::uidRoot(entry.text); !root.empty()) return root;
     return OFFIS_UID_ROOT;
 }
 
