@@ -52,9 +52,14 @@ void DatabaseWatch::StudyRegistered(const QString& notice) {
 
 void DatabaseWatch::TakeIn() {
     TSQLiteAdapter& database = *m_database->Database();
+    TSQLiteConnection& connection = database.Connection();
     for (const auto& [study, allSeries] : std::exchange(m_registered, {})) {
+        const std::shared_ptr<TStudy> cached = connection.GetStudyBySUID(study);
+        // Where nobody has looked, series and images stay out of the memory: servers receive for weeks.
+        const bool isLookedAt = cached && !cached->Series.isEmpty();
         for (const auto& [series, images] : allSeries) {
-            for (const QString& image : images) database.Connection().DoImageImport(study, series, image);
+            if (!isLookedAt) break;
+            for (const QString& image : images) connection.DoImageImport(study, series, image);
             database.UpdateSeriesFileCount(series);
         }
         database.UpdateStudyModalities(study);

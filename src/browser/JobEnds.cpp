@@ -50,7 +50,8 @@ void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
         TSQLiteConnection& connection = m_parts.database->Database()->Connection();
         connection.LoadModelFromDB();
         for (const QString& study : studies) {
-            connection.LoadSeriesFromDB(study);
+            const std::shared_ptr<TStudy> cached = connection.GetStudyBySUID(study);
+            if (cached && !cached->Series.isEmpty()) connection.LoadSeriesFromDB(study);
             connection.RefreshStudy(study);
         }
     }

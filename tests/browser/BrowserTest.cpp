@@ -21,6 +21,7 @@
 #include "browser/StudyTable.h"
 #include "core/Config.h"
 #include "database/ImportFileToDatabase.h"
+#include "database/SQLiteConnection.h"
 #include "network/DcmNetThreadHandler.h"
 #include "network/ServerCtrl.h"
 #include "platform/Installation.h"
@@ -132,14 +133,24 @@ TEST_F(Browser, ShowsWhatOtherViewersDoWhileImagesArrive) {
     ASSERT_TRUE(Until([&] { return Names() == QStringList("Holm, Ida"); }));
     QProcess other;
     other.start("sqlite3", {Info().GetServerSettings()->DatabaseDir + "/Tessaro_Database.db",
-                            "UPDATE study SET locked = 1"});
+                            "UPDATE study SET locked = 1;"
+                            "INSERT INTO study (study_iuid, local_patient_id) VALUES ('1.2.3.4', 1);"
+                            "INSERT INTO series (series_iuid, study_iuid) VALUES ('1.2.3.5', '1.2.3.4');"
+                            "INSERT INTO image (sop_iuid, sop_cuid, series_iuid) VALUES ('1.2.3.6', '', "
+                            "'1.2.3.5')"});
     ASSERT_TRUE(other.waitForFinished());
     ASSERT_EQ(other.exitCode(), 0);
     auto* watch = form->findChild<DatabaseWatch*>();
     watch->StudyRegistered(R"({"study_iuid":"1.2.3.4","series_iuid":"1.2.3.5","sop_iuid":"1.2.3.6"})");
-    QTest::qWait(400);
+    ASSERT_TRUE(Until([&] { return Names().size() == 2; }));
+    EXPECT_FALSE(TSQLiteConnection::GetInstance()->GetImageBySopIUID("1.2.3.6"))
+        << "what nobody has looked at fills no memory";
     watch->Beat();
-    EXPECT_TRUE(Until([&] { return List().Studies().value(0).Locked; }));
+    const auto isLocked = [](const TStudyInfo& study) { return study.Locked; };
+    EXPECT_TRUE(Until([&] {
+        const auto studies = List().Studies();
+        return std::any_of(studies.begin(), studies.end(), isLocked);
+    }));
 }
 
 TEST_F(Browser, ShowsWhatArrivesWhenItFitsTheSearch) {
