@@ -114,7 +114,10 @@ std::optional<QDate> FormatSettings::StrToDate(const QString& text) const {
 std::optional<QTime> FormatSettings::StrToTime(const QString& text) const {
     static const QRegularExpression pattern(
         "^\\s*(\\d{1,2})([:.])(\\d{1,2})(?:\\2(\\d{1,2})(?:[.,](\\d{1,3})\\d*)?)?\\s*(\\D*?)\\s*$");
-    const QRegularExpressionMatch match = pattern.match(text);
+    QString plain = text;  // with the digits of Arabic and Indian scripts as those that the pattern knows
+    for (QChar& character : plain)
+        if (character.isDigit()) character = QChar('0' + character.digitValue());
+    const QRegularExpressionMatch match = pattern.match(plain);
     if (!match.hasMatch()) return std::nullopt;
     if (match.captured(2) == "." && !locale_.timeFormat(QLocale::ShortFormat).contains('.'))
         return std::nullopt;

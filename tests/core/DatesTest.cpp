@@ -77,11 +77,12 @@ TEST(Dates, TimesNeedSeparators) {
         {German, "101112", ""},
         {German, "10.11", ""},
         {QLocale("fi_FI"), "10.11", "10:11:00.000"},
+        {QLocale("fa_IR"), "۲۱:۰۵", "21:05:00.000"},
         {German, "24:00", ""},
         {German, "9:05 o'clock", ""},
     };
     for (const Case& c : cases) {
-        const std::optional<QTime> time = FormatSettings(c.locale).StrToTime(c.text);
+        const std::optional<QTime> time = FormatSettings(c.locale).StrToTime(QString::fromUtf8(c.text));
         EXPECT_EQ(time ? time->toString("HH:mm:ss.zzz") : QString(), c.time) << c.text;
     }
 }
