@@ -101,6 +101,7 @@ TEST(NameFields, ComeBackAsTheyWere) {
     EXPECT_EQ(DecodeNameField(EncodeNameField(name, '\\'), '\\'), name);
     EXPECT_THROW(DecodeNameField("{{65\\x\\}}", '\\'), Error);
     EXPECT_FALSE(IsLatin1Text(QString("abc") + QChar(0x430)));
+    EXPECT_EQ(SanitizeFieldText("Doe,\tJohn\n"), "Doe^John");
 }
 
 TEST(EncodedTexts, AreReadInTheirCharacterSet) {
