@@ -104,6 +104,18 @@ void TViewerForm::InitializeVariables() {
     FFormSizePos = &GetInfo()->GetApplicationsForms()->ViewerForm;
 }
 
+/// What is kept is the place on one monitor; over two the monitors say where the window stands.
+void TViewerForm::SaveFormSizePos() {
+    if (!d->views->DualMonitor()) TNyForm::SaveFormSizePos();
+}
+
+void TViewerForm::RestoreFormSizePos() {
+    if (isVisible() && d->views->DualMonitor())
+        d->layout.ShowWindow();
+    else
+        TNyForm::RestoreFormSizePos();
+}
+
 void TViewerForm::ConnectParts() {
     connect(d->TabControl, &StudyTabs::StudyClicked, this, &TViewerForm::ShowStudy);
     connect(d->fpSeriesThumb, &ThumbnailPanel::StudyWanted, this, &TViewerForm::ShowStudy);

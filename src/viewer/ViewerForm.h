@@ -74,6 +74,8 @@ signals:
 
 protected:
     void InitializeVariables() override;
+    void RestoreFormSizePos() override;
+    void SaveFormSizePos() override;
     void RestoreWindowState() override;
     void SaveWindowState() override;
     void UpdateCompProperties() override;
