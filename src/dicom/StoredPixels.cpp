@@ -62,7 +62,8 @@ StoredFrame decodedFrame(IDcmDataset* dataset, const FrameLayout& layout, quint3
         return result;
     }
     if (colorModel) result.colorModel = QString::fromUtf16(colorModel);
-    if (size >= layout.frameBytes())
+    result.isSubsampled = result.colorModel == "YBR_FULL_422" && size == layout.subsampledFrameBytes();
+    if (size >= layout.frameBytes() || result.isSubsampled)
         result.bytes = QByteArray(static_cast<const char*>(bytes), qsizetype(size));
     else
         reason = QStringLiteral("the decoded frame is too short");

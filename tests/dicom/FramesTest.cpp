@@ -30,6 +30,7 @@ public:
         planar = 0, frames = 1;
     QByteArray model = "MONOCHROME2", pixels;
     DatasetBytes more;  // elements above group 0028
+    bool isDeflated = false;
 
     PixelFramePtr read(int frame = 1) const {
         const auto number = [](int value) { return QByteArray(reinterpret_cast<const char*>(&value), 2); };
@@ -45,8 +46,12 @@ public:
             .add(0x00280102, "US", number(highBit < 0 ? stored - 1 : highBit))
             .add(0x00280103, "US", number(isSigned));
         const QByteArray start = DatasetBytes().add(0x00080060, "CS", "OT").bytes();
-        WriteFile(m_folder.filePath("image"), start + bytes.bytes() + more.bytes() +
-                                                  DatasetBytes().add(0x7FE00010, "OW", pixels).bytes());
+        const QByteArray dataset =
+            start + bytes.bytes() + more.bytes() + DatasetBytes().add(0x7FE00010, "OW", pixels).bytes();
+        // Without the length that Qt puts in front, and the header and sum of zlib.
+        const QByteArray packed = qCompress(dataset).mid(6).chopped(4);
+        WriteFile(m_folder.filePath("image"),
+                  isDeflated ? DatasetBytes().file("1.2.840.10008.1.2.1.99") + packed : dataset);
         return TdcmHdrObj(m_folder.filePath("image")).ReadFrame(frame);
     }
 
@@ -240,6 +245,28 @@ TEST(Frames, TurnEveryColourModelIntoRgb) {
     image.frames = 2;
     image.pixels = QByteArray(8, '\0') + QByteArray("\x0A\x14\x80\x80\x1E\x28\x80\x80");
     EXPECT_EQ(valuesOf(image.read(2)), (std::vector<int>{10, 10, 10, 20, 20, 20, 30, 30, 30, 40, 40, 40}));
+}
+
+// These come through the toolkit.
+TEST(Frames, AreTheSameInDeflatedFiles) {
+    SmallImage colours;
+    colours.samples = 3;
+    colours.allocated = colours.stored = 8;
+    colours.model = "YBR_FULL_422";
+    colours.frames = 2;
+    colours.pixels = QByteArray(8, '\0') + QByteArray("\x0A\x14\x80\x80\x1E\x28\x80\x80");
+    SmallImage bits;
+    bits.rows = 1;
+    bits.columns = 5;
+    bits.frames = 3;
+    bits.allocated = bits.stored = 1;
+    bits.pixels = QByteArray("\x15\x7C", 2);
+    for (SmallImage* image : {&colours, &bits}) {
+        const std::vector<int> plain = valuesOf(image->read(2));
+        EXPECT_FALSE(plain.empty());
+        image->isDeflated = true;
+        EXPECT_EQ(valuesOf(image->read(2)), plain) << image->model.toStdString();
+    }
 }
 
 TEST(Frames, PaintPalettesOfSixteenBits) {
