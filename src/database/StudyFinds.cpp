@@ -1,4 +1,5 @@
 #include <QFileInfo>
+#include <QRegularExpression>
 
 #include "core/Logger.h"
 #include "core/Texts.h"
@@ -15,12 +16,15 @@
 
 namespace {
 
-/// A date, or a range "from-to" open at either end, compared with a date as people read it here.
+/// A date, or a range "yyyymmdd-yyyymmdd" open at either end, compared with a date as people read it here,
+/// which can hold "-", too.
 bool InRange(const QString& FilterValue, const QString& Value) {
+    static const QRegularExpression range(R"(^(\d{8})?-(\d{8})?$)");
     if (FilterValue.isEmpty()) return true;
     const QString date = LocalDateToDicomDate(Value);
-    if (!FilterValue.contains('-')) return LocalDateToDicomDate(FilterValue) == date;
-    const QString from = FilterValue.section('-', 0, 0), to = FilterValue.section('-', 1);
+    const QRegularExpressionMatch ends = range.match(FilterValue);
+    if (!ends.hasMatch()) return LocalDateToDicomDate(FilterValue) == date;
+    const QString from = ends.captured(1), to = ends.captured(2);
     return (from.isEmpty() || date >= from) && (to.isEmpty() || date <= to);
 }
 

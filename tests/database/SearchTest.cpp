@@ -101,3 +101,24 @@ TEST_F(Search, FindsSeriesAndImagesOfAStudy) {
                                     found);
     EXPECT_EQ(found, QStringList(TestArchive::sopUid(1, 1, 1)));
 }
+
+TEST_F(Search, ComparesSeriesDatesInEveryLocalForm) {
+    TStudyInfo object = TestArchive::object(7, 1, 1);
+    object.Series.first().SerDate = "20240131";
+    archive.enter(object);
+    for (const char* place : {"sv_SE", "de_DE", "en_US"}) {  // 2024-01-31, 31.01.2024, 1/31/2024
+        QLocale::setDefault(QLocale(place));
+        const std::pair<QString, int> cases[] = {
+            {"20240131", 1},          {QLocale().toString(QDate(2024, 1, 31), QLocale::ShortFormat), 1},
+            {"20240101-20240201", 1}, {"-20240130", 0},
+            {"20240201-", 0},         {"20240130", 0}};
+        for (const auto& [asked, found] : cases) {
+            TSeriesInfo filter;
+            filter.SerDate = asked;
+            QStringList series;
+            archive.database.SeriesLevelFind(filter, TestArchive::studyUid(7), series);
+            EXPECT_EQ(series.size(), found) << place << ' ' << asked.toStdString();
+        }
+    }
+    QLocale::setDefault(QLocale::c());
+}
