@@ -6,6 +6,7 @@
 #include <dcmtk/dcmnet/dimse.h>
 
 #include <memory>
+#include <mutex>
 #include <set>
 #include <string>
 
@@ -86,6 +87,8 @@ private:
     static void storeSCPCallback(void* data, T_DIMSE_StoreProgress* progress, T_DIMSE_C_StoreRQ* request,
                                  char* incomingFile, DcmDataset** dataset, T_DIMSE_C_StoreRSP* response,
                                  DcmDataset** statusDetail);
+    uint16_t storeInTurn(StoreData& data, const T_DIMSE_C_StoreRQ& request, const std::string& incomingFile,
+                         long receivedBytes);
     uint16_t storeReceived(StoreData& data, const T_DIMSE_C_StoreRQ& request, const std::string& incomingFile,
                            long receivedBytes);
     uint16_t loadReceived(StoreData& data, const std::string& incomingFile, long receivedBytes);
@@ -110,6 +113,7 @@ private:
     Version m_version;
     std::set<std::string> m_imageSOPClasses;  ///< they get a thumbnail
     FilesInWork m_filesInWork;
+    std::timed_mutex m_largeObject;  ///< held by the one that is worked on of those that take much memory
     std::unique_ptr<Server::DcmDatabase> m_database;
     std::unique_ptr<DcmStatusServer> m_statusServer;
 };

@@ -13,6 +13,8 @@
 #include "Server/DcmStoreSCP.h"
 #include "ServerLib/Loggers.h"
 #include "codec/Codecs.h"
+#include "codec/FileStructure.h"
+#include "platform/Machine.h"
 #include "platform/Sockets.h"
 
 namespace {
@@ -225,7 +227,7 @@ void DcmStoreSCP::storeSCPCallback(void* context, T_DIMSE_StoreProgress* progres
     if (response->DimseStatus == STATUS_Success) {
         try {
             response->DimseStatus =
-                data.server->storeReceived(data, *request, incomingFile, progress->progressBytes);
+                data.server->storeInTurn(data, *request, incomingFile, progress->progressBytes);
         } catch (const std::exception& error) {
             SCP_LOG(ERROR, data.associationId, "Failed to store file (" << error.what() << ")");
             response->DimseStatus = STATUS_STORE_Refused_OutOfResources;
@@ -243,6 +245,21 @@ void DcmStoreSCP::storeSCPCallback(void* context, T_DIMSE_StoreProgress* progres
         SCP_LOG(INFO, data.associationId,
                 "Sending C-STORE Response (" << DU_cstoreStatusString(response->DimseStatus) << ")");
     }
+}
+
+uint16_t DcmStoreSCP::storeInTurn(StoreData& data, const T_DIMSE_C_StoreRQ& request,
+                                  const std::string& incomingFile, long receivedBytes) {
+    // A file of one megabyte can become a gigabyte when it is parsed: a few of them would fill the memory.
+    constexpr uint64_t muchMemory = 64 << 20;
+    if (FileStructure::check(incomingFile).memory < muchMemory)
+        return storeReceived(data, request, incomingFile, receivedBytes);
+    std::unique_lock turn(m_largeObject, std::defer_lock);
+    while (!turn.try_lock_for(std::chrono::milliseconds(200)))
+        if (IsStopRequested()) return STATUS_STORE_Refused_OutOfResources;
+    const uint16_t status = storeReceived(data, request, incomingFile, receivedBytes);
+    data.fileFormat.clear();
+    Machine::returnFreeMemory();
+    return status;
 }
 
 uint16_t DcmStoreSCP::storeReceived(StoreData& data, const T_DIMSE_C_StoreRQ& request,

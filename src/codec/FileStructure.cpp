@@ -204,23 +204,9 @@ public:
     explicit Walk(Source& source) : in(&source) {}
 
     FileStructure::Result run() {
-        std::array<unsigned char, 132> start = {};
-        const std::size_t size = in->peek(start.data(), start.size());
-        const bool hasPreamble = size == start.size() && std::memcmp(start.data() + 128, "DICM", 4) == 0;
-        if (hasPreamble) in->skip(132);
-        if (!hasPreamble && !looksLikeDataset(start.data(), size)) {
-            fail(FileStructure::Finding::NoDicom, "This is no DICOM file");
-            return result;
-        }
-        if (!readMeta()) return result;
-        if (!syntax.isDeflated) {
-            walkDataset();
-            return result;
-        }
-        InflatedSource inflated(*in);
-        in = &inflated;
-        walkDataset();
-        if (result.isSound() && !inflated.isComplete()) damaged("The packed part of the file is damaged");
+        walkFile();
+        constexpr std::uint64_t elementSize = 500;  // measured with DCMTK, for the shortest ones
+        result.memory = std::uint64_t(elements) * elementSize + inflatedSize;
         return result;
     }
 
@@ -242,10 +228,28 @@ private:
     };
 
     bool fail(FileStructure::Finding finding, std::string problem) {
-        result = {finding, std::move(problem), in->position()};
+        result = {finding, std::move(problem), in->position(), 0};
         return false;
     }
     bool damaged(std::string problem) { return fail(FileStructure::Finding::Damaged, std::move(problem)); }
+
+    void walkFile() {
+        std::array<unsigned char, 132> start = {};
+        const std::size_t size = in->peek(start.data(), start.size());
+        const bool hasPreamble = size == start.size() && std::memcmp(start.data() + 128, "DICM", 4) == 0;
+        if (hasPreamble) in->skip(132);
+        if (!hasPreamble && !looksLikeDataset(start.data(), size)) {
+            fail(FileStructure::Finding::NoDicom, "This is no DICOM file");
+            return;
+        }
+        if (!readMeta()) return;
+        if (!syntax.isDeflated) return walkDataset();
+        InflatedSource inflated(*in);
+        in = &inflated;
+        walkDataset();
+        inflatedSize = inflated.position();
+        if (result.isSound() && !inflated.isComplete()) damaged("The packed part of the file is damaged");
+    }
 
     static bool looksLikeDataset(const unsigned char* start, std::size_t size) {
         if (size < 8) return false;
@@ -442,6 +446,7 @@ private:
     std::vector<Level> levels;
     bool isDirectory = false;
     int elements = 0;
+    std::uint64_t inflatedSize = 0;
     FileStructure::Result result;
 };
 
@@ -453,7 +458,7 @@ FileStructure::Result FileStructure::check(const std::string& path) {
     const std::uint64_t size =
         std::filesystem::is_regular_file(name, error) ? std::filesystem::file_size(name, error) : 0;
     std::ifstream file(name, std::ios::binary);
-    if (error || !file) return {Finding::Unreadable, "The file cannot be read", 0};
+    if (error || !file) return {Finding::Unreadable, "The file cannot be read", 0, 0};
     FileSource source(file, size);
     return Walk(source).run();
 }

@@ -29,6 +29,8 @@ public:
         Finding finding = Finding::Sound;
         std::string problem;       // a few English words; empty when sound
         std::uint64_t offset = 0;  // where in the file; in a deflated one, where after inflating
+        std::uint64_t memory = 0;  // bytes that the parsed object takes at least; what can stay in the file
+                                   // is not counted
 
         bool isSound() const { return finding == Finding::Sound; }
     };

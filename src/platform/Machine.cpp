@@ -1,5 +1,7 @@
 #include "platform/Machine.h"
 
+#include <malloc.h>
+
 #include <QFile>
 #include <QFileInfo>
 #include <QStorageInfo>
@@ -17,6 +19,10 @@ quint64 Machine::availableMemoryMB() {
             return line.simplified().split(' ').value(1).toULongLong() / 1024;
     }
     return 0;
+}
+
+void Machine::returnFreeMemory() {
+    malloc_trim(0);
 }
 
 bool Machine::isFixedDrive(const QString& path) {

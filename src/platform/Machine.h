@@ -11,6 +11,9 @@ public:
     /// Memory that programs can still get without swapping, in MiB; 0 when the system does not tell.
     static quint64 availableMemoryMB();
 
+    /// Gives back what this program has freed and still holds: after work that took very much.
+    static void returnFreeMemory();
+
     /// Whether a path lies on a disc that is built in: not on a network, nor on a medium that can be taken
     /// out.
     static bool isFixedDrive(const QString& path);

@@ -210,6 +210,22 @@ TEST_F(StoreTest, ObjectOfAnotherClassIsStoredWithAWarning) {
     EXPECT_EQ(server.storedFiles().size(), 1);
 }
 
+TEST_F(StoreTest, ObjectsOfVeryManyElementsAreStored) {
+    const QuorinProcess server;
+    const QByteArray items = QByteArray("\xfe\xff\x00\xe0\0\0\0\0", 8).repeated(150'000);
+    const auto send = [&](const QByteArray& instance) {
+        RawDicomPeer peer(server.port());
+        ASSERT_TRUE(peer.associate(ctImage));
+        EXPECT_EQ(
+            peer.store(ctImage, instance, object("1.2.3", "1.2.3.1", instance, element(0x28, 0x3010, items))),
+            0);
+    };
+    std::thread other(send, "1.2.3.1.1");
+    send("1.2.3.1.2");
+    other.join();
+    EXPECT_EQ(server.query("select sop_iuid from image order by 1"), QStringList({"1.2.3.1.1", "1.2.3.1.2"}));
+}
+
 TEST_F(StoreTest, FullDiscLosesNothingThatWasAcknowledged) {
     Phantom large(Phantom::CT);
     large.columns = large.rows = 512;

@@ -128,6 +128,19 @@ TEST(FileStructure, DeepNestingIsRefusedInEveryForm) {
         << "bytes that begin with no item are a plain value";
 }
 
+TEST(FileStructure, TellsWhatAParsedFileTakes) {
+    const auto memory = [](const std::string& bytes) {
+        return FileStructure::check(bytes.data(), bytes.size()).memory;
+    };
+    constexpr std::uint32_t million = 1'000'000;
+    const std::string pixels = longElement(0x7FE00010, "OB", std::string(million, '\0'), million);
+    EXPECT_LT(memory(file(pixels)), 10'000) << "they can stay in the file";
+    EXPECT_GE(memory(file(deflated(pixels), "1.2.840.10008.1.2.1.99")), million);
+    std::string items;
+    for (int i = 0; i < 10'000; ++i) items += item("");
+    EXPECT_GE(memory(file(longElement(0x00081140, "SQ", items, std::uint32_t(items.size())))), million);
+}
+
 TEST(FileStructure, LengthsThatLieAreFound) {
     const std::string tooLong = longElement(0x00041220, "SQ", item(modality), 4000);
     const std::pair<const char*, std::string> cases[] = {
