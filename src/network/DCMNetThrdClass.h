@@ -106,7 +106,6 @@ private:
     void Run();  // the job, on its thread; lets no exception out
     void DeliverProgress();
     bool MayGoOn();  // waits while the job is paused; false when it shall end
-    bool IsPausing() const { return m_isPaused; }
 
     TArrStudyInfo FStudyInfoArray;
     QStringList FFilenames;

@@ -22,7 +22,6 @@ protected:
     /// Waits while the job is paused. False when it shall end.
     bool MayGoOn() { return m_job.MayGoOn(); }
     bool IsInterrupted() const { return m_job.FAbort || m_job.m_isPaused; }
-    bool IsAborted() const { return m_job.FAbort; }
     void BeginUnit(const QString& studyUid, const QString& seriesUid = {});
     void EndUnit();
     void SetCurrentSerCount(int count) { m_job.FCurrentSerCount = count; }
