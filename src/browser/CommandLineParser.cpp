@@ -96,7 +96,9 @@ void TCommandLineParser::TakeLegacyAccessionNumbers(const QString& token) {
 void TCommandLineParser::TakeWebCall(const QString& token) {
     TLogger* logger = TLogger::getInstance();
     logger->Log("A call from Larkspan has been received.");
-    QStringList pieces = QString(token).replace(" -", "\\").split('\\', Qt::SkipEmptyParts);
+    QString call = token;
+    call.replace("%5C", "\\", Qt::CaseInsensitive);  // so some browsers hand the backslash over
+    QStringList pieces = call.replace(" -", "\\").split('\\', Qt::SkipEmptyParts);
     for (QString& piece : pieces) {
         piece = piece.trimmed();
         if (piece.compare(webScheme, Qt::CaseInsensitive) == 0) piece = "/acc";

@@ -35,6 +35,7 @@ TEST(CommandLineParser, FindsParametersWithTheirValues) {
         {"-l /tmp", "load", {"/tmp"}},
         {"tessarocall:\\A1\\A2", "acc", {"A1", "A2"}},
         {"TessaroCall:\\pid\\12", "pid", {"12"}},
+        {"tessarocall:%5CA1%5cA2", "acc", {"A1", "A2"}},
     };
     for (const Case& c : cases) {
         TCommandLineParser parser;
@@ -60,7 +61,8 @@ TEST(CommandLineParser, NamesWhatIsWrong) {
 TEST(CommandLineParser, WebPagesMaySearchAndNothingElse) {
     for (const char* line :
          {"tessarocall:x", "tessarocall:\\/load\\/etc", "tessarocall:\\load\\x", "tessarocall:\\/g\\x",
-          "tessarocall:\\/etc/passwd", "tessarocall:\\tessarocall:x", "tessarocall:\\A1\\app"})
+          "tessarocall:\\/etc/passwd", "tessarocall:\\tessarocall:x", "tessarocall:\\A1\\app",
+          "tessarocall:%5C/load%5C/etc"})
         EXPECT_TRUE(FaultOf(line).startsWith("Not a valid parameter: ")) << line;
 }
 
