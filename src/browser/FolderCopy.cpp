@@ -22,14 +22,12 @@ struct CopyResult {
     int copied = 0, failed = 0;
 };
 
-// The names below the image box are the names in the folder.
-CopyResult CopyFiles(const QStringList& files, const QString& imageBox, const QString& folder,
-                     const std::function<bool(int)>& goOn) {
+CopyResult CopyFiles(const QList<FolderCopy::File>& files, const std::function<bool(int)>& goOn) {
     CopyResult result;
     for (int i = 0; i < files.size() && goOn(i); ++i) {
-        const QString target = folder + '/' + QDir(imageBox).relativeFilePath(files[i]);
-        QDir().mkpath(QFileInfo(target).path());
-        ++(QFile::copy(files[i], target) ? result.copied : result.failed);
+        const auto& [from, to] = files[i];
+        const bool copied = !to.isEmpty() && QDir().mkpath(QFileInfo(to).path()) && QFile::copy(from, to);
+        ++(copied ? result.copied : result.failed);
     }
     return result;
 }
@@ -48,20 +46,28 @@ bool FolderCopy::ChooseFolder() {
     return true;
 }
 
+// The names are those of the image box. Without a database the row itself knows its files.
+QList<FolderCopy::File> FolderCopy::FilesOf(const TStudyInfo& study) const {
+    const ImageBox target(m_folder);
+    const QString uid = study.StudyInstanceUID;
+    const bool isLocal = m_database->IsOpen();
+    QList<File> files;
+    for (const TSeriesInfo& series : isLocal ? m_database->SeriesOf(uid) : study.Series) {
+        const bool wanted = study.Checked != TriStateCheck::Mix ||
+                            std::any_of(study.Series.begin(), study.Series.end(), [&](const auto& own) {
+                                return own.Checked && own.SerInstUID == series.SerInstUID;
+                            });
+        if (!wanted) continue;
+        for (const TImageInfo& image : isLocal ? m_database->ImagesOf(uid, series.SerInstUID) : series.Images)
+            files.append({image.ImgFilename, target.imageFile(uid, series.SerInstUID, image.SopInstUID)});
+    }
+    return files;
+}
+
 void FolderCopy::Copy(const TArrStudyInfo& studies) {
-    if (!m_database->IsOpen() || m_progress->IsActive()) return;
-    const ImageBox& box = m_database->Database()->Connection().Box();
-    QStringList files;
-    for (const TStudyInfo& study : studies)
-        for (const TSeriesInfo& series : m_database->SeriesOf(study.StudyInstanceUID)) {
-            const bool wanted = study.Checked != TriStateCheck::Mix ||
-                                std::any_of(study.Series.begin(), study.Series.end(), [&](const auto& own) {
-                                    return own.Checked && own.SerInstUID == series.SerInstUID;
-                                });
-            if (!wanted) continue;
-            for (const TImageInfo& image : m_database->ImagesOf(study.StudyInstanceUID, series.SerInstUID))
-                files << image.ImgFilename;
-        }
+    if (m_progress->IsActive()) return;
+    QList<File> files;
+    for (const TStudyInfo& study : studies) files += FilesOf(study);
     const auto cancelled = std::make_shared<std::atomic<bool>>(false);
     m_progress->Begin(TNyLocalize::Localize("Copying", "Copying files..."),
                       [cancelled] { *cancelled = true; });
@@ -77,10 +83,7 @@ void FolderCopy::Copy(const TArrStudyInfo& studies) {
         return !*cancelled;
     };
     RunInBackground(
-        this,
-        [files, goOn, imageBox = box.folder(), folder = m_folder] {
-            return CopyFiles(files, imageBox, folder, goOn);
-        },
+        this, [files, goOn] { return CopyFiles(files, goOn); },
         [this](const CopyResult& result) {
             m_progress->End();
             const QString text = BrowserText(BrowserMessage::FilesCopied, {QString::number(result.copied),

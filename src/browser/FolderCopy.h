@@ -8,7 +8,8 @@ class LocalStudies;
 class ProgressPanel;
 class TNyCustomForm;
 
-// Copies studies of the local database into a folder of the user's choice, as STUDY UID/SERIES UID/file.
+// Copies studies into a folder of the user's choice, as STUDY UID/SERIES UID/file: those of the local
+// database, or, where there is none, the files that were read.
 // Files that are there already are never replaced.
 class FolderCopy : public QObject {
     Q_OBJECT
@@ -20,10 +21,16 @@ public:
     bool ChooseFolder();
     void Copy(const TArrStudyInfo& studies);
 
+    struct File {
+        QString from, to;
+    };
+
 signals:
     void Finished(const QString& text);
 
 private:
+    QList<File> FilesOf(const TStudyInfo& study) const;
+
     TNyCustomForm* m_window;
     LocalStudies* m_database;
     ProgressPanel* m_progress;
