@@ -230,6 +230,7 @@ void TStudyBrowserForm::BringToFront() {
 }
 
 void TStudyBrowserForm::FoldPatientList() {
+    m_foldedWhileEmpty.removeAll(fpPatientList);
     fpPatientList->Collaps();
 }
 

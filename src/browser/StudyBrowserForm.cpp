@@ -287,6 +287,7 @@ void TStudyBrowserForm::changeEvent(QEvent* event) {
 // The folder tree needs more room than the lists of the other pages.
 void TStudyBrowserForm::PageShown() {
     const BrowserPage page = m_parts.pages->Page();
+    if (page != BrowserPage::Filesystem && ScanRuns()) m_parts.scan->Cancel();
     m_parts.table->SetPage(page);
     QList<int> sizes = m_rows->sizes();
     const int wanted = page == BrowserPage::Filesystem ? folderHeight : searchHeight;
@@ -347,7 +348,18 @@ void TStudyBrowserForm::ReadServerConfiguration() {
     ServerConfigurationChanged(before != server.DatabaseDir + '|' + server.ImageBoxDir);
 }
 
+// An empty list has no patients and no pictures: their panels unfold with the first study.
+void TStudyBrowserForm::FoldWhileEmpty() {
+    if (!m_database->IsOpen() || !m_database->IsEmpty()) return;
+    for (TFoldPanel* panel : {fpPatientList, static_cast<TFoldPanel*>(fpPreviews)}) {
+        if (panel->isCollapsed()) continue;
+        m_foldedWhileEmpty << panel;
+        panel->Collaps();
+    }
+}
+
 void TStudyBrowserForm::StartPages() {
+    FoldWhileEmpty();
     if (m_parts.pages->Page() == BrowserPage::Database && !m_database->IsOpen())
         m_parts.pages->ShowPage(BrowserPage::Filesystem);
     const QString last = GetInfo()->GetAdditionalSettings()->ImportPath;
@@ -373,6 +385,8 @@ void TStudyBrowserForm::ServerConfigurationChanged(bool foldersChanged) {
 
 void TStudyBrowserForm::UpdateWelcome() {
     if (!m_welcome) return;
+    if (m_parts.list->Count() > 0)
+        for (TFoldPanel* panel : std::exchange(m_foldedWhileEmpty, {})) panel->Expand();
     const bool first =
         m_parts.pages->Page() == BrowserPage::Database && m_database->IsOpen() && m_database->IsEmpty();
     const TServerSettings& server = *GetInfo()->GetServerSettings();
@@ -432,12 +446,12 @@ void TStudyBrowserForm::FormClose() {
     TPatientTableSettings& patients = *GetInfo()->GetPatientTableSettings();
     vstPatientTable->KeepColumns(patients);
     patients.PanelWidth = fpPatientList->LastDim();
-    patients.PanelIsExpanded = fpPatientList->isExpanded();
+    patients.PanelIsExpanded = fpPatientList->isExpanded() || m_foldedWhileEmpty.contains(fpPatientList);
     m_parts.mask->KeepSettings(*GetInfo()->GetCustomSettings());
     m_parts.pages->KeepSettings(*GetInfo()->GetCustomSettings());
     TLocalSettings& local = *GetInfo()->GetLocalSettings();
     local.PreviewPanelHeight = fpPreviews->LastDim();
-    local.PreviewPanelExpanded = fpPreviews->isExpanded();
+    local.PreviewPanelExpanded = fpPreviews->isExpanded() || m_foldedWhileEmpty.contains(fpPreviews);
     if (QClipboard* clipboard = QApplication::clipboard(); clipboard->ownsClipboard()) clipboard->clear();
 }
 

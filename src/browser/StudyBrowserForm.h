@@ -163,6 +163,7 @@ private:
     void ShowStudyPopup(const QPoint& position);
     void PageShown();
     void UpdateWelcome();
+    void FoldWhileEmpty();
     void ReadServerConfiguration();
     QString EmptyListText() const;
     void OnActiveFormChange(QWidget* now);
@@ -192,6 +193,7 @@ private:
     QTimer* m_previewTimer = nullptr;  // one filling for all that happens in a moment
     IRisNotifier* m_ris = nullptr;
     QList<QPointer<QWidget>> m_windows;  // in the order in which they were used, the last one first
-    bool m_nothingAsked = true;          // since the page was chosen
+    QList<TFoldPanel*> m_foldedWhileEmpty;
+    bool m_nothingAsked = true;  // since the page was chosen
     bool m_closed = false;
 };
