@@ -167,6 +167,7 @@ void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(
     m_parts.list->SetPatientFilter({});
     m_parts.list->SetStudies({});
     m_parts.scan->Scan(paths, [this, then](const TArrStudyInfo& studies, bool cancelled) {
+        if (m_parts.pages->Page() != BrowserPage::Filesystem) return;  // the list is another page's now
         TArrStudyInfo rows = studies;
         for (TStudyInfo& row : rows) m_database->ApplyFlags(row);
         m_parts.list->SetStudies(rows);

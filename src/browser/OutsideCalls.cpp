@@ -9,6 +9,7 @@
 #include "browser/FileScan.h"
 #include "browser/GDTFileParser.h"
 #include "browser/LocalStudies.h"
+#include "browser/ProgressPanel.h"
 #include "browser/SearchMask.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyOpening.h"
@@ -42,7 +43,17 @@ void OutsideCalls::NothingFound(const QString& text, bool append) {
     if (!append && m_browser->ViewerIsShowing()) m_browser->Parts().viewer->close();
 }
 
+// While files are read or taken over, the studies of an earlier call are on their way into the viewer.
+bool OutsideCalls::Waits(const std::function<void()>& call) {
+    ProgressPanel* panel = m_browser->Parts().progress;
+    if (!panel->IsActive()) return false;
+    connect(panel, &ProgressPanel::ActiveChanged, this, call,
+            Qt::ConnectionType(Qt::QueuedConnection | Qt::SingleShotConnection));
+    return true;
+}
+
 void OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool append) {
+    if (append && Waits([this, parameters] { RemoteOpenStudy(parameters, true); })) return;
     TStudyKeys keys;
     keys.StudyInstanceUIDs = parameters.GetValues("suid");
     keys.AccessionNumbers = parameters.GetValues("acc");
@@ -76,15 +87,11 @@ void OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool ap
 }
 
 void OutsideCalls::ImagesAsParameter(const QStringList& files, bool append) {
-    FileScan* scan = m_browser->Parts().scan;
-    if (scan->IsRunning()) {
-        scan->Cancel();
-        connect(
-            scan, &FileScan::Finished, this, [this, files, append] { ImagesAsParameter(files, append); },
-            Qt::ConnectionType(Qt::QueuedConnection | Qt::SingleShotConnection));
-        return;
+    if (!append) {
+        m_browser->Opening()->BeginOpening();
+        m_browser->Parts().scan->Cancel();
     }
-    if (!append) m_browser->Opening()->BeginOpening();
+    if (Waits([this, files, append] { ImagesAsParameter(files, append); })) return;
     m_browser->ScanFolder(files, [this, append](bool found) {
         if (!found) return NothingFound(BrowserText(BrowserMessage::NoDicomFiles), true);
         m_browser->Parts().list->TickAll(true);
@@ -105,10 +112,14 @@ void OutsideCalls::TakeLayout(const TRisStudyRecord& record) {
 }
 
 void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
+    if (record.Append && Waits([this, record] { OpenRisStudy(record); })) return;
     const BrowserParts& parts = m_browser->Parts();
     if (m_browser->isMinimized()) m_browser->showNormal();
     m_browser->FoldPatientList();
     TakeLayout(record);
+    // Who names nobody does not mean everybody.
+    if ((record.PatientID + record.AccessionNumber + record.StudyInstanceUID).isEmpty())
+        return m_browser->BringToFront();
     if (!record.Append) m_browser->Opening()->BeginOpening();
     parts.mask->ClearSearchFilterMask();
     parts.mask->SetIdentities(record.PatientID, record.AccessionNumber, record.StudyInstanceUID);

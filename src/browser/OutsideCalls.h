@@ -22,6 +22,8 @@ public:
     void ImageReceived(const QString& callingTitle) override;
 
 private:
+    // True when `call` comes later, as soon as the progress panel is free.
+    bool Waits(const std::function<void()>& call);
     void NothingFound(const QString& text, bool append);
     void TakeLayout(const TRisStudyRecord& record);
     void OpenFound(const TRisStudyRecord& record);

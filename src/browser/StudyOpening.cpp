@@ -57,6 +57,9 @@ void StudyOpening::Open(bool append, bool inMammography) {
     const TArrStudyInfo studies = m_parts.list->TickedStudies();
     if (studies.isEmpty()) return;
     append = append && isShowing;
+    // A retrieve gives up the panel for the next opening; other work does not.
+    const bool panelIsFree = m_panelJob != 0 && !append;
+    if (TakesFilesOver() && !panelIsFree && !MayBegin()) return;
     FFirstSelected = studies.first().StudyInstanceUID;
     if (!append) BeginOpening();
     switch (m_parts.pages->Page()) {
@@ -161,16 +164,15 @@ void StudyOpening::RetrieveEnded(const TDCMNetThrdClass& job) {
 
 // --------------------------------------------------------------------------------- into the local database
 
+bool StudyOpening::TakesFilesOver() const {
+    return m_parts.pages->Page() == BrowserPage::Filesystem &&
+           Info().GetServerSettings()->DatabaseDir != "direct";
+}
+
 void StudyOpening::MakeLocal(const TArrStudyInfo& studies, Then then) {
-    switch (m_parts.pages->Page()) {
-        case BrowserPage::Network:
-            return Retrieve(studies, then);
-        case BrowserPage::Filesystem:
-            if (Info().GetServerSettings()->DatabaseDir != "direct") return TakeOver(studies, then);
-            [[fallthrough]];
-        default:
-            return then(studies);
-    }
+    if (m_parts.pages->Page() == BrowserPage::Network) return Retrieve(studies, then);
+    if (TakesFilesOver()) return TakeOver(studies, then);
+    then(studies);
 }
 
 // As the database knows them; of partly ticked ones the same series.

@@ -45,6 +45,7 @@ private:
     void OpenFromNetwork(const TArrStudyInfo& studies, bool append);
     void Open(bool append, bool inMammography);
     void ReleasePanel(int job);
+    bool TakesFilesOver() const;
     void Show(TArrStudyInfo studies, bool append);
     void WhenStillWanted(int number, const TArrStudyInfo& studies, const std::function<void()>& open);
     void TakeOver(const TArrStudyInfo& studies, const Then& then);

@@ -30,6 +30,7 @@
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 #include "ui/CommandTable.h"
+#include "ui/FoldPanel.h"
 #include "ui/PreparedAnswers.h"
 #include "ui/Styles.h"
 #include "viewer/StudyModel.h"
@@ -248,6 +249,78 @@ TEST_F(Browser, ACallOpensExactlyTheNamedPatient) {
         "1\x7F");
     calls.RemoteOpenStudy(line, false);
     EXPECT_EQ(Opened(), QStringList());
+}
+
+TEST_F(Browser, ACallThatNamesNobodyOpensNobody) {
+    Import("Holm^Ida", "1");
+    OutsideCalls(form.get()).OpenRisStudy({});
+    EXPECT_EQ(Opened(), QStringList());
+}
+
+TEST_F(Browser, CallsThatFollowEachOtherQuicklyAreAllCarriedOut) {
+    const QStringList first = Write("Holm^Ida", "1", "a", 30), second = Write("Holm^Ida", "1", "b", 2);
+    Import("Berg^Maja", "2");
+    TCommandLineParser line;
+    line.SetCommandLine(
+        "/pid\x7F"
+        "2");
+    OutsideCalls calls(form.get());
+    calls.ImagesAsParameter(first, false);
+    calls.ImagesAsParameter(second, true);
+    calls.RemoteOpenStudy(line, true);
+    EXPECT_TRUE(Until([&] { return Opened() == QStringList({"Holm, Ida", "Holm, Ida", "Berg, Maja"}); }));
+}
+
+TEST_F(Browser, AScanEndsWithItsPage) {
+    Import("Berg^Maja", "2");
+    form->ScanFolder(Write("Holm^Ida", "1", "disc", 30));
+    form->findChild<BrowserPages*>()->setCurrentIndex(int(BrowserPage::Database));
+    ASSERT_TRUE(Until([&] { return !form->ScanRuns(); }));
+    EXPECT_EQ(Names(), QStringList("Berg, Maja"));
+}
+
+TEST_F(Browser, AnOpeningThatCannotBeginLeavesTheOneUnderWay) {
+    form->ScanFolder(Write("Holm^Ida", "1", "disc/a", 30) + Write("Berg^Maja", "2", "disc/b", 30));
+    ASSERT_TRUE(Until([&] { return List().Count() == 2; }));
+    List().sort(colPatientName, Qt::AscendingOrder);
+    List().TickOnlyRow(List().index(0, 0));
+    form->ViewerButtonClick();
+    {
+        const PreparedAnswers answers;
+        List().TickOnlyRow(List().index(1, 0));
+        form->ViewerButtonClick();
+        EXPECT_EQ(answers.Asked().size(), 1);
+    }
+    EXPECT_TRUE(Until([&] { return Opened() == QStringList("Berg, Maja"); }));
+}
+
+TEST_F(Browser, WithoutADatabaseStudiesAreCopiedFromWhereTheyLie) {
+    Info().GetServerSettings()->DatabaseDir = "direct";
+    form->ServerConfigurationChanged(true);
+    form->ScanFolder(Write("Holm^Ida", "1", "disc", 3));
+    ASSERT_TRUE(Until([&] { return List().Count() == 1; }));
+    const QString study = List().Studies().first().StudyInstanceUID, target = installation.path("copy");
+    ASSERT_TRUE(QDir().mkpath(target));
+    List().TickAll(true);
+    PreparedAnswers answers;
+    answers.Choose({target});
+    form->CopyToFolder();
+    ASSERT_TRUE(Until([&] { return answers.Asked().size() == 2; }));
+    EXPECT_EQ(answers.Asked().last(), "3 files were copied, 0 could not be copied.");
+    EXPECT_EQ(QDir(target).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList(study));
+}
+
+TEST_F(Browser, PanelsUnfoldWithTheFirstStudy) {
+    const auto* patients = form->findChild<TFoldPanel*>("fpPatientList");
+    const auto* previews = form->findChild<TFoldPanel*>("fpPreviews");
+    EXPECT_TRUE(patients->isCollapsed() && previews->isCollapsed());
+    form->close();
+    End();
+    Start();  // still empty: nobody has folded them for good
+    Import("Holm^Ida", "1");
+    patients = form->findChild<TFoldPanel*>("fpPatientList");
+    previews = form->findChild<TFoldPanel*>("fpPreviews");
+    EXPECT_TRUE(Until([&] { return patients->isExpanded() && previews->isExpanded(); }));
 }
 
 TEST_F(Browser, DeletesWhatIsTickedButNothingInUse) {
