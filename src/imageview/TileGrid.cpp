@@ -92,12 +92,17 @@ void TileGrid::Fill() {
     const int first = parent.files ? std::max(0, parent.files->indexOf(parent.key)) : parent.key.frame - 1;
     for (int i = 0; i < views.size(); ++i) {
         const int number = first + i + 1;
-        QString name;
-        if (parent.GetRefImageCount() > 0)
+        QString name, image;
+        if (parent.GetRefImageCount() > 0) {
             name = parent.GetRefImgFilename(number);
-        else if (number <= std::max(1, parent.ImageMultiFrameCount()))
+            image = parent.files->entries.value(number - 1).sopInstanceUid;
+        } else if (number <= std::max(1, parent.ImageMultiFrameCount())) {
             name = FrameKey{parent.key.file, number}.text(parent.ImageMultiFrameCount());
-        if (views[i]->getFilenameWithFRMSuffix() != name || name.isEmpty()) views[i]->SetFilename(name);
+        }
+        const bool otherImage =
+            !image.isEmpty() && views[i]->HasImage() && views[i]->DicomData().SopInstUID != image;
+        if (views[i]->getFilenameWithFRMSuffix() != name || name.isEmpty() || otherImage)
+            views[i]->SetFilename(name);
     }
 }
 

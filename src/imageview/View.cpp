@@ -66,8 +66,9 @@ void TdView::SetFilename(const QString& name) {
     }
     const FrameKey wanted = FrameKey::parse(name);
     const bool other = wanted != key;
-    const int place = files ? files->indexOf(wanted) : -1;
-    const bool sameSeries = wanted.file == key.file || (place >= 0 && files->indexOf(key) >= 0);
+    const SeriesFiles* list = parentView ? parentView->files.get() : files.get();
+    const int place = list ? list->indexOf(wanted) : -1;
+    const bool sameSeries = wanted.file == key.file || (place >= 0 && list->indexOf(key) >= 0);
     if (FZoomTimer->isActive()) {  // the zoom belongs to the picture that is still there
         FZoomTimer->stop();
         StorePRDisplayedArea();
@@ -76,7 +77,7 @@ void TdView::SetFilename(const QString& name) {
     loading = true;
     ++generation;
     if (other && !sameSeries && state.image) lateTimer->start(LongestOldPicture);
-    source->Want(key, place >= 0 ? files->entries[place].sopInstanceUid : QString());
+    source->Want(key, place >= 0 ? list->entries[place].sopInstanceUid : QString());
     if (other) emit OnFilenameChange(this);
 }
 

@@ -645,11 +645,22 @@ TEST_F(ViewTest, TheNextDiscAtTheSamePlaceShowsItsOwnPatient) {
     berta.patientName = "Phantom^Berta";
     open(anna);
     ASSERT_TRUE(show(names[0]));
-    berta.write(QFileInfo(names[0]).path());
-    source = FromRecord(ReadStudies(names, true).value(0));
-    view.SetFiles(source->Files(berta.seriesUid, -1, stInstanceNo));
+    const auto change = [&](const Phantom& disc) {
+        disc.write(QFileInfo(names[0]).path());
+        source = FromRecord(ReadStudies(names, true).value(0));
+        view.SetFiles(source->Files(disc.seriesUid, -1, stInstanceNo));
+    };
+    change(berta);
     ASSERT_TRUE(show(names[0]));
     EXPECT_EQ(view.DicomData().PatientName, berta.patientName);
     ASSERT_TRUE(show(names[1]));
     EXPECT_EQ(view.DicomData().PatientName, berta.patientName) << "read ahead from the disc before";
+
+    view.SetTiling(2, 1);
+    const TdView* second = view.Tiles()[1];
+    ASSERT_TRUE(QTest::qWaitFor([&] { return second->HasImage(); }, 10000));
+    change(anna);
+    view.SetFilename(names[1]);  // the tiles keep the names of their files
+    EXPECT_TRUE(QTest::qWaitFor([&] { return second->DicomData().PatientName == anna.patientName; }, 3000));
+    EXPECT_EQ(second->Filename(), names[2]);
 }
