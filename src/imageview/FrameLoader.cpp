@@ -16,7 +16,11 @@ std::shared_ptr<FrameLoader> FrameLoader::Shared() {
 
 FrameLoader::FrameLoader() {
     const int count = std::clamp(int(std::thread::hardware_concurrency()) / 2, 2, 4);
-    for (int i = 0; i < count; ++i) threads.emplace_back([this](const std::stop_token& stop) { work(stop); });
+    // One worker reads nothing ahead: a jump need not wait until the others have done with what is not wanted
+    // now.
+    for (int i = 0; i < count; ++i)
+        threads.emplace_back([this, least = i == 0 ? Urgency::Shown : Urgency::Ahead](
+                                 const std::stop_token& stop) { work(stop, least); });
 }
 
 FrameLoader::~FrameLoader() {
@@ -29,14 +33,14 @@ void FrameLoader::Request(const void* asker, const FrameKey& key, Urgency urgenc
         const std::lock_guard lock(mutex);
         if (std::find(running.begin(), running.end(), key) != running.end()) return;
         const auto job = std::find_if(jobs.begin(), jobs.end(), [&](const Job& j) { return j.key == key; });
-        if (job != jobs.end()) {
+        if (job == jobs.end()) {
+            jobs.push_back({key, urgency, {asker}});
+        } else {
             job->askers.insert(asker);
             job->urgency = std::min(job->urgency, urgency);
-            return;
         }
-        jobs.push_back({key, urgency, {asker}});
     }
-    wake.notify_one();
+    wake.notify_all();
 }
 
 void FrameLoader::Forget(const void* asker, Urgency urgency) {
@@ -46,12 +50,16 @@ void FrameLoader::Forget(const void* asker, Urgency urgency) {
     });
 }
 
-void FrameLoader::work(const std::stop_token& stop) {
+void FrameLoader::work(const std::stop_token& stop, Urgency least) {
     ImageReader reader;
     std::unique_lock lock(mutex);
-    while (wake.wait(lock, stop, [this] { return !jobs.empty(); }) && !stop.stop_requested()) {
-        const auto job = std::min_element(jobs.begin(), jobs.end(),
-                                          [](const Job& a, const Job& b) { return a.urgency < b.urgency; });
+    const auto next = [this] {
+        return std::min_element(jobs.begin(), jobs.end(),
+                                [](const Job& a, const Job& b) { return a.urgency < b.urgency; });
+    };
+    const auto hasWork = [&] { return !jobs.empty() && next()->urgency <= least; };
+    while (wake.wait(lock, stop, hasWork) && !stop.stop_requested()) {
+        const auto job = next();
         const FrameKey key = job->key;
         jobs.erase(job);
         running.push_back(key);

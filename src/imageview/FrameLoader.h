@@ -36,7 +36,7 @@ private:
         std::set<const void*> askers;
     };
     FrameLoader();
-    void work(const std::stop_token& stop);
+    void work(const std::stop_token& stop, Urgency least);
 
     std::mutex mutex;  ///< guards jobs and running
     std::condition_variable_any wake;
