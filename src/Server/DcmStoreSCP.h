@@ -27,7 +27,8 @@ class DcmStoreSCP : public DcmBaseSCP {
 public:
     /// One C-STORE request on its way.
     struct StoreData {
-        std::string fileName;  ///< of the stored file, as soon as it is known
+        std::unique_lock<std::timed_mutex> turn;  ///< owned by an object that takes much memory
+        std::string fileName;                     ///< of the stored file, as soon as it is known
         DcmFileFormat fileFormat;
         T_ASC_Association* association = nullptr;
         uint32_t associationId = 0;
@@ -91,6 +92,9 @@ private:
                          long receivedBytes);
     uint16_t storeReceived(StoreData& data, const T_DIMSE_C_StoreRQ& request, const std::string& incomingFile,
                            long receivedBytes);
+    bool waitForTurn(StoreData& data);
+    bool isLargeWhenConverted(DcmDataset& dataset) const;
+    E_TransferSyntax storageSyntaxFor(DcmDataset& dataset) const;
     uint16_t loadReceived(StoreData& data, const std::string& incomingFile, long receivedBytes);
     /// Where an association's objects arrive.
     std::string receivedFile(uint32_t id) const;
@@ -113,7 +117,7 @@ private:
     Version m_version;
     std::set<std::string> m_imageSOPClasses;  ///< they get a thumbnail
     FilesInWork m_filesInWork;
-    std::timed_mutex m_largeObject;  ///< held by the one that is worked on of those that take much memory
+    std::timed_mutex m_largeObject;
     std::unique_ptr<Server::DcmDatabase> m_database;
     std::unique_ptr<DcmStatusServer> m_statusServer;
 };

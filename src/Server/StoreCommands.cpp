@@ -247,19 +247,35 @@ void DcmStoreSCP::storeSCPCallback(void* context, T_DIMSE_StoreProgress* progres
     }
 }
 
+// A file of one megabyte can become a gigabyte when it is parsed or decoded: a few of them at once would fill
+// the memory.
 uint16_t DcmStoreSCP::storeInTurn(StoreData& data, const T_DIMSE_C_StoreRQ& request,
                                   const std::string& incomingFile, long receivedBytes) {
-    // A file of one megabyte can become a gigabyte when it is parsed: a few of them would fill the memory.
     constexpr uint64_t muchMemory = 64 << 20;
-    if (FileStructure::check(incomingFile).memory < muchMemory)
-        return storeReceived(data, request, incomingFile, receivedBytes);
-    std::unique_lock turn(m_largeObject, std::defer_lock);
-    while (!turn.try_lock_for(std::chrono::milliseconds(200)))
-        if (IsStopRequested()) return STATUS_STORE_Refused_OutOfResources;
+    if (FileStructure::check(incomingFile).memory >= muchMemory && !waitForTurn(data))
+        return STATUS_STORE_Refused_OutOfResources;
     const uint16_t status = storeReceived(data, request, incomingFile, receivedBytes);
-    data.fileFormat.clear();
-    Machine::returnFreeMemory();
+    if (data.turn.owns_lock()) {
+        data.fileFormat.clear();
+        Machine::returnFreeMemory();
+        data.turn.unlock();
+    }
     return status;
+}
+
+bool DcmStoreSCP::waitForTurn(StoreData& data) {
+    if (data.turn.owns_lock()) return true;
+    data.turn = std::unique_lock(m_largeObject, std::defer_lock);
+    while (!data.turn.try_lock_for(std::chrono::milliseconds(200)))
+        if (IsStopRequested()) return false;
+    return true;
+}
+
+bool DcmStoreSCP::isLargeWhenConverted(DcmDataset& dataset) const {
+    constexpr uint64_t manyPixels = 256 << 20;
+    if (dataset.canWriteXfer(storageSyntaxFor(dataset))) return false;
+    const auto layout = FrameLayout::check(Codecs::readFrameHeader(dataset));
+    return layout && layout->totalBytes() >= manyPixels;
 }
 
 uint16_t DcmStoreSCP::storeReceived(StoreData& data, const T_DIMSE_C_StoreRQ& request,
@@ -280,6 +296,8 @@ uint16_t DcmStoreSCP::storeReceived(StoreData& data, const T_DIMSE_C_StoreRQ& re
                 "Dataset does not match SOP class in request message " << request.MessageID);
         status = STATUS_STORE_Warning_DataSetDoesNotMatchSOPClass;
     }
+    if (isLargeWhenConverted(*data.fileFormat.getDataset()) && !waitForTurn(data))
+        return STATUS_STORE_Refused_OutOfResources;
     const OFCondition saved = SaveFile(data);
     if (saved.good()) return status;
     SCP_LOG(ERROR, data.associationId, "Failed to store file (" << saved.text() << ")");

@@ -59,7 +59,7 @@ OFCondition DcmStoreSCP::SaveFile(StoreData& data) {
     }
 
     const E_TransferSyntax original = dataset->getOriginalXfer();
-    E_TransferSyntax target = m_storageSyntax == EXS_Unknown ? original : m_storageSyntax;
+    E_TransferSyntax target = storageSyntaxFor(*dataset);
     if (!dataset->canWriteXfer(target)) {
         const OFCondition converted = ConvertDataset(data, target);
         if (converted.bad()) {
@@ -88,6 +88,10 @@ OFCondition DcmStoreSCP::SaveFile(StoreData& data) {
         CreateThumbnail(data.associationId, data.fileName, path + ".bmp",
                         m_configuration.server.advanced.thumbnailwidth);
     return EC_Normal;
+}
+
+E_TransferSyntax DcmStoreSCP::storageSyntaxFor(DcmDataset& dataset) const {
+    return m_storageSyntax == EXS_Unknown ? dataset.getOriginalXfer() : m_storageSyntax;
 }
 
 bool DcmStoreSCP::CreateFilename(StoreData& data, std::string& path) {
