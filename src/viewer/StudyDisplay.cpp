@@ -70,11 +70,12 @@ void StudyDisplay::UpdateTimerTimer() {
     UpdateTimer.start(retrieving ? WhileRetrieving : UsualInterval);
     if (FAutoTileActivated && readerIsBusy()) return;
     for (int index = 0; index < parts.studies.Count(); ++index) parts.studies.Refresh(index);
+    if (FAutoTileActivated) return;  // also when the study has been deleted: its picture stays
     const bool isEmpty = parts.studies.Series(active).isEmpty();
     parts.views.SetNotice(
         isEmpty ? TNyLocalize::Localize("NoImagesYet", "No images of this study have arrived yet.")
                 : QString());
-    if (FAutoTileActivated || isEmpty) return;
+    if (isEmpty) return;
     if (loader.IsLoaded(parts.studies.ActiveStudyUid()))
         layOut();
     else

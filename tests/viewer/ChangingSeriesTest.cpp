@@ -1,3 +1,4 @@
+#include <QLabel>
 #include <QScrollBar>
 #include <QTest>
 
@@ -86,4 +87,16 @@ TEST_F(ChangingSeries, AViewThatTheReaderHasClearedStaysEmpty) {
     form->UpdateTimerTimer();
     ASSERT_EQ(view(1)->ScrollBar->maximum(), 8);
     EXPECT_TRUE(view(2)->Filename().isEmpty());
+}
+
+TEST_F(ChangingSeries, WhatIsDeletedElsewhereStaysOnTheScreen) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    ASSERT_TRUE(database->DeleteStudy(ct.studyUid));
+    form->UpdateTimerTimer();
+    EXPECT_EQ(shown(1), ct.sopInstanceUid(0));
+    for (const auto* label : Parts().views.findChildren<QLabel*>(Qt::FindDirectChildrenOnly))
+        EXPECT_TRUE(label->isHidden()) << label->text().toStdString();
+    wheel(view(1), 1);  // its file has gone
+    EXPECT_TRUE(Until([&] { return !view(1)->IsLoading(); }));
 }
