@@ -39,6 +39,7 @@ TdView* TileGrid::makeTile(int number) {
     tile->Set_DCMtool(parent.Tool());
     tile->oldTool = parent.oldTool;
     if (parent.Marking().IsCalibrating()) tile->Marking().StartCalibration();
+    tile->Marking().TakeScoutLines(parent.Marking());
 
     const auto forward = [&](auto signal) { QObject::connect(tile, signal, &parent, signal); };
     forward(&TdView::OnMouseMove);

@@ -196,8 +196,7 @@ void ViewMarking::DeleteAllCalibrations() {
     view.FMeasureList->Remove(gone);
 }
 
-// --- scout lines and 3D
-// cursor
+// --- scout lines and 3D cursor
 
 void ViewMarking::SetScoutPilotDicomData(const DICOMdata& image) {
     pilot = ScoutPilot(image);
@@ -217,6 +216,11 @@ void ViewMarking::SetCursor3D(bool on) {
     cursor3D = on;
     Invalidate();
     for (TdView* tile : view.Tiles()) tile->Marking().SetCursor3D(on);
+}
+
+void ViewMarking::TakeScoutLines(const ViewMarking& parent) {
+    pilot = parent.pilot;
+    cursor3D = parent.cursor3D;
 }
 
 void ViewMarking::SetScoutLineMode(TScoutLineMode mode) {

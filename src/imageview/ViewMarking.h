@@ -68,6 +68,8 @@ public:
     /// Takes scout lines and cursor away.
     void ClearImage();
     void SetCursor3D(bool on);
+    /// A new tile shows them, too.
+    void TakeScoutLines(const ViewMarking& parent);
     bool Cursor3D() const { return cursor3D; }
     void SetScoutLineMode(TScoutLineMode mode);
     void SetScoutLineThickness(int pixels);  ///< 0 and below change nothing

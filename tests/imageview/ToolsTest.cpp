@@ -508,11 +508,13 @@ TEST_F(Tools, ReachTheUpperRightCornerToo) {
 TEST_F(Tools, NewTilesTakeOverWhatTheViewIsDoing) {
     Open(Phantom(Phantom::UltrasoundClip));
     for (int tool : {7, 2, 2}) view.Set_DCMtool(tool);
+    view.Marking().SetScoutPilotDicomData(view.DicomData());
     view.SetTiling(2, 1);
     EXPECT_EQ(view.Tiles()[1]->Tool(), 2);
     EXPECT_EQ(view.Tiles()[1]->OldTool(), 7) << "the one to go back to";
     view.Marking().StartCalibration();
     view.SetTiling(2, 1);
+    EXPECT_TRUE(view.Tiles()[1]->Marking().Snapshot()->pilot);
     EXPECT_TRUE(view.Tiles()[1]->Marking().IsCalibrating());
 }
 
