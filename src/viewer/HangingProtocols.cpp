@@ -171,6 +171,7 @@ void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QStr
         entry->FSerInstUID = uid;
     }
     placeSeries();
+    choosePresentationMode(protocol.presentationMode);
 }
 
 void HangingProtocols::applyGeneral(const HangingProtocolFile& file, int protocolIndex) {
@@ -194,6 +195,7 @@ void HangingProtocols::applyGeneral(const HangingProtocolFile& file, int protoco
     parts.placement.IsPlaced = true;
     parts.placement.AutoLoadSeries(1);
     if (parts.views.DualMonitor()) parts.placement.AutoLoadSeries(2);
+    choosePresentationMode(protocol.presentationMode);
     if (protocol.defaultZoom == 1)
         for (TdView* view : parts.views.VisibleViews())
             whenShown(view, [view] { view->AdjustImageToZoomPct(100); });
@@ -201,11 +203,6 @@ void HangingProtocols::applyGeneral(const HangingProtocolFile& file, int protoco
 
 void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
     const CommandTable& commands = parts.commands;
-    // The reader's own choice stays the one for studies without protocol.
-    int& chosenMode = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->LeftToolBarIndex;
-    const int before = chosenMode;
-    parts.sideBar.SetToolbarMode(protocol.presentationMode);
-    chosenMode = before;
     if (protocol.defaultTool >= 0 && protocol.defaultTool < int(std::size(ToolCommands)))
         run(commands, ToolCommands[protocol.defaultTool]);
     turn(commands, "Overlay1", protocol.textOverlay);
@@ -217,6 +214,15 @@ void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
         turn(commands, "VOILUT1", protocol.defaultWindowing == 0);
     turn(commands, "Autokontrast1", protocol.defaultWindowing == 2);
     if (!FSkipScopeChange) run(commands, protocol.scope == 0 ? "Series2" : "Image4");
+}
+
+/// Once the series are in their places: only views with images can be coupled. The reader's own choice stays
+/// the one for studies without protocol.
+void HangingProtocols::choosePresentationMode(int mode) {
+    int& chosenMode = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->LeftToolBarIndex;
+    const int before = chosenMode;
+    parts.sideBar.SetToolbarMode(mode);
+    chosenMode = before;
 }
 
 void HangingProtocols::placeSeries() {
@@ -246,6 +252,7 @@ void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
         // Last: the tiles take over what is recorded for the series.
         const QPoint tiles = entry.GetTiling();
         view->SetTiling(std::clamp(tiles.x(), 1, 5), std::clamp(tiles.y(), 1, 5));
+        if (view != parts.views.ActiveView()) view->DisableTileViewFrames();
     });
 }
 

@@ -46,6 +46,7 @@ private:
     void applySpecific(const HangingProtocolFile& file, const QString& section, int protocolIndex);
     void applyGeneral(const HangingProtocolFile& file, int protocolIndex);
     void applyCommon(const HangingProtocol& protocol);
+    void choosePresentationMode(int mode);
     void placeSeries();
     void hang(TdView* view, const SeriesPlace& place, const THPArray& entry);
     void whenShown(TdView* view, std::function<void()> action);

@@ -23,7 +23,7 @@ TEST_F(Hanging, ASpecificProtocolPlacesTheSeries) {
     write(
         "CT.ini",
         "[Late,Early]\nNumberOfHPs=1\nProtocolName=Side by side\nProtocolName1=Late alone\n"
-        "Monitor1Cols=2\nMonitor1Rows=1\nNumberOfSeries=1\n"
+        "Monitor1Cols=2\nMonitor1Rows=1\nNumberOfSeries=1\nPresentationMode=0\n"
         "SeriesDescription[0]=Late\nViewNumber[0]=1\nTiling[0]=2X1\nRotation[0]=90\n"
         "SeriesDescription[1]=Early\nViewNumber[1]=2\nWindowType[1]=2\nWinWidth[1]=1400\nWinCenter[1]=-400\n"
         "Monitor1Cols1=1\nMonitor1Rows1=1\nNumberOfSeries1=0\n"
@@ -32,6 +32,7 @@ TEST_F(Hanging, ASpecificProtocolPlacesTheSeries) {
     EXPECT_EQ(Shown(), (QStringList{"Late", "Early"}));
     const QList<TdView*> views = Parts().views.VisibleViews();
     EXPECT_EQ(views[0]->GetTiling(), QPoint(2, 1));
+    EXPECT_TRUE(views[0]->Synchronize() && views[1]->Synchronize());
     EXPECT_EQ(views[0]->ImageRotationAngle(), 90);
     EXPECT_EQ(views[1]->WindowWidth(), 1400);
     EXPECT_EQ(views[1]->WindowCenter(), -400);
