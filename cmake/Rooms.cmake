@@ -50,12 +50,16 @@ endfunction()
 set(VERSION_SOURCE ${PROJECT_BINARY_DIR}/VersionSection.c)
 configure_file(${PROJECT_SOURCE_DIR}/cmake/VersionSection.c.in ${VERSION_SOURCE} @ONLY)
 
+# All that a person needs to work with the suite: programs, modules and their files, but no tests.
+add_custom_target(suite)
+
 function(add_module name)
   cmake_parse_arguments(MODULE "" "" "SOURCES;DEPENDS" ${ARGN})
   add_library(${name} SHARED ${MODULE_SOURCES} ${VERSION_SOURCE})
   set_target_properties(${name} PROPERTIES AUTOMOC ON AUTORCC ON LIBRARY_OUTPUT_DIRECTORY ${LIBRARY_DIR})
   target_link_libraries(${name} PRIVATE ${MODULE_DEPENDS})
   target_link_options(${name} PRIVATE -Wl,--exclude-libs,ALL -Wl,--no-undefined)
+  add_dependencies(suite ${name})
 endfunction()
 
 function(add_suite_program name)
@@ -64,6 +68,7 @@ function(add_suite_program name)
   set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOUIC ON AUTORCC ON)
   target_link_libraries(${name} PRIVATE ${PROGRAM_DEPENDS})
   add_dependencies(${name} resources vendor)
+  add_dependencies(suite ${name})
 endfunction()
 
 include(GoogleTest)
