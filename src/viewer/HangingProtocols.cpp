@@ -117,6 +117,7 @@ void HangingProtocols::Forget() {
     alternatives.clear();
     current = 0;
     FHangingProtocolSettings.AffectedStudyUID.clear();
+    if (readersAutoContrast) parts.data.autoContrast = *std::exchange(readersAutoContrast, {});
     fillPopup();
 }
 
@@ -212,7 +213,10 @@ void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
             view->SetShowBitmapOverlay(protocol.bitmapOverlay);
     if (protocol.defaultWindowing == 0 || protocol.defaultWindowing == 1)
         turn(commands, "VOILUT1", protocol.defaultWindowing == 0);
-    turn(commands, "Autokontrast1", protocol.defaultWindowing == 2);
+    if (!readersAutoContrast) readersAutoContrast = parts.data.autoContrast;
+    parts.data.autoContrast = protocol.defaultWindowing == 2;
+    for (TdView* view : parts.views.Views())
+        if (view->Filename().isEmpty()) view->FAutoContrast = parts.data.autoContrast;
     if (!FSkipScopeChange) run(commands, protocol.scope == 0 ? "Series2" : "Image4");
 }
 
@@ -237,11 +241,8 @@ void HangingProtocols::placeSeries() {
 
 void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArray& entry) {
     view->FAutoContrast = parts.data.autoContrast || entry.FWindowType == 1;
-    const auto endAutoContrast = [this, view] { view->FAutoContrast = parts.data.autoContrast; };
-    if (!parts.placement.LoadSeriesIntoView(view, place)) return endAutoContrast();
-    whenShown(view, [this, view, place, entry, endAutoContrast] {
-        endAutoContrast();
-        if (parts.placement.PlaceOf(view) != place) return;
+    if (!parts.placement.LoadSeriesIntoView(view, place)) return;
+    whenShown(view, [this, view, entry] {
         const int scope = view->PR() ? view->PR()->Scope() : 0;
         view->SetScope(0);
         view->SetImageRotationAngle(entry.FRotation);
@@ -256,18 +257,22 @@ void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
     });
 }
 
-/// Runs once, when the view has its picture and before that is painted; at once when the cache had it.
+/// Runs once, when the view has the picture of its series and before that is painted; at once when the cache
+/// had it. Never when another series has taken the view meanwhile. Ends the auto contrast of the first
+/// picture.
 void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
-    if (view->HasImage() && !view->IsLoading()) {
-        action();
-        return;
-    }
+    const SeriesPlace place = parts.placement.PlaceOf(view);
+    const auto finish = [this, view, place, action] {
+        view->FAutoContrast = parts.data.autoContrast;
+        if (parts.placement.PlaceOf(view) == place) action();
+    };
+    if (view->HasImage() && !view->IsLoading()) return finish();
     auto* once = new QObject(this);
-    connect(view, &TdView::StateChanged, once, [view, once, action] {
+    connect(view, &TdView::StateChanged, once, [view, once, finish] {
         if (!view->HasImage() || view->IsLoading()) return;
         disconnect(view, nullptr, once, nullptr);
         once->deleteLater();
-        action();
+        finish();
     });
 }
 

@@ -6,6 +6,7 @@
 
 #include <QObject>
 #include <functional>
+#include <optional>
 
 class QMenu;
 class TdView;
@@ -58,6 +59,7 @@ private:
     THangingProtocolClass model;
     QStringList alternatives;
     int current = 0;
+    std::optional<bool> readersAutoContrast;  ///< what holds again for studies without protocol
     QMenu* HPPopup = nullptr;
     struct {
         bool ShowBitmapOverlay = true;

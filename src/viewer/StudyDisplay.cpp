@@ -30,10 +30,10 @@ StudyDisplay::StudyDisplay(const ViewerParts& parts, StudyLoader& loader, Hangin
 }
 
 void StudyDisplay::resetViews() {
+    hanging.Forget();
     for (TdView* view : parts.views.Views()) view->FAutoContrast = parts.data.autoContrast;
     parts.placement.IsPlaced = false;
     parts.views.Reset();
-    hanging.Forget();
     if (QAction* stack = parts.commands.Find("Stack1")) stack->trigger();
 }
 

@@ -57,6 +57,22 @@ TEST_F(Hanging, TheGeneralSectionLaysOutTheRest) {
     EXPECT_EQ(form->GetActViewer()->ImageZoomPct(), 100);
 }
 
+TEST_F(Hanging, AProtocolRulesItsOwnStudyAlone) {
+    write("CT.ini", "[GENERAL]\nDefaultWindowing=2\nDefaultZoom=1\n");
+    const TStudyInfo ruled = Study("First^Patient", {"A"});
+    Phantom mr(Phantom::MR);
+    Import(mr);
+    Open({ruled});
+    EXPECT_TRUE(form->GetActViewer()->FAutoContrast);
+    EXPECT_FALSE(form->GetActViewer()->FitInZoom());
+    // The next patient comes before the first picture is there.
+    form->ShowStudies({ruled}, false);
+    ASSERT_TRUE(Until([&] { return !form->GetActViewer()->Filename().isEmpty(); }));
+    Open({Row(mr.studyUid)});
+    EXPECT_FALSE(form->GetActViewer()->FAutoContrast);
+    EXPECT_TRUE(form->GetActViewer()->FitInZoom());
+}
+
 TEST_F(Hanging, NothingOutsideTheFolderIsRead) {
     QFile secret(TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "x.ini");
     ASSERT_TRUE(secret.open(QIODevice::WriteOnly));
