@@ -20,8 +20,8 @@ std::unique_ptr<DcmAutoRouting> instance;
 void ConfigureRoutingLogger(const DcmConfiguration::Logging& logging) {
     OFLogger logger = getScuLogger();
     logger.removeAllAppenders();
-    logger.addAppender(
-        MakeLogFileAppender(StoredPath(logging.logfile).c_str(), logging.maxsize, logging.count));
+    logger.addAppender(MakeLogFileAppender(StoredFile(logging.logfile, GetLogPath()).c_str(), logging.maxsize,
+                                           logging.count));
     logger.setLogLevel(logging.loglevel);
 }
 

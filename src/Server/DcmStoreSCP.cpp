@@ -121,8 +121,8 @@ void DcmStoreSCP::InitLogging() {
     const DcmConfiguration::Logging& logging = m_configuration.server.logging;
     if (!logging.enabled) return;
 
-    const SharedAppenderPtr appender =
-        MakeLogFileAppender(OFString(StoredPath(logging.logfile).c_str()), logging.maxsize, logging.count);
+    const SharedAppenderPtr appender = MakeLogFileAppender(
+        OFString(StoredFile(logging.logfile, GetLogPath()).c_str()), logging.maxsize, logging.count);
     OFLogger logger = getScpLogger();
     logger.addAppender(appender);
     logger.setLogLevel(logging.loglevel);
@@ -183,7 +183,7 @@ void DcmStoreSCP::setUpAssociationControl() {
 
 bool DcmStoreSCP::loadAssociationProfile() {
     const OFLogger logger = getScpLogger();
-    const std::string file = StoredPath(m_configuration.server.assoccontrol.configfile);
+    const std::string file = StoredFile(m_configuration.server.assoccontrol.configfile, GetServerPath());
     const std::string profile = profileName(m_configuration.server.assoccontrol.profile);
     const OFCondition read =
         DcmAssociationConfigurationFile::initialize(m_associationConfiguration, file.c_str());

@@ -194,6 +194,9 @@ TEST_F(ConfigurationTest, FoldersLieInTheInstallation) {
     EXPECT_EQ(configuration.server.assoccontrol.configfile, data + "Server/setup.cfg");
     EXPECT_EQ(configuration.server.general.database, data + "Tessaro_Database/");
     EXPECT_EQ(StoredFolder("/images\\ct"), "/images/ct/");
+    EXPECT_EQ(StoredFile("/logs\\own.log", GetLogPath()), "/logs/own.log");
+    EXPECT_EQ(StoredFile("C:\\ProgramData\\dicom.log", GetLogPath()), data + "Logs/dicom.log");
+    EXPECT_EQ(StoredFile("profiles.cfg", GetServerPath()), data + "Server/profiles.cfg");
     EXPECT_FALSE(CreateDirectoryPath("D:\\Images"));
     EXPECT_FALSE(QDir("D:").exists());
 }

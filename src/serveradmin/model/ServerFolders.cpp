@@ -47,6 +47,11 @@ std::string StoredPath(std::string text) {
     return text;
 }
 
+std::string StoredFile(const std::string& text, const std::string& folder) {
+    const std::string path = StoredPath(text);
+    return path.empty() || path[0] == '/' ? path : folder + path.substr(path.rfind('/') + 1);
+}
+
 bool CreateDirectoryPath(const std::string& folder, bool withParents) {
     const QString path = QString::fromStdString(StoredFolder(folder));
     if (!QDir::isAbsolutePath(path)) return false;
