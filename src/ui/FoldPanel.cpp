@@ -88,11 +88,12 @@ void TFoldPanel::ApplyStatus() {
     updateGeometry();
 
     auto* splitter = qobject_cast<QSplitter*>(parentWidget());
-    if (splitter && !folded && FLastDim > 0) {
+    const int wanted = folded ? CollapsedSize() : FLastDim;
+    if (splitter && wanted > 0) {  // the neighbour gives the room, and takes it
         QList<int> sizes = splitter->sizes();
         const int own = splitter->indexOf(this), neighbour = own == 0 ? 1 : own - 1;
-        if (neighbour < sizes.size()) sizes[neighbour] = qMax(0, sizes[neighbour] + sizes[own] - FLastDim);
-        sizes[own] = FLastDim;
+        if (neighbour < sizes.size()) sizes[neighbour] = qMax(0, sizes[neighbour] + sizes[own] - wanted);
+        sizes[own] = wanted;
         splitter->setSizes(sizes);
     }
     m_folding = false;
