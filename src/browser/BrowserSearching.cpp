@@ -77,9 +77,10 @@ void TStudyBrowserForm::ShowDatabasePage() {
     PageShown();
 }
 
-void TStudyBrowserForm::ShowStudyList(const TArrStudyInfo& studies) {
+void TStudyBrowserForm::SearchExactly(const TStudyKeys& keys) {
+    ShowDatabasePage();
     m_parts.list->SetPatientFilter({});
-    m_parts.list->SetStudies(studies);
+    m_parts.search->SearchExactly(keys);
     ListReplaced(false);
 }
 
@@ -151,7 +152,7 @@ void TStudyBrowserForm::SearchForPatient(const TStudyInfo& patient) {
 void TStudyBrowserForm::RefreshDatabaseView() {
     if (m_parts.pages->Page() != BrowserPage::Database) return UpdateLocalFlagOnStudyList();
     try {
-        m_parts.list->RefreshStudies(m_database->Find(m_parts.search->LastLocalFilter()));
+        m_parts.list->RefreshStudies(m_parts.search->FindAgain());
     } catch (const std::exception& e) {
         GetLogger()->LogException("RefreshDatabaseView", e);
     }
@@ -233,7 +234,7 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
         return m_parts.patients->RemovePatientOf(patient);
     }
     const bool isKnown = list->Contains(studyUid);
-    if (!isKnown && !m_database->Fits(m_parts.search->LastLocalFilter(), studyUid)) return;
+    if (!isKnown && !m_parts.search->Fits(studyUid)) return;
     const int before = isKnown ? list->IndexOf(studyUid).siblingAtColumn(colImages).data().toInt() : 0;
     list->PutStudy(row);
     if (isKnown)

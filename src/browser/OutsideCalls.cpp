@@ -73,14 +73,12 @@ void OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool ap
 
     const BrowserParts& parts = m_browser->Parts();
     if (!append) m_browser->Opening()->BeginOpening();
-    m_browser->ShowDatabasePage();
     parts.mask->ClearSearchFilterMask();
     parts.mask->SetIdentities(keys.PatientIDs.value(0), {}, {});
-    QStringList found;
-    if (parts.database->IsOpen()) found = parts.database->Database()->Connection().FindStudies(keys);
-    m_browser->ShowStudyList(parts.database->Rows(found));
-    if (found.isEmpty()) return NothingFound(BrowserText(BrowserMessage::NothingFound), append);
-    if (fromFile && found.size() > Info().GetCustomSettings()->GDTMaxAutoOpenStudies)
+    m_browser->SearchExactly(keys);
+    const int found = parts.list->Count();
+    if (found == 0) return NothingFound(BrowserText(BrowserMessage::NothingFound), append);
+    if (fromFile && found > Info().GetCustomSettings()->GDTMaxAutoOpenStudies)
         return m_browser->BringToFront();
     parts.list->TickAll(true);
     m_browser->Opening()->ViewerButtonClick(append);

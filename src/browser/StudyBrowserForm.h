@@ -26,6 +26,7 @@ class TFoldPanel;
 class TToolBar;
 class TransferMenu;
 class WelcomeNote;
+struct TStudyKeys;
 
 // The study browser, the program's main window. It makes the parts below and connects them; what they do lies
 // in their own classes.
@@ -76,7 +77,7 @@ public:
 
     // For calls of other programs
     void ShowDatabasePage();
-    void ShowStudyList(const TArrStudyInfo& studies);
+    void SearchExactly(const TStudyKeys& keys);  // on the page Database
     void FoldPatientList();
     // The window that was used last.
     QWidget* TopmostWindow() const;

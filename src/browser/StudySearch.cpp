@@ -53,12 +53,31 @@ void StudySearch::Cancel() {
 void StudySearch::SearchLocal(const TStudyInfo& filter, bool keepList) {
     Cancel();
     m_lastLocal = filter;
+    m_lastKeys.reset();
     TArrStudyInfo found = m_database->Find(filter);
     if (!keepList) return m_list->SetStudies(found);
     QSet<QString> known;
     for (const TStudyInfo& study : m_list->AllStudies()) known.insert(study.StudyInstanceUID);
     found.removeIf([&](const TStudyInfo& study) { return known.contains(study.StudyInstanceUID); });
     m_list->AppendStudies(found);
+}
+
+void StudySearch::SearchExactly(const TStudyKeys& keys) {
+    Cancel();
+    m_lastKeys = keys;
+    m_list->SetStudies(FindAgain());
+}
+
+TArrStudyInfo StudySearch::FindAgain() const {
+    if (!m_lastKeys) return m_database->Find(m_lastLocal);
+    if (!m_database->IsOpen()) return {};
+    return m_database->Rows(m_database->Database()->Connection().FindStudies(*m_lastKeys));
+}
+
+bool StudySearch::Fits(const QString& studyUid) const {
+    if (!m_lastKeys) return m_database->Fits(m_lastLocal, studyUid);
+    return m_database->IsOpen() &&
+           m_database->Database()->Connection().FindStudies(*m_lastKeys).contains(studyUid);
 }
 
 void StudySearch::SearchArchives(const QStringList& archives, const TStudyInfo& filter, bool keepList,

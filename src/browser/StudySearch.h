@@ -4,8 +4,10 @@
 #include <QStringList>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
+#include "database/SQLiteConnection.h"
 #include "database/StudyInfo.h"
 
 class BackgroundRequest;
@@ -23,6 +25,8 @@ public:
 
     // Done when it returns. `keepList`: the list grows.
     void SearchLocal(const TStudyInfo& filter, bool keepList);
+    // The studies of the local database that have exactly these identities.
+    void SearchExactly(const TStudyKeys& keys);
     // `then` runs when all archives have answered or failed; never for a search that a newer one replaced.
     void SearchArchives(const QStringList& archives, const TStudyInfo& filter, bool keepList,
                         std::function<void()> then = {});
@@ -34,8 +38,9 @@ public:
     void FindSeries(const TStudyInfo& study);
     void FindImages(const TStudyInfo& study, const QString& seriesUid);
 
-    // The filter of the last local search; what arrives is shown when it fits.
-    const TStudyInfo& LastLocalFilter() const { return m_lastLocal; }
+    // What the last local search would find now; what arrives is shown when it belongs to it.
+    TArrStudyInfo FindAgain() const;
+    bool Fits(const QString& studyUid) const;
 
     // Title by which this workstation asks and retrieves.
     static QString GetCallingAETitle();
@@ -56,6 +61,7 @@ private:
     StudyTableModel* m_list;
     LocalStudies* m_database;
     TStudyInfo m_lastLocal;
+    std::optional<TStudyKeys> m_lastKeys;  // the last local search was for these, and not with a filter
     std::vector<std::unique_ptr<BackgroundRequest>> m_requests;
     int m_waiting = 0;
     QStringList m_archives, m_problems;

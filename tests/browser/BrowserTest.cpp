@@ -257,6 +257,22 @@ TEST_F(Browser, ACallThatNamesNobodyOpensNobody) {
     EXPECT_EQ(Opened(), QStringList());
 }
 
+// The information system is often quicker than the images.
+TEST_F(Browser, AfterACallTheListWaitsForThatPatient) {
+    Import("Holm^Ida", "1");
+    TCommandLineParser line;
+    line.SetCommandLine(
+        "/pid\x7F"
+        "12");
+    OutsideCalls(form.get()).RemoteOpenStudy(line, false);
+    EXPECT_TRUE(Names().isEmpty());
+    Import("Berg^Maja", "123");
+    Import("Lund^Per", "12");
+    EXPECT_TRUE(Until([&] { return Names() == QStringList("Lund, Per"); }));
+    form->RefreshDatabaseView();
+    EXPECT_EQ(Names(), QStringList("Lund, Per"));
+}
+
 TEST_F(Browser, CallsThatFollowEachOtherQuicklyAreAllCarriedOut) {
     const QStringList first = Write("Holm^Ida", "1", "a", 30), second = Write("Holm^Ida", "1", "b", 2);
     Import("Berg^Maja", "2");
@@ -313,7 +329,12 @@ TEST_F(Browser, WithoutADatabaseStudiesAreCopiedFromWhereTheyLie) {
 TEST_F(Browser, PanelsUnfoldWithTheFirstStudy) {
     const auto* patients = form->findChild<TFoldPanel*>("fpPatientList");
     const auto* previews = form->findChild<TFoldPanel*>("fpPreviews");
-    EXPECT_TRUE(patients->isCollapsed() && previews->isCollapsed());
+    EXPECT_TRUE(Until([&] {
+        return patients->width() == patients->CollapsedSize() &&
+               previews->height() == previews->CollapsedSize();
+    })) << patients->width()
+        << ' ' << previews->height();
+    EXPECT_LT(form->Parts().table->mapTo(form.get(), QPoint()).x(), 40);
     form->close();
     End();
     Start();  // still empty: nobody has folded them for good
