@@ -138,20 +138,22 @@ TEST_F(Browser, ShowsWhatOtherViewersDoWhileImagesArrive) {
                             "INSERT INTO study (study_iuid, local_patient_id) VALUES ('1.2.3.4', 1);"
                             "INSERT INTO series (series_iuid, study_iuid) VALUES ('1.2.3.5', '1.2.3.4');"
                             "INSERT INTO image (sop_iuid, sop_cuid, series_iuid) VALUES ('1.2.3.6', '', "
-                            "'1.2.3.5')"});
+                            "'1.2.3.5');"
+                            "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 60) "
+                            "INSERT INTO study (study_iuid, local_patient_id) SELECT '1.2.4.' || i, 1 FROM "
+                            "n"});
     ASSERT_TRUE(other.waitForFinished());
     ASSERT_EQ(other.exitCode(), 0);
     auto* watch = form->findChild<DatabaseWatch*>();
     watch->StudyRegistered(R"({"study_iuid":"1.2.3.4","series_iuid":"1.2.3.5","sop_iuid":"1.2.3.6"})");
-    ASSERT_TRUE(Until([&] { return Names().size() == 2; }));
+    ASSERT_TRUE(Until([&] { return Names().size() >= 2; }));
     EXPECT_FALSE(TSQLiteConnection::GetInstance()->GetImageBySopIUID("1.2.3.6"))
         << "what nobody has looked at fills no memory";
     watch->Beat();
     const auto isLocked = [](const TStudyInfo& study) { return study.Locked; };
-    EXPECT_TRUE(Until([&] {
-        const auto studies = List().Studies();
-        return std::any_of(studies.begin(), studies.end(), isLocked);
-    }));
+    EXPECT_TRUE(Until([&] { return Names().size() == 62; }));
+    const auto studies = List().Studies();
+    EXPECT_EQ(std::count_if(studies.begin(), studies.end(), isLocked), 1);
 }
 
 TEST_F(Browser, ShowsWhatArrivesWhenItFitsTheSearch) {
