@@ -76,6 +76,20 @@ TEST_F(ChangingSeries, CoupledViewsStayTogetherWhenSlicesArriveBeforeThem) {
     EXPECT_TRUE(comesTo(following.sopInstanceUid(1), 2)) << shown(2).toStdString();
 }
 
+TEST_F(ChangingSeries, AnotherSeriesInACoupledViewMovesNoOtherView) {
+    Phantom first(Phantom::CT), second(Phantom::CT), third(Phantom::CT);
+    first.slices = second.slices = third.slices = 12;
+    Read({&first, &second, &third});
+    Parts().sideBar.SetToolbarMode(0);
+    wheel(view(1), 3);
+    ASSERT_TRUE(comesTo(second.sopInstanceUid(3), 2));
+    Parts().placement.LoadSeriesIntoView(view(1), Parts().placement.PlaceOf(view(3)));
+    ASSERT_TRUE(comesTo(third.sopInstanceUid(0), 1));
+    wheel(view(1), 1);
+    ASSERT_TRUE(comesTo(third.sopInstanceUid(1), 1));
+    EXPECT_TRUE(comesTo(second.sopInstanceUid(4), 2)) << view(2)->LoadedImageNumber();
+}
+
 TEST_F(ChangingSeries, AViewThatTheReaderHasClearedStaysEmpty) {
     Phantom first(Phantom::CT), second(Phantom::CT);
     Read({&first, &second});

@@ -11,9 +11,9 @@
 SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& placement, ImageSteps& imageSteps)
     : views(views), studies(studies), placement(placement) {
     connect(&imageSteps, &ImageSteps::Moved, this, &SliceSync::follow);
-    // Another series begins with a place of its own; the others stay where they are.
-    connect(&placement, &SeriesPlacement::SeriesShown, this, [this](TdView* view) {
-        if (view->Synchronize()) takePlace(view, view->LoadedImageNumber());
+    // Another series is coupled as it stands now, and so are the others: nothing jumps.
+    connect(&placement, &SeriesPlacement::SeriesShown, this, [this](const TdView* view) {
+        if (view->Synchronize()) UpdateSyncFrameDistances();
     });
     connect(&studies, &StudyModel::StudyChanged, this, &SliceSync::keepPlaces);
     connect(&studies, &StudyModel::SortTypeChanged, this, &SliceSync::keepPlaces);
