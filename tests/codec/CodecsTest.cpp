@@ -184,43 +184,58 @@ TEST_F(CodecsTest, LossyJpeg2000IsMarkedAndKeepsOverlaysOutOfThePicture) {
     for (const Uint16 word : wordsOf(file)) ASSERT_LT(word, 4096);
 }
 
-TEST_F(CodecsTest, FramesInSeveralFragmentsAreFoundWithoutATable) {
-    const Picture picture{"frames", "MONOCHROME2", 1, 16, 12, false, 0, 3, 100, 100};
-    DcmFileFormat file;
-    fill(*file.getDataset(), picture);
-    ASSERT_TRUE(Codecs::convert(file, EXS_JPEG2000LosslessOnly).good());
-
-    // Cut each frame into two fragments, as some scanners do, and leave the table empty.
-    DcmPixelSequence* whole = nullptr;
-    DcmElement* element = nullptr;
-    file.getDataset()->findAndGetElement(DCM_PixelData, element);
-    auto* pixels = static_cast<DcmPixelData*>(element);
-    ASSERT_TRUE(pixels->getEncapsulatedRepresentation(EXS_JPEG2000LosslessOnly, nullptr, whole).good());
+// Cuts each frame into several fragments, as some scanners do. With a table the last of them is so small that
+// only the table tells where the next frame begins.
+std::unique_ptr<DcmPixelSequence> inFragments(DcmPixelSequence& whole, bool hasTable) {
     auto cut = std::make_unique<DcmPixelSequence>(DCM_PixelSequenceTag);
-    cut->insert(new DcmPixelItem(DCM_PixelItemTag));
-    for (unsigned long i = 1; i < whole->card(); ++i) {
+    auto* table = new DcmPixelItem(DCM_PixelItemTag);
+    cut->insert(table);
+    std::vector<Uint8> offsets;
+    Uint32 position = 0;
+    for (unsigned long i = 1; i < whole.card(); ++i) {
         DcmPixelItem* item = nullptr;
         Uint8* bytes = nullptr;
-        whole->getItem(item, i);
+        whole.getItem(item, i);
         item->getUint8Array(bytes);
-        for (const auto& [from, size] :
-             {std::pair<Uint32, Uint32>{0, 1000}, {1000, item->getLength() - 1000}}) {
+        for (int byte = 0; byte < 4; ++byte) offsets.push_back(Uint8(position >> (8 * byte)));
+        const Uint32 length = item->getLength(), last = hasTable ? length - 2 : length;
+        for (const auto& [from, to] : {std::pair<Uint32, Uint32>{0, 1000}, {1000, last}, {last, length}}) {
+            if (from == to) continue;
             auto* part = new DcmPixelItem(DCM_PixelItemTag);
-            part->putUint8Array(bytes + from, size);
+            part->putUint8Array(bytes + from, to - from);
             cut->insert(part);
+            position += to - from + 8;
         }
     }
-    pixels->putOriginalRepresentation(EXS_JPEG2000LosslessOnly, nullptr, cut.release());
+    if (hasTable) table->putUint8Array(offsets.data(), Uint32(offsets.size()));
+    return cut;
+}
 
-    std::vector<Uint16> last(100 * 100);
-    Uint32 fragment = 0;
-    OFString colours;
-    ASSERT_TRUE(
-        pixels->getUncompressedFrame(file.getDataset(), 2, fragment, last.data(), 20000, colours).good());
+TEST_F(CodecsTest, FramesInSeveralFragmentsAreFound) {
+    const Picture picture{"frames", "MONOCHROME2", 1, 16, 12, false, 0, 3, 100, 100};
     const std::vector<Uint16> all = noise(picture);
-    EXPECT_EQ(last, std::vector<Uint16>(all.begin() + 20000, all.end()));
-    ASSERT_TRUE(Codecs::convert(file, EXS_LittleEndianExplicit).good());
-    EXPECT_EQ(wordsOf(file), all);
+    for (const bool hasTable : {false, true}) {
+        DcmFileFormat file;
+        fill(*file.getDataset(), picture);
+        ASSERT_TRUE(Codecs::convert(file, EXS_JPEG2000LosslessOnly).good());
+        DcmPixelSequence* whole = nullptr;
+        DcmElement* element = nullptr;
+        file.getDataset()->findAndGetElement(DCM_PixelData, element);
+        auto* pixels = static_cast<DcmPixelData*>(element);
+        ASSERT_TRUE(pixels->getEncapsulatedRepresentation(EXS_JPEG2000LosslessOnly, nullptr, whole).good());
+        pixels->putOriginalRepresentation(EXS_JPEG2000LosslessOnly, nullptr,
+                                          inFragments(*whole, hasTable).release());
+
+        std::vector<Uint16> last(100 * 100);
+        Uint32 fragment = 0;
+        OFString colours;
+        ASSERT_TRUE(
+            pixels->getUncompressedFrame(file.getDataset(), 2, fragment, last.data(), 20000, colours).good())
+            << hasTable;
+        EXPECT_EQ(last, std::vector<Uint16>(all.begin() + 20000, all.end()));
+        ASSERT_TRUE(Codecs::convert(file, EXS_LittleEndianExplicit).good());
+        EXPECT_EQ(wordsOf(file), all) << hasTable;
+    }
 }
 
 TEST_F(CodecsTest, AHeaderThatContradictsTheJpeg2000StreamIsRefused) {

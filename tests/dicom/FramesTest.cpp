@@ -283,6 +283,11 @@ TEST(Frames, PaintPalettesOfSixteenBits) {
     image.more.add(0x00281223, "OW", words({0, 1, 0x0000, 1, 2, 0x8000}));
     EXPECT_EQ(valuesOf(image.read()),
               (std::vector<int>{0x10, 0x20, 0, 0x20, 0x40, 0x40, 0x30, 0x60, 0x80, 0x30, 0x60, 0x80}));
+
+    // Those of 8 bits keep their values: the view colours them.
+    image.allocated = image.stored = 8;
+    image.pixels = QByteArray("\0\1\2\1", 4);
+    EXPECT_EQ(valuesOf(image.read()), (std::vector<int>{0, 1, 2, 1}));
 }
 
 TEST(Frames, FindOverlaysBesideAndInsideThePixels) {
