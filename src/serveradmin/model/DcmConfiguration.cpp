@@ -120,17 +120,16 @@ bool DcmConfiguration::Load(const std::string& path) {
     return true;
 }
 
-bool DcmConfiguration::Save(const std::string& path) const {
+bool DcmConfiguration::Save(const std::string& path) {
     xmlparser file;
     file.setRoot(rootName);
     file.setAttribute("general", "password", "value", m_passwordDigest);
-    DcmConfiguration values(*this);
     for (const ConfigurationKey& key : ConfigurationKeys())
         file.setAttribute(
             key.section, key.group, key.attribute,
-            std::visit([&](auto* value) { return writtenValue(key, value); }, key.value(values)));
+            std::visit([&](auto* value) { return writtenValue(key, value); }, key.value(*this)));
     writeRules(file, routing);
-    return file.saveFile(path);
+    return file.saveFile(path, &m_error);
 }
 
 void DcmConfiguration::SetPassword(const std::string& password) {

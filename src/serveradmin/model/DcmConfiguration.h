@@ -121,8 +121,8 @@ public:
     /// skipped. False, with the reason in GetError, when the file is no configuration: then nothing has
     /// changed. A missing file is false too, and is written with the present values.
     bool Load(const std::string& path);
-    /// Writes everything; on failure a former file stays as it was.
-    bool Save(const std::string& path) const;
+    /// Writes everything. On failure a former file stays as it was, and GetError tells the reason.
+    bool Save(const std::string& path);
 
     /// Keeps the digest of the password; an empty one removes it.
     void SetPassword(const std::string& password);

@@ -9,7 +9,7 @@
 
 namespace {
 
-bool saveAsServerXml(const DcmConfiguration& configuration) {
+bool saveAsServerXml(DcmConfiguration& configuration) {
     return CreateDirectoryPath(GetServerPath()) && configuration.Save(GetConfigurationFile());
 }
 

@@ -35,14 +35,16 @@ bool xmlparser::loadFile(const std::string& path) {
     return m_document->LoadFile(path) && !m_document->NoChildren();
 }
 
-bool xmlparser::saveFile(const std::string& path) const {
+bool xmlparser::saveFile(const std::string& path, std::string* reason) const {
     TiXmlPrinter printer;
     m_document->Accept(&printer);
     QSaveFile file(QString::fromStdString(path));
-    if (!file.open(QIODevice::WriteOnly)) return false;
     const qint64 size = qint64(printer.Size());
     // Only flush tells when the disc is full; commit does not.
-    return file.write(printer.CStr(), size) == size && file.flush() && file.commit();
+    const bool saved = file.open(QIODevice::WriteOnly) && file.write(printer.CStr(), size) == size &&
+                       file.flush() && file.commit();
+    if (!saved && reason) *reason = file.errorString().toStdString();
+    return saved;
 }
 
 const char* xmlparser::getRootName() const {

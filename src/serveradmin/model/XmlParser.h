@@ -18,8 +18,8 @@ public:
 
     /// False when the file cannot be read as XML or holds nothing.
     bool loadFile(const std::string& path);
-    /// Replaces the file as a whole: on failure the former one stays as it was.
-    bool saveFile(const std::string& path) const;
+    /// Replaces the file as a whole: on failure the former one stays as it was, and `reason` tells why.
+    bool saveFile(const std::string& path, std::string* reason = nullptr) const;
 
     /// Null when there is no root element.
     const char* getRootName() const;
