@@ -1,4 +1,4 @@
-#include "CommandLine.h"
+#include "serveradmin/steward/CommandLine.h"
 
 #include <cstdio>
 #include <string>

@@ -2,13 +2,12 @@
 
 #include <QStringList>
 #include <optional>
-#include <optional>
 
 /// The actions of Steward that open no window. They need neither an application object nor a display.
 class CommandLine {
 public:
     /// Carries out the first action that the arguments (without the program's name) ask for with all its
-    /// values. False when none does: then the windows are wanted.
+    /// values, and gives the exit code. Nothing when none does: then the windows are wanted.
     static std::optional<int> HandleCommandLine(const QStringList& arguments);
 
     static void ShowUsage();

@@ -1,10 +1,47 @@
+// Steward: configures the storage server. With arguments it may do its work without a window.
+#include <QApplication>
 #include <QFile>
 #include <clocale>
 #include <cstdio>
 
-#include "CommandLine.h"
+#include "core/Config.h"
+#include "core/Logger.h"
 #include "platform/Installation.h"
 #include "platform/InstanceLock.h"
+#include "platform/Mailbox.h"
+#include "platform/Messages.h"
+#include "serveradmin/steward/AdminSheet.h"
+#include "serveradmin/steward/CommandLine.h"
+#include "ui/Language.h"
+#include "ui/Styles.h"
+
+namespace {
+
+constexpr char kMailboxClass[] = "CAdminSheet";
+
+qint64 bringToFront(const MailMessage& message) {
+    QWidget* front = QApplication::activeModalWidget();
+    if (message.number != Messages::bringToFront || !front) return 0;
+    front->raise();
+    front->activateWindow();
+    return 1;
+}
+
+int runWindows(int argc, char** argv) {
+    QApplication application(argc, argv);
+    setlocale(LC_NUMERIC, "C");  // the application object has set that of the user
+    Mailbox mailbox(kMailboxClass, bringToFront);
+    if (!mailbox.open()) TLogger::getInstance()->LogError(mailbox.errorString(), "Mailbox");
+    TNyInfo* info = TConfig::GetInstance()->GetInfo();
+    info->InitializeObject();
+    ApplyVCLStyle();
+    ReadLanguageIni(info->GetCustomIniPath());
+    CAdminSheet().ShowModal();
+    FreeAllSingletons();
+    return 0;
+}
+
+}  // namespace
 
 int main(int argc, char** argv) {
     setlocale(LC_NUMERIC, "C");
@@ -13,13 +50,15 @@ int main(int argc, char** argv) {
         fprintf(stderr, "%s\n", qPrintable(error));
         return 1;
     }
-    // While one Steward runs, a second one ends at once, whatever it was started for.
-    InstanceLock lock("ADMINTOOL-4E8065EF-4AF6-402d-8B1D-4C6F73A20A1D");
-    if (!lock.lock()) return 0;
+    // While one Steward runs, a second one shows its window and ends, whatever it was started for.
+    InstanceLock lock(Messages::stewardLock);
+    if (!lock.lock()) {
+        Mailbox::post(Mailbox::find(kMailboxClass), {.number = Messages::bringToFront});
+        return 0;
+    }
 
     QStringList arguments;
     for (int i = 1; i < argc; ++i) arguments += QFile::decodeName(argv[i]);
     if (const std::optional<int> code = CommandLine::HandleCommandLine(arguments)) return *code;
-    fputs("Steward has no windows yet; \"Steward -h\" tells what it does from the command line.\n", stderr);
-    return 1;
+    return runWindows(argc, argv);
 }

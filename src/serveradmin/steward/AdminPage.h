@@ -1,0 +1,36 @@
+#pragma once
+
+#include <QWidget>
+
+class CAdminSheet;
+class DcmConfiguration;
+
+/// Base of the pages of Steward's window. A page shows values of the sheet's configuration and writes back
+/// what the user has changed when the sheet is closed with OK.
+class CAdminPage : public QWidget {
+public:
+    /// `title` is the number of its text.
+    CAdminPage(CAdminSheet* sheet, int title);
+
+    int TitleCaption() const { return m_title; }
+
+    virtual void SetCaptions() = 0;
+    /// Enables what can be used now; with `load` the controls first take the configuration's values.
+    virtual void UpdateControls(bool /*load*/) {}
+    /// Each time the page is shown.
+    virtual void OnSetActive() {}
+    /// False, after a message, when the page cannot be left as it is.
+    virtual bool OnKillActive() { return true; }
+    virtual void OnApply() {}
+
+protected:
+    CAdminSheet* Sheet() const { return m_sheet; }
+    DcmConfiguration& Configuration() const;
+    QString Caption(int id) const;
+    /// Says what is wrong and goes to the field; always false.
+    bool Refuse(const QString& text, QWidget* field = nullptr);
+
+private:
+    CAdminSheet* m_sheet;
+    int m_title;
+};

@@ -1,0 +1,261 @@
+#include "serveradmin/steward/AdminSheet.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QHBoxLayout>
+#include <QScreen>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QStackedWidget>
+#include <QTreeWidget>
+
+#include "core/Files.h"
+#include "serveradmin/model/ServerFolders.h"
+#include "serveradmin/model/StatusPipeClient.h"
+#include "serveradmin/steward/GeneralPages.h"
+#include "serveradmin/steward/PasswordDlg.h"
+#include "serveradmin/steward/RoutingRulesPage.h"
+#include "serveradmin/steward/ServerPages.h"
+#include "ui/DialogParts.h"
+#include "ui/Icons.h"
+#include "ui/Lists.h"
+#include "ui/MessageDialog.h"
+
+namespace {
+
+constexpr int kTreeWidth = 180;
+constexpr int kNoPage = -1;
+
+/// What an entry of the tree stands for.
+enum Role { CaptionRole = Qt::UserRole, PageRole };
+
+/// As large as its page where the screen allows it.
+class PageArea : public QScrollArea {
+public:
+    explicit PageArea(QWidget* page) {
+        setWidget(page);
+        setWidgetResizable(true);
+        setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    }
+    QSize sizeHint() const override { return WithBar(widget()->sizeHint()); }
+    QSize minimumSizeHint() const override {
+        constexpr int lowest = 200;
+        return WithBar({widget()->minimumSizeHint().width(), lowest});
+    }
+
+private:
+    QSize WithBar(QSize size) const { return size + QSize(verticalScrollBar()->sizeHint().width(), 0); }
+};
+
+}  // namespace
+
+CAdminSheet::CAdminSheet(QWidget* AOwner)
+    : TNyCustomForm(AOwner, Qt::Window | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint),
+      m_tree(new QTreeWidget),
+      m_pages(new QStackedWidget) {
+    setObjectName("AdminSheet");
+    setWindowIcon(NyIcon("server"));
+    LoadConfiguration();
+    AskPassword();
+
+    SetUpTree(m_tree);
+    m_tree->setAlternatingRowColors(false);
+    m_tree->setHeaderHidden(true);
+    m_tree->setItemsExpandable(false);
+    m_tree->setRootIsDecorated(false);
+    m_tree->setIndentation(0);
+    auto* content = new QHBoxLayout;
+    content->setSpacing(0);
+    content->addWidget(m_tree);
+    content->addWidget(MakeLine(Qt::Vertical));
+    content->addWidget(m_pages, 1);
+    auto* buttons = new TButtonRow;
+    m_cancel = buttons->AddButton("btnCancel", {});
+    m_ok = buttons->AddMainButton("btnOK", {});
+    // The field that was typed in keeps the focus, so that a wrong entry is seen before it is put right.
+    m_ok->setFocusPolicy(Qt::TabFocus);
+    connect(m_cancel, &QPushButton::clicked, this, &CAdminSheet::reject);
+    connect(m_ok, &QPushButton::clicked, this, &CAdminSheet::OnOK);
+    LayOutDialog(this, content, buttons);
+    content->setContentsMargins(0, 0, 0, 0);
+
+    MakePages();
+    UpdateLanguage();
+    for (CAdminPage* page : m_allPages) page->UpdateControls(true);
+    // Later: the tree tells of a change while it makes it, and a page may not let go.
+    connect(m_tree, &QTreeWidget::currentItemChanged, this, &CAdminSheet::ShowChosenPage,
+            Qt::QueuedConnection);
+    SizeToPages();
+    m_tree->setFocus();
+}
+
+CAdminSheet::~CAdminSheet() = default;
+
+QString CAdminSheet::GetConfigurationFilePath() {
+    const QString folder = QString::fromStdString(GetServerPath());
+    QDir().mkpath(folder);
+    return folder + "server.xml";
+}
+
+void CAdminSheet::LoadConfiguration() {
+    const QString path = GetConfigurationFilePath();
+    const bool existed = QFileInfo::exists(path);
+    if (m_config.Load(path.toStdString())) {
+        m_saved = m_config;
+    } else {
+        m_fileIsUnreadable = existed;
+        ShowMessage(nullptr, {.text = m_captions.GetCaption(101),
+                              .details = QString::fromStdString(m_config.GetError()),
+                              .type = QMessageBox::Critical});
+    }
+    if (int mode = 0; IsServerRunning() && GetServerMode(mode)) m_config.server.control.mode = mode;
+}
+
+void CAdminSheet::AskPassword() {
+    if (!m_config.HasPassword()) return;
+    CPasswordDlg dialog(m_captions, m_config.GetPassword());
+    m_locked = dialog.ShowModal() != Accepted;
+}
+
+void CAdminSheet::MakePages() {
+    auto* status = new CAdminPageGeneralStatus(this);
+    status->SetLocked(m_locked);
+    AddPage(10, status, "status");
+    if (!m_locked) {
+        AddPage(10, new CAdminPageGeneralPassword(this), "password");
+        AddPage(20, new CAdminPageServerGeneral(this), "server");
+        AddPage(20, new CAdminPageServerLogging(this), "serverLogging");
+        AddPage(20, new CAdminPageServerControl(this), "serverControl");
+        AddPage(20, new CAdminPageServerAssocControl(this), "associations");
+        AddPage(20, new CAdminPageServerAdvanced(this), "advanced");
+        AddPage(30, new CAdminPageOverflowGeneral(this), "overflow");
+        AddPage(40, new CAdminPageRoutingGeneral(this), "routing");
+        AddPage(40, new CAdminPageRoutingLogging(this), "routingLogging");
+        AddPage(40, new CAdminPageRoutingRules(this), "routingRules");
+    }
+    m_tree->expandAll();
+    m_tree->setCurrentItem(m_tree->topLevelItem(0)->child(0));
+}
+
+/// The pages of a category follow each other.
+void CAdminSheet::AddPage(int category, CAdminPage* page, const char* name) {
+    QTreeWidgetItem* parent = m_tree->topLevelItem(m_tree->topLevelItemCount() - 1);
+    if (!parent || parent->data(0, CaptionRole) != category) {
+        parent = new QTreeWidgetItem(m_tree);
+        parent->setData(0, CaptionRole, category);
+        parent->setData(0, PageRole, kNoPage);
+        parent->setFlags(Qt::ItemIsEnabled);
+        QFont heading;
+        heading.setBold(true);
+        parent->setFont(0, heading);
+    }
+    page->setObjectName(name);
+    auto* entry = new QTreeWidgetItem(parent);
+    entry->setData(0, CaptionRole, page->TitleCaption());
+    entry->setData(0, PageRole, m_pages->addWidget(new PageArea(page)));
+    m_allPages.push_back(page);
+}
+
+void CAdminSheet::SizeToPages() {
+    const int captions = static_cast<QAbstractItemView*>(m_tree)->sizeHintForColumn(0) +
+                         m_tree->verticalScrollBar()->sizeHint().width();
+    m_tree->setFixedWidth(std::max(kTreeWidth, captions));
+    // Pages that have not been shown yet do not tell that their texts have made them larger.
+    for (const CAdminPage* page : m_allPages) page->layout()->activate();
+    m_pages->updateGeometry();
+    layout()->activate();
+    constexpr QSize frame(40, 80);  // of the window, and what the desktop keeps for itself
+    resize(sizeHint().boundedTo(screen()->availableSize() - frame));
+}
+
+void CAdminSheet::UpdateLanguage() {
+    setWindowTitle(m_captions.GetCaption(0));
+    m_tree->setAccessibleName(windowTitle());
+    m_ok->setText(m_captions.GetCaption(1));
+    m_cancel->setText(m_captions.GetCaption(2));
+    for (QTreeWidgetItemIterator entry(m_tree); *entry; ++entry)
+        (*entry)->setText(0, m_captions.GetCaption((*entry)->data(0, CaptionRole).toInt()));
+    for (CAdminPage* page : m_allPages) page->SetCaptions();
+}
+
+CAdminPage* CAdminSheet::CurrentPage() const {
+    return m_allPages[size_t(m_pages->currentIndex())];
+}
+
+void CAdminSheet::ShowChosenPage() {
+    const QTreeWidgetItem* entry = m_tree->currentItem();
+    const int chosen = entry ? entry->data(0, PageRole).toInt() : kNoPage;
+    if (chosen == kNoPage || chosen == m_pages->currentIndex()) return;
+    if (CurrentPage()->OnKillActive()) {
+        m_pages->setCurrentIndex(chosen);
+        CurrentPage()->OnSetActive();
+        return;
+    }
+    for (QTreeWidgetItemIterator former(m_tree); *former; ++former)
+        if ((*former)->data(0, PageRole) == m_pages->currentIndex()) m_tree->setCurrentItem(*former);
+}
+
+bool CAdminSheet::IsModified() const {
+    return !m_saved || !(*m_saved == m_config);
+}
+
+bool CAdminSheet::Save() {
+    const QString path = GetConfigurationFilePath();
+    if (m_fileIsUnreadable && QFileInfo::exists(path) && KeepUnreadableFile(path).isEmpty())
+        m_config.SetError("the unreadable file could not be kept");
+    else if (m_config.Save(path.toStdString())) {
+        m_fileIsUnreadable = false;
+        m_saved = m_config;
+        return true;
+    }
+    ShowMessage(this, {.text = QStringLiteral("%1 '%2' (%3)")
+                                   .arg(m_captions.GetCaption(102), path,
+                                        QString::fromStdString(m_config.GetError())),
+                       .type = QMessageBox::Critical});
+    return false;
+}
+
+// A page that does not let go keeps the window open; what has taken effect already, a change of the server's
+// mode, is saved all the same.
+void CAdminSheet::OnOK() {
+    if (m_locked) return accept();
+    const bool complete = CurrentPage()->OnKillActive();
+    if (complete)
+        for (CAdminPage* page : m_allPages) page->OnApply();
+    if (IsModified()) {
+        if (!Save()) return;
+        RunServerControl(ServerControlRequest::Restart);
+    }
+    if (complete) accept();
+}
+
+void CAdminSheet::reject() {
+    if (IsModified() &&
+        ShowMessage(this, {.text = m_captions.GetCaption(4),
+                           .type = QMessageBox::Question,
+                           .buttons = QMessageBox::Yes | QMessageBox::No}) != QMessageBox::Yes)
+        return;
+    TNyCustomForm::reject();
+}
+
+void CAdminSheet::RequestServerStart() {
+    if (!IsModified() || Save()) RunServerControl(ServerControlRequest::Restart);
+}
+
+bool CAdminSheet::RequestServerStop() {
+    RunServerControl(ServerControlRequest::Stop);
+    return !IsServerRunning();
+}
+
+bool CAdminSheet::RequestModeSwitch(int mode) {
+    RunServerControl(ServerControlRequest::SwitchMode, mode);
+    int answered = 0;
+    if (!GetServerMode(answered)) return false;
+    m_config.server.control.mode = answered;
+    return answered == mode;
+}
+
+void CAdminSheet::RunServerControl(ServerControlRequest::Action action, int newMode) {
+    CServerControlDlg dialog(m_captions, {action, m_config.server.control.mode, newMode}, this);
+    dialog.ShowModal();
+}

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "serveradmin/model/DcmConfiguration.h"
+#include "serveradmin/steward/CaptionTable.h"
+#include "serveradmin/steward/ServerControlDlg.h"
+#include "ui/NyForm.h"
+
+class CAdminPage;
+class QPushButton;
+class QStackedWidget;
+class QTreeWidget;
+
+/// Steward's window: a tree of pages at the left, the chosen one at the right.
+///
+///     m_tree | m_pages
+///     -----------------------
+///                 Cancel   OK
+///
+/// The pages work on one configuration. OK writes it to server.xml and restarts the server, when anything has
+/// changed; Cancel changes nothing. A stored password is asked for first: without it only the server's status
+/// is shown.
+class CAdminSheet : public TNyCustomForm {
+    Q_OBJECT
+public:
+    explicit CAdminSheet(QWidget* AOwner = nullptr);
+    ~CAdminSheet() override;
+
+    DcmConfiguration& Configuration() { return m_config; }
+    const CCaptionTable& Captions() const { return m_captions; }
+
+    /// Whether the configuration differs from the file. What stands in the pages counts from OK on.
+    bool IsModified() const;
+    /// Writes server.xml; false after a message. A file that could not be read is kept under another name.
+    bool Save();
+    /// Makes the folder when it is missing.
+    static QString GetConfigurationFilePath();
+
+    /// Starts the server, or starts it again, with the configuration as it is now; saves that first.
+    void RequestServerStart();
+    /// True when the server does not run any more.
+    bool RequestServerStop();
+    /// 0 application, 1 service; at once. True when the server answers in the new mode.
+    bool RequestModeSwitch(int mode);
+
+    void UpdateLanguage() override;
+    void reject() override;
+
+private:
+    void LoadConfiguration();
+    void AskPassword();
+    void MakePages();
+    void AddPage(int category, CAdminPage* page, const char* name);
+    void SizeToPages();
+    CAdminPage* CurrentPage() const;
+    void ShowChosenPage();
+    void OnOK();
+    void RunServerControl(ServerControlRequest::Action action, int newMode = 0);
+
+    DcmConfiguration m_config;
+    std::optional<DcmConfiguration> m_saved;  ///< as it stands in the file; nothing while that is unknown
+    bool m_fileIsUnreadable = false;
+    const CCaptionTable m_captions;
+    bool m_locked = false;
+
+    QTreeWidget* m_tree;
+    QStackedWidget* m_pages;
+    std::vector<CAdminPage*> m_allPages;  ///< in the order of m_pages
+    QPushButton *m_ok, *m_cancel;
+};

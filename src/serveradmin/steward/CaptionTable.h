@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QString>
+#include <map>
+
+/// Every text that Steward shows, by its number: English ones are built in, those of the language file
+/// replace them. A built-in text ends with "(*)", so that a missing one is seen on the screen.
+class CCaptionTable {
+public:
+    /// Takes the texts of the language file in use; says so when there is none.
+    CCaptionTable();
+
+    void SetDefaults();
+    /// Reads the section "[Steward]". A file without it, or one that cannot be read, is reported and changes
+    /// nothing; a missing file changes nothing either.
+    void Load(const QString& path);
+
+    /// "???" for an unknown number.
+    QString GetCaption(int id) const;
+    bool HasCaption(int id) const { return m_captions.contains(id); }
+    /// Writes line breaks for their marks.
+    void SetCaption(int id, QString text);
+
+private:
+    void ReadLine(const QString& line);
+
+    std::map<int, QString> m_captions;
+};
+
+const std::map<int, const char*>& BuiltInCaptions();

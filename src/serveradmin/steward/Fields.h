@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QComboBox>
+#include <QLineEdit>
+#include <QSpinBox>
+
+// Fields that Steward's pages and dialogs share. The wheel turns a page, and never a number or list under the
+// mouse that nobody has clicked.
+
+class CNumberEdit : public QSpinBox {
+    Q_OBJECT
+public:
+    explicit CNumberEdit(QWidget* parent = nullptr);
+
+protected:
+    void wheelEvent(QWheelEvent* event) override;
+};
+
+class CListBox : public QComboBox {
+    Q_OBJECT
+public:
+    explicit CListBox(QWidget* parent = nullptr);
+
+protected:
+    void wheelEvent(QWheelEvent* event) override;
+};
+
+/// Up to 16 characters from the blank to "~" without "\"; anything else is refused with a beep.
+void AcceptAETitle(QLineEdit* edit);
+/// The same for the name or address of a computer.
+void AcceptHost(QLineEdit* edit);
