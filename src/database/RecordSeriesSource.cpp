@@ -4,6 +4,7 @@
 #include "core/Texts.h"
 #include "database/ColumnValues.h"
 #include "database/HeaderFacts.h"
+#include "database/ReportPages.h"
 #include "database/SeriesAnswers.h"
 #include "database/SeriesListing.h"
 #include "dicom/DcmHdrObj.h"
@@ -166,7 +167,10 @@ private:
                              : makePlane(facts->orientation, facts->position);
     }
 
+    /// The disc's own page, else one that is made in the user's temporary folder.
     static QString reportPage(const TImageInfo& report) {
+        for (const char* pages : {"IHE_PDI", "REPORTS"})
+            if (const QString page = FindReportPage(report.ImgFilename, pages); !page.isEmpty()) return page;
         const QString folder = Folders::temp() + "Reports/";
         const QString page = folder + OutsideNames::plainName(report.SopInstUID) + ".htm";
         QDir().mkpath(folder);

@@ -12,9 +12,9 @@
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
 #include "database/PresentationStateFiles.h"
+#include "database/ReportPages.h"
 #include "database/SQLiteConnection.h"
 #include "database/UnfinishedFiles.h"
-#include "dicom/DcmDirObj.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Transcoding.h"
 #include "dicom/Uids.h"
@@ -54,21 +54,9 @@ bool decompressInto(const QString& from, const QString& to) {
     return false;
 }
 
-/// Discs keep the page of a report beside its file's folder "DICOM", in "REPORTS".
-QString findReportPage(const QString& fileName) {
-    QStringList parts = fileName.split('/');
-    for (qsizetype i = parts.size() - 2; i >= 0; --i) {
-        if (parts.at(i).compare("DICOM", Qt::CaseInsensitive) != 0) continue;
-        QStringList below = parts.mid(i + 1);
-        below.last() = QFileInfo(below.last()).completeBaseName() + ".HTM";
-        return TdcmDirObj::FindReferencedFile(parts.first(i).join('/') + '/', "REPORTS\\" + below.join('\\'));
-    }
-    return {};
-}
-
 /// Without its page a report can still be shown.
 void copyReportPage(const QString& fileName, const QString& stored) {
-    const QString page = findReportPage(QFileInfo(fileName).absoluteFilePath());
+    const QString page = FindReportPage(QFileInfo(fileName).absoluteFilePath(), "REPORTS");
     if (page.isEmpty()) return;
     try {
         copyFile(page, ImageBox::htmlPage(stored));

@@ -105,6 +105,26 @@ TEST(SeriesSource, ShowsTickedSeriesOnly) {
     EXPECT_EQ(FromRecord(study)->Series().first().number, "2");
 }
 
+TEST(SeriesSource, ShowsTheReportPageThatADiscBrings) {
+    TestInstallation installation;
+    const QString disc = installation.path("DICOM_CD");
+    const auto put = [&](const QString& name) {
+        QDir().mkpath(QFileInfo(disc + name).path());
+        QFile file(disc + name);
+        return file.open(QIODevice::WriteOnly) && file.write("page") == 4;
+    };
+    TStudyInfo study = TestArchive::object(1, 1, 1);
+    TSeriesInfo& series = study.Series.first();
+    series.SerModality = "SR";
+    series.Images.first().SopClassUID = "1.2.840.10008.5.1.4.1.1.88.11";
+    series.Images.first().ImgFilename = disc + "/DICOM/ST1/SR1.dcm";
+    const auto shown = [&] { return FromRecord(study)->Files(series.SerInstUID, 0, stNone)->entries[0].key; };
+    ASSERT_TRUE(put("/DICOM/ST1/SR1.dcm") && put("/REPORTS/ST1/SR1.htm"));
+    EXPECT_EQ(shown(), disc + "/REPORTS/ST1/SR1.htm");
+    ASSERT_TRUE(put("/IHE_PDI/st1/sr1.HTM"));
+    EXPECT_EQ(shown(), disc + "/IHE_PDI/st1/sr1.HTM");
+}
+
 TEST(SeriesSource, ReadsMissingPositionsInTheBackground) {
     TestInstallation installation;
     TArrStudyInfo studies = ReadStudies(writeStudy(installation.path("disc")), true);
