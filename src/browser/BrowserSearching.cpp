@@ -167,11 +167,13 @@ void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(
     m_parts.pages->Folders()->ShowFolder(CommonFolder(paths));
     m_parts.list->SetPatientFilter({});
     m_parts.list->SetStudies({});
+    ListReplaced(false);
     m_parts.scan->Scan(paths, [this, then](const TArrStudyInfo& studies, bool cancelled) {
         if (m_parts.pages->Page() != BrowserPage::Filesystem) return;  // the list is another page's now
         TArrStudyInfo rows = studies;
         for (TStudyInfo& row : rows) m_database->ApplyFlags(row);
         m_parts.list->SetStudies(rows);
+        m_parts.table->setCurrentIndex(m_parts.list->index(0, 0));
         ListReplaced(false);
         if (rows.isEmpty() && !cancelled) ShowStatus(BrowserText(BrowserMessage::NoDicomFiles));
         if (then && !cancelled) then(!rows.isEmpty());

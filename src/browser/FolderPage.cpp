@@ -1,5 +1,6 @@
 #include "browser/FolderPage.h"
 
+#include <QAbstractFileIconProvider>
 #include <QContextMenuEvent>
 #include <QDir>
 #include <QFileSystemModel>
@@ -13,6 +14,19 @@
 #include "core/Config.h"
 #include "core/FolderContents.h"
 #include "ui/Lists.h"
+
+namespace {
+
+// The model asks for picture and kind of every file at each change in an opened folder, on the UI thread.
+// Where images arrive that takes all its time, and the tree shows neither.
+class NoFileKinds : public QAbstractFileIconProvider {
+public:
+    QIcon icon(IconType) const override { return {}; }
+    QIcon icon(const QFileInfo&) const override { return {}; }
+    QString type(const QFileInfo&) const override { return {}; }
+};
+
+}  // namespace
 
 FolderPage::FolderPage(QWidget* parent)
     : QWidget(parent), edFileSystemPath(new QLineEdit), ShellTree(new QTreeView) {
@@ -49,7 +63,9 @@ FolderPage::FolderPage(QWidget* parent)
 
 void FolderPage::Activate() {
     if (m_folders) return;
+    static NoFileKinds noKinds;
     m_folders = new QFileSystemModel(this);
+    m_folders->setIconProvider(&noKinds);
     m_folders->setFilter(QDir::Dirs | QDir::NoDotAndDotDot | QDir::Drives);
     const TAdditionalSettings* settings = TConfig::GetInstance()->GetInfo()->GetAdditionalSettings();
     if (settings && !settings->AutoRefreshTreeView)
@@ -78,23 +94,32 @@ void FolderPage::ShowFolder(const QString& path) {
 }
 
 void FolderPage::ScrollToFolder() {
+    if (!m_folders) return;
     const QModelIndex folder = m_wanted.isEmpty() ? QModelIndex() : m_folders->index(m_wanted);
     if (folder.isValid() && folder == ShellTree->currentIndex())
         ShellTree->scrollTo(folder, QAbstractItemView::PositionAtCenter);
 }
 
 void FolderPage::RefreshTree() {
-    if (!m_folders) return;
-    const QString folder = Folder();
-    ShellTree->setModel(nullptr);
-    delete m_folders;
-    m_folders = nullptr;
-    m_wanted = folder;
+    Leave();
     Activate();
 }
 
+void FolderPage::Leave() {
+    if (!m_folders) return;
+    m_wanted = Folder();
+    ShellTree->setModel(nullptr);
+    delete std::exchange(m_folders, nullptr);
+}
+
+// Another page is shown: nobody looks at what changes on the disc.
+void FolderPage::hideEvent(QHideEvent* event) {
+    QWidget::hideEvent(event);
+    if (!event->spontaneous()) Leave();
+}
+
 void FolderPage::TreeChanged() {
-    const QString folder = m_folders->filePath(ShellTree->currentIndex());
+    const QString folder = m_folders ? m_folders->filePath(ShellTree->currentIndex()) : QString();
     if (folder.isEmpty()) return;
     m_wanted = folder;
     if (!m_typing && !m_scanRuns) edFileSystemPath->setText(folder);

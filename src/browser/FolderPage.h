@@ -21,7 +21,7 @@ public:
     // Shown by a right click in the tree.
     void SetMenu(QMenu* menu) { TreePopup = menu; }
     void SetScanRuns(bool runs) { m_scanRuns = runs; }
-    // Reads nothing from the disc before the page is first needed.
+    // Only the page that is shown reads from the disc.
     void Activate();
 
 signals:
@@ -30,8 +30,10 @@ signals:
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
 
 private:
+    void Leave();
     void TreeChanged();
     void PathTyped(const QString& text);
     void ApplyTypedPath();
