@@ -160,6 +160,10 @@ void ImageReader::readDicom(const FrameKey& key, LoadedImage& image) {
 }
 
 void ImageReader::readPicture(LoadedImage& image) const {
+    // Cameras make pictures beyond Qt's own limit of 128 MB; damaged files still cannot ask for everything.
+    constexpr int LargestPictureInMB = 1024;
+    static const bool limited = (QImageReader::setAllocationLimit(LargestPictureInMB), true);
+    Q_UNUSED(limited)
     QImageReader reader(image.key.file);
     reader.setDecideFormatFromContent(true);
     reader.setAutoTransform(true);

@@ -370,6 +370,16 @@ TEST_F(ViewTest, ReportsAndDocumentsTakeThePlaceOfThePicture) {
     EXPECT_TRUE(view.HasImage());
 }
 
+TEST_F(ViewTest, ShowsPhotographsOfLargeCameras) {
+    const QString photo = installation.path("photo.JPG");
+    QImage picture(8064, 4536, QImage::Format_RGB32);
+    picture.fill(QColor(200, 120, 40));
+    ASSERT_TRUE(picture.save(photo, "JPEG", 50));
+    ASSERT_TRUE(show(photo));
+    EXPECT_TRUE(view.HasImage());
+    EXPECT_NEAR(view.grab().toImage().pixelColor(300, 250).red(), 200, 4);
+}
+
 TEST_F(ViewTest, SaysWhyNothingIsShown) {
     open(Phantom(Phantom::CT));
     ASSERT_TRUE(show(names[0]));
