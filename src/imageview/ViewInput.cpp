@@ -94,6 +94,7 @@ void TdView::paintEvent(QPaintEvent* event) {
     QPainter painter(this);
     useDevicePixels(painter, devicePixelRatioF());
     const QRect whole(QPoint(0, 0), clientSize());
+    if (state.client != whole.size()) RefreshZoom();  // the window has come to a screen of another scaling
     painter.fillRect(whole.adjusted(-1, -1, 1, 1),
                      Qt::black);  // the view may end within a pixel of the screen
     if (tiles || (document && !document->isHidden())) {
