@@ -15,6 +15,7 @@ TileGrid::TileGrid(TdView& parent, int columns, int rows) : parent(parent), colu
 
 TileGrid::~TileGrid() {
     for (TdView* tile : views) {
+        tile->CancelTool();
         tile->blockSignals(true);  // not disconnect(): Qt's style must hear that the widget goes
         tile->hide();
         tile->deleteLater();  // it may be the one whose event asked for another grid

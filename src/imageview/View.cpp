@@ -1,7 +1,6 @@
 #include "imageview/View.h"
 
 #include "core/Background.h"
-#include "database/MultiSequenceIndex.h"
 #include "database/SeriesSource.h"
 #include "dicom/DcmHdrObj.h"
 #include "imageview/DcmCacheList.h"
@@ -106,6 +105,7 @@ void TdView::leaveImage(const LoadedImage* next) {
     if (!state.image || (next && next->key == state.image->key)) return;
     if (tool) tool->leaveImage(*this);
     if (middleTool) middleTool->leaveImage(*this);
+    lockSidebars();
 }
 
 void TdView::clearPicture() {

@@ -25,7 +25,6 @@ class SeriesFiles;
 class TdcmHdrObj;
 class TdcmPRObj;
 class TileGrid;
-class TMultiSequenceIndex;
 class ViewMarking;
 
 /// Shows one image, report or document, or a grid of tiles that are views themselves.
@@ -226,21 +225,17 @@ public:
     /// Saves what is shown: ".htm" and ".html" the report, ".jpg", ".jpeg" and ".bmp" the picture, any other
     /// extension the stored pixels. Throws when the file cannot be written; an empty view writes nothing.
     void SaveToFile(const QString& fileName) const;
-    /// The whole picture at 100 % with its window, without anything above it.
+    /// The whole picture at 100 % with its window, without anything above it: the import makes its object
+    /// from it.
     QImage GetOriginalBitmap() const;
-    /// Writes that picture beside the loaded file, with the ending ".bmp"; throws when that fails.
-    void SaveOriginalForImport() const;
     /// Makes a text part of the shown pixels: upper left corner and height in image pixels. The file and
     /// other views keep theirs; loading the image again takes it away.
     void BurnAnnotationIntoBuffer(const QString& text, int x, int y, int size);
 
     QScrollBar* ScrollBar = nullptr;
-    /// Sub-sequence of the series from the study database; the viewer sets it where a series is split.
-    std::unique_ptr<TMultiSequenceIndex> FMultiSequenceIndex;
 
     int FLoadedStudyNumber = 0, FLoadedSeriesNumber = 0;
-    QString FLastSerUID;        ///< series of the image shown last
-    double gSliceDistance = 0;  ///< of the series, for synchronised views
+    QString FLastSerUID;  ///< series of the image shown last
     double FSyncFrameDistance = 0;
     int FSyncOffset = 0;
 
@@ -262,7 +257,7 @@ signals:
     void OnFilenameChange(TdView* view);
     void OnScrollbarChange(TdView* view);
     void OnPRUpdate(TdView* view, int updateType);  ///< 1 displayed area, 6 filter
-    void OnLockSidebars(bool lock);
+    void OnLockSidebars(bool lock);  ///< a measurement has begun, also between its clicks, or has ended
     void OnCalibEnd(TdView* view);
     void OnUpdateTool(int tool);
     void OnPDFiumViewerCreate(TdView* view);
@@ -316,6 +311,7 @@ private:
     QRect selectBoxRect() const;
     bool isInSelectBox(QPoint screen) const;
     void clickSelectBox(Qt::KeyboardModifiers modifiers);
+    void lockSidebars();
     void paintFrame(QPainter& painter) const;
     void paintNotice(QPainter& painter) const;
     void layOut();
@@ -346,6 +342,6 @@ private:
     QTimer* lateTimer = nullptr;  ///< until an old picture of another series is too old to stay
     QTimer* FZoomTimer = nullptr;
     bool active = false;
-    bool secondPress = false;
+    bool sidebarsLocked = false;
     QPoint pointer;
 };

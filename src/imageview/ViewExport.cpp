@@ -63,14 +63,6 @@ QImage TdView::GetOriginalBitmap() const {
     return RenderView(StateOf(*this), {}, ViewLayer::Picture);
 }
 
-void TdView::SaveOriginalForImport() const {
-    if (!HasImage()) return;
-    const QFileInfo source(key.file);
-    const QImage picture = GetOriginalBitmap();
-    save(source.absolutePath() + "/" + source.completeBaseName() + ".bmp",
-         [&](QIODevice& file) { return picture.save(&file, "BMP"); });
-}
-
 void TdView::BurnAnnotationIntoBuffer(const QString& text, int x, int y, int size) {
     if (!HasImage()) return;
     const PixelFrame& before = *state.image->frame;

@@ -243,6 +243,14 @@ void TdView::mousePressEvent(QMouseEvent* event) {
     } else if (event->button() == Qt::LeftButton && tool && tool->press(*this, place)) {
         gesture = tool.get();
     }
+    lockSidebars();
+}
+
+void TdView::lockSidebars() {
+    const bool busy = gesture || (tool && tool->isBusy());
+    if (busy == sidebarsLocked) return;
+    sidebarsLocked = busy;
+    emit OnLockSidebars(busy);
 }
 
 void TdView::mouseMoveEvent(QMouseEvent* event) {
@@ -265,6 +273,7 @@ void TdView::mouseReleaseEvent(QMouseEvent* event) {
         ended->release(*this, place);
         if (!guard) return;
     }
+    lockSidebars();
     emit OnMouseUp(this, event);
 }
 
@@ -274,7 +283,7 @@ void TdView::mouseDoubleClickEvent(QMouseEvent* event) {
         mousePressEvent(event);
         return;
     }
-    if (tool && HasImage() && tool->doubleClick(*this, place)) return;
+    if (tool && HasImage() && tool->doubleClick(*this, place)) return lockSidebars();
     emit OnDblClick(this);
 }
 
@@ -322,6 +331,7 @@ void TdView::CancelTool() {
     if (gesture) gesture->cancel(*this);
     gesture = nullptr;
     if (tool) tool->cancel(*this);
+    lockSidebars();
     update();
 }
 
@@ -332,6 +342,7 @@ void TdView::Set_DCMtool(int number) {
         gesture = nullptr;
         toolNumber = number;
         tool = MakeTool(number);
+        lockSidebars();
     }
     SetToolCursor();
     for (TdView* tile : Tiles()) {

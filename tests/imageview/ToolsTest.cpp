@@ -494,6 +494,22 @@ TEST_F(Tools, EscapeTakesBackWhatADragHasChanged) {
     }
 }
 
+TEST_F(Tools, SideBarsStayAwayUntilAMeasurementIsComplete) {
+    Open(Phantom(Phantom::CT));
+    QSignalSpy locks(&view, &TdView::OnLockSidebars);
+    view.Set_DCMtool(8);
+    Drag({10, 10}, {30, 10});
+    ASSERT_EQ(locks.size(), 1) << "the second line is awaited";
+    EXPECT_TRUE(locks[0][0].toBool());
+    Drag({10, 30}, {30, 20});
+    ASSERT_EQ(locks.size(), 2);
+    EXPECT_FALSE(locks[1][0].toBool());
+    Drag({10, 10}, {30, 10});
+    view.SetFilename({});
+    ASSERT_EQ(locks.size(), 4);
+    EXPECT_FALSE(locks[3][0].toBool());
+}
+
 TEST_F(Tools, ReachTheUpperRightCornerToo) {
     Phantom ct(Phantom::CT);
     ct.columns = 66;
