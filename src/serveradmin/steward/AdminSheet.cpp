@@ -166,6 +166,7 @@ void CAdminSheet::SizeToPages() {
     layout()->activate();
     constexpr QSize frame(40, 80);  // of the window, and what the desktop keeps for itself
     resize(sizeHint().boundedTo(screen()->availableSize() - frame));
+    CenterOnMonitorFromMousePosition();
 }
 
 void CAdminSheet::UpdateLanguage() {

@@ -36,7 +36,6 @@ public:
         m_running = running;
         update();
     }
-    bool IsRunning() const { return m_running; }
 
 protected:
     void paintEvent(QPaintEvent*) override {
@@ -60,12 +59,10 @@ private:
 CAdminPageGeneralStatus::CAdminPageGeneralStatus(CAdminSheet* sheet)
     : CAdminPage(sheet, 11), m_showLog(new QPushButton), m_start(new QPushButton), m_stop(new QPushButton) {
     constexpr int indentation = 24;
-    const std::array names{"server", "assoccontrol", "overflow", "autorouting"};
     auto* lines = new QVBoxLayout;
     lines->setSpacing(10);
-    for (size_t i = 0; i < names.size(); ++i) {
+    for (size_t i = 0; i < m_bullets.size(); ++i) {
         m_bullets[i] = new Bullet;
-        m_bullets[i]->setObjectName(names[i]);
         m_labels[i] = new QLabel;
         auto* line = new QHBoxLayout;
         line->setSpacing(8);

@@ -1,6 +1,7 @@
 // Steward: configures the storage server. With arguments it may do its work without a window.
 #include <QApplication>
 #include <QFile>
+#include <QMessageBox>
 #include <clocale>
 #include <cstdio>
 
@@ -18,6 +19,21 @@
 namespace {
 
 constexpr char kMailboxClass[] = "CAdminSheet";
+
+bool hasDisplay() {
+    const auto isSet = [](const char* name) { return qEnvironmentVariableIsSet(name); };
+    return isSet("DISPLAY") || isSet("WAYLAND_DISPLAY") || isSet("QT_QPA_PLATFORM");
+}
+
+/// Before there is a window. Whoever started the program from a menu sees no terminal; with arguments it was
+/// started by a program, which waits for its end.
+int fail(int argc, char** argv, const QString& reason) {
+    fprintf(stderr, "%s\n", qPrintable(reason));
+    if (argc > 1 || !hasDisplay()) return 1;
+    QApplication application(argc, argv);
+    QMessageBox::critical(nullptr, "Steward", reason);
+    return 1;
+}
 
 qint64 bringToFront(const MailMessage& message) {
     QWidget* front = QApplication::activeModalWidget();
@@ -46,13 +62,11 @@ int runWindows(int argc, char** argv) {
 int main(int argc, char** argv) {
     setlocale(LC_NUMERIC, "C");
     QString error;
-    if (!Installation::prepare(&error)) {
-        fprintf(stderr, "%s\n", qPrintable(error));
-        return 1;
-    }
+    if (!Installation::prepare(&error)) return fail(argc, argv, error);
     // While one Steward runs, a second one shows its window and ends, whatever it was started for.
     InstanceLock lock(Messages::stewardLock);
     if (!lock.lock()) {
+        if (!lock.errorString().isEmpty()) return fail(argc, argv, lock.errorString());
         Mailbox::post(Mailbox::find(kMailboxClass), {.number = Messages::bringToFront});
         return 0;
     }
@@ -60,5 +74,7 @@ int main(int argc, char** argv) {
     QStringList arguments;
     for (int i = 1; i < argc; ++i) arguments += QFile::decodeName(argv[i]);
     if (const std::optional<int> code = CommandLine::HandleCommandLine(arguments)) return *code;
+    if (!hasDisplay())
+        return fail(argc, argv, "Steward needs a display; \"Steward -h\" tells what it does without one.");
     return runWindows(argc, argv);
 }

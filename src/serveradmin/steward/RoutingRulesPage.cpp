@@ -76,8 +76,9 @@ CAdminPageRoutingRules::CAdminPageRoutingRules(CAdminSheet* sheet)
     m_list->setModel(m_rules);
     SetUpTable(m_list);
     m_list->setSelectionMode(QAbstractItemView::ExtendedSelection);
-    const int widths[] = {105, 105, 120, 60};
-    for (int column = 0; column < 4; ++column) m_list->setColumnWidth(column, widths[column]);
+    m_list->setWordWrap(false);
+    m_list->horizontalHeader()->setSectionResizeMode(QHeaderView::ResizeToContents);
+    m_list->horizontalHeader()->setSectionResizeMode(m_rules->columnCount() - 1, QHeaderView::Stretch);
 
     auto* buttons = new QHBoxLayout;
     for (const auto& [button, name, run] :

@@ -2,10 +2,10 @@
 #include <QTreeWidget>
 
 #include "Gallery.h"
+#include "serveradmin/steward/AdminPage.h"
 #include "serveradmin/steward/AdminSheet.h"
 #include "serveradmin/steward/PasswordDlg.h"
 #include "serveradmin/steward/RoutingRuleDlg.h"
-#include "serveradmin/steward/ServerControlDlg.h"
 
 namespace {
 
@@ -13,14 +13,11 @@ const DcmRoutingRule kRule{"CT01", "NIGHTSTORE", "10.20.4.12", 104, EXS_JPEG2000
 
 std::function<QWidget*()> page(int category, int entry) {
     return [=] {
-        DcmConfiguration configuration;
-        const std::string path = CAdminSheet::GetConfigurationFilePath().toStdString();
-        configuration.Load(path);
-        configuration.routing.Clear();
-        configuration.routing.rules = {
-            kRule, {"MR02", "READING2", "pacs-2.clinic", 11112, EXS_LittleEndianExplicit}};
-        configuration.Save(path);
         auto* sheet = new CAdminSheet;
+        sheet->Configuration().routing.rules = {
+            kRule, {"MR02", "READING2", "pacs-2.clinic", 11112, EXS_LittleEndianExplicit}};
+        for (QWidget* widget : sheet->findChildren<QWidget*>())
+            if (auto* shown = dynamic_cast<CAdminPage*>(widget)) shown->UpdateControls(true);
         auto* tree = sheet->findChild<QTreeWidget*>();
         tree->setCurrentItem(tree->topLevelItem(category)->child(entry));
         return sheet;
