@@ -1,6 +1,7 @@
 // TStudyBrowserForm: pages, searches, and what changes in the database meanwhile.
 #include <QFileInfo>
 #include <QTime>
+#include <QTimer>
 #include <algorithm>
 
 #include "browser/BrowserPages.h"
@@ -138,9 +139,13 @@ void TStudyBrowserForm::SearchFinished(const QStringList& archives, const QStrin
     ShowStatus(
         TNyLocalize::Localize("StatusSearched", "%s: search finished").replace("%s", archives.join(", ")));
     if (problems.isEmpty()) return;
-    ShowMessage(this, {.text = TNyLocalize::Localize("ArchivesFailed", "Not all archives could be searched."),
-                       .details = problems.join('\n'),
-                       .type = QMessageBox::Warning});
+    // What follows the search does not wait for the user's answer.
+    QTimer::singleShot(0, this, [this, problems] {
+        ShowMessage(this,
+                    {.text = TNyLocalize::Localize("ArchivesFailed", "Not all archives could be searched."),
+                     .details = problems.join('\n'),
+                     .type = QMessageBox::Warning});
+    });
 }
 
 void TStudyBrowserForm::SearchForPatient(const TStudyInfo& patient) {

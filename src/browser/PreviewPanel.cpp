@@ -45,7 +45,11 @@ void PreviewPanel::Clear() {
 
 void PreviewPanel::Refresh(BrowserPage page) {
     m_page = page;
-    if (isCollapsed() || !isVisible() || page == BrowserPage::Network) return;
+    if (isCollapsed() || !isVisible()) return;
+    if (page == BrowserPage::Network) {  // what is shown would belong to another list
+        SetEmptyText(m_pictures, {});
+        return Clear();
+    }
     SetEmptyText(m_pictures, Text("PreviewHint", "Tick a study to see its series", {}));
     const QModelIndex row = RowToShow();
     QList<PreviewItem> items;

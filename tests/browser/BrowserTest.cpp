@@ -466,8 +466,11 @@ TEST_F(Browser, ArchivesAreSearchedSideBySideAndFailingOnesNamed) {
     auto* list = form->findChild<QListWidget*>("CheckListBox1");
     for (int row = 0; row < 2; ++row) list->item(row)->setCheckState(Qt::Checked);
     const PreparedAnswers answers;
-    Type("edPatientName", "Smith");
+    Type("edPatientID", "1");
+    QStringList askedBefore;
+    form->PerformSearch(false, false, [&] { askedBefore = answers.Asked() + QStringList("found"); });
     ASSERT_TRUE(Until([&] { return !answers.Asked().isEmpty(); }));
+    EXPECT_EQ(askedBefore, QStringList("found"));
     EXPECT_EQ(Names(), QStringList("Smith, John"));
     EXPECT_EQ(answers.Asked(), QStringList("Not all archives could be searched."));
 
