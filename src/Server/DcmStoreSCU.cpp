@@ -213,6 +213,7 @@ T_ASC_PresentationContextID DcmStoreSCU::adapt(DcmFileFormat& file, T_ASC_Presen
     std::string abstractSyntax, transferSyntax;
     FindPresentationContext(context, abstractSyntax, transferSyntax);
     const E_TransferSyntax target = DcmXfer(transferSyntax.c_str()).getXfer();
+    if (!Codecs::suits(*file.getDataset(), target)) return 0;
     if (file.getDataset()->canWriteXfer(target)) return context;
     if (m_settings.converttosc)
         context = FindPresentationContextID(UID_SecondaryCaptureImageStorage, transferSyntax);

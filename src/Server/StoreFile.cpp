@@ -91,7 +91,8 @@ OFCondition DcmStoreSCP::SaveFile(StoreData& data) {
 }
 
 E_TransferSyntax DcmStoreSCP::storageSyntaxFor(DcmDataset& dataset) const {
-    return m_storageSyntax == EXS_Unknown ? dataset.getOriginalXfer() : m_storageSyntax;
+    if (m_storageSyntax == EXS_Unknown) return dataset.getOriginalXfer();
+    return Codecs::suits(dataset, m_storageSyntax) ? m_storageSyntax : EXS_LittleEndianExplicit;
 }
 
 bool DcmStoreSCP::CreateFilename(StoreData& data, std::string& path) {

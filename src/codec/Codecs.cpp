@@ -249,6 +249,11 @@ OFCondition Codecs::readDataset(DcmDataset& dataset, const void* bytes, std::siz
     return result;
 }
 
+bool Codecs::suits(DcmDataset& dataset, E_TransferSyntax syntax) {
+    return !DcmXfer(syntax).isEncapsulated() || dataset.tagExists(DCM_PixelData) ||
+           dataset.getOriginalXfer() == syntax;
+}
+
 OFCondition Codecs::convert(DcmFileFormat& file, E_TransferSyntax target, const ConversionOptions& options) {
     using Clock = std::chrono::steady_clock;
     DcmDataset& dataset = *file.getDataset();

@@ -35,6 +35,10 @@ OFCondition loadFile(DcmFileFormat& file, const std::string& path, bool acceptDa
 // Reads a dataset that came over the network, with the same guard against nesting.
 OFCondition readDataset(DcmDataset& dataset, const void* bytes, std::size_t size, E_TransferSyntax syntax);
 
+// Whether the object may be written in this syntax. Not a new compressed one without pixels: DCMTK would
+// write it, but other systems refuse a report or a plan that claims to be a compressed image.
+bool suits(DcmDataset& dataset, E_TransferSyntax syntax);
+
 // Brings the object's pixels into the target syntax; from one compressed syntax to another by way of explicit
 // little endian. Only the new representation is kept. After a failure the object is as it was before, its
 // original pixels included. Never throws.

@@ -140,7 +140,7 @@ bool Dataset::SaveFile(const char16_t* fileName, int xfer, int encodingType, int
         if (!file) return EC_IllegalCall;
         auto wanted = E_TransferSyntax(xfer);
         if (xfer == keepSyntax) wanted = dataset()->getCurrentXfer();
-        if (wanted == EXS_Unknown) wanted = EXS_LittleEndianExplicit;
+        if (wanted == EXS_Unknown || !Codecs::suits(*dataset(), wanted)) wanted = EXS_LittleEndianExplicit;
         if (!ChooseRepresentation(wanted, 100, nullptr, false))
             return failure(fromCaller(errorText.c_str()).c_str());
         const std::string path = fromCaller(fileName);

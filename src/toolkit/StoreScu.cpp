@@ -219,6 +219,7 @@ std::vector<Association::Accepted> StoreScu::bestFirst(const Association& associ
 bool StoreScu::prepare(const Association& association, DcmFileFormat& object,
                        Association::Accepted& context) const {
     DcmDataset& dataset = *object.getDataset();
+    if (!Codecs::suits(dataset, context.transferSyntax)) return false;
     if (dataset.canWriteXfer(context.transferSyntax)) return true;
     if (Codecs::convert(object, context.transferSyntax, options).bad()) return false;
     const std::string uid = createsInstanceUid ? UniqueIdentifiers::make() : std::string();

@@ -239,6 +239,20 @@ TEST_F(RoutingTest, NodesGetTheSyntaxTheyTake) {
     }
 }
 
+TEST_F(RoutingTest, ObjectsWithoutPixelsAreNotSentAsCompressedImages) {
+    const QStringList files = series(1);
+    DcmFileFormat report;
+    ASSERT_TRUE(report.loadFile(files[0].toUtf8().constData()).good());
+    delete report.getDataset()->remove(DCM_PixelData);
+    ASSERT_TRUE(report.saveFile(files[0].toUtf8().constData(), EXS_LittleEndianExplicit).good());
+    const StoragePeer peer({ctImage}, {implicitLittle, jpeg2000});
+    const QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port(), EXS_JPEG2000LosslessOnly); });
+    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    const auto objects = peer.waitForObjects(1);
+    ASSERT_EQ(objects.size(), 1u);
+    EXPECT_EQ(objects[0].transferSyntax, implicitLittle);
+}
+
 TEST_F(RoutingTest, OptionsForConvertedObjectsChangeTheForwardedCopyOnly) {
     const QStringList files = series(1);
     const QString original = value(files[0], DCM_SOPInstanceUID);

@@ -121,6 +121,15 @@ TEST_F(StoreTest, EveryStorageSyntaxKeepsThePixels) {
     }
 }
 
+TEST_F(StoreTest, OnlyImagesAreStoredCompressed) {
+    const QuorinProcess server([](DcmConfiguration& c) { c.server.general.storagexfer = 3; });
+    RawDicomPeer peer(server.port());
+    ASSERT_TRUE(peer.associate(ctImage));
+    ASSERT_EQ(peer.store(ctImage, "1.2.3.1.1", object("1.2.3", "1.2.3.1", "1.2.3.1.1")), 0);
+    ASSERT_EQ(server.storedFiles().size(), 1);
+    EXPECT_EQ(stringValue(server.storedFiles()[0], DCM_TransferSyntaxUID), "1.2.840.10008.1.2.1");
+}
+
 TEST_F(StoreTest, HostileObjectsEndNothing) {
     const QuorinProcess server;
     auto peer = std::make_unique<RawDicomPeer>(server.port());

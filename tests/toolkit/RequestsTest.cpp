@@ -230,6 +230,28 @@ TEST(Requests, FilesAreSentInThePreferredSyntaxOrAsTheyAre) {
     }
 }
 
+TEST(Requests, ObjectsWithoutPixelsAreNotSentOrSavedAsCompressedImages) {
+    QTemporaryDir folder;
+    const FreePort port;
+    const QString received = folder.filePath("received"), saved = folder.filePath("saved.dcm");
+    QDir().mkpath(received);
+    const PeerProgram peer("storescp", {"+xa", "-od", received, "PORT"}, folder.path(), port);
+    Phantom ct(Phantom::CT);
+    ct.slices = 1;
+    const QString file = ct.write(folder.filePath("sent")).front();
+    DcmFileFormat report;
+    ASSERT_TRUE(report.loadFile(file.toUtf8().constData()).good());
+    delete report.getDataset()->remove(DCM_PixelData);
+    ASSERT_TRUE(report.saveFile(file.toUtf8().constData(), EXS_LittleEndianExplicit).good());
+
+    ASSERT_TRUE(load(file)->SaveFile(utf16(saved), EXS_JPEG2000LosslessOnly, 1, 3, 0, 0, 0));
+    EXPECT_EQ(textOf(*load(saved), 0x0002, 0x0010), "1.2.840.10008.1.2.1");
+    ASSERT_TRUE(store(peer.port(), folder.filePath("sent"), u"1.2.840.10008.1.2.4.90"));
+    const QStringList names = QDir(received).entryList(QDir::Files);
+    ASSERT_EQ(names.size(), 1);
+    EXPECT_EQ(textOf(*load(received + '/' + names[0]), 0x0002, 0x0010), "1.2.840.10008.1.2.1");
+}
+
 TEST(Requests, NoImageIsCompressedWithLossBecauseAnotherOneWas) {
     QTemporaryDir folder;
     const FreePort port;
