@@ -305,9 +305,8 @@ void TStudyBrowserForm::UpdateLanguage() {
     m_parts.patients->SetCaptions({grid[colPatientName], grid[colPatientID], grid[colBirthDate]});
     fpPatientList->SetCaption(TNyLocalize::Localize("PatientList", "Patients"));
     fpPreviews->SetCaption(TNyLocalize::Localize("PreviewIcons", "Preview Icons"));
-    for (QTreeView* table :
-         {static_cast<QTreeView*>(m_parts.table), static_cast<QTreeView*>(vstPatientTable)})
-        FitCaptions(table->header());
+    FitCaptions(m_parts.table->header(), colDescription);
+    FitCaptions(vstPatientTable->header());
     StatusBar1->UpdateTexts();
     UpdateWelcome();
 }
@@ -385,8 +384,12 @@ void TStudyBrowserForm::ServerConfigurationChanged(bool foldersChanged) {
 
 void TStudyBrowserForm::UpdateWelcome() {
     if (!m_welcome) return;
-    if (m_parts.list->Count() > 0)
+    if (m_parts.list->Count() > 0 && !m_foldedWhileEmpty.isEmpty()) {
+        // Captions are longer in some languages.
+        const int needed = fpPatientList->CollapsedSize() + vstPatientTable->header()->length();
+        fpPatientList->SetLastDim(qMax(fpPatientList->LastDim(), needed));
         for (TFoldPanel* panel : std::exchange(m_foldedWhileEmpty, {})) panel->Expand();
+    }
     const bool first =
         m_parts.pages->Page() == BrowserPage::Database && m_database->IsOpen() && m_database->IsEmpty();
     const TServerSettings& server = *GetInfo()->GetServerSettings();

@@ -76,7 +76,7 @@ void StudyTableDelegate::paint(QPainter* painter, const QStyleOptionViewItem& op
     }
 }
 
-void FitCaptions(QHeaderView* header) {
+void FitCaptions(QHeaderView* header, int except) {
     constexpr int marginAndArrow = 26;
     QFont bold = header->font();
     bold.setBold(true);
@@ -84,7 +84,7 @@ void FitCaptions(QHeaderView* header) {
     for (int column = 0; column < header->count(); ++column) {
         const QString caption = header->model()->headerData(column, Qt::Horizontal).toString();
         const int needed = metrics.horizontalAdvance(caption) + marginAndArrow;
-        if (header->sectionSize(column) < needed) header->resizeSection(column, needed);
+        if (column != except && header->sectionSize(column) < needed) header->resizeSection(column, needed);
     }
 }
 
@@ -136,11 +136,11 @@ void StudyTable::ApplySettings() {
     text.setPointSize(sizes->ListHeaderTextSize);
     text.setBold(true);
     header()->setFont(text);
-    FitCaptions(header());
+    FitCaptions(header(), colDescription);
 }
 
 void StudyTable::RestoreColumns(const TStudyTableSettings& settings) {
-    RestoreHeader(header(), settings);
+    RestoreHeader(header(), settings, colDescription);
     setSortingEnabled(true);
     sortByColumn(settings.SortOrder, settings.SortDirection ? Qt::DescendingOrder : Qt::AscendingOrder);
 }

@@ -75,19 +75,20 @@ private:
     QBrush m_brushes[2];
 };
 
-// Columns that are too narrow for their captions, in this font and language, get wider.
-void FitCaptions(QHeaderView* header);
+// Columns that are too narrow for their captions, in this font and language, get wider; but for the one that
+// takes the spare width.
+void FitCaptions(QHeaderView* header, int except = -1);
 
 // Widths and places of a table's columns, from and into the settings.
 template <class Settings>
-void RestoreHeader(QHeaderView* header, const Settings& settings) {
+void RestoreHeader(QHeaderView* header, const Settings& settings, int except = -1) {
     for (int position = 0; position < header->count(); ++position)
         for (int column = 0; column < header->count(); ++column)
             if (settings.ColumnPositions[size_t(column)] == position)
                 header->moveSection(header->visualIndex(column), position);
     for (int column = 0; column < header->count(); ++column)
         header->resizeSection(column, settings.ColumnWidths[size_t(column)]);
-    FitCaptions(header);
+    FitCaptions(header, except);
 }
 
 template <class Settings>
