@@ -6,6 +6,11 @@
 
 #include <QMouseEvent>
 #include <QSignalBlocker>
+#include <algorithm>
+
+namespace {
+constexpr int RoomForAName = 320;
+}
 
 QString GetStudyTabCaption(const TStudyInfo& study) {
     QString caption = study.PatientName.trimmed();
@@ -62,4 +67,10 @@ void StudyTabs::wheelEvent(QWheelEvent* event) {
 
 void StudyTabs::keyPressEvent(QKeyEvent* event) {
     event->ignore();
+}
+
+QSize StudyTabs::minimumTabSizeHint(int index) const {
+    const QSize least = TCEOTabControl::minimumTabSizeHint(index);
+    if (index != currentIndex()) return least;
+    return least.expandedTo({std::min(tabSizeHint(index).width(), RoomForAName), 0});
 }

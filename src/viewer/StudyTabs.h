@@ -28,6 +28,8 @@ protected:
     void mouseReleaseEvent(QMouseEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    /// However many there are, the active one says whose images these are.
+    QSize minimumTabSizeHint(int index) const override;
 
 private:
     StudyModel& studies;

@@ -71,6 +71,10 @@ TNyMaterialSpeedButton* ThumbnailPanel::addButton(const char* name, const char* 
     button->SetIcon(icon, 18);
     button->setToolTip(hint);
     button->setFocusPolicy(Qt::NoFocus);
+    // A second click must not meet another button because one beside it has come or gone.
+    QSizePolicy place = button->sizePolicy();
+    place.setRetainSizeWhenHidden(true);
+    button->setSizePolicy(place);
     connect(button, &QToolButton::clicked, this, click);
     return button;
 }

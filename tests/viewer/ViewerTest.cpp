@@ -140,6 +140,17 @@ TEST_F(Viewer, OnlyAClickChangesTheStudy) {
     EXPECT_TRUE(button("sbNextStudy")->isHidden());
 }
 
+TEST_F(Viewer, ClicksAtOnePlaceGoFromStudyToStudy) {
+    Open({Study("First^Patient", {"A"}), Study("Second^Patient", {"B"}), Study("Third^Patient", {"C"})});
+    QWidget* panel = button("fpSeriesThumb");
+    const QPoint place = button("sbNextStudy")->mapTo(panel, QPoint(9, 9));
+    for (int study = 1; study <= 2; ++study) {
+        QTest::mouseClick(panel->childAt(place), Qt::LeftButton);
+        EXPECT_EQ(Parts().studies.ActiveIndex(), study);
+        QTest::qWait(20);
+    }
+}
+
 TEST_F(Viewer, AddedStudiesComeBesideTheShownOne) {
     const TStudyInfo first = Study("Patient", {"A"}), prior = Study("Patient", {"Old"});
     Open({first});
