@@ -11,6 +11,7 @@
 #include <QRadioButton>
 #include <QSpinBox>
 #include <QTableView>
+#include <QTcpServer>
 #include <QTest>
 #include <QTreeWidget>
 
@@ -166,11 +167,12 @@ TEST_F(Steward, OnlyWhatWasChangedIsWritten) {
         std::function<void(QWidget*)> person;
         std::function<void(Configuration&)> change;
     };
+    const FreePort free;
     const Case cases[] = {
         {"server", [](QWidget* p) { enter(control<QLineEdit>(p, "aetitle"), "A\\B_1"); },
          [](Configuration& c) { c.server.general.aetitle = "AB_1"; }},
-        {"server", [](QWidget* p) { enter(control<QSpinBox>(p, "port"), "65536"); },
-         [](Configuration& c) { c.server.general.port = 6553; }},
+        {"server", [&](QWidget* p) { enter(control<QSpinBox>(p, "port"), QString::number(free)); },
+         [&](Configuration& c) { c.server.general.port = uint16_t(free); }},
         {"server", [](QWidget* p) { choose(control<QComboBox>(p, "storagexfer"), "RLE (lossless)"); },
          [](Configuration& c) { c.server.general.storagexfer = 5; }},
         {"server", [](QWidget* p) { control<QRadioButton>(p, "storageformat1")->click(); },
@@ -221,12 +223,19 @@ TEST_F(Steward, WrongEntriesAreRefusedInWords) {
         std::function<void(QWidget*)> person;
         const char* message;
     };
+    QTcpServer other;
+    ASSERT_TRUE(other.listen(QHostAddress::AnyIPv4));
     const Case cases[] = {
         {"server", [](QWidget* p) { control<QLineEdit>(p, "aetitle")->clear(); }, "Enter an AE title!"},
         {"server", [](QWidget* p) { control<QLineEdit>(p, "imagebox")->clear(); },
          "Enter a path for the imagebox!"},
         {"server", [](QWidget* p) { enter(control<QLineEdit>(p, "database"), "images"); },
          "Enter a path for the database!"},
+        {"server", [](QWidget* p) { enter(control<QSpinBox>(p, "port"), "0"); },
+         "A port is a number from 1 to 65535."},
+        {"server",
+         [&](QWidget* p) { enter(control<QSpinBox>(p, "port"), QString::number(other.serverPort())); },
+         "This port cannot be used: The bound address is already in use"},
         {"serverLogging", [](QWidget* p) { enter(control<QSpinBox>(p, "maxsize"), "12"); },
          "Enter a number from 1048576 to 1048576000!"},
         {"associations", [](QWidget* p) { control<QLineEdit>(p, "profile")->clear(); },
@@ -255,6 +264,13 @@ TEST_F(Steward, WrongEntriesAreRefusedInWords) {
     }
     EXPECT_EQ(File(), before);
     EXPECT_FALSE(ServerWasAsked());
+}
+
+TEST_F(Steward, ANumberAboveItsLimitCannotBeTyped) {
+    Sheet sheet;
+    auto* port = control<QSpinBox>(sheet.Page("server"), "port");
+    enter(port, "65536");
+    EXPECT_EQ(port->value(), 6553);
 }
 
 TEST_F(Steward, CancelChangesNothing) {
@@ -336,10 +352,10 @@ TEST_F(Steward, PasswordGuardsThePages) {
     m_answers.Use(person("geheim"));
     {
         Sheet open;
-        enter(control<QSpinBox>(open.Page("server"), "port"), "4711");
+        enter(control<QLineEdit>(open.Page("server"), "aetitle"), "CHANGED");
         open.Press("btnOK");
     }
-    EXPECT_EQ(Stored().server.general.port, 4711);
+    EXPECT_EQ(Stored().server.general.aetitle, "CHANGED");
     EXPECT_EQ(Stored().GetPassword(), digest);
 
     m_answers.Use(person("geheim"));

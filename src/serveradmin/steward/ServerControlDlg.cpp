@@ -6,6 +6,7 @@
 #include <QTimer>
 #include <QVBoxLayout>
 
+#include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/steward/CaptionTable.h"
 #include "ui/DialogParts.h"
 #include "ui/MessageDialog.h"
@@ -86,6 +87,9 @@ void CServerControlDlg::ShowFailure(const ServerControl::Result& failure) {
     QStringList details;
     if (m_captions.HasCaption(failure.detail)) details << m_captions.GetCaption(failure.detail);
     if (!failure.reason.empty()) details << QString::fromStdString(failure.reason);
+    // Why it ended at once, the server has told its log only.
+    if (failure.problem == ServerControl::CannotStart && details.isEmpty())
+        details << QString::fromStdString(GetLogPath());
     ShowMessage(this, {.text = m_captions.GetCaption(failure.problem),
                        .details = details.join('\n'),
                        .type = QMessageBox::Critical});

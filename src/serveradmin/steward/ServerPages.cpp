@@ -2,10 +2,13 @@
 
 #include <QCheckBox>
 #include <QDir>
+#include <QTcpServer>
 
+#include "serveradmin/model/DcmConfiguration.h"
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/steward/Fields.h"
 #include "ui/FileDialogs.h"
+#include "ui/Language.h"
 
 namespace {
 
@@ -178,7 +181,7 @@ void CAdminPageServerGeneral::ChooseFolder(QLineEdit* edit, int title) {
 }
 
 bool CAdminPageServerGeneral::OnKillActive() {
-    if (!CSettingsPage::OnKillActive()) return false;
+    if (!CSettingsPage::OnKillActive() || !IsPortUsable()) return false;
     // The server starts with no other folders.
     for (const auto& [name, text] : {std::pair("imagebox", 2112), std::pair("database", 2113)}) {
         const Field& field = FieldOf(name);
@@ -189,6 +192,25 @@ bool CAdminPageServerGeneral::OnKillActive() {
             return Refuse(Caption(text), field.control);
     }
     return true;
+}
+
+// The running server holds its own port, so only another one is tried. A service may open ports that its
+// administrator may not.
+bool CAdminPageServerGeneral::IsPortUsable() {
+    const Field& field = FieldOf("port");
+    const int port = field.read().toInt();
+    if (!field.IsTouched()) return true;
+    if (port == 0)
+        return Refuse(TNyLocalize::Localize("PortMissing", "A port is a number from 1 to 65535."),
+                      field.control);
+    QTcpServer probe;
+    const bool isService = Configuration().server.control.mode == 1;
+    if (probe.listen(QHostAddress::AnyIPv4, quint16(port)) ||
+        (isService && probe.serverError() != QAbstractSocket::AddressInUseError))
+        return true;
+    return Refuse(
+        TNyLocalize::Localize("PortNotFree", "This port cannot be used:") + ' ' + probe.errorString(),
+        field.control);
 }
 
 CAdminPageServerLogging::CAdminPageServerLogging(CAdminSheet* sheet)

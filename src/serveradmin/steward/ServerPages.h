@@ -10,6 +10,7 @@ public:
 
 private:
     static QList<SettingRow> Rows(CAdminPageServerGeneral* page);
+    bool IsPortUsable();
     void ChooseFolder(QLineEdit* edit, int caption);
 };
 
