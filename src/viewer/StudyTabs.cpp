@@ -27,6 +27,7 @@ QString GetStudyTabCaption(const TStudyInfo& study) {
 StudyTabs::StudyTabs(StudyModel& studies, QWidget* parent)
     : TCEOTabControl(parent), studies(studies), FTabBlinker(this) {
     setFocusPolicy(Qt::NoFocus);
+    setUsesScrollButtons(true);
     connect(&studies, &StudyModel::Opened, this, &StudyTabs::UpdateStudyTabs);
     connect(&studies, &StudyModel::StudyAdded, this, &StudyTabs::UpdateStudyTabs);
     connect(&studies, &StudyModel::ActiveStudyChanged, this, [this](int index) {
