@@ -17,7 +17,6 @@
 #include "serveradmin/steward/RoutingRulesPage.h"
 #include "serveradmin/steward/ServerPages.h"
 #include "ui/DialogParts.h"
-#include "ui/Icons.h"
 #include "ui/Lists.h"
 #include "ui/MessageDialog.h"
 
@@ -54,7 +53,6 @@ CAdminSheet::CAdminSheet(QWidget* AOwner)
       m_tree(new QTreeWidget),
       m_pages(new QStackedWidget) {
     setObjectName("AdminSheet");
-    setWindowIcon(NyIcon("server"));
     LoadConfiguration();
     AskPassword();
 

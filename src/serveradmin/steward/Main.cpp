@@ -13,6 +13,7 @@
 #include "platform/Messages.h"
 #include "serveradmin/steward/AdminSheet.h"
 #include "serveradmin/steward/CommandLine.h"
+#include "ui/Icons.h"
 #include "ui/Language.h"
 #include "ui/Styles.h"
 
@@ -52,6 +53,7 @@ int runWindows(int argc, char** argv) {
     info->InitializeObject();
     ApplyVCLStyle();
     ReadLanguageIni(info->GetCustomIniPath());
+    QApplication::setWindowIcon(NyIcon("server"));
     CAdminSheet().ShowModal();
     FreeAllSingletons();
     return 0;
