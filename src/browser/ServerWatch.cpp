@@ -60,7 +60,10 @@ void ServerWatch::TimerServerHeartbeatTimer() {
         for (const auto& then : std::exchange(m_waiting, {})) then(FServerHasStarted);
         return;
     }
-    if (std::exchange(m_isConfigured, false)) emit ConfigurationChanged();
+    if (std::exchange(m_isConfigured, false)) {
+        FServerHasStarted = false;  // so that the port that it has now is told
+        emit ConfigurationChanged();
+    }
     m_beating = true;
     Worker().start([server = FServerCtrl, self = QPointer<ServerWatch>(this)] {
         std::array<char16_t, 256> text{};
