@@ -48,6 +48,8 @@ public:
     /// when none is wanted.
     QString StudyToStandBeside() const;
     QString SecondStudy() const { return secondStudy; }
+    /// The other one: the active study, or the one before it while the reader works in the second study.
+    QString MainStudy() const { return mainStudy; }
     /// With a study on each monitor the setting AllowCrossDrag decides whether the reader may mix them.
     bool MayStandIn(const TdView* view, const SeriesPlace& place) const;
 
@@ -79,7 +81,7 @@ private:
     StudyModel& studies;
     QHash<const TdView*, SeriesPlace> places;
     QSet<const TdView*> cleared;  ///< by the reader, and still empty
-    Seen lastSeen;      ///< FActStudSer: the active view's picture before the last change of the grid
-    QString mainStudy;  ///< the active one; the one before while the reader works in the second study
+    Seen lastSeen;  ///< FActStudSer: the active view's picture before the last change of the grid
+    QString mainStudy;
     QString secondStudy;
 };

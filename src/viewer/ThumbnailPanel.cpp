@@ -94,7 +94,7 @@ void ThumbnailPanel::add() {
     placement->SecondStudyWasClosed = false;
     QMenu menu;
     for (int index = 0; index < studies.Count(); ++index) {
-        if (index == studies.ActiveIndex()) continue;
+        if (studies.StudyUid(index) == placement->MainStudy()) continue;
         menu.addAction(AsCaption(GetStudyTabCaption(studies.Study(index))), this,
                        [this, index] { placement->OpenSecondStudy(studies.StudyUid(index)); });
     }
@@ -105,9 +105,10 @@ void ThumbnailPanel::add() {
 }
 
 void ThumbnailPanel::close() {
+    const int remaining = studies.IndexOf(placement->MainStudy());
     placement->SecondStudyWasClosed = true;
     placement->SetSecondStudy({});
-    emit StudyWanted(studies.ActiveIndex());
+    emit StudyWanted(remaining);
 }
 
 void ThumbnailPanel::next() {

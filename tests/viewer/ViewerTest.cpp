@@ -165,6 +165,16 @@ TEST_F(Viewer, AddedStudiesComeBesideTheShownOne) {
     QTest::mouseClick(button("sbClose"), Qt::LeftButton);
     EXPECT_TRUE(thumbs("SeriesScrollBox2")->isHidden());
 
+    // Also when the reader has worked in the second study, it is that one which goes.
+    QTest::mouseClick(button("sbAdd"), Qt::LeftButton);
+    Parts().placement.LoadSeriesIntoView(form->GetActViewer(), Parts().studies.PlaceOf(1, "1/0"));
+    ASSERT_EQ(Parts().studies.ActiveIndex(), 1);
+    QTest::mouseClick(button("sbAdd"), Qt::LeftButton);
+    EXPECT_EQ(Parts().placement.SecondStudy(), prior.StudyInstanceUID);
+    QTest::mouseClick(button("sbClose"), Qt::LeftButton);
+    EXPECT_EQ(Parts().studies.ActiveIndex(), 0);
+    ASSERT_TRUE(Until([&] { return Shown() == QStringList{"A"}; }));
+
     form->ShowStudies({prior}, true);  // open already: its tab is chosen
     EXPECT_EQ(tabs()->count(), 2);
     EXPECT_EQ(Parts().studies.ActiveIndex(), 1);
