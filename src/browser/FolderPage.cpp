@@ -23,7 +23,8 @@ class NoFileKinds : public QAbstractFileIconProvider {
 public:
     QIcon icon(IconType) const override { return {}; }
     QIcon icon(const QFileInfo&) const override { return {}; }
-    QString type(const QFileInfo&) const override { return {}; }
+    // Without any text the model takes an entry for a known one and does not show it.
+    QString type(const QFileInfo&) const override { return QStringLiteral("-"); }
 };
 
 }  // namespace
