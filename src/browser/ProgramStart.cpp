@@ -145,8 +145,14 @@ void ProgramStart::MakeWindows() {
     ProvideWindows(*m_browser, *m_log);
     m_calls = new OutsideCalls(m_browser.get());
     // quit() would ask every other window first, and one that stays open would keep the program alive.
-    QObject::connect(m_browser.get(), &TStudyBrowserForm::Closed, qApp, [] { QCoreApplication::exit(); });
-    m_signals = std::make_unique<QuitSignals>([this] { m_browser->EndWithoutQuestions(); });
+    QObject::connect(m_browser.get(), &TStudyBrowserForm::Closed, qApp, [this] {
+        m_isClosed = true;
+        QCoreApplication::exit();
+    });
+    m_signals = std::make_unique<QuitSignals>([this] {
+        m_isEndedBySystem = true;
+        m_browser->EndWithoutQuestions();
+    });
 }
 
 bool ProgramStart::Begin(const QStringList& parameters) {
@@ -203,6 +209,8 @@ void ProgramStart::DeleteOldStudies() {
 
 void ProgramStart::Complete(const QStringList& parameters) {
     m_splash.reset();
+    // Asked to end while a message of the start was open: exit() has ended the message's event loop only.
+    if (m_isClosed) return QCoreApplication::exit();
     ConnectToolkitLog();
     m_browser->StartWatching();
     m_ris->Start(m_calls, TRemoteCall::BuildForwardedParameters(parameters));
@@ -225,7 +233,9 @@ void ProgramStart::End() {
     m_viewer.reset();
     m_browser.reset();
     m_log.reset();
-    if (Info()->GetLocalSettings() && !TConfig::GetInstance()->WriteIni())
+    const bool isSaved = !Info()->GetLocalSettings() || TConfig::GetInstance()->WriteIni();
+    // Whoever logs out does not wait for an answer.
+    if (!isSaved && !m_isEndedBySystem)
         ShowMessage(nullptr,
                     {.text = TNyLocalize::Localize("SettingsNotSaved", "The settings could not be saved."),
                      .details = Info()->CommonAppDataDir(),

@@ -48,5 +48,6 @@ private:
     std::unique_ptr<TStudyBrowserForm> m_browser;
     std::unique_ptr<QuitSignals> m_signals;
     OutsideCalls* m_calls = nullptr;
+    bool m_isClosed = false, m_isEndedBySystem = false;
     bool m_isReading = false;  // the database: notices before it would be told twice
 };

@@ -79,3 +79,17 @@ TEST_F(ViewerProgram, TwoStartsAtOnceGiveOneWindowAndLoseNoRequest) {
     EXPECT_EQ(viewer.exitStatus(), QProcess::NormalExit);
     EXPECT_EQ(viewer.exitCode(), 0);
 }
+
+TEST_F(ViewerProgram, EndsWhenAskedToWhileAMessageOfTheStartIsOpen) {
+    ASSERT_TRUE(QDir().mkpath(Folders::database() + "/Tessaro_Database.db/no file"));
+    const auto viewer = Run("Tessaro", {});
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Log().contains("Directories:"); }, 20000));
+    // Nor does it wait for an answer when its settings cannot be saved.
+    const QString settings = Folders::data() + "Tessaro.ini";
+    QFile::remove(settings);
+    ASSERT_TRUE(QFile::link("/proc/no folder/file", settings));
+    viewer->terminate();
+    EXPECT_TRUE(viewer->waitForFinished(20000));
+    EXPECT_EQ(viewer->exitStatus(), QProcess::NormalExit);
+    EXPECT_EQ(viewer->exitCode(), 0);
+}
