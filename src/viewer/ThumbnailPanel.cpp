@@ -8,6 +8,7 @@
 #include "viewer/StudyModel.h"
 #include "viewer/StudyTabs.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QCursor>
 #include <QMenu>
@@ -86,6 +87,8 @@ void ThumbnailPanel::updateButtons() {
     sbNextStudy->setVisible(count > 1 && active < count - 1);
     sbAdd->setVisible(count > 1);
     sbClose->setVisible(second);
+    QWidget* focus = QApplication::focusWidget();
+    if (!second && SeriesScrollBox2->isAncestorOf(focus)) focus->clearFocus();  // else a button would get it
     SeriesScrollBox2->setVisible(second);
 }
 

@@ -1,7 +1,9 @@
 #include <QDir>
+#include <QListView>
 #include <QMenu>
 #include <QScrollBar>
 #include <QTest>
+#include <QToolButton>
 
 #include "ViewerInstallation.h"
 #include "support/TriggerCommands.h"
@@ -171,7 +173,11 @@ TEST_F(Viewer, AddedStudiesComeBesideTheShownOne) {
     ASSERT_EQ(Parts().studies.ActiveIndex(), 1);
     QTest::mouseClick(button("sbAdd"), Qt::LeftButton);
     EXPECT_EQ(Parts().placement.SecondStudy(), prior.StudyInstanceUID);
+    form->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(form.get()));
+    thumbs("SeriesScrollBox2")->findChild<QListView*>()->setFocus();
     QTest::mouseClick(button("sbClose"), Qt::LeftButton);
+    EXPECT_EQ(qobject_cast<QToolButton*>(QApplication::focusWidget()), nullptr) << "Space would press it";
     EXPECT_EQ(Parts().studies.ActiveIndex(), 0);
     ASSERT_TRUE(Until([&] { return Shown() == QStringList{"A"}; }));
 
