@@ -7,6 +7,7 @@
 #include <QDropEvent>
 #include <QMenuBar>
 #include <QMimeData>
+#include <QScrollBar>
 #include <QSplitter>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -386,7 +387,8 @@ void TStudyBrowserForm::UpdateWelcome() {
     if (!m_welcome) return;
     if (m_parts.list->Count() > 0 && !m_foldedWhileEmpty.isEmpty()) {
         // Captions are longer in some languages.
-        const int needed = fpPatientList->CollapsedSize() + vstPatientTable->header()->length();
+        const int needed = fpPatientList->CollapsedSize() + vstPatientTable->header()->length() +
+                           vstPatientTable->verticalScrollBar()->sizeHint().width();
         fpPatientList->SetLastDim(qMax(fpPatientList->LastDim(), needed));
         for (TFoldPanel* panel : std::exchange(m_foldedWhileEmpty, {})) panel->Expand();
     }

@@ -215,6 +215,23 @@ TEST_F(Browser, FoldersAreReadAndTheirStudiesTakenOver) {
     EXPECT_EQ(QDir(installation.path("disc/a")).entryList(QDir::Files).size(), 2);
 }
 
+TEST_F(Browser, ATypedFolderIsSeenInTheTree) {
+    for (int i = 0; i < 40; ++i) ASSERT_TRUE(QDir().mkpath(installation.path(QString("disc/%1/a").arg(i))));
+    form->findChild<BrowserPages*>()->setCurrentIndex(int(BrowserPage::Filesystem));
+    const auto* tree = form->findChild<QTreeView*>("ShellTree");
+    const auto foldersInRoot = [tree] { return tree->model()->rowCount(tree->model()->index(0, 0)); };
+    ASSERT_TRUE(Until([&] { return foldersInRoot() > 3; }));  // it knows them now, but not what is in them
+    auto* edit = form->findChild<QLineEdit*>("edFileSystemPath");
+    edit->clear();
+    QTest::keyClicks(edit, installation.path("disc/30"), {}, 5);
+    QTest::keyClick(edit, Qt::Key_Return);
+    EXPECT_TRUE(Until([&] {
+        const QModelIndex folder = tree->currentIndex();
+        return folder.data().toString() == "30" && tree->model()->rowCount(folder.parent()) == 40 &&
+               tree->viewport()->rect().contains(tree->visualRect(folder).center());
+    }));
+}
+
 TEST_F(Browser, ADamagedDicomDirIsNoReasonToShowNothing) {
     Write("Holm^Ida", "1", "disc/IMAGES");
     QFile directory(installation.path("disc/DICOMDIR"));
