@@ -352,6 +352,20 @@ TEST_F(Reading, WindowsComeByDigitsAndGoBack) {
     EXPECT_EQ(view()->WindowWidth(), ct.windowWidth);
 }
 
+TEST_F(Reading, AWindowForOneImageLeavesTheOthersAlone) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    run("Image4");
+    run("WindowDynBtn");
+    view()->SetWindow(1000, 7);
+    wheel(view(), 1);
+    ASSERT_TRUE(comesTo(1));
+    EXPECT_EQ(view()->WindowWidth(), ct.windowWidth);
+    wheel(view(), -1);
+    ASSERT_TRUE(comesTo(0));
+    EXPECT_EQ(view()->WindowWidth(), 1000);
+}
+
 TEST_F(Reading, ResetBringsTheUntouchedViewBackAndUndoTheMeasurements) {
     Phantom ct(Phantom::CT);
     Read({&ct});

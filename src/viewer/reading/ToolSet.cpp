@@ -140,7 +140,8 @@ void ToolSet::choose(int index) {
     chosen = index;
     for (TdView* view : views.Views()) {
         view->FPointToLineMode = tool.way == Way::FromPoint;
-        if (tool.tool == Window) view->DynWindow = tool.way != Way::AllAlike;
+        // A change to one image only is none to the others.
+        if (tool.tool == Window) view->DynWindow = tool.way != Way::AllAlike && view->Scope() == 0;
         if (tool.tool == ZoomPan) view->FUseScrollZoom = tool.way == Way::WithWheel;
         if (tool.tool == Magnifier) view->FShortZoomFactor = settings().MagnifierScaleFactor;
         view->Set_DCMtool(tool.tool);
