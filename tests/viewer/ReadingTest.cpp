@@ -364,6 +364,14 @@ TEST_F(Reading, AWindowForOneImageLeavesTheOthersAlone) {
     wheel(view(), -1);
     ASSERT_TRUE(comesTo(0));
     EXPECT_EQ(view()->WindowWidth(), 1000);
+
+    Phantom next(Phantom::CT);  // the choice holds for the next study, too
+    Read({&next});
+    EXPECT_TRUE(form->Commands()->Find("Image4")->isChecked());
+    view()->SetWindow(1000, 7);
+    wheel(view(), 1);
+    ASSERT_TRUE(comesTo(1));
+    EXPECT_EQ(view()->WindowWidth(), next.windowWidth);
 }
 
 TEST_F(Reading, ResetBringsTheUntouchedViewBackAndUndoTheMeasurements) {
