@@ -91,6 +91,26 @@ QPointF brightest(const QImage& picture) {
     return sum / count;
 }
 
+/// The direction of the patient in which a point has to go to move furthest this way on the screen.
+QString letterTowards(const ViewGeometry& geometry, const Phantom::Point& from, QPointF way) {
+    const std::pair<const char*, Vec3> directions[] = {{"L", {1, 0, 0}}, {"R", {-1, 0, 0}},
+                                                       {"P", {0, 1, 0}}, {"A", {0, -1, 0}},
+                                                       {"H", {0, 0, 1}}, {"F", {0, 0, -1}}};
+    const Vec3 begin{from[0], from[1], from[2]};
+    const auto screen = [&](const Vec3& point) {
+        return geometry.screenFromImage(geometry.imageFromPatient(point)->image);
+    };
+    QString letter;
+    double furthest = 0;
+    for (const auto& [name, direction] : directions)
+        if (const double moved = QPointF::dotProduct(screen(begin + direction) - screen(begin), way);
+            moved > furthest) {
+            furthest = moved;
+            letter = name;
+        }
+    return letter;
+}
+
 void writeLetter(const QString& name, int pages) {
     QPdfWriter writer(name);
     QPainter painter(&writer);
@@ -185,6 +205,11 @@ TEST_F(ViewTest, TheMarkerStandsWhereThePatientHasItInAllEightPositions) {
                 EXPECT_NEAR(found.x(), expected.x(), 2) << plane.name << flip << degrees;
                 EXPECT_NEAR(found.y(), expected.y(), 2) << plane.name << flip << degrees;
                 EXPECT_EQ(view.GetPixelValue(ct.markerColumn, ct.markerRow), ct.markerValue());
+                const auto letters = view.Geometry().edgeLetters("");
+                EXPECT_EQ(letters.first.left(1), letterTowards(view.Geometry(), marker, {-1, 0}))
+                    << plane.name << flip << degrees;
+                EXPECT_EQ(letters.second.left(1), letterTowards(view.Geometry(), marker, {0, -1}))
+                    << plane.name << flip << degrees;
             }
         view.ResetFlipAndAngle();
     }
