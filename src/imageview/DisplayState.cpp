@@ -57,6 +57,14 @@ void ShowImage(ViewState& state, const LoadedImagePtr& image, bool useVoiLut) {
     state.grey.function = image->info.voiFunction;
 }
 
+FilterStrengths RecordedFilters(const TdcmPRObj& presentation, const PRImage& image) {
+    FilterStrengths filters;
+    for (Filter filter : {Filter::Sharpen, Filter::Soften, Filter::EdgeEnhance, Filter::Blur, Filter::LowPass,
+                          Filter::HighPass})
+        StrengthOf(filters, filter) = FilterPasses(filter, presentation.GetFilterInt(image, int(filter)));
+    return filters;
+}
+
 void ApplyRecorded(ViewState& state, const TdcmPRObj& presentation, WindowWishes& wishes) {
     const PRImage image = RecordedImage(*state.image);
     if (const int scheme = presentation.GetColorScheme(image); scheme != TdcmPRObj::NoColorScheme)
@@ -66,10 +74,7 @@ void ApplyRecorded(ViewState& state, const TdcmPRObj& presentation, WindowWishes
         state.flipDown = turn->flipDown;
         state.angle = turn->angle;
     }
-    for (Filter filter : {Filter::Sharpen, Filter::Soften, Filter::EdgeEnhance, Filter::Blur, Filter::LowPass,
-                          Filter::HighPass})
-        StrengthOf(state.filters, filter) =
-            FilterPasses(filter, presentation.GetFilterInt(image, int(filter)));
+    state.filters = RecordedFilters(presentation, image);
     const auto window = [](const std::optional<PRWindow>& w) {
         return w ? std::optional(GreyWindow{w->width, w->center}) : std::nullopt;
     };

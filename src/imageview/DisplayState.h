@@ -15,6 +15,9 @@ PRImage RecordedImage(const LoadedImage& image);
 /// is still to be chosen.
 void ShowImage(ViewState& state, const LoadedImagePtr& image, bool useVoiLut);
 
+/// The strengths that a state records for the image, within their limits.
+FilterStrengths RecordedFilters(const TdcmPRObj& presentation, const PRImage& image);
+
 /// Takes colour scheme, turn and filter strengths from a state of this system; the window goes into the
 /// wishes.
 void ApplyRecorded(ViewState& state, const TdcmPRObj& presentation, WindowWishes& wishes);

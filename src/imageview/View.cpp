@@ -143,9 +143,41 @@ void TdView::showLoaded(const LoadedImagePtr& image) {
         showDocument(image);
         return;
     }
+    updatePresentation(*image);
+    showFiltered(image);
+}
+
+/// Filters take a while: the picture before stays until then, and what the user does to it meanwhile counts.
+void TdView::showFiltered(const LoadedImagePtr& image) {
+    const FilterStrengths filters = recordedFilters(*image);
+    const PixelFramePtr kept = CacheList ? CacheList->GetFilteredFrame(key, filters) : nullptr;
+    if (!filters.any() || !image->picture || kept) {
+        present(image, filters.any() && kept ? kept : image->picture);
+        return;
+    }
+    loading = true;
+    RunInBackground(
+        this, [picture = image->picture, filters] { return ApplyFilters(picture, filters); },
+        [this, image, filters, turn = generation](const PixelFramePtr& picture) {
+            if (turn != generation) return;
+            loading = false;
+            if (CacheList) CacheList->AddFilteredFrame(key, filters, picture);
+            if (recordedFilters(*image) == filters)
+                present(image, picture);
+            else
+                showFiltered(image);
+        });
+}
+
+FilterStrengths TdView::recordedFilters(const LoadedImage& image) const {
+    const TdcmPRObj* pr = presentationOf(&image);
+    return pr ? RecordedFilters(*pr, RecordedImage(image)) : FilterStrengths();
+}
+
+/// Everything that belongs to the picture changes together with it.
+void TdView::present(const LoadedImagePtr& image, const PixelFramePtr& picture) {
     if (document) document->hide();
     leaveImage(image.get());
-    updatePresentation(*image);
     ViewState next = state;
     if (parentView) {
         PatientMixInfo = parentView->PatientMixInfo;
@@ -153,34 +185,11 @@ void TdView::showLoaded(const LoadedImagePtr& image) {
     }
     ShowImage(next, image, useVoiLut);
     WindowWishes wishes{FAutoContrast, FUseLastWindowValues, DynWindow, {}, {}};
-    if (const TdcmPRObj* pr = presentationOf(next))
+    if (const TdcmPRObj* pr = presentationOf(image.get()))
         ApplyRecorded(next, *pr, wishes);
     else if (next.data.SerInstUID == FLastSerUID)
         keepDisplay(next);
     if (image->frame) choosePictureWindow(next, wishes);
-
-    if (!next.filters.any()) {
-        present(std::move(next), image->picture);
-        return;
-    }
-    if (const PixelFramePtr kept = CacheList ? CacheList->GetFilteredFrame(key, next.filters) : nullptr) {
-        present(std::move(next), kept);
-        return;
-    }
-    loading = true;
-    RunInBackground(
-        this, [picture = image->picture, filters = next.filters] { return ApplyFilters(picture, filters); },
-        [this, next, turn = generation](const PixelFramePtr& picture) {
-            if (turn != generation) return;
-            loading = false;
-            if (CacheList) CacheList->AddFilteredFrame(key, next.filters, picture);
-            leaveImage(next.image.get());
-            present(next, picture);
-        });
-}
-
-/// Everything that belongs to the picture changes together with it.
-void TdView::present(ViewState next, const PixelFramePtr& picture) {
     next.picture = picture;
     next.patientMix = ComparedWith(PatientMixInfo, next.data);
     next.textStyle = textStyle;
@@ -231,9 +240,8 @@ void TdView::updatePresentation(const LoadedImage& image) {
     pr->AddImageReference(RecordedImage(image), image.data.SerInstUID);
 }
 
-TdcmPRObj* TdView::presentationOf(const ViewState& shown) const {
-    return PresState && shown.image && shown.image->header ? PresState->GetPRObj(shown.data.SerInstUID)
-                                                           : nullptr;
+TdcmPRObj* TdView::presentationOf(const LoadedImage* image) const {
+    return PresState && image && image->header ? PresState->GetPRObj(image->data.SerInstUID) : nullptr;
 }
 
 /// Without a presentation state the series keeps what was done to its last image.
@@ -261,7 +269,7 @@ void TdView::placePicture(ViewState& next) {
     next.client = clientSize();
     if (!next.picture) return;
     const QSize picture = GeometryOf(next, next.client).turnedSize();
-    const TdcmPRObj* pr = presentationOf(next);
+    const TdcmPRObj* pr = presentationOf(next.image.get());
     if (!pr && picture == previousPicture && next.data.SerInstUID == FLastSerUID) return;
     const std::optional<PRArea> area = pr ? pr->GetFieldOfView(RecordedImage(*next.image)) : std::nullopt;
     const Placement placed = PlaceArea(area, {next.fitInZoom, next.zoomPct, next.position}, picture,

@@ -181,7 +181,7 @@ public:
     /// @name Presentation state
     /// @{
     /// That of the shown image's series; null without PresState or image. Belongs to PresState.
-    TdcmPRObj* PR() const { return presentationOf(state); }
+    TdcmPRObj* PR() const { return presentationOf(state.image.get()); }
     int Scope() const { return scope; }
     void SetScope(int value);  ///< 1: changes hold for the image, 0: for its series
     /// @}
@@ -284,13 +284,15 @@ private:
     friend class TileGrid;
 
     void showLoaded(const LoadedImagePtr& image);
-    void present(ViewState next, const PixelFramePtr& picture);
+    void showFiltered(const LoadedImagePtr& image);
+    void present(const LoadedImagePtr& image, const PixelFramePtr& picture);
     void showDocument(const LoadedImagePtr& image);
     void clearPicture();
     void clearLatePicture();
     void leaveImage(const LoadedImage* next);
     void updatePresentation(const LoadedImage& image);
-    TdcmPRObj* presentationOf(const ViewState& shown) const;
+    TdcmPRObj* presentationOf(const LoadedImage* image) const;
+    FilterStrengths recordedFilters(const LoadedImage& image) const;
     void keepDisplay(ViewState& next) const;
     void placePicture(ViewState& next);
     void choosePictureWindow(ViewState& next, const WindowWishes& wishes);
@@ -327,7 +329,7 @@ private:
     bool useVoiLut = true;
     int scope = 0;
     std::optional<FrameKey> announced;  ///< the next paint is the first of this picture
-    quint64 generation = 0;             ///< a filter that ends late belongs to an earlier one
+    quint64 generation = 0;             ///< of loading: what ends late belongs to an earlier one
 
     std::unique_ptr<FrameSource> source;
     std::vector<std::unique_ptr<Layer>> layers;

@@ -276,11 +276,11 @@ void TdView::applyFilter(Filter filter, int strength, bool renew) {
     state.filters = strengths;
     RunInBackground(
         this, [picture = state.image->picture, strengths] { return ApplyFilters(picture, strengths); },
-        [this, strengths, turn = ++generation](const PixelFramePtr& picture) {
-            if (turn != generation) return;
-            if (CacheList) CacheList->AddFilteredFrame(key, strengths, picture);
+        [this, strengths, image = state.image](const PixelFramePtr& picture) {
+            if (state.image != image || state.filters != strengths) return;
+            if (CacheList && !loading) CacheList->AddFilteredFrame(key, strengths, picture);
             state.picture = picture;
-            announced = key;
+            if (!loading) announced = key;
             changed();
         });
     emit OnPRUpdate(this, FilterChanged);
@@ -310,8 +310,8 @@ void TdView::DCMSlightlySoftenImage(int amount, bool renew) {
     const PixelFramePtr source = renew ? state.image->picture : state.picture;
     RunInBackground(
         this, [source] { return ApplyFilter(source, Filter::SlightlySoften); },
-        [this, turn = ++generation](const PixelFramePtr& picture) {
-            if (turn != generation) return;
+        [this, before = state.picture](const PixelFramePtr& picture) {
+            if (state.picture != before) return;
             state.picture = picture;
             changed();
         });

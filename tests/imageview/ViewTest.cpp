@@ -577,6 +577,36 @@ TEST_F(ViewTest, ScaledPixelsInTheCacheBelongToThePictureTheyWereMadeFrom) {
     EXPECT_NE(view.grab().toImage(), plain);
 }
 
+TEST_F(ViewTest, WhatIsDoneWhileAFilterIsAtWorkCounts) {
+    open(Phantom(Phantom::CT));
+    ASSERT_TRUE(show(names[0]));
+    view.SetTiling(2, 1);
+    view.SetTiling(1, 1);
+    view.DCMSharpenImage(1);
+    view.UpdateView();  // as after every change: the filtered picture is not there yet
+    ASSERT_TRUE(view.IsLoading());
+    view.SetTiling(2, 1);
+    view.SetShowOverlay(true);
+    view.SetWindow(333, 22);
+    view.SetShowRuler(false);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !view.IsLoading(); }, 10000));
+    EXPECT_EQ(view.GetTiling(), QPoint(2, 1));
+    EXPECT_TRUE(view.ShowOverlay());
+    EXPECT_FALSE(view.State().showRuler);
+    EXPECT_EQ(view.WindowWidth(), 333);
+
+    // A filter on the picture that is still there does not keep the next one away.
+    view.SetTiling(1, 1);
+    ASSERT_TRUE(show(names[1]));
+    view.DCMSharpenImage(2);
+    ASSERT_TRUE(show(names[2]));
+    cache.Clear();
+    view.SetFilename(names[1]);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return view.IsLoading(); }, 10000));
+    view.DCMBlurImage(1);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return view.DicomData().ImageNum == 2 && !view.IsLoading(); }, 3000));
+}
+
 TEST_F(ViewTest, ATurnedPictureKeepsItsPlaceWhilePaging) {
     open(Phantom(Phantom::CT));
     ASSERT_TRUE(show(names[0]));
