@@ -113,6 +113,14 @@ void PatientTable::ApplySettings() {
     FitCaptions(header());
 }
 
+int PatientTable::NeededWidth() const {
+    constexpr int margins = 26;
+    const int last = header()->count() - 1;  // it takes what is left
+    const QString caption = m_model->headerData(last, Qt::Horizontal, Qt::DisplayRole).toString();
+    return header()->sectionPosition(last) + QFontMetrics(header()->font()).horizontalAdvance(caption) +
+           margins;
+}
+
 void PatientTable::RestoreColumns(const TPatientTableSettings& settings) {
     RestoreHeader(header(), settings);
     setSortingEnabled(true);

@@ -46,6 +46,8 @@ public:
     explicit PatientTable(PatientTableModel* model, QWidget* parent = nullptr);
 
     void ApplySettings();
+    // In which all captions can be read.
+    int NeededWidth() const;
     void RestoreColumns(const TPatientTableSettings& settings);
     void KeepColumns(TPatientTableSettings& settings) const;
 

@@ -88,7 +88,7 @@ void ServerWatch::Take(const Answer& answer) {
     m_beating = false;
     TLogger* log = TLogger::getInstance();
     const QString port = TConfig::GetInstance()->GetInfo()->GetServerSettings()->ServerPort;
-    const bool changed = answer.running != FServerHasStarted || answer.text != m_text;
+    const bool changed = answer.running != FServerHasStarted || answer.text != m_text || port != m_port;
     if (answer.running) {
         if (!FServerHasStarted) log->Log(LOG_BASIC, source, "The server is running on port " + port + ".");
         FServerErrorLogged = FServerIgnoreError = false;
@@ -100,6 +100,7 @@ void ServerWatch::Take(const Answer& answer) {
     }
     FServerHasStarted = answer.running;
     m_text = answer.text;
+    m_port = port;
     if (changed) emit Changed();
     for (const auto& then : std::exchange(m_waiting, {})) then(answer.running);
     emit Beaten();

@@ -40,7 +40,7 @@ private:
     QTimer TimerServerHeartbeat;
     std::shared_ptr<TServerCtrl> FServerCtrl;
     QList<std::function<void(bool)>> m_waiting;
-    QString m_text;
+    QString m_text, m_port;
     bool m_beating = false;
     bool m_isConfigured = false;  // by the server's configuration program, right now
     bool FServerHasStarted = false;

@@ -7,7 +7,6 @@
 #include <QDropEvent>
 #include <QMenuBar>
 #include <QMimeData>
-#include <QScrollBar>
 #include <QSplitter>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -387,8 +386,7 @@ void TStudyBrowserForm::UpdateWelcome() {
     if (!m_welcome) return;
     if (m_parts.list->Count() > 0 && !m_foldedWhileEmpty.isEmpty()) {
         // Captions are longer in some languages.
-        const int needed = fpPatientList->CollapsedSize() + vstPatientTable->header()->length() +
-                           vstPatientTable->verticalScrollBar()->sizeHint().width();
+        const int needed = fpPatientList->CollapsedSize() + vstPatientTable->NeededWidth();
         fpPatientList->SetLastDim(qMax(fpPatientList->LastDim(), needed));
         for (TFoldPanel* panel : std::exchange(m_foldedWhileEmpty, {})) panel->Expand();
     }
