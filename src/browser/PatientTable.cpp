@@ -114,7 +114,7 @@ void PatientTable::ApplySettings() {
 }
 
 int PatientTable::NeededWidth() const {
-    constexpr int margins = 26;
+    constexpr int margins = 24;
     const int last = header()->count() - 1;  // it takes what is left
     const QString caption = m_model->headerData(last, Qt::Horizontal, Qt::DisplayRole).toString();
     return header()->sectionPosition(last) + QFontMetrics(header()->font()).horizontalAdvance(caption) +

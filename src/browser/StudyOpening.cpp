@@ -10,6 +10,7 @@
 #include "browser/dialogs/Questions.h"
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "database/PresentationStateFiles.h"
 #include "ui/Language.h"
 #include "ui/MessageDialog.h"
 #include "viewer/ViewerForm.h"
@@ -22,6 +23,16 @@ const TNyInfo& Info() {
 
 bool JustRetrieve() {
     return Info().GetLocalSettings()->RetrievalOption == roJustRetrieve;
+}
+
+// Presentation states of other makers never enter the database: no failure that anybody has to know of.
+QStringList PresentationStatesOf(const TArrStudyInfo& studies) {
+    QStringList files;
+    for (const TStudyInfo& study : studies)
+        for (const TSeriesInfo& series : study.Series)
+            for (const TImageInfo& image : series.Images)
+                if (image.SopClassUID == PresentationStateFiles::sopClass) files << image.ImgFilename;
+    return files;
 }
 
 QString TitleOf(const TStudyInfo& study) {
@@ -214,12 +225,15 @@ void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then) {
     m_takeOver.Start(files, [this, studies, then](const FileTakeOver::Result& result) {
         m_parts.progress->End();
         if (result.cancelled) return;
-        if (!result.failed.isEmpty()) {
-            const QString more = result.failed.size() > 10 ? "\n..." : "";
+        QStringList failed = result.failed;
+        const QStringList states = failed.isEmpty() ? QStringList() : PresentationStatesOf(studies);
+        failed.removeIf([&](const QString& file) { return states.contains(file); });
+        if (!failed.isEmpty()) {
+            const QString more = failed.size() > 10 ? "\n..." : "";
             ShowMessage(m_parts.window,
                         {.text = TNyLocalize::Localize(
                              "FilesNotTakenOver", "Some files could not be taken over into the database."),
-                         .details = result.failed.mid(0, 10).join('\n') + more,
+                         .details = failed.mid(0, 10).join('\n') + more,
                          .type = QMessageBox::Warning});
         }
         then(LocalRows(studies));

@@ -215,6 +215,20 @@ TEST_F(Browser, FoldersAreReadAndTheirStudiesTakenOver) {
     EXPECT_EQ(QDir(installation.path("disc/a")).entryList(QDir::Files).size(), 2);
 }
 
+TEST_F(Browser, ForeignPresentationStatesOfADiscAreNoFailure) {
+    const QStringList files = Write("Holm^Ida", "1", "disc", 3);
+    ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-q", "-m", "0008,0016=1.2.840.10008.5.1.4.1.1.11.1",
+                                             "-m", "0008,0060=PR", "-m", "0020,000e=1.2.3.4", files[2]}),
+              0);
+    form->ScanFolder(files);
+    ASSERT_TRUE(Until([&] { return List().Count() == 1; }));
+    List().TickAll(true);
+    const PreparedAnswers answers;
+    form->ViewerButtonClick();
+    EXPECT_TRUE(Until([&] { return Opened() == QStringList("Holm, Ida"); }));
+    EXPECT_EQ(answers.Asked(), QStringList());
+}
+
 TEST_F(Browser, ATypedFolderIsSeenInTheTree) {
     for (int i = 0; i < 40; ++i) ASSERT_TRUE(QDir().mkpath(installation.path(QString("disc/%1/a").arg(i))));
     form->findChild<BrowserPages*>()->setCurrentIndex(int(BrowserPage::Filesystem));
