@@ -28,6 +28,6 @@ public:
 };
 
 /// A new set of all layers, from below to above: picture, overlay plane, shutters, ultrasound regions,
-/// measurements, scout lines and 3D cursor, texts with ruler and frames. `cache` is for views: the place of their cache,
-/// which lives in the UI thread.
+/// measurements, scout lines and 3D cursor, texts with ruler and frames. `cache` is for views: the place of
+/// their cache, which lives in the UI thread.
 std::vector<std::unique_ptr<Layer>> MakeLayers(TdcmCacheList* const* cache = nullptr);

@@ -149,8 +149,7 @@ private:
         data.DeleteTag(PRTag::NoSeriesScope);  // older files say it there
     }
 
-    // --- lists of
-    // images
+    // --- lists of images
 
     /// An item that names images; frames of one object that are named together share an entry.
     static void NameImages(TdcmHdrObj& item, const QList<PRImage>& images) {
@@ -239,8 +238,7 @@ private:
 
     static QByteArray SchemeValue(int scheme) { return QByteArray::number(quint16(scheme)); }
 
-    // --- grey
-    // scale
+    // --- grey scale
 
     void WriteGreyScale() {
         data.DeleteTag(PRTag::PrivateCreator9);
@@ -309,8 +307,7 @@ private:
         });
     }
 
-    // --- area and
-    // turn
+    // --- area and turn
 
     // The view flips first, the standard turns first: a flip reverses the direction of the turn.
     static void WriteTurn(TdcmHdrObj& item, const PRTurn& turn) {
