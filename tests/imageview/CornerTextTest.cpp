@@ -2,8 +2,11 @@
 
 #include "core/Files.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/DicomDates.h"
+#include "imageview/HeaderData.h"
 #include "imageview/OverlayMapping.h"
 #include "imageview/layers/CornerTextTemplate.h"
+#include "imageview/layers/CornerTexts.h"
 #include "imageview/layers/Ruler.h"
 #include "support/TestInstallation.h"
 
@@ -70,6 +73,99 @@ TEST_F(CornerTextTemplates, Templates) {
     EXPECT_EQ(Fill("[0020,0013]"), "7");
     EXPECT_TRUE(CornerTextTemplate("[EMPTY]").KeepsCaption());
     EXPECT_FALSE(CornerTextTemplate("").KeepsCaption());
+}
+
+/// What an image of this class and these elements says in its corners; frames beyond the first by number.
+struct BuiltInTexts : testing::Test {
+    using Elements = std::vector<std::tuple<int, int, const char*>>;
+
+    ViewState StateOf(const char* sopClass, const Elements& elements, int frame = 1) const {
+        auto header = std::make_shared<TdcmHdrObj>();
+        header->AddTag(0x0008, 0x0016, sopClass);
+        for (const auto& [group, element, value] : elements) header->AddTag(group, element, value);
+        auto image = std::make_shared<LoadedImage>();
+        image->key.frame = frame;
+        LoadHeaderData(*header, frame, image->data);
+        image->header = header;
+        ViewState state;
+        state.image = image;
+        state.data = image->data;
+        state.grey.width = 400.4;
+        state.grey.center = 40;
+        return state;
+    }
+    static constexpr char CT[] = "1.2.840.10008.5.1.4.1.1.2", MR[] = "1.2.840.10008.5.1.4.1.1.4",
+                          CR[] = "1.2.840.10008.5.1.4.1.1.1";
+};
+
+TEST_F(BuiltInTexts, SayWhoseImageItIsAndHowItWasMade) {
+    const Elements patient{{0x0010, 0x0010, "Doe^John"},
+                           {0x0010, 0x0020, "P-7"},
+                           {0x0010, 0x0030, "19600229"},
+                           {0x0010, 0x0040, "M"},
+                           {0x0008, 0x0050, "A-1"}};
+    const QString born = FormatDicomDate("19600229"), day = FormatDicomDate("20240131");
+    const struct {
+        CornerTexts::Label label;
+        const char* sopClass;
+        Elements elements;
+        QString text;
+        int frame = 1;
+    } cases[] = {
+        {CornerTexts::LeftTop1, CT, patient, "Doe, John"},
+        {CornerTexts::LeftTop2, CT, patient, "M " + born},
+        {CornerTexts::LeftTop3, CT, patient, "ID: P-7"},
+        {CornerTexts::LeftTop4, CT, patient, "Acc: A-1"},
+        {CornerTexts::RightTop3, CT, {}, ""},
+        {CornerTexts::RightTop3, CT, {{0x0008, 0x0020, "20240131"}}, "Study date: " + day},
+        {CornerTexts::RightTop3,
+         CT,
+         {{0x0008, 0x0020, "20200101"}, {0x0008, 0x0021, "20240131"}},
+         "Series date: " + day},
+        {CornerTexts::RightTop4, CT, {{0x0008, 0x0033, "101112.5"}}, "Content time: 10:11:12"},
+        {CornerTexts::LeftBottom1,
+         CT,
+         {{0x0018, 0x0050, "5.00000"}, {0x0020, 0x1041, "-123.45678"}},
+         "SP: -123.456 ST: 5 mm"},
+        {CornerTexts::LeftBottom1, CR, {{0x0018, 0x6000, "200"}}, "SP:  S-Value: 200"},
+        {CornerTexts::LeftBottom1, CR, {{0x0018, 0x6000, "0"}}, "SP: "},
+        {CornerTexts::LeftBottom2, CT, {{0x0018, 0x1151, "300"}}, "mA: 300"},
+        {CornerTexts::LeftBottom2, MR, {{0x0018, 0x0080, "500"}, {0x0018, 0x0081, "15"}}, "TR: 500"},
+        {CornerTexts::LeftBottom3, MR, {{0x0018, 0x0080, "500"}, {0x0018, 0x0081, "15"}}, "TE: 15"},
+        {CornerTexts::LeftBottom4, CT, {}, "W400 / C40"},
+        {CornerTexts::RightBottom1, CT, {}, "Zoom factor: 1.5"},
+        {CornerTexts::RightBottom2, CT, {{0x0020, 0x0011, "4"}, {0x0020, 0x0013, "1"}}, "4 IMA 3", 3},
+        {CornerTexts::MiddleTop, CT, {{0x0018, 0x1030, "Thorax"}}, "Thorax"},
+        {CornerTexts::MiddleTop, CT, {{0x0018, 0x1030, "Thorax"}, {0x0008, 0x103E, "Lung"}}, "Lung"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(MakeCornerTexts(StateOf(c.sopClass, c.elements, c.frame), 1.5).Text(c.label).toStdString(),
+                  c.text.toStdString());
+}
+
+TEST_F(BuiltInTexts, GiveWayToTheTemplatesOfTheirClass) {
+    TdcmOverlay all, other;
+    for (TdcmOverlay* overlay : {&all, &other})
+        for (auto* corner : {&overlay->LTLabel, &overlay->RTLabel, &overlay->LBLabel, &overlay->RBLabel})
+            corner->fill("[EMPTY]");
+    all.SOPClassUID = "{ALL}";
+    all.RTLabel[0] = "[0010,0020];";
+    other.SOPClassUID = MR;
+    other.LTLabel[2] = "never;";
+    ViewState state = StateOf(CT, {{0x0010, 0x0020, "P-7"}});
+    state.texts = std::make_shared<const TdcmOverlayArray>(TdcmOverlayArray{all, other});
+    const CornerTexts texts = MakeCornerTexts(state, 1);
+    EXPECT_EQ(texts.Text(CornerTexts::RightTop1), "P-7");
+    EXPECT_EQ(texts.Text(CornerTexts::LeftTop3), "ID: P-7");
+}
+
+TEST_F(BuiltInTexts, AreShortWhileCineRuns) {
+    const Elements clip{{0x0010, 0x0010, "Doe^John"}, {0x0010, 0x0020, "P-7"}, {0x0018, 0x1063, "40"}};
+    const QStringList lines = MakeCineTexts(StateOf(CT, clip));
+    ASSERT_EQ(lines.size(), 4);
+    EXPECT_EQ(lines[0], "Doe, John, ID: P-7");
+    EXPECT_EQ(lines[3], "Recomm. Frame Rate: 25");
+    EXPECT_EQ(MakeCineTexts(StateOf(CT, {})).size(), 3);
 }
 
 TEST(OverlayMapping, ReadsRecordsAndPassesOverFaults) {
