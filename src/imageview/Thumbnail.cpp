@@ -53,9 +53,10 @@ bool save(const QImage& picture, const QString& name) {
 }  // namespace
 
 QImage Thumbnail(const FrameKey& key) {
-    const QString beside = placeBeside(key), own = placeOfOurOwn(key);
+    const QString beside = placeBeside(key);
     if (!beside.isEmpty() && isCurrent(beside, key))
         if (const QImage kept(beside); !kept.isNull()) return kept;
+    const QString own = placeOfOurOwn(key);
     if (const QImage kept(own); !kept.isNull()) return kept;
 
     const ViewState state = StateOfFile(key);
