@@ -494,6 +494,23 @@ TEST_F(Tools, EscapeTakesBackWhatADragHasChanged) {
     }
 }
 
+TEST_F(Tools, TheWindowIsDraggedOnWhileImagesChange) {
+    Open(Phantom(Phantom::CT));
+    view.Set_DCMtool(1);
+    const QPoint begin(300, 200);
+    QTest::mousePress(&view, Qt::LeftButton, {}, begin);
+    MoveToScreen(begin + QPoint(40, 0));
+    const double first = view.WindowWidth();
+    Show(1);
+    EXPECT_EQ(view.WindowWidth(), first) << "the next image has the change at once";
+    MoveToScreen(begin + QPoint(80, 0));
+    EXPECT_GT(view.WindowWidth(), first + 39);
+    const double second = view.WindowWidth();
+    QTest::mouseRelease(&view, Qt::LeftButton, {}, begin + QPoint(80, 0));
+    Show(2);
+    EXPECT_EQ(view.WindowWidth(), second);
+}
+
 TEST_F(Tools, SideBarsStayAwayUntilAMeasurementIsComplete) {
     Open(Phantom(Phantom::CT));
     QSignalSpy locks(&view, &TdView::OnLockSidebars);
