@@ -164,7 +164,8 @@ void TStudyBrowserForm::RefreshDatabaseView() {
     ListReplaced(false);
 }
 
-void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(bool)> then) {
+void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(bool)> then,
+                                   bool withSubfolders) {
     if (ScanRuns() || !m_opening->MayBegin()) return;
     m_parts.search->Cancel();
     m_nothingAsked = false;
@@ -173,16 +174,19 @@ void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(
     m_parts.list->SetPatientFilter({});
     m_parts.list->SetStudies({});
     ListReplaced(false);
-    m_parts.scan->Scan(paths, [this, then](const TArrStudyInfo& studies, bool cancelled) {
-        if (m_parts.pages->Page() != BrowserPage::Filesystem) return;  // the list is another page's now
-        TArrStudyInfo rows = studies;
-        for (TStudyInfo& row : rows) m_database->ApplyFlags(row);
-        m_parts.list->SetStudies(rows);
-        m_parts.table->setCurrentIndex(m_parts.list->index(0, 0));
-        ListReplaced(false);
-        if (rows.isEmpty() && !cancelled) ShowStatus(BrowserText(BrowserMessage::NoDicomFiles));
-        if (then && !cancelled) then(!rows.isEmpty());
-    });
+    m_parts.scan->Scan(
+        paths,
+        [this, then](const TArrStudyInfo& studies, bool cancelled) {
+            if (m_parts.pages->Page() != BrowserPage::Filesystem) return;  // the list is another page's now
+            TArrStudyInfo rows = studies;
+            for (TStudyInfo& row : rows) m_database->ApplyFlags(row);
+            m_parts.list->SetStudies(rows);
+            m_parts.table->setCurrentIndex(m_parts.list->index(0, 0));
+            ListReplaced(false);
+            if (rows.isEmpty() && !cancelled) ShowStatus(BrowserText(BrowserMessage::NoDicomFiles));
+            if (then && !cancelled) then(!rows.isEmpty());
+        },
+        withSubfolders);
 }
 
 // ------------------------------------------------------------------------------- rows below a study

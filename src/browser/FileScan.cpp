@@ -64,11 +64,12 @@ FileScan::~FileScan() {
     *FCancelOperation = true;
 }
 
-void FileScan::Scan(const QStringList& paths, Then then) {
+void FileScan::Scan(const QStringList& paths, Then then, bool withSubfolders) {
     if (m_running || paths.isEmpty()) return;
     Begin(std::move(then));
     if (IsZip(paths.first()) && QFileInfo(paths.first()).isFile()) return Unpack(paths.first());
-    Collect(paths, TConfig::GetInstance()->GetInfo()->GetCustomSettings()->RecursiveFolderScan);
+    Collect(paths,
+            withSubfolders || TConfig::GetInstance()->GetInfo()->GetCustomSettings()->RecursiveFolderScan);
 }
 
 void FileScan::ScanReceivedFiles(Then then) {

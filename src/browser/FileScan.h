@@ -23,9 +23,9 @@ public:
     // Called with what was found, sorted for display; nothing after a cancelled scan.
     using Then = std::function<void(const TArrStudyInfo& studies, bool cancelled)>;
 
-    // Folders are read with or without what lies below them, as the settings say; a ZIP archive that stands
-    // first is unpacked and read. While a scan runs nothing happens.
-    void Scan(const QStringList& paths, Then then = {});
+    // Folders are read with what lies below them when that is asked for, here or by the settings; a ZIP
+    // archive that stands first is unpacked and read. While a scan runs nothing happens.
+    void Scan(const QStringList& paths, Then then = {}, bool withSubfolders = false);
     // What has come by mail.
     void ScanReceivedFiles(Then then = {});
     bool IsRunning() const { return m_running; }

@@ -84,17 +84,20 @@ void OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool ap
     m_browser->Opening()->ViewerButtonClick(append);
 }
 
-void OutsideCalls::ImagesAsParameter(const QStringList& files, bool append) {
+void OutsideCalls::ImagesAsParameter(const QStringList& paths, bool append) {
     if (!append) {
         m_browser->Opening()->BeginOpening();
         m_browser->Parts().scan->Cancel();
     }
-    if (Waits([this, files, append] { ImagesAsParameter(files, append); })) return;
-    m_browser->ScanFolder(files, [this, append](bool found) {
-        if (!found) return NothingFound(BrowserText(BrowserMessage::NoDicomFiles), true);
-        m_browser->Parts().list->TickAll(true);
-        m_browser->Opening()->ViewerButtonClick(append);
-    });
+    if (Waits([this, paths, append] { ImagesAsParameter(paths, append); })) return;
+    m_browser->ScanFolder(
+        paths,
+        [this, append](bool found) {
+            if (!found) return NothingFound(BrowserText(BrowserMessage::NoDicomFiles), true);
+            m_browser->Parts().list->TickAll(true);
+            m_browser->Opening()->ViewerButtonClick(append);
+        },
+        true);
 }
 
 // ------------------------------------------------------------------------------------- information systems

@@ -12,7 +12,7 @@ public:
     explicit OutsideCalls(TStudyBrowserForm* browser);
 
     void RemoteOpenStudy(const TCommandLineParser& parameters, bool append) override;
-    void ImagesAsParameter(const QStringList& files, bool append) override;
+    void ImagesAsParameter(const QStringList& paths, bool append) override;
     void OpenRisStudy(const TRisStudyRecord& record) override;
     void CloseSecondaryWindows() override;
     void CloseTopmostWindow() override;

@@ -1,6 +1,5 @@
 #include "browser/RisInterface.h"
 
-#include <QDirIterator>
 #include <QFileInfo>
 #include <QtEndian>
 
@@ -22,18 +21,6 @@ enum RisCommand {
     WriteLog = 50
 };
 constexpr int studyOpenedCode = 1;
-
-// Regular files only, those of folders included; links to folders are not followed.
-QStringList FilesOf(const QStringList& paths) {
-    QStringList files;
-    for (const QString& path : paths) {
-        if (QFileInfo(path).isFile()) files.append(path);
-        if (!QFileInfo(path).isDir()) continue;
-        QDirIterator folder(path, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
-        while (folder.hasNext()) files.append(folder.next());
-    }
-    return files;
-}
 
 bool IsOpenRequest(const TCommandLineParser& parameters) {
     for (const char* name : {"i", "g", "pid", "suid", "acc"})
@@ -93,8 +80,9 @@ void TOrvHisRisInterface::HandleCommandLine(const QString& text) {
     const bool append = parameters.IsParamPresent("app");
     if (IsOpenRequest(parameters) && !parameters.IsParamPresent("load"))
         return FTarget->RemoteOpenStudy(parameters, append);
-    const QStringList files = FilesOf(parameters.Paths());
-    if (!files.isEmpty()) FTarget->ImagesAsParameter(files, append);
+    QStringList paths = parameters.Paths();
+    paths.removeIf([](const QString& path) { return !QFileInfo::exists(path); });
+    if (!paths.isEmpty()) FTarget->ImagesAsParameter(paths, append);
 }
 
 void TOrvHisRisInterface::HandleImageReceived(const QString& text) {

@@ -16,7 +16,7 @@ public:
     virtual ~IRisTarget() = default;
     // Searches the local database for the studies that the parameters name, and opens them.
     virtual void RemoteOpenStudy(const TCommandLineParser& parameters, bool append) = 0;
-    virtual void ImagesAsParameter(const QStringList& files, bool append) = 0;
+    virtual void ImagesAsParameter(const QStringList& paths, bool append) = 0;
     virtual void OpenRisStudy(const TRisStudyRecord& record) = 0;
     virtual void CloseSecondaryWindows() = 0;
     virtual void CloseTopmostWindow() = 0;  // unless it is the browser

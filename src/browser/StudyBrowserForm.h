@@ -72,7 +72,8 @@ public:
     void ActivateFilesystemTab();
     void RefreshDatabaseView();
     // Reads folders and files on the page Filesystem.
-    void ScanFolder(const QStringList& paths, std::function<void(bool found)> then = {});
+    void ScanFolder(const QStringList& paths, std::function<void(bool found)> then = {},
+                    bool withSubfolders = false);
     void ShowStatus(const QString& text);
 
     // For calls of other programs

@@ -320,6 +320,15 @@ TEST_F(Browser, CallsThatFollowEachOtherQuicklyAreAllCarriedOut) {
     EXPECT_TRUE(Until([&] { return Opened() == QStringList({"Holm, Ida", "Holm, Ida", "Berg, Maja"}); }));
 }
 
+TEST_F(Browser, ACallWithAFolderOpensAllThatLiesInIt) {
+    Info().GetCustomSettings()->RecursiveFolderScan = false;
+    Write("Holm^Ida", "1", "disc/a/deeper");
+    QFile::rename(Write("Berg^Maja", "2", "disc", 1).first(), installation.path("disc/.hidden"));
+    OutsideCalls calls(form.get());
+    calls.ImagesAsParameter({installation.path("disc")}, false);
+    EXPECT_TRUE(Until([&] { return Opened().size() == 2; }));
+}
+
 TEST_F(Browser, AScanEndsWithItsPage) {
     Import("Berg^Maja", "2");
     form->ScanFolder(Write("Holm^Ida", "1", "disc", 30));

@@ -20,7 +20,7 @@ public:
         calls += "search " + parameters.GetValueByParameterName("pid") + (append ? "+" : "");
     }
     void ImagesAsParameter(const QStringList& files, bool append) override {
-        calls += QString("open %1 files").arg(files.size()) + (append ? "+" : "");
+        calls += "open " + files.join(' ') + (append ? "+" : "");
     }
     void OpenRisStudy(const TRisStudyRecord& record) override {
         calls += QString("open %1 %2x%3").arg(record.PatientID).arg(record.Rows).arg(record.Columns);
@@ -70,16 +70,12 @@ TEST_F(RisInterfaceTest, KeepsCallsUntilTheStartIsComplete) {
 }
 
 TEST_F(RisInterfaceTest, OpensFilesBeforeItSearches) {
-    ASSERT_TRUE(QDir().mkpath(installation.path("images/sub")));
-    for (const char* name : {"images/a", "images/sub/b.dcm", "images/.hidden"}) {
-        QFile file(installation.path(name));
-        ASSERT_TRUE(file.open(QFile::WriteOnly));
-    }
+    ASSERT_TRUE(QDir().mkpath(installation.path("images")));
     ris.Start(&target, {});
     SendLine("/load " + installation.path("images") + " /suid 1.2.3.4");
     SendLine("/load /no/such/folder");
     SendLine("/nonsense");
-    EXPECT_EQ(target.calls, QStringList("open 3 files"));
+    EXPECT_EQ(target.calls, QStringList("open " + installation.path("images")));
 }
 
 TEST_F(RisInterfaceTest, CarriesOutCommands) {
