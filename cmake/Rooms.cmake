@@ -8,7 +8,9 @@
 #   add_module(tolvane SOURCES ... DEPENDS ...)      bin/Library/libtolvane.so, loaded at run time
 #   add_suite_program(Quorin SOURCES ... DEPENDS ...)  bin/Quorin
 #   add_room_test(core_tests SOURCES ... DEPENDS core)  a GoogleTest program, each case a test of its own;
-#       with WIDGETS it gets a QApplication on the offscreen platform, otherwise a QCoreApplication
+#       with WIDGETS it gets a QApplication on the offscreen platform, otherwise a QCoreApplication.
+#       NEEDS names the modules that it loads and the programs that it starts.
+#   add_bench(view_bench SOURCES ... DEPENDS ... NEEDS ...)  a measurement, built with the target "benchmarks"
 
 set(ROOMS_DIR ${PROJECT_BINARY_DIR}/rooms)
 set(LIBRARY_DIR ${PROJECT_BINARY_DIR}/bin/Library)
@@ -74,7 +76,7 @@ endfunction()
 include(GoogleTest)
 
 function(add_room_test name)
-  cmake_parse_arguments(TEST "WIDGETS" "" "SOURCES;DEPENDS" ${ARGN})
+  cmake_parse_arguments(TEST "WIDGETS" "" "SOURCES;DEPENDS;NEEDS" ${ARGN})
   if(TEST_WIDGETS)
     set(main WidgetTestMain.cpp)
     list(APPEND TEST_DEPENDS Qt6::Widgets Qt6::Test)
@@ -84,7 +86,15 @@ function(add_room_test name)
   add_executable(${name} ${TEST_SOURCES} ${PROJECT_SOURCE_DIR}/tests/support/${main})
   set_target_properties(${name} PROPERTIES AUTOMOC ON RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
   target_link_libraries(${name} PRIVATE ${TEST_DEPENDS} testsupport)
-  add_dependencies(${name} resources vendor)
+  add_dependencies(${name} resources vendor ${TEST_NEEDS})
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60
     PROPERTIES TIMEOUT 120 ENVIRONMENT "QT_QPA_PLATFORM=offscreen;LC_ALL=C.UTF-8")
+endfunction()
+
+function(add_bench name)
+  cmake_parse_arguments(BENCH "" "" "SOURCES;DEPENDS;NEEDS" ${ARGN})
+  add_executable(${name} EXCLUDE_FROM_ALL ${BENCH_SOURCES})
+  target_link_libraries(${name} PRIVATE ${BENCH_DEPENDS})
+  add_dependencies(${name} resources vendor ${BENCH_NEEDS})
+  add_dependencies(benchmarks ${name})
 endfunction()

@@ -1,5 +1,5 @@
 // Reading the headers of 3,000 slices, against DCMTK's own reader on the same files.
-//   bench_headers [FOLDER]      without a folder a phantom series is made
+//   headers_bench [FOLDER]      without a folder a phantom series is made
 #include <dcmtk/config/osconfig.h>
 
 #include <dcmtk/dcmdata/dctk.h>
