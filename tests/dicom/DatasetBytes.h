@@ -1,10 +1,11 @@
 #pragma once
 
 #include <QByteArray>
-#include <QFile>
 #include <QtEndian>
 
-// Builds the bytes of a DICOM dataset by hand, for files that no sound program writes.
+#include "support/FileContent.h"
+
+/// Builds the bytes of a DICOM dataset by hand, for files that no sound program writes.
 class DatasetBytes {
 public:
     enum Form { Explicit, Implicit, BigEndian };
@@ -12,7 +13,7 @@ public:
 
     explicit DatasetBytes(Form form = Explicit) : m_form(form) {}
 
-    // An element; length tells another length than the value has.
+    /// An element; length tells another length than the value has.
     DatasetBytes& add(quint32 tag, const char* vr, const QByteArray& value, qint64 length = -1) {
         const quint32 size = length < 0 ? quint32(value.size()) : quint32(length);
         word(quint16(tag >> 16)).word(quint16(tag));
@@ -34,7 +35,7 @@ public:
     DatasetBytes& endSequence() { return add(0xFFFEE0DD, "", {}); }
 
     const QByteArray& bytes() const { return m_bytes; }
-    // As a file: preamble, mark and the transfer syntax.
+    /// As a file: preamble, mark and the transfer syntax.
     QByteArray file(const QByteArray& transferSyntax) const {
         return QByteArray(128, '\0') + "DICM" + DatasetBytes().add(0x00020010, "UI", transferSyntax).bytes() +
                m_bytes;
@@ -55,9 +56,3 @@ private:
     Form m_form;
     QByteArray m_bytes;
 };
-
-// Empty when the file cannot be read.
-inline QByteArray contentOf(const QString& fileName) {
-    QFile file(fileName);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}

@@ -7,16 +7,8 @@
 #include <QRegularExpression>
 
 #include "platform/Folders.h"
+#include "support/FileContent.h"
 #include "support/TestInstallation.h"
-
-namespace {
-
-QByteArray contentOf(const QString& file) {
-    QFile in(file);
-    return in.open(QFile::ReadOnly) ? in.readAll() : QByteArray("missing");
-}
-
-}  // namespace
 
 TEST(Installation, makesAServerConfigurationWithAPortThatAnyUserMayOpen) {
     const TestInstallation installation;

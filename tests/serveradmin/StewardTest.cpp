@@ -20,6 +20,7 @@
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/StatusPipeClient.h"
 #include "serveradmin/steward/AdminSheet.h"
+#include "support/FileContent.h"
 #include "support/FreePort.h"
 #include "support/TestInstallation.h"
 #include "ui/Language.h"
@@ -27,18 +28,13 @@
 
 namespace {
 
-QByteArray contentOf(const QString& path) {
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
-
 void write(const QString& path, const QByteArray& content) {
     QFile file(path);
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));
     file.write(content);
 }
 
-/// An installation with its language file, and messages that answer by themselves.
+// An installation with its language file, and messages that answer by themselves.
 class Steward : public testing::Test {
 protected:
     Steward() {
@@ -48,7 +44,7 @@ protected:
     }
     ~Steward() override { LanguageIni.reset(); }
 
-    /// Writes server.xml with this change.
+    // Writes server.xml with this change.
     void Change(const std::function<void(DcmConfiguration&)>& change) {
         DcmConfiguration configuration = Stored();
         change(configuration);
@@ -67,11 +63,11 @@ protected:
     const std::string m_path = GetConfigurationFile();
 };
 
-/// The open window.
+// The open window.
 struct Sheet : CAdminSheet {
     Sheet() { show(); }
 
-    /// Chooses the page in the tree.
+    // Chooses the page in the tree.
     QWidget* Page(const QString& name) {
         auto* tree = findChild<QTreeWidget*>();
         for (QTreeWidgetItemIterator entry(tree); *entry; ++entry) {

@@ -4,7 +4,6 @@
 #include <QStringList>
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <thread>
 
 #include "support/FreePort.h"

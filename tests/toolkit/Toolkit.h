@@ -2,11 +2,10 @@
 
 #include <QString>
 #include <memory>
-#include <string>
 
 #include "toolkit/tolvane_api.h"
 
-// The module as its callers see it: loaded at run time, its exports bound by name.
+/// The module as its callers see it: loaded at run time, its exports bound by name.
 struct Toolkit {
     decltype(&::CreateDataset) CreateDataset;
     decltype(&::CreateRawImageFile) CreateRawImageFile;
@@ -44,8 +43,8 @@ inline const char16_t* utf16(const QString& text) {
 
 Owned<IDcmDataset> newDataset();
 Owned<IDcmDataset> load(const QString& file);
-// "(absent)" when there is no such element, or its text cannot be read.
+/// "(absent)" when there is no such element, or its text cannot be read.
 QString textOf(IDcmDataset& dataset, std::uint16_t group, std::uint16_t element);
 void put(IDcmDataset& dataset, std::uint16_t group, std::uint16_t element, const QString& value);
-// Why this thread's last request failed.
+/// Why this thread's last request failed.
 QString requestError();
