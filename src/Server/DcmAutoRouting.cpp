@@ -17,7 +17,7 @@ constexpr int defaultConnectionTimeout = 30;
 std::mutex instanceMutex;
 std::unique_ptr<DcmAutoRouting> instance;
 
-void ConfigureRoutingLogger(const DcmConfiguration::Logging& logging) {
+void configureRoutingLogger(const DcmConfiguration::Logging& logging) {
     OFLogger logger = getScuLogger();
     logger.removeAllAppenders();
     logger.addAppender(MakeLogFileAppender(StoredFile(logging.logfile, GetLogPath()).c_str(), logging.maxsize,
@@ -44,7 +44,7 @@ void DcmAutoRouting::ReleaseInstance() {
 
 bool DcmAutoRouting::Init(const DcmConfiguration& configuration, const std::string& productName,
                           const std::string& productVersion, const std::string& fileVersion) {
-    if (configuration.autorouting.logging.enabled) ConfigureRoutingLogger(configuration.autorouting.logging);
+    if (configuration.autorouting.logging.enabled) configureRoutingLogger(configuration.autorouting.logging);
     OFLOG_INFO(getScuLogger(), productName << " " << productVersion << " - Auto-Routing module (Version "
                                            << fileVersion << ")");
     const int timeout = configuration.autorouting.general.connectiontimeout;

@@ -69,8 +69,8 @@ private:
     const WakeEvent& m_stop;
     std::atomic<bool> m_isNodeSilent = false;
 
-    mutable std::mutex m_mutex;  // guards what follows
-    DcmRoutingRule m_rule;       // its syntax may change with the files
+    mutable std::mutex m_mutex;  ///< guards what follows
+    DcmRoutingRule m_rule;       ///< its syntax may change with the files
     std::vector<RoutedFile> m_files;
     eRoutingProcessStatus m_status = eRoutingNew;
     int m_attempts = 0;

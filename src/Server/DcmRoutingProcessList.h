@@ -38,7 +38,7 @@ private:
     bool startProcess(const std::shared_ptr<DcmRoutingProcess>& process);
     void CleanUpProcessList();
 
-    // Fixed after Init.
+    /// Fixed after Init.
     DcmStoreSCU::Settings m_settings;
     DcmRoutingList m_limits;
     std::string m_ownAETitle;
@@ -46,6 +46,6 @@ private:
 
     WakeEvent m_stop;
     mutable std::mutex m_mutex;
-    Processes m_processes;  // guarded by m_mutex, which is held for moments only
+    Processes m_processes;  ///< guarded by m_mutex, which is held for moments only
     DcmThreadList m_threads;
 };

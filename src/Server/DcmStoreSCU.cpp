@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "ServerLib/Loggers.h"
+#include "ServerLib/MessageTexts.h"
 #include "codec/Codecs.h"
 #include "platform/WakeEvent.h"
 #include "serveradmin/model/UidRoot.h"
@@ -38,11 +39,6 @@ std::string secondsSince(const QElapsedTimer& timer) {
 // Warnings say that the object was stored, with something changed or noticed.
 bool isStored(uint16_t status) {
     return status == STATUS_Success || (status & 0xf000) == 0xb000;
-}
-
-std::string messageText(T_DIMSE_Message& message, DIMSE_direction direction) {
-    OFString text;
-    return DIMSE_dumpMessage(text, message, direction).c_str();
 }
 
 T_DIMSE_Message storeRequest(DcmDataset& dataset, uint16_t messageId) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 
 #include "Server/Service.h"
 #include "platform/WakeEvent.h"

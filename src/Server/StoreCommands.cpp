@@ -2,7 +2,6 @@
 
 #include <QCoreApplication>
 #include <QFile>
-#include <QFileInfo>
 #include <QtEndian>
 #include <future>
 #include <iomanip>
@@ -12,6 +11,7 @@
 #include "Server/DcmAutoRouting.h"
 #include "Server/DcmStoreSCP.h"
 #include "ServerLib/Loggers.h"
+#include "ServerLib/MessageTexts.h"
 #include "codec/Codecs.h"
 #include "codec/FileStructure.h"
 #include "platform/Machine.h"
@@ -70,11 +70,6 @@ std::future<std::string> hostName(const std::string& address) {
     std::future<std::string> name = question.get_future();
     std::thread(std::move(question)).detach();
     return name;
-}
-
-std::string messageText(T_DIMSE_Message& message, DIMSE_direction direction) {
-    OFString text;
-    return DIMSE_dumpMessage(text, message, direction).c_str();
 }
 
 // The toolkit writes the received bytes behind a file header whose group length stands at byte 140. It does

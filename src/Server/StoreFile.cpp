@@ -4,7 +4,6 @@
 #include <QFile>
 #include <QFileInfo>
 #include <future>
-#include <stdexcept>
 
 #include "Server/DcmStoreSCP.h"
 #include "Server/Thumbnail.h"

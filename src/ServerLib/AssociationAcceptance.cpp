@@ -7,6 +7,7 @@
 
 #include "ServerLib/DcmBaseSCP.h"
 #include "ServerLib/Loggers.h"
+#include "ServerLib/MessageTexts.h"
 #include "platform/Sockets.h"
 
 namespace {
@@ -37,11 +38,6 @@ T_ASC_RejectParameters rejectParameters(Dicom::RefuseReasonType reason) {
     return {permanent, user, ASC_REASON_SU_NOREASON};
 }
 
-std::string parameterText(T_ASC_Association* association, ASC_associateType type) {
-    OFString text;
-    return ASC_dumpParameters(text, association->params, type).c_str();
-}
-
 }  // namespace
 
 void DcmBaseSCP::AcceptAssociation(T_ASC_Network* network, int socket, bool secure) {
@@ -59,7 +55,7 @@ void DcmBaseSCP::AcceptAssociation(T_ASC_Network* network, int socket, bool secu
         ASC_destroyAssociation(&association);
         return;
     }
-    SCP_LOG(DEBUG, id, "Incoming Association Request:\n" << parameterText(association, ASC_ASSOC_RQ));
+    SCP_LOG(DEBUG, id, "Incoming Association Request:\n" << messageText(association->params, ASC_ASSOC_RQ));
     ASC_setAPTitles(association->params, nullptr, nullptr, GetRespondingAETitle(id, association).c_str());
 
     if (const auto reason = verify(id, association)) return RejectAssociation(id, association, *reason);
@@ -82,7 +78,9 @@ void DcmBaseSCP::AcceptAssociation(T_ASC_Network* network, int socket, bool secu
         return;
     }
     SCP_LOG(INFO, id, "Association Acknowledged (Max Send PDV: " << association->sendPDVLength << ")");
-    SCP_LOG(DEBUG, id, "Association Acknowledge Response:\n" << parameterText(association, ASC_ASSOC_AC));
+    SCP_LOG(DEBUG, id,
+            "Association Acknowledge Response:\n"
+                << messageText(association->params, ASC_ASSOC_AC));
     serve(id, association, socket);
 }
 
@@ -185,7 +183,9 @@ void DcmBaseSCP::RejectAssociation(uint32_t id, T_ASC_Association*& association,
     OFCondition result = ASC_rejectAssociation(association, &parameters);
     if (result.good()) {
         SCP_LOG(INFO, id, "Association rejected");
-        SCP_LOG(DEBUG, id, "Association Rejection Response:\n" << parameterText(association, ASC_ASSOC_RJ));
+        SCP_LOG(DEBUG, id,
+                "Association Rejection Response:\n"
+                    << messageText(association->params, ASC_ASSOC_RJ));
     } else {
         SCP_LOG(WARN, id, "Reject failed (" << result.text() << ")");
     }

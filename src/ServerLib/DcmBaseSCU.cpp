@@ -7,15 +7,7 @@
 #include <QSysInfo>
 
 #include "ServerLib/Loggers.h"
-
-namespace {
-
-std::string parameterText(T_ASC_Parameters* parameters, ASC_associateType type) {
-    OFString text;
-    return ASC_dumpParameters(text, parameters, type).c_str();
-}
-
-}  // namespace
+#include "ServerLib/MessageTexts.h"
 
 DcmBaseSCU::DcmBaseSCU(const std::string& logTag) : m_logTag(logTag) {}
 
@@ -105,14 +97,14 @@ OFCondition DcmBaseSCU::request(T_ASC_Parameters* parameters, const std::string&
                                 const std::string& peerAddress) {
     const std::string peer = calledAETitle + "@" + peerAddress;
     SCU_LOG(INFO, m_logTag, "Requesting Association to " << peer);
-    SCU_LOG(DEBUG, m_logTag, "Association Request:\n" << parameterText(parameters, ASC_ASSOC_RQ));
+    SCU_LOG(DEBUG, m_logTag, "Association Request:\n" << messageText(parameters, ASC_ASSOC_RQ));
     const OFCondition result = ASC_requestAssociation(m_network, parameters, &m_association);
     if (result.bad()) {
         if (result == DUL_ASSOCIATIONREJECTED) {
             SCU_LOG(WARN, m_logTag, "Association request rejected by " << calledAETitle);
             SCU_LOG(DEBUG, m_logTag,
                     "Association Rejection Response:\n"
-                        << parameterText(parameters, ASC_ASSOC_RJ));
+                        << messageText(parameters, ASC_ASSOC_RJ));
         } else {
             SCU_LOG(ERROR, m_logTag,
                     "Association request to " << peer << " failed (" << result.text() << ")");
@@ -133,7 +125,7 @@ OFCondition DcmBaseSCU::request(T_ASC_Parameters* parameters, const std::string&
     SCU_LOG(INFO, m_logTag,
             "Association accepted by " << calledAETitle << " (max send PDV: " << m_association->sendPDVLength
                                        << ")");
-    SCU_LOG(DEBUG, m_logTag, "Association Acknowledged:\n" << parameterText(parameters, ASC_ASSOC_AC));
+    SCU_LOG(DEBUG, m_logTag, "Association Acknowledged:\n" << messageText(parameters, ASC_ASSOC_AC));
     return result;
 }
 

@@ -6,7 +6,6 @@
 #include <QDir>
 #include <QFileInfo>
 #include <cerrno>
-#include <iterator>
 #include <utility>
 
 OFLogger getScpLogger() {

@@ -10,6 +10,7 @@
 
 #include "QuorinProcess.h"
 #include "StoragePeer.h"
+#include "support/FileContent.h"
 #include "support/PeerPrograms.h"
 #include "support/Phantom.h"
 
@@ -26,11 +27,6 @@ QString value(const QString& file, const DcmTagKey& tag) {
     OFString text;
     format.getDataset()->findAndGetOFStringArray(tag, text);
     return text.c_str();
-}
-
-QByteArray content(const QString& path) {
-    QFile file(path);
-    return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
 }
 
 bool isWithin(int seconds, const std::function<bool()>& condition) {
@@ -54,7 +50,7 @@ protected:
         c.routing.AddRule("CT1", "NODE2", "localhost", uint16_t(port), syntax);
     }
     static QString routingLog(const QuorinProcess& server) {
-        return QString::fromUtf8(content(server.path("Logs/autoroute.log")));
+        return QString::fromUtf8(contentOf(server.path("Logs/autoroute.log")));
     }
     // Nothing is waiting or running any more.
     static bool isRouted(const QuorinProcess& server, int processes = 1) {
@@ -266,7 +262,7 @@ TEST_F(RoutingTest, OptionsForConvertedObjectsChangeTheForwardedCopyOnly) {
             c.autorouting.general.converttosc = toSecondaryCapture;
         });
         ASSERT_EQ(server.send(files), 0);
-        const QByteArray before = content(server.storedFiles().value(0));
+        const QByteArray before = contentOf(server.storedFiles().value(0));
         ASSERT_EQ(server.send(files, m_fromCt1), 0);
         ASSERT_TRUE(isRouted(server));
         const auto objects = peer.waitForObjects(2);
@@ -278,7 +274,7 @@ TEST_F(RoutingTest, OptionsForConvertedObjectsChangeTheForwardedCopyOnly) {
             EXPECT_EQ(value(object.path, DCM_SOPInstanceUID), object.sopInstance);
         }
         EXPECT_EQ(objects[0].sopInstance, objects[1].sopInstance) << "a repeat makes no second object";
-        EXPECT_TRUE(content(server.storedFiles().value(0)) == before);
+        EXPECT_TRUE(contentOf(server.storedFiles().value(0)) == before);
     }
 }
 

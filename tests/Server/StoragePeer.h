@@ -1,10 +1,8 @@
 #pragma once
 
 #include <QStringList>
-#include <atomic>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <thread>
 #include <vector>
 

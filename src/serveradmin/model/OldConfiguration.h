@@ -4,8 +4,8 @@
 
 class DcmConfiguration;
 
-// Older installations kept the server's settings as lines of a file server.ini, most of them as the command
-// line of the old server.
+/// Older installations kept the server's settings as lines of a file server.ini, most of them as the command
+/// line of the old server.
 
 /// Turns an old server.ini into the server.xml of this installation, in place of a former one. False when the
 /// old file cannot be read or the new one cannot be written.

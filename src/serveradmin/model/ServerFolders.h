@@ -2,7 +2,7 @@
 
 #include <string>
 
-// Folders are absolute, written with "/" and end with one.
+/// Folders are absolute, written with "/" and end with one.
 
 /// The machine's setting for the configuration folder, else the shared data folder.
 std::string GetConfigurationPath();
