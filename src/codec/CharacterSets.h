@@ -5,50 +5,50 @@
 #include <string_view>
 #include <vector>
 
-// Turns the bytes of DICOM texts into Unicode and back, by the terms of Specific Character Set (0008,0005).
-//
-// Knows all single-byte sets, Japanese, Korean and Chinese ones, with and without code extensions. An object
-// is cheap to make, holds no buffers, and may be used by several threads at once.
+/// Turns the bytes of DICOM texts into Unicode and back, by the terms of Specific Character Set (0008,0005).
+///
+/// Knows all single-byte sets, Japanese, Korean and Chinese ones, with and without code extensions. An object
+/// is cheap to make, holds no buffers, and may be used by several threads at once.
 class CharacterSets {
 public:
-    // What stands between the parts of a value: there the first character set becomes active again.
+    /// What stands between the parts of a value: there the first character set becomes active again.
     enum class Text {
         Values,      // LO, SH, UC: "\" divides values
         PersonName,  // PN: "^" and "=" as well
         Paragraph    // ST, LT, UT: "\" is an ordinary character
     };
 
-    // specificCharacterSet: the element's value as it stands, terms joined by "\"; empty when there is none.
+    /// specificCharacterSet: the element's value as it stands, terms joined by "\"; empty when there is none.
     explicit CharacterSets(std::string_view specificCharacterSet = {});
 
-    // False when a term is none that the standard defines. Plain ASCII is converted all the same.
+    /// False when a term is none that the standard defines. Plain ASCII is converted all the same.
     bool isKnown() const { return known; }
-    // True for UTF-8 ("ISO_IR 192").
+    /// True for UTF-8 ("ISO_IR 192").
     bool isUtf8() const;
 
-    // Nothing when the bytes do not belong to the character set. Without (0008,0005) bytes above 127 are read
-    // as Windows-1252, which never fails.
+    /// Nothing when the bytes do not belong to the character set. Without (0008,0005) bytes above 127 are
+    /// read as Windows-1252, which never fails.
     std::optional<std::string> toUtf8(std::string_view bytes, Text kind = Text::Values) const;
     std::optional<std::u16string> toUtf16(std::string_view bytes, Text kind = Text::Values) const;
 
-    // Nothing when a character cannot be written in this character set.
+    /// Nothing when a character cannot be written in this character set.
     std::optional<std::string> fromUtf8(std::string_view text, Text kind = Text::Values) const;
     std::optional<std::string> fromUtf16(std::u16string_view text, Text kind = Text::Values) const;
-    // The same, but what does not fit is spelled with similar letters, at worst "?". Never fails.
+    /// The same, but what does not fit is spelled with similar letters, at worst "?". Never fails.
     std::string fromUtf8Similar(std::string_view text, Text kind = Text::Values) const;
 
-    // The kind of text that an element of this value representation holds.
+    /// The kind of text that an element of this value representation holds.
     static Text kindOf(std::string_view valueRepresentation);
 
-    // UTF-8 and UTF-16. Broken input gives U+FFFD in the place of each broken part.
+    /// UTF-8 and UTF-16. Broken input gives U+FFFD in the place of each broken part.
     static std::u16string utf16(std::string_view utf8);
     static std::string utf8(std::u16string_view utf16);
 
 private:
-    struct Set;  // one row of the table of defined terms
+    struct Set;  ///< one row of the table of defined terms
     class Decoder;
     class Encoder;
 
-    std::vector<const Set*> sets;  // in the order of the terms; empty without (0008,0005)
+    std::vector<const Set*> sets;  ///< in the order of the terms; empty without (0008,0005)
     bool known = true;
 };

@@ -10,46 +10,46 @@
 
 #include "codec/FrameLayout.h"
 
-// Pixel codecs of the process, and the one way to change how an object's pixels are coded.
+/// Pixel codecs of the process, and the one way to change how an object's pixels are coded.
 namespace Codecs {
 
-// Registers all decoders and encoders: JPEG, JPEG-LS, RLE, JPEG 2000. Converted objects keep their SOP
-// Instance UID and SOP class. Also lets known elements that a converter has marked as "UN" be read as what
-// they are, UIDs among them. Call it before the first thread that reads objects; a second call does nothing.
+/// Registers all decoders and encoders: JPEG, JPEG-LS, RLE, JPEG 2000. Converted objects keep their SOP
+/// Instance UID and SOP class. Also lets known elements that a converter has marked as "UN" be read as what
+/// they are, UIDs among them. Call it before the first thread that reads objects; a second call does nothing.
 void registerAll();
-// Takes all of them back. No thread may read or convert pixels any more.
+/// Takes all of them back. No thread may read or convert pixels any more.
 void cleanup();
 
 struct ConversionOptions {
-    int jpegQuality = 90;    // 1 to 100, for the lossy JPEG syntaxes
+    int jpegQuality = 90;    ///< 1 to 100, for the lossy JPEG syntaxes
     int jpeg2000Ratio = 10;  // 1 to 1000, for "JPEG 2000 (Lossless or Lossy)"
-    // Hears of the steps, with a level of dcmtk::log4cplus; the caller adds its own prefix and logger.
+    /// Hears of the steps, with a level of dcmtk::log4cplus; the caller adds its own prefix and logger.
     std::function<void(dcmtk::log4cplus::LogLevel, const std::string&)> log;
 };
 
-// Reads a file after the structure check, large values staying in the file until they are asked for.
-// acceptDamaged: what DCMTK makes of a damaged file is taken; nesting and size keep their limits. The
-// condition's text says what is wrong with a refused file.
+/// Reads a file after the structure check, large values staying in the file until they are asked for.
+/// acceptDamaged: what DCMTK makes of a damaged file is taken; nesting and size keep their limits. The
+/// condition's text says what is wrong with a refused file.
 OFCondition loadFile(DcmFileFormat& file, const std::string& path, bool acceptDamaged = false);
 
-// Reads a dataset that came over the network, with the same guard against nesting.
+/// Reads a dataset that came over the network, with the same guard against nesting.
 OFCondition readDataset(DcmDataset& dataset, const void* bytes, std::size_t size, E_TransferSyntax syntax);
 
-// Whether the object may be written in this syntax. Not a new compressed one without pixels: DCMTK would
-// write it, but other systems refuse a report or a plan that claims to be a compressed image.
+/// Whether the object may be written in this syntax. Not a new compressed one without pixels: DCMTK would
+/// write it, but other systems refuse a report or a plan that claims to be a compressed image.
 bool suits(DcmDataset& dataset, E_TransferSyntax syntax);
 
-// Brings the object's pixels into the target syntax; from one compressed syntax to another by way of explicit
-// little endian. Only the new representation is kept. After a failure the object is as it was before, its
-// original pixels included. Never throws.
+/// Brings the object's pixels into the target syntax; from one compressed syntax to another by way of
+/// explicit little endian. Only the new representation is kept. After a failure the object is as it was
+/// before, its original pixels included. Never throws.
 OFCondition convert(DcmFileFormat& file, E_TransferSyntax target, const ConversionOptions& options = {});
 
-// For objects whose pixels were converted on their way to another system. newInstanceUid: empty keeps the
-// UID; else the object gets it and refers to its source. toSecondaryCapture: the object becomes a Secondary
-// Capture.
+/// For objects whose pixels were converted on their way to another system. newInstanceUid: empty keeps the
+/// UID; else the object gets it and refers to its source. toSecondaryCapture: the object becomes a Secondary
+/// Capture.
 OFCondition markConverted(DcmDataset& dataset, const std::string& newInstanceUid, bool toSecondaryCapture);
 
-// Reads the elements that describe the pixels, for FrameLayout::check.
+/// Reads the elements that describe the pixels, for FrameLayout::check.
 FrameHeader readFrameHeader(DcmItem& dataset);
 
 }  // namespace Codecs

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <string>
 
+#include "codec/ByteOrder.h"
 #include "codec/DJ2KParameters.h"
 #include "codec/J2kInternals.h"
 
@@ -17,14 +17,6 @@ constexpr std::array<Uint8, 4> startOfCodeStream = {0xFF, 0x4F, 0xFF, 0x51};
 
 bool isOnlyInsideJpeg2000(const OFString& colorModel) {
     return colorModel == "YBR_RCT" || colorModel == "YBR_ICT";
-}
-
-Uint32 littleEndian(const Uint8* bytes) {
-    return Uint32(bytes[0]) | Uint32(bytes[1]) << 8 | Uint32(bytes[2]) << 16 | Uint32(bytes[3]) << 24;
-}
-
-Uint32 bigEndian(const Uint8* bytes) {
-    return Uint32(bytes[0]) << 24 | Uint32(bytes[1]) << 16 | Uint32(bytes[2]) << 8 | Uint32(bytes[3]);
 }
 
 // A header can claim more frames than the file holds.

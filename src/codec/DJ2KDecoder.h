@@ -12,8 +12,8 @@ namespace J2kInternals {
 struct ImageParameters;
 }
 
-// Decodes JPEG 2000 (lossless only, and lossless or lossy) for DCMTK: whole images and single frames. Holds
-// no state, so all threads share the one that is registered.
+/// Decodes JPEG 2000 (lossless only, and lossless or lossy) for DCMTK: whole images and single frames. Holds
+/// no state, so all threads share the one that is registered.
 class DJ2KDecoder : public DcmCodec {
 public:
     OFCondition decode(const DcmRepresentationParameter* fromParam, DcmPixelSequence* pixSeq,
@@ -24,7 +24,7 @@ public:
                             Uint32& startFragment, void* buffer, Uint32 bufSize,
                             OFString& decompressedColorModel) const override;
     OFBool canChangeCoding(E_TransferSyntax oldRepType, E_TransferSyntax newRepType) const override;
-    // "RGB" for the two colour models that exist only inside JPEG 2000, since decoding undoes them.
+    /// "RGB" for the two colour models that exist only inside JPEG 2000, since decoding undoes them.
     OFCondition determineDecompressedColorModel(const DcmRepresentationParameter* fromParam,
                                                 DcmPixelSequence* fromPixSeq, const DcmCodecParameter* cp,
                                                 DcmItem* dataset,
@@ -38,12 +38,12 @@ public:
                        DcmPixelSequence*& toPixSeq, const DcmCodecParameter* cp, DcmStack& objStack,
                        OFBool& removeOldRep) const override;
 
-    // Puts the end of one frame's code stream right: takes off padding, adds a missing end marker.
+    /// Puts the end of one frame's code stream right: takes off padding, adds a missing end marker.
     static OFCondition checkEncodedData(std::vector<Uint8>& data);
     static OFCondition appendJpeg2000EndOfCodeStream(std::vector<Uint8>& data);
 
 private:
-    // Moves startFragment behind the frame.
+    /// Moves startFragment behind the frame.
     static OFCondition decodeFrame(DcmPixelSequence& pixels, const J2kInternals::ImageParameters& image,
                                    const DJ2KCodecParameter& parameter, Uint32 frameNo, Uint32& startFragment,
                                    Uint8* buffer);

@@ -11,8 +11,8 @@ namespace J2kInternals {
 struct ImageParameters;
 }
 
-// Encodes images of 8 or 16 allocated bits, one or three samples, into JPEG 2000 for DCMTK. Lossless coding
-// returns every bit of the pixel words. Holds no state, so all threads share the registered ones.
+/// Encodes images of 8 or 16 allocated bits, one or three samples, into JPEG 2000 for DCMTK. Lossless coding
+/// returns every bit of the pixel words. Holds no state, so all threads share the registered ones.
 class DJ2KEncoderBase : public DcmCodec {
 public:
     OFCondition encode(const Uint16* pixelData, Uint32 length, const DcmRepresentationParameter* toRepParam,
@@ -44,10 +44,10 @@ private:
     struct Source;
     struct Outcome;
 
-    // The pixel words as they lie in the object, bits outside Bits Stored included.
+    /// The pixel words as they lie in the object, bits outside Bits Stored included.
     OFCondition rawEncode(const Source& source, const DJ2KCodecParameter& parameter, Outcome& outcome) const;
-    // The stored values alone: what else lies in the words (embedded overlays) moves to elements of its own
-    // first.
+    /// The stored values alone: what else lies in the words (embedded overlays) moves to elements of its own
+    /// first.
     OFCondition cookedEncode(const Source& source, const DJ2KCodecParameter& parameter,
                              Outcome& outcome) const;
     OFCondition encodeFrames(const Source& source, const DJ2KCodecParameter& parameter,

@@ -6,13 +6,13 @@
 #include <dcmtk/dcmdata/dcpixel.h>
 #include <dcmtk/dcmjpeg/djutils.h>
 
-// How the registered JPEG 2000 codecs of this process work.
+/// How the registered JPEG 2000 codecs of this process work.
 class DJ2KCodecParameter : public DcmCodecParameter {
 public:
-    // For decoding. planarConfiguration: 2 gives colours by pixel, 3 by plane, any other value as the image
-    // says.
+    /// For decoding. planarConfiguration: 2 gives colours by pixel, 3 by plane, any other value as the image
+    /// says.
     DJ2KCodecParameter(E_UIDCreation uidCreation, Uint32 planarConfiguration, bool ignoreOffsetTable);
-    // For encoding. fragmentSize in kilobytes; 0 gives one fragment for each frame.
+    /// For encoding. fragmentSize in kilobytes; 0 gives one fragment for each frame.
     DJ2KCodecParameter(bool preferCookedEncoding, Uint32 fragmentSize, bool createOffsetTable,
                        E_UIDCreation uidCreation, bool convertToSC);
 
@@ -28,7 +28,7 @@ public:
     bool ignoreOffsetTable = false;
 };
 
-// How strongly an image is compressed.
+/// How strongly an image is compressed.
 class DJ2KRepresentationParameter : public DcmRepresentationParameter {
 public:
     explicit DJ2KRepresentationParameter(Uint32 compressionRatio = 10) : ratio(compressionRatio) {}

@@ -4,38 +4,37 @@
 #include <cstdint>
 #include <string>
 
-// Walks the lengths of a DICOM file before anything parses it. DCMTK reads nested items by recursion and
-// without a limit, so a small hostile file can end the whole program; this walk needs no recursion and hardly
-// any memory.
-//
-// Files with and without preamble and meta information, in every transfer syntax (deflated ones too) are
-// understood.
+/// Walks the lengths of a DICOM file before anything parses it. DCMTK reads nested items by recursion and
+/// without a limit, so a small hostile file can end the whole program; this walk needs no recursion and
+/// hardly any memory.
+///
+/// Files with and without preamble and meta information, in every transfer syntax (deflated ones too) are
+/// understood.
 class FileStructure {
 public:
     enum class Finding {
         Sound,
-        Damaged,    // a length leads outside the file or its sequence, or the end is missing
-        Excessive,  // deeper than maxDepth or more than maxElements: never hand this file to a parser
-        NoDicom,    // does not begin like any DICOM object
-        Unreadable  // missing, no right to read, or a read error
+        Damaged,    ///< a length leads outside the file or its sequence, or the end is missing
+        Excessive,  ///< deeper than maxDepth or more than maxElements: never hand this file to a parser
+        NoDicom,    ///< does not begin like any DICOM object
+        Unreadable  ///< missing, no right to read, or a read error
     };
 
-    static constexpr int maxDepth = 64;  // sequences inside each other
-    // Elements, items and fragments together. Parsed, each takes some hundred bytes of memory, however short
-    // it is.
+    static constexpr int maxDepth = 64;  ///< sequences inside each other
+    /// Elements, items and fragments together. Parsed, each takes some hundred bytes of memory, however short
+    /// it is.
     static constexpr int maxElements = 4'000'000;
 
     struct Result {
         Finding finding = Finding::Sound;
-        std::string problem;       // a few English words; empty when sound
-        std::uint64_t offset = 0;  // where in the file; in a deflated one, where after inflating
-        std::uint64_t memory = 0;  // bytes that the parsed object takes at least; what can stay in the file
-                                   // is not counted
+        std::string problem;       ///< a few English words; empty when sound
+        std::uint64_t offset = 0;  ///< where in the file; deflated ones: after inflating
+        std::uint64_t memory = 0;  ///< of the parsed object at least, without what can stay in the file
 
         bool isSound() const { return finding == Finding::Sound; }
     };
 
-    // path: UTF-8.
+    /// path: UTF-8.
     static Result check(const std::string& path);
     static Result check(const void* bytes, std::size_t size);
 };

@@ -4,13 +4,11 @@
 #include <dcmtk/dcmdata/dcpxitem.h>
 #include <dcmtk/dcmdata/dctk.h>
 
+#include "codec/ByteOrder.h"
+
 namespace {
 
 constexpr Uint32 headerBytes = 64, mostSegments = 15;
-
-Uint32 littleEndian(const Uint8* bytes) {
-    return Uint32(bytes[0]) | Uint32(bytes[1]) << 8 | Uint32(bytes[2]) << 16 | Uint32(bytes[3]) << 24;
-}
 
 bool hasSoundSegments(DcmPixelSequence& pixels, Uint32 fragment) {
     DcmPixelItem* item = nullptr;

@@ -4,8 +4,8 @@
 
 #include <dcmtk/dcmdata/dcrleccd.h>
 
-// DCMTK's RLE decoder, which takes the places of a frame's segments from the file and reads there, wherever
-// it leads. Frames whose segments do not lie inside their fragment are refused here.
+/// DCMTK's RLE decoder, which takes the places of a frame's segments from the file and reads there, wherever
+/// it leads. Frames whose segments do not lie inside their fragment are refused here.
 class GuardedRleDecoder : public DcmRLECodecDecoder {
 public:
     OFCondition decodeFrame(const DcmRepresentationParameter* fromParam, DcmPixelSequence* fromPixSeq,

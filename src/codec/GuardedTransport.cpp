@@ -7,6 +7,8 @@
 
 #include <algorithm>
 
+#include "codec/ByteOrder.h"
+
 namespace {
 
 constexpr unsigned char dataPdu = 4, commandBit = 1, lastBit = 2;
@@ -43,11 +45,6 @@ void noticeLostPeer(int socket) {
     set(IPPROTO_TCP, TCP_KEEPIDLE, 60);  // seconds of silence before the first question
     set(IPPROTO_TCP, TCP_KEEPINTVL, 10);
     set(IPPROTO_TCP, TCP_KEEPCNT, 6);
-}
-
-std::uint32_t bigEndian(const unsigned char* bytes) {
-    return std::uint32_t(bytes[0]) << 24 | std::uint32_t(bytes[1]) << 16 | std::uint32_t(bytes[2]) << 8 |
-           bytes[3];
 }
 
 }  // namespace

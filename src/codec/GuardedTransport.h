@@ -8,29 +8,30 @@
 #include <cstddef>
 #include <cstdint>
 
-// Follows the bytes of an association and measures its command sets. Good ones have some hundred bytes; DCMTK
-// parses them by recursion, so that a long one full of nested items would end the whole process.
+/// Follows the bytes of an association and measures its command sets. Good ones have some hundred bytes;
+/// DCMTK parses them by recursion, so that a long one full of nested items would end the whole process.
 class CommandWatch {
 public:
     static constexpr std::uint64_t longestCommand = 16 * 1024;
 
-    // The next bytes received. False from the moment a command set is too long.
+    /// The next bytes received. False from the moment a command set is too long.
     bool pass(const unsigned char* bytes, std::size_t size);
 
 private:
     void readHeader();
 
-    std::array<unsigned char, 6> header = {};  // PDUs and the fragments inside them both begin with six bytes
+    /// PDUs and the fragments inside them both begin with six bytes.
+    std::array<unsigned char, 6> header = {};
     std::size_t headerBytes = 0;
-    std::uint64_t pduLeft = 0;       // of a data PDU, behind the present fragment
-    std::uint64_t contentLeft = 0;   // of the present fragment, or of a PDU without fragments
-    std::uint64_t commandBytes = 0;  // of the present command set
+    std::uint64_t pduLeft = 0;       ///< of a data PDU, behind the present fragment
+    std::uint64_t contentLeft = 0;   ///< of the present fragment, or of a PDU without fragments
+    std::uint64_t commandBytes = 0;  ///< of the present command set
     bool isCommand = false, isLast = false;
 };
 
-// Plain connections that end as soon as the peer sends such a command set, and some two minutes after it has
-// vanished without a word. Every network of the suite uses it:
-//     ASC_setTransportLayer(network, &layer, 0);
+/// Plain connections that end as soon as the peer sends such a command set, and some two minutes after it has
+/// vanished without a word. Every network of the suite uses it:
+///     ASC_setTransportLayer(network, &layer, 0);
 class GuardedTransportLayer : public DcmTransportLayer {
 public:
     GuardedTransportLayer() = default;

@@ -14,7 +14,7 @@
 
 #include "codec/FrameLayout.h"
 
-// Conditions of the JPEG 2000 codec (module 1024).
+/// Conditions of the JPEG 2000 codec (module 1024).
 extern const OFConditionConst EC_J2KUncompressedBufferTooSmall;
 extern const OFConditionConst EC_J2KCompressedBufferTooSmall;
 extern const OFConditionConst EC_J2KCodecUnsupportedImageType;
@@ -30,11 +30,11 @@ extern const OFConditionConst EC_J2KUnsupportedPhotometricInterpretation;
 extern const OFConditionConst EC_J2KUnsupportedPixelRepresentation;
 extern const OFConditionConst EC_J2KUnsupportedImageType;
 
-// What decoder and encoder share: the header's image parameters, OpenJPEG's messages and its streams in
-// memory.
+/// What decoder and encoder share: the header's image parameters, OpenJPEG's messages and its streams in
+/// memory.
 namespace J2kInternals {
 
-// The logger "dcmtk.dcm2k".
+/// The logger "dcmtk.dcm2k".
 OFLogger& logger();
 
 struct ImageParameters {
@@ -46,7 +46,7 @@ struct ImageParameters {
     Sint32 frames = 1;
     OFString photometricInterpretation;
 
-    // Two when Bits Stored or Bits Allocated is above 8, else one.
+    /// Two when Bits Stored or Bits Allocated is above 8, else one.
     std::uint32_t bytesPerSample() const { return bitsStored > 8 || bitsAllocated > 8 ? 2 : 1; }
     std::uint64_t samples() const { return std::uint64_t(columns) * rows * samplesPerPixel; }
     std::uint64_t frameBytes() const { return samples() * bytesPerSample(); }
@@ -71,12 +71,12 @@ using CodecPtr = std::unique_ptr<opj_codec_t, CodecCloser>;
 using StreamPtr = std::unique_ptr<opj_stream_t, StreamCloser>;
 using ImagePtr = std::unique_ptr<opj_image_t, ImageCloser>;
 
-// Has the codec report to the logger, and lets it use several threads for a large frame.
+/// Has the codec report to the logger, and lets it use several threads for a large frame.
 void prepareCodec(opj_codec_t* codec, std::uint64_t samples);
 
-// The bytes must outlive the stream.
+/// The bytes must outlive the stream.
 StreamPtr openInput(std::span<const Uint8> bytes);
-// Grows the bytes as needed; they must outlive the stream.
+/// Grows the bytes as needed; they must outlive the stream.
 StreamPtr openOutput(std::vector<Uint8>& bytes);
 
 }  // namespace J2kInternals

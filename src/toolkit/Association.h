@@ -15,7 +15,7 @@
 #include "codec/GuardedTransport.h"
 #include "toolkit/Request.h"
 
-// Who calls whom.
+/// Who calls whom.
 struct Peer {
     std::string callingAE, calledAE, host;
     std::uint16_t port = 0;
@@ -24,8 +24,8 @@ struct Peer {
                      std::uint16_t port);
 };
 
-// One association as its requestor. Every failure is told to the request, in words for people; the
-// association is then of no further use. Waiting can be cancelled and has a limit between two answers.
+/// One association as its requestor. Every failure is told to the request, in words for people; the
+/// association is then of no further use. Waiting can be cancelled and has a limit between two answers.
 class Association {
 public:
     struct Context {
@@ -41,23 +41,23 @@ public:
     bool open(const Peer& peer, const std::vector<Context>& contexts);
     bool isOpen() const { return association != nullptr; }
 
-    // The accepted contexts of a SOP class, in the order of the proposal.
+    /// The accepted contexts of a SOP class, in the order of the proposal.
     struct Accepted {
         T_ASC_PresentationContextID id;
         E_TransferSyntax transferSyntax;
     };
     std::vector<Accepted> accepted(const std::string& abstractSyntax) const;
-    // The first of them; 0, which nothing can be sent on, when there is none.
+    /// The first of them; 0, which nothing can be sent on, when there is none.
     T_ASC_PresentationContextID contextFor(const std::string& abstractSyntax) const;
 
     DIC_US nextMessageId();
     bool send(T_ASC_PresentationContextID context, T_DIMSE_Message& message, DcmDataset* dataset);
 
-    // Waits for the next answer, at most so many seconds. A cancelled request first calls onCancel, once, and
-    // then gives the peer 5 seconds.
+    /// Waits for the next answer, at most so many seconds. A cancelled request first calls onCancel, once,
+    /// and then gives the peer 5 seconds.
     bool receive(T_DIMSE_Message& answer, int seconds,
                  const std::function<void(T_ASC_Association*)>& onCancel = {});
-    // The dataset that follows an answer.
+    /// The dataset that follows an answer.
     std::unique_ptr<DcmDataset> receiveDataset();
 
     void release();
@@ -71,16 +71,16 @@ private:
     GuardedTransportLayer transport;
     T_ASC_Network* network = nullptr;
     T_ASC_Association* association = nullptr;
-    std::optional<std::chrono::steady_clock::time_point> cancelEnd;  // how long a cancelled request waits
+    std::optional<std::chrono::steady_clock::time_point> cancelEnd;  ///< how long a cancelled request waits
 };
 
-// Why an association came to nothing, in a few words.
+/// Why an association came to nothing, in a few words.
 std::string connectionProblem(const OFCondition& condition);
 
-// A DIMSE status in a few words.
+/// A DIMSE status in a few words.
 std::string statusWords(std::uint16_t status);
 
-// Success, or a warning: the peer did what it was asked.
+/// Success, or a warning: the peer did what it was asked.
 inline bool isDone(std::uint16_t status) {
     return status == 0 || (status & 0xF000) == 0xB000;
 }

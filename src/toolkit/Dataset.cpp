@@ -128,10 +128,7 @@ bool Dataset::LoadFile(const char16_t* fileName) {
 
 bool Dataset::readsFrom(const std::string& path) const {
     std::error_code error;
-    const auto name = [](const std::string& text) {
-        return std::filesystem::path(std::u8string(text.begin(), text.end()));
-    };
-    return !loadedPath.empty() && std::filesystem::equivalent(name(loadedPath), name(path), error);
+    return !loadedPath.empty() && std::filesystem::equivalent(pathOf(loadedPath), pathOf(path), error);
 }
 
 bool Dataset::SaveFile(const char16_t* fileName, int xfer, int encodingType, int groupLength, int padding,

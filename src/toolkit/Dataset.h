@@ -6,25 +6,24 @@
 #include <dcmtk/dcmdata/dctk.h>
 
 #include <exception>
-#include <functional>
 #include <memory>
 #include <string>
 
 #include "toolkit/tolvane_api.h"
 
-// IDcmDataset over DCMTK. Three kinds: an object that owns a whole file (the usual one), one that is lent to
-// a callback and survives its Free(), and one that writes into an item of another object.
+/// IDcmDataset over DCMTK. Three kinds: an object that owns a whole file (the usual one), one that is lent to
+/// a callback and survives its Free(), and one that writes into an item of another object.
 class Dataset : public IDcmDataset {
 public:
     Dataset();
-    // Takes over the content. lent: Free() does nothing, the creator deletes the object.
+    /// Takes over the content. lent: Free() does nothing, the creator deletes the object.
     explicit Dataset(std::unique_ptr<DcmDataset> content, bool lent = false);
     explicit Dataset(DcmItem& itemOfAnother);
     virtual ~Dataset() = default;
 
-    // The elements outside group 0002.
+    /// The elements outside group 0002.
     DcmItem& content() { return *root; }
-    // Copies element by element, since a DCMTK dataset put into a sequence as it stands is written damaged.
+    /// Copies element by element, since a DCMTK dataset put into a sequence as it stands is written damaged.
     static void copyElements(DcmItem& from, DcmItem& to);
 
     void* GetPtr() override { return file.get(); }
@@ -125,7 +124,7 @@ public:
     void Free() override;
 
 private:
-    // Runs one operation: keeps the text of its failure, and no exception gets past it.
+    /// Runs one operation: keeps the text of its failure, and no exception gets past it.
     template <typename Operation>
     bool run(Operation operation) {
         try {
@@ -141,21 +140,21 @@ private:
 
     DcmItem& holderOf(std::uint16_t group);
     void adopt(std::unique_ptr<DcmDataset> content);
-    // The dataset, or an error for an object that stands for an item of another.
+    /// The dataset, or an error for an object that stands for an item of another.
     DcmDataset* dataset() { return file ? file->getDataset() : nullptr; }
     OFCondition put(const DcmTag& tag, const std::string& bytes, bool replaceOld);
     OFCondition readFrame(std::uint32_t frameNo, std::unique_ptr<std::uint8_t[]>& buffer, std::uint32_t& size,
                           OFString& colours);
     bool readsFrom(const std::string& path) const;
 
-    std::unique_ptr<DcmFileFormat> file;  // null for an item of another object
+    std::unique_ptr<DcmFileFormat> file;  ///< null for an item of another object
     DcmItem* root;
     bool isLent = false;
     int originalXfer = -1;
-    std::string loadedPath;  // where long values may still lie
+    std::string loadedPath;  ///< where long values may still lie
     std::u16string errorText, text;
     std::string bytes;
 
     DcmFileCache fileCache;
-    std::uint32_t nextFrame = 0, nextFragment = 0;  // spares the search for the frame behind the last one
+    std::uint32_t nextFrame = 0, nextFragment = 0;  ///< spares the search for the frame behind the last one
 };

@@ -1,4 +1,3 @@
-#include <new>
 #include <vector>
 
 #include "codec/Codecs.h"

@@ -2,7 +2,6 @@
 #include <csignal>
 #include <cstdlib>
 #include <fstream>
-#include <new>
 
 #include "codec/Codecs.h"
 #include "toolkit/Logging.h"

@@ -13,10 +13,10 @@ namespace Logging {
 inline constexpr const char* dcmtkName = "dcmtk";
 inline constexpr const char* dicomName = "orv.dicom";
 
-// The module's own logger.
+/// The module's own logger.
 OFLogger& dicom();
 
-// Sends what the named logger writes to the callback only; null detaches.
+/// Sends what the named logger writes to the callback only; null detaches.
 void sendTo(const std::string& logger, TolvaneLogCallback callback, const std::string& pattern);
 void setLevel(const std::string& logger, std::uint32_t level);
 

@@ -7,14 +7,7 @@
 #include <random>
 
 #include "codec/FileStructure.h"
-
-namespace {
-
-std::filesystem::path pathOf(const std::string& name) {
-    return std::filesystem::path(std::u8string(name.begin(), name.end()));
-}
-
-}  // namespace
+#include "toolkit/Texts.h"
 
 NewFile::NewFile(const std::string& target) : target(target) {
     temporary = target + "." + std::to_string(std::random_device()()) + ".tmp";

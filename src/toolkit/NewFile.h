@@ -7,17 +7,17 @@
 #include <optional>
 #include <string>
 
-// New content for a file: written under a name of its own in the same folder, and moved into place when
-// complete. Until then, and after a failure, the old file stays as it was.
+/// New content for a file: written under a name of its own in the same folder, and moved into place when
+/// complete. Until then, and after a failure, the old file stays as it was.
 class NewFile {
 public:
-    explicit NewFile(const std::string& target);  // UTF-8
-    ~NewFile();                                   // removes what was not moved into place
+    explicit NewFile(const std::string& target);  ///< UTF-8
+    ~NewFile();                                   ///< removes what was not moved into place
     NewFile(const NewFile&) = delete;
     NewFile& operator=(const NewFile&) = delete;
 
     const std::string& name() const { return temporary; }
-    // Moves it into place when it has the given size, or whatever size it has.
+    /// Moves it into place when it has the given size, or whatever size it has.
     bool finish(std::optional<std::uint64_t> size = std::nullopt);
 
 private:
@@ -31,6 +31,6 @@ struct SaveOptions {
     Uint32 padLength = 0, subPadLength = 0;
 };
 
-// Writes a DICOM file whose meta information follows its dataset. The pixels must already be in this syntax.
+/// Writes a DICOM file whose meta information follows its dataset. The pixels must already be in this syntax.
 OFCondition saveDicomFile(DcmFileFormat& file, const std::string& path, E_TransferSyntax syntax,
                           const SaveOptions& options = {});

@@ -4,7 +4,6 @@
 
 #include <dcmtk/dcmdata/dctk.h>
 
-#include <memory>
 #include <string>
 
 #include "toolkit/Request.h"
@@ -13,7 +12,7 @@
 class DVPSPrintMessageHandler;
 struct Peer;
 
-// Prints one image on one film.
+/// Prints one image on one film.
 class PrintScu : public IDcmPrintScu {
 public:
     virtual ~PrintScu() = default;
@@ -36,7 +35,7 @@ public:
 
 private:
     bool print(Request& request, const Peer& peer);
-    // The steps, each true when the printer did it.
+    /// The steps, each true when the printer did it.
     bool run(Request& request, DVPSPrintMessageHandler& printer);
     bool checkPrinter(Request& request, DVPSPrintMessageHandler& printer);
     bool createFilm(Request& request, DVPSPrintMessageHandler& printer);

@@ -21,10 +21,6 @@ E_TransferSyntax syntaxOf(const char16_t* uid) {
     return text.empty() ? EXS_Unknown : DcmXfer(text.c_str()).getXfer();
 }
 
-std::filesystem::path pathOf(const std::string& name) {
-    return std::filesystem::path(std::u8string(name.begin(), name.end()));
-}
-
 std::string nameOf(const std::filesystem::path& path) {
     const std::u8string name = path.u8string();
     return std::string(name.begin(), name.end());

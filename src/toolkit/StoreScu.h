@@ -1,6 +1,5 @@
 #pragma once
 
-#include <memory>
 #include <string>
 #include <vector>
 
@@ -8,7 +7,7 @@
 #include "toolkit/Association.h"
 #include "toolkit/tolvane_api.h"
 
-// Sends files, each in the syntax that suits the peer best, converted where needed.
+/// Sends files, each in the syntax that suits the peer best, converted where needed.
 class StoreScu : public IDcmStoreScu {
 public:
     virtual ~StoreScu() = default;
@@ -40,7 +39,7 @@ private:
     };
     using Files = std::vector<const File*>;
 
-    // One association's share: its contexts and the files that they serve.
+    /// One association's share: its contexts and the files that they serve.
     struct Batch {
         std::vector<Association::Context> contexts;
         Files files;
@@ -50,7 +49,7 @@ private:
     std::vector<Batch> plan() const;
     std::vector<Association::Context> contextsFor(const std::string& sopClass, const Files& files) const;
     void sendBatch(Request& request, const Peer& peer, const Batch& batch);
-    // What became of one file. status: the peer's, or 0xC000 when the file never got there.
+    /// What became of one file. status: the peer's, or 0xC000 when the file never got there.
     struct Outcome {
         std::uint16_t status = 0xC000;
         std::string problem;

@@ -1,10 +1,16 @@
 #pragma once
 
+#include <filesystem>
 #include <string>
 
 #include "codec/CharacterSets.h"
 
-// Texts of the module's border are UTF-16 and may be null; inside, all is UTF-8.
+/// Texts of the module's border are UTF-16 and may be null; inside, all is UTF-8.
 inline std::string fromCaller(const char16_t* text) {
     return text ? CharacterSets::utf8(text) : std::string();
+}
+
+/// The file of a name in UTF-8.
+inline std::filesystem::path pathOf(const std::string& name) {
+    return std::filesystem::path(std::u8string(name.begin(), name.end()));
 }

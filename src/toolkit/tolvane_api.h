@@ -3,32 +3,32 @@
 #include <cstddef>
 #include <cstdint>
 
-// The border of the module tolvane, the suite's DICOM toolkit: everything that a program may know of it.
-// Plain C++, no Qt, no DCMTK.
-//
-// What holds for all of it:
-// - Texts are zero-ended UTF-16; those named "ansi" are bytes as they lie in the file. A text that an
-// operation
-//   returns belongs to the object that returned it and stays valid until the next call on that object.
-// - Objects come from the factories below, are used by one thread at a time and end with their Free().
-// - false means failure. Datasets then tell the reason with GetLastError(), requests with GetRequestError().
-// - No exception leaves an operation or an export, and none may leave a callback.
-// - Transfer syntax codes are DCMTK's: -1 unknown, 0 implicit little endian, 2 explicit little endian,
-//   3 explicit big endian, 4 and 5 lossy JPEG, 21 lossless JPEG, 22 RLE, 24 and 25 JPEG-LS, 26 and 27 JPEG
-//   2000.
+/// The border of the module tolvane, the suite's DICOM toolkit: everything that a program may know of it.
+/// Plain C++, no Qt, no DCMTK.
+///
+/// What holds for all of it:
+/// - Texts are zero-ended UTF-16; those named "ansi" are bytes as they lie in the file. A text that an
+/// operation
+///   returns belongs to the object that returned it and stays valid until the next call on that object.
+/// - Objects come from the factories below, are used by one thread at a time and end with their Free().
+/// - false means failure. Datasets then tell the reason with GetLastError(), requests with GetRequestError().
+/// - No exception leaves an operation or an export, and none may leave a callback.
+/// - Transfer syntax codes are DCMTK's: -1 unknown, 0 implicit little endian, 2 explicit little endian,
+///   3 explicit big endian, 4 and 5 lossy JPEG, 21 lossless JPEG, 22 RLE, 24 and 25 JPEG-LS, 26 and 27 JPEG
+///   2000.
 
 static_assert(sizeof(bool) == 1, "truth values cross the border as one byte");
 
 class IDcmDataset;
 
-// The records that a request fills before it runs the callback. The caller owns and zeroes them.
+/// The records that a request fills before it runs the callback. The caller owns and zeroes them.
 #pragma pack(push, 1)
 
 struct TFindResponse {
-    std::uint16_t status;         // DIMSE status of the response
-    std::uint32_t responsecount;  // number of the response within the request, from 1
-    IDcmDataset* responsedata;    // lent for the time of the callback
-    bool cancel;                  // set by the callback: ask the peer to stop
+    std::uint16_t status;         ///< DIMSE status of the response
+    std::uint32_t responsecount;  ///< number of the response within the request, from 1
+    IDcmDataset* responsedata;    ///< lent for the time of the callback
+    bool cancel;                  ///< set by the callback: ask the peer to stop
 };
 
 struct TMoveResponse {
@@ -54,7 +54,7 @@ struct TStoreResponse {
     std::uint32_t total;
     std::uint32_t sent;
     std::uint32_t failed;
-    const char16_t* filename;  // the file that the status belongs to
+    const char16_t* filename;  ///< the file that the status belongs to
     std::uint32_t filenamelen;
 };
 
@@ -80,36 +80,36 @@ static_assert(sizeof(TStoreResponse) == 26 && offsetof(TStoreResponse, total) ==
               offsetof(TStoreResponse, sent) == 6 && offsetof(TStoreResponse, failed) == 10 &&
               offsetof(TStoreResponse, filename) == 14 && offsetof(TStoreResponse, filenamelen) == 22);
 
-// Runs on the thread that called Find, Move, Print or Store, after the registered record was filled.
+/// Runs on the thread that called Find, Move, Print or Store, after the registered record was filled.
 using TolvaneCallback = void (*)();
 
-// Receives what a library logger writes, on whatever thread logs.
+/// Receives what a library logger writes, on whatever thread logs.
 using TolvaneLogCallback = void (*)(std::uint32_t level, const char16_t* text);
 
-// A DICOM object: a file, a query or the answer to one. G and E are the group and element of a tag.
-// The order of the operations is the binary contract with the callers: never change it.
+/// A DICOM object: a file, a query or the answer to one. G and E are the group and element of a tag.
+/// The order of the operations is the binary contract with the callers: never change it.
 class IDcmDataset {
 public:
-    virtual void* GetPtr() = 0;  // of use inside the module only
-    // flags: 1 shorten long values, 2 draw a tree, 4 UIDs without names.
+    virtual void* GetPtr() = 0;  ///< of use inside the module only
+    /// flags: 1 shorten long values, 2 draw a tree, 4 UIDs without names.
     virtual const char16_t* DumpDataset(int flags) = 0;
     virtual const char16_t* GetLastError() = 0;
     virtual bool Clear() = 0;
-    // The code of the file that was loaded; -1 for an object built in memory.
+    /// The code of the file that was loaded; -1 for an object built in memory.
     virtual int GetOriginalXfer() = 0;
     virtual bool HasRepresentation(int xfer, const void* parameter) = 0;
-    // Changes how the pixels are coded; the former form is dropped. After a failure the object is as before.
-    // quality: JPEG quality for lossy JPEG, compression ratio for code 27, else of no effect.
+    /// Changes how the pixels are coded; the former form is dropped. After a failure the object is as before.
+    /// quality: JPEG quality for lossy JPEG, compression ratio for code 27, else of no effect.
     virtual bool ChooseRepresentation(int xfer, int quality, void* parameter, bool flag) = 0;
 
-    // Replaces everything the object held. Long values stay in the file until they are asked for.
+    /// Replaces everything the object held. Long values stay in the file until they are asked for.
     virtual bool LoadFile(const char16_t* fileName) = 0;
-    // xfer -1 keeps the syntax of the object. encodingType 1: sequences with explicit lengths, 0: with
-    // undefined ones. groupLength 3 recalculates, padding 0 leaves as it is. A failure leaves no new file,
-    // and one that was there before untouched.
+    /// xfer -1 keeps the syntax of the object. encodingType 1: sequences with explicit lengths, 0: with
+    /// undefined ones. groupLength 3 recalculates, padding 0 leaves as it is. A failure leaves no new file,
+    /// and one that was there before untouched.
     virtual bool SaveFile(const char16_t* fileName, int xfer, int encodingType, int groupLength, int padding,
                           int padLength, int subPadLength) = 0;
-    virtual bool CopyFrom(IDcmDataset* source) = 0;  // a deep copy, meta information included
+    virtual bool CopyFrom(IDcmDataset* source) = 0;  ///< a deep copy, meta information included
     virtual bool LoadAllDataIntoMemory() = 0;
     virtual void CompactElements(std::uint32_t maxLength) = 0;
 
@@ -118,26 +118,26 @@ public:
     virtual bool FindAndDeleteElement(std::uint16_t G, std::uint16_t E, bool allOccurrences,
                                       bool searchIntoSub) = 0;
     virtual bool GetSequenceItemCount(std::uint16_t G, std::uint16_t E, std::uint32_t& itemNum) = 0;
-    // Items count from 0. Fills the caller's object with a copy of the item; a null variable gets a new
-    // object, which the caller frees.
+    /// Items count from 0. Fills the caller's object with a copy of the item; a null variable gets a new
+    /// object, which the caller frees.
     virtual bool FindAndGetSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset*& item,
                                         int itemNum) = 0;
-    // The object given back writes into this object's own item and must be freed before it.
+    /// The object given back writes into this object's own item and must be freed before it.
     virtual bool FindOrCreateSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset*& item,
                                           int itemNum) = 0;
     virtual bool FindAndDeleteSequenceItem(std::uint16_t G, std::uint16_t E, int itemNum) = 0;
-    // A copy goes in, the caller keeps its object. itemNum -2 appends.
+    /// A copy goes in, the caller keeps its object. itemNum -2 appends.
     virtual bool InsertSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset* item, int itemNum) = 0;
     virtual bool InsertEmptyElement(std::uint16_t G, std::uint16_t E, bool replaceOld) = 0;
 
-    // All values joined by "\", numbers in decimal. False when the element is absent or its bytes do not fit
-    // the object's character set; a present, empty element gives true and an empty text.
+    /// All values joined by "\", numbers in decimal. False when the element is absent or its bytes do not fit
+    /// the object's character set; a present, empty element gives true and an empty text.
     virtual bool FindAndGetString(std::uint16_t G, std::uint16_t E, const char16_t*& value,
                                   bool searchIntoSub) = 0;
     virtual bool FindAndGetAnsiString(std::uint16_t G, std::uint16_t E, const char*& value,
                                       bool searchIntoSub) = 0;
 
-    // pos counts values from 0. Arrays point into the object; arrLen counts values, not bytes.
+    /// pos counts values from 0. Arrays point into the object; arrLen counts values, not bytes.
     virtual bool FindAndGetUint8(std::uint16_t G, std::uint16_t E, std::uint8_t& value, std::uint32_t pos,
                                  bool searchIntoSub) = 0;
     virtual bool FindAndGetUint8Array(std::uint16_t G, std::uint16_t E, const std::uint8_t*& arr,
@@ -167,8 +167,8 @@ public:
     virtual bool FindAndGetFloat64Array(std::uint16_t G, std::uint16_t E, const double*& arr,
                                         std::uint32_t& arrLen, bool searchIntoSub) = 0;
 
-    // Encoded into the object's character set; charset counts only when the object names none. A text that
-    // does not fit changes nothing and gives false.
+    /// Encoded into the object's character set; charset counts only when the object names none. A text that
+    /// does not fit changes nothing and gives false.
     virtual bool PutAndInsertString(std::uint16_t G, std::uint16_t E, const char16_t* value,
                                     const char16_t* charset, bool replaceOld) = 0;
     virtual bool PutAndInsertAnsiString(std::uint16_t G, std::uint16_t E, const char* value,
@@ -196,27 +196,28 @@ public:
     virtual bool PutAndInsertFloat64Array(std::uint16_t G, std::uint16_t E, const double* arr,
                                           std::uint32_t arrLen, bool replaceOld) = 0;
 
-    // The conversions reach into items. A text that does not fit the new set leaves the object as it was,
-    // unless transliterate is on: then it is spelled with the letters at hand.
+    /// The conversions reach into items. A text that does not fit the new set leaves the object as it was,
+    /// unless transliterate is on: then it is spelled with the letters at hand.
     virtual bool IsAffectedBySpecificCharacterSet() = 0;
     virtual bool ConvertCharacterSetFromTo(const char16_t* fromCharset, const char16_t* toCharset,
                                            bool transliterate, bool updateCharset) = 0;
     virtual bool ConvertCharacterSetTo(const char16_t* toCharset, bool transliterate, bool ignoreCharset) = 0;
     virtual bool ConvertToUtf8() = 0;
 
-    // One decoded frame, counted from 0, in a buffer that FreeUncompressedFrame takes back. Colour samples
-    // lie as the object's Planar Configuration says. colorModel: "RGB", "MONOCHROME2", "PALETTE COLOR", ...
+    /// One decoded frame, counted from 0, in a buffer that FreeUncompressedFrame takes back. Colour samples
+    /// lie as the object's Planar Configuration says. colorModel: "RGB", "MONOCHROME2", "PALETTE COLOR", ...
     virtual bool GetUncompressedFrame(std::uint32_t frameNo, void*& frame, std::uint32_t& frameSize,
                                       const char16_t*& colorModel, bool pixelDataIsUncompressed) = 0;
     virtual void FreeUncompressedFrame(void* frame) = 0;
-    virtual void DetachFileCache() = 0;  // closes the file that frames are read from; the next frame opens it
+    /// Closes the file that frames are read from; the next frame opens it.
+    virtual void DetachFileCache() = 0;
     virtual void Free() = 0;
 
 protected:
     ~IDcmDataset() = default;
 };
 
-// Turns a picture in memory into a DICOM file (Secondary Capture).
+/// Turns a picture in memory into a DICOM file (Secondary Capture).
 class IDcmRawImageFile {
 public:
     virtual bool Load(const char16_t* fileName) = 0;
@@ -231,8 +232,8 @@ protected:
     ~IDcmRawImageFile() = default;
 };
 
-// The network requests. One object serves one request, on the thread that calls it; CancelRequest may come
-// from any other. Set operations only store what they are given.
+/// The network requests. One object serves one request, on the thread that calls it; CancelRequest may come
+/// from any other. Set operations only store what they are given.
 class IDcmEchoScu {
 public:
     virtual bool Echo(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
@@ -264,7 +265,7 @@ public:
     virtual bool SetDataset(IDcmDataset* query) = 0;
     virtual void SetCallback(TolvaneCallback callback, PMoveResponse moveData, int threadId) = 0;
     virtual void ResetQuery() = 0;
-    // True when a final response came, also one that tells of a failure: judge GetMoveStatus.
+    /// True when a final response came, also one that tells of a failure: judge GetMoveStatus.
     virtual bool Move(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
                       std::uint16_t port) = 0;
     virtual std::uint16_t GetMoveStatus() = 0;
@@ -280,7 +281,7 @@ public:
     virtual bool UsePrinterSopBeforePrint(bool usePrinterSop) = 0;
     virtual bool SetFilmSession(const char16_t* numberOfCopies, const char16_t* printPriority,
                                 const char16_t* mediumType, const char16_t* filmDestination) = 0;
-    // Empty texts and densities of 65535 are not sent.
+    /// Empty texts and densities of 65535 are not sent.
     virtual bool SetFilmBox(const char16_t* filmOrientation, const char16_t* filmSizeID,
                             const char16_t* magnificationType, const char16_t* borderDensity,
                             const char16_t* emptyImageDensity, std::uint16_t minDensity,
@@ -299,7 +300,8 @@ protected:
 
 class IDcmStoreScu {
 public:
-    // The preferred syntaxes, in order. A text that names no transfer syntax gives false and changes nothing.
+    /// The preferred syntaxes, in order. A text that names no transfer syntax gives false and changes
+    /// nothing.
     virtual bool AddTransferSyntaxUID(const char16_t* syntaxUid) = 0;
     virtual bool AddTransferSyntax(int xfer) = 0;
     virtual bool DeleteTransferSyntaxUID(const char16_t* syntaxUid) = 0;
@@ -310,13 +312,13 @@ public:
     virtual void AlwaysOfferLEI(bool enable) = 0;
     virtual void SetJpegLossyQuality(std::uint32_t quality) = 0;
     virtual void SetJ2kRatio(std::uint32_t ratio) = 0;
-    // Both switches act only on objects whose pixel data had to be converted.
+    /// Both switches act only on objects whose pixel data had to be converted.
     virtual void InitEncoder(bool createSOPInstanceUID, bool convertToSC) = 0;
-    virtual bool AddFile(const char16_t* fileName) = 0;  // false when it is no readable DICOM object
-    virtual int AddFolder(const char16_t* folderName, bool recursive) = 0;  // the number of files added
+    virtual bool AddFile(const char16_t* fileName) = 0;  ///< false when it is no readable DICOM object
+    virtual int AddFolder(const char16_t* folderName, bool recursive) = 0;  ///< the number of files added
     virtual void ResetFiles() = 0;
     virtual int GetFileCount() = 0;
-    // True when there was a file and the peer took every one.
+    /// True when there was a file and the peer took every one.
     virtual bool Store(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
                        std::uint16_t port) = 0;
     virtual void SetCallback(TolvaneCallback callback, PStoreResponse storeData, int threadId) = 0;
@@ -326,11 +328,11 @@ protected:
     ~IDcmStoreScu() = default;
 };
 
-// The exports, found by these names. A caller that binds them takes the pointer type from here:
-//   auto create = reinterpret_cast<decltype(&CreateDataset)>(address);
+/// The exports, found by these names. A caller that binds them takes the pointer type from here:
+///   auto create = reinterpret_cast<decltype(&CreateDataset)>(address);
 extern "C" {
 
-// A new, empty object; null when memory is out.
+/// A new, empty object; null when memory is out.
 IDcmDataset* CreateDataset();
 IDcmRawImageFile* CreateRawImageFile();
 IDcmEchoScu* CreateEchoScu();
@@ -339,31 +341,31 @@ IDcmFindScu* CreateFindScu();
 IDcmMoveScu* CreateMoveScu();
 IDcmPrintScu* CreatePrintScu();
 
-// A structured report as an HTML page. output null: len becomes the length needed, terminator included. Else
-// at most len units are written and len becomes the count written; a page that does not fit gives false.
+/// A structured report as an HTML page. output null: len becomes the length needed, terminator included. Else
+/// at most len units are written and len becomes the count written; a page that does not fit gives false.
 bool ConvertSR2Html(const char16_t* inputDcmFile, char16_t* output, int* len, const char16_t* cssFile,
                     int readFlags, int renderFlags);
-// The same into a UTF-8 file; no file stays after a failure.
+/// The same into a UTF-8 file; no file stays after a failure.
 bool ConvertSR2HtmlFile(const char16_t* inputDcmFile, const char16_t* outputHtmlFile, const char16_t* cssFile,
                         int readFlags, int renderFlags);
 
-// Sends all that the named logger writes to the callback, and nowhere else. An empty pattern gives the
-// message alone; a null callback detaches. Levels: 0, 10000, ... 60000 for everything, debug, ... nothing.
+/// Sends all that the named logger writes to the callback, and nowhere else. An empty pattern gives the
+/// message alone; a null callback detaches. Levels: 0, 10000, ... 60000 for everything, debug, ... nothing.
 void ConfigureCallbackAppender(const char16_t* logName, TolvaneLogCallback callback, const char16_t* pattern);
 void SetLogLevel(const char16_t* logName, std::uint32_t logLevel);
 const char16_t* GetLogNameDcmtk();
 const char16_t* GetLogNameDicom();
 
-// Writes a new UID that ends in suffix. len counts the terminator; false when the buffer is too small.
+/// Writes a new UID that ends in suffix. len counts the terminator; false when the buffer is too small.
 bool GenerateUniqueIdentifier(const char16_t* suffix, char16_t* uid, int len);
-// The root of all UIDs made from now on; an empty text restores the toolkit's own.
+/// The root of all UIDs made from now on; an empty text restores the toolkit's own.
 void SetUidRoot(const char16_t* root);
 
-// Ends the Find, Move, Store or Print that runs on this request object, from any thread. The caller keeps the
-// object alive meanwhile. The request then returns false, after 5 seconds at the latest.
+/// Ends the Find, Move, Store or Print that runs on this request object, from any thread. The caller keeps
+/// the object alive meanwhile. The request then returns false, after 5 seconds at the latest.
 void CancelRequest(void* request);
-// Why the calling thread's last request failed, in a few English words; empty after success. status becomes
-// the DIMSE status that the peer gave, else 0. The text is valid until the thread's next request.
+/// Why the calling thread's last request failed, in a few English words; empty after success. status becomes
+/// the DIMSE status that the peer gave, else 0. The text is valid until the thread's next request.
 const char16_t* GetRequestError(std::uint32_t* status);
 
 }  // extern "C"
