@@ -8,12 +8,12 @@
 
 namespace {
 
-constexpr int fewStudies = 50;  ///< up to here a query for each is quicker than one over all series
+constexpr int fewStudies = 50;  // up to here a query for each is quicker than one over all series
 
-/// The different values of a study's series.
+// The different values of a study's series.
 struct Derived {
     QStringList modalities;
-    QList<std::pair<qint64, QString>> institutions;  ///< with the series number
+    QList<std::pair<qint64, QString>> institutions;  // with the series number
 
     void add(Query& row) {
         QString modality, institution;
@@ -39,37 +39,37 @@ struct Derived {
 
 void CacheLoader::loadModel() {
     {
-        Query patients(file_, "SELECT * FROM patient");
+        Query patients(m_file, "SELECT * FROM patient");
         readPatients(patients);
     }
-    const QStringList before = cache_.KVListStudy.keys();
+    const QStringList before = m_cache.KVListStudy.keys();
     QSet<QString> rows;
     {
-        Query studies(file_, "SELECT * FROM study");
+        Query studies(m_file, "SELECT * FROM study");
         rows = readStudies(studies);
     }
     for (const QString& cached : before)
         if (!rows.remove(cached)) dropStudy(cached);
-    changed_ += rows.values();
+    m_changed += rows.values();
 }
 
 void CacheLoader::loadStudy(const QString& studyUid) {
-    Query study(file_, "SELECT * FROM study WHERE study_iuid = ?");
+    Query study(m_file, "SELECT * FROM study WHERE study_iuid = ?");
     study << studyUid;
     if (readStudies(study).isEmpty()) dropStudy(studyUid);
 }
 
 void CacheLoader::dropStudy(const QString& studyUid) {
-    if (!cache_.KVListStudy.contains(studyUid)) return;
-    cache_.RemoveStudy(studyUid);
-    changed_.append(studyUid);
+    if (!m_cache.KVListStudy.contains(studyUid)) return;
+    m_cache.RemoveStudy(studyUid);
+    m_changed.append(studyUid);
 }
 
 void CacheLoader::readPatients(Query& rows) {
     while (rows.next()) {
         int number = 0;
         rows >> number;
-        std::shared_ptr<TPatient>& patient = cache_.KVListPatient[number];
+        std::shared_ptr<TPatient>& patient = m_cache.KVListPatient[number];
         if (!patient) patient = std::make_shared<TPatient>();
         patient->local_patient_id = number;
         rows >> patient->patient_id >> patient->patient_name >> patient->created_time;
@@ -85,10 +85,10 @@ QSet<QString> CacheLoader::readStudies(Query& rows) {
             row.accession_number >> row.study_description >> row.ref_physician_name >>
             row.patient_birthdate >> row.patient_sex >> row.created_time >> row.read >> row.locked;
         uids.insert(row.study_iuid);
-        const std::shared_ptr<TStudy> cached = cache_.KVListStudy.value(row.study_iuid);
+        const std::shared_ptr<TStudy> cached = m_cache.KVListStudy.value(row.study_iuid);
         if (cached && cached->created_time == row.created_time &&
             cached->local_patient_id == row.local_patient_id) {
-            if (cached->read != row.read || cached->locked != row.locked) changed_.append(row.study_iuid);
+            if (cached->read != row.read || cached->locked != row.locked) m_changed.append(row.study_iuid);
             cached->read = row.read;
             cached->locked = row.locked;
             continue;
@@ -96,7 +96,7 @@ QSet<QString> CacheLoader::readStudies(Query& rows) {
         // Registered anew by another process, perhaps for another patient.
         if (cached) dropStudy(row.study_iuid);
         const auto study = std::make_shared<TStudy>(std::move(row));
-        cache_.KVListStudy.insert(study->study_iuid, study);
+        m_cache.KVListStudy.insert(study->study_iuid, study);
         added.append(study.get());
     }
     for (TStudy* study : std::as_const(added)) attachPatient(*study);
@@ -105,19 +105,19 @@ QSet<QString> CacheLoader::readStudies(Query& rows) {
 }
 
 void CacheLoader::attachPatient(TStudy& study) {
-    if (!cache_.KVListPatient.contains(study.local_patient_id)) {
-        Query patient(file_, "SELECT * FROM patient WHERE local_patient_id = ?");
+    if (!m_cache.KVListPatient.contains(study.local_patient_id)) {
+        Query patient(m_file, "SELECT * FROM patient WHERE local_patient_id = ?");
         patient << study.local_patient_id;
         readPatients(patient);
     }
-    study.Patient = cache_.KVListPatient.value(study.local_patient_id).get();
+    study.Patient = m_cache.KVListPatient.value(study.local_patient_id).get();
     if (study.Patient) study.Patient->Studies.insert(study.study_iuid, &study);
 }
 
 void CacheLoader::deriveValues(const QList<TStudy*>& studies) {
     if (studies.size() <= fewStudies) {
         for (TStudy* study : studies) {
-            Query rows(file_,
+            Query rows(m_file,
                        "SELECT modality, CAST(series_number AS int), institution_name FROM series "
                        "WHERE study_iuid = ?");
             rows << study->study_iuid;
@@ -128,7 +128,7 @@ void CacheLoader::deriveValues(const QList<TStudy*>& studies) {
         return;
     }
     QHash<QString, Derived> values;
-    Query rows(file_,
+    Query rows(m_file,
                "SELECT study_iuid, modality, CAST(series_number AS int), institution_name FROM series");
     while (rows.next()) {
         QString study;
@@ -140,12 +140,12 @@ void CacheLoader::deriveValues(const QList<TStudy*>& studies) {
 
 void CacheLoader::loadSeries(const QString& studyUid) {
     loadStudy(studyUid);
-    const std::shared_ptr<TStudy> study = cache_.KVListStudy.value(studyUid);
+    const std::shared_ptr<TStudy> study = m_cache.KVListStudy.value(studyUid);
     if (!study) return;
     QSet<QString> uids;
     QList<TSeries*> incomplete;
     int files = 0;
-    Query rows(file_,
+    Query rows(m_file,
                "SELECT (SELECT COUNT(*) FROM image WHERE image.series_iuid = series.series_iuid), "
                "(SELECT MAX(rowid) FROM image WHERE image.series_iuid = series.series_iuid), * "
                "FROM series WHERE study_iuid = ?");
@@ -159,9 +159,9 @@ void CacheLoader::loadSeries(const QString& studyUid) {
             row.perf_physician_name >> row.protocol_name >> row.patient_position >> row.body_part >>
             row.laterality >> row.created_time;
         uids.insert(row.series_iuid);
-        const std::shared_ptr<TSeries> cached = cache_.KVListSeries.value(row.series_iuid);
-        if (cached && cached->created_time != row.created_time) cache_.RemoveSeries(row.series_iuid);
-        std::shared_ptr<TSeries>& series = cache_.KVListSeries[row.series_iuid];
+        const std::shared_ptr<TSeries> cached = m_cache.KVListSeries.value(row.series_iuid);
+        if (cached && cached->created_time != row.created_time) m_cache.RemoveSeries(row.series_iuid);
+        std::shared_ptr<TSeries>& series = m_cache.KVListSeries[row.series_iuid];
         if (!series) series = std::make_shared<TSeries>(std::move(row));
         series->Study = study.get();
         study->Series.insert(series->series_iuid, series.get());
@@ -173,7 +173,7 @@ void CacheLoader::loadSeries(const QString& studyUid) {
     }
     study->NumberOfFiles = files;
     for (const QString& cached : study->Series.keys())
-        if (!uids.contains(cached)) cache_.RemoveSeries(cached);
+        if (!uids.contains(cached)) m_cache.RemoveSeries(cached);
     for (TSeries* series : std::as_const(incomplete)) loadImagesOf(*series);
 }
 
@@ -181,16 +181,16 @@ void CacheLoader::loadImagesOf(TSeries& series) {
     if (!series.Images.isEmpty())
         TLogger::getInstance()->Log(LOG_DEBUG,
                                     "Load missing images into cache for series: " + series.series_iuid);
-    Query rows(file_, "SELECT *, rowid FROM image WHERE series_iuid = ?");
+    Query rows(m_file, "SELECT *, rowid FROM image WHERE series_iuid = ?");
     rows << series.series_iuid;
     const QSet<QString> uids = readImages(rows);
     for (const QString& cached : series.Images.keys())
-        if (!uids.contains(cached)) cache_.RemoveImage(cached);
+        if (!uids.contains(cached)) m_cache.RemoveImage(cached);
     series.MultiSequenceUpdateNeeded = true;
 }
 
 void CacheLoader::loadImage(const QString& sopUid) {
-    Query row(file_, "SELECT *, rowid FROM image WHERE sop_iuid = ?");
+    Query row(m_file, "SELECT *, rowid FROM image WHERE sop_iuid = ?");
     row << sopUid;
     readImages(row);
 }
@@ -201,7 +201,7 @@ QSet<QString> CacheLoader::readImages(Query& rows) {
         QString uid;
         rows >> uid;
         uids.insert(uid);
-        if (cache_.KVListImage.contains(uid)) continue;
+        if (m_cache.KVListImage.contains(uid)) continue;
         qint64 rowNumber = 0;
         const auto image = std::make_shared<TImage>();
         image->sop_iuid = uid;
@@ -212,13 +212,13 @@ QSet<QString> CacheLoader::readImages(Query& rows) {
             image->echo_time >> image->repetition_time >> image->echo_number >> image->diffusion_bvalue >>
             image->diffusion_gradient_orientation >> image->temporal_position_identifier >>
             image->trigger_time >> image->created_time >> rowNumber;
-        const std::shared_ptr<TSeries> series = cache_.KVListSeries.value(image->series_iuid);
+        const std::shared_ptr<TSeries> series = m_cache.KVListSeries.value(image->series_iuid);
         if (!series) continue;
         image->Series = series.get();
         series->Images.insert(uid, image.get());
         series->NewestRow = std::max(series->NewestRow, rowNumber);
         series->MultiSequenceUpdateNeeded = true;
-        cache_.KVListImage.insert(uid, image);
+        m_cache.KVListImage.insert(uid, image);
     }
     return uids;
 }

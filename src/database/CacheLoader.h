@@ -11,7 +11,7 @@ class Query;
 /// hold.
 class CacheLoader {
 public:
-    CacheLoader(DatabaseFile& file, TSQLiteORMCache& cache) : file_(file), cache_(cache) {}
+    CacheLoader(DatabaseFile& file, TSQLiteORMCache& cache) : m_file(file), m_cache(cache) {}
 
     /// All patients and studies as the file has them: new ones are added, those without row dropped with
     /// their series.
@@ -25,7 +25,7 @@ public:
 
     /// Studies that another process has deleted, marked or registered anew, as far as they were cached; after
     /// loadModel also those that it has added.
-    const QStringList& changedByOthers() const { return changed_; }
+    const QStringList& changedByOthers() const { return m_changed; }
 
 private:
     void readPatients(Query& rows);
@@ -37,7 +37,7 @@ private:
     void loadImagesOf(TSeries& series);
     void deriveValues(const QList<TStudy*>& studies);
 
-    DatabaseFile& file_;
-    TSQLiteORMCache& cache_;
-    QStringList changed_;
+    DatabaseFile& m_file;
+    TSQLiteORMCache& m_cache;
+    QStringList m_changed;
 };

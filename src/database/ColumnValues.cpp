@@ -5,7 +5,7 @@
 
 namespace {
 
-/// Made once for each locale: lists ask for thousands of dates.
+// Made once for each locale: lists ask for thousands of dates.
 const FormatSettings& localFormat() {
     thread_local QLocale locale;
     thread_local FormatSettings settings;
@@ -16,7 +16,7 @@ const FormatSettings& localFormat() {
     return settings;
 }
 
-/// -1 when the text is no number of that many digits.
+// -1 when the text is no number of that many digits.
 int number(const QString& text, int from, int count) {
     int result = 0;
     for (int i = from; i < from + count; ++i) {
@@ -27,7 +27,7 @@ int number(const QString& text, int from, int count) {
     return result;
 }
 
-/// The digits behind the "." as thousandths.
+// The digits behind the "." as thousandths.
 int milliseconds(const QString& text) {
     const int value = number(text.mid(7, 3).leftJustified(3, '0'), 0, 3);
     return text.size() > 7 && text.at(6) == '.' ? qMax(0, value) : 0;

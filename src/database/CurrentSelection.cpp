@@ -12,7 +12,7 @@
 
 namespace {
 
-/// Dates and times of the current records are as people read them.
+// Dates and times of the current records are as people read them.
 QByteArray dicomDate(const QString& text) {
     return LocalDateToDicomDate(text).toLatin1();
 }

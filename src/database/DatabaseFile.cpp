@@ -18,37 +18,74 @@ namespace {
 constexpr int patienceMs = 10'000;
 
 const char* const schema[] = {
-    "CREATE TABLE IF NOT EXISTS study (study_iuid text NOT NULL, local_patient_id INTEGER NOT NULL, study_id "
-    "text, "
-    "study_date date, study_time time, accession_number text, study_description text, ref_physician_name "
-    "text, "
-    "patient_birthdate date, patient_sex text, created_time timestamp, \"read\" boolean DEFAULT '0' NOT "
-    "NULL, "
-    "locked boolean DEFAULT '0' NOT NULL, PRIMARY KEY (study_iuid), "
-    "FOREIGN KEY (local_patient_id) REFERENCES patient(local_patient_id))",
-    "CREATE TABLE IF NOT EXISTS series (series_iuid text NOT NULL, study_iuid text NOT NULL, series_number "
-    "text, "
-    "modality text, series_description text, series_date date, series_time time, institution_name text, "
-    "perf_physician_name text, protocol_name text, patient_position text, body_part text, laterality text, "
-    "created_time timestamp, PRIMARY KEY (series_iuid), FOREIGN KEY (study_iuid) REFERENCES "
-    "study(study_iuid))",
-    "CREATE TABLE IF NOT EXISTS patient (local_patient_id INTEGER NOT NULL PRIMARY KEY AUTOINCREMENT, "
-    "patient_id text NOT NULL, patient_name text NOT NULL, created_time timestamp, "
-    "UNIQUE (patient_id, patient_name))",
-    "CREATE TABLE IF NOT EXISTS image (sop_iuid text NOT NULL, sop_cuid text NOT NULL, series_iuid text NOT "
-    "NULL, "
-    "instance_number text, acquisition_date date, acquisition_time time, acquisition_number text, "
-    "instance_creation_date date, instance_creation_time time, image_type text, image_orientation_patient "
-    "text, "
-    "image_position_patient text, slice_location text, number_of_frames text, echo_time text, "
-    "repetition_time text, "
-    "echo_number text, diffusion_bvalue text, diffusion_gradient_orientation text, "
-    "temporal_position_identifier text, trigger_time text, created_time timestamp, PRIMARY KEY (sop_iuid), "
-    "FOREIGN KEY (series_iuid) REFERENCES series(series_iuid))",
+    R"(CREATE TABLE IF NOT EXISTS study (
+        study_iuid text NOT NULL,
+        local_patient_id INTEGER NOT NULL,
+        study_id text,
+        study_date date,
+        study_time time,
+        accession_number text,
+        study_description text,
+        ref_physician_name text,
+        patient_birthdate date,
+        patient_sex text,
+        created_time timestamp,
+        "read" boolean DEFAULT '0' NOT NULL,
+        locked boolean DEFAULT '0' NOT NULL,
+        PRIMARY KEY (study_iuid),
+        FOREIGN KEY (local_patient_id) REFERENCES patient(local_patient_id)))",
+    R"(CREATE TABLE IF NOT EXISTS series (
+        series_iuid text NOT NULL,
+        study_iuid text NOT NULL,
+        series_number text,
+        modality text,
+        series_description text,
+        series_date date,
+        series_time time,
+        institution_name text,
+        perf_physician_name text,
+        protocol_name text,
+        patient_position text,
+        body_part text,
+        laterality text,
+        created_time timestamp,
+        PRIMARY KEY (series_iuid),
+        FOREIGN KEY (study_iuid) REFERENCES study(study_iuid)))",
+    R"(CREATE TABLE IF NOT EXISTS patient (
+        local_patient_id INTEGER NOT NULL PRIMARY KEY AUTOINCREMENT,
+        patient_id text NOT NULL,
+        patient_name text NOT NULL,
+        created_time timestamp,
+        UNIQUE (patient_id, patient_name)))",
+    R"(CREATE TABLE IF NOT EXISTS image (
+        sop_iuid text NOT NULL,
+        sop_cuid text NOT NULL,
+        series_iuid text NOT NULL,
+        instance_number text,
+        acquisition_date date,
+        acquisition_time time,
+        acquisition_number text,
+        instance_creation_date date,
+        instance_creation_time time,
+        image_type text,
+        image_orientation_patient text,
+        image_position_patient text,
+        slice_location text,
+        number_of_frames text,
+        echo_time text,
+        repetition_time text,
+        echo_number text,
+        diffusion_bvalue text,
+        diffusion_gradient_orientation text,
+        temporal_position_identifier text,
+        trigger_time text,
+        created_time timestamp,
+        PRIMARY KEY (sop_iuid),
+        FOREIGN KEY (series_iuid) REFERENCES series(series_iuid)))",
     "CREATE INDEX IF NOT EXISTS idx_series_study_iuid ON series (study_iuid)",
     "CREATE INDEX IF NOT EXISTS idx_image_series_iuid ON image (series_iuid)"};
 
-/// Runs a step of the database. The one place that sees its errors.
+// Runs a step of the database. The one place that sees its errors.
 template <class Step>
 auto logged(Step step) -> std::invoke_result_t<Step> {
     try {
@@ -59,8 +96,8 @@ auto logged(Step step) -> std::invoke_result_t<Step> {
     }
 }
 
-/// Service and users write the same file, but SQLite never makes one that a group can write. The files beside
-/// it take over its mode.
+// Service and users write the same file, but SQLite never makes one that a group can write. The files beside
+// it take over its mode.
 std::string existingFile(const QString& folder) {
     if (folder.isEmpty()) throw Error("No folder for the study database is set.");
     QFile file(DatabaseFile::pathIn(folder));
@@ -69,7 +106,7 @@ std::string existingFile(const QString& folder) {
     return file.fileName().toStdString();
 }
 
-/// On a new file this step does not wait for another process by itself.
+// On a new file this step does not wait for another process by itself.
 void useWriteAheadJournal(SQLite::Database& database) {
     QElapsedTimer elapsed;
     elapsed.start();
@@ -88,7 +125,7 @@ void useWriteAheadJournal(SQLite::Database& database) {
     }
 }
 
-/// "yyyy-mm-dd" and "hh:mm:ss.zzz", also without fraction.
+// "yyyy-mm-dd" and "hh:mm:ss.zzz", also without fraction.
 int digits(const char* text, int from, int count) {
     int number = 0;
     for (int i = from; i < from + count; ++i) {
@@ -116,22 +153,22 @@ QString DatabaseFile::pathIn(const QString& folder) {
 }
 
 DatabaseFile::DatabaseFile(const QString& folder)
-    : database_(logged([&] {
+    : m_database(logged([&] {
           return SQLite::Database(existingFile(folder), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE,
                                   patienceMs);
       })) {
     logged([&] {
-        useWriteAheadJournal(database_);
+        useWriteAheadJournal(m_database);
         // The patient insert replaces the row that studies refer to, so references must not be enforced.
-        database_.exec("PRAGMA foreign_keys=OFF; PRAGMA temp_store=MEMORY; PRAGMA synchronous=FULL");
-        SQLite::Transaction transaction(database_, SQLite::TransactionBehavior::IMMEDIATE);
-        for (const char* statement : schema) database_.exec(statement);
+        m_database.exec("PRAGMA foreign_keys=OFF; PRAGMA temp_store=MEMORY; PRAGMA synchronous=FULL");
+        SQLite::Transaction transaction(m_database, SQLite::TransactionBehavior::IMMEDIATE);
+        for (const char* statement : schema) m_database.exec(statement);
         transaction.commit();
     });
 }
 
 void DatabaseFile::execute(const char* sql) {
-    logged([&] { database_.exec(sql); });
+    logged([&] { m_database.exec(sql); });
 }
 
 qint64 DatabaseFile::dataVersion() {
@@ -142,24 +179,24 @@ qint64 DatabaseFile::dataVersion() {
 }
 
 SQLite::Statement& DatabaseFile::prepared(const char* sql) {
-    std::unique_ptr<SQLite::Statement>& statement = statements_[sql];
-    if (!statement) statement = logged([&] { return std::make_unique<SQLite::Statement>(database_, sql); });
+    std::unique_ptr<SQLite::Statement>& statement = m_statements[sql];
+    if (!statement) statement = logged([&] { return std::make_unique<SQLite::Statement>(m_database, sql); });
     return *statement;
 }
 
-Query::Query(DatabaseFile& file, const char* sql) : statement_(file.prepared(sql)) {}
+Query::Query(DatabaseFile& file, const char* sql) : m_statement(file.prepared(sql)) {}
 
 Query::~Query() {
-    statement_.tryReset();
+    m_statement.tryReset();
 }
 
 Query& Query::operator<<(const QString& text) {
-    statement_.bind(parameter_++, text.toStdString());
+    m_statement.bind(m_parameter++, text.toStdString());
     return *this;
 }
 
 Query& Query::operator<<(qint64 number) {
-    statement_.bind(parameter_++, int64_t(number));
+    m_statement.bind(m_parameter++, int64_t(number));
     return *this;
 }
 
@@ -171,29 +208,39 @@ Query& Query::operator<<(const NumberText& number) {
 
 Query& Query::operator<<(const QDate& date) {
     if (date.isValid()) return *this << date.toString("yyyy-MM-dd");
-    statement_.bind(parameter_++);
+    m_statement.bind(m_parameter++);
     return *this;
 }
 
 Query& Query::operator<<(const QTime& time) {
     if (time.isValid()) return *this << time.toString("HH:mm:ss.zzz");
-    statement_.bind(parameter_++);
+    m_statement.bind(m_parameter++);
     return *this;
 }
 
 Query& Query::operator<<(const QDateTime& moment) {
     if (moment.isValid()) return *this << moment.toString("yyyy-MM-dd HH:mm:ss.zzz");
-    statement_.bind(parameter_++);
+    m_statement.bind(m_parameter++);
     return *this;
 }
 
 bool Query::next() {
-    column_ = 0;
-    return logged([&] { return statement_.executeStep(); });
+    m_column = 0;
+    return logged([&] { return m_statement.executeStep(); });
+}
+
+QStringList Query::texts() {
+    QStringList texts;
+    QString text;
+    while (next()) {
+        *this >> text;
+        texts.append(text);
+    }
+    return texts;
 }
 
 int Query::run() {
-    return logged([&] { return statement_.exec(); });
+    return logged([&] { return m_statement.exec(); });
 }
 
 Query& Query::operator>>(QString& text) {
@@ -238,11 +285,11 @@ Query& Query::operator>>(QTime& time) {
 }
 
 Change::Change(DatabaseFile& file)
-    : transaction_(logged([&] {
-          return std::make_unique<SQLite::Transaction>(file.database_,
+    : m_transaction(logged([&] {
+          return std::make_unique<SQLite::Transaction>(file.m_database,
                                                        SQLite::TransactionBehavior::IMMEDIATE);
       })) {}
 
 void Change::commit() {
-    logged([&] { transaction_->commit(); });
+    logged([&] { m_transaction->commit(); });
 }

@@ -4,7 +4,7 @@
 
 #include <QDateTime>
 #include <QString>
-#include <functional>
+#include <QStringList>
 #include <memory>
 #include <unordered_map>
 
@@ -32,9 +32,9 @@ private:
 
     SQLite::Statement& prepared(const char* sql);
 
-    SQLite::Database database_;
+    SQLite::Database m_database;
     /// By text: each is a literal, so its address is its name.
-    std::unordered_map<const char*, std::unique_ptr<SQLite::Statement>> statements_;
+    std::unordered_map<const char*, std::unique_ptr<SQLite::Statement>> m_statements;
 };
 
 /// A text that is stored as a number when it is a whole number: "007" and "7" alike.
@@ -63,15 +63,16 @@ public:
     Query& operator<<(int number) { return *this << qint64(number); }
     Query& operator<<(bool flag) { return *this << qint64(flag); }
     Query& operator<<(const NumberText& number);
-    // In the forms that the columns hold; an invalid one is stored as NULL.
+    /// In the forms that the columns hold; an invalid one is stored as NULL.
     Query& operator<<(const QDate& date);
     Query& operator<<(const QTime& time);
     Query& operator<<(const QDateTime& moment);
 
-    bool next();  ///< steps to the next row
-    int run();    ///< the number of rows changed
+    bool next();          ///< steps to the next row
+    int run();            ///< the number of rows changed
+    QStringList texts();  ///< the first column of all rows
 
-    // NULL reads as empty, 0, false or invalid.
+    /// NULL reads as empty, 0, false or invalid.
     Query& operator>>(QString& text);
     Query& operator>>(qint64& number);
     Query& operator>>(int& number);
@@ -81,11 +82,11 @@ public:
     Query& operator>>(QTime& time);
 
 private:
-    SQLite::Column column() { return statement_.getColumn(column_++); }
+    SQLite::Column column() { return m_statement.getColumn(m_column++); }
 
-    SQLite::Statement& statement_;
-    int parameter_ = 1;
-    int column_ = 0;
+    SQLite::Statement& m_statement;
+    int m_parameter = 1;
+    int m_column = 0;
 };
 
 /// A transaction that writes. Rolled back unless committed.
@@ -95,5 +96,5 @@ public:
     void commit();
 
 private:
-    std::unique_ptr<SQLite::Transaction> transaction_;
+    std::unique_ptr<SQLite::Transaction> m_transaction;
 };

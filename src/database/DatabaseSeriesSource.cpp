@@ -9,61 +9,61 @@ namespace {
 
 const char* const pdfDocument = "1.2.840.10008.5.1.4.1.1.104.1";
 
-/// A study of the local database, straight from the shared cache.
+// A study of the local database, straight from the shared cache.
 class DatabaseSeriesSource : public SeriesSource {
 public:
     explicit DatabaseSeriesSource(const TStudyInfo& study)
-        : connection_(*TSQLiteConnection::GetInstance()), study_(study), ticked_(tickedSeries(study)) {
+        : m_connection(*TSQLiteConnection::GetInstance()), m_study(study), m_ticked(tickedSeries(study)) {
         refresh();
     }
 
     TStudyInfo Study() const override {
         refresh();
-        const std::shared_ptr<TStudy> study = connection_.GetStudyBySUID(study_.StudyInstanceUID);
-        if (!study) return study_;
+        const std::shared_ptr<TStudy> study = m_connection.GetStudyBySUID(m_study.StudyInstanceUID);
+        if (!study) return m_study;
         TStudyInfo row = makeStudyRow(*study);
         row.PatientName = PNToDisplayName(row.PatientName);
         row.PhysiciansName = PNToDisplayName(row.PhysiciansName);
-        row.PatientAge = study_.PatientAge;
-        row.Series = study_.Series;
-        row.Checked = study_.Checked;
-        row.Server = study_.Server;
-        row.ServerAET = study_.ServerAET;
-        row.ServerIP = study_.ServerIP;
-        row.ServerPort = study_.ServerPort;
+        row.PatientAge = m_study.PatientAge;
+        row.Series = m_study.Series;
+        row.Checked = m_study.Checked;
+        row.Server = m_study.Server;
+        row.ServerAET = m_study.ServerAET;
+        row.ServerIP = m_study.ServerIP;
+        row.ServerPort = m_study.ServerPort;
         row.Local = true;
         return row;
     }
 
     quint64 Revision() const override {
         refresh();
-        return revision_ + headers_.arrivals();
+        return m_revision + m_headers.arrivals();
     }
 
     QList<SeriesDescription> Series() const override {
         refresh();
         QStringList uids, unread;
-        connection_.SortSeries(study_.StudyInstanceUID, uids, true);
+        m_connection.SortSeries(m_study.StudyInstanceUID, uids, true);
         QList<SeriesDescription> list;
         for (const QString& uid : std::as_const(uids)) {
-            const std::shared_ptr<TSeries> series = connection_.GetSeriesBySeriesIUID(uid);
-            if (!series || (!ticked_.isEmpty() && !ticked_.contains(uid))) continue;
+            const std::shared_ptr<TSeries> series = m_connection.GetSeriesBySeriesIUID(uid);
+            if (!series || (!m_ticked.isEmpty() && !m_ticked.contains(uid))) continue;
             SeriesDescription description = describe(*series);
             if (description.images == 0) continue;
-            QString& file = firstFiles_[uid];
+            QString& file = m_firstFiles[uid];
             if (file.isEmpty()) file = fileOf(**series->Images.cbegin());
-            if (const auto facts = headers_.find(file))
+            if (const auto facts = m_headers.find(file))
                 description.frameOfReferenceUid = facts->frameOfReferenceUid;
             unread.append(file);
             list.append(description);
         }
-        headers_.fetch(unread);
+        m_headers.fetch(unread);
         return list;
     }
 
     std::shared_ptr<const SeriesFiles> Files(const QString& uid, int sequence, TSortDCMImage order) override {
         refresh();
-        std::shared_ptr<const SeriesFiles>& files = answers_[{uid, sequence, order}].files;
+        std::shared_ptr<const SeriesFiles>& files = m_answers[{uid, sequence, order}].files;
         if (files) return files;
         QList<SeriesEntry> entries;
         for (const ListedImage& listed : list(uid, sequence, order)) entries.append(entryOf(listed));
@@ -73,7 +73,7 @@ public:
     std::shared_ptr<const std::vector<FramePlane>> Planes(const QString& uid, int sequence,
                                                           TSortDCMImage order) override {
         refresh();
-        std::shared_ptr<const std::vector<FramePlane>>& planes = answers_[{uid, sequence, order}].planes;
+        std::shared_ptr<const std::vector<FramePlane>>& planes = m_answers[{uid, sequence, order}].planes;
         if (planes) return planes;
         std::vector<FramePlane> list;
         for (const ListedImage& listed : this->list(uid, sequence, order)) list.push_back(planeOf(listed));
@@ -81,25 +81,25 @@ public:
     }
 
     QStringList PresentationStates() const override {
-        return connection_.Box().presentationStates(study_.StudyInstanceUID);
+        return m_connection.Box().presentationStates(m_study.StudyInstanceUID);
     }
 
     QString ReferenceFile() const override {
         for (const SeriesDescription& series : Series())
-            for (const ListedImage& entry : listSeries(connection_, series.uid, stInstanceNo, -1))
+            for (const ListedImage& entry : listSeries(m_connection, series.uid, stInstanceNo, -1))
                 if (entry.kind == ObjectKind::Picture) return fileOf(*entry.image);
         return {};
     }
 
     int HighestSeriesNumber() const override {
-        return connection_.GetHighestSeriesNumber(study_.StudyInstanceUID);
+        return m_connection.GetHighestSeriesNumber(m_study.StudyInstanceUID);
     }
 
     bool CanStore() const override { return true; }
 
 private:
     QString fileOf(const TImage& image) const {
-        return connection_.Box().imageFile(study_.StudyInstanceUID, image.series_iuid, image.sop_iuid);
+        return m_connection.Box().imageFile(m_study.StudyInstanceUID, image.series_iuid, image.sop_iuid);
     }
 
     SeriesDescription describe(const TSeries& series) const {
@@ -109,7 +109,7 @@ private:
         description.description = series.series_description;
         description.modality = series.modality;
         description.bodyPart = series.body_part;
-        description.sequences = connection_.GetSeriesSequenceCount(series.series_iuid);
+        description.sequences = m_connection.GetSeriesSequenceCount(series.series_iuid);
         for (const TImage* image : series.Images) {
             const ObjectKind kind = kindOfObject(image->sop_cuid);
             if (kind == ObjectKind::Nothing) continue;
@@ -121,38 +121,38 @@ private:
         return description;
     }
 
-    /// Reads nothing while neither this nor another process has written.
+    // Reads nothing while neither this nor another process has written.
     void refresh() const {
-        const quint64 own = connection_.OwnChanges();
-        const qint64 others = connection_.DataVersion();
-        const bool splits = connection_.AutoSplitMultiSequenceEnabled;
-        if (own == ownChanges_ && others == dataVersion_ && splits == splits_) return;
-        connection_.LoadSeriesFromDB(study_.StudyInstanceUID);
-        ownChanges_ = connection_.OwnChanges();
-        dataVersion_ = others;
-        splits_ = splits;
+        const quint64 own = m_connection.OwnChanges();
+        const qint64 others = m_connection.DataVersion();
+        const bool splits = m_connection.AutoSplitMultiSequenceEnabled;
+        if (own == m_ownChanges && others == m_dataVersion && splits == m_splits) return;
+        m_connection.LoadSeriesFromDB(m_study.StudyInstanceUID);
+        m_ownChanges = m_connection.OwnChanges();
+        m_dataVersion = others;
+        m_splits = splits;
         const size_t now = fingerprint();
-        if (now == fingerprint_) return;
-        fingerprint_ = now;
-        ++revision_;
-        answers_.clear();
+        if (now == m_fingerprint) return;
+        m_fingerprint = now;
+        ++m_revision;
+        m_answers.clear();
     }
 
     size_t fingerprint() const {
-        const std::shared_ptr<TStudy> study = connection_.GetStudyBySUID(study_.StudyInstanceUID);
+        const std::shared_ptr<TStudy> study = m_connection.GetStudyBySUID(m_study.StudyInstanceUID);
         if (!study) return 0;
         size_t hash = qHashMulti(0, study->created_time, study->read, study->locked,
-                                 connection_.AutoSplitMultiSequenceEnabled);
+                                 m_connection.AutoSplitMultiSequenceEnabled);
         for (const TSeries* series : std::as_const(study->Series))
             hash += qHashMulti(1, series->series_iuid, series->created_time, series->Images.size(),
                                series->NewestRow);
         return hash;
     }
 
-    /// A sub-sequence that has gone is answered by the last one.
+    // A sub-sequence that has gone is answered by the last one.
     QList<ListedImage> list(const QString& uid, int sequence, TSortDCMImage order) const {
-        return listSeries(connection_, uid, order,
-                          qMin(sequence, connection_.GetSeriesSequenceCount(uid) - 1));
+        return listSeries(m_connection, uid, order,
+                          qMin(sequence, m_connection.GetSeriesSequenceCount(uid) - 1));
     }
 
     SeriesEntry entryOf(const ListedImage& listed) const {
@@ -170,22 +170,22 @@ private:
         const TImage& image = *listed.image;
         if (!TdcmHdrObj::IsEnhSOPC(image.sop_cuid))
             return makePlane(image.image_orientation_patient, image.image_position_patient);
-        FrameTable& frames = frames_[image.sop_iuid];
+        FrameTable& frames = m_frames[image.sop_iuid];
         if (!frames) frames = TdcmHdrObj(fileOf(image)).Frames();
         return makePlane(frames, listed.frame);
     }
 
-    TSQLiteConnection& connection_;
-    TStudyInfo study_;
-    QSet<QString> ticked_;
-    mutable HeaderFacts headers_;
-    mutable QHash<QString, QString> firstFiles_;  ///< of each series, whose header is read
-    mutable QHash<SeriesRequest, SeriesAnswer> answers_;
-    QHash<QString, FrameTable> frames_;  ///< of enhanced objects, by SOP instance UID
-    mutable quint64 revision_ = 0, ownChanges_ = 0;
-    mutable qint64 dataVersion_ = -1;
-    mutable bool splits_ = false;  ///< series of several echoes, phases or stacks
-    mutable size_t fingerprint_ = 0;
+    TSQLiteConnection& m_connection;
+    TStudyInfo m_study;
+    QSet<QString> m_ticked;
+    mutable HeaderFacts m_headers;
+    mutable QHash<QString, QString> m_firstFiles;  // of each series, whose header is read
+    mutable QHash<SeriesRequest, SeriesAnswer> m_answers;
+    QHash<QString, FrameTable> m_frames;  // of enhanced objects, by SOP instance UID
+    mutable quint64 m_revision = 0, m_ownChanges = 0;
+    mutable qint64 m_dataVersion = -1;
+    mutable bool m_splits = false;  // series of several echoes, phases or stacks
+    mutable size_t m_fingerprint = 0;
 };
 
 }  // namespace

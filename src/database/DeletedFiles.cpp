@@ -23,7 +23,7 @@ bool moveTo(const QString& from, const QString& to) {
     return QDir().mkpath(QFileInfo(to).path()) && QDir().rename(from, to);
 }
 
-/// Into a place where new files may have arrived meanwhile: those stay.
+// Into a place where new files may have arrived meanwhile: those stay.
 bool putBack(const QString& from, const QString& to) {
     if (!QFileInfo::exists(to)) return moveTo(from, to);
     if (!QFileInfo(from).isDir()) return QFile::remove(from);
@@ -36,33 +36,33 @@ bool putBack(const QString& from, const QString& to) {
 }  // namespace
 
 DeletedFiles::DeletedFiles(const ImageBox& box)
-    : boxFolder_(box.folder()),
-      folder_(asideFolder(boxFolder_) + QUuid::createUuid().toString(QUuid::WithoutBraces) + '/') {}
+    : m_boxFolder(box.folder()),
+      m_folder(asideFolder(m_boxFolder) + QUuid::createUuid().toString(QUuid::WithoutBraces) + '/') {}
 
 DeletedFiles::~DeletedFiles() {
     bool complete = true;
-    for (const Moved& moved : std::as_const(moved_)) {
+    for (const Moved& moved : std::as_const(m_moved)) {
         if (putBack(moved.to, moved.from)) continue;
         complete = false;
         TLogger::getInstance()->LogError("Could not be put back before the next start: " + moved.to,
                                          "DeletedFiles");
     }
-    if (!moved_.isEmpty() && complete) eraseInBackground(folder_, boxFolder_);
+    if (!m_moved.isEmpty() && complete) eraseInBackground(m_folder, m_boxFolder);
 }
 
 bool DeletedFiles::take(const QString& path) {
-    if (path.size() <= boxFolder_.size() || !path.startsWith(boxFolder_)) return false;
+    if (path.size() <= m_boxFolder.size() || !path.startsWith(m_boxFolder)) return false;
     const QString from = QDir::cleanPath(path);
     if (!QFileInfo::exists(from)) return true;
-    const QString to = folder_ + from.mid(boxFolder_.size());
+    const QString to = m_folder + from.mid(m_boxFolder.size());
     if (!moveTo(from, to)) return false;
-    moved_.append({from, to});
+    m_moved.append({from, to});
     return true;
 }
 
 void DeletedFiles::eraseAfterCommit() {
-    if (!moved_.isEmpty()) eraseInBackground(folder_, boxFolder_);
-    moved_.clear();
+    if (!m_moved.isEmpty()) eraseInBackground(m_folder, m_boxFolder);
+    m_moved.clear();
 }
 
 bool DeletedFiles::anyIn(const ImageBox& box) {

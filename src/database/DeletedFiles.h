@@ -33,6 +33,6 @@ private:
     struct Moved {
         QString from, to;
     };
-    QString boxFolder_, folder_;
-    QList<Moved> moved_;
+    QString m_boxFolder, m_folder;
+    QList<Moved> m_moved;
 };

@@ -9,7 +9,7 @@
 
 namespace {
 
-/// Enough to delete the rows of some thousand images.
+// Enough to delete the rows of some thousand images.
 constexpr qint64 size = 16 << 20;
 
 qint64 spaceBeside(const QString& path) {
@@ -19,12 +19,12 @@ qint64 spaceBeside(const QString& path) {
 }  // namespace
 
 DiscReserve::DiscReserve(const QString& databaseFolder)
-    : path_(DatabaseFile::pathIn(databaseFolder) + "-reserve") {}
+    : m_path(DatabaseFile::pathIn(databaseFolder) + "-reserve") {}
 
 void DiscReserve::keep() const {
-    if (!QFileInfo::exists(path_) && spaceBeside(path_) > 10 * size) DurableFiles::allocate(path_, size);
+    if (!QFileInfo::exists(m_path) && spaceBeside(m_path) > 10 * size) DurableFiles::allocate(m_path, size);
 }
 
 bool DiscReserve::releaseOnFullDisc() const {
-    return spaceBeside(path_) < size && QFile::remove(path_);
+    return spaceBeside(m_path) < size && QFile::remove(m_path);
 }

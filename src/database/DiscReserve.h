@@ -14,5 +14,5 @@ public:
     bool releaseOnFullDisc() const;
 
 private:
-    QString path_;
+    QString m_path;
 };

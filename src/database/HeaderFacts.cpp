@@ -16,10 +16,10 @@ struct HeaderFacts::State {
     QSet<QString> asked;  // the owner's thread only
 };
 
-HeaderFacts::HeaderFacts() : state_(std::make_shared<State>()) {}
+HeaderFacts::HeaderFacts() : m_state(std::make_shared<State>()) {}
 
 HeaderFacts::~HeaderFacts() {
-    state_->wanted = false;
+    m_state->wanted = false;
 }
 
 HeaderFacts::Facts HeaderFacts::read(const QString& file) {
@@ -36,21 +36,21 @@ HeaderFacts::Facts HeaderFacts::read(const QString& file) {
 }
 
 std::optional<HeaderFacts::Facts> HeaderFacts::find(const QString& file) const {
-    const std::lock_guard lock(state_->mutex);
-    const auto found = state_->facts.constFind(file);
-    if (found == state_->facts.constEnd()) return {};
+    const std::lock_guard lock(m_state->mutex);
+    const auto found = m_state->facts.constFind(file);
+    if (found == m_state->facts.constEnd()) return {};
     return *found;
 }
 
 void HeaderFacts::fetch(const QStringList& files) {
     QStringList unread;
     for (const QString& file : files) {
-        if (state_->asked.contains(file)) continue;
-        state_->asked.insert(file);
+        if (m_state->asked.contains(file)) continue;
+        m_state->asked.insert(file);
         unread.append(file);
     }
     if (unread.isEmpty()) return;
-    QThreadPool::globalInstance()->start([state = state_, unread] {
+    QThreadPool::globalInstance()->start([state = m_state, unread] {
         for (const QString& file : unread) {
             if (!state->wanted) return;
             const Facts facts = read(file);
@@ -62,5 +62,5 @@ void HeaderFacts::fetch(const QStringList& files) {
 }
 
 quint64 HeaderFacts::arrivals() const {
-    return state_->arrivals;
+    return m_state->arrivals;
 }

@@ -31,5 +31,5 @@ public:
 
 private:
     struct State;
-    std::shared_ptr<State> state_;  ///< shared with the worker, which may outlive this object
+    std::shared_ptr<State> m_state;  ///< shared with the worker, which may outlive this object
 };

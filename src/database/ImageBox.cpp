@@ -21,21 +21,22 @@ bool areValid(std::initializer_list<QString> uids) {
 }  // namespace
 
 ImageBox::ImageBox(const QString& folder)
-    : folder_(folder.isEmpty() ? QString() : QDir::cleanPath(QDir::fromNativeSeparators(folder)) + '/') {
-    if (folder_ == "//") folder_ = "/";
+    : m_folder(folder.isEmpty() ? QString() : QDir::cleanPath(QDir::fromNativeSeparators(folder)) + '/') {
+    if (m_folder == "//") m_folder = "/";
 }
 
 QString ImageBox::studyFolder(const QString& study) const {
-    return !folder_.isEmpty() && areValid({study}) ? folder_ + study + '/' : QString();
+    return !m_folder.isEmpty() && areValid({study}) ? m_folder + study + '/' : QString();
 }
 
 QString ImageBox::seriesFolder(const QString& study, const QString& series) const {
-    return !folder_.isEmpty() && areValid({study, series}) ? folder_ + study + '/' + series + '/' : QString();
+    return !m_folder.isEmpty() && areValid({study, series}) ? m_folder + study + '/' + series + '/'
+                                                            : QString();
 }
 
 QString ImageBox::imageFile(const QString& study, const QString& series, const QString& sop) const {
-    if (folder_.isEmpty() || !areValid({study, series, sop})) return {};
-    return folder_ + study + '/' + series + '/' + sop + ".dcm";
+    if (m_folder.isEmpty() || !areValid({study, series, sop})) return {};
+    return m_folder + study + '/' + series + '/' + sop + ".dcm";
 }
 
 QString ImageBox::htmlPage(const QString& imageFile) {
@@ -50,7 +51,7 @@ QStringList ImageBox::presentationStates(const QString& study) const {
 }
 
 ImageBox::Uids ImageBox::uidsOf(const QString& path) const {
-    const QString below = path.mid(folder_.size());
+    const QString below = path.mid(m_folder.size());
     return {below.section('/', 0, 0), below.section('/', 1, 1),
             QFileInfo(below.section('/', 2)).completeBaseName()};
 }

@@ -10,9 +10,9 @@ class ImageBox {
 public:
     explicit ImageBox(const QString& folder = {});
     /// Ends with "/"; empty when there is none.
-    const QString& folder() const { return folder_; }
+    const QString& folder() const { return m_folder; }
 
-    // Folders end with "/".
+    /// Folders end with "/".
     QString studyFolder(const QString& study) const;
     QString seriesFolder(const QString& study, const QString& series) const;
     QString imageFile(const QString& study, const QString& series, const QString& sop) const;
@@ -28,5 +28,5 @@ public:
     Uids uidsOf(const QString& path) const;
 
 private:
-    QString folder_;
+    QString m_folder;
 };

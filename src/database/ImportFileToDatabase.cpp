@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Empty when it could not be registered.
+// Empty when it could not be registered.
 QString registerFile(const QString& file) {
     const TNyInfo* info = TConfig::GetInstance()->GetInfo();
     const TServerSettings* server = info->GetServerSettings();

@@ -9,7 +9,7 @@
 
 namespace {
 
-/// SQLite numbers a new pair of ID and name, and never gives a number twice; a known pair keeps its own.
+// SQLite numbers a new pair of ID and name, and never gives a number twice; a known pair keeps its own.
 int insertPatient(DatabaseFile& file, const TStudyInfo& study) {
     Query query(
         file,
@@ -69,8 +69,8 @@ bool insertImage(DatabaseFile& file, const TImageInfo& image, const QString& ser
     return query.run() > 0;
 }
 
-/// The series or study that has the object's image or series already; empty when it is free. Archives that
-/// correct or merge studies send old images under a new study: entered there, they would belong to none.
+// The series or study that has the object's image or series already; empty when it is free. Archives that
+// correct or merge studies send old images under a new study: entered there, they would belong to none.
 QString otherOwner(DatabaseFile& file, const TStudyInfo& study) {
     const TSeriesInfo& series = study.Series.first();
     Query query(file,
@@ -83,7 +83,7 @@ QString otherOwner(DatabaseFile& file, const TStudyInfo& study) {
     return owner;
 }
 
-/// Within the caller's transaction.
+// Within the caller's transaction.
 EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
     if (!QFileInfo::exists(path)) {
         TLogger::getInstance()->LogError("Not registered, the file has gone: " + path, "EnterRows");

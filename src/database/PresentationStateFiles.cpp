@@ -12,14 +12,14 @@
 
 namespace {
 
-/// The name without the folders of the machine that wrote it; empty when it cannot be used here.
+// The name without the folders of the machine that wrote it; empty when it cannot be used here.
 QString carriedName(const TdcmHdrObj& header) {
     static const QRegularExpression separators(R"([\\/:])");
     const QString name = header.ReadTagValue({0x0071, 0x0030}).split(separators).last();
     return OutsideNames::isPlainName(name) && name.endsWith(".pre", Qt::CaseInsensitive) ? name : QString();
 }
 
-/// Creation date and time, in a form that sorts.
+// Creation date and time, in a form that sorts.
 QString creation(const TdcmHdrObj& header) {
     return header.ReadTagValue({0x0070, 0x0082}) + ' ' + header.ReadTagValue({0x0070, 0x0083});
 }

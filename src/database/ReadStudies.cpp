@@ -15,7 +15,7 @@ namespace {
 
 constexpr int stepMs = 50;
 
-/// Files of a disc that are no objects (its DICOMDIR, texts, programs) have none of these.
+// Files of a disc that are no objects (its DICOMDIR, texts, programs) have none of these.
 bool isObject(const TdcmHdrObj& header) {
     return header.TagExists({0x0008, 0x0016}) || header.TagExists({0x0008, 0x0018}) ||
            header.TagExists({0x0028, 0x0010});
@@ -44,7 +44,7 @@ std::vector<TStudyInfo> readHeaders(const QStringList& files, const std::functio
     return studies;
 }
 
-/// Puts records of one image each together by their UIDs. An object that lies there twice counts once.
+// Puts records of one image each together by their UIDs. An object that lies there twice counts once.
 class Merger {
 public:
     TArrStudyInfo studies;
@@ -54,27 +54,27 @@ public:
         const TImageInfo& image = series.Images.first();
         const QString seriesKey = file.StudyInstanceUID + '/' + series.SerInstUID;
         const QString imageKey = seriesKey + '/' + image.SopInstUID;
-        if (!image.SopInstUID.isEmpty() && images_.contains(imageKey)) return;
-        images_.insert(imageKey);
-        if (!studies_.contains(file.StudyInstanceUID)) {
-            studies_.insert(file.StudyInstanceUID, studies.size());
-            series_.insert(seriesKey, 0);
+        if (!image.SopInstUID.isEmpty() && m_images.contains(imageKey)) return;
+        m_images.insert(imageKey);
+        if (!m_studies.contains(file.StudyInstanceUID)) {
+            m_studies.insert(file.StudyInstanceUID, studies.size());
+            m_series.insert(seriesKey, 0);
             studies.append(file);
             studies.last().Server = "Filesystem";
             return;
         }
-        TStudyInfo& study = studies[studies_.value(file.StudyInstanceUID)];
-        if (!series_.contains(seriesKey)) {
-            series_.insert(seriesKey, study.Series.size());
+        TStudyInfo& study = studies[m_studies.value(file.StudyInstanceUID)];
+        if (!m_series.contains(seriesKey)) {
+            m_series.insert(seriesKey, study.Series.size());
             study.Series.append(series);
         } else {
-            study.Series[series_.value(seriesKey)].Images.append(image);
+            study.Series[m_series.value(seriesKey)].Images.append(image);
         }
     }
 
 private:
-    QHash<QString, qsizetype> studies_, series_;  ///< positions in their lists
-    QSet<QString> images_;
+    QHash<QString, qsizetype> m_studies, m_series;  // positions in their lists
+    QSet<QString> m_images;
 };
 
 }  // namespace

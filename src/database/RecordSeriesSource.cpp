@@ -21,7 +21,7 @@ int framesOf(const TImageInfo& image) {
     return qMax(1, image.NumberOfFrames.toInt());
 }
 
-/// The values by which the database would order the image.
+// The values by which the database would order the image.
 std::pair<double, int> orderKey(const TImageInfo& image, TSortDCMImage order) {
     const int number = StrDigitsToInt(image.ImageNumber);
     switch (order) {
@@ -50,26 +50,26 @@ QList<TImageInfo> sorted(QList<TImageInfo> images, TSortDCMImage order) {
     return images;
 }
 
-/// A study that lies in files anywhere: a folder, a disc. Nothing is written beside them.
+// A study that lies in files anywhere: a folder, a disc. Nothing is written beside them.
 class RecordSeriesSource : public SeriesSource {
 public:
-    explicit RecordSeriesSource(const TStudyInfo& study) : study_(study), ticked_(tickedSeries(study)) {
-        study_.SortSeries();
+    explicit RecordSeriesSource(const TStudyInfo& study) : m_study(study), m_ticked(tickedSeries(study)) {
+        m_study.SortSeries();
     }
 
-    TStudyInfo Study() const override { return study_; }
+    TStudyInfo Study() const override { return m_study; }
 
     quint64 Revision() const override {
-        const quint64 arrivals = headers_.arrivals();
-        if (arrivals != arrivals_) answers_.clear();
-        return arrivals_ = arrivals;
+        const quint64 arrivals = m_headers.arrivals();
+        if (arrivals != m_arrivals) m_answers.clear();
+        return m_arrivals = arrivals;
     }
 
     QList<SeriesDescription> Series() const override {
         QList<SeriesDescription> list;
-        for (const TSeriesInfo& series : study_.Series) {
+        for (const TSeriesInfo& series : m_study.Series) {
             if (series.SerModality == "PR" || series.SerModality == "AU") continue;
-            if (!ticked_.isEmpty() && !ticked_.contains(series.SerInstUID)) continue;
+            if (!m_ticked.isEmpty() && !m_ticked.contains(series.SerInstUID)) continue;
             const SeriesDescription description = describe(series);
             if (description.images > 0 || series.Images.isEmpty()) list.append(description);
         }
@@ -87,14 +87,14 @@ public:
 
     QStringList PresentationStates() const override {
         QStringList files;
-        for (const TSeriesInfo& series : study_.Series)
+        for (const TSeriesInfo& series : m_study.Series)
             for (const TImageInfo& image : series.Images)
                 if (image.SopClassUID == presentationState) files.append(image.ImgFilename);
         return files;
     }
 
     QString ReferenceFile() const override {
-        for (const TSeriesInfo& series : study_.Series)
+        for (const TSeriesInfo& series : m_study.Series)
             for (const TImageInfo& image : series.Images)
                 if (kindOfObject(image.SopClassUID) == ObjectKind::Picture) return image.ImgFilename;
         return {};
@@ -102,7 +102,7 @@ public:
 
     int HighestSeriesNumber() const override {
         int highest = -1;
-        for (const TSeriesInfo& series : study_.Series)
+        for (const TSeriesInfo& series : m_study.Series)
             if (series.SerModality != "PR") highest = qMax(highest, StrDigitsToInt(series.SeriesNumber));
         return highest;
     }
@@ -131,15 +131,15 @@ private:
 
     SeriesAnswer answer(const QString& uid, TSortDCMImage order) {
         Revision();
-        SeriesAnswer& known = answers_[{uid, 0, order}];
+        SeriesAnswer& known = m_answers[{uid, 0, order}];
         if (known.files) return known;
-        const auto series = std::find_if(study_.Series.cbegin(), study_.Series.cend(),
+        const auto series = std::find_if(m_study.Series.cbegin(), m_study.Series.cend(),
                                          [&](const TSeriesInfo& one) { return one.SerInstUID == uid; });
         QList<SeriesEntry> entries;
         std::vector<FramePlane> planes;
         QStringList unread;
         for (const TImageInfo& image :
-             series == study_.Series.cend() ? QList<TImageInfo>() : sorted(series->Images, order)) {
+             series == m_study.Series.cend() ? QList<TImageInfo>() : sorted(series->Images, order)) {
             const ObjectKind kind = kindOfObject(image.SopClassUID);
             if (kind == ObjectKind::Nothing) continue;
             const int count = kind == ObjectKind::Picture ? framesOf(image) : 1;
@@ -152,7 +152,7 @@ private:
             }
             if (!planes.back().valid && kind == ObjectKind::Picture) unread.append(image.ImgFilename);
         }
-        headers_.fetch(unread);
+        m_headers.fetch(unread);
         known.files = std::make_shared<const SeriesFiles>(std::move(entries));
         known.planes = std::make_shared<const std::vector<FramePlane>>(std::move(planes));
         return known;
@@ -161,13 +161,13 @@ private:
     FramePlane planeOf(const TImageInfo& image, int frame) const {
         const FramePlane plane = makePlane(image.ImOrPat, image.ImPosPat);
         if (plane.valid) return plane;
-        const std::optional<HeaderFacts::Facts> facts = headers_.find(image.ImgFilename);
+        const std::optional<HeaderFacts::Facts> facts = m_headers.find(image.ImgFilename);
         if (!facts) return {};
         return facts->frames ? makePlane(facts->frames, frame)
                              : makePlane(facts->orientation, facts->position);
     }
 
-    /// The disc's own page, else one that is made in the user's temporary folder.
+    // The disc's own page, else one that is made in the user's temporary folder.
     static QString reportPage(const TImageInfo& report) {
         for (const char* pages : {"IHE_PDI", "REPORTS"})
             if (const QString page = FindReportPage(report.ImgFilename, pages); !page.isEmpty()) return page;
@@ -178,11 +178,11 @@ private:
         return page;
     }
 
-    TStudyInfo study_;
-    QSet<QString> ticked_;
-    mutable HeaderFacts headers_;
-    mutable QHash<SeriesRequest, SeriesAnswer> answers_;
-    mutable quint64 arrivals_ = 0;
+    TStudyInfo m_study;
+    QSet<QString> m_ticked;
+    mutable HeaderFacts m_headers;
+    mutable QHash<SeriesRequest, SeriesAnswer> m_answers;
+    mutable quint64 m_arrivals = 0;
 };
 
 }  // namespace

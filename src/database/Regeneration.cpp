@@ -19,7 +19,7 @@ void log(const QString& text) {
     TLogger::getInstance()->Log(LOG_DEBUG, source, text);
 }
 
-QStringList FilesIn(const QString& folder, bool recursive) {
+QStringList filesIn(const QString& folder, bool recursive) {
     QStringList files;
     QDirIterator entries(folder, {"*.dcm"}, QDir::Files,
                          recursive ? QDirIterator::Subdirectories : QDirIterator::NoIteratorFlags);
@@ -27,7 +27,7 @@ QStringList FilesIn(const QString& folder, bool recursive) {
     return files;
 }
 
-/// A file that does not lie where its UIDs say goes there, never over another one.
+// A file that does not lie where its UIDs say goes there, never over another one.
 QString putRight(const QString& file, const TStudyInfo& study, const QString& box) {
     const TSeriesInfo& series = study.Series.first();
     const QString place =
@@ -57,10 +57,10 @@ void Regeneration::Cancel() {
 
 QList<Regeneration::Folder> Regeneration::ListFolders(const QString& box) {
     QList<Folder> folders;
-    if (const int loose = int(FilesIn(box, false).size())) folders.append({box, loose});
+    if (const int loose = int(filesIn(box, false).size())) folders.append({box, loose});
     // Names that begin with "." are no studies, and hidden.
     for (const QString& name : QDir(box).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
-        if (const int files = int(FilesIn(box + name, true).size()))
+        if (const int files = int(filesIn(box + name, true).size()))
             folders.append({box + name + '/', files});
     return folders;
 }
@@ -105,12 +105,12 @@ void Regeneration::ReadNext() {
 }
 
 void Regeneration::ReadFolder(const QString& path) {
-    const auto read = [path, box = m_box] { return Read(FilesIn(path, path != box), box); };
+    const auto read = [path, box = m_box] { return Read(filesIn(path, path != box), box); };
     RunInBackground(this, read, [this](const Content& content) { FolderRead(content); });
 }
 
 QList<PlacedFile> Regeneration::ReadStudy(const ImageBox& box, const QString& studyUid) {
-    return Read(FilesIn(box.studyFolder(studyUid), true), box.folder()).objects;
+    return Read(filesIn(box.studyFolder(studyUid), true), box.folder()).objects;
 }
 
 void Regeneration::FolderRead(const Content& content) {
@@ -121,7 +121,7 @@ void Regeneration::FolderRead(const Content& content) {
     ReadNext();
 }
 
-/// `study`: the folder's own one, which may hold rows of files that have gone.
+// `study`: the folder's own one, which may hold rows of files that have gone.
 void Regeneration::Enter(const QList<PlacedFile>& objects, const QString& study) {
     QMap<QString, QList<PlacedFile>> studies;
     if (IsValidUID(study)) studies[study];

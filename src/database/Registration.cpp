@@ -30,7 +30,7 @@ bool isSameFile(const QString& a, const QString& b) {
     return std::filesystem::equivalent(a.toStdString(), b.toStdString(), missing);
 }
 
-/// Content goes to a temporary name, to the disc, and into its place. Throws Error.
+// Content goes to a temporary name, to the disc, and into its place. Throws Error.
 void copyFile(const QString& from, const QString& to) {
     QFile file(from);
     if (!file.open(QIODevice::ReadOnly)) throw Error(from + ": " + file.errorString());
@@ -43,7 +43,7 @@ void copyFile(const QString& from, const QString& to) {
     });
 }
 
-/// False, with a line in the log, when the file cannot be decompressed.
+// False, with a line in the log, when the file cannot be decompressed.
 bool decompressInto(const QString& from, const QString& to) {
     const QString part = to + ".part";
     QString error;
@@ -54,7 +54,7 @@ bool decompressInto(const QString& from, const QString& to) {
     return false;
 }
 
-/// Without its page a report can still be shown.
+// Without its page a report can still be shown.
 void copyReportPage(const QString& fileName, const QString& stored) {
     const QString page = FindReportPage(QFileInfo(fileName).absoluteFilePath(), "REPORTS");
     if (page.isEmpty()) return;
@@ -65,8 +65,8 @@ void copyReportPage(const QString& fileName, const QString& stored) {
     }
 }
 
-/// In a study folder that is deleted at this very moment the place vanishes once; a second attempt makes it
-/// anew.
+// In a study folder that is deleted at this very moment the place vanishes once; a second attempt makes it
+// anew.
 void placeInto(const QString& from, const QString& to, bool decompress) {
     for (int attempt = 1;; ++attempt) {
         try {
@@ -79,7 +79,7 @@ void placeInto(const QString& from, const QString& to, bool decompress) {
     }
 }
 
-/// Those that were made for a file.
+// Those that were made for a file.
 void removeEmptyFolders(const QString& path) {
     const QString seriesFolder = QFileInfo(path).path();
     if (QDir().rmdir(seriesFolder)) QDir().rmdir(QFileInfo(seriesFolder).path());
@@ -128,7 +128,7 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
     return placed;
 }
 
-/// The end of a placed file, once its rows are entered or refused.
+// The end of a placed file, once its rows are entered or refused.
 EnteredRows settle(const PlacedFile& file, const EnteredRows& entered) {
     if (!entered) {
         TakeBack(file);

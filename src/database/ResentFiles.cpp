@@ -15,7 +15,7 @@ QString aside(const ImageBox& box) {
     return box.folder() + ".resend/";
 }
 
-/// Replaces what stands there.
+// Replaces what stands there.
 bool moveTo(const QString& from, const QString& to) {
     std::error_code error;
     if (!QDir().mkpath(QFileInfo(to).path())) return false;

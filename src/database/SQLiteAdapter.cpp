@@ -19,7 +19,7 @@ TLogger* logger() {
     return TLogger::getInstance();
 }
 
-/// Opens the database; on a full disc, with its reserve.
+// Opens the database; on a full disc, with its reserve.
 void openDatabase(TSQLiteConnection& connection, const QString& folder) {
     const DiscReserve reserve(folder);
     const auto open = [&] {
@@ -35,7 +35,7 @@ void openDatabase(TSQLiteConnection& connection, const QString& folder) {
     reserve.keep();
 }
 
-/// Runs a deletion and logs its outcome. On a full disc it takes the reserve to make room.
+// Runs a deletion and logs its outcome. On a full disc it takes the reserve to make room.
 bool runDeletion(const QString& databaseFolder, const QString& level, const QString& uid,
                  const std::function<TDeletion()>& deletion) {
     const auto run = [&] {

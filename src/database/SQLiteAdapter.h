@@ -109,7 +109,7 @@ public:
     /// NumberOfFiles can be empty: ask GetNumberOfFilesByStudyInstanceUID when the row is painted.
     bool GetStudyRow(const QString& StudyInstanceUID, TStudyInfo& Row);
 
-    // Small questions; unknown UIDs give 0, false or an empty text
+    /// Small questions; unknown UIDs give 0, false or an empty text
     int GetHighestSeriesNumber(const QString& SUID);  ///< -1 without series
     int GetNumberOfFilesBySeriesInstanceUID(const QString& SeriesInstanceUID);
     int GetNumberOfFilesByStudyInstanceUID(const QString& StudyInstanceUID);

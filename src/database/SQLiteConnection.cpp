@@ -1,8 +1,6 @@
 #include "database/SQLiteConnection.h"
 
 #include <QDir>
-#include <QFile>
-#include <QFileInfo>
 
 #include "core/Error.h"
 #include "core/Logger.h"
@@ -62,7 +60,7 @@ void TSQLiteConnection::SetImageBoxDir(const QString& Path) {
     SettleLeftovers();
 }
 
-/// What programs left half done that were killed.
+// What programs left half done that were killed.
 void TSQLiteConnection::SettleLeftovers() {
     if (!FInitialized || FImageBox.folder().isEmpty()) return;
     if (DeletedFiles::anyIn(FImageBox)) {

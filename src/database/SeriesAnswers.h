@@ -4,7 +4,7 @@
 
 #include "database/SeriesSource.h"
 
-// What both forms of a series source share.
+/// What both forms of a series source share.
 
 FramePlane makePlane(const QString& orientation, const QString& position);
 /// Of one frame, counted from 1.

@@ -8,7 +8,7 @@
 
 namespace {
 
-/// Equal keys fall back on the instance number, then on the order of arrival.
+// Equal keys fall back on the instance number, then on the order of arrival.
 const char* orderQuery(TSortDCMImage order) {
     switch (order) {
         case stRevInstanceNo:
@@ -33,16 +33,6 @@ const char* orderQuery(TSortDCMImage order) {
     }
 }
 
-QStringList column(Query& query) {
-    QStringList values;
-    QString value;
-    while (query.next()) {
-        query >> value;
-        values.append(value);
-    }
-    return values;
-}
-
 int count(Query& query) {
     int result = 0;
     if (query.next()) query >> result;
@@ -58,7 +48,7 @@ void TSQLiteConnection::SortSeries(const QString& StudyInstanceUID, QStringList&
                 "(NOT ? OR modality IS NULL OR modality NOT IN ('PR', 'AU')) "
                 "ORDER BY CAST(series_number AS int), rowid");
     query << StudyInstanceUID << ExcludeNonImageSeries;
-    SerInstUID += column(query);
+    SerInstUID += query.texts();
 }
 
 int TSQLiteConnection::GetFileCountSeries(const QString& SeriesInstanceUID) {
@@ -104,7 +94,7 @@ QString TSQLiteConnection::GetInstitutionNames(const QString& StudyInstanceUID) 
                 "SELECT institution_name FROM series WHERE study_iuid = ? AND institution_name <> '' "
                 "ORDER BY CAST(series_number AS int)");
     query << StudyInstanceUID;
-    QStringList names = column(query);
+    QStringList names = query.texts();
     names.removeDuplicates();
     return names.join(", ");
 }
@@ -114,7 +104,7 @@ QString TSQLiteConnection::GetModalities(const QString& StudyInstanceUID) {
                 "SELECT DISTINCT modality FROM series WHERE study_iuid = ? AND modality <> '' "
                 "ORDER BY modality");
     query << StudyInstanceUID;
-    return column(query).join('\\');
+    return query.texts().join('\\');
 }
 
 int TSQLiteConnection::GetHighestSeriesNumber(const QString& StudyInstanceUID) {
@@ -160,7 +150,7 @@ void TSQLiteConnection::SortImagesBySortType(const QString& SeriesInstanceUID, T
     }
     Query images(File(), orderQuery(SortType));
     images << SeriesInstanceUID;
-    SopInstUIDs += column(images);
+    SopInstUIDs += images.texts();
 }
 
 QList<QStringList> TSQLiteConnection::MultiSequences(const QString& SeriesInstanceUID,

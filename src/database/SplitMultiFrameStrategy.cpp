@@ -6,7 +6,7 @@
 namespace {
 
 struct TDimensionIndexRecord {
-    int TemporalPositionIndex, StackID, InStackPositionNumber;  ///< -1 when absent
+    int TemporalPositionIndex, StackID, InStackPositionNumber;  // -1 when absent
 };
 
 int numberOf(const TdcmHdrObj& item, TTagArray tag) {
@@ -15,8 +15,8 @@ int numberOf(const TdcmHdrObj& item, TTagArray tag) {
     return ok ? number : -1;
 }
 
-/// Empty for a file without values for each frame, and, with a line in the log, for one where they are
-/// incomplete.
+// Empty for a file without values for each frame, and, with a line in the log, for one where they are
+// incomplete.
 std::vector<TDimensionIndexRecord> readDimensions(const TdcmHdrObj& header, const QString& sop) {
     const TdcmHdrObj* frames = header.GetObject({0x5200, 0x9230}).sequence;
     std::vector<TDimensionIndexRecord> dimensions;

@@ -18,7 +18,7 @@ Acquisition acquisitionOf(const TImage& image) {
             image.trigger_time};
 }
 
-/// As numbers where both are.
+// As numbers where both are.
 bool comesFirst(const Acquisition& a, const Acquisition& b) {
     for (size_t i = 0; i < a.size(); ++i) {
         if (a[i] == b[i]) continue;
@@ -35,7 +35,7 @@ struct Group {
     QStringList images;
 };
 
-/// The phases of one beating heart, each with the time of its own: people want to see them run.
+// The phases of one beating heart, each with the time of its own: people want to see them run.
 bool isCine(const std::vector<Group>& groups) {
     return std::all_of(groups.begin(), groups.end(), [&](const Group& group) {
         Acquisition acquisition = group.acquisition;

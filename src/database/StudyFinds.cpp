@@ -16,9 +16,9 @@
 
 namespace {
 
-/// A date, or a range "yyyymmdd-yyyymmdd" open at either end, compared with a date as people read it here,
-/// which can hold "-", too.
-bool InRange(const QString& FilterValue, const QString& Value) {
+// A date, or a range "yyyymmdd-yyyymmdd" open at either end, compared with a date as people read it here,
+// which can hold "-", too.
+bool inRange(const QString& FilterValue, const QString& Value) {
     static const QRegularExpression range(R"(^(\d{8})?-(\d{8})?$)");
     if (FilterValue.isEmpty()) return true;
     const QString date = LocalDateToDicomDate(Value);
@@ -112,7 +112,7 @@ void TSQLiteAdapter::SeriesLevelFind(const TSeriesInfo& Filter, const QString& S
             sameNumber(Filter.SeriesNumber, series.SeriesNumber) &&
             EqualOrEmpty(Filter.SerInstUID, series.SerInstUID) &&
             MatchesPattern(Filter.ProtocolName, series.ProtocolName) &&
-            InRange(Filter.SerDate, series.SerDate))
+            inRange(Filter.SerDate, series.SerDate))
             SerUIDList.append(uid);
     }
 }
@@ -150,8 +150,8 @@ void TSQLiteAdapter::ImageLevelFind(const TImageInfo& Filter, const QString& SUI
             sameNumber(Filter.ImageNumber, image.ImageNumber) &&
             sameNumber(Filter.AcqNumber, image.AcqNumber) &&
             EqualOrEmpty(Filter.SopClassUID, image.SopClassUID) &&
-            EqualOrEmpty(Filter.SopInstUID, image.SopInstUID) && InRange(Filter.ImageDate, image.ImageDate) &&
-            InRange(Filter.AcqDate, image.AcqDate))
+            EqualOrEmpty(Filter.SopInstUID, image.SopInstUID) && inRange(Filter.ImageDate, image.ImageDate) &&
+            inRange(Filter.AcqDate, image.AcqDate))
             SOPUIDList.append(uid);
     }
 }

@@ -14,7 +14,7 @@ namespace {
 const QDate noDate(1800, 1, 1);
 const QDate dayZero(1899, 12, 30);
 
-/// Orders a list by a number that is read once for each entry; equal numbers keep their order.
+// Orders a list by a number that is read once for each entry; equal numbers keep their order.
 template <class T, class Number>
 void sortByNumber(QList<T>& list, Number number) {
     std::vector<std::pair<int, qsizetype>> order;
@@ -47,8 +47,8 @@ int compareKeys(const std::variant<double, QString>& a, const std::variant<doubl
     return keyText(a).compare(keyText(b));
 }
 
-/// Which row stands at each place after sorting. Rows with equal keys do not keep their order, and people see
-/// this order in the study list: the steps are fixed.
+// Which row stands at each place after sorting. Rows with equal keys do not keep their order, and people see
+// this order in the study list: the steps are fixed.
 std::vector<qsizetype> shellSortOrder(const QList<TSISortRecord>& rows, TShellSortType type) {
     std::vector<qsizetype> order(size_t(rows.size()));
     std::iota(order.begin(), order.end(), 0);

@@ -15,7 +15,7 @@ QString pattern(const QString& typed, const char* behind = "") {
     return QString(typed).replace('*', '%').replace('?', '_') + behind;
 }
 
-/// "*" alone asks for nothing.
+// "*" alone asks for nothing.
 QString patternOrAny(const QString& typed) {
     return typed == "*" ? QString() : pattern(typed);
 }
@@ -25,36 +25,28 @@ QString isoDate(const QString& date) {
 }
 
 struct DateRange {
-    QString from, to;  ///< "yyyy-mm-dd", empty for an open end
+    QString from, to;  // "yyyy-mm-dd", empty for an open end
 };
 
-/// "20240101-20240131", open at either end, or one date.
-DateRange SplitDateRange(const QString& text) {
+// "20240101-20240131", open at either end, or one date.
+DateRange splitDateRange(const QString& text) {
     static const QRegularExpression range(R"(^(\d{8})?-(\d{8})?$)");
     const QRegularExpressionMatch match = range.match(text.trimmed());
     if (match.hasMatch()) return {isoDate(match.captured(1)), isoDate(match.captured(2))};
     return {isoDate(text), isoDate(text)};
 }
 
-/// Blanks at the ends do not count: the columns have none.
+// Blanks at the ends do not count: the columns have none.
 QString jsonList(const QStringList& values) {
     QJsonArray list;
     for (const QString& value : values) list.append(value.trimmed());
     return QString::fromUtf8(QJsonDocument(list).toJson(QJsonDocument::Compact));
 }
 
-void appendUids(Query& query, QStringList& list) {
-    QString uid;
-    while (query.next()) {
-        query >> uid;
-        list.append(uid);
-    }
-}
-
 }  // namespace
 
 void TSQLiteConnection::BuildAndRunFilterQuery(const TStudyInfo& Filter, QStringList& SUIDList) {
-    const DateRange dates = SplitDateRange(Filter.StudyDate);
+    const DateRange dates = splitDateRange(Filter.StudyDate);
     Query query(File(),
                 "SELECT study_iuid AS suid FROM study JOIN patient USING (local_patient_id) WHERE "
                 "(?1 = '' OR patient_id LIKE ?1) AND (?2 = '' OR patient_name LIKE ?2) AND "
@@ -73,7 +65,7 @@ void TSQLiteConnection::BuildAndRunFilterQuery(const TStudyInfo& Filter, QString
           << pattern(Filter.AccessionNumber, "%") << dates.from << dates.to
           << patternOrAny(Filter.InstitutionName)
           << jsonList(Filter.Modalities.split('\\', Qt::SkipEmptyParts));
-    appendUids(query, SUIDList);
+    SUIDList += query.texts();
 }
 
 QStringList TSQLiteConnection::FindStudies(const TStudyKeys& Keys) {
@@ -83,15 +75,11 @@ QStringList TSQLiteConnection::FindStudies(const TStudyKeys& Keys) {
                 "(?2 = '[]' OR study_iuid IN (SELECT value FROM json_each(?2))) AND "
                 "(?3 = '[]' OR accession_number IN (SELECT value FROM json_each(?3)))");
     query << jsonList(Keys.PatientIDs) << jsonList(Keys.StudyInstanceUIDs) << jsonList(Keys.AccessionNumbers);
-    QStringList studies;
-    appendUids(query, studies);
-    return studies;
+    return query.texts();
 }
 
 QStringList TSQLiteConnection::GetStudiesForOverflowManagement(int NumberOfDays) {
     Query query(File(), "SELECT study_iuid FROM study WHERE locked = 0 AND created_time < date('now', ?)");
     query << QStringLiteral("-%1 day").arg(NumberOfDays);
-    QStringList studies;
-    appendUids(query, studies);
-    return studies;
+    return query.texts();
 }

@@ -9,10 +9,10 @@
 
 namespace {
 
-/// The server's folder ".incoming" would not do: each start of the server empties it.
+// The server's folder ".incoming" would not do: each start of the server empties it.
 const QString marks = QStringLiteral(".importing");
 
-/// BOX/STUDY/SERIES/SOP.dcm is marked by BOX/.importing/STUDY_SERIES_SOP.
+// BOX/STUDY/SERIES/SOP.dcm is marked by BOX/.importing/STUDY_SERIES_SOP.
 QString markOf(const QString& file) {
     const QStringList parts = file.split('/');
     const qsizetype box = parts.size() - 3;

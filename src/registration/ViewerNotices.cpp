@@ -4,25 +4,25 @@
 
 namespace {
 
-/// With so many waiting nobody is there to take them: one refresh serves for all.
+// With so many waiting nobody is there to take them: one refresh serves for all.
 constexpr size_t queueLimit = 5000;
 
 }  // namespace
 
 // Sockets need a thread that Qt has started.
 ViewerNotices::ViewerNotices()
-    : queue_(std::make_shared<Queue>()), thread_(QThread::create([queue = queue_] { post(queue); })) {
-    thread_->start();
+    : m_queue(std::make_shared<Queue>()), m_thread(QThread::create([queue = m_queue] { post(queue); })) {
+    m_thread->start();
 }
 
 ViewerNotices::~ViewerNotices() {
     {
-        const std::lock_guard lock(queue_->mutex);
-        queue_->ending = true;
-        queue_->changed.notify_all();
+        const std::lock_guard lock(m_queue->mutex);
+        m_queue->ending = true;
+        m_queue->changed.notify_all();
     }
     // One that still waits for a viewer ends with the process.
-    if (!thread_->wait(1000)) (void)thread_.release();
+    if (!m_thread->wait(1000)) (void)m_thread.release();
 }
 
 void ViewerNotices::imageRegistered(const QString& study, const QString& series, const QString& sop) {
@@ -37,14 +37,14 @@ void ViewerNotices::imageReceived(const QString& callingAeTitle) {
 }
 
 void ViewerNotices::add(Notice notice) {
-    const std::lock_guard lock(queue_->mutex);
-    if (queue_->notices.size() >= queueLimit) {
-        queue_->notices.clear();
-        queue_->notices.push_back(
+    const std::lock_guard lock(m_queue->mutex);
+    if (m_queue->notices.size() >= queueLimit) {
+        m_queue->notices.clear();
+        m_queue->notices.push_back(
             {Messages::studyBrowser, MailMessage::withText(Messages::studyRegistered, {})});
     }
-    queue_->notices.push_back(std::move(notice));
-    queue_->changed.notify_all();
+    m_queue->notices.push_back(std::move(notice));
+    m_queue->changed.notify_all();
 }
 
 void ViewerNotices::post(const std::shared_ptr<Queue>& queue) {

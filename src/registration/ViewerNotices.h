@@ -36,6 +36,6 @@ private:
     void add(Notice notice);
     static void post(const std::shared_ptr<Queue>& queue);
 
-    std::shared_ptr<Queue> queue_;  ///< shared with the thread, which may outlast this object
-    std::unique_ptr<QThread> thread_;
+    std::shared_ptr<Queue> m_queue;  ///< shared with the thread, which may outlast this object
+    std::unique_ptr<QThread> m_thread;
 };

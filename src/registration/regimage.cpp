@@ -22,8 +22,8 @@ void logToSystem(const TLogRecord& record) {
     if (record.Level == LOG_ERROR) EventLog::write(EventLog::Type::Error, "Wendrel", record.LogMessage);
 }
 
-/// Opens the database that the viewer uses, on the first call that succeeds. False when the server stores
-/// straight into its own store.
+// Opens the database that the viewer uses, on the first call that succeeds. False when the server stores
+// straight into its own store.
 bool openDatabase() {
     static bool isDirect = false;
     if (isDirect || TSQLiteConnection::GetInstance()->IsOpen()) return !isDirect;

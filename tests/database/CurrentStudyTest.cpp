@@ -1,7 +1,6 @@
 // What windows and exports ask about the study that they work on.
 #include <gtest/gtest.h>
 
-#include <QDir>
 #include <QFile>
 #include <QLocale>
 
@@ -12,7 +11,7 @@
 
 namespace {
 
-/// One study: a CT of three slices, a clip of four frames, a report, a presentation state and a waveform.
+// One study: a CT of three slices, a clip of four frames, a report, a presentation state and a waveform.
 class CurrentStudy : public testing::Test {
 protected:
     CurrentStudy() {
@@ -34,7 +33,7 @@ protected:
         archive.database.Filename = file;
         EXPECT_TRUE(archive.database.RegisterImage()) << file.toStdString();
     }
-    /// Returns the series.
+    // Returns the series.
     QString writeReport() {
         TdcmSRObj report;
         report.InitializeDataset();

@@ -11,7 +11,7 @@
 
 namespace {
 
-/// Two studies of one patient, the first with two series of two images.
+// Two studies of one patient, the first with two series of two images.
 class Deleting : public testing::Test {
 protected:
     Deleting() {
@@ -22,7 +22,7 @@ protected:
         archive.enter(other);
     }
 
-    /// Files and rows, which must always agree.
+    // Files and rows, which must always agree.
     QString stock() {
         QThreadPool::globalInstance()->waitForDone();
         QStringList files;

@@ -3,7 +3,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <QDir>
 #include <QFileInfo>
 #include <QRandomGenerator>
 #include <QThreadPool>
@@ -17,7 +16,7 @@
 
 namespace {
 
-/// A program of its own, started by fork: this process must not have threads or an open database.
+// A program of its own, started by fork: this process must not have threads or an open database.
 template <class Work>
 pid_t startProgram(Work work) {
     const pid_t program = fork();
@@ -30,7 +29,7 @@ void openViewer(TSQLiteAdapter& viewer, const TestInstallation& installation) {
     viewer.SetDBDirectory(installation.path("db"));
 }
 
-/// Imports and deletes for ever.
+// Imports and deletes for ever.
 int workOn(const TestInstallation& installation, const QStringList& files) {
     TSQLiteAdapter viewer;
     openViewer(viewer, installation);
@@ -42,7 +41,7 @@ int workOn(const TestInstallation& installation, const QStringList& files) {
     }
 }
 
-/// Starts as a viewer does and compares files and rows: 0 when they agree.
+// Starts as a viewer does and compares files and rows: 0 when they agree.
 int compare(const TestInstallation& installation) {
     TSQLiteAdapter viewer;
     openViewer(viewer, installation);

@@ -13,7 +13,7 @@
 
 namespace {
 
-/// Two studies of real files in the image box.
+// Two studies of real files in the image box.
 class RegenerationTest : public testing::Test {
 protected:
     RegenerationTest() {
@@ -32,7 +32,7 @@ protected:
         }
     }
 
-    /// Runs it to its end and returns the outcome.
+    // Runs it to its end and returns the outcome.
     Regeneration::Outcome regenerate(bool cancel = false) {
         Regeneration work;
         std::optional<Regeneration::Outcome> outcome;

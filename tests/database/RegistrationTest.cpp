@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -10,16 +9,12 @@
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
 #include "dicom/DcmHdrObj.h"
+#include "support/FileContent.h"
 #include "support/Phantom.h"
 
 namespace {
 
-QByteArray contentOf(const QString& path) {
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
-
-/// One CT slice in a folder outside the image box.
+// One CT slice in a folder outside the image box.
 QString writeSlice(const TestArchive& archive, const std::function<void(Phantom&)>& change = {}) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 1;

@@ -4,7 +4,7 @@
 
 namespace {
 
-/// Studies 1 to 3, found by their numbers.
+// Studies 1 to 3, found by their numbers.
 class Search : public testing::Test {
 protected:
     Search() {

@@ -12,7 +12,7 @@
 
 namespace {
 
-/// Two series of one study: a CT, and a clip of four frames.
+// Two series of one study: a CT, and a clip of four frames.
 QStringList writeStudy(const QString& folder) {
     Phantom ct(Phantom::CT);
     ct.slices = 4;

@@ -9,7 +9,7 @@
 
 namespace {
 
-/// The sub-sequences of series 1.1 as lists of image numbers.
+// The sub-sequences of series 1.1 as lists of image numbers.
 QString sequencesOf(TestArchive& archive, TSortDCMImage order = stInstanceNo) {
     archive.connection.LoadSeriesFromDB(TestArchive::studyUid(1));
     QStringList lists;
@@ -23,8 +23,8 @@ QString sequencesOf(TestArchive& archive, TSortDCMImage order = stInstanceNo) {
     return lists.join(" | ");
 }
 
-/// An enhanced file with a stack, a position and a time point for each frame; a frame of stack "" has no such
-/// values.
+// An enhanced file with a stack, a position and a time point for each frame; a frame of stack "" has no such
+// values.
 struct FramePlace {
     const char* stack;
     int position, time;

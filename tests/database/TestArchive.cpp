@@ -51,12 +51,5 @@ EnteredRows TestArchive::enter(const TStudyInfo& object) {
 
 QStringList TestArchive::look(const char* sql) const {
     DatabaseFile file(installation.path("db"));
-    Query query(file, sql);
-    QStringList values;
-    QString value;
-    while (query.next()) {
-        query >> value;
-        values.append(value);
-    }
-    return values;
+    return Query(file, sql).texts();
 }

@@ -29,7 +29,7 @@
 
 namespace {
 
-/// What the storage server hands over for a file: 42 texts, taken from its header.
+// What the storage server hands over for a file: 42 texts, taken from its header.
 class Record {
 public:
     explicit Record(const QString& path) {
@@ -81,18 +81,18 @@ public:
                                   image.TriggerTime};
         const char16_t** entry = &data.fileName;
         for (const QString& value : values) {
-            texts_.push_back(value.toStdU16String());
-            *entry++ = texts_.back().c_str();
+            m_texts.push_back(value.toStdU16String());
+            *entry++ = m_texts.back().c_str();
         }
     }
 
     DcmRegistrationData data{};
 
 private:
-    std::deque<std::u16string> texts_;
+    std::deque<std::u16string> m_texts;
 };
 
-/// An installation as the storage server finds it, with the module loaded.
+// An installation as the storage server finds it, with the module loaded.
 class Regimage : public testing::Test {
 protected:
     Regimage() {
@@ -106,7 +106,7 @@ protected:
         FreeAllSingletons();
     }
 
-    /// A file as the server stores it: in its place in the image box.
+    // A file as the server stores it: in its place in the image box.
     QString store(const QString& file) const {
         TStudyInfo study;
         THeaderClass().ReadImageHeader(file, study, false);
@@ -121,18 +121,11 @@ protected:
 
     static QStringList look(const char* sql) {
         DatabaseFile file(Folders::database());
-        Query query(file, sql);
-        QStringList values;
-        QString value;
-        while (query.next()) {
-            query >> value;
-            values.append(value);
-        }
-        return values;
+        return Query(file, sql).texts();
     }
 
-    /// The module keeps its database open for the life of the process, so all tests of one share an
-    /// installation.
+    // The module keeps its database open for the life of the process, so all tests of one share an
+    // installation.
     static TestInstallation& shared() {
         static TestInstallation installation;
         return installation;
@@ -180,24 +173,23 @@ TEST_F(Regimage, WritesTheRowsOfAnImportAndTellsViewers) {
     EXPECT_EQ(notices.last(), "SENDER");
 
     // All columns but the time of registration.
-    const char* const everything =
-        "SELECT quote(study_iuid) || quote(study_id) || quote(study_date) || quote(study_time) || "
-        "quote(accession_number) || quote(study_description) || quote(ref_physician_name) || "
-        "quote(patient_birthdate) || quote(patient_sex) || quote(read) || quote(locked) || quote(patient_id) "
-        "|| "
-        "quote(patient_name) || quote(series_iuid) || quote(series_number) || quote(modality) || "
-        "quote(series_description) || quote(series_date) || quote(series_time) || quote(institution_name) || "
-        "quote(perf_physician_name) || quote(protocol_name) || quote(patient_position) || quote(body_part) "
-        "|| "
-        "quote(laterality) || quote(sop_iuid) || quote(sop_cuid) || quote(instance_number) || "
-        "quote(acquisition_date) || quote(acquisition_time) || quote(acquisition_number) || "
-        "quote(instance_creation_date) || quote(instance_creation_time) || quote(image_type) || "
-        "quote(image_orientation_patient) || quote(image_position_patient) || quote(slice_location) || "
-        "quote(number_of_frames) || quote(echo_time) || quote(repetition_time) || quote(echo_number) || "
-        "quote(diffusion_bvalue) || quote(diffusion_gradient_orientation) || "
-        "quote(temporal_position_identifier) || "
-        "quote(trigger_time) FROM patient JOIN study USING (local_patient_id) JOIN series USING (study_iuid) "
-        "JOIN image USING (series_iuid)";
+    const char* const everything = R"(
+        SELECT quote(study_iuid) || quote(study_id) || quote(study_date) || quote(study_time) ||
+            quote(accession_number) || quote(study_description) || quote(ref_physician_name) ||
+            quote(patient_birthdate) || quote(patient_sex) || quote(read) || quote(locked) ||
+            quote(patient_id) || quote(patient_name) || quote(series_iuid) || quote(series_number) ||
+            quote(modality) || quote(series_description) || quote(series_date) || quote(series_time) ||
+            quote(institution_name) || quote(perf_physician_name) || quote(protocol_name) ||
+            quote(patient_position) || quote(body_part) || quote(laterality) || quote(sop_iuid) ||
+            quote(sop_cuid) || quote(instance_number) || quote(acquisition_date) ||
+            quote(acquisition_time) || quote(acquisition_number) || quote(instance_creation_date) ||
+            quote(instance_creation_time) || quote(image_type) || quote(image_orientation_patient) ||
+            quote(image_position_patient) || quote(slice_location) || quote(number_of_frames) ||
+            quote(echo_time) || quote(repetition_time) || quote(echo_number) || quote(diffusion_bvalue) ||
+            quote(diffusion_gradient_orientation) || quote(temporal_position_identifier) ||
+            quote(trigger_time)
+        FROM patient JOIN study USING (local_patient_id) JOIN series USING (study_iuid)
+            JOIN image USING (series_iuid))";
     const QStringList registered = look(everything);
     ASSERT_EQ(registered.size(), 1);
     TSQLiteAdapter viewer;
