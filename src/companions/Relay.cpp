@@ -11,25 +11,25 @@
 
 namespace {
 
-int Fail(const QString& reason) {
+int fail(const QString& reason) {
     QTextStream(stderr) << reason << Qt::endl;
     return 1;
 }
 
-int Forward(const QStringList& parameters) {
+int forward(const QStringList& parameters) {
     if (!TRemoteCall::HasSwitch(parameters, "background")) TRemoteCall::BringBrowserToForeground();
     QString error;
-    return TRemoteCall::HandleCommandLineParameters(parameters, &error) ? 0 : Fail(error);
+    return TRemoteCall::HandleCommandLineParameters(parameters, &error) ? 0 : fail(error);
 }
 
-int StartViewer(const QStringList& parameters) {
+int startViewer(const QStringList& parameters) {
     const QString path = TRemoteCall::GetApplicationPath();
     const QStringList forwarded = TRemoteCall::ForwardedParameters(parameters);
     if (TRemoteCall::HasSwitch(parameters, "debug"))
         QTextStream(stderr) << "application path:" << path << "\ncommand line:" << forwarded.join(' ')
                             << Qt::endl;
     QString error;
-    return Program::start(path, forwarded, &error) ? 0 : Fail(error);
+    return Program::start(path, forwarded, &error) ? 0 : fail(error);
 }
 
 }  // namespace
@@ -38,8 +38,8 @@ int main(int argc, char** argv) {
     QCoreApplication application(argc, argv);
     const QStringList parameters = application.arguments().mid(1);
     try {
-        return InstanceLock::isTaken(Messages::viewerLock) ? Forward(parameters) : StartViewer(parameters);
+        return InstanceLock::isTaken(Messages::viewerLock) ? forward(parameters) : startViewer(parameters);
     } catch (const std::exception& e) {
-        return Fail(QString::fromUtf8(e.what()));
+        return fail(QString::fromUtf8(e.what()));
     }
 }

@@ -16,31 +16,31 @@ constexpr QChar separator(0x7F);
 constexpr int pauseMs = 100;
 constexpr int answerLimitMs = 60000;  // the viewer searches and opens a study before it answers
 
-bool IsSwitch(const QString& parameter, const QString& name) {
+bool isSwitch(const QString& parameter, const QString& name) {
     return (parameter.startsWith('/') || parameter.startsWith('-')) &&
            parameter.mid(1).compare(name, Qt::CaseInsensitive) == 0;
 }
 
 // What a value stands for is told by the parameter before it: an ID that happens to name a file is no file.
-bool TakesIdentities(const QString& parameter) {
+bool takesIdentities(const QString& parameter) {
     return parameter == "pid" || parameter == "suid" || parameter == "acc";
 }
 
-bool IsName(const QString& parameter) {
+bool isName(const QString& parameter) {
     static const QStringList names = {"acc", "app", "g", "i", "l", "load", "pid", "suid"};
     return names.contains(parameter);
 }
 
-QString WithoutPrefix(const QString& parameter) {
+QString withoutPrefix(const QString& parameter) {
     return parameter.startsWith('/') || parameter.startsWith('-') ? parameter.mid(1) : parameter;
 }
 
-bool BringToForeground(const char* mailboxClass) {
+bool bringToForeground(const char* mailboxClass) {
     const quint32 window = Mailbox::find(mailboxClass);
     return window != 0 && Mailbox::send(window, {Messages::bringToFront}).value_or(0) == 1;
 }
 
-quint32 WaitForViewer(int waitMs) {
+quint32 waitForViewer(int waitMs) {
     const QDeadlineTimer deadline(waitMs);
     while (true) {
         if (const quint32 viewer = Mailbox::find(Messages::risInterface)) return viewer;
@@ -53,18 +53,18 @@ quint32 WaitForViewer(int waitMs) {
 
 bool TRemoteCall::HasSwitch(const QStringList& parameters, const QString& name) {
     return std::any_of(parameters.begin(), parameters.end(),
-                       [&](const QString& parameter) { return IsSwitch(parameter, name); });
+                       [&](const QString& parameter) { return isSwitch(parameter, name); });
 }
 
 QStringList TRemoteCall::ForwardedParameters(const QStringList& parameters) {
     QStringList forwarded;
     QString last;
     for (QString parameter : parameters) {
-        if (IsSwitch(parameter, "background") || IsSwitch(parameter, "debug")) continue;
+        if (isSwitch(parameter, "background") || isSwitch(parameter, "debug")) continue;
         parameter.replace("%20", " ", Qt::CaseInsensitive);
-        if (IsName(WithoutPrefix(parameter)))
-            last = WithoutPrefix(parameter);
-        else if (!TakesIdentities(last) && QFileInfo::exists(parameter))
+        if (isName(withoutPrefix(parameter)))
+            last = withoutPrefix(parameter);
+        else if (!takesIdentities(last) && QFileInfo::exists(parameter))
             parameter = QDir::current().absoluteFilePath(parameter);
         forwarded.append(parameter);
     }
@@ -80,7 +80,7 @@ bool TRemoteCall::HandleCommandLineParameters(const QStringList& parameters, QSt
                                               int waitForViewerMs) {
     const QString text = BuildForwardedParameters(parameters);
     if (text.isEmpty()) return true;
-    const quint32 viewer = WaitForViewer(waitForViewerMs);
+    const quint32 viewer = waitForViewer(waitForViewerMs);
     const MailMessage message = MailMessage::withText(Messages::commandLine, text);
     const bool sent = HasSwitch(parameters, "i") ? Mailbox::post(viewer, message)
                                                  : Mailbox::send(viewer, message, answerLimitMs).has_value();
@@ -90,15 +90,15 @@ bool TRemoteCall::HandleCommandLineParameters(const QStringList& parameters, QSt
 }
 
 bool TRemoteCall::BringBrowserToForeground() {
-    return BringToForeground(Messages::studyBrowser);
+    return bringToForeground(Messages::studyBrowser);
 }
 
 bool TRemoteCall::BringViewerToForeground() {
-    return BringToForeground(Messages::viewerForm);
+    return bringToForeground(Messages::viewerForm);
 }
 
 bool TRemoteCall::BringImportToForeground() {
-    return BringToForeground(Messages::importForm);
+    return bringToForeground(Messages::importForm);
 }
 
 void TRemoteCall::ActivateRunningInstance(const QString& iniFilePath) {

@@ -3,33 +3,33 @@
 #include <QString>
 #include <QStringList>
 
-// How a command line reaches the viewer that already runs: used by Relay, and by a viewer that finds itself
-// the second one. Parameters are those behind the program's name.
+/// How a command line reaches the viewer that already runs: used by Relay, and by a viewer that finds itself
+/// the second one. Parameters are those behind the program's name.
 class TRemoteCall {
 public:
-    // The parameters as the viewer is to read them: without Relay's own switches ("/background", "/debug",
-    // with "/" or "-", in any case), "%20" as a blank, and file names complete, since the viewer has another
-    // current folder.
+    /// The parameters as the viewer is to read them: without Relay's own switches ("/background", "/debug",
+    /// with "/" or "-", in any case), "%20" as a blank, and file names complete, since the viewer has another
+    /// current folder.
     static QStringList ForwardedParameters(const QStringList& parameters);
-    // The text that travels: a blank, then each parameter followed by U+007F. Empty without parameters.
+    /// The text that travels: a blank, then each parameter followed by U+007F. Empty without parameters.
     static QString BuildForwardedParameters(const QStringList& parameters);
 
-    // Sends the parameters to the running viewer, which may still be starting, and brings its window to the
-    // front. With the switch "i" among them nobody waits for the viewer's work. False when no viewer took
-    // them within the time; `error` then says so.
+    /// Sends the parameters to the running viewer, which may still be starting, and brings its window to the
+    /// front. With the switch "i" among them nobody waits for the viewer's work. False when no viewer took
+    /// them within the time; `error` then says so.
     static bool HandleCommandLineParameters(const QStringList& parameters, QString* error,
                                             int waitForViewerMs = 30000);
 
-    // False when there is no such window, or it is hidden.
+    /// False when there is no such window, or it is hidden.
     static bool BringBrowserToForeground();
     static bool BringViewerToForeground();
     static bool BringImportToForeground();
-    // Brings the browser to the front unless the settings file says otherwise.
+    /// Brings the browser to the front unless the settings file says otherwise.
     static void ActivateRunningInstance(const QString& iniFilePath);
 
-    // The viewer's program file.
+    /// The viewer's program file.
     static QString GetApplicationPath();
 
-    // Whether one of the parameters is this switch, with "/" or "-", in any case.
+    /// Whether one of the parameters is this switch, with "/" or "-", in any case.
     static bool HasSwitch(const QStringList& parameters, const QString& name);
 };

@@ -16,7 +16,7 @@ constexpr char schemeType[] = "x-scheme-handler/tessarocall";
 
 // Inside quotation marks a backslash stands before special characters, and each backslash is written twice,
 // as in every value of such a file. "%" would begin a place for a value.
-QString Quoted(QString path) {
+QString quoted(QString path) {
     path.replace("\\", "\\\\\\\\");
     for (const char* special : {"\"", "`", "$"}) path.replace(special, QString("\\\\") + special);
     return '"' + path.replace("%", "%%") + '"';
@@ -32,7 +32,7 @@ QString UrlSchemeEntry(const QString& relay) {
                "NoDisplay=true\n"
                "Exec=%2 %u\n"
                "MimeType=%3;\n")
-        .arg(Folders::productName(), Quoted(relay), QString(schemeType));
+        .arg(Folders::productName(), quoted(relay), QString(schemeType));
 }
 
 void RegisterUrlScheme() {

@@ -2,9 +2,9 @@
 
 #include <QString>
 
-// Makes Relay the program that this user's desktop starts for links of the scheme "tessarocall:". Does
-// nothing in a trial installation, and on a computer where it is done already. A failure is logged.
+/// Makes Relay the program that this user's desktop starts for links of the scheme "tessarocall:". Does
+/// nothing in a trial installation, and on a computer where it is done already. A failure is logged.
 void RegisterUrlScheme();
 
-// The desktop's entry for it.
+/// The desktop's entry for it.
 QString UrlSchemeEntry(const QString& relay);

@@ -8,11 +8,11 @@ namespace {
 
 using Channels = std::array<int, 3>;  // red, green, blue
 
-Channels ToChannels(TColor color) {
+Channels toChannels(TColor color) {
     return {int(color & 0xFF), int(color >> 8 & 0xFF), int(color >> 16 & 0xFF)};
 }
 
-TColor FromChannels(const Channels& c) {
+TColor fromChannels(const Channels& c) {
     return TColor(c[0]) | TColor(c[1]) << 8 | TColor(c[2]) << 16;
 }
 
@@ -22,7 +22,7 @@ struct HueSaturationValue {
     int value;       // 0 to 99
 };
 
-HueSaturationValue ToHsv(const Channels& c) {
+HueSaturationValue toHsv(const Channels& c) {
     const auto [low, high] = std::minmax_element(c.begin(), c.end());
     const double span = *high - *low;
     double hue = 0;
@@ -34,7 +34,7 @@ HueSaturationValue ToHsv(const Channels& c) {
             int(std::lround(*high * 99 / 255.0))};
 }
 
-Channels FromHsv(const HueSaturationValue& color) {
+Channels fromHsv(const HueSaturationValue& color) {
     // Each channel falls from the value by the saturation, as far as the hue is away from it.
     const auto channel = [&](double offset) {
         const double place = std::fmod(offset + color.hue / 60.0, 6.0);
@@ -69,14 +69,14 @@ TColor TColorSettings::GetAlternateColor(int row) const {
 
 TColor TColorSettings::GetDimmedColor(TColor color) const {
     if (FTableDimFactor == 0 || IsSystemColor(color)) return color;
-    HueSaturationValue hsv = ToHsv(ToChannels(color));
+    HueSaturationValue hsv = toHsv(toChannels(color));
     hsv.value = std::clamp(hsv.value - FTableDimFactor, 0, 99);
-    return FromChannels(FromHsv(hsv));
+    return fromChannels(fromHsv(hsv));
 }
 
 TColor TColorSettings::GetLightColor(TColor color) {
     if (IsSystemColor(color)) return color;
-    Channels channels = ToChannels(color);
+    Channels channels = toChannels(color);
     for (int& channel : channels) channel = std::max(channel - 10, 0);
-    return FromChannels(channels);
+    return fromChannels(channels);
 }

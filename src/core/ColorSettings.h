@@ -2,8 +2,8 @@
 
 #include <QtGlobal>
 
-// A colour as the settings hold it: 0x00BBGGRR, or a colour of the desktop (top byte FF, its number in the
-// low byte). ui/ turns it into what Qt paints with, and resolves the desktop's colours first.
+/// A colour as the settings hold it: 0x00BBGGRR, or a colour of the desktop (top byte FF, its number in the
+/// low byte). ui/ turns it into what Qt paints with, and resolves the desktop's colours first.
 using TColor = quint32;
 
 inline constexpr TColor clWindowText = 0xFF000008;
@@ -12,7 +12,7 @@ inline constexpr bool IsSystemColor(TColor color) {
     return (color >> 24) == 0xFF;
 }
 
-// Colours of the lists and of the places where studies come from.
+/// Colours of the lists and of the places where studies come from.
 class TColorSettings {
 public:
     TColorSettings();
@@ -27,11 +27,11 @@ public:
     int TableDimFactor() const { return FTableDimFactor; }
     void SetTableDimFactor(int factor) { FTableDimFactor = factor; }
 
-    // Rows alternate.
+    /// Rows alternate.
     TColor GetAlternateColor(int row) const;
-    // Darker by the dim factor of 0 to 80. Takes plain colours; a desktop colour comes back as it is.
+    /// Darker by the dim factor of 0 to 80. Takes plain colours; a desktop colour comes back as it is.
     TColor GetDimmedColor(TColor color) const;
-    // Each channel lower by 10, down to 0. Takes plain colours, as above.
+    /// Each channel lower by 10, down to 0. Takes plain colours, as above.
     static TColor GetLightColor(TColor color);
 
 private:

@@ -6,7 +6,7 @@
 
 namespace {
 
-bool Read(const QString& filePath, const std::vector<SettingsSection>& sections) {
+bool readFile(const QString& filePath, const std::vector<SettingsSection>& sections) {
     const IniFile file(filePath);
     for (const SettingsSection& section : sections) {
         for (const Setting& setting : section.settings) setting.Read(file, section.name);
@@ -14,7 +14,7 @@ bool Read(const QString& filePath, const std::vector<SettingsSection>& sections)
     return file.FileState() != IniFile::Unreadable;
 }
 
-bool Write(const QString& filePath, const std::vector<SettingsSection>& sections) {
+bool writeFile(const QString& filePath, const std::vector<SettingsSection>& sections) {
     IniFile file(filePath);
     file.SetPermissions(SecretFilePermissions());
     for (const SettingsSection& section : sections) {
@@ -34,14 +34,14 @@ void TConfig::Finalize() {
 }
 
 bool TConfig::ReadIni() {
-    const bool first = Read(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
+    const bool first = readFile(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
     FInfo->GetLocalSettings()->EnsureRanges();
-    const bool second = Read(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
+    const bool second = readFile(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
     return first && second;
 }
 
 bool TConfig::WriteIni() {
-    const bool first = Write(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
-    const bool second = Write(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
+    const bool first = writeFile(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
+    const bool second = writeFile(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
     return first && second;
 }

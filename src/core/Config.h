@@ -5,18 +5,18 @@
 #include "core/NyInfo.h"
 #include "core/Singleton.h"
 
-// Holds the application object, reads the settings files into its records and writes them back. Main thread.
+/// Holds the application object, reads the settings files into its records and writes them back. Main thread.
 class TConfig : public TSingleton {
 public:
     static TConfig* GetInstance() { return TSingleton::Of<TConfig>(); }
 
     TNyInfo* GetInfo() const { return FInfo.get(); }
 
-    // Missing files and keys give the defaults, and so does a file that cannot be read; that one is logged,
-    // and kept under another name before the first WriteIni. True when both files were read or missing.
+    /// Missing files and keys give the defaults, and so does a file that cannot be read; that one is logged,
+    /// and kept under another name before the first WriteIni. True when both files were read or missing.
     bool ReadIni();
-    // Changes only what differs, so that unchanged settings leave the files as they are. True when both were
-    // written; failures are logged.
+    /// Changes only what differs, so that unchanged settings leave the files as they are. True when both were
+    /// written; failures are logged.
     bool WriteIni();
 
 protected:

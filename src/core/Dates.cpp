@@ -12,7 +12,7 @@ struct Token {
     int number = 0;
 };
 
-std::vector<Token> Tokens(const QString& text) {
+std::vector<Token> tokensOf(const QString& text) {
     std::vector<Token> tokens;
     bool inToken = false;
     for (const QChar character : text) {
@@ -30,7 +30,7 @@ std::vector<Token> Tokens(const QString& text) {
     return tokens;
 }
 
-int FullYear(const Token& token) {
+int fullYear(const Token& token) {
     if (token.text.size() > 2) return token.number;
     const int thisYear = QDate::currentDate().year();
     const int year = thisYear / 100 * 100 + token.number;
@@ -40,32 +40,32 @@ int FullYear(const Token& token) {
 }  // namespace
 
 FormatSettings::FormatSettings(const QLocale& locale)
-    : locale_(locale), dateFormat_(locale.dateFormat(QLocale::ShortFormat)) {
-    if (!dateFormat_.contains("yyyy")) dateFormat_.replace("yy", "yyyy");
+    : m_locale(locale), m_dateFormat(locale.dateFormat(QLocale::ShortFormat)) {
+    if (!m_dateFormat.contains("yyyy")) m_dateFormat.replace("yy", "yyyy");
     bool quoted = false;
-    for (const QChar character : std::as_const(dateFormat_)) {
+    for (const QChar character : std::as_const(m_dateFormat)) {
         if (character == '\'') quoted = !quoted;
-        if (!quoted && QStringView(u"dMy").contains(character) && !order_.contains(character))
-            order_ += character;
+        if (!quoted && QStringView(u"dMy").contains(character) && !m_order.contains(character))
+            m_order += character;
     }
 }
 
 QString FormatSettings::DateToStr(const QDate& date) const {
-    return date.isValid() ? locale_.toString(date, dateFormat_) : QString();
+    return date.isValid() ? m_locale.toString(date, m_dateFormat) : QString();
 }
 
 QString FormatSettings::TimeToStr(const QTime& time, const QString& format) const {
-    return time.isValid() ? locale_.toString(time, format) : QString();
+    return time.isValid() ? m_locale.toString(time, format) : QString();
 }
 
 QString FormatSettings::ShortMonthName(int month) const {
-    return locale_.monthName(month, QLocale::ShortFormat);
+    return m_locale.monthName(month, QLocale::ShortFormat);
 }
 
 // By the beginning of its name, so that "Sep", "Sept." and "September" are one.
 int FormatSettings::MonthOfName(const QString& name) const {
     if (name.size() < 3) return 0;
-    for (const QLocale& locale : {locale_, QLocale::c()}) {
+    for (const QLocale& locale : {m_locale, QLocale::c()}) {
         for (int month = 1; month <= 12; ++month) {
             for (const auto format : {QLocale::LongFormat, QLocale::ShortFormat}) {
                 if (locale.monthName(month, format).startsWith(name, Qt::CaseInsensitive) ||
@@ -81,20 +81,20 @@ std::optional<QDate> FormatSettings::StrToDate(const QString& text) const {
     if (text.contains(':')) return std::nullopt;  // a time
     int monthFromName = 0;
     std::vector<Token> numbers;
-    for (const Token& token : Tokens(text)) {
+    for (const Token& token : tokensOf(text)) {
         if (token.isNumber) {
             if (token.text.size() > 4 || token.text.size() == 3) return std::nullopt;
             numbers.push_back(token);
         } else if (const int month = MonthOfName(token.text); month != 0 && monthFromName == 0) {
             monthFromName = month;
-        } else if (!dateFormat_.contains(token.text)) {
+        } else if (!m_dateFormat.contains(token.text)) {
             return std::nullopt;
         }
     }
     if (numbers.size() + size_t(monthFromName != 0) < 2) return std::nullopt;  // no separators
 
     const bool yearFirst = numbers[0].text.size() == 4;
-    QString order = yearFirst ? "yMd" : order_;
+    QString order = yearFirst ? "yMd" : m_order;
     if (monthFromName != 0) order.remove('M');
     if (numbers.size() == size_t(order.size()) - 1 && !yearFirst) order.remove('y');
     if (numbers.size() != size_t(order.size())) return std::nullopt;
@@ -103,7 +103,7 @@ std::optional<QDate> FormatSettings::StrToDate(const QString& text) const {
     for (size_t i = 0; i < numbers.size(); ++i) {
         const QChar part = order[qsizetype(i)];
         if (part == 'y')
-            year = FullYear(numbers[i]);
+            year = fullYear(numbers[i]);
         else
             (part == 'M' ? month : day) = numbers[i].number;
     }
@@ -119,7 +119,7 @@ std::optional<QTime> FormatSettings::StrToTime(const QString& text) const {
         if (character.isDigit()) character = QChar('0' + character.digitValue());
     const QRegularExpressionMatch match = pattern.match(plain);
     if (!match.hasMatch()) return std::nullopt;
-    if (match.captured(2) == "." && !locale_.timeFormat(QLocale::ShortFormat).contains('.'))
+    if (match.captured(2) == "." && !m_locale.timeFormat(QLocale::ShortFormat).contains('.'))
         return std::nullopt;
 
     int hour = match.captured(1).toInt();
@@ -128,8 +128,8 @@ std::optional<QTime> FormatSettings::StrToTime(const QString& text) const {
             return half.compare(name, Qt::CaseInsensitive) == 0 ||
                    half.compare(english, Qt::CaseInsensitive) == 0;
         };
-        const bool afternoon = is(locale_.pmText(), "PM");
-        if ((!afternoon && !is(locale_.amText(), "AM")) || hour < 1 || hour > 12) return std::nullopt;
+        const bool afternoon = is(m_locale.pmText(), "PM");
+        if ((!afternoon && !is(m_locale.amText(), "AM")) || hour < 1 || hour > 12) return std::nullopt;
         hour = hour % 12 + (afternoon ? 12 : 0);
     }
     const QTime time(hour, match.captured(3).toInt(), match.captured(4).toInt(),

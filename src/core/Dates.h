@@ -6,21 +6,21 @@
 #include <QTime>
 #include <optional>
 
-// How dates and times are written for people and read back: the order and separators of the locale, always
-// with four-digit years.
+/// How dates and times are written for people and read back: the order and separators of the locale, always
+/// with four-digit years.
 class FormatSettings {
 public:
     explicit FormatSettings(const QLocale& locale = QLocale());
 
-    const QString& ShortDateFormat() const { return dateFormat_; }
-    QString DateToStr(const QDate& date) const;  // empty for an invalid date
-    QString TimeToStr(const QTime& time, const QString& format = "HH:mm:ss") const;  // Qt's pattern
+    const QString& ShortDateFormat() const { return m_dateFormat; }
+    QString DateToStr(const QDate& date) const;  ///< empty for an invalid date
+    QString TimeToStr(const QTime& time, const QString& format = "HH:mm:ss") const;  ///< Qt's pattern
 
-    // One or two digits for day and month, names of months, a missing year (this one), a year of two digits
-    // (the latest that does not lie in the future), and a date that begins with a four-digit year in any
-    // locale. A text without separators ("20240131") is no local date.
+    /// One or two digits for day and month, names of months, a missing year (this one), a year of two digits
+    /// (the latest that does not lie in the future), and a date that begins with a four-digit year in any
+    /// locale. A text without separators ("20240131") is no local date.
     std::optional<QDate> StrToDate(const QString& text) const;
-    // "9:05", "09:05:07", "09:05:07.250", "9:05 PM". A text without separators ("101112") is no local time.
+    /// "9:05", "09:05:07", "09:05:07.250", "9:05 PM". A text without separators ("101112") is no local time.
     std::optional<QTime> StrToTime(const QString& text) const;
 
     QString ShortMonthName(int month) const;
@@ -28,12 +28,12 @@ public:
 private:
     int MonthOfName(const QString& name) const;
 
-    QLocale locale_;
-    QString dateFormat_;
-    QString order_;  // of "d", "M", "y"
+    QLocale m_locale;
+    QString m_dateFormat;
+    QString m_order;  // of "d", "M", "y"
 };
 
-// The first occurrence of each month's short name becomes its number of two digits.
+/// The first occurrence of each month's short name becomes its number of two digits.
 QString ReplaceMonthNames(const QString& text);
-// Reads a date as people write it here.
+/// Reads a date as people write it here.
 bool TryParseDateText(const QString& text, QDate& date);

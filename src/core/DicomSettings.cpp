@@ -19,7 +19,7 @@ struct Field {
     QString* text;
 };
 
-std::vector<Field> FieldsOf(TDPrinter& printer) {
+std::vector<Field> fieldsOf(TDPrinter& printer) {
     return {{"name", &printer.Name},
             {"aet", &printer.AETitle},
             {"ip", &printer.IP},
@@ -29,7 +29,7 @@ std::vector<Field> FieldsOf(TDPrinter& printer) {
             {"density", &printer.Density}};
 }
 
-std::vector<Field> FieldsOf(TDNode& node, QString& type) {
+std::vector<Field> fieldsOf(TDNode& node, QString& type) {
     return {{"name", &node.Name},
             {"aet", &node.AETitle},
             {"ip", &node.IP},
@@ -39,7 +39,7 @@ std::vector<Field> FieldsOf(TDNode& node, QString& type) {
             {"type", &type}};
 }
 
-std::vector<Field> FieldsOf(TWorklistSettings& worklist) {
+std::vector<Field> fieldsOf(TWorklistSettings& worklist) {
     return {{"aet", &worklist.AETitle},
             {"ip", &worklist.IP},
             {"port", &worklist.Port},
@@ -47,14 +47,14 @@ std::vector<Field> FieldsOf(TWorklistSettings& worklist) {
             {"stationname", &worklist.StationName}};
 }
 
-QString JsonText(const QJsonValue& value) {
+QString jsonText(const QJsonValue& value) {
     return QString::fromUtf8(QJsonDocument(QJsonArray{value}).toJson(QJsonDocument::Compact))
         .chopped(1)
         .mid(1);
 }
 
 // Ports were written as numbers by hand now and then.
-void ReadFields(const QJsonValue& element, const std::vector<Field>& fields, const QString& complaint) {
+void readFields(const QJsonValue& element, const std::vector<Field>& fields, const QString& complaint) {
     bool complete = element.isObject();
     const QJsonObject object = element.toObject();
     for (const Field& field : fields) {
@@ -64,17 +64,17 @@ void ReadFields(const QJsonValue& element, const std::vector<Field>& fields, con
         else if (!value.isUndefined())
             complete = false;
     }
-    if (!complete) TLogger::getInstance()->LogError(complaint + JsonText(element));
+    if (!complete) TLogger::getInstance()->LogError(complaint + jsonText(element));
 }
 
-QJsonObject ToObject(const std::vector<Field>& fields) {
+QJsonObject objectOf(const std::vector<Field>& fields) {
     QJsonObject object;
     for (const Field& field : fields) object.insert(QLatin1String(field.key), *field.text);
     return object;
 }
 
 // Everything above 7 bits as \u, which any reader of any encoding understands.
-QByteArray ToAscii(const QJsonDocument& document) {
+QByteArray toAscii(const QJsonDocument& document) {
     QByteArray ascii;
     for (const QChar character : QString::fromUtf8(document.toJson(QJsonDocument::Indented))) {
         if (character.unicode() < 0x7F)
@@ -86,13 +86,13 @@ QByteArray ToAscii(const QJsonDocument& document) {
 }
 
 template <class T>
-T* FindByName(const std::vector<std::unique_ptr<T>>& list, const QString& name) {
+T* findByName(const std::vector<std::unique_ptr<T>>& list, const QString& name) {
     const auto found =
         std::find_if(list.begin(), list.end(), [&](const auto& entry) { return entry->Name == name; });
     return found == list.end() ? nullptr : found->get();
 }
 
-QStringList NamesOf(const std::vector<std::unique_ptr<TDNode>>& nodes, bool (TDNode::*isWanted)() const) {
+QStringList namesOf(const std::vector<std::unique_ptr<TDNode>>& nodes, bool (TDNode::*isWanted)() const) {
     QStringList names;
     for (const auto& node : nodes) {
         if ((node.get()->*isWanted)()) names += node->Name;
@@ -133,31 +133,31 @@ void TDicomSettings::Read() {
     for (const QJsonValue& element : root["dicom nodes"].toArray()) {
         auto node = std::make_unique<TDNode>();
         QString type = node->NodeType();
-        ReadFields(element, FieldsOf(*node, type), "Exception trying to read dicom node: ");
+        readFields(element, fieldsOf(*node, type), "Exception trying to read dicom node: ");
         node->SetNodeType(type);
         DicomNodes.push_back(std::move(node));
     }
     for (const QJsonValue& element : root["dicom printers"].toArray()) {
         auto printer = std::make_unique<TDPrinter>();
-        ReadFields(element, FieldsOf(*printer), "Exception trying to read dicom printer: ");
+        readFields(element, fieldsOf(*printer), "Exception trying to read dicom printer: ");
         DicomPrinters.push_back(std::move(printer));
     }
     const QJsonArray worklist = root["worklist"].toArray();
     if (!worklist.isEmpty())
-        ReadFields(worklist.first(), FieldsOf(Worklist), "Exception trying to read dicom node: ");
+        readFields(worklist.first(), fieldsOf(Worklist), "Exception trying to read dicom node: ");
 }
 
 bool TDicomSettings::SaveData() {
     QJsonArray nodes, printers;
     for (const auto& node : DicomNodes) {
         QString type = node->NodeType();
-        nodes += ToObject(FieldsOf(*node, type));
+        nodes += objectOf(fieldsOf(*node, type));
     }
-    for (const auto& printer : DicomPrinters) printers += ToObject(FieldsOf(*printer));
+    for (const auto& printer : DicomPrinters) printers += objectOf(fieldsOf(*printer));
     const QByteArray text =
-        ToAscii(QJsonDocument(QJsonObject{{"dicom nodes", nodes},
+        toAscii(QJsonDocument(QJsonObject{{"dicom nodes", nodes},
                                           {"dicom printers", printers},
-                                          {"worklist", QJsonArray{ToObject(FieldsOf(Worklist))}}}));
+                                          {"worklist", QJsonArray{objectOf(fieldsOf(Worklist))}}}));
     try {
         if (FUnreadable && QFile::exists(FDataFilePath) && KeepUnreadableFile(FDataFilePath).isEmpty())
             throw Error("The damaged file could not be kept");
@@ -173,19 +173,19 @@ bool TDicomSettings::SaveData() {
 }
 
 TDNode* TDicomSettings::GetDicomNode(const QString& nodeName) const {
-    return FindByName(DicomNodes, nodeName);
+    return findByName(DicomNodes, nodeName);
 }
 
 TDPrinter* TDicomSettings::GetDicomPrinter(const QString& printerName) const {
-    return FindByName(DicomPrinters, printerName);
+    return findByName(DicomPrinters, printerName);
 }
 
 QStringList TDicomSettings::GetArchiveNames() const {
-    return NamesOf(DicomNodes, &TDNode::CanBeQueried);
+    return namesOf(DicomNodes, &TDNode::CanBeQueried);
 }
 
 QStringList TDicomSettings::GetReceivingNodeNames() const {
-    return NamesOf(DicomNodes, &TDNode::CanReceive);
+    return namesOf(DicomNodes, &TDNode::CanReceive);
 }
 
 void TDicomSettings::GetQueryableNodeNames(QStringList* nodeNames) const {

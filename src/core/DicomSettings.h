@@ -7,7 +7,7 @@
 
 #include "core/LoggableObject.h"
 
-// The systems that this workstation talks to.
+/// The systems that this workstation talks to.
 
 struct TDBase {
     QString Name;
@@ -23,7 +23,7 @@ public:
 
     QString TransferSyntax;
 
-    // "Gateway", "Workstation", "Server"; empty for a type that is none of them.
+    /// "Gateway", "Workstation", "Server"; empty for a type that is none of them.
     QString NodeType() const;
     void SetNodeType(const QString& type);
     bool CanBeQueried() const { return FNodeType == Gateway || FNodeType == Server; }
@@ -40,8 +40,8 @@ struct TDPrinter : TDBase {
     QString Resolution;
 };
 
-// The worklist provider, and which of its answers' fields a query asks for. The flags are kept in the
-// settings file.
+/// The worklist provider, and which of its answers' fields a query asks for. The flags are kept in the
+/// settings file.
 struct TWorklistSettings : TDBase {
     bool QueryAccNo{};
     bool QueryModality{};
@@ -56,28 +56,28 @@ struct TWorklistSettings : TDBase {
     QString StationName;
 };
 
-// Nodes, printers and the worklist provider, in one JSON file. Callers change the lists, then call SaveData.
+/// Nodes, printers and the worklist provider, in one JSON file. Callers change the lists, then call SaveData.
 class TDicomSettings : public TLoggableObject {
 public:
-    // Reads the file. One that cannot be read is logged and gives empty lists.
+    /// Reads the file. One that cannot be read is logged and gives empty lists.
     explicit TDicomSettings(const QString& settingsFilePath);
 
     std::vector<std::unique_ptr<TDNode>> DicomNodes;
     std::vector<std::unique_ptr<TDPrinter>> DicomPrinters;
     TWorklistSettings Worklist;
 
-    // The first of that exact name, or null. The lists keep what they own.
+    /// The first of that exact name, or null. The lists keep what they own.
     TDNode* GetDicomNode(const QString& nodeName) const;
     TDPrinter* GetDicomPrinter(const QString& printerName) const;
 
-    QStringList GetArchiveNames() const;        // nodes that can be queried
-    QStringList GetReceivingNodeNames() const;  // nodes that objects can be sent to
+    QStringList GetArchiveNames() const;        ///< nodes that can be queried
+    QStringList GetReceivingNodeNames() const;  ///< nodes that objects can be sent to
     void GetQueryableNodeNames(
-        QStringList* nodeNames) const;                   // GetArchiveNames into a list, unless that is null
-    bool NodeCanReceive(const QString& nodeName) const;  // any node of that name
+        QStringList* nodeNames) const;                   ///< GetArchiveNames into a list, unless that is null
+    bool NodeCanReceive(const QString& nodeName) const;  ///< any node of that name
 
-    // Writes the file; false, and a line in the log, when that fails. A file that could not be read is kept
-    // under another name first.
+    /// Writes the file; false, and a line in the log, when that fails. A file that could not be read is kept
+    /// under another name first.
     bool SaveData();
 
 private:

@@ -1,7 +1,6 @@
 #include "core/Files.h"
 
 #include <QDateTime>
-#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QSaveFile>
@@ -15,26 +14,26 @@
 
 namespace {
 
-std::filesystem::path NativePath(const QString& fileName) {
+std::filesystem::path nativePath(const QString& fileName) {
     return QFile::encodeName(fileName).toStdString();
 }
 
 // An ending is what stands behind the last dot of the name itself, not of a folder before it.
-QString WithExtension(const QString& fileName, const QString& extension) {
+QString withExtension(const QString& fileName, const QString& extension) {
     const qsizetype dot = fileName.lastIndexOf('.');
     return (dot > fileName.lastIndexOf('/') ? fileName.left(dot) : fileName) + extension;
 }
 
-QString PartName(const QString& fileName, qint64 part, qint64 count) {
-    return WithExtension(fileName, QString(".%1_%2").arg(part).arg(count));
+QString partName(const QString& fileName, qint64 part, qint64 count) {
+    return withExtension(fileName, QString(".%1_%2").arg(part).arg(count));
 }
 
-void Open(QFile& file, QIODevice::OpenMode mode) {
+void openFile(QFile& file, QIODevice::OpenMode mode) {
     if (!file.open(mode)) throw Error(file.fileName() + ": " + file.errorString());
 }
 
 // All that is left, or as much as told.
-void Copy(QFile& source, QIODevice& target, qint64 limit = std::numeric_limits<qint64>::max()) {
+void copy(QFile& source, QIODevice& target, qint64 limit = std::numeric_limits<qint64>::max()) {
     constexpr qint64 block = 1 << 20;
     while (limit > 0) {
         const QByteArray bytes = source.read(std::min(block, limit));
@@ -49,7 +48,7 @@ void Copy(QFile& source, QIODevice& target, qint64 limit = std::numeric_limits<q
 
 TFileAge ComputeFileAge(const QString& fileName) {
     try {
-        const std::filesystem::path path = NativePath(fileName);
+        const std::filesystem::path path = nativePath(fileName);
         return {qint64(std::filesystem::last_write_time(path).time_since_epoch().count()),
                 qint64(std::filesystem::file_size(path))};
     } catch (const std::exception& e) {
@@ -60,7 +59,7 @@ TFileAge ComputeFileAge(const QString& fileName) {
 
 qint64 GetFileDateStamp(const QString& fileName) {
     std::error_code error;
-    const auto time = std::filesystem::last_write_time(NativePath(fileName), error);
+    const auto time = std::filesystem::last_write_time(nativePath(fileName), error);
     return error ? 0 : qint64(time.time_since_epoch().count());
 }
 
@@ -106,11 +105,11 @@ QString KeepUnreadableFile(const QString& fileName) {
 void SplitFile(const QString& fileName, int partSize, QStringList& partNames) {
     if (partSize <= 0) throw Error("A part needs a size");
     QFile source(fileName);
-    Open(source, QIODevice::ReadOnly);
+    openFile(source, QIODevice::ReadOnly);
     const qint64 count = source.size() / partSize + 1;
     for (qint64 part = 1; part <= count; ++part) {
-        const QString name = PartName(fileName, part, count);
-        WriteFile(name, [&](QIODevice& target) { Copy(source, target, partSize); });
+        const QString name = partName(fileName, part, count);
+        WriteFile(name, [&](QIODevice& target) { copy(source, target, partSize); });
         partNames += name;
     }
 }
@@ -120,9 +119,9 @@ void JoinFileParts(const QString& baseName, const QString& targetFile, int partC
     QFile::remove(targetFile);
     WriteFile(targetFile, [&](QIODevice& target) {
         for (int part = 1; part <= partCount; ++part) {
-            QFile source(PartName(baseName, part, partCount));
-            Open(source, QIODevice::ReadOnly);
-            Copy(source, target);
+            QFile source(partName(baseName, part, partCount));
+            openFile(source, QIODevice::ReadOnly);
+            copy(source, target);
         }
     });
 }

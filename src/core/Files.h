@@ -4,16 +4,15 @@
 #include <QFileDevice>
 #include <QString>
 #include <QStringList>
-#include <array>
 #include <compare>
 #include <functional>
 #include <optional>
 
 class QIODevice;
 
-// Single files: their state, their parts, their versions, and how they are written.
+/// Single files: their state, their parts, their versions, and how they are written.
 
-// Exact time of the last change and size. Equal values mean an unchanged file.
+/// Exact time of the last change and size. Equal values mean an unchanged file.
 struct TFileAge {
     qint64 Modified = 0;
     qint64 Size = 0;
@@ -21,44 +20,44 @@ struct TFileAge {
     auto operator<=>(const TFileAge&) const = default;
 };
 
-// Of a missing file: all zero, with a line in the log.
+/// Of a missing file: all zero, with a line in the log.
 TFileAge ComputeFileAge(const QString& fileName);
-// Time of the last change in the file system's own fine ticks, only to be compared; 0 for a missing file.
+/// Time of the last change in the file system's own fine ticks, only to be compared; 0 for a missing file.
 qint64 GetFileDateStamp(const QString& fileName);
-qint64 GetFileSizeByName(const QString& fileName);  // 0 for a missing file
+qint64 GetFileSizeByName(const QString& fileName);  ///< 0 for a missing file
 
-// New content for a file, never half written: it goes to a temporary name and is renamed. The file has the
-// permissions given before anything is written; without them an existing file keeps its own. Throws Error.
+/// New content for a file, never half written: it goes to a temporary name and is renamed. The file has the
+/// permissions given before anything is written; without them an existing file keeps its own. Throws Error.
 void WriteFile(const QString& fileName, const QByteArray& content,
                std::optional<QFileDevice::Permissions> permissions = std::nullopt);
-// The same for content that is not in memory. Write with WriteAll: a full disc shows in no other way.
+/// The same for content that is not in memory. Write with WriteAll: a full disc shows in no other way.
 void WriteFile(const QString& fileName, const std::function<void(QIODevice&)>& write,
                std::optional<QFileDevice::Permissions> permissions = std::nullopt);
-// Throws Error when not all of it could be written.
+/// Throws Error when not all of it could be written.
 void WriteAll(QIODevice& file, const QByteArray& content);
-// Permissions of files that hold passwords: the user's alone, or the group's in a machine-wide installation.
+/// Permissions of files that hold passwords: the user's alone, or the group's in a machine-wide installation.
 QFileDevice::Permissions SecretFilePermissions();
 
-// Moves a file that cannot be read out of the way, so that a later save does not destroy it, and logs an
-// error with both names. Returns the new path ("name.damaged-20240131-101112"), or an empty text when the
-// file could not be moved.
+/// Moves a file that cannot be read out of the way, so that a later save does not destroy it, and logs an
+/// error with both names. Returns the new path ("name.damaged-20240131-101112"), or an empty text when the
+/// file could not be moved.
 QString KeepUnreadableFile(const QString& fileName);
 
-// Divides a file into parts "name.1_3", "name.2_3" and so on beside it, and appends their paths to the list.
-// The last part of a file whose size is a multiple of partSize is empty. Throws Error.
+/// Divides a file into parts "name.1_3", "name.2_3" and so on beside it, and appends their paths to the list.
+/// The last part of a file whose size is a multiple of partSize is empty. Throws Error.
 void SplitFile(const QString& fileName, int partSize, QStringList& partNames);
-// Puts partCount such parts together. Throws Error, and leaves no target, when one is missing.
+/// Puts partCount such parts together. Throws Error, and leaves no target, when one is missing.
 void JoinFileParts(const QString& baseName, const QString& targetFile, int partCount);
 
-// The version of one of the suite's programs or modules, "5.7.3.1200", cut to 1, 2 or 3 parts (any other
-// number: 4). Empty when the file carries none.
+/// The version of one of the suite's programs or modules, "5.7.3.1200", cut to 1, 2 or 3 parts (any other
+/// number: 4). Empty when the file carries none.
 QString GetFileVersionString(const QString& fileName, int parts);
-// Whether a version is at least the one required: same number of parts, compared as numbers.
+/// Whether a version is at least the one required: same number of parts, compared as numbers.
 bool VersionIsAtLeast(const QString& actual, const QString& required);
 
 struct TEXEVersionData {
     QString CompanyName, FileDescription, FileVersion, InternalName, LegalCopyright, LegalTrademarks,
         OriginalFileName, ProductName, ProductVersion, Comments, PrivateBuild, SpecialBuild;
 };
-// Throws Error when the file carries no version.
+/// Throws Error when the file carries no version.
 void ReadFileVersionInfo(TEXEVersionData& info, const QString& fileName);

@@ -1,7 +1,6 @@
 #include "core/FolderContents.h"
 
 #include <QDir>
-#include <QDirIterator>
 #include <QFile>
 #include <QFileInfo>
 #include <QStandardPaths>
@@ -15,45 +14,45 @@ namespace {
 
 constexpr QDir::Filters Everything = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
 
-QString WithSeparator(const QString& folder) {
+QString withSeparator(const QString& folder) {
     return folder.endsWith('/') ? folder : folder + '/';
 }
 
-QFileInfoList Entries(const QString& folder, const QString& mask, QDir::Filters filters = Everything) {
+QFileInfoList entriesOf(const QString& folder, const QString& mask, QDir::Filters filters = Everything) {
     const QStringList masks =
         mask.isEmpty() || mask == "*.*" || mask == "*" ? QStringList() : QStringList(mask);
     return QDir(folder).entryInfoList(masks, filters, QDir::Name | QDir::IgnoreCase);
 }
 
 // A link to a folder counts as a file: it can be deleted, but nobody goes through it.
-bool IsFolder(const QFileInfo& entry) {
+bool isFolder(const QFileInfo& entry) {
     return entry.isDir() && !entry.isSymLink();
 }
 
-bool IsDatabase(const QFileInfo& entry) {
+bool isDatabase(const QFileInfo& entry) {
     return entry.fileName().startsWith(LocalDatabaseName);
 }
 
-bool Exists(const QString& path) {
+bool pathExists(const QString& path) {
     const QFileInfo info(path);
     return info.exists() || info.isSymLink();
 }
 
-void AllowChanges(const QString& path) {
+void allowChanges(const QString& path) {
     QFile::setPermissions(path,
                           QFile::permissions(path) | QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
 }
 
 // Removes an entry with all that lies in it, and goes on past what cannot be removed.
-bool Remove(const QFileInfo& entry) {
+bool removePath(const QFileInfo& entry) {
     const QString path = entry.absoluteFilePath();
-    if (!IsFolder(entry)) return QFile::remove(path);
-    AllowChanges(path);
-    for (const QFileInfo& inside : Entries(path, "*")) Remove(inside);
+    if (!isFolder(entry)) return QFile::remove(path);
+    allowChanges(path);
+    for (const QFileInfo& inside : entriesOf(path, "*")) removePath(inside);
     return QDir().rmdir(path);
 }
 
-bool SameContent(const QString& one, const QString& other) {
+bool sameContent(const QString& one, const QString& other) {
     QFile a(one), b(other);
     if (!a.open(QIODevice::ReadOnly) || !b.open(QIODevice::ReadOnly) || a.size() != b.size()) return false;
     while (!a.atEnd()) {
@@ -62,16 +61,16 @@ bool SameContent(const QString& one, const QString& other) {
     return a.error() == QFileDevice::NoError && b.error() == QFileDevice::NoError;
 }
 
-bool CopyEntry(const QFileInfo& source, const QString& target) {
+bool copyEntry(const QFileInfo& source, const QString& target) {
     const QString path = source.absoluteFilePath();
     if (source.isSymLink()) {
         QFile::remove(target);
         return QFile::link(source.symLinkTarget(), target);
     }
-    if (IsFolder(source)) {
+    if (isFolder(source)) {
         bool complete = QDir().mkpath(target);
-        for (const QFileInfo& inside : Entries(path, "*"))
-            complete = CopyEntry(inside, target + '/' + inside.fileName()) && complete;
+        for (const QFileInfo& inside : entriesOf(path, "*"))
+            complete = copyEntry(inside, target + '/' + inside.fileName()) && complete;
         return complete;
     }
     if (QFileInfo(target).canonicalFilePath() == source.canonicalFilePath()) return false;
@@ -79,21 +78,21 @@ bool CopyEntry(const QFileInfo& source, const QString& target) {
     return QFile::copy(path, target);
 }
 
-bool SameEntry(const QFileInfo& source, const QString& target) {
+bool sameEntry(const QFileInfo& source, const QString& target) {
     if (source.isSymLink()) return QFileInfo(target).symLinkTarget() == source.symLinkTarget();
-    if (!IsFolder(source)) return SameContent(source.absoluteFilePath(), target);
-    const QFileInfoList inside = Entries(source.absoluteFilePath(), "*");
+    if (!isFolder(source)) return sameContent(source.absoluteFilePath(), target);
+    const QFileInfoList inside = entriesOf(source.absoluteFilePath(), "*");
     return std::all_of(inside.begin(), inside.end(), [&](const QFileInfo& entry) {
-        return SameEntry(entry, target + '/' + entry.fileName());
+        return sameEntry(entry, target + '/' + entry.fileName());
     });
 }
 
-bool MoveEntry(const QFileInfo& source, const QString& target) {
-    if (Exists(target)) return false;
+bool moveEntry(const QFileInfo& source, const QString& target) {
+    if (pathExists(target)) return false;
     if (QDir().rename(source.absoluteFilePath(), target)) return true;
     // Another file system: the source goes only when its copy has been read back.
-    if (CopyEntry(source, target) && SameEntry(source, target)) return Remove(source);
-    Remove(QFileInfo(target));
+    if (copyEntry(source, target) && sameEntry(source, target)) return removePath(source);
+    removePath(QFileInfo(target));
     return false;
 }
 
@@ -128,12 +127,12 @@ QString FindEntryIgnoringCase(const QString& folder, const QStringList& names) {
 }
 
 void FindFilesToList(const QString& folder, const QString& mask, QStringList& list) {
-    for (const QFileInfo& entry : Entries(folder, mask)) list += WithSeparator(folder) + entry.fileName();
+    for (const QFileInfo& entry : entriesOf(folder, mask)) list += withSeparator(folder) + entry.fileName();
 }
 
 void FindFoldersToList(const QString& folder, const QString& mask, QStringList& list) {
-    for (const QFileInfo& entry : Entries(folder, mask)) {
-        if (entry.isDir()) list += WithSeparator(folder) + entry.fileName();
+    for (const QFileInfo& entry : entriesOf(folder, mask)) {
+        if (entry.isDir()) list += withSeparator(folder) + entry.fileName();
     }
 }
 
@@ -143,11 +142,11 @@ void ScanSubFolder(const QString& folder, const QString& mask, QStringList& list
         TLogger::getInstance()->LogException("ScanSubFolder", missing);
         return;
     }
-    for (const QFileInfo& entry : Entries(folder, mask)) {
-        if (!entry.isDir()) list += WithSeparator(folder) + entry.fileName();
+    for (const QFileInfo& entry : entriesOf(folder, mask)) {
+        if (!entry.isDir()) list += withSeparator(folder) + entry.fileName();
     }
-    for (const QFileInfo& entry : Entries(folder, "*")) {
-        if (IsFolder(entry)) ScanSubFolder(WithSeparator(folder) + entry.fileName(), mask, list);
+    for (const QFileInfo& entry : entriesOf(folder, "*")) {
+        if (isFolder(entry)) ScanSubFolder(withSeparator(folder) + entry.fileName(), mask, list);
     }
 }
 
@@ -157,12 +156,12 @@ void DeleteFilesByMask(const QString& folder, const QString& mask) {
 
 void DeleteFilesInFolder(const QString& folder, const QString& mask, bool recursive) {
     if (folder.isEmpty()) return;
-    for (const QFileInfo& entry : Entries(folder, mask)) {
-        if (!IsFolder(entry) && !IsDatabase(entry)) QFile::remove(entry.absoluteFilePath());
+    for (const QFileInfo& entry : entriesOf(folder, mask)) {
+        if (!isFolder(entry) && !isDatabase(entry)) QFile::remove(entry.absoluteFilePath());
     }
     if (!recursive) return;
-    for (const QFileInfo& entry : Entries(folder, "*")) {
-        if (!IsFolder(entry) || IsDatabase(entry)) continue;
+    for (const QFileInfo& entry : entriesOf(folder, "*")) {
+        if (!isFolder(entry) || isDatabase(entry)) continue;
         DeleteFilesInFolder(entry.absoluteFilePath(), mask, true);
         QDir().rmdir(entry.absoluteFilePath());
     }
@@ -173,24 +172,24 @@ bool DeleteFolder(const QString& folder, const QString& within) {
     if (folder.trimmed().isEmpty() || !entry.isDir()) return false;
 
     // By its real place; a link is an entry of the folder in which it lies.
-    const QString place = WithSeparator(QFileInfo(entry.path()).canonicalFilePath()) + entry.fileName();
+    const QString place = withSeparator(QFileInfo(entry.path()).canonicalFilePath()) + entry.fileName();
     const QString area = within.isEmpty() ? QString() : QFileInfo(within).canonicalFilePath();
-    const QString home = WithSeparator(QFileInfo(QDir::homePath()).canonicalFilePath());
+    const QString home = withSeparator(QFileInfo(QDir::homePath()).canonicalFilePath());
     const bool isBelow =
-        !area.isEmpty() && !entry.fileName().isEmpty() && place.startsWith(WithSeparator(area));
+        !area.isEmpty() && !entry.fileName().isEmpty() && place.startsWith(withSeparator(area));
     if (!isBelow || home.startsWith(place + '/')) {
         TLogger::getInstance()->LogError(
             "Refused to delete " + folder + ", which does not belong to " + within, "DeleteFolder");
         return false;
     }
-    return Remove(entry);
+    return removePath(entry);
 }
 
 bool MoveFolderContents(const QString& source, const QString& target) {
     bool complete = true;
-    for (const QFileInfo& entry : Entries(source, "*")) {
-        if (entry.fileName().startsWith('.') || IsDatabase(entry)) continue;
-        complete = MoveEntry(entry, WithSeparator(target) + entry.fileName()) && complete;
+    for (const QFileInfo& entry : entriesOf(source, "*")) {
+        if (entry.fileName().startsWith('.') || isDatabase(entry)) continue;
+        complete = moveEntry(entry, withSeparator(target) + entry.fileName()) && complete;
     }
     return complete;
 }
@@ -200,14 +199,14 @@ bool ShellCopyFiles(const QStringList& sources, const QString& target) {
     bool complete = !sources.isEmpty() && (asNewName || QDir().mkpath(target));
     for (const QString& source : sources) {
         const QFileInfo entry(QDir::cleanPath(source));
-        const QString copy = asNewName ? QDir::cleanPath(target) : WithSeparator(target) + entry.fileName();
-        complete = Exists(entry.filePath()) && CopyEntry(entry, copy) && complete;
+        const QString copy = asNewName ? QDir::cleanPath(target) : withSeparator(target) + entry.fileName();
+        complete = pathExists(entry.filePath()) && copyEntry(entry, copy) && complete;
     }
     return complete;
 }
 
 bool DeleteToRecycleBin(const QString& path) {
-    if (path.isEmpty() || !Exists(path)) return false;
+    if (path.isEmpty() || !pathExists(path)) return false;
     // Without the user's data folder Qt would take the current folder for the recycle bin.
     if (!QDir().mkpath(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation))) return false;
     return QFile::moveToTrash(path);

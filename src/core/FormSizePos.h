@@ -5,8 +5,8 @@
 #include <array>
 #include <limits>
 
-// Where a window stood when it was last used. Screens are given by their work areas, so that this needs no
-// GUI.
+/// Where a window stood when it was last used. Screens are given by their work areas, so that this needs no
+/// GUI.
 struct TFormSizePos {
     static constexpr int NotPlaced = std::numeric_limits<int>::min();
 
@@ -14,9 +14,9 @@ struct TFormSizePos {
     int Top = NotPlaced;
     int Width = 0;
     int Height = 0;
-    int State = 0;  // 0 normal, 1 minimised, 2 maximised
+    int State = 0;  ///< 0 normal, 1 minimised, 2 maximised
 
-    // Whether any part of the window lies on one of the screens.
+    /// Whether any part of the window lies on one of the screens.
     bool IsOnDesktop(const QList<QRect>& workAreas) const;
     void CenterOnMainScreen(const QRect& workArea);
 };
@@ -40,7 +40,7 @@ private:
     int FHorSplit = 220;
 };
 
-// One record for each window that remembers its place.
+/// One record for each window that remembers its place.
 class TAppForms {
 public:
     TFormSizePos DcmHeaderDumpForm, ImportForm, LightBoxForm, LogForm, MagnifierForm, PrintPreviewForm,
@@ -48,9 +48,9 @@ public:
     TReportWriterSizePos ReportWriterForm;
     TFormSizePos StudyBrowserForm, ToolButtonsForm, ViewerForm;
 
-    // All of the above, in that order.
+    /// All of the above, in that order.
     std::array<TFormSizePos*, 11> Forms();
-    // Centres every window that lies on none of the screens. The program start calls it when the settings are
-    // read.
+    /// Centres every window that lies on none of the screens. The program start calls it when the settings
+    /// are read.
     void AssureWindowsAreLocatedOnScreen(const QRect& mainWorkArea, const QList<QRect>& workAreas);
 };

@@ -1,8 +1,6 @@
 #include "core/IniFile.h"
 
 #include <QFile>
-#include <QLocale>
-#include <algorithm>
 
 #include "core/Error.h"
 #include "core/Files.h"
@@ -11,7 +9,7 @@
 
 namespace {
 
-QByteArray ToUtf16(const QString& text) {
+QByteArray toUtf16(const QString& text) {
     QByteArray bytes("\xFF\xFE");
     bytes.reserve(2 + text.size() * 2);
     for (const QChar character : text) {
@@ -21,29 +19,22 @@ QByteArray ToUtf16(const QString& text) {
     return bytes;
 }
 
-QString OneLine(QString text) {
+QString oneLine(QString text) {
     return text.replace("\r\n", " ").replace('\n', ' ').replace('\r', ' ').trimmed();
 }
 
-bool IsHeader(const QString& line) {
+bool isHeader(const QString& line) {
     return line.size() >= 2 && line.startsWith('[') && line.endsWith(']');
 }
 
 }  // namespace
 
-IniFile::IniFile(const QString& filePath) : filePath_(filePath) {
+IniFile::IniFile(const QString& filePath) : m_filePath(filePath) {
     Load();
 }
 
-IniFile IniFile::FromText(const QString& text) {
-    IniFile file;
-    file.Parse(text);
-    file.state_ = Loaded;
-    return file;
-}
-
 void IniFile::Load() {
-    QFile file(filePath_);
+    QFile file(m_filePath);
     if (!file.exists()) return;
     QString reason;
     if (!file.open(QIODevice::ReadOnly)) {
@@ -59,23 +50,23 @@ void IniFile::Load() {
         else
             Parse(text);
     }
-    state_ = reason.isEmpty() ? Loaded : Unreadable;
-    if (state_ == Unreadable)
-        TLogger::getInstance()->LogError(filePath_ + " cannot be read: " + reason, "IniFile");
+    m_state = reason.isEmpty() ? Loaded : Unreadable;
+    if (m_state == Unreadable)
+        TLogger::getInstance()->LogError(m_filePath + " cannot be read: " + reason, "IniFile");
 }
 
 void IniFile::Parse(const QString& text) {
-    sections_.clear();
-    sections_.push_back({});  // what stands before the first section
+    m_sections.clear();
+    m_sections.push_back({});  // what stands before the first section
     QStringList lines = QString(text).replace("\r\n", "\n").replace('\r', '\n').split('\n');
     if (lines.last().isEmpty()) lines.removeLast();
     for (const QString& raw : std::as_const(lines)) {
         const QString line = raw.trimmed();
-        if (IsHeader(line)) {
-            sections_.push_back({raw, line.mid(1, line.size() - 2).trimmed(), {}, {}});
+        if (isHeader(line)) {
+            m_sections.push_back({raw, line.mid(1, line.size() - 2).trimmed(), {}, {}});
             continue;
         }
-        Section& section = sections_.back();
+        Section& section = m_sections.back();
         if (line.isEmpty() || line.startsWith(';')) {
             section.lines.push_back({raw, QString(), QString()});
             continue;
@@ -91,8 +82,8 @@ void IniFile::Parse(const QString& text) {
 
 const IniFile::Section* IniFile::FindSection(const QString& name) const {
     const QString wanted = name.trimmed();
-    for (size_t i = 1; i < sections_.size(); ++i) {
-        if (sections_[i].name.compare(wanted, Qt::CaseInsensitive) == 0) return &sections_[i];
+    for (size_t i = 1; i < m_sections.size(); ++i) {
+        if (m_sections[i].name.compare(wanted, Qt::CaseInsensitive) == 0) return &m_sections[i];
     }
     return nullptr;
 }
@@ -136,7 +127,7 @@ bool IniFile::ValueExists(const QString& section, const QString& key) const {
 
 QStringList IniFile::ReadSections() const {
     QStringList names;
-    for (size_t i = 1; i < sections_.size(); ++i) names += sections_[i].name;
+    for (size_t i = 1; i < m_sections.size(); ++i) names += m_sections[i].name;
     return names;
 }
 
@@ -158,17 +149,17 @@ std::vector<std::pair<QString, QString>> IniFile::ReadSectionValues(const QStrin
 
 IniFile::Section& IniFile::SectionForWriting(const QString& name) {
     if (const Section* const found = FindSection(name)) return Writable(found);
-    if (sections_.empty()) sections_.push_back({});
-    std::vector<Line>& before = sections_.back().lines;
-    if (sections_.size() > 1 && (before.empty() || !before.back().raw.trimmed().isEmpty()))
+    if (m_sections.empty()) m_sections.push_back({});
+    std::vector<Line>& before = m_sections.back().lines;
+    if (m_sections.size() > 1 && (before.empty() || !before.back().raw.trimmed().isEmpty()))
         before.push_back({});
-    const QString trimmed = OneLine(name);
-    sections_.push_back({"[" + trimmed + "]", trimmed, {}, {}});
-    return sections_.back();
+    const QString trimmed = oneLine(name);
+    m_sections.push_back({"[" + trimmed + "]", trimmed, {}, {}});
+    return m_sections.back();
 }
 
 void IniFile::WriteString(const QString& section, const QString& key, const QString& value) {
-    const QString newValue = OneLine(value);
+    const QString newValue = oneLine(value);
     if (const Line* const found = FindLine(section, key)) {
         if (found->value == newValue) return;
         Section& target = Writable(FindSection(section));
@@ -183,7 +174,7 @@ void IniFile::WriteString(const QString& section, const QString& key, const QStr
         target.index.insert(line.key.toCaseFolded(), end - target.lines.begin());
         target.lines.insert(end, line);
     }
-    modified_ = true;
+    m_modified = true;
 }
 
 void IniFile::WriteInteger(const QString& section, const QString& key, int value) {
@@ -192,10 +183,6 @@ void IniFile::WriteInteger(const QString& section, const QString& key, int value
 
 void IniFile::WriteBool(const QString& section, const QString& key, bool value) {
     WriteString(section, key, value ? "1" : "0");
-}
-
-void IniFile::WriteFloat(const QString& section, const QString& key, double value) {
-    WriteString(section, key, QString::number(value, 'g', QLocale::FloatingPointShortest));
 }
 
 void IniFile::DeleteKey(const QString& section, const QString& key) {
@@ -207,29 +194,29 @@ void IniFile::DeleteKey(const QString& section, const QString& key) {
     for (size_t i = target.lines.size(); i-- > 0;) {
         if (!target.lines[i].key.isEmpty()) target.index[target.lines[i].key.toCaseFolded()] = qsizetype(i);
     }
-    modified_ = true;
+    m_modified = true;
 }
 
 void IniFile::EraseSection(const QString& section) {
     const Section* const found = FindSection(section);
     if (!found) return;
-    sections_.erase(sections_.begin() + (found - sections_.data()));
-    modified_ = true;
+    m_sections.erase(m_sections.begin() + (found - m_sections.data()));
+    m_modified = true;
 }
 
 bool IniFile::UpdateFile() {
-    if (!modified_) return true;
-    if (state_ == Unreadable && QFile::exists(filePath_) && KeepUnreadableFile(filePath_).isEmpty())
+    if (!m_modified) return true;
+    if (m_state == Unreadable && QFile::exists(m_filePath) && KeepUnreadableFile(m_filePath).isEmpty())
         return false;
-    if (!SaveAs(filePath_)) return false;
-    state_ = Loaded;
-    modified_ = false;
+    if (!SaveAs(m_filePath)) return false;
+    m_state = Loaded;
+    m_modified = false;
     return true;
 }
 
 bool IniFile::SaveAs(const QString& filePath) {
     try {
-        WriteFile(filePath, ToUtf16(ToText()), permissions_);
+        WriteFile(filePath, toUtf16(ToText()), m_permissions);
         return true;
     } catch (const Error& e) {
         TLogger::getInstance()->LogException("IniFile.SaveAs", e);
@@ -239,7 +226,7 @@ bool IniFile::SaveAs(const QString& filePath) {
 
 QString IniFile::ToText() const {
     QString text;
-    for (const Section& section : sections_) {
+    for (const Section& section : m_sections) {
         if (!section.header.isNull()) text += section.header + "\r\n";
         for (const Line& line : section.lines) text += line.raw + "\r\n";
     }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QByteArray>
 #include <QFileDevice>
 #include <QHash>
 #include <QString>
@@ -9,85 +8,82 @@
 #include <utility>
 #include <vector>
 
-// An ini file in memory: read whole, changed by the Write operations, written back by UpdateFile.
-//
-// Sections and keys keep their order and are found without regard to case; any text can be a key. Lines that
-// nobody changes stay as they are, comments (";") and blank lines included. Names and values are trimmed.
-// "[[X]]" is the section "[X]". Of sections or keys that occur twice the first one counts.
-//
-// The encoding read is that of the byte-order mark; without one UTF-8 when the bytes are valid, else
-// Windows-1252. Written is UTF-16 little endian with a mark and CR LF.
+/// An ini file in memory: read whole, changed by the Write operations, written back by UpdateFile.
+///
+/// Sections and keys keep their order and are found without regard to case; any text can be a key. Lines that
+/// nobody changes stay as they are, comments (";") and blank lines included. Names and values are trimmed.
+/// "[[X]]" is the section "[X]". Of sections or keys that occur twice the first one counts.
+///
+/// The encoding read is that of the byte-order mark; without one UTF-8 when the bytes are valid, else
+/// Windows-1252. Written is UTF-16 little endian with a mark and CR LF.
 class IniFile {
 public:
     enum State { Missing, Loaded, Unreadable };
 
     IniFile() = default;
-    // A file that is missing or cannot be read gives an empty object: see FileState.
+    /// A file that is missing or cannot be read gives an empty object: see FileState.
     explicit IniFile(const QString& filePath);
-    // From a text that is already in memory.
-    static IniFile FromText(const QString& text);
 
-    State FileState() const { return state_; }
-    const QString& FileName() const { return filePath_; }
+    State FileState() const { return m_state; }
+    const QString& FileName() const { return m_filePath; }
 
-    // A missing key gives the default, and so does a number that cannot be read. A key without a value is a
-    // text: "".
+    /// A missing key gives the default, and so does a number that cannot be read. A key without a value is a
+    /// text: "".
     QString ReadString(const QString& section, const QString& key,
                        const QString& defaultValue = QString()) const;
     int ReadInteger(const QString& section, const QString& key, int defaultValue = 0) const;
     bool ReadBool(const QString& section, const QString& key,
-                  bool defaultValue = false) const;  // 0 or another number
+                  bool defaultValue = false) const;  ///< 0 or another number
     double ReadFloat(const QString& section, const QString& key, double defaultValue = 0) const;
 
     bool SectionExists(const QString& section) const;
     bool ValueExists(const QString& section, const QString& key) const;
     QStringList ReadSections() const;
-    QStringList ReadSection(const QString& section) const;  // its keys
+    QStringList ReadSection(const QString& section) const;  ///< its keys
     std::vector<std::pair<QString, QString>> ReadSectionValues(
-        const QString& section) const;  // keys and values
+        const QString& section) const;  ///< keys and values
 
-    // Line breaks in a value become blanks. An equal value changes nothing.
+    /// Line breaks in a value become blanks. An equal value changes nothing.
     void WriteString(const QString& section, const QString& key, const QString& value);
     void WriteInteger(const QString& section, const QString& key, int value);
     void WriteBool(const QString& section, const QString& key, bool value);  // "1" or "0"
-    void WriteFloat(const QString& section, const QString& key, double value);
     void DeleteKey(const QString& section, const QString& key);
     void EraseSection(const QString& section);
 
-    // Of the file that UpdateFile writes; without them an existing file keeps its own.
-    void SetPermissions(QFileDevice::Permissions permissions) { permissions_ = permissions; }
-    // Writes the file when something has changed, never half. A file that could not be read is kept under
-    // another name first. False, and a line in the log, when that or the writing fails: the old file is then
-    // still there.
+    /// Of the file that UpdateFile writes; without them an existing file keeps its own.
+    void SetPermissions(QFileDevice::Permissions permissions) { m_permissions = permissions; }
+    /// Writes the file when something has changed, never half. A file that could not be read is kept under
+    /// another name first. False, and a line in the log, when that or the writing fails: the old file is then
+    /// still there.
     bool UpdateFile();
     bool SaveAs(const QString& filePath);
 
-    bool IsModified() const { return modified_; }
+    bool IsModified() const { return m_modified; }
     QString ToText() const;
 
 private:
     struct Line {
-        QString raw;  // as it stands in the file
-        QString key;  // empty: a comment, a blank line, something that is no entry
+        QString raw;  ///< as it stands in the file
+        QString key;  ///< empty: a comment, a blank line, something that is no entry
         QString value;
     };
     struct Section {
-        QString header;  // its line; none for what stands before the first section
+        QString header;  ///< its line; none for what stands before the first section
         QString name;
         std::vector<Line> lines;
-        QHash<QString, qsizetype> index;  // key without case: its first line
+        QHash<QString, qsizetype> index;  ///< key without case: its first line
     };
 
     void Load();
     void Parse(const QString& text);
     const Section* FindSection(const QString& name) const;
-    Section& Writable(const Section* section) { return sections_[size_t(section - sections_.data())]; }
+    Section& Writable(const Section* section) { return m_sections[size_t(section - m_sections.data())]; }
     Section& SectionForWriting(const QString& name);
     const Line* FindLine(const QString& section, const QString& key) const;
 
-    QString filePath_;
-    State state_ = Missing;
-    bool modified_ = false;
-    std::optional<QFileDevice::Permissions> permissions_;
-    std::vector<Section> sections_;
+    QString m_filePath;
+    State m_state = Missing;
+    bool m_modified = false;
+    std::optional<QFileDevice::Permissions> m_permissions;
+    std::vector<Section> m_sections;
 };

@@ -5,7 +5,7 @@
 enum TCharSetBehavior : int { cbSameAsOriginal, cbApplicationDefault, cbAlwaysUnicode };
 enum TRetrievalOption : int { roShowAfterRetrieval, roShowWhileRetrieving, roJustRetrieve };
 
-// Fonts, sizes, language and character sets of this workstation.
+/// Fonts, sizes, language and character sets of this workstation.
 class TLocalSettings {
 public:
     bool ConvertCharacterSet{};
@@ -25,13 +25,13 @@ public:
     int PreviewPanelHeight{};
     bool PreviewPanelExpanded{};
 
-    // Puts values that cannot be used back to their defaults.
+    /// Puts values that cannot be used back to their defaults.
     void EnsureRanges();
 
-    // A stored value that is none reads as cbSameAsOriginal.
+    /// A stored value that is none reads as cbSameAsOriginal.
     TCharSetBehavior CharSetBehavior() const;
     void SetCharSetBehavior(TCharSetBehavior behavior) { FCharSetBehavior = behavior; }
-    // The character set in which to write an object whose own one is the candidate.
+    /// The character set in which to write an object whose own one is the candidate.
     QString GetCharSetAccordingToBehavior(const QString& candidate) const;
 
 private:

@@ -4,14 +4,14 @@
 
 #include "core/Logger.h"
 
-// Gives a class its logger: GetLogger()->Log(...).
+/// Gives a class its logger: GetLogger()->Log(...).
 class TLoggableObject {
 public:
     virtual ~TLoggableObject() = default;
     TLogger* GetLogger() const { return TLogger::getInstance(); }
 };
 
-// The same for a thread.
+/// The same for a thread.
 class TLoggableThread : public QThread {
 public:
     using QThread::QThread;

@@ -12,7 +12,7 @@ namespace {
 
 const QString LevelNames[] = {"ERROR", "WARNING", "BASIC", "DICOM", "DEBUG"};
 
-int LevelFromEnvironment() {
+int levelFromEnvironment() {
     const QByteArray wanted = qgetenv("TESSARODEBUGLEVEL");
     for (const TLogLevel level : {LOG_ERROR, LOG_WARNING, LOG_BASIC, LOG_DEBUG}) {
         if (wanted == LevelNames[level].toLatin1()) return level;
@@ -20,25 +20,25 @@ int LevelFromEnvironment() {
     return -1;
 }
 
-QString Now() {
+QString now() {
     return QTime::currentTime().toString("HH:mm:ss.zzz");
 }
 
-QString WithSource(const QString& source, const QString& message) {
+QString withSource(const QString& source, const QString& message) {
     return source.isEmpty() ? message : "[" + source + "] >> " + message;
 }
 
-QString LineText(TLogLevel level, const QString& source, const QString& message) {
-    return Now() + " [" + LevelNames[level] + "] " + WithSource(source, message);
+QString lineText(TLogLevel level, const QString& source, const QString& message) {
+    return now() + " [" + LevelNames[level] + "] " + withSource(source, message);
 }
 
 // One call for each line, so that the lines of several threads and programs stay whole.
-void WriteToDebugger(const QString& line) {
+void writeToDebugger(const QString& line) {
     const QByteArray bytes = line.toUtf8() + '\n';
     std::fwrite(bytes.constData(), 1, size_t(bytes.size()), stderr);
 }
 
-bool Append(const QString& filePath, const QString& line) {
+bool appendLine(const QString& filePath, const QString& line) {
     QFile file(filePath);
     if (filePath.isEmpty() || !file.open(QIODevice::Append | QIODevice::Unbuffered)) return false;
     const QString record = QChar(0xFEFF) + line + "\r\n";
@@ -51,7 +51,7 @@ bool Append(const QString& filePath, const QString& line) {
     return file.write(bytes) == bytes.size();
 }
 
-QString ClassName(const std::exception& e) {
+QString className(const std::exception& e) {
     int status = 0;
     const std::unique_ptr<char, void (*)(void*)> name(
         abi::__cxa_demangle(typeid(e).name(), nullptr, nullptr, &status), std::free);
@@ -61,7 +61,7 @@ QString ClassName(const std::exception& e) {
 }  // namespace
 
 void TLogger::Initialize() {
-    FEnvLogLevel = LevelFromEnvironment();
+    FEnvLogLevel = levelFromEnvironment();
     FAlwaysWriteToFile = qgetenv("TESSAROWRITELOG") == "ON";
     SetLogDestination(ToDebugger);
 }
@@ -80,27 +80,27 @@ void TLogger::Log(TLogLevel level, const QString& source, const QString& message
     if (!Accepts(level)) return;
     const int destination = FLogDestination;
     if ((destination & ToDebugger) || FEnvLogLevel == LOG_DEBUG)
-        WriteToDebugger(LineText(level, source, message));
+        writeToDebugger(lineText(level, source, message));
     if (destination & ToFile) AppendToFile(level, source, message);
     if (destination & ToCallback) {
         std::unique_lock lock(FSynchronizer);
         const TLogNotifyEvent notify = FLogNotify;
         lock.unlock();
-        if (notify) notify({Now(), level, WithSource(source, message)});
+        if (notify) notify({now(), level, withSource(source, message)});
     }
 }
 
 void TLogger::AppendToFile(TLogLevel level, const QString& source, const QString& message) {
     const std::lock_guard guard(FSynchronizer);
-    const QString line = LineText(level, source, message);
-    if (Append(FilePath(), line)) return;
-    WriteToDebugger(
-        LineText(LOG_ERROR, "File I/O Crash", "Crashed when trying to log the following message to file"));
-    WriteToDebugger(line);
+    const QString line = lineText(level, source, message);
+    if (appendLine(FilePath(), line)) return;
+    writeToDebugger(
+        lineText(LOG_ERROR, "File I/O Crash", "Crashed when trying to log the following message to file"));
+    writeToDebugger(line);
 }
 
 void TLogger::LogException(const QString& methodName, const std::exception* e, const QString& errorText) {
-    QString text = e ? ClassName(*e) + ": " + QString::fromUtf8(e->what()) : QString();
+    QString text = e ? className(*e) + ": " + QString::fromUtf8(e->what()) : QString();
     if (!errorText.isEmpty()) text += " (" + errorText + ")";
     Log(LOG_ERROR, methodName, text);
 }

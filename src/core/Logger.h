@@ -9,22 +9,23 @@
 #include "core/Singleton.h"
 #include "core/StopWatch.h"
 
-// From severe to chatty: a limit lets through its own level and all before it.
+/// From severe to chatty: a limit lets through its own level and all before it.
 enum TLogLevel : quint8 { LOG_ERROR, LOG_WARNING, LOG_BASIC, LOG_DICOM, LOG_DEBUG };
 
 struct TLogRecord {
-    QString Time;  // hh:nn:ss.zzz
+    QString Time;  ///< hh:nn:ss.zzz
     TLogLevel Level;
-    QString LogMessage;  // source and text
+    QString LogMessage;  ///< source and text
 };
 
 using TLogNotifyEvent = std::function<void(const TLogRecord&)>;
 
-// The logger of the whole program. A line goes to up to three places: the callback of the log window, the log
-// file and standard error. Any thread may log; the callback runs in the thread that logs, outside every lock.
-//
-// The environment can set the level (TESSARODEBUGLEVEL = ERROR, WARNING, BASIC or DEBUG; it replaces the
-// limit altogether) and keep the file on (TESSAROWRITELOG = ON).
+/// The logger of the whole program. A line goes to up to three places: the callback of the log window, the
+/// log file and standard error. Any thread may log; the callback runs in the thread that logs, outside every
+/// lock.
+///
+/// The environment can set the level (TESSARODEBUGLEVEL = ERROR, WARNING, BASIC or DEBUG; it replaces the
+/// limit altogether) and keep the file on (TESSAROWRITELOG = ON).
 class TLogger : public TSingleton {
 public:
     enum Destination { ToCallback = 1, ToFile = 2, ToDebugger = 4 };
@@ -37,20 +38,20 @@ public:
     void LogError(const QString& message, const QString& source = QString()) {
         Log(LOG_ERROR, source, message);
     }
-    // "Class: message (text)" at LOG_ERROR.
+    /// "Class: message (text)" at LOG_ERROR.
     void LogException(const QString& methodName, const std::exception* e,
                       const QString& errorText = QString());
     void LogException(const QString& methodName, const std::exception& e,
                       const QString& errorText = QString()) {
         LogException(methodName, &e, errorText);
     }
-    // Whether a line of this level would go anywhere: ask before building a costly text.
+    /// Whether a line of this level would go anywhere: ask before building a costly text.
     bool Accepts(TLogLevel level) const;
 
-    // The file is opened for each line, in a folder that exists. A line that cannot be written goes to
-    // standard error.
+    /// The file is opened for each line, in a folder that exists. A line that cannot be written goes to
+    /// standard error.
     void SetFilePath(const QString& filePath);
-    // One file a day, named by DailyFileName, also when the program runs past midnight.
+    /// One file a day, named by DailyFileName, also when the program runs past midnight.
     void SetDailyFile(const QString& folder, const QString& programName);
     static QString DailyFileName(const QString& programName);
 
@@ -62,8 +63,8 @@ public:
     void SetLogLimit(TLogLevel limit) { FLogLimit = limit; }
     bool SuppressDICOMMessages() const { return FSuppressDICOM; }
     void SetSuppressDICOMMessages(bool suppress) { FSuppressDICOM = suppress; }
-    // An empty function takes the callback away; a call that is under way in another thread may still end
-    // after that.
+    /// An empty function takes the callback away; a call that is under way in another thread may still end
+    /// after that.
     void SetOnLogNotify(TLogNotifyEvent notify);
 
     void StartWatch() { FStopWatch.Start(); }
@@ -86,15 +87,15 @@ private:
     std::atomic<bool> FSuppressDICOM{false};
     TStopWatch FStopWatch;
 
-    mutable std::mutex FSynchronizer;  // guards what follows, and the order of records in the file
+    mutable std::mutex FSynchronizer;  ///< guards what follows, and the order of records in the file
     QString FFilePath;
     QString FDailyFolder;
     QString FDailyName;
     TLogNotifyEvent FLogNotify;
 };
 
-// Whether lines that begin "PROFILING > " are wanted: TESSARO_PROFILING = ON.
+/// Whether lines that begin "PROFILING > " are wanted: TESSARO_PROFILING = ON.
 bool ProfilingIsOn();
 
-// "ERROR", "WARNING", "BASIC", "DICOM", "DEBUG".
+/// "ERROR", "WARNING", "BASIC", "DICOM", "DEBUG".
 QString LogLevelToString(TLogLevel level);

@@ -15,7 +15,7 @@
 namespace {
 
 // Folders takes the built-in name without this module; here it is told why.
-void CheckVendor() {
+void checkVendor() {
     Module vendor("vendor.dll");
     const QString path = vendor.fileName().isEmpty() ? Folders::program() + "vendor.dll" : vendor.fileName();
     if (!vendor.load())
@@ -34,7 +34,7 @@ TNyInfo::TNyInfo() {
 TNyInfo::~TNyInfo() = default;
 
 void TNyInfo::InitializeAppData() {
-    CheckVendor();
+    checkVendor();
     FAppRecord.ApplicationName = Folders::productName();
     FAppRecord.ApplicationVersion = GetFileVersionString(Machine::programFile(), 3);
     FAppRecord.InstallDir = Folders::program();

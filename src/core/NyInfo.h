@@ -13,27 +13,27 @@
 #include "core/ServerSettings.h"
 #include "core/SettingsRecords.h"
 
-// Folders end with "/".
+/// Folders end with "/".
 struct TApplicationRecord {
     QString AppDataDir, ApplicationPellamName, ApplicationName, ApplicationTempdir, ApplicationVersion,
         CommonAppDataDir, CommonDocumentsDir, CurrentLanguage, ImageBoxDir, InstallDir, LanguageDir,
         LocalAppDataDir, ServerDir;
 };
 
-// The program's name, version, folders and settings. TConfig makes the one object of it:
-//
-//     TConfig::GetInstance()->GetInfo()->GetLocalSettings()->GeneralFontSize
-//
-// Before InitializeObject there are no settings: their getters return null. Main thread; the getters may be
-// called from any thread once InitializeObject is done. No operation here makes a folder, and all folders end
-// with "/".
+/// The program's name, version, folders and settings. TConfig makes the one object of it:
+///
+///     TConfig::GetInstance()->GetInfo()->GetLocalSettings()->GeneralFontSize
+///
+/// Before InitializeObject there are no settings: their getters return null. Main thread; the getters may be
+/// called from any thread once InitializeObject is done. No operation here makes a folder, and all folders
+/// end with "/".
 class TNyInfo : public TLoggableObject {
 public:
     TNyInfo();
     ~TNyInfo() override;
 
-    // Makes the settings, reads their files and lists the languages. Called once, when the system check has
-    // passed.
+    /// Makes the settings, reads their files and lists the languages. Called once, when the system check has
+    /// passed.
     void InitializeObject();
     void ShutdownApplication();
 
@@ -59,14 +59,14 @@ public:
     TApplicationRecord GetApplicationRecord() const { return FAppRecord; }
     QString CurrentLanguage() const { return FAppRecord.CurrentLanguage; }
     void SetCurrentLanguage(const QString& value) { FAppRecord.CurrentLanguage = value; }
-    void ReadCurrentLanguage();  // as custom.ini names itself
+    void ReadCurrentLanguage();  ///< as custom.ini names itself
     bool IsVetVersion() const { return FIsVetVersion; }
     void DetermineIsVetVersion();
-    // The program that starts outside tools; empty when the installation has none.
+    /// The program that starts outside tools; empty when the installation has none.
     QString GetNyLauncherPath();
 
     const QStringList& LanguageFileList() const { return FLanguageFileList; }
-    // Names of the visual styles, filled by the program start.
+    /// Names of the visual styles, filled by the program start.
     QStringList& VCLStyleList() { return FVCLStyleList; }
 
     QString AppDataDir() const { return FAppRecord.AppDataDir; }
@@ -90,10 +90,10 @@ public:
     QString ServerConfigFilePath() const { return CommonAppDataDir() + "Server/server.xml"; }
     QString GetCustomIniPath() const { return CommonAppDataDir() + "custom.ini"; }
     QString GetPriorConfigurationsPath() const { return CommonAppDataDir() + "prior_configurations.json"; }
-    // The viewer's own file. Tools, tests and modules in other programs go by its settings too.
+    /// The viewer's own file. Tools, tests and modules in other programs go by its settings too.
     QString GetApplicationIniPath() const;
     QString GetSettingsIniPath() const { return CommonAppDataDir() + "Settings.ini"; }
-    QString LogFileName() const;  // of today
+    QString LogFileName() const;  ///< of today
     QString LogFilePath() const { return LogDir() + LogFileName(); }
 
 private:

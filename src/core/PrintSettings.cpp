@@ -6,13 +6,13 @@
 
 namespace {
 
-bool IsInteger(const QString& text) {
+bool isInteger(const QString& text) {
     bool ok = false;
     text.toInt(&ok);
     return ok;
 }
 
-void Check(const QString& name, const QString& value, const QStringList& values,
+void check(const QString& name, const QString& value, const QStringList& values,
            const QString& others = QString(), bool isOther = false) {
     if (value.isEmpty() || values.contains(value) || isOther) return;
     const QString allowed = others.isEmpty() ? values.join(", ") : values.join(", ") + ", " + others;
@@ -24,13 +24,13 @@ void Check(const QString& name, const QString& value, const QStringList& values,
 }  // namespace
 
 void TPrintSettings::CheckPrintAttributes() const {
-    Check("Print Priority", PrintPriority, {"HIGH", "MED", "LOW"});
-    Check("Medium Type", MediumType,
+    check("Print Priority", PrintPriority, {"HIGH", "MED", "LOW"});
+    check("Medium Type", MediumType,
           {"PAPER", "CLEAR FILM", "BLUE FILM", "MAMMO CLEAR FILM", "MAMMO BLUE FILM"});
-    Check("Film Destination", FilmDestination, {"MAGAZINE", "PROCESSOR"}, "BIN_i (i = bin number)",
+    check("Film Destination", FilmDestination, {"MAGAZINE", "PROCESSOR"}, "BIN_i (i = bin number)",
           FilmDestination.startsWith("BIN_"));
-    Check("Empty Density", EmptyImageDensity, {"BLACK", "WHITE"}, "i (i = desired density value as integer)",
-          IsInteger(EmptyImageDensity));
-    Check("Trim", Trim, {"YES", "NO"});
-    Check("Requested Decimate/Crop Behavior", RequestedDecimateCropBehavior, {"DECIMATE", "CROP", "FAIL"});
+    check("Empty Density", EmptyImageDensity, {"BLACK", "WHITE"}, "i (i = desired density value as integer)",
+          isInteger(EmptyImageDensity));
+    check("Trim", Trim, {"YES", "NO"});
+    check("Requested Decimate/Crop Behavior", RequestedDecimateCropBehavior, {"DECIMATE", "CROP", "FAIL"});
 }

@@ -2,7 +2,7 @@
 
 #include <QString>
 
-// Choices for prints on film and paper.
+/// Choices for prints on film and paper.
 class TPrintSettings {
 public:
     int PrintLayoutIndex{};
@@ -31,6 +31,6 @@ public:
     int WindowsPrintMode{};
     bool WindowsPrintUseExtendedModi{};
 
-    // Logs a warning for each attribute that a DICOM printer would refuse; changes nothing.
+    /// Logs a warning for each attribute that a DICOM printer would refuse; changes nothing.
     void CheckPrintAttributes() const;
 };

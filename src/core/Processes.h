@@ -3,19 +3,19 @@
 #include <QString>
 #include <QStringList>
 
-// Other programs, and what the machine offers.
+/// Other programs, and what the machine offers.
 
-// Starts a program and does not wait. True when it was started.
+/// Starts a program and does not wait. True when it was started.
 bool RunProcess(const QString& program, const QStringList& arguments = {}, const QString& folder = QString());
-// This user's instances, other than this process. A name stands for a program of the suite or one of the
-// search path.
+/// This user's instances, other than this process. A name stands for a program of the suite or one of the
+/// search path.
 bool IsProcessRunning(const QString& exeName);
 void TerminateProcessesByName(const QString& exeName);
 
-// Starts a program and comes back when it has ended, could not be started or this application is closing; it
-// runs on in the last case. Events are handled meanwhile: the caller's own command must be disabled.
+/// Starts a program and comes back when it has ended, could not be started or this application is closing; it
+/// runs on in the last case. Events are handled meanwhile: the caller's own command must be disabled.
 void ShellExecuteAndWait(const QString& folder, const QString& fileName, const QStringList& arguments);
 
 quint64 GetAvailablePhysicalMemoryMB();
-// Whether a path lies on a disc that is built in, not on a network or a medium.
+/// Whether a path lies on a disc that is built in, not on a network or a medium.
 bool IsFixedDrive(const QString& path);

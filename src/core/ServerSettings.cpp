@@ -16,36 +16,36 @@ namespace {
 
 const QString Direct = "direct";
 
-QString AsFolder(const QString& path) {
+QString asFolder(const QString& path) {
     return path == Direct || path.endsWith('/') ? path : path + '/';
 }
 
-void Load(TiXmlDocument& document, const QString& path) {
+void load(TiXmlDocument& document, const QString& path) {
     if (!document.LoadFile(QFile::encodeName(path).constData(), TIXML_ENCODING_UTF8))
         throw Error(path + ": " + QString::fromUtf8(document.ErrorDesc()));
 }
 
-TiXmlElement& Child(TiXmlNode* parent, const char* name) {
+TiXmlElement& childOf(TiXmlNode* parent, const char* name) {
     TiXmlElement* const child = parent ? parent->FirstChildElement(name) : nullptr;
     if (!child) throw Error(QString("The element \"%1\" is missing").arg(name));
     return *child;
 }
 
-QString Text(const TiXmlElement& element, const char* attribute, const QString& absent = QString()) {
+QString textOf(const TiXmlElement& element, const char* attribute, const QString& absent = QString()) {
     const char* const text = element.Attribute(attribute);
     return text ? QString::fromUtf8(text) : absent;
 }
 
-int Number(const TiXmlElement& element, const char* attribute) {
+int numberOf(const TiXmlElement& element, const char* attribute) {
     bool ok = false;
-    const int number = Text(element, attribute).toInt(&ok);
+    const int number = textOf(element, attribute).toInt(&ok);
     if (!ok) throw Error(QString("The attribute \"%1\" is no number").arg(attribute));
     return number;
 }
 
 // Where an element's "<" stands in the text that it was parsed from. TinyXML counts rows and columns from 1,
 // a column for each byte in its legacy encoding.
-qsizetype PlaceOf(const TiXmlElement& element, const QByteArray& text) {
+qsizetype placeOf(const TiXmlElement& element, const QByteArray& text) {
     qsizetype at = 0;
     for (int row = 1; row < element.Row(); ++row) {
         at = text.indexOf('\n', at) + 1;
@@ -58,7 +58,7 @@ qsizetype PlaceOf(const TiXmlElement& element, const QByteArray& text) {
 }
 
 // Replaces an attribute's value in the text of a start tag, and adds it when it is missing.
-void SetAttribute(QByteArray& tag, const QByteArray& name, const QString& value) {
+void setAttribute(QByteArray& tag, const QByteArray& name, const QString& value) {
     const QString quoted = '"' + value.toHtmlEscaped() + '"';
     QString text = QString::fromUtf8(tag);
     const QRegularExpression attribute("(\\s" + name + "\\s*=\\s*)(\"[^\"]*\"|'[^']*')");
@@ -71,7 +71,7 @@ void SetAttribute(QByteArray& tag, const QByteArray& name, const QString& value)
 }
 
 // What stands behind "= " in a line of the older file.
-QString ValueOfLine(const QString& line) {
+QString valueOfLine(const QString& line) {
     const qsizetype equals = line.indexOf('=');
     return equals < 0 ? QString() : line.mid(equals + 1).trimmed();
 }
@@ -81,7 +81,7 @@ QString ValueOfLine(const QString& line) {
 TServerSettings::TServerSettings(const QString& defaultDatabasePath, const QString& configFilePath,
                                  const QString& serverDir)
     : ImageBoxDir(
-          AsFolder(defaultDatabasePath.trimmed().isEmpty() ? Folders::database() : defaultDatabasePath)),
+          asFolder(defaultDatabasePath.trimmed().isEmpty() ? Folders::database() : defaultDatabasePath)),
       DatabaseDir(ImageBoxDir),
       FConfigFilePath(configFilePath),
       FServerDir(serverDir) {}
@@ -93,20 +93,20 @@ void TServerSettings::ReadServerConfig() {
     }
     try {
         TiXmlDocument document;
-        Load(document, FConfigFilePath);
+        load(document, FConfigFilePath);
         TiXmlElement* const root = document.RootElement();
-        const TiXmlElement& general = Child(&Child(root, "server"), "general");
+        const TiXmlElement& general = childOf(&childOf(root, "server"), "general");
         // What the server itself takes for attributes that are left out.
-        AETitle = Text(general, "aetitle", "SERVER");
-        ServerPort = Text(general, "port", "104");
-        if (const QString folder = Text(general, "imagebox"); !folder.isEmpty())
-            ImageBoxDir = AsFolder(folder);
-        const QString folder = Text(general, "database");
-        DatabaseDir = folder.isEmpty() ? ImageBoxDir : AsFolder(folder);
-        ControlMode = Number(Child(&Child(root, "server"), "control"), "mode");
-        const TiXmlElement& overflow = Child(&Child(root, "overflow"), "general");
-        OverFlowMode = Number(overflow, "mode");
-        OverFlowDays = Number(overflow, "maxdayslocal");
+        AETitle = textOf(general, "aetitle", "SERVER");
+        ServerPort = textOf(general, "port", "104");
+        if (const QString folder = textOf(general, "imagebox"); !folder.isEmpty())
+            ImageBoxDir = asFolder(folder);
+        const QString folder = textOf(general, "database");
+        DatabaseDir = folder.isEmpty() ? ImageBoxDir : asFolder(folder);
+        ControlMode = numberOf(childOf(&childOf(root, "server"), "control"), "mode");
+        const TiXmlElement& overflow = childOf(&childOf(root, "overflow"), "general");
+        OverFlowMode = numberOf(overflow, "mode");
+        OverFlowDays = numberOf(overflow, "maxdayslocal");
     } catch (const Error& e) {
         GetLogger()->LogException("ReadServerConfig", e);
     }
@@ -126,9 +126,9 @@ void TServerSettings::ReadAETAndPortFromIni(const QString& serverIniPath) {
     for (QString line : DecodeFileText(file.readAll()).split('\n')) {
         if (line.endsWith('\r')) line.chop(1);
         if (line.startsWith("-aet"))
-            AETitle = ValueOfLine(line);
+            AETitle = valueOfLine(line);
         else if (line.startsWith("Port"))
-            ServerPort = ValueOfLine(line);
+            ServerPort = valueOfLine(line);
     }
 }
 
@@ -146,11 +146,11 @@ void TServerSettings::UpdateAETitleAndPortOnServerConfig() {
         if (document.Error()) throw Error(FConfigFilePath + ": " + QString::fromUtf8(document.ErrorDesc()));
 
         // In place, so that the administrator's layout and comments stay as they are.
-        const qsizetype start = PlaceOf(Child(&Child(document.RootElement(), "server"), "general"), text);
+        const qsizetype start = placeOf(childOf(&childOf(document.RootElement(), "server"), "general"), text);
         const qsizetype end = text.indexOf('>', start);
         QByteArray tag = text.mid(start, end - start);
-        SetAttribute(tag, "aetitle", AETitle);
-        SetAttribute(tag, "port", ServerPort);
+        setAttribute(tag, "aetitle", AETitle);
+        setAttribute(tag, "port", ServerPort);
         WriteFile(FConfigFilePath, mark + text.left(start) + tag + text.mid(end));
     } catch (const Error& e) {
         GetLogger()->LogException("UpdateAETitleAndPortOnServerConfig", e);
@@ -167,7 +167,7 @@ void TServerSettings::EnableHardDiskCaching(const QString& cacheFolder) {
         DisableHardDiskCaching();
         return;
     }
-    ImageBoxDir = DatabaseDir = AsFolder(cacheFolder);
+    ImageBoxDir = DatabaseDir = asFolder(cacheFolder);
 }
 
 void TServerSettings::DisableHardDiskCaching() {

@@ -4,21 +4,21 @@
 #include "core/ValueCoding.h"
 
 Setting::Setting(const QString& key, bool* field, bool defaultValue)
-    : key_(key), field_(field), default_(defaultValue) {}
+    : m_key(key), m_field(field), m_default(defaultValue) {}
 
 Setting::Setting(const QString& key, int* field, int defaultValue)
-    : key_(key), field_(field), default_(defaultValue), otherwise_(defaultValue) {}
+    : m_key(key), m_field(field), m_default(defaultValue), m_otherwise(defaultValue) {}
 
 Setting::Setting(const QString& key, QString* field, const QString& defaultValue)
-    : key_(key), field_(field), default_(defaultValue) {}
+    : m_key(key), m_field(field), m_default(defaultValue) {}
 
 Setting::Setting(const QString& key, NumberProperty property, int defaultValue)
-    : key_(key), field_(std::move(property)), default_(defaultValue), otherwise_(defaultValue) {}
+    : m_key(key), m_field(std::move(property)), m_default(defaultValue), m_otherwise(defaultValue) {}
 
 Setting&& Setting::InRange(int min, int max, std::optional<int> otherwise) && {
-    min_ = min;
-    max_ = max;
-    otherwise_ = otherwise.value_or(otherwise_);
+    m_min = min;
+    m_max = max;
+    m_otherwise = otherwise.value_or(m_otherwise);
     return std::move(*this);
 }
 
@@ -27,99 +27,99 @@ Setting&& Setting::Positive(std::optional<int> otherwise) && {
 }
 
 Setting&& Setting::Otherwise(Source source) && {
-    source_ = std::move(source);
+    m_source = std::move(source);
     return std::move(*this);
 }
 
 Setting&& Setting::WrittenIfMissing() && {
-    writing_ = IfMissing;
+    m_writing = IfMissing;
     return std::move(*this);
 }
 
 Setting&& Setting::WrittenAsDefault() && {
-    writing_ = AsDefaultIfMissing;
+    m_writing = AsDefaultIfMissing;
     return std::move(*this);
 }
 
 Setting&& Setting::NeverWritten() && {
-    writing_ = Never;
+    m_writing = Never;
     return std::move(*this);
 }
 
 Setting&& Setting::Coded(quint16 startKey, bool plainAccepted) && {
-    startKey_ = startKey;
-    plainAccepted_ = plainAccepted;
+    m_startKey = startKey;
+    m_plainAccepted = plainAccepted;
     return std::move(*this);
 }
 
 QVariant Setting::Value() const {
-    if (const auto* property = std::get_if<NumberProperty>(&field_)) return property->get();
-    if (const auto* flag = std::get_if<bool*>(&field_)) return **flag;
-    if (const auto* number = std::get_if<int*>(&field_)) return **number;
-    return *std::get<QString*>(field_);
+    if (const auto* property = std::get_if<NumberProperty>(&m_field)) return property->get();
+    if (const auto* flag = std::get_if<bool*>(&m_field)) return **flag;
+    if (const auto* number = std::get_if<int*>(&m_field)) return **number;
+    return *std::get<QString*>(m_field);
 }
 
 void Setting::SetValue(const QVariant& value) const {
-    if (const auto* property = std::get_if<NumberProperty>(&field_))
+    if (const auto* property = std::get_if<NumberProperty>(&m_field))
         property->set(value.toInt());
-    else if (const auto* flag = std::get_if<bool*>(&field_))
+    else if (const auto* flag = std::get_if<bool*>(&m_field))
         **flag = value.toBool();
-    else if (const auto* number = std::get_if<int*>(&field_))
+    else if (const auto* number = std::get_if<int*>(&m_field))
         **number = value.toInt();
     else
-        *std::get<QString*>(field_) = value.toString();
+        *std::get<QString*>(m_field) = value.toString();
 }
 
 // As the file has it: an invalid value when the key is missing or a number cannot be read.
 QVariant Setting::Stored(const IniFile& file, const QString& section) const {
-    if (!file.ValueExists(section, key_)) return {};
-    const QString text = file.ReadString(section, key_);
-    if (default_.typeId() == QMetaType::QString) return text;
+    if (!file.ValueExists(section, m_key)) return {};
+    const QString text = file.ReadString(section, m_key);
+    if (m_default.typeId() == QMetaType::QString) return text;
     bool ok = false;
     const int number = text.toInt(&ok);
     if (!ok) return {};
-    return default_.typeId() == QMetaType::Bool ? QVariant(number != 0) : QVariant(number);
+    return m_default.typeId() == QMetaType::Bool ? QVariant(number != 0) : QVariant(number);
 }
 
 QString Setting::Decoded(const QString& text) const {
-    if (plainAccepted_ && !text.startsWith("<HEX>") && !text.startsWith("<ENC>")) return text;
+    if (m_plainAccepted && !text.startsWith("<HEX>") && !text.startsWith("<ENC>")) return text;
     try {
-        return DecodeStoredValue(text, *startKey_);
+        return DecodeStoredValue(text, *m_startKey);
     } catch (const Error& e) {
-        TLogger::getInstance()->LogException("TConfig.ReadIni", e, key_);
+        TLogger::getInstance()->LogException("TConfig.ReadIni", e, m_key);
         return {};
     }
 }
 
 void Setting::Read(const IniFile& file, const QString& section) const {
     QVariant value = Stored(file, section);
-    if (source_ && (!value.isValid() || value.toString().isEmpty())) value = source_(file);
+    if (m_source && (!value.isValid() || value.toString().isEmpty())) value = m_source(file);
     if (!value.isValid()) {
-        SetValue(default_);
+        SetValue(m_default);
         return;
     }
-    if (startKey_) value = Decoded(value.toString());
-    if (value.typeId() == QMetaType::Int && (value.toInt() < min_ || value.toInt() > max_))
-        value = otherwise_;
+    if (m_startKey) value = Decoded(value.toString());
+    if (value.typeId() == QMetaType::Int && (value.toInt() < m_min || value.toInt() > m_max))
+        value = m_otherwise;
     SetValue(value);
 }
 
 void Setting::Write(IniFile& file, const QString& section) const {
-    const bool exists = file.ValueExists(section, key_);
-    if (writing_ == Never || (writing_ != Always && exists)) return;
-    const QVariant value = writing_ == AsDefaultIfMissing ? default_ : Value();
-    if (startKey_) {
+    const bool exists = file.ValueExists(section, m_key);
+    if (m_writing == Never || (m_writing != Always && exists)) return;
+    const QVariant value = m_writing == AsDefaultIfMissing ? m_default : Value();
+    if (m_startKey) {
         try {
-            file.WriteString(section, key_, EncodeStoredValue(value.toString(), *startKey_));
+            file.WriteString(section, m_key, EncodeStoredValue(value.toString(), *m_startKey));
         } catch (const Error& e) {  // what the file holds is better than a password in the clear
-            TLogger::getInstance()->LogException("TConfig.WriteIni", e, key_);
+            TLogger::getInstance()->LogException("TConfig.WriteIni", e, m_key);
         }
         return;
     }
     // A number in another spelling is no change.
     if (exists && Stored(file, section) == value) return;
     if (value.typeId() == QMetaType::Bool)
-        file.WriteBool(section, key_, value.toBool());
+        file.WriteBool(section, m_key, value.toBool());
     else
-        file.WriteString(section, key_, value.toString());
+        file.WriteString(section, m_key, value.toString());
 }

@@ -7,7 +7,7 @@
 #include "core/FormSizePos.h"
 #include "core/Tags.h"
 
-// What the settings files hold, as plain records. Keys, defaults and limits stand in SettingsTable.cpp.
+/// What the settings files hold, as plain records. Keys, defaults and limits stand in SettingsTable.cpp.
 
 struct TAdditionalSettings {
     bool AlwaysOfferLEIForStoreSCU{};
@@ -16,7 +16,7 @@ struct TAdditionalSettings {
     QString CDProjectPath;
     bool ConvertToSecondaryCapture{};
     bool CopyReportToClipboardOnSave{};
-    QString CopyToDirectoryPath;  // not stored
+    QString CopyToDirectoryPath;  ///< not stored
     bool CreateNewSOPInstanceUID{};
     int DeleteLogFilesAfterNumberOfDays{};
     bool DualMonitor{};
@@ -47,10 +47,10 @@ struct TAdditionalSettings {
     int StoreJPEGLossyCompressionQuality{};
 };
 
-// Field numbers of the practice system's patient files.
+/// Field numbers of the practice system's patient files.
 struct TBDTGDTSettings {
-    QString PatientName;  // the last name's field
-    QString PatientAge;   // the first name's field
+    QString PatientName;  ///< the last name's field
+    QString PatientAge;   ///< the first name's field
     QString PatientID;
     QString PatientBD;
     QString PatientSex;
@@ -78,7 +78,7 @@ enum TPriorAction : quint8 { paNoAction, paAutoQuery, paAutoDialog };
 
 class TCustomSettings {
 public:
-    QString AdminPassword;  // empty: none is set
+    QString AdminPassword;  ///< empty: none is set
     bool AllowCrossDrag{};
     QString AlternativeCalledAET;
     bool AlwaysReload{};
@@ -138,7 +138,7 @@ public:
     int ViewerCacheSize{};
 
     TPriorAction PriorAction() const { return FPriorAction; }
-    // Anything but 0 to 2 is stored as paNoAction.
+    /// Anything but 0 to 2 is stored as paNoAction.
     void SetPriorAction(int value) {
         FPriorAction = value >= paNoAction && value <= paAutoDialog ? TPriorAction(value) : paNoAction;
     }

@@ -1,6 +1,5 @@
 #include "core/SettingsTable.h"
 
-#include <numeric>
 
 #include "core/Error.h"
 #include "core/Logger.h"
@@ -13,7 +12,7 @@ constexpr int PatientColumnWidths[] = {100, 150, 50};
 constexpr int StudyColumnWidths[] = {100, 60, 200, 100, 100, 100, 100, 230, 100, 100, 50, 110, 180, 110};
 constexpr int WorklistColumnWidths[] = {70, 70, 200, 85, 40, 85, 100, 230, 100, 80};
 
-CodingKeys KeysOrNone() {
+CodingKeys keysOrNone() {
     try {
         return CodingKeys::Installed();
     } catch (const Error&) {
@@ -22,11 +21,11 @@ CodingKeys KeysOrNone() {
 }
 
 // "PatTableColumn1Width": names around a number.
-QString Numbered(const QString& before, int number, const QString& behind = QString()) {
+QString numbered(const QString& before, int number, const QString& behind = QString()) {
     return before + QString::number(number) + behind;
 }
 
-SettingsSection AdditionalSettings(const TNyInfo& info) {
+SettingsSection additionalSettings(const TNyInfo& info) {
     TAdditionalSettings& a = *info.GetAdditionalSettings();
     const auto olderLogLevel = [](const IniFile& file) {
         return QVariant(file.ReadInteger("AdditionalSettings", "LogLevelIndex", 1) > 1);
@@ -72,7 +71,7 @@ SettingsSection AdditionalSettings(const TNyInfo& info) {
             }};
 }
 
-SettingsSection BDTGDTSettings(const TNyInfo& info) {
+SettingsSection bdtGdtSettings(const TNyInfo& info) {
     TBDTGDTSettings& g = *info.GetBDTGDTSettings();
     return {"BDTGDT",
             {
@@ -90,7 +89,7 @@ SettingsSection BDTGDTSettings(const TNyInfo& info) {
             }};
 }
 
-SettingsSection CDBurnSettings(const TNyInfo& info) {
+SettingsSection cdBurnSettings(const TNyInfo& info) {
     TCDBurnSettings& b = *info.GetCDBurnSettings();
     const auto institutionName = [](const IniFile& file) {
         return QVariant(file.ReadString("CustomSettings", "Institution Name"));
@@ -111,7 +110,7 @@ SettingsSection CDBurnSettings(const TNyInfo& info) {
             }};
 }
 
-SettingsSection BrowserSettings(const TNyInfo& info, const CodingKeys& keys) {
+SettingsSection browserSettings(const TNyInfo& info, const CodingKeys& keys) {
     TCustomSettings& c = *info.GetCustomSettings();
     const NumberProperty priorAction{[&c] { return int(c.PriorAction()); },
                                      [&c](int value) { c.SetPriorAction(value); }};
@@ -150,7 +149,7 @@ SettingsSection BrowserSettings(const TNyInfo& info, const CodingKeys& keys) {
         }};
 }
 
-SettingsSection ViewerSettings(const TNyInfo& info) {
+SettingsSection viewerSettings(const TNyInfo& info) {
     TCustomSettings& c = *info.GetCustomSettings();
     return {"CustomSettings",
             {
@@ -181,19 +180,19 @@ SettingsSection ViewerSettings(const TNyInfo& info) {
             }};
 }
 
-SettingsSection HeaderSummary(const TNyInfo& info) {
+SettingsSection headerSummary(const TNyInfo& info) {
     constexpr TTagArray defaults[] = {{8, 4146}, {50, 16384}, {8, 144}, {8, 128}, {8, 4158}, {24, 21}};
     SettingsSection section{"CustomSettings", {}};
     for (int i = 0; i < 6; ++i) {
         TTagArray& tag = info.GetCustomSettings()->SummaryTags[size_t(i)];
-        section.settings.emplace_back(Numbered("HeaderSummaryGroup", i + 1), &tag.Group, defaults[i].Group);
-        section.settings.emplace_back(Numbered("HeaderSummaryElement", i + 1), &tag.Element,
+        section.settings.emplace_back(numbered("HeaderSummaryGroup", i + 1), &tag.Group, defaults[i].Group);
+        section.settings.emplace_back(numbered("HeaderSummaryElement", i + 1), &tag.Element,
                                       defaults[i].Element);
     }
     return section;
 }
 
-SettingsSection WorklistQuery(const TNyInfo& info) {
+SettingsSection worklistQuery(const TNyInfo& info) {
     TWorklistSettings& w = info.GetDicomSettings()->Worklist;
     return {"CustomSettings",
             {
@@ -210,7 +209,7 @@ SettingsSection WorklistQuery(const TNyInfo& info) {
             }};
 }
 
-SettingsSection DisplaySettings(const TNyInfo& info) {
+SettingsSection displaySettings(const TNyInfo& info) {
     TColorSettings& colors = *info.GetColorSettings();
     TLocalSettings& l = *info.GetLocalSettings();
     const NumberProperty dimming{[&colors] { return colors.TableDimFactor(); },
@@ -228,7 +227,7 @@ SettingsSection DisplaySettings(const TNyInfo& info) {
             }};
 }
 
-SettingsSection ExportSettings(const TNyInfo& info) {
+SettingsSection exportSettings(const TNyInfo& info) {
     TMailSettings& m = *info.GetMailSettings();
     return {"ExportSettings",
             {
@@ -237,7 +236,7 @@ SettingsSection ExportSettings(const TNyInfo& info) {
             }};
 }
 
-SettingsSection LocalVariables(const TNyInfo& info) {
+SettingsSection localVariables(const TNyInfo& info) {
     TLocalSettings& l = *info.GetLocalSettings();
     TCustomSettings& c = *info.GetCustomSettings();
     TPatientTableSettings& p = *info.GetPatientTableSettings();
@@ -246,7 +245,7 @@ SettingsSection LocalVariables(const TNyInfo& info) {
     const auto widthOfPatientTable = [](const IniFile& file) {
         int width = 30;
         for (int i = 0; i < 3; ++i)
-            width += file.ReadInteger("CustomSettings", Numbered("PatTableColumn", i + 1, "Width"),
+            width += file.ReadInteger("CustomSettings", numbered("PatTableColumn", i + 1, "Width"),
                                       PatientColumnWidths[i]);
         return QVariant(width);
     };
@@ -278,7 +277,7 @@ SettingsSection LocalVariables(const TNyInfo& info) {
             }};
 }
 
-SettingsSection PrintSettings(const TNyInfo& info) {
+SettingsSection printSettings(const TNyInfo& info) {
     TPrintSettings& p = *info.GetPrintSettings();
     const auto density = [](quint16& field) {
         return NumberProperty{[&field] { return int(field); },
@@ -315,7 +314,7 @@ SettingsSection PrintSettings(const TNyInfo& info) {
         }};
 }
 
-SettingsSection TwainSettings(const TNyInfo& info) {
+SettingsSection twainSettings(const TNyInfo& info) {
     TTwainSettings& t = *info.GetTwainSettings();
     return {"TwainSettings",
             {
@@ -324,13 +323,13 @@ SettingsSection TwainSettings(const TNyInfo& info) {
             }};
 }
 
-SettingsSection PatientTable(const TNyInfo& info) {
+SettingsSection patientTable(const TNyInfo& info) {
     TPatientTableSettings& t = *info.GetPatientTableSettings();
     SettingsSection section{"CustomSettings", {}};
     for (int i = 0; i < 3; ++i) {
-        section.settings.emplace_back(Numbered("PatTableColumn", i + 1, "Width"), &t.ColumnWidths[size_t(i)],
+        section.settings.emplace_back(numbered("PatTableColumn", i + 1, "Width"), &t.ColumnWidths[size_t(i)],
                                       PatientColumnWidths[i]);
-        section.settings.emplace_back(Numbered("PatTableColumn", i, "Pos"), &t.ColumnPositions[size_t(i)], i);
+        section.settings.emplace_back(numbered("PatTableColumn", i, "Pos"), &t.ColumnPositions[size_t(i)], i);
     }
     section.settings.emplace_back("PatientBrowserTableSortDirection", &t.SortDirection, 0);
     section.settings.emplace_back("PatientBrowserTableSortOrder", &t.SortOrder, -1);
@@ -338,20 +337,20 @@ SettingsSection PatientTable(const TNyInfo& info) {
 }
 
 template <class Table, size_t Columns>
-SettingsSection ColumnSettings(Table& table, const QString& prefix, const int (&widths)[Columns]) {
+SettingsSection columnSettings(Table& table, const QString& prefix, const int (&widths)[Columns]) {
     SettingsSection section{"CustomSettings", {}};
     for (size_t i = 0; i < Columns; ++i) {
         const int number = int(i) + 1;
-        section.settings.emplace_back(Numbered(prefix, number, "Width"), &table.ColumnWidths[i], widths[i]);
-        section.settings.emplace_back(Numbered(prefix, number, "Position"), &table.ColumnPositions[i],
+        section.settings.emplace_back(numbered(prefix, number, "Width"), &table.ColumnWidths[i], widths[i]);
+        section.settings.emplace_back(numbered(prefix, number, "Position"), &table.ColumnPositions[i],
                                       int(i));
     }
     return section;
 }
 
-SettingsSection StudyTable(const TNyInfo& info) {
+SettingsSection studyTable(const TNyInfo& info) {
     TStudyTableSettings& t = *info.GetStudytableSettings();
-    SettingsSection section = ColumnSettings(t, "TableColumn", StudyColumnWidths);
+    SettingsSection section = columnSettings(t, "TableColumn", StudyColumnWidths);
     section.settings.emplace_back("BrowserTableSortDirection", &t.SortDirection, 0);
     section.settings.emplace_back("BrowserTableSortOrder", &t.SortOrder, -1);
     return section;
@@ -359,7 +358,7 @@ SettingsSection StudyTable(const TNyInfo& info) {
 
 constexpr int Stateless = -1;
 
-void AddForm(SettingsSection& section, const QString& name, TFormSizePos& form, const QSize& size, int state,
+void addForm(SettingsSection& section, const QString& name, TFormSizePos& form, const QSize& size, int state,
              std::optional<int> widthForNone = std::nullopt) {
     std::vector<Setting>& settings = section.settings;
     settings.emplace_back(name + "Left", &form.Left, TFormSizePos::NotPlaced);
@@ -373,20 +372,20 @@ void AddForm(SettingsSection& section, const QString& name, TFormSizePos& form, 
     settings.emplace_back(name + "State", unlessMinimised, state);
 }
 
-SettingsSection WindowPositions(const TNyInfo& info) {
+SettingsSection windowPositions(const TNyInfo& info) {
     TAppForms& f = *info.GetApplicationsForms();
     SettingsSection section{"WindowPositions", {}};
-    AddForm(section, "DcmHeaderDumpForm", f.DcmHeaderDumpForm, {670, 475}, Stateless);
-    AddForm(section, "ImportForm", f.ImportForm, {1000, 750}, 0);
-    AddForm(section, "LightBoxForm", f.LightBoxForm, {500, 300}, 2);
-    AddForm(section, "LogForm", f.LogForm, {1000, 500}, 0);
-    AddForm(section, "MagnifierForm", f.MagnifierForm, {400, 400}, Stateless);
-    AddForm(section, "PrintPreviewForm", f.PrintPreviewForm, {1000, 444}, 2);
-    AddForm(section, "PriorStudyQueryForm", f.PriorQueryForm, {650, 500}, 0);
-    AddForm(section, "ReportWriterForm", f.ReportWriterForm, {750, 700}, 0);
-    AddForm(section, "BrowserForm", f.StudyBrowserForm, {1024, 700}, 2);
-    AddForm(section, "ToolButtonsForm", f.ToolButtonsForm, {990, 600}, 0, 1044);
-    AddForm(section, "ViewerForm", f.ViewerForm, {1024, 700}, 2);
+    addForm(section, "DcmHeaderDumpForm", f.DcmHeaderDumpForm, {670, 475}, Stateless);
+    addForm(section, "ImportForm", f.ImportForm, {1000, 750}, 0);
+    addForm(section, "LightBoxForm", f.LightBoxForm, {500, 300}, 2);
+    addForm(section, "LogForm", f.LogForm, {1000, 500}, 0);
+    addForm(section, "MagnifierForm", f.MagnifierForm, {400, 400}, Stateless);
+    addForm(section, "PrintPreviewForm", f.PrintPreviewForm, {1000, 444}, 2);
+    addForm(section, "PriorStudyQueryForm", f.PriorQueryForm, {650, 500}, 0);
+    addForm(section, "ReportWriterForm", f.ReportWriterForm, {750, 700}, 0);
+    addForm(section, "BrowserForm", f.StudyBrowserForm, {1024, 700}, 2);
+    addForm(section, "ToolButtonsForm", f.ToolButtonsForm, {990, 600}, 0, 1044);
+    addForm(section, "ViewerForm", f.ViewerForm, {1024, 700}, 2);
 
     TReportWriterSizePos& r = f.ReportWriterForm;
     section.settings.insert(
@@ -406,7 +405,7 @@ SettingsSection WindowPositions(const TNyInfo& info) {
     return section;
 }
 
-SettingsSection MailSettings(const TNyInfo& info, const CodingKeys& keys) {
+SettingsSection mailSettings(const TNyInfo& info, const CodingKeys& keys) {
     TMailSettings& m = *info.GetMailSettings();
     return {"MailSettings",
             {
@@ -440,24 +439,24 @@ SettingsSection MailSettings(const TNyInfo& info, const CodingKeys& keys) {
 
 std::vector<SettingsSection> ApplicationSettings(const TNyInfo& info) {
     return {
-        AdditionalSettings(info),
-        BDTGDTSettings(info),
-        CDBurnSettings(info),
-        BrowserSettings(info, KeysOrNone()),
-        ViewerSettings(info),
-        HeaderSummary(info),
-        WorklistQuery(info),
-        DisplaySettings(info),
-        ExportSettings(info),
-        LocalVariables(info),
-        PrintSettings(info),
-        TwainSettings(info),
-        PatientTable(info),
-        StudyTable(info),
-        ColumnSettings(*info.GetWorklistTreeSettings(), "WorklistTableColum", WorklistColumnWidths),
+        additionalSettings(info),
+        bdtGdtSettings(info),
+        cdBurnSettings(info),
+        browserSettings(info, keysOrNone()),
+        viewerSettings(info),
+        headerSummary(info),
+        worklistQuery(info),
+        displaySettings(info),
+        exportSettings(info),
+        localVariables(info),
+        printSettings(info),
+        twainSettings(info),
+        patientTable(info),
+        studyTable(info),
+        columnSettings(*info.GetWorklistTreeSettings(), "WorklistTableColum", WorklistColumnWidths),
     };
 }
 
 std::vector<SettingsSection> SharedSettings(const TNyInfo& info) {
-    return {WindowPositions(info), MailSettings(info, KeysOrNone())};
+    return {windowPositions(info), mailSettings(info, keysOrNone())};
 }

@@ -12,14 +12,14 @@
 
 class TNyInfo;
 
-// A number that is more than a plain field.
+/// A number that is more than a plain field.
 struct NumberProperty {
     std::function<int()> get;
     std::function<void(int)> set;
 };
 
-// One key of a settings file, bound to the field that it fills. A setting says all that reading, writing and
-// tests need to know of it.
+/// One key of a settings file, bound to the field that it fills. A setting says all that reading, writing and
+/// tests need to know of it.
 class Setting {
 public:
     using Source = std::function<QVariant(const IniFile&)>;
@@ -29,24 +29,23 @@ public:
     Setting(const QString& key, QString* field, const QString& defaultValue);
     Setting(const QString& key, NumberProperty property, int defaultValue);
 
-    // A stored number outside becomes the default, or the one given.
+    /// A stored number outside becomes the default, or the one given.
     Setting&& InRange(int min, int max, std::optional<int> otherwise = std::nullopt) &&;
     Setting&& Positive(std::optional<int> otherwise = std::nullopt) &&;
-    // Where a value comes from when the key is missing or its text empty.
+    /// Where a value comes from when the key is missing or its text empty.
     Setting&& Otherwise(Source source) &&;
-    // A value that the file holds already is never replaced.
+    /// A value that the file holds already is never replaced.
     Setting&& WrittenIfMissing() &&;
-    // The same, and what is written is the default, whatever the field holds.
+    /// The same, and what is written is the default, whatever the field holds.
     Setting&& WrittenAsDefault() &&;
     Setting&& NeverWritten() &&;
-    // A password, stored in its coded form. With plainAccepted an unmarked text is one that somebody typed
-    // into the file.
+    /// A password, stored in its coded form. With plainAccepted an unmarked text is one that somebody typed
+    /// into the file.
     Setting&& Coded(quint16 startKey, bool plainAccepted = false) &&;
 
-    const QString& Key() const { return key_; }
-    const QVariant& Default() const { return default_; }
-    bool IsWritten() const { return writing_ != Never; }
-    QVariant Value() const;  // of the field
+    const QString& Key() const { return m_key; }
+    const QVariant& Default() const { return m_default; }
+    QVariant Value() const;  ///< of the field
     void SetValue(const QVariant& value) const;
 
     void Read(const IniFile& file, const QString& section) const;
@@ -58,16 +57,16 @@ private:
     QVariant Stored(const IniFile& file, const QString& section) const;
     QString Decoded(const QString& text) const;
 
-    QString key_;
-    std::variant<bool*, int*, QString*, NumberProperty> field_;
-    QVariant default_;
-    Writing writing_ = Always;
-    int min_ = std::numeric_limits<int>::min();
-    int max_ = std::numeric_limits<int>::max();
-    int otherwise_ = 0;
-    Source source_;
-    std::optional<quint16> startKey_;
-    bool plainAccepted_ = false;
+    QString m_key;
+    std::variant<bool*, int*, QString*, NumberProperty> m_field;
+    QVariant m_default;
+    Writing m_writing = Always;
+    int m_min = std::numeric_limits<int>::min();
+    int m_max = std::numeric_limits<int>::max();
+    int m_otherwise = 0;
+    Source m_source;
+    std::optional<quint16> m_startKey;
+    bool m_plainAccepted = false;
 };
 
 struct SettingsSection {
@@ -75,7 +74,7 @@ struct SettingsSection {
     std::vector<Setting> settings;
 };
 
-// Every key of the program's own ini file and of Settings.ini, in the order in which they are written, bound
-// to the records of this object. It must have its settings, and outlive the table.
+/// Every key of the program's own ini file and of Settings.ini, in the order in which they are written, bound
+/// to the records of this object. It must have its settings, and outlive the table.
 std::vector<SettingsSection> ApplicationSettings(const TNyInfo& info);
 std::vector<SettingsSection> SharedSettings(const TNyInfo& info);

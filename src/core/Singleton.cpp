@@ -17,7 +17,7 @@ struct Registry {
 };
 
 // Never destroyed, so that a static destructor that logs finds it.
-Registry& TheRegistry() {
+Registry& theRegistry() {
     static Registry* const registry = new Registry;
     return *registry;
 }
@@ -25,7 +25,7 @@ Registry& TheRegistry() {
 }  // namespace
 
 TSingleton* TSingleton::Instance(const char* className, std::unique_ptr<TSingleton> (*create)()) {
-    Registry& registry = TheRegistry();
+    Registry& registry = theRegistry();
     const std::lock_guard guard(registry.lock);
     for (const Entry& entry : registry.entries) {
         if (entry.className == className || std::strcmp(entry.className, className) == 0)
@@ -38,7 +38,7 @@ TSingleton* TSingleton::Instance(const char* className, std::unique_ptr<TSinglet
 }
 
 void FreeAllSingletons() {
-    Registry& registry = TheRegistry();
+    Registry& registry = theRegistry();
     const auto at = [&](size_t index) -> TSingleton* {
         const std::lock_guard guard(registry.lock);
         return index < registry.entries.size() ? registry.entries[index].instance.get() : nullptr;

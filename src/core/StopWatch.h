@@ -2,7 +2,7 @@
 
 #include <QString>
 
-// Measures the time between Start and Stop. The elapsed values mean something only after both.
+/// Measures the time between Start and Stop. The elapsed values mean something only after both.
 class TStopWatch {
 public:
     explicit TStopWatch(bool startOnCreate = false);
@@ -14,7 +14,7 @@ public:
     bool IsHighResolution() const { return fIsHighResolution; }
     qint64 ElapsedTicks() const { return fStopCount - fStartCount; }
     qint64 ElapsedMilliseconds() const;
-    // Minutes, seconds and milliseconds, "01:15.500"; whole hours are left out.
+    /// Minutes, seconds and milliseconds, "01:15.500"; whole hours are left out.
     QString Elapsed() const;
 
 private:

@@ -2,7 +2,7 @@
 
 #include <compare>
 
-// Names a data element.
+/// Names a data element.
 struct TTagArray {
     int Group = 0;
     int Element = 0;
@@ -10,7 +10,7 @@ struct TTagArray {
     auto operator<=>(const TTagArray&) const = default;
 };
 
-// The same pair as an object that a request carries along.
+/// The same pair as an object that a request carries along.
 struct TTag {
     int Group = 0;
     int Element = 0;

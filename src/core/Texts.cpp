@@ -126,7 +126,7 @@ void SplitToStrings(QStringList& list, const QString& text, QChar separator) {
 namespace {
 
 // Ordinary wildcards, except that a "?" also fits behind the end. Goes back to the last "*" on a difference.
-bool MatchesComponent(QStringView pattern, QStringView text) {
+bool matchesComponent(QStringView pattern, QStringView text) {
     qsizetype p = 0, t = 0, star = -1, starText = 0;
     while (t < text.size()) {
         if (p < pattern.size() && pattern[p] == '*') {
@@ -146,7 +146,7 @@ bool MatchesComponent(QStringView pattern, QStringView text) {
 }
 
 // What stands before and behind the first "^".
-std::pair<QString, QString> NameComponents(const QString& name, const QString& secondIfNone) {
+std::pair<QString, QString> nameComponents(const QString& name, const QString& secondIfNone) {
     const qsizetype caret = name.indexOf('^');
     if (caret < 0) return {name, secondIfNone};
     return {name.left(caret), name.mid(caret + 1)};
@@ -161,9 +161,9 @@ bool MatchesPattern(const QString& pattern, const QString& text) {
     if (upperPattern == upperText) return true;
     while (!upperPattern.isEmpty() && upperPattern.back() <= ' ') upperPattern.chop(1);
 
-    const auto [patternFamily, patternOthers] = NameComponents(upperPattern, "*");
-    const auto [textFamily, textOthers] = NameComponents(upperText, "");
-    return MatchesComponent(patternFamily, textFamily) && MatchesComponent(patternOthers, textOthers);
+    const auto [patternFamily, patternOthers] = nameComponents(upperPattern, "*");
+    const auto [textFamily, textOthers] = nameComponents(upperText, "");
+    return matchesComponent(patternFamily, textFamily) && matchesComponent(patternOthers, textOthers);
 }
 
 QString VerifyCharacterSetString(const QString& characterSet, const QString& fallback) {

@@ -5,48 +5,48 @@
 #include <QStringList>
 #include <vector>
 
-// Texts and numbers, as the whole suite writes them. No state: any thread may call.
+/// Texts and numbers, as the whole suite writes them. No state: any thread may call.
 
-// Puts a quotation mark at each end that has none; an empty text becomes two of them.
+/// Puts a quotation mark at each end that has none; an empty text becomes two of them.
 QString QuoteIfNeeded(const QString& text);
-// In quotation marks, with those inside doubled.
+/// In quotation marks, with those inside doubled.
 QString DoubleQuotedStr(const QString& text);
-// A backslash before every quotation mark and backslash.
+/// A backslash before every quotation mark and backslash.
 QString EscapeQuotesAndBackslashes(const QString& text);
-// A text from outside as the name of one file: never a path, never empty, no control characters.
+/// A text from outside as the name of one file: never a path, never empty, no control characters.
 QString ReplaceInvalidFileNameChars(const QString& text);
 void RemoveLineBreaks(QString& text);
 
-// Four upper-case hexadecimal digits for each character, low byte first, and back.
+/// Four upper-case hexadecimal digits for each character, low byte first, and back.
 QString TextToHex(const QString& text);
 QString HexToText(const QString& hex);
 
-// The number that the digits of the text form, whatever stands between them; 0 when it is too large.
+/// The number that the digits of the text form, whatever stands between them; 0 when it is too large.
 int StrDigitsToInt(const QString& text);
-QString IntToStr5(int value);                      // at least five digits
-QString AppendNumber(const QString& text, int n);  // the text alone for 0
+QString IntToStr5(int value);                      ///< at least five digits
+QString AppendNumber(const QString& text, int n);  ///< the text alone for 0
 inline int IncAndGet(int& n) {
     return ++n;
 }
 int ValueInRangeOrDefault(int value, int min, int max, int defaultValue);
-// "512 Bytes", "12 kB", "1.5 MB", "3 GB", with the decimal separator of the user's locale.
+/// "512 Bytes", "12 kB", "1.5 MB", "3 GB", with the decimal separator of the user's locale.
 QString FormatByteSize(qint64 size);
-// Of at least one value.
+/// Of at least one value.
 double MedianOf(std::vector<double> values);
 
-// The text of a file: by its byte-order mark, without one UTF-8 when the bytes are valid, else Windows-1252.
+/// The text of a file: by its byte-order mark, without one UTF-8 when the bytes are valid, else Windows-1252.
 QString DecodeFileText(const QByteArray& bytes);
-// Windows-1252, in which older files and systems write; characters that it lacks become "?".
+/// Windows-1252, in which older files and systems write; characters that it lacks become "?".
 QString DecodeAnsi(const QByteArray& bytes);
 QByteArray EncodeAnsi(const QString& text);
 
-// Adds the parts of the text to the list: none for an empty text, none behind a separator that ends it.
+/// Adds the parts of the text to the list: none for an empty text, none behind a separator that ends it.
 void SplitToStrings(QStringList& list, const QString& text, QChar separator);
 
-// Whether a person's name fits a search pattern, without regard to case: "*" stands for any characters, "?"
-// for one or, at the end, for none. A pattern without "^" is compared with the family name. An empty pattern
-// fits all.
+/// Whether a person's name fits a search pattern, without regard to case: "*" stands for any characters, "?"
+/// for one or, at the end, for none. A pattern without "^" is compared with the family name. An empty pattern
+/// fits all.
 bool MatchesPattern(const QString& pattern, const QString& text);
 
-// A value of Specific Character Set when it is one that the suite reads, else the fallback.
+/// A value of Specific Character Set when it is one that the suite reads, else the fallback.
 QString VerifyCharacterSetString(const QString& characterSet, const QString& fallback);

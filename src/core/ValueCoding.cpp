@@ -18,7 +18,7 @@ const QString RawMark = "<ENC>";
 // The running key depends on the scrambled bytes, so it is carried from block to block.
 class Scrambler {
 public:
-    explicit Scrambler(quint16 startKey) : keys_(CodingKeys::Installed()), running_(startKey) {}
+    explicit Scrambler(quint16 startKey) : m_keys(CodingKeys::Installed()), m_running(startKey) {}
 
     void Encrypt(QByteArray& bytes) {
         for (char& byte : bytes) {
@@ -36,36 +36,36 @@ public:
     }
 
 private:
-    char Exchange(char byte) const { return char(quint8(byte) ^ (running_ >> 8)); }
+    char Exchange(char byte) const { return char(quint8(byte) ^ (m_running >> 8)); }
     void Feed(char scrambled) {
-        running_ = quint16((quint8(scrambled) + running_) * keys_.Multiplier + keys_.Addend);
+        m_running = quint16((quint8(scrambled) + m_running) * m_keys.Multiplier + m_keys.Addend);
     }
 
-    CodingKeys keys_;
-    quint32 running_;
+    CodingKeys m_keys;
+    quint32 m_running;
 };
 
-bool FitsLatin1(const QString& text) {
+bool fitsLatin1(const QString& text) {
     return std::all_of(text.begin(), text.end(), [](QChar c) { return c.unicode() <= 0xFF; });
 }
 
-QString TextOfBytes(const QByteArray& bytes) {
+QString textOfBytes(const QByteArray& bytes) {
     QStringDecoder decoder(QStringDecoder::Utf8,
                            QStringDecoder::Flag::Stateless | QStringDecoder::Flag::ConvertInitialBom);
     const QString text = decoder(bytes);
-    if (decoder.hasError() || FitsLatin1(text)) return QString::fromLatin1(bytes);
+    if (decoder.hasError() || fitsLatin1(text)) return QString::fromLatin1(bytes);
     return text.startsWith(QChar(0xFEFF)) ? text.mid(1) : text;
 }
 
-QByteArray BytesOfText(const QString& text) {
-    const QByteArray bytes = FitsLatin1(text) ? text.toLatin1() : text.toUtf8();
+QByteArray bytesOfText(const QString& text) {
+    const QByteArray bytes = fitsLatin1(text) ? text.toLatin1() : text.toUtf8();
     // A few texts would come back as others: a mark in front tells that these are UTF-8.
-    return TextOfBytes(bytes) == text ? bytes : (QChar(0xFEFF) + text).toUtf8();
+    return textOfBytes(bytes) == text ? bytes : (QChar(0xFEFF) + text).toUtf8();
 }
 
 using Step = void (Scrambler::*)(QByteArray&);
 
-void CodeFile(const QString& sourcePath, quint16 startKey, Step step,
+void codeFile(const QString& sourcePath, quint16 startKey, Step step,
               const std::function<void(const QByteArray&)>& take) {
     Scrambler scrambler(startKey);
     QFile source(sourcePath);
@@ -77,9 +77,9 @@ void CodeFile(const QString& sourcePath, quint16 startKey, Step step,
     if (source.error() != QFileDevice::NoError) throw Error(sourcePath + ": " + source.errorString());
 }
 
-void CodeFile(const QString& sourcePath, const QString& destPath, quint16 startKey, Step step) {
+void codeFile(const QString& sourcePath, const QString& destPath, quint16 startKey, Step step) {
     WriteFile(destPath, [&](QIODevice& target) {
-        CodeFile(sourcePath, startKey, step, [&](const QByteArray& block) { WriteAll(target, block); });
+        codeFile(sourcePath, startKey, step, [&](const QByteArray& block) { WriteAll(target, block); });
     });
 }
 
@@ -98,7 +98,7 @@ CodingKeys CodingKeys::Installed() {
 }
 
 QString EncryptString(const QString& text, quint16 startKey) {
-    QByteArray bytes = BytesOfText(text);
+    QByteArray bytes = bytesOfText(text);
     Scrambler(startKey).Encrypt(bytes);
     return QString::fromLatin1(bytes);
 }
@@ -107,20 +107,20 @@ QString DecryptString(const QString& text, quint16 startKey) {
     QByteArray bytes;
     for (const QChar character : text) bytes.append(char(character.unicode() & 0xFF));
     Scrambler(startKey).Decrypt(bytes);
-    return TextOfBytes(bytes);
+    return textOfBytes(bytes);
 }
 
 void EncryptFile(const QString& sourcePath, const QString& destPath, quint16 startKey) {
-    CodeFile(sourcePath, destPath, startKey, &Scrambler::Encrypt);
+    codeFile(sourcePath, destPath, startKey, &Scrambler::Encrypt);
 }
 
 void DecryptFile(const QString& sourcePath, const QString& destPath, quint16 startKey) {
-    CodeFile(sourcePath, destPath, startKey, &Scrambler::Decrypt);
+    codeFile(sourcePath, destPath, startKey, &Scrambler::Decrypt);
 }
 
 QByteArray DecryptFileContent(const QString& sourcePath, quint16 startKey) {
     QByteArray content;
-    CodeFile(sourcePath, startKey, &Scrambler::Decrypt, [&](const QByteArray& block) { content += block; });
+    codeFile(sourcePath, startKey, &Scrambler::Decrypt, [&](const QByteArray& block) { content += block; });
     return content;
 }
 

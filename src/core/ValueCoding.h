@@ -3,32 +3,32 @@
 #include <QByteArray>
 #include <QString>
 
-// The scrambler of stored credentials and mail attachments. It hides, it does not protect: whoever has the
-// installation's numbers reads everything. They stand in installation.ini and must be equal wherever files
-// are exchanged.
+/// The scrambler of stored credentials and mail attachments. It hides, it does not protect: whoever has the
+/// installation's numbers reads everything. They stand in installation.ini and must be equal wherever files
+/// are exchanged.
 
 struct CodingKeys {
     quint16 Multiplier = 0;
     quint16 Addend = 0;
-    quint16 AccountKey = 0;  // mail accounts and the administrator's password
-    quint16 ArchiveKey = 0;  // passwords of archives
-    quint16 FileKey = 0;     // mail attachments
+    quint16 AccountKey = 0;  ///< mail accounts and the administrator's password
+    quint16 ArchiveKey = 0;  ///< passwords of archives
+    quint16 FileKey = 0;     ///< mail attachments
 
-    // As they stand in the installation's file. Throws Error when it has none: nothing may then be stored.
+    /// As they stand in the installation's file. Throws Error when it has none: nothing may then be stored.
     static CodingKeys Installed();
 };
 
-// One character, code 0 to 255, for each character of the text; for each byte of its UTF-8 form when one of
-// them has a higher code. These and the operations below throw Error without the installation's numbers.
+/// One character, code 0 to 255, for each character of the text; for each byte of its UTF-8 form when one of
+/// them has a higher code. These and the operations below throw Error without the installation's numbers.
 QString EncryptString(const QString& text, quint16 startKey);
 QString DecryptString(const QString& text, quint16 startKey);
-// In blocks, so of any size. The destination may be the source; it is never half written. Throws Error.
+/// In blocks, so of any size. The destination may be the source; it is never half written. Throws Error.
 void EncryptFile(const QString& sourcePath, const QString& destPath, quint16 startKey);
 void DecryptFile(const QString& sourcePath, const QString& destPath, quint16 startKey);
-// The content of a scrambled file, without writing it anywhere. Throws Error.
+/// The content of a scrambled file, without writing it anywhere. Throws Error.
 QByteArray DecryptFileContent(const QString& sourcePath, quint16 startKey);
 
-// A credential as it stands in a settings file: "<HEX>" and digits. Older forms ("<ENC>", no mark) are still
-// read.
+/// A credential as it stands in a settings file: "<HEX>" and digits. Older forms ("<ENC>", no mark) are still
+/// read.
 QString EncodeStoredValue(const QString& value, quint16 startKey);
 QString DecodeStoredValue(const QString& value, quint16 startKey);

@@ -8,7 +8,7 @@
 #include "core/Singleton.h"
 #include "toolkit/tolvane_api.h"
 
-// Ends a toolkit object as its library wants it: std::unique_ptr<IDcmDataset, ToolkitDeleter>.
+/// Ends a toolkit object as its library wants it: std::unique_ptr<IDcmDataset, ToolkitDeleter>.
 struct ToolkitDeleter {
     template <class T>
     void operator()(T* object) const {
@@ -17,15 +17,15 @@ struct ToolkitDeleter {
 };
 using DatasetPtr = std::unique_ptr<IDcmDataset, ToolkitDeleter>;
 
-// The one door to the toolkit module. Without the module every factory gives null and everything else false
-// or nothing; the next GetInstance tries again to load it. Any thread may call.
+/// The one door to the toolkit module. Without the module every factory gives null and everything else false
+/// or nothing; the next GetInstance tries again to load it. Any thread may call.
 class TDICOM : public TSingleton {
 public:
-    // Loads "tolvane.dll" on first use, found as every module is; a folder can be given.
+    /// Loads "tolvane.dll" on first use, found as every module is; a folder can be given.
     static TDICOM* GetInstance(const QString& dllpath = {},
                                const QString& dllname = QStringLiteral("tolvane.dll"));
 
-    // Each new object ends with its Free.
+    /// Each new object ends with its Free.
     IDcmDataset* CreateDataset() const;
     IDcmRawImageFile* CreateRawImageFile() const;
     IDcmEchoScu* CreateEchoScu() const;
@@ -34,7 +34,7 @@ public:
     IDcmMoveScu* CreateMoveScu() const;
     IDcmPrintScu* CreatePrintScu() const;
 
-    // The report as an HTML page; false when it cannot be read. The flags are the toolkit's.
+    /// The report as an HTML page; false when it cannot be read. The flags are the toolkit's.
     bool ConvertSR2Html(const QString& inputDcmFile, QString& page, const QString& cssFile, int readFlags,
                         int renderFlags) const;
     bool ConvertSR2HtmlFile(const QString& inputDcmFile, const QString& outputHtmlFile,
@@ -46,12 +46,12 @@ public:
     const char16_t* GetLogNameDcmtk() const;
     const char16_t* GetLogNameDicom() const;
 
-    // A new UID that ends in suffix; empty without the module.
+    /// A new UID that ends in suffix; empty without the module.
     QString GenerateUniqueIdentifier(const QString& suffix) const;
 
-    // Ends the request that runs on this object in another thread.
+    /// Ends the request that runs on this object in another thread.
     void CancelRequest(void* request) const;
-    // Why this thread's last request failed, in words; status becomes the peer's DIMSE status or 0.
+    /// Why this thread's last request failed, in words; status becomes the peer's DIMSE status or 0.
     QString GetRequestError(quint32* status = nullptr) const;
 
     static QString LogLevelToStr(quint32 level);
@@ -70,14 +70,14 @@ private:
 
     std::mutex m_loading;
     std::atomic<bool> m_isLoaded = false;
-    std::unique_ptr<Library> m_library;  // set once, before m_isLoaded
+    std::unique_ptr<Library> m_library;  ///< set once, before m_isLoaded
 };
 
-// A dataset that frees itself; null without the toolkit.
+/// A dataset that frees itself; null without the toolkit.
 DatasetPtr NewDataset();
 
-// Runs a query. Throws Error when the port is no number.
+/// Runs a query. Throws Error when the port is no number.
 bool ExecuteFindScu(IDcmFindScu& finder, const QString& callingAE, const QString& calledAE,
                     const QString& peerHost, const QString& port);
-// What a DIMSE status of a query or retrieve means; empty for success and for unknown numbers.
+/// What a DIMSE status of a query or retrieve means; empty for success and for unknown numbers.
 QString DimseStatusToStr(quint16 status);

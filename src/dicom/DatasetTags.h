@@ -7,22 +7,22 @@
 class IDcmDataset;
 class TLocalSettings;
 
-// Text elements of a toolkit dataset, at its top level.
+/// Text elements of a toolkit dataset, at its top level.
 
-// False when the element is absent or its text cannot be decoded; value then stays as it was.
+/// False when the element is absent or its text cannot be decoded; value then stays as it was.
 bool GetTagString(IDcmDataset& dataset, TTagArray tag, QString& value);
-// Replaces the element; the text is encoded in the dataset's character set.
+/// Replaces the element; the text is encoded in the dataset's character set.
 bool SetTagString(IDcmDataset& dataset, TTagArray tag, const QString& value);
 bool SetTagString(IDcmDataset& dataset, TTag tag, const QString& value);
-// The same in Windows-1252, whatever the dataset says.
+/// The same in Windows-1252, whatever the dataset says.
 bool SetTagAnsiString(IDcmDataset& dataset, TTagArray tag, const QString& value);
 
-// The character set in which this workstation writes an object made from the dataset; null counts as one that
-// names none.
+/// The character set in which this workstation writes an object made from the dataset; null counts as one
+/// that names none.
 QString GetCharSetAccordingToBehavior(const TLocalSettings& settings, IDcmDataset* dataset);
 
 class TDCMCharacterSet {
 public:
-    // Gives the dataset a character set that the suite can read; without a default it is "ISO_IR 100".
+    /// Gives the dataset a character set that the suite can read; without a default it is "ISO_IR 100".
     static void VerifyCharacterSet(IDcmDataset& dataset, const QString& defaultCharacterSet);
 };

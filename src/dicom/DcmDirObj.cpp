@@ -1,6 +1,5 @@
 #include "dicom/DcmDirObj.h"
 
-#include <QDir>
 #include <QFileInfo>
 #include <QSet>
 #include <functional>
@@ -25,7 +24,7 @@ qint64 offsetOf(const TdcmHdrObj& record, TTagArray tag) {
     return record.ReadTagValue(tag).toLongLong();
 }
 
-void CopyInUtf8(const TdcmHdrObj& source, TdcmHdrObj& target) {
+void copyInUtf8(const TdcmHdrObj& source, TdcmHdrObj& target) {
     std::vector<std::pair<TTagArray, QByteArray>> texts;
     for (const TdcmHdrObj::Entry& entry : source.Entries())
         if (entry.tag && entry.tag->VrCode().isEncodedText() && entry.Tag().Group != 0x0004)
@@ -106,7 +105,7 @@ TdcmHdrObj* TdcmDirObj::GetStudyLevelTags(const QString& patientId, const QStrin
     // One record has one character set: UTF-8 when the two differ.
     const bool isSameSet = patient->GetRootCharset() == record->GetRootCharset();
     if (!isSameSet) {
-        CopyInUtf8(*record, *record);
+        copyInUtf8(*record, *record);
         record->AddTag({0x0008, 0x0005}, "ISO_IR 192");
     }
     // What makes the two records stays with each.
@@ -115,7 +114,7 @@ TdcmHdrObj* TdcmDirObj::GetStudyLevelTags(const QString& patientId, const QStrin
     for (const TdcmHdrObj::Entry& entry : patient->Entries())
         if (entry.Tag().Group == 0x0004) elements.DeleteTag(entry.Tag());
     if (!isSameSet) {
-        CopyInUtf8(*patient, elements);
+        copyInUtf8(*patient, elements);
         elements.DeleteTag({0x0008, 0x0005});
     }
     record->AddTags(elements);

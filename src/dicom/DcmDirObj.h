@@ -8,34 +8,34 @@
 
 #include "dicom/DcmHdrObj.h"
 
-// A DICOMDIR: read, built file by file, and written. In memory it is a tree of patients, studies and series,
-// each with its directory record, and the records of the images in a series.
-//
-// The lists give keys: a Patient ID; a Study or Series Instance UID with "1" or "2" behind it; a SOP Instance
-// UID with "3" behind it. The level operations take the same keys. Real UIDs stand in the records. Records
-// belong to this object and live until it is cleared or loads another file.
+/// A DICOMDIR: read, built file by file, and written. In memory it is a tree of patients, studies and series,
+/// each with its directory record, and the records of the images in a series.
+///
+/// The lists give keys: a Patient ID; a Study or Series Instance UID with "1" or "2" behind it; a SOP
+/// Instance UID with "3" behind it. The level operations take the same keys. Real UIDs stand in the records.
+/// Records belong to this object and live until it is cleared or loads another file.
 class TdcmDirObj : public TdcmBaseObj {
 public:
     void Clear();
-    // False, after a notification, when the file is no DICOMDIR. One with damaged offsets gives what can be
-    // reached.
+    /// False, after a notification, when the file is no DICOMDIR. One with damaged offsets gives what can be
+    /// reached.
     bool LoadFromFile(const QString& fileName);
-    // Adds the records of one DICOM file. referencedFileId is its path below the folder of the DICOMDIR,
-    // components joined by "\". What the object lacks is invented, with a notification; without its UIDs it
-    // is refused: false, and ErrorState is set.
+    /// Adds the records of one DICOM file. referencedFileId is its path below the folder of the DICOMDIR,
+    /// components joined by "\". What the object lacks is invented, with a notification; without its UIDs it
+    /// is refused: false, and ErrorState is set.
     bool AddDatasetToDir(TdcmHdrObj& dataset, const QString& referencedFileId);
-    // False when the file could not be written; a former file then stays. OnError is called after a failure,
-    // and when the dataset added last was refused.
+    /// False when the file could not be written; a former file then stays. OnError is called after a failure,
+    /// and when the dataset added last was refused.
     bool WriteToFile(const QString& fileName);
 
-    bool ErrorState() const { return m_error; }  // the dataset added last was refused
+    bool ErrorState() const { return m_error; }  ///< the dataset added last was refused
     std::function<void(TdcmDirObj*)> OnError;
 
     QStringList GetListOfPatIDs() const;
     QStringList GetListOfStudyUIDs(const QString& patientId) const;
     QStringList GetListOfSeriesUIDs(const QString& patientId, const QString& study) const;
     QStringList GetListOfSOPUIDs(const QString& patientId, const QString& study, const QString& series) const;
-    // Null when there is no such record. includePatLevel adds the patient's elements to the study record.
+    /// Null when there is no such record. includePatLevel adds the patient's elements to the study record.
     TdcmHdrObj* GetPatLevelTags(const QString& patientId) const;
     TdcmHdrObj* GetStudyLevelTags(const QString& patientId, const QString& study, bool includePatLevel) const;
     TdcmHdrObj* GetSeriesLevelTags(const QString& patientId, const QString& study,
@@ -43,12 +43,12 @@ public:
     TdcmHdrObj* GetImgLevelTags(const QString& patientId, const QString& study, const QString& series,
                                 const QString& image) const;
 
-    // The file that a record of this directory names: plain components only, looked up below the directory's
-    // folder without regard to case and to the endings that some discs add. Empty when there is none.
+    /// The file that a record of this directory names: plain components only, looked up below the directory's
+    /// folder without regard to case and to the endings that some discs add. Empty when there is none.
     static QString FindReferencedFile(const QString& folder, const QString& referencedFileId);
 
 private:
-    // A record with those below it, in order, and a hash of their keys (lower case). The root has no record.
+    /// A record with those below it, in order, and a hash of their keys (lower case). The root has no record.
     struct Node {
         QString key;
         TdcmHdrObj* record = nullptr;
@@ -59,7 +59,7 @@ private:
         Node* Add(const QString& childKey, TdcmHdrObj* childRecord);
         QStringList Keys() const;
     };
-    // Where in the tree a record is met.
+    /// Where in the tree a record is met.
     struct Place {
         Node* patient = nullptr;
         Node* study = nullptr;
@@ -77,8 +77,8 @@ private:
     TdcmHdrObj* RecordSequence();
     QString ChoosePatientId(const TdcmHdrObj& dataset);
 
-    TdcmHdrObj m_directory;  // as read or written last; its items are the records of the tree
+    TdcmHdrObj m_directory;  ///< as read or written last; its items are the records of the tree
     Node m_root;
-    QHash<QString, QString> m_inventedIds;  // by original ID, name and birth date
+    QHash<QString, QString> m_inventedIds;  ///< by original ID, name and birth date
     bool m_error = false;
 };

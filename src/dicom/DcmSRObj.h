@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QString>
-#include <QStringList>
 #include <vector>
 
 #include "dicom/DcmHdrObj.h"
@@ -40,7 +39,7 @@ struct TVerifyingObserverRecord {
     QString VerifyingObserverName, VerifyingOrganization, VerificationDateTime;
 };
 
-// What a report says of a series that was read for it.
+/// What a report says of a series that was read for it.
 struct TExtendedSRItem {
     QString Modality, Manufacturer, InstitutionName, SeriesDescription, InstitutionalDepartmentName,
         PerformingPhysiciansName, ManufacturersModelName, BodyPartExamined, SeriesInstanceUID;
@@ -49,30 +48,30 @@ struct TExtendedSRItem {
     bool IsEmpty() const;
 };
 
-// A written report as a Basic Text SR object: a container "Report" whose items hold texts and names, each
-// under a coded concept.
+/// A written report as a Basic Text SR object: a container "Report" whose items hold texts and names, each
+/// under a coded concept.
 class TdcmSRObj : public TdcmBaseObj {
 public:
-    // Reads the report when the file exists; otherwise it is empty: call InitializeDataset.
+    /// Reads the report when the file exists; otherwise it is empty: call InitializeDataset.
     explicit TdcmSRObj(const QString& fileName = {});
 
     TdcmHdrObj Header;
 
     void InitializeDataset();
-    // In which texts are stored; those that the report holds already are converted. False, and the former set
-    // stays, when one of them does not fit.
+    /// In which texts are stored; those that the report holds already are converted. False, and the former
+    /// set stays, when one of them does not fit.
     bool SetCharacterSet(const QString& characterSet);
     void SetSeriesNumber(int number);
 
-    // False when a text does not fit the character set. An empty meaning is taken from the table of codes.
+    /// False when a text does not fit the character set. An empty meaning is taken from the table of codes.
     bool AddContent(const QString& codeMeaning, const QString& codeValue, const QString& content,
                     TContentValueType valueType, TRelationshipType relationship);
     bool AddVerifyingObserverSequence(const TVerifyingObserverRecord& data);
-    // Copies patient and study from an image.
+    /// Copies patient and study from an image.
     bool AssignStudyLevelTags(const TdcmHdrObj& dataset);
     bool CreatePrivateSequenceForSR2PDFConverter(const std::vector<TExtendedSRItem>& series);
     void DeleteContentSequence();
-    // Text or name of the first item with this code; empty when there is none.
+    /// Text or name of the first item with this code; empty when there is none.
     QString GetContent(const QString& codeValue) const;
 
     TCompletionFlag CompletionFlag() const;
@@ -80,7 +79,7 @@ public:
     TVerificationFlag VerificationFlag() const;
     void SetVerificationFlag(TVerificationFlag flag);
 
-    // False, with a line in the log, when the file could not be written.
+    /// False, with a line in the log, when the file could not be written.
     bool SaveFile(const QString& fileName);
 
 private:
@@ -89,10 +88,10 @@ private:
     QString m_characterSet;
 };
 
-// Coding scheme and meaning of a code; false, and the scheme "Unknown", when the table lacks it.
+/// Coding scheme and meaning of a code; false, and the scheme "Unknown", when the table lacks it.
 bool LookupCode(const QString& codeValue, QString& scheme, QString& meaning);
 
-// The report as an HTML page. Failures are logged and leave no page. tempDir is made when missing; nothing
-// stays there.
+/// The report as an HTML page. Failures are logged and leave no page. tempDir is made when missing; nothing
+/// stays there.
 void ConvertSRToHtmlFile(const QString& reportFile, const QString& htmlFile, const QString& tempDir);
 bool RenderSRToHtml(const QString& reportFile, const QString& htmlFile);

@@ -4,10 +4,10 @@
 #include <QDateTime>
 #include <QString>
 
-// Dates, times and ages in DICOM's forms: "20240131", "101112.000000", "045Y".
+/// Dates, times and ages in DICOM's forms: "20240131", "101112.000000", "045Y".
 
-// The age at a reference date: "45Y", below a year "7M", "3W", "5D". Empty when the reference lies before the
-// birth. Mind the order of the arguments: turned round there is no age at all.
+/// The age at a reference date: "45Y", below a year "7M", "3W", "5D". Empty when the reference lies before
+/// the birth. Mind the order of the arguments: turned round there is no age at all.
 QString CalcAge(const QDateTime& reference, const QDateTime& birth);
 inline QString CalcAge(const QDate& reference, const QDate& birth) {
     return CalcAge(reference.startOfDay(), birth.startOfDay());
@@ -16,14 +16,14 @@ QString CalcDicomAge(const QDateTime& reference, const QDateTime& birth);  // of
 
 QString EncodeDicomDate(const QDate& date);
 QString DateToDicomDate(const QDate& date);
-// Reads a date as people write it here, or DICOM's form.
+/// Reads a date as people write it here, or DICOM's form.
 bool TryDicomDateToDate(const QString& text, QDate& date);
-QDate DicomDateToDate(const QString& text);  // 1 January 1800 for a text that is no date
-// DICOM's form as people read it here; any other text stays as it is.
+QDate DicomDateToDate(const QString& text);  ///< 1 January 1800 for a text that is no date
+/// DICOM's form as people read it here; any other text stays as it is.
 QString FormatDicomDate(const QString& text);
 QString LocalDateToDicomDate(const QString& text);
 
 bool TryDicomTimeToTime(const QString& text, QTime& time);
-QString FormatDicomTime(const QString& text, const QString& format);  // Qt's pattern
+QString FormatDicomTime(const QString& text, const QString& format);  ///< Qt's pattern
 QString EncodeDicomTime(const QTime& time);
 QString TwoDigitText(int number);

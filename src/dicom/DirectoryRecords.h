@@ -4,20 +4,20 @@
 
 #include "dicom/DcmHdrObj.h"
 
-// Fills the directory records of one DICOM object. Texts are copied as they are stored, together with their
-// character set. What a record must have and the object lacks is invented, with a warning; what cannot be
-// invented is an error.
+/// Fills the directory records of one DICOM object. Texts are copied as they are stored, together with their
+/// character set. What a record must have and the object lacks is invented, with a warning; what cannot be
+/// invented is an error.
 class DirectoryRecords {
 public:
     using Report = std::function<void(const QString& message)>;
-    // The object gains a Transfer Syntax UID when it has none. warn gets warnings, refuse errors.
+    /// The object gains a Transfer Syntax UID when it has none. warn gets warnings, refuse errors.
     DirectoryRecords(TdcmHdrObj& dataset, Report warn, Report refuse)
         : m_dataset(dataset), m_warn(std::move(warn)), m_refuse(std::move(refuse)) {}
 
     void FillPatient(TdcmHdrObj& record, const QString& patientId);
     void FillStudy(TdcmHdrObj& record);
     void FillSeries(TdcmHdrObj& record);
-    // referencedFileId: the path below the folder of the directory, components joined by "\\".
+    /// referencedFileId: the path below the folder of the directory, components joined by "\\".
     void FillImage(TdcmHdrObj& record, const QString& referencedFileId);
 
 private:

@@ -5,18 +5,18 @@
 
 #include "dicom/Vr.h"
 
-// Texts of DICOM elements: bytes in the character set that Specific Character Set (0008,0005) names. The VR
-// tells where within a value the set starts afresh.
+/// Texts of DICOM elements: bytes in the character set that Specific Character Set (0008,0005) names. The VR
+/// tells where within a value the set starts afresh.
 
-// Never fails: bytes that the set does not know are read in "ISO_IR 100", and without a set as Windows-1252.
+/// Never fails: bytes that the set does not know are read in "ISO_IR 100", and without a set as Windows-1252.
 QString DecodeWithCharacterSet(const QByteArray& bytes, const QString& characterSet, Vr vr = "LO");
-// Empty when the set lacks a character of the text.
+/// Empty when the set lacks a character of the text.
 QByteArray EncodeWithCharacterSet(const QString& text, const QString& characterSet, Vr vr = "LO");
 
-// One byte for each character, and back: a text of count characters, empty when there are fewer bytes.
+/// One byte for each character, and back: a text of count characters, empty when there are fewer bytes.
 QByteArray StringToRawBytes(const QString& text);
 QString RawBytesToString(const QByteArray& bytes, qsizetype count);
 
-// Without blanks and control characters at both ends, as element values are shown.
+/// Without blanks and control characters at both ends, as element values are shown.
 QString TrimmedValue(const QString& text);
 QByteArray TrimmedValue(const QByteArray& bytes);

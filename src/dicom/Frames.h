@@ -1,38 +1,39 @@
 #pragma once
 
-// A picture and what the header says of it, in one fixed layout for all callers: nobody above this room looks
-// at colour models, planes, overlay bits or functional groups. TdcmHdrObj (dicom/DcmHdrObj.h) delivers these
-// types.
+/// A picture and what the header says of it, in one fixed layout for all callers: nobody above this room
+/// looks at colour models, planes, overlay bits or functional groups. TdcmHdrObj (dicom/DcmHdrObj.h) delivers
+/// these types.
 
 #include <QByteArray>
 #include <QString>
 #include <memory>
 #include <vector>
 
-// Names one picture: a file and one of its frames, counted from 1. Its text form is "FILE" or "FILE#FRMn".
+/// Names one picture: a file and one of its frames, counted from 1. Its text form is "FILE" or "FILE#FRMn".
 struct FrameKey {
     QString file;
     int frame = 1;
 
-    // Only "#FRM" and one to nine digits at the very end are a frame; any other text is a file name, frame 1.
+    /// Only "#FRM" and one to nine digits at the very end are a frame; any other text is a file name,
+    /// frame 1.
     static FrameKey parse(const QString& text);
-    QString text(int frameCount) const;  // the plain file name when frameCount < 2
+    QString text(int frameCount) const;  ///< the plain file name when frameCount < 2
     bool operator==(const FrameKey&) const = default;
 };
 
-// A decoded frame. Never changed once made, so that threads can share it.
+/// A decoded frame. Never changed once made, so that threads can share it.
 struct PixelFrame {
     int columns = 0, rows = 0;
-    int samples = 1;        // 1, or 3: R, G, B of a pixel side by side
-    int bitsAllocated = 8;  // 8 or 16; 16 only with one sample
+    int samples = 1;        ///< 1, or 3: R, G, B of a pixel side by side
+    int bitsAllocated = 8;  ///< 8 or 16; 16 only with one sample
     int bitsStored = 8;
     bool isSigned = false;
-    int shift = 0;                // 32-bit samples stand here divided by 2^shift
-    int lowest = 0, highest = 0;  // of the stored values, padding left out
-    QByteArray bytes;             // no gaps between rows; 16-bit samples in machine order
-    QByteArray overlay;           // a byte for each pixel, 0 or 255; empty when absent
+    int shift = 0;                ///< 32-bit samples stand here divided by 2^shift
+    int lowest = 0, highest = 0;  ///< of the stored values, padding left out
+    QByteArray bytes;             ///< no gaps between rows; 16-bit samples in machine order
+    QByteArray overlay;           ///< a byte for each pixel, 0 or 255; empty when absent
 
-    // The stored value of one sample; the caller keeps x, y and sample within the frame.
+    /// The stored value of one sample; the caller keeps x, y and sample within the frame.
     int value(int x, int y, int sample = 0) const {
         const qsizetype i = (qsizetype(y) * columns + x) * samples + sample;
         if (bitsAllocated == 8) return quint8(bytes[i]);
@@ -42,20 +43,21 @@ struct PixelFrame {
 };
 using PixelFramePtr = std::shared_ptr<const PixelFrame>;
 
-// The first item of a modality or VOI LUT sequence.
+/// The first item of a modality or VOI LUT sequence.
 struct ValueTable {
-    int first = 0;  // value that the first entry belongs to; signed when the values looked up can be negative
-    int bits = 8;   // what the highest entry needs, at least 8
+    /// Value that the first entry belongs to; signed when the values looked up can be negative.
+    int first = 0;
+    int bits = 8;  ///< what the highest entry needs, at least 8
     std::vector<quint16> entries;
 
-    int at(double value) const;  // beyond an end: the entry at that end
+    int at(double value) const;  ///< beyond an end: the entry at that end
 };
 
-// What the header says of one frame. Texts are as in the file, values joined by "\"; empty when absent.
+/// What the header says of one frame. Texts are as in the file, values joined by "\"; empty when absent.
 struct FrameInfo {
     QString orientation, position;
     QString pixelSpacing, sliceThickness, sliceLocation;
-    double windowCenter = 0, windowWidth = 0;  // width below 1: no window
+    double windowCenter = 0, windowWidth = 0;  ///< width below 1: no window
     QString voiFunction;
     double slope = 1, intercept = 0;
     std::shared_ptr<const ValueTable> modalityTable, voiTable;
@@ -64,5 +66,5 @@ struct FrameInfo {
 };
 using FrameTable = std::shared_ptr<const std::vector<FrameInfo>>;
 
-// The one way from a stored value to Hounsfield or any other unit, for picture, read-outs and tables alike.
+/// The one way from a stored value to Hounsfield or any other unit, for picture, read-outs and tables alike.
 double ModalityValue(const PixelFrame& frame, const FrameInfo& info, int stored);

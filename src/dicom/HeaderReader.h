@@ -5,25 +5,25 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/HeaderSource.h"
 
-// Parses the elements of one DICOM file into a header object: with or without preamble and meta information,
-// in every transfer syntax. Damage ends the parsing; what was read before stays.
+/// Parses the elements of one DICOM file into a header object: with or without preamble and meta information,
+/// in every transfer syntax. Damage ends the parsing; what was read before stays.
 class HeaderReader {
 public:
     struct Options {
-        bool readPixelData = false;   // keep pixel data in the tree, not only their place
-        bool firstFrameOnly = false;  // of uncompressed frames keep the first one
+        bool readPixelData = false;   ///< keep pixel data in the tree, not only their place
+        bool firstFrameOnly = false;  ///< of uncompressed frames keep the first one
     };
     struct PixelPlace {
-        qint64 offset = 0;  // of the value in the file; 0 without pixel data and in deflated files
+        qint64 offset = 0;  ///< of the value in the file; 0 without pixel data and in deflated files
         qint64 size = 0;
         bool shortened = false;
-        bool isWholeSequence = false;  // compressed and complete
+        bool isWholeSequence = false;  ///< compressed and complete
     };
 
     HeaderReader(TdcmHdrObj& header, Options options) : m_header(header), m_options(options) {}
     PixelPlace Read(HeaderSource& source);
 
-    // The units in which the pixel data of a big-endian file are turned round.
+    /// The units in which the pixel data of a big-endian file are turned round.
     static int PixelSwapSize(const TdcmHdrObj& header, Vr vr);
 
 private:
@@ -37,9 +37,9 @@ private:
     };
     struct Element {
         TTagArray tag;
-        Vr vr;  // as the file says; empty in implicit files and for items
+        Vr vr;  ///< as the file says; empty in implicit files and for items
         quint32 length = 0;
-        qint64 start = 0;  // of the tag
+        qint64 start = 0;  ///< of the tag
         qint64 value = 0;
     };
 
@@ -48,7 +48,7 @@ private:
     Syntax DetectSyntax(qint64 position, const QByteArray& transferSyntax);
     bool HoldsExplicitElements(qint64 position, bool bigEndian);
 
-    // Each returns the position behind what it read, or stops the parser.
+    /// Each returns the position behind what it read, or stops the parser.
     qint64 ReadElements(TdcmHdrObj& target, qint64 position, qint64 end, Syntax syntax, int depth);
     qint64 ReadElement(TdcmHdrObj& target, const Element& element, Syntax syntax, int depth);
     qint64 ReadSequence(TdcmHdrObj& target, const Element& element, Syntax syntax, int depth);
@@ -72,6 +72,6 @@ private:
     Options m_options;
     HeaderSource* m_source = nullptr;
     PixelPlace m_pixels;
-    int m_elements = 0;  // and items, in all
+    int m_elements = 0;  ///< and items, in all
     bool m_stopped = false;
 };

@@ -4,23 +4,23 @@
 #include <QFile>
 #include <memory>
 
-// The bytes that a header is parsed from: a file, read in windows so that pixel data are never touched, an
-// image in memory, or a deflated dataset, inflated as far as the parser comes.
+/// The bytes that a header is parsed from: a file, read in windows so that pixel data are never touched, an
+/// image in memory, or a deflated dataset, inflated as far as the parser comes.
 class HeaderSource {
 public:
     virtual ~HeaderSource() = default;
 
-    // The bytes from position on, valid until the next call; null when the source ends before.
+    /// The bytes from position on, valid until the next call; null when the source ends before.
     const uchar* At(qint64 position, qint64 length) {
         if (position >= m_start && position + length <= m_start + m_length)
             return m_bytes + (position - m_start);
         return Load(position, length);
     }
-    // Whether the source holds that many bytes from position on; reads nothing of a file.
+    /// Whether the source holds that many bytes from position on; reads nothing of a file.
     virtual bool Holds(qint64 position, qint64 length) = 0;
-    // A source whose end is only known by inflating everything before it.
+    /// A source whose end is only known by inflating everything before it.
     virtual bool IsInflated() const { return false; }
-    // Off while the reader jumps from one piece of pixel data to the next.
+    /// Off while the reader jumps from one piece of pixel data to the next.
     void SetReadsAhead(bool on) { m_readsAhead = on; }
 
 protected:
@@ -66,10 +66,10 @@ private:
     QByteArray m_image;
 };
 
-// Positions count from the first inflated byte.
+/// Positions count from the first inflated byte.
 class InflatingSource : public HeaderSource {
 public:
-    // The deflated bytes begin at this position of the packed source, which must outlive this object.
+    /// The deflated bytes begin at this position of the packed source, which must outlive this object.
     InflatingSource(HeaderSource& packed, qint64 position);
     ~InflatingSource() override;
     bool Holds(qint64 position, qint64 length) override { return At(position, length) != nullptr; }

@@ -5,7 +5,7 @@
 #include "dicom/HeaderReader.h"
 #include "dicom/PixelAccess.h"
 
-// What a header object keeps besides its elements. Sequences, items and headers built in memory do without.
+/// What a header object keeps besides its elements. Sequences, items and headers built in memory do without.
 struct TdcmHdrObj::FileState {
     QString fileName;
     TFileAge age;

@@ -4,19 +4,21 @@
 
 #include "dicom/DcmHdrObj.h"
 
-// Encodes a header object in explicit VR little endian: meta information with its length, no other group
-// lengths, sequences and items of undefined length, no items without elements.
+/// Encodes a header object in explicit VR little endian: meta information with its length, no other group
+/// lengths, sequences and items of undefined length, no items without elements.
 class HeaderWriter {
 public:
     struct Options {
-        bool withPreamble = false;  // also completes the meta information, so that the result is a valid file
-        bool withPixelData = false;  // group 7FE0 of the dataset
-        bool isCompressed = false;   // the pixel data, which keep their form and the header's transfer syntax
+        /// Also completes the meta information, so that the result is a valid file.
+        bool withPreamble = false;
+        bool withPixelData = false;  ///< group 7FE0 of the dataset
+        /// The pixel data, which keep their form and the header's transfer syntax.
+        bool isCompressed = false;
     };
 
-    // Throws Error for compressed pixel data and for values that do not fit their VR.
+    /// Throws Error for compressed pixel data and for values that do not fit their VR.
     static QByteArray Write(const TdcmHdrObj& header, Options options);
-    // The length of what Write gives.
+    /// The length of what Write gives.
     static qint64 Length(const TdcmHdrObj& header, Options options);
 
 private:
@@ -38,6 +40,6 @@ private:
     void PutLong(quint32 value);
 
     Options m_options;
-    QByteArray* m_output;  // null: only count
+    QByteArray* m_output;  ///< null: only count
     qint64 m_length = 0;
 };

@@ -2,12 +2,12 @@
 
 #include <QString>
 
-// Lists of modalities as a study row has them, joined by "\".
+/// Lists of modalities as a study row has them, joined by "\".
 class TModalitySorter {
 public:
-    // CT, MR, the others in alphabetical order, then OT, DOC, SR and PR; each once, letter case ignored.
+    /// CT, MR, the others in alphabetical order, then OT, DOC, SR and PR; each once, letter case ignored.
     static void Sort(QString& modalities);
 };
 
-// The leading modality of a list; empty for an empty list.
+/// The leading modality of a list; empty for an empty list.
 QString SortModalityList(const QString& modalities);

@@ -2,8 +2,8 @@
 
 #include <QString>
 
-// Person names as DICOM writes them ("Doe^John") and as people read them ("Doe, John"), and what replaces
-// them in anonymous studies.
+/// Person names as DICOM writes them ("Doe^John") and as people read them ("Doe, John"), and what replaces
+/// them in anonymous studies.
 QString PNToDisplayName(const QString& name);
 QString DisplayNameToPN(const QString& name);
 QString StripTrailingCarets(const QString& text);
@@ -12,4 +12,4 @@ QString GetPNGivenName(const QString& name);
 
 QString GenerateAnonymousName();                      // "Anonymous^" and a number below 1000
 QString GenerateAnonymousID();                        // "ANON-" and three numbers below 1000
-QString AnonymizeBirthDate(const QString& dateText);  // 1 January of that year, as dates are written here
+QString AnonymizeBirthDate(const QString& dateText);  ///< 1 January of that year, as dates are written here

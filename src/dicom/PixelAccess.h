@@ -3,26 +3,26 @@
 #include "dicom/DICOM.h"
 #include "dicom/DcmHdrObj.h"
 
-// Reads frames for one thread. Plain pixels come from the file itself; the toolkit's dataset is opened only
-// for compressed and deflated ones, and stays open, so that the next frame of the file needs no search.
+/// Reads frames for one thread. Plain pixels come from the file itself; the toolkit's dataset is opened only
+/// for compressed and deflated ones, and stays open, so that the next frame of the file needs no search.
 class PixelAccess {
 public:
-    // Counted from 1; a number above the count gives the last frame. Only reads the header, which several
-    // threads can share. Null, with a line in the log, when there is no picture.
+    /// Counted from 1; a number above the count gives the last frame. Only reads the header, which several
+    /// threads can share. Null, with a line in the log, when there is no picture.
     PixelFramePtr ReadFrame(const TdcmHdrObj& header, int frame);
-    // Of the frame read last.
+    /// Of the frame read last.
     const QString& ColorModel() const { return m_colorModel; }
 
-    // The toolkit's dataset with the header's file; null without the toolkit, empty when it cannot read the
-    // file.
+    /// The toolkit's dataset with the header's file; null without the toolkit, empty when it cannot read the
+    /// file.
     IDcmDataset* Dataset(const TdcmHdrObj& header);
-    // Closes the file: needed before it is replaced, and after it has changed.
+    /// Closes the file: needed before it is replaced, and after it has changed.
     void Close();
 
 private:
     bool LoadRepaired(const TdcmHdrObj& header);
 
     DatasetPtr m_dataset;
-    QString m_file;  // that the dataset holds, or could not read
+    QString m_file;  ///< that the dataset holds, or could not read
     QString m_colorModel;
 };

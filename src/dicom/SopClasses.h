@@ -2,7 +2,7 @@
 
 #include <QString>
 
-// Whether objects of this class hold several frames that are addressed one by one.
+/// Whether objects of this class hold several frames that are addressed one by one.
 bool IsMultiFrameSOPClass(const QString& sopClassUid);
-// Structured reports and what is built like them.
+/// Structured reports and what is built like them.
 bool IsSRSOPClass(const QString& sopClassUid);

@@ -3,18 +3,18 @@
 #include "codec/FrameLayout.h"
 #include "dicom/DcmHdrObj.h"
 
-// The bytes of one frame as they come out of the file or the decoder, little endian.
+/// The bytes of one frame as they come out of the file or the decoder, little endian.
 struct StoredFrame {
     QByteArray bytes;
     QString colorModel;
-    bool isSubsampled = false;  // Y0 Y1 Cb Cr for two pixels
-    int firstBit = 0;           // with one bit for each pixel: where the frame begins in the first byte
+    bool isSubsampled = false;  ///< Y0 Y1 Cb Cr for two pixels
+    int firstBit = 0;           ///< with one bit for each pixel: where the frame begins in the first byte
 };
 
-// What the header says of its frames, checked; nothing, with a reason, when no picture can be made of it.
+/// What the header says of its frames, checked; nothing, with a reason, when no picture can be made of it.
 std::optional<FrameLayout> CheckedLayout(const TdcmHdrObj& header, QString& reason);
 
-// frame counts from 0. dataset is only touched when header.NeedsToolkitForPixels(). Empty bytes, with a
-// reason, on failure; never fewer than the layout needs.
+/// frame counts from 0. dataset is only touched when header.NeedsToolkitForPixels(). Empty bytes, with a
+/// reason, on failure; never fewer than the layout needs.
 StoredFrame ReadStoredFrame(const TdcmHdrObj& header, IDcmDataset* dataset, const FrameLayout& layout,
                             quint32 frame, QString& reason);

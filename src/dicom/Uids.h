@@ -2,10 +2,10 @@
 
 #include <QString>
 
-// A new UID under the installation's root. kind: 2 study, 3 series, 4 SOP instance. Needs the toolkit module;
-// empty without it.
+/// A new UID under the installation's root. kind: 2 study, 3 series, 4 SOP instance. Needs the toolkit
+/// module; empty without it.
 QString GenerateUID(int kind);
-// Digits and dots, 5 to 64 characters, no dot at either end.
+/// Digits and dots, 5 to 64 characters, no dot at either end.
 bool IsValidUID(const QString& text);
-QString PadAETitle(const QString& title);  // exactly 16 characters
-int BitDepthToIndex(int bitDepth);         // 12, 16, 24 give 1, 2, 3; others 0
+QString PadAETitle(const QString& title);  ///< exactly 16 characters
+int BitDepthToIndex(int bitDepth);         ///< 12, 16, 24 give 1, 2, 3; others 0

@@ -4,18 +4,18 @@
 
 #include "dicom/DcmHdrObj.h"
 
-// The table in the first item of a modality or VOI LUT sequence of this object; null without a usable one.
-// canBeNegative: the values looked up can be, so that the first value mapped is a signed number.
+/// The table in the first item of a modality or VOI LUT sequence of this object; null without a usable one.
+/// canBeNegative: the values looked up can be, so that the first value mapped is a signed number.
 std::shared_ptr<const ValueTable> ReadValueTable(const TdcmHdrObj& object, TTagArray sequence,
                                                  bool canBeNegative);
 
-// The colour table of a "PALETTE COLOR" image, segmented ones included.
+/// The colour table of a "PALETTE COLOR" image, segmented ones included.
 struct ColorPalette {
-    int first = 0;                         // pixel value of the first entry
-    std::vector<quint8> red, green, blue;  // of equal length, never empty
+    int first = 0;                         ///< pixel value of the first entry
+    std::vector<quint8> red, green, blue;  ///< of equal length, never empty
 
-    // Null when the object has none.
+    /// Null when the object has none.
     static std::shared_ptr<const ColorPalette> Read(const TdcmHdrObj& object);
-    // The entry for a pixel value; beyond an end: that at the end.
+    /// The entry for a pixel value; beyond an end: that at the end.
     size_t Place(int value) const;
 };

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-// A point or direction in patient space, in millimetres. QVector3D holds floats, which are too coarse here.
+/// A point or direction in patient space, in millimetres. QVector3D holds floats, which are too coarse here.
 struct Vec3 {
     double x = 0, y = 0, z = 0;
 
@@ -18,7 +18,7 @@ struct Vec3 {
     Vec3 cross(const Vec3& v) const { return {y * v.z - z * v.y, z * v.x - x * v.z, x * v.y - y * v.x}; }
     double length() const { return std::sqrt(dot(*this)); }
 
-    // The zero vector stays zero.
+    /// The zero vector stays zero.
     Vec3 normalized() const {
         const double n = length();
         return n > 0 ? *this / n : Vec3{};

@@ -2,7 +2,7 @@
 
 #include <QtGlobal>
 
-// A value representation: its two letters, cheap to copy and to compare.
+/// A value representation: its two letters, cheap to copy and to compare.
 class Vr {
 public:
     constexpr Vr() = default;
@@ -13,17 +13,17 @@ public:
     constexpr bool isEmpty() const { return m_text[0] == 0; }
     constexpr bool operator==(const Vr&) const = default;
 
-    // Whether the standard knows these letters.
+    /// Whether the standard knows these letters.
     bool isKnown() const;
-    // Explicit VR: a 32-bit length behind two reserved bytes, instead of a 16-bit length.
+    /// Explicit VR: a 32-bit length behind two reserved bytes, instead of a 16-bit length.
     bool hasLongForm() const;
-    // Texts that the Specific Character Set applies to.
+    /// Texts that the Specific Character Set applies to.
     bool isEncodedText() const;
-    // Bytes of one number for the VRs whose values are kept as texts (US SS UL SL SV UV FL FD AT); else 0.
+    /// Bytes of one number for the VRs whose values are kept as texts (US SS UL SL SV UV FL FD AT); else 0.
     int numberSize() const;
-    // Size of the units that change their byte order in big-endian files; 1 for texts and plain bytes.
+    /// Size of the units that change their byte order in big-endian files; 1 for texts and plain bytes.
     int swapSize() const;
-    // Values that are bytes and not texts.
+    /// Values that are bytes and not texts.
     bool isBinary() const;
 
 private:

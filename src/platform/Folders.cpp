@@ -15,7 +15,7 @@ namespace {
 
 constexpr char machineWideData[] = "/var/lib/Tessaro/";
 
-/// Set while this process is the edition that runs from a disc; removes its folder at the end.
+// Set while this process is the edition that runs from a disc; removes its folder at the end.
 std::unique_ptr<QTemporaryDir>& discData() {
     static std::unique_ptr<QTemporaryDir> folder;
     return folder;

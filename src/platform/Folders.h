@@ -17,7 +17,7 @@ public:
     static void useDiscEdition();
     static bool isDiscEdition();
 
-    // Beside the running program; read only.
+    /// Beside the running program; read only.
     static QString program();
     static QString library();
     static QString languages();
@@ -25,7 +25,7 @@ public:
     static QString defaults();
     static QString discFiles();
 
-    // Shared by all programs and users of the installation.
+    /// Shared by all programs and users of the installation.
     static QString data();
     static QString config();
     static QString hangings();
@@ -35,7 +35,7 @@ public:
     static QString database();
     static QString run();
 
-    // The user's own.
+    /// The user's own.
     static QString userConfig();
     static QString userCache();
     static QString documents();

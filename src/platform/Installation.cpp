@@ -43,8 +43,8 @@ bool canListen(int port) {
     return free;
 }
 
-/// Keeps the port from installations that are prepared at the same moment, before any server listens. The
-/// name ends with this process: by then its server has the port.
+// Keeps the port from installations that are prepared at the same moment, before any server listens. The
+// name ends with this process: by then its server has the port.
 bool reserve(int port) {
     const QByteArray name = "Tessaro-port-" + QByteArray::number(port);
     sockaddr_un address = {};
@@ -57,7 +57,7 @@ bool reserve(int port) {
     return false;
 }
 
-/// Puts a copy at its place in one step, so that nobody reads half of it.
+// Puts a copy at its place in one step, so that nobody reads half of it.
 bool copyOnce(const QString& source, const QString& target) {
     if (QFileInfo::exists(target)) return true;
     if (!QFileInfo::exists(source)) return true;

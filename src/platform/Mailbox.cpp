@@ -48,7 +48,7 @@ Frame decodedFrame(const QByteArray& bytes) {
     return frame;
 }
 
-/// A mailbox's socket file: <class>.<user>.<number>.mail
+// A mailbox's socket file: <class>.<user>.<number>.mail
 struct Entry {
     QString file;
     quint32 number = 0;
@@ -72,7 +72,7 @@ QString fileOf(quint32 number) {
     return found.isEmpty() ? QString() : found.first().file;
 }
 
-/// The mailboxes of this process, which are reached without a socket.
+// The mailboxes of this process, which are reached without a socket.
 struct OwnMailboxes {
     QMutex mutex;
     std::map<quint32, std::pair<Mailbox*, Mailbox::Handler>> byNumber;

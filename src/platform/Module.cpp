@@ -24,7 +24,7 @@ QByteArray bytesOf(QFile& file, const Elf64_Shdr& section, qint64 limit) {
                                                 : QByteArray();
 }
 
-/// The content of a named section of an ELF file; empty when the file is none or has no such section.
+// The content of a named section of an ELF file; empty when the file is none or has no such section.
 QByteArray sectionOf(QFile& file, const char* name) {
     Elf64_Ehdr header;
     if (!readAt(file, 0, &header) || std::memcmp(header.e_ident, ELFMAG, SELFMAG) != 0 ||

@@ -14,7 +14,7 @@ bool isRefused(char32_t unit) {
     return unit < 0x20 || unit == 0x7F || unit == '/' || unit == '\\';
 }
 
-/// The path with links and ".." resolved as far as it exists; the rest is added as it stands.
+// The path with links and ".." resolved as far as it exists; the rest is added as it stands.
 QString resolved(const QString& path) {
     QFileInfo existing(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
     QString rest;

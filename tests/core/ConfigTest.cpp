@@ -1,7 +1,6 @@
 #include "core/Config.h"
 
 #include <QDir>
-#include <QFileInfo>
 #include <set>
 
 #include "CoreInstallation.h"

@@ -21,11 +21,11 @@ void CoreInstallation::Restart() {
 }
 
 void CoreInstallation::ListenToLog() {
-    logged_.clear();
+    m_logged.clear();
     TLogger* const logger = TLogger::getInstance();
     logger->SetLogDestination(TLogger::ToCallback);
     logger->SetLogLimit(LOG_WARNING);
-    logger->SetOnLogNotify([this](const TLogRecord& record) { logged_ += record.LogMessage; });
+    logger->SetOnLogNotify([this](const TLogRecord& record) { m_logged += record.LogMessage; });
 }
 
 void CoreInstallation::Write(const QString& path, const QByteArray& content) {

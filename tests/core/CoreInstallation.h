@@ -8,17 +8,17 @@
 #include "core/Logger.h"
 #include "support/TestInstallation.h"
 
-// An installation with a data folder and the numbers for passwords, and a process without singletons: what a
-// program finds when it starts. The lines that it logs are kept.
+/// An installation with a data folder and the numbers for passwords, and a process without singletons: what a
+/// program finds when it starts. The lines that it logs are kept.
 class CoreInstallation : public ::testing::Test {
 protected:
     CoreInstallation();
     ~CoreInstallation() override;
 
-    // As if the program had ended and was started again.
+    /// As if the program had ended and was started again.
     void Restart();
-    QString Data(const QString& name) const { return installation_.path("data/" + name); }
-    QStringList& Logged() { return logged_; }
+    QString Data(const QString& name) const { return m_installation.path("data/" + name); }
+    QStringList& Logged() { return m_logged; }
 
     static void Write(const QString& path, const QByteArray& content);
     static QByteArray Read(const QString& path);
@@ -26,6 +26,6 @@ protected:
 private:
     void ListenToLog();
 
-    TestInstallation installation_;
-    QStringList logged_;
+    TestInstallation m_installation;
+    QStringList m_logged;
 };

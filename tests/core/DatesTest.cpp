@@ -6,7 +6,7 @@ namespace {
 
 const QLocale German("de_DE"), American("en_US"), None = QLocale::c();
 
-std::string Shown(const std::optional<QDate>& date) {
+std::string shown(const std::optional<QDate>& date) {
     return date ? date->toString(Qt::ISODate).toStdString() : "none";
 }
 
@@ -18,7 +18,7 @@ TEST(Dates, EveryLocaleReadsWhatItWrites) {
                              "fi_FI", "bg_BG", "zh_CN", "ko_KR", "ar_EG", "fa_IR"}) {
         const FormatSettings settings{QLocale(name)};
         for (const QDate& date : {day, old})
-            EXPECT_EQ(Shown(settings.StrToDate(settings.DateToStr(date))), Shown(date))
+            EXPECT_EQ(shown(settings.StrToDate(settings.DateToStr(date))), shown(date))
                 << name << " writes " << settings.DateToStr(date).toStdString();
     }
     EXPECT_EQ(FormatSettings(German).DateToStr(day), "05.03.2024");
@@ -59,7 +59,7 @@ TEST(Dates, PeopleTypeThemInManyWays) {
         {German, "1.2.840.10008", "none"},
     };
     for (const Case& c : cases)
-        EXPECT_EQ(Shown(FormatSettings(c.locale).StrToDate(QString::fromUtf8(c.text))), c.date)
+        EXPECT_EQ(shown(FormatSettings(c.locale).StrToDate(QString::fromUtf8(c.text))), c.date)
             << c.locale.name().toStdString() << ": " << c.text;
 }
 

@@ -1,7 +1,6 @@
 #include "core/IniFile.h"
 
 #include <QDir>
-#include <QFileInfo>
 
 #include "CoreInstallation.h"
 
@@ -9,7 +8,7 @@ namespace {
 
 using IniFiles = CoreInstallation;
 
-QByteArray Utf16(const QString& text) {
+QByteArray utf16Of(const QString& text) {
     return "\xFF\xFE" + QByteArray(reinterpret_cast<const char*>(text.utf16()), text.size() * 2);
 }
 
@@ -23,7 +22,7 @@ TEST_F(IniFiles, ReadAnyEncodingSpellingAndLayout) {
     const std::pair<const char*, QByteArray> encodings[] = {
         {"UTF-8", text.toUtf8()},
         {"UTF-8 with mark", "\xEF\xBB\xBF" + text.toUtf8()},
-        {"UTF-16", Utf16(text)},
+        {"UTF-16", utf16Of(text)},
         {"Windows-1252", text.toLatin1()},
     };
     for (const auto& [name, bytes] : encodings) {
@@ -58,7 +57,7 @@ TEST_F(IniFiles, AChangeTouchesItsOwnLineOnly) {
     ASSERT_TRUE(file.UpdateFile());
     EXPECT_EQ(
         Read(Data("x.ini")),
-        Utf16(
+        utf16Of(
             "; about\r\n[A]\r\n  One =  1\r\nTwo=zwei Zeilen\r\nNew=n\r\n\r\n; about B\r\n[B]\r\n\r\n[C]\r\n"
             "=Four=4\r\n"));
 }

@@ -1,6 +1,5 @@
 #include "core/NyInfo.h"
 
-#include <QFileInfo>
 
 #include "CoreInstallation.h"
 #include "core/Config.h"
