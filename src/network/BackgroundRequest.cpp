@@ -6,7 +6,7 @@
 namespace {
 
 // A pool of its own: requests wait for minutes and would starve what decodes pictures.
-QThreadPool& Workers() {
+QThreadPool& workers() {
     static QThreadPool pool;
     pool.setMaxThreadCount(32);
     return pool;
@@ -27,7 +27,7 @@ void BackgroundRequest::Start(const Client& client, const Step& work, const Step
         (*self)->m_client.reset();
         done(*client);
     };
-    Workers().start([client, work, answer] {
+    workers().start([client, work, answer] {
         try {
             work(*client);
         } catch (const std::exception& error) {
@@ -44,5 +44,5 @@ void BackgroundRequest::Cancel() {
 }
 
 bool BackgroundRequest::WaitForAll(std::chrono::milliseconds limit) {
-    return Workers().waitForDone(int(limit.count()));
+    return workers().waitForDone(int(limit.count()));
 }

@@ -37,6 +37,6 @@ public:
 private:
     Client m_client;
     int m_number = 0;
-    // Outlives this object: what a late answer looks at.
+    /// Outlives this object: what a late answer looks at.
     std::shared_ptr<BackgroundRequest*> m_self = std::make_shared<BackgroundRequest*>(this);
 };

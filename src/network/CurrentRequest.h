@@ -44,6 +44,6 @@ void TDCMNetClass::Callback() {
         client->GetLogger()->LogException("TDCMNetClass.Callback", error);
         client->Cancel();
     }
-    // A cancellation that came before the request had begun takes effect here.
+    /// A cancellation that came before the request had begun takes effect here.
     if (client->m_isCancelled) client->FFindResponse.cancel = client->FMoveResponse.cancel = true;
 }

@@ -43,7 +43,7 @@ constexpr RowField<TImageInfo> imageFields[] = {
 };
 
 // "*" and "?" over the whole text, without regard to case.
-QRegularExpression WildcardPattern(const QString& pattern) {
+QRegularExpression wildcardPattern(const QString& pattern) {
     QString expression = QRegularExpression::escape(pattern);
     expression.replace("\\*", ".*").replace("\\?", ".");
     return QRegularExpression(
@@ -170,7 +170,7 @@ bool TDCMNetClass::FindSCUStudy(const TStudyInfo& Filter, TArrStudyInfo& QueryRe
     FLastStatusFindSCUStudy = 0;
     KeepMarks(LocalDB);
     FilterDescription = Filter.StudyDescription;
-    m_descriptionPattern = WildcardPattern(FilterDescription.trimmed());
+    m_descriptionPattern = wildcardPattern(FilterDescription.trimmed());
 
     QueryKeys keys(m_exposition.Of("FindSCUStudy"));
     keys.Put(characterSet, DefaultCharacterSet());

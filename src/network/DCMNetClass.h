@@ -82,7 +82,7 @@ public:
     /// Gets the finished requests of windows; null: nobody keeps a history.
     static INetworkHistory* History;
 
-    // The node. Titles are kept as 16 characters.
+    /// The node. Titles are kept as 16 characters.
     QString IP, Port;
     QString ServerAlias;  ///< its name for people
     QString LocalAET() const { return FlocalAET; }
@@ -134,14 +134,13 @@ public:
 
     /// Ends the request under way within seconds, and refuses later ones. From any thread.
     void Cancel();
-    bool IsCancelled() const { return m_isCancelled; }
 
     /// Why the last request failed: "Called AE title not recognized". Empty after success.
     QString LastError() const { return m_lastError; }
     /// "Night archive (NIGHTSTORE, 10.20.4.12:104)", to stand in front of it.
     QString NodeDescription() const;
 
-    // Of the last request, for the history.
+    /// Of the last request, for the history.
     int JobCount() const { return FJobCount; }
     int JobsDone() const { return FJobsDone; }
     int ProcessType() const { return FProctype; }  ///< 6 a query, 2 a print
@@ -194,18 +193,18 @@ private:
     TFindResponse FFindResponse = {};
     TMoveResponse FMoveResponse = {};
     TStoreResponse m_storeResponse = {};
-    QMultiHash<QString, QString> m_localMarks;  // of a study query
+    QMultiHash<QString, QString> m_localMarks;  ///< of a study query
     QRegularExpression m_descriptionPattern;
     TArrStudyInfo FQueryResults;
     qsizetype m_rowsDelivered = 0;
     QElapsedTimer m_lastDelivery;
     TProgress FProgBar;
-    int m_mostCompleted = 0;  // some nodes count back to 0 in their last answer
+    int m_mostCompleted = 0;  ///< some nodes count back to 0 in their last answer
     bool FStatProgBarMode = false;
     int FStatParts = 0, FStatPos = 0;
     TFileSent m_onFile;
 
     std::atomic<bool> m_isCancelled = false;
-    std::mutex m_requestLock;   // guards what follows
-    void* m_request = nullptr;  // the toolkit's object while its request runs
+    std::mutex m_requestLock;   ///< guards what follows
+    void* m_request = nullptr;  ///< the toolkit's object while its request runs
 };

@@ -103,22 +103,22 @@ private:
         void Deliver(const std::function<void(int, int)>& show);
     };
 
-    void Run();  // the job, on its thread; lets no exception out
+    void Run();  ///< the job, on its thread; lets no exception out
     void DeliverProgress();
-    bool MayGoOn();  // waits while the job is paused; false when it shall end
+    bool MayGoOn();  ///< waits while the job is paused; false when it shall end
 
     TArrStudyInfo FStudyInfoArray;
     QStringList FFilenames;
     TDCMNetClass m_client;
 
     int m_id = 0;
-    bool m_isDropped = false;  // nobody is told of its end; UI thread
+    bool m_isDropped = false;  ///< nobody is told of its end; UI thread
     std::atomic<TJobState> m_state = jsWaiting;
     std::atomic<int> FJobCount = 0, FJobsDone = 0, FCurrentSerCount = 0;
     std::atomic<bool> FSuccess = true, FAbort = false, m_isPaused = false;
     Gauge m_units, m_move;
 
-    mutable std::mutex m_lock;  // guards what follows
+    mutable std::mutex m_lock;  ///< guards what follows
     std::condition_variable m_resumed;
     QString FLocalAET, FRemoteAET, FCurrentSUID, FCurrentSERInstUID;
     QDateTime FStartTime;

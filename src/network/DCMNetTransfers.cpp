@@ -15,11 +15,11 @@ constexpr int gaugeMaximum = 1000;
 // Nodes may leave the counts out of their answers.
 constexpr quint16 notTold = 65535;
 
-const char16_t* Utf16(const QString& text) {
+const char16_t* asUtf16(const QString& text) {
     return reinterpret_cast<const char16_t*>(text.utf16());
 }
 
-int Told(quint16 count) {
+int told(quint16 count) {
     return count == notTold ? 0 : count;
 }
 
@@ -57,9 +57,9 @@ bool TDCMNetClass::Move(const QString& level, const QString& SUID, const QString
     mover->SetAbstractSyntax(studyRootMove);
     mover->SetCallback(Callback<&TDCMNetClass::MoveCallback>, &FMoveResponse, 1);
     mover->SetDataset(query.get());
-    mover->SetMoveDestination(Utf16(DestAET.trimmed().isEmpty() ? FlocalAET : DestAET));
+    mover->SetMoveDestination(asUtf16(DestAET.trimmed().isEmpty() ? FlocalAET : DestAET));
     const CurrentRequest current(*this, mover.get());
-    if (!mover->Move(Utf16(FlocalAET), Utf16(FRemoteAET), Utf16(IP), quint16(Port.trimmed().toUInt())))
+    if (!mover->Move(asUtf16(FlocalAET), asUtf16(FRemoteAET), asUtf16(IP), quint16(Port.trimmed().toUInt())))
         return Conclude(false, source);
     if (const quint16 status = mover->GetMoveStatus()) {
         const QString text = DimseStatusToStr(status);
@@ -77,7 +77,7 @@ bool TDCMNetClass::Move(const QString& level, const QString& SUID, const QString
 }
 
 void TDCMNetClass::MoveCallback() {
-    const int completed = Told(FMoveResponse.numberOfCompletedSubOperations);
+    const int completed = told(FMoveResponse.numberOfCompletedSubOperations);
     m_mostCompleted = std::max(m_mostCompleted, completed + FMoveResponse.numberOfWarningSubOperations);
     if (!FProgBar) return;
     const int all = completed + FMoveResponse.numberOfRemainingSubOperations;
@@ -95,7 +95,7 @@ void TDCMNetClass::SetUp(IDcmStoreScu& sender, const QString& PreferredTransferS
     sender.InitEncoder(StoreSettings.CreateNewSOPInstanceUID, StoreSettings.ConvertToSecondaryCapture);
     sender.AlwaysOfferLEI(AlwaysOfferLEI);
     sender.SetSingleTransferSyntaxSOPPairs(StoreSettings.SetSingleTransferSyntaxSOPPairs);
-    sender.AddTransferSyntaxUID(Utf16(PreferredTransferSyntax.trimmed()));
+    sender.AddTransferSyntaxUID(asUtf16(PreferredTransferSyntax.trimmed()));
     sender.SetJpegLossyQuality(quint32(StoreSettings.JPEGLossyCompressionQuality));
     sender.SetJ2kRatio(quint32(StoreSettings.J2KLossyCompressionRatio));
 }
@@ -109,7 +109,7 @@ bool TDCMNetClass::StoreSCU(const QString& Path, const QString& PreferredTransfe
     SetUp(*sender, PreferredTransferSyntax, AlwaysOfferLEI);
     m_onFile = {};
     FProgBar = ProgBar;
-    if (sender->AddFolder(Utf16(Path), true) == 0) return Fail("No DICOM files in " + Path, "StoreSCU");
+    if (sender->AddFolder(asUtf16(Path), true) == 0) return Fail("No DICOM files in " + Path, "StoreSCU");
     return Store(*sender);
 }
 
@@ -123,7 +123,7 @@ bool TDCMNetClass::StoreFiles(const QStringList& Paths, const QString& Preferred
     QString unreadable;
     for (const QString& path : Paths) {
         if (m_isCancelled) return Conclude(false, "StoreSCU");
-        if (sender->AddFile(Utf16(path))) continue;
+        if (sender->AddFile(asUtf16(path))) continue;
         const QString problem = QFileInfo::exists(path) ? "No DICOM file: " : "No such file: ";
         unreadable = problem + path;
         GetLogger()->LogError(unreadable, "StoreSCU");
@@ -139,7 +139,7 @@ bool TDCMNetClass::Store(IDcmStoreScu& sender) {
     sender.SetCallback(Callback<&TDCMNetClass::StoreCallback>, &m_storeResponse, 1);
     const CurrentRequest current(*this, &sender);
     return Conclude(
-        sender.Store(Utf16(FlocalAET), Utf16(FRemoteAET), Utf16(IP), quint16(Port.trimmed().toUInt())),
+        sender.Store(asUtf16(FlocalAET), asUtf16(FRemoteAET), asUtf16(IP), quint16(Port.trimmed().toUInt())),
         "StoreSCU");
 }
 
@@ -165,19 +165,20 @@ bool TDCMNetClass::DicomPrint(const QString& Filename, const TPrintConfig& Confi
     if (MayStart(printer.get(), "PRINT")) {
         printer->SetAbstractSyntax(grayscalePrint);
         printer->UsePrinterSopBeforePrint(true);
-        printer->SetFilmSession(Utf16(QString::number(Config.NumberOfCopies)), Utf16(Config.PrintPriority),
-                                Utf16(Config.MediumType), Utf16(Config.FilmDestination));
-        printer->SetFilmBox(Utf16(Config.FilmOrientation), Utf16(Config.FilmSize),
-                            Utf16(Config.Magnification), Utf16(Config.BorderDensity.toUpper()),
-                            Utf16(Config.EmptyImageDensity.toUpper()), Config.MinDensity, Config.MaxDensity,
-                            Utf16(Config.Trim));
-        printer->SetImageBox(Utf16(Filename), Config.UseRequestedImageSize,
-                             Utf16(QString::number(Config.RequestedImageSize, 'g', 8)),
-                             Utf16(Config.RequestedDecimateCropBehavior));
+        printer->SetFilmSession(asUtf16(QString::number(Config.NumberOfCopies)),
+                                asUtf16(Config.PrintPriority), asUtf16(Config.MediumType),
+                                asUtf16(Config.FilmDestination));
+        printer->SetFilmBox(asUtf16(Config.FilmOrientation), asUtf16(Config.FilmSize),
+                            asUtf16(Config.Magnification), asUtf16(Config.BorderDensity.toUpper()),
+                            asUtf16(Config.EmptyImageDensity.toUpper()), Config.MinDensity, Config.MaxDensity,
+                            asUtf16(Config.Trim));
+        printer->SetImageBox(asUtf16(Filename), Config.UseRequestedImageSize,
+                             asUtf16(QString::number(Config.RequestedImageSize, 'g', 8)),
+                             asUtf16(Config.RequestedDecimateCropBehavior));
         const CurrentRequest current(*this, printer.get());
-        FSuccess = Conclude(
-            printer->Print(Utf16(FlocalAET), Utf16(FRemoteAET), Utf16(IP), quint16(Port.trimmed().toUInt())),
-            "PRINT");
+        FSuccess = Conclude(printer->Print(asUtf16(FlocalAET), asUtf16(FRemoteAET), asUtf16(IP),
+                                           quint16(Port.trimmed().toUInt())),
+                            "PRINT");
     }
     if (FSuccess) {
         GetLogger()->Log(LOG_BASIC, "PRINT", "DICOM print association successful");
@@ -194,5 +195,6 @@ bool TDCMNetClass::EchoSCU() {
     if (!MayStart(echo.get(), source)) return false;
     const CurrentRequest current(*this, echo.get());
     return Conclude(
-        echo->Echo(Utf16(FlocalAET), Utf16(FRemoteAET), Utf16(IP), quint16(Port.trimmed().toUInt())), source);
+        echo->Echo(asUtf16(FlocalAET), asUtf16(FRemoteAET), asUtf16(IP), quint16(Port.trimmed().toUInt())),
+        source);
 }

@@ -12,7 +12,7 @@ constexpr int progressMs = 50;
 
 // A handler that throws must not keep the others from their work.
 template <class Function>
-void Guarded(const char* name, const Function& handler) {
+void guarded(const char* name, const Function& handler) {
     try {
         handler();
     } catch (const std::exception& error) {
@@ -107,11 +107,11 @@ void TDcmNetThreadHandler::End(const Job& job) {
     FinalizeThreadEnd(job.get());
     StartNextRetrieveThreadInPipe();
     if (m_isClosing) return;
-    Guarded("OnUnits", [&] { job->DeliverProgress(); });
-    Guarded("OnTerminate", [&] {
+    guarded("OnUnits", [&] { job->DeliverProgress(); });
+    guarded("OnTerminate", [&] {
         if (job->OnTerminate) job->OnTerminate(*job);
     });
-    Guarded("JobEnded", [&] { emit JobEnded(job); });
+    guarded("JobEnded", [&] { emit JobEnded(job); });
 }
 
 void TDcmNetThreadHandler::FinalizeThreadEnd(const TDCMNetThrdClass* job) {
@@ -173,6 +173,6 @@ void TDcmNetThreadHandler::DeliverProgress() {
     for (const Job& job : jobs) {
         // A request that was just being prepared has missed the first call.
         if (job->FAbort) job->m_client.Cancel();
-        Guarded("OnUnits", [&] { job->DeliverProgress(); });
+        guarded("OnUnits", [&] { job->DeliverProgress(); });
     }
 }

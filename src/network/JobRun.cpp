@@ -7,7 +7,7 @@ namespace {
 
 constexpr int frameWidth = 65;
 
-/// The retrieve of one prior study.
+// The retrieve of one prior study.
 class PriorRun : public JobRun {
 public:
     using JobRun::JobRun;
@@ -23,7 +23,7 @@ private:
     }
 };
 
-std::unique_ptr<JobRun> MakeRun(TDCMNetThrdClass& job) {
+std::unique_ptr<JobRun> makeRun(TDCMNetThrdClass& job) {
     switch (job.ProcessType) {
         case TDCMNetThrdClass::Retrieve:
         case TDCMNetThrdClass::Move:
@@ -38,7 +38,7 @@ std::unique_ptr<JobRun> MakeRun(TDCMNetThrdClass& job) {
 }  // namespace
 
 void JobRun::Execute(TDCMNetThrdClass& job) noexcept {
-    MakeRun(job)->Run();
+    makeRun(job)->Run();
 }
 
 void JobRun::Run() {

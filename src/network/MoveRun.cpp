@@ -2,11 +2,11 @@
 
 namespace {
 
-QString Quoted(const QString& text) {
+QString quoted(const QString& text) {
     return "\"" + text + "\"";
 }
 
-bool HasKnownSeries(const TStudyInfo& row) {
+bool hasKnownSeries(const TStudyInfo& row) {
     const auto isKnown = [](const TSeriesInfo& series) { return !series.SerInstUID.trimmed().isEmpty(); };
     return !row.Series.isEmpty() && std::all_of(row.Series.begin(), row.Series.end(), isKnown);
 }
@@ -45,7 +45,7 @@ void MoveRun::PlanRow(TStudyInfo& row) {
 }
 
 void MoveRun::PlanRetrieve(TStudyInfo& row) {
-    const bool areKnown = m_job.NoFindBeforeMove ? HasKnownSeries(row) : FindSeries(row);
+    const bool areKnown = m_job.NoFindBeforeMove ? hasKnownSeries(row) : FindSeries(row);
     row.SortSeries();
     if (m_job.SeriesLevelMove && areKnown)
         PlanEachSeries(row);
@@ -57,7 +57,7 @@ void MoveRun::PlanRetrieve(TStudyInfo& row) {
 }
 
 bool MoveRun::FindSeries(TStudyInfo& row) {
-    const QString study = Quoted(row.StudyInstanceUID);
+    const QString study = quoted(row.StudyInstanceUID);
     TalkToNodeOf(row);
     Debug("c-find request for StudyInstanceUID " + study + "\" initiated");
     TSeriesInfo filter;
@@ -87,7 +87,7 @@ void MoveRun::PlanWholeStudy(const TStudyInfo& row) {
     else
         m_units.push_back(
             {&row, nullptr, serCount, 0, 0,
-             "c-move request for StudyInstanceUID " + Quoted(row.StudyInstanceUID) + " initated",
+             "c-move request for StudyInstanceUID " + quoted(row.StudyInstanceUID) + " initated",
              "move failed for " + name, "c-move request successful."});
 }
 
@@ -101,7 +101,7 @@ void MoveRun::PlanEachSeries(const TStudyInfo& row) {
                  {row.StudyInstanceUID, DisplayName(row), "A series has no UID"});
         else
             m_units.push_back({&row, &series, last, last, index,
-                               "c-move request for sequence " + Quoted(series.SerInstUID) + " initiated.",
+                               "c-move request for sequence " + quoted(series.SerInstUID) + " initiated.",
                                "retrieve failed for " + name, "c-move request for " + name + " successful."});
     }
 }
@@ -118,7 +118,7 @@ void MoveRun::PlanTickedSeries(const TStudyInfo& row) {
         else
             m_units.push_back(
                 {&row, &series, ticked - 1, int(row.Series.size()) - 1, index,
-                 "c-move request for SeriesInstanceUID " + Quoted(series.SerInstUID) + " initated",
+                 "c-move request for SeriesInstanceUID " + quoted(series.SerInstUID) + " initated",
                  "move failed for " + LogName(row) + ", Sequence: " + series.SeriesNumber,
                  "c-move request successful."});
     }

@@ -13,10 +13,10 @@ public:
 private:
     struct Unit {
         const TStudyInfo* row;
-        const TSeriesInfo* series;           // null: the whole study
-        int serCount;                        // highest series index of the study
-        int parts, index;                    // the slice of the gauge that the series fills
-        QString started, failed, succeeded;  // lines of the log
+        const TSeriesInfo* series;           ///< null: the whole study
+        int serCount;                        ///< highest series index of the study
+        int parts, index;                    ///< the slice of the gauge that the series fills
+        QString started, failed, succeeded;  ///< lines of the log
     };
 
     QString Title() const override;
@@ -24,7 +24,7 @@ private:
 
     void PlanRow(TStudyInfo& row);
     void PlanRetrieve(TStudyInfo& row);
-    bool FindSeries(TStudyInfo& row);  // false unless the node has named them all
+    bool FindSeries(TStudyInfo& row);  ///< false unless the node has named them all
     void PlanWholeStudy(const TStudyInfo& row);
     void PlanEachSeries(const TStudyInfo& row);
     void PlanTickedSeries(const TStudyInfo& row);
@@ -32,6 +32,6 @@ private:
     void Do(const Unit& unit);
     bool IsRetrieve() const { return m_job.ProcessType == TDCMNetThrdClass::Retrieve; }
 
-    TArrStudyInfo m_rows;  // with the series that the nodes name; not resized once units point into it
+    TArrStudyInfo m_rows;  ///< with the series that the nodes name; not resized once units point into it
     std::vector<Unit> m_units;
 };

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <vector>
 
 #include "network/JobRun.h"
@@ -15,9 +14,9 @@ private:
     struct Parcel {
         const TStudyInfo* row = nullptr;
         QString seriesUid;
-        QStringList files;                   // each a unit
-        QString folder;                      // or all of a folder, as one unit
-        QString started, failed, succeeded;  // lines of the log for a folder
+        QStringList files;                   ///< each a unit
+        QString folder;                      ///< or all of a folder, as one unit
+        QString started, failed, succeeded;  ///< lines of the log for a folder
     };
 
     QString Title() const override { return "Sending images to " + m_job.RemoteAET().trimmed() + " started"; }

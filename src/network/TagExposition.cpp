@@ -8,7 +8,7 @@
 namespace {
 
 // "0008,0050", also in small letters.
-std::optional<TTagArray> ParseTag(const QString& text) {
+std::optional<TTagArray> parseTag(const QString& text) {
     static const QRegularExpression form("^([0-9A-Fa-f]{4}),([0-9A-Fa-f]{4})$");
     const QRegularExpressionMatch match = form.match(text);
     if (!match.hasMatch()) return {};
@@ -23,9 +23,9 @@ TagExposition::TagExposition(const IniFile& file) {
     for (const QString& section : file.ReadSections()) {
         Rules& rules = m_queries[section.toLower()];
         for (const auto& [name, value] : file.ReadSectionValues(section)) {
-            const std::optional<TTagArray> key = ParseTag(name);
+            const std::optional<TTagArray> key = parseTag(name);
             if (!key) continue;
-            const std::optional<TTagArray> replacement = ParseTag(value);
+            const std::optional<TTagArray> replacement = parseTag(value);
             if (replacement || value == "0")
                 rules.m_rules.insert(Rules::Number(*key), replacement);
             else if (value.size() == 9)

@@ -2,7 +2,6 @@
 
 #include <QClipboard>
 #include <QComboBox>
-#include <QDir>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTableView>
@@ -31,7 +30,7 @@ protected:
         QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, cell);
     }
 
-    /// The saved nodes, as the next start reads them.
+    // The saved nodes, as the next start reads them.
     static QStringList SavedNames() {
         const TDicomSettings stored(Info()->CommonAppDataDir() + "dicom_settings.json");
         QStringList names;

@@ -21,7 +21,7 @@ protected:
         return job;
     }
 
-    /// A retrieve of one study that tells of as many images.
+    // A retrieve of one study that tells of as many images.
     Job MakePrior(int port, const QString& study = "1.2.3") {
         Job job = MakeJob(TDCMNetThrdClass::Prior, port);
         job->StudyInstanceUID = study;

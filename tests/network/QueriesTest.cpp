@@ -16,7 +16,7 @@ protected:
         file.write(rules);
     }
 
-    /// The patient IDs that a study query gives.
+    // The patient IDs that a study query gives.
     QStringList Ask(const QString& modality, const QString& description) {
         TDCMNetClass client;
         SetNode(client, peer.port());

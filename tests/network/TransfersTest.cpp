@@ -111,7 +111,7 @@ TEST_F(TransfersTest, WhatIsNotThereIsNotSent) {
     EXPECT_EQ(Logged("\"x\" is not valid Port value.").size(), 1);
 }
 
-/// A picture as the print preview makes it: grey, 8 bits.
+// A picture as the print preview makes it: grey, 8 bits.
 static QString WriteFilmPicture(const QString& path) {
     const std::vector<quint8> pixels(100 * 80, 128);
     const std::unique_ptr<IDcmRawImageFile, ToolkitDeleter> file(TDICOM::GetInstance()->CreateRawImageFile());

@@ -20,14 +20,14 @@ enum Text { EmptyFields, NotSaved, Success, Failed };
 
 const QString verification = "CONNECTION VERIFY";
 
-const QStringList& CharacterSets() {
+const QStringList& characterSets() {
     static const QStringList names{"ISO_IR 100", "ISO_IR 101", "ISO_IR 109", "ISO_IR 110", "ISO_IR 144",
                                    "ISO_IR 127", "ISO_IR 126", "ISO_IR 138", "ISO_IR 148", "ISO_IR 13",
                                    "ISO_IR 166", "ISO_IR 192", "GB18030"};
     return names;
 }
 
-const QStringList& TransferSyntaxes() {
+const QStringList& transferSyntaxes() {
     static const QStringList uids{
         "1.2.840.10008.1.2",      "1.2.840.10008.1.2.1",    "1.2.840.10008.1.2.2",
         "1.2.840.10008.1.2.4.50", "1.2.840.10008.1.2.4.51", "1.2.840.10008.1.2.4.57",
@@ -36,16 +36,16 @@ const QStringList& TransferSyntaxes() {
     return uids;
 }
 
-NodePage* MakeNodePage() {
+NodePage* makeNodePage() {
     return new NodePage(
         "DicomNodeGrid", "edDicom",
-        {{{"cbTransferSyntax", "lbTransferSyntax", "Preferred transfer syntax", TransferSyntaxes(),
+        {{{"cbTransferSyntax", "lbTransferSyntax", "Preferred transfer syntax", transferSyntaxes(),
            "1.2.840.10008.1.2.1", false, 2},
-          {"cbCharacterSet", "lbCharacterSet", "Character set", CharacterSets(), "ISO_IR 100", false, 1},
+          {"cbCharacterSet", "lbCharacterSet", "Character set", characterSets(), "ISO_IR 100", false, 1},
           {"cbType", "lbType", "Type", {"Gateway", "Workstation", "Server"}, "Server", false, 0}}});
 }
 
-NodePage* MakePrinterPage() {
+NodePage* makePrinterPage() {
     return new NodePage(
         "PrinterNodeGrid", "edPrinter",
         {{{"cbResolution",
@@ -66,7 +66,7 @@ NodePage* MakePrinterPage() {
 }
 
 // An entry without any of these was never a node.
-bool IsEmpty(const NodeRow& row) {
+bool isBlank(const NodeRow& row) {
     return std::all_of(row.texts.begin(), row.texts.begin() + NodeRow::First,
                        [](const QString& text) { return text.isEmpty(); });
 }
@@ -76,9 +76,9 @@ bool IsEmpty(const NodeRow& row) {
 TDicomSettingsForm::TDicomSettingsForm(QWidget* AOwner)
     : TNyCustomForm(AOwner),
       m_tabs(new QTabWidget),
-      m_nodes(MakeNodePage()),
-      m_printers(MakePrinterPage()),
-      m_worklist(new WorklistPage(CharacterSets())) {
+      m_nodes(makeNodePage()),
+      m_printers(makePrinterPage()),
+      m_worklist(new WorklistPage(characterSets())) {
     setWindowTitle("DICOM configuration");
     const std::tuple<QWidget*, const char*, const char*> pages[] = {
         {m_nodes, "tsQueryRetrieve", "DICOM Query/Retrieve"},
@@ -138,7 +138,7 @@ void TDicomSettingsForm::LoadSettings() {
         const QString type = node->NodeType();
         const NodeRow row{{node->Name, node->AETitle, node->IP, node->Port, node->TransferSyntax,
                            node->CharacterSet, type.isEmpty() ? "Server" : type}};
-        if (!IsEmpty(row)) nodes << row;
+        if (!isBlank(row)) nodes << row;
     }
     for (const auto& printer : settings->DicomPrinters) {
         const NodeRow row{{printer->Name, printer->AETitle, printer->IP, printer->Port, printer->Resolution,

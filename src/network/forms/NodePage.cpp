@@ -14,7 +14,7 @@
 #include "ui/InputFilters.h"
 #include "ui/Lists.h"
 
-/// A table whose rows are put into another order with the mouse.
+// A table whose rows are put into another order with the mouse.
 class NodeGrid : public QTableView {
 public:
     explicit NodeGrid(NodeModel* model, std::function<void()> moved)

@@ -23,7 +23,7 @@ public:
         QStringList values;
         QString preset;
         bool isEditable;
-        int place;  // from the left
+        int place;  ///< from the left
     };
 
     /// prefix: of the names of the fields ("edDicom").

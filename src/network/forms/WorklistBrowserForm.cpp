@@ -30,7 +30,7 @@ namespace {
 
 enum Text { Searching, NothingFound, SearchFailed, NoServer };
 
-QPushButton* MakeButton(const char* name, const char* caption) {
+QPushButton* makeButton(const char* name, const char* caption) {
     auto* button = new QPushButton(caption);
     button->setObjectName(name);
     return button;
@@ -101,9 +101,9 @@ QLayout* TWorklistBrowserForm::MakeMask() {
     };
     makeDate(chkFrom, dtFrom, "From", "From");
     makeDate(chkTo, dtTo, "To", "To");
-    btnToday = MakeButton("btnToday", "Today");
-    QPushButton* btnClear = MakeButton("btnClear", "Clear fields");
-    QPushButton* btnSearch = MakeButton("btnSearch", "Search");
+    btnToday = makeButton("btnToday", "Today");
+    QPushButton* btnClear = makeButton("btnClear", "Clear fields");
+    QPushButton* btnSearch = makeButton("btnSearch", "Search");
     btnSearch->setIcon(NyIcon("search"));
     dates->addWidget(btnToday, 0, Qt::AlignBottom);
     dates->addWidget(btnClear, 0, Qt::AlignBottom);
