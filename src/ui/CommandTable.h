@@ -75,8 +75,8 @@ public:
     /// Asks `enabled` and `checked` of every command.
     void Refresh();
 
-    // What is shown of a command. The language file and the shortcut overview change it; the texts given to
-    // Add are the English ones.
+    /// What is shown of a command. The language file and the shortcut overview change it; the texts given to
+    /// Add are the English ones.
     static QString Caption(const QAction* action);  ///< without the key that menus show beside it
     void SetCaption(QAction* action, const QString& caption);
     QString Hint(const QAction* action) const;

@@ -4,7 +4,7 @@
 
 struct TMailSettings;
 
-// Small questions to the desktop.
+/// Small questions to the desktop.
 
 bool IsCtrlDown();
 bool IsAltDown();

@@ -11,8 +11,8 @@ class QFrame;
 class QLayout;
 class QTabWidget;
 
-// What dialogs are made of, so that all look alike. Sizes and colours lie in Windows.qss; its first lines
-// name the properties by which a form from a .ui file gets the same look.
+/// What dialogs are made of, so that all look alike. Sizes and colours lie in Windows.qss; its first lines
+/// name the properties by which a form from a .ui file gets the same look.
 
 /// The last row of a dialog: all buttons as wide as the widest, at the right. Give them from left to right:
 /// what cancels first, what does the dialog's work last.

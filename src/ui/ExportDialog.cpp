@@ -17,10 +17,6 @@ QString text(const char* key, const char* english) {
     return TNyLocalize::Localize("ExportDialog", QStringLiteral("ExportDialog.%1.Label").arg(key), english);
 }
 
-QString endingOf(const QString& filter) {
-    return filter.section("*.", 1).chopped(1);
-}
-
 }  // namespace
 
 TExportDialog& TExportDialog::GetInstance() {
@@ -39,10 +35,10 @@ bool TExportDialog::Execute(QWidget* owner, const QString& FileName) {
     // A name that has an ending already keeps it otherwise, and the file would be written in the wrong
     // format.
     QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, [&dialog](const QString& filter) {
-        dialog.setDefaultSuffix(endingOf(filter));
+        dialog.setDefaultSuffix(EndingOf(filter));
         const QFileInfo typed(dialog.selectedFiles().value(0));
         if (!typed.completeBaseName().isEmpty() && !typed.isDir())
-            dialog.selectFile(typed.completeBaseName() + '.' + endingOf(filter));
+            dialog.selectFile(typed.completeBaseName() + '.' + EndingOf(filter));
     });
 
     auto* visible = new QRadioButton(text("ClientResolution", "Visible resolution"));

@@ -13,7 +13,7 @@
 
 namespace {
 
-/// Files and folders with the icons of the style instead of the desktop's.
+// Files and folders with the icons of the style instead of the desktop's.
 class IconProvider : public QFileIconProvider {
 public:
     QIcon icon(IconType type) const override {
@@ -38,7 +38,7 @@ QFileIconProvider* icons() {
     return &provider;
 }
 
-/// The chosen files, empty when cancelled.
+// The chosen files, empty when cancelled.
 QStringList run(QFileDialog& dialog) {
     PrepareFileDialog(dialog);
     if (auto* script = PreparedAnswers::Current()) {
@@ -55,13 +55,13 @@ QStringList open(QWidget* owner, const QString& caption, const QString& folder, 
     return run(dialog);
 }
 
-/// The ending that a filter like "JPEG (*.jpg *.jpeg)" stands for.
-QString endingOf(const QString& filter) {
+// The ending that a filter like "JPEG (*.jpg *.jpeg)" stands for.
+}  // namespace
+
+QString EndingOf(const QString& filter) {
     static const QRegularExpression first("\\*\\.(\\w+)");
     return first.match(filter).captured(1);
 }
-
-}  // namespace
 
 void PrepareFileDialog(QFileDialog& dialog) {
     dialog.setOption(QFileDialog::DontUseNativeDialog);
@@ -92,9 +92,9 @@ QString SaveFileName(QWidget* owner, const QString& caption, const QString& path
     dialog.setAcceptMode(QFileDialog::AcceptSave);
     dialog.setFileMode(QFileDialog::AnyFile);
     if (!path.isEmpty()) dialog.selectFile(proposed.fileName());
-    dialog.setDefaultSuffix(endingOf(dialog.selectedNameFilter()));
+    dialog.setDefaultSuffix(EndingOf(dialog.selectedNameFilter()));
     QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog,
-                     [&dialog](const QString& chosen) { dialog.setDefaultSuffix(endingOf(chosen)); });
+                     [&dialog](const QString& chosen) { dialog.setDefaultSuffix(EndingOf(chosen)); });
     return run(dialog).value(0);
 }
 

@@ -18,6 +18,9 @@ QString SaveFileName(QWidget* owner, const QString& caption, const QString& path
 /// Gives a QFileDialog of one's own the suite's look. The last thing before it is shown.
 void PrepareFileDialog(QFileDialog& dialog);
 
+/// The first file ending of a filter: "jpg" of "JPEG (*.jpg *.jpeg)". Empty for all files.
+QString EndingOf(const QString& filter);
+
 /// `Directory` is the folder shown first, and on true the chosen one; the user cannot go above `Root`, if
 /// given.
 bool SelectFolder(const QString& Caption, const QString& Root, QString& Directory,

@@ -4,8 +4,8 @@
 
 namespace {
 
-/// What a pass draws with. Dashes are in multiples of the line's own width, so that border and line run
-/// together: the border is three lines wide.
+// What a pass draws with. Dashes are in multiples of the line's own width, so that border and line run
+// together: the border is three lines wide.
 QPen makePen(const QColor& color, double width, TCustomDashStyle style, bool border, bool line) {
     QPen pen(color, width);
     pen.setJoinStyle(Qt::MiterJoin);
@@ -26,7 +26,7 @@ bool hasCanvas(const QPainter* canvas) {
     return canvas;
 }
 
-/// Runs `draw` on the middle of the pixels and leaves the painter with the last pen alone.
+// Runs `draw` on the middle of the pixels and leaves the painter with the last pen alone.
 template <class Draw>
 void drawPass(QPainter& canvas, const QPen& pen, const QBrush& brush, Draw draw) {
     canvas.save();

@@ -1,6 +1,5 @@
 #include "ui/ImageUtils.h"
 
-#include <QDateTime>
 #include <QFileInfo>
 #include <QPainter>
 #include <QSaveFile>

@@ -3,7 +3,7 @@
 #include <QImage>
 #include <QString>
 
-// Pictures of the windows: thumbnails, previews, captures. Pixels that are measured never pass here.
+/// Pictures of the windows: thumbnails, previews, captures. Pixels that are measured never pass here.
 
 /// Method 0 repeats or drops pixels, every other one smooths. False, and no change, for an empty picture.
 bool ResampleBitmap(QImage& Bitmap, int NewWidth, int NewHeight, int Method);

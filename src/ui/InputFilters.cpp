@@ -40,7 +40,7 @@ qsizetype longest(TInputKind kind) {
     }
 }
 
-/// Says no and changes nothing: Qt then takes back the keystroke or the paste.
+// Says no and changes nothing: Qt then takes back the keystroke or the paste.
 class InputValidator : public QValidator {
 public:
     InputValidator(TInputKind kind, QObject* parent) : QValidator(parent), m_kind(kind) {}
@@ -56,7 +56,7 @@ private:
     TInputKind m_kind;
 };
 
-/// Turns typed letters into capitals.
+// Turns typed letters into capitals.
 class CapitalsFilter : public QObject {
 public:
     using QObject::QObject;

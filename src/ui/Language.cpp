@@ -18,7 +18,7 @@ std::unique_ptr<IniFile> LanguageIni;
 
 namespace {
 
-/// Qt's own texts: file dialogs, the edit menu of fields.
+// Qt's own texts: file dialogs, the edit menu of fields.
 void translateQt(const QString& language) {
     static QTranslator* translator = nullptr;
     if (translator) QCoreApplication::removeTranslator(translator);
@@ -36,8 +36,8 @@ void translateQt(const QString& language) {
     }
 }
 
-/// An installation keeps its copy of a language file for years, while new windows bring new texts: what the copy
-/// lacks comes from the file that was shipped.
+// An installation keeps its copy of a language file for years, while new windows bring new texts: what the
+// copy lacks comes from the file that was shipped.
 void fillGaps(IniFile& texts) {
     const IniFile shipped(Folders::languages() + texts.ReadString("General", "Language") + ".ini");
     for (const QString& section : shipped.ReadSections())

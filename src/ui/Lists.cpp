@@ -25,7 +25,7 @@ void setUp(QAbstractItemView* view, QHeaderView* header) {
 
 const QString kEmptyHint = QStringLiteral("qt_EmptyHint");
 
-/// Watches whether the list is empty; the text is a label in its viewport, which the mouse does not notice.
+// Watches whether the list is empty; the text is a label in its viewport, which the mouse does not notice.
 class EmptyHint : public QObject {
 public:
     explicit EmptyHint(QAbstractItemView* view) : QObject(view), m_view(view), m_label(MakeLabel("note")) {

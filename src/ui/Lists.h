@@ -8,7 +8,7 @@ class QTableView;
 class QTreeView;
 class TColorSettings;
 
-// What all lists have in common. Colours are those of the style; the views follow its changes.
+/// What all lists have in common. Colours are those of the style; the views follow its changes.
 
 /// Rows alternate, whole rows are selected, captions at the left and shortened with dots, the last column
 /// takes the spare width.

@@ -18,8 +18,8 @@
 
 namespace {
 
-/// Remembers the English text of an object, which is what it showed before the first translation. A text that
-/// code has set since then counts as English again.
+// Remembers the English text of an object, which is what it showed before the first translation. A text that
+// code has set since then counts as English again.
 class TextMemory {
 public:
     TextMemory(QObject* object, const QByteArray& what)
@@ -29,7 +29,7 @@ public:
         return IsOurs(present) ? m_object->property(m_englishName).toString() : present;
     }
 
-    /// The text to show now, or nothing when `present` is right.
+    // The text to show now, or nothing when `present` is right.
     std::optional<QString> Choose(const QString& present, const std::optional<QString>& translated) {
         if (!translated && !IsOurs(present)) return {};
         const QString english = English(present);
@@ -49,12 +49,12 @@ private:
     QByteArray m_englishName, m_shownName;
 };
 
-/// One form's section of a language file.
+// One form's section of a language file.
 struct Section {
     const IniFile* ini;
     QString form;
 
-    /// The text for `name` and `what` ("Caption", "Hint"); none when the file has none.
+    // The text for `name` and `what` ("Caption", "Hint"); none when the file has none.
     std::optional<QString> Text(const QString& name, const QString& what, const QString& english) const {
         const QString key = form + '.' + name + '.' + what;
         TextRecorder::Note(form, key, english);
@@ -70,7 +70,7 @@ QTabWidget* tabsOfPage(QWidget* page) {
     return tabs && tabs->indexOf(page) >= 0 ? tabs : nullptr;
 }
 
-/// The caption that a widget shows, if it is of a kind that has one.
+// The caption that a widget shows, if it is of a kind that has one.
 std::optional<QString> captionOf(QWidget* widget) {
     if (auto* label = qobject_cast<QLabel*>(widget)) return label->text();
     if (auto* button = qobject_cast<QAbstractButton*>(widget)) return button->text();
@@ -81,7 +81,7 @@ std::optional<QString> captionOf(QWidget* widget) {
     return {};
 }
 
-/// Without a field to go to, a label shows the mark of the access key.
+// Without a field to go to, a label shows the mark of the access key.
 QString fitting(QWidget* widget, const QString& text) {
     auto* label = qobject_cast<QLabel*>(widget);
     return label && !label->buddy() ? QString(text).remove('&') : text;
@@ -102,7 +102,7 @@ void setCaption(QWidget* widget, const QString& text) {
         tabs->setTabText(tabs->indexOf(widget), text);
 }
 
-/// A list's entries are replaced one by one: their number and the chosen one stay.
+// A list's entries are replaced one by one: their number and the chosen one stay.
 template <class Get, class Set>
 void localizeItems(QObject* list, const Section& section, int count, Get get, Set set) {
     for (int i = 0; i < count; ++i) {
@@ -138,7 +138,7 @@ void localizeWidget(QWidget* widget, const Section& section) {
     }
 }
 
-/// The menu entry's name has caption and hint, the tool button's name the short caption below the icon.
+// The menu entry's name has caption and hint, the tool button's name the short caption below the icon.
 void localizeCommands(CommandTable& table, const Section& section) {
     for (QAction* action : table.All()) {
         const QStringList names = table.Names(action);
@@ -162,7 +162,7 @@ bool isTranslated(const QWidget* widget) {
     return !name.isEmpty() && !name.startsWith("qt_") && widget->property("translated") != QVariant(false);
 }
 
-/// Everything that the form holds, but not what windows inside it hold: those have sections of their own.
+// Everything that the form holds, but not what windows inside it hold: those have sections of their own.
 void localizeTree(QObject* parent, const Section& section) {
     for (QObject* child : parent->children()) {
         if (auto* table = qobject_cast<CommandTable*>(child)) localizeCommands(*table, section);

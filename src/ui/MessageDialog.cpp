@@ -139,7 +139,7 @@ private:
         return label;
     }
 
-    /// However long a list is, the buttons stay on the screen.
+    // However long a list is, the buttons stay on the screen.
     static QWidget* Details(const QString& text) {
         QLabel* label = TextLabel("note", text);
         if (text.count('\n') < kMostLines) return label;

@@ -21,7 +21,7 @@ constexpr int kPlaceDelay = 300;          // ms after the last move or change of
 constexpr int kScreensSettleDown = 2000;  // ms after a monitor came or went
 enum WindowState { Normal, Minimized, Maximized };
 
-/// Both corners must lie on the same screen; the right and lower edge count as outside.
+// Both corners must lie on the same screen; the right and lower edge count as outside.
 bool liesWhollyOnOneScreen(const QRect& form) {
     const auto holds = [](const QRect& area, int x, int y) {
         return x >= area.x() && x < area.x() + area.width() && y >= area.y() && y < area.y() + area.height();

@@ -32,7 +32,6 @@ public:
     virtual void UpdateLanguage();
     /// The window's commands; made at the first call.
     CommandTable* Commands();
-    bool HasCommands() const { return m_commands != nullptr; }
 
     void CenterInRect(const QRect& WindowRect);
     void CenterOnMonitorFromPoint(const QPoint& APoint);

@@ -209,8 +209,8 @@ int TNyToolPanel::IndexOf(const QString& name) const {
     return found == m_tools.end() ? -1 : int(found - m_tools.begin());
 }
 
-/// One font for all captions, as large as the longest allows; a caption that is too long even then gives way
-/// to the icon alone.
+// One font for all captions, as large as the longest allows; a caption that is too long even then gives way
+// to the icon alone.
 void TNyToolPanel::SizeButtons() {
     QList<QToolButton*> buttons;
     for (const Tool& tool : std::as_const(m_tools)) buttons << tool.button;

@@ -48,7 +48,7 @@ public:
     /// Edge of a button without its frame: the setting ToolButtonSize.
     void SetButtonSize(int ToolButtonSize);
 
-    // By slot: "INVALID", null or an empty text when the slot is not visible.
+    /// By slot: "INVALID", null or an empty text when the slot is not visible.
     QString GetBtnName(int Slot) const;
     QToolButton* GetBtnObj(int Slot) const;
     QString GetBtnHint(int Slot) const;

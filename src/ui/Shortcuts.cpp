@@ -48,7 +48,7 @@ QString ownerOf(const QAction* item) {
     return table ? table->parent()->objectName() : QString();
 }
 
-/// "ViewerForm.Stack1"
+// "ViewerForm.Stack1"
 QAction* commandNamed(const QString& value) {
     const qsizetype point = value.indexOf('.');
     if (point <= 0) return nullptr;

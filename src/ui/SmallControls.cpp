@@ -11,7 +11,7 @@
 #include "ui/Icons.h"
 #include "ui/Styles.h"
 
-/// Refuses what can never become a number of the range; the lower limit waits for the end of the typing.
+// Refuses what can never become a number of the range; the lower limit waits for the end of the typing.
 class NumberValidator : public QValidator {
 public:
     explicit NumberValidator(TNumEdit* edit) : QValidator(edit), m_edit(edit) {}

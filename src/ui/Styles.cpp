@@ -65,7 +65,7 @@ struct LoadedStyle {
     StyleColors colors;
 };
 
-/// Nothing when the file lacks a part or a colour is none.
+// Nothing when the file lacks a part or a colour is none.
 std::optional<LoadedStyle> readStyle(const QString& path) {
     const IniFile file(path);
     LoadedStyle style{file.ReadString("Style", "Name"), {}};
@@ -84,7 +84,7 @@ StyleColors builtInStyle(bool dark) {
     return readStyle(dark ? ":/styles/TessaroDark.vsf" : ":/styles/TessaroLight.vsf").value().colors;
 }
 
-/// The desktop's own palette, before this program set one.
+// The desktop's own palette, before this program set one.
 bool desktopIsDark() {
     static const bool dark = QApplication::palette().color(QPalette::Window).lightness() < 128;
     return dark;
@@ -164,8 +164,8 @@ QString makeSheet(const StyleColors& colors, int fontSize) {
     return sheet;
 }
 
-/// Lists, numbers and sliders change their value under the wheel only when they have the focus; else the page
-/// scrolls.
+// Lists, numbers and sliders change their value under the wheel only when they have the focus; else the page
+// scrolls.
 class WheelGuard : public QObject {
 public:
     using QObject::QObject;

@@ -34,7 +34,7 @@ constexpr std::pair<QStyle::StandardPixmap, const char*> kIcons[] = {
     {QStyle::SP_FileLinkIcon, "document"},
 };
 
-/// One line, and only while the keyboard is used.
+// One line, and only while the keyboard is used.
 void drawFocus(const QStyleOption& option, QPainter& painter) {
     if (!(option.state & QStyle::State_KeyboardFocusChange)) return;
     painter.setPen(StyleColors::Current().Link);
@@ -42,7 +42,7 @@ void drawFocus(const QStyleOption& option, QPainter& painter) {
     painter.drawRect(option.rect.adjusted(0, 0, -1, -1));
 }
 
-/// An arrow where there is something to unfold, no lines.
+// An arrow where there is something to unfold, no lines.
 void drawBranch(const QStyleOption& option, QPainter& painter) {
     if (!(option.state & QStyle::State_Children)) return;
     constexpr int kSize = 12;

@@ -1,7 +1,6 @@
 #include "ui/SystemCheck.h"
 
 #include <QDate>
-#include <QFileInfo>
 #include <QGuiApplication>
 #include <QScreen>
 
@@ -19,7 +18,7 @@ constexpr QSize kSmallestScreen(1024, 720);
 const QString kToolkitVersion = QStringLiteral("4.1.0.0");
 const QString kParagraph = QStringLiteral("\n\n");
 
-/// Runs before the language file is loaded for the windows.
+// Runs before the language file is loaded for the windows.
 QString localized(const TNyInfo& info, const char* key, const char* english) {
     return IniFile(info.GetCustomIniPath()).ReadString("Localize", key, english);
 }

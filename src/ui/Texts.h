@@ -3,7 +3,7 @@
 #include <QString>
 #include <QStringList>
 
-// Texts on their way into widgets, which read some characters as marks.
+/// Texts on their way into widgets, which read some characters as marks.
 
 /// A caption as plain text: "&Open..." gives "Open", "Black && White" gives "Black & White".
 QString WithoutAccessKey(const QString& caption);

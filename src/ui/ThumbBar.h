@@ -51,7 +51,7 @@ public:
     QString FocusedThumbID() const;
     QString FullFocusedThumbID() const { return FFocusedThumbID; }
 
-    // All by thumb ID; an unknown one gives a null image, an empty text, 0.
+    /// All by thumb ID; an unknown one gives a null image, an empty text, 0.
     QImage GetThumb(const QString& ID) const;
     QString GetThumbDescription(const QString& ID) const;
     QString GetSerInstUID(const QString& ID) const;
@@ -79,7 +79,7 @@ public:
     QSize sizeHint() const override;
 
 signals:
-    // The thumbnail is focused before the signal: FullFocusedThumbID tells which one it was.
+    /// The thumbnail is focused before the signal: FullFocusedThumbID tells which one it was.
     void OnDblClick();
     void OnMultiphaseButtonClick();
     /// A press of any button on a thumbnail; does not focus it.

@@ -34,7 +34,7 @@ private:
     ThumbList* m_list;
 };
 
-/// White with a dark edge: readable on any picture.
+// White with a dark edge: readable on any picture.
 void paintCount(QPainter* painter, const QPoint& topLeft, const QString& text) {
     QFont font = painter->font();
     font.setBold(true);
@@ -88,7 +88,7 @@ ThumbList::ThumbList(TThumbBar* bar) : QListView(bar), m_bar(bar) {
     });
 }
 
-/// Only while a picture is missing.
+// Only while a picture is missing.
 void ThumbList::TurnRings() {
     const bool loading = std::any_of(m_model.Thumbs.begin(), m_model.Thumbs.end(),
                                      [](const TThumbImage& thumb) { return thumb.Picture.isNull(); });

@@ -1,5 +1,4 @@
 #include <QAbstractScrollArea>
-#include <QFile>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -21,7 +20,7 @@
 namespace {
 
 struct Dialogs : UiInstallation {
-    /// Opens the message for real and lets a person act on it.
+    // Opens the message for real and lets a person act on it.
     static QMessageBox::StandardButton Answer(const Message& message,
                                               const std::function<void(QWidget*)>& act) {
         QTimer::singleShot(0, [act] { act(QApplication::activeModalWidget()); });

@@ -9,7 +9,7 @@
 
 namespace {
 
-/// The marks of a text that code fills or divides by: "%s", "%d", "%1", "*|*".
+// The marks of a text that code fills or divides by: "%s", "%d", "%1", "*|*".
 QStringList marks(const QString& text) {
     static const QRegularExpression mark(R"(%[sd]|%\d|\*\|\*)");
     QStringList found;

@@ -1,6 +1,5 @@
 #include "ui/Shortcuts.h"
 
-#include <QFile>
 
 #include "UiInstallation.h"
 #include "ui/CommandTable.h"
