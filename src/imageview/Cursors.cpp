@@ -11,7 +11,7 @@ namespace {
 
 int edge = 48;
 QHash<int, int> replaced;
-QHash<std::pair<int, int>, QCursor> made;  ///< by slot and edge
+QHash<std::pair<int, int>, QCursor> made;  // by slot and edge
 
 QString iconOf(int slot) {
     switch (slot) {
@@ -37,7 +37,7 @@ QString iconOf(int slot) {
     }
 }
 
-/// White with a dark edge, so that it is seen on every image.
+// White with a dark edge, so that it is seen on every image.
 QCursor drawn(const QString& icon, bool pressed) {
     const double ratio = qGuiApp->devicePixelRatio();
     const int size = edge / 2;

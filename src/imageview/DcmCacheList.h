@@ -6,7 +6,6 @@
 #include <QHash>
 #include <QString>
 #include <deque>
-#include <optional>
 #include <utility>
 
 /// What scaled pixels depend on, all but the window.

@@ -16,8 +16,8 @@ QSize storedSize(const ViewState& state) {
     return frame ? QSize(frame->columns, frame->rows) : QSize();
 }
 
-/// A state does not say whether the first value of its tables has a sign: that depends on the values looked
-/// up.
+// A state does not say whether the first value of its tables has a sign: that depends on the values looked
+// up.
 std::shared_ptr<const ValueTable> beginningBelowZero(const std::shared_ptr<const ValueTable>& table,
                                                      double lowest) {
     if (!table || table->first < 0x8000 || lowest >= 0) return table;

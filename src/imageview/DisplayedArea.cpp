@@ -21,7 +21,7 @@ bool coversWhole(const PRArea& area, QSize picture) {
            (area.bottomRight.y() >= picture.height() || area.bottomRight.y() < 1);
 }
 
-/// The part of the view that shows the middle of the area.
+// The part of the view that shows the middle of the area.
 QPointF around(const PRArea& area, double zoom, QSize client) {
     const QPointF middle = QPointF(area.topLeft + area.bottomRight) / 2;
     return QPointF(client.width() / 2, client.height() / 2) - middle * zoom;

@@ -13,8 +13,8 @@ namespace {
 
 constexpr int ReportFontSize = 13;
 
-/// Reports come from outside: pictures and styles are taken from the report's own folder only, and nothing is
-/// followed.
+// Reports come from outside: pictures and styles are taken from the report's own folder only, and nothing is
+// followed.
 class ReportPage : public QTextBrowser {
 public:
     using QTextBrowser::QTextBrowser;
@@ -28,8 +28,8 @@ public:
     }
 };
 
-/// Pages written by older programs name their character set; without one they are UTF-8 or, failing that,
-/// Latin 1.
+// Pages written by older programs name their character set; without one they are UTF-8 or, failing that,
+// Latin 1.
 QString decoded(const QByteArray& page) {
     const QByteArray head = page.left(1024).toLower();
     if (head.contains("iso-8859-1") || head.contains("windows-1252")) return QString::fromLatin1(page);

@@ -11,7 +11,7 @@ namespace {
 constexpr int MostRecordedPasses = 50;  // a damaged state must not freeze the view
 
 struct Kernel {
-    std::array<int, 9> weights;  ///< row by row
+    std::array<int, 9> weights;  // row by row
     int divisor;
 };
 
@@ -35,7 +35,7 @@ Kernel kernelOf(Filter filter) {
     return {{0, 0, 0, 0, 1, 0, 0, 0, 0}, 1};
 }
 
-/// Does the rows from 1 to rows - 2 on all processors.
+// Does the rows from 1 to rows - 2 on all processors.
 template <class Work>
 void forInnerRows(int rows, const Work& work) {
     constexpr int Band = 64;

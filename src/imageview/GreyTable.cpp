@@ -67,7 +67,7 @@ double WindowLevel(double value, double width, double center, const QString& fun
 
 GreyTable::GreyTable(const PixelFrame& frame, const GreyScale& given) {
     if (frame.samples == 3) {
-        levels_ = levelsOfColorFrame(given);
+        m_levels = levelsOfColorFrame(given);
         return;
     }
     const GreyScale grey = completed(frame, given);
@@ -79,8 +79,8 @@ GreyTable::GreyTable(const PixelFrame& frame, const GreyScale& given) {
     const double unit = std::ldexp(1.0, frame.shift);
     const bool neutral = frame.bitsAllocated == 8 && changesNothing(given) && !grey.voiTable &&
                          !grey.modalityTable && grey.slope == 1 && grey.intercept == 0;
-    colors_.resize(frame.bitsAllocated == 8 ? 256 : 65536);
-    for (size_t raw = 0; raw < colors_.size(); ++raw) {
+    m_colors.resize(frame.bitsAllocated == 8 ? 256 : 65536);
+    for (size_t raw = 0; raw < m_colors.size(); ++raw) {
         const double stored = unit * (frame.isSigned && frame.bitsAllocated == 16 ? qint16(raw) : int(raw));
         double level = stored / 255;
         if (!neutral) {
@@ -89,6 +89,6 @@ GreyTable::GreyTable(const PixelFrame& frame, const GreyScale& given) {
             if (grey.voiTable) value = grey.voiTable->at(value);
             level = levelIn(value, grey.width, grey.center, shape);
         }
-        colors_[raw] = color(level);
+        m_colors[raw] = color(level);
     }
 }

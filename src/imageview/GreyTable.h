@@ -14,12 +14,12 @@ public:
     GreyTable(const PixelFrame& frame, const GreyScale& grey);
 
     /// Indexed by the sample as it lies in memory, sign or not.
-    const std::vector<QRgb>& colors() const { return colors_; }
-    const std::vector<quint8>& levels() const { return levels_; }  ///< of colour frames
+    const std::vector<QRgb>& colors() const { return m_colors; }
+    const std::vector<quint8>& levels() const { return m_levels; }  ///< of colour frames
 
 private:
-    std::vector<QRgb> colors_;
-    std::vector<quint8> levels_;
+    std::vector<QRgb> m_colors;
+    std::vector<quint8> m_levels;
 };
 
 /// Grey of a modality value by the standard's window, 0 to 1.

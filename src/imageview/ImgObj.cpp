@@ -12,7 +12,7 @@ const Value* values(const PixelFrame& frame) {
     return reinterpret_cast<const Value*>(frame.bytes.constData());
 }
 
-/// Calls work with a value of the type that the samples have in memory.
+// Calls work with a value of the type that the samples have in memory.
 template <class Work>
 void withSampleType(const PixelFrame& frame, Work&& work) {
     if (frame.bitsAllocated == 8)
@@ -23,7 +23,7 @@ void withSampleType(const PixelFrame& frame, Work&& work) {
         work(quint16());
 }
 
-/// Where a screen pixel falls between two columns or rows of the frame.
+// Where a screen pixel falls between two columns or rows of the frame.
 struct Tap {
     int first, second;
     float part;
@@ -42,7 +42,7 @@ std::vector<Tap> taps(int begin, int length, double step, double offset, int cou
     return result;
 }
 
-/// One row of the frame at the columns' places.
+// One row of the frame at the columns' places.
 template <class Value, int Samples>
 void scaleRow(const Value* row, const std::vector<Tap>& columns, float* out) {
     for (const Tap& tap : columns)
@@ -52,7 +52,7 @@ void scaleRow(const Value* row, const std::vector<Tap>& columns, float* out) {
         }
 }
 
-/// Neighbouring pixels of the frame, each as it is: at 100 % rows can be copied.
+// Neighbouring pixels of the frame, each as it is: at 100 % rows can be copied.
 bool isUnscaled(const std::vector<Tap>& taps) {
     for (size_t i = 0; i < taps.size(); ++i)
         if (taps[i].part > 0 || taps[i].first != taps[0].first + int(i)) return false;
@@ -94,7 +94,7 @@ void scale(const PixelFrame& frame, const std::vector<Tap>& columns, const std::
     }
 }
 
-/// Columns become rows. In squares, which keeps both sides in the processor's cache.
+// Columns become rows. In squares, which keeps both sides in the processor's cache.
 template <class Value, int Samples>
 void transpose(const Value* in, int width, int height, Value* out) {
     constexpr int Square = 32;
@@ -201,27 +201,27 @@ int BackgroundValue(const PixelFrame& frame, int monochrome) {
 }
 
 TdcmImgObj::TdcmImgObj(PixelFramePtr frame, int background)
-    : frame_(std::move(frame)), background_(background) {}
+    : m_frame(std::move(frame)), m_background(background) {}
 
 const PixelFrame& TdcmImgObj::source(int reduction) {
-    if (reduction < 2) return *frame_;
-    if (!reduced_ || reduction_ != reduction) {
-        reduced_ = ReducedFrame(*frame_, reduction);
-        reduction_ = reduction;
+    if (reduction < 2) return *m_frame;
+    if (!m_reduced || m_reduction != reduction) {
+        m_reduced = ReducedFrame(*m_frame, reduction);
+        m_reduction = reduction;
     }
-    return *reduced_;
+    return *m_reduced;
 }
 
 ScaledPixelsPtr TdcmImgObj::GetInterpolatedBuffer(const ViewGeometry& geometry, const QRect& client) {
     const QRect place = geometry.pictureRect() & client;
-    if (!frame_ || frame_->columns < 1 || frame_->rows < 1 || place.isEmpty()) return nullptr;
+    if (!m_frame || m_frame->columns < 1 || m_frame->rows < 1 || place.isEmpty()) return nullptr;
     // Below half size bilinear scaling would pass over pixels: small findings would come and go with the
     // zoom.
     const QTransform toScreen = geometry.imageToScreen();
     const double size =
         std::max(std::hypot(toScreen.m11(), toScreen.m12()), std::hypot(toScreen.m21(), toScreen.m22()));
     const int reduction =
-        std::clamp(int(std::floor(1 / size + 1e-9)), 1, std::max(frame_->columns, frame_->rows));
+        std::clamp(int(std::floor(1 / size + 1e-9)), 1, std::max(m_frame->columns, m_frame->rows));
     const PixelFrame& frame = source(reduction);
     const QTransform toFrame = toScreen.inverted() * QTransform::fromScale(1.0 / reduction, 1.0 / reduction);
 
@@ -237,8 +237,8 @@ ScaledPixelsPtr TdcmImgObj::GetInterpolatedBuffer(const ViewGeometry& geometry, 
             frame.samples == 3 ? scaleStraight<Value, 3>(frame, toFrame, place, out)
                                : scaleStraight<Value, 1>(frame, toFrame, place, out);
         else
-            frame.samples == 3 ? scaleTurned<Value, 3>(frame, toFrame, place, Value(background_), out)
-                               : scaleTurned<Value, 1>(frame, toFrame, place, Value(background_), out);
+            frame.samples == 3 ? scaleTurned<Value, 3>(frame, toFrame, place, Value(m_background), out)
+                               : scaleTurned<Value, 1>(frame, toFrame, place, Value(m_background), out);
     });
     return result;
 }

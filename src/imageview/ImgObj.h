@@ -29,15 +29,15 @@ public:
 
     static QImage CachedBufferToBitmap(const ScaledPixels& pixels, const GreyTable& table);
 
-    const PixelFramePtr& frame() const { return frame_; }
+    const PixelFramePtr& frame() const { return m_frame; }
 
 private:
     const PixelFrame& source(int reduction);
 
-    PixelFramePtr frame_;
-    int background_;
-    PixelFramePtr reduced_;  ///< a smaller copy for small zooms
-    int reduction_ = 1;
+    PixelFramePtr m_frame;
+    int m_background;
+    PixelFramePtr m_reduced;  ///< a smaller copy for small zooms
+    int m_reduction = 1;
 };
 
 /// Means of squares of `size` pixels; the last column and row may stand for fewer.

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-/// One step of the store: an entry appears, changes or goes, at a place that never moves.
+// One step of the store: an entry appears, changes or goes, at a place that never moves.
 class MeasurementChange : public QUndoCommand {
 public:
     using Id = MeasurementStore::Id;

@@ -4,7 +4,6 @@
 #include "core/Texts.h"
 
 #include <QFile>
-#include <QStringList>
 
 namespace {
 
@@ -25,7 +24,7 @@ constexpr Edge edges[] = {{"MiddleTopLabel", &TdcmOverlay::MTLabel},
                           {"MiddleBottomLabel1", &TdcmOverlay::MBLabel1},
                           {"MiddleBottomLabel2", &TdcmOverlay::MBLabel2}};
 
-TdcmOverlay NewRecord() {
+TdcmOverlay newRecord() {
     const QString keep = QStringLiteral("[EMPTY]");
     TdcmOverlay record;
     for (const Corner& corner : corners) (record.*corner.lines).fill(keep);
@@ -33,7 +32,7 @@ TdcmOverlay NewRecord() {
     return record;
 }
 
-QString* LabelOf(TdcmOverlay& record, const QString& line) {
+QString* labelOf(TdcmOverlay& record, const QString& line) {
     for (const Corner& corner : corners)
         for (int i = 0; i < 4; ++i)
             if (line.contains(QLatin1String(corner.key) + QString::number(i + 1)))
@@ -44,7 +43,7 @@ QString* LabelOf(TdcmOverlay& record, const QString& line) {
 }
 
 // Decimal, or hexadecimal behind "$" or "0x", with or without a sign.
-bool ReadColor(QString text, int& color) {
+bool readColor(QString text, int& color) {
     text = text.trimmed();
     const bool negative = text.startsWith('-');
     if (negative || text.startsWith('+')) text.remove(0, 1);
@@ -57,18 +56,18 @@ bool ReadColor(QString text, int& color) {
 }
 
 // False for a key line that means nothing here.
-bool ReadLine(const QString& line, TdcmOverlayArray& records) {
+bool readLine(const QString& line, TdcmOverlayArray& records) {
     const bool uid = line.contains(QLatin1String("SOPClassUID"));
     TdcmOverlay none;
-    if (records.isEmpty()) return !uid && !LabelOf(none, line) && !line.contains(QLatin1String("Color"));
+    if (records.isEmpty()) return !uid && !labelOf(none, line) && !line.contains(QLatin1String("Color"));
     TdcmOverlay& record = records.last();
     const QString value = ParseOverlayValue(line);
     if (uid) {
         record.SOPClassUID = value.chopped(value.isEmpty() ? 0 : 1).trimmed();
-    } else if (QString* label = LabelOf(record, line)) {
+    } else if (QString* label = labelOf(record, line)) {
         *label += value;
     } else if (line.contains(QLatin1String("Color"))) {
-        return ReadColor(value.chopped(value.isEmpty() ? 0 : 1), record.Color);
+        return readColor(value.chopped(value.isEmpty() ? 0 : 1), record.Color);
     }
     return true;
 }
@@ -91,8 +90,8 @@ TdcmOverlayArray LoadOverlayMapping(const QString& fileName) {
         if (line.endsWith('\r')) line.chop(1);
         if (line.trimmed().isEmpty()) continue;
         if (line == QLatin1String("BEGIN"))
-            records += NewRecord();
-        else if (!ReadLine(line, records))
+            records += newRecord();
+        else if (!readLine(line, records))
             TLogger::getInstance()->LogError(
                 QStringLiteral("%1, line %2 is not understood").arg(fileName).arg(number),
                 QStringLiteral("OverlayMapping"));

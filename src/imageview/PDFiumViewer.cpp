@@ -24,7 +24,6 @@
 #include <QScrollBar>
 #include <QToolButton>
 #include <algorithm>
-#include <cmath>
 
 namespace {
 
@@ -36,7 +35,7 @@ QString text(const QString& key, const QString& english) {
     return TNyLocalize::Localize("PDFiumViewer", "PDFiumViewer." + key, english);
 }
 
-/// Null for what is no document or asks for a password.
+// Null for what is no document or asks for a password.
 std::shared_ptr<Poppler::Document> opened(const QByteArray& content) {
     std::shared_ptr<Poppler::Document> document = Poppler::Document::loadFromData(content);
     if (!document || document->isLocked()) return nullptr;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QByteArray>
-#include <QImage>
 #include <QWheelEvent>
 #include <QWidget>
 #include <memory>
@@ -29,7 +28,6 @@ public:
 
     int PageCount() const;
     int CurrentPage() const { return page; }  ///< from 0
-    int ZoomPercentage() const { return zoom; }
 
 public slots:
     void GotoPage(int index);  ///< kept within the document

@@ -6,20 +6,20 @@
 
 namespace {
 
-std::optional<Vec3> NormalOf(const ViewGeometry& plane) {
+std::optional<Vec3> normalOf(const ViewGeometry& plane) {
     const auto corner = plane.patientFromImage({0, 0}), right = plane.patientFromImage({1, 0}),
                below = plane.patientFromImage({0, 1});
     if (!corner || !right || !below) return std::nullopt;
     return (*right - *corner).cross(*below - *corner).normalized();
 }
 
-bool AtRightAngles(const Vec3& a, const Vec3& b) {
+bool atRightAngles(const Vec3& a, const Vec3& b) {
     const double degrees = std::acos(std::clamp(a.dot(b), -1.0, 1.0)) * 180 / std::numbers::pi;
     return degrees > 85 && degrees < 95;
 }
 
 // Where a straight slope between two distances reaches 0, as a share of the way.
-std::optional<double> Zero(double from, double to) {
+std::optional<double> zero(double from, double to) {
     const double slope = to - from;
     return std::abs(slope) < 1e-6 ? std::nullopt : std::optional(-from / slope);
 }
@@ -44,8 +44,8 @@ ViewGeometry PlaneOf(const DICOMdata& image) {
 }
 
 bool PlanesAreParallel(const DICOMdata& a, const DICOMdata& b) {
-    const auto first = NormalOf(PlaneOf(a)), second = NormalOf(PlaneOf(b));
-    return first && second && !AtRightAngles(*first, *second);
+    const auto first = normalOf(PlaneOf(a)), second = normalOf(PlaneOf(b));
+    return first && second && !atRightAngles(*first, *second);
 }
 
 double CalculateDistance(const DICOMdata& source, const DICOMdata& target) {
@@ -57,9 +57,9 @@ double CalculateDistance(const DICOMdata& source, const DICOMdata& target) {
 
 std::optional<PlaneDistance> CalculateDistanceNonAbs(const DICOMdata& source, const DICOMdata& target) {
     const ViewGeometry from = PlaneOf(source), to = PlaneOf(target);
-    const auto first = NormalOf(from), second = NormalOf(to);
+    const auto first = normalOf(from), second = normalOf(to);
     if (!first || !second) return std::nullopt;
-    if (AtRightAngles(*first, *second)) return PlaneDistance{};
+    if (atRightAngles(*first, *second)) return PlaneDistance{};
     const QSizeF size = to.storedSize();
     const auto middle = to.patientFromImage({size.width() / 2, size.height() / 2});
     return PlaneDistance{from.imageFromPatient(*middle)->distance, true};
@@ -83,7 +83,7 @@ std::optional<ScoutFigure> ProjectImage(const ViewGeometry& reference, const Vie
     double shortest = 0;
     for (int i : {0, 1}) {
         const int j = i + 1, k = (i + 3) % 4, l = (i + 2) % 4;
-        const auto near = Zero(away[i], away[j]), far = Zero(away[k], away[l]);
+        const auto near = zero(away[i], away[j]), far = zero(away[k], away[l]);
         if (!near || !far) continue;
         const QPointF a = corners[i] + (corners[j] - corners[i]) * *near;
         const QPointF b = corners[k] + (corners[l] - corners[k]) * *far;

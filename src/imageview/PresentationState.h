@@ -2,7 +2,6 @@
 
 #include "dicom/Frames.h"
 
-#include <QFlags>
 #include <QHash>
 #include <QList>
 #include <QPoint>

@@ -43,7 +43,7 @@ std::shared_ptr<const ViewMarks> marksIn(const TdcmPRObj& presentation, const Vi
     return marks;
 }
 
-/// A state that was kept or sent without its pixels gets them back.
+// A state that was kept or sent without its pixels gets them back.
 ViewState withPicture(ViewState state) {
     if (!state.image || state.image->frame || state.image->problem != LoadedImage::Problem::None)
         return state;

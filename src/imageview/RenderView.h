@@ -2,7 +2,6 @@
 
 #include "dicom/Frames.h"
 
-#include <QFlags>
 #include <QImage>
 #include <QSize>
 

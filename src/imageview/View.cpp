@@ -100,7 +100,7 @@ void TdView::UnloadPixelData() {
     if (had) emit OnFilenameChange(this);
 }
 
-/// Half a measurement must never end on another image; a window or place that is being dragged goes on.
+// Half a measurement must never end on another image; a window or place that is being dragged goes on.
 void TdView::leaveImage(const LoadedImage* next) {
     if (!state.image || (next && next->key == state.image->key)) return;
     if (tool) tool->leaveImage(*this);
@@ -147,7 +147,7 @@ void TdView::showLoaded(const LoadedImagePtr& image) {
     showFiltered(image);
 }
 
-/// Filters take a while: the picture before stays until then, and what the user does to it meanwhile counts.
+// Filters take a while: the picture before stays until then, and what the user does to it meanwhile counts.
 void TdView::showFiltered(const LoadedImagePtr& image) {
     const FilterStrengths filters = recordedFilters(*image);
     const PixelFramePtr kept = CacheList ? CacheList->GetFilteredFrame(key, filters) : nullptr;
@@ -174,7 +174,7 @@ FilterStrengths TdView::recordedFilters(const LoadedImage& image) const {
     return pr ? RecordedFilters(*pr, RecordedImage(image)) : FilterStrengths();
 }
 
-/// Everything that belongs to the picture changes together with it.
+// Everything that belongs to the picture changes together with it.
 void TdView::present(const LoadedImagePtr& image, const PixelFramePtr& picture) {
     if (document) document->hide();
     leaveImage(image.get());
@@ -244,7 +244,7 @@ TdcmPRObj* TdView::presentationOf(const LoadedImage* image) const {
     return PresState && image && image->header ? PresState->GetPRObj(image->data.SerInstUID) : nullptr;
 }
 
-/// Without a presentation state the series keeps what was done to its last image.
+// Without a presentation state the series keeps what was done to its last image.
 void TdView::keepDisplay(ViewState& next) const {
     next.flipRight = state.flipRight;
     next.flipDown = state.flipDown;

@@ -79,8 +79,6 @@ public:
 
     const ViewState& State() const { return state; }
     const ViewGeometry& Geometry() const { return geometry; }
-    /// Where the pointer was last, device pixels of the view.
-    QPoint PointerPosition() const { return pointer; }
     const DICOMdata& DicomData() const { return state.data; }
     std::shared_ptr<const TdcmHdrObj> HdrObj() const;  ///< null without an image
     bool HasImage() const { return state.image && state.image->frame; }
@@ -172,7 +170,6 @@ public:
     int Tool() const { return toolNumber; }
     int OldTool() const { return oldTool; }
     void Set_DCMtool(int number);
-    ::Tool* ActiveTool() const { return tool.get(); }
     void CancelTool();         ///< Escape: a half-made gesture leaves nothing
     void SetCursor(int slot);  ///< of the cursor table, Cursors.h; the arrow without an image
     void SetToolCursor();      ///< the one that belongs to the tool
@@ -299,7 +296,6 @@ private:
     /// Calls change(presentation, image) when there is a state to record in.
     template <class Change>
     void record(const Change& change);
-    void recordTurn();
     void setTurn(bool flipRight, bool flipDown, double degrees);
     void applyFilter(Filter filter, int strength, bool renew);
     void zoomStep(int percent);

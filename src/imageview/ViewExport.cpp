@@ -14,7 +14,7 @@ namespace {
 
 constexpr int JpegQuality = 75;
 
-/// The stored pixels, 16-bit ones as unsigned modality values.
+// The stored pixels, 16-bit ones as unsigned modality values.
 QByteArray rawPixels(const LoadedImage& image) {
     const PixelFrame& frame = *image.frame;
     if (frame.bitsAllocated == 8) return frame.bytes;

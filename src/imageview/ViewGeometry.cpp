@@ -52,124 +52,125 @@ QString opposite(const QString& letters) {
 }  // namespace
 
 void ViewGeometry::setImage(QSize stored, const FrameInfo& info, const TPixelSpacing& shape) {
-    stored_ = stored;
-    stretchX_ = stretchY_ = 1;
+    m_stored = stored;
+    m_stretchX = m_stretchY = 1;
     if (shape.X > 0 && shape.Y > 0 &&
         std::abs(shape.X - shape.Y) > VisibleDifference * std::min(shape.X, shape.Y))
-        (shape.Y > shape.X ? stretchY_ : stretchX_) = std::max(shape.X, shape.Y) / std::min(shape.X, shape.Y);
+        (shape.Y > shape.X ? m_stretchY : m_stretchX) =
+            std::max(shape.X, shape.Y) / std::min(shape.X, shape.Y);
 
-    orientation_ = info.orientation;
+    m_orientation = info.orientation;
     const auto directions = numbers(info.orientation, 6), place = numbers(info.position, 3),
                spacing = numbers(info.pixelSpacing, 2);
-    hasPlane_ = directions && place && spacing && (*spacing)[0] > 0 && (*spacing)[1] > 0;
-    if (hasPlane_) {
+    m_hasPlane = directions && place && spacing && (*spacing)[0] > 0 && (*spacing)[1] > 0;
+    if (m_hasPlane) {
         const auto& d = *directions;
-        row_ = Vec3{d[0], d[1], d[2]}.normalized();
-        column_ = Vec3{d[3], d[4], d[5]}.normalized();
-        origin_ = {(*place)[0], (*place)[1], (*place)[2]};
-        spacingY_ = (*spacing)[0];
-        spacingX_ = (*spacing)[1];
-        hasPlane_ = row_.cross(column_).length() > 1e-4;
+        m_row = Vec3{d[0], d[1], d[2]}.normalized();
+        m_column = Vec3{d[3], d[4], d[5]}.normalized();
+        m_origin = {(*place)[0], (*place)[1], (*place)[2]};
+        m_spacingY = (*spacing)[0];
+        m_spacingX = (*spacing)[1];
+        m_hasPlane = m_row.cross(m_column).length() > 1e-4;
     }
     updateMaps();
 }
 
 void ViewGeometry::setTurn(bool flipRight, bool flipDown, double degrees) {
-    flipRight_ = flipRight;
-    flipDown_ = flipDown;
-    degrees_ = withinCircle(degrees);
+    m_flipRight = flipRight;
+    m_flipDown = flipDown;
+    m_degrees = withinCircle(degrees);
     updateMaps();
 }
 
 void ViewGeometry::setClient(QSize client) {
-    client_ = client;
+    m_client = client;
 }
 
 void ViewGeometry::setZoom(double percent, QPointF position) {
-    zoom_ = percent / 100;
-    position_ = position;
+    m_zoom = percent / 100;
+    m_position = position;
 }
 
 void ViewGeometry::updateMaps() {
-    const double w = stored_.width() * stretchX_, h = stored_.height() * stretchY_;
-    toTurned_ = QTransform::fromScale(stretchX_, stretchY_);
-    if (flipRight_) toTurned_ *= QTransform(-1, 0, 0, 1, w, 0);
-    if (flipDown_) toTurned_ *= QTransform(1, 0, 0, -1, 0, h);
-    toTurned_ *= turn({w, h}, degrees_);
-    toImage_ = toTurned_.inverted();
+    const double w = m_stored.width() * m_stretchX, h = m_stored.height() * m_stretchY;
+    m_toTurned = QTransform::fromScale(m_stretchX, m_stretchY);
+    if (m_flipRight) m_toTurned *= QTransform(-1, 0, 0, 1, w, 0);
+    if (m_flipDown) m_toTurned *= QTransform(1, 0, 0, -1, 0, h);
+    m_toTurned *= turn({w, h}, m_degrees);
+    m_toImage = m_toTurned.inverted();
 }
 
 QPointF ViewGeometry::turnedFromImage(QPointF point) const {
-    return toTurned_.map(point);
+    return m_toTurned.map(point);
 }
 
 QPointF ViewGeometry::imageFromTurned(QPointF point) const {
-    return toImage_.map(point);
+    return m_toImage.map(point);
 }
 
 QPointF ViewGeometry::screenFromImage(QPointF point) const {
-    return position_ + zoom_ * turnedFromImage(point);
+    return m_position + m_zoom * turnedFromImage(point);
 }
 
 QPointF ViewGeometry::imageFromScreen(QPointF point) const {
-    return imageFromTurned((point - position_) / zoom_);
+    return imageFromTurned((point - m_position) / m_zoom);
 }
 
 QTransform ViewGeometry::imageToScreen() const {
-    return toTurned_ * QTransform(zoom_, 0, 0, zoom_, position_.x(), position_.y());
+    return m_toTurned * QTransform(m_zoom, 0, 0, m_zoom, m_position.x(), m_position.y());
 }
 
 std::optional<QPoint> ViewGeometry::pixelAt(QPoint screen) const {
     const QPointF point = imageFromScreen(QPointF(screen) + QPointF(0.5, 0.5));
     const QPoint pixel(int(std::floor(point.x())), int(std::floor(point.y())));
-    if (!QRect(QPoint(0, 0), stored_).contains(pixel)) return std::nullopt;
+    if (!QRect(QPoint(0, 0), m_stored).contains(pixel)) return std::nullopt;
     return pixel;
 }
 
 std::optional<Vec3> ViewGeometry::patientFromImage(QPointF point) const {
-    if (!hasPlane_) return std::nullopt;
-    return origin_ + row_ * (spacingX_ * (point.x() - 0.5)) + column_ * (spacingY_ * (point.y() - 0.5));
+    if (!m_hasPlane) return std::nullopt;
+    return m_origin + m_row * (m_spacingX * (point.x() - 0.5)) + m_column * (m_spacingY * (point.y() - 0.5));
 }
 
 std::optional<ViewGeometry::PlanePoint> ViewGeometry::imageFromPatient(const Vec3& point) const {
-    if (!hasPlane_) return std::nullopt;
-    const Vec3 v = point - origin_;
-    return PlanePoint{{row_.dot(v) / spacingX_ + 0.5, column_.dot(v) / spacingY_ + 0.5},
-                      row_.cross(column_).dot(v)};
+    if (!m_hasPlane) return std::nullopt;
+    const Vec3 v = point - m_origin;
+    return PlanePoint{{m_row.dot(v) / m_spacingX + 0.5, m_column.dot(v) / m_spacingY + 0.5},
+                      m_row.cross(m_column).dot(v)};
 }
 
 QSize ViewGeometry::turnedSize() const {
-    if (stored_.isEmpty()) return {};
-    const QRectF box = toTurned_.mapRect(QRectF(QPointF(0, 0), QSizeF(stored_)));
+    if (m_stored.isEmpty()) return {};
+    const QRectF box = m_toTurned.mapRect(QRectF(QPointF(0, 0), QSizeF(m_stored)));
     if (isQuarterTurn()) return {int(std::nearbyint(box.width())), int(std::nearbyint(box.height()))};
     return {int(std::ceil(box.width() - 1e-9)), int(std::ceil(box.height() - 1e-9))};
 }
 
 bool ViewGeometry::isQuarterTurn() const {
-    return degrees_ == 0 || degrees_ == 90 || degrees_ == 180 || degrees_ == 270;
+    return m_degrees == 0 || m_degrees == 90 || m_degrees == 180 || m_degrees == 270;
 }
 
 QRect ViewGeometry::fov() const {
     const QSize size = turnedSize();
-    const int left = int(std::floor(std::max(0.0, -position_.x()) / zoom_));
-    const int top = int(std::floor(std::max(0.0, -position_.y()) / zoom_));
+    const int left = int(std::floor(std::max(0.0, -m_position.x()) / m_zoom));
+    const int top = int(std::floor(std::max(0.0, -m_position.y()) / m_zoom));
     const int right =
-        int(std::min(double(size.width()), std::ceil((client_.width() - position_.x()) / zoom_)));
+        int(std::min(double(size.width()), std::ceil((m_client.width() - m_position.x()) / m_zoom)));
     const int bottom =
-        int(std::min(double(size.height()), std::ceil((client_.height() - position_.y()) / zoom_)));
+        int(std::min(double(size.height()), std::ceil((m_client.height() - m_position.y()) / m_zoom)));
     return right > left && bottom > top ? QRect(left, top, right - left, bottom - top) : QRect();
 }
 
 QRect ViewGeometry::pictureRect() const {
     const QSize size = turnedSize();
-    return {int(std::nearbyint(position_.x())), int(std::nearbyint(position_.y())),
-            int(std::nearbyint(size.width() * zoom_)), int(std::nearbyint(size.height() * zoom_))};
+    return {int(std::nearbyint(m_position.x())), int(std::nearbyint(m_position.y())),
+            int(std::nearbyint(size.width() * m_zoom)), int(std::nearbyint(size.height() * m_zoom))};
 }
 
 // A direction on the screen as steps along the image's rows and columns, in true proportion.
 QPointF ViewGeometry::directionInImage(QPointF screen) const {
-    const QPointF d = toImage_.map(screen) - toImage_.map(QPointF(0, 0));
-    return {d.x() * stretchX_, d.y() * stretchY_};
+    const QPointF d = m_toImage.map(screen) - m_toImage.map(QPointF(0, 0));
+    return {d.x() * m_stretchX, d.y() * m_stretchY};
 }
 
 std::pair<QString, QString> ViewGeometry::edgeLetters(const QString& patientOrientation) const {
@@ -184,7 +185,7 @@ std::pair<QString, QString> ViewGeometry::edgeLetters(const QString& patientOrie
         };
         return {letters(left), letters(top)};
     }
-    const auto d = numbers(orientation_, 6);
+    const auto d = numbers(m_orientation, 6);
     if (!d) return {};
     const Vec3 row{(*d)[0], (*d)[1], (*d)[2]}, column{(*d)[3], (*d)[4], (*d)[5]};
     return {DirectionLetters(row * left.x() + column * left.y()),

@@ -48,12 +48,12 @@ public:
     };
     std::optional<PlanePoint> imageFromPatient(const Vec3& point) const;
 
-    QSize storedSize() const { return stored_; }
+    QSize storedSize() const { return m_stored; }
     QSize turnedSize() const;
-    QSize clientSize() const { return client_; }
-    double zoom() const { return zoom_; }  ///< screen pixels of one turned pixel
-    QPointF position() const { return position_; }
-    double degrees() const { return degrees_; }
+    QSize clientSize() const { return m_client; }
+    double zoom() const { return m_zoom; }  ///< screen pixels of one turned pixel
+    QPointF position() const { return m_position; }
+    double degrees() const { return m_degrees; }
     bool isQuarterTurn() const;
     /// Visible part of the turned picture; empty when it lies outside the view.
     QRect fov() const;
@@ -67,20 +67,20 @@ public:
 private:
     QPointF directionInImage(QPointF screen) const;
 
-    QSize stored_;
-    double stretchX_ = 1, stretchY_ = 1;
-    bool flipRight_ = false, flipDown_ = false;
-    double degrees_ = 0;
-    QSize client_;
-    double zoom_ = 1;
-    QPointF position_;
+    QSize m_stored;
+    double m_stretchX = 1, m_stretchY = 1;
+    bool m_flipRight = false, m_flipDown = false;
+    double m_degrees = 0;
+    QSize m_client;
+    double m_zoom = 1;
+    QPointF m_position;
 
-    bool hasPlane_ = false;
-    Vec3 row_, column_, origin_;
-    double spacingX_ = 0, spacingY_ = 0;
-    QString orientation_;
+    bool m_hasPlane = false;
+    Vec3 m_row, m_column, m_origin;
+    double m_spacingX = 0, m_spacingY = 0;
+    QString m_orientation;
 
-    QTransform toTurned_, toImage_;
+    QTransform m_toTurned, m_toImage;
     void updateMaps();
 };
 

@@ -24,7 +24,7 @@ constexpr int WindowTool = 1;
 constexpr int BorderWidth = 4, SelectBoxSize = 15, SelectBoxMargin = 4, ChainSize = 16;
 const QColor ActiveColor(0xEE, 0x7F, 0x00), BoxColor(0xC0, 0xC0, 0xC0), NoticeColor(0xC8, 0xC8, 0xC8);
 
-/// Lets the painter count device pixels, also where a scaled view begins between two of them.
+// Lets the painter count device pixels, also where a scaled view begins between two of them.
 void useDevicePixels(QPainter& painter, double ratio) {
     painter.scale(1 / ratio, 1 / ratio);
     const QTransform t = painter.deviceTransform();

@@ -14,7 +14,7 @@ constexpr GreyWindow Neutral{255, 127};
 
 using Counted = std::vector<std::pair<int, qint64>>;
 
-/// The values of an area with their number, padding left out.
+// The values of an area with their number, padding left out.
 Counted valuesIn(const PixelFrame& frame, QRect area) {
     const QRect whole(0, 0, frame.columns, frame.rows);
     area = area.isNull() ? whole : area & whole;
@@ -27,7 +27,7 @@ Counted valuesIn(const PixelFrame& frame, QRect area) {
     return values;
 }
 
-/// The value that `spare` pixels lie beyond, seen from one end.
+// The value that `spare` pixels lie beyond, seen from one end.
 template <class Iterator>
 int valueBehind(Iterator value, qint64 spare) {
     for (qint64 seen = value->second; seen <= spare; seen += value->second) ++value;

@@ -4,7 +4,7 @@
 
 namespace {
 
-MeasurementEntry Distance(const QString& uid, int frame, QPoint from, QPoint to) {
+MeasurementEntry distanceEntry(const QString& uid, int frame, QPoint from, QPoint to) {
     MeasurementEntry entry;
     entry.sopUid = uid;
     entry.frame = frame;
@@ -14,7 +14,7 @@ MeasurementEntry Distance(const QString& uid, int frame, QPoint from, QPoint to)
     return entry;
 }
 
-MeasurementEntry Calibration(const QString& uid) {
+MeasurementEntry calibrationEntry(const QString& uid) {
     MeasurementEntry entry;
     entry.sopUid = uid;
     entry.kind = Measurement::Calibration;
@@ -25,22 +25,22 @@ MeasurementEntry Calibration(const QString& uid) {
 
 TEST(MeasurementStore, FindsEntriesByWholeUidAndFrame) {
     MeasurementStore store;
-    const auto first = store.Add(Distance("1.2.3", 1, {18, 18}, {5, 5}));
-    store.Add(Distance("1.2.30", 1, {1, 1}, {5, 5}));
-    store.Add(Distance("1.2.3", 18, {1, 1}, {5, 5}));
-    const auto whole = store.Add(Calibration("1.2.3"));
+    const auto first = store.Add(distanceEntry("1.2.3", 1, {18, 18}, {5, 5}));
+    store.Add(distanceEntry("1.2.30", 1, {1, 1}, {5, 5}));
+    store.Add(distanceEntry("1.2.3", 18, {1, 1}, {5, 5}));
+    const auto whole = store.Add(calibrationEntry("1.2.3"));
     EXPECT_EQ(store.Of("1.2.3", 1), (QList{first, whole}));
     EXPECT_TRUE(store.Of("1.2", 1).isEmpty());
 }
 
 TEST(MeasurementStore, GesturesAreUndoneInOneStepAndKeepTheirPlace) {
     MeasurementStore store;
-    const auto first = store.Add(Distance("1", 1, {0, 0}, {1, 1}));
-    const auto second = store.Add(Distance("1", 1, {0, 0}, {2, 2}));
-    const auto third = store.Add(Distance("1", 1, {0, 0}, {3, 3}));
+    const auto first = store.Add(distanceEntry("1", 1, {0, 0}, {1, 1}));
+    const auto second = store.Add(distanceEntry("1", 1, {0, 0}, {2, 2}));
+    const auto third = store.Add(distanceEntry("1", 1, {0, 0}, {3, 3}));
     const QStringList before = store.Texts();
 
-    store.Replace(first, Distance("1", 1, {9, 9}, {1, 1}));
+    store.Replace(first, distanceEntry("1", 1, {9, 9}, {1, 1}));
     EXPECT_EQ(store.Of("1", 1), (QList{first, second, third}));
     store.Remove({first, second});
     EXPECT_EQ(store.Texts().size(), 1);
@@ -54,22 +54,22 @@ TEST(MeasurementStore, GesturesAreUndoneInOneStepAndKeepTheirPlace) {
 
 TEST(MeasurementStore, ACalibrationGoesWithItsLineOnly) {
     MeasurementStore store;
-    const auto plain = store.Add(Distance("1", 1, {0, 0}, {1, 1}));
-    const auto line = store.Add(Distance("1", 1, {0, 0}, {2, 2}));
-    const auto calibration = store.Add(Calibration("1"));
+    const auto plain = store.Add(distanceEntry("1", 1, {0, 0}, {1, 1}));
+    const auto line = store.Add(distanceEntry("1", 1, {0, 0}, {2, 2}));
+    const auto calibration = store.Add(calibrationEntry("1"));
     EXPECT_EQ(store.GroupOf(calibration), (QList{line, calibration}));
     EXPECT_EQ(store.GroupOf(line), (QList{line, calibration}));
     EXPECT_EQ(store.GroupOf(plain), QList{plain});
 
     store.Clear();
-    const auto alone = store.Add(Calibration("1"));
+    const auto alone = store.Add(calibrationEntry("1"));
     EXPECT_EQ(store.GroupOf(alone), QList{alone});
 }
 
 TEST(MeasurementStore, LoadingAddsWhatIsMissingAndIsNoStep) {
     MeasurementStore store;
-    store.Add(Distance("1", 1, {0, 0}, {1, 1}));
-    const QString other = WriteEntry(Distance("2", 1, {0, 0}, {1, 1}));
+    store.Add(distanceEntry("1", 1, {0, 0}, {1, 1}));
+    const QString other = WriteEntry(distanceEntry("2", 1, {0, 0}, {1, 1}));
     int changes = 0;
     QObject::connect(&store, &MeasurementStore::Changed, [&] { ++changes; });
     store.AddMissing({store.Texts().first(), other, "damaged"});
@@ -82,7 +82,7 @@ TEST(MeasurementStore, LoadingAddsWhatIsMissingAndIsNoStep) {
 
 TEST(MeasurementStore, CopiesDoNotCoverTheirOriginal) {
     MeasurementStore store;
-    const MeasurementEntry original = Distance("1", 1, {0, 0}, {1, 1});
+    const MeasurementEntry original = distanceEntry("1", 1, {0, 0}, {1, 1});
     store.Add(original);
     store.Add(ShiftDuplicateMeasurement(original, store));
     const MeasurementEntry third = ShiftDuplicateMeasurement(original, store);

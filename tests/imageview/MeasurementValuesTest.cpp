@@ -10,7 +10,7 @@
 
 namespace {
 
-MeasurementEntry Entry(int kind, const QList<QPoint>& points, bool pointToLine = false) {
+MeasurementEntry entryOf(int kind, const QList<QPoint>& points, bool pointToLine = false) {
     MeasurementEntry entry;
     entry.sopUid = "1.2.3";
     entry.frame = 1;
@@ -20,7 +20,7 @@ MeasurementEntry Entry(int kind, const QList<QPoint>& points, bool pointToLine =
     return entry;
 }
 
-DICOMdata Image(double across, double upright) {
+DICOMdata imageOf(double across, double upright) {
     DICOMdata data;
     data.PixelSpacing = {across, upright, "x", "PixelSpacing"};
     data.PixelSpacingPresent = true;
@@ -30,61 +30,61 @@ DICOMdata Image(double across, double upright) {
 const QPoint none;
 
 TEST(MeasurementValues, CountInMillimetresOfTheImage) {
-    const MeasurementScale square(Image(1, 1), {}), flat(Image(1, 0.5), {});
+    const MeasurementScale square(imageOf(1, 1), {}), flat(imageOf(1, 0.5), {});
     const struct {
         const char* what;
         const MeasurementScale& scale;
         MeasurementEntry entry;
         const char* text;
     } cases[] = {
-        {"distance", square, Entry(Measurement::Distance, {{0, 0}, {3, 4}}), "5.0mm"},
-        {"10 columns, 20 rows of half a millimetre", flat, Entry(Measurement::Distance, {{5, 5}, {15, 25}}),
+        {"distance", square, entryOf(Measurement::Distance, {{0, 0}, {3, 4}}), "5.0mm"},
+        {"10 columns, 20 rows of half a millimetre", flat, entryOf(Measurement::Distance, {{5, 5}, {15, 25}}),
          "14.1mm"},
-        {"a click", flat, Entry(Measurement::Distance, {{5, 5}, {5, 5}}), "-"},
+        {"a click", flat, entryOf(Measurement::Distance, {{5, 5}, {5, 5}}), "-"},
         {"angle of the same line to the horizontal", flat,
-         Entry(Measurement::Angle, {{0, 0}, {10, 0}, {15, 25}, {5, 5}, none}), "45.0°/135.0°"},
-        {"parallel lines", square, Entry(Measurement::Angle, {{0, 0}, {10, 10}, {20, 10}, {10, 0}, none}),
+         entryOf(Measurement::Angle, {{0, 0}, {10, 0}, {15, 25}, {5, 5}, none}), "45.0°/135.0°"},
+        {"parallel lines", square, entryOf(Measurement::Angle, {{0, 0}, {10, 10}, {20, 10}, {10, 0}, none}),
          "0.0°/180.0°"},
         {"interior angle", square,
-         Entry(Measurement::InteriorAngle, {{10, 0}, {0, 0}, {-10, 10}, none, none}), "135.0°"},
+         entryOf(Measurement::InteriorAngle, {{10, 0}, {0, 0}, {-10, 10}, none, none}), "135.0°"},
         {"Cobb angle", square,
-         Entry(Measurement::CobbAngle,
-               {{0, 0}, {10, 0}, {20, 20}, {10, 30}, none, none, none, none, none, none}),
+         entryOf(Measurement::CobbAngle,
+                 {{0, 0}, {10, 0}, {20, 20}, {10, 30}, none, none, none, none, none, none}),
          "45.0°"},
-        {"ratio", square, Entry(Measurement::Ratio, {{0, 0}, {10, 0}, {0, 5}, {0, 0}}), "50.0%10.0/5.0"},
-        {"ratio to nothing", square, Entry(Measurement::Ratio, {{0, 0}, {0, 0}, {0, 5}, {0, 0}}), "-"},
+        {"ratio", square, entryOf(Measurement::Ratio, {{0, 0}, {10, 0}, {0, 5}, {0, 0}}), "50.0%10.0/5.0"},
+        {"ratio to nothing", square, entryOf(Measurement::Ratio, {{0, 0}, {0, 0}, {0, 5}, {0, 0}}), "-"},
         {"point to line", flat,
-         Entry(Measurement::Perpendicular, {{0, 10}, {10, 10}, none, {30, 30}, none}, true), "10.0mm"},
-        {"perpendicular", square, Entry(Measurement::Perpendicular, {{0, 0}, {20, 0}, {7, 10}, {5, 5}, none}),
-         "25.0%20.0/5.0"},
+         entryOf(Measurement::Perpendicular, {{0, 10}, {10, 10}, none, {30, 30}, none}, true), "10.0mm"},
+        {"perpendicular", square,
+         entryOf(Measurement::Perpendicular, {{0, 0}, {20, 0}, {7, 10}, {5, 5}, none}), "25.0%20.0/5.0"},
     };
     for (const auto& c : cases) EXPECT_EQ(Completed(c.entry, c.scale).text.toStdString(), c.text) << c.what;
 }
 
 TEST(MeasurementValues, DependentPointsFollow) {
-    const MeasurementScale scale(Image(1, 1), {});
+    const MeasurementScale scale(imageOf(1, 1), {});
     const auto angle =
-        Completed(Entry(Measurement::Angle, {{0, 0}, {10, 10}, {0, 20}, {5, 15}, none}), scale);
+        Completed(entryOf(Measurement::Angle, {{0, 0}, {10, 10}, {0, 20}, {5, 15}, none}), scale);
     EXPECT_EQ(angle.points[4], QPoint(10, 10));
     const auto foot =
-        Completed(Entry(Measurement::Perpendicular, {{0, 0}, {10, 0}, none, {4, 20}, none}, true), scale);
+        Completed(entryOf(Measurement::Perpendicular, {{0, 0}, {10, 0}, none, {4, 20}, none}, true), scale);
     EXPECT_EQ(foot.points[2], QPoint(4, 0));
     EXPECT_EQ(foot.points[4], QPoint(4, -10));
     const auto nearlyParallel =
-        Completed(Entry(Measurement::Angle, {{0, 0}, {3000, 0}, {3000, 101}, {0, 100}, none}), scale);
+        Completed(entryOf(Measurement::Angle, {{0, 0}, {3000, 0}, {3000, 101}, {0, 100}, none}), scale);
     EXPECT_EQ(nearlyParallel.points[4], none);
     const auto cobb =
-        Completed(Entry(Measurement::CobbAngle,
-                        {{0, 0}, {10, 0}, {0, 20}, {10, 20}, none, none, none, none, none, none}),
+        Completed(entryOf(Measurement::CobbAngle,
+                          {{0, 0}, {10, 0}, {0, 20}, {10, 20}, none, none, none, none, none, none}),
                   scale);
     EXPECT_EQ(cobb.points[9], QPoint(5, 10));
 }
 
 TEST(MeasurementValues, CalibrationAndUltrasoundRegionsGoBeforeTheHeader) {
     const QList<QPoint> line{{10, 10}, {20, 10}};
-    EXPECT_EQ(MeasurementScale(Image(0.5, 0.5), QPointF(2, 2)).For(line).Length(line[0], line[1]), 20);
+    EXPECT_EQ(MeasurementScale(imageOf(0.5, 0.5), QPointF(2, 2)).For(line).Length(line[0], line[1]), 20);
 
-    DICOMdata ultrasound = Image(0.5, 0.5);
+    DICOMdata ultrasound = imageOf(0.5, 0.5);
     ultrasound.HasUSRegion = true;
     ultrasound.USRegion = {{QRect(0, 0, 100, 50), 0.1, -0.1, "mm"}, {QRect(0, 50, 100, 50), 0.2, 0.2, "mm"}};
     const MeasurementScale scale(ultrasound, {});
@@ -94,8 +94,8 @@ TEST(MeasurementValues, CalibrationAndUltrasoundRegionsGoBeforeTheHeader) {
 }
 
 TEST(MeasurementValues, NorbergAngleFollowsItsHeads) {
-    const MeasurementScale scale(Image(1, 1), {});
-    auto parts = MakeNorbergAngle(Entry(0, {}), {{80, 100}, {120, 100}}, {{280, 100}, {320, 100}}, scale);
+    const MeasurementScale scale(imageOf(1, 1), {});
+    auto parts = MakeNorbergAngle(entryOf(0, {}), {{80, 100}, {120, 100}}, {{280, 100}, {320, 100}}, scale);
     ASSERT_EQ(parts.size(), 4);
     EXPECT_EQ(parts[0].points, (QList<QPoint>{{80, 80}, {120, 120}}));
     for (int i : {2, 3}) {
@@ -159,7 +159,7 @@ TEST(RegionStatistics, CountThePixelsWhoseMiddleLiesInside) {
             double squares = 0;
             for (double value : values) squares += (value - mean) * (value - mean);
 
-            const MeasurementEntry found = Measured(Entry(region.kind, region.points), image);
+            const MeasurementEntry found = Measured(entryOf(region.kind, region.points), image);
             SCOPED_TRACE(testing::Message() << region.what << ", " << bits << (isSigned ? " signed" : ""));
             EXPECT_EQ(found.text.toDouble(), std::nearbyint(mean));
             EXPECT_EQ(found.minimum, *std::min_element(values.begin(), values.end()));
@@ -178,10 +178,10 @@ TEST(RegionStatistics, NothingAndOnePixelHaveValuesToo) {
     frame->bytes.fill(50, 16);
     LoadedImage image;
     image.frame = frame;
-    const MeasurementEntry nothing = Measured(Entry(Measurement::Rectangle, {{2, 1}, {2, 3}}), image);
+    const MeasurementEntry nothing = Measured(entryOf(Measurement::Rectangle, {{2, 1}, {2, 3}}), image);
     EXPECT_EQ(nothing.text, "0");
     EXPECT_EQ(nothing.maximum, 0);
-    const MeasurementEntry one = Measured(Entry(Measurement::Ellipse, {{2, 1}, {3, 2}}), image);
+    const MeasurementEntry one = Measured(entryOf(Measurement::Ellipse, {{2, 1}, {3, 2}}), image);
     EXPECT_EQ(one.text, "50");
     EXPECT_EQ(one.deviation, 0);
 }
@@ -193,13 +193,13 @@ TEST(MeasurementValues, OnlyWhatWasDrawnDecidesAboutTheUltrasoundRegion) {
     const MeasurementScale scale(image, {});
     // The base line prolonged meets the second one outside the region.
     const MeasurementEntry entry =
-        Completed(Entry(Measurement::Perpendicular, {{10, 40}, {20, 40}, {45, 10}, {45, 20}, none}), scale);
+        Completed(entryOf(Measurement::Perpendicular, {{10, 40}, {20, 40}, {45, 10}, {45, 20}, none}), scale);
     EXPECT_EQ(UnitOf(entry, scale).name, "mm");
     const MeasurementEntry lines =
-        Completed(Entry(Measurement::Angle, {{10, 10}, {20, 11}, {20, 14}, {10, 14}, none}), scale);
+        Completed(entryOf(Measurement::Angle, {{10, 10}, {20, 11}, {20, 14}, {10, 14}, none}), scale);
     EXPECT_FALSE(image.USRegion[0].RegionRect.contains(lines.points[4]));
     EXPECT_EQ(UnitOf(lines, scale).name, "mm");
-    EXPECT_EQ(UnitOf(Entry(Measurement::Polygon, {{10, 10}, {20, 10}, {20, 80}}), scale).name, "pxl");
+    EXPECT_EQ(UnitOf(entryOf(Measurement::Polygon, {{10, 10}, {20, 10}, {20, 80}}), scale).name, "pxl");
 }
 
 }  // namespace

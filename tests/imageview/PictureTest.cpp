@@ -38,7 +38,7 @@ ViewGeometry geometryOf(const PixelFrame& frame, bool right, bool down, double d
     return geometry;
 }
 
-/// The scaled pixels as a frame, to read them.
+// The scaled pixels as a frame, to read them.
 PixelFrame scaled(const PixelFramePtr& frame, const ViewGeometry& geometry, int background = 0) {
     const ScaledPixelsPtr pixels =
         TdcmImgObj(frame, background)

@@ -10,7 +10,7 @@
 
 namespace {
 
-/// Series of one patient in three planes and an oblique one.
+// Series of one patient in three planes and an oblique one.
 struct PlaneMath : testing::Test {
     static Phantom Plane(Phantom::Point row, Phantom::Point column, Phantom::Point origin) {
         Phantom phantom(Phantom::MR);

@@ -56,7 +56,7 @@ struct PresentationState : testing::Test {
     }
 };
 
-QString Output(const QString& program, const QStringList& arguments) {
+QString output(const QString& program, const QStringList& arguments) {
     QProcess process;
     process.setProcessChannelMode(QProcess::MergedChannels);
     process.start(program, arguments);
@@ -65,8 +65,8 @@ QString Output(const QString& program, const QStringList& arguments) {
 }
 
 // What DCMTK's checking tool finds, but for the private elements that it takes for creators.
-QStringList Faults(const QString& file) {
-    QStringList faults = Output("dcmpschk", {file}).split("Error: ").mid(1);
+QStringList faultsOf(const QString& file) {
+    QStringList faults = output("dcmpschk", {file}).split("Error: ").mid(1);
     faults.removeIf([](const QString& fault) { return fault.contains("(0071,00"); });
     return faults;
 }
@@ -179,12 +179,12 @@ TEST_F(PresentationState, OtherProgramsFindNoFault) {
         store.Add(Distance(0));
         state.AddMeasurements(store);
         const QString file = Save(state);
-        EXPECT_EQ(Faults(file).join('\n').toStdString(), "") << kind;
+        EXPECT_EQ(faultsOf(file).join('\n').toStdString(), "") << kind;
     }
 }
 
 // The largest difference in grey; 999 for pictures of different size.
-int Difference(const QImage& a, const QImage& b) {
+int differenceOf(const QImage& a, const QImage& b) {
     if (a.size() != b.size() || a.isNull()) return 999;
     int largest = 0;
     for (int y = 0; y < a.height(); ++y)
@@ -202,16 +202,16 @@ TEST_F(PresentationState, ShowsTheSamePictureInOtherPrograms) {
     for (const Phantom& series : {ct, mr, radiograph}) {
         Open(series);
         if (series.kind == Phantom::Radiograph)
-            Output("dcmodify", {"-nb", "-m", "(0028,0004)=MONOCHROME1", files[0]});
+            output("dcmodify", {"-nb", "-m", "(0028,0004)=MONOCHROME1", files[0]});
         for (int position = 0; position < 8; ++position) {
             const PRTurn turn{position >= 4, position % 2 == 1, 90.0 * (position % 4)};
             state.SetTurn(Image(0), turn);
             if (position == 5) state.SetWindow(Image(0), {100, 300});
             const QString file = Save(state), picture = installation.path("out.pgm");
-            Output("dcmp2pgm", {"-p", file, files[0], picture});
+            output("dcmp2pgm", {"-p", file, files[0], picture});
             const TdcmPRObj stored(file);
             const QImage ours = RenderView(StateOfFile({files[0], 1}, &stored), {}, ViewLayer::Picture);
-            EXPECT_LE(Difference(ours, QImage(picture)), 1) << series.kind << " in position " << position;
+            EXPECT_LE(differenceOf(ours, QImage(picture)), 1) << series.kind << " in position " << position;
         }
     }
 }
@@ -274,7 +274,7 @@ TEST_F(StoredStates, AReducedOneOverridesItsOwnGroupAndAFullOneAll) {
 
 TEST_F(StoredStates, StatesOfOtherMakersAreLeftAlone) {
     Store(PRGroup::All);
-    Output("dcmodify", {"-nb", "-e", "(0071,0010)", paths[0]});
+    output("dcmodify", {"-nb", "-e", "(0071,0010)", paths[0]});
     int scope = 0;
     EXPECT_FALSE(container.AddPSFromFile(paths[0], scope));
     EXPECT_FALSE(container.AddPSFromFile(files[0], scope)) << "an image is no state";
@@ -302,8 +302,8 @@ TEST_F(StoredStates, SurvivesImplicitVR) {
     state.SetScope(1);
     state.SetWindow(Image(0), {1, 2});
     Save(state, "a.pre");
-    Output("dcmconv", {"+ti", installation.path("a.pre"), installation.path("b.pre")});
-    Output("dcmconv", {"+te", installation.path("b.pre"), installation.path("c.pre")});
+    output("dcmconv", {"+ti", installation.path("a.pre"), installation.path("b.pre")});
+    output("dcmconv", {"+te", installation.path("b.pre"), installation.path("c.pre")});
     for (const char* name : {"b.pre", "c.pre"}) {
         const TdcmPRObj read(installation.path(name));
         ASSERT_TRUE(read.FLoadedFromFile);

@@ -12,7 +12,7 @@
 
 namespace {
 
-/// Runs a program of DCMTK that leaves a picture; null when it failed.
+// Runs a program of DCMTK that leaves a picture; null when it failed.
 QImage pictureOf(const QString& program, const QStringList& arguments, const QString& output) {
     QProcess process;
     process.start(program, arguments);

@@ -19,7 +19,7 @@
 
 namespace {
 
-/// Draws on a view as a person does, in pixels of the image.
+// Draws on a view as a person does, in pixels of the image.
 class Tools : public testing::Test {
 protected:
     Tools() {

@@ -31,7 +31,7 @@
 
 namespace {
 
-/// A view as a viewer has it, with a series of a phantom to show.
+// A view as a viewer has it, with a series of a phantom to show.
 class ViewTest : public testing::Test {
 protected:
     ViewTest() {
@@ -49,7 +49,7 @@ protected:
         view.SetFiles(source->Files(phantom.seriesUid, -1, stInstanceNo));
     }
 
-    /// Loads a picture and waits until it stands on the screen.
+    // Loads a picture and waits until it stands on the screen.
     bool show(const QString& name) {
         view.SetFilename(name);
         return painted();
@@ -71,7 +71,7 @@ protected:
     TdView view;
 };
 
-/// Middle of the brightest block of a picture.
+// Middle of the brightest block of a picture.
 QPointF brightest(const QImage& picture) {
     int highest = -1, count = 0;
     QPointF sum;

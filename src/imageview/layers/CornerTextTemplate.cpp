@@ -6,7 +6,6 @@
 
 #include <QStringList>
 
-#include <cmath>
 #include <optional>
 
 namespace {
@@ -16,41 +15,41 @@ constexpr TTagArray InstanceNumber{0x0020, 0x0013}, PerFrameGroups{0x5200, 0x923
 const QString Empty = QStringLiteral("EMPTY"), Decimal = QStringLiteral("$DECIMAL("),
               SequenceBegin = QStringLiteral("$SEQ_BEG"), SequenceEnd = QStringLiteral("$SEQ_END");
 
-std::optional<TTagArray> ReadTagText(const QString& text) {
+std::optional<TTagArray> readTagText(const QString& text) {
     bool group = false, element = false;
     const TTagArray tag{text.left(4).toInt(&group, 16), text.mid(5, 4).toInt(&element, 16)};
     return text.size() >= 9 && group && element ? std::optional(tag) : std::nullopt;
 }
 
-QString Between(const QString& text, QChar from, QChar to) {
+QString between(const QString& text, QChar from, QChar to) {
     const auto begin = text.indexOf(from), end = text.indexOf(to, begin);
     return begin < 0 || end < 0 ? QString() : text.mid(begin + 1, end - begin - 1);
 }
 
 struct Number {
     double value = 0;
-    bool decimal = false;  ///< written with a decimal point
+    bool decimal = false;  // written with a decimal point
 };
-std::optional<Number> ReadNumber(QString text) {
+std::optional<Number> readNumber(QString text) {
     bool ok = false;
     const double value = text.replace(',', '.').toDouble(&ok);
     return ok ? std::optional(Number{value, text.contains('.')}) : std::nullopt;
 }
 
-QString CutDecimals(const QString& number, int digits) {
+QString cutDecimals(const QString& number, int digits) {
     const auto point = number.indexOf('.');
     if (point < 0 || number.size() - point - 1 <= digits) return number;
     return number.left(digits == 0 ? point : point + 1 + digits);
 }
 
-bool IsDecimalElement(const TdcmHdrObj& dataset, const QString& tag) {
-    const auto names = ReadTagText(tag);
+bool isDecimalElement(const TdcmHdrObj& dataset, const QString& tag) {
+    const auto names = readTagText(tag);
     const TdcmTag* element = names ? dataset.GetObject(*names).tag : nullptr;
     const QString vr = element ? element->VR() : QString();
     return vr == QLatin1String("DS") || vr == QLatin1String("FL") || vr == QLatin1String("FD");
 }
 
-/// One way through the text of a segment.
+// One way through the text of a segment.
 class Filling {
 public:
     explicit Filling(const CornerTextSource& source) : source(source), base(source.header) {}
@@ -97,7 +96,7 @@ private:
         const QString selector = text.mid(open, close - open + 1);
         text.remove(selector);
         const auto digit = selector.indexOf(QLatin1String("],"));
-        const auto sequence = ReadTagText(Between(selector, '[', ']'));
+        const auto sequence = readTagText(between(selector, '[', ']'));
         if (!sequence || digit < 0) return {};
         const int number =
             *sequence == PerFrameGroups ? source.frame : selector.mid(digit + 2, 1).toInt() + 1;
@@ -133,24 +132,24 @@ private:
             if (directive) i = close + 1;
             if (ok && number >= 0) digits = number;
         }
-        const auto number = ReadNumber(value);
-        if (number && number->decimal && (directive || IsDecimalElement(*dataset, tag)))
+        const auto number = readNumber(value);
+        if (number && number->decimal && (directive || isDecimalElement(*dataset, tag)))
             value = GeneralNumber(number->value);
-        if (number && digits) value = CutDecimals(value, *digits);
+        if (number && digits) value = cutDecimals(value, *digits);
         result += value;
         return true;
     }
 
     const CornerTextSource& source;
-    const TdcmHdrObj* base;  ///< where the next block looks; null when one was not found
+    const TdcmHdrObj* base;  // where the next block looks; null when one was not found
     int blocks = 0;
 };
 
-bool Holds(const QString& condition, const CornerTextSource& source) {
+bool holds(const QString& condition, const CornerTextSource& source) {
     const bool exists = condition.contains(QLatin1String("TAGEXISTS"));
     const bool contains = condition.contains(QLatin1String("TAGCONTAINS"));
     if (!(exists || contains) || !condition.contains('[') || !source.header) return true;
-    const QString value = GetTagText(Between(condition, '[', ']'), *source.header, source.frame);
+    const QString value = GetTagText(between(condition, '[', ']'), *source.header, source.frame);
     if (value.isEmpty()) return false;
     return !contains || value.contains(condition.section(']', 1), Qt::CaseInsensitive);
 }
@@ -192,14 +191,14 @@ CornerText CornerTextTemplate::Fill(const CornerTextSource& source) const {
     for (const Segment& segment : segments) {
         caption.bold = segment.bold;
         caption.trim = segment.trim;
-        if (source.header && Holds(segment.condition, source))
+        if (source.header && holds(segment.condition, source))
             caption.text = Filling(source).Segment(segment.text);
     }
     return caption;
 }
 
 QString GetTagText(const QString& text, const TdcmHdrObj& dataset, int frame) {
-    const auto tag = ReadTagText(text);
+    const auto tag = readTagText(text);
     if (!tag) return {};
     if (*tag == InstanceNumber && frame > 1) return QString::number(frame);
     const QString value = dataset.ReadTagValue(*tag);
@@ -212,9 +211,9 @@ QString GetTagText(const QString& text, const TdcmHdrObj& dataset, int frame) {
 }
 
 QString FormatDecimalText(const QString& text) {
-    const auto number = ReadNumber(text);
+    const auto number = readNumber(text);
     if (!number || !number->decimal || text.size() - text.indexOf('.') - 1 <= 3) return text;
-    return GeneralNumber(CutDecimals(text, 3).toDouble());
+    return GeneralNumber(cutDecimals(text, 3).toDouble());
 }
 
 QString GeneralNumber(double value) {

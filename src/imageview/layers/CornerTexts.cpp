@@ -13,7 +13,7 @@ struct Source {
     const QString& value;
 };
 
-QString FirstOf(std::initializer_list<Source> sources,
+QString firstOf(std::initializer_list<Source> sources,
                 const std::function<QString(const QString&)>& display) {
     for (const Source& source : sources)
         if (!source.value.isEmpty()) return QLatin1String(source.prefix) + display(source.value);
@@ -21,14 +21,14 @@ QString FirstOf(std::initializer_list<Source> sources,
 }
 
 // Classes whose slices have a thickness.
-bool HasSlices(const QString& sopClassUid) {
+bool hasSlices(const QString& sopClassUid) {
     static const QStringList classes{"1.2.840.10008.5.1.4.1.1.2",   "1.2.840.10008.5.1.4.1.1.4",
                                      "1.2.840.10008.5.1.4.1.1.4.1", "1.2.840.10008.5.1.4.1.1.2.1",
                                      "1.2.840.10008.5.1.4.1.1.4.4", "1.2.840.10008.5.1.4.1.1.20"};
     return classes.contains(sopClassUid);
 }
 
-/// Builds the captions that need no template.
+// Builds the captions that need no template.
 class BuiltInTexts {
 public:
     BuiltInTexts(const ViewState& state, double zoom, CornerTexts& texts)
@@ -57,14 +57,14 @@ private:
         Of(CornerTexts::RightTop1) = Read(0x0008, 0x0080);
         Of(CornerTexts::RightTop2) = QStringLiteral("Ref: ") + PNToDisplayName(Read(0x0008, 0x0090)) +
                                      QStringLiteral(" / Perf: ") + PNToDisplayName(Read(0x0008, 0x1050));
-        Of(CornerTexts::RightTop3) = FirstOf({{"Instance date: ", data.ImgDate},
+        Of(CornerTexts::RightTop3) = firstOf({{"Instance date: ", data.ImgDate},
                                               {"Content date: ", data.ContDate},
                                               {"Acq. date: ", data.AcqDate},
                                               {"Series date: ", data.SeriesDate},
                                               {"Study date: ", data.StudyDate}},
                                              FormatDicomDate);
         Of(CornerTexts::RightTop4) =
-            FirstOf({{"Instance time: ", data.ImgTime},
+            firstOf({{"Instance time: ", data.ImgTime},
                      {"Content time: ", data.ContTime},
                      {"Acq. time: ", data.AcqTime},
                      {"Series time: ", data.SeriesTime},
@@ -75,7 +75,7 @@ private:
     void Slice() {
         QString& slice = Of(CornerTexts::LeftBottom1);
         slice = QStringLiteral("SP: ") + FormatDecimalText(data.SliceLocation);
-        if (HasSlices(data.SopClassUID))
+        if (hasSlices(data.SopClassUID))
             slice = (slice + QStringLiteral(" ST: ") + FormatDecimalText(data.SliceThickness) +
                      QStringLiteral(" mm"))
                         .trimmed();
@@ -116,7 +116,7 @@ private:
     CornerTexts& texts;
 };
 
-void ApplyOverlayTemplate(const TdcmOverlay& overlay, const CornerTextSource& source, CornerTexts& texts) {
+void applyOverlayTemplate(const TdcmOverlay& overlay, const CornerTextSource& source, CornerTexts& texts) {
     const auto fill = [&](int label, const QString& text) {
         const CornerTextTemplate form(text);
         if (form.KeepsCaption()) return;
@@ -146,7 +146,7 @@ CornerTexts MakeCornerTexts(const ViewState& state, double exactZoom) {
                                   std::nearbyint(state.grey.width), std::nearbyint(state.grey.center), zoom};
     for (const TdcmOverlay& overlay : *state.texts)
         if (overlay.SOPClassUID == state.data.SopClassUID || overlay.SOPClassUID == QLatin1String("{ALL}"))
-            ApplyOverlayTemplate(overlay, source, texts);
+            applyOverlayTemplate(overlay, source, texts);
     return texts;
 }
 

@@ -13,8 +13,8 @@ namespace {
 const QColor ScoutColor(238, 127, 0);
 constexpr int CrossGap = 10, Border = 5;
 
-/// The longest line between two corners when all corners lie on it, within a pixel and a half.
-std::optional<QLineF> SeenFromTheSide(const QPolygonF& outline) {
+// The longest line between two corners when all corners lie on it, within a pixel and a half.
+std::optional<QLineF> seenFromTheSide(const QPolygonF& outline) {
     QLineF line;
     for (const QPointF& a : outline)
         for (const QPointF& b : outline)
@@ -65,9 +65,9 @@ private:
         painter.drawLine(geometry.imageToScreen().map(*figure->cut));
     }
 
-    /// Dashed; but an image seen from the side is one line, and its dashes would lie upon each other.
+    // Dashed; but an image seen from the side is one line, and its dashes would lie upon each other.
     static void DrawOutline(QPainter& painter, const QPolygonF& outline) {
-        if (const auto line = SeenFromTheSide(outline)) {
+        if (const auto line = seenFromTheSide(outline)) {
             painter.drawLine(*line);
             return;
         }

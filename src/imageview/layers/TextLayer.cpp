@@ -18,7 +18,7 @@ namespace {
 constexpr int Margin = 8, SelectBoxSize = 15, ChainWidth = 16, WindowTool = 1;
 const QColor RulerColor(238, 127, 0);
 
-/// Lays out and paints the texts of one picture.
+// Lays out and paints the texts of one picture.
 class TextPainter {
 public:
     TextPainter(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,

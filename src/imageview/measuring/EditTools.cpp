@@ -10,26 +10,25 @@
 #include "imageview/measuring/ToolGesture.h"
 
 #include <QPointer>
-#include <QPolygon>
 
 #include <algorithm>
 
 namespace {
 
-std::optional<GrabbedHandle> HandleAt(const TdView& view, const ToolEvent& event) {
+std::optional<GrabbedHandle> handleAt(const TdView& view, const ToolEvent& event) {
     return HitTestHandle(*view.Marking().Snapshot(), view.Geometry(), event.screen);
 }
 
 class EraseTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {
-        grabbed = HandleAt(view, event);
+        grabbed = handleAt(view, event);
         view.Marking().SetActiveEntry(grabbed ? grabbed->id : 0);
         return grabbed.has_value();
     }
 
     void release(TdView& view, const ToolEvent& event) override {
-        const auto there = HandleAt(view, event);
+        const auto there = handleAt(view, event);
         const bool same = grabbed && there && there->id == grabbed->id && there->point == grabbed->point;
         const auto id = grabbed ? grabbed->id : 0;
         cancel(view);
@@ -46,11 +45,11 @@ private:
     std::optional<GrabbedHandle> grabbed;
 };
 
-/// While a point moves, the store shows the changed entries; the release makes one step of it.
+// While a point moves, the store shows the changed entries; the release makes one step of it.
 class ModifyTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {
-        const auto handle = HandleAt(view, event);
+        const auto handle = handleAt(view, event);
         MeasurementStore* store = view.FMeasureList;
         if (!handle || !store) return false;
         grabbed = *handle;
@@ -157,7 +156,7 @@ private:
 
     GrabbedHandle grabbed;
     QPoint start, pressed;
-    QList<MeasurementStore::Id> ids;  ///< empty: nothing is grabbed
+    QList<MeasurementStore::Id> ids;  // empty: nothing is grabbed
     QList<MeasurementEntry> original, changed;
 };
 

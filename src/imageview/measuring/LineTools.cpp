@@ -16,7 +16,7 @@ struct DrawnLine {
     QPoint from, to;
 };
 
-/// One line or two, each a drag.
+// One line or two, each a drag.
 class LinesTool : public Tool {
 public:
     explicit LinesTool(int kind) : kind(kind), wanted(kind == Measurement::Distance ? 1 : 2) {}
@@ -113,12 +113,12 @@ private:
     }
 
     const int kind, wanted;
-    QList<DrawnLine> lines;  ///< the last one follows the mouse while it is drawn
+    QList<DrawnLine> lines;  // the last one follows the mouse while it is drawn
     QPoint pressed;
     bool drawing = false;
 };
 
-/// From the text to the thing meant; a click alone gives a text without arrow.
+// From the text to the thing meant; a click alone gives a text without arrow.
 class AnnotationTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {

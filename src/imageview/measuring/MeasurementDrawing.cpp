@@ -17,7 +17,7 @@ namespace {
 const QColor MarkColor(251, 207, 161);
 constexpr int BarLength = 6, CutPointRadius = 5, ArrowLength = 20, ArrowDegrees = 17;
 
-bool IsComputedTomography(const QString& sopClassUid) {
+bool isComputedTomography(const QString& sopClassUid) {
     return sopClassUid == QLatin1String("1.2.840.10008.5.1.4.1.1.2") ||
            sopClassUid == QLatin1String("1.2.840.10008.5.1.4.1.1.2.1");
 }
@@ -146,7 +146,7 @@ void MeasurementDrawing::DottedTo(QPointF cut, int from, int to) {
 }
 
 QString MeasurementDrawing::IntensityUnit() const {
-    return IsComputedTomography(state.data.SopClassUID) ? QStringLiteral(" HU") : QStringLiteral(" INT");
+    return isComputedTomography(state.data.SopClassUID) ? QStringLiteral(" HU") : QStringLiteral(" INT");
 }
 
 QString MeasurementDrawing::LengthOf(int from, int to) const {

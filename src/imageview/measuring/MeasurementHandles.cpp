@@ -10,7 +10,7 @@ namespace {
 
 constexpr double Reach = 8;  // screen pixels
 
-QPointF Center(const QList<QPoint>& points) {
+QPointF center(const QList<QPoint>& points) {
     const QRect box = QPolygon(points).boundingRect();
     return QPointF(box.left() + box.right(), box.top() + box.bottom()) / 2;
 }
@@ -32,7 +32,7 @@ QList<MeasurementHandle> HandlesOf(const MeasurementEntry& entry) {
         case Measurement::Shutter:
         case Measurement::Polygon:
             for (int i = 0; i < entry.points.size(); ++i) add(i);
-            addWhole(Center(entry.points));
+            addWhole(center(entry.points));
             break;
         case Measurement::Perpendicular:
             if (entry.pointToLine) {

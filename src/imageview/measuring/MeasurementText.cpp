@@ -38,46 +38,46 @@ constexpr Layout layouts[] = {
     {Measurement::Perpendicular, 3, 5}, {Measurement::InteriorAngle, 3, 5},
 };
 
-const Layout* LayoutOf(int kind) {
+const Layout* layoutOf(int kind) {
     for (const Layout& layout : layouts)
         if (layout.kind == kind) return &layout;
     return nullptr;
 }
 
-std::optional<double> ReadNumber(QString text) {
+std::optional<double> readNumber(QString text) {
     bool ok = false;
     const double value = text.replace(',', '.').toDouble(&ok);
     if (!ok || !std::isfinite(value)) return std::nullopt;
     return value;
 }
 
-double NumberOrZero(const QString& text) {
-    return ReadNumber(text).value_or(0);
+double numberOrZero(const QString& text) {
+    return readNumber(text).value_or(0);
 }
 
-QString Shortest(double value) {
+QString shortest(double value) {
     const double size = std::abs(value);
     if (size != 0 && (size < 1e-4 || size >= 1e15))
         return QString::number(value, 'g', QLocale::FloatingPointShortest);
     return QString::number(value, 'f', QLocale::FloatingPointShortest);
 }
 
-QString WithDecimals(double value) {
-    const QString text = Shortest(value);
+QString withDecimals(double value) {
+    const QString text = shortest(value);
     return text.contains('.') || text.contains('e') ? text : text + QLatin1String(".0");
 }
 
-bool ReadPoints(const QStringList& fields, int first, int count, QList<QPoint>& points) {
+bool readPoints(const QStringList& fields, int first, int count, QList<QPoint>& points) {
     if (count < 0 || fields.size() < first + 2 * count) return false;
     for (int i = first; i < first + 2 * count; i += 2) {
-        const auto x = ReadNumber(fields[i]), y = ReadNumber(fields[i + 1]);
+        const auto x = readNumber(fields[i]), y = readNumber(fields[i + 1]);
         if (!x || !y || std::abs(*x) > LongestCoordinate || std::abs(*y) > LongestCoordinate) return false;
         points += QPoint(int(std::nearbyint(*x)), int(std::nearbyint(*y)));
     }
     return true;
 }
 
-bool IsPlain(const QString& text) {
+bool isPlain(const QString& text) {
     return !text.startsWith(QLatin1String("{{")) && !text.contains('\\') &&
            !text.contains(QLatin1String("<<")) && std::none_of(text.begin(), text.end(), [](QChar c) {
                return c < u' ' || (c >= u'\x7F' && c < u'\xA0') || c > u'\xFF';
@@ -85,7 +85,7 @@ bool IsPlain(const QString& text) {
 }
 
 // Older programs put the mark in front of the whole entry.
-QString WithoutOldMark(const QString& text, bool& old) {
+QString withoutOldMark(const QString& text, bool& old) {
     for (const QString& mark : {QStringLiteral("\\OldPR"), QStringLiteral("OldPR")}) {
         if (!text.startsWith(mark)) continue;
         old = true;
@@ -96,7 +96,7 @@ QString WithoutOldMark(const QString& text, bool& old) {
 }
 
 // Takes the marks at the end off, behind the fields that may hold any text.
-void ReadMarks(QStringList& fields, MeasurementEntry& entry) {
+void readMarks(QStringList& fields, MeasurementEntry& entry) {
     bool norberg = false;
     while (fields.size() > 5) {
         const QString& last = fields.last();
@@ -113,23 +113,23 @@ void ReadMarks(QStringList& fields, MeasurementEntry& entry) {
     if (norberg) entry.norbergPart = fields.takeLast().toInt();
 }
 
-void ReadStatistics(const QStringList& fields, MeasurementEntry& entry) {
+void readStatistics(const QStringList& fields, MeasurementEntry& entry) {
     if (entry.kind == Measurement::Polygon) {
         const QStringList values = fields[2].split('>');
         entry.text = values[0];
-        entry.minimum = NumberOrZero(values.value(1));
-        entry.maximum = NumberOrZero(values.value(2));
-        entry.deviation = NumberOrZero(values.value(3));
-        entry.area = NumberOrZero(values.value(4));
+        entry.minimum = numberOrZero(values.value(1));
+        entry.maximum = numberOrZero(values.value(2));
+        entry.deviation = numberOrZero(values.value(3));
+        entry.area = numberOrZero(values.value(4));
     } else if (entry.IsRegion()) {
         const QStringList values = fields[4].split(DeviationMark);
-        entry.minimum = NumberOrZero(fields[3]);
-        entry.maximum = NumberOrZero(values[0]);
-        entry.deviation = NumberOrZero(values.value(1));
+        entry.minimum = numberOrZero(fields[3]);
+        entry.maximum = numberOrZero(values[0]);
+        entry.deviation = numberOrZero(values.value(1));
     }
 }
 
-bool ReadKey(const QString& key, MeasurementEntry& entry) {
+bool readKey(const QString& key, MeasurementEntry& entry) {
     const int hash = key.indexOf('#');
     entry.sopUid = key.left(hash);
     bool ok = true;
@@ -137,30 +137,30 @@ bool ReadKey(const QString& key, MeasurementEntry& entry) {
     return ok && entry.frame >= 0 && !entry.sopUid.isEmpty();
 }
 
-QStringList Coordinates(const QList<QPoint>& points) {
+QStringList coordinates(const QList<QPoint>& points) {
     QStringList fields;
     for (const QPoint& point : points) fields << QString::number(point.x()) << QString::number(point.y());
     return fields;
 }
 
 // Fields 2 up to the first point.
-QStringList WriteValues(const MeasurementEntry& entry) {
+QStringList writeValues(const MeasurementEntry& entry) {
     switch (entry.kind) {
         case Measurement::Shutter:
             return {};
         case Measurement::Annotation:
-            return {IsPlain(entry.text) ? entry.text : EncodeAsCharCodes(entry.text, '/')};
+            return {isPlain(entry.text) ? entry.text : EncodeAsCharCodes(entry.text, '/')};
         case Measurement::Polygon: {
-            const QStringList values{entry.text, Shortest(entry.minimum), Shortest(entry.maximum),
-                                     WithDecimals(entry.deviation), WithDecimals(entry.area)};
+            const QStringList values{entry.text, shortest(entry.minimum), shortest(entry.maximum),
+                                     withDecimals(entry.deviation), withDecimals(entry.area)};
             return {entry.text.isEmpty() ? QString() : values.join('>'),
                     QString::number(entry.points.size())};
         }
         case Measurement::Rectangle:
         case Measurement::Ellipse:
             if (entry.text.isEmpty()) return {QString(), QString(), QString()};
-            return {entry.text, Shortest(entry.minimum),
-                    Shortest(entry.maximum) + DeviationMark + WithDecimals(entry.deviation)};
+            return {entry.text, shortest(entry.minimum),
+                    shortest(entry.maximum) + DeviationMark + withDecimals(entry.deviation)};
         default:
             return {entry.text};
     }
@@ -179,12 +179,12 @@ bool MeasurementEntry::IsCalibration() const {
 
 std::optional<MeasurementEntry> ReadEntry(const QString& text) {
     MeasurementEntry entry;
-    QStringList fields = WithoutOldMark(text, entry.old).split('\\');
-    if (fields.size() < 5 || !ReadKey(fields[0], entry)) return std::nullopt;
+    QStringList fields = withoutOldMark(text, entry.old).split('\\');
+    if (fields.size() < 5 || !readKey(fields[0], entry)) return std::nullopt;
     entry.kind = fields[1].toInt();
 
     if (entry.IsCalibration()) {
-        const auto length = ReadNumber(fields[2]), x = ReadNumber(fields[3]), y = ReadNumber(fields[4]);
+        const auto length = readNumber(fields[2]), x = readNumber(fields[3]), y = readNumber(fields[4]);
         if (!length || !x || !y || *x <= 0 || *y <= 0) return std::nullopt;
         entry.length = *length;
         entry.spacing = {*x, *y};
@@ -192,18 +192,18 @@ std::optional<MeasurementEntry> ReadEntry(const QString& text) {
         return entry;
     }
 
-    const Layout* layout = LayoutOf(entry.kind);
+    const Layout* layout = layoutOf(entry.kind);
     if (!layout) return std::nullopt;
-    ReadMarks(fields, entry);
+    readMarks(fields, entry);
     const int count = entry.kind == Measurement::Polygon ? fields.value(3).toInt() : layout->points;
-    if (count < 1 || !ReadPoints(fields, layout->firstPoint, count, entry.points)) return std::nullopt;
+    if (count < 1 || !readPoints(fields, layout->firstPoint, count, entry.points)) return std::nullopt;
 
     if (entry.kind != Measurement::Shutter) entry.text = fields[2];
     if (entry.kind == Measurement::Annotation) entry.text = DecodeNameField(entry.text, '/');
-    if (entry.kind == Measurement::Distance) entry.length = NumberOrZero(fields.value(7));
+    if (entry.kind == Measurement::Distance) entry.length = numberOrZero(fields.value(7));
     if (entry.kind == Measurement::Ratio || entry.kind == Measurement::Perpendicular)
         entry.note = fields.value(13);
-    ReadStatistics(fields, entry);
+    readStatistics(fields, entry);
     return entry;
 }
 
@@ -211,11 +211,11 @@ QString WriteEntry(const MeasurementEntry& entry) {
     QStringList fields{entry.frame > 0 ? entry.sopUid + '#' + QString::number(entry.frame) : entry.sopUid,
                        QString::number(entry.kind)};
     if (entry.IsCalibration()) {
-        fields << Shortest(entry.length) << Shortest(entry.spacing.x()) << Shortest(entry.spacing.y());
+        fields << shortest(entry.length) << shortest(entry.spacing.x()) << shortest(entry.spacing.y());
         return fields.join('\\');
     }
-    fields << WriteValues(entry) << Coordinates(entry.points);
-    if (entry.kind == Measurement::Distance) fields << Shortest(entry.length);
+    fields << writeValues(entry) << coordinates(entry.points);
+    if (entry.kind == Measurement::Distance) fields << shortest(entry.length);
     if (entry.kind == Measurement::Ratio) fields << QStringLiteral("0") << QStringLiteral("0") << entry.note;
     if (entry.kind == Measurement::Perpendicular) fields << entry.note;
     if (entry.pointToLine) fields << PointToLineMark;

@@ -15,7 +15,7 @@ constexpr double NormalNorbergAngle = 105, NorbergArm = 1.5;  // degrees; radii 
 
 const QString NoValue = QStringLiteral("-");
 
-/// Image points in the unit of a measurement: there right angles and lengths are those of the patient.
+// Image points in the unit of a measurement: there right angles and lengths are those of the patient.
 class Plane {
 public:
     explicit Plane(const PixelUnit& unit) : unit(unit) {}
@@ -29,31 +29,31 @@ private:
     PixelUnit unit;
 };
 
-QString AngleOf(const TLine& a, const TLine& b, bool supplement) {
+QString angleOf(const TLine& a, const TLine& b, bool supplement) {
     if (a.Length() == 0 || b.Length() == 0) return NoValue;
     const double angle = a.IntersectionAngle(b), smaller = std::min(angle, 180 - angle);
     return supplement ? AngleText(smaller) + '/' + AngleText(180 - smaller) : AngleText(smaller);
 }
 
-void CompleteAngle(MeasurementEntry& entry, const Plane& plane) {
+void completeAngle(MeasurementEntry& entry, const Plane& plane) {
     QList<QPoint>& p = entry.points;
     const TLine a = plane.Line(p[0], p[1]), b = plane.Line(p[3], p[2]);
     p[4] = a.IntersectionPoint(b).value_or(QPoint());
-    entry.text = AngleOf(a, b, true);
+    entry.text = angleOf(a, b, true);
 }
 
 // The angle between the two arms, from their vertex.
-QString ArmsAngle(const TLine& a, const TLine& b) {
+QString armsAngle(const TLine& a, const TLine& b) {
     return a.Length() == 0 || b.Length() == 0 ? NoValue : AngleText(a.IntersectionAngle(b));
 }
 
-void CompleteInteriorAngle(MeasurementEntry& entry, const Plane& plane) {
+void completeInteriorAngle(MeasurementEntry& entry, const Plane& plane) {
     QList<QPoint>& p = entry.points;
     p[3] = p[4] = p[1];
-    entry.text = ArmsAngle(plane.Line(p[1], p[0]), plane.Line(p[1], p[2]));
+    entry.text = armsAngle(plane.Line(p[1], p[0]), plane.Line(p[1], p[2]));
 }
 
-void CompleteCobbAngle(MeasurementEntry& entry, const Plane& plane) {
+void completeCobbAngle(MeasurementEntry& entry, const Plane& plane) {
     QList<QPoint>& p = entry.points;
     const TLine lineA = plane.Line(p[0], p[1]), lineB = plane.Line(p[2], p[3]);
     p[4] = lineA.IntersectionPoint(lineB).value_or(QPoint());
@@ -66,10 +66,10 @@ void CompleteCobbAngle(MeasurementEntry& entry, const Plane& plane) {
     p[7] = plane.Back(middleB);
     const auto near = meeting ? NearImage(plane.ToImage(meeting->point)) : std::nullopt;
     p[6] = p[8] = p[9] = near.value_or(plane.Back((middleA + middleB) * 0.5));
-    entry.text = AngleOf(lineA, lineB, false);
+    entry.text = angleOf(lineA, lineB, false);
 }
 
-void CompletePointToLine(MeasurementEntry& entry, const Plane& plane, const QString& unit) {
+void completePointToLine(MeasurementEntry& entry, const Plane& plane, const QString& unit) {
     QList<QPoint>& p = entry.points;
     const TPlanarVect point = plane.From(p[3]);
     const auto foot = PlanarMath::Foot(plane.From(p[0]), plane.From(p[1]), point);
@@ -85,7 +85,7 @@ void CompletePointToLine(MeasurementEntry& entry, const Plane& plane, const QStr
 }
 
 // The second line keeps its start and its length, and stands at right angles to the base line.
-void CompletePerpendicular(MeasurementEntry& entry, const Plane& plane) {
+void completePerpendicular(MeasurementEntry& entry, const Plane& plane) {
     QList<QPoint>& p = entry.points;
     const TPlanarVect base = plane.From(p[1]) - plane.From(p[0]), start = plane.From(p[3]);
     if (base.Length() == 0) {
@@ -101,14 +101,14 @@ void CompletePerpendicular(MeasurementEntry& entry, const Plane& plane) {
     entry.note = AngleText(90);
 }
 
-void CompleteNorbergPart(MeasurementEntry& entry, const Plane& plane) {
+void completeNorbergPart(MeasurementEntry& entry, const Plane& plane) {
     QList<QPoint>& p = entry.points;
     if (entry.norbergPart < 3) return;
     p[2] = p[4] = p[0];
-    entry.text = ArmsAngle(plane.Line(p[0], p[1]), plane.Line(p[0], p[3]));
+    entry.text = armsAngle(plane.Line(p[0], p[1]), plane.Line(p[0], p[3]));
 }
 
-QPoint Middle(const MeasurementEntry& head) {
+QPoint middle(const MeasurementEntry& head) {
     return (head.points[0] + head.points[1]) / 2;
 }
 
@@ -140,7 +140,7 @@ MeasurementEntry Completed(MeasurementEntry entry, const MeasurementScale& scale
     const Plane plane(unit);
     const QList<QPoint>& p = entry.points;
     if (entry.norbergPart) {
-        CompleteNorbergPart(entry, plane);
+        completeNorbergPart(entry, plane);
         return entry;
     }
     switch (entry.kind) {
@@ -149,13 +149,13 @@ MeasurementEntry Completed(MeasurementEntry entry, const MeasurementScale& scale
             entry.text = p[0] == p[1] ? NoValue : LengthText(entry.length, unit.name);
             break;
         case Measurement::Angle:
-            CompleteAngle(entry, plane);
+            completeAngle(entry, plane);
             break;
         case Measurement::InteriorAngle:
-            CompleteInteriorAngle(entry, plane);
+            completeInteriorAngle(entry, plane);
             break;
         case Measurement::CobbAngle:
-            CompleteCobbAngle(entry, plane);
+            completeCobbAngle(entry, plane);
             break;
         case Measurement::Ratio:
             entry.text = entry.note =
@@ -163,9 +163,9 @@ MeasurementEntry Completed(MeasurementEntry entry, const MeasurementScale& scale
             break;
         case Measurement::Perpendicular:
             if (entry.pointToLine)
-                CompletePointToLine(entry, plane, unit.name);
+                completePointToLine(entry, plane, unit.name);
             else
-                CompletePerpendicular(entry, plane);
+                completePerpendicular(entry, plane);
             break;
         default:
             break;
@@ -242,7 +242,7 @@ void MoveNorbergPoint(QList<MeasurementEntry>& parts, int part, int point, QPoin
         return;
     }
     MeasurementEntry& head = parts[part - 1];
-    const QPoint before = Middle(head);
+    const QPoint before = middle(head);
     if (point < 0) {
         for (QPoint& corner : head.points) corner += to - before;
     } else {
@@ -250,7 +250,7 @@ void MoveNorbergPoint(QList<MeasurementEntry>& parts, int part, int point, QPoin
         const int radius = std::max({std::abs(to.x() - before.x()), std::abs(to.y() - before.y()), 1});
         head.points = {before - QPoint(radius, radius), before + QPoint(radius, radius)};
     }
-    const QPoint centers[2] = {Middle(parts[0]), Middle(parts[1])};
+    const QPoint centers[2] = {middle(parts[0]), middle(parts[1])};
     for (int i = 0; i < 2; ++i) {
         MeasurementEntry& angle = parts[i + 2];
         const QPoint arm = angle.points[3] - angle.points[0];

@@ -29,14 +29,6 @@ double AngleBetween(TPlanarVect a, TPlanarVect b) {
     return a.Length() * b.Length() < Nothing ? 0 : std::atan2(std::abs(a.Cross(b)), a.Dot(b));
 }
 
-bool ArePerpendicular(TPlanarVect a, TPlanarVect b) {
-    return std::abs(a.Dot(b)) < Nothing;
-}
-
-bool AreParallel(TPlanarVect a, TPlanarVect b) {
-    return std::abs(a.Cross(b)) < Nothing;
-}
-
 std::optional<Crossing> Intersection(TPlanarVect p1, TPlanarVect p2, TPlanarVect p3, TPlanarVect p4) {
     const TPlanarVect a = p2 - p1, b = p4 - p3;
     const double cross = a.Cross(b);

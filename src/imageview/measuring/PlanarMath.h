@@ -35,8 +35,6 @@ using TPlanarPolygon = std::vector<TPlanarVect>;
 namespace PlanarMath {
 
 double AngleBetween(TPlanarVect a, TPlanarVect b);  ///< radians, 0 to pi; 0 when one has no length
-bool ArePerpendicular(TPlanarVect a, TPlanarVect b);
-bool AreParallel(TPlanarVect a, TPlanarVect b);
 inline double Distance(TPlanarVect a, TPlanarVect b) {
     return (a - b).Length();
 }

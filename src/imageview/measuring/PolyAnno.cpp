@@ -8,7 +8,7 @@
 
 namespace {
 
-bool IsNear(QPoint a, QPoint b, int distance) {
+bool isNear(QPoint a, QPoint b, int distance) {
     return std::abs(a.x() - b.x()) < distance && std::abs(a.y() - b.y()) < distance;
 }
 
@@ -17,7 +17,7 @@ bool IsNear(QPoint a, QPoint b, int distance) {
 bool TPolyAnno::AddPoint(int x, int y, int closeDistance) {
     if (!isOpen) return false;
     points += QPoint(x, y);
-    if (points.size() >= 3 && IsNear(points.last(), points.first(), closeDistance)) {
+    if (points.size() >= 3 && isNear(points.last(), points.first(), closeDistance)) {
         isOpen = false;
         points.resize(points.size() - 2);
     }
@@ -33,7 +33,7 @@ bool TPolyAnno::ReplaceLastPoint(int x, int y) {
 void TPolyAnno::SetAIifNearPolyPoint(int x, int y) {
     activeIndex = -1;
     for (int i = 0; i < points.size() && activeIndex < 0; ++i)
-        if (IsNear(points[i], {x, y}, 5)) activeIndex = i;
+        if (isNear(points[i], {x, y}, 5)) activeIndex = i;
 }
 
 void TPolyAnno::ReplaceActivePoint(int x, int y) {

@@ -11,13 +11,13 @@
 
 namespace {
 
-/// Columns from one to before another.
+// Columns from one to before another.
 struct Stretch {
     int from, to;
 };
 
 // Where the even-odd rule finds the middles of a row's pixels inside.
-std::vector<Stretch> InsidePolygon(const QList<QPoint>& corners, double y) {
+std::vector<Stretch> insidePolygon(const QList<QPoint>& corners, double y) {
     std::vector<double> crossings;
     QPointF before = corners.last();
     for (QPointF corner : corners) {
@@ -34,9 +34,9 @@ std::vector<Stretch> InsidePolygon(const QList<QPoint>& corners, double y) {
     return stretches;
 }
 
-std::vector<Stretch> Inside(const MeasurementEntry& region, int row) {
+std::vector<Stretch> stretchesIn(const MeasurementEntry& region, int row) {
     const double y = row + 0.5;
-    if (region.kind == Measurement::Polygon) return InsidePolygon(region.points, y);
+    if (region.kind == Measurement::Polygon) return insidePolygon(region.points, y);
     const QPoint upper = region.points[0], lower = region.points[1];
     if (region.kind == Measurement::Rectangle) return {{upper.x(), lower.x()}};
     const double cx = (upper.x() + lower.x()) / 2.0, cy = (upper.y() + lower.y()) / 2.0;
@@ -50,7 +50,7 @@ struct Statistics {
     double mean = 0, deviation = 0, minimum = 0, maximum = 0;
 };
 
-Statistics StatisticsOf(const std::vector<std::pair<double, qint64>>& values) {
+Statistics statisticsOf(const std::vector<std::pair<double, qint64>>& values) {
     Statistics result;
     double sum = 0, squares = 0;
     for (const auto& [value, count] : values) {
@@ -65,7 +65,7 @@ Statistics StatisticsOf(const std::vector<std::pair<double, qint64>>& values) {
     return result;
 }
 
-Statistics StatisticsOf(const MeasurementEntry& region, const LoadedImage& image) {
+Statistics statisticsOf(const MeasurementEntry& region, const LoadedImage& image) {
     const PixelFrame& frame = *image.frame;
     const bool hasDensity = frame.samples == 1;
     const QRect around = QPolygon(region.points).boundingRect();
@@ -73,7 +73,7 @@ Statistics StatisticsOf(const MeasurementEntry& region, const LoadedImage& image
     ValueCounts counts(frame);
     qint64 pixels = 0;
     for (int y = std::max(0, around.top()); y < bottom; ++y)
-        for (const Stretch& stretch : Inside(region, y)) {
+        for (const Stretch& stretch : stretchesIn(region, y)) {
             const int from = std::max(0, stretch.from), to = std::min(frame.columns, stretch.to);
             if (from >= to) continue;
             pixels += to - from;
@@ -86,15 +86,15 @@ Statistics StatisticsOf(const MeasurementEntry& region, const LoadedImage& image
         });
     else if (pixels > 0)
         values.emplace_back(0, pixels);
-    return StatisticsOf(values);
+    return statisticsOf(values);
 }
 
-int Decimals(const LoadedImage& image) {
+int decimalsOf(const LoadedImage& image) {
     const double step = image.info.modalityTable ? 1 : std::abs(image.info.slope);
     return step > 0 && step < 1 ? std::min(6, int(std::ceil(-std::log10(step)))) : 0;
 }
 
-double Rounded(double value, int decimals) {
+double rounded(double value, int decimals) {
     const double scale = std::pow(10.0, decimals);
     return std::nearbyint(value * scale) / scale;
 }
@@ -108,15 +108,15 @@ MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image) {
         region.points = {{std::min(a.x(), b.x()), std::min(a.y(), b.y())},
                          {std::max(a.x(), b.x()), std::max(a.y(), b.y())}};
     }
-    const Statistics found = StatisticsOf(region, image);
-    const int decimals = Decimals(image);
-    region.text = QString::number(Rounded(found.mean, decimals), 'f', decimals);
-    region.minimum = Rounded(found.minimum, decimals);
-    region.maximum = Rounded(found.maximum, decimals);
-    region.deviation = Rounded(found.deviation, decimals + 1);
+    const Statistics found = statisticsOf(region, image);
+    const int decimals = decimalsOf(image);
+    region.text = QString::number(rounded(found.mean, decimals), 'f', decimals);
+    region.minimum = rounded(found.minimum, decimals);
+    region.maximum = rounded(found.maximum, decimals);
+    region.deviation = rounded(found.deviation, decimals + 1);
     const QPointF spacing = FilePixelSpacing(image);
     region.area = region.kind == Measurement::Polygon
-                      ? Rounded(double(std::max<qint64>(0, found.count - 1)) * spacing.x() * spacing.y(), 1)
+                      ? rounded(double(std::max<qint64>(0, found.count - 1)) * spacing.x() * spacing.y(), 1)
                       : 0;
     return region;
 }
@@ -132,6 +132,6 @@ QPointF FilePixelSpacing(const LoadedImage& image) {
 }
 
 QString ValueText(double value, const LoadedImage& image) {
-    const int decimals = Decimals(image);
-    return QString::number(Rounded(value, decimals), 'f', decimals);
+    const int decimals = decimalsOf(image);
+    return QString::number(rounded(value, decimals), 'f', decimals);
 }

@@ -13,7 +13,7 @@ namespace {
 
 constexpr int WindowFromRegion = 2, CloseDistance = 8;  // screen pixels
 
-void FinishRegion(TdView& view, const MeasurementEntry& region) {
+void finishRegion(TdView& view, const MeasurementEntry& region) {
     const MeasurementEntry measured = Measured(region, *view.State().image);
     if (view.FMeasureList) view.FMeasureList->Add(measured);
     emit view.OnROICreate(&view);
@@ -54,7 +54,7 @@ public:
         } else {
             MeasurementEntry region = ToolGesture::NewEntry(view, kind);
             region.points = {from, to};
-            FinishRegion(view, region);
+            finishRegion(view, region);
         }
     }
 
@@ -109,7 +109,7 @@ private:
     bool drawing = false;
 };
 
-/// Each press sets a corner; the next edge follows the mouse.
+// Each press sets a corner; the next edge follows the mouse.
 class PolygonTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {
@@ -163,7 +163,7 @@ private:
         if (region.points.size() < 3)
             view.update();
         else
-            FinishRegion(view, region);
+            finishRegion(view, region);
     }
 
     TPolyAnno corners;

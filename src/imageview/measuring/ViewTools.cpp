@@ -117,7 +117,7 @@ private:
     bool moved = false;
 };
 
-/// Enlarges the picture while the button is down.
+// Enlarges the picture while the button is down.
 class MagnifierTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {
@@ -153,7 +153,7 @@ private:
     bool active = false;
 };
 
-/// Turns the picture until the drawn line stands upright.
+// Turns the picture until the drawn line stands upright.
 class RotateTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {

@@ -28,6 +28,11 @@ inline bool IsFrameOfMany(const PRImage& image) {
     return FrameKey::parse(image.key).file != image.key;
 }
 
+/// A decimal value with no more digits than fit an element.
+inline QByteArray PRNumberText(double value) {
+    return QByteArray::number(value, 'g', 10);
+}
+
 /// The elements of a grayscale softcopy presentation state.
 namespace PRTag {
 inline constexpr TTagArray MediaVersion{0x0002, 0x0001};

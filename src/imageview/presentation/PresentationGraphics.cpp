@@ -20,14 +20,11 @@ const char LayerName[] = "LAYER";
 // stands.
 constexpr int LetterWidth = 8, LetterHeight = 16;
 
-QByteArray Number(double value) {
-    return QByteArray::number(value, 'g', 10);
-}
-QByteArray Pair(double x, double y) {
-    return Number(x) + '\\' + Number(y);
+QByteArray pairText(double x, double y) {
+    return PRNumberText(x) + '\\' + PRNumberText(y);
 }
 
-/// The annotation items of one measurement.
+// The annotation items of one measurement.
 class MeasurementGraphics {
 public:
     MeasurementGraphics(TdcmHdrObj& annotations, const MeasurementEntry& entry, const PRImage& image)
@@ -138,7 +135,7 @@ private:
     static void AddGraphic(TdcmHdrObj& item, const QByteArray& type, const QList<QPointF>& points) {
         TdcmHdrObj& graphic = *item.AddSequence(PRTag::GraphicObjectSequence)->AddItem();
         QByteArrayList data;
-        for (const QPointF& point : points) data += Pair(point.x(), point.y());
+        for (const QPointF& point : points) data += pairText(point.x(), point.y());
         graphic.AddTag(PRTag::GraphicUnits, "PIXEL");
         graphic.AddTag(PRTag::GraphicDimensions, "2");
         graphic.AddTag(PRTag::NumberOfGraphicPoints, QByteArray::number(points.size()));
@@ -158,11 +155,12 @@ private:
         object.AddTag(PRTag::BoundingBoxUnits, "PIXEL");
         object.AddTag(PRTag::AnchorPointUnits, "PIXEL");
         object.AddTag(PRTag::TextValue, text.toUtf8());
-        object.AddTag(PRTag::BoundingBoxTopLeft, Pair(anchor.x(), anchor.y()));
-        object.AddTag(PRTag::BoundingBoxBottomRight, Pair(anchor.x() + double(longest) * LetterWidth,
-                                                          anchor.y() + double(lines.size()) * LetterHeight));
+        object.AddTag(PRTag::BoundingBoxTopLeft, pairText(anchor.x(), anchor.y()));
+        object.AddTag(PRTag::BoundingBoxBottomRight,
+                      pairText(anchor.x() + double(longest) * LetterWidth,
+                               anchor.y() + double(lines.size()) * LetterHeight));
         object.AddTag(PRTag::BoundingBoxJustification, "LEFT");
-        object.AddTag(PRTag::AnchorPoint, Pair(anchor.x(), anchor.y()));
+        object.AddTag(PRTag::AnchorPoint, pairText(anchor.x(), anchor.y()));
         object.AddTag(PRTag::AnchorPointVisibility, "Y");
     }
 
@@ -172,7 +170,7 @@ private:
 };
 
 // The rectangle that hides the same of every picture, if there is one.
-std::optional<QRect> CommonShutter(const QList<MeasurementEntry>& entries, const TdcmPRObj& state) {
+std::optional<QRect> commonShutter(const QList<MeasurementEntry>& entries, const TdcmPRObj& state) {
     int images = 0;
     for (const QString& uid : state.ReferencedSeries()) images += state.GetRefFileCount(uid);
     std::set<std::pair<QString, int>> shuttered;
@@ -189,7 +187,7 @@ std::optional<QRect> CommonShutter(const QList<MeasurementEntry>& entries, const
     return images > 0 && int(shuttered.size()) == images ? common : std::nullopt;
 }
 
-void WriteShutter(TdcmHdrObj& dataset, const QRect& shutter) {
+void writeShutter(TdcmHdrObj& dataset, const QRect& shutter) {
     dataset.AddTag(PRTag::ShutterShape, "RECTANGULAR");
     dataset.AddTag(PRTag::ShutterLeft, QByteArray::number(shutter.x()));
     dataset.AddTag(PRTag::ShutterRight, QByteArray::number(shutter.x() + shutter.width()));
@@ -198,7 +196,7 @@ void WriteShutter(TdcmHdrObj& dataset, const QRect& shutter) {
     dataset.AddTag(PRTag::ShutterValue, "0");
 }
 
-void WriteLayer(TdcmHdrObj& dataset) {
+void writeLayer(TdcmHdrObj& dataset) {
     TdcmHdrObj& layer = *dataset.AddSequence(PRTag::GraphicLayerSequence)->AddItem();
     layer.AddTag(PRTag::GraphicLayer, LayerName);
     layer.AddTag(PRTag::GraphicLayerOrder, "1");
@@ -211,7 +209,7 @@ void WriteGraphics(TdcmHdrObj& dataset, const QStringList& measurements, const T
     QList<MeasurementEntry> entries;
     for (const QString& text : measurements)
         if (const auto entry = ReadEntry(text)) entries += *entry;
-    if (const auto shutter = CommonShutter(entries, state)) WriteShutter(dataset, *shutter);
+    if (const auto shutter = commonShutter(entries, state)) writeShutter(dataset, *shutter);
 
     TdcmHdrObj* annotations = nullptr;
     for (const MeasurementEntry& entry : entries) {
@@ -220,5 +218,5 @@ void WriteGraphics(TdcmHdrObj& dataset, const QStringList& measurements, const T
         if (!annotations) annotations = dataset.AddSequence(PRTag::GraphicAnnotationSequence);
         MeasurementGraphics(*annotations, entry, *image).Write();
     }
-    if (annotations) WriteLayer(dataset);
+    if (annotations) writeLayer(dataset);
 }

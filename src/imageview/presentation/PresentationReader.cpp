@@ -12,25 +12,25 @@ namespace {
 
 constexpr char PresentationStateClass[] = "1.2.840.10008.5.1.4.1.1.11.1";
 
-QPoint ReadPoint(const TdcmHdrObj& item, TTagArray tag) {
+QPoint readPoint(const TdcmHdrObj& item, TTagArray tag) {
     return {item.ReadTagValue(tag, 1).toInt(), item.ReadTagValue(tag, 2).toInt()};
 }
 
-double Angle360(double degrees) {
+double angle360(double degrees) {
     const double angle = std::fmod(degrees, 360.0);
     return angle < 0 ? angle + 360.0 : angle;
 }
 
 // The standard turns first and flips afterwards, the view the other way round.
-std::optional<PRTurn> ReadTurn(const TdcmHdrObj& item) {
+std::optional<PRTurn> readTurn(const TdcmHdrObj& item) {
     if (!item.TagExists(PRTag::ImageRotation) && !item.TagExists(PRTag::ImageHorizontalFlip))
         return std::nullopt;
     const bool flip = item.ReadTagValue(PRTag::ImageHorizontalFlip) == QLatin1String("Y");
     const double angle = item.ReadTagValue(PRTag::ImageRotation).toDouble();
-    return PRTurn{flip, false, Angle360(flip ? 360.0 - angle : angle)};
+    return PRTurn{flip, false, angle360(flip ? 360.0 - angle : angle)};
 }
 
-std::shared_ptr<const ValueTable> ReadTable(const TdcmHdrObj* item) {
+std::shared_ptr<const ValueTable> readTable(const TdcmHdrObj* item) {
     if (!item) return nullptr;
     const int count = item->ReadTagValue(PRTag::LutDescriptor, 1).toInt();
     const TdcmTag* lutData = item->GetObject(PRTag::LutData).tag;
@@ -51,14 +51,14 @@ std::shared_ptr<const ValueTable> ReadTable(const TdcmHdrObj* item) {
     return table;
 }
 
-std::optional<PRWindow> ReadWindow(const TdcmHdrObj& item) {
+std::optional<PRWindow> readWindow(const TdcmHdrObj& item) {
     const PRWindow window{item.ReadTagValue(PRTag::WindowCenter, 1).toDouble(),
                           item.ReadTagValue(PRTag::WindowWidth, 1).toDouble(),
                           item.ReadTagValue(PRTag::VoiLutFunction)};
     return window.width >= 1 ? std::optional(window) : std::nullopt;
 }
 
-bool Names(const TdcmHdrObj& item, const PRImage& image) {
+bool isNamedBy(const TdcmHdrObj& item, const PRImage& image) {
     for (int i = 1; const TdcmHdrObj* named = item.GetSubSequenceItem(PRTag::ReferencedImageSequence, i);
          ++i) {
         if (named->ReadTagValue(PRTag::ReferencedSopInstanceUid) != image.sopInstanceUid) continue;
@@ -70,12 +70,12 @@ bool Names(const TdcmHdrObj& item, const PRImage& image) {
 }
 
 // The item that names the image, else the one that names none.
-const TdcmHdrObj* ItemFor(const TdcmHdrObj& state, TTagArray sequence, const PRImage& image) {
+const TdcmHdrObj* itemFor(const TdcmHdrObj& state, TTagArray sequence, const PRImage& image) {
     const TdcmHdrObj* general = nullptr;
     for (int i = 1; const TdcmHdrObj* item = state.GetSubSequenceItem(sequence, i); ++i) {
         if (!item->GetSubSequenceItem(PRTag::ReferencedImageSequence, 1))
             general = item;
-        else if (Names(*item, image))
+        else if (isNamedBy(*item, image))
             return item;
     }
     return general;
@@ -83,7 +83,7 @@ const TdcmHdrObj* ItemFor(const TdcmHdrObj& state, TTagArray sequence, const PRI
 
 }  // namespace
 
-/// Turns the dataset of a file into recorded values.
+// Turns the dataset of a file into recorded values.
 class PRFileReader {
 public:
     explicit PRFileReader(TdcmPRObj& state) : state(state), data(*state.Dataset) {}
@@ -94,7 +94,7 @@ public:
         ReadAreas();
         ReadWindows();
         // Every state says it; that of an unturned series is none.
-        if (const auto turn = ReadTurn(data); turn && *turn != PRTurn()) state.forSeries.turn = turn;
+        if (const auto turn = readTurn(data); turn && *turn != PRTurn()) state.forSeries.turn = turn;
         if (!state.own) return;
         ReadPrivate();
         state.label = LabelledGroups();
@@ -151,7 +151,7 @@ private:
         for (int i = 1; const TdcmHdrObj* item = data.GetSubSequenceItem(PRTag::DisplayedAreaSequence, i);
              ++i) {
             const auto area = ReadArea(*item);
-            const auto turn = ReadTurn(*item);
+            const auto turn = readTurn(*item);
             if (!item->GetSubSequenceItem(PRTag::ReferencedImageSequence, 1)) {
                 state.forSeries.area = area;
                 if (turn != PRTurn()) state.forSeries.turn = turn;
@@ -165,7 +165,7 @@ private:
 
     // Our own areas count from 0. One that begins at 1 and is fitted is the whole image, recorded by nobody.
     std::optional<PRArea> ReadArea(const TdcmHdrObj& item) const {
-        PRArea area{ReadPoint(item, PRTag::AreaTopLeft), ReadPoint(item, PRTag::AreaBottomRight)};
+        PRArea area{readPoint(item, PRTag::AreaTopLeft), readPoint(item, PRTag::AreaBottomRight)};
         const QString mode = item.ReadTagValue(PRTag::SizeMode).toUpper();
         area.magnification = item.ReadTagValue(PRTag::Magnification).toDouble();
         if (mode == QLatin1String("MAGNIFY") ||
@@ -187,7 +187,7 @@ private:
             // Written for other programs: what the image has by itself.
             if (state.own && item->ReadTagValue(PRTag::WindowExplanation) == QLatin1String(PROwnWindow))
                 continue;
-            const auto window = ReadWindow(*item);
+            const auto window = readWindow(*item);
             if (!window) continue;
             if (!item->GetSubSequenceItem(PRTag::ReferencedImageSequence, 1)) state.forSeries.window = window;
             ForImages(*item, [&](const PRImage& image, const TdcmHdrObj&) { Of(image).window = window; });
@@ -244,21 +244,21 @@ bool TdcmPRObj::LoadFromFile(const QString& fileName) {
 
 PRGreyScale TdcmPRObj::GreyScale(const PRImage& image) const {
     PRGreyScale grey;
-    grey.modalityTable = ReadTable(Dataset->GetSubSequenceItem(PRTag::ModalityLutSequence, 1));
+    grey.modalityTable = readTable(Dataset->GetSubSequenceItem(PRTag::ModalityLutSequence, 1));
     if (const double slope = Dataset->ReadTagValue(PRTag::RescaleSlope).toDouble(); slope != 0) {
         grey.slope = slope;
         grey.intercept = Dataset->ReadTagValue(PRTag::RescaleIntercept).toDouble();
     }
-    if (const TdcmHdrObj* item = ItemFor(*Dataset, PRTag::SoftcopyVoiLutSequence, image)) {
-        grey.voiTable = ReadTable(item->GetSubSequenceItem(PRTag::VoiLutSequence, 1));
-        if (!grey.voiTable) grey.window = ReadWindow(*item);
+    if (const TdcmHdrObj* item = itemFor(*Dataset, PRTag::SoftcopyVoiLutSequence, image)) {
+        grey.voiTable = readTable(item->GetSubSequenceItem(PRTag::VoiLutSequence, 1));
+        if (!grey.voiTable) grey.window = readWindow(*item);
     }
     grey.inverse = Dataset->ReadTagValue(PRTag::PresentationLutShape) == QLatin1String("INVERSE");
     return grey;
 }
 
 double TdcmPRObj::PixelAspect(const PRImage& image) const {
-    const TdcmHdrObj* item = ItemFor(*Dataset, PRTag::DisplayedAreaSequence, image);
+    const TdcmHdrObj* item = itemFor(*Dataset, PRTag::DisplayedAreaSequence, image);
     if (!item) return 1;
     for (TTagArray tag : {PRTag::PresentationPixelSpacing, PRTag::PresentationPixelAspectRatio}) {
         const double vertical = item->ReadTagValue(tag, 1).toDouble(),

@@ -17,23 +17,20 @@ namespace {
 
 constexpr char PresentationStateClass[] = "1.2.840.10008.5.1.4.1.1.11.1";
 
-QByteArray Number(double value) {
-    return QByteArray::number(value, 'g', 10);
-}
-QByteArray Pair(QPoint point) {
+QByteArray pairText(QPoint point) {
     return QByteArray::number(point.x()) + '\\' + QByteArray::number(point.y());
 }
 
-/// What an image has by itself and other programs must be told.
+// What an image has by itself and other programs must be told.
 struct ImageFacts {
     QSize size;
-    QByteArray pixelAspect = "1\\1";  ///< vertical, horizontal
+    QByteArray pixelAspect = "1\\1";  // vertical, horizontal
     PRWindow window;
-    std::shared_ptr<const TdcmHdrObj> header;  ///< null when the file cannot be read
+    std::shared_ptr<const TdcmHdrObj> header;  // null when the file cannot be read
     bool voiTable = false;
 };
 
-QByteArray PixelAspect(const TdcmHdrObj& header, const FrameInfo& info) {
+QByteArray pixelAspectOf(const TdcmHdrObj& header, const FrameInfo& info) {
     QStringList sizes = info.pixelSpacing.split('\\');
     if (sizes.size() != 2) sizes = header.ReadTagValue(0x0018, 0x1164).split('\\');
     if (sizes.size() != 2) sizes = header.ReadTagValue(0x0028, 0x0034).split('\\');
@@ -42,7 +39,7 @@ QByteArray PixelAspect(const TdcmHdrObj& header, const FrameInfo& info) {
     return QByteArray::number(qRound(1000 * vertical / across)) + "\\1000";
 }
 
-PRWindow OwnWindow(TdcmHdrObj& header, const FrameInfo& info, int frame) {
+PRWindow ownWindow(TdcmHdrObj& header, const FrameInfo& info, int frame) {
     if (info.windowWidth >= 1) return {info.windowCenter, info.windowWidth, info.voiFunction};
     if (header.ReadTagValue(0x0028, 0x0100) == QLatin1String("1")) return {1, 2};  // black and white
     const PixelFramePtr pixels = header.ReadFrame(frame);
@@ -55,7 +52,7 @@ PRWindow OwnWindow(TdcmHdrObj& header, const FrameInfo& info, int frame) {
     return {window.center, window.width};
 }
 
-/// The facts of all frames of one file that are wanted.
+// The facts of all frames of one file that are wanted.
 struct FileFacts {
     QString file;
     std::map<int, ImageFacts> frames;
@@ -69,16 +66,16 @@ struct FileFacts {
             facts.header = header;
             facts.size = {header->ReadTagValue(0x0028, 0x0011).toInt(),
                           header->ReadTagValue(0x0028, 0x0010).toInt()};
-            facts.pixelAspect = PixelAspect(*header, info);
+            facts.pixelAspect = pixelAspectOf(*header, info);
             facts.voiTable = info.voiTable != nullptr;
-            if (!facts.voiTable) facts.window = OwnWindow(*header, info, frame);
+            if (!facts.voiTable) facts.window = ownWindow(*header, info, frame);
         }
     }
 };
 
 }  // namespace
 
-/// Writes the recorded values into the state's dataset, in the form that every program understands.
+// Writes the recorded values into the state's dataset, in the form that every program understands.
 class PRFileWriter {
 public:
     explicit PRFileWriter(TdcmPRObj& state) : state(state), data(*state.Dataset) {}
@@ -151,7 +148,7 @@ private:
 
     // --- lists of images
 
-    /// An item that names images; frames of one object that are named together share an entry.
+    // An item that names images; frames of one object that are named together share an entry.
     static void NameImages(TdcmHdrObj& item, const QList<PRImage>& images) {
         TdcmHdrObj* sequence = item.AddSequence(PRTag::ReferencedImageSequence);
         QHash<QString, QByteArrayList> frames;
@@ -169,8 +166,8 @@ private:
         }
     }
 
-    /// Writes a sequence with one item for all images for which `write` leaves the same: the standard allows
-    /// each image once. One item for all of them names none.
+    // Writes a sequence with one item for all images for which `write` leaves the same: the standard allows
+    // each image once. One item for all of them names none.
     template <class Write, class Key>
     void WriteGrouped(TTagArray tag, const Key& keyOf, const Write& write) {
         data.DeleteTag(tag);
@@ -274,8 +271,8 @@ private:
     }
 
     void WriteRescale(double slope, double intercept, const QByteArray& type) {
-        data.AddTag(PRTag::RescaleIntercept, Number(intercept));
-        data.AddTag(PRTag::RescaleSlope, Number(slope));
+        data.AddTag(PRTag::RescaleIntercept, PRNumberText(intercept));
+        data.AddTag(PRTag::RescaleSlope, PRNumberText(slope));
         data.AddTag(PRTag::RescaleType, type);
     }
 
@@ -287,7 +284,7 @@ private:
             if (!recorded && own.voiTable)
                 return "T" + own.header->GetSubSequenceItem(PRTag::VoiLutSequence, 1)->SaveToBuffer();
             const PRWindow& window = recorded ? *recorded : own.window;
-            return (recorded ? "R" : "W") + Number(window.center) + '\\' + Number(window.width) +
+            return (recorded ? "R" : "W") + PRNumberText(window.center) + '\\' + PRNumberText(window.width) +
                    window.function.toLatin1();
         };
         WriteGrouped(PRTag::SoftcopyVoiLutSequence, keyOf, [this](TdcmHdrObj& item, const PRImage& image) {
@@ -300,8 +297,8 @@ private:
                 return;
             }
             const PRWindow& window = recorded ? *recorded : own.window;
-            item.AddTag(PRTag::WindowCenter, Number(window.center));
-            item.AddTag(PRTag::WindowWidth, Number(window.width));
+            item.AddTag(PRTag::WindowCenter, PRNumberText(window.center));
+            item.AddTag(PRTag::WindowWidth, PRNumberText(window.width));
             if (!recorded) item.AddTag(PRTag::WindowExplanation, PROwnWindow);
             if (!window.function.isEmpty()) item.AddTag(PRTag::VoiLutFunction, window.function.toLatin1());
         });
@@ -317,7 +314,7 @@ private:
         item.AddTag(PRTag::ImageRotation, QByteArray::number(((flip ? -angle : angle) % 360 + 360) % 360));
     }
 
-    /// What all images have; else that of the series, and those that differ say so in their areas.
+    // What all images have; else that of the series, and those that differ say so in their areas.
     PRTurn CommonTurn() const {
         const PRTurn series = state.forSeries.turn.value_or(PRTurn());
         std::optional<PRTurn> common;
@@ -337,27 +334,28 @@ private:
         };
         const auto keyOf = [&](const PRImage& image) {
             const PRArea area = AreaOf(image);
-            QByteArray key = Pair(area.topLeft) + '/' + Pair(area.bottomRight) + '/' +
-                             QByteArray::number(area.mode) + '/' + Number(area.magnification) + '/' +
+            QByteArray key = pairText(area.topLeft) + '/' + pairText(area.bottomRight) + '/' +
+                             QByteArray::number(area.mode) + '/' + PRNumberText(area.magnification) + '/' +
                              FactsOf(image).pixelAspect;
             if (const auto turn = ownTurn(image))
                 key += '/' + QByteArray::number(turn->flipRight + 2 * turn->flipDown) + '/' +
-                       Number(turn->angle);
+                       PRNumberText(turn->angle);
             return key;
         };
         WriteGrouped(PRTag::DisplayedAreaSequence, keyOf, [&](TdcmHdrObj& item, const PRImage& image) {
             const PRArea area = AreaOf(image);
-            item.AddTag(PRTag::AreaTopLeft, Pair(area.topLeft));
-            item.AddTag(PRTag::AreaBottomRight, Pair(area.bottomRight));
+            item.AddTag(PRTag::AreaTopLeft, pairText(area.topLeft));
+            item.AddTag(PRTag::AreaBottomRight, pairText(area.bottomRight));
             item.AddTag(PRTag::SizeMode, area.mode == PRArea::Magnify ? "MAGNIFY" : "SCALE TO FIT");
-            if (area.mode == PRArea::Magnify) item.AddTag(PRTag::Magnification, Number(area.magnification));
+            if (area.mode == PRArea::Magnify)
+                item.AddTag(PRTag::Magnification, PRNumberText(area.magnification));
             item.AddTag(PRTag::PresentationPixelAspectRatio, FactsOf(image).pixelAspect);
             if (const auto turn = ownTurn(image)) WriteTurn(item, *turn);
         });
     }
 
-    /// What is recorded; else the whole image, in the standard's own counting from 1, by which our reader
-    /// knows it.
+    // What is recorded; else the whole image, in the standard's own counting from 1, by which our reader
+    // knows it.
     PRArea AreaOf(const PRImage& image) const {
         if (const auto area = state.GetFieldOfView(image)) return *area;
         const QSize size = FactsOf(image).size;
@@ -379,7 +377,7 @@ private:
 
     TdcmPRObj& state;
     TdcmHdrObj& data;
-    std::map<QString, std::map<int, ImageFacts>> facts;  ///< by file and frame
+    std::map<QString, std::map<int, ImageFacts>> facts;  // by file and frame
 };
 
 void TdcmPRObj::CreateNewPRObject(const QString& contentLabel, const QString& description,
