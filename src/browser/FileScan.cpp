@@ -133,9 +133,13 @@ void FileScan::Unpack(const QString& archive) {
             ui([&] { password = AskZipPassword(again); });
             return password;
         },
-        [this, flag = FCancelOperation](int percent) {
+        [panel = QPointer<ProgressPanel>(m_progress), flag = FCancelOperation](int percent) {
             QMetaObject::invokeMethod(
-                this, [this, percent] { m_progress->SetShare(percent, 100); }, Qt::QueuedConnection);
+                qApp,
+                [panel, percent] {
+                    if (panel && panel->IsActive()) panel->SetShare(percent, 100);
+                },
+                Qt::QueuedConnection);
             return !*flag;
         }};
     RunInBackground(
