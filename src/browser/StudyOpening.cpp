@@ -136,8 +136,8 @@ void StudyOpening::WhenStillWanted(int number, const TArrStudyInfo& studies,
 void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, bool append) {
     if (!append && !JustRetrieve()) m_parts.viewer->ClearViewer();
     const int number = FOpeningNumber;
-    MakeLocal(studies, [this, number, append](const TArrStudyInfo& local) {
-        m_parts.list->TickAll(false);
+    MakeLocal(studies, [this, studies, number, append](const TArrStudyInfo& local) {
+        Untick(studies);
         if (JustRetrieve()) return;
         WhenStillWanted(number, local, [&] { Show(local, append); });
     });
@@ -159,14 +159,19 @@ void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
         return;
     }
     if (option == roShowAfterRetrieval && !append) m_parts.viewer->ClearViewer();
-    MakeLocal(studies, [this, number, append, option](const TArrStudyInfo& local) {
-        m_parts.list->TickAll(false);
+    MakeLocal(studies, [this, studies, number, append, option](const TArrStudyInfo& local) {
+        Untick(studies);
         if (option == roJustRetrieve) return;
         WhenStillWanted(number, local, [&] {
             m_parts.viewer->UpdateViewerBeforeShowImagesAfterFullRetrieve(append);
             Show(local, append);
         });
     });
+}
+
+// The user may have ticked others meanwhile.
+void StudyOpening::Untick(const TArrStudyInfo& studies) {
+    for (const TStudyInfo& study : studies) m_parts.list->TickStudy(study.StudyInstanceUID, false);
 }
 
 void StudyOpening::RetrieveEnded(const TDCMNetThrdClass& job) {
@@ -263,6 +268,7 @@ void StudyOpening::Retrieve(const TArrStudyInfo& studies, const Then& then) {
             if (!aborted) then(LocalRows(studies));
         };
         AddRetrieveJob(missing, ended, !JustRetrieve());
+        if (JustRetrieve()) Untick(studies);
     });
 }
 

@@ -45,6 +45,7 @@ private:
     void OpenFromNetwork(const TArrStudyInfo& studies, bool append);
     void Open(bool append, bool inMammography);
     void ReleasePanel(int job);
+    void Untick(const TArrStudyInfo& studies);
     bool TakesFilesOver() const;
     void Show(TArrStudyInfo studies, bool append);
     void WhenStillWanted(int number, const TArrStudyInfo& studies, const std::function<void()>& open);

@@ -477,7 +477,11 @@ TEST_F(BrowserWithServer, StudiesComeFromTheArchiveInEachWayThatCanBeChosen) {
 
     option = roJustRetrieve;
     Open(2);
+    EXPECT_EQ(List().TickedCount(), 0);
+    List().TickStudy(List().Studies()[0].StudyInstanceUID, true);  // for what comes next
     ASSERT_TRUE(Until([&] { return List().Studies()[2].Local; }));
+    ASSERT_TRUE(Until([&] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
+    EXPECT_EQ(List().TickedCount(), 1);
     EXPECT_EQ(Opened(), QStringList("P2"));
 }
 
