@@ -8,11 +8,11 @@
 
 namespace {
 
-const QColor kAction(166, 202, 240);  // text in a dark style, ground in a light one
-constexpr int kAir = 3;
+const QColor action(166, 202, 240);  // text in a dark style, ground in a light one
+constexpr int air = 3;
 
 QRect buttonIn(const QRect& cell) {
-    return cell.adjusted(kAir + 2, kAir, -kAir - 2, -kAir);
+    return cell.adjusted(air + 2, air, -air - 2, -air);
 }
 
 }  // namespace
@@ -32,13 +32,13 @@ void TCellButtonDelegate::paint(QPainter* painter, const QStyleOptionViewItem& o
     painter->save();
     painter->setRenderHint(QPainter::Antialiasing);
     painter->setPen(option.state & QStyle::State_Selected && dark ? colors.HighlightText : colors.BevelLight);
-    painter->setBrush(m_pressed == index ? colors.Base : dark ? colors.Button : kAction);
+    painter->setBrush(m_pressed == index ? colors.Base : dark ? colors.Button : action);
     painter->drawRoundedRect(button, 3, 3);
     QFont font = option.font;
     font.setBold(true);
     font.setPointSizeF(qMax(7.0, font.pointSizeF() - 1));
     painter->setFont(font);
-    painter->setPen(!enabled ? colors.Disabled : dark ? kAction : colors.Text);
+    painter->setPen(!enabled ? colors.Disabled : dark ? action : colors.Text);
     painter->drawText(button, Qt::AlignCenter, text);
     painter->restore();
 }

@@ -62,7 +62,7 @@ double Contrast(const QColor& a, const QColor& b) {
 }
 
 QColor ReadableOn(const QColor& ground, const QColor& text) {
-    constexpr double kReadable = 4.5;
-    if (Contrast(text, ground) >= kReadable) return text;
+    constexpr double readable = 4.5;
+    if (Contrast(text, ground) >= readable) return text;
     return Contrast(Qt::black, ground) > Contrast(Qt::white, ground) ? Qt::black : Qt::white;
 }

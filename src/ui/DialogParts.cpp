@@ -11,9 +11,9 @@
 #include "ui/Texts.h"
 
 namespace {
-constexpr int kSpacing = 8;
-constexpr int kMargin = 16;
-constexpr int kMinimumButtonWidth = 112;
+constexpr int spacing = 8;
+constexpr int margin = 16;
+constexpr int minimumButtonWidth = 112;
 }  // namespace
 
 QPushButton* TButtonRow::AddButton(const QString& name, const QString& caption) {
@@ -33,7 +33,7 @@ QPushButton* TButtonRow::AddMainButton(const QString& name, const QString& capti
 }
 
 QSize TButtonRow::ButtonSize() const {
-    QSize size(kMinimumButtonWidth, 0);
+    QSize size(minimumButtonWidth, 0);
     for (const QPushButton* button : m_buttons)
         if (!button->isHidden()) size = size.expandedTo(button->sizeHint());
     return size;
@@ -43,7 +43,7 @@ QSize TButtonRow::sizeHint() const {
     const int shown =
         std::count_if(m_buttons.begin(), m_buttons.end(), [](auto* b) { return !b->isHidden(); });
     const QSize button = ButtonSize();
-    return {shown * button.width() + qMax(0, shown - 1) * kSpacing, button.height()};
+    return {shown * button.width() + qMax(0, shown - 1) * spacing, button.height()};
 }
 
 void TButtonRow::Arrange() {
@@ -52,7 +52,7 @@ void TButtonRow::Arrange() {
     for (QPushButton* button : std::as_const(m_buttons)) {
         if (button->isHidden()) continue;
         button->setGeometry(x, (height() - size.height()) / 2, size.width(), size.height());
-        x += size.width() + kSpacing;
+        x += size.width() + spacing;
     }
 }
 
@@ -78,7 +78,7 @@ void layOut(QDialog* dialog, TButtonRow* buttons, AddContent addContent) {
     addContent(*whole);
     whole->addWidget(MakeLine());
     auto* row = new QHBoxLayout;
-    row->setContentsMargins(kMargin, 12, kMargin, 12);
+    row->setContentsMargins(margin, 12, margin, 12);
     row->addWidget(buttons);
     whole->addLayout(row);
 }
@@ -86,7 +86,7 @@ void layOut(QDialog* dialog, TButtonRow* buttons, AddContent addContent) {
 }  // namespace
 
 void LayOutDialog(QDialog* dialog, QLayout* content, TButtonRow* buttons) {
-    content->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
+    content->setContentsMargins(margin, margin, margin, margin);
     layOut(dialog, buttons, [content](QVBoxLayout& whole) { whole.addLayout(content, 1); });
 }
 
@@ -97,7 +97,7 @@ void LayOutDialog(QDialog* dialog, QTabWidget* pages, TButtonRow* buttons) {
 QWidget* MakePage(const QString& name, QLayout* content) {
     auto* page = new QWidget;
     page->setObjectName(name);
-    content->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
+    content->setContentsMargins(margin, margin, margin, margin);
     page->setLayout(content);
     return page;
 }

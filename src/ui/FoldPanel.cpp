@@ -11,8 +11,8 @@
 #include "ui/Styles.h"
 
 namespace {
-constexpr int kStrip = 24;
-constexpr int kUnlimited = QWIDGETSIZE_MAX;
+constexpr int stripWidth = 24;
+constexpr int unlimited = QWIDGETSIZE_MAX;
 }  // namespace
 
 TFoldPanel::TFoldPanel(TFoldOrientation orientation, QWidget* parent)
@@ -22,11 +22,11 @@ TFoldPanel::TFoldPanel(TFoldOrientation orientation, QWidget* parent)
       m_contents(new QWidget(this)) {
     m_arrow->setProperty("small", true);
     m_arrow->setIconSize({16, 16});
-    m_arrow->setGeometry(2, 2, kStrip - 4, kStrip - 4);
+    m_arrow->setGeometry(2, 2, stripWidth - 4, stripWidth - 4);
     connect(m_arrow, &QToolButton::clicked, this, &TFoldPanel::Click);
 
     auto* layout = new QHBoxLayout(this);
-    layout->setContentsMargins(kStrip, 0, 0, 0);
+    layout->setContentsMargins(stripWidth, 0, 0, 0);
     layout->addWidget(m_contents);
     ApplyStatus();
 }
@@ -67,8 +67,8 @@ void TFoldPanel::SetLastDim(int Value) {
 }
 
 int TFoldPanel::CollapsedSize() const {
-    return m_orientation == TFoldOrientation::foHorizontal ? kStrip
-                                                           : qMax(kStrip, fontMetrics().height() + 6);
+    return m_orientation == TFoldOrientation::foHorizontal ? stripWidth
+                                                           : qMax(stripWidth, fontMetrics().height() + 6);
 }
 
 void TFoldPanel::ApplyStatus() {
@@ -78,11 +78,11 @@ void TFoldPanel::ApplyStatus() {
     m_contents->setVisible(!folded);
     if (sideways) {
         setMinimumWidth(folded ? CollapsedSize() : 0);
-        setMaximumWidth(folded ? CollapsedSize() : kUnlimited);
+        setMaximumWidth(folded ? CollapsedSize() : unlimited);
         m_arrow->setIcon(NyIcon(folded ? "chevron-right" : "chevron-left"));
     } else {
         setMinimumHeight(folded ? CollapsedSize() : 0);
-        setMaximumHeight(folded ? CollapsedSize() : kUnlimited);
+        setMaximumHeight(folded ? CollapsedSize() : unlimited);
         m_arrow->setIcon(NyIcon(folded ? "chevron-up" : "chevron-down"));
     }
     updateGeometry();
@@ -125,7 +125,7 @@ void TFoldPanel::paintEvent(QPaintEvent*) {
     const StyleColors& colors = StyleColors::Current();
     QPainter painter(this);
     const bool sideways = m_orientation == TFoldOrientation::foHorizontal;
-    const QRect strip = isCollapsed() && !sideways ? rect() : QRect(0, 0, kStrip, height());
+    const QRect strip = isCollapsed() && !sideways ? rect() : QRect(0, 0, stripWidth, height());
     painter.fillRect(strip, colors.Window);
     painter.setPen(colors.BevelShadow);
     if (sideways || isExpanded()) painter.drawLine(strip.topRight(), strip.bottomRight());
@@ -133,12 +133,13 @@ void TFoldPanel::paintEvent(QPaintEvent*) {
 
     painter.setPen(colors.Muted);
     if (sideways) {
-        painter.translate(width(), kStrip + 6);
+        painter.translate(width(), stripWidth + 6);
         painter.rotate(90);
-        painter.drawText(QRect(0, 0, height() - kStrip - 6, width()), Qt::AlignLeft | Qt::AlignVCenter,
+        painter.drawText(QRect(0, 0, height() - stripWidth - 6, width()), Qt::AlignLeft | Qt::AlignVCenter,
                          FCaption);
     } else {
-        painter.drawText(rect().adjusted(kStrip + 6, 0, 0, 0), Qt::AlignLeft | Qt::AlignVCenter, FCaption);
+        painter.drawText(rect().adjusted(stripWidth + 6, 0, 0, 0), Qt::AlignLeft | Qt::AlignVCenter,
+                         FCaption);
     }
 }
 

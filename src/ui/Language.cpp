@@ -49,9 +49,9 @@ void fillGaps(IniFile& texts) {
 
 std::optional<QString> LanguageEntry(const IniFile* ini, const QString& section, const QString& key) {
     // What a file may hold in place of a text, to say that it has none.
-    static const QString kNoText = QStringLiteral("{A7879CB1-A161-489D-BDE4-78FC26FFBE8D}");
-    const QString text = ini ? ini->ReadString(section, key, kNoText) : kNoText;
-    return text == kNoText ? std::nullopt : std::optional(text);
+    static const QString noText = QStringLiteral("{A7879CB1-A161-489D-BDE4-78FC26FFBE8D}");
+    const QString text = ini ? ini->ReadString(section, key, noText) : noText;
+    return text == noText ? std::nullopt : std::optional(text);
 }
 
 QString TNyLocalize::Localize(const QString& Key, const QString& Default) {

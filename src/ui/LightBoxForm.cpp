@@ -9,8 +9,8 @@
 #include "ui/DialogParts.h"
 
 namespace {
-constexpr int kFadeStep = 117;   // ms
-constexpr int kFadePercent = 4;  // gone after about three seconds
+constexpr int fadeStep = 117;   // ms
+constexpr int fadePercent = 4;  // gone after about three seconds
 }  // namespace
 
 TLightBoxForm::TLightBoxForm(QWidget* AOwner)
@@ -23,7 +23,7 @@ TLightBoxForm::TLightBoxForm(QWidget* AOwner)
     lbEscape->setParent(this);
     lbEscape->setAttribute(Qt::WA_TransparentForMouseEvents);
     lbEscape->setGraphicsEffect(new QGraphicsOpacityEffect(lbEscape));
-    tmrHideLabel.setInterval(kFadeStep);
+    tmrHideLabel.setInterval(fadeStep);
     connect(&tmrHideLabel, &QTimer::timeout, this, &TLightBoxForm::Fade);
     SetContents(new QWidget);
     UpdateLanguage();
@@ -71,7 +71,7 @@ void TLightBoxForm::resizeEvent(QResizeEvent* event) {
 }
 
 void TLightBoxForm::Fade() {
-    m_opacity -= kFadePercent;
+    m_opacity -= fadePercent;
     static_cast<QGraphicsOpacityEffect*>(lbEscape->graphicsEffect())->setOpacity(qMax(0, m_opacity) / 100.0);
     if (m_opacity > 0) return;
     tmrHideLabel.stop();

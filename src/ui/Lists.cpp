@@ -23,13 +23,13 @@ void setUp(QAbstractItemView* view, QHeaderView* header) {
     header->setHighlightSections(false);
 }
 
-const QString kEmptyHint = QStringLiteral("qt_EmptyHint");
+const QString emptyHint = QStringLiteral("qt_EmptyHint");
 
 // Watches whether the list is empty; the text is a label in its viewport, which the mouse does not notice.
 class EmptyHint : public QObject {
 public:
     explicit EmptyHint(QAbstractItemView* view) : QObject(view), m_view(view), m_label(MakeLabel("note")) {
-        setObjectName(kEmptyHint);
+        setObjectName(emptyHint);
         m_label->setParent(view->viewport());
         m_label->setAttribute(Qt::WA_TransparentForMouseEvents);
         m_label->setContentsMargins(6, 5, 6, 5);
@@ -73,7 +73,7 @@ void SetUpTree(QTreeView* tree) {
 }
 
 void SetEmptyText(QAbstractItemView* view, const QString& text) {
-    auto* hint = static_cast<EmptyHint*>(view->findChild<QObject*>(kEmptyHint, Qt::FindDirectChildrenOnly));
+    auto* hint = static_cast<EmptyHint*>(view->findChild<QObject*>(emptyHint, Qt::FindDirectChildrenOnly));
     if (!hint) hint = new EmptyHint(view);
     hint->SetText(text);
 }

@@ -18,8 +18,8 @@ namespace {
 
 using Button = QMessageBox::StandardButton;
 
-constexpr int kNarrowestText = 320;
-constexpr int kMostLines = 15;  // of the details; more of them scroll
+constexpr int narrowestText = 320;
+constexpr int mostLines = 15;  // of the details; more of them scroll
 
 struct ButtonText {
     Button button;
@@ -28,7 +28,7 @@ struct ButtonText {
 };
 
 // In the order in which callers give captions of their own.
-constexpr ButtonText kTexts[] = {
+constexpr ButtonText buttonTexts[] = {
     {QMessageBox::Yes, "mrYes", "&Yes"},
     {QMessageBox::No, "mrNo", "&No"},
     {QMessageBox::Ok, "mrOk", "&Ok"},
@@ -44,15 +44,15 @@ constexpr ButtonText kTexts[] = {
 };
 
 // From left to right.
-constexpr Button kPlaces[] = {QMessageBox::Help,  QMessageBox::Abort,   QMessageBox::Ignore,
-                              QMessageBox::Close, QMessageBox::Cancel,  QMessageBox::NoToAll,
-                              QMessageBox::No,    QMessageBox::SaveAll, QMessageBox::YesToAll,
-                              QMessageBox::Retry, QMessageBox::Yes,     QMessageBox::Ok};
+constexpr Button places[] = {QMessageBox::Help,  QMessageBox::Abort,   QMessageBox::Ignore,
+                             QMessageBox::Close, QMessageBox::Cancel,  QMessageBox::NoToAll,
+                             QMessageBox::No,    QMessageBox::SaveAll, QMessageBox::YesToAll,
+                             QMessageBox::Retry, QMessageBox::Yes,     QMessageBox::Ok};
 
 Button firstOf(QMessageBox::StandardButtons offered, std::initializer_list<Button> wishes) {
     for (const Button wish : wishes)
         if (offered & wish) return wish;
-    for (const Button place : kPlaces)
+    for (const Button place : places)
         if (offered & place) return place;
     return QMessageBox::Ok;
 }
@@ -135,20 +135,20 @@ private:
         for (const QString& line : text.split('\n'))
             widest = qMax(widest, label->fontMetrics().horizontalAdvance(line));
         label->setMinimumWidth(
-            qBound(kNarrowestText, widest + 2, label->fontMetrics().averageCharWidth() * 75));
+            qBound(narrowestText, widest + 2, label->fontMetrics().averageCharWidth() * 75));
         return label;
     }
 
     // However long a list is, the buttons stay on the screen.
     static QWidget* Details(const QString& text) {
         QLabel* label = TextLabel("note", text);
-        if (text.count('\n') < kMostLines) return label;
+        if (text.count('\n') < mostLines) return label;
         auto* area = new QScrollArea;
         area->setFrameShape(QFrame::NoFrame);
         area->setWidgetResizable(true);
         area->setWidget(label);
         area->setMinimumWidth(label->minimumWidth() + area->verticalScrollBar()->sizeHint().width());
-        area->setFixedHeight(kMostLines * label->fontMetrics().lineSpacing());
+        area->setFixedHeight(mostLines * label->fontMetrics().lineSpacing());
         return area;
     }
 
@@ -156,7 +156,7 @@ private:
         auto* row = new TButtonRow;
         QHash<Button, QString> captions;
         int given = 0;
-        for (const ButtonText& text : kTexts) {
+        for (const ButtonText& text : buttonTexts) {
             if (!(message.buttons & text.button)) continue;
             const QString english = QString::fromLatin1(text.english);
             captions[text.button] = given < message.captions.size()
@@ -164,7 +164,7 @@ private:
                                         : TNyLocalize::Localize("MessageDialogButtons", text.key, english);
             ++given;
         }
-        for (const Button place : kPlaces) {
+        for (const Button place : places) {
             if (!captions.contains(place)) continue;
             QPushButton* button = row->AddButton(QString(), captions[place]);
             connect(button, &QPushButton::clicked, this, [this, place] { done(place); });

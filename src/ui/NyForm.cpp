@@ -17,8 +17,8 @@ TNyForm* LogWindowForm = nullptr;
 
 namespace {
 
-constexpr int kPlaceDelay = 300;          // ms after the last move or change of size
-constexpr int kScreensSettleDown = 2000;  // ms after a monitor came or went
+constexpr int placeDelay = 300;          // ms after the last move or change of size
+constexpr int screensSettleDown = 2000;  // ms after a monitor came or went
 enum WindowState { Normal, Minimized, Maximized };
 
 // Both corners must lie on the same screen; the right and lower edge count as outside.
@@ -217,7 +217,7 @@ TNyForm::TNyForm(QWidget* AOwner)
     : TNyCustomForm(AOwner, Qt::Window | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint) {
     SetCloseOnEscape(false);
     m_placeTimer.setSingleShot(true);
-    m_placeTimer.setInterval(kPlaceDelay);
+    m_placeTimer.setInterval(placeDelay);
     connect(&m_placeTimer, &QTimer::timeout, this, &TNyForm::KeepPlace);
 
     const auto watch = [this](QScreen* screen) {
@@ -305,13 +305,13 @@ void TNyForm::hideEvent(QHideEvent* event) {
 
 void TNyForm::KeepPlace() {
     const bool normal = !(windowState() & (Qt::WindowMinimized | Qt::WindowMaximized | Qt::WindowFullScreen));
-    const bool settled = !m_screensChanged.isValid() || m_screensChanged.hasExpired(kScreensSettleDown);
+    const bool settled = !m_screensChanged.isValid() || m_screensChanged.hasExpired(screensSettleDown);
     if (normal && settled) SaveFormSizePos();
 }
 
 void TNyForm::ScreensChanged() {
     m_screensChanged.start();
-    QTimer::singleShot(kScreensSettleDown / 4, this, &TNyForm::ReturnToPlace);
+    QTimer::singleShot(screensSettleDown / 4, this, &TNyForm::ReturnToPlace);
 }
 
 void TNyForm::ReturnToPlace() {

@@ -12,21 +12,21 @@
 
 namespace {
 
-constexpr int kFrame = 3;  // on each side of a button
-constexpr int kGap = 15;   // between two buttons
-constexpr int kEndMargin = 8;
-constexpr int kSmallestFont = 7;
-const QString kSection = QStringLiteral("BottomBar");
-const QString kInvalid = QStringLiteral("INVALID");
+constexpr int frame = 3;  // on each side of a button
+constexpr int gap = 15;   // between two buttons
+constexpr int endMargin = 8;
+constexpr int smallestFont = 7;
+const QString section = QStringLiteral("BottomBar");
+const QString invalid = QStringLiteral("INVALID");
 
-constexpr const char* kDefaults[TNyToolPanel::SlotCount] = {
+constexpr const char* defaults[TNyToolPanel::SlotCount] = {
     "ScrollBtn", "WindowDynBtn", "LUTBtn",     "ToolsBtn",  "ShortZoomBtn", "ZoomPanBtn",
     "AdjustBtn", "TileBtn",      "OverlayBtn", "ReportBtn", "PostProcBtn",  "ResetBtn"};
 
 QString defaultTool(int slot, bool reducedEdition) {
     if (reducedEdition && slot == 9) return QStringLiteral("PrintBtn");
     if (reducedEdition && slot == 10) return QStringLiteral("FilterBtn");
-    return QString::fromLatin1(kDefaults[slot]);
+    return QString::fromLatin1(defaults[slot]);
 }
 
 QString slotKey(int slot) {
@@ -79,16 +79,16 @@ void TNyToolPanel::AddEndButton(QAction* action) {
 
 void TNyToolPanel::UpdateNyToolPanel(const QString& Path, bool LRPellamMode) {
     const IniFile file(Path);
-    SetNumberOfVisibleButtons(file.ReadInteger(kSection, "VisibleTools", SlotCount));
+    SetNumberOfVisibleButtons(file.ReadInteger(section, "VisibleTools", SlotCount));
     for (int slot = 0; slot < SlotCount; ++slot)
-        UpdateBtnSlot(slot, file.ReadString(kSection, slotKey(slot), defaultTool(slot, LRPellamMode)));
+        UpdateBtnSlot(slot, file.ReadString(section, slotKey(slot), defaultTool(slot, LRPellamMode)));
     RealignSlots();
 }
 
 bool TNyToolPanel::SaveStateToIni(const QString& IniPath) const {
     IniFile file(IniPath);
-    for (int slot = 0; slot < SlotCount; ++slot) file.WriteString(kSection, slotKey(slot), GetBtnName(slot));
-    file.WriteInteger(kSection, "VisibleTools", FNumberOfVisibleButtons);
+    for (int slot = 0; slot < SlotCount; ++slot) file.WriteString(section, slotKey(slot), GetBtnName(slot));
+    file.WriteInteger(section, "VisibleTools", FNumberOfVisibleButtons);
     return file.UpdateFile();
 }
 
@@ -101,7 +101,7 @@ void TNyToolPanel::UpdateBtnSlot(int ButtonIndex, const QString& ButtonName) {
 
 void TNyToolPanel::RealignSlots() {
     QList<const QToolButton*> placed;
-    const int top = (height() - BtnSize) / 2 - kFrame;
+    const int top = (height() - BtnSize) / 2 - frame;
     for (int slot = 0; slot < FNumberOfVisibleButtons; ++slot) {
         QToolButton* button = GetBtnObj(slot);
         if (!button) continue;
@@ -110,7 +110,7 @@ void TNyToolPanel::RealignSlots() {
         placed << button;
     }
     for (const Tool& tool : std::as_const(m_tools)) tool.button->setVisible(placed.contains(tool.button));
-    if (m_end) m_end->move(width() - m_end->width() - kEndMargin, top);
+    if (m_end) m_end->move(width() - m_end->width() - endMargin, top);
 
     QWidget* before = nullptr;
     for (int slot = 0; slot < FNumberOfVisibleButtons; ++slot) {
@@ -147,7 +147,7 @@ void TNyToolPanel::SetButtonSize(int ToolButtonSize) {
 
 QString TNyToolPanel::GetBtnName(int Slot) const {
     const QToolButton* button = GetBtnObj(Slot);
-    return button ? button->objectName() : kInvalid;
+    return button ? button->objectName() : invalid;
 }
 
 QToolButton* TNyToolPanel::GetBtnObj(int Slot) const {
@@ -175,15 +175,15 @@ int TNyToolPanel::SlotLeft(int Slot) const {
     const int room = FDualMonitor ? width() / 2 : width();
     const int offset = !FDualMonitor ? 0 : FMonitorNb == 1 ? -(width() / 4) : width() / 4;
     // In a narrow window the buttons move together and aside before they leave it or reach the end button.
-    const int end = m_end && !FDualMonitor ? m_end->width() + kEndMargin : 0;
-    const int pitch = qMin(BtnSize + kGap, (room - end) / qMax(1, FNumberOfVisibleButtons));
+    const int end = m_end && !FDualMonitor ? m_end->width() + endMargin : 0;
+    const int pitch = qMin(BtnSize + gap, (room - end) / qMax(1, FNumberOfVisibleButtons));
     const int all = FNumberOfVisibleButtons * pitch;
-    const int left = qMin(width() / 2 - all / 2, width() - end - all + kFrame);
-    return left + Slot * pitch + offset - kFrame;
+    const int left = qMin(width() / 2 - all / 2, width() - end - all + frame);
+    return left + Slot * pitch + offset - frame;
 }
 
 QSize TNyToolPanel::sizeHint() const {
-    return {SlotCount * (BtnSize + kGap), BtnSize + 2 * kFrame + 4};
+    return {SlotCount * (BtnSize + gap), BtnSize + 2 * frame + 4};
 }
 
 void TNyToolPanel::resizeEvent(QResizeEvent* event) {
@@ -220,7 +220,7 @@ void TNyToolPanel::SizeButtons() {
     const auto fits = [&](const QToolButton* button) {
         return QFontMetrics(font).horizontalAdvance(button->text()) <= BtnSize;
     };
-    for (int size = qMax(kSmallestFont, font.pointSize() - 1); size >= kSmallestFont; --size) {
+    for (int size = qMax(smallestFont, font.pointSize() - 1); size >= smallestFont; --size) {
         font.setPointSize(size);
         if (std::all_of(buttons.begin(), buttons.end(), fits)) break;
     }
@@ -230,7 +230,7 @@ void TNyToolPanel::SizeButtons() {
         button->setFont(font);
         button->setToolButtonStyle(fits(button) ? Qt::ToolButtonTextUnderIcon : Qt::ToolButtonIconOnly);
         button->setIconSize({icon, icon});
-        button->setFixedSize(BtnSize + 2 * kFrame, BtnSize + 2 * kFrame);
+        button->setFixedSize(BtnSize + 2 * frame, BtnSize + 2 * frame);
     }
     RealignSlots();
 }

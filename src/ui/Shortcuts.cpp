@@ -20,7 +20,7 @@ struct NamedKey {
 };
 
 // Letters, digits and function keys follow from their codes.
-constexpr NamedKey kNamedKeys[] = {
+constexpr NamedKey namedKeys[] = {
     {13, Qt::Key_Return, "Return Key"},      {19, Qt::Key_Pause, "Pause Key"},
     {27, Qt::Key_Escape, "Escape Key"},      {33, Qt::Key_PageUp, "Page Up Key "},
     {34, Qt::Key_PageDown, "Page Down Key"}, {35, Qt::Key_End, "End Key"},
@@ -29,7 +29,7 @@ constexpr NamedKey kNamedKeys[] = {
     {40, Qt::Key_Down, "Arrow Down Key"},    {45, Qt::Key_Insert, "Insert Key"},
     {46, Qt::Key_Delete, "Delete Key"},
 };
-constexpr int kF1 = 112, kF12 = 123;
+constexpr int f1 = 112, f12 = 123;
 
 bool isLetterOrDigit(int code) {
     return (code >= 'A' && code <= 'Z') || (code >= '0' && code <= '9');
@@ -109,25 +109,25 @@ void TShortCuts::Save() {
 
 QString TShortCuts::GetKeyString(int Key) {
     if (isLetterOrDigit(Key)) return QChar(Key);
-    if (Key >= kF1 && Key <= kF12) return QStringLiteral("F%1").arg(Key - kF1 + 1);
-    for (const NamedKey& key : kNamedKeys)
+    if (Key >= f1 && Key <= f12) return QStringLiteral("F%1").arg(Key - f1 + 1);
+    for (const NamedKey& key : namedKeys)
         if (key.code == Key) return QString::fromLatin1(key.name);
     return {};
 }
 
 int TShortCuts::GetKeyValue(const QString& Text) {
-    for (int code = kF1; code <= kF12; ++code)
+    for (int code = f1; code <= f12; ++code)
         if (Text == GetKeyString(code)) return code;
-    for (const NamedKey& key : kNamedKeys)
+    for (const NamedKey& key : namedKeys)
         if (Text == QLatin1String(key.name)) return key.code;
     const int first = Text.isEmpty() ? 0 : Text[0].unicode();
     return isLetterOrDigit(first) ? first : 0;
 }
 
 QStringList TShortCuts::FillKeyList() {
-    constexpr int kFirstOffered = 19;  // Return closes dialogs
+    constexpr int firstOffered = 19;  // Return closes dialogs
     QStringList names;
-    for (int code = kFirstOffered; code <= kF12; ++code)
+    for (int code = firstOffered; code <= f12; ++code)
         if (const QString name = GetKeyString(code); !name.isEmpty()) names << name;
     return names;
 }
@@ -135,9 +135,9 @@ QStringList TShortCuts::FillKeyList() {
 int TShortCuts::KeyCode(const QKeyEvent& event) {
     const int key = event.key();
     if (isLetterOrDigit(key)) return event.modifiers() & Qt::KeypadModifier ? 0 : key;
-    if (key >= Qt::Key_F1 && key <= Qt::Key_F12) return kF1 + key - Qt::Key_F1;
+    if (key >= Qt::Key_F1 && key <= Qt::Key_F12) return f1 + key - Qt::Key_F1;
     if (key == Qt::Key_Enter) return 13;
-    for (const NamedKey& named : kNamedKeys)
+    for (const NamedKey& named : namedKeys)
         if (named.qtKey == key) return named.code;
     return 0;
 }

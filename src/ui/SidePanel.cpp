@@ -8,9 +8,9 @@
 #include "ui/DialogParts.h"
 
 namespace {
-constexpr int kFrame = 3;
-constexpr int kCaptionGap = 3;
-constexpr int kStep = 88;
+constexpr int frame = 3;
+constexpr int captionGap = 3;
+constexpr int scrollStep = 88;
 }  // namespace
 
 TSidePanel::TSidePanel(QWidget* parent) : QWidget(parent) {}
@@ -56,7 +56,7 @@ void TSidePanel::SetButtonSize(int ToolButtonSize) {
     const int icon = ToolButtonSize * 26 / 57;
     for (const Item& item : std::as_const(m_items)) {
         item.button->setIconSize({icon, icon});
-        item.button->setFixedSize(ToolButtonSize + 2 * kFrame, ToolButtonSize + 2 * kFrame);
+        item.button->setFixedSize(ToolButtonSize + 2 * frame, ToolButtonSize + 2 * frame);
         UpdateCaption(item);
     }
     updateGeometry();
@@ -67,7 +67,7 @@ void TSidePanel::AlignNyButtons() {
     int middle = step;
     for (const Item& item : std::as_const(m_items)) {
         item.button->move((width() - item.button->width()) / 2, middle - item.button->height() / 2);
-        const int top = item.button->geometry().bottom() + kCaptionGap;
+        const int top = item.button->geometry().bottom() + captionGap;
         item.label->setGeometry(0, top, width(), item.label->heightForWidth(width()));
         middle += step;
     }
@@ -80,7 +80,7 @@ void TSidePanel::UpdateCaption(const Item& item) {
 }
 
 QSize TSidePanel::sizeHint() const {
-    return {m_buttonSize + 2 * kFrame + 13, kStep * (ItemCount() + 1)};
+    return {m_buttonSize + 2 * frame + 13, scrollStep * (ItemCount() + 1)};
 }
 
 void TSidePanel::resizeEvent(QResizeEvent* event) {

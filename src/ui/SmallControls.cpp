@@ -114,14 +114,14 @@ int TComboBox::WidestItem() const {
 }
 
 void TComboBox::AdjustWidthToItems(int MaxWidth) {
-    constexpr int kArrowAndMargins = 40;
-    const int width = WidestItem() + kArrowAndMargins;
+    constexpr int arrowAndMargins = 40;
+    const int width = WidestItem() + arrowAndMargins;
     setFixedWidth(MaxWidth >= 0 ? qMin(width, MaxWidth) : width);
 }
 
 void TComboBox::AdjustDropDownWidth() {
-    constexpr int kMargins = 24;
-    view()->setMinimumWidth(WidestItem() + kMargins);
+    constexpr int margins = 24;
+    view()->setMinimumWidth(WidestItem() + margins);
 }
 
 void TComboBox::SetDrawCustomBorder(bool Value) {

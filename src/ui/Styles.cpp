@@ -20,14 +20,14 @@
 
 namespace {
 
-const QString kWindows = QStringLiteral("Windows");
+const QString windows = QStringLiteral("Windows");
 
 struct ColorKey {
     const char* name;
     QColor StyleColors::*color;
 };
 
-constexpr ColorKey kFileColors[] = {
+constexpr ColorKey fileColors[] = {
     {"Window", &StyleColors::Window},
     {"WindowText", &StyleColors::WindowText},
     {"Disabled", &StyleColors::Disabled},
@@ -45,7 +45,7 @@ constexpr ColorKey kFileColors[] = {
     {"Link", &StyleColors::Link},
 };
 
-constexpr ColorKey kDerivedColors[] = {
+constexpr ColorKey derivedColors[] = {
     {"Muted", &StyleColors::Muted},         {"Warning", &StyleColors::Warning},
     {"Danger", &StyleColors::Danger},       {"Success", &StyleColors::Success},
     {"TextOnHot", &StyleColors::TextOnHot},
@@ -70,7 +70,7 @@ std::optional<LoadedStyle> readStyle(const QString& path) {
     const IniFile file(path);
     LoadedStyle style{file.ReadString("Style", "Name"), {}};
     if (style.name.isEmpty() || file.ReadInteger("Style", "Format") != 1) return {};
-    for (const ColorKey& key : kFileColors) {
+    for (const ColorKey& key : fileColors) {
         const QString text = file.ReadString("Colors", key.name);
         const QColor color(text);
         if (text.size() != 7 || !color.isValid()) return {};
@@ -155,8 +155,8 @@ QString makeSheet(const StyleColors& colors, int fontSize) {
         {"HotHover", Blend(Qt::white, colors.ButtonHot, 0.15).name()},
         {"HotPressed", Blend(Qt::black, colors.ButtonHot, 0.2).name()},
     };
-    for (const ColorKey& key : kFileColors) values.append({key.name, (colors.*key.color).name()});
-    for (const ColorKey& key : kDerivedColors) values.append({key.name, (colors.*key.color).name()});
+    for (const ColorKey& key : fileColors) values.append({key.name, (colors.*key.color).name()});
+    for (const ColorKey& key : derivedColors) values.append({key.name, (colors.*key.color).name()});
     // The longest names first: "@WindowText" begins with "@Window".
     std::sort(values.begin(), values.end(),
               [](const auto& a, const auto& b) { return a.first.size() > b.first.size(); });
@@ -215,7 +215,7 @@ void TStyleHandler::LoadVCLStylesFromDisk(const QString& Folder) {
                                         QStringLiteral("Style %1 is not valid").arg(file.filePath()));
         }
     }
-    FStyleList << kWindows;
+    FStyleList << windows;
 }
 
 void TStyleHandler::AssignStyles(QStringList& Strings) const {
@@ -226,7 +226,7 @@ void TStyleHandler::SetVCLStyle(const QString& Name) {
     Appearance& state = appearance();
     if (Name == state.styleName) return;
     TLogger::getInstance()->Log(LOG_DEBUG, QStringLiteral("Trying to set style \"%1\"").arg(Name));
-    if (Name == kWindows)
+    if (Name == windows)
         state.colors = builtInStyle(desktopIsDark());
     else if (m_styles.contains(Name))
         state.colors = m_styles.value(Name);
@@ -280,7 +280,7 @@ void ApplyVCLStyle() {
     handler.AssignStyles(info->VCLStyleList());
     TStyleHandler::SetFontSize(info->GetLocalSettings()->GeneralFontSize);
     handler.SetVCLStyle(info->GetLocalSettings()->VisualStyle);
-    if (TStyleHandler::ActiveStyle().isEmpty()) handler.SetVCLStyle(kWindows);
+    if (TStyleHandler::ActiveStyle().isEmpty()) handler.SetVCLStyle(windows);
     TStyleHandler::ApplyToColorSettings(*info->GetColorSettings());
     TNyForm::SettingsChanged();
 }

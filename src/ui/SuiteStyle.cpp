@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::pair<QStyle::StandardPixmap, const char*> kIcons[] = {
+constexpr std::pair<QStyle::StandardPixmap, const char*> icons[] = {
     {QStyle::SP_ArrowLeft, "chevron-left"},
     {QStyle::SP_ArrowRight, "chevron-right"},
     {QStyle::SP_ArrowBack, "arrow-left"},
@@ -45,14 +45,14 @@ void drawFocus(const QStyleOption& option, QPainter& painter) {
 // An arrow where there is something to unfold, no lines.
 void drawBranch(const QStyleOption& option, QPainter& painter) {
     if (!(option.state & QStyle::State_Children)) return;
-    constexpr int kSize = 12;
-    QRect place(0, 0, kSize, kSize);
+    constexpr int arrowSize = 12;
+    QRect place(0, 0, arrowSize, arrowSize);
     place.moveCenter(option.rect.center());
     const StyleColors& colors = StyleColors::Current();
     const QColor color = option.state & QStyle::State_Selected ? colors.HighlightText : colors.Muted;
     const char* icon = option.state & QStyle::State_Open ? "chevron-down" : "chevron-right";
     painter.drawPixmap(place.topLeft(),
-                       NyIconPixmap(icon, kSize, color, painter.device()->devicePixelRatioF()));
+                       NyIconPixmap(icon, arrowSize, color, painter.device()->devicePixelRatioF()));
 }
 
 }  // namespace
@@ -79,12 +79,12 @@ int SuiteStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWid
 
 int SuiteStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const {
     // As in the sheet: captions are shortened by it, and the texts below begin at the same place.
-    constexpr int kCellPadding = 6;
-    if (metric == PM_FocusFrameHMargin) return kCellPadding - 1;
+    constexpr int cellPadding = 6;
+    if (metric == PM_FocusFrameHMargin) return cellPadding - 1;
     if (metric == PM_SplitterWidth) return 1;  // Qt widens the grip
     if (metric != PM_HeaderMargin) return QProxyStyle::pixelMetric(metric, option, widget);
     const auto* header = qobject_cast<const QHeaderView*>(widget);
-    return header && header->orientation() == Qt::Vertical ? 2 : kCellPadding;
+    return header && header->orientation() == Qt::Vertical ? 2 : cellPadding;
 }
 
 void SuiteStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
@@ -115,7 +115,7 @@ QIcon SuiteStyle::standardIcon(StandardPixmap icon, const QStyleOption* option, 
     if (icon == SP_MessageBoxCritical) return NyIcon("error", colors.Danger);
     if (icon == SP_MessageBoxInformation) return NyIcon("information", colors.Link);
     if (icon == SP_MessageBoxQuestion) return NyIcon("question", colors.Link);
-    for (const auto& [standard, name] : kIcons)
+    for (const auto& [standard, name] : icons)
         if (standard == icon) return NyIcon(name);
     return QProxyStyle::standardIcon(icon, option, widget);
 }

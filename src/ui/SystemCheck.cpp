@@ -14,9 +14,9 @@
 
 namespace {
 
-constexpr QSize kSmallestScreen(1024, 720);
-const QString kToolkitVersion = QStringLiteral("4.1.0.0");
-const QString kParagraph = QStringLiteral("\n\n");
+constexpr QSize smallestScreen(1024, 720);
+const QString toolkitVersion = QStringLiteral("4.1.0.0");
+const QString paragraph = QStringLiteral("\n\n");
 
 // Runs before the language file is loaded for the windows.
 QString localized(const TNyInfo& info, const char* key, const char* english) {
@@ -34,14 +34,14 @@ bool screenComplies(const TNyInfo& info) {
     const QScreen* screen = QGuiApplication::primaryScreen();
     // As many pixels as the screen has, whatever the scaling.
     const QSize size = (QSizeF(screen->size()) * screen->devicePixelRatio()).toSize();
-    if (size.width() < kSmallestScreen.width() || size.height() < kSmallestScreen.height()) {
+    if (size.width() < smallestScreen.width() || size.height() < smallestScreen.height()) {
         const QString text = localized(
             info, "1",
             "This application requires a display resolution of at least 1024 x 720 pixel.%sYour current "
             "resolution is %d x %d pixel. (If this is not your set up screen resolution, please check the "
             "system's dpi settings.)%sDo you wish to proceed anyway?");
-        const QStringList values{kParagraph, QString::number(size.width()), QString::number(size.height()),
-                                 kParagraph};
+        const QStringList values{paragraph, QString::number(size.width()), QString::number(size.height()),
+                                 paragraph};
         if (!userGoesOn(FillPlaceholders(text, values))) return false;
     }
     const int depth = screen->depth();
@@ -52,7 +52,7 @@ bool screenComplies(const TNyInfo& info) {
             localized(info, "2",
                       "This application requires a color depth of at least 24 bit (True Color) or a "
                       "grayscale depth of at least 8 bit.%sDo you wish to proceed anyway?");
-        return userGoesOn(FillPlaceholders(text, {kParagraph}));
+        return userGoesOn(FillPlaceholders(text, {paragraph}));
     }
     return true;
 }
@@ -69,7 +69,7 @@ bool dateFormatComplies(const TNyInfo& info) {
                                    "PC settings. We recommend a format that only uses numbers (no letters), "
                                    "e.g. dd.MM.yyyy, MM/dd/yy or "
                                    "yyyy-MM-dd.");
-    return ShowMessage(nullptr, {.text = FillPlaceholders(text, {kParagraph, kParagraph}),
+    return ShowMessage(nullptr, {.text = FillPlaceholders(text, {paragraph, paragraph}),
                                  .type = QMessageBox::Warning}) == QMessageBox::Ok;
 }
 
@@ -83,8 +83,8 @@ bool filesComply(const TNyInfo& info) {
     if (toolkit.isEmpty())
         return fail(
             QStringLiteral("File %1 is missing! Aborting startup.").arg(info.LibraryDir() + "libtolvane.so"));
-    if (!VersionIsAtLeast(GetFileVersionString(toolkit, 4), kToolkitVersion))
-        return fail(QStringLiteral("File version of %1 must at least be %2").arg(toolkit, kToolkitVersion));
+    if (!VersionIsAtLeast(GetFileVersionString(toolkit, 4), toolkitVersion))
+        return fail(QStringLiteral("File version of %1 must at least be %2").arg(toolkit, toolkitVersion));
     if (Module::find("vendor.dll").isEmpty()) return fail("File vendor.dll is missing! Aborting startup.");
     return true;
 }

@@ -5,9 +5,9 @@
 #include "ui/Texts.h"
 
 namespace {
-constexpr int kBlinkStep = 375;  // ms; eight of them are three seconds
-constexpr int kBlinkSteps = 8;
-constexpr int kNarrowestTab = 60;
+constexpr int blinkStep = 375;  // ms; eight of them are three seconds
+constexpr int blinkSteps = 8;
+constexpr int narrowestTab = 60;
 }  // namespace
 
 TCEOTabControl::TCEOTabControl(QWidget* parent) : QTabBar(parent) {
@@ -38,11 +38,11 @@ void TCEOTabControl::tabRemoved(int index) {
 
 QSize TCEOTabControl::minimumTabSizeHint(int index) const {
     const QSize size = QTabBar::minimumTabSizeHint(index);
-    return {qMin(size.width(), kNarrowestTab), size.height()};
+    return {qMin(size.width(), narrowestTab), size.height()};
 }
 
 TTabBlinkHelper::TTabBlinkHelper(TCEOTabControl* AOwner) : QObject(AOwner), m_tabs(AOwner) {
-    FBlinkTimer.setInterval(kBlinkStep);
+    FBlinkTimer.setInterval(blinkStep);
     connect(&FBlinkTimer, &QTimer::timeout, this, &TTabBlinkHelper::Tick);
 }
 
@@ -57,8 +57,8 @@ void TTabBlinkHelper::StartBlinking(const QVariant& TabData) {
 
 void TTabBlinkHelper::Tick() {
     ++FBlinkCount;
-    Show(FBlinkCount < kBlinkSteps && FBlinkCount % 2 == 0);
-    if (FBlinkCount == kBlinkSteps) FBlinkTimer.stop();
+    Show(FBlinkCount < blinkSteps && FBlinkCount % 2 == 0);
+    if (FBlinkCount == blinkSteps) FBlinkTimer.stop();
 }
 
 void TTabBlinkHelper::Show(bool on) {

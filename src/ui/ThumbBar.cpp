@@ -10,25 +10,25 @@
 #include "ui/ThumbList.h"
 
 namespace {
-constexpr QChar kDelimiter = '/';
-constexpr int kProgressHeight = 5;
-constexpr int kScrollBarRoom = 20;
-constexpr int kLargestPicture = 256;
+constexpr QChar delimiter = '/';
+constexpr int progressHeight = 5;
+constexpr int scrollBarRoom = 20;
+constexpr int largestPicture = 256;
 
 int sequenceOf(const QString& id) {
-    return id.section(kDelimiter, 1, 1).toInt();
+    return id.section(delimiter, 1, 1).toInt();
 }
 
 QImage limited(const QImage& picture) {
-    if (qMax(picture.width(), picture.height()) <= kLargestPicture) return picture;
-    return picture.scaled(kLargestPicture, kLargestPicture, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    if (qMax(picture.width(), picture.height()) <= largestPicture) return picture;
+    return picture.scaled(largestPicture, largestPicture, Qt::KeepAspectRatio, Qt::SmoothTransformation);
 }
 }  // namespace
 
 TThumbBar::TThumbBar(QWidget* parent)
     : QWidget(parent), m_list(new ThumbList(this)), FProgBar(new QProgressBar(this)) {
     FProgBar->setTextVisible(false);
-    FProgBar->setFixedHeight(kProgressHeight);
+    FProgBar->setFixedHeight(progressHeight);
     FProgBar->hide();
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
@@ -73,15 +73,15 @@ void TThumbBar::RefreshThumbs() {
 int TThumbBar::GetThumbSize() const {
     const int count = FNumberOfThumbs, caption = m_list->CaptionHeight();
     const int height = this->height() - caption;
-    if (count * height <= width()) return height - kProgressHeight - 2;
-    const int besideScrollBar = height - kProgressHeight - kScrollBarRoom;
-    return besideScrollBar * count > width() ? besideScrollBar : width() / count - kProgressHeight;
+    if (count * height <= width()) return height - progressHeight - 2;
+    const int besideScrollBar = height - progressHeight - scrollBarRoom;
+    return besideScrollBar * count > width() ? besideScrollBar : width() / count - progressHeight;
 }
 
 void TThumbBar::FocusThumb(const QString& ID) {
     int index = IndexOf(ID);
-    if (ID.contains(kDelimiter)) {
-        const int first = IndexOf(ID.section(kDelimiter, 0, 0) + kDelimiter + '0');
+    if (ID.contains(delimiter)) {
+        const int first = IndexOf(ID.section(delimiter, 0, 0) + delimiter + '0');
         index = first < 0 ? -1 : first + sequenceOf(ID);
     }
     if (index >= GetThumbCount()) index = -1;
@@ -90,8 +90,8 @@ void TThumbBar::FocusThumb(const QString& ID) {
 }
 
 QString TThumbBar::FocusedThumbID() const {
-    if (FFocusedThumbID.contains(kDelimiter))
-        return QString::number(FFocusedThumbID.section(kDelimiter, 0, 0).toInt());
+    if (FFocusedThumbID.contains(delimiter))
+        return QString::number(FFocusedThumbID.section(delimiter, 0, 0).toInt());
     return QString::number(IndexOf(FFocusedThumbID));
 }
 
@@ -125,7 +125,7 @@ int TThumbBar::GetThumbSeriesID(const QString& SerInstUID) const {
     const auto& thumbs = m_list->Model()->Thumbs;
     const auto found = std::find_if(thumbs.rbegin(), thumbs.rend(),
                                     [&](const TThumbImage& t) { return t.SeriesInstanceUID == SerInstUID; });
-    return found == thumbs.rend() ? -1 : found->ID.section(kDelimiter, 0, 0).toInt();
+    return found == thumbs.rend() ? -1 : found->ID.section(delimiter, 0, 0).toInt();
 }
 
 int TThumbBar::GetThumbCount() const {

@@ -15,9 +15,9 @@
 
 namespace {
 
-constexpr int kFrame = 4;  // 2 pixels of line and 2 of air around a picture
-constexpr int kPhasesSize = 18;
-constexpr int kRingStep = 80;  // ms
+constexpr int pictureFrame = 4;  // 2 pixels of line and 2 of air around a picture
+constexpr int phasesSize = 18;
+constexpr int ringStep = 80;  // ms
 
 class ThumbDelegate : public QStyledItemDelegate {
 public:
@@ -95,7 +95,7 @@ void ThumbList::TurnRings() {
     if (!loading)
         m_ringTimer.stop();
     else if (!m_ringTimer.isActive())
-        m_ringTimer.start(kRingStep, this);
+        m_ringTimer.start(ringStep, this);
 }
 
 void ThumbList::FitCells() {
@@ -105,7 +105,7 @@ void ThumbList::FitCells() {
 }
 
 void ThumbList::FitPicture(size_t row) {
-    const int edge = m_bar->GetThumbSize() - 2 * kFrame;
+    const int edge = m_bar->GetThumbSize() - 2 * pictureFrame;
     const QImage& picture = m_model.Thumbs[row].Picture;
     if (edge <= 0 || picture.isNull()) return;
     const qreal ratio = devicePixelRatioF();
@@ -144,12 +144,13 @@ QRect ThumbList::PictureRect(const QRect& cell) const {
     // The view gives cells its own height.
     const int size = CellSize().width();
     const int top = cell.y() + qMax(0, cell.height() - CellSize().height()) / 2;
-    return QRect(cell.x(), top, size, size).adjusted(kFrame, kFrame, -kFrame, -kFrame);
+    return QRect(cell.x(), top, size, size)
+        .adjusted(pictureFrame, pictureFrame, -pictureFrame, -pictureFrame);
 }
 
 QRect ThumbList::PhasesRect(const QRect& cell) const {
     const QRect picture = PictureRect(cell);
-    return {picture.right() - kPhasesSize - 1, picture.bottom() - kPhasesSize - 1, kPhasesSize, kPhasesSize};
+    return {picture.right() - phasesSize - 1, picture.bottom() - phasesSize - 1, phasesSize, phasesSize};
 }
 
 void ThumbList::PaintCell(QPainter* painter, const QRect& cell, int row) const {
@@ -164,7 +165,7 @@ void ThumbList::PaintCell(QPainter* painter, const QRect& cell, int row) const {
     else
         PaintPicture(painter, picture, thumb, row);
 
-    const QRect frame = picture.adjusted(-kFrame, -kFrame, kFrame, kFrame);
+    const QRect frame = picture.adjusted(-pictureFrame, -pictureFrame, pictureFrame, pictureFrame);
     painter->setBrush(Qt::NoBrush);
     if (row == m_framed) {
         painter->setPen(QPen(colors.ButtonHot, 2, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
@@ -174,7 +175,7 @@ void ThumbList::PaintCell(QPainter* painter, const QRect& cell, int row) const {
         painter->drawRect(QRectF(frame).adjusted(1.5, 1.5, -1.5, -1.5));
     }
     if (ShowCaptions) {
-        const QRect line(cell.x() + 2, picture.bottom() + kFrame, cell.width() - 4, CaptionHeight());
+        const QRect line(cell.x() + 2, picture.bottom() + pictureFrame, cell.width() - 4, CaptionHeight());
         painter->setPen(colors.Text);
         painter->drawText(line, Qt::AlignCenter | Qt::TextSingleLine,
                           fontMetrics().elidedText(thumb.Description, Qt::ElideRight, line.width()));
@@ -189,13 +190,13 @@ void ThumbList::PaintPicture(QPainter* painter, const QRect& area, const TThumbI
                         area.y() + (area.height() - size.height()) / 2, fitted);
     if (ShowCounts && !thumb.Count.isEmpty()) paintCount(painter, area.topLeft() + QPoint(3, 1), thumb.Count);
     if (thumb.IsMemberOfSequenceGroup) {
-        const QRect button(area.right() - kPhasesSize - 1, area.bottom() - kPhasesSize - 1, kPhasesSize,
-                           kPhasesSize);
+        const QRect button(area.right() - phasesSize - 1, area.bottom() - phasesSize - 1, phasesSize,
+                           phasesSize);
         painter->setPen(Qt::NoPen);
         painter->setBrush(QColor(0, 0, 0, 140));
         painter->drawRoundedRect(button, 3, 3);
         const QColor color = row == m_hotPhases ? StyleColors::Current().ButtonHot : QColor(Qt::white);
-        const int icon = kPhasesSize - 4;
+        const int icon = phasesSize - 4;
         painter->drawPixmap(button.topLeft() + QPoint(2, 2),
                             NyIconPixmap("phases", icon, color, painter->device()->devicePixelRatioF()));
     }

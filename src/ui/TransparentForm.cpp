@@ -7,7 +7,7 @@
 #include "ui/DialogParts.h"
 
 namespace {
-constexpr int kFreeEdge = 9;
+constexpr int freeEdge = 9;
 }
 
 TTransparentForm::TTransparentForm(QWidget* AOwner)
@@ -38,7 +38,7 @@ void TTransparentForm::Cover() {
     } else if (FCoveredControl) {
         const QPoint origin =
             FCoveredControl == parentWidget() ? QPoint() : FCoveredControl->mapTo(parentWidget(), QPoint());
-        setGeometry(QRect(origin, FCoveredControl->size()).adjusted(kFreeEdge, 0, -kFreeEdge, -kFreeEdge));
+        setGeometry(QRect(origin, FCoveredControl->size()).adjusted(freeEdge, 0, -freeEdge, -freeEdge));
     }
     layout()->setContentsMargins(width() / 5, 0, width() / 5, 0);
 }

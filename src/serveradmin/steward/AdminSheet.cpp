@@ -22,8 +22,8 @@
 
 namespace {
 
-constexpr int kTreeWidth = 180;
-constexpr int kNoPage = -1;
+constexpr int treeWidth = 180;
+constexpr int noPage = -1;
 
 /// What an entry of the tree stands for.
 enum Role { CaptionRole = Qt::UserRole, PageRole };
@@ -141,7 +141,7 @@ void CAdminSheet::AddPage(int category, CAdminPage* page, const char* name) {
     if (!parent || parent->data(0, CaptionRole) != category) {
         parent = new QTreeWidgetItem(m_tree);
         parent->setData(0, CaptionRole, category);
-        parent->setData(0, PageRole, kNoPage);
+        parent->setData(0, PageRole, noPage);
         parent->setFlags(Qt::ItemIsEnabled);
         QFont heading;
         heading.setBold(true);
@@ -157,7 +157,7 @@ void CAdminSheet::AddPage(int category, CAdminPage* page, const char* name) {
 void CAdminSheet::SizeToPages() {
     const int captions = static_cast<QAbstractItemView*>(m_tree)->sizeHintForColumn(0) +
                          m_tree->verticalScrollBar()->sizeHint().width();
-    m_tree->setFixedWidth(std::max(kTreeWidth, captions));
+    m_tree->setFixedWidth(std::max(treeWidth, captions));
     // Pages that have not been shown yet do not tell that their texts have made them larger.
     for (const CAdminPage* page : m_allPages) page->layout()->activate();
     m_pages->updateGeometry();
@@ -183,8 +183,8 @@ CAdminPage* CAdminSheet::CurrentPage() const {
 
 void CAdminSheet::ShowChosenPage() {
     const QTreeWidgetItem* entry = m_tree->currentItem();
-    const int chosen = entry ? entry->data(0, PageRole).toInt() : kNoPage;
-    if (chosen == kNoPage || chosen == m_pages->currentIndex()) return;
+    const int chosen = entry ? entry->data(0, PageRole).toInt() : noPage;
+    if (chosen == noPage || chosen == m_pages->currentIndex()) return;
     if (CurrentPage()->OnKillActive()) {
         m_pages->setCurrentIndex(chosen);
         CurrentPage()->OnSetActive();

@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr char kMailboxClass[] = "CAdminSheet";
+constexpr char mailboxClass[] = "CAdminSheet";
 
 bool hasDisplay() {
     const auto isSet = [](const char* name) { return qEnvironmentVariableIsSet(name); };
@@ -47,7 +47,7 @@ qint64 bringToFront(const MailMessage& message) {
 int runWindows(int argc, char** argv) {
     QApplication application(argc, argv);
     setlocale(LC_NUMERIC, "C");  // the application object has set that of the user
-    Mailbox mailbox(kMailboxClass, bringToFront);
+    Mailbox mailbox(mailboxClass, bringToFront);
     if (!mailbox.open()) TLogger::getInstance()->LogError(mailbox.errorString(), "Mailbox");
     TNyInfo* info = TConfig::GetInstance()->GetInfo();
     info->InitializeObject();
@@ -69,7 +69,7 @@ int main(int argc, char** argv) {
     InstanceLock lock(Messages::stewardLock);
     if (!lock.lock()) {
         if (!lock.errorString().isEmpty()) return fail(argc, argv, lock.errorString());
-        Mailbox::post(Mailbox::find(kMailboxClass), {.number = Messages::bringToFront});
+        Mailbox::post(Mailbox::find(mailboxClass), {.number = Messages::bringToFront});
         return 0;
     }
 

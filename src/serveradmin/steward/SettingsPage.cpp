@@ -16,11 +16,11 @@
 
 namespace {
 
-constexpr int kColumns = 4;
+constexpr int columns = 4;
 
 /// A button that does not take the whole line stands on one height with the field beside it.
 void alignWithField(QAbstractButton* button, const SettingRow& row) {
-    if (row.span == kColumns) return;
+    if (row.span == columns) return;
     QLineEdit field;
     field.ensurePolished();
     button->setMinimumHeight(field.sizeHint().height());
@@ -67,7 +67,7 @@ CSettingsPage::CSettingsPage(CAdminSheet* sheet, int title, const QList<SettingR
     auto* grid = new QGridLayout;
     grid->setHorizontalSpacing(16);
     grid->setVerticalSpacing(10);
-    for (int column = 0; column < kColumns; ++column) grid->setColumnStretch(column, 1);
+    for (int column = 0; column < columns; ++column) grid->setColumnStretch(column, 1);
     for (const SettingRow& row : rows) Place(*grid, row);
     auto* whole = new QVBoxLayout(this);
     whole->setContentsMargins(16, 16, 16, 16);
@@ -77,7 +77,7 @@ CSettingsPage::CSettingsPage(CAdminSheet* sheet, int title, const QList<SettingR
 
 // From left to right, and into the next line when the present one is full.
 void CSettingsPage::Place(QGridLayout& grid, const SettingRow& row) {
-    if (m_column + row.span > kColumns) {
+    if (m_column + row.span > columns) {
         ++m_line;
         m_column = 0;
     }
