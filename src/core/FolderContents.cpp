@@ -12,13 +12,13 @@
 
 namespace {
 
-constexpr QDir::Filters Everything = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
+constexpr QDir::Filters everything = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
 
 QString withSeparator(const QString& folder) {
     return folder.endsWith('/') ? folder : folder + '/';
 }
 
-QFileInfoList entriesOf(const QString& folder, const QString& mask, QDir::Filters filters = Everything) {
+QFileInfoList entriesOf(const QString& folder, const QString& mask, QDir::Filters filters = everything) {
     const QStringList masks =
         mask.isEmpty() || mask == "*.*" || mask == "*" ? QStringList() : QStringList(mask);
     return QDir(folder).entryInfoList(masks, filters, QDir::Name | QDir::IgnoreCase);

@@ -1,6 +1,5 @@
 #include "core/SettingsTable.h"
 
-
 #include "core/Error.h"
 #include "core/Logger.h"
 #include "core/NyInfo.h"
@@ -8,9 +7,9 @@
 
 namespace {
 
-constexpr int PatientColumnWidths[] = {100, 150, 50};
-constexpr int StudyColumnWidths[] = {100, 60, 200, 100, 100, 100, 100, 230, 100, 100, 50, 110, 180, 110};
-constexpr int WorklistColumnWidths[] = {70, 70, 200, 85, 40, 85, 100, 230, 100, 80};
+constexpr int patientColumnWidths[] = {100, 150, 50};
+constexpr int studyColumnWidths[] = {100, 60, 200, 100, 100, 100, 100, 230, 100, 100, 50, 110, 180, 110};
+constexpr int worklistColumnWidths[] = {70, 70, 200, 85, 40, 85, 100, 230, 100, 80};
 
 CodingKeys keysOrNone() {
     try {
@@ -246,7 +245,7 @@ SettingsSection localVariables(const TNyInfo& info) {
         int width = 30;
         for (int i = 0; i < 3; ++i)
             width += file.ReadInteger("CustomSettings", numbered("PatTableColumn", i + 1, "Width"),
-                                      PatientColumnWidths[i]);
+                                      patientColumnWidths[i]);
         return QVariant(width);
     };
     const int notNegative = std::numeric_limits<int>::max();
@@ -328,7 +327,7 @@ SettingsSection patientTable(const TNyInfo& info) {
     SettingsSection section{"CustomSettings", {}};
     for (int i = 0; i < 3; ++i) {
         section.settings.emplace_back(numbered("PatTableColumn", i + 1, "Width"), &t.ColumnWidths[size_t(i)],
-                                      PatientColumnWidths[i]);
+                                      patientColumnWidths[i]);
         section.settings.emplace_back(numbered("PatTableColumn", i, "Pos"), &t.ColumnPositions[size_t(i)], i);
     }
     section.settings.emplace_back("PatientBrowserTableSortDirection", &t.SortDirection, 0);
@@ -350,13 +349,13 @@ SettingsSection columnSettings(Table& table, const QString& prefix, const int (&
 
 SettingsSection studyTable(const TNyInfo& info) {
     TStudyTableSettings& t = *info.GetStudytableSettings();
-    SettingsSection section = columnSettings(t, "TableColumn", StudyColumnWidths);
+    SettingsSection section = columnSettings(t, "TableColumn", studyColumnWidths);
     section.settings.emplace_back("BrowserTableSortDirection", &t.SortDirection, 0);
     section.settings.emplace_back("BrowserTableSortOrder", &t.SortOrder, -1);
     return section;
 }
 
-constexpr int Stateless = -1;
+constexpr int stateless = -1;
 
 void addForm(SettingsSection& section, const QString& name, TFormSizePos& form, const QSize& size, int state,
              std::optional<int> widthForNone = std::nullopt) {
@@ -365,7 +364,7 @@ void addForm(SettingsSection& section, const QString& name, TFormSizePos& form, 
     settings.emplace_back(name + "Top", &form.Top, TFormSizePos::NotPlaced);
     settings.push_back(Setting(name + "Width", &form.Width, size.width()).Positive(widthForNone));
     settings.push_back(Setting(name + "Height", &form.Height, size.height()).Positive());
-    if (state == Stateless) return;
+    if (state == stateless) return;
     // A minimised window comes back in normal size: at the next start nobody would find it.
     const NumberProperty unlessMinimised{[&form] { return form.State; },
                                          [&form](int value) { form.State = value == 1 ? 0 : value; }};
@@ -375,11 +374,11 @@ void addForm(SettingsSection& section, const QString& name, TFormSizePos& form, 
 SettingsSection windowPositions(const TNyInfo& info) {
     TAppForms& f = *info.GetApplicationsForms();
     SettingsSection section{"WindowPositions", {}};
-    addForm(section, "DcmHeaderDumpForm", f.DcmHeaderDumpForm, {670, 475}, Stateless);
+    addForm(section, "DcmHeaderDumpForm", f.DcmHeaderDumpForm, {670, 475}, stateless);
     addForm(section, "ImportForm", f.ImportForm, {1000, 750}, 0);
     addForm(section, "LightBoxForm", f.LightBoxForm, {500, 300}, 2);
     addForm(section, "LogForm", f.LogForm, {1000, 500}, 0);
-    addForm(section, "MagnifierForm", f.MagnifierForm, {400, 400}, Stateless);
+    addForm(section, "MagnifierForm", f.MagnifierForm, {400, 400}, stateless);
     addForm(section, "PrintPreviewForm", f.PrintPreviewForm, {1000, 444}, 2);
     addForm(section, "PriorStudyQueryForm", f.PriorQueryForm, {650, 500}, 0);
     addForm(section, "ReportWriterForm", f.ReportWriterForm, {750, 700}, 0);
@@ -453,7 +452,7 @@ std::vector<SettingsSection> ApplicationSettings(const TNyInfo& info) {
         twainSettings(info),
         patientTable(info),
         studyTable(info),
-        columnSettings(*info.GetWorklistTreeSettings(), "WorklistTableColum", WorklistColumnWidths),
+        columnSettings(*info.GetWorklistTreeSettings(), "WorklistTableColum", worklistColumnWidths),
     };
 }
 

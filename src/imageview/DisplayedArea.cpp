@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr double LeastInView = 20;
+constexpr double leastInView = 20;
 
 int withinLimits(double percent) {
     return int(std::clamp(std::nearbyint(percent), double(SmallestZoomPct), double(LargestZoomPct)));
@@ -54,7 +54,7 @@ QPointF CentredPosition(QSize picture, double zoom, QSize client) {
 
 QPointF KeptInView(QPointF position, QSize picture, double zoom, QSize client) {
     const auto kept = [](double place, double length, int room) {
-        const double least = std::min(LeastInView, length);
+        const double least = std::min(leastInView, length);
         return std::clamp(place, least - length, std::max(least - length, room - least));
     };
     return {kept(position.x(), picture.width() * zoom, client.width()),

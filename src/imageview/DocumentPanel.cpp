@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int ReportFontSize = 13;
+constexpr int reportFontSize = 13;
 
 // Reports come from outside: pictures and styles are taken from the report's own folder only, and nothing is
 // followed.
@@ -66,7 +66,7 @@ void DocumentPanel::showReport(const LoadedImage& document) {
             "QTextBrowser { background: white; color: black; border: 0; border-radius: 0; padding: 0 }");
         page->document()->setDefaultStyleSheet("a { color: #1F5F99 }");
         QFont font = page->font();
-        font.setPointSize(ReportFontSize);
+        font.setPointSize(reportFontSize);
         page->document()->setDefaultFont(font);
         page->document()->setDocumentMargin(24);
         layout()->addWidget(page);

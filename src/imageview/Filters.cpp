@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int MostRecordedPasses = 50;  // a damaged state must not freeze the view
+constexpr int mostRecordedPasses = 50;  // a damaged state must not freeze the view
 
 struct Kernel {
     std::array<int, 9> weights;  // row by row
@@ -38,13 +38,13 @@ Kernel kernelOf(Filter filter) {
 // Does the rows from 1 to rows - 2 on all processors.
 template <class Work>
 void forInnerRows(int rows, const Work& work) {
-    constexpr int Band = 64;
+    constexpr int band = 64;
     std::atomic<int> next{1};
     const auto run = [&] {
-        for (int top = next.fetch_add(Band); top < rows - 1; top = next.fetch_add(Band))
-            for (int y = top; y < std::min(top + Band, rows - 1); ++y) work(y);
+        for (int top = next.fetch_add(band); top < rows - 1; top = next.fetch_add(band))
+            for (int y = top; y < std::min(top + band, rows - 1); ++y) work(y);
     };
-    const int helpers = std::min<int>((rows - 2) / Band, int(std::thread::hardware_concurrency()) - 1);
+    const int helpers = std::min<int>((rows - 2) / band, int(std::thread::hardware_concurrency()) - 1);
     std::vector<std::jthread> threads;
     for (int i = 0; i < helpers; ++i) threads.emplace_back(run);
     run();
@@ -94,7 +94,7 @@ int FilterPasses(Filter filter, int strength) {
         case Filter::LowPass:
             return std::min(strength, 10);
         default:
-            return std::min(strength, MostRecordedPasses);
+            return std::min(strength, mostRecordedPasses);
     }
 }
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int FarthestAhead = 24;
+constexpr int farthestAhead = 24;
 
 }  // namespace
 
@@ -49,7 +49,7 @@ void FrameSource::ReadAhead(const SeriesFiles& files, const FrameKey& shown) {
     // Others share the cache: what is read ahead must still be there when it is wanted.
     const quint64 room = (cache->MaxCacheInMB() << 20) / 4;
     const int count = int(
-        std::min<quint64>(FarthestAhead, room / std::max<quint64>(1, quint64(image->frame->bytes.size()))));
+        std::min<quint64>(farthestAhead, room / std::max<quint64>(1, quint64(image->frame->bytes.size()))));
     loader->Forget(this, FrameLoader::Urgency::Ahead);
     ahead.clear();
     for (int i = index + direction; i >= 0 && i < files.entries.size() && std::abs(i - index) <= count;

@@ -8,10 +8,10 @@
 namespace {
 
 // The window that leaves 8-bit values as they are.
-constexpr double NeutralWidth = 255, NeutralCenter = 127;
+constexpr double neutralWidth = 255, neutralCenter = 127;
 
 bool changesNothing(const GreyScale& grey) {
-    return grey.width < 1 || (grey.width == NeutralWidth && grey.center == NeutralCenter);
+    return grey.width < 1 || (grey.width == neutralWidth && grey.center == neutralCenter);
 }
 
 // Without a window 16-bit values would have no grey at all: the whole range of the stored bits counts.

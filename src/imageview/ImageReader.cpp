@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int ReportReadFlags = 58, ReportRenderFlags = 164;
+constexpr int reportReadFlags = 58, reportRenderFlags = 164;
 
 void log(TLogLevel level, const QString& message) {
     TLogger::getInstance()->Log(level, QStringLiteral("TdView"), message);
@@ -161,8 +161,8 @@ void ImageReader::readDicom(const FrameKey& key, LoadedImage& image) {
 
 void ImageReader::readPicture(LoadedImage& image) const {
     // Cameras make pictures beyond Qt's own limit of 128 MB; damaged files still cannot ask for everything.
-    constexpr int LargestPictureInMB = 1024;
-    static const bool limited = (QImageReader::setAllocationLimit(LargestPictureInMB), true);
+    constexpr int largestPictureInMB = 1024;
+    static const bool limited = (QImageReader::setAllocationLimit(largestPictureInMB), true);
     Q_UNUSED(limited)
     QImageReader reader(image.key.file);
     reader.setDecideFormatFromContent(true);
@@ -192,8 +192,8 @@ void ImageReader::readReport(LoadedImage& image) const {
     QString page;
     if (!isRenderedReport(image.data.SopClassUID)) {
         image.problem = LoadedImage::Problem::NoPicture;
-    } else if (!TDICOM::GetInstance()->ConvertSR2Html(header->FileName(), page, {}, ReportReadFlags,
-                                                      ReportRenderFlags)) {
+    } else if (!TDICOM::GetInstance()->ConvertSR2Html(header->FileName(), page, {}, reportReadFlags,
+                                                      reportRenderFlags)) {
         log(LOG_ERROR, QStringLiteral("Failed to convert DICOM SR"));
         image.problem = LoadedImage::Problem::Undecodable;
     }

@@ -27,9 +27,9 @@
 
 namespace {
 
-constexpr double PointsPerInch = 72, ScreenDpi = 96;
-constexpr int LeastZoom = 5, MostZoom = 800;
-constexpr int Margin = 8;
+constexpr double pointsPerInch = 72, screenDpi = 96;
+constexpr int leastZoom = 5, mostZoom = 800;
+constexpr int margin = 8;
 
 QString text(const QString& key, const QString& english) {
     return TNyLocalize::Localize("PDFiumViewer", "PDFiumViewer." + key, english);
@@ -186,7 +186,7 @@ void TPDFiumViewer::updateCounter() {
 
 void TPDFiumViewer::SetZoomPercentage(int percent) {
     fit = Fit::None;
-    zoom = std::clamp(percent, LeastZoom, MostZoom);
+    zoom = std::clamp(percent, leastZoom, mostZoom);
     render();
 }
 
@@ -201,13 +201,13 @@ void TPDFiumViewer::SpeedButtonFitToPageClick() {
 }
 
 void TPDFiumViewer::applyFit() {
-    const QSizeF size = pageSize() * ScreenDpi / PointsPerInch;
-    const QSize room = area->maximumViewportSize() - QSize(2 * Margin, 2 * Margin);
+    const QSizeF size = pageSize() * screenDpi / pointsPerInch;
+    const QSize room = area->maximumViewportSize() - QSize(2 * margin, 2 * margin);
     const int bar = area->verticalScrollBar()->sizeHint().width();
     if (fit == Fit::Width) zoom = int(100 * (room.width() - bar) / size.width());
     if (fit == Fit::Page)
         zoom = int(100 * std::min(room.width() / size.width(), room.height() / size.height()));
-    zoom = std::clamp(zoom, LeastZoom, MostZoom);
+    zoom = std::clamp(zoom, leastZoom, mostZoom);
     render();
 }
 
@@ -224,7 +224,7 @@ void TPDFiumViewer::resizeEvent(QResizeEvent* event) {
 void TPDFiumViewer::render() {
     ComboBoxZoom->setCurrentText(QString::number(zoom) + "%");
     if (!document) return;
-    const double ratio = devicePixelRatioF(), dpi = ScreenDpi * zoom / 100 * ratio;
+    const double ratio = devicePixelRatioF(), dpi = screenDpi * zoom / 100 * ratio;
     const auto paint = [document = drawn, page = page, quarters = quarters, dpi, ratio] {
         static std::mutex oneAtATime;  // the workers have one document together
         const std::lock_guard lock(oneAtATime);
@@ -255,11 +255,11 @@ void TPDFiumViewer::SpeedButtonPrintClick() {
     if (dialog.exec() != QDialog::Accepted) return;
     const int first = printer.fromPage() > 0 ? printer.fromPage() : 1;
     const int last = printer.toPage() > 0 ? printer.toPage() : PageCount();
-    constexpr double PrintDpi = 300;
+    constexpr double printDpi = 300;
     QPainter painter(&printer);
     for (int number = first; number <= last; ++number) {
         if (number > first) printer.newPage();
-        const QImage picture = document->page(number - 1)->renderToImage(PrintDpi, PrintDpi);
+        const QImage picture = document->page(number - 1)->renderToImage(printDpi, printDpi);
         const QRect paper = painter.viewport();
         const QSize size = picture.size().scaled(paper.size(), Qt::KeepAspectRatio);
         painter.drawImage(

@@ -21,8 +21,8 @@
 
 namespace {
 
-constexpr int LongestOldPicture = 200;  // ms that a picture of another series stays while the new one is read
-constexpr int ZoomPause = 500;          // ms after the last wheel step until the displayed area is recorded
+constexpr int longestOldPicture = 200;  // ms that a picture of another series stays while the new one is read
+constexpr int zoomPause = 500;          // ms after the last wheel step until the displayed area is recorded
 
 }  // namespace
 
@@ -47,7 +47,7 @@ TdView::TdView(QWidget* parent)
     lateTimer->setSingleShot(true);
     connect(lateTimer, &QTimer::timeout, this, &TdView::clearLatePicture);
     FZoomTimer->setSingleShot(true);
-    FZoomTimer->setInterval(ZoomPause);
+    FZoomTimer->setInterval(zoomPause);
     connect(FZoomTimer, &QTimer::timeout, this, &TdView::StorePRDisplayedArea);
 }
 
@@ -75,7 +75,7 @@ void TdView::SetFilename(const QString& name) {
     key = wanted;
     loading = true;
     ++generation;
-    if (other && !sameSeries && state.image) lateTimer->start(LongestOldPicture);
+    if (other && !sameSeries && state.image) lateTimer->start(longestOldPicture);
     source->Want(key, place >= 0 ? list->entries[place].sopInstanceUid : QString());
     if (other) emit OnFilenameChange(this);
 }

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int JpegQuality = 75;
+constexpr int jpegQuality = 75;
 
 // The stored pixels, 16-bit ones as unsigned modality values.
 QByteArray rawPixels(const LoadedImage& image) {
@@ -55,7 +55,7 @@ void TdView::SaveToFile(const QString& fileName) const {
         RenderView(StateOf(*this), state.client,
                    ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters | ViewLayer::Drawings);
     save(fileName, [&](QIODevice& file) {
-        return type == "BMP" ? picture.save(&file, "BMP") : picture.save(&file, "JPEG", JpegQuality);
+        return type == "BMP" ? picture.save(&file, "BMP") : picture.save(&file, "JPEG", jpegQuality);
     });
 }
 

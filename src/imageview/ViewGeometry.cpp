@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr double VisibleDifference = 0.01;  // between the sides of a pixel
+constexpr double visibleDifference = 0.01;  // between the sides of a pixel
 
 std::optional<std::vector<double>> numbers(const QString& text, int count) {
     const QStringList parts = text.split('\\');
@@ -55,7 +55,7 @@ void ViewGeometry::setImage(QSize stored, const FrameInfo& info, const TPixelSpa
     m_stored = stored;
     m_stretchX = m_stretchY = 1;
     if (shape.X > 0 && shape.Y > 0 &&
-        std::abs(shape.X - shape.Y) > VisibleDifference * std::min(shape.X, shape.Y))
+        std::abs(shape.X - shape.Y) > visibleDifference * std::min(shape.X, shape.Y))
         (shape.Y > shape.X ? m_stretchY : m_stretchX) =
             std::max(shape.X, shape.Y) / std::min(shape.X, shape.Y);
 

@@ -20,8 +20,8 @@
 
 namespace {
 
-constexpr int WindowTool = 1;
-constexpr int BorderWidth = 4, SelectBoxSize = 15, SelectBoxMargin = 4, ChainSize = 16;
+constexpr int windowTool = 1;
+constexpr int borderWidth = 4, selectBoxSize = 15, selectBoxMargin = 4, chainSize = 16;
 const QColor ActiveColor(0xEE, 0x7F, 0x00), BoxColor(0xC0, 0xC0, 0xC0), NoticeColor(0xC8, 0xC8, 0xC8);
 
 // Lets the painter count device pixels, also where a scaled view begins between two of them.
@@ -72,7 +72,7 @@ void TdView::layOut() {
     const int bar = ScrollBar->isHidden() ? 0 : ScrollBar->sizeHint().width();
     const QRect area(0, 0, width() - bar, height());
     ScrollBar->setGeometry(area.right() + 1, 0, bar, height());
-    const int line = int(std::ceil(BorderWidth / 2 / devicePixelRatioF()));  // the active view's frame
+    const int line = int(std::ceil(borderWidth / 2 / devicePixelRatioF()));  // the active view's frame
     if (document) document->setGeometry(area.adjusted(line, line, -line, -line));
     if (tiles) tiles->Arrange(area);
     RefreshZoom();
@@ -141,8 +141,8 @@ void TdView::paintNotice(QPainter& painter) const {
 }
 
 QRect TdView::selectBoxRect() const {
-    return {state.client.width() - SelectBoxSize - SelectBoxMargin, SelectBoxMargin, SelectBoxSize,
-            SelectBoxSize};
+    return {state.client.width() - selectBoxSize - selectBoxMargin, selectBoxMargin, selectBoxSize,
+            selectBoxSize};
 }
 
 bool TdView::isInSelectBox(QPoint screen) const {
@@ -161,20 +161,20 @@ void TdView::paintFrame(QPainter& painter) const {
             painter.setRenderHint(QPainter::Antialiasing);
             painter.setPen(QPen(Qt::white, 2));
             const QPoint corner = box.topLeft();
-            const QPoint foot = corner + QPoint(SelectBoxSize / 2, SelectBoxSize - 3);
-            painter.drawLine(corner + QPoint(2, SelectBoxSize - 8), foot);
-            painter.drawLine(foot, corner + QPoint(SelectBoxSize - 3, 2));
+            const QPoint foot = corner + QPoint(selectBoxSize / 2, selectBoxSize - 3);
+            painter.drawLine(corner + QPoint(2, selectBoxSize - 8), foot);
+            painter.drawLine(foot, corner + QPoint(selectBoxSize - 3, 2));
             painter.setRenderHint(QPainter::Antialiasing, false);
         }
     }
     if (state.synchronized && state.image && !tiles) {
-        const int right = state.client.width() - (state.selectBox ? SelectBoxSize + 6 : SelectBoxMargin);
-        painter.drawPixmap(right - ChainSize, SelectBoxMargin, NyIconPixmap("sync", ChainSize, ActiveColor));
+        const int right = state.client.width() - (state.selectBox ? selectBoxSize + 6 : selectBoxMargin);
+        painter.drawPixmap(right - chainSize, selectBoxMargin, NyIconPixmap("sync", chainSize, ActiveColor));
     }
     if (active) {  // two pixels of line, two of air
         const QRect border = QRect(QPoint(0, 0), state.client);
         painter.setBrush(Qt::NoBrush);
-        painter.setPen(QPen(ActiveColor, BorderWidth / 2, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
+        painter.setPen(QPen(ActiveColor, borderWidth / 2, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
         painter.drawRect(border.adjusted(1, 1, -1, -1));
     }
     painter.restore();
@@ -238,7 +238,7 @@ void TdView::mousePressEvent(QMouseEvent* event) {
         return;
     }
     if (event->button() == Qt::MiddleButton) {
-        if (!middleTool) middleTool = MakeTool(WindowTool);
+        if (!middleTool) middleTool = MakeTool(windowTool);
         if (middleTool && middleTool->press(*this, place)) gesture = middleTool.get();
     } else if (event->button() == Qt::LeftButton && tool && tool->press(*this, place)) {
         gesture = tool.get();

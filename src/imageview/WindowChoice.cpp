@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr double LeftOutAtEachEnd = 0.005;
-constexpr GreyWindow Neutral{255, 127};
+constexpr double leftOutAtEachEnd = 0.005;
+constexpr GreyWindow neutral{255, 127};
 
 using Counted = std::vector<std::pair<int, qint64>>;
 
@@ -37,14 +37,14 @@ int valueBehind(Iterator value, qint64 spare) {
 }  // namespace
 
 GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool automatic, QRect area) {
-    if (frame.samples != 1) return Neutral;
+    if (frame.samples != 1) return neutral;
     int lowest = frame.lowest, highest = frame.highest;
     if (automatic || !area.isNull()) {
         const Counted values = valuesIn(frame, area);
         if (values.empty()) return {};
         qint64 total = 0;
         for (const auto& [value, count] : values) total += count;
-        const qint64 spare = automatic ? qint64(double(total) * LeftOutAtEachEnd) : 0;
+        const qint64 spare = automatic ? qint64(double(total) * leftOutAtEachEnd) : 0;
         lowest = valueBehind(values.cbegin(), spare);
         highest = valueBehind(values.crbegin(), spare);
     }
@@ -82,6 +82,6 @@ GreyWindow ChooseWindow(const LoadedImage& image, const GreyScale& grey, const W
         return {width, width / 2};
     }
     if (file.width >= 1) return file;
-    if (frame.samples == 3 || image.data.Allocbits_per_pixel == 8) return Neutral;
+    if (frame.samples == 3 || image.data.Allocbits_per_pixel == 8) return neutral;
     return ComputedWindow(frame, grey, false);
 }

@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr int MostTags = 6, MostBlocks = 6;
-constexpr TTagArray InstanceNumber{0x0020, 0x0013}, PerFrameGroups{0x5200, 0x9230};
+constexpr int mostTags = 6, mostBlocks = 6;
+constexpr TTagArray instanceNumber{0x0020, 0x0013}, perFrameGroups{0x5200, 0x9230};
 const QString Empty = QStringLiteral("EMPTY"), Decimal = QStringLiteral("$DECIMAL("),
               SequenceBegin = QStringLiteral("$SEQ_BEG"), SequenceEnd = QStringLiteral("$SEQ_END");
 
@@ -60,7 +60,7 @@ public:
         bool width = false, center = false, zoom = false;
         for (qsizetype i = 0; i < text.size();) {
             const QStringView rest = QStringView(text).mid(i);
-            if (rest.startsWith(SequenceBegin) && blocks < MostBlocks && base) {
+            if (rest.startsWith(SequenceBegin) && blocks < mostBlocks && base) {
                 const auto end = text.indexOf(SequenceEnd, i);
                 if (end >= 0) {
                     ++blocks;
@@ -99,7 +99,7 @@ private:
         const auto sequence = readTagText(between(selector, '[', ']'));
         if (!sequence || digit < 0) return {};
         const int number =
-            *sequence == PerFrameGroups ? source.frame : selector.mid(digit + 2, 1).toInt() + 1;
+            *sequence == perFrameGroups ? source.frame : selector.mid(digit + 2, 1).toInt() + 1;
         base = base->GetSubSequenceItem(*sequence, number);
         if (!base) return {};
 
@@ -113,7 +113,7 @@ private:
     // Fills in the element at this place, with the directive behind it.
     bool Tag(const TdcmHdrObj* dataset, const QString& text, qsizetype& i, int& tags, QString& result) const {
         const auto end = text[i] == '[' ? text.indexOf(']', i) : -1;
-        if (end < 0 || tags >= MostTags) return false;
+        if (end < 0 || tags >= mostTags) return false;
         ++tags;
         const QString tag = text.mid(i + 1, end - i - 1);
         i = end + 1;
@@ -200,7 +200,7 @@ CornerText CornerTextTemplate::Fill(const CornerTextSource& source) const {
 QString GetTagText(const QString& text, const TdcmHdrObj& dataset, int frame) {
     const auto tag = readTagText(text);
     if (!tag) return {};
-    if (*tag == InstanceNumber && frame > 1) return QString::number(frame);
+    if (*tag == instanceNumber && frame > 1) return QString::number(frame);
     const QString value = dataset.ReadTagValue(*tag);
     const TdcmTag* element = dataset.GetObject(*tag).tag;
     const QString vr = element ? element->VR() : QString();

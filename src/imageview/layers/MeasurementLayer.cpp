@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int EraseTool = 15, ModifyTool = 16;
+constexpr int eraseTool = 15, modifyTool = 16;
 const QColor RegionColor(251, 207, 161);
 
 class MeasurementLayer : public Layer {
@@ -19,12 +19,12 @@ public:
         DrawUltrasoundRegions(painter, state, geometry);
         if (!state.marks || state.marks->entries.isEmpty()) return;
         const QList<ViewMarks::Mark>& marks = state.marks->entries;
-        const bool handles = state.tool == EraseTool || state.tool == ModifyTool;
+        const bool handles = state.tool == eraseTool || state.tool == modifyTool;
         MeasurementDrawing drawing(painter, state, geometry);
         for (int i = 0; i < marks.size(); ++i) {
             const bool calibrates = marks[i].entry.kind == Measurement::Distance && i + 1 < marks.size() &&
                                     marks[i + 1].entry.IsCalibration();
-            const bool marked = state.tool == EraseTool && marks[i].id == state.marks->active;
+            const bool marked = state.tool == eraseTool && marks[i].id == state.marks->active;
             const auto look = marked       ? MeasurementDrawing::Marked
                               : calibrates ? MeasurementDrawing::Calibrating
                                            : MeasurementDrawing::Plain;

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-constexpr int Margin = 3;
+constexpr int margin = 3;
 
 int GetOverlayFontSize(const TextStyle& style, QSize client) {
     const int side = std::min(client.width(), client.height());
@@ -31,8 +31,8 @@ void DrawOutlinedText(QPainter& painter, QPoint at, const QString& text, QColor 
 }
 
 QPoint LabelPlaces::ClampLabelPosition(QPoint at, QSize text) const {
-    return {std::max(Margin, std::min(at.x(), client.width() - text.width() - Margin)),
-            std::max(Margin, std::min(at.y(), client.height() - text.height() - Margin))};
+    return {std::max(margin, std::min(at.x(), client.width() - text.width() - margin)),
+            std::max(margin, std::min(at.y(), client.height() - text.height() - margin))};
 }
 
 bool LabelPlaces::IsFree(const QRect& text) const {
@@ -43,7 +43,7 @@ bool LabelPlaces::IsFree(const QRect& text) const {
 LabelPlaces::Place LabelPlaces::PlaceLabel(QPoint wanted, QSize text) {
     QRect best(ClampLabelPosition(wanted, text), text);
     // Steps of a line, downwards and upwards in turn, until a place is free; a full view takes the first one.
-    const int step = text.height() + Margin, most = 2 * client.height() / std::max(1, step);
+    const int step = text.height() + margin, most = 2 * client.height() / std::max(1, step);
     for (int i = 1; i <= most && !IsFree(best); ++i) {
         const int offset = (i + 1) / 2 * (i % 2 ? step : -step);
         const QRect next(ClampLabelPosition(wanted + QPoint(0, offset), text), text);

@@ -11,7 +11,7 @@
 namespace {
 
 const QColor ScoutColor(238, 127, 0);
-constexpr int CrossGap = 10, Border = 5;
+constexpr int crossGap = 10, border = 5;
 
 // The longest line between two corners when all corners lie on it, within a pixel and a half.
 std::optional<QLineF> seenFromTheSide(const QPolygonF& outline) {
@@ -54,8 +54,8 @@ private:
         // A place in a corner of the picture or beyond: an image that covers all of this one says nothing.
         const auto atBorder = [&](QPointF image) {
             const QPointF p = geometry.screenFromImage(image) - geometry.position();
-            return (p.x() < Border || p.x() > picture.width() - Border) &&
-                   (p.y() < Border || p.y() > picture.height() - Border);
+            return (p.x() < border || p.x() > picture.width() - border) &&
+                   (p.y() < border || p.y() > picture.height() - border);
         };
         const bool inside = !std::all_of(figure->outline.begin(), figure->outline.end(), atBorder);
         if (marks.scoutMode != slPlaneIntersection && inside)
@@ -87,15 +87,15 @@ private:
         if (!place) return;
         const QPointF at = geometry.screenFromImage(place->image);
         const QSize view = geometry.clientSize();
-        painter.drawLine(QPointF(at.x(), 0), at - QPointF(0, CrossGap));
-        painter.drawLine(at + QPointF(0, CrossGap), QPointF(at.x(), view.height()));
-        painter.drawLine(QPointF(0, at.y()), at - QPointF(CrossGap, 0));
-        painter.drawLine(at + QPointF(CrossGap, 0), QPointF(view.width(), at.y()));
+        painter.drawLine(QPointF(at.x(), 0), at - QPointF(0, crossGap));
+        painter.drawLine(at + QPointF(0, crossGap), QPointF(at.x(), view.height()));
+        painter.drawLine(QPointF(0, at.y()), at - QPointF(crossGap, 0));
+        painter.drawLine(at + QPointF(crossGap, 0), QPointF(view.width(), at.y()));
 
         painter.setFont(OverlayFont(GetOverlayFontSize(state.textStyle, view)));
         const QString text = QString::number(std::abs(place->distance), 'f', 1) + QStringLiteral(" mm");
         LabelPlaces places(view);
-        const QPoint corner = at.toPoint() + QPoint(CrossGap, CrossGap);
+        const QPoint corner = at.toPoint() + QPoint(crossGap, crossGap);
         const QSize size = painter.fontMetrics().size(Qt::TextSingleLine, text);
         DrawOutlinedText(painter, places.PlaceLabel(corner, size).text.topLeft(), text);
     }

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int Margin = 8, SelectBoxSize = 15, ChainWidth = 16, WindowTool = 1;
+constexpr int edge = 8, selectBoxSize = 15, chainWidth = 16, windowTool = 1;
 const QColor RulerColor(238, 127, 0);
 
 // Lays out and paints the texts of one picture.
@@ -40,12 +40,12 @@ public:
         if (state.cineTexts)
             CineTexts();
         else
-            OrientationLetters(shown ? MiddleTexts() : Margin);
+            OrientationLetters(shown ? MiddleTexts() : edge);
         if (shown) {
             Corners();
             PointedPixel();
             Notes();
-        } else if (!state.cineTexts && state.tool == WindowTool) {
+        } else if (!state.cineTexts && state.tool == windowTool) {
             Corner(texts.windowLabel);
         }
         Ruler();
@@ -83,12 +83,12 @@ private:
         const QString text = Trimmed(caption);
         const int line = label % 4, corner = label / 4;
         const bool right = corner % 2, bottom = corner >= 2;
-        const int y = bottom ? height - (line + 1) * lineHeight - Margin : Margin + line * lineHeight;
-        int x = Margin;
-        if (right) x = width - WidthOf(text, caption.bold) - Margin;
+        const int y = bottom ? height - (line + 1) * lineHeight - edge : edge + line * lineHeight;
+        int x = edge;
+        if (right) x = width - WidthOf(text, caption.bold) - edge;
         if (label == CornerTexts::RightTop1) {
-            if (state.selectBox) x -= SelectBoxSize;
-            if (state.synchronized) x -= ChainWidth + 2;
+            if (state.selectBox) x -= selectBoxSize;
+            if (state.synchronized) x -= chainWidth + 2;
         }
         Text({x, y}, text, Color(), caption.bold);
     }
@@ -111,10 +111,10 @@ private:
         const CornerText& top = texts.labels[CornerTexts::MiddleTop];
         const CornerText& bottom = texts.labels[CornerTexts::MiddleBottom];
         const CornerText& diagnosis = texts.labels[CornerTexts::MiddleDiagnosis];
-        Centred(Margin, top.text, Color(), top.bold);
-        Centred(height - lineHeight - Margin, bottom.text, Color(), bottom.bold);
-        Centred(height - 2 * lineHeight - Margin, diagnosis.text, Color(), diagnosis.bold);
-        return top.text.isEmpty() ? Margin : Margin + lineHeight;
+        Centred(edge, top.text, Color(), top.bold);
+        Centred(height - lineHeight - edge, bottom.text, Color(), bottom.bold);
+        Centred(height - 2 * lineHeight - edge, diagnosis.text, Color(), diagnosis.bold);
+        return top.text.isEmpty() ? edge : edge + lineHeight;
     }
 
     // --- edges
@@ -122,7 +122,7 @@ private:
     void OrientationLetters(int top) {
         const auto [left, above] = geometry.edgeLetters(state.data.PatientOrient);
         Centred(top, above, Qt::white);
-        Text({Margin, height / 2 + lineHeight / 2 + 6}, left, Qt::white);
+        Text({edge, height / 2 + lineHeight / 2 + 6}, left, Qt::white);
         if (!state.showTexts || state.printPreview || !state.patientMix.ShowWarning ||
             !state.patientMix.PatientDiffers)
             return;
@@ -135,10 +135,10 @@ private:
         const PixelFramePtr& frame = state.image->frame;
         if (state.printPreview || pixel.x() < 0 || pixel.y() < 0 || !frame || frame->samples != 1) return;
         if (pixel.x() >= frame->columns || pixel.y() >= frame->rows) return;
-        Text({Margin, height - 5 * lineHeight - Margin},
+        Text({edge, height - 5 * lineHeight - edge},
              QStringLiteral("X/Y: %1/%2").arg(pixel.x()).arg(pixel.y()), Color());
         const double value = ModalityValue(*frame, state.image->info, frame->value(pixel.x(), pixel.y()));
-        Text({Margin, height / 2 - lineHeight / 2}, ValueText(value, *state.image), Color());
+        Text({edge, height / 2 - lineHeight / 2}, ValueText(value, *state.image), Color());
     }
 
     // Where lengths come from, while one is shown; and that the picture has lost something on its way.
@@ -147,7 +147,7 @@ private:
         if (state.data.LossyCompression) lines += QStringLiteral("Lossy Compression!");
         int y = height / 2 - lineHeight / 2 - 6 - int(lines.size()) * lineHeight;
         for (const QString& line : lines) {
-            Text({Margin, y}, line, Color());
+            Text({edge, y}, line, Color());
             y += lineHeight;
         }
     }
@@ -201,7 +201,7 @@ private:
             painter.drawLine(QPointF(right - (longer ? across : across / 2), y), QPointF(right, y));
         }
         const QString caption = ruler->Caption();
-        Text({width - WidthOf(caption) - Margin, int(top + ruler->pixels) + 5}, caption, RulerColor);
+        Text({width - WidthOf(caption) - edge, int(top + ruler->pixels) + 5}, caption, RulerColor);
     }
 
     QPainter& painter;

@@ -8,7 +8,7 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
-constexpr int WarningWidth = 400;
+constexpr int warningWidth = 400;
 
 TCalibrationQueryForm::TCalibrationQueryForm(QWidget* owner)
     : TNyCustomForm(owner), lbUSRegionWarning(MakeLabel("danger")), edValue(new QLineEdit) {
@@ -56,7 +56,7 @@ double TCalibrationQueryForm::Value() const {
 
 void TCalibrationQueryForm::Prepare() {
     lbUSRegionWarning->setText(Localize.value(FAllowCalibration ? 2 : 3));
-    lbUSRegionWarning->setFixedSize(WarningWidth, lbUSRegionWarning->heightForWidth(WarningWidth));
+    lbUSRegionWarning->setFixedSize(warningWidth, lbUSRegionWarning->heightForWidth(warningWidth));
     lbUSRegionWarning->setVisible(regions || !FAllowCalibration);
     btnCancel->setText(Localize.value(FAllowCalibration ? 0 : 1));
     edValue->setEnabled(FAllowCalibration);

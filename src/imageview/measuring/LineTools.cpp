@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int NorbergTool = 22;
+constexpr int norbergTool = 22;
 
 struct DrawnLine {
     QPoint from, to;
@@ -103,7 +103,7 @@ private:
                 entry.points = entry.pointToLine ? QList<QPoint>{a.from, a.to, none, b.to, none}
                                                  : QList<QPoint>{a.from, a.to, b.to, b.from, none};
                 break;
-            case NorbergTool:
+            case norbergTool:
                 return MakeNorbergAngle(entry, {a.from, a.to}, {b.from, b.to}, scale);
             default:
                 entry.points = {a.from, a.to, b.to, b.from, none};

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <numbers>
 
-constexpr double FarthestPlace = 10000;
+constexpr double farthestPlace = 10000;
 
 double TLine::IntersectionAngle(const TLine& line) const {
     return PlanarMath::AngleBetween(spacing.Vector(start, end), spacing.Vector(line.start, line.end)) * 180 /
@@ -17,6 +17,6 @@ std::optional<QPoint> TLine::IntersectionPoint(const TLine& line) const {
 }
 
 std::optional<QPoint> NearImage(TPlanarVect place) {
-    if (!(std::abs(place.X) <= FarthestPlace && std::abs(place.Y) <= FarthestPlace)) return std::nullopt;
+    if (!(std::abs(place.X) <= farthestPlace && std::abs(place.Y) <= farthestPlace)) return std::nullopt;
     return place.Round();
 }

@@ -15,7 +15,7 @@
 namespace {
 
 const QColor MarkColor(251, 207, 161);
-constexpr int BarLength = 6, CutPointRadius = 5, ArrowLength = 20, ArrowDegrees = 17;
+constexpr int barLength = 6, cutPointRadius = 5, arrowLength = 20, arrowDegrees = 17;
 
 bool isComputedTomography(const QString& sopClassUid) {
     return sopClassUid == QLatin1String("1.2.840.10008.5.1.4.1.1.2") ||
@@ -134,7 +134,7 @@ void MeasurementDrawing::Outline(const QPolygonF& points, const QColor& color, c
 void MeasurementDrawing::LineWithBars(int from, int to) {
     const QPointF a = Screen(from), b = Screen(to);
     Line(a, b);
-    const TPlanarVect across = TPlanarVect(b - a).Normalized().Perpendicular() * (BarLength / 2.0);
+    const TPlanarVect across = TPlanarVect(b - a).Normalized().Perpendicular() * (barLength / 2.0);
     for (QPointF end : {a, b}) Line(end - QPointF(across), end + QPointF(across));
 }
 
@@ -209,8 +209,8 @@ void MeasurementDrawing::DrawAnnotation() {
         const double direction = std::atan2(text.y() - head.y(), text.x() - head.x());
         QPolygonF arrow{head};
         for (double side : {-1.0, 1.0}) {
-            const double angle = direction + side * ArrowDegrees * M_PI / 180;
-            arrow += head + ArrowLength * QPointF(std::cos(angle), std::sin(angle));
+            const double angle = direction + side * arrowDegrees * M_PI / 180;
+            arrow += head + arrowLength * QPointF(std::cos(angle), std::sin(angle));
         }
         Line(text, (arrow[0] + arrow[1] + arrow[2]) / 3);
         painter.setPen(QPen(border, lineWidth));
@@ -281,7 +281,7 @@ void MeasurementDrawing::DrawPerpendicular() {
     }
     LineWithBars(0, 1);
     LineWithBars(3, 2);
-    const QPointF cut = Screen(4), reach(CutPointRadius, CutPointRadius);
+    const QPointF cut = Screen(4), reach(cutPointRadius, cutPointRadius);
     Ellipse({cut - reach, cut + reach}, line, border);
     DrawMeasurementLabel(Screen(2), Screen(3), LengthOf(3, 2));
     DrawMeasurementLabel(Screen(1), Screen(0), LengthOf(0, 1));

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr double Reach = 8;  // screen pixels
+constexpr double reach = 8;  // screen pixels
 
 QPointF center(const QList<QPoint>& points) {
     const QRect box = QPolygon(points).boundingRect();
@@ -62,7 +62,7 @@ std::optional<GrabbedHandle> HitTestHandle(const ViewMarks& marks, const ViewGeo
     for (const ViewMarks::Mark& mark : marks.entries)
         for (const MeasurementHandle& handle : HandlesOf(mark.entry)) {
             const QPointF away = geometry.screenFromImage(handle.image) - screen;
-            if (std::abs(away.x()) < Reach && std::abs(away.y()) < Reach)
+            if (std::abs(away.x()) < reach && std::abs(away.y()) < reach)
                 return GrabbedHandle{mark.id, handle.point};
         }
     return std::nullopt;

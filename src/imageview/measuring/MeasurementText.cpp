@@ -24,7 +24,7 @@
 
 namespace {
 
-constexpr int LongestCoordinate = 1'000'000;  // far beyond any image: what is larger is damage
+constexpr int longestCoordinate = 1'000'000;  // far beyond any image: what is larger is damage
 const QLatin1String OldMark("OldPR"), NorbergMark("NOR"), PointToLineMark("P2L"), DeviationMark(" / SD: ");
 
 // Where a kind's points begin and how many there are; a polygon has its own count.
@@ -71,7 +71,7 @@ bool readPoints(const QStringList& fields, int first, int count, QList<QPoint>& 
     if (count < 0 || fields.size() < first + 2 * count) return false;
     for (int i = first; i < first + 2 * count; i += 2) {
         const auto x = readNumber(fields[i]), y = readNumber(fields[i + 1]);
-        if (!x || !y || std::abs(*x) > LongestCoordinate || std::abs(*y) > LongestCoordinate) return false;
+        if (!x || !y || std::abs(*x) > longestCoordinate || std::abs(*y) > longestCoordinate) return false;
         points += QPoint(int(std::nearbyint(*x)), int(std::nearbyint(*y)));
     }
     return true;

@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr double Degrees = 180 / std::numbers::pi;
-constexpr double NormalNorbergAngle = 105, NorbergArm = 1.5;  // degrees; radii of the head
+constexpr double degreesPerRadian = 180 / std::numbers::pi;
+constexpr double normalNorbergAngle = 105, norbergArm = 1.5;  // degrees; radii of the head
 
 const QString NoValue = QStringLiteral("-");
 
@@ -223,9 +223,9 @@ QList<MeasurementEntry> MakeNorbergAngle(const MeasurementEntry& key, const QPoi
         const TPlanarVect center = plane.From(centers[i]), toOther = plane.From(centers[1 - i]) - center;
         const QPoint rim(parts[i].points[1].x(), centers[i].y());
         // Upwards on the screen, so against the clock from the left head and with it from the right one.
-        const double turn = (toOther.X > 0 ? -1 : 1) * NormalNorbergAngle / Degrees;
+        const double turn = (toOther.X > 0 ? -1 : 1) * normalNorbergAngle / degreesPerRadian;
         const TPlanarVect arm =
-            toOther.Normalized().Rotated(turn) * (NorbergArm * plane.Line(centers[i], rim).Length());
+            toOther.Normalized().Rotated(turn) * (norbergArm * plane.Line(centers[i], rim).Length());
         MeasurementEntry& angle = parts[i + 2];
         angle.kind = Measurement::Angle;
         angle.norbergPart = i + 3;

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-constexpr double Nothing = 1e-8;
+constexpr double nothing = 1e-8;
 
 QPoint TPlanarVect::Round() const {
     return {int(std::nearbyint(X)), int(std::nearbyint(Y))};
@@ -14,7 +14,7 @@ double TPlanarVect::Length() const {
 
 TPlanarVect TPlanarVect::Normalized() const {
     const double length = Length();
-    return length < Nothing ? *this : *this * (1 / length);
+    return length < nothing ? *this : *this * (1 / length);
 }
 
 TPlanarVect TPlanarVect::Rotated(double radians) const {
@@ -26,13 +26,13 @@ namespace PlanarMath {
 
 double AngleBetween(TPlanarVect a, TPlanarVect b) {
     // The arc cosine is blind near 0 and 180 degrees.
-    return a.Length() * b.Length() < Nothing ? 0 : std::atan2(std::abs(a.Cross(b)), a.Dot(b));
+    return a.Length() * b.Length() < nothing ? 0 : std::atan2(std::abs(a.Cross(b)), a.Dot(b));
 }
 
 std::optional<Crossing> Intersection(TPlanarVect p1, TPlanarVect p2, TPlanarVect p3, TPlanarVect p4) {
     const TPlanarVect a = p2 - p1, b = p4 - p3;
     const double cross = a.Cross(b);
-    if (std::abs(cross) < Nothing) return std::nullopt;
+    if (std::abs(cross) < nothing) return std::nullopt;
     const TPlanarVect between = p3 - p1;
     const double onFirst = between.Cross(b) / cross, onSecond = between.Cross(a) / cross;
     return Crossing{p3 + b * onSecond, onFirst, onSecond};
@@ -45,7 +45,7 @@ std::optional<TPlanarVect> Foot(TPlanarVect p1, TPlanarVect p2, TPlanarVect p3) 
 
 double DistanceFromLine(TPlanarVect p1, TPlanarVect p2, TPlanarVect p3) {
     const TPlanarVect line = p2 - p1;
-    return std::abs(line.Cross(p3 - p1)) / std::sqrt(line.Dot(line) + Nothing);
+    return std::abs(line.Cross(p3 - p1)) / std::sqrt(line.Dot(line) + nothing);
 }
 
 double DistanceFromSegment(TPlanarVect p1, TPlanarVect p2, TPlanarVect p3) {
@@ -56,7 +56,7 @@ double DistanceFromSegment(TPlanarVect p1, TPlanarVect p2, TPlanarVect p3) {
 }
 
 std::optional<TPlanarVect> XAxisCrossing(TPlanarVect p, TPlanarVect q) {
-    if (std::abs(q.Y - p.Y) < Nothing) return std::nullopt;
+    if (std::abs(q.Y - p.Y) < nothing) return std::nullopt;
     return TPlanarVect(q.X - q.Y * (q.X - p.X) / (q.Y - p.Y), 0);
 }
 
@@ -83,8 +83,8 @@ bool IsConvex(const TPlanarPolygon& polygon) {
     for (size_t i = 0; i < n; ++i) {
         const TPlanarVect corner = polygon[(i + 1) % n];
         const double turn = (corner - polygon[i]).Cross(polygon[(i + 2) % n] - corner);
-        left |= turn < -Nothing;
-        right |= turn > Nothing;
+        left |= turn < -nothing;
+        right |= turn > nothing;
     }
     return !(left && right);
 }

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int WindowFromRegion = 2, CloseDistance = 8;  // screen pixels
+constexpr int windowFromRegion = 2, closeDistance = 8;  // screen pixels
 
 void finishRegion(TdView& view, const MeasurementEntry& region) {
     const MeasurementEntry measured = Measured(region, *view.State().image);
@@ -47,7 +47,7 @@ public:
         const QRect area(QPoint(std::min(from.x(), to.x()), std::min(from.y(), to.y())),
                          QSize(std::abs(from.x() - to.x()), std::abs(from.y() - to.y())));
         if (!ToolGesture::IsDrag(pressed, event.screen) || area.isEmpty()) return;
-        if (kind == WindowFromRegion) {
+        if (kind == windowFromRegion) {
             TakeWindow(view, area);
         } else if (kind == Measurement::Shutter) {
             SetShutter(view, area);
@@ -117,7 +117,7 @@ public:
         const QPoint corner = ToolGesture::ImagePoint(view, event);
         if (corners.GetPointCount() > 2) {
             const QPointF first = view.Geometry().screenFromImage(corners.getPoint(0)) - event.screen;
-            if (std::abs(first.x()) < CloseDistance && std::abs(first.y()) < CloseDistance) {
+            if (std::abs(first.x()) < closeDistance && std::abs(first.y()) < closeDistance) {
                 Close(view);
                 return true;
             }

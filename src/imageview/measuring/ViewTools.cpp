@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr double ZoomPerPixel = 1.01;
-constexpr int LargestZoom = 2000;
+constexpr double zoomPerPixel = 1.01;
+constexpr int largestZoom = 2000;
 
 class WindowTool : public Tool {
 public:
@@ -74,7 +74,7 @@ public:
         if (!view.HasImage()) return false;
         pressed = last = event.screen;
         moved = false;
-        view.SetCursor(PressedCursor);
+        view.SetCursor(pressedCursor);
         return true;
     }
 
@@ -86,7 +86,7 @@ public:
             event.modifiers.testFlag(Qt::ShiftModifier) || event.buttons.testFlag(Qt::RightButton);
         if (zooms) {
             // Small steps would be lost in whole percents: they wait for the next move.
-            const double percent = view.ImageZoomPct() * std::pow(ZoomPerPixel, -step.y());
+            const double percent = view.ImageZoomPct() * std::pow(zoomPerPixel, -step.y());
             if (int(std::nearbyint(percent)) == view.ImageZoomPct() && step.y() != 0) return;
             view.ZoomTo(percent, pressed);
         } else {
@@ -111,7 +111,7 @@ public:
     }
 
 private:
-    static constexpr int PressedCursor = 8;
+    static constexpr int pressedCursor = 8;
     QPoint pressed, last;
     Placement before;
     bool moved = false;
@@ -133,7 +133,7 @@ public:
         const QPointF pointer = event.screen;
         Placement large = before;
         large.fit = false;
-        large.zoomPct = std::min(LargestZoom, before.zoomPct * view.FShortZoomFactor);
+        large.zoomPct = std::min(largestZoom, before.zoomPct * view.FShortZoomFactor);
         large.position = pointer + (before.position - pointer) * (double(large.zoomPct) / before.zoomPct);
         view.SetPlacement(large);
     }

@@ -18,7 +18,7 @@ namespace {
 const char LayerName[] = "LAYER";
 // Size of a letter in image pixels: other programs choose the font, the box only tells them where the text
 // stands.
-constexpr int LetterWidth = 8, LetterHeight = 16;
+constexpr int letterWidth = 8, letterHeight = 16;
 
 QByteArray pairText(double x, double y) {
     return PRNumberText(x) + '\\' + PRNumberText(y);
@@ -157,8 +157,8 @@ private:
         object.AddTag(PRTag::TextValue, text.toUtf8());
         object.AddTag(PRTag::BoundingBoxTopLeft, pairText(anchor.x(), anchor.y()));
         object.AddTag(PRTag::BoundingBoxBottomRight,
-                      pairText(anchor.x() + double(longest) * LetterWidth,
-                               anchor.y() + double(lines.size()) * LetterHeight));
+                      pairText(anchor.x() + double(longest) * letterWidth,
+                               anchor.y() + double(lines.size()) * letterHeight));
         object.AddTag(PRTag::BoundingBoxJustification, "LEFT");
         object.AddTag(PRTag::AnchorPoint, pairText(anchor.x(), anchor.y()));
         object.AddTag(PRTag::AnchorPointVisibility, "Y");

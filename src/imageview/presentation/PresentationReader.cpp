@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr char PresentationStateClass[] = "1.2.840.10008.5.1.4.1.1.11.1";
+constexpr char presentationStateClass[] = "1.2.840.10008.5.1.4.1.1.11.1";
 
 QPoint readPoint(const TdcmHdrObj& item, TTagArray tag) {
     return {item.ReadTagValue(tag, 1).toInt(), item.ReadTagValue(tag, 2).toInt()};
@@ -227,7 +227,7 @@ private:
 bool TdcmPRObj::LoadFromFile(const QString& fileName) {
     auto dataset = std::make_unique<TdcmHdrObj>();
     dataset->ReadDCMHeader(fileName);
-    if (dataset->ReadTagValue(PRTag::SopClassUid) != QLatin1String(PresentationStateClass)) return false;
+    if (dataset->ReadTagValue(PRTag::SopClassUid) != QLatin1String(presentationStateClass)) return false;
 
     Forget();
     Dataset = std::move(dataset);

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr char PresentationStateClass[] = "1.2.840.10008.5.1.4.1.1.11.1";
+constexpr char presentationStateClass[] = "1.2.840.10008.5.1.4.1.1.11.1";
 
 QByteArray pairText(QPoint point) {
     return QByteArray::number(point.x()) + '\\' + QByteArray::number(point.y());
@@ -390,12 +390,12 @@ void TdcmPRObj::CreateNewPRObject(const QString& contentLabel, const QString& de
     const QByteArray time = now.toString(QStringLiteral("HHmmss.zzz")).toLatin1();
 
     add(PRTag::MediaVersion, "257");
-    add(PRTag::MediaSopClassUid, PresentationStateClass);
+    add(PRTag::MediaSopClassUid, presentationStateClass);
     add(PRTag::TransferSyntaxUid, "1.2.840.10008.1.2.1");
     add(PRTag::ImplementationClassUid, ImplementationClassUid().toLatin1());
     add(PRTag::ImplementationVersionName, ImplementationVersionName);
     add(PRTag::SpecificCharacterSet, "ISO_IR 100");
-    add(PRTag::SopClassUid, PresentationStateClass);
+    add(PRTag::SopClassUid, presentationStateClass);
     UpdateSOPInstanceUID(GenerateUID(4));
     add(PRTag::SeriesInstanceUid, GenerateUID(3).toLatin1());
     add(PRTag::Manufacturer, InstallationManufacturer().toUtf8());
