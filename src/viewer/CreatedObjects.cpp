@@ -39,7 +39,7 @@ void CreatedObjects::CheckAddedFiles() {
     files.clear();
 }
 
-/// They stay in the database; a node that has left the settings cannot have them.
+// They stay in the database; a node that has left the settings cannot have them.
 void CreatedObjects::tellUnsent() {
     QStringList nodes;
     for (const Origin& origin : std::as_const(files))

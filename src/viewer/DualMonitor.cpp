@@ -15,7 +15,7 @@ QList<QRect> monitors() {
     return areas;
 }
 
-/// The monitor with the window's upper left corner, else the first one.
+// The monitor with the window's upper left corner, else the first one.
 int monitorOf(const QWidget& form) {
     const QPoint corner =
         form.isMaximized() ? form.normalGeometry().topLeft() : form.frameGeometry().topLeft();
@@ -25,9 +25,9 @@ int monitorOf(const QWidget& form) {
     return 0;
 }
 
-constexpr int FrameDelay = 200;  // ms until the window manager has told the size of the frame
+constexpr int frameDelay = 200;  // ms until the window manager has told the size of the frame
 
-/// The whole window, frame included, takes the area.
+// The whole window, frame included, takes the area.
 void place(QWidget& form, const QRect& area) {
     const auto fit = [&form, area] {
         const QSize frame = form.frameGeometry().size() - form.size();
@@ -37,7 +37,7 @@ void place(QWidget& form, const QRect& area) {
     };
     form.showNormal();
     const QSize frame = fit();
-    QTimer::singleShot(FrameDelay, &form, [&form, frame, fit] {
+    QTimer::singleShot(frameDelay, &form, [&form, frame, fit] {
         if (!form.isMaximized() && form.frameGeometry().size() - form.size() != frame) fit();
     });
 }

@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Letters without case, then by code: the same on every machine.
+// Letters without case, then by code: the same on every machine.
 bool comesBefore(const QString& a, const QString& b) {
     const int order = a.compare(b, Qt::CaseInsensitive);
     return order != 0 ? order < 0 : a < b;

@@ -4,10 +4,10 @@
 
 namespace {
 
-constexpr int MostAlternatives = 100, MostSeries = 1000;
+constexpr int mostAlternatives = 100, mostSeries = 1000;
 const QStringList reserved{"GENERAL", "SubStringList", "BottomBar"};
 
-/// Alternative 0 has plain keys.
+// Alternative 0 has plain keys.
 QString suffixOf(int alternative) {
     return alternative == 0 ? QString() : QString::number(alternative);
 }
@@ -36,7 +36,7 @@ QString HangingProtocolFile::FindSection(const QString& studyDescription) const 
 
 QStringList HangingProtocolFile::Alternatives(const QString& section) const {
     QStringList names;
-    const int highest = std::clamp(file.ReadInteger(section, "NumberOfHPs"), 0, MostAlternatives);
+    const int highest = std::clamp(file.ReadInteger(section, "NumberOfHPs"), 0, mostAlternatives);
     for (int i = 0; i <= highest; ++i)
         names.append(file.ReadString(section, "ProtocolName" + suffixOf(i), "none"));
     return names;
@@ -62,7 +62,7 @@ HangingProtocol HangingProtocolFile::Read(const QString& section, int alternativ
     readCommon(protocol, section, suffix, defaults);
     protocol.bitmapOverlay = file.ReadBool(section, "BitmapOverlay" + suffix, defaults.bitmapOverlay);
 
-    const int highest = std::min(file.ReadInteger(section, "NumberOfSeries" + suffix), MostSeries);
+    const int highest = std::min(file.ReadInteger(section, "NumberOfSeries" + suffix), mostSeries);
     for (int i = 0; i <= highest; ++i) {
         const QString end = QStringLiteral("[%1]").arg(i) + suffix;
         if (!file.ValueExists(section, "SeriesDescription" + end)) continue;

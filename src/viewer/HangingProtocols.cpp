@@ -22,8 +22,8 @@ namespace {
 
 const QString LogSource = QStringLiteral("Hanging Protocols");
 
-/// The commands by the numbers of "DefaultTool".
-constexpr const char* ToolCommands[] = {"Stack1",
+// The commands by the numbers of "DefaultTool".
+constexpr const char* toolCommands[] = {"Stack1",
                                         "Fenstern1",
                                         "Distanzmessung1",
                                         "Angle1",
@@ -204,8 +204,8 @@ void HangingProtocols::applyGeneral(const HangingProtocolFile& file, int protoco
 
 void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
     const CommandTable& commands = parts.commands;
-    if (protocol.defaultTool >= 0 && protocol.defaultTool < int(std::size(ToolCommands)))
-        run(commands, ToolCommands[protocol.defaultTool]);
+    if (protocol.defaultTool >= 0 && protocol.defaultTool < int(std::size(toolCommands)))
+        run(commands, toolCommands[protocol.defaultTool]);
     turn(commands, "Overlay1", protocol.textOverlay);
     FHangingProtocolSettings = {protocol.bitmapOverlay, parts.studies.ActiveStudyUid()};
     for (TdView* view : parts.views.Views())
@@ -220,8 +220,8 @@ void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
     if (!FSkipScopeChange) run(commands, protocol.scope == 0 ? "Series2" : "Image4");
 }
 
-/// Once the series are in their places: only views with images can be coupled. The reader's own choice stays
-/// the one for studies without protocol.
+// Once the series are in their places: only views with images can be coupled. The reader's own choice stays
+// the one for studies without protocol.
 void HangingProtocols::choosePresentationMode(int mode) {
     int& chosenMode = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->LeftToolBarIndex;
     const int before = chosenMode;
@@ -257,9 +257,9 @@ void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
     });
 }
 
-/// Runs once, when the view has the picture of its series and before that is painted; at once when the cache
-/// had it. Never when another series has taken the view meanwhile. Ends the auto contrast of the first
-/// picture.
+// Runs once, when the view has the picture of its series and before that is painted; at once when the cache
+// had it. Never when another series has taken the view meanwhile. Ends the auto contrast of the first
+// picture.
 void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
     const SeriesPlace place = parts.placement.PlaceOf(view);
     const auto finish = [this, view, place, action] {

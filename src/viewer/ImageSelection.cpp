@@ -61,7 +61,7 @@ void ImageSelection::addEvery(const QString& menu, const QString& name, const QS
              .enabled = [this] { return !parts.placement.PlaceOf(parts.active.View()).IsEmpty(); }});
 }
 
-/// Without a series all of the study's.
+// Without a series all of the study's.
 void ImageSelection::selectSeries(const QString& studyUid, const QString& seriesUid, int step) {
     for (const SeriesPlace& place : parts.studies.Places(parts.studies.IndexOf(studyUid))) {
         if (!seriesUid.isEmpty() && place.seriesUid != seriesUid) continue;

@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr int SmallBar = 75, MediumBar = 90, LargeBar = 110;
+constexpr int smallBar = 75, mediumBar = 90, largeBar = 110;
 
 TCustomSettings& custom() {
     return *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
@@ -100,9 +100,9 @@ void LayoutCommands::addThumbnails(const QString& viewMenu) {
                       .run = [this, height] { setPreviewBarSize(height); },
                       .checked = [height] { return custom().ViewerPreviewBarHeight == height; }});
     };
-    size("AlleSerienAnzeigen1", "Small", SmallBar);
-    size("KeineSerien4Bilder1", "Medium", MediumBar);
-    size("gro1", "Large", LargeBar);
+    size("AlleSerienAnzeigen1", "Small", smallBar);
+    size("KeineSerien4Bilder1", "Medium", mediumBar);
+    size("gro1", "Large", largeBar);
     commands.AddSeparator(menu);
     commands.Add({.names = {"HidePrvPanel"},
                   .caption = "Hide",
@@ -161,7 +161,7 @@ void LayoutCommands::setPreviewBarSize(int height) {
     frame.SetThumbsHeight(height);
 }
 
-/// Over two monitors the tool panel stands on the one with the mouse.
+// Over two monitors the tool panel stands on the one with the mouse.
 void LayoutCommands::followMouse() {
     parts.toolPanel.SetDualMonitor(parts.views.DualMonitor());
     parts.toolPanel.SetMonitor(parts.views.CurrentMonitor());
@@ -189,7 +189,7 @@ void LayoutCommands::RestoreWindowState() {
         bar->SetShowSeriesDescription(custom().ShowSeriesDescriptionHint);
     }
     thumbs.SetFoldStatus(custom().HideSeriesThumbBar ? TFoldStatus::fsCollapsed : TFoldStatus::fsExpanded);
-    frame.SetThumbsHeight(std::max(custom().ViewerPreviewBarHeight, SmallBar));
+    frame.SetThumbsHeight(std::max(custom().ViewerPreviewBarHeight, smallBar));
     parts.views.SetDualMonitor(additional().DualMonitor);
     parts.views.SetLastGrid(1, custom().CurrentMonitor1Split);
     parts.views.SetLastGrid(2, custom().CurrentMonitor2Split);

@@ -7,9 +7,9 @@
 namespace {
 
 struct MenuOrder {
-    const char *menu, *entries;  ///< "-" is a line
+    const char *menu, *entries;  // "-" is a line
 };
-constexpr MenuOrder Orders[] = {
+constexpr MenuOrder orders[] = {
     {"ools1",
      "CineModus1 Stack1 Fenstern1 miWindowForAllImages WindowLevelPopup miMagnifierMenu MagnifierWindow1 "
      "MultiPhase1 ScrollZoom1 ZoomPan1 ZoomPopup miAdjustAngle - LUTPopup RotatePopup ToolPopup1 - "
@@ -36,7 +36,7 @@ QMenu* menuNamed(const CommandTable& commands, const QString& name) {
 }  // namespace
 
 void ArrangeMenus(const CommandTable& commands) {
-    for (const MenuOrder& order : Orders) {
+    for (const MenuOrder& order : orders) {
         QMenu* menu = menuNamed(commands, order.menu);
         if (!menu) continue;
         for (QAction* action : menu->actions())

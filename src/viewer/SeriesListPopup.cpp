@@ -18,13 +18,13 @@
 
 namespace {
 
-constexpr int PictureSize = 47;
+constexpr int pictureSize = 47;
 
-/// Menu entries with pictures instead of signs.
+// Menu entries with pictures instead of signs.
 class PictureMenuStyle : public QProxyStyle {
 public:
     int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
-        return metric == PM_SmallIconSize ? PictureSize : QProxyStyle::pixelMetric(metric, option, widget);
+        return metric == PM_SmallIconSize ? pictureSize : QProxyStyle::pixelMetric(metric, option, widget);
     }
 };
 
@@ -63,7 +63,7 @@ void SeriesListPopup::fill() {
     }
 }
 
-/// The descriptions also go to the clipboard, for a report.
+// The descriptions also go to the clipboard, for a report.
 void SeriesListPopup::addSeries(int study) {
     const TThumbBar& bar = parts.thumbnails.GetThumbBarOfStudy(parts.studies.StudyUid(study));
     QString texts;
@@ -77,7 +77,7 @@ void SeriesListPopup::addSeries(int study) {
         const QImage picture = parts.thumbnails.Picture(place);
         if (!picture.isNull())
             entry->setIcon(QPixmap::fromImage(
-                picture.scaled(PictureSize, PictureSize, Qt::KeepAspectRatio, Qt::SmoothTransformation)));
+                picture.scaled(pictureSize, pictureSize, Qt::KeepAspectRatio, Qt::SmoothTransformation)));
         entry->setIconVisibleInMenu(true);
         texts += text + "\r\n";
     }

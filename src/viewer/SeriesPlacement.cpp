@@ -77,7 +77,7 @@ void SeriesPlacement::takeFiles(TdView* view) {
     view->FLoadedSeriesNumber = studies.ThumbId(place).section('/', 0, 0).toInt() - 1;
 }
 
-/// The pictures in front of the reader stay; new series go into views that are still empty.
+// The pictures in front of the reader stay; new series go into views that are still empty.
 void SeriesPlacement::takeStudyFiles(int index) {
     const QString studyUid = studies.StudyUid(index);
     for (TdView* view : pool.Views())
@@ -181,7 +181,7 @@ void SeriesPlacement::OpenSecondStudy(const QString& studyUid) {
     layOutSecondStudy();
 }
 
-/// With its first images it gets a grid of its own; after that, the reader's grid stays.
+// With its first images it gets a grid of its own; after that, the reader's grid stays.
 void SeriesPlacement::layOutSecondStudy() {
     const QList<TdView*> views = pool.VisibleViews(2);
     const bool isEmpty = std::all_of(views.cbegin(), views.cend(),

@@ -15,14 +15,14 @@
 
 namespace {
 
-constexpr int FirstImagesTime = 150;  // ms that the views have the disc for themselves
-constexpr int SignSize = 96;
+constexpr int firstImagesTime = 150;  // ms that the views have the disc for themselves
+constexpr int signSize = 96;
 
-/// What stands for a series without a picture of its own: reports, documents, damaged images.
+// What stands for a series without a picture of its own: reports, documents, damaged images.
 QImage sign(const QString& icon) {
-    QImage picture(2 * SignSize, 2 * SignSize, QImage::Format_RGB32);
+    QImage picture(2 * signSize, 2 * signSize, QImage::Format_RGB32);
     picture.fill(Qt::black);
-    QPainter(&picture).drawPixmap(SignSize / 2, SignSize / 2, NyIconPixmap(icon, SignSize, Qt::lightGray));
+    QPainter(&picture).drawPixmap(signSize / 2, signSize / 2, NyIconPixmap(icon, signSize, Qt::lightGray));
     return picture;
 }
 
@@ -41,7 +41,7 @@ SeriesThumbnails::SeriesThumbnails(TThumbBar& main, TThumbBar& second, StudyMode
     : main(main), second(second), studies(studies), views(views), placement(placement) {
     workers.setMaxThreadCount(2);
     start.setSingleShot(true);
-    start.setInterval(FirstImagesTime);
+    start.setInterval(firstImagesTime);
     connect(&start, &QTimer::timeout, this, &SeriesThumbnails::fetch);
     for (TThumbBar* bar : {&main, &second})
         connect(bar, &TThumbBar::OnDblClick, this, [this, bar] { open(*bar); });
@@ -86,7 +86,7 @@ void SeriesThumbnails::RefreshSeriesThumbnails(int index) {
         fill(main, index);
 }
 
-/// A bar is built anew only when something in it differs: the reader may be about to click.
+// A bar is built anew only when something in it differs: the reader may be about to click.
 void SeriesThumbnails::fill(TThumbBar& bar, int index) {
     const std::vector<TThumbImage> thumbs = thumbnailsOf(index);
     QStringList texts{studies.StudyUid(index)};
@@ -104,7 +104,7 @@ void SeriesThumbnails::fill(TThumbBar& bar, int index) {
     FocusActiveSeriesThumb();
 }
 
-/// Series that a running retrieve has announced have a place already.
+// Series that a running retrieve has announced have a place already.
 std::vector<TThumbImage> SeriesThumbnails::thumbnailsOf(int index) {
     std::vector<TThumbImage> thumbs;
     const QList<SeriesPlace> places = studies.Places(index);

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr const char* Names[] = {"stNone",     "stInstanceNo",    "stAquisitionNo",    "stInstanceTime",
+constexpr const char* names[] = {"stNone",     "stInstanceNo",    "stAquisitionNo",    "stInstanceTime",
                                  "stSlicePos", "stRevInstanceNo", "stRevInstanceTime", "stRevSlicePos"};
 
 QString& setting() {
@@ -15,10 +15,10 @@ QString& setting() {
 
 TSortDCMImage SortTypeOfSettings() {
     for (int type = stNone; type <= stRevSlicePos; ++type)
-        if (type != stAquisitionNo && setting() == QLatin1String(Names[type])) return TSortDCMImage(type);
+        if (type != stAquisitionNo && setting() == QLatin1String(names[type])) return TSortDCMImage(type);
     return stNone;
 }
 
 void KeepSortType(TSortDCMImage type) {
-    setting() = QString::fromLatin1(Names[type]);
+    setting() = QString::fromLatin1(names[type]);
 }

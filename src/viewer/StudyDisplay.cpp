@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr int UsualInterval = 5000, WhileRetrieving = 2000;  // ms
+constexpr int usualInterval = 5000, whileRetrieving = 2000;  // ms
 
 }  // namespace
 
@@ -57,7 +57,7 @@ void StudyDisplay::SetTimersEnabled(bool on) {
         UpdateTimer.stop();
 }
 
-/// A menu, a dialog or a drag would lose what it works with.
+// A menu, a dialog or a drag would lose what it works with.
 bool StudyDisplay::readerIsBusy() const {
     return QApplication::activePopupWidget() || QApplication::activeModalWidget() ||
            QGuiApplication::mouseButtons() != Qt::NoButton;
@@ -67,7 +67,7 @@ void StudyDisplay::UpdateTimerTimer() {
     const int active = parts.studies.ActiveIndex();
     if (active < 0) return;
     const bool retrieving = TDcmNetThreadHandler::Instance().RunningRetrieve() != nullptr;
-    UpdateTimer.start(retrieving ? WhileRetrieving : UsualInterval);
+    UpdateTimer.start(retrieving ? whileRetrieving : usualInterval);
     if (FAutoTileActivated && readerIsBusy()) return;
     for (int index = 0; index < parts.studies.Count(); ++index) parts.studies.Refresh(index);
     if (FAutoTileActivated) return;  // also when the study has been deleted: its picture stays
@@ -86,7 +86,7 @@ void StudyDisplay::loaded(const QString& studyUid) {
     if (studyUid == parts.studies.ActiveStudyUid() && !FAutoTileActivated) layOut();
 }
 
-/// A scope that the stored states agree on goes before that of a protocol.
+// A scope that the stored states agree on goes before that of a protocol.
 void StudyDisplay::applyStoredScope() {
     const int scope = loader.ScopeOf(parts.studies.ActiveStudyUid());
     hanging.FSkipScopeChange = scope >= 0;

@@ -33,7 +33,7 @@ TPatientMixInfo patientOf(const QString& file, const QString& studyUid) {
     return patient;
 }
 
-/// More of its images, and of its states, are on their way.
+// More of its images, and of its states, are on their way.
 bool isArriving(const QString& studyUid) {
     const TDcmNetThreadHandler::Job job = TDcmNetThreadHandler::Instance().RunningRetrieve();
     return job && job->CurrentSUID() == studyUid;
@@ -88,8 +88,8 @@ void StudyLoader::take(const QString& studyUid, Answer& answer) {
     emit Loaded(studyUid);
 }
 
-/// Returns the scope of the states. What the reader has done to a series meanwhile goes before its state;
-/// only the measurements still join.
+// Returns the scope of the states. What the reader has done to a series meanwhile goes before its state;
+// only the measurements still join.
 int StudyLoader::addStates(const QString& studyUid, Answer& answer) {
     TprivatePRContainer& working = data.presentations;
     const auto isChanged = [&working](const QString& series) {

@@ -6,8 +6,8 @@
 
 namespace {
 
-/// Files opened directly have no rows in the database: those of an installation without one, and those that
-/// were never taken over.
+// Files opened directly have no rows in the database: those of an installation without one, and those that
+// were never taken over.
 std::unique_ptr<SeriesSource> makeSource(const TStudyInfo& record) {
     const TServerSettings* server = TConfig::GetInstance()->GetInfo()->GetServerSettings();
     const auto hasFiles = [](const TSeriesInfo& series) {

@@ -9,7 +9,7 @@
 #include <algorithm>
 
 namespace {
-constexpr int RoomForAName = 320;
+constexpr int roomForAName = 320;
 }
 
 QString GetStudyTabCaption(const TStudyInfo& study) {
@@ -73,5 +73,5 @@ void StudyTabs::keyPressEvent(QKeyEvent* event) {
 QSize StudyTabs::minimumTabSizeHint(int index) const {
     const QSize least = TCEOTabControl::minimumTabSizeHint(index);
     if (index != currentIndex()) return least;
-    return least.expandedTo({std::min(tabSizeHint(index).width(), RoomForAName), 0});
+    return least.expandedTo({std::min(tabSizeHint(index).width(), roomForAName), 0});
 }

@@ -15,12 +15,12 @@
 
 namespace {
 
-constexpr int ButtonColumn = 36;
+constexpr int buttonColumn = 36;
 
 QWidget* column(const char* name, const QList<QWidget*>& buttons) {
     auto* panel = new QWidget;
     panel->setObjectName(name);
-    panel->setFixedWidth(ButtonColumn);
+    panel->setFixedWidth(buttonColumn);
     auto* layout = new QVBoxLayout(panel);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(2);
@@ -92,7 +92,7 @@ void ThumbnailPanel::updateButtons() {
     SeriesScrollBox2->setVisible(second);
 }
 
-/// With two studies the other one; else the reader chooses.
+// With two studies the other one; else the reader chooses.
 void ThumbnailPanel::add() {
     placement->SecondStudyWasClosed = false;
     QMenu menu;

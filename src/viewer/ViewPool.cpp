@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int Gap = 2;  // around each view
+constexpr int gap = 2;  // around each view
 
 QPoint validGrid(QPoint grid) {
     return {std::clamp(grid.x(), 1, 5), std::clamp(grid.y(), 1, 5)};
@@ -111,7 +111,7 @@ int ViewPool::CurrentMonitor() const {
     return dual && mapFromGlobal(QCursor::pos()).x() > middle() ? 2 : 1;
 }
 
-/// Where the second monitor begins: the middle of the window, whatever stands beside the views.
+// Where the second monitor begins: the middle of the window, whatever stands beside the views.
 int ViewPool::middle() const {
     return std::clamp(window()->width() / 2 - mapTo(window(), QPoint()).x(), 0, width());
 }
@@ -141,7 +141,7 @@ void ViewPool::arrangeMonitor(int monitor) {
         }
         const int place = number - from;
         const QPoint corner(place % grid.x() * cell.width(), place / grid.x() * cell.height());
-        view->setGeometry(QRect(area.topLeft() + corner, cell).adjusted(Gap, Gap, -Gap, -Gap));
+        view->setGeometry(QRect(area.topLeft() + corner, cell).adjusted(gap, gap, -gap, -gap));
         view->show();
     }
 }

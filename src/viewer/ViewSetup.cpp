@@ -13,23 +13,23 @@
 
 namespace {
 
-constexpr int LargestCache = 3300;  // MB
-constexpr int SmallestCache = 100;
+constexpr int largestCache = 3300;  // MB
+constexpr int smallestCache = 100;
 
-/// Memory that can be had without swapping, in MB.
+// Memory that can be had without swapping, in MB.
 int freeMegabytes() {
     QFile file("/proc/meminfo");
     if (file.open(QIODevice::ReadOnly))
         for (const QByteArray& line : file.readAll().split('\n'))
             if (line.startsWith("MemAvailable:"))
                 return int(line.simplified().split(' ').value(1).toLongLong() / 1024);
-    return LargestCache;
+    return largestCache;
 }
 
 }  // namespace
 
 int ViewerCacheSize(int setting, int freeMegabytes) {
-    return std::max(std::min({setting, LargestCache, freeMegabytes}), SmallestCache);
+    return std::max(std::min({setting, largestCache, freeMegabytes}), smallestCache);
 }
 
 void ApplyViewerCacheSize(ReadingData& data) {

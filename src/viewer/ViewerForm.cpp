@@ -33,7 +33,7 @@
 #include <QCloseEvent>
 #include <QVBoxLayout>
 
-/// The parts in the order of their dependence: each uses only those above it, and goes before them.
+// The parts in the order of their dependence: each uses only those above it, and goes before them.
 struct TViewerForm::Private {
     explicit Private(TViewerForm& form);
 
@@ -104,7 +104,7 @@ void TViewerForm::InitializeVariables() {
     FFormSizePos = &GetInfo()->GetApplicationsForms()->ViewerForm;
 }
 
-/// What is kept is the place on one monitor; over two the monitors say where the window stands.
+// What is kept is the place on one monitor; over two the monitors say where the window stands.
 void TViewerForm::SaveFormSizePos() {
     if (!d->views->DualMonitor()) TNyForm::SaveFormSizePos();
 }

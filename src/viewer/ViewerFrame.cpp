@@ -11,11 +11,11 @@
 
 namespace {
 
-constexpr int HeaderHeight = 32;
-constexpr int MouseStep = 60;  // ms between two looks at the mouse
-constexpr int SideEdge = 20, BottomEdge = 40, LastPixels = 8, Margin = 10;
+constexpr int headerHeight = 32;
+constexpr int mouseStep = 60;  // ms between two looks at the mouse
+constexpr int sideEdge = 20, bottomEdge = 40, lastPixels = 8, margin = 10;
 
-/// A bar must not come over what the reader is about to click. The last pixels of the window always call it.
+// A bar must not come over what the reader is about to click. The last pixels of the window always call it.
 bool isWantedByItself(const QPoint& point) {
     QWidget* widget = QApplication::widgetAt(point);
     if (!widget || qobject_cast<QScrollBar*>(widget)) return true;
@@ -26,7 +26,7 @@ bool isWantedByItself(const QPoint& point) {
 }  // namespace
 
 ViewerFrame::ViewerFrame(QWidget* parent) : QWidget(parent) {
-    mouseTimer.setInterval(MouseStep);
+    mouseTimer.setInterval(mouseStep);
     connect(&mouseTimer, &QTimer::timeout, this, [this] { CheckSideBarsUnderMouse(QCursor::pos()); });
 }
 
@@ -56,7 +56,7 @@ void ViewerFrame::SetThumbsHeight(int height) {
 
 void ViewerFrame::Arrange() {
     if (!parts.header) return;
-    const int header = std::max(HeaderHeight, parts.header->sizeHint().height());
+    const int header = std::max(headerHeight, parts.header->sizeHint().height());
     const int side = parts.side->sizeHint().width(), bottom = parts.bottom->sizeHint().height();
     const int foot = height() - (bottomFixed ? bottom : 0);
     const int thumbs = std::min(thumbsHeight, parts.thumbs->maximumHeight());
@@ -81,13 +81,13 @@ void ViewerFrame::CheckSideBarsUnderMouse(const QPoint& point) {
     if (!bottomFixed) {
         const bool shown = parts.bottom->isVisible();
         const int fromBelow = height() - mouse.y();
-        const bool called = fromBelow < LastPixels || (fromBelow < BottomEdge && !isWantedByItself(point));
-        const bool wanted = shown ? fromBelow <= parts.bottom->height() + Margin : called;
+        const bool called = fromBelow < lastPixels || (fromBelow < bottomEdge && !isWantedByItself(point));
+        const bool wanted = shown ? fromBelow <= parts.bottom->height() + margin : called;
         if (wanted != shown) parts.bottom->setVisible(wanted);
     }
     if (parts.bottom->isVisible()) emit BottomBarShown();
     if (!sideFixed) {
-        const int edge = parts.side->isVisible() ? parts.side->width() + Margin : SideEdge;
+        const int edge = parts.side->isVisible() ? parts.side->width() + margin : sideEdge;
         parts.side->setVisible(mouse.x() < edge && parts.side->geometry().top() < mouse.y() &&
                                mouse.y() < parts.side->geometry().bottom());
     }
@@ -108,7 +108,7 @@ void ViewerFrame::hideEvent(QHideEvent* event) {
     mouseTimer.stop();
 }
 
-/// A part has another size hint: larger type, a folded panel.
+// A part has another size hint: larger type, a folded panel.
 bool ViewerFrame::event(QEvent* event) {
     if (event->type() == QEvent::LayoutRequest) Arrange();
     return QWidget::event(event);

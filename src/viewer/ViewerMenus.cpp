@@ -18,9 +18,9 @@
 
 namespace {
 
-constexpr int TabsMargin = 12;
+constexpr int tabsMargin = 12;
 
-/// A command of the browser's; without one it cannot be used.
+// A command of the browser's; without one it cannot be used.
 void addHostCommand(const ViewerParts& parts, const char* name, const char* caption, const char* menu,
                     void (IStudyBrowser::*call)()) {
     const ViewerHosts& hosts = parts.hosts;
@@ -82,7 +82,7 @@ QWidget* MakeViewerHeader(const CommandTable& commands, StudyTabs* tabs) {
     menuBar->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
     auto* layout = new QHBoxLayout(header);
     layout->setContentsMargins(0, 0, 0, 0);
-    layout->setSpacing(TabsMargin);
+    layout->setSpacing(tabsMargin);
     layout->addWidget(menuBar, 0, Qt::AlignVCenter);
     layout->addWidget(tabs, 1);
     return header;

@@ -4,22 +4,22 @@
 
 struct TStudyInfo;
 
-// What the viewer's window asks of the study browser and of an information system. The browser implements
-// both and hands them over once, at start; without them (tests, tools) the viewer works alone.
+/// What the viewer's window asks of the study browser and of an information system. The browser implements
+/// both and hands them over once, at start; without them (tests, tools) the viewer works alone.
 
-// Which files the menu of targets sends.
+/// Which files the menu of targets sends.
 enum class TransferKind { CheckedStudies = 0, CreatedObjects = 3, SelectedImages = 4 };
 
 class IStudyBrowser {
 public:
     virtual ~IStudyBrowser() = default;
     virtual bool DatabaseIsActive() const = 0;
-    virtual void UpdateLocalFlagOnStudyList() = 0;  // and paints the table anew
+    virtual void UpdateLocalFlagOnStudyList() = 0;  ///< and paints the table anew
     virtual void UncheckAllStudiesAndUpdateFlags() = 0;
     virtual void ClearFocusedStudy() = 0;
-    // Opens the next (+1) or previous (-1) study of the list in place of the shown ones; false at the ends.
+    /// Opens the next (+1) or previous (-1) study of the list in place of the shown ones; false at the ends.
     virtual bool OpenNeighbour(int step) = 0;
-    virtual void ShowTransferPopup(TransferKind kind) = 0;  // at the mouse position
+    virtual void ShowTransferPopup(TransferKind kind) = 0;  ///< at the mouse position
     virtual void HideProgressPanel() = 0;
     virtual void ShowJobs() = 0;
     virtual void ShowManual() = 0;
@@ -31,6 +31,6 @@ public:
 class IRisNotifier {
 public:
     virtual ~IRisNotifier() = default;
-    virtual void CallWindowControl(int code) = 0;  // 4: the viewer has closed; 6: it is about to open
+    virtual void CallWindowControl(int code) = 0;  ///< 4: the viewer has closed; 6: it is about to open
     virtual void CallStudyOpen(const TStudyInfo& study) = 0;
 };

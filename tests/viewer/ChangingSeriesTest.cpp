@@ -12,7 +12,7 @@
 
 namespace {
 
-/// A series gets images, or another order, while it is being read.
+// A series gets images, or another order, while it is being read.
 class ChangingSeries : public ViewerInstallation {
 protected:
     ChangingSeries() { Settings().AutoTileViews = false; }

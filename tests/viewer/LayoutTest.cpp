@@ -41,7 +41,7 @@ TEST(ViewSetup, CacheStaysWithinTheFreeMemory) {
 
 namespace {
 
-/// Two images each of two echoes.
+// Two images each of two echoes.
 Phantom twoEchoes(const QString& folder, QStringList& files) {
     Phantom mr(Phantom::MR);
     mr.slices = 4;

@@ -24,10 +24,10 @@ namespace {
 
 enum Mode { Sync, Bind, Scope, Lines, Off };
 
-/// Reads studies of phantoms as a person does: by mouse, wheel, keys and buttons.
+// Reads studies of phantoms as a person does: by mouse, wheel, keys and buttons.
 class Reading : public ViewerInstallation {
 protected:
-    /// Opens the series of one study side by side, in views 1, 2, ...
+    // Opens the series of one study side by side, in views 1, 2, ...
     void Read(const QList<Phantom*>& series) {
         for (Phantom* each : series) {
             each->studyUid = series.first()->studyUid;
@@ -57,7 +57,7 @@ protected:
     void key(int code, Qt::KeyboardModifiers modifiers = {}) {
         QTest::keyClick(form.get(), Qt::Key(code), modifiers);
     }
-    /// Waits until the view has come to the image and shows it.
+    // Waits until the view has come to the image and shows it.
     bool comesTo(int wanted, int number = 1) {
         return Until([&] { return image(number) == wanted && !view(number)->IsLoading(); });
     }

@@ -35,7 +35,7 @@ protected:
         line.points = {{5, 5}, {20, 5}};
         Parts().data.measurements.Add(line);
     }
-    /// A state with a window of 300 and a distance on the first image, as a file in the study's folder.
+    // A state with a window of 300 and a distance on the first image, as a file in the study's folder.
     QString storeState(const Phantom& series, const QString& name) {
         Open({Row(series.studyUid)});
         TdView* view = form->GetActViewer();
@@ -52,7 +52,7 @@ protected:
     }
 };
 
-/// Writes down what the window tells an information system.
+// Writes down what the window tells an information system.
 class Listener : public IRisNotifier {
 public:
     void CallWindowControl(int code) override { heard << "window " + QString::number(code); }

@@ -16,7 +16,7 @@ struct Order {
     const char *name, *caption;
     TSortDCMImage type;
 };
-constexpr Order Orders[] = {{"Instancenumber1", "Instance number (up)", stInstanceNo},
+constexpr Order orders[] = {{"Instancenumber1", "Instance number (up)", stInstanceNo},
                             {"Instancenumberreverse1", "Instance number (down)", stRevInstanceNo},
                             {"Instancetime1", "Instance time (up)", stInstanceTime},
                             {"Instancetimedown1", "Instance time (down)", stRevInstanceTime},
@@ -37,7 +37,7 @@ ImageOrder::ImageOrder(CommandTable& commands, ViewPool& views, StudyModel& stud
                   .run = [menu] { menu->popup(QCursor::pos()); },
                   .enabled = possible,
                   .shortCaption = "Sort"});
-    for (const Order& order : Orders)
+    for (const Order& order : orders)
         commands.Add({.names = {order.name},
                       .caption = order.caption,
                       .menu = Menu,
@@ -53,7 +53,7 @@ ImageOrder::ImageOrder(CommandTable& commands, ViewPool& views, StudyModel& stud
                   .enabled = possible});
 }
 
-/// Without an order of its own a series stands by instance number.
+// Without an order of its own a series stands by instance number.
 TSortDCMImage ImageOrder::shownOrder() const {
     const TSortDCMImage type = studies.SortType(placement.PlaceOf(views.ActiveView()).seriesUid);
     return type == stNone || type == stAquisitionNo ? stInstanceNo : type;

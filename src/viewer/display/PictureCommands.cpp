@@ -17,7 +17,7 @@ struct Scheme {
     const char *name, *caption;
     int number;
 };
-constexpr Scheme Schemes[] = {{"SchwarzWei1", "Grey", 1},
+constexpr Scheme schemes[] = {{"SchwarzWei1", "Grey", 1},
                               {"Negativ1", "Grey Negative", -1},
                               {"Hot1", "Hot", 2},
                               {"HotNegativ1", "Hot Negative", -2},
@@ -36,7 +36,7 @@ struct Turn {
     const char *name, *caption, *icon;
     int degrees;
 };
-constexpr Turn Turns[] = {{"N45Drehung1", "Rotate 90° Clockwise", "rotate-right", 90},
+constexpr Turn turns[] = {{"N45Drehung1", "Rotate 90° Clockwise", "rotate-right", 90},
                           {"N90Drehung1", "Rotate 180°", "rotate", 180},
                           {"N135Drehung1", "Rotate 270° Clockwise", "rotate-left", 270}};
 
@@ -44,7 +44,7 @@ struct Zoom {
     const char *name, *caption;
     int percent;
 };
-constexpr Zoom Zooms[] = {{"N033X1", "0.33X", 33}, {"N05X1", "0.5X", 50}, {"N1X1", "1X (Original)", 100},
+constexpr Zoom zooms[] = {{"N033X1", "0.33X", 33}, {"N05X1", "0.5X", 50}, {"N1X1", "1X (Original)", 100},
                           {"N15X1", "1.5X", 150},  {"N2X1", "2X", 200},   {"N25X1", "2.5X", 250},
                           {"N31", "3X", 300}};
 
@@ -52,7 +52,7 @@ struct FilterEntry {
     const char *names, *caption;
     void (TdView::*apply)(int, bool);
 };
-constexpr FilterEntry FilterEntries[] = {
+constexpr FilterEntry filterEntries[] = {
     {"Sharpen1 Sharpen2", "Sharpen", &TdView::DCMSharpenImage},
     {"EdgeEnhance1 EdgeEnhance2", "Edge Enhance", &TdView::DCMEdgeEnhance},
     {"Soften1 NoiseReduction1", "Noise Reduction", &TdView::DCMSoftenImage},
@@ -114,7 +114,7 @@ void PictureCommands::addColours(CommandTable& commands) {
                   .enabled = [this] { return hasPicture(); },
                   .checked = [this] { return hasOwnColours(); },
                   .shortCaption = "Colour"});
-    for (const Scheme& scheme : Schemes)
+    for (const Scheme& scheme : schemes)
         commands.Add(
             {.names = {scheme.name},
              .caption = scheme.caption,
@@ -167,7 +167,7 @@ void PictureCommands::addTurns(CommandTable& commands) {
                   .menu = TurnMenu,
                   .run = [this] { flip(false); },
                   .enabled = possible});
-    for (const Turn& turn : Turns)
+    for (const Turn& turn : turns)
         commands.Add({.names = {turn.name},
                       .caption = QString::fromUtf8(turn.caption),
                       .icon = turn.icon,
@@ -180,7 +180,7 @@ void PictureCommands::addTurns(CommandTable& commands) {
                       .enabled = possible});
 }
 
-/// The view flips before it turns: on a picture that lies on its side the two axes have changed places.
+// The view flips before it turns: on a picture that lies on its side the two axes have changed places.
 void PictureCommands::flip(bool leftAndRight) {
     TdView& view = shown();
     const bool onItsSide = int(std::nearbyint(view.ImageRotationAngle() / 90)) % 2 != 0;
@@ -207,7 +207,7 @@ void PictureCommands::addZoom(CommandTable& commands) {
                       },
                   .enabled = possible,
                   .checked = [this] { return hasPicture() && shown().FitInZoom(); }});
-    for (const Zoom& zoom : Zooms)
+    for (const Zoom& zoom : zooms)
         commands.Add({.names = {zoom.name},
                       .caption = zoom.caption,
                       .menu = ZoomMenu,
@@ -236,7 +236,7 @@ void PictureCommands::addFilters(CommandTable& commands) {
                   .enabled = possible,
                   .checked = [this] { return hasPicture() && shown().State().filters.any(); },
                   .shortCaption = "Filter"});
-    for (const FilterEntry& filter : FilterEntries)
+    for (const FilterEntry& filter : filterEntries)
         commands.Add({.names = QString(filter.names).split(' '),
                       .caption = filter.caption,
                       .menu = FilterMenu,

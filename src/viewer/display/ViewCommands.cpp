@@ -18,7 +18,7 @@ struct Tiles {
     const char* name;
     int columns, rows;
 };
-constexpr Tiles TileEntries[] = {{"N1X11", 1, 1}, {"N2X11", 2, 1}, {"N1X21", 1, 2}, {"N2X21", 2, 2},
+constexpr Tiles tileEntries[] = {{"N1X11", 1, 1}, {"N2X11", 2, 1}, {"N1X21", 1, 2}, {"N2X21", 2, 2},
                                  {"N3X11", 3, 1}, {"N1X31", 1, 3}, {"N3X21", 3, 2}, {"N2X31", 2, 3},
                                  {"N3X31", 3, 3}, {"N4X11", 4, 1}, {"N4X31", 4, 3}, {"N3X41", 3, 4},
                                  {"N4X41", 4, 4}, {"N5x52", 5, 5}};
@@ -104,7 +104,7 @@ void ViewCommands::setAutoContrast(bool on) {
 void ViewCommands::addTiles(CommandTable& commands) {
     const QString menu = "miTilesOfImage";
     commands.AddMenu(menu, "Images in the View", {}, true);
-    for (const Tiles& entry : TileEntries)
+    for (const Tiles& entry : tileEntries)
         commands.Add({.names = {entry.name},
                       .caption = QStringLiteral("%1X%2").arg(entry.columns).arg(entry.rows),
                       .menu = menu,
@@ -174,8 +174,8 @@ void ViewCommands::addResets(CommandTable& commands) {
                   .enabled = possible});
 }
 
-/// Windows, zoom, turns and measurements of the series go; the filters stay. Undo brings the measurements
-/// back.
+// Windows, zoom, turns and measurements of the series go; the filters stay. Undo brings the measurements
+// back.
 void ViewCommands::clearPresentationState(TdView& view) {
     if (TdcmPRObj* state = view.GetActivePR()) {
         state->Clear(PRGroup::Measurements | PRGroup::Area | PRGroup::Window | PRGroup::Turn);

@@ -14,8 +14,8 @@
 #include <cmath>
 
 namespace {
-constexpr int PresetsWithKey = 9;
-constexpr const char* IsPreset = "preset";
+constexpr int presetsWithKey = 9;
+constexpr const char* isPreset = "preset";
 }  // namespace
 
 WindowLevels::WindowLevels(CommandTable& commands, ViewPool& views, ToolSet& tools, TNyForm& window)
@@ -58,17 +58,17 @@ void WindowLevels::addCommands(CommandTable& commands) {
 
 void WindowLevels::BuildWindowLevelPopup() {
     for (QAction* action : WindowLevelPopup->actions())
-        if (action->property(IsPreset).toBool()) delete action;
+        if (action->property(isPreset).toBool()) delete action;
     QAction* line = new QAction(WindowLevelPopup);
     line->setSeparator(true);
-    line->setProperty(IsPreset, true);
+    line->setProperty(isPreset, true);
     WindowLevelPopup->insertAction(before, line);
     const QList<WindowPreset>& presets = dialog->Presets();
     for (int index = 0; index < presets.size(); ++index) {
         QString caption = AsCaption(presets[index].name);
-        if (index < PresetsWithKey) caption += '\t' + QString::number(index + 1);
+        if (index < presetsWithKey) caption += '\t' + QString::number(index + 1);
         auto* action = new QAction(caption, WindowLevelPopup);
-        action->setProperty(IsPreset, true);
+        action->setProperty(isPreset, true);
         connect(action, &QAction::triggered, this, [this, index] { ApplyWindowPreset(index); });
         WindowLevelPopup->insertAction(before, action);
     }

@@ -13,8 +13,8 @@
 
 namespace {
 
-constexpr int FastestRate = 50;
-constexpr int Margin = 5;
+constexpr int fastestRate = 50;
+constexpr int margin = 5;
 
 }  // namespace
 
@@ -42,11 +42,11 @@ CinePanel::CinePanel(const CommandTable& commands, QWidget* area) : QFrame(area)
     TrackBar1->setObjectName("TrackBar1");
     TrackBar1->setAccessibleName("Speed");
     TrackBar1->setFocusPolicy(Qt::NoFocus);
-    TrackBar1->setRange(-FastestRate, FastestRate);
+    TrackBar1->setRange(-fastestRate, fastestRate);
     TrackBar1->setValue(25);
     connect(TrackBar1, &QSlider::valueChanged, this, &CinePanel::SpeedChosen);
     auto* scale = new QHBoxLayout;
-    for (const int mark : {-FastestRate, 0, FastestRate}) {
+    for (const int mark : {-fastestRate, 0, fastestRate}) {
         auto* label = MakeLabel("note", QString::number(mark));
         label->setAlignment(mark < 0 ? Qt::AlignLeft : mark > 0 ? Qt::AlignRight : Qt::AlignHCenter);
         scale->addWidget(label, 1);
@@ -64,10 +64,10 @@ CinePanel::CinePanel(const CommandTable& commands, QWidget* area) : QFrame(area)
     hide();
 }
 
-/// At first in the lower left corner: the upper one says whose images these are.
+// At first in the lower left corner: the upper one says whose images these are.
 void CinePanel::showEvent(QShowEvent* event) {
     QFrame::showEvent(event);
-    if (!placed) move(Margin, parentWidget()->height() - height() - Margin);
+    if (!placed) move(margin, parentWidget()->height() - height() - margin);
     placed = true;
 }
 

@@ -13,7 +13,7 @@
 namespace {
 
 const QString Menu = QStringLiteral("CineModus1");
-constexpr int UsualInterval = 40;
+constexpr int usualInterval = 40;
 
 struct Rate {
     int perSecond;
@@ -21,7 +21,7 @@ struct Rate {
     const char* names;
     const char* caption;
 };
-constexpr Rate Rates[] = {{6, 167, "N6fps N6fp1", "6   fps"},
+constexpr Rate rates[] = {{6, 167, "N6fps N6fp1", "6   fps"},
                           {12, 80, "N12fps N12fps1", "12 fps"},
                           {24, 42, "N24fps N24fps1", "24 fps"},
                           {32, 31, "N32fps N32fps1", "32 fps"},
@@ -90,7 +90,7 @@ void CinePlayer::addCommands(CommandTable& table) {
                  },
              .checked = [this, back] { return backwards == back; }});
     table.AddSeparator(Menu);
-    for (const Rate& entry : Rates)
+    for (const Rate& entry : rates)
         table.Add({.names = QString(entry.names).split(' '),
                    .caption = entry.caption,
                    .menu = Menu,
@@ -150,10 +150,10 @@ void CinePlayer::chooseRate(int value) {
 }
 
 void CinePlayer::choosePace() {
-    for (const Rate& entry : Rates)
+    for (const Rate& entry : rates)
         if (entry.perSecond == rate) interval = entry.interval;
     if (interval == 0) interval = (view ? view : views.ActiveView())->DicomData().FrameRate;
-    if (interval <= 0) interval = UsualInterval;
+    if (interval <= 0) interval = usualInterval;
     pnCine->SetSpeed(Speed());
     showPace(false);
 }

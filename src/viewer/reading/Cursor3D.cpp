@@ -12,7 +12,7 @@
 
 namespace {
 
-/// The place in the patient under the pointer.
+// The place in the patient under the pointer.
 std::optional<Vec3> pointedPlace(const TdView& view) {
     const DICOMdata& data = view.DicomData();
     if (data.ScrPosX < 0 || data.ScrPosY < 0) return std::nullopt;

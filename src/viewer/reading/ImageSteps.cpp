@@ -12,11 +12,11 @@
 
 namespace {
 
-constexpr int ShortestStep = 16;    // ms
-constexpr int WatchInterval = 200;  // ms until a view that is covered, and never paints, is let go
-constexpr int PixelsPerLine = 16;
+constexpr int shortestStep = 16;    // ms
+constexpr int watchInterval = 200;  // ms until a view that is covered, and never paints, is let go
+constexpr int pixelsPerLine = 16;
 
-/// The last one that the view goes to; tiles stay filled. -1 without a series.
+// The last one that the view goes to; tiles stay filled. -1 without a series.
 int lastImage(const TdView* view) {
     if (!view->Files()) return -1;
     return view->Tiles().isEmpty() ? int(view->Files()->entries.size()) - 1 : view->ScrollBar->maximum();
@@ -29,7 +29,7 @@ ImageSteps::ImageSteps(ViewPool& views, StudyModel& studies, SeriesPlacement& pl
     pause.setSingleShot(true);
     pause.setTimerType(Qt::PreciseTimer);
     connect(&pause, &QTimer::timeout, this, &ImageSteps::next);
-    watch.setInterval(WatchInterval);
+    watch.setInterval(watchInterval);
     connect(&watch, &QTimer::timeout, this, &ImageSteps::checkUnpainted);
     for (TdView* view : views.Views())
         connect(view, &TdView::Painted, this,
@@ -81,7 +81,7 @@ ImageSteps::Shown ImageSteps::shown() const {
 
 void ImageSteps::next() {
     if (waiting == 0 || !unpainted.isEmpty() || pause.isActive()) return;
-    if (const qint64 rest = sinceStep.isValid() ? ShortestStep - sinceStep.elapsed() : 0; rest > 0) {
+    if (const qint64 rest = sinceStep.isValid() ? shortestStep - sinceStep.elapsed() : 0; rest > 0) {
         pause.start(int(rest));
         return;
     }
@@ -113,12 +113,12 @@ bool ImageSteps::move(TdView* view, int direction) {
     return true;
 }
 
-/// A report is read to its end before anything else comes.
+// A report is read to its end before anything else comes.
 bool ImageSteps::scrollDocument(TdView* view, int direction) {
     if (!view->IsReportActive()) return false;
     QScrollBar* bar = view->Document()->HTMLview()->verticalScrollBar();
     if (bar->value() == (direction > 0 ? bar->maximum() : bar->minimum())) return false;
-    bar->setValue(bar->value() + direction * std::max(1, QApplication::wheelScrollLines()) * PixelsPerLine);
+    bar->setValue(bar->value() + direction * std::max(1, QApplication::wheelScrollLines()) * pixelsPerLine);
     return true;
 }
 

@@ -7,7 +7,7 @@
 #include "viewer/reading/ImageSteps.h"
 
 namespace {
-constexpr int Notch = 120;
+constexpr int notch = 120;
 }
 
 LightBox::LightBox(CommandTable& commands, ActiveView& active, ImageSteps& steps, TNyForm& window)
@@ -31,7 +31,7 @@ void LightBox::ShowLightBox() {
         view->SetShowOverlay(true);
         FLightBoxForm->SetContents(view);
         connect(view, &TdView::OnMouseWheel, this, [this](TdView*, QWheelEvent* event) {
-            steps.Step(active.View(), -event->angleDelta().y() / Notch);
+            steps.Step(active.View(), -event->angleDelta().y() / notch);
         });
         connect(FLightBoxForm, &QDialog::finished, &commands, &CommandTable::Refresh);
     }
@@ -43,7 +43,7 @@ void LightBox::close() {
     FLightBoxForm->close();
 }
 
-/// The patient on the screen has changed or gone: no image of the old one stays.
+// The patient on the screen has changed or gone: no image of the old one stays.
 void LightBox::showImage() {
     if (!FLightBoxForm || !FLightBoxForm->isVisible()) return;
     const TdView* source = active.View()->GetActiveView();

@@ -13,13 +13,13 @@
 
 namespace {
 
-constexpr int Smallest = 10, Largest = 1000, Step = 5;
+constexpr int smallest = 10, largest = 1000, step = 5;
 
 int& zoomSetting() {
     return TConfig::GetInstance()->GetInfo()->GetCustomSettings()->MagnifierZoomValue;
 }
 
-/// The picture has its own size in device pixels, whatever the window wants.
+// The picture has its own size in device pixels, whatever the window wants.
 QLabel* makePicture() {
     auto* picture = new QLabel;
     picture->setObjectName("Image");
@@ -44,10 +44,10 @@ TLupeForm::TLupeForm(QWidget* AOwner) : TNyForm(AOwner), tbZoom(new QSlider(Qt::
 
     tbZoom->setObjectName("tbZoom");
     tbZoom->setAccessibleName("Zoom");
-    tbZoom->setRange(Smallest, Largest);
+    tbZoom->setRange(smallest, largest);
     tbZoom->setSingleStep(15);
     tbZoom->setPageStep(100);
-    tbZoom->setValue(std::clamp(zoomSetting(), Smallest, Largest));
+    tbZoom->setValue(std::clamp(zoomSetting(), smallest, largest));
     connect(tbZoom, &QSlider::valueChanged, this, &TLupeForm::tbZoomChange);
     Label1 = MakeLabel("note");
     Label1->setMinimumWidth(Label1->fontMetrics().horizontalAdvance("1000% Zoom") + 8);
@@ -86,7 +86,7 @@ void TLupeForm::showZoom() {
 }
 
 void TLupeForm::tbZoomChange() {
-    if (const int snapped = Zoom() / Step * Step; snapped != Zoom()) {
+    if (const int snapped = Zoom() / step * step; snapped != Zoom()) {
         tbZoom->setValue(snapped);
         return;
     }

@@ -83,7 +83,7 @@ void Navigation::addImageCommands() {
                   .enabled = possible});
 }
 
-/// Over the frames of a file that has several.
+// Over the frames of a file that has several.
 void Navigation::goToFile(int direction) {
     TdView* view = views.ActiveView();
     const std::shared_ptr<const SeriesFiles> files = view->Files();

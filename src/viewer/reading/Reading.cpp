@@ -34,12 +34,12 @@ namespace {
 
 const QString ContextMenu = QStringLiteral("pmContextPopup");
 
-/// The buttons of the tool panel, and the menu at the corner of each. The first twelve stand in the panel
-/// until the reader chooses others.
+// The buttons of the tool panel, and the menu at the corner of each. The first twelve stand in the panel
+// until the reader chooses others.
 struct ToolButton {
     const char *name, *menu;
 };
-constexpr ToolButton ToolButtons[] = {{"ScrollBtn", "CineModus1"},
+constexpr ToolButton toolButtons[] = {{"ScrollBtn", "CineModus1"},
                                       {"WindowDynBtn", "WindowLevelPopup"},
                                       {"LUTBtn", "LUTPopup"},
                                       {"ToolsBtn", "ToolPopup1"},
@@ -83,7 +83,7 @@ constexpr ToolButton ToolButtons[] = {{"ScrollBtn", "CineModus1"},
 
 }  // namespace
 
-/// In order of dependence: what stands below uses what stands above.
+// In order of dependence: what stands below uses what stands above.
 struct Reading::Features {
     explicit Features(const ViewerParts& p)
         : steps(p.views, p.studies, p.placement),
@@ -115,13 +115,13 @@ struct Reading::Features {
     ImageOrder order;
     MeasurementCommands measurements;
     SliceSync sync;
-    ScoutPanel* scoutPanel;  ///< stands in the views' area, which owns it
+    ScoutPanel* scoutPanel;  // stands in the views' area, which owns it
     ScoutLines lines;
     Cursor3D cursor;
     SideBarModes modes;
     CinePlayer cine;
     LightBox lightBox;
-    TLupeForm* magnifier;  ///< owned by the window
+    TLupeForm* magnifier;  // owned by the window
     ViewMouse mouse;
     ViewerKeys keys;
 };
@@ -169,7 +169,7 @@ void Reading::connectStudies() {
     });
 }
 
-/// The studies have left the screen: nothing goes on with them, and none of their pictures stays anywhere.
+// The studies have left the screen: nothing goes on with them, and none of their pictures stays anywhere.
 void Reading::letGo() {
     f->cine.Stop();
     f->cursor.Switch(false);
@@ -200,7 +200,7 @@ void Reading::addMagnifierWindow() {
     });
 }
 
-/// The tools at hand, then all windows. The presets change: the menu is filled when it opens.
+// The tools at hand, then all windows. The presets change: the menu is filled when it opens.
 void Reading::buildContextMenu() {
     QMenu* menu = parts.commands.Menu(ContextMenu);
     connect(menu, &QMenu::aboutToShow, this, [this, menu] {
@@ -217,7 +217,7 @@ void Reading::buildContextMenu() {
 }
 
 void Reading::FillToolPanel() {
-    for (const ToolButton& button : ToolButtons) {
+    for (const ToolButton& button : toolButtons) {
         // The measuring tools share one button, which shows the one chosen last.
         QAction* command = parts.commands.Find(button.name == QString("ToolsBtn") ? "LineBtn" : button.name);
         if (!command) continue;

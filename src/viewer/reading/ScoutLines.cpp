@@ -11,13 +11,13 @@
 
 namespace {
 
-constexpr int UsualThickness = 2, LargestThickness = 4;
+constexpr int usualThickness = 2, largestThickness = 4;
 
 TAdditionalSettings& settings() {
     return *TConfig::GetInstance()->GetInfo()->GetAdditionalSettings();
 }
 
-/// The setting counts from 1, the views from 0.
+// The setting counts from 1, the views from 0.
 TScoutLineMode modeOfSettings() {
     const int mode = settings().ScoutLineMode;
     return mode == 1 ? slPlaneProjection : mode == 2 ? slPlaneIntersection : slBoth;
@@ -25,7 +25,7 @@ TScoutLineMode modeOfSettings() {
 
 int thicknessOfSettings() {
     const int pixels = settings().ScoutLineThickness;
-    return pixels >= 1 && pixels <= LargestThickness ? pixels : UsualThickness;
+    return pixels >= 1 && pixels <= largestThickness ? pixels : usualThickness;
 }
 
 }  // namespace
@@ -57,7 +57,7 @@ void ScoutLines::addCommands(CommandTable& commands) {
     commands.AddSeparator(menu);
     const char* widths[] = {"Line Thickness 1 (light)", "Line Thickness 2 (medium)",
                             "Line Thickness 3 (strong)", "Line Thickness 4 (bold)"};
-    for (int pixels = 1; pixels <= LargestThickness; ++pixels)
+    for (int pixels = 1; pixels <= largestThickness; ++pixels)
         commands.Add({.names = {"LineThickness" + QString::number(pixels)},
                       .caption = widths[pixels - 1],
                       .menu = menu,

@@ -19,7 +19,7 @@
 namespace {
 
 constexpr QSize PanelSize(260, 284);
-constexpr int ZoomPan = 7;
+constexpr int zoomPan = 7;
 
 TCustomSettings& settings() {
     return *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
@@ -34,7 +34,7 @@ ScoutPanel::ScoutPanel(CommandTable& commands, ViewPool& views)
     resize(PanelSize);
     hide();
     ScoutPilotdView->setObjectName("scoutAX");
-    ScoutPilotdView->Set_DCMtool(ZoomPan);
+    ScoutPilotdView->Set_DCMtool(zoomPan);
     ScoutPilotdView->SetShowRuler(false);
     setAcceptDrops(true);
 

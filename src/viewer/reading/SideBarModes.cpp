@@ -19,7 +19,7 @@ namespace {
 struct ModeEntry {
     const char *name, *caption, *hint, *icon, *logged;
 };
-constexpr ModeEntry Modes[] = {
+constexpr ModeEntry modes[] = {
     {"SynchBtn", "Sync", "Views go on together, slice by slice", "sync", "Sync Mode"},
     {"BindBtn", "Bind", "The next series follows behind the last image", "bind", "Bind mode"},
     {"ScopeBtn", "Scope", "Changes hold for the series or for one image", "scope-series", ""},
@@ -27,8 +27,8 @@ constexpr ModeEntry Modes[] = {
     {"OffBtn", "Off", "Views are independent", "sync-off", ""}};
 
 void logMode(int mode, const char* what) {
-    if (*Modes[mode].logged)
-        TLogger::getInstance()->Log(LOG_DEBUG, "Viewer", QString(Modes[mode].logged) + what);
+    if (*modes[mode].logged)
+        TLogger::getInstance()->Log(LOG_DEBUG, "Viewer", QString(modes[mode].logged) + what);
 }
 
 }  // namespace
@@ -37,7 +37,7 @@ SideBarModes::SideBarModes(CommandTable& commands, ViewPool& views, SliceSync& s
                            ImageSteps& steps, ViewCommands& viewCommands)
     : commands(commands), views(views), sync(sync), lines(lines), steps(steps), viewCommands(viewCommands) {
     int index = 0;
-    for (const ModeEntry& entry : Modes) {
+    for (const ModeEntry& entry : modes) {
         commands.Add({.names = {entry.name},
                       .caption = entry.caption,
                       .hint = entry.hint,
@@ -53,7 +53,7 @@ SideBarModes::SideBarModes(CommandTable& commands, ViewPool& views, SliceSync& s
 }
 
 void SideBarModes::Fill(TSidePanel& LeftBar) {
-    for (const ModeEntry& entry : Modes) {
+    for (const ModeEntry& entry : modes) {
         QToolButton* button = LeftBar.AddButton(commands.Find(entry.name));
         if (button->defaultAction() != commands.Find("ScopeBtn")) continue;
         button->setMenu(commands.Menu("ScopePopup"));

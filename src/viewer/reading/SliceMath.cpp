@@ -5,8 +5,8 @@
 
 namespace {
 
-constexpr int FewestSlices = 3;     // of fewer, nothing can be said about the series
-constexpr int PairsTried = 3;       // on from the slice, before the one behind it
+constexpr int fewestSlices = 3;     // of fewer, nothing can be said about the series
+constexpr int pairsTried = 3;       // on from the slice, before the one behind it
 const double RightAngle = 0.08716;  // cosine of 85 degrees: planes further apart are no neighbours
 
 bool areNeighbours(const FramePlane& a, const FramePlane& b) {
@@ -21,7 +21,7 @@ Vec3 NormalOf(const FramePlane& plane) {
 
 SliceStep StepAt(const SlicePlanes& planes, int index) {
     const int count = int(planes.size());
-    if (count < FewestSlices || index < 0 || index >= count) return {};
+    if (count < fewestSlices || index < 0 || index >= count) return {};
     const auto step = [&](int from) -> std::optional<SliceStep> {
         if (from < 0 || from + 1 >= count) return std::nullopt;
         const FramePlane &here = planes[size_t(from)], &next = planes[size_t(from) + 1];
@@ -29,9 +29,9 @@ SliceStep StepAt(const SlicePlanes& planes, int index) {
         const Vec3 normal = NormalOf(here);
         return SliceStep{(next.position - here.position).dot(normal), normal};
     };
-    for (int on = 0; on < PairsTried; ++on)
+    for (int on = 0; on < pairsTried; ++on)
         if (const auto found = step(index + on)) return *found;
-    for (int back = 1; back <= PairsTried; ++back)
+    for (int back = 1; back <= pairsTried; ++back)
         if (const auto found = step(index - back)) return *found;
     return {};
 }

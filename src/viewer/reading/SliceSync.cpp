@@ -53,7 +53,7 @@ void SliceSync::takePlace(TdView* view, int image) {
     view->FSyncFrameDistance = step.distance;
 }
 
-/// Images have arrived, or stand in another order: the pictures of the places have other numbers.
+// Images have arrived, or stand in another order: the pictures of the places have other numbers.
 void SliceSync::keepPlaces() {
     for (TdView* view : views.VisibleViews()) {
         if (!view->Synchronize()) continue;

@@ -11,11 +11,11 @@
 
 namespace {
 
-/// What a view needs to know beside the number of its tool.
+// What a view needs to know beside the number of its tool.
 enum class Way { Usual, AllAlike, WithWheel, FromPoint };
 
 struct MouseTool {
-    const char* names;  ///< of its command, the one of the menu entry first
+    const char* names;  // of its command, the one of the menu entry first
     const char* caption;
     const char* shortCaption;
     const char* icon;
@@ -23,7 +23,7 @@ struct MouseTool {
     Way way = Way::Usual;
 };
 
-constexpr MouseTool Tools[] = {
+constexpr MouseTool tools[] = {
     {"Stack1 ScrollBtn", "Stack", "", "stack", ToolSet::Stack},
     {"Fenstern1 WindowDynBtn", "Window (dynamic)", "Window", "window", ToolSet::Window},
     {"miWindowForAllImages WindowBtn", "Window", "", "window", ToolSet::Window, Way::AllAlike},
@@ -53,7 +53,7 @@ constexpr MouseTool Tools[] = {
     {"Modify2 Modify1 ModifyBtn", "Modify", "", "modify", ToolSet::Modify},
     {"Erase1 Erasemeasurement1 EraseBtn", "Erase", "", "erase", 15},
 };
-constexpr int FirstMeasurement = 7;
+constexpr int firstMeasurement = 7;
 const QString Group = QStringLiteral("tool"), MeasurementMenu = QStringLiteral("ToolPopup1"),
               MagnifierMenu = QStringLiteral("miMagnifierMenu");
 
@@ -68,11 +68,11 @@ ToolSet::ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window)
     commands.AddMenu(MeasurementMenu, "Measure", {}, true);
     commands.AddMenu(MagnifierMenu, "Magnifier", {}, true);
     int index = 0;
-    for (const MouseTool& tool : Tools) {
+    for (const MouseTool& tool : tools) {
         commands.Add({.names = QString(tool.names).split(' '),
                       .caption = tool.caption,
                       .icon = tool.icon,
-                      .menu = index >= FirstMeasurement ? MeasurementMenu : QString(),
+                      .menu = index >= firstMeasurement ? MeasurementMenu : QString(),
                       .group = Group,
                       .run = [this, index] { choose(index); },
                       .enabled =
@@ -112,7 +112,7 @@ void ToolSet::addMagnifierCommands() {
 }
 
 int ToolSet::Current() const {
-    return Tools[chosen].tool;
+    return tools[chosen].tool;
 }
 
 void ToolSet::Choose(const QString& name) {
@@ -124,8 +124,8 @@ void ToolSet::Choose(int tool) {
         choose(chosen);
         return;
     }
-    for (int index = 0; index < int(std::size(Tools)); ++index)
-        if (Tools[index].tool == tool) {
+    for (int index = 0; index < int(std::size(tools)); ++index)
+        if (tools[index].tool == tool) {
             choose(index);
             commands.Refresh();
             return;
@@ -135,7 +135,7 @@ void ToolSet::Choose(int tool) {
 }
 
 void ToolSet::choose(int index) {
-    const MouseTool& tool = Tools[index];
+    const MouseTool& tool = tools[index];
     if (calibrating) endCalibration();
     chosen = index;
     for (TdView* view : views.Views()) {

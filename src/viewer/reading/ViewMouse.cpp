@@ -25,11 +25,11 @@
 
 namespace {
 
-constexpr int SmallestStep = 2;   // pixels of the mouse for an image
-constexpr int WholeSeries = 200;  // pixels for all of them, with the setting StackSkipImages
-constexpr int DragBegins = 4;
-constexpr int Notch = 120;
-constexpr double ZoomPerPixel = 1.01;
+constexpr int smallestStep = 2;   // pixels of the mouse for an image
+constexpr int wholeSeries = 200;  // pixels for all of them, with the setting StackSkipImages
+constexpr int dragBegins = 4;
+constexpr int notch = 120;
+constexpr double zoomPerPixel = 1.01;
 
 TdView* outer(TdView* part) {
     return part->isTileView() ? part->ParentView() : part;
@@ -74,7 +74,7 @@ void ViewMouse::connectTo(TdView* view) {
     view->ScrollBar->installEventFilter(this);
 }
 
-/// Over the scroll bar one notch is one image, too.
+// Over the scroll bar one notch is one image, too.
 bool ViewMouse::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() != QEvent::Wheel) return QObject::eventFilter(watched, event);
     turned(qobject_cast<TdView*>(watched->parent()), static_cast<QWheelEvent*>(event));
@@ -156,26 +156,26 @@ void ViewMouse::moved(TdView* part, QMouseEvent* event) {
 }
 
 void ViewMouse::zoom(TdView* part, QPoint position) {
-    if (!right.dragged && (position - right.start).manhattanLength() < DragBegins) return;
+    if (!right.dragged && (position - right.start).manhattanLength() < dragBegins) return;
     right.dragged = true;
     const int way = position.y() - right.last.y();
-    const double percent = part->ImageZoomPct() * std::pow(ZoomPerPixel, -way);
+    const double percent = part->ImageZoomPct() * std::pow(zoomPerPixel, -way);
     // Small steps would be lost in whole percents: they wait for the next move.
     if (!part->HasImage() || int(std::nearbyint(percent)) == part->ImageZoomPct()) return;
     part->ZoomTo(percent, devicePoint(part, part->mapFromGlobal(right.start)));
     right.last = position;
 }
 
-/// With the setting StackSkipImages a fast drag goes further for each pixel; the images between are shown all
-/// the same.
+// With the setting StackSkipImages a fast drag goes further for each pixel; the images between are shown all
+// the same.
 void ViewMouse::stack(TdView* view, int y) {
     const int way = y - stackY;
-    if (std::abs(way) < SmallestStep) return;
+    if (std::abs(way) < smallestStep) return;
     stackY = y;
     const int last = view->ScrollBar->maximum();
     int images = 1;
     if (TConfig::GetInstance()->GetInfo()->GetCustomSettings()->StackSkipImages && last > 0) {
-        const int pixels = std::max(SmallestStep, int(std::nearbyint(double(WholeSeries) / last)));
+        const int pixels = std::max(smallestStep, int(std::nearbyint(double(wholeSeries) / last)));
         images = std::max(1, std::abs(way) / pixels);
     }
     parts.steps.Step(view, way > 0 ? images : -images);
@@ -189,8 +189,8 @@ void ViewMouse::turned(TdView* view, QWheelEvent* event) {
     const int delta = event->angleDelta().y();
     if ((delta > 0) != (wheelRest > 0)) wheelRest = 0;
     wheelRest += delta;
-    const int notches = wheelRest / Notch;
-    wheelRest -= notches * Notch;
+    const int notches = wheelRest / notch;
+    wheelRest -= notches * notch;
     if (notches == 0) return;
     const bool zooms = parts.tools.Current() == ToolSet::ZoomPan && view->FUseScrollZoom;
     if (!zooms) {

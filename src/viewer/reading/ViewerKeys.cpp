@@ -28,8 +28,8 @@ struct KeyCommand {
     int key;
     const char* command;
 };
-/// Without any modifier. A command that a window does not have leaves its key alone.
-constexpr KeyCommand PlainKeys[] = {{Qt::Key_Left, "PreviousSequence1"},
+// Without any modifier. A command that a window does not have leaves its key alone.
+constexpr KeyCommand plainKeys[] = {{Qt::Key_Left, "PreviousSequence1"},
                                     {Qt::Key_Right, "NextSeries1"},
                                     {Qt::Key_PageUp, "PreviousSequence1"},
                                     {Qt::Key_PageDown, "NextSeries1"},
@@ -41,9 +41,9 @@ constexpr KeyCommand PlainKeys[] = {{Qt::Key_Left, "PreviousSequence1"},
                                     {Qt::Key_M, "Storemeasurements1"},
                                     {Qt::Key_P, "Druckvorschau1"}};
 
-constexpr Qt::KeyboardModifiers Meaningful = Qt::ShiftModifier | Qt::ControlModifier | Qt::AltModifier;
+constexpr Qt::KeyboardModifiers meaningful = Qt::ShiftModifier | Qt::ControlModifier | Qt::AltModifier;
 
-/// The same key without the mark of the numeric pad: its digits are digits.
+// The same key without the mark of the numeric pad: its digits are digits.
 QKeyEvent withoutKeypad(const QKeyEvent& event) {
     const bool digit = event.key() >= Qt::Key_0 && event.key() <= Qt::Key_9;
     return {event.type(), event.key(), digit ? event.modifiers() & ~Qt::KeypadModifier : event.modifiers(),
@@ -56,7 +56,7 @@ ViewerKeys::ViewerKeys(const Parts& parts) : parts(parts) {
     qApp->installEventFilter(this);
 }
 
-/// It hands its keys on to the viewer.
+// It hands its keys on to the viewer.
 bool ViewerKeys::lightBoxIsActive() const {
     const auto* box = qobject_cast<TLightBoxForm*>(QApplication::activeWindow());
     return box && box->parentWidget() == &parts.window;
@@ -70,18 +70,18 @@ bool ViewerKeys::isActive() const {
            !qobject_cast<const QMenuBar*>(focus);
 }
 
-/// Whether the key is looked at here before any shortcut of the window. Alt with a letter opens a menu; Alt
-/// alone would lead into the menu bar.
+// Whether the key is looked at here before any shortcut of the window. Alt with a letter opens a menu; Alt
+// alone would lead into the menu bar.
 bool ViewerKeys::isOurs(const QKeyEvent& event) const {
     if (ShortCuts && ShortCuts->FindShortCut(event)) return true;
-    const Qt::KeyboardModifiers modifiers = event.modifiers() & Meaningful;
+    const Qt::KeyboardModifiers modifiers = event.modifiers() & meaningful;
     if (event.key() == Qt::Key_Alt) return !(modifiers & Qt::ControlModifier);
     if (event.key() == Qt::Key_Space) return modifiers != Qt::NoModifier;
     if (modifiers == Qt::ControlModifier) return QString("SCVZY").contains(QChar(event.key()));
     return modifiers == Qt::NoModifier && (event.key() < Qt::Key_F1 || event.key() > Qt::Key_F35);
 }
 
-/// Qt offers a key to the window first, then to one widget after the other: the first widget counts.
+// Qt offers a key to the window first, then to one widget after the other: the first widget counts.
 bool ViewerKeys::eventFilter(QObject* watched, QEvent* event) {
     const bool asked = event->type() == QEvent::ShortcutOverride;
     if ((!asked && event->type() != QEvent::KeyPress) || !watched->isWidgetType() || !isActive())
@@ -95,7 +95,7 @@ bool ViewerKeys::eventFilter(QObject* watched, QEvent* event) {
 
 bool ViewerKeys::FormKeyDown(const QKeyEvent& event) {
     if (documentKey(event) || boundKey(event)) return true;
-    const Qt::KeyboardModifiers modifiers = event.modifiers() & Meaningful;
+    const Qt::KeyboardModifiers modifiers = event.modifiers() & meaningful;
     if (event.key() == Qt::Key_Alt && !(modifiers & Qt::ControlModifier)) {
         parts.cursor.Hold();
         return true;
@@ -108,7 +108,7 @@ bool ViewerKeys::FormKeyDown(const QKeyEvent& event) {
     return modifiers == Qt::NoModifier && plainKey(event, event.key());
 }
 
-/// A PDF document scrolls and turns its pages by itself.
+// A PDF document scrolls and turns its pages by itself.
 bool ViewerKeys::documentKey(const QKeyEvent& event) {
     TdView* view = parts.views.ActiveView();
     if (!view->IsPDFViewerActive() || event.modifiers() & Qt::AltModifier) return false;
@@ -211,7 +211,7 @@ bool ViewerKeys::plainKey(const QKeyEvent& event, int key) {
         toggleSelection();
         return true;
     }
-    for (const KeyCommand& entry : PlainKeys)
+    for (const KeyCommand& entry : plainKeys)
         if (entry.key == key) return trigger(entry.command);
     return false;
 }
