@@ -8,21 +8,21 @@ class FolderPage;
 class QListWidget;
 class TCustomSettings;
 
-// PControl: where studies are looked for. The pages only hold their places; what is searched or scanned is up
-// to the browser.
+/// PControl: where studies are looked for. The pages only hold their places; what is searched or scanned is
+/// up to the browser.
 class BrowserPages : public QTabWidget {
     Q_OBJECT
 public:
     explicit BrowserPages(QWidget* parent = nullptr);
 
     BrowserPage Page() const { return BrowserPage(currentIndex()); }
-    // A change by the program: nothing is searched, the study list stays.
+    /// A change by the program: nothing is searched, the study list stays.
     void ShowPage(BrowserPage page);
     FolderPage* Folders() const { return m_folders; }
-    // Without a study database the page says why; an empty text makes it usable again.
+    /// Without a study database the page says why; an empty text makes it usable again.
     void SetDatabaseProblem(const QString& reason);
 
-    // The archives of the settings; those that were ticked stay so.
+    /// The archives of the settings; those that were ticked stay so.
     void FillArchives();
     QStringList TickedArchives() const;
     void TickOnlyArchive(const QString& name);
@@ -30,12 +30,12 @@ public:
     void KeepSettings(TCustomSettings& settings) const;
 
 signals:
-    void PageChosen(BrowserPage page);  // by the user
+    void PageChosen(BrowserPage page);  ///< by the user
 
 private:
     QWidget* MakeListPage(const char* pageName, const char* listName, const QString& onlyEntry);
 
-    QListWidget* CheckListBox1;  // archives
+    QListWidget* CheckListBox1;  ///< archives
     FolderPage* m_folders;
     bool m_byCode = false;
 };

@@ -13,10 +13,10 @@ class StudyTableModel;
 class TNyCustomForm;
 class TViewerForm;
 
-// What the browser's window hands to the classes that do its work. The window owns all of it, and it outlives
-// them.
+/// What the browser's window hands to the classes that do its work. The window owns all of it, and it
+/// outlives them.
 struct BrowserParts {
-    TNyCustomForm* window = nullptr;  // owner of dialogs and messages
+    TNyCustomForm* window = nullptr;  ///< owner of dialogs and messages
     LocalStudies* database = nullptr;
     ServerWatch* server = nullptr;
     StudyTableModel* list = nullptr;
@@ -27,5 +27,5 @@ struct BrowserParts {
     ProgressPanel* progress = nullptr;
     StudySearch* search = nullptr;
     FileScan* scan = nullptr;
-    TViewerForm* viewer = nullptr;  // null until the program's start has made it, and in tests
+    TViewerForm* viewer = nullptr;  ///< null until the program's start has made it, and in tests
 };

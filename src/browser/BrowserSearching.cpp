@@ -31,7 +31,7 @@
 namespace {
 
 // The folder that holds all of these files and folders.
-QString CommonFolder(const QStringList& paths) {
+QString commonFolder(const QStringList& paths) {
     QString folder = paths.value(0);
     if (!SafeDirectoryExists(folder)) folder = QFileInfo(folder).path();
     const auto holdsAll = [&] {
@@ -170,7 +170,7 @@ void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(
     m_parts.search->Cancel();
     m_nothingAsked = false;
     ActivateFilesystemTab();
-    m_parts.pages->Folders()->ShowFolder(CommonFolder(paths));
+    m_parts.pages->Folders()->ShowFolder(commonFolder(paths));
     m_parts.list->SetPatientFilter({});
     m_parts.list->SetStudies({});
     ListReplaced(false);

@@ -16,11 +16,11 @@
 
 namespace {
 
-QString Text(const char* key, const char* english, const QStringList& values = {}) {
+QString statusText(const char* key, const char* english, const QStringList& values = {}) {
     return FillPlaceholders(TNyLocalize::Localize(key, english), values);
 }
 
-QIcon Light(const QColor& color) {
+QIcon light(const QColor& color) {
     QPixmap dot(32, 32);
     dot.fill(Qt::transparent);
     QPainter painter(&dot);
@@ -31,7 +31,7 @@ QIcon Light(const QColor& color) {
     return dot;
 }
 
-QToolButton* MakeButton(const char* name) {
+QToolButton* makeButton(const char* name) {
     auto* button = new QToolButton;
     button->setObjectName(name);
     button->setProperty("small", true);
@@ -51,8 +51,8 @@ BrowserStatusBar::BrowserStatusBar(const StudyTableModel* list, const ServerWatc
       m_event(MakeLabel("note")),
       m_retrieve(new QLabel),
       m_gauge(new QProgressBar),
-      m_jobs(MakeButton("btnStatusJobs")),
-      m_light(MakeButton("btnStatusServer")),
+      m_jobs(makeButton("btnStatusJobs")),
+      m_light(makeButton("btnStatusServer")),
       m_jobTimer(new QTimer(this)) {
     setObjectName("StatusBar1");
     setSizeGripEnabled(false);
@@ -91,22 +91,23 @@ void BrowserStatusBar::ShowEvent(const QString& text) {
 
 void BrowserStatusBar::ShowCounts() {
     const int count = m_list->Count(), ticked = m_list->TickedCount();
-    const QString studies = count == 1 ? Text("StatusOneStudy", "1 study")
-                                       : Text("StatusStudies", "%d studies", {QString::number(count)});
-    m_counts->setText(
-        ticked == 0 ? studies : Text("StatusTicked", "%s, %d ticked", {studies, QString::number(ticked)}));
+    const QString studies = count == 1 ? statusText("StatusOneStudy", "1 study")
+                                       : statusText("StatusStudies", "%d studies", {QString::number(count)});
+    m_counts->setText(ticked == 0
+                          ? studies
+                          : statusText("StatusTicked", "%s, %d ticked", {studies, QString::number(ticked)}));
 }
 
 void BrowserStatusBar::ShowJobs() {
     const auto& queue = TDcmNetThreadHandler::Instance();
-    m_jobs->setText(Text("StatusJobs", "Jobs: %d", {QString::number(queue.Count())}));
+    m_jobs->setText(statusText("StatusJobs", "Jobs: %d", {QString::number(queue.Count())}));
     const auto retrieve = queue.RunningRetrieve();
     m_retrieve->setVisible(retrieve != nullptr);
     m_gauge->setVisible(retrieve != nullptr);
     if (!retrieve) return m_jobTimer->stop();
     const int done = retrieve->JobsDone(), all = retrieve->JobCount();
     m_retrieve->setText(
-        Text("StatusRetrieving", "Retrieving %d of %d", {QString::number(done), QString::number(all)}));
+        statusText("StatusRetrieving", "Retrieving %d of %d", {QString::number(done), QString::number(all)}));
     m_gauge->setRange(0, all);
     m_gauge->setValue(done);
     if (!m_jobTimer->isActive()) m_jobTimer->start();
@@ -114,10 +115,11 @@ void BrowserStatusBar::ShowJobs() {
 
 void BrowserStatusBar::ShowServer() {
     const StyleColors& colors = StyleColors::Current();
-    m_light->setIcon(Light(m_server->IsRunning() ? colors.Success : colors.Danger));
-    m_light->setText(Text("StatusServer", "Server"));
-    const QString state = m_server->IsRunning() ? Text("ServerRuns", "The storage server is running.")
-                                                : Text("ServerStands", "The storage server does not answer.");
+    m_light->setIcon(light(m_server->IsRunning() ? colors.Success : colors.Danger));
+    m_light->setText(statusText("StatusServer", "Server"));
+    const QString state = m_server->IsRunning()
+                              ? statusText("ServerRuns", "The storage server is running.")
+                              : statusText("ServerStands", "The storage server does not answer.");
     m_light->setToolTip(ToolTipText(m_server->Text().isEmpty() ? state : m_server->Text()));
     m_light->setAccessibleDescription(state);
 }

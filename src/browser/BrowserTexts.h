@@ -2,7 +2,7 @@
 
 #include <QStringList>
 
-// Texts of the browser's messages, by their line in the language file.
+/// Texts of the browser's messages, by their line in the language file.
 enum class BrowserMessage {
     DeleteQuestion,
     SomeAreLocked,
@@ -25,12 +25,12 @@ enum class BrowserMessage {
     Count
 };
 
-// Takes them from the language file; the browser calls it whenever the language changes.
+/// Takes them from the language file; the browser calls it whenever the language changes.
 void LoadBrowserTexts();
 
-// With the values put in place of "%s" and "%d".
+/// With the values put in place of "%s" and "%d".
 QString BrowserText(BrowserMessage message, const QStringList& values = {});
 
-// The texts of the list "Localize".
+/// The texts of the list "Localize".
 enum class BrowserWord { Loading = 1, NotUnlocked = 5 };
 QString BrowserText(BrowserWord word);

@@ -11,24 +11,24 @@ constexpr QChar separator(0x7F);
 const QString webScheme = QStringLiteral("tessarocall:");
 
 // The parameters and the most values that each takes; 0 for a switch.
-const QHash<QString, int>& KnownParameters() {
+const QHash<QString, int>& knownParameters() {
     static const QHash<QString, int> known = {{"acc", 10},  {"app", 0}, {"g", 1},    {"i", 0},
                                               {"load", 10}, {"pid", 1}, {"suid", 10}};
     return known;
 }
 
 // The parameter that a token names, or an empty text.
-QString ParameterName(const QString& token) {
+QString parameterName(const QString& token) {
     QString name = token.startsWith('/') || token.startsWith('-') ? token.mid(1) : token;
     if (name == "l") name = "load";
-    return KnownParameters().contains(name) ? name : QString();
+    return knownParameters().contains(name) ? name : QString();
 }
 
-bool IsWebCall(const QString& token) {
+bool isWebCall(const QString& token) {
     return token.startsWith(webScheme, Qt::CaseInsensitive);
 }
 
-QStringList Tokens(const QString& text) {
+QStringList tokensOf(const QString& text) {
     QStringList tokens;
     for (const QString& token : text.split(separator))
         if (!token.trimmed().isEmpty()) tokens.append(token.trimmed());
@@ -36,11 +36,11 @@ QStringList Tokens(const QString& text) {
 }
 
 // A web page may search for studies; it may not name files.
-void RefuseAllButSearches(const QStringList& tokens) {
+void refuseAllButSearches(const QStringList& tokens) {
     static const QStringList searches = {"acc", "pid", "suid"};
     for (const QString& token : tokens) {
-        const QString name = ParameterName(token);
-        if (name.isEmpty() ? token.startsWith('/') || token.startsWith('-') || IsWebCall(token)
+        const QString name = parameterName(token);
+        if (name.isEmpty() ? token.startsWith('/') || token.startsWith('-') || isWebCall(token)
                            : !searches.contains(name))
             throw EUnknownParameter(token);
     }
@@ -51,17 +51,17 @@ void RefuseAllButSearches(const QStringList& tokens) {
 void TCommandLineParser::SetCommandLine(const QString& text) {
     FFoundParameters.clear();
     FPaths.clear();
-    Parse(Tokens(text));
+    Parse(tokensOf(text));
 }
 
 void TCommandLineParser::Parse(const QStringList& tokens) {
     for (qsizetype i = 0; i < tokens.size();) {
         const QString& token = tokens[i];
-        if (const QString name = ParameterName(token); !name.isEmpty()) {
+        if (const QString name = parameterName(token); !name.isEmpty()) {
             i = TakeParameter(name, tokens, i + 1);
             continue;
         }
-        if (IsWebCall(token)) return TakeWebCall(token);
+        if (isWebCall(token)) return TakeWebCall(token);
         if (token.startsWith('-') && token.size() > 1)
             TakeLegacyAccessionNumbers(token);
         else if (QFileInfo::exists(token))
@@ -76,10 +76,10 @@ void TCommandLineParser::Parse(const QStringList& tokens) {
 qsizetype TCommandLineParser::TakeParameter(const QString& name, const QStringList& tokens, qsizetype next) {
     if (IsParamPresent(name)) throw EDuplicateParameter(name);
     QStringList& values = FFoundParameters[name];
-    const int most = KnownParameters().value(name);
+    const int most = knownParameters().value(name);
     if (most == 0) return next;
     if (next == tokens.size()) throw EMissingValue(name);
-    for (; next < tokens.size() && ParameterName(tokens[next]).isEmpty(); ++next) {
+    for (; next < tokens.size() && parameterName(tokens[next]).isEmpty(); ++next) {
         const QString& value = tokens[next];
         if (name == "suid" && !OutsideNames::isValidUID(value)) throw EInvalidUID(value);
         if (values.size() == most) throw ETooManyValues(name);
@@ -104,7 +104,7 @@ void TCommandLineParser::TakeWebCall(const QString& token) {
         if (piece.compare(webScheme, Qt::CaseInsensitive) == 0) piece = "/acc";
     }
     logger->Log("The Larkspan call has been reformatted to: " + pieces.join(' '));
-    RefuseAllButSearches(pieces);
+    refuseAllButSearches(pieces);
     FFoundParameters.clear();
     FPaths.clear();
     Parse(pieces);

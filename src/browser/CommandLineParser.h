@@ -6,7 +6,7 @@
 
 #include "core/Error.h"
 
-// What a command line does wrong, each with the parameter or value meant.
+/// What a command line does wrong, each with the parameter or value meant.
 class ECommandLineError : public Error {
     using Error::Error;
 };
@@ -32,12 +32,13 @@ public:
     explicit EInvalidUID(const QString& value) : ECommandLineError("Not a valid UID: " + value) {}
 };
 
-// Reads a command line of the viewer, its tokens separated by U+007F: parameters with values, written "/pid",
-// "-pid" or "pid"; accession numbers as "-A1\A2"; loose files and folders; and calls from web pages with the
-// scheme "tessarocall:", which may search and do nothing else.
+/// Reads a command line of the viewer, its tokens separated by U+007F: parameters with values, written
+/// "/pid",
+/// "-pid" or "pid"; accession numbers as "-A1\A2"; loose files and folders; and calls from web pages with the
+/// scheme "tessarocall:", which may search and do nothing else.
 class TCommandLineParser {
 public:
-    // Replaces what was found before. Throws an ECommandLineError; what stood before the fault stays found.
+    /// Replaces what was found before. Throws an ECommandLineError; what stood before the fault stays found.
     void SetCommandLine(const QString& text);
 
     bool IsParamPresent(const QString& name) const { return FFoundParameters.contains(name); }
@@ -45,15 +46,15 @@ public:
         return int(FFoundParameters.value(name).size());
     }
     QStringList GetValues(const QString& name) const { return FFoundParameters.value(name); }
-    // Empty for an absent parameter or index.
+    /// Empty for an absent parameter or index.
     QString GetValueByIndex(const QString& name, int index) const {
         return FFoundParameters.value(name).value(index);
     }
     QString GetValueByParameterName(const QString& name) const { return GetValueByIndex(name, 0); }
-    // " -A1\A2" from the values of `acc`; empty without it.
+    /// " -A1\A2" from the values of `acc`; empty without it.
     QString MapAccNumbersToLegacyFormat() const;
 
-    // The files and folders of the line: loose ones, and the values of `load`, in their order.
+    /// The files and folders of the line: loose ones, and the values of `load`, in their order.
     const QStringList& Paths() const { return FPaths; }
 
 private:

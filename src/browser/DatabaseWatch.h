@@ -9,22 +9,22 @@
 
 class LocalStudies;
 
-// Learns of every change to the study database, by this program or by the storage server, gathers what comes
-// within a moment and tells it once.
+/// Learns of every change to the study database, by this program or by the storage server, gathers what comes
+/// within a moment and tells it once.
 class DatabaseWatch : public QObject {
     Q_OBJECT
 public:
     explicit DatabaseWatch(LocalStudies* database, QObject* parent = nullptr);
 
-    // Begins, or goes on with a database that was opened anew.
+    /// Begins, or goes on with a database that was opened anew.
     void Start();
-    // A notice of the server: the UIDs of one stored image as JSON, or nothing: something has changed.
+    /// A notice of the server: the UIDs of one stored image as JSON, or nothing: something has changed.
     void StudyRegistered(const QString& notice);
-    // Now and then: notices can be lost.
+    /// Now and then: notices can be lost.
     void Beat();
 
 signals:
-    // These studies were added, deleted or changed; the cache knows them as they are now.
+    /// These studies were added, deleted or changed; the cache knows them as they are now.
     void StudiesChanged(const QStringList& studyUids);
     void RefreshWanted();
 
@@ -35,10 +35,10 @@ private:
 
     LocalStudies* m_database;
     QTimer DBNotifyTimer;
-    QSet<QString> m_changed;  // studies
-    // Images that the server registered: study, series, images.
+    QSet<QString> m_changed;  ///< studies
+    /// Images that the server registered: study, series, images.
     std::map<QString, std::map<QString, QStringList>> m_registered;
     bool m_refresh = false;
-    bool m_noticed = false;  // since the last beat
+    bool m_noticed = false;  ///< since the last beat
     qint64 m_version = 0;
 };

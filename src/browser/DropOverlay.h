@@ -2,7 +2,7 @@
 
 #include <QFrame>
 
-// Lies over the study table while files are dragged over the window: they can be dropped anywhere.
+/// Lies over the study table while files are dragged over the window: they can be dropped anywhere.
 class DropOverlay : public QFrame {
     Q_OBJECT
 public:

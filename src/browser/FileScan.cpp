@@ -24,16 +24,16 @@ namespace {
 
 constexpr char source[] = "Folder scan";
 
-bool IsZip(const QString& path) {
+bool isZip(const QString& path) {
     return path.endsWith(".zip", Qt::CaseInsensitive);
 }
 
 // The presence of this file keeps the order in which images were found.
-bool KeepsFileOrder() {
+bool keepsFileOrder() {
     return QFileInfo::exists(TConfig::GetInstance()->GetInfo()->InstallDir() + "NoSort.cfg");
 }
 
-QStringList FilesBelow(const QStringList& paths, bool subfolders, const std::atomic<bool>& cancelled) {
+QStringList filesBelow(const QStringList& paths, bool subfolders, const std::atomic<bool>& cancelled) {
     QStringList files;
     for (const QString& path : paths) {
         if (!QFileInfo(path).isDir()) {
@@ -48,7 +48,7 @@ QStringList FilesBelow(const QStringList& paths, bool subfolders, const std::ato
     return files;
 }
 
-void SortForDisplay(TArrStudyInfo& studies) {
+void sortForDisplay(TArrStudyInfo& studies) {
     for (TStudyInfo& study : studies) {
         study.SortSeries();
         for (TSeriesInfo& series : study.Series) series.SortImages();
@@ -67,7 +67,7 @@ FileScan::~FileScan() {
 void FileScan::Scan(const QStringList& paths, Then then, bool withSubfolders) {
     if (m_running || paths.isEmpty()) return;
     Begin(std::move(then));
-    if (IsZip(paths.first()) && QFileInfo(paths.first()).isFile()) return Unpack(paths.first());
+    if (isZip(paths.first()) && QFileInfo(paths.first()).isFile()) return Unpack(paths.first());
     Collect(paths,
             withSubfolders || TConfig::GetInstance()->GetInfo()->GetCustomSettings()->RecursiveFolderScan);
 }
@@ -113,7 +113,7 @@ void FileScan::Warn(const QString& text, const QString& details) {
 
 void FileScan::Collect(const QStringList& paths, bool subfolders) {
     RunInBackground(
-        this, [paths, subfolders, flag = FCancelOperation] { return FilesBelow(paths, subfolders, *flag); },
+        this, [paths, subfolders, flag = FCancelOperation] { return filesBelow(paths, subfolders, *flag); },
         [this](const QStringList& files) { Collected(files); });
 }
 
@@ -242,7 +242,7 @@ void FileScan::ChooseWay(const QStringList& files) {
 }
 
 void FileScan::ReadDirectory(const QString& dicomDir, const QStringList& files) {
-    const bool sorts = !KeepsFileOrder() &&
+    const bool sorts = !keepsFileOrder() &&
                        !TConfig::GetInstance()->GetInfo()->GetCustomSettings()->PellamViewerNoDICOMDirSort;
     RunInBackground(
         this,
@@ -254,7 +254,7 @@ void FileScan::ReadDirectory(const QString& dicomDir, const QStringList& files) 
                 TLogger::getInstance()->LogException(source, e, dicomDir);
             }
             for (TStudyInfo& study : studies) study.Server = "Filesystem";
-            if (sorts) SortForDisplay(studies);
+            if (sorts) sortForDisplay(studies);
             return studies;
         },
         [this, files](const TArrStudyInfo& studies) {
@@ -279,6 +279,6 @@ void FileScan::ReadFiles(const QStringList& files) {
         return !*flag;
     };
     RunInBackground(
-        this, [files, goOn, sorts = !KeepsFileOrder()] { return ReadStudies(files, sorts, goOn); },
+        this, [files, goOn, sorts = !keepsFileOrder()] { return ReadStudies(files, sorts, goOn); },
         [this](const TArrStudyInfo& studies) { End(studies); });
 }

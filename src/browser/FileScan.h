@@ -11,22 +11,22 @@
 class ProgressPanel;
 class TNyCustomForm;
 
-// Looks for studies in folders, files, ZIP archives and on discs, and gives them to the study list when all
-// is read. Files are read beside the UI thread; there is one scan at a time, and the user can cancel it.
+/// Looks for studies in folders, files, ZIP archives and on discs, and gives them to the study list when all
+/// is read. Files are read beside the UI thread; there is one scan at a time, and the user can cancel it.
 class FileScan : public QObject {
     Q_OBJECT
 public:
-    // Messages and questions belong to the window.
+    /// Messages and questions belong to the window.
     FileScan(TNyCustomForm* window, ProgressPanel* progress, QObject* parent = nullptr);
     ~FileScan() override;
 
-    // Called with what was found, sorted for display; nothing after a cancelled scan.
+    /// Called with what was found, sorted for display; nothing after a cancelled scan.
     using Then = std::function<void(const TArrStudyInfo& studies, bool cancelled)>;
 
-    // Folders are read with what lies below them when that is asked for, here or by the settings; a ZIP
-    // archive that stands first is unpacked and read. While a scan runs nothing happens.
+    /// Folders are read with what lies below them when that is asked for, here or by the settings; a ZIP
+    /// archive that stands first is unpacked and read. While a scan runs nothing happens.
     void Scan(const QStringList& paths, Then then = {}, bool withSubfolders = false);
-    // What has come by mail.
+    /// What has come by mail.
     void ScanReceivedFiles(Then then = {});
     bool IsRunning() const { return m_running; }
     void Cancel();

@@ -8,29 +8,29 @@
 
 #include "database/Registration.h"
 
-// Takes files over into the local database: workers put them into the image box, their rows are entered in
-// turns of the event loop, so that the windows stay usable.
+/// Takes files over into the local database: workers put them into the image box, their rows are entered in
+/// turns of the event loop, so that the windows stay usable.
 class FileTakeOver : public QObject {
     Q_OBJECT
 public:
     struct Result {
-        QStringList failed;  // their reasons stand in the log
+        QStringList failed;  ///< their reasons stand in the log
         bool cancelled = false;
     };
 
     explicit FileTakeOver(QObject* parent = nullptr);
     ~FileTakeOver() override;
 
-    // One run at a time. `then` is called once, on the UI thread.
+    /// One run at a time. `then` is called once, on the UI thread.
     void Start(const QStringList& files, std::function<void(const Result&)> then);
-    // What is in the database stays there.
+    /// What is in the database stays there.
     void Cancel();
 
 signals:
     void Progress(int done, int count);
 
 private:
-    struct Placing;  // shared with the worker
+    struct Placing;  ///< shared with the worker
     void EnterSome();
 
     std::shared_ptr<Placing> m_placing;

@@ -22,7 +22,7 @@ struct CopyResult {
     int copied = 0, failed = 0;
 };
 
-CopyResult CopyFiles(const QList<FolderCopy::File>& files, const std::function<bool(int)>& goOn) {
+CopyResult copyFiles(const QList<FolderCopy::File>& files, const std::function<bool(int)>& goOn) {
     CopyResult result;
     for (int i = 0; i < files.size() && goOn(i); ++i) {
         const auto& [from, to] = files[i];
@@ -83,7 +83,7 @@ void FolderCopy::Copy(const TArrStudyInfo& studies) {
         return !*cancelled;
     };
     RunInBackground(
-        this, [files, goOn] { return CopyFiles(files, goOn); },
+        this, [files, goOn] { return copyFiles(files, goOn); },
         [this](const CopyResult& result) {
             m_progress->End();
             const QString text = BrowserText(BrowserMessage::FilesCopied, {QString::number(result.copied),

@@ -8,16 +8,16 @@ class LocalStudies;
 class ProgressPanel;
 class TNyCustomForm;
 
-// Copies studies into a folder of the user's choice, as STUDY UID/SERIES UID/file: those of the local
-// database, or, where there is none, the files that were read.
-// Files that are there already are never replaced.
+/// Copies studies into a folder of the user's choice, as STUDY UID/SERIES UID/file: those of the local
+/// database, or, where there is none, the files that were read.
+/// Files that are there already are never replaced.
 class FolderCopy : public QObject {
     Q_OBJECT
 public:
     FolderCopy(TNyCustomForm* window, LocalStudies* database, ProgressPanel* progress,
                QObject* parent = nullptr);
 
-    // Asks for the folder; false when the user cancels.
+    /// Asks for the folder; false when the user cancels.
     bool ChooseFolder();
     void Copy(const TArrStudyInfo& studies);
 

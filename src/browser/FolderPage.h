@@ -8,25 +8,25 @@ class QMenu;
 class QTimer;
 class QTreeView;
 
-// The page Filesystem: a folder is chosen in the tree or typed.
+/// The page Filesystem: a folder is chosen in the tree or typed.
 class FolderPage : public QWidget {
     Q_OBJECT
 public:
     explicit FolderPage(QWidget* parent = nullptr);
 
     QString Folder() const;
-    // Shows the folder in the tree as soon as the disc has told of it. Nothing is scanned.
+    /// Shows the folder in the tree as soon as the disc has told of it. Nothing is scanned.
     void ShowFolder(const QString& path);
     void RefreshTree();
-    // Shown by a right click in the tree.
+    /// Shown by a right click in the tree.
     void SetMenu(QMenu* menu) { TreePopup = menu; }
     void SetScanRuns(bool runs) { m_scanRuns = runs; }
-    // Only the page that is shown reads from the disc.
+    /// Only the page that is shown reads from the disc.
     void Activate();
 
 signals:
     void ScanWanted(const QString& folder);
-    void CancelWanted();  // Escape while a scan runs
+    void CancelWanted();  ///< Escape while a scan runs
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
@@ -44,7 +44,7 @@ private:
     QFileSystemModel* m_folders = nullptr;
     QMenu* TreePopup = nullptr;
     QTimer* m_scroll;
-    QString m_wanted;  // to be shown when the disc has told of it
+    QString m_wanted;  ///< to be shown when the disc has told of it
     bool m_scanRuns = false;
-    bool m_typing = false;  // the tree must not overwrite what is being typed
+    bool m_typing = false;  ///< the tree must not overwrite what is being typed
 };

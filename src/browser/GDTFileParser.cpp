@@ -12,7 +12,7 @@ struct Line {
     QString content;
 };
 
-QList<Line> Lines(const QString& text) {
+QList<Line> linesOf(const QString& text) {
     QList<Line> lines;
     for (QString line : text.split('\n')) {
         if (line.endsWith('\r')) line.chop(1);
@@ -22,9 +22,9 @@ QList<Line> Lines(const QString& text) {
 }
 
 // A field tells in which character set the file is written; without it the bytes do.
-QString Decoded(const QByteArray& bytes) {
+QString decoded(const QByteArray& bytes) {
     constexpr QLatin1String characterSetField("9206");
-    for (const Line& line : Lines(QString::fromLatin1(bytes))) {
+    for (const Line& line : linesOf(QString::fromLatin1(bytes))) {
         if (line.field != characterSetField) continue;
         QStringDecoder decoder(line.content == "2" ? "IBM437" : "windows-1252");
         if ((line.content == "2" || line.content == "3") && decoder.isValid()) return decoder(bytes);
@@ -33,15 +33,15 @@ QString Decoded(const QByteArray& bytes) {
 }
 
 // ddmmyyyy as yyyymmdd.
-QString DateOf(const QString& content) {
+QString dateOf(const QString& content) {
     return content.mid(4) + content.mid(2, 2) + content.left(2);
 }
 
-QString SexOf(const QString& content) {
+QString sexOf(const QString& content) {
     return content == "1" ? "M" : content == "2" ? "F" : "O";
 }
 
-void Enter(const Line& line, const TBDTGDTSettings& fields, TStudyInfo* study) {
+void enter(const Line& line, const TBDTGDTSettings& fields, TStudyInfo* study) {
     const auto& [field, content] = line;
     if (field == fields.PatientID)
         study->PatientID = content;
@@ -50,9 +50,9 @@ void Enter(const Line& line, const TBDTGDTSettings& fields, TStudyInfo* study) {
     else if (field == fields.PatientAge)
         study->PatientName += ", " + content;
     else if (field == fields.PatientBD)
-        study->PatientBD = DateOf(content);
+        study->PatientBD = dateOf(content);
     else if (field == fields.StudyDate)
-        study->StudyDate = DateOf(content);
+        study->StudyDate = dateOf(content);
     else if (field == fields.StudyInstanceUID)
         study->StudyInstanceUID = content;
     else if (field == fields.StudyDescription)
@@ -64,7 +64,7 @@ void Enter(const Line& line, const TBDTGDTSettings& fields, TStudyInfo* study) {
     else if (field == fields.AccessionNumber)
         study->AccessionNumber = content;
     else if (field == fields.PatientSex)
-        study->PatientSex = SexOf(content);
+        study->PatientSex = sexOf(content);
 }
 
 }  // namespace
@@ -73,6 +73,6 @@ TStudyInfo TGDTFileParser::GetStudyInfo(const QString& fileName, const TBDTGDTSe
     TStudyInfo study;
     QFile file(fileName);
     if (!file.open(QIODevice::ReadOnly)) return study;
-    for (const Line& line : Lines(Decoded(file.readAll()))) Enter(line, settings, &study);
+    for (const Line& line : linesOf(decoded(file.readAll()))) enter(line, settings, &study);
     return study;
 }

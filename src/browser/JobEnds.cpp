@@ -12,7 +12,7 @@
 
 namespace {
 
-QStringList StudiesOf(const TDCMNetThrdClass& job) {
+QStringList studiesOf(const TDCMNetThrdClass& job) {
     QStringList uids;
     for (const TStudyInfo& study : job.StudyInfoArray()) uids << study.StudyInstanceUID;
     if (!job.StudyInstanceUID.isEmpty()) uids << job.StudyInstanceUID;
@@ -45,7 +45,7 @@ JobEnds::JobEnds(const BrowserParts& parts, StudyOpening* opening, QObject* pare
 
 // The server commits every image before it acknowledges it: the database is complete now, notices or not.
 void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
-    const QStringList studies = StudiesOf(job);
+    const QStringList studies = studiesOf(job);
     if (m_parts.database->IsOpen()) {
         TSQLiteConnection& connection = m_parts.database->Database()->Connection();
         connection.LoadModelFromDB();

@@ -8,11 +8,11 @@
 
 class StudyOpening;
 
-// What failed, where and why, in the user's language. Empty when nothing did.
+/// What failed, where and why, in the user's language. Empty when nothing did.
 QString FailuresOf(const TDCMNetThrdClass& job);
 
-// What follows the end of a network job: the database's cache, the viewer and what waits for the studies hear
-// of it, and the user learns of failures. Messages do not wait for an answer.
+/// What follows the end of a network job: the database's cache, the viewer and what waits for the studies
+/// hear of it, and the user learns of failures. Messages do not wait for an answer.
 class JobEnds : public QObject {
     Q_OBJECT
 public:

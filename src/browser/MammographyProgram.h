@@ -5,17 +5,17 @@
 #include "database/StudyInfo.h"
 #include "platform/Module.h"
 
-// Brevan, an outside program for mammograms. Where the settings name its file it can open studies of the
-// local database; its own interface module, beside our program, hands them over.
+/// Brevan, an outside program for mammograms. Where the settings name its file it can open studies of the
+/// local database; its own interface module, beside our program, hands them over.
 class MammographyProgram {
 public:
-    // Asks the settings and looks for the program's file.
+    /// Asks the settings and looks for the program's file.
     MammographyProgram();
 
     bool IsConnected() const { return FBrevanIsConnected; }
-    // Opens studies in place of our viewer, unless the user chooses otherwise.
+    /// Opens studies in place of our viewer, unless the user chooses otherwise.
     bool IsDefaultViewer() const;
-    // A missing module is logged.
+    /// A missing module is logged.
     void Open(const TArrStudyInfo& studies);
 
 private:

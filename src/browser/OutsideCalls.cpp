@@ -27,7 +27,7 @@ namespace {
 
 constexpr char source[] = "HIS/RIS Interface";
 
-TNyInfo& Info() {
+TNyInfo& info() {
     return *TConfig::GetInstance()->GetInfo();
 }
 
@@ -61,7 +61,7 @@ void OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool ap
     const bool fromFile = parameters.IsParamPresent("g");
     if (fromFile) {
         const QString file = parameters.GetValueByParameterName("g");
-        const QString id = TGDTFileParser::GetStudyInfo(file, *Info().GetBDTGDTSettings()).PatientID;
+        const QString id = TGDTFileParser::GetStudyInfo(file, *info().GetBDTGDTSettings()).PatientID;
         if (id.isEmpty()) {
             TLogger::getInstance()->LogError("No patient ID in " + file, source);
             return m_browser->BringToFront();
@@ -78,7 +78,7 @@ void OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool ap
     m_browser->SearchExactly(keys);
     const int found = parts.list->Count();
     if (found == 0) return NothingFound(BrowserText(BrowserMessage::NothingFound), append);
-    if (fromFile && found > Info().GetCustomSettings()->GDTMaxAutoOpenStudies)
+    if (fromFile && found > info().GetCustomSettings()->GDTMaxAutoOpenStudies)
         return m_browser->BringToFront();
     parts.list->TickAll(true);
     m_browser->Opening()->ViewerButtonClick(append);
@@ -103,7 +103,7 @@ void OutsideCalls::ImagesAsParameter(const QStringList& paths, bool append) {
 // ------------------------------------------------------------------------------------- information systems
 
 void OutsideCalls::TakeLayout(const TRisStudyRecord& record) {
-    TCustomSettings& custom = *Info().GetCustomSettings();
+    TCustomSettings& custom = *info().GetCustomSettings();
     custom.LeftToolBarIndex = record.LeftToolBarIndex;
     const auto inRange = [](int count) { return count < 1 || count > 16 ? 1 : count; };
     const int rows = inRange(record.Rows), columns = inRange(record.Columns);

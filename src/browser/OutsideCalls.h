@@ -6,7 +6,7 @@
 
 class TStudyBrowserForm;
 
-// Carries out what other programs ask: command lines, practice systems, information systems.
+/// Carries out what other programs ask: command lines, practice systems, information systems.
 class OutsideCalls : public QObject, public IRisTarget {
 public:
     explicit OutsideCalls(TStudyBrowserForm* browser);
@@ -22,7 +22,7 @@ public:
     void ImageReceived(const QString& callingTitle) override;
 
 private:
-    // True when `call` comes later, as soon as the progress panel is free.
+    /// True when `call` comes later, as soon as the progress panel is free.
     bool Waits(const std::function<void()>& call);
     void NothingFound(const QString& text, bool append);
     void TakeLayout(const TRisStudyRecord& record);

@@ -10,7 +10,7 @@
 #include "ui/Lists.h"
 
 namespace {
-bool IsPatientOf(const TStudyInfo& patient, const TStudyInfo& study) {
+bool isPatientOf(const TStudyInfo& patient, const TStudyInfo& study) {
     return patient.PatientID == study.PatientID && patient.PatientName == study.PatientName;
 }
 constexpr int studyColumns[] = {colPatientName, colPatientID, colBirthDate};
@@ -31,7 +31,7 @@ void PatientTableModel::SetCaptions(const QStringList& captions) {
 
 int PatientTableModel::RowOf(const TStudyInfo& study) const {
     const auto place = std::find_if(FPatientList.begin(), FPatientList.end(),
-                                    [&](const TStudyInfo& patient) { return IsPatientOf(patient, study); });
+                                    [&](const TStudyInfo& patient) { return isPatientOf(patient, study); });
     return place == FPatientList.end() ? -1 : int(place - FPatientList.begin());
 }
 

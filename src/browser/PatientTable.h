@@ -7,7 +7,7 @@
 
 struct TPatientTableSettings;
 
-// The patients of the study list, one row each.
+/// The patients of the study list, one row each.
 class PatientTableModel : public QAbstractTableModel {
     Q_OBJECT
 public:
@@ -18,10 +18,10 @@ public:
     void SetStudies(const TArrStudyInfo& studies);
     void SetCaptions(const QStringList& captions);
     const TStudyInfo& At(int row) const { return FPatientList[row]; }
-    // Adds the patient of a study that has arrived, when he is not there yet.
+    /// Adds the patient of a study that has arrived, when he is not there yet.
     void AddPatientOf(const TStudyInfo& study);
     void RemovePatientOf(const TStudyInfo& study);
-    int RowOf(const TStudyInfo& study) const;  // -1: no row has this name and ID
+    int RowOf(const TStudyInfo& study) const;  ///< -1: no row has this name and ID
 
     int rowCount(const QModelIndex& parent = {}) const override;
     int columnCount(const QModelIndex& = {}) const override { return ColumnCount; }
@@ -38,22 +38,22 @@ private:
     bool m_descending = false;
 };
 
-// The patient list beside the studies: a click shows one patient's studies of the last search, a double click
-// searches for him.
+/// The patient list beside the studies: a click shows one patient's studies of the last search, a double
+/// click searches for him.
 class PatientTable : public QTreeView {
     Q_OBJECT
 public:
     explicit PatientTable(PatientTableModel* model, QWidget* parent = nullptr);
 
     void ApplySettings();
-    // In which all captions can be read.
+    /// In which all captions can be read.
     int NeededWidth() const;
     void RestoreColumns(const TPatientTableSettings& settings);
     void KeepColumns(TPatientTableSettings& settings) const;
 
 signals:
     void PatientChosen(const TStudyInfo& patient);
-    void AllChosen();  // a click beside the rows, or Escape
+    void AllChosen();  ///< a click beside the rows, or Escape
     void SearchWanted(const TStudyInfo& patient);
 
 protected:

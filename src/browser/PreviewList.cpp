@@ -20,7 +20,7 @@ namespace {
 
 constexpr int pictureSize = 100;
 
-QThreadPool& Workers() {
+QThreadPool& workers() {
     static QThreadPool pool;
     static const bool ready = [] {
         pool.setMaxThreadCount(qMax(2, QThread::idealThreadCount() / 2));
@@ -31,7 +31,7 @@ QThreadPool& Workers() {
 }
 
 // Nothing is written into folders and onto discs that are only looked at.
-QImage RenderThumbnail(const FrameKey& key) {
+QImage renderThumbnail(const FrameKey& key) {
     const ViewState state = StateOfFile(key);
     if (!state.picture) return {};
     const QSize size = GeometryOf(state, {pictureSize, pictureSize}).pictureRect().size();
@@ -77,12 +77,12 @@ private:
 }  // namespace
 
 PreviewModel::~PreviewModel() {
-    Workers().clear();
-    Workers().waitForDone();
+    workers().clear();
+    workers().waitForDone();
 }
 
 void PreviewModel::SetItems(const QList<PreviewItem>& items, bool keep) {
-    Workers().clear();
+    workers().clear();
     beginResetModel();
     ++m_generation;
     m_keep = keep;
@@ -134,12 +134,12 @@ void PreviewModel::Ask(int row) const {
     m_entries[row].asked = true;
     static int order = 0;
     const QPointer<PreviewModel> self = const_cast<PreviewModel*>(this);
-    Workers().start(
+    workers().start(
         [self, row, key = FrameKey::parse(m_entries[row].item.key), keep = m_keep,
          generation = m_generation] {
             QImage picture;
             try {
-                picture = keep ? Thumbnail(key) : RenderThumbnail(key);
+                picture = keep ? Thumbnail(key) : renderThumbnail(key);
             } catch (const std::exception& e) {
                 TLogger::getInstance()->LogException("Preview", e, key.file);
             }

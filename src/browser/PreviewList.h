@@ -5,23 +5,23 @@
 #include <QList>
 #include <QListView>
 
-// One entry of the preview panel: a picture with its caption, or the heading of a group.
+/// One entry of the preview panel: a picture with its caption, or the heading of a group.
 struct PreviewItem {
     enum Kind { Heading, Picture, State, Pdf, Report };
 
     Kind kind = Picture;
     QString caption;
-    QString key;  // the picture's frame key
+    QString key;  ///< the picture's frame key
 };
 
-// Thumbnails that are made beside the UI thread, those in sight first. What the user has left is dropped.
+/// Thumbnails that are made beside the UI thread, those in sight first. What the user has left is dropped.
 class PreviewModel : public QAbstractListModel {
     Q_OBJECT
 public:
     explicit PreviewModel(QObject* parent = nullptr) : QAbstractListModel(parent) {}
     ~PreviewModel() override;
 
-    // `keep`: thumbnails may be kept beside the images.
+    /// `keep`: thumbnails may be kept beside the images.
     void SetItems(const QList<PreviewItem>& items, bool keep);
 
     int rowCount(const QModelIndex& parent = {}) const override;
@@ -43,7 +43,7 @@ private:
     bool m_keep = false;
 };
 
-// lvPreviews: groups with a heading as wide as the list, below it the pictures in rows.
+/// lvPreviews: groups with a heading as wide as the list, below it the pictures in rows.
 class PreviewList : public QListView {
     Q_OBJECT
 public:

@@ -13,13 +13,13 @@
 
 namespace {
 
-QString Text(const char* key, const char* english, const QStringList& values) {
+QString text(const char* key, const char* english, const QStringList& values) {
     return FillPlaceholders(TNyLocalize::Localize(key, english), values);
 }
 
-QString SeriesCaption(const TSeriesInfo& series) {
+QString seriesCaption(const TSeriesInfo& series) {
     if (!series.SerDesc.isEmpty()) return series.SerDesc;
-    return Text("PreviewSeries", "Series %s", {QString::number(series.SeriesNumber.toInt())});
+    return text("PreviewSeries", "Series %s", {QString::number(series.SeriesNumber.toInt())});
 }
 
 }  // namespace
@@ -50,7 +50,7 @@ void PreviewPanel::Refresh(BrowserPage page) {
         SetEmptyText(m_pictures, {});
         return Clear();
     }
-    SetEmptyText(m_pictures, Text("PreviewHint", "Tick a study to see its series", {}));
+    SetEmptyText(m_pictures, text("PreviewHint", "Tick a study to see its series", {}));
     const QModelIndex row = RowToShow();
     QList<PreviewItem> items;
     try {
@@ -124,13 +124,13 @@ QString PreviewPanel::Representative(const QStringList& files) const {
 QList<PreviewItem> PreviewPanel::StudyItems(const TStudyInfo& study) {
     const QStringList title{study.PatientName, study.StudyDate, study.StudyDescription};
     QList<PreviewItem> items{
-        {PreviewItem::Heading, Text("PreviewStudy", "Series thumbnails of study: %s/ %s/ %s", title), {}}};
+        {PreviewItem::Heading, text("PreviewStudy", "Series thumbnails of study: %s/ %s/ %s", title), {}}};
     const QList<TSeriesInfo> all =
         study.Series.isEmpty() ? m_database->SeriesOf(study.StudyInstanceUID) : study.Series;
     for (const TSeriesInfo& series : all) {
         const PreviewItem::Kind kind = KindOf(series);
         const QString key = kind == PreviewItem::Picture ? Representative(FilesOf(series)) : QString();
-        items.append({kind, SeriesCaption(series), key});
+        items.append({kind, seriesCaption(series), key});
     }
     return items;
 }
@@ -146,10 +146,10 @@ QList<PreviewItem> PreviewPanel::SeriesItems(const QModelIndex& studyRow) {
         const bool opened =
             kind == PreviewItem::Picture && m_table->isExpanded(m_list->index(i + 1, 0, studyRow));
         const QString caption =
-            series.SerDesc.isEmpty() ? Text("PreviewSeries", "Series %s", {number}) : series.SerDesc;
+            series.SerDesc.isEmpty() ? text("PreviewSeries", "Series %s", {number}) : series.SerDesc;
         items.append({PreviewItem::Heading,
-                      opened ? Text("PreviewImages", "Image thumbnails of series: %s", {caption})
-                             : Text("PreviewSeries", "Series %s", {number}),
+                      opened ? text("PreviewImages", "Image thumbnails of series: %s", {caption})
+                             : text("PreviewSeries", "Series %s", {number}),
                       {}});
         if (!opened) {
             const QString key = kind == PreviewItem::Picture ? Representative(FilesOf(series)) : QString();
@@ -159,7 +159,7 @@ QList<PreviewItem> PreviewPanel::SeriesItems(const QModelIndex& studyRow) {
         const QStringList files = FilesOf(series);
         for (int j = 0; j < files.size(); ++j)
             items.append({kind,
-                          files.size() > 1 ? Text("PreviewImg", "Img %s", {QString::number(j + 1)}) : caption,
+                          files.size() > 1 ? text("PreviewImg", "Img %s", {QString::number(j + 1)}) : caption,
                           files[j]});
     }
     return items;
@@ -171,6 +171,6 @@ QList<PreviewItem> PreviewPanel::ImageItems(const QModelIndex& row) {
     const TImageInfo& image = series.Images[place.image];
     const QString name = series.SerDesc.isEmpty() ? QString::number(place.series + 1) : series.SerDesc;
     const PreviewItem::Kind kind = KindOf(series);
-    return {{PreviewItem::Heading, Text("PreviewImage", "Image thumbnail of series: %s", {name}), {}},
-            {kind, Text("PreviewOneImage", "Image %s", {image.ImageNumber}), image.ImgFilename}};
+    return {{PreviewItem::Heading, text("PreviewImage", "Image thumbnail of series: %s", {name}), {}},
+            {kind, text("PreviewOneImage", "Image %s", {image.ImageNumber}), image.ImgFilename}};
 }

@@ -11,14 +11,14 @@ class SeriesSource;
 struct TSeriesInfo;
 struct TStudyInfo;
 
-// fpPreviews: thumbnails of the focused study, of its opened series or of one image.
+/// fpPreviews: thumbnails of the focused study, of its opened series or of one image.
 class PreviewPanel : public TFoldPanel {
     Q_OBJECT
 public:
     PreviewPanel(StudyTable* table, StudyTableModel* list, LocalStudies* database, QWidget* parent = nullptr);
     ~PreviewPanel() override;
 
-    // Fills the panel for the focused row. Does nothing while the panel is folded and on the page Network.
+    /// Fills the panel for the focused row. Does nothing while the panel is folded and on the page Network.
     void Refresh(BrowserPage page);
     void Clear();
 

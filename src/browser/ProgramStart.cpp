@@ -37,29 +37,29 @@
 
 namespace {
 
-TNyInfo* Info() {
+TNyInfo* info() {
     return TConfig::GetInstance()->GetInfo();
 }
 
 // What the DICOM toolkit says, from whatever thread.
-void LogToolkitLine(quint32 level, const char16_t* text) {
+void logToolkitLine(quint32 level, const char16_t* text) {
     constexpr quint32 debug = 10000;
     TLogger::getInstance()->Log(level <= debug ? LOG_DEBUG : LOG_DICOM, "tolvane",
                                 TDICOM::LogLevelToStr(level) + ": " + QString::fromUtf16(text));
 }
 
-void ConnectToolkitLog() {
+void connectToolkitLog() {
     constexpr quint32 warnings = 30000;
     TDICOM* toolkit = TDICOM::GetInstance();
     for (const char16_t* log : {toolkit->GetLogNameDcmtk(), toolkit->GetLogNameDicom()}) {
-        toolkit->ConfigureCallbackAppender(log, &LogToolkitLine, u"");
+        toolkit->ConfigureCallbackAppender(log, &logToolkitLine, u"");
         toolkit->SetLogLevel(log, warnings);
     }
 }
 
 // Other programs of the suite and this one's own work lie in the same folder: only what is older than this
 // start goes.
-void DeleteOlderThan(const QString& folder, const QDateTime& start) {
+void deleteOlderThan(const QString& folder, const QDateTime& start) {
     QDirIterator files(folder, QDir::Files | QDir::Hidden | QDir::System, QDirIterator::Subdirectories);
     while (files.hasNext()) {
         files.next();
@@ -103,22 +103,22 @@ void ProgramStart::OpenMailboxes() {
 
 void ProgramStart::StartLog() {
     TLogger* log = TLogger::getInstance();
-    log->SetDailyFile(Info()->LogDir(), Info()->GetApplicationName());
+    log->SetDailyFile(info()->LogDir(), info()->GetApplicationName());
     log->SetLogDestination(TLogger::ToCallback | TLogger::ToFile);
-    log->SetSuppressDICOMMessages(!Info()->GetAdditionalSettings()->LogDICOMComm);
-    log->SetLogLimit(Info()->GetAdditionalSettings()->LogOnDebugLevel ? LOG_DEBUG : LOG_BASIC);
+    log->SetSuppressDICOMMessages(!info()->GetAdditionalSettings()->LogDICOMComm);
+    log->SetLogLimit(info()->GetAdditionalSettings()->LogOnDebugLevel ? LOG_DEBUG : LOG_BASIC);
 }
 
 bool ProgramStart::ReadSettings() {
-    if (!TSystemCheck::Complies(*Info())) return false;
-    Info()->InitializeObject();
+    if (!TSystemCheck::Complies(*info())) return false;
+    info()->InitializeObject();
     StartLog();
     QList<QRect> workAreas;
     for (const QScreen* screen : QApplication::screens()) workAreas << screen->availableGeometry();
-    Info()->GetApplicationsForms()->AssureWindowsAreLocatedOnScreen(
+    info()->GetApplicationsForms()->AssureWindowsAreLocatedOnScreen(
         QApplication::primaryScreen()->availableGeometry(), workAreas);
     ApplyVCLStyle();
-    if (!ReadLanguageIni(Info()->GetCustomIniPath()))
+    if (!ReadLanguageIni(info()->GetCustomIniPath()))
         TLogger::getInstance()->LogError("custom.ini could not be loaded.");
     return true;
 }
@@ -126,7 +126,7 @@ bool ProgramStart::ReadSettings() {
 void ProgramStart::ShowSplashScreen() {
     constexpr int longestWait = 300;
     m_splash =
-        std::make_unique<TSplashScreen>(Info()->GetApplicationName() + ' ' + Info()->GetApplicationVersion());
+        std::make_unique<TSplashScreen>(info()->GetApplicationName() + ' ' + info()->GetApplicationVersion());
     m_splash->show();
     QElapsedTimer since;
     since.start();
@@ -178,9 +178,9 @@ bool ProgramStart::Begin(const QStringList& parameters) {
 }
 
 void ProgramStart::ReadServerSettings() {
-    TServerSettings* server = Info()->GetServerSettings();
-    const QString older = QFileInfo(Info()->ServerConfigFilePath()).path() + "/server.ini";
-    const bool isOlder = !QFileInfo::exists(Info()->ServerConfigFilePath()) && QFileInfo::exists(older);
+    TServerSettings* server = info()->GetServerSettings();
+    const QString older = QFileInfo(info()->ServerConfigFilePath()).path() + "/server.ini";
+    const bool isOlder = !QFileInfo::exists(info()->ServerConfigFilePath()) && QFileInfo::exists(older);
     if (isOlder) server->ConvertServerIniToXML();
     server->ReadServerConfig();
     if (!isOlder) return;
@@ -190,7 +190,7 @@ void ProgramStart::ReadServerSettings() {
 }
 
 void ProgramStart::DeleteOldStudies() {
-    const TServerSettings& server = *Info()->GetServerSettings();
+    const TServerSettings& server = *info()->GetServerSettings();
     TSQLiteAdapter* database = m_browser->Parts().database->Database();
     if (!database || server.OverFlowMode == 0 || server.OverFlowDays <= 0) return;
     m_browser->ShowStatus(TNyLocalize::Localize("ImageboxCleanUp", "Imagebox clean-up in progress"));
@@ -211,7 +211,7 @@ void ProgramStart::Complete(const QStringList& parameters) {
     m_splash.reset();
     // Asked to end while a message of the start was open: exit() has ended the message's event loop only.
     if (m_isClosed) return QCoreApplication::exit();
-    ConnectToolkitLog();
+    connectToolkitLog();
     m_browser->StartWatching();
     m_ris->Start(m_calls, TRemoteCall::BuildForwardedParameters(parameters));
     QThreadPool::globalInstance()->start([] { CleanUp(); });
@@ -220,9 +220,9 @@ void ProgramStart::Complete(const QStringList& parameters) {
 
 void ProgramStart::CleanUp() {
     static const QDateTime start = QDateTime::currentDateTime().addSecs(-60);
-    DeleteOlderThan(Info()->TempDir(), start);
-    const int days = Info()->GetAdditionalSettings()->DeleteLogFilesAfterNumberOfDays;
-    if (days > 0) DeleteFilesOlderThan(Info()->LogDir(), "*.log", days);
+    deleteOlderThan(info()->TempDir(), start);
+    const int days = info()->GetAdditionalSettings()->DeleteLogFilesAfterNumberOfDays;
+    if (days > 0) DeleteFilesOlderThan(info()->LogDir(), "*.log", days);
 }
 
 void ProgramStart::End() {
@@ -233,12 +233,12 @@ void ProgramStart::End() {
     m_viewer.reset();
     m_browser.reset();
     m_log.reset();
-    const bool isSaved = !Info()->GetLocalSettings() || TConfig::GetInstance()->WriteIni();
+    const bool isSaved = !info()->GetLocalSettings() || TConfig::GetInstance()->WriteIni();
     // Whoever logs out does not wait for an answer.
     if (!isSaved && !m_isEndedBySystem)
         ShowMessage(nullptr,
                     {.text = TNyLocalize::Localize("SettingsNotSaved", "The settings could not be saved."),
-                     .details = Info()->CommonAppDataDir(),
+                     .details = info()->CommonAppDataDir(),
                      .type = QMessageBox::Warning});
     const bool ended = TDcmNetThreadHandler::Instance().WaitForEnd(10s) && BackgroundRequest::WaitForAll(5s);
     QThreadPool::globalInstance()->waitForDone();

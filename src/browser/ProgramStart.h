@@ -14,8 +14,8 @@ class TSplashScreen;
 class TStudyBrowserForm;
 class TViewerForm;
 
-// The viewer's start and end, one step after the other. Made when this is the only running viewer and the
-// application object exists.
+/// The viewer's start and end, one step after the other. Made when this is the only running viewer and the
+/// application object exists.
 class ProgramStart {
 public:
     ProgramStart();
@@ -23,9 +23,9 @@ public:
     ProgramStart(const ProgramStart&) = delete;
     ProgramStart& operator=(const ProgramStart&) = delete;
 
-    // Settings, windows and the first list of studies. False: the program ends, the user has been told why.
+    /// Settings, windows and the first list of studies. False: the program ends, the user has been told why.
     bool Begin(const QStringList& parameters);
-    // After the last window has closed: windows, settings, jobs.
+    /// After the last window has closed: windows, settings, jobs.
     void End();
 
 private:
@@ -42,12 +42,12 @@ private:
 
     std::unique_ptr<Mailbox> m_mailbox, m_viewerMailbox;
     std::unique_ptr<TOrvHisRisInterface> m_ris;
-    std::unique_ptr<TSplashScreen> m_splash;  // until the browser can be used
-    std::unique_ptr<TLogForm> m_log;          // outlives the others: it hears of their end
+    std::unique_ptr<TSplashScreen> m_splash;  ///< until the browser can be used
+    std::unique_ptr<TLogForm> m_log;          ///< outlives the others: it hears of their end
     std::unique_ptr<TViewerForm> m_viewer;
     std::unique_ptr<TStudyBrowserForm> m_browser;
     std::unique_ptr<QuitSignals> m_signals;
     OutsideCalls* m_calls = nullptr;
     bool m_isClosed = false, m_isEndedBySystem = false;
-    bool m_isReading = false;  // the database: notices before it would be told twice
+    bool m_isReading = false;  ///< the database: notices before it would be told twice
 };

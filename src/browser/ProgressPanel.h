@@ -7,24 +7,24 @@ class QLabel;
 class QProgressBar;
 class QPushButton;
 
-// ProcessPanel: shows work that the study list waits for, and cancels it. It lies over the last rows of the
-// study table; the rest of the window stays usable. One piece of work at a time.
+/// ProcessPanel: shows work that the study list waits for, and cancels it. It lies over the last rows of the
+/// study table; the rest of the window stays usable. One piece of work at a time.
 class ProgressPanel : public QFrame {
     Q_OBJECT
 public:
-    // Stands at the lower edge of this widget.
+    /// Stands at the lower edge of this widget.
     explicit ProgressPanel(QWidget* area);
 
-    // With `cancel` there is a button; it is called once, and what runs then ends by itself.
+    /// With `cancel` there is a button; it is called once, and what runs then ends by itself.
     void Begin(const QString& text, std::function<void()> cancel = {});
     void SetText(const QString& text);
-    // A maximum of 0: something is being done, nobody knows how much.
+    /// A maximum of 0: something is being done, nobody knows how much.
     void SetProgress(int position, int maximum);
-    // The same without numbers to read: "43 %".
+    /// The same without numbers to read: "43 %".
     void SetShare(int position, int maximum);
     void End();
     bool IsActive() const { return m_active; }
-    // Work that the end of the program may break off: a retrieve. Until End.
+    /// Work that the end of the program may break off: a retrieve. Until End.
     void AllowClosing() { m_allowsClosing = true; }
     bool AllowsClosing() const { return !m_active || m_allowsClosing; }
     void Cancel();

@@ -22,13 +22,13 @@ enum RisCommand {
 };
 constexpr int studyOpenedCode = 1;
 
-bool IsOpenRequest(const TCommandLineParser& parameters) {
+bool isOpenRequest(const TCommandLineParser& parameters) {
     for (const char* name : {"i", "g", "pid", "suid", "acc"})
         if (parameters.IsParamPresent(name)) return true;
     return false;
 }
 
-QString ZeroEndedText(const QByteArray& data) {
+QString zeroEndedText(const QByteArray& data) {
     const MailMessage message{0, data.size() / 2, 0, data};
     const QString text = message.text();
     return text.left(text.indexOf(QChar(0)));
@@ -78,7 +78,7 @@ void TOrvHisRisInterface::HandleCommandLine(const QString& text) {
     TCommandLineParser parameters;
     parameters.SetCommandLine(text);
     const bool append = parameters.IsParamPresent("app");
-    if (IsOpenRequest(parameters) && !parameters.IsParamPresent("load"))
+    if (isOpenRequest(parameters) && !parameters.IsParamPresent("load"))
         return FTarget->RemoteOpenStudy(parameters, append);
     QStringList paths = parameters.Paths();
     paths.removeIf([](const QString& path) { return !QFileInfo::exists(path); });
@@ -125,7 +125,7 @@ void TOrvHisRisInterface::HandleCommand(int code, const QByteArray& data) {
             FTarget->ExportSelectedImages(DecodeAnsi(data.mid(1, quint8(data[0]))));
             break;
         case WriteLog:
-            TLogger::getInstance()->Log(LOG_DEBUG, "OnRISMessage", ZeroEndedText(data));
+            TLogger::getInstance()->Log(LOG_DEBUG, "OnRISMessage", zeroEndedText(data));
             break;
         default:
             break;

@@ -6,27 +6,27 @@
 
 #include "database/StudyInfo.h"
 
-// The records that an outside information system and the viewer exchange: packed, little endian, texts in
-// Windows-1252 behind one length byte.
+/// The records that an outside information system and the viewer exchange: packed, little endian, texts in
+/// Windows-1252 behind one length byte.
 
-// An order to open a study.
+/// An order to open a study.
 struct TRisStudyRecord {
     static constexpr int Size = 1554;
 
     QString PatientID;
     QString AccessionNumber;
     QString StudyInstanceUID;
-    bool Append = false;  // to the studies on screen, else in their place
+    bool Append = false;  ///< to the studies on screen, else in their place
     int Rows = 0;
     int Columns = 0;
     int LeftToolBarIndex = 0;
     bool KeepLayout = false;
     bool SearchNetwork = false;
-    QString Archive;  // empty: the archives that are ticked
+    QString Archive;  ///< empty: the archives that are ticked
 
-    // Nothing when the data are too short to be such a record.
+    /// Nothing when the data are too short to be such a record.
     static std::optional<TRisStudyRecord> FromBytes(const QByteArray& data);
 };
 
-// What the other side is told about a study that has been opened; 3080 bytes.
+/// What the other side is told about a study that has been opened; 3080 bytes.
 QByteArray RisStudyOpenRecord(const TStudyInfo& study);

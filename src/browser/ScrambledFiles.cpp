@@ -10,7 +10,7 @@
 namespace {
 constexpr int passwordLine = 26;  // of 65; the others are noise
 
-bool IsKey(const QString& file) {
+bool isKey(const QString& file) {
     return QFileInfo(file).fileName().compare("key.enc", Qt::CaseInsensitive) == 0;
 }
 }  // namespace
@@ -18,7 +18,7 @@ bool IsKey(const QString& file) {
 QStringList ScrambledFiles::KeysIn(const QStringList& files) {
     QStringList keys;
     for (const QString& file : files)
-        if (IsKey(file)) keys << file;
+        if (isKey(file)) keys << file;
     return keys;
 }
 
@@ -39,7 +39,7 @@ QStringList ScrambledFiles::Unscramble(const QStringList& files, const QString& 
         const bool scrambled = file.startsWith(beside) && file.endsWith(".enc", Qt::CaseInsensitive);
         if (!scrambled) {
             plain << file;
-        } else if (!IsKey(file)) {
+        } else if (!isKey(file)) {
             const QString copy =
                 folder + QString("%1-").arg(plain.size()) + QFileInfo(file).completeBaseName() + ".dcm";
             DecryptFile(file, copy, key);

@@ -17,20 +17,20 @@ class QPushButton;
 class TChip;
 class TCustomSettings;
 
-// What is typed into the search mask, as the criteria of a query.
+/// What is typed into the search mask, as the criteria of a query.
 struct SearchCriteria {
-    // "Smith" finds Smith*, "Smith, John" Smith^John*, "*, John" *^John*. Empty stays empty.
+    /// "Smith" finds Smith*, "Smith, John" Smith^John*, "*, John" *^John*. Empty stays empty.
     static QString Name(const QString& typed);
-    // With one "*" at its end. Empty stays empty.
+    /// With one "*" at its end. Empty stays empty.
     static QString Beginning(const QString& typed);
-    // "yyyymmdd-yyyymmdd", open at the side whose date is invalid; empty when both are.
+    /// "yyyymmdd-yyyymmdd", open at the side whose date is invalid; empty when both are.
     static QString DateRange(const QDate& from, const QDate& to);
-    // Nothing or a wildcard alone.
+    /// Nothing or a wildcard alone.
     static bool IsEmptyOrWildcard(const QString& typed);
 };
 
-// The search mask of the study browser. It knows nothing of what is searched: it gives the filter and tells
-// that a search is wanted.
+/// The search mask of the study browser. It knows nothing of what is searched: it gives the filter and tells
+/// that a search is wanted.
 class SearchMask : public QWidget {
     Q_OBJECT
 public:
@@ -38,7 +38,7 @@ public:
 
     TStudyInfo BuildNetworkFilter() const;
     TStudyInfo BuildLocalFilter() const;
-    // Whether a query to an archive would ask for everything.
+    /// Whether a query to an archive would ask for everything.
     bool IsUnfiltered() const;
     StatusFilter Status() const;
 
@@ -51,7 +51,7 @@ public:
     void RestoreSettings(const TCustomSettings& settings);
     void KeepSettings(TCustomSettings& settings) const;
 
-    // The study whose values a dropped row brings.
+    /// The study whose values a dropped row brings.
     std::function<const TStudyInfo*(const QString& studyUid)> FindStudy;
 
 signals:
@@ -79,9 +79,9 @@ private:
 
     QLineEdit *edPatientID, *edAccNumber, *edPatientName, *edStudyUID, *edRefPhysician, *edStudyDesc,
         *edInstitutionName;
-    QCheckBox *CheckBox1, *CheckBox2, *CheckBox3;  // from, to, date of birth
+    QCheckBox *CheckBox1, *CheckBox2, *CheckBox3;  ///< from, to, date of birth
     QDateEdit *DateTimePicker1, *DateTimePicker2, *DateTimePicker3;
-    QCheckBox *CheckBox16, *CheckBox17;  // modality filter, all modalities
+    QCheckBox *CheckBox16, *CheckBox17;  ///< modality filter, all modalities
     std::array<TChip*, 12> m_modalities;
     QComboBox* StatusBox;
 };

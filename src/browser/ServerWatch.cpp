@@ -16,7 +16,7 @@ namespace {
 constexpr char source[] = "Server Communication";
 
 // One thread for all calls, so that there are never two at a time.
-QThreadPool& Worker() {
+QThreadPool& worker() {
     static QThreadPool pool;
     pool.setMaxThreadCount(1);
     return pool;
@@ -32,7 +32,7 @@ ServerWatch::ServerWatch(QObject* parent)
 
 // A call under way must not outlive what it uses; starting the server takes some seconds at most.
 ServerWatch::~ServerWatch() {
-    Worker().waitForDone();
+    worker().waitForDone();
 }
 
 void ServerWatch::Start() {
@@ -48,7 +48,7 @@ void ServerWatch::Ensure(const std::function<void(bool)>& then) {
 
 // The stop stands in front of the beat that finds the server gone and starts it.
 void ServerWatch::Restart() {
-    Worker().start([server = FServerCtrl] { server->Stop(nullptr, 0); });
+    worker().start([server = FServerCtrl] { server->Stop(nullptr, 0); });
     FServerHasStarted = false;
     TimerServerHeartbeatTimer();
 }
@@ -65,7 +65,7 @@ void ServerWatch::TimerServerHeartbeatTimer() {
         emit ConfigurationChanged();
     }
     m_beating = true;
-    Worker().start([server = FServerCtrl, self = QPointer<ServerWatch>(this)] {
+    worker().start([server = FServerCtrl, self = QPointer<ServerWatch>(this)] {
         std::array<char16_t, 256> text{};
         const auto ask = [&] { return server->GetStatus(text.data(), quint32(text.size())); };
         quint32 status = ask();

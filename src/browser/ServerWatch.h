@@ -7,8 +7,8 @@
 
 class TServerCtrl;
 
-// Looks every ten seconds whether the local storage server answers, and starts it when it does not. The calls
-// run beside the UI thread, one at a time.
+/// Looks every ten seconds whether the local storage server answers, and starts it when it does not. The
+/// calls run beside the UI thread, one at a time.
 class ServerWatch : public QObject {
     Q_OBJECT
 public:
@@ -17,17 +17,17 @@ public:
 
     void Start();
     bool IsRunning() const { return FServerHasStarted; }
-    // What the server says, for people.
+    /// What the server says, for people.
     QString Text() const { return m_text; }
-    // Answers at once when the last beat found the server; otherwise makes one more.
+    /// Answers at once when the last beat found the server; otherwise makes one more.
     void Ensure(const std::function<void(bool running)>& then);
-    // After a change of its configuration.
+    /// After a change of its configuration.
     void Restart();
 
 signals:
     void Changed();
-    void Beaten();                // after each beat, whatever it found
-    void ConfigurationChanged();  // its configuration program has run
+    void Beaten();                ///< after each beat, whatever it found
+    void ConfigurationChanged();  ///< its configuration program has run
 
 private:
     struct Answer {
@@ -42,8 +42,8 @@ private:
     QList<std::function<void(bool)>> m_waiting;
     QString m_text, m_port;
     bool m_beating = false;
-    bool m_isConfigured = false;  // by the server's configuration program, right now
+    bool m_isConfigured = false;  ///< by the server's configuration program, right now
     bool FServerHasStarted = false;
     bool FServerErrorLogged = false;
-    bool FServerIgnoreError = true;  // the server may need one more beat to start
+    bool FServerIgnoreError = true;  ///< the server may need one more beat to start
 };

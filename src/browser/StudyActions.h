@@ -8,11 +8,11 @@ class QMenu;
 class QWidget;
 class TStudyBrowserForm;
 
-// The browser's commands: one table for the menu bar, the tool bar, the context menus and the keys.
-//
-// A command whose window belongs to another room, or to a dialog, is hidden until that room hands it over:
-//
-//     actions->Provide("btnImport", [this] { ShowImport(); });
+/// The browser's commands: one table for the menu bar, the tool bar, the context menus and the keys.
+///
+/// A command whose window belongs to another room, or to a dialog, is hidden until that room hands it over:
+///
+///     actions->Provide("btnImport", [this] { ShowImport(); });
 class StudyActions : public QObject {
     Q_OBJECT
 public:
@@ -21,9 +21,9 @@ public:
     void Provide(const QString& command, std::function<void()> run);
     bool IsProvided(const QString& command) const { return m_provided.contains(command); }
 
-    // Buttons of the tool bar; an empty name is a line.
+    /// Buttons of the tool bar; an empty name is a line.
     static QStringList ToolButtons();
-    // Hides the lines of a bar between which nothing is shown.
+    /// Hides the lines of a bar between which nothing is shown.
     void ArrangeLines(QWidget* bar) const;
     QMenu* StudyPopup() const { return m_studyPopup; }
     QMenu* TreePopup() const { return m_treePopup; }

@@ -28,21 +28,21 @@ class TransferMenu;
 class WelcomeNote;
 struct TStudyKeys;
 
-// The study browser, the program's main window. It makes the parts below and connects them; what they do lies
-// in their own classes.
-//
-//   menu bar, tool bar
-//   +-----------------+-----------------------------------------------+
-//   | PControl        | SearchMask                                    |
-//   +-----------------+-----------------------------------------------+
-//   | fpPatientList   | vstStudyTable                                 |
-//   |                 | (ProcessPanel and WelcomeNote lie over it)    |
-//   +-----------------+-----------------------------------------------+
-//   | fpPreviews                                                      |
-//   +-----------------------------------------------------------------+
-//   | StatusBar1                                                      |
-//
-// UI thread.
+/// The study browser, the program's main window. It makes the parts below and connects them; what they do
+/// lies in their own classes.
+///
+///   menu bar, tool bar
+///   +-----------------+-----------------------------------------------+
+///   | PControl        | SearchMask                                    |
+///   +-----------------+-----------------------------------------------+
+///   | fpPatientList   | vstStudyTable                                 |
+///   |                 | (ProcessPanel and WelcomeNote lie over it)    |
+///   +-----------------+-----------------------------------------------+
+///   | fpPreviews                                                      |
+///   +-----------------------------------------------------------------+
+///   | StatusBar1                                                      |
+///
+/// UI thread.
 class TStudyBrowserForm : public TNyForm, public IStudyBrowser {
     Q_OBJECT
 public:
@@ -51,13 +51,13 @@ public:
 
     // The program's start, in this order
     void SetViewer(TViewerForm* viewer, IRisNotifier* ris);
-    // Opens the study database in the folders of the server settings; a problem is told to the user.
+    /// Opens the study database in the folders of the server settings; a problem is told to the user.
     void OpenDatabase();
-    // The page shown last, and its first search.
+    /// The page shown last, and its first search.
     void StartPages();
-    // From now on the server is watched.
+    /// From now on the server is watched.
     void StartWatching();
-    // When the system ends the program. A click on the window's corner asks first.
+    /// When the system ends the program. A click on the window's corner asks first.
     void EndWithoutQuestions();
     DatabaseWatch* Watch() const { return m_watch; }
     StudyActions* Actions() const { return m_actions; }
@@ -66,25 +66,25 @@ public:
     const BrowserParts& Parts() const { return m_parts; }
 
     // Searching
-    // `keepList`: the results are added. `then` runs when they are there; a newer search drops it.
+    /// `keepList`: the results are added. `then` runs when they are there; a newer search drops it.
     void PerformSearch(bool fromPatientTable, bool keepList = false, std::function<void()> then = {});
     void ActivateNetworkTab();
     void ActivateFilesystemTab();
     void RefreshDatabaseView();
-    // Reads folders and files on the page Filesystem.
+    /// Reads folders and files on the page Filesystem.
     void ScanFolder(const QStringList& paths, std::function<void(bool found)> then = {},
                     bool withSubfolders = false);
     void ShowStatus(const QString& text);
 
     // For calls of other programs
     void ShowDatabasePage();
-    void SearchExactly(const TStudyKeys& keys);  // on the page Database
+    void SearchExactly(const TStudyKeys& keys);  ///< on the page Database
     void FoldPatientList();
-    // The window that was used last.
+    /// The window that was used last.
     QWidget* TopmostWindow() const;
 
     // Commands
-    void ViewerButtonClick();  // Ctrl adds to the studies in the viewer
+    void ViewerButtonClick();  ///< Ctrl adds to the studies in the viewer
     void miAppendSelectionInViewerClick();
     void TakeOver();
     void DeleteSelection(TNyCustomForm* form);
@@ -99,13 +99,13 @@ public:
     int TickedCount() const;
     bool ViewerIsShowing() const;
     bool FocusedRowHasFile() const;
-    // The focused image, or the first one of the focused study or series. Without a file there is none.
+    /// The focused image, or the first one of the focused study or series. Without a file there is none.
     TImageInfo ImageToPreview() const;
-    // Shown in the viewer, or needed by a job.
+    /// Shown in the viewer, or needed by a job.
     bool IsInUse(const QString& studyUid) const;
-    // The welcome note gets its button.
+    /// The welcome note gets its button.
     void AllowConfiguration(std::function<void()> configure);
-    // The server's settings were read again. Other folders mean another study database.
+    /// The server's settings were read again. Other folders mean another study database.
     void ServerConfigurationChanged(bool foldersChanged);
     bool CanDelete() const;
     bool ScanRuns() const;
@@ -128,9 +128,9 @@ public:
     void UpdateLanguage() override;
 
 signals:
-    // The window has closed: the program ends.
+    /// The window has closed: the program ends.
     void Closed();
-    // The storage server takes an image from this node.
+    /// The storage server takes an image from this node.
     void ImageReceived(const QString& callingTitle);
 
 protected:
@@ -188,14 +188,14 @@ private:
     TFoldPanel* fpPatientList = nullptr;
     PreviewPanel* fpPreviews = nullptr;
     BrowserStatusBar* StatusBar1 = nullptr;
-    QWidget* m_studyArea = nullptr;  // the study table, and what lies over it
+    QWidget* m_studyArea = nullptr;  ///< the study table, and what lies over it
     WelcomeNote* m_welcome = nullptr;
     DropOverlay* m_dropOverlay = nullptr;
     TransferMenu* TransferPopup = nullptr;
-    QTimer* m_previewTimer = nullptr;  // one filling for all that happens in a moment
+    QTimer* m_previewTimer = nullptr;  ///< one filling for all that happens in a moment
     IRisNotifier* m_ris = nullptr;
-    QList<QPointer<QWidget>> m_windows;  // in the order in which they were used, the last one first
+    QList<QPointer<QWidget>> m_windows;  ///< in the order in which they were used, the last one first
     QList<TFoldPanel*> m_foldedWhileEmpty;
-    bool m_nothingAsked = true;  // since the page was chosen
+    bool m_nothingAsked = true;  ///< since the page was chosen
     bool m_closed = false;
 };

@@ -13,26 +13,26 @@ class StudyTable;
 class StudyTableModel;
 class TNyCustomForm;
 
-// Deletes what is ticked, or the focused image, from the local database: one question, then one study in each
-// turn of the event loop.
+/// Deletes what is ticked, or the focused image, from the local database: one question, then one study in
+/// each turn of the event loop.
 class StudyDeletion : public QObject {
     Q_OBJECT
 public:
     StudyDeletion(StudyTable* table, StudyTableModel* list, LocalStudies* database, ProgressPanel* progress,
                   QObject* parent = nullptr);
 
-    // Whether a study is shown, sent or otherwise needed; such studies are left out.
+    /// Whether a study is shown, sent or otherwise needed; such studies are left out.
     std::function<bool(const QString& studyUid)> IsInUse;
     bool IsPossible() const;
-    // Messages belong to the form.
+    /// Messages belong to the form.
     void DeleteSelection(TNyCustomForm* form);
 
 private:
     struct Step {
-        QString name;  // for people
+        QString name;  ///< for people
         QString study;
-        QStringList series;  // empty: the whole study
-        QString image;       // of the one series
+        QStringList series;  ///< empty: the whole study
+        QString image;       ///< of the one series
     };
     QList<Step> Selected() const;
     bool Confirm(TNyCustomForm* form, const QList<Step>& steps) const;

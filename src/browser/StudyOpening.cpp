@@ -17,16 +17,16 @@
 
 namespace {
 
-const TNyInfo& Info() {
+const TNyInfo& info() {
     return *TConfig::GetInstance()->GetInfo();
 }
 
-bool JustRetrieve() {
-    return Info().GetLocalSettings()->RetrievalOption == roJustRetrieve;
+bool justRetrieve() {
+    return info().GetLocalSettings()->RetrievalOption == roJustRetrieve;
 }
 
 // Presentation states of other makers never enter the database: no failure that anybody has to know of.
-QStringList PresentationStatesOf(const TArrStudyInfo& studies) {
+QStringList presentationStatesOf(const TArrStudyInfo& studies) {
     QStringList files;
     for (const TStudyInfo& study : studies)
         for (const TSeriesInfo& series : study.Series)
@@ -35,7 +35,7 @@ QStringList PresentationStatesOf(const TArrStudyInfo& studies) {
     return files;
 }
 
-QString TitleOf(const TStudyInfo& study) {
+QString titleOf(const TStudyInfo& study) {
     return study.PatientName + ": " + study.StudyDescription;
 }
 
@@ -95,7 +95,7 @@ bool StudyOpening::ConfirmTransferSyntaxes() {
         if (study.PatientAge == "NOTSUPPORTED") {
             auto answer = QMessageBox::No;
             if (!noToAll) {
-                question.SetMessage(BrowserText(BrowserMessage::NotFullySupported, {TitleOf(study)}));
+                question.SetMessage(BrowserText(BrowserMessage::NotFullySupported, {titleOf(study)}));
                 answer = QMessageBox::StandardButton(question.ShowModal());
             }
             if (answer == QMessageBox::YesToAll) return unticked;
@@ -103,7 +103,7 @@ bool StudyOpening::ConfirmTransferSyntaxes() {
             if (answer != QMessageBox::Yes) leaveOut(study);
         } else if (study.PatientAge == "UNKNOWNTRANSFERSYNTAX") {
             ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::UnknownSyntax),
-                                         .details = TitleOf(study),
+                                         .details = titleOf(study),
                                          .type = QMessageBox::Warning});
             leaveOut(study);
         }
@@ -114,7 +114,7 @@ bool StudyOpening::ConfirmTransferSyntaxes() {
 void StudyOpening::Show(TArrStudyInfo studies, bool append) {
     if (studies.isEmpty()) return;
     if (m_inMammography) return m_mammography.Open(studies);
-    SortStudies(studies, colStudyDate, !Info().GetCustomSettings()->SortStudiesOldestFirst);
+    SortStudies(studies, colStudyDate, !info().GetCustomSettings()->SortStudiesOldestFirst);
     m_parts.viewer->ShowStudies(studies, append);
 }
 
@@ -134,18 +134,18 @@ void StudyOpening::WhenStillWanted(int number, const TArrStudyInfo& studies,
 }
 
 void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, bool append) {
-    if (!append && !JustRetrieve()) m_parts.viewer->ClearViewer();
+    if (!append && !justRetrieve()) m_parts.viewer->ClearViewer();
     const int number = FOpeningNumber;
     MakeLocal(studies, [this, studies, number, append](const TArrStudyInfo& local) {
         Untick(studies);
-        if (JustRetrieve()) return;
+        if (justRetrieve()) return;
         WhenStillWanted(number, local, [&] { Show(local, append); });
     });
 }
 
 void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
     const int number = FOpeningNumber;
-    const TRetrievalOption chosen = Info().GetLocalSettings()->RetrievalOption;
+    const TRetrievalOption chosen = info().GetLocalSettings()->RetrievalOption;
     const bool complete = m_inMammography && chosen == roShowWhileRetrieving;  // it wants whole studies
     const TRetrievalOption option = complete ? roShowAfterRetrieval : chosen;
     if (option == roShowWhileRetrieving) {
@@ -182,7 +182,7 @@ void StudyOpening::RetrieveEnded(const TDCMNetThrdClass& job) {
 
 bool StudyOpening::TakesFilesOver() const {
     return m_parts.pages->Page() == BrowserPage::Filesystem &&
-           Info().GetServerSettings()->DatabaseDir != "direct";
+           info().GetServerSettings()->DatabaseDir != "direct";
 }
 
 void StudyOpening::MakeLocal(const TArrStudyInfo& studies, Then then) {
@@ -231,7 +231,7 @@ void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then) {
         m_parts.progress->End();
         if (result.cancelled) return;
         QStringList failed = result.failed;
-        const QStringList states = failed.isEmpty() ? QStringList() : PresentationStatesOf(studies);
+        const QStringList states = failed.isEmpty() ? QStringList() : presentationStatesOf(studies);
         failed.removeIf([&](const QString& file) { return states.contains(file); });
         if (!failed.isEmpty()) {
             const QString more = failed.size() > 10 ? "\n..." : "";
@@ -248,7 +248,7 @@ void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then) {
 // A local study need not hold the series that are ticked.
 TArrStudyInfo StudyOpening::Missing(const TArrStudyInfo& studies) const {
     TArrStudyInfo missing = studies;
-    if (!Info().GetCustomSettings()->AlwaysReload)
+    if (!info().GetCustomSettings()->AlwaysReload)
         missing.removeIf(
             [](const TStudyInfo& study) { return study.Local && study.Checked != TriStateCheck::Mix; });
     return missing;
@@ -267,15 +267,15 @@ void StudyOpening::Retrieve(const TArrStudyInfo& studies, const Then& then) {
         const auto ended = [this, studies, then](bool aborted) {
             if (!aborted) then(LocalRows(studies));
         };
-        AddRetrieveJob(missing, ended, !JustRetrieve());
-        if (JustRetrieve()) Untick(studies);
+        AddRetrieveJob(missing, ended, !justRetrieve());
+        if (justRetrieve()) Untick(studies);
     });
 }
 
 void StudyOpening::AddRetrieveJob(const TArrStudyInfo& missing, const std::function<void(bool)>& ended,
                                   bool showPanel) {
-    const TAdditionalSettings& settings = *Info().GetAdditionalSettings();
-    const QString server = Info().GetServerSettings()->AETitle;
+    const TAdditionalSettings& settings = *info().GetAdditionalSettings();
+    const QString server = info().GetServerSettings()->AETitle;
     auto job = std::make_shared<TDCMNetThrdClass>();
     job->ProcessType = TDCMNetThrdClass::Retrieve;
     job->SetStudyInfoArray(missing);
@@ -283,7 +283,7 @@ void StudyOpening::AddRetrieveJob(const TArrStudyInfo& missing, const std::funct
     job->DestinationAET = server.isEmpty() ? "Quorin" : server;
     job->SeriesLevelMove = settings.SeriesLevelMove;
     job->NoFindBeforeMove = settings.NoFindBeforeMove;
-    job->AlwaysReload = Info().GetCustomSettings()->AlwaysReload;
+    job->AlwaysReload = info().GetCustomSettings()->AlwaysReload;
     showPanel = showPanel && !m_parts.progress->IsActive();
     TDcmNetThreadHandler::Instance().Add(job);
     const int id = job->Id();
@@ -298,7 +298,7 @@ void StudyOpening::AddRetrieveJob(const TArrStudyInfo& missing, const std::funct
     };
     const TStudyInfo& first = missing.first();
     const QString text = TNyLocalize::Localize("Retrieving", "Retrieving %s");
-    m_parts.progress->Begin(QString(text).replace("%s", TitleOf(first)),
+    m_parts.progress->Begin(QString(text).replace("%s", titleOf(first)),
                             [id] { TDcmNetThreadHandler::Instance().Abort(id); });
     m_parts.progress->AllowClosing();
 }

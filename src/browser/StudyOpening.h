@@ -10,31 +10,31 @@
 #include "database/StudyInfo.h"
 #include "network/DcmNetThreadHandler.h"
 
-// Brings the ticked studies into the viewer's window, from the archives and folders through the local
-// database. Whatever waits for a retrieve or a take-over opens only while nobody has opened something else.
+/// Brings the ticked studies into the viewer's window, from the archives and folders through the local
+/// database. Whatever waits for a retrieve or a take-over opens only while nobody has opened something else.
 class StudyOpening : public QObject {
     Q_OBJECT
 public:
     explicit StudyOpening(const BrowserParts& parts, QObject* parent = nullptr);
 
-    // Opens what is ticked and unticks it. `append` adds to the studies in the viewer, when it shows any.
+    /// Opens what is ticked and unticks it. `append` adds to the studies in the viewer, when it shows any.
     void ViewerButtonClick(bool append);
-    // The same in the other one of viewer and mammography program.
+    /// The same in the other one of viewer and mammography program.
     void OpenWithSecViewer();
     bool HasSecondViewer() const { return m_mammography.IsConnected(); }
-    // Sees to it that the studies are in the local database, then calls `then` with their rows there. What
-    // could not be brought is left out and named.
+    /// Sees to it that the studies are in the local database, then calls `then` with their rows there. What
+    /// could not be brought is left out and named.
     using Then = std::function<void(const TArrStudyInfo& studies)>;
     void MakeLocal(const TArrStudyInfo& studies, Then then);
 
-    // A retrieve has ended and the database's cache knows its studies: what waits for it goes on.
+    /// A retrieve has ended and the database's cache knows its studies: what waits for it goes on.
     void RetrieveEnded(const TDCMNetThrdClass& job);
 
-    // Everything that is still on its way under an older number is not opened any more.
+    /// Everything that is still on its way under an older number is not opened any more.
     void BeginOpening();
-    // False, and the user is told, while other work has the progress panel.
+    /// False, and the user is told, while other work has the progress panel.
     bool MayBegin() const;
-    // The study that was opened last: where next and previous start from.
+    /// The study that was opened last: where next and previous start from.
     QString LastOpened() const { return FFirstSelected; }
     void ForgetLastOpened() { FFirstSelected.clear(); }
 
@@ -59,9 +59,9 @@ private:
     const BrowserParts& m_parts;
     FileTakeOver m_takeOver;
     MammographyProgram m_mammography;
-    bool m_inMammography = false;  // the opening under way goes there
+    bool m_inMammography = false;  ///< the opening under way goes there
     QString FFirstSelected;
     int FOpeningNumber = 0;
-    int m_panelJob = 0;  // the retrieve that the progress panel shows; 0: none
-    QHash<int, std::function<void(bool aborted)>> m_afterRetrieve;  // by the job's number
+    int m_panelJob = 0;  ///< the retrieve that the progress panel shows; 0: none
+    QHash<int, std::function<void(bool aborted)>> m_afterRetrieve;  ///< by the job's number
 };

@@ -19,7 +19,7 @@ struct StudySearch::Answer {
 namespace {
 
 // Studies of an institution can only be found by their series. A typed study UID must be among them.
-bool AskByInstitution(TDCMNetClass& client, TStudyInfo& filter, QHash<QString, QStringList>& institutions) {
+bool askByInstitution(TDCMNetClass& client, TStudyInfo& filter, QHash<QString, QStringList>& institutions) {
     if (filter.InstitutionName.isEmpty()) return true;
     if (!client.FindSUIDsByInstitutionName(filter.InstitutionName, institutions)) return false;
     QStringList uids = institutions.keys();
@@ -124,7 +124,7 @@ void StudySearch::AskArchive(const QString& archive, const TStudyInfo& filter) {
         [filter, answer](TDCMNetClass& net) {
             TStudyInfo own = filter;
             answer->complete =
-                AskByInstitution(net, own, answer->institutions) && net.FindSCUStudy(own, answer->rows);
+                askByInstitution(net, own, answer->institutions) && net.FindSCUStudy(own, answer->rows);
         },
         [this, answer](TDCMNetClass& net) { ArchiveAnswered(net, *answer); });
 }

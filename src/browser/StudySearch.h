@@ -15,39 +15,39 @@ class LocalStudies;
 class StudyTableModel;
 class TDCMNetClass;
 
-// Fills the study list from the local database or from archives. Archives are asked side by side and their
-// rows come as they answer; a newer search drops what is still under way.
+/// Fills the study list from the local database or from archives. Archives are asked side by side and their
+/// rows come as they answer; a newer search drops what is still under way.
 class StudySearch : public QObject {
     Q_OBJECT
 public:
     StudySearch(StudyTableModel* list, LocalStudies* database, QObject* parent = nullptr);
     ~StudySearch() override;
 
-    // Done when it returns. `keepList`: the list grows.
+    /// Done when it returns. `keepList`: the list grows.
     void SearchLocal(const TStudyInfo& filter, bool keepList);
-    // The studies of the local database that have exactly these identities.
+    /// The studies of the local database that have exactly these identities.
     void SearchExactly(const TStudyKeys& keys);
-    // `then` runs when all archives have answered or failed; never for a search that a newer one replaced.
+    /// `then` runs when all archives have answered or failed; never for a search that a newer one replaced.
     void SearchArchives(const QStringList& archives, const TStudyInfo& filter, bool keepList,
                         std::function<void()> then = {});
-    // Ends a search of archives; its rows so far stay.
+    /// Ends a search of archives; its rows so far stay.
     void Cancel();
     bool IsRunning() const { return m_waiting > 0; }
 
-    // The series of a study, and the images of a series, that an archive has.
+    /// The series of a study, and the images of a series, that an archive has.
     void FindSeries(const TStudyInfo& study);
     void FindImages(const TStudyInfo& study, const QString& seriesUid);
 
-    // What the last local search would find now; what arrives is shown when it belongs to it.
+    /// What the last local search would find now; what arrives is shown when it belongs to it.
     TArrStudyInfo FindAgain() const;
     bool Fits(const QString& studyUid) const;
 
-    // Title by which this workstation asks and retrieves.
+    /// Title by which this workstation asks and retrieves.
     static QString GetCallingAETitle();
 
 signals:
     void Started(const QStringList& archives);
-    void Finished(const QStringList& archives, const QStringList& problems);  // a line for each that failed
+    void Finished(const QStringList& archives, const QStringList& problems);  ///< a line for each that failed
 
 private:
     struct Answer;
@@ -61,7 +61,7 @@ private:
     StudyTableModel* m_list;
     LocalStudies* m_database;
     TStudyInfo m_lastLocal;
-    std::optional<TStudyKeys> m_lastKeys;  // the last local search was for these, and not with a filter
+    std::optional<TStudyKeys> m_lastKeys;  ///< the last local search was for these, and not with a filter
     std::vector<std::unique_ptr<BackgroundRequest>> m_requests;
     int m_waiting = 0;
     QStringList m_archives, m_problems;

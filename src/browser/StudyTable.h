@@ -9,23 +9,23 @@
 
 struct TStudyTableSettings;
 
-// The study table: what is ticked, open, focused and scrolled to stays so when the list changes, because the
-// rows are remembered by their UIDs.
+/// The study table: what is ticked, open, focused and scrolled to stays so when the list changes, because the
+/// rows are remembered by their UIDs.
 class StudyTable : public QTreeView {
     Q_OBJECT
 public:
     explicit StudyTable(StudyTableModel* model, QWidget* parent = nullptr);
 
-    // The first columns have the colour of the place where the studies come from.
+    /// The first columns have the colour of the place where the studies come from.
     void SetPage(BrowserPage page);
-    // Fonts and colours as the settings say.
+    /// Fonts and colours as the settings say.
     void ApplySettings();
     void RestoreColumns(const TStudyTableSettings& settings);
     void KeepColumns(TStudyTableSettings& settings) const;
 
 signals:
-    void Opened(const QModelIndex& row);      // double click, Enter
-    void MenuWanted(const QPoint& position);  // on the screen; the row under it is the current one
+    void Opened(const QModelIndex& row);      ///< double click, Enter
+    void MenuWanted(const QPoint& position);  ///< on the screen; the row under it is the current one
     void RowFocused(const QModelIndex& row);
     void DeleteWanted();
 
@@ -46,23 +46,23 @@ private:
 
     StudyTableModel* m_model;
     class StudyTableDelegate* m_delegate;
-    QSet<QString> m_open;        // studies by UID
-    QSet<QString> m_openSeries;  // series by UID
+    QSet<QString> m_open;        ///< studies by UID
+    QSet<QString> m_openSeries;  ///< series by UID
     QString m_focused, m_top;
-    int m_descriptionWidth = 230;  // as the user wants it; what the others leave is added
+    int m_descriptionWidth = 230;  ///< as the user wants it; what the others leave is added
     bool m_fitting = false;
 };
 
-// Paints ticks, marks and page colours.
+/// Paints ticks, marks and page colours.
 class StudyTableDelegate : public QStyledItemDelegate {
     Q_OBJECT
 public:
     using QStyledItemDelegate::QStyledItemDelegate;
 
     void SetPage(BrowserPage page);
-    // Ground of the first two columns, or none.
+    /// Ground of the first two columns, or none.
     QBrush PageBrush(bool alternate) const { return m_brushes[alternate]; }
-    // A text that is cut shows whole as tool tip.
+    /// A text that is cut shows whole as tool tip.
     bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
                    const QModelIndex& index) override;
 
@@ -75,11 +75,11 @@ private:
     QBrush m_brushes[2];
 };
 
-// Columns that are too narrow for their captions, in this font and language, get wider; but for the one that
-// takes the spare width.
+/// Columns that are too narrow for their captions, in this font and language, get wider; but for the one that
+/// takes the spare width.
 void FitCaptions(QHeaderView* header, int except = -1);
 
-// Widths and places of a table's columns, from and into the settings.
+/// Widths and places of a table's columns, from and into the settings.
 template <class Settings>
 void RestoreHeader(QHeaderView* header, const Settings& settings, int except = -1) {
     for (int position = 0; position < header->count(); ++position)

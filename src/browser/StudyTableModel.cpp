@@ -15,7 +15,7 @@ namespace {
 
 // Whether the known entries, of which there are some, stand among the new ones in the same order.
 template <class Entry>
-bool HoldsAllOf(const QList<Entry>& entries, const QList<Entry>& known, QString Entry::*uid) {
+bool holdsAllOf(const QList<Entry>& entries, const QList<Entry>& known, QString Entry::*uid) {
     qsizetype found = 0;
     for (const Entry& entry : entries)
         if (found < known.size() && entry.*uid == known[found].*uid) ++found;
@@ -345,7 +345,7 @@ bool StudyTableModel::setData(const QModelIndex& index, const QVariant& value, i
 
 bool StudyTableModel::MergeSeries(StudyNode* study, const QList<TSeriesInfo>& series) {
     QList<TSeriesInfo>& known = study->info.Series;
-    if (study->children != Known || !HoldsAllOf(series, known, &TSeriesInfo::SerInstUID)) return false;
+    if (study->children != Known || !holdsAllOf(series, known, &TSeriesInfo::SerInstUID)) return false;
     const QModelIndex parent = IndexOf(study);
     QStringList grown;  // opened series that have more images now
     for (int i = 0; i < series.size(); ++i) {
@@ -376,7 +376,7 @@ bool StudyTableModel::MergeSeries(StudyNode* study, const QList<TSeriesInfo>& se
 
 bool StudyTableModel::MergeImages(const QModelIndex& parent, QList<TImageInfo>& known,
                                   const QList<TImageInfo>& images) {
-    if (!HoldsAllOf(images, known, &TImageInfo::SopInstUID)) return false;
+    if (!holdsAllOf(images, known, &TImageInfo::SopInstUID)) return false;
     for (int i = 0; i < images.size(); ++i) {
         if (i < known.size() && known[i].SopInstUID == images[i].SopInstUID) continue;
         beginInsertRows(parent, i + 1, i + 1);

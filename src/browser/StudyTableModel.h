@@ -9,11 +9,11 @@
 #include "browser/StudySort.h"
 #include "database/StudyInfo.h"
 
-// The browser's study list with its ticks, as a tree of studies, series and images.
-//
-// The first row below a study and below a series holds captions. Studies that a filter hides leave the list
-// unticked and come back when it is taken away, so nothing invisible is ever sent, deleted or opened. Rows
-// are remembered by Study Instance UID: positions change whenever images arrive.
+/// The browser's study list with its ticks, as a tree of studies, series and images.
+///
+/// The first row below a study and below a series holds captions. Studies that a filter hides leave the list
+/// unticked and come back when it is taken away, so nothing invisible is ever sent, deleted or opened. Rows
+/// are remembered by Study Instance UID: positions change whenever images arrive.
 class StudyTableModel : public QAbstractItemModel {
     Q_OBJECT
 public:
@@ -24,30 +24,30 @@ public:
     explicit StudyTableModel(QObject* parent = nullptr);
     ~StudyTableModel() override;
 
-    // Captions of the columns and headings, and what stands below a study while its series are asked for.
+    /// Captions of the columns and headings, and what stands below a study while its series are asked for.
     void SetTexts(const QStringList& studyGrid, const QString& loading);
-    // How many files a study of the local database has; asked when the row is painted. `forAll` is called
-    // before the list is sorted by them.
+    /// How many files a study of the local database has; asked when the row is painted. `forAll` is called
+    /// before the list is sorted by them.
     void SetFileCounter(std::function<int(const QString& studyUid)> count, std::function<void()> forAll);
 
     // The list
-    void SetStudies(const TArrStudyInfo& studies);  // also forgets the hidden ones
+    void SetStudies(const TArrStudyInfo& studies);  ///< also forgets the hidden ones
     void AppendStudies(const TArrStudyInfo& studies);
-    // The same search again: ticks and series of the studies that stay are kept.
+    /// The same search again: ticks and series of the studies that stay are kept.
     void RefreshStudies(const TArrStudyInfo& studies);
-    // Sorts the study in, or gives its row the new values: ticks and series stay.
+    /// Sorts the study in, or gives its row the new values: ticks and series stay.
     void PutStudy(const TStudyInfo& study);
     void RemoveStudy(const QString& studyUid);
-    // Lets the function change each row in place, hidden ones too; it must not touch ticks, series or UIDs.
+    /// Lets the function change each row in place, hidden ones too; it must not touch ticks, series or UIDs.
     void ChangeStudies(const std::function<void(TStudyInfo&)>& change);
-    TArrStudyInfo Studies() const;     // those shown, in their order
-    TArrStudyInfo AllStudies() const;  // also those that filters hide
+    TArrStudyInfo Studies() const;     ///< those shown, in their order
+    TArrStudyInfo AllStudies() const;  ///< also those that filters hide
     int Count() const { return int(m_shown.size()); }
     bool Contains(const QString& studyUid) const { return m_byUid.contains(studyUid); }
 
     // What is shown
     void SetStatusFilter(StatusFilter filter);
-    // Studies of one patient, both values compared whole; an empty function shows all.
+    /// Studies of one patient, both values compared whole; an empty function shows all.
     void SetPatientFilter(std::function<bool(const TStudyInfo&)> filter);
     void sort(int column, Qt::SortOrder order) override;
     int SortColumn() const { return m_sortColumn; }
@@ -55,25 +55,25 @@ public:
 
     // Ticks
     int TickedCount() const;
-    TArrStudyInfo TickedStudies() const;  // each study once, in the order shown
+    TArrStudyInfo TickedStudies() const;  ///< each study once, in the order shown
     void TickAll(bool ticked);
     void TickOnly(const QStringList& studyUids);
     void TickStudy(const QString& studyUid, bool ticked);
-    // Nothing but the row: a study with all its series, or one series.
+    /// Nothing but the row: a study with all its series, or one series.
     void TickOnlyRow(const QModelIndex& row);
     void ToggleTick(const QModelIndex& row);
 
-    // Rows below the studies. The answer to a signal below; without series the study has none.
+    /// Rows below the studies. The answer to a signal below; without series the study has none.
     void SetSeries(const QString& studyUid, const QString& server, const QList<TSeriesInfo>& series);
     void SetImages(const QString& studyUid, const QString& server, const QString& seriesUid,
                    const QList<TImageInfo>& images);
-    // Asks again for the series of a study whose series are known.
+    /// Asks again for the series of a study whose series are known.
     void ReloadSeries(const QString& studyUid);
 
     // Rows
     Level LevelOf(const QModelIndex& row) const;
     bool IsHeading(const QModelIndex& row) const;
-    // The study that a row belongs to, its series (-1 above) and its image (-1 above).
+    /// The study that a row belongs to, its series (-1 above) and its image (-1 above).
     struct Place {
         const TStudyInfo* study = nullptr;
         int series = -1, image = -1;
@@ -96,7 +96,7 @@ public:
     QMimeData* mimeData(const QModelIndexList& indexes) const override;
     QStringList mimeTypes() const override { return {StudyMimeType}; }
 
-    // A dragged study; its UID as UTF-8.
+    /// A dragged study; its UID as UTF-8.
     static constexpr char StudyMimeType[] = "application/x-tessaro-study";
 
 signals:
@@ -115,7 +115,7 @@ private:
     struct SeriesNode : Node {};
     struct StudyNode : Node {
         TStudyInfo info;
-        QString key;  // what it is sorted by
+        QString key;  ///< what it is sorted by
         std::vector<std::unique_ptr<SeriesNode>> series;
     };
     using Nodes = std::vector<std::unique_ptr<StudyNode>>;
@@ -127,10 +127,10 @@ private:
     bool IsShown(const TStudyInfo& study) const;
     std::unique_ptr<StudyNode> MakeNode(const TStudyInfo& study);
     void MakeSeriesNodes(StudyNode* study);
-    // Rows that are known stay where the person looks at them; false when some have gone.
+    /// Rows that are known stay where the person looks at them; false when some have gone.
     bool MergeSeries(StudyNode* study, const QList<TSeriesInfo>& series);
     bool MergeImages(const QModelIndex& parent, QList<TImageInfo>& known, const QList<TImageInfo>& images);
-    void Arrange();  // filters and sorts everything anew
+    void Arrange();  ///< filters and sorts everything anew
     static void TakeOver(TStudyInfo& row, const TStudyInfo& from);
     void Renumber(size_t from);
     void TickAllSeries(StudyNode* study, bool ticked);
@@ -146,7 +146,7 @@ private:
     QVariant StudyHint(const TStudyInfo& study, int column) const;
 
     Nodes m_shown, m_aside;
-    QMultiHash<QString, StudyNode*> m_byUid;  // of m_shown
+    QMultiHash<QString, StudyNode*> m_byUid;  ///< of m_shown
     QStringList m_texts;
     QString m_loading;
     std::function<int(const QString&)> m_countFiles;

@@ -7,15 +7,15 @@
 
 struct BrowserParts;
 
-// TransferPopup: the nodes that can receive. A click sends the ticked studies, or what the viewer has made or
-// selected.
+/// TransferPopup: the nodes that can receive. A click sends the ticked studies, or what the viewer has made
+/// or selected.
 class TransferMenu : public QMenu {
     Q_OBJECT
 public:
     explicit TransferMenu(const BrowserParts& parts, QWidget* parent = nullptr);
 
     void ShowTransferPopup(TransferKind kind, const QPoint& position);
-    // Studies of the list to a node of the settings; local ones are sent, others move from their archive.
+    /// Studies of the list to a node of the settings; local ones are sent, others move from their archive.
     static void SendStudies(const TArrStudyInfo& studies, const QString& node, bool fromFiles);
 
 signals:

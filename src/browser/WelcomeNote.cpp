@@ -12,7 +12,7 @@
 namespace {
 constexpr QSize cardSize(350, 192);
 
-QLabel* MakeValue() {
+QLabel* makeValue() {
     QLabel* label = MakeLabel("cover");
     label->setTextInteractionFlags(Qt::TextSelectableByMouse);
     return label;
@@ -38,8 +38,8 @@ QWidget* WelcomeNote::MakeServerCard() {
     auto* card = new QFrame;
     card->setProperty("card", true);
     card->setMinimumSize(cardSize);
-    m_title = MakeValue();
-    m_port = MakeValue();
+    m_title = makeValue();
+    m_port = makeValue();
     btnFirstStart = new QPushButton("Initial configuration");
     btnFirstStart->setObjectName("btnFirstStart");
     btnFirstStart->hide();

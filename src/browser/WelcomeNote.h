@@ -5,15 +5,15 @@
 class QLabel;
 class QPushButton;
 
-// Lies over the study table while the database is empty: how images come here.
+/// Lies over the study table while the database is empty: how images come here.
 class WelcomeNote : public QWidget {
     Q_OBJECT
 public:
-    // Stands in the middle of this widget.
+    /// Stands in the middle of this widget.
     explicit WelcomeNote(QWidget* area);
 
     void ShowServer(const QString& title, const QString& port);
-    // Shows the button that changes title, port and language.
+    /// Shows the button that changes title, port and language.
     void AllowConfiguration();
 
 signals:

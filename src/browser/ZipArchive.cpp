@@ -22,7 +22,7 @@ using Entry = std::unique_ptr<zip_file_t, ZipCloser>;
 
 constexpr zip_uint32_t unixLink = 0120000, unixKind = 0170000;
 
-bool IsLink(zip_t* archive, zip_uint64_t index) {
+bool isLink(zip_t* archive, zip_uint64_t index) {
     zip_uint8_t system = 0;
     zip_uint32_t attributes = 0;
     return zip_file_get_external_attributes(archive, index, 0, &system, &attributes) == 0 &&
@@ -30,19 +30,19 @@ bool IsLink(zip_t* archive, zip_uint64_t index) {
 }
 
 // Where an entry goes: each part of its name passes the check of outside names. Empty when refused.
-QString PlaceOf(const QString& name, const QString& target) {
+QString placeOf(const QString& name, const QString& target) {
     const QStringList parts = QString(name).replace('\\', '/').split('/');
     for (const QString& part : parts)
         if (!OutsideNames::isPlainName(part)) return {};
     return target + parts.join('/');
 }
 
-bool IsWrongPassword(int code) {
+bool isWrongPassword(int code) {
     return code == ZIP_ER_NOPASSWD || code == ZIP_ER_WRONGPASSWD;
 }
 
 // Returns libzip's error code, 0 when the whole entry was written.
-int Extract(zip_t* archive, zip_uint64_t index, const QString& path) {
+int extract(zip_t* archive, zip_uint64_t index, const QString& path) {
     const Entry entry(zip_fopen_index(archive, index, 0));
     if (!entry) return zip_error_code_zip(zip_get_error(archive));
     QDir().mkpath(QFileInfo(path).path());
@@ -83,17 +83,17 @@ ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& targe
         zip_stat_init(&facts);
         zip_stat_index(archive.get(), index, 0, &facts);
         const QString name = QString::fromUtf8(zip_get_name(archive.get(), index, 0));
-        const QString place = PlaceOf(name, target);
-        if (name.endsWith('/') || place.isEmpty() || IsLink(archive.get(), index)) {
+        const QString place = placeOf(name, target);
+        if (name.endsWith('/') || place.isEmpty() || isLink(archive.get(), index)) {
             if (!name.endsWith('/')) TLogger::getInstance()->LogError("Refused: " + name, path);
             ++i;
             continue;
         }
-        code = Extract(archive.get(), index, place);
+        code = extract(archive.get(), index, place);
         // One of 256 wrong passwords passes the archive's own test and shows as damaged content.
         const bool isEncrypted =
             (facts.valid & ZIP_STAT_ENCRYPTION_METHOD) && facts.encryption_method != ZIP_EM_NONE;
-        if (IsWrongPassword(code) || (isEncrypted && (code == ZIP_ER_CRC || code == ZIP_ER_ZLIB))) {
+        if (isWrongPassword(code) || (isEncrypted && (code == ZIP_ER_CRC || code == ZIP_ER_ZLIB))) {
             const QString password = questions.password(asked);
             if (password.isEmpty()) return Outcome::Cancelled;
             asked = true;

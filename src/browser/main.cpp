@@ -15,14 +15,14 @@
 
 namespace {
 
-int Fail(const QString& reason) {
+int fail(const QString& reason) {
     QTextStream(stderr) << reason << Qt::endl;
     return 1;
 }
 
 // Before the program has a window of its own. Whoever started it from a menu sees no terminal.
-int FailBeforeStart(int argc, char** argv, const QString& reason) {
-    Fail(reason);
+int failBeforeStart(int argc, char** argv, const QString& reason) {
+    fail(reason);
     if (!qEnvironmentVariableIsSet("DISPLAY") && !qEnvironmentVariableIsSet("WAYLAND_DISPLAY")) return 1;
     QApplication application(argc, argv);
     if (QGuiApplication::platformName() != "offscreen")
@@ -31,16 +31,16 @@ int FailBeforeStart(int argc, char** argv, const QString& reason) {
 }
 
 // Needs neither a window nor a display.
-int CallRunningViewer(int argc, char** argv) {
+int callRunningViewer(int argc, char** argv) {
     QCoreApplication application(argc, argv);
     TRemoteCall::ActivateRunningInstance(TConfig::GetInstance()->GetInfo()->GetApplicationIniPath());
     QString error;
     const bool taken = TRemoteCall::HandleCommandLineParameters(application.arguments().mid(1), &error);
     FreeAllSingletons();
-    return taken ? 0 : Fail(error);
+    return taken ? 0 : fail(error);
 }
 
-int RunViewer(int argc, char** argv) {
+int runViewer(int argc, char** argv) {
     QApplication application(argc, argv);
     std::setlocale(LC_NUMERIC, "C");  // the application object has set that of the user
     QApplication::setQuitOnLastWindowClosed(false);
@@ -61,9 +61,9 @@ int RunViewer(int argc, char** argv) {
 int main(int argc, char** argv) {
     std::setlocale(LC_NUMERIC, "C");
     QString error;
-    if (!Installation::prepare(&error)) return FailBeforeStart(argc, argv, error);
+    if (!Installation::prepare(&error)) return failBeforeStart(argc, argv, error);
     InstanceLock lock(Messages::viewerLock);
-    if (lock.lock()) return RunViewer(argc, argv);
-    return lock.errorString().isEmpty() ? CallRunningViewer(argc, argv)
-                                        : FailBeforeStart(argc, argv, lock.errorString());
+    if (lock.lock()) return runViewer(argc, argv);
+    return lock.errorString().isEmpty() ? callRunningViewer(argc, argv)
+                                        : failBeforeStart(argc, argv, lock.errorString());
 }

@@ -39,7 +39,7 @@
 
 namespace {
 
-bool Until(const std::function<bool()>& fact) {
+bool until(const std::function<bool()>& fact) {
     return QTest::qWaitFor(fact, 15000);
 }
 
@@ -131,7 +131,7 @@ protected:
 
 TEST_F(Browser, ShowsWhatOtherViewersDoWhileImagesArrive) {
     Import("Holm^Ida", "1");
-    ASSERT_TRUE(Until([&] { return Names() == QStringList("Holm, Ida"); }));
+    ASSERT_TRUE(until([&] { return Names() == QStringList("Holm, Ida"); }));
     QProcess other;
     other.start("sqlite3", {Info().GetServerSettings()->DatabaseDir + "/Tessaro_Database.db",
                             "UPDATE study SET locked = 1;"
@@ -146,12 +146,12 @@ TEST_F(Browser, ShowsWhatOtherViewersDoWhileImagesArrive) {
     ASSERT_EQ(other.exitCode(), 0);
     auto* watch = form->findChild<DatabaseWatch*>();
     watch->StudyRegistered(R"({"study_iuid":"1.2.3.4","series_iuid":"1.2.3.5","sop_iuid":"1.2.3.6"})");
-    ASSERT_TRUE(Until([&] { return Names().size() >= 2; }));
+    ASSERT_TRUE(until([&] { return Names().size() >= 2; }));
     EXPECT_FALSE(TSQLiteConnection::GetInstance()->GetImageBySopIUID("1.2.3.6"))
         << "what nobody has looked at fills no memory";
     watch->Beat();
     const auto isLocked = [](const TStudyInfo& study) { return study.Locked; };
-    EXPECT_TRUE(Until([&] { return Names().size() == 62; }));
+    EXPECT_TRUE(until([&] { return Names().size() == 62; }));
     const auto studies = List().Studies();
     EXPECT_EQ(std::count_if(studies.begin(), studies.end(), isLocked), 1);
 }
@@ -160,7 +160,7 @@ TEST_F(Browser, ShowsWhatArrivesWhenItFitsTheSearch) {
     auto* welcome = form->findChild<QWidget*>("WelcomeNote");
     EXPECT_TRUE(welcome->isVisible());
     Import("Holm^Ida", "1");
-    ASSERT_TRUE(Until([&] { return Names() == QStringList("Holm, Ida"); }));
+    ASSERT_TRUE(until([&] { return Names() == QStringList("Holm, Ida"); }));
     EXPECT_FALSE(welcome->isVisible());
 
     Type("edPatientName", "Berg");
@@ -168,13 +168,13 @@ TEST_F(Browser, ShowsWhatArrivesWhenItFitsTheSearch) {
     form->findChild<QLineEdit*>("edPatientName")->setText("Hol");  // half typed: no search yet
     Import("Holm^Olaf", "2");
     Import("Berg^Maja", "3");
-    ASSERT_TRUE(Until([&] { return Names() == QStringList("Berg, Maja"); }));
+    ASSERT_TRUE(until([&] { return Names() == QStringList("Berg, Maja"); }));
     EXPECT_EQ(form->Parts().patients->rowCount(), 1);
 }
 
 TEST_F(Browser, ADoubleClickOpensTheStudyAndNextOnesFollow) {
     for (const char* id : {"1", "2", "3"}) Import(QString("Patient%1^X").arg(id), id);
-    ASSERT_TRUE(Until([&] { return List().Count() == 3; }));
+    ASSERT_TRUE(until([&] { return List().Count() == 3; }));
     List().sort(colPatientName, Qt::AscendingOrder);
     StudyTable* table = form->Parts().table;
     const QRect cell = table->visualRect(List().index(0, colPatientName));
@@ -200,13 +200,13 @@ TEST_F(Browser, FoldersAreReadAndTheirStudiesTakenOver) {
     text.close();
     form->ScanFolder({installation.path("disc")});
     EXPECT_TRUE(form->ScanRuns());
-    ASSERT_TRUE(Until([&] { return !form->ScanRuns(); }));
+    ASSERT_TRUE(until([&] { return !form->ScanRuns(); }));
     EXPECT_EQ(Names(), QStringList({"Berg, Maja", "Holm, Ida"}));
     EXPECT_EQ(List().index(0, colImages).data().toString(), "2");
 
     List().TickAll(true);
     form->ViewerButtonClick();
-    ASSERT_TRUE(Until([&] { return Opened().size() == 2; }));
+    ASSERT_TRUE(until([&] { return Opened().size() == 2; }));
     EXPECT_EQ(List().TickedCount(), 0);
     form->ShowDatabasePage();
     form->PerformSearch(false);
@@ -221,11 +221,11 @@ TEST_F(Browser, ForeignPresentationStatesOfADiscAreNoFailure) {
                                              "-m", "0008,0060=PR", "-m", "0020,000e=1.2.3.4", files[2]}),
               0);
     form->ScanFolder(files);
-    ASSERT_TRUE(Until([&] { return List().Count() == 1; }));
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
     List().TickAll(true);
     const PreparedAnswers answers;
     form->ViewerButtonClick();
-    EXPECT_TRUE(Until([&] { return Opened() == QStringList("Holm, Ida"); }));
+    EXPECT_TRUE(until([&] { return Opened() == QStringList("Holm, Ida"); }));
     EXPECT_EQ(answers.Asked(), QStringList());
 }
 
@@ -234,12 +234,12 @@ TEST_F(Browser, ATypedFolderIsSeenInTheTree) {
     form->findChild<BrowserPages*>()->setCurrentIndex(int(BrowserPage::Filesystem));
     const auto* tree = form->findChild<QTreeView*>("ShellTree");
     const auto foldersInRoot = [tree] { return tree->model()->rowCount(tree->model()->index(0, 0)); };
-    ASSERT_TRUE(Until([&] { return foldersInRoot() > 3; }));  // it knows them now, but not what is in them
+    ASSERT_TRUE(until([&] { return foldersInRoot() > 3; }));  // it knows them now, but not what is in them
     auto* edit = form->findChild<QLineEdit*>("edFileSystemPath");
     edit->clear();
     QTest::keyClicks(edit, installation.path("disc/30"), {}, 5);
     QTest::keyClick(edit, Qt::Key_Return);
-    EXPECT_TRUE(Until([&] {
+    EXPECT_TRUE(until([&] {
         const QModelIndex folder = tree->currentIndex();
         return folder.data().toString() == "30" && tree->model()->rowCount(folder.parent()) == 40 &&
                tree->viewport()->rect().contains(tree->visualRect(folder).center());
@@ -254,7 +254,7 @@ TEST_F(Browser, ADamagedDicomDirIsNoReasonToShowNothing) {
     directory.close();
     const PreparedAnswers answers;  // Yes is the default
     form->ScanFolder({installation.path("disc")});
-    ASSERT_TRUE(Until([&] { return !form->ScanRuns(); }));
+    ASSERT_TRUE(until([&] { return !form->ScanRuns(); }));
     EXPECT_EQ(answers.Asked().size(), 1);
     EXPECT_EQ(Names(), QStringList("Holm, Ida"));
 }
@@ -301,7 +301,7 @@ TEST_F(Browser, AfterACallTheListWaitsForThatPatient) {
     EXPECT_TRUE(Names().isEmpty());
     Import("Berg^Maja", "123");
     Import("Lund^Per", "12");
-    EXPECT_TRUE(Until([&] { return Names() == QStringList("Lund, Per"); }));
+    EXPECT_TRUE(until([&] { return Names() == QStringList("Lund, Per"); }));
     form->RefreshDatabaseView();
     EXPECT_EQ(Names(), QStringList("Lund, Per"));
 }
@@ -317,7 +317,7 @@ TEST_F(Browser, CallsThatFollowEachOtherQuicklyAreAllCarriedOut) {
     calls.ImagesAsParameter(first, false);
     calls.ImagesAsParameter(second, true);
     calls.RemoteOpenStudy(line, true);
-    EXPECT_TRUE(Until([&] { return Opened() == QStringList({"Holm, Ida", "Holm, Ida", "Berg, Maja"}); }));
+    EXPECT_TRUE(until([&] { return Opened() == QStringList({"Holm, Ida", "Holm, Ida", "Berg, Maja"}); }));
 }
 
 TEST_F(Browser, ACallWithAFolderOpensAllThatLiesInIt) {
@@ -326,20 +326,20 @@ TEST_F(Browser, ACallWithAFolderOpensAllThatLiesInIt) {
     QFile::rename(Write("Berg^Maja", "2", "disc", 1).first(), installation.path("disc/.hidden"));
     OutsideCalls calls(form.get());
     calls.ImagesAsParameter({installation.path("disc")}, false);
-    EXPECT_TRUE(Until([&] { return Opened().size() == 2; }));
+    EXPECT_TRUE(until([&] { return Opened().size() == 2; }));
 }
 
 TEST_F(Browser, AScanEndsWithItsPage) {
     Import("Berg^Maja", "2");
     form->ScanFolder(Write("Holm^Ida", "1", "disc", 30));
     form->findChild<BrowserPages*>()->setCurrentIndex(int(BrowserPage::Database));
-    ASSERT_TRUE(Until([&] { return !form->ScanRuns(); }));
+    ASSERT_TRUE(until([&] { return !form->ScanRuns(); }));
     EXPECT_EQ(Names(), QStringList("Berg, Maja"));
 }
 
 TEST_F(Browser, AnOpeningThatCannotBeginLeavesTheOneUnderWay) {
     form->ScanFolder(Write("Holm^Ida", "1", "disc/a", 30) + Write("Berg^Maja", "2", "disc/b", 30));
-    ASSERT_TRUE(Until([&] { return List().Count() == 2; }));
+    ASSERT_TRUE(until([&] { return List().Count() == 2; }));
     List().sort(colPatientName, Qt::AscendingOrder);
     List().TickOnlyRow(List().index(0, 0));
     form->ViewerButtonClick();
@@ -349,21 +349,21 @@ TEST_F(Browser, AnOpeningThatCannotBeginLeavesTheOneUnderWay) {
         form->ViewerButtonClick();
         EXPECT_EQ(answers.Asked().size(), 1);
     }
-    EXPECT_TRUE(Until([&] { return Opened() == QStringList("Berg, Maja"); }));
+    EXPECT_TRUE(until([&] { return Opened() == QStringList("Berg, Maja"); }));
 }
 
 TEST_F(Browser, WithoutADatabaseStudiesAreCopiedFromWhereTheyLie) {
     Info().GetServerSettings()->DatabaseDir = "direct";
     form->ServerConfigurationChanged(true);
     form->ScanFolder(Write("Holm^Ida", "1", "disc", 3));
-    ASSERT_TRUE(Until([&] { return List().Count() == 1; }));
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
     const QString study = List().Studies().first().StudyInstanceUID, target = installation.path("copy");
     ASSERT_TRUE(QDir().mkpath(target));
     List().TickAll(true);
     PreparedAnswers answers;
     answers.Choose({target});
     form->CopyToFolder();
-    ASSERT_TRUE(Until([&] { return answers.Asked().size() == 2; }));
+    ASSERT_TRUE(until([&] { return answers.Asked().size() == 2; }));
     EXPECT_EQ(answers.Asked().last(), "3 files were copied, 0 could not be copied.");
     EXPECT_EQ(QDir(target).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList(study));
 }
@@ -371,7 +371,7 @@ TEST_F(Browser, WithoutADatabaseStudiesAreCopiedFromWhereTheyLie) {
 TEST_F(Browser, PanelsUnfoldWithTheFirstStudy) {
     const auto* patients = form->findChild<TFoldPanel*>("fpPatientList");
     const auto* previews = form->findChild<TFoldPanel*>("fpPreviews");
-    EXPECT_TRUE(Until([&] {
+    EXPECT_TRUE(until([&] {
         return patients->width() == patients->CollapsedSize() &&
                previews->height() == previews->CollapsedSize();
     })) << patients->width()
@@ -383,12 +383,12 @@ TEST_F(Browser, PanelsUnfoldWithTheFirstStudy) {
     Import("Holm^Ida", "1");
     patients = form->findChild<TFoldPanel*>("fpPatientList");
     previews = form->findChild<TFoldPanel*>("fpPreviews");
-    EXPECT_TRUE(Until([&] { return patients->isExpanded() && previews->isExpanded(); }));
+    EXPECT_TRUE(until([&] { return patients->isExpanded() && previews->isExpanded(); }));
 }
 
 TEST_F(Browser, DeletesWhatIsTickedButNothingInUse) {
     for (const char* id : {"1", "2", "3"}) Import(QString("Patient%1").arg(id), id);
-    ASSERT_TRUE(Until([&] { return List().Count() == 3; }));
+    ASSERT_TRUE(until([&] { return List().Count() == 3; }));
     List().sort(colPatientName, Qt::AscendingOrder);
     List().TickOnlyRow(List().index(0, 0));
     form->ViewerButtonClick();
@@ -401,13 +401,13 @@ TEST_F(Browser, DeletesWhatIsTickedButNothingInUse) {
     PreparedAnswers yes;
     yes.Press(QMessageBox::Ok).Press(QMessageBox::Yes);
     form->DeleteSelection(form.get());
-    EXPECT_TRUE(Until([&] { return Names() == QStringList("Patient1"); }));
+    EXPECT_TRUE(until([&] { return Names() == QStringList("Patient1"); }));
     EXPECT_EQ(form->Parts().patients->rowCount(), 1);
 }
 
 TEST_F(Browser, ColumnsFiltersAndPageComeBack) {
     Import("Holm^Ida", "1");
-    ASSERT_TRUE(Until([&] { return List().Count() == 1; }));
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
     QHeaderView* header = form->Parts().table->header();
     header->moveSection(header->visualIndex(colInstitution), 2);
     header->resizeSection(colPatientName, 333);
@@ -438,7 +438,7 @@ protected:
         archive = std::make_unique<ArchiveProgram>(installation.path("archive"), server.ServerPort.toInt());
         AddNode("Main", archive->port());
         form->StartWatching();
-        ASSERT_TRUE(Until([&] { return form->Parts().server->IsRunning(); }));
+        ASSERT_TRUE(until([&] { return form->Parts().server->IsRunning(); }));
         form->ActivateNetworkTab();
         form->findChild<QListWidget*>("CheckListBox1")->item(0)->setCheckState(Qt::Checked);
     }
@@ -447,7 +447,7 @@ protected:
     void Find(const QStringList& names) {
         for (const QString& name : names) Send(Write(name, name, name, 5), archive->port());
         Type("edPatientName", "P");
-        ASSERT_TRUE(Until([&] { return List().Count() == names.size(); }));
+        ASSERT_TRUE(until([&] { return List().Count() == names.size(); }));
         List().sort(colPatientName, Qt::AscendingOrder);
     }
     void Open(int row) {
@@ -464,7 +464,7 @@ TEST_F(BrowserWithServer, StudiesComeFromTheArchiveInEachWayThatCanBeChosen) {
     option = roShowAfterRetrieval;
     Open(0);
     EXPECT_FALSE(viewer->isVisible());
-    ASSERT_TRUE(Until([&] { return Opened() == QStringList("P1"); }));
+    ASSERT_TRUE(until([&] { return Opened() == QStringList("P1"); }));
     TStudyInfo row;
     ASSERT_TRUE(form->Parts().database->Row(List().Studies().first().StudyInstanceUID, row));
     EXPECT_EQ(form->Parts().database->Database()->GetNumberOfFilesByStudyInstanceUID(row.StudyInstanceUID),
@@ -473,14 +473,14 @@ TEST_F(BrowserWithServer, StudiesComeFromTheArchiveInEachWayThatCanBeChosen) {
     option = roShowWhileRetrieving;
     Open(1);
     EXPECT_EQ(Opened(), QStringList("P2"));
-    ASSERT_TRUE(Until([&] { return List().Studies()[1].Local; }));
+    ASSERT_TRUE(until([&] { return List().Studies()[1].Local; }));
 
     option = roJustRetrieve;
     Open(2);
     EXPECT_EQ(List().TickedCount(), 0);
     List().TickStudy(List().Studies()[0].StudyInstanceUID, true);  // for what comes next
-    ASSERT_TRUE(Until([&] { return List().Studies()[2].Local; }));
-    ASSERT_TRUE(Until([&] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
+    ASSERT_TRUE(until([&] { return List().Studies()[2].Local; }));
+    ASSERT_TRUE(until([&] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
     EXPECT_EQ(List().TickedCount(), 1);
     EXPECT_EQ(Opened(), QStringList("P2"));
 }
@@ -490,8 +490,8 @@ TEST_F(BrowserWithServer, ALateStudyNeverTakesThePlaceOfAnotherPatient) {
     Info().GetLocalSettings()->RetrievalOption = roShowAfterRetrieval;
     Open(0);
     Open(1);  // the reader has changed his mind
-    ASSERT_TRUE(Until([&] { return List().Studies()[0].Local && List().Studies()[1].Local; }));
-    ASSERT_TRUE(Until([&] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
+    ASSERT_TRUE(until([&] { return List().Studies()[0].Local && List().Studies()[1].Local; }));
+    ASSERT_TRUE(until([&] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
     EXPECT_EQ(Opened(), QStringList("P2"));
 }
 
@@ -513,7 +513,7 @@ TEST_F(Browser, ArchivesAreSearchedSideBySideAndFailingOnesNamed) {
     Type("edPatientID", "1");
     QStringList askedBefore;
     form->PerformSearch(false, false, [&] { askedBefore = answers.Asked() + QStringList("found"); });
-    ASSERT_TRUE(Until([&] { return !answers.Asked().isEmpty(); }));
+    ASSERT_TRUE(until([&] { return !answers.Asked().isEmpty(); }));
     EXPECT_EQ(askedBefore, QStringList("found"));
     EXPECT_EQ(Names(), QStringList("Smith, John"));
     EXPECT_EQ(answers.Asked(), QStringList("Not all archives could be searched."));
@@ -521,15 +521,15 @@ TEST_F(Browser, ArchivesAreSearchedSideBySideAndFailingOnesNamed) {
     // Series and images are asked for when their row is opened.
     const QModelIndex study = List().index(0, 0);
     form->Parts().table->expand(study);
-    ASSERT_TRUE(Until([&] { return List().rowCount(study) == 2; }));
+    ASSERT_TRUE(until([&] { return List().rowCount(study) == 2; }));
     const QModelIndex series = List().index(1, 0, study);
     form->Parts().table->expand(series);
-    EXPECT_TRUE(Until([&] { return List().rowCount(series) == 3; }));
+    EXPECT_TRUE(until([&] { return List().rowCount(series) == 3; }));
 }
 
 TEST_F(Browser, EveryCommandRuns) {
     Import("Holm^Ida", "1");
-    ASSERT_TRUE(Until([&] { return List().Count() == 1; }));
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
     QStringList ran;
     for (QAction* action : form->Commands()->All()) {
         const QString name = action->objectName();

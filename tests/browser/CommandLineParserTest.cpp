@@ -5,14 +5,14 @@
 namespace {
 
 // Tokens divided by blanks, as they travel.
-QString Line(const char* text) {
+QString lineOf(const char* text) {
     return ' ' + QString::fromUtf8(text).replace(' ', QChar(0x7F)) + QChar(0x7F);
 }
 
-QString FaultOf(const char* text) {
+QString faultOf(const char* text) {
     TCommandLineParser parser;
     try {
-        parser.SetCommandLine(Line(text));
+        parser.SetCommandLine(lineOf(text));
     } catch (const ECommandLineError& e) {
         return e.Message();
     }
@@ -39,7 +39,7 @@ TEST(CommandLineParser, FindsParametersWithTheirValues) {
     };
     for (const Case& c : cases) {
         TCommandLineParser parser;
-        parser.SetCommandLine(Line(c.line));
+        parser.SetCommandLine(lineOf(c.line));
         EXPECT_EQ(parser.GetValues(c.name), c.values) << c.line;
     }
 }
@@ -55,7 +55,7 @@ TEST(CommandLineParser, NamesWhatIsWrong) {
         {"/PID 12", "Not a valid parameter: /PID"},
         {"/tmp /app /pid 12", "none"},
     };
-    for (const auto& [line, fault] : cases) EXPECT_EQ(FaultOf(line), fault) << line;
+    for (const auto& [line, fault] : cases) EXPECT_EQ(faultOf(line), fault) << line;
 }
 
 TEST(CommandLineParser, WebPagesMaySearchAndNothingElse) {
@@ -63,19 +63,19 @@ TEST(CommandLineParser, WebPagesMaySearchAndNothingElse) {
          {"tessarocall:x", "tessarocall:\\/load\\/etc", "tessarocall:\\load\\x", "tessarocall:\\/g\\x",
           "tessarocall:\\/etc/passwd", "tessarocall:\\tessarocall:x", "tessarocall:\\A1\\app",
           "tessarocall:%5C/load%5C/etc"})
-        EXPECT_TRUE(FaultOf(line).startsWith("Not a valid parameter: ")) << line;
+        EXPECT_TRUE(faultOf(line).startsWith("Not a valid parameter: ")) << line;
 }
 
 TEST(CommandLineParser, KnowsWhatIsAPath) {
     TCommandLineParser parser;
-    parser.SetCommandLine(Line("/tmp /load /var /etc /pid /usr"));
+    parser.SetCommandLine(lineOf("/tmp /load /var /etc /pid /usr"));
     EXPECT_EQ(parser.Paths(), QStringList({"/tmp", "/var", "/etc"}));
 }
 
 TEST(CommandLineParser, GivesTheLegacyFormOfAccessionNumbers) {
     TCommandLineParser parser;
-    parser.SetCommandLine(Line("-A1\\A2"));
+    parser.SetCommandLine(lineOf("-A1\\A2"));
     EXPECT_EQ(parser.MapAccNumbersToLegacyFormat(), " -A1\\A2");
-    parser.SetCommandLine(Line("/pid 1"));
+    parser.SetCommandLine(lineOf("/pid 1"));
     EXPECT_EQ(parser.MapAccNumbersToLegacyFormat(), "");
 }

@@ -20,7 +20,7 @@ struct ZipEntry {
     bool isLink = false;
 };
 
-void MakeArchive(const QString& path, const QList<ZipEntry>& entries, const char* password = nullptr) {
+void makeArchive(const QString& path, const QList<ZipEntry>& entries, const char* password = nullptr) {
     int error = 0;
     zip_t* archive = zip_open(path.toUtf8().constData(), ZIP_CREATE | ZIP_TRUNCATE, &error);
     ASSERT_TRUE(archive);
@@ -36,7 +36,7 @@ void MakeArchive(const QString& path, const QList<ZipEntry>& entries, const char
     ASSERT_EQ(zip_close(archive), 0) << zip_strerror(archive);
 }
 
-QByteArray Read(const QString& path) {
+QByteArray read(const QString& path) {
     QFile file(path);
     return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray("absent");
 }
@@ -49,7 +49,7 @@ TEST(ZipArchive, NothingLeavesTheTargetFolder) {
     const TestInstallation installation;
     const QString target = installation.path("a/b/target/");
     QDir().mkpath(target);
-    MakeArchive(installation.path("x.zip"), {{"../up.txt", "x"},
+    makeArchive(installation.path("x.zip"), {{"../up.txt", "x"},
                                              {"sub/../../../up.txt", "x"},
                                              {QFile::encodeName(installation.path("root.txt")), "x"},
                                              {"..\\back.txt", "x"},
@@ -59,7 +59,7 @@ TEST(ZipArchive, NothingLeavesTheTargetFolder) {
     QString problem;
     EXPECT_EQ(ZipArchive::Unpack(installation.path("x.zip"), target, noQuestions, problem),
               ZipArchive::Outcome::Unpacked);
-    EXPECT_EQ(Read(target + "sub/good.txt"), "good");
+    EXPECT_EQ(read(target + "sub/good.txt"), "good");
     EXPECT_FALSE(QFileInfo(target + "link").isSymLink());
     EXPECT_EQ(QDir(installation.path("a/b")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot),
               QStringList("target"));
@@ -70,7 +70,7 @@ TEST(ZipArchive, AsksUntilThePasswordIsRight) {
     const TestInstallation installation;
     const QString target = installation.path("target/");
     QDir().mkpath(target);
-    MakeArchive(installation.path("x.zip"), {{"a.txt", "first"}, {"b.txt", "second"}}, "secret");
+    makeArchive(installation.path("x.zip"), {{"a.txt", "first"}, {"b.txt", "second"}}, "secret");
     QList<bool> asked;
     QStringList answers{"wrong", "secret"};
     QString problem;
@@ -82,7 +82,7 @@ TEST(ZipArchive, AsksUntilThePasswordIsRight) {
     EXPECT_EQ(ZipArchive::Unpack(installation.path("x.zip"), target, questions, problem),
               ZipArchive::Outcome::Unpacked);
     EXPECT_EQ(asked, QList<bool>({false, true}));
-    EXPECT_EQ(Read(target + "b.txt"), "second");
+    EXPECT_EQ(read(target + "b.txt"), "second");
     EXPECT_EQ(ZipArchive::Unpack(installation.path("x.zip"), target, noQuestions, problem),
               ZipArchive::Outcome::Cancelled);
 
@@ -104,7 +104,7 @@ TEST(ScrambledFiles, AreReadAgainAndAgainAndStayAsTheyAre) {
     EncryptFile(folder + "plain", folder + "KEY.ENC", key);
     WriteFile(folder + "plain", "image");
     EncryptFile(folder + "plain", folder + "1.2.3.enc", key);
-    const QByteArray scrambled = Read(folder + "1.2.3.enc");
+    const QByteArray scrambled = read(folder + "1.2.3.enc");
 
     const QStringList files{folder + "1.2.3.enc", folder + "KEY.ENC", folder + "other.dcm"};
     ASSERT_EQ(ScrambledFiles::KeysIn(files), QStringList(folder + "KEY.ENC"));
@@ -113,8 +113,8 @@ TEST(ScrambledFiles, AreReadAgainAndAgainAndStayAsTheyAre) {
         const QStringList plain =
             ScrambledFiles::Unscramble(files, folder + "KEY.ENC", installation.path("temp/"));
         ASSERT_EQ(plain.size(), 2);
-        EXPECT_EQ(Read(plain.first()), "image");
-        EXPECT_EQ(Read(folder + "1.2.3.enc"), scrambled);
+        EXPECT_EQ(read(plain.first()), "image");
+        EXPECT_EQ(read(folder + "1.2.3.enc"), scrambled);
     }
     EXPECT_EQ(QDir(folder).entryList(QDir::Files), QStringList({"1.2.3.enc", "KEY.ENC", "plain"}));
 }

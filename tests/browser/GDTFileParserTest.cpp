@@ -6,7 +6,7 @@
 
 namespace {
 
-TBDTGDTSettings Fields() {
+TBDTGDTSettings fieldsOf() {
     TBDTGDTSettings fields;
     fields.PatientID = "3000";
     fields.PatientName = "3101";
@@ -16,17 +16,17 @@ TBDTGDTSettings Fields() {
     return fields;
 }
 
-TStudyInfo Parsed(const QByteArray& content) {
+TStudyInfo parsed(const QByteArray& content) {
     QTemporaryFile file;
     if (file.open()) file.write(content);
     file.close();
-    return TGDTFileParser::GetStudyInfo(file.fileName(), Fields());
+    return TGDTFileParser::GetStudyInfo(file.fileName(), fieldsOf());
 }
 
 }  // namespace
 
 TEST(GDTFileParser, ReadsAPatient) {
-    const TStudyInfo study = Parsed(
+    const TStudyInfo study = parsed(
         "01380006302\r\n0143000 4711\r\n0163101Weiss\r\n0143102Eva\r\n017310331121980\r\n01031102\r\n");
     EXPECT_EQ(study.PatientID, " 4711");
     EXPECT_EQ(study.PatientName, "Weiss, Eva");
@@ -41,9 +41,9 @@ TEST(GDTFileParser, KnowsTheCharacterSetsOfPracticeSystems) {
         {"0153101M\xFCller\r\n", "Müller"},
         {"0153101M\xC3\xBCller\r\n", "Müller"},
     };
-    for (const auto& [content, name] : cases) EXPECT_EQ(Parsed(content).PatientName, name) << content;
+    for (const auto& [content, name] : cases) EXPECT_EQ(parsed(content).PatientName, name) << content;
 }
 
 TEST(GDTFileParser, GivesAnEmptyEntryForAMissingFile) {
-    EXPECT_EQ(TGDTFileParser::GetStudyInfo("/no/such/file", Fields()), TStudyInfo());
+    EXPECT_EQ(TGDTFileParser::GetStudyInfo("/no/such/file", fieldsOf()), TStudyInfo());
 }

@@ -35,7 +35,7 @@ public:
     QStringList calls;
 };
 
-QString Line(const QString& text) {
+QString lineOf(const QString& text) {
     return ' ' + QString(text).replace(' ', QChar(0x7F)) + QChar(0x7F);
 }
 
@@ -47,7 +47,7 @@ protected:
     }
     void SendLine(const QString& text) {
         Mailbox::send(Mailbox::find(Messages::risInterface),
-                      MailMessage::withText(Messages::commandLine, Line(text)));
+                      MailMessage::withText(Messages::commandLine, lineOf(text)));
     }
     void SendCommand(int code, const QByteArray& data = {}) {
         Mailbox::send(Mailbox::find(Messages::risInterface), {Messages::copyData, 0, code, data});
@@ -64,7 +64,7 @@ TEST_F(RisInterfaceTest, KeepsCallsUntilTheStartIsComplete) {
     SendLine("/pid 1");
     SendLine("/pid 2 /app");
     EXPECT_TRUE(target.calls.isEmpty());
-    ris.Start(&target, Line("/pid 0"));
+    ris.Start(&target, lineOf("/pid 0"));
     SendLine("/pid 3");
     EXPECT_EQ(target.calls, QStringList({"search 0", "search 1", "search 2+", "search 3"}));
 }

@@ -14,7 +14,7 @@
 namespace {
 
 // Answers as a server that runs.
-void ServeStatus(MessagePipeServer& pipe) {
+void serveStatus(MessagePipeServer& pipe) {
     ASSERT_TRUE(pipe.listen()) << pipe.errorString().toStdString();
     QObject::connect(&pipe, &MessagePipeServer::received, [](MessagePipe* client, const QByteArray&) {
         client->write(QByteArray("\0\0\0\0\1", 5), 1000);
@@ -29,7 +29,7 @@ TEST(ServerWatch, TellsTheServersPortAgainAfterItWasConfigured) {
     ASSERT_TRUE(Installation::prepare());
     TConfig::GetInstance()->GetInfo()->InitializeObject();
     MessagePipeServer pipe(Messages::statusPipe, Messages::statusPipeSize);
-    ServeStatus(pipe);
+    serveStatus(pipe);
     {
         ServerWatch watch;
         QSignalSpy changed(&watch, &ServerWatch::Changed);

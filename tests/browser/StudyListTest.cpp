@@ -9,8 +9,8 @@
 
 namespace {
 
-TStudyInfo Study(const QString& uid, const QString& name, const QString& date = "20240101",
-                 const QString& files = "1") {
+TStudyInfo studyRow(const QString& uid, const QString& name, const QString& date = "20240101",
+                    const QString& files = "1") {
     TStudyInfo study;
     study.StudyInstanceUID = uid;
     study.PatientName = name;
@@ -19,7 +19,7 @@ TStudyInfo Study(const QString& uid, const QString& name, const QString& date = 
     return study;
 }
 
-QList<TSeriesInfo> Series(const QStringList& uids) {
+QList<TSeriesInfo> seriesRow(const QStringList& uids) {
     QList<TSeriesInfo> list;
     for (const QString& uid : uids) {
         TSeriesInfo series;
@@ -93,9 +93,9 @@ TEST(SearchCriteria, TypedTextBecomesAPattern) {
 }
 
 TEST_F(StudyListTest, HiddenStudiesAreNeverTickedAndComeBack) {
-    TStudyInfo locked = Study("1.1", "A");
+    TStudyInfo locked = studyRow("1.1", "A");
     locked.Locked = true;
-    list.SetStudies({locked, Study("1.2", "B"), Study("1.3", "C")});
+    list.SetStudies({locked, studyRow("1.2", "B"), studyRow("1.3", "C")});
     list.TickAll(true);
     list.SetStatusFilter(StatusFilter::Locked);
     EXPECT_EQ(Shown(), QStringList("1.1"));
@@ -107,12 +107,12 @@ TEST_F(StudyListTest, HiddenStudiesAreNeverTickedAndComeBack) {
 
 TEST_F(StudyListTest, ArrivingStudiesAreSortedInWithoutTouchingTheOthers) {
     list.sort(colStudyDate, Qt::DescendingOrder);
-    list.SetStudies({Study("1.1", "A", "20240101"), Study("1.3", "C", "20240301")});
+    list.SetStudies({studyRow("1.1", "A", "20240101"), studyRow("1.3", "C", "20240301")});
     list.TickStudy("1.3", true);
     const QSignalSpy resets(&list, &QAbstractItemModel::modelReset);
-    list.PutStudy(Study("1.2", "B", "20240201"));
+    list.PutStudy(studyRow("1.2", "B", "20240201"));
     EXPECT_EQ(Shown(), QStringList({"1.3", "1.2", "1.1"}));
-    TStudyInfo grown = Study("1.3", "C", "20240301", "50");
+    TStudyInfo grown = studyRow("1.3", "C", "20240301", "50");
     list.PutStudy(grown);
     EXPECT_EQ(Ticked(), QStringList("1.3"));
     EXPECT_EQ(list.index(0, colImages).data().toString(), "50");
@@ -122,9 +122,9 @@ TEST_F(StudyListTest, ArrivingStudiesAreSortedInWithoutTouchingTheOthers) {
 }
 
 TEST_F(StudyListTest, TicksOfSeriesAndStudiesFollowEachOther) {
-    list.SetStudies({Study("1.1", "A")});
+    list.SetStudies({studyRow("1.1", "A")});
     list.TickStudy("1.1", true);
-    list.SetSeries("1.1", {}, Series({"1.1.1", "1.1.2"}));
+    list.SetSeries("1.1", {}, seriesRow({"1.1.1", "1.1.2"}));
     const QModelIndex study = list.IndexOf("1.1");
     EXPECT_TRUE(list.IsHeading(list.index(0, 0, study)));
     const QModelIndex first = list.IndexOf("1.1", "1.1.1");
@@ -137,7 +137,7 @@ TEST_F(StudyListTest, TicksOfSeriesAndStudiesFollowEachOther) {
 
     // More series have arrived: the tick of the one that was known stays.
     list.ToggleTick(first);
-    list.SetSeries("1.1", {}, Series({"1.1.0", "1.1.1", "1.1.2"}));
+    list.SetSeries("1.1", {}, seriesRow({"1.1.0", "1.1.1", "1.1.2"}));
     EXPECT_EQ(list.IndexOf("1.1", "1.1.1").data(Qt::CheckStateRole), Qt::Checked);
     EXPECT_EQ(list.IndexOf("1.1", "1.1.0").data(Qt::CheckStateRole), Qt::Unchecked);
 }
@@ -145,13 +145,13 @@ TEST_F(StudyListTest, TicksOfSeriesAndStudiesFollowEachOther) {
 TEST_F(StudyListTest, ARefreshKeepsWhatThePersonSees) {
     StudyTable table(&list);
     QObject::connect(&list, &StudyTableModel::SeriesWanted, &list, [this](const TStudyInfo& study) {
-        list.SetSeries(study.StudyInstanceUID, study.Server, Series({study.StudyInstanceUID + ".1"}));
+        list.SetSeries(study.StudyInstanceUID, study.Server, seriesRow({study.StudyInstanceUID + ".1"}));
     });
-    list.SetStudies({Study("1.1", "A"), Study("1.2", "B")});
+    list.SetStudies({studyRow("1.1", "A"), studyRow("1.2", "B")});
     table.expand(list.IndexOf("1.2"));
     table.setCurrentIndex(list.IndexOf("1.2"));
     list.TickStudy("1.2", true);
-    list.RefreshStudies({Study("1.0", "0"), Study("1.2", "B"), Study("1.3", "C")});
+    list.RefreshStudies({studyRow("1.0", "0"), studyRow("1.2", "B"), studyRow("1.3", "C")});
     EXPECT_EQ(Shown(), QStringList({"1.0", "1.2", "1.3"}));
     EXPECT_EQ(Ticked(), QStringList("1.2"));
     EXPECT_TRUE(table.isExpanded(list.IndexOf("1.2")));
@@ -174,8 +174,8 @@ TEST_F(StudyListTest, ImagesArriveBelowAnOpenedStudyWithoutMovingIt) {
                      [&](const TStudyInfo& study, const QString& series) {
                          list.SetImages(study.StudyInstanceUID, study.Server, series, imagesOf());
                      });
-    list.SetStudies({Study("1.1", "A")});
-    list.SetSeries("1.1", {}, Series({"2"}));
+    list.SetStudies({studyRow("1.1", "A")});
+    list.SetSeries("1.1", {}, seriesRow({"2"}));
     table.expand(list.IndexOf("1.1"));
     table.expand(list.IndexOf("1.1", "2"));
     const QModelIndex series = list.IndexOf("1.1", "2");
@@ -186,7 +186,7 @@ TEST_F(StudyListTest, ImagesArriveBelowAnOpenedStudyWithoutMovingIt) {
 
     const QSignalSpy removed(&list, &QAbstractItemModel::rowsRemoved);
     images = {"a", "b", "c"};
-    QList<TSeriesInfo> grown = Series({"1", "2", "3"});
+    QList<TSeriesInfo> grown = seriesRow({"1", "2", "3"});
     grown[1].NumberOfFiles = "3";
     list.SetSeries("1.1", {}, grown);
     EXPECT_EQ(removed.count(), 0);

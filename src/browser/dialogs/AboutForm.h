@@ -4,13 +4,13 @@
 
 class QTabWidget;
 
-// Product, version and libraries, as the module "vendor" tells them.
+/// Product, version and libraries, as the module "vendor" tells them.
 class TAboutForm : public TNyCustomForm {
     Q_OBJECT
 public:
     explicit TAboutForm(QWidget* AOwner = nullptr);
 
-    // False, with a line in the log, without that module: there is nothing to show.
+    /// False, with a line in the log, without that module: there is nothing to show.
     bool IsLoaded() const { return m_isLoaded; }
 
 private:

@@ -3,15 +3,15 @@
 #include <QObject>
 #include <QTimer>
 
-// Starts the server's configuration program, which brings itself to the front when it runs already, and tells
-// when it has ended.
+/// Starts the server's configuration program, which brings itself to the front when it runs already, and
+/// tells when it has ended.
 class AdminTool : public QObject {
     Q_OBJECT
 public:
     explicit AdminTool(QObject* parent = nullptr);
 
     static bool IsInstalled();
-    // False with a line in the log when it could not be started.
+    /// False with a line in the log when it could not be started.
     bool Start();
 
 signals:

@@ -10,65 +10,65 @@
 
 namespace {
 
-TNyInfo& Info() {
+TNyInfo& info() {
     return *TConfig::GetInstance()->GetInfo();
 }
 
-QString LanguageFile(const QString& language) {
-    return Info().LangDir() + language + ".ini";
+QString languageFile(const QString& language) {
+    return info().LangDir() + language + ".ini";
 }
 
 }  // namespace
 
 AppearancePreview::AppearancePreview()
-    : m_style(Info().GetLocalSettings()->VisualStyle),
-      m_language(Info().CurrentLanguage()),
-      m_dimFactor(Info().GetColorSettings()->TableDimFactor()) {
-    m_styles.LoadVCLStylesFromDisk(Info().StylesDir());
+    : m_style(info().GetLocalSettings()->VisualStyle),
+      m_language(info().CurrentLanguage()),
+      m_dimFactor(info().GetColorSettings()->TableDimFactor()) {
+    m_styles.LoadVCLStylesFromDisk(info().StylesDir());
 }
 
 void AppearancePreview::ShowStyle(const QString& name) {
     if (name == m_style) return;
     m_style = name;
     m_styles.SetVCLStyle(name);
-    TStyleHandler::ApplyToColorSettings(*Info().GetColorSettings());
+    TStyleHandler::ApplyToColorSettings(*info().GetColorSettings());
     TNyForm::SettingsChanged();
 }
 
 void AppearancePreview::ShowLanguage(const QString& name) {
-    if (name == m_language || !QFile::exists(LanguageFile(name))) return;
+    if (name == m_language || !QFile::exists(languageFile(name))) return;
     m_language = name;
-    ReadLanguageIni(LanguageFile(name));
+    ReadLanguageIni(languageFile(name));
 }
 
 void AppearancePreview::ShowDimFactor(int factor) {
-    if (factor == Info().GetColorSettings()->TableDimFactor()) return;
-    Info().GetColorSettings()->SetTableDimFactor(factor);
+    if (factor == info().GetColorSettings()->TableDimFactor()) return;
+    info().GetColorSettings()->SetTableDimFactor(factor);
     TNyForm::SettingsChanged();
 }
 
 bool AppearancePreview::Keep() {
-    TLocalSettings& settings = *Info().GetLocalSettings();
+    TLocalSettings& settings = *info().GetLocalSettings();
     settings.VisualStyle = m_style;
-    m_dimFactor = Info().GetColorSettings()->TableDimFactor();
-    if (m_language == Info().CurrentLanguage()) return true;
+    m_dimFactor = info().GetColorSettings()->TableDimFactor();
+    if (m_language == info().CurrentLanguage()) return true;
     try {
-        QFile texts(LanguageFile(m_language));
+        QFile texts(languageFile(m_language));
         if (!texts.open(QIODevice::ReadOnly)) return false;
-        WriteFile(Info().GetCustomIniPath(), texts.readAll());
+        WriteFile(info().GetCustomIniPath(), texts.readAll());
     } catch (const std::exception& e) {
-        TLogger::getInstance()->LogException("Language", e, Info().GetCustomIniPath());
+        TLogger::getInstance()->LogException("Language", e, info().GetCustomIniPath());
         return false;
     }
     settings.Language = m_language;
-    Info().ReadCurrentLanguage();
+    info().ReadCurrentLanguage();
     return true;
 }
 
 void AppearancePreview::Undo() {
     ShowDimFactor(m_dimFactor);
-    ShowStyle(Info().GetLocalSettings()->VisualStyle);
-    if (m_language == Info().CurrentLanguage()) return;
-    m_language = Info().CurrentLanguage();
-    ReadLanguageIni(Info().GetCustomIniPath());
+    ShowStyle(info().GetLocalSettings()->VisualStyle);
+    if (m_language == info().CurrentLanguage()) return;
+    m_language = info().CurrentLanguage();
+    ReadLanguageIni(info().GetCustomIniPath());
 }

@@ -4,8 +4,8 @@
 
 #include "ui/Styles.h"
 
-// Shows a style, a language and a dim factor in all windows at once, without storing them. What has not been
-// kept is undone at the latest when this object goes.
+/// Shows a style, a language and a dim factor in all windows at once, without storing them. What has not been
+/// kept is undone at the latest when this object goes.
 class AppearancePreview {
 public:
     AppearancePreview();
@@ -14,17 +14,17 @@ public:
     AppearancePreview& operator=(const AppearancePreview&) = delete;
 
     void ShowStyle(const QString& name);
-    // A language without a file changes nothing.
+    /// A language without a file changes nothing.
     void ShowLanguage(const QString& name);
     void ShowDimFactor(int factor);
 
-    // Makes what is shown the settings. False when the language's texts could not be stored: then the
-    // language stays the old one.
+    /// Makes what is shown the settings. False when the language's texts could not be stored: then the
+    /// language stays the old one.
     bool Keep();
     void Undo();
 
 private:
     TStyleHandler m_styles;
-    QString m_style, m_language;  // shown
-    int m_dimFactor = 0;          // before
+    QString m_style, m_language;  ///< shown
+    int m_dimFactor = 0;          ///< before
 };

@@ -9,11 +9,11 @@ class QPushButton;
 class QRadioButton;
 class StudyResending;
 
-// Makes the study database anew when it no longer matches the files of the image box.
+/// Makes the study database anew when it no longer matches the files of the image box.
 class TDBRegeneratorForm : public TNyCustomForm {
     Q_OBJECT
 public:
-    // Studies in use are read where they lie, whatever is chosen.
+    /// Studies in use are read where they lie, whatever is chosen.
     explicit TDBRegeneratorForm(const std::function<bool(const QString& studyUid)>& isInUse,
                                 QWidget* AOwner = nullptr);
 
@@ -27,7 +27,7 @@ private:
     void ShowProgress(int files, int allFiles);
     void Ended(Regeneration::Outcome outcome);
 
-    Regeneration* m_work = nullptr;  // while it runs
+    Regeneration* m_work = nullptr;  ///< while it runs
     StudyResending* m_resending;
     QLabel* m_count;
     QProgressBar* Gauge1;

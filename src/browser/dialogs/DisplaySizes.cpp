@@ -17,20 +17,20 @@ constexpr TResolutionSet FResSets[] = {{8, 50, 7, 7, 4, 50, "32"},
 
 const QStringList cursorSizes{"32", "48", "64"};
 
-int IndexOfCursorSize(const QString& size) {
+int indexOfCursorSize(const QString& size) {
     constexpr int medium = 1;
     const auto index = cursorSizes.indexOf(size);
     return index < 0 ? medium : int(index);
 }
 
-QSpinBox* MakeSize(const char* name, int least, int most) {
+QSpinBox* makeSize(const char* name, int least, int most) {
     auto* box = new QSpinBox;
     box->setObjectName(name);
     box->setRange(least, most);
     return box;
 }
 
-QComboBox* MakeList(const char* name, const QStringList& items) {
+QComboBox* makeList(const char* name, const QStringList& items) {
     auto* box = new QComboBox;
     box->setObjectName(name);
     box->addItems(items);
@@ -41,15 +41,15 @@ QComboBox* MakeList(const char* name, const QStringList& items) {
 
 DisplaySizes::DisplaySizes(QWidget* parent)
     : QWidget(parent),
-      cbPresets(MakeList("cbPresets",
+      cbPresets(makeList("cbPresets",
                          {"1MPixel Monitor", "2MPixel Monitor", "3MPixel Monitor", "5MPixel Monitor"})),
-      cbToolCursorSize(MakeList("cbToolCursorSize", {"Small", "Medium", "Large"})),
-      seGenSize(MakeSize("seGenSize", 7, 12)),
-      seButtonSize(MakeSize("seButtonSize", 50, 72)),
-      seHeaderSize(MakeSize("seHeaderSize", 7, 12)),
-      seItemSize(MakeSize("seItemSize", 7, 12)),
-      seMaxOverlay(MakeSize("seMaxOverlay", 4, 100)),
-      seMinOverlay(MakeSize("seMinOverlay", 4, 50)) {
+      cbToolCursorSize(makeList("cbToolCursorSize", {"Small", "Medium", "Large"})),
+      seGenSize(makeSize("seGenSize", 7, 12)),
+      seButtonSize(makeSize("seButtonSize", 50, 72)),
+      seHeaderSize(makeSize("seHeaderSize", 7, 12)),
+      seItemSize(makeSize("seItemSize", 7, 12)),
+      seMaxOverlay(makeSize("seMaxOverlay", 4, 100)),
+      seMinOverlay(makeSize("seMinOverlay", 4, 50)) {
     auto* grid = new QGridLayout(this);
     grid->setContentsMargins(0, 0, 0, 0);
     grid->setHorizontalSpacing(16);
@@ -79,7 +79,7 @@ void DisplaySizes::Load(const TLocalSettings& settings) {
     seItemSize->setValue(settings.ListItemTextSize);
     seMaxOverlay->setValue(settings.OverlayMaxTextSize);
     seMinOverlay->setValue(settings.OverlayMinTextSize);
-    cbToolCursorSize->setCurrentIndex(IndexOfCursorSize(settings.ToolCursorSize));
+    cbToolCursorSize->setCurrentIndex(indexOfCursorSize(settings.ToolCursorSize));
     cbPresets->setCurrentIndex(settings.DisplayResolutionIndex);
 }
 
@@ -103,7 +103,7 @@ void DisplaySizes::cbPresetsChange(int preset) {
     seItemSize->setValue(sizes.ListItemTextSize);
     seMaxOverlay->setValue(sizes.OverlayMaxTextSize);
     seMinOverlay->setValue(sizes.OverlayMinTextSize);
-    cbToolCursorSize->setCurrentIndex(IndexOfCursorSize(sizes.ToolCursorSize));
+    cbToolCursorSize->setCurrentIndex(indexOfCursorSize(sizes.ToolCursorSize));
 }
 
 void DisplaySizes::PartOfPresetChanged() {

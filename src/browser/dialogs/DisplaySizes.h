@@ -6,14 +6,14 @@ class QComboBox;
 class QSpinBox;
 class TLocalSettings;
 
-// The sizes that suit one kind of monitor.
+/// The sizes that suit one kind of monitor.
 struct TResolutionSet {
     int GeneralFontSize, ToolButtonSize, ListHeaderTextSize, ListItemTextSize, OverlayMinTextSize,
         OverlayMaxTextSize;
     const char* ToolCursorSize;
 };
 
-// Sizes of fonts, buttons and pointers, each by itself or all of them by a preset.
+/// Sizes of fonts, buttons and pointers, each by itself or all of them by a preset.
 class DisplaySizes : public QWidget {
     Q_OBJECT
 public:

@@ -6,14 +6,14 @@ class QComboBox;
 class QLabel;
 class QLineEdit;
 
-// Title and port of the local storage server, and the language of the windows: what somebody may want to
-// change before the first image comes. Accepted, the three values stand in the settings.
+/// Title and port of the local storage server, and the language of the windows: what somebody may want to
+/// change before the first image comes. Accepted, the three values stand in the settings.
 class TFirstStartDialog : public TNyCustomForm {
     Q_OBJECT
 public:
     explicit TFirstStartDialog(QWidget* AOwner = nullptr);
 
-    // Whether the server must be told.
+    /// Whether the server must be told.
     bool ServerHasChanged() const { return m_serverHasChanged; }
 
 protected:

@@ -9,12 +9,12 @@ class LocalStudies;
 class QLabel;
 class QProgressBar;
 
-// Deletes every study of the local database, one in each turn of the event loop. Cancel keeps those that are
-// still there. What could not be deleted is named at the end.
+/// Deletes every study of the local database, one in each turn of the event loop. Cancel keeps those that are
+/// still there. What could not be deleted is named at the end.
 class ImageBoxDeletion : public TNyCustomForm {
     Q_OBJECT
 public:
-    // Studies in use stay.
+    /// Studies in use stay.
     ImageBoxDeletion(LocalStudies* database, const std::function<bool(const QString& studyUid)>& isInUse,
                      QWidget* AOwner = nullptr);
 

@@ -10,7 +10,7 @@
 
 namespace {
 
-QString RequestKind(int processType) {
+QString requestKind(int processType) {
     enum { Retrieve = 0, Print = 2, Find = 6 };
     return processType == Find       ? "FIND"
            : processType == Retrieve ? "RETRIEVE"
@@ -29,7 +29,7 @@ void JobHistoryModel::SetTexts(const QStringList& headers, const QStringList& st
 
 void JobHistoryModel::Add(const TDCMNetClass& request) {
     Row row;
-    row.kind = RequestKind(request.ProcessType());
+    row.kind = requestKind(request.ProcessType());
     row.remoteTitle = request.RemoteAET().trimmed();
     row.count = request.JobCount();
     row.done = request.JobsDone();

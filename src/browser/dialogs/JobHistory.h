@@ -7,7 +7,7 @@
 class TDCMNetClass;
 class TDCMNetThrdClass;
 
-// Finished network requests and jobs, a row for each.
+/// Finished network requests and jobs, a row for each.
 class JobHistoryModel : public QAbstractTableModel {
     Q_OBJECT
 public:
@@ -20,7 +20,7 @@ public:
     void Add(const TDCMNetClass& request);
     void Add(const TDCMNetThrdClass& job);
     void Clear();
-    // What failed, where and why; empty after a success.
+    /// What failed, where and why; empty after a success.
     QString Details(const QModelIndex& index) const;
 
     int rowCount(const QModelIndex& parent = {}) const override;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr int receivingFor = 1000;  // ms after the last image
 
-QString Elapsed(const QDateTime& start) {
+QString elapsed(const QDateTime& start) {
     const qint64 seconds = start.secsTo(QDateTime::currentDateTime());
     return QString("%1:%2:%3")
         .arg(seconds / 3600, 2, 10, QChar('0'))
@@ -18,12 +18,12 @@ QString Elapsed(const QDateTime& start) {
         .arg(seconds % 60, 2, 10, QChar('0'));
 }
 
-QString Processed(const TDCMNetThrdClass& job) {
+QString processedText(const TDCMNetThrdClass& job) {
     const int done = job.JobsDone(), all = job.JobCount();
     return all > 0 ? QString("%1 (%2%)").arg(done).arg(done * 100LL / all) : QString();
 }
 
-QVariant StatusColor(JobTableModel::Status status) {
+QVariant statusColor(JobTableModel::Status status) {
     const StyleColors& colors = StyleColors::Current();
     switch (status) {
         case JobTableModel::Status::Good:
@@ -81,7 +81,7 @@ QList<JobTableModel::Row> JobTableModel::Read() const {
     for (int i = 0; i < queue.Count(); ++i) {
         const auto job = queue.At(i);
         const bool stands = job->State() == jsWaiting || job->State() == jsPaused;
-        rows << Row{job->Id(), JobKindText(job->ProcessType), job->StartTime(), Processed(*job),
+        rows << Row{job->Id(), JobKindText(job->ProcessType), job->StartTime(), processedText(*job),
                     stands           ? Status::Suspended
                     : job->Success() ? Status::Good
                                      : Status::Errors};
@@ -138,7 +138,7 @@ int JobTableModel::columnCount(const QModelIndex&) const {
 
 QVariant JobTableModel::data(const QModelIndex& index, int role) const {
     const Row& row = m_rows[index.row()];
-    if (role == Qt::ForegroundRole && index.column() == colStatus) return StatusColor(row.status);
+    if (role == Qt::ForegroundRole && index.column() == colStatus) return statusColor(row.status);
     if (role != Qt::DisplayRole) return {};
     switch (index.column()) {
         case colThreadID:
@@ -148,7 +148,7 @@ QVariant JobTableModel::data(const QModelIndex& index, int role) const {
         case colRunningSince:
             return row.start.isValid() ? FormatSettings().TimeToStr(row.start.time()) : QString();
         case colElapsed:
-            return row.start.isValid() ? Elapsed(row.start) : QString();
+            return row.start.isValid() ? elapsed(row.start) : QString();
         case colProcessed:
             return row.processed;
         default:

@@ -4,8 +4,8 @@
 #include <QDateTime>
 #include <QStringList>
 
-// The storage server and the network jobs that wait or run, a row for each. Update() brings the numbers up to
-// date.
+/// The storage server and the network jobs that wait or run, a row for each. Update() brings the numbers up
+/// to date.
 class JobTableModel : public QAbstractTableModel {
     Q_OBJECT
 public:
@@ -24,10 +24,10 @@ public:
 
     void SetTexts(const QStringList& headers, const QStringList& states);
     void Update();
-    // The server has taken an image.
+    /// The server has taken an image.
     void ImageReceived();
     void SetServerRunning(bool running);
-    // 0 for the server and for an invalid index.
+    /// 0 for the server and for an invalid index.
     int JobId(const QModelIndex& index) const;
     QModelIndex IndexOf(int jobId) const;
 
@@ -51,8 +51,8 @@ private:
     QDateTime FServerStartTime = QDateTime::currentDateTime(), m_lastImage;
     int m_images = 0;
     bool m_serverRuns = true;
-    QList<Row> m_rows;  // made of the others
+    QList<Row> m_rows;  ///< made of the others
 };
 
-// The word for a kind of job or request; empty for one without a word.
+/// The word for a kind of job or request; empty for one without a word.
 QString JobKindText(int processType);

@@ -30,7 +30,7 @@ enum Word {
     Terminate
 };
 
-QTableView* MakeTable(const char* name, QAbstractItemModel* model) {
+QTableView* makeTable(const char* name, QAbstractItemModel* model) {
     auto* table = new QTableView;
     table->setObjectName(name);
     table->setProperty("framed", true);
@@ -48,8 +48,8 @@ JobsPage::JobsPage(QWidget* parent)
       m_finished(new JobHistoryModel(this)),
       btnSuspend(new QPushButton),
       btnTerminate(new QPushButton("Terminate job")) {
-    ActiveThreads = MakeTable("ActiveThreads", m_running);
-    JobHistory = MakeTable("JobHistory", m_finished);
+    ActiveThreads = makeTable("ActiveThreads", m_running);
+    JobHistory = makeTable("JobHistory", m_finished);
     JobHistory->horizontalHeader()->setSectionResizeMode(QHeaderView::Fixed);
     btnSuspend->setObjectName("btnSuspend");
     btnSuspend->setProperty("translated", false);

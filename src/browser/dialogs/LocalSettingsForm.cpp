@@ -29,7 +29,7 @@ const QStringList characterSets{"ISO_IR 100", "ISO_IR 101", "ISO_IR 109", "ISO_I
                                 "ISO_IR 166", "ISO_IR 192", "GB18030"};
 
 // A list of data: its entries are not translated.
-QComboBox* MakeList(const char* name, const QStringList& items) {
+QComboBox* makeList(const char* name, const QStringList& items) {
     auto* box = new QComboBox;
     box->setObjectName(name);
     box->setProperty("translated", false);
@@ -38,7 +38,7 @@ QComboBox* MakeList(const char* name, const QStringList& items) {
 }
 
 // A group of the dialog: its heading, and what stands below.
-QVBoxLayout* MakeGroup(const char* name, const QString& heading) {
+QVBoxLayout* makeGroup(const char* name, const QString& heading) {
     auto* group = new QVBoxLayout;
     group->setSpacing(8);
     group->addWidget(MakeLabel("heading", heading, name));
@@ -46,7 +46,7 @@ QVBoxLayout* MakeGroup(const char* name, const QString& heading) {
 }
 
 // A field with a sign beside it that explains it.
-QLayout* MakeExplained(const char* name, const QString& caption, QWidget* field, const QString& hint) {
+QLayout* makeExplained(const char* name, const QString& caption, QWidget* field, const QString& hint) {
     auto* sign = new TNyMaterialSpeedButton;
     sign->SetIcon("help", 16);
     sign->setObjectName(QString(name) + "Info");
@@ -70,7 +70,7 @@ TLocaleSettingsForm::TLocaleSettingsForm(QWidget* AOwner)
     auto* left = new QVBoxLayout;
     left->setSpacing(24);
     left->addLayout(MakeAppearance());
-    auto* sizes = MakeGroup("gbResolution", "Display Resolution");
+    auto* sizes = makeGroup("gbResolution", "Display Resolution");
     sizes->addWidget(m_sizes = new DisplaySizes);
     left->addLayout(sizes);
     left->addStretch();
@@ -104,8 +104,8 @@ TLocaleSettingsForm::~TLocaleSettingsForm() = default;
 // construction
 
 QVBoxLayout* TLocaleSettingsForm::MakeAppearance() {
-    cbStyles = MakeList("cbStyles", GetInfo()->VCLStyleList());
-    cbLanguage = MakeList("cbLanguage", GetInfo()->LanguageFileList());
+    cbStyles = makeList("cbStyles", GetInfo()->VCLStyleList());
+    cbLanguage = makeList("cbLanguage", GetInfo()->LanguageFileList());
     tbDimFactor = new QSlider(Qt::Horizontal);
     tbDimFactor->setObjectName("tbDimFactor");
     tbDimFactor->setRange(0, 80);
@@ -121,7 +121,7 @@ QVBoxLayout* TLocaleSettingsForm::MakeAppearance() {
     fields->setSpacing(16);
     fields->addLayout(MakeField("lbStyles", "Visual Style", cbStyles), 1);
     fields->addLayout(MakeField("lbLanguage", "Language of the user interface", cbLanguage), 1);
-    auto* group = MakeGroup("gbAppearance", "Appearance");
+    auto* group = makeGroup("gbAppearance", "Appearance");
     group->addLayout(fields);
     group->addLayout(MakeField("lbDimFactor", "Dim factor (light to dark):", tbDimFactor));
     return group;
@@ -164,23 +164,23 @@ QVBoxLayout* TLocaleSettingsForm::MakeServerData() {
     btnRegeneration->hide();
     btnDeleteImagebox->hide();
 
-    auto* group = MakeGroup("gbServer", "Local DICOM settings");
+    auto* group = makeGroup("gbServer", "Local DICOM settings");
     group->addLayout(grid);
     group->addLayout(buttons);
     return group;
 }
 
 QVBoxLayout* TLocaleSettingsForm::MakeCharacterSets() {
-    cbDefaultCharacterSet = MakeList("cbDefaultCharacterSet", characterSets);
+    cbDefaultCharacterSet = makeList("cbDefaultCharacterSet", characterSets);
     cbDefaultCharacterSet->setMaxVisibleItems(int(characterSets.size()));
-    cbCharacterSetBehavior = MakeList("cbCharacterSetBehavior", {});
-    auto* group = MakeGroup("gbCharacterSets", "Character set configuration");
-    group->addLayout(MakeExplained("lbDefaultCharacterSet",
+    cbCharacterSetBehavior = makeList("cbCharacterSetBehavior", {});
+    auto* group = makeGroup("gbCharacterSets", "Character set configuration");
+    group->addLayout(makeExplained("lbDefaultCharacterSet",
                                    "Application's default character set:", cbDefaultCharacterSet,
                                    "For texts that are typed in when objects are imported, modified or "
                                    "reported on,\nand for new objects "
                                    "when this is chosen below or there is no original."));
-    group->addLayout(MakeExplained(
+    group->addLayout(makeExplained(
         "lbCharacterSetBehavior",
         "Character set for creation/ modification of DICOM objects:", cbCharacterSetBehavior,
         "For captures, reports and presentation states that are added to a study,\nfor imported objects, and "
@@ -189,7 +189,7 @@ QVBoxLayout* TLocaleSettingsForm::MakeCharacterSets() {
 }
 
 QVBoxLayout* TLocaleSettingsForm::MakeRetrieval() {
-    auto* group = MakeGroup("gbAdditionalSettings", "Additional settings");
+    auto* group = makeGroup("gbAdditionalSettings", "Additional settings");
     rgAdditionalSettings = new QButtonGroup(this);
     const std::pair<const char*, const char*> choices[] = {{"rbShowAfter", "Show after retrieval"},
                                                            {"rbShowWhile", "Show while retrieving"},

@@ -15,24 +15,24 @@ class QPushButton;
 class QSlider;
 class QVBoxLayout;
 
-// The settings of this workstation: look, sizes, character sets, what follows a retrieve; and the way to the
-// local storage server's data. Style, language and dim factor are seen at once; everything is stored by "Save
-// settings" only.
+/// The settings of this workstation: look, sizes, character sets, what follows a retrieve; and the way to the
+/// local storage server's data. Style, language and dim factor are seen at once; everything is stored by
+/// "Save settings" only.
 class TLocaleSettingsForm : public TNyCustomForm {
     Q_OBJECT
 public:
     explicit TLocaleSettingsForm(QWidget* AOwner = nullptr);
     ~TLocaleSettingsForm() override;
 
-    // What the buttons do with the study database, once the user may; they are given the form as owner of
-    // windows. A button without work is not shown.
+    /// What the buttons do with the study database, once the user may; they are given the form as owner of
+    /// windows. A button without work is not shown.
     void SetDatabaseWork(std::function<void(TNyCustomForm*)> regenerate,
                          std::function<void(TNyCustomForm*)> deleteAll);
 
     void UpdateLanguage() override;
 
 signals:
-    // The server's configuration was read again. With other folders the study database is another one.
+    /// The server's configuration was read again. With other folders the study database is another one.
     void ServerConfigurationRead(bool foldersChanged);
 
 protected:

@@ -10,8 +10,8 @@ class QTabWidget;
 class TDCMNetThrdClass;
 class TToolBar;
 
-// The log window: what the program's logger says since its start, and the network jobs. Made before the other
-// windows, hidden, and lives to the program's end. UI thread.
+/// The log window: what the program's logger says since its start, and the network jobs. Made before the
+/// other windows, hidden, and lives to the program's end. UI thread.
 class TLogForm : public TNyForm, public INetworkHistory {
     Q_OBJECT
 public:
@@ -22,12 +22,12 @@ public:
     void ActivateLogTab();
     void ShowInFront();
 
-    // A finished request or job becomes a row of the history. The window adds jobs of the queue by itself.
+    /// A finished request or job becomes a row of the history. The window adds jobs of the queue by itself.
     void UpdateHistoryWith(const TDCMNetClass& request);
     void UpdateHistoryWith(const TDCMNetThrdClass& job);
     void LogDCMNetClassHistory(const TDCMNetClass& request) override { UpdateHistoryWith(request); }
 
-    // For the server's row.
+    /// For the server's row.
     void ImageReceived();
     void SetServerRunning(bool running);
 

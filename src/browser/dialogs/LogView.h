@@ -7,25 +7,25 @@
 
 class LogQueue;
 
-// A line of the log as it is shown.
+/// A line of the log as it is shown.
 struct TLogMessage {
     TLogLevel LogLevel = LOG_BASIC;
     QString LogLine;
 
     static TLogMessage Of(const TLogRecord& record);
-    // By level; a success stands out. Made for a white ground.
+    /// By level; a success stands out. Made for a white ground.
     QColor Color() const;
 };
 
-// Shows what the program's logger lets through, from whatever thread, while it lives. Lines are added in
-// batches, so that a busy program logs as fast as a quiet one. The oldest go when there are very many.
+/// Shows what the program's logger lets through, from whatever thread, while it lives. Lines are added in
+/// batches, so that a busy program logs as fast as a quiet one. The oldest go when there are very many.
 class LogView : public QPlainTextEdit {
     Q_OBJECT
 public:
     explicit LogView(QWidget* parent = nullptr);
     ~LogView() override;
 
-    // On: the newest line stays in sight. Off: what is being read stands still.
+    /// On: the newest line stays in sight. Off: what is being read stands still.
     void SetAutoScroll(bool on);
 
 protected:
@@ -37,7 +37,7 @@ private:
     void ScrollToEnd();
     void RemoveOldest();
 
-    std::shared_ptr<LogQueue> FLogQueue;  // also held by calls that are still under way in other threads
+    std::shared_ptr<LogQueue> FLogQueue;  ///< also held by calls that are still under way in other threads
     class QTimer* tmUpdateLog;
     bool m_autoScroll = true;
 };

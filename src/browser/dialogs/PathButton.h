@@ -2,7 +2,7 @@
 
 #include <QToolButton>
 
-// A folder's path, shortened in the middle when it does not fit. A click opens the folder.
+/// A folder's path, shortened in the middle when it does not fit. A click opens the folder.
 class PathButton : public QToolButton {
     Q_OBJECT
 public:

@@ -4,7 +4,7 @@
 
 class TdView;
 
-// A quick look at one image, document or report, without opening its study.
+/// A quick look at one image, document or report, without opening its study.
 class TPreviewImageForm : public TNyCustomForm {
     Q_OBJECT
 public:
@@ -14,7 +14,7 @@ protected:
     TdView* dView1;
 };
 
-// The same for a report's page.
+/// The same for a report's page.
 class TReportReaderForm : public TPreviewImageForm {
     Q_OBJECT
 public:

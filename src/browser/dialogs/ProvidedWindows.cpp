@@ -22,7 +22,7 @@
 
 namespace {
 
-void OfferDatabaseWork(TLocaleSettingsForm& form, TStudyBrowserForm& browser) {
+void offerDatabaseWork(TLocaleSettingsForm& form, TStudyBrowserForm& browser) {
     const auto isInUse = [&browser](const QString& study) { return browser.IsInUse(study); };
     const auto regenerate = [&browser, isInUse](TNyCustomForm* owner) {
         TDBRegeneratorForm(isInUse, owner).ShowModal();
@@ -35,30 +35,30 @@ void OfferDatabaseWork(TLocaleSettingsForm& form, TStudyBrowserForm& browser) {
     form.SetDatabaseWork(regenerate, deleteAll);
 }
 
-void ShowLocalSettings(TStudyBrowserForm& browser) {
+void showLocalSettings(TStudyBrowserForm& browser) {
     TLocaleSettingsForm form(&browser);
-    if (browser.Parts().database->IsOpen()) OfferDatabaseWork(form, browser);
+    if (browser.Parts().database->IsOpen()) offerDatabaseWork(form, browser);
     QObject::connect(&form, &TLocaleSettingsForm::ServerConfigurationRead, &browser,
                      &TStudyBrowserForm::ServerConfigurationChanged);
     form.ShowModal();
     browser.Commands()->Refresh();
 }
 
-void ShowFirstStart(TStudyBrowserForm& browser) {
+void showFirstStart(TStudyBrowserForm& browser) {
     TFirstStartDialog dialog(&browser);
     if (dialog.ShowModal() != QDialog::Accepted) return;
     if (dialog.ServerHasChanged()) browser.Parts().server->Restart();
     browser.ServerConfigurationChanged(false);
 }
 
-void ShowAbout(TStudyBrowserForm& browser) {
+void showAbout(TStudyBrowserForm& browser) {
     TAboutForm form(&browser);
     if (form.IsLoaded()) form.ShowModal();
 }
 
 // The page of a report in the database stands beside its file; folders and discs that are only looked at stay
 // as they are.
-QString PageOfReport(const TImageInfo& report, bool isInDatabase) {
+QString pageOfReport(const TImageInfo& report, bool isInDatabase) {
     if (isInDatabase) {
         makeReportPage(report.ImgFilename);
         return ImageBox::htmlPage(report.ImgFilename);
@@ -69,14 +69,14 @@ QString PageOfReport(const TImageInfo& report, bool isInDatabase) {
     return page;
 }
 
-void ShowPreview(TStudyBrowserForm& browser) {
+void showPreview(TStudyBrowserForm& browser) {
     const TImageInfo image = browser.ImageToPreview();
     if (image.ImgFilename.isEmpty()) return;
     if (kindOfObject(image.SopClassUID) != ObjectKind::Report) {
         TPreviewImageForm(image.ImgFilename, &browser).ShowModal();
         return;
     }
-    const QString page = PageOfReport(image, browser.DatabaseIsActive());
+    const QString page = pageOfReport(image, browser.DatabaseIsActive());
     if (QFile::exists(page))
         TReportReaderForm(page, &browser).ShowModal();
     else
@@ -95,10 +95,10 @@ void ProvideWindows(TStudyBrowserForm& browser, TLogForm& log) {
         log.ActivateLogTab();
         log.ShowInFront();
     });
-    actions.Provide("miLocalSettings", [&browser] { ShowLocalSettings(browser); });
-    actions.Provide("miAbout", [&browser] { ShowAbout(browser); });
-    actions.Provide("miPreview", [&browser] { ShowPreview(browser); });
-    browser.AllowConfiguration([&browser] { ShowFirstStart(browser); });
+    actions.Provide("miLocalSettings", [&browser] { showLocalSettings(browser); });
+    actions.Provide("miAbout", [&browser] { showAbout(browser); });
+    actions.Provide("miPreview", [&browser] { showPreview(browser); });
+    browser.AllowConfiguration([&browser] { showFirstStart(browser); });
 
     QObject::connect(&browser, &TStudyBrowserForm::ImageReceived, &log, &TLogForm::ImageReceived);
     const ServerWatch* server = browser.Parts().server;

@@ -11,7 +11,7 @@
 
 namespace {
 
-QLabel* MakeText(const char* kind, const QString& text, const char* name) {
+QLabel* makeText(const char* kind, const QString& text, const char* name) {
     QLabel* label = MakeLabel(kind, text, name);
     label->setWordWrap(true);
     return label;
@@ -62,11 +62,11 @@ void QuestionForm::done(int result) {
 TQueryAlertDialog::TQueryAlertDialog(QWidget* AOwner) : QuestionForm(AOwner) {
     setWindowTitle("Information");
     LayOut("warning", true,
-           {MakeText("sentence", "Attention!", "lbAttention"),
-            MakeText("",
+           {makeText("sentence", "Attention!", "lbAttention"),
+            makeText("",
                      "Without additional search filters, the query from the archive can take extremely long!",
                      "lbNoFilters"),
-            MakeText("note",
+            makeText("note",
                      "Once started, the query cannot be cancelled. Insufficient search filters may even "
                      "temporarily block the entire archive.",
                      "lbConsequences")},
@@ -77,14 +77,14 @@ TQueryAlertDialog::TQueryAlertDialog(QWidget* AOwner) : QuestionForm(AOwner) {
 TDcmDirFoundDialog::TDcmDirFoundDialog(const QString& dicomDir, QWidget* AOwner) : QuestionForm(AOwner) {
     setWindowTitle("DICOMDIR");
     LayOut("disc", false,
-           {MakeText("sentence", "A DICOMDIR file was found.", "lbFound"),
-            MakeText("", "Shall it be used?", "lbUse"), MakeText("note", dicomDir, "")},
+           {makeText("sentence", "A DICOMDIR file was found.", "lbFound"),
+            makeText("", "Shall it be used?", "lbUse"), makeText("note", dicomDir, "")},
            {{"btnNo", "No", QMessageBox::No}, {"btnYes", "Yes", QMessageBox::Yes}}, QMessageBox::Yes);
 }
 
 TMultipleConfirmationDlg::TMultipleConfirmationDlg(QWidget* AOwner)
     : QuestionForm(AOwner),
-      lbMessage(MakeText("sentence", {}, "")),
+      lbMessage(makeText("sentence", {}, "")),
       chkForAll(new QCheckBox("Do this for all items")) {
     chkForAll->setObjectName("chkForAll");
     LayOut("question", false, {lbMessage, chkForAll},

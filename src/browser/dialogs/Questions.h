@@ -5,12 +5,12 @@
 class QCheckBox;
 class QLabel;
 
-// Questions that have a form of their own. ShowModal returns the pressed QMessageBox::StandardButton; Escape
-// and the window's corner count as Cancel.
+/// Questions that have a form of their own. ShowModal returns the pressed QMessageBox::StandardButton; Escape
+/// and the window's corner count as Cancel.
 class QuestionForm : public TNyCustomForm {
     Q_OBJECT
 public:
-    // Tests that have prepared nobody get the focused answer, as with messages.
+    /// Tests that have prepared nobody get the focused answer, as with messages.
     int ShowModal() override;
 
 protected:
@@ -21,7 +21,7 @@ protected:
         const char* caption;
         QMessageBox::StandardButton button;
     };
-    // A sign, texts beside it, and the answers from left to right; the one marked has the focus.
+    /// A sign, texts beside it, and the answers from left to right; the one marked has the focus.
     void LayOut(const char* icon, bool warns, const QList<QWidget*>& texts, const QList<Answer>& answers,
                 QMessageBox::StandardButton focused);
     void done(int result) override;
@@ -31,22 +31,22 @@ private:
     QMessageBox::StandardButton m_focused = QMessageBox::Cancel;
 };
 
-// Before an archive is searched without any filter. Cancel stops the search, Ignore lets it run.
+/// Before an archive is searched without any filter. Cancel stops the search, Ignore lets it run.
 class TQueryAlertDialog : public QuestionForm {
     Q_OBJECT
 public:
     explicit TQueryAlertDialog(QWidget* AOwner = nullptr);
 };
 
-// Whether a scanned folder is read by its DICOMDIR or file by file.
+/// Whether a scanned folder is read by its DICOMDIR or file by file.
 class TDcmDirFoundDialog : public QuestionForm {
     Q_OBJECT
 public:
     explicit TDcmDirFoundDialog(const QString& dicomDir, QWidget* AOwner = nullptr);
 };
 
-// One question for each of several things. With the box ticked the answer is YesToAll or NoToAll: the caller
-// asks no more. It can be shown again for the next one.
+/// One question for each of several things. With the box ticked the answer is YesToAll or NoToAll: the caller
+/// asks no more. It can be shown again for the next one.
 class TMultipleConfirmationDlg : public QuestionForm {
     Q_OBJECT
 public:

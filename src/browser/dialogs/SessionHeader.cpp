@@ -13,7 +13,7 @@
 
 namespace {
 
-QString Monitors() {
+QString monitors() {
     QString text = "Monitors ";
     int number = 0;
     for (const QScreen* screen : QGuiApplication::screens()) {
@@ -47,5 +47,5 @@ void LogSessionHeader() {
         const QString version = file.isEmpty() ? QString() : GetFileVersionString(file, 4);
         if (!version.isEmpty()) log(QFileInfo(file).fileName() + " version is " + version);
     }
-    log(Monitors());
+    log(monitors());
 }

@@ -6,8 +6,8 @@
 
 class QProgressBar;
 
-// The product's picture while the program starts, on the monitor where the study browser will open. Not
-// modal.
+/// The product's picture while the program starts, on the monitor where the study browser will open. Not
+/// modal.
 class TSplashScreen : public TNyCustomForm {
     Q_OBJECT
 public:

@@ -14,7 +14,7 @@ namespace {
 
 constexpr char here[] = "127.0.0.1";
 
-const TServerSettings& Server() {
+const TServerSettings& server() {
     return *TConfig::GetInstance()->GetInfo()->GetServerSettings();
 }
 
@@ -26,9 +26,9 @@ void StudyResending::Prepare(const std::function<void(bool, const QString&)>& th
     if (!m_lock.isLocked() && !m_lock.lock()) return then(false, m_lock.errorString());
     const auto client = std::make_shared<TDCMNetClass>();
     client->IP = here;
-    client->Port = Server().ServerPort;
-    client->SetRemoteAET(Server().AETitle);
-    client->SetLocalAET(Server().AETitle);
+    client->Port = server().ServerPort;
+    client->SetRemoteAET(server().AETitle);
+    client->SetLocalAET(server().AETitle);
     m_echo.Start(
         client, [](TDCMNetClass& net) { net.EchoSCU(); },
         [then](TDCMNetClass& net) {
@@ -42,9 +42,9 @@ TDcmNetThreadHandler::Job StudyResending::MakeJob(const QString& folder) const {
     const auto job = std::make_shared<TDCMNetThrdClass>();
     job->ProcessType = TDCMNetThrdClass::Send;
     job->IP = here;
-    job->Port = Server().ServerPort;
-    job->SetLocalAET(Server().AETitle);
-    job->SetRemoteAET(Server().AETitle);
+    job->Port = server().ServerPort;
+    job->SetLocalAET(server().AETitle);
+    job->SetRemoteAET(server().AETitle);
     job->PreferredTransferSyntax = "1.2.840.10008.1.2.1";
     job->SendCompleteSeries = true;
     job->OwnerReports = true;

@@ -7,21 +7,22 @@
 #include "network/DcmNetThreadHandler.h"
 #include "platform/InstanceLock.h"
 
-// Sends studies of the image box to the storage server of this machine once more, as if a device did: the
-// server stores them by its present rules. One at a time; what the server does not take returns to its place.
+/// Sends studies of the image box to the storage server of this machine once more, as if a device did: the
+/// server stores them by its present rules. One at a time; what the server does not take returns to its
+/// place.
 class StudyResending : public QObject {
     Q_OBJECT
 public:
     explicit StudyResending(QObject* parent = nullptr);
 
-    // Studies in use are not sent.
+    /// Studies in use are not sent.
     std::function<bool(const QString& studyUid)> IsInUse;
 
-    // Whether the server answers; otherwise nothing may begin. `reason` is for people.
+    /// Whether the server answers; otherwise nothing may begin. `reason` is for people.
     void Prepare(const std::function<void(bool ready, const QString& reason)>& then);
-    // `then` is called in any case, when all files of the study are back in the image box.
+    /// `then` is called in any case, when all files of the study are back in the image box.
     void Send(const QString& studyUid, const std::function<void()>& then);
-    // The server gets no more of the present study.
+    /// The server gets no more of the present study.
     void Cancel();
 
 private:

@@ -2,8 +2,8 @@
 
 #include <QByteArray>
 
-// What the module "vendor" holds: pictures and pages of the product. Empty without the module or the
-// resource.
+/// What the module "vendor" holds: pictures and pages of the product. Empty without the module or the
+/// resource.
 QByteArray VendorResource(const char* name);
-// Some brands have no representatives to name.
+/// Some brands have no representatives to name.
 bool VendorHasRepresentatives();
