@@ -88,7 +88,7 @@ double medianMs(int runs, const std::function<void(int)>& work) {
     return times[times.size() / 2];
 }
 
-/// Runs the work several times and prints the median beside its limit.
+// Runs the work several times and prints the median beside its limit.
 void measure(const char* what, double limitMs, int runs, const std::function<void(int)>& work) {
     const double median = medianMs(runs, work);
     std::printf("%-56s %9.3f ms   limit %7.2f ms %s\n", what, median, limitMs,

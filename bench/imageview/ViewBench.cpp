@@ -31,7 +31,7 @@ void report(const char* what, double ms, const char* limit) {
     std::printf("%-52s %8.2f ms   %s\n", what, ms, limit);
 }
 
-/// Runs the event loop until the loop given to `start` is left; false after a minute.
+// Runs the event loop until the loop given to `start` is left; false after a minute.
 bool runUntil(const std::function<void(QEventLoop&)>& start) {
     QEventLoop loop;
     QTimer::singleShot(60000, &loop, [&loop] { loop.exit(1); });

@@ -29,7 +29,7 @@
 
 namespace {
 
-/// Sections that are no form's; their English texts are written by hand.
+// Sections that are no form's; their English texts are written by hand.
 const QStringList kSharedSections{"General", "Localize", "MessageDialogButtons", "ExportDialog", "Steward"};
 
 void applyStyle(const QString& style) {
@@ -42,7 +42,7 @@ bool applyLanguage(const QString& language) {
     return ReadLanguageIni(Folders::languages() + (language == "de" ? "Deutsch.ini" : "English.ini"));
 }
 
-/// Lets timers and layouts do what they do right after a window has opened.
+// Lets timers and layouts do what they do right after a window has opened.
 void settle() {
     QEventLoop loop;
     QTimer::singleShot(150, &loop, &QEventLoop::quit);
@@ -56,7 +56,7 @@ bool photograph(const GalleryPage& page, const QString& path) {
     return widget->grab().save(path);
 }
 
-/// The list of pages at the left, the chosen one at the right, style and language above.
+// The list of pages at the left, the chosen one at the right, style and language above.
 class GalleryWindow : public QWidget {
 public:
     GalleryWindow() {
@@ -91,7 +91,7 @@ private:
     QScrollArea* m_area = new QScrollArea;
 };
 
-/// Writes the English texts of every form that a page shows, one file for each section.
+// Writes the English texts of every form that a page shows, one file for each section.
 bool writeTexts(const QDir& folder) {
     LanguageIni.reset();
     const TextRecorder recorder;
@@ -107,7 +107,7 @@ bool writeTexts(const QDir& folder) {
     return true;
 }
 
-/// Shows each page and prints what CheckWindow finds; true when all are right.
+// Shows each page and prints what CheckWindow finds; true when all are right.
 bool checkPages() {
     bool right = true;
     for (const GalleryPage& page : GalleryPage::All()) {

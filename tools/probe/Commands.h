@@ -2,10 +2,10 @@
 
 #include <QStringList>
 
-// The commands of probe, each in a file of its own and in the table of main.cpp. They get the arguments
-// behind their name, write results to standard output and return the exit status. What they throw
-// (core/Error.h) becomes a line on standard error and status 1; so does UsageError, together with the
-// command's usage.
+/// The commands of probe, each in a file of its own and in the table of main.cpp. They get the arguments
+/// behind their name, write results to standard output and return the exit status. What they throw
+/// (core/Error.h) becomes a line on standard error and status 1; so does UsageError, together with the
+/// command's usage.
 
 struct UsageError {};
 
@@ -21,5 +21,5 @@ int runSeries(const QStringList& args);
 int runStore(const QStringList& args);
 int runStudies(const QStringList& args);
 
-// A line of UTF-8 on standard output.
+/// A line of UTF-8 on standard output.
 void print(const QString& line);

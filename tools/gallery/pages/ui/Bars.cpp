@@ -17,7 +17,7 @@
 
 namespace {
 
-/// A made-up picture: a bright disc on black, its place given by the number.
+// A made-up picture: a bright disc on black, its place given by the number.
 QImage picture(int number) {
     QImage image(200, number % 3 ? 200 : 120, QImage::Format_RGB32);
     image.fill(Qt::black);
@@ -43,7 +43,7 @@ void fill(TThumbBar& bar) {
     bar.FocusThumb("3/0");
 }
 
-/// Takes a dragged thumbnail and says which one it was.
+// Takes a dragged thumbnail and says which one it was.
 class DropArea : public QLabel {
 public:
     DropArea() : QLabel("Drop a thumbnail here") {
