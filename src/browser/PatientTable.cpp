@@ -103,14 +103,7 @@ void PatientTable::ApplySettings() {
     const TNyInfo* info = TConfig::GetInstance()->GetInfo();
     ApplyVirtualTreeLayout(this, info->GetColorSettings());
     const TLocalSettings* sizes = info->GetLocalSettings();
-    if (!sizes) return;
-    QFont text = font();
-    text.setPointSize(sizes->ListItemTextSize);
-    setFont(text);
-    text.setPointSize(sizes->ListHeaderTextSize);
-    text.setBold(true);
-    header()->setFont(text);
-    FitCaptions(header());
+    if (sizes) SetListFonts(this, *sizes);
 }
 
 int PatientTable::NeededWidth() const {

@@ -76,6 +76,16 @@ void StudyTableDelegate::paint(QPainter* painter, const QStyleOptionViewItem& op
     }
 }
 
+void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except) {
+    QFont text = list->font();
+    text.setPointSize(sizes.ListItemTextSize);
+    list->setFont(text);
+    text.setPointSize(sizes.ListHeaderTextSize);
+    text.setBold(true);
+    list->header()->setFont(text);
+    FitCaptions(list->header(), except);
+}
+
 void FitCaptions(QHeaderView* header, int except) {
     constexpr int marginAndArrow = 26;
     QFont bold = header->font();
@@ -130,13 +140,7 @@ void StudyTable::ApplySettings() {
     dimmed.TableColumnColor = colors->GetDimmedColor(colors->TableColumnColor);
     dimmed.TableColumnLightColor = colors->GetDimmedColor(colors->TableColumnLightColor);
     ApplyVirtualTreeLayout(this, &dimmed);
-    QFont text = font();
-    text.setPointSize(sizes->ListItemTextSize);
-    setFont(text);
-    text.setPointSize(sizes->ListHeaderTextSize);
-    text.setBold(true);
-    header()->setFont(text);
-    FitCaptions(header(), colDescription);
+    SetListFonts(this, *sizes, colDescription);
 }
 
 void StudyTable::RestoreColumns(const TStudyTableSettings& settings) {

@@ -7,6 +7,7 @@
 
 #include "browser/StudyTableModel.h"
 
+class TLocalSettings;
 struct TStudyTableSettings;
 
 /// The study table: what is ticked, open, focused and scrolled to stays so when the list changes, because the
@@ -78,6 +79,8 @@ private:
 /// Columns that are too narrow for their captions, in this font and language, get wider; but for the one that
 /// takes the spare width.
 void FitCaptions(QHeaderView* header, int except = -1);
+/// Rows and captions in the sizes that the user has chosen; the columns then fit.
+void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except = -1);
 
 /// Widths and places of a table's columns, from and into the settings.
 template <class Settings>
