@@ -4,6 +4,7 @@
 #include "core/Texts.h"
 #include "database/ColumnValues.h"
 #include "database/HeaderFacts.h"
+#include "database/PresentationStateFiles.h"
 #include "database/ReportPages.h"
 #include "database/SeriesAnswers.h"
 #include "database/SeriesListing.h"
@@ -15,7 +16,6 @@
 namespace {
 
 const char* const pdfDocument = "1.2.840.10008.5.1.4.1.1.104.1";
-const char* const presentationState = "1.2.840.10008.5.1.4.1.1.11.1";
 
 int framesOf(const TImageInfo& image) {
     return qMax(1, image.NumberOfFrames.toInt());
@@ -89,7 +89,7 @@ public:
         QStringList files;
         for (const TSeriesInfo& series : m_study.Series)
             for (const TImageInfo& image : series.Images)
-                if (image.SopClassUID == presentationState) files.append(image.ImgFilename);
+                if (image.SopClassUID == PresentationStateFiles::sopClass) files.append(image.ImgFilename);
         return files;
     }
 

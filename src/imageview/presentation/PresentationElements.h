@@ -1,9 +1,9 @@
 #pragma once
 
+#include <QByteArray>
+
 #include "core/Tags.h"
 #include "imageview/PresentationState.h"
-
-#include <QByteArray>
 
 /// The creator of this system's private elements, in both of their groups.
 inline const QByteArray PRCreator = QByteArrayLiteral("ORV_TESSARO");

@@ -1,17 +1,16 @@
 #include "imageview/presentation/PresentationGraphics.h"
 
-#include "dicom/DcmHdrObj.h"
-#include "imageview/MeasurementStore.h"
-#include "imageview/layers/CornerTextTemplate.h"
-#include "imageview/presentation/PresentationElements.h"
-
 #include <QPolygon>
-
 #include <algorithm>
 #include <cmath>
 #include <optional>
 #include <set>
 #include <utility>
+
+#include "dicom/DcmHdrObj.h"
+#include "imageview/MeasurementStore.h"
+#include "imageview/layers/CornerTextTemplate.h"
+#include "imageview/presentation/PresentationElements.h"
 
 namespace {
 

@@ -1,16 +1,14 @@
+#include <QFileInfo>
+#include <QRegularExpression>
+#include <algorithm>
+#include <cmath>
+
+#include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
 #include "imageview/MeasurementStore.h"
 #include "imageview/presentation/PresentationElements.h"
 
-#include <QFileInfo>
-#include <QRegularExpression>
-
-#include <algorithm>
-#include <cmath>
-
 namespace {
-
-constexpr char presentationStateClass[] = "1.2.840.10008.5.1.4.1.1.11.1";
 
 QPoint readPoint(const TdcmHdrObj& item, TTagArray tag) {
     return {item.ReadTagValue(tag, 1).toInt(), item.ReadTagValue(tag, 2).toInt()};
@@ -227,7 +225,8 @@ private:
 bool TdcmPRObj::LoadFromFile(const QString& fileName) {
     auto dataset = std::make_unique<TdcmHdrObj>();
     dataset->ReadDCMHeader(fileName);
-    if (dataset->ReadTagValue(PRTag::SopClassUid) != QLatin1String(presentationStateClass)) return false;
+    if (dataset->ReadTagValue(PRTag::SopClassUid) != QLatin1String(PresentationStateFiles::sopClass))
+        return false;
 
     Forget();
     Dataset = std::move(dataset);

@@ -1,3 +1,10 @@
+#include <QDateTime>
+#include <QFileInfo>
+#include <QtConcurrent>
+#include <cmath>
+#include <map>
+
+#include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/MetaInformation.h"
 #include "dicom/Uids.h"
@@ -6,16 +13,7 @@
 #include "imageview/presentation/PresentationElements.h"
 #include "imageview/presentation/PresentationGraphics.h"
 
-#include <QDateTime>
-#include <QFileInfo>
-#include <QtConcurrent>
-
-#include <cmath>
-#include <map>
-
 namespace {
-
-constexpr char presentationStateClass[] = "1.2.840.10008.5.1.4.1.1.11.1";
 
 QByteArray pairText(QPoint point) {
     return QByteArray::number(point.x()) + '\\' + QByteArray::number(point.y());
@@ -390,12 +388,12 @@ void TdcmPRObj::CreateNewPRObject(const QString& contentLabel, const QString& de
     const QByteArray time = now.toString(QStringLiteral("HHmmss.zzz")).toLatin1();
 
     add(PRTag::MediaVersion, "257");
-    add(PRTag::MediaSopClassUid, presentationStateClass);
+    add(PRTag::MediaSopClassUid, PresentationStateFiles::sopClass);
     add(PRTag::TransferSyntaxUid, "1.2.840.10008.1.2.1");
     add(PRTag::ImplementationClassUid, ImplementationClassUid().toLatin1());
     add(PRTag::ImplementationVersionName, ImplementationVersionName);
     add(PRTag::SpecificCharacterSet, "ISO_IR 100");
-    add(PRTag::SopClassUid, presentationStateClass);
+    add(PRTag::SopClassUid, PresentationStateFiles::sopClass);
     UpdateSOPInstanceUID(GenerateUID(4));
     add(PRTag::SeriesInstanceUid, GenerateUID(3).toLatin1());
     add(PRTag::Manufacturer, InstallationManufacturer().toUtf8());
