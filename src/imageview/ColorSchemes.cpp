@@ -1,11 +1,11 @@
 #include "imageview/ColorSchemes.h"
 
-#include "dicom/ValueTables.h"
-
 #include <QHash>
 #include <algorithm>
 #include <cmath>
 #include <vector>
+
+#include "dicom/ValueTables.h"
 
 namespace {
 

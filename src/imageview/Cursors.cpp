@@ -1,11 +1,11 @@
 #include "imageview/Cursors.h"
 
-#include "ui/Icons.h"
-
 #include <QGuiApplication>
 #include <QHash>
 #include <QPainter>
 #include <QPixmap>
+
+#include "ui/Icons.h"
 
 namespace {
 

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "imageview/ImgObj.h"
-#include "imageview/ViewState.h"
-
 #include <QHash>
 #include <QString>
 #include <deque>
 #include <utility>
+
+#include "imageview/ImgObj.h"
+#include "imageview/ViewState.h"
 
 /// What scaled pixels depend on, all but the window.
 struct ViewStateKey {

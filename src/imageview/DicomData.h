@@ -1,12 +1,12 @@
 #pragma once
 
-#include "imageview/PixelSpacing.h"
-
 #include <QList>
 #include <QPoint>
 #include <QRect>
 #include <QString>
 #include <array>
+
+#include "imageview/PixelSpacing.h"
 
 /// A calibrated area of an ultrasound image.
 struct TUSRegion {

@@ -1,13 +1,13 @@
 #include "imageview/DisplayState.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "imageview/ColorSchemes.h"
 #include "imageview/DisplayedArea.h"
 #include "imageview/Filters.h"
 #include "imageview/GreyTable.h"
 #include "imageview/HeaderData.h"
-
-#include <algorithm>
-#include <cmath>
 
 namespace {
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "imageview/PresentationState.h"
-
 #include <QPointF>
 #include <QSize>
 #include <optional>
+
+#include "imageview/PresentationState.h"
 
 inline constexpr int SmallestZoomPct = 1, LargestZoomPct = 2000;
 

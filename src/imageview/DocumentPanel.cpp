@@ -1,13 +1,13 @@
 #include "imageview/DocumentPanel.h"
 
-#include "imageview/PDFiumViewer.h"
-
 #include <QDir>
 #include <QFileInfo>
 #include <QScrollBar>
 #include <QTextBrowser>
 #include <QUrl>
 #include <QVBoxLayout>
+
+#include "imageview/PDFiumViewer.h"
 
 namespace {
 

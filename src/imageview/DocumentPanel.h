@@ -1,10 +1,10 @@
 #pragma once
 
-#include "imageview/ViewState.h"
-
 #include <QMouseEvent>
 #include <QWheelEvent>
 #include <QWidget>
+
+#include "imageview/ViewState.h"
 
 class QTextBrowser;
 class TPDFiumViewer;

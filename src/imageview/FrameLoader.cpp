@@ -1,8 +1,8 @@
 #include "imageview/FrameLoader.h"
 
-#include "imageview/ImageReader.h"
-
 #include <algorithm>
+
+#include "imageview/ImageReader.h"
 
 std::shared_ptr<FrameLoader> FrameLoader::Shared() {
     static std::weak_ptr<FrameLoader> present;

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "imageview/ViewState.h"
-
 #include <QObject>
 #include <condition_variable>
 #include <memory>
@@ -9,6 +7,8 @@
 #include <set>
 #include <thread>
 #include <vector>
+
+#include "imageview/ViewState.h"
 
 /// Reads pictures in a few worker threads, one loader for the whole program. Views ask for what they want to
 /// show and for what they may want next. Each picture is announced once, in the UI thread, to all.

@@ -1,9 +1,9 @@
 #include "imageview/FrameSource.h"
 
+#include <algorithm>
+
 #include "database/SeriesSource.h"
 #include "imageview/DcmCacheList.h"
-
-#include <algorithm>
 
 namespace {
 

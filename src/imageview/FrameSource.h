@@ -1,13 +1,13 @@
 #pragma once
 
-#include "imageview/FrameLoader.h"
-#include "imageview/ViewState.h"
-
 #include <QObject>
 #include <QSet>
 #include <memory>
 #include <optional>
 #include <vector>
+
+#include "imageview/FrameLoader.h"
+#include "imageview/ViewState.h"
 
 class SeriesFiles;
 class TdcmCacheList;

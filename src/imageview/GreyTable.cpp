@@ -1,9 +1,9 @@
 #include "imageview/GreyTable.h"
 
-#include "imageview/ColorSchemes.h"
-
 #include <algorithm>
 #include <cmath>
+
+#include "imageview/ColorSchemes.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "dicom/Frames.h"
-#include "imageview/ViewState.h"
-
 #include <QColor>
 #include <vector>
+
+#include "dicom/Frames.h"
+#include "imageview/ViewState.h"
 
 /// The colour of every stored value of a frame: modality and VOI table, window and colour scheme in one
 /// look-up. Colour frames have one table for their three samples. Made anew for each window, in

@@ -1,9 +1,9 @@
 #include "imageview/HeaderData.h"
 
-#include "dicom/DcmHdrObj.h"
-
 #include <QStringList>
 #include <cmath>
+
+#include "dicom/DcmHdrObj.h"
 
 namespace {
 

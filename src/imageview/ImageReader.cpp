@@ -1,16 +1,16 @@
 #include "imageview/ImageReader.h"
 
+#include <QFile>
+#include <QFileInfo>
+#include <QImageReader>
+#include <algorithm>
+
 #include "core/Logger.h"
 #include "dicom/DICOM.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/SopClasses.h"
 #include "imageview/ColorSchemes.h"
 #include "imageview/HeaderData.h"
-
-#include <QFile>
-#include <QFileInfo>
-#include <QImageReader>
-#include <algorithm>
 
 namespace {
 

@@ -1,9 +1,9 @@
 #pragma once
 
+#include <memory>
+
 #include "dicom/PixelAccess.h"
 #include "imageview/ViewState.h"
-
-#include <memory>
 
 /// Reads files for views: images, reports, PDF documents and plain pictures. Keeps the file that it read last
 /// open, so that its next frame needs no search. Every thread has a reader of its own.

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "dicom/Frames.h"
-#include "imageview/GreyTable.h"
-#include "imageview/ViewGeometry.h"
-
 #include <QImage>
 #include <QRect>
 #include <memory>
+
+#include "dicom/Frames.h"
+#include "imageview/GreyTable.h"
+#include "imageview/ViewGeometry.h"
 
 /// Stored values at the size of the screen: what lies between frame and picture. One serves every window.
 struct ScaledPixels {

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "imageview/RenderView.h"
-#include "imageview/ViewGeometry.h"
-#include "imageview/ViewState.h"
-
 #include <QRect>
 #include <memory>
 #include <vector>
+
+#include "imageview/RenderView.h"
+#include "imageview/ViewGeometry.h"
+#include "imageview/ViewState.h"
 
 class QPainter;
 class TdcmCacheList;

@@ -1,9 +1,9 @@
 #include "imageview/MeasurementStore.h"
 
+#include <algorithm>
+
 #include "core/Logger.h"
 #include "imageview/ViewMarks.h"
-
-#include <algorithm>
 
 // One step of the store: an entry appears, changes or goes, at a place that never moves.
 class MeasurementChange : public QUndoCommand {

@@ -8,7 +8,6 @@
 #include <QString>
 #include <QStringList>
 #include <QUndoStack>
-
 #include <map>
 #include <optional>
 

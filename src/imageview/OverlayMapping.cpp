@@ -1,9 +1,9 @@
 #include "imageview/OverlayMapping.h"
 
+#include <QFile>
+
 #include "core/Logger.h"
 #include "core/Texts.h"
-
-#include <QFile>
 
 namespace {
 

@@ -1,12 +1,5 @@
 #include "imageview/PDFiumViewer.h"
 
-#include "core/Background.h"
-#include "imageview/PdfPageArea.h"
-#include "ui/FileDialogs.h"
-#include "ui/Icons.h"
-#include "ui/Language.h"
-#include "ui/MessageDialog.h"
-
 #include <poppler-qt6.h>
 
 #include <QAction>
@@ -24,6 +17,13 @@
 #include <QScrollBar>
 #include <QToolButton>
 #include <algorithm>
+
+#include "core/Background.h"
+#include "imageview/PdfPageArea.h"
+#include "ui/FileDialogs.h"
+#include "ui/Icons.h"
+#include "ui/Language.h"
+#include "ui/MessageDialog.h"
 
 namespace {
 

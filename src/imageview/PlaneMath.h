@@ -1,12 +1,11 @@
 #pragma once
 
-#include "imageview/DicomData.h"
-#include "imageview/ViewGeometry.h"
-
 #include <QLineF>
 #include <QPolygonF>
-
 #include <optional>
+
+#include "imageview/DicomData.h"
+#include "imageview/ViewGeometry.h"
 
 /// Where the planes of two images lie to each other.
 

@@ -1,10 +1,10 @@
 #include "imageview/PresentationState.h"
 
+#include <algorithm>
+
 #include "dicom/DcmHdrObj.h"
 #include "imageview/MeasurementStore.h"
 #include "imageview/presentation/PresentationElements.h"
-
-#include <algorithm>
 
 namespace {
 

@@ -1,19 +1,18 @@
 #pragma once
 
-#include "dicom/Frames.h"
-
 #include <QHash>
 #include <QList>
 #include <QPoint>
 #include <QSet>
 #include <QString>
 #include <QStringList>
-
 #include <array>
 #include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
+
+#include "dicom/Frames.h"
 
 class MeasurementStore;
 class TdcmHdrObj;

@@ -1,10 +1,10 @@
 #include "imageview/PrivatePRContainer.h"
 
-#include "dicom/DcmHdrObj.h"
-#include "imageview/presentation/PresentationElements.h"
-
 #include <algorithm>
 #include <tuple>
+
+#include "dicom/DcmHdrObj.h"
+#include "imageview/presentation/PresentationElements.h"
 
 QString TprivatePRContainer::GetSerInstUIDofItem(int index) const {
     return index >= 0 && index < ItemCount() ? states[size_t(index)].seriesUid : QString();

@@ -1,14 +1,13 @@
 #pragma once
 
-#include "imageview/PresentationState.h"
-
 #include <QHash>
 #include <QSet>
 #include <QString>
 #include <QStringList>
-
 #include <memory>
 #include <vector>
+
+#include "imageview/PresentationState.h"
 
 /// The working presentation states of the open studies, one for each series. The views write into them what
 /// the user does and read it on every load; files feed them when a study opens. One container serves the

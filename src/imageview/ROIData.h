@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QString>
-
 #include <functional>
 
 /// One sample of a region in a time series: its value in one image at one time.

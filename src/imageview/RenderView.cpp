@@ -1,12 +1,12 @@
 #include "imageview/RenderView.h"
 
+#include <QPainter>
+
 #include "imageview/DisplayState.h"
 #include "imageview/Filters.h"
 #include "imageview/ImageReader.h"
 #include "imageview/Layer.h"
 #include "imageview/ViewMarks.h"
-
-#include <QPainter>
 
 namespace {
 

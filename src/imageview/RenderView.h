@@ -1,9 +1,9 @@
 #pragma once
 
-#include "dicom/Frames.h"
-
 #include <QImage>
 #include <QSize>
+
+#include "dicom/Frames.h"
 
 class TdcmPRObj;
 class TdView;

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "dicom/Frames.h"
-
 #include <QHash>
 #include <QList>
 #include <QObject>
+
+#include "dicom/Frames.h"
 
 /// The images that the user has ticked, in the order of ticking. Views draw their select box from it.
 class SelectedImages : public QObject {

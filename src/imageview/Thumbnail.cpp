@@ -1,15 +1,15 @@
 #include "imageview/Thumbnail.h"
 
-#include "imageview/DisplayState.h"
-#include "imageview/RenderView.h"
-#include "imageview/ViewState.h"
-#include "platform/Folders.h"
-
 #include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QSaveFile>
+
+#include "imageview/DisplayState.h"
+#include "imageview/RenderView.h"
+#include "imageview/ViewState.h"
+#include "platform/Folders.h"
 
 namespace {
 

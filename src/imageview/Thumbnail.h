@@ -1,8 +1,8 @@
 #pragma once
 
-#include "dicom/Frames.h"
-
 #include <QImage>
+
+#include "dicom/Frames.h"
 
 /// Small picture of an image, at most 200 x 200 when it is made here. Takes the ".bmp" beside the image,
 /// otherwise renders one and keeps it there, or in the user's temporary folder when that place is read-only

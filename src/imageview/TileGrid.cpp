@@ -1,11 +1,11 @@
 #include "imageview/TileGrid.h"
 
+#include <QScrollBar>
+#include <algorithm>
+
 #include "database/SeriesSource.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
-
-#include <QScrollBar>
-#include <algorithm>
 
 TileGrid::TileGrid(TdView& parent, int columns, int rows) : parent(parent), columns(columns), rows(rows) {
     for (int n = 1; n <= columns * rows; ++n) views.append(makeTile(n));

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "dicom/Frames.h"
-
 #include <vector>
+
+#include "dicom/Frames.h"
 
 /// How often each stored value occurs in parts of a frame of one sample. Counting is quick; what follows from
 /// the values is then worked out once for each value, not for each pixel.

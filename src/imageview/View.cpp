@@ -1,5 +1,10 @@
 #include "imageview/View.h"
 
+#include <QScrollBar>
+#include <QSignalBlocker>
+#include <QTimer>
+#include <cmath>
+
 #include "core/Background.h"
 #include "database/SeriesSource.h"
 #include "dicom/DcmHdrObj.h"
@@ -13,11 +18,6 @@
 #include "imageview/SelectedImages.h"
 #include "imageview/TileGrid.h"
 #include "imageview/ViewMarking.h"
-
-#include <QScrollBar>
-#include <QSignalBlocker>
-#include <QTimer>
-#include <cmath>
 
 namespace {
 

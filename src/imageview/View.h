@@ -1,5 +1,12 @@
 #pragma once
 
+#include <QMouseEvent>
+#include <QWheelEvent>
+#include <QWidget>
+#include <functional>
+#include <memory>
+#include <optional>
+
 #include "imageview/DicomData.h"
 #include "imageview/DisplayedArea.h"
 #include "imageview/Filters.h"
@@ -9,13 +16,6 @@
 #include "imageview/ViewSettings.h"
 #include "imageview/ViewState.h"
 #include "imageview/WindowChoice.h"
-
-#include <QMouseEvent>
-#include <QWheelEvent>
-#include <QWidget>
-#include <functional>
-#include <memory>
-#include <optional>
 
 class DocumentPanel;
 class FrameSource;

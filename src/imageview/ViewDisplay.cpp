@@ -1,6 +1,9 @@
 // How the picture of a view is shown: grey scale, turn, zoom, filters and what stands above it. Each setter
 // stores the value, records it in the presentation state and repaints.
 
+#include <QTimer>
+#include <cmath>
+
 #include "core/Background.h"
 #include "imageview/DcmCacheList.h"
 #include "imageview/DisplayState.h"
@@ -10,9 +13,6 @@
 #include "imageview/TileGrid.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
-
-#include <QTimer>
-#include <cmath>
 
 namespace {
 

@@ -1,14 +1,14 @@
 // What leaves a view as a file, and what the import changes in its picture.
 
-#include "core/Error.h"
-#include "imageview/DocumentPanel.h"
-#include "imageview/RenderView.h"
-#include "imageview/View.h"
-
 #include <QFileInfo>
 #include <QPainter>
 #include <QSaveFile>
 #include <cmath>
+
+#include "core/Error.h"
+#include "imageview/DocumentPanel.h"
+#include "imageview/RenderView.h"
+#include "imageview/View.h"
 
 namespace {
 

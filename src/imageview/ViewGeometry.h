@@ -1,15 +1,15 @@
 #pragma once
 
-#include "dicom/Frames.h"
-#include "dicom/Vec3.h"
-#include "imageview/PixelSpacing.h"
-
 #include <QPointF>
 #include <QRect>
 #include <QSize>
 #include <QTransform>
 #include <optional>
 #include <utility>
+
+#include "dicom/Frames.h"
+#include "dicom/Vec3.h"
+#include "imageview/PixelSpacing.h"
 
 /// The one map between the spaces of a view. Everything that draws, points or measures asks it and calculates
 /// nothing itself.

@@ -1,6 +1,13 @@
 // What the user does to a view, and what the widget paints itself: it hands events to the active tool and
 // paints the layers in order.
 
+#include <QKeyEvent>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QPointer>
+#include <QScrollBar>
+#include <cmath>
+
 #include "dicom/SopClassNames.h"
 #include "imageview/Cursors.h"
 #include "imageview/DocumentPanel.h"
@@ -10,13 +17,6 @@
 #include "imageview/ViewMarking.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
-
-#include <QKeyEvent>
-#include <QMouseEvent>
-#include <QPainter>
-#include <QPointer>
-#include <QScrollBar>
-#include <cmath>
 
 namespace {
 

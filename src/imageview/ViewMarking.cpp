@@ -1,14 +1,13 @@
 #include "imageview/ViewMarking.h"
 
+#include <QPointer>
+#include <cmath>
+#include <utility>
+
 #include "imageview/View.h"
 #include "imageview/measuring/CalibrationQuery.h"
 #include "imageview/measuring/MeasurementValues.h"
 #include "imageview/measuring/RegionStatistics.h"
-
-#include <QPointer>
-
-#include <cmath>
-#include <utility>
 
 ViewMarking::ViewMarking(TdView& view) : view(view) {}
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "imageview/ViewMarks.h"
-#include "imageview/measuring/MeasurementScale.h"
-
 #include <QObject>
 #include <memory>
+
+#include "imageview/ViewMarks.h"
+#include "imageview/measuring/MeasurementScale.h"
 
 class TCalibrationQueryForm;
 class TdView;

@@ -1,14 +1,13 @@
 #pragma once
 
-#include "imageview/DicomData.h"
-#include "imageview/MeasurementStore.h"
-
 #include <QList>
 #include <QPoint>
 #include <QSize>
 #include <QString>
-
 #include <optional>
+
+#include "imageview/DicomData.h"
+#include "imageview/MeasurementStore.h"
 
 enum TScoutLineMode { slPlaneProjection = 0, slPlaneIntersection = 1, slBoth = 2 };
 

@@ -1,9 +1,5 @@
 #pragma once
 
-#include "dicom/Frames.h"
-#include "imageview/DicomData.h"
-#include "imageview/PresentationState.h"
-
 #include <QByteArray>
 #include <QDateTime>
 #include <QPointF>
@@ -11,6 +7,10 @@
 #include <memory>
 #include <optional>
 #include <vector>
+
+#include "dicom/Frames.h"
+#include "imageview/DicomData.h"
+#include "imageview/PresentationState.h"
 
 class TdcmHdrObj;
 struct ViewMarks;

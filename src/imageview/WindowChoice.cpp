@@ -1,11 +1,11 @@
 #include "imageview/WindowChoice.h"
 
-#include "imageview/GreyTable.h"
-#include "imageview/ValueCounts.h"
-
 #include <algorithm>
 #include <cmath>
 #include <vector>
+
+#include "imageview/GreyTable.h"
+#include "imageview/ValueCounts.h"
 
 namespace {
 

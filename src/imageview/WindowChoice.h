@@ -1,10 +1,10 @@
 #pragma once
 
-#include "dicom/Frames.h"
-#include "imageview/ViewState.h"
-
 #include <QRect>
 #include <optional>
+
+#include "dicom/Frames.h"
+#include "imageview/ViewState.h"
 
 /// Width and centre in modality values; a width below 1 is no window.
 struct GreyWindow {

@@ -1,11 +1,11 @@
 #include "viewer/DualMonitor.h"
 
-#include "ui/DialogParts.h"
-
 #include <QGuiApplication>
 #include <QScreen>
 #include <QTimer>
 #include <QVBoxLayout>
+
+#include "ui/DialogParts.h"
 
 namespace {
 

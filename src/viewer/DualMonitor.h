@@ -1,9 +1,9 @@
 #pragma once
 
-#include "ui/NyForm.h"
-
 #include <QList>
 #include <QRect>
+
+#include "ui/NyForm.h"
 
 /// Asks which monitors to use when several could be meant.
 class TDualModeDialog : public TNyCustomForm {

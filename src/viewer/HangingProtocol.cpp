@@ -1,9 +1,9 @@
 #include "viewer/HangingProtocol.h"
 
-#include "database/StudyInfo.h"
-
 #include <QRegularExpression>
 #include <algorithm>
+
+#include "database/StudyInfo.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "core/IniFile.h"
-#include "viewer/HangingProtocol.h"
-
 #include <QList>
 #include <optional>
+
+#include "core/IniFile.h"
+#include "viewer/HangingProtocol.h"
 
 /// One protocol as a file holds it: the layout, how the window starts, and the place of each series.
 struct HangingProtocol {

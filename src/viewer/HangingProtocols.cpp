@@ -1,5 +1,10 @@
 #include "viewer/HangingProtocols.h"
 
+#include <QCursor>
+#include <QFile>
+#include <QMenu>
+#include <algorithm>
+
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "imageview/View.h"
@@ -12,11 +17,6 @@
 #include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
-
-#include <QCursor>
-#include <QFile>
-#include <QMenu>
-#include <algorithm>
 
 namespace {
 

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "viewer/HangingProtocolFile.h"
-#include "viewer/StudyModel.h"
-#include "viewer/ViewerParts.h"
-
 #include <QObject>
 #include <functional>
 #include <optional>
+
+#include "viewer/HangingProtocolFile.h"
+#include "viewer/StudyModel.h"
+#include "viewer/ViewerParts.h"
 
 class QMenu;
 class TdView;

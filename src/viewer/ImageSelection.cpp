@@ -1,5 +1,7 @@
 #include "viewer/ImageSelection.h"
 
+#include <algorithm>
+
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "viewer/ActiveView.h"
@@ -7,8 +9,6 @@
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
-
-#include <algorithm>
 
 ImageSelection::ImageSelection(const ViewerParts& parts) : parts(parts) {
     for (TdView* view : parts.views.Views()) {

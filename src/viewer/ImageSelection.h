@@ -1,9 +1,9 @@
 #pragma once
 
+#include <QObject>
+
 #include "dicom/Frames.h"
 #include "viewer/ViewerParts.h"
-
-#include <QObject>
 
 class TdView;
 

@@ -1,5 +1,9 @@
 #include "viewer/LayoutCommands.h"
 
+#include <QCursor>
+#include <QMenu>
+#include <algorithm>
+
 #include "core/Config.h"
 #include "database/SQLiteConnection.h"
 #include "ui/CommandTable.h"
@@ -13,10 +17,6 @@
 #include "viewer/ThumbnailPanel.h"
 #include "viewer/ViewPool.h"
 #include "viewer/ViewerFrame.h"
-
-#include <QCursor>
-#include <QMenu>
-#include <algorithm>
 
 namespace {
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "viewer/ViewerParts.h"
-
 #include <QObject>
+
+#include "viewer/ViewerParts.h"
 
 class StudyDisplay;
 class ThumbnailPanel;

@@ -1,8 +1,8 @@
 #include "viewer/MenuOrder.h"
 
-#include "ui/CommandTable.h"
-
 #include <QMenu>
+
+#include "ui/CommandTable.h"
 
 namespace {
 

@@ -1,5 +1,11 @@
 #include "viewer/SeriesListPopup.h"
 
+#include <QClipboard>
+#include <QCursor>
+#include <QGuiApplication>
+#include <QMenu>
+#include <QProxyStyle>
+
 #include "ui/CommandTable.h"
 #include "ui/SeriesMenu.h"
 #include "ui/Texts.h"
@@ -9,12 +15,6 @@
 #include "viewer/StudyModel.h"
 #include "viewer/StudyTabs.h"
 #include "viewer/ViewPool.h"
-
-#include <QClipboard>
-#include <QCursor>
-#include <QGuiApplication>
-#include <QMenu>
-#include <QProxyStyle>
 
 namespace {
 

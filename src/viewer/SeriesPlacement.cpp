@@ -1,12 +1,12 @@
 #include "viewer/SeriesPlacement.h"
 
+#include <algorithm>
+
 #include "core/Config.h"
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
 #include "viewer/SeriesLayout.h"
 #include "viewer/ViewPool.h"
-
-#include <algorithm>
 
 namespace {
 

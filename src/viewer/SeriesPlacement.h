@@ -1,11 +1,11 @@
 #pragma once
 
-#include "viewer/StudyModel.h"
-
 #include <QHash>
 #include <QObject>
 #include <QPoint>
 #include <QSet>
+
+#include "viewer/StudyModel.h"
 
 class TdView;
 class ViewPool;

@@ -1,5 +1,7 @@
 #include "viewer/SeriesThumbnails.h"
 
+#include <QPainter>
+
 #include "core/Background.h"
 #include "core/Config.h"
 #include "imageview/Thumbnail.h"
@@ -10,8 +12,6 @@
 #include "ui/ThumbBar.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
-
-#include <QPainter>
 
 namespace {
 

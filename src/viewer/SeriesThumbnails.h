@@ -1,7 +1,5 @@
 #pragma once
 
-#include "viewer/StudyModel.h"
-
 #include <QHash>
 #include <QImage>
 #include <QObject>
@@ -9,6 +7,8 @@
 #include <QTimer>
 #include <atomic>
 #include <vector>
+
+#include "viewer/StudyModel.h"
 
 class SeriesPlacement;
 class TdView;

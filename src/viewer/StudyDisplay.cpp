@@ -1,5 +1,7 @@
 #include "viewer/StudyDisplay.h"
 
+#include <QApplication>
+
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "imageview/View.h"
@@ -13,8 +15,6 @@
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyLoader.h"
 #include "viewer/ViewPool.h"
-
-#include <QApplication>
 
 namespace {
 

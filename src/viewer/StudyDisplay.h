@@ -1,9 +1,9 @@
 #pragma once
 
-#include "viewer/ViewerParts.h"
-
 #include <QObject>
 #include <QTimer>
+
+#include "viewer/ViewerParts.h"
 
 class HangingProtocols;
 class StudyLoader;

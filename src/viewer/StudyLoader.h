@@ -1,9 +1,9 @@
 #pragma once
 
-#include "imageview/DicomData.h"
-
 #include <QHash>
 #include <QObject>
+
+#include "imageview/DicomData.h"
 
 class StudyModel;
 class ViewPool;

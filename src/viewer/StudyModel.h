@@ -1,12 +1,12 @@
 #pragma once
 
-#include "database/SeriesSource.h"
-
 #include <QHash>
 #include <QObject>
 #include <memory>
 #include <optional>
 #include <vector>
+
+#include "database/SeriesSource.h"
 
 /// A series of an open study, or one of its sub-sequences. Names it for good: positions change when series
 /// arrive, UIDs do not.

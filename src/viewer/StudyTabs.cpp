@@ -1,12 +1,12 @@
 #include "viewer/StudyTabs.h"
 
-#include "ui/Language.h"
-#include "ui/Texts.h"
-#include "viewer/StudyModel.h"
-
 #include <QMouseEvent>
 #include <QSignalBlocker>
 #include <algorithm>
+
+#include "ui/Language.h"
+#include "ui/Texts.h"
+#include "viewer/StudyModel.h"
 
 namespace {
 constexpr int roomForAName = 320;

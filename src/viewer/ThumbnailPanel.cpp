@@ -1,5 +1,10 @@
 #include "viewer/ThumbnailPanel.h"
 
+#include <QApplication>
+#include <QBoxLayout>
+#include <QCursor>
+#include <QMenu>
+
 #include "ui/Language.h"
 #include "ui/SmallControls.h"
 #include "ui/Texts.h"
@@ -7,11 +12,6 @@
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyModel.h"
 #include "viewer/StudyTabs.h"
-
-#include <QApplication>
-#include <QBoxLayout>
-#include <QCursor>
-#include <QMenu>
 
 namespace {
 

@@ -1,13 +1,13 @@
 #include "viewer/ViewPool.h"
 
-#include "imageview/View.h"
-#include "ui/DialogParts.h"
-#include "ui/ThumbDrag.h"
-
 #include <QCursor>
 #include <QDropEvent>
 #include <QPainter>
 #include <algorithm>
+
+#include "imageview/View.h"
+#include "ui/DialogParts.h"
+#include "ui/ThumbDrag.h"
 
 namespace {
 

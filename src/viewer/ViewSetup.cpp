@@ -1,5 +1,8 @@
 #include "viewer/ViewSetup.h"
 
+#include <QFile>
+#include <algorithm>
+
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "imageview/OverlayMapping.h"
@@ -7,9 +10,6 @@
 #include "imageview/ViewMarking.h"
 #include "viewer/ReadingData.h"
 #include "viewer/ViewPool.h"
-
-#include <QFile>
-#include <algorithm>
 
 namespace {
 

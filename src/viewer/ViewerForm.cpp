@@ -1,5 +1,8 @@
 #include "viewer/ViewerForm.h"
 
+#include <QCloseEvent>
+#include <QVBoxLayout>
+
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "database/SQLiteAdapter.h"
@@ -29,9 +32,6 @@
 #include "viewer/ViewerMenus.h"
 #include "viewer/hosts.h"
 #include "viewer/reading/Reading.h"
-
-#include <QCloseEvent>
-#include <QVBoxLayout>
 
 // The parts in the order of their dependence: each uses only those above it, and goes before them.
 struct TViewerForm::Private {

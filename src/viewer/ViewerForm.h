@@ -1,10 +1,10 @@
 #pragma once
 
+#include <memory>
+
 #include "database/StudyInfo.h"
 #include "ui/NyForm.h"
 #include "viewer/ViewerParts.h"
-
-#include <memory>
 
 class TdView;
 

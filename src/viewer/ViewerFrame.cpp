@@ -1,13 +1,13 @@
 #include "viewer/ViewerFrame.h"
 
-#include "ui/Styles.h"
-
 #include <QApplication>
 #include <QCursor>
 #include <QListView>
 #include <QPainter>
 #include <QScrollBar>
 #include <algorithm>
+
+#include "ui/Styles.h"
 
 namespace {
 

@@ -1,5 +1,8 @@
 #include "viewer/ViewerMenus.h"
 
+#include <QBoxLayout>
+#include <QMenuBar>
+
 #include "ui/CommandTable.h"
 #include "ui/KeyboardForm.h"
 #include "ui/NyForm.h"
@@ -12,9 +15,6 @@
 #include "viewer/StudyTabs.h"
 #include "viewer/ViewerParts.h"
 #include "viewer/hosts.h"
-
-#include <QBoxLayout>
-#include <QMenuBar>
 
 namespace {
 

@@ -1,8 +1,8 @@
+#include <gtest/gtest.h>
+
 #include "imageview/ColorSchemes.h"
 #include "imageview/GreyTable.h"
 #include "imageview/WindowChoice.h"
-
-#include <gtest/gtest.h>
 
 namespace {
 

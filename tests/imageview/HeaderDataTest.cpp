@@ -1,8 +1,7 @@
-#include "imageview/HeaderData.h"
-
 #include <gtest/gtest.h>
 
 #include "dicom/DcmHdrObj.h"
+#include "imageview/HeaderData.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
 #include "imageview/DcmCacheList.h"
 #include "imageview/DisplayedArea.h"
 #include "imageview/Filters.h"
 #include "imageview/ImgObj.h"
-
-#include <gtest/gtest.h>
-
-#include <random>
 
 namespace {
 

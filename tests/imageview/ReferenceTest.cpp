@@ -1,14 +1,14 @@
 // Pictures against those of DCMTK's own programs: the greys must agree to within one level.
 
-#include "imageview/DisplayState.h"
-#include "imageview/RenderView.h"
-#include "support/Phantom.h"
-#include "support/TestInstallation.h"
-
 #include <gtest/gtest.h>
 
 #include <QImage>
 #include <QProcess>
+
+#include "imageview/DisplayState.h"
+#include "imageview/RenderView.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
 
 namespace {
 

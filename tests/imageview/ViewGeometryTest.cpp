@@ -1,6 +1,6 @@
-#include "imageview/ViewGeometry.h"
-
 #include <gtest/gtest.h>
+
+#include "imageview/ViewGeometry.h"
 
 namespace {
 

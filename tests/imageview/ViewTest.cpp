@@ -1,18 +1,3 @@
-#include "imageview/View.h"
-
-#include "database/ReadStudies.h"
-#include "database/SeriesSource.h"
-#include "imageview/DcmCacheList.h"
-#include "imageview/FrameLoader.h"
-#include "imageview/MeasurementStore.h"
-#include "imageview/PDFiumViewer.h"
-#include "imageview/PrivatePRContainer.h"
-#include "imageview/RenderView.h"
-#include "imageview/SelectedImages.h"
-#include "imageview/Thumbnail.h"
-#include "support/Phantom.h"
-#include "support/TestInstallation.h"
-
 #include <gtest/gtest.h>
 
 #include <QComboBox>
@@ -28,6 +13,20 @@
 #include <QTest>
 #include <QThreadPool>
 #include <QToolButton>
+
+#include "database/ReadStudies.h"
+#include "database/SeriesSource.h"
+#include "imageview/DcmCacheList.h"
+#include "imageview/FrameLoader.h"
+#include "imageview/MeasurementStore.h"
+#include "imageview/PDFiumViewer.h"
+#include "imageview/PrivatePRContainer.h"
+#include "imageview/RenderView.h"
+#include "imageview/SelectedImages.h"
+#include "imageview/Thumbnail.h"
+#include "imageview/View.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
 
 namespace {
 

@@ -1,11 +1,10 @@
-#include "viewer/HangingProtocol.h"
-
 #include <gtest/gtest.h>
 
 #include <QFile>
 #include <QTemporaryDir>
 
 #include "database/StudyInfo.h"
+#include "viewer/HangingProtocol.h"
 #include "viewer/HangingProtocolFile.h"
 
 namespace {

@@ -1,6 +1,6 @@
-#include "viewer/reading/SliceMath.h"
-
 #include <gtest/gtest.h>
+
+#include "viewer/reading/SliceMath.h"
 
 namespace {
 

@@ -1,5 +1,3 @@
-#include "viewer/display/WindowPresets.h"
-
 #include <gtest/gtest.h>
 
 #include <QFile>
@@ -8,6 +6,7 @@
 #include "core/Files.h"
 #include "platform/Installation.h"
 #include "support/TestInstallation.h"
+#include "viewer/display/WindowPresets.h"
 
 namespace {
 

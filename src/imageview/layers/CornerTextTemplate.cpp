@@ -1,12 +1,11 @@
 #include "imageview/layers/CornerTextTemplate.h"
 
+#include <QStringList>
+#include <optional>
+
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
-
-#include <QStringList>
-
-#include <optional>
 
 namespace {
 

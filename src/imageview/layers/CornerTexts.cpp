@@ -1,10 +1,10 @@
 #include "imageview/layers/CornerTexts.h"
 
+#include <cmath>
+
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
-
-#include <cmath>
 
 namespace {
 

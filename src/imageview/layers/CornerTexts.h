@@ -1,9 +1,9 @@
 #pragma once
 
+#include <array>
+
 #include "imageview/ViewState.h"
 #include "imageview/layers/CornerTextTemplate.h"
-
-#include <array>
 
 /// The texts that stand in the corners and at the edges of a view: those that are built in, with what the
 /// installation's templates say for the class of the image.

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "imageview/Layer.h"
-
 #include <memory>
+
+#include "imageview/Layer.h"
 
 /// The layers above the picture and its overlay plane, each in a source of its own. From below to above:
 

@@ -1,8 +1,8 @@
+#include <QPainter>
+
 #include "imageview/ViewMarks.h"
 #include "imageview/layers/MarkLayers.h"
 #include "imageview/measuring/MeasurementDrawing.h"
-
-#include <QPainter>
 
 namespace {
 

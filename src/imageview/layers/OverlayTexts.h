@@ -1,7 +1,5 @@
 #pragma once
 
-#include "imageview/ViewState.h"
-
 #include <QColor>
 #include <QFont>
 #include <QList>
@@ -9,6 +7,8 @@
 #include <QRect>
 #include <QSize>
 #include <QString>
+
+#include "imageview/ViewState.h"
 
 class QPainter;
 

@@ -1,11 +1,11 @@
 #pragma once
 
+#include <optional>
+
 #include "imageview/DcmCacheList.h"
 #include "imageview/GreyTable.h"
 #include "imageview/ImgObj.h"
 #include "imageview/Layer.h"
-
-#include <optional>
 
 /// The image itself. A new window repeats the mapping to colours only, a repaint without change nothing.
 class PictureLayer : public Layer {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QString>
-
 #include <optional>
 
 /// An upright scale at the edge of the picture. Its length is a round number of millimetres.

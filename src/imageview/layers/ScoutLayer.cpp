@@ -1,12 +1,11 @@
+#include <QPainter>
+#include <algorithm>
+#include <cmath>
+
 #include "imageview/PlaneMath.h"
 #include "imageview/ViewMarks.h"
 #include "imageview/layers/MarkLayers.h"
 #include "imageview/layers/OverlayTexts.h"
-
-#include <QPainter>
-
-#include <algorithm>
-#include <cmath>
 
 namespace {
 

@@ -1,8 +1,8 @@
-#include "imageview/ViewMarks.h"
-#include "imageview/layers/MarkLayers.h"
-
 #include <QPainter>
 #include <QPainterPath>
+
+#include "imageview/ViewMarks.h"
+#include "imageview/layers/MarkLayers.h"
 
 namespace {
 

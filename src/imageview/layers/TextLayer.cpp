@@ -1,3 +1,8 @@
+#include <QFontMetrics>
+#include <QPainter>
+#include <algorithm>
+#include <cmath>
+
 #include "imageview/ViewMarks.h"
 #include "imageview/layers/CornerTexts.h"
 #include "imageview/layers/MarkLayers.h"
@@ -6,12 +11,6 @@
 #include "imageview/measuring/MeasurementScale.h"
 #include "imageview/measuring/RegionStatistics.h"
 #include "ui/Colors.h"
-
-#include <QFontMetrics>
-#include <QPainter>
-
-#include <algorithm>
-#include <cmath>
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include "imageview/measuring/AnnotationQuery.h"
 
-#include "ui/DialogParts.h"
-
 #include <QLineEdit>
 #include <QVBoxLayout>
+
+#include "ui/DialogParts.h"
 
 TAnnotationQueryForm::TAnnotationQueryForm(QWidget* owner) : TNyCustomForm(owner), edText(new QLineEdit) {
     setWindowTitle(QStringLiteral("Annotation"));

@@ -1,12 +1,12 @@
 #include "imageview/measuring/CalibrationQuery.h"
 
-#include "ui/DialogParts.h"
-#include "ui/Language.h"
-
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QVBoxLayout>
+
+#include "ui/DialogParts.h"
+#include "ui/Language.h"
 
 constexpr int warningWidth = 400;
 

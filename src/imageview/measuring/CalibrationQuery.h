@@ -1,8 +1,8 @@
 #pragma once
 
-#include "ui/NyForm.h"
-
 #include <QStringList>
+
+#include "ui/NyForm.h"
 
 class QLabel;
 class QLineEdit;

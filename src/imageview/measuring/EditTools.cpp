@@ -1,5 +1,8 @@
 // Tools that grab a measurement by its handles.
 
+#include <QPointer>
+#include <algorithm>
+
 #include "imageview/ROIData.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
@@ -8,10 +11,6 @@
 #include "imageview/measuring/MeasurementValues.h"
 #include "imageview/measuring/RegionStatistics.h"
 #include "imageview/measuring/ToolGesture.h"
-
-#include <QPointer>
-
-#include <algorithm>
 
 namespace {
 

@@ -1,12 +1,12 @@
 // Tools that measure along lines, and the annotation with its arrow.
 
+#include <QPointer>
+
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 #include "imageview/measuring/AnnotationQuery.h"
 #include "imageview/measuring/MeasurementValues.h"
 #include "imageview/measuring/ToolGesture.h"
-
-#include <QPointer>
 
 namespace {
 

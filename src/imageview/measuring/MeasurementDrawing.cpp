@@ -1,16 +1,15 @@
 #include "imageview/measuring/MeasurementDrawing.h"
 
+#include <QFontMetrics>
+#include <QLineF>
+#include <QPainter>
+#include <cmath>
+#include <utility>
+
 #include "imageview/layers/CornerTextTemplate.h"
 #include "imageview/measuring/MeasurementHandles.h"
 #include "imageview/measuring/MeasurementValues.h"
 #include "imageview/measuring/RegionStatistics.h"
-
-#include <QFontMetrics>
-#include <QLineF>
-#include <QPainter>
-
-#include <cmath>
-#include <utility>
 
 namespace {
 

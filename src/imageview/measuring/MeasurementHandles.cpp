@@ -1,10 +1,9 @@
 #include "imageview/measuring/MeasurementHandles.h"
 
-#include "imageview/measuring/MeasurementValues.h"
-
 #include <QPolygon>
-
 #include <cmath>
+
+#include "imageview/measuring/MeasurementValues.h"
 
 namespace {
 

@@ -1,12 +1,11 @@
 #pragma once
 
-#include "imageview/ViewGeometry.h"
-#include "imageview/ViewMarks.h"
-
 #include <QList>
 #include <QPointF>
-
 #include <optional>
+
+#include "imageview/ViewGeometry.h"
+#include "imageview/ViewMarks.h"
 
 /// A place where a measurement can be grabbed.
 struct MeasurementHandle {

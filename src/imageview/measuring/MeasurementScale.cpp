@@ -1,10 +1,10 @@
 #include "imageview/measuring/MeasurementScale.h"
 
-#include "imageview/ViewMarks.h"
-#include "imageview/ViewState.h"
-
 #include <algorithm>
 #include <cmath>
+
+#include "imageview/ViewMarks.h"
+#include "imageview/ViewState.h"
 
 TPlanarVect PixelUnit::Vector(QPointF from, QPointF to) const {
     return {(to.x() - from.x()) * x, (to.y() - from.y()) * y};

@@ -1,13 +1,12 @@
 #pragma once
 
-#include "imageview/DicomData.h"
-#include "imageview/measuring/PlanarMath.h"
-
 #include <QList>
 #include <QPoint>
 #include <QString>
-
 #include <optional>
+
+#include "imageview/DicomData.h"
+#include "imageview/measuring/PlanarMath.h"
 
 class ViewState;
 

@@ -1,9 +1,8 @@
+#include <QLocale>
+#include <cmath>
+
 #include "dicom/TextFields.h"
 #include "imageview/MeasurementStore.h"
-
-#include <QLocale>
-
-#include <cmath>
 
 // The stored text of an entry: fields between backslashes. Field 0 is SOP Instance UID + "#" + frame, or the
 // UID alone for what belongs to the whole image; field 1 the kind. The points of each kind, in field order:

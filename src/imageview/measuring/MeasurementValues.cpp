@@ -1,12 +1,11 @@
 #include "imageview/measuring/MeasurementValues.h"
 
-#include "imageview/measuring/MeasuredLine.h"
-
 #include <QLineF>
-
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+
+#include "imageview/measuring/MeasuredLine.h"
 
 namespace {
 

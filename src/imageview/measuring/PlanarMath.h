@@ -2,7 +2,6 @@
 
 #include <QPoint>
 #include <QPointF>
-
 #include <optional>
 #include <vector>
 

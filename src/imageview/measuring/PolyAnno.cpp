@@ -1,10 +1,9 @@
 #include "imageview/measuring/PolyAnno.h"
 
-#include "imageview/measuring/PlanarMath.h"
-
 #include <QPolygon>
-
 #include <cstdlib>
+
+#include "imageview/measuring/PlanarMath.h"
 
 namespace {
 

@@ -1,13 +1,12 @@
 #include "imageview/measuring/RegionStatistics.h"
 
-#include "dicom/DcmHdrObj.h"
-#include "imageview/ValueCounts.h"
-
 #include <QPolygon>
-
 #include <algorithm>
 #include <cmath>
 #include <vector>
+
+#include "dicom/DcmHdrObj.h"
+#include "imageview/ValueCounts.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 // Tools that mark an area: regions, shutter, the window from a region.
 
+#include <algorithm>
+
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 #include "imageview/WindowChoice.h"
 #include "imageview/measuring/PolyAnno.h"
 #include "imageview/measuring/RegionStatistics.h"
 #include "imageview/measuring/ToolGesture.h"
-
-#include <algorithm>
 
 namespace {
 

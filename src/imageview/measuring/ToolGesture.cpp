@@ -1,12 +1,11 @@
 #include "imageview/measuring/ToolGesture.h"
 
-#include "imageview/View.h"
-#include "imageview/measuring/MeasurementDrawing.h"
-
 #include <QPainter>
-
 #include <algorithm>
 #include <cmath>
+
+#include "imageview/View.h"
+#include "imageview/measuring/MeasurementDrawing.h"
 
 namespace ToolGesture {
 

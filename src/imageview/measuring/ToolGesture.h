@@ -1,10 +1,10 @@
 #pragma once
 
-#include "imageview/MeasurementStore.h"
-#include "imageview/Tool.h"
-
 #include <QList>
 #include <QPoint>
+
+#include "imageview/MeasurementStore.h"
+#include "imageview/Tool.h"
 
 /// What the tools that measure have in common.
 namespace ToolGesture {

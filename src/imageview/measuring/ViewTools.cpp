@@ -1,11 +1,11 @@
 // Tools that change how the picture is shown.
 
-#include "imageview/View.h"
-#include "imageview/measuring/ToolGesture.h"
-
 #include <algorithm>
 #include <cmath>
 #include <utility>
+
+#include "imageview/View.h"
+#include "imageview/measuring/ToolGesture.h"
 
 namespace {
 

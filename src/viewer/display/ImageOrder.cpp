@@ -1,14 +1,14 @@
 #include "viewer/display/ImageOrder.h"
 
+#include <QCursor>
+#include <QMenu>
+
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SortTypes.h"
 #include "viewer/ViewPool.h"
 #include "viewer/reading/ImageSteps.h"
-
-#include <QCursor>
-#include <QMenu>
 
 namespace {
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "database/StudyInfo.h"
-
 #include <QObject>
+
+#include "database/StudyInfo.h"
 
 class CommandTable;
 class ImageSteps;

@@ -1,13 +1,13 @@
 #include "viewer/display/MeasurementCommands.h"
 
+#include <QKeySequence>
+
 #include "database/SeriesSource.h"
 #include "imageview/SelectedImages.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 #include "ui/CommandTable.h"
 #include "viewer/ViewPool.h"
-
-#include <QKeySequence>
 
 MeasurementCommands::MeasurementCommands(CommandTable& commands, ViewPool& views, MeasurementStore& store,
                                          const SelectedImages& selected)

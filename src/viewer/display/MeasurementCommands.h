@@ -1,8 +1,8 @@
 #pragma once
 
-#include "imageview/MeasurementStore.h"
-
 #include <QObject>
+
+#include "imageview/MeasurementStore.h"
 
 class CommandTable;
 class SelectedImages;

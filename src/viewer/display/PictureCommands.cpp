@@ -1,12 +1,12 @@
 #include "viewer/display/PictureCommands.h"
 
-#include "imageview/View.h"
-#include "ui/CommandTable.h"
-#include "viewer/ViewPool.h"
-
 #include <QCursor>
 #include <QMenu>
 #include <cmath>
+
+#include "imageview/View.h"
+#include "ui/CommandTable.h"
+#include "viewer/ViewPool.h"
 
 namespace {
 

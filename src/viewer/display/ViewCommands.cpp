@@ -1,5 +1,7 @@
 #include "viewer/display/ViewCommands.h"
 
+#include <QSet>
+
 #include "core/Config.h"
 #include "imageview/PresentationState.h"
 #include "imageview/View.h"
@@ -9,8 +11,6 @@
 #include "viewer/SortTypes.h"
 #include "viewer/ViewPool.h"
 #include "viewer/display/PictureCommands.h"
-
-#include <QSet>
 
 namespace {
 

@@ -1,16 +1,16 @@
 #include "viewer/display/WinSettingsDialog.h"
 
-#include "ui/DialogParts.h"
-#include "ui/Language.h"
-#include "ui/Lists.h"
-#include "ui/MessageDialog.h"
-
 #include <QHeaderView>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRegularExpressionValidator>
 #include <QTableWidget>
 #include <QVBoxLayout>
+
+#include "ui/DialogParts.h"
+#include "ui/Language.h"
+#include "ui/Lists.h"
+#include "ui/MessageDialog.h"
 
 namespace {
 

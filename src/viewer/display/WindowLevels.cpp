@@ -1,5 +1,8 @@
 #include "viewer/display/WindowLevels.h"
 
+#include <QMenu>
+#include <cmath>
+
 #include "core/Logger.h"
 #include "imageview/View.h"
 #include "imageview/WindowChoice.h"
@@ -9,9 +12,6 @@
 #include "viewer/display/PictureCommands.h"
 #include "viewer/display/WinSettingsDialog.h"
 #include "viewer/reading/ToolSet.h"
-
-#include <QMenu>
-#include <cmath>
 
 namespace {
 constexpr int presetsWithKey = 9;

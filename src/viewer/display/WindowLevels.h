@@ -1,8 +1,8 @@
 #pragma once
 
-#include "viewer/display/WindowPresets.h"
-
 #include <QObject>
+
+#include "viewer/display/WindowPresets.h"
 
 class CommandTable;
 class QAction;

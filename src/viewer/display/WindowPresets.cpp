@@ -1,14 +1,14 @@
 #include "viewer/display/WindowPresets.h"
 
-#include "core/Config.h"
-#include "core/Files.h"
-#include "core/Logger.h"
-#include "ui/Language.h"
-
 #include <QFile>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+
+#include "core/Config.h"
+#include "core/Files.h"
+#include "core/Logger.h"
+#include "ui/Language.h"
 
 namespace {
 

@@ -1,8 +1,5 @@
 #include "viewer/reading/CinePanel.h"
 
-#include "ui/CommandTable.h"
-#include "ui/DialogParts.h"
-
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QMouseEvent>
@@ -10,6 +7,9 @@
 #include <QSlider>
 #include <QToolButton>
 #include <algorithm>
+
+#include "ui/CommandTable.h"
+#include "ui/DialogParts.h"
 
 namespace {
 

@@ -1,14 +1,14 @@
 #include "viewer/reading/CinePlayer.h"
 
+#include <QScrollBar>
+#include <cmath>
+#include <cstdlib>
+
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "viewer/ViewPool.h"
 #include "viewer/reading/CinePanel.h"
 #include "viewer/reading/ImageSteps.h"
-
-#include <QScrollBar>
-#include <cmath>
-#include <cstdlib>
 
 namespace {
 

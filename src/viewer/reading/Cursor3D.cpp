@@ -1,5 +1,7 @@
 #include "viewer/reading/Cursor3D.h"
 
+#include <QGuiApplication>
+
 #include "imageview/PlaneMath.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
@@ -7,8 +9,6 @@
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
 #include "viewer/reading/SliceMath.h"
-
-#include <QGuiApplication>
 
 namespace {
 

@@ -1,14 +1,14 @@
 #include "viewer/reading/ImageSteps.h"
 
-#include "imageview/DocumentPanel.h"
-#include "imageview/View.h"
-#include "viewer/SeriesPlacement.h"
-#include "viewer/ViewPool.h"
-
 #include <QApplication>
 #include <QScrollBar>
 #include <QTextBrowser>
 #include <algorithm>
+
+#include "imageview/DocumentPanel.h"
+#include "imageview/View.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/ViewPool.h"
 
 namespace {
 

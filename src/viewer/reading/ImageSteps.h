@@ -1,12 +1,12 @@
 #pragma once
 
-#include "dicom/Frames.h"
-#include "viewer/StudyModel.h"
-
 #include <QElapsedTimer>
 #include <QHash>
 #include <QObject>
 #include <QTimer>
+
+#include "dicom/Frames.h"
+#include "viewer/StudyModel.h"
 
 class SeriesPlacement;
 class TdView;

@@ -1,15 +1,15 @@
 #include "viewer/reading/LupeForm.h"
 
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QSlider>
+#include <algorithm>
+
 #include "core/Config.h"
 #include "imageview/Cursors.h"
 #include "imageview/View.h"
 #include "ui/DialogParts.h"
 #include "ui/Language.h"
-
-#include <QHBoxLayout>
-#include <QLabel>
-#include <QSlider>
-#include <algorithm>
 
 namespace {
 

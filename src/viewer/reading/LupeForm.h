@@ -1,8 +1,8 @@
 #pragma once
 
-#include "ui/NyForm.h"
-
 #include <QPoint>
+
+#include "ui/NyForm.h"
 
 class QLabel;
 class QSlider;

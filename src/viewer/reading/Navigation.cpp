@@ -1,5 +1,8 @@
 #include "viewer/reading/Navigation.h"
 
+#include <algorithm>
+#include <limits>
+
 #include "core/Config.h"
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
@@ -8,9 +11,6 @@
 #include "viewer/ViewerParts.h"
 #include "viewer/hosts.h"
 #include "viewer/reading/ImageSteps.h"
-
-#include <algorithm>
-#include <limits>
 
 namespace {
 const QString Menu = QStringLiteral("Navigation1");

@@ -1,5 +1,7 @@
 #include "viewer/reading/Reading.h"
 
+#include <QMenu>
+
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "ui/NyForm.h"
@@ -27,8 +29,6 @@
 #include "viewer/reading/ToolSet.h"
 #include "viewer/reading/ViewMouse.h"
 #include "viewer/reading/ViewerKeys.h"
-
-#include <QMenu>
 
 namespace {
 

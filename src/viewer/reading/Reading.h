@@ -1,9 +1,9 @@
 #pragma once
 
-#include "viewer/ViewerParts.h"
-
 #include <QObject>
 #include <memory>
+
+#include "viewer/ViewerParts.h"
 
 /// Everything that the reader does with mouse, keys and commands once a study stands in the views: tools,
 /// navigation, coupling of views, cine. Makes these features, which own their commands and state.

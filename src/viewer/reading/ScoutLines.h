@@ -1,9 +1,9 @@
 #pragma once
 
+#include <QObject>
+
 #include "dicom/Frames.h"
 #include "imageview/ViewMarks.h"
-
-#include <QObject>
 
 class ActiveView;
 class CommandTable;

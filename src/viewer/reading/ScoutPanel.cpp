@@ -1,5 +1,12 @@
 #include "viewer/reading/ScoutPanel.h"
 
+#include <QDropEvent>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QMouseEvent>
+#include <QToolButton>
+#include <algorithm>
+
 #include "core/Config.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
@@ -8,13 +15,6 @@
 #include "ui/Icons.h"
 #include "ui/ThumbDrag.h"
 #include "viewer/ViewPool.h"
-
-#include <QDropEvent>
-#include <QHBoxLayout>
-#include <QLabel>
-#include <QMouseEvent>
-#include <QToolButton>
-#include <algorithm>
 
 namespace {
 

@@ -1,5 +1,8 @@
 #include "viewer/reading/SideBarModes.h"
 
+#include <QMenu>
+#include <QToolButton>
+
 #include "core/Logger.h"
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
@@ -10,9 +13,6 @@
 #include "viewer/reading/ImageSteps.h"
 #include "viewer/reading/ScoutLines.h"
 #include "viewer/reading/SliceSync.h"
-
-#include <QMenu>
-#include <QToolButton>
 
 namespace {
 

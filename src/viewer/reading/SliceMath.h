@@ -1,9 +1,9 @@
 #pragma once
 
-#include "database/SeriesSource.h"
-
 #include <optional>
 #include <vector>
+
+#include "database/SeriesSource.h"
 
 /// Where slices of a series lie to each other and to a point of the patient. Pure arithmetic, so that it can
 /// be asked at every move of the mouse.

@@ -1,12 +1,12 @@
 #include "viewer/reading/SliceSync.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "imageview/View.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
 #include "viewer/reading/ImageSteps.h"
-
-#include <algorithm>
-#include <cmath>
 
 SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& placement, ImageSteps& imageSteps)
     : views(views), studies(studies), placement(placement) {

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "dicom/Frames.h"
-#include "viewer/reading/SliceMath.h"
-
 #include <QHash>
 #include <QObject>
+
+#include "dicom/Frames.h"
+#include "viewer/reading/SliceMath.h"
 
 class ImageSteps;
 class SeriesPlacement;

@@ -1,5 +1,14 @@
 #include "viewer/reading/ViewMouse.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QMenu>
+#include <QScrollBar>
+#include <QTextBrowser>
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
 #include "core/Config.h"
 #include "imageview/DocumentPanel.h"
 #include "imageview/View.h"
@@ -13,15 +22,6 @@
 #include "viewer/reading/Navigation.h"
 #include "viewer/reading/SliceSync.h"
 #include "viewer/reading/ToolSet.h"
-
-#include <QClipboard>
-#include <QGuiApplication>
-#include <QMenu>
-#include <QScrollBar>
-#include <QTextBrowser>
-#include <algorithm>
-#include <cmath>
-#include <cstdlib>
 
 namespace {
 

@@ -1,5 +1,12 @@
 #include "viewer/reading/ViewerKeys.h"
 
+#include <QAbstractScrollArea>
+#include <QApplication>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QMenuBar>
+#include <QScrollBar>
+
 #include "imageview/DocumentPanel.h"
 #include "imageview/PDFiumViewer.h"
 #include "imageview/SelectedImages.h"
@@ -14,13 +21,6 @@
 #include "viewer/reading/Cursor3D.h"
 #include "viewer/reading/ImageSteps.h"
 #include "viewer/reading/Navigation.h"
-
-#include <QAbstractScrollArea>
-#include <QApplication>
-#include <QKeyEvent>
-#include <QLineEdit>
-#include <QMenuBar>
-#include <QScrollBar>
 
 namespace {
 

@@ -3,6 +3,15 @@
 
 #include "imageview/View.h"
 
+#include <QComboBox>
+#include <QDirIterator>
+#include <QKeyEvent>
+#include <QPushButton>
+#include <QScrollBar>
+#include <QShortcut>
+#include <QVBoxLayout>
+#include <QtConcurrent>
+
 #include "Gallery.h"
 #include "database/ReadStudies.h"
 #include "database/SeriesSource.h"
@@ -12,15 +21,6 @@
 #include "imageview/SelectedImages.h"
 #include "imageview/ViewMarking.h"
 #include "ui/FileDialogs.h"
-
-#include <QComboBox>
-#include <QDirIterator>
-#include <QKeyEvent>
-#include <QPushButton>
-#include <QScrollBar>
-#include <QShortcut>
-#include <QVBoxLayout>
-#include <QtConcurrent>
 
 namespace {
 
