@@ -1,7 +1,6 @@
 // Reading the headers of 3,000 slices, against DCMTK's own reader on the same files.
 //   headers_bench [FOLDER]      without a folder a phantom series is made
 #include <dcmtk/config/osconfig.h>
-
 #include <dcmtk/dcmdata/dctk.h>
 
 #include <QCoreApplication>

@@ -3,15 +3,6 @@
 // What a reader feels of a view: windowing a mammogram, paging through a long series (3000 slices unless told
 // otherwise), and a picture rendered for export beside DCMTK's dcm2pnm doing the same.
 
-#include "database/ReadStudies.h"
-#include "database/SeriesSource.h"
-#include "imageview/DcmCacheList.h"
-#include "imageview/RenderView.h"
-#include "imageview/View.h"
-#include "imageview/measuring/RegionStatistics.h"
-#include "support/Phantom.h"
-#include "support/TestInstallation.h"
-
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QEventLoop>
@@ -20,6 +11,15 @@
 #include <algorithm>
 #include <cstdio>
 #include <functional>
+
+#include "database/ReadStudies.h"
+#include "database/SeriesSource.h"
+#include "imageview/DcmCacheList.h"
+#include "imageview/RenderView.h"
+#include "imageview/View.h"
+#include "imageview/measuring/RegionStatistics.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
 
 namespace {
 

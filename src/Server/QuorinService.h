@@ -1,6 +1,5 @@
 #pragma once
 
-
 #include "Server/Service.h"
 #include "platform/WakeEvent.h"
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <dcmtk/config/osconfig.h>
-
 #include <dcmtk/dcmdata/dcrleccd.h>
 
 /// DCMTK's RLE decoder, which takes the places of a frame's segments from the file and reads there, wherever

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "database/StudyInfo.h"
-
 #include <memory>
+
+#include "database/StudyInfo.h"
 
 class TdcmHdrObj;
 

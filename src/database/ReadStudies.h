@@ -1,8 +1,8 @@
 #pragma once
 
-#include "database/StudyInfo.h"
-
 #include <functional>
+
+#include "database/StudyInfo.h"
 
 /// Reads the headers of files into study records: images merged into series and studies by their UIDs, paths
 /// in ImgFilename, Server "Filesystem". What is no DICOM file is passed over.

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "database/ImageBox.h"
-#include "database/Registration.h"
-
 #include <QObject>
 #include <QSet>
 #include <functional>
+
+#include "database/ImageBox.h"
+#include "database/Registration.h"
 
 /// Makes the rows of the study database anew from the files of the image box, one study after the other.
 /// Files stay where they are, but for those that lie in a wrong place; studies that arrive meanwhile stay,

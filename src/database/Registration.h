@@ -1,8 +1,8 @@
 #pragma once
 
-#include "database/StudyInfo.h"
-
 #include <optional>
+
+#include "database/StudyInfo.h"
 
 /// Registering a file is two steps: PlaceFile puts it into the image box, EnterRows writes its rows. So the
 /// file is complete before any row speaks of it, and no row waits for a copy or a decompression.

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "database/DatabaseInterface.h"
-
 #include <functional>
+
+#include "database/DatabaseInterface.h"
 
 class TMultiSequenceIndex;
 class TSQLiteConnection;

@@ -1,15 +1,14 @@
 #pragma once
 
-#include "database/StudyInfo.h"
-#include "dicom/Frames.h"
-#include "dicom/Vec3.h"
-
 #include <QHash>
 #include <QList>
 #include <QString>
-
 #include <memory>
 #include <vector>
+
+#include "database/StudyInfo.h"
+#include "dicom/Frames.h"
+#include "dicom/Vec3.h"
 
 /// One thing that a view can show.
 struct SeriesEntry {

@@ -4,7 +4,6 @@
 #include <QList>
 #include <QString>
 #include <QStringList>
-
 #include <variant>
 
 /// The study list: plain rows that the study database, the network client, the folder scan and the DICOMDIR

@@ -1,16 +1,15 @@
 #pragma once
 
-#include "database/StudyInfo.h"
-
 #include <QDate>
 #include <QHash>
 #include <QString>
 #include <QTime>
-
 #include <map>
 #include <memory>
 #include <optional>
 #include <vector>
+
+#include "database/StudyInfo.h"
 
 /// The rows of the study database in memory: members named like the columns, an absent text empty, an absent
 /// date or time invalid, created_time "yyyy-mm-dd hh:mm:ss.zzz". The cache owns all records; maps and

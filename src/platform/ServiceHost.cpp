@@ -1,6 +1,5 @@
 #include "platform/ServiceHost.h"
 
-
 #include "platform/OwnSupervisor.h"
 #include "platform/SystemdServices.h"
 

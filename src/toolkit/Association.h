@@ -1,7 +1,6 @@
 #pragma once
 
 #include <dcmtk/config/osconfig.h>
-
 #include <dcmtk/dcmnet/assoc.h>
 #include <dcmtk/dcmnet/dimse.h>
 

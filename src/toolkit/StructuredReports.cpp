@@ -1,7 +1,6 @@
 #include "toolkit/StructuredReports.h"
 
 #include <dcmtk/config/osconfig.h>
-
 #include <dcmtk/dcmsr/dsrdoc.h>
 
 #include <sstream>

@@ -1,7 +1,6 @@
 #include "toolkit/UniqueIdentifiers.h"
 
 #include <dcmtk/config/osconfig.h>
-
 #include <dcmtk/dcmdata/dcuid.h>
 
 #include <algorithm>

@@ -1,6 +1,6 @@
-#include "browser/CommandLineParser.h"
-
 #include <gtest/gtest.h>
+
+#include "browser/CommandLineParser.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
-#include "browser/GDTFileParser.h"
-
 #include <gtest/gtest.h>
 
 #include <QTemporaryFile>
+
+#include "browser/GDTFileParser.h"
 
 namespace {
 

@@ -1,5 +1,3 @@
-#include "browser/RisInterface.h"
-
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
@@ -7,6 +5,7 @@
 #include <QFile>
 #include <QtEndian>
 
+#include "browser/RisInterface.h"
 #include "platform/Folders.h"
 #include "platform/Messages.h"
 #include "support/TestInstallation.h"

@@ -1,9 +1,8 @@
-#include "browser/ServerWatch.h"
-
 #include <gtest/gtest.h>
 
 #include <QSignalSpy>
 
+#include "browser/ServerWatch.h"
 #include "core/Config.h"
 #include "platform/Installation.h"
 #include "platform/InstanceLock.h"

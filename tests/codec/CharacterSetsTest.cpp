@@ -1,8 +1,8 @@
-#include "codec/CharacterSets.h"
-
 #include <gtest/gtest.h>
 
 #include <thread>
+
+#include "codec/CharacterSets.h"
 
 using Text = CharacterSets::Text;
 

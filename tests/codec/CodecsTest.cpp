@@ -1,5 +1,3 @@
-#include "codec/Codecs.h"
-
 #include <dcmtk/dcmdata/dcpxitem.h>
 #include <gtest/gtest.h>
 
@@ -7,6 +5,7 @@
 #include <QTemporaryDir>
 #include <random>
 
+#include "codec/Codecs.h"
 #include "codec/DJ2KDecoder.h"
 
 namespace {

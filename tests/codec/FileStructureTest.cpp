@@ -1,9 +1,9 @@
-#include "codec/FileStructure.h"
-
 #include <gtest/gtest.h>
 #include <zlib.h>
 
 #include <string>
+
+#include "codec/FileStructure.h"
 
 using Finding = FileStructure::Finding;
 

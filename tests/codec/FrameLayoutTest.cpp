@@ -1,6 +1,6 @@
-#include "codec/FrameLayout.h"
-
 #include <gtest/gtest.h>
+
+#include "codec/FrameLayout.h"
 
 namespace {
 

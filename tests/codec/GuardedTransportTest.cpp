@@ -1,5 +1,3 @@
-#include "codec/GuardedTransport.h"
-
 #include <dcmtk/dcmdata/dctk.h>
 #include <dcmtk/dcmnet/assoc.h>
 #include <dcmtk/dcmnet/dimse.h>
@@ -8,6 +6,7 @@
 #include <atomic>
 #include <thread>
 
+#include "codec/GuardedTransport.h"
 #include "support/FreePort.h"
 #include "support/RawDicomPeer.h"
 

@@ -1,5 +1,3 @@
-#include "companions/RemoteCall.h"
-
 #include <gtest/gtest.h>
 
 #include <QDir>
@@ -8,6 +6,7 @@
 #include <QTest>
 #include <QTimer>
 
+#include "companions/RemoteCall.h"
 #include "companions/UrlScheme.h"
 #include "platform/Folders.h"
 #include "platform/InstanceLock.h"

@@ -1,11 +1,11 @@
-#include "core/Background.h"
-
 #include <gtest/gtest.h>
 
 #include <QSemaphore>
 #include <QTest>
 #include <QThread>
 #include <QThreadPool>
+
+#include "core/Background.h"
 
 TEST(Background, TellsItsOwnerInItsThreadAndNobodyWhenItHasGone) {
     int argc = 0;

@@ -1,9 +1,8 @@
-#include "core/Config.h"
-
 #include <QDir>
 #include <set>
 
 #include "CoreInstallation.h"
+#include "core/Config.h"
 #include "core/IniFile.h"
 #include "core/SettingsTable.h"
 

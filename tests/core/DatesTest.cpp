@@ -1,6 +1,6 @@
-#include "core/Dates.h"
-
 #include <gtest/gtest.h>
+
+#include "core/Dates.h"
 
 namespace {
 

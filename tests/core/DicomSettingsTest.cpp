@@ -1,8 +1,7 @@
-#include "core/DicomSettings.h"
-
 #include <QDir>
 
 #include "CoreInstallation.h"
+#include "core/DicomSettings.h"
 
 namespace {
 

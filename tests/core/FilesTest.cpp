@@ -1,5 +1,3 @@
-#include "core/Files.h"
-
 #include <sys/resource.h>
 
 #include <QDir>
@@ -8,6 +6,7 @@
 
 #include "CoreInstallation.h"
 #include "core/Error.h"
+#include "core/Files.h"
 #include "platform/Folders.h"
 
 namespace {

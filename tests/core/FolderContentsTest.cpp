@@ -1,9 +1,8 @@
-#include "core/FolderContents.h"
-
 #include <QDir>
 #include <QFileInfo>
 
 #include "CoreInstallation.h"
+#include "core/FolderContents.h"
 
 namespace {
 

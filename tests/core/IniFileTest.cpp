@@ -1,8 +1,7 @@
-#include "core/IniFile.h"
-
 #include <QDir>
 
 #include "CoreInstallation.h"
+#include "core/IniFile.h"
 
 namespace {
 

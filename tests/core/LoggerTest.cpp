@@ -1,5 +1,3 @@
-#include "core/Logger.h"
-
 #include <gtest/gtest.h>
 
 #include <QFile>
@@ -11,6 +9,7 @@
 #include <vector>
 
 #include "core/LoggableObject.h"
+#include "core/Logger.h"
 
 namespace {
 

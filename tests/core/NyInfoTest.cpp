@@ -1,8 +1,6 @@
-#include "core/NyInfo.h"
-
-
 #include "CoreInstallation.h"
 #include "core/Config.h"
+#include "core/NyInfo.h"
 #include "platform/Folders.h"
 
 using ApplicationObject = CoreInstallation;

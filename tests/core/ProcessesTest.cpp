@@ -1,11 +1,10 @@
-#include "core/Processes.h"
-
 #include <QElapsedTimer>
 #include <QFile>
 #include <QThread>
 #include <QTimer>
 
 #include "CoreInstallation.h"
+#include "core/Processes.h"
 
 using Processes = CoreInstallation;
 

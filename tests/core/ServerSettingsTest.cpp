@@ -1,8 +1,7 @@
-#include "core/ServerSettings.h"
-
 #include <QDir>
 
 #include "CoreInstallation.h"
+#include "core/ServerSettings.h"
 #include "platform/Installation.h"
 
 namespace {

@@ -1,10 +1,9 @@
-#include "core/SettingsRecords.h"
-
 #include "CoreInstallation.h"
 #include "core/ColorSettings.h"
 #include "core/LocalSettings.h"
 #include "core/Observer.h"
 #include "core/PrintSettings.h"
+#include "core/SettingsRecords.h"
 
 using Records = CoreInstallation;
 

@@ -1,5 +1,3 @@
-#include "core/Singleton.h"
-
 #include <gtest/gtest.h>
 
 #include <stdexcept>
@@ -7,6 +5,7 @@
 #include <thread>
 #include <vector>
 
+#include "core/Singleton.h"
 #include "core/StopWatch.h"
 
 namespace {

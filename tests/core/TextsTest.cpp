@@ -1,8 +1,8 @@
-#include "core/Texts.h"
-
 #include <gtest/gtest.h>
 
 #include <QLocale>
+
+#include "core/Texts.h"
 
 TEST(Texts, Quotes) {
     const std::pair<const char*, const char*> cases[] = {

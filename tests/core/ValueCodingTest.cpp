@@ -1,11 +1,10 @@
-#include "core/ValueCoding.h"
-
 #include <QFileInfo>
 #include <algorithm>
 
 #include "CoreInstallation.h"
 #include "core/Error.h"
 #include "core/Texts.h"
+#include "core/ValueCoding.h"
 
 using ValueCoding = CoreInstallation;
 

@@ -1,5 +1,3 @@
-#include "database/Regeneration.h"
-
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
@@ -8,6 +6,7 @@
 #include <QFile>
 
 #include "TestArchive.h"
+#include "database/Regeneration.h"
 #include "platform/Folders.h"
 #include "support/Phantom.h"
 

@@ -1,5 +1,3 @@
-#include "database/SeriesSource.h"
-
 #include <gtest/gtest.h>
 
 #include <QDir>
@@ -8,6 +6,7 @@
 #include "TestArchive.h"
 #include "database/HeaderClass.h"
 #include "database/ReadStudies.h"
+#include "database/SeriesSource.h"
 #include "support/Phantom.h"
 
 namespace {

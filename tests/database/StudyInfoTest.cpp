@@ -1,8 +1,8 @@
-#include "database/StudyInfo.h"
-
 #include <gtest/gtest.h>
 
 #include <stdexcept>
+
+#include "database/StudyInfo.h"
 
 namespace {
 

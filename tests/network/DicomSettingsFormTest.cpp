@@ -1,5 +1,3 @@
-#include "network/forms/DicomSettingsForm.h"
-
 #include <QClipboard>
 #include <QComboBox>
 #include <QLineEdit>
@@ -7,6 +5,7 @@
 #include <QTableView>
 
 #include "FormsTest.h"
+#include "network/forms/DicomSettingsForm.h"
 #include "network/forms/NodeModel.h"
 #include "support/AnsweringPeer.h"
 

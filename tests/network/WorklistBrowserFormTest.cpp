@@ -1,5 +1,3 @@
-#include "network/forms/WorklistBrowserForm.h"
-
 #include <QAbstractItemModel>
 #include <QCheckBox>
 #include <QComboBox>
@@ -11,6 +9,7 @@
 #include <QTreeView>
 
 #include "FormsTest.h"
+#include "network/forms/WorklistBrowserForm.h"
 #include "support/AnsweringPeer.h"
 
 class WorklistBrowserFormTest : public FormsTest {

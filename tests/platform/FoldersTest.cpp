@@ -1,9 +1,8 @@
-#include "platform/Folders.h"
-
 #include <gtest/gtest.h>
 
 #include <QFileInfo>
 
+#include "platform/Folders.h"
 #include "platform/MachineSettings.h"
 #include "support/TestInstallation.h"
 

@@ -1,5 +1,3 @@
-#include "platform/Installation.h"
-
 #include <gtest/gtest.h>
 
 #include <QDir>
@@ -7,6 +5,7 @@
 #include <QRegularExpression>
 
 #include "platform/Folders.h"
+#include "platform/Installation.h"
 #include "support/FileContent.h"
 #include "support/TestInstallation.h"
 

@@ -1,5 +1,3 @@
-#include "platform/Mailbox.h"
-
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
@@ -8,6 +6,7 @@
 
 #include "PeerProcess.h"
 #include "platform/InstanceLock.h"
+#include "platform/Mailbox.h"
 #include "support/TestInstallation.h"
 
 namespace {

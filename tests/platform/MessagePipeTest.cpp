@@ -1,5 +1,3 @@
-#include "platform/MessagePipe.h"
-
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
@@ -7,6 +5,7 @@
 #include <QThread>
 
 #include "PeerProcess.h"
+#include "platform/MessagePipe.h"
 #include "support/TestInstallation.h"
 
 namespace {

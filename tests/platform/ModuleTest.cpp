@@ -1,11 +1,10 @@
-#include "platform/Module.h"
-
 #include <gtest/gtest.h>
 
 #include <QByteArray>
 
 #include "branding/vendor_api.h"
 #include "platform/Folders.h"
+#include "platform/Module.h"
 
 TEST(Module, isFoundUnderItsStoredName) {
     const QString file = Folders::library() + "libvendor.so";

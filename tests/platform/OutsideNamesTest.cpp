@@ -1,10 +1,10 @@
-#include "platform/OutsideNames.h"
-
 #include <gtest/gtest.h>
 
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
+
+#include "platform/OutsideNames.h"
 
 TEST(OutsideNames, knowsUIDs) {
     for (const char* good : {"1.2.3", "1.2.840.10008.1.1"})

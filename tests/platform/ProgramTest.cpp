@@ -1,8 +1,7 @@
-#include "platform/Program.h"
-
 #include <gtest/gtest.h>
 
 #include "platform/Folders.h"
+#include "platform/Program.h"
 
 TEST(Program, findsTheSuitesProgramsUnderTheirStoredNames) {
     const QString file = Folders::program() + "platform_peer";

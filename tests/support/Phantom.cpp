@@ -1,7 +1,6 @@
 #include "support/Phantom.h"
 
 #include <dcmtk/config/osconfig.h>
-
 #include <dcmtk/dcmdata/dctk.h>
 
 #include <QDir>

@@ -1,5 +1,4 @@
 #include <dcmtk/config/osconfig.h>
-
 #include <dcmtk/dcmdata/dctk.h>
 #include <dcmtk/dcmnet/assoc.h>
 #include <dcmtk/dcmnet/dimse.h>

@@ -1,11 +1,10 @@
-#include "ui/CommandTable.h"
-
 #include <gtest/gtest.h>
 
 #include <QMenu>
 #include <QMenuBar>
 
 #include "support/TriggerCommands.h"
+#include "ui/CommandTable.h"
 #include "ui/MessageDialog.h"
 
 namespace {

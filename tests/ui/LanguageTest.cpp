@@ -1,5 +1,3 @@
-#include "ui/Language.h"
-
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
@@ -11,6 +9,7 @@
 
 #include "UiInstallation.h"
 #include "ui/CommandTable.h"
+#include "ui/Language.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
 

@@ -1,15 +1,13 @@
-#include "ui/Shortcuts.h"
-
+#include <QListWidget>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QTableWidget>
 
 #include "UiInstallation.h"
 #include "ui/CommandTable.h"
 #include "ui/KeyboardForm.h"
 #include "ui/PreparedAnswers.h"
-
-#include <QListWidget>
-#include <QPushButton>
-#include <QRadioButton>
-#include <QTableWidget>
+#include "ui/Shortcuts.h"
 
 namespace {
 

@@ -1,5 +1,3 @@
-#include "ui/Styles.h"
-
 #include <QApplication>
 #include <QDir>
 #include <QPushButton>
@@ -9,6 +7,7 @@
 #include "platform/Folders.h"
 #include "ui/Colors.h"
 #include "ui/Icons.h"
+#include "ui/Styles.h"
 
 namespace {
 

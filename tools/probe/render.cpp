@@ -1,10 +1,10 @@
+#include <optional>
+
 #include "Commands.h"
 #include "core/Error.h"
 #include "imageview/PresentationState.h"
 #include "imageview/RenderView.h"
 #include "imageview/ViewState.h"
-
-#include <optional>
 
 namespace {
 
