@@ -15,7 +15,7 @@
 
 #include "browser/DatabaseWatch.h"
 #include "browser/StudyBrowserForm.h"
-#include "browser/StudyTable.h"
+#include "browser/studies/StudyTable.h"
 #include "core/Config.h"
 #include "platform/Installation.h"
 #include "ui/Styles.h"

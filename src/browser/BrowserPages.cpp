@@ -3,11 +3,11 @@
 #include <QListWidget>
 #include <QVBoxLayout>
 
-#include "browser/FolderPage.h"
+#include "browser/files/FolderPage.h"
 #include "core/Config.h"
 #include "ui/DialogParts.h"
 #include "ui/Lists.h"
-#include "ui/TabControl.h"
+#include "ui/controls/TabControl.h"
 
 BrowserPages::BrowserPages(QWidget* parent) : QTabWidget(parent) {
     setObjectName("PControl");

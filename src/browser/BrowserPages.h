@@ -2,7 +2,7 @@
 
 #include <QTabWidget>
 
-#include "browser/StudyColumns.h"
+#include "browser/studies/StudyColumns.h"
 
 class FolderPage;
 class QListWidget;

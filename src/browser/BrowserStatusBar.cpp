@@ -7,12 +7,12 @@
 #include <QToolButton>
 
 #include "browser/ServerWatch.h"
-#include "browser/StudyTableModel.h"
+#include "browser/studies/StudyTableModel.h"
 #include "network/DcmNetThreadHandler.h"
 #include "ui/DialogParts.h"
-#include "ui/Language.h"
 #include "ui/Styles.h"
-#include "ui/Texts.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "browser/BrowserTexts.h"
 
-#include "ui/Language.h"
-#include "ui/Texts.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 namespace {
 

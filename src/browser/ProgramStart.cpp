@@ -12,9 +12,9 @@
 
 #include "browser/DatabaseWatch.h"
 #include "browser/LocalStudies.h"
-#include "browser/OutsideCalls.h"
-#include "browser/RisInterface.h"
 #include "browser/StudyBrowserForm.h"
+#include "browser/calls/OutsideCalls.h"
+#include "browser/calls/RisInterface.h"
 #include "browser/dialogs/LogForm.h"
 #include "browser/dialogs/ProvidedWindows.h"
 #include "browser/dialogs/SplashScreen.h"
@@ -29,10 +29,10 @@
 #include "platform/Messages.h"
 #include "platform/QuitSignals.h"
 #include "ui/ImageUtils.h"
-#include "ui/Language.h"
 #include "ui/MessageDialog.h"
 #include "ui/Styles.h"
 #include "ui/SystemCheck.h"
+#include "ui/language/Language.h"
 #include "viewer/ViewerForm.h"
 
 namespace {

@@ -7,8 +7,8 @@
 #include <QPushButton>
 
 #include "ui/DialogParts.h"
-#include "ui/Language.h"
-#include "ui/Texts.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 ProgressPanel::ProgressPanel(QWidget* area)
     : QFrame(area),

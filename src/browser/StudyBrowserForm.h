@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "browser/BrowserParts.h"
-#include "browser/StudyColumns.h"
+#include "browser/studies/StudyColumns.h"
 #include "database/StudyInfo.h"
 #include "ui/NyForm.h"
 #include "viewer/hosts.h"

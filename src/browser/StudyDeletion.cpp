@@ -6,11 +6,11 @@
 #include "browser/BrowserTexts.h"
 #include "browser/LocalStudies.h"
 #include "browser/ProgressPanel.h"
-#include "browser/StudyTable.h"
+#include "browser/studies/StudyTable.h"
 #include "core/Logger.h"
-#include "ui/Language.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
+#include "ui/language/Language.h"
 
 StudyDeletion::StudyDeletion(StudyTable* table, StudyTableModel* list, LocalStudies* database,
                              ProgressPanel* progress, QObject* parent)

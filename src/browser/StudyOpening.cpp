@@ -5,14 +5,14 @@
 #include "browser/LocalStudies.h"
 #include "browser/ProgressPanel.h"
 #include "browser/ServerWatch.h"
-#include "browser/StudySearch.h"
-#include "browser/StudyTableModel.h"
 #include "browser/dialogs/Questions.h"
+#include "browser/studies/StudySearch.h"
+#include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "database/PresentationStateFiles.h"
-#include "ui/Language.h"
 #include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
 #include "viewer/ViewerForm.h"
 
 namespace {

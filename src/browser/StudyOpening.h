@@ -5,8 +5,8 @@
 #include <functional>
 
 #include "browser/BrowserParts.h"
-#include "browser/FileTakeOver.h"
-#include "browser/MammographyProgram.h"
+#include "browser/calls/MammographyProgram.h"
+#include "browser/files/FileTakeOver.h"
 #include "database/StudyInfo.h"
 #include "network/DcmNetThreadHandler.h"
 

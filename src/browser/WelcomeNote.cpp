@@ -7,7 +7,7 @@
 
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
-#include "ui/SmallControls.h"
+#include "ui/controls/SmallControls.h"
 
 namespace {
 constexpr QSize cardSize(350, 192);

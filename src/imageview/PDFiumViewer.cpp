@@ -22,8 +22,8 @@
 #include "imageview/PdfPageArea.h"
 #include "ui/FileDialogs.h"
 #include "ui/Icons.h"
-#include "ui/Language.h"
 #include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
 
 namespace {
 

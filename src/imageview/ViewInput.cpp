@@ -16,7 +16,7 @@
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 #include "ui/Icons.h"
-#include "ui/Language.h"
+#include "ui/language/Language.h"
 
 namespace {
 

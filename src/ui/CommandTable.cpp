@@ -9,7 +9,7 @@
 
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
-#include "ui/Texts.h"
+#include "ui/language/Texts.h"
 
 CommandTable::CommandTable(QWidget* window, Keys keys) : QObject(window), m_window(window), m_keys(keys) {}
 

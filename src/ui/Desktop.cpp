@@ -5,7 +5,7 @@
 #include <QUrl>
 
 #include "core/SettingsRecords.h"
-#include "ui/Language.h"
+#include "ui/language/Language.h"
 
 namespace {
 bool isDown(Qt::KeyboardModifier key) {

@@ -8,7 +8,7 @@
 #include <QVBoxLayout>
 #include <QVariant>
 
-#include "ui/Texts.h"
+#include "ui/language/Texts.h"
 
 namespace {
 constexpr int spacing = 8;

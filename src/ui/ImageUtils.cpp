@@ -5,7 +5,7 @@
 #include <QSaveFile>
 
 #include "core/FolderContents.h"
-#include "ui/Language.h"
+#include "ui/language/Language.h"
 
 namespace {
 

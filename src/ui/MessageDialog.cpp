@@ -10,9 +10,9 @@
 #include "ui/AnswerScript.h"
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
-#include "ui/Language.h"
 #include "ui/NyForm.h"
 #include "ui/Styles.h"
+#include "ui/language/Language.h"
 
 namespace {
 

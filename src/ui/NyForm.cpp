@@ -10,8 +10,8 @@
 #include "core/Logger.h"
 #include "ui/AnswerScript.h"
 #include "ui/CommandTable.h"
-#include "ui/Language.h"
 #include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
 
 TNyForm* LogWindowForm = nullptr;
 

@@ -1,6 +1,6 @@
 #include "ui/SeriesMenu.h"
 
-#include "ui/Texts.h"
+#include "ui/language/Texts.h"
 
 QAction* CreateSeriesListMenuItem(QMenu* Owner, const QString& Caption, const TSeriesListMenuItem& Item,
                                   std::function<void(const TSeriesListMenuItem&)> OnClick) {

@@ -5,7 +5,7 @@
 
 #include "core/Texts.h"
 #include "ui/CommandTable.h"
-#include "ui/Texts.h"
+#include "ui/language/Texts.h"
 
 std::unique_ptr<TShortCuts> ShortCuts;
 

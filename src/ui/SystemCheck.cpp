@@ -10,7 +10,7 @@
 #include "core/NyInfo.h"
 #include "platform/Module.h"
 #include "ui/MessageDialog.h"
-#include "ui/Texts.h"
+#include "ui/language/Texts.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 
 #include "ui/Colors.h"
 #include "ui/Styles.h"
-#include "ui/ThumbList.h"
+#include "ui/controls/ThumbList.h"
 
 namespace {
 constexpr QChar delimiter = '/';

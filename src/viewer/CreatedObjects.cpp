@@ -2,9 +2,9 @@
 
 #include "core/Config.h"
 #include "network/SendFiles.h"
-#include "ui/Language.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
+#include "ui/language/Language.h"
 #include "viewer/StudyModel.h"
 
 CreatedObjects::CreatedObjects(TNyForm& window, StudyModel& studies) : window(window), studies(studies) {}

@@ -8,8 +8,8 @@
 
 #include "ui/CommandTable.h"
 #include "ui/SeriesMenu.h"
-#include "ui/Texts.h"
 #include "ui/ThumbBar.h"
+#include "ui/language/Texts.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SeriesThumbnails.h"
 #include "viewer/StudyModel.h"

@@ -8,8 +8,8 @@
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
 #include "ui/Icons.h"
-#include "ui/Language.h"
 #include "ui/ThumbBar.h"
+#include "ui/language/Language.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
 

@@ -8,7 +8,7 @@
 #include "imageview/HeaderData.h"
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
-#include "ui/Language.h"
+#include "ui/language/Language.h"
 #include "viewer/ReadingData.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"

@@ -4,8 +4,8 @@
 #include <QSignalBlocker>
 #include <algorithm>
 
-#include "ui/Language.h"
-#include "ui/Texts.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 #include "viewer/StudyModel.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "database/StudyInfo.h"
-#include "ui/TabControl.h"
+#include "ui/controls/TabControl.h"
 
 class StudyModel;
 

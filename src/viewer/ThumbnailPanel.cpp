@@ -5,10 +5,10 @@
 #include <QCursor>
 #include <QMenu>
 
-#include "ui/Language.h"
-#include "ui/SmallControls.h"
-#include "ui/Texts.h"
 #include "ui/ThumbBar.h"
+#include "ui/controls/SmallControls.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyModel.h"
 #include "viewer/StudyTabs.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/FoldPanel.h"
+#include "ui/controls/FoldPanel.h"
 
 class SeriesPlacement;
 class StudyModel;

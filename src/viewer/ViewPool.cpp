@@ -7,7 +7,7 @@
 
 #include "imageview/View.h"
 #include "ui/DialogParts.h"
-#include "ui/ThumbDrag.h"
+#include "ui/controls/ThumbDrag.h"
 
 namespace {
 

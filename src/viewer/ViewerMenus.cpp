@@ -4,9 +4,9 @@
 #include <QMenuBar>
 
 #include "ui/CommandTable.h"
-#include "ui/KeyboardForm.h"
 #include "ui/NyForm.h"
 #include "ui/Shortcuts.h"
+#include "ui/dialogs/KeyboardForm.h"
 #include "viewer/HangingProtocols.h"
 #include "viewer/ImageSelection.h"
 #include "viewer/LayoutCommands.h"

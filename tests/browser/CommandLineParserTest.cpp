@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "browser/CommandLineParser.h"
+#include "browser/calls/CommandLineParser.h"
 
 namespace {
 

@@ -30,8 +30,8 @@
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 #include "ui/CommandTable.h"
-#include "ui/Language.h"
 #include "ui/PreparedAnswers.h"
+#include "ui/language/Language.h"
 
 namespace {
 

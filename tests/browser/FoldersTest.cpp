@@ -5,8 +5,8 @@
 #include <QDir>
 #include <QFile>
 
-#include "browser/ScrambledFiles.h"
-#include "browser/ZipArchive.h"
+#include "browser/files/ScrambledFiles.h"
+#include "browser/files/ZipArchive.h"
 #include "core/Files.h"
 #include "core/Texts.h"
 #include "core/ValueCoding.h"

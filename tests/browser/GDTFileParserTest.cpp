@@ -2,7 +2,7 @@
 
 #include <QTemporaryFile>
 
-#include "browser/GDTFileParser.h"
+#include "browser/calls/GDTFileParser.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <QFile>
 #include <QtEndian>
 
-#include "browser/RisInterface.h"
+#include "browser/calls/RisInterface.h"
 #include "platform/Folders.h"
 #include "platform/Messages.h"
 #include "support/TestInstallation.h"

@@ -3,9 +3,9 @@
 #include <QAbstractItemModelTester>
 #include <QSignalSpy>
 
-#include "browser/SearchMask.h"
-#include "browser/StudyTable.h"
-#include "browser/StudyTableModel.h"
+#include "browser/studies/SearchMask.h"
+#include "browser/studies/StudyTable.h"
+#include "browser/studies/StudyTableModel.h"
 
 namespace {
 

@@ -8,9 +8,9 @@
 
 #include "core/Config.h"
 #include "support/TestInstallation.h"
-#include "ui/Language.h"
 #include "ui/PreparedAnswers.h"
 #include "ui/Styles.h"
+#include "ui/language/Language.h"
 
 /// Windows of a new installation; messages are answered by `answers`.
 class FormsTest : public ::testing::Test {

@@ -23,8 +23,8 @@
 #include "support/FileContent.h"
 #include "support/FreePort.h"
 #include "support/TestInstallation.h"
-#include "ui/Language.h"
 #include "ui/PreparedAnswers.h"
+#include "ui/language/Language.h"
 
 namespace {
 

@@ -8,13 +8,13 @@
 #include "UiInstallation.h"
 #include "core/IniFile.h"
 #include "ui/CommandTable.h"
-#include "ui/CompCtrl.h"
-#include "ui/FoldPanel.h"
 #include "ui/NyToolPanel.h"
-#include "ui/SidePanel.h"
-#include "ui/TabControl.h"
 #include "ui/ThumbBar.h"
-#include "ui/ThumbDrag.h"
+#include "ui/controls/CompCtrl.h"
+#include "ui/controls/FoldPanel.h"
+#include "ui/controls/SidePanel.h"
+#include "ui/controls/TabControl.h"
+#include "ui/controls/ThumbDrag.h"
 
 namespace {
 

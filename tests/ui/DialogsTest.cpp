@@ -9,13 +9,13 @@
 
 #include "UiInstallation.h"
 #include "ui/Desktop.h"
-#include "ui/EnterPwdDialog.h"
-#include "ui/ExportDialog.h"
 #include "ui/FileDialogs.h"
-#include "ui/LightBoxForm.h"
 #include "ui/MessageDialog.h"
 #include "ui/PreparedAnswers.h"
 #include "ui/SystemCheck.h"
+#include "ui/dialogs/EnterPwdDialog.h"
+#include "ui/dialogs/ExportDialog.h"
+#include "ui/dialogs/LightBoxForm.h"
 
 namespace {
 

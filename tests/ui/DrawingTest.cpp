@@ -5,11 +5,11 @@
 #include <QVBoxLayout>
 
 #include "UiInstallation.h"
-#include "ui/BitmapPanel.h"
 #include "ui/GraphicsApi.h"
 #include "ui/ImageUtils.h"
-#include "ui/Label3D.h"
-#include "ui/TransparentForm.h"
+#include "ui/controls/BitmapPanel.h"
+#include "ui/controls/Label3D.h"
+#include "ui/controls/TransparentForm.h"
 
 namespace {
 

@@ -6,11 +6,11 @@
 #include <QTest>
 
 #include "UiInstallation.h"
-#include "ui/CellButtonDelegate.h"
 #include "ui/InputFilters.h"
 #include "ui/Lists.h"
-#include "ui/SmallControls.h"
-#include "ui/Texts.h"
+#include "ui/controls/CellButtonDelegate.h"
+#include "ui/controls/SmallControls.h"
+#include "ui/language/Texts.h"
 
 namespace {
 

@@ -9,9 +9,9 @@
 
 #include "UiInstallation.h"
 #include "ui/CommandTable.h"
-#include "ui/Language.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
+#include "ui/language/Language.h"
 
 namespace {
 

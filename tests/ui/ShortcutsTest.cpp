@@ -5,9 +5,9 @@
 
 #include "UiInstallation.h"
 #include "ui/CommandTable.h"
-#include "ui/KeyboardForm.h"
 #include "ui/PreparedAnswers.h"
 #include "ui/Shortcuts.h"
+#include "ui/dialogs/KeyboardForm.h"
 
 namespace {
 

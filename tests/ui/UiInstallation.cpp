@@ -3,8 +3,8 @@
 #include <QFile>
 #include <QTest>
 
-#include "ui/Language.h"
 #include "ui/Styles.h"
+#include "ui/language/Language.h"
 
 UiInstallation::UiInstallation() {
     FreeAllSingletons();

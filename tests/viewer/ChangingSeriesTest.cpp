@@ -5,7 +5,7 @@
 #include "ViewerInstallation.h"
 #include "database/ImportFileToDatabase.h"
 #include "ui/CommandTable.h"
-#include "ui/SidePanel.h"
+#include "ui/controls/SidePanel.h"
 #include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"

@@ -22,10 +22,10 @@
 #include "core/Config.h"
 #include "platform/Folders.h"
 #include "platform/Installation.h"
-#include "ui/Language.h"
 #include "ui/NyForm.h"
 #include "ui/Styles.h"
-#include "ui/TextRecorder.h"
+#include "ui/language/Language.h"
+#include "ui/language/TextRecorder.h"
 
 namespace {
 

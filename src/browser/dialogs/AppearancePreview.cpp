@@ -5,8 +5,8 @@
 #include "core/Config.h"
 #include "core/Files.h"
 #include "core/Logger.h"
-#include "ui/Language.h"
 #include "ui/NyForm.h"
+#include "ui/language/Language.h"
 
 namespace {
 

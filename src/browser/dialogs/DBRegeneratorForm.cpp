@@ -8,9 +8,9 @@
 #include "browser/dialogs/StudyResending.h"
 #include "core/Config.h"
 #include "ui/DialogParts.h"
-#include "ui/Language.h"
 #include "ui/MessageDialog.h"
-#include "ui/Texts.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 TDBRegeneratorForm::TDBRegeneratorForm(const std::function<bool(const QString&)>& isInUse, QWidget* AOwner)
     : TNyCustomForm(AOwner),

@@ -10,7 +10,7 @@
 #include "core/Config.h"
 #include "ui/DialogParts.h"
 #include "ui/InputFilters.h"
-#include "ui/Language.h"
+#include "ui/language/Language.h"
 
 namespace {
 constexpr int lastPort = 65535;

@@ -8,9 +8,9 @@
 #include "browser/LocalStudies.h"
 #include "core/Logger.h"
 #include "ui/DialogParts.h"
-#include "ui/Language.h"
 #include "ui/MessageDialog.h"
-#include "ui/Texts.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 ImageBoxDeletion::ImageBoxDeletion(LocalStudies* database, const std::function<bool(const QString&)>& isInUse,
                                    QWidget* AOwner)

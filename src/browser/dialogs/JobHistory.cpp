@@ -6,7 +6,7 @@
 #include "network/DCMNetThrdClass.h"
 #include "network/forms/RequestErrors.h"
 #include "ui/Styles.h"
-#include "ui/Texts.h"
+#include "ui/language/Texts.h"
 
 namespace {
 

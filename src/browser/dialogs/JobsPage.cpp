@@ -8,9 +8,9 @@
 
 #include "network/DcmNetThreadHandler.h"
 #include "ui/DialogParts.h"
-#include "ui/Language.h"
 #include "ui/Lists.h"
 #include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
 
 namespace {
 

@@ -15,10 +15,10 @@
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "ui/DialogParts.h"
-#include "ui/EnterPwdDialog.h"
-#include "ui/Language.h"
 #include "ui/MessageDialog.h"
-#include "ui/SmallControls.h"
+#include "ui/controls/SmallControls.h"
+#include "ui/dialogs/EnterPwdDialog.h"
+#include "ui/language/Language.h"
 
 namespace {
 

@@ -16,9 +16,9 @@
 #include "ui/CommandTable.h"
 #include "ui/DialogParts.h"
 #include "ui/FileDialogs.h"
-#include "ui/Language.h"
 #include "ui/MessageDialog.h"
-#include "ui/ToolBar.h"
+#include "ui/controls/ToolBar.h"
+#include "ui/language/Language.h"
 
 TLogForm::TLogForm(QWidget* AOwner)
     : TNyForm(AOwner),

@@ -5,7 +5,7 @@
 
 #include "ui/Desktop.h"
 #include "ui/Styles.h"
-#include "ui/Texts.h"
+#include "ui/language/Texts.h"
 
 PathButton::PathButton(const QString& name, QWidget* parent) : QToolButton(parent) {
     setObjectName(name);

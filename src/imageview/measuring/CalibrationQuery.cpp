@@ -6,7 +6,7 @@
 #include <QVBoxLayout>
 
 #include "ui/DialogParts.h"
-#include "ui/Language.h"
+#include "ui/language/Language.h"
 
 constexpr int warningWidth = 400;
 

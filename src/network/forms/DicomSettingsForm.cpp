@@ -11,8 +11,8 @@
 #include "network/forms/RequestErrors.h"
 #include "network/forms/WorklistPage.h"
 #include "ui/DialogParts.h"
-#include "ui/Language.h"
 #include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <QRegularExpression>
 
-#include "ui/Language.h"
+#include "ui/language/Language.h"
 
 QString LocalizedReason(const QString& reason) {
     // Time limits and counts are no part of the key.

@@ -22,9 +22,9 @@
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
 #include "ui/InputFilters.h"
-#include "ui/Language.h"
 #include "ui/Lists.h"
 #include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
 
 namespace {
 

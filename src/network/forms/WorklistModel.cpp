@@ -6,7 +6,7 @@
 #include "dicom/DicomDates.h"
 #include "ui/Colors.h"
 #include "ui/Styles.h"
-#include "ui/Texts.h"
+#include "ui/language/Texts.h"
 
 void WorklistModel::SetRows(const TArrStudyInfo& rows) {
     beginResetModel();

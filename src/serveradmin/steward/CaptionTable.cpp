@@ -6,8 +6,8 @@
 #include "core/IniFile.h"
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/TextUtilities.h"
-#include "ui/Language.h"
 #include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
 
 namespace {
 

@@ -14,8 +14,8 @@
 #include "serveradmin/steward/AdminSheet.h"
 #include "serveradmin/steward/CommandLine.h"
 #include "ui/Icons.h"
-#include "ui/Language.h"
 #include "ui/Styles.h"
+#include "ui/language/Language.h"
 
 namespace {
 

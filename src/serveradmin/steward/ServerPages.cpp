@@ -8,7 +8,7 @@
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/steward/Fields.h"
 #include "ui/FileDialogs.h"
-#include "ui/Language.h"
+#include "ui/language/Language.h"
 
 namespace {
 

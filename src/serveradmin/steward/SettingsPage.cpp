@@ -11,8 +11,8 @@
 #include "serveradmin/model/ConfigurationKeys.h"
 #include "serveradmin/steward/Fields.h"
 #include "ui/DialogParts.h"
-#include "ui/Language.h"
-#include "ui/Texts.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 namespace {
 

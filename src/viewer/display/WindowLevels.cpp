@@ -7,7 +7,7 @@
 #include "imageview/View.h"
 #include "imageview/WindowChoice.h"
 #include "ui/CommandTable.h"
-#include "ui/Texts.h"
+#include "ui/language/Texts.h"
 #include "viewer/ViewPool.h"
 #include "viewer/display/PictureCommands.h"
 #include "viewer/display/WinSettingsDialog.h"

@@ -8,7 +8,7 @@
 #include "core/Config.h"
 #include "core/Files.h"
 #include "core/Logger.h"
-#include "ui/Language.h"
+#include "ui/language/Language.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
-#include "ui/LightBoxForm.h"
+#include "ui/dialogs/LightBoxForm.h"
 #include "viewer/ActiveView.h"
 #include "viewer/reading/ImageSteps.h"
 

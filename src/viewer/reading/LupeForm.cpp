@@ -9,7 +9,7 @@
 #include "imageview/Cursors.h"
 #include "imageview/View.h"
 #include "ui/DialogParts.h"
-#include "ui/Language.h"
+#include "ui/language/Language.h"
 
 namespace {
 

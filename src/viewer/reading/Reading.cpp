@@ -6,7 +6,7 @@
 #include "ui/CommandTable.h"
 #include "ui/NyForm.h"
 #include "ui/NyToolPanel.h"
-#include "ui/ThumbDrag.h"
+#include "ui/controls/ThumbDrag.h"
 #include "viewer/ActiveView.h"
 #include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"

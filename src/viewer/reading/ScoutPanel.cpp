@@ -13,7 +13,7 @@
 #include "ui/CommandTable.h"
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
-#include "ui/ThumbDrag.h"
+#include "ui/controls/ThumbDrag.h"
 #include "viewer/ViewPool.h"
 
 namespace {

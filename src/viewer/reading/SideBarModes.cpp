@@ -7,7 +7,7 @@
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "ui/Icons.h"
-#include "ui/SidePanel.h"
+#include "ui/controls/SidePanel.h"
 #include "viewer/ViewPool.h"
 #include "viewer/display/ViewCommands.h"
 #include "viewer/reading/ImageSteps.h"

@@ -4,9 +4,9 @@
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 #include "ui/CommandTable.h"
-#include "ui/Language.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
+#include "ui/language/Language.h"
 #include "viewer/ViewPool.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include "core/Config.h"
 #include "imageview/DocumentPanel.h"
 #include "imageview/View.h"
-#include "ui/Language.h"
+#include "ui/language/Language.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
 #include "viewer/display/PictureCommands.h"

@@ -1,10 +1,10 @@
 // The study browser with a few studies, on each of its pages.
 #include "Gallery.h"
 #include "browser/BrowserPages.h"
-#include "browser/FolderPage.h"
-#include "browser/PatientTable.h"
 #include "browser/StudyBrowserForm.h"
-#include "browser/StudyTableModel.h"
+#include "browser/files/FolderPage.h"
+#include "browser/studies/PatientTable.h"
+#include "browser/studies/StudyTableModel.h"
 
 namespace {
 

@@ -9,11 +9,11 @@
 #include "Gallery.h"
 #include "ui/CommandTable.h"
 #include "ui/DialogParts.h"
-#include "ui/FoldPanel.h"
 #include "ui/NyToolPanel.h"
-#include "ui/SidePanel.h"
 #include "ui/ThumbBar.h"
-#include "ui/ThumbDrag.h"
+#include "ui/controls/FoldPanel.h"
+#include "ui/controls/SidePanel.h"
+#include "ui/controls/ThumbDrag.h"
 
 namespace {
 

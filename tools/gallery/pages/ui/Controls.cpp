@@ -17,7 +17,7 @@
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
 #include "ui/Lists.h"
-#include "ui/SmallControls.h"
+#include "ui/controls/SmallControls.h"
 
 namespace {
 

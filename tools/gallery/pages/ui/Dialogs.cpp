@@ -4,11 +4,11 @@
 #include "platform/Folders.h"
 #include "ui/CommandTable.h"
 #include "ui/DialogParts.h"
-#include "ui/EnterPwdDialog.h"
-#include "ui/KeyboardForm.h"
-#include "ui/LightBoxForm.h"
 #include "ui/Shortcuts.h"
-#include "ui/TransparentForm.h"
+#include "ui/controls/TransparentForm.h"
+#include "ui/dialogs/EnterPwdDialog.h"
+#include "ui/dialogs/KeyboardForm.h"
+#include "ui/dialogs/LightBoxForm.h"
 
 static const GalleryPage keyboard("keyboard", [] {
     // A window with a few commands, two of them bound.

@@ -4,7 +4,7 @@
 
 #include "Gallery.h"
 #include "ui/DialogParts.h"
-#include "ui/ExportDialog.h"
+#include "ui/dialogs/ExportDialog.h"
 
 // Dialogs that only open to a click.
 static const GalleryPage page("file-dialogs", [] {

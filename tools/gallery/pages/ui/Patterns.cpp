@@ -13,13 +13,13 @@
 #include <QTreeWidget>
 
 #include "Gallery.h"
-#include "ui/CellButtonDelegate.h"
 #include "ui/CommandTable.h"
 #include "ui/DialogParts.h"
 #include "ui/Lists.h"
 #include "ui/NyForm.h"
-#include "ui/SmallControls.h"
-#include "ui/ToolBar.h"
+#include "ui/controls/CellButtonDelegate.h"
+#include "ui/controls/SmallControls.h"
+#include "ui/controls/ToolBar.h"
 
 namespace {
 

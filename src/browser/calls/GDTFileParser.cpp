@@ -1,0 +1,78 @@
+#include "browser/calls/GDTFileParser.h"
+
+#include <QFile>
+#include <QStringDecoder>
+
+#include "core/Texts.h"
+
+namespace {
+
+struct Line {
+    QString field;
+    QString content;
+};
+
+QList<Line> linesOf(const QString& text) {
+    QList<Line> lines;
+    for (QString line : text.split('\n')) {
+        if (line.endsWith('\r')) line.chop(1);
+        lines.append({line.mid(3, 4), line.mid(7)});
+    }
+    return lines;
+}
+
+// A field tells in which character set the file is written; without it the bytes do.
+QString decoded(const QByteArray& bytes) {
+    constexpr QLatin1String characterSetField("9206");
+    for (const Line& line : linesOf(QString::fromLatin1(bytes))) {
+        if (line.field != characterSetField) continue;
+        QStringDecoder decoder(line.content == "2" ? "IBM437" : "windows-1252");
+        if ((line.content == "2" || line.content == "3") && decoder.isValid()) return decoder(bytes);
+    }
+    return DecodeFileText(bytes);
+}
+
+// ddmmyyyy as yyyymmdd.
+QString dateOf(const QString& content) {
+    return content.mid(4) + content.mid(2, 2) + content.left(2);
+}
+
+QString sexOf(const QString& content) {
+    return content == "1" ? "M" : content == "2" ? "F" : "O";
+}
+
+void enter(const Line& line, const TBDTGDTSettings& fields, TStudyInfo* study) {
+    const auto& [field, content] = line;
+    if (field == fields.PatientID)
+        study->PatientID = content;
+    else if (field == fields.PatientName)
+        study->PatientName = content;
+    else if (field == fields.PatientAge)
+        study->PatientName += ", " + content;
+    else if (field == fields.PatientBD)
+        study->PatientBD = dateOf(content);
+    else if (field == fields.StudyDate)
+        study->StudyDate = dateOf(content);
+    else if (field == fields.StudyInstanceUID)
+        study->StudyInstanceUID = content;
+    else if (field == fields.StudyDescription)
+        study->StudyDescription = content;
+    else if (field == fields.PhysiciansName)
+        study->PhysiciansName = content;
+    else if (field == fields.Modalities)
+        study->Modalities = content;
+    else if (field == fields.AccessionNumber)
+        study->AccessionNumber = content;
+    else if (field == fields.PatientSex)
+        study->PatientSex = sexOf(content);
+}
+
+}  // namespace
+
+TStudyInfo TGDTFileParser::GetStudyInfo(const QString& fileName, const TBDTGDTSettings& settings) {
+    TStudyInfo study;
+    QFile file(fileName);
+    if (!file.open(QIODevice::ReadOnly)) return study;
+    for (const Line& line : linesOf(decoded(file.readAll()))) enter(line, settings, &study);
+    return study;
+}

@@ -1,0 +1,199 @@
+#include "browser/calls/OutsideCalls.h"
+
+#include <QApplication>
+#include <QFileInfo>
+
+#include "browser/BrowserPages.h"
+#include "browser/BrowserTexts.h"
+#include "browser/DatabaseWatch.h"
+#include "browser/LocalStudies.h"
+#include "browser/ProgressPanel.h"
+#include "browser/StudyBrowserForm.h"
+#include "browser/StudyOpening.h"
+#include "browser/calls/GDTFileParser.h"
+#include "browser/files/FileScan.h"
+#include "browser/studies/SearchMask.h"
+#include "browser/studies/StudyTableModel.h"
+#include "core/Config.h"
+#include "core/Logger.h"
+#include "database/SQLiteConnection.h"
+#include "imageview/RenderView.h"
+#include "ui/ImageUtils.h"
+#include "ui/controls/FoldPanel.h"
+#include "viewer/ReadingData.h"
+#include "viewer/ViewerForm.h"
+
+namespace {
+
+constexpr char source[] = "HIS/RIS Interface";
+
+TNyInfo& info() {
+    return *TConfig::GetInstance()->GetInfo();
+}
+
+}  // namespace
+
+OutsideCalls::OutsideCalls(TStudyBrowserForm* browser) : QObject(browser), m_browser(browser) {}
+
+// A patient who was not found must not leave another one on the screen as the answer.
+void OutsideCalls::NothingFound(const QString& text, bool append) {
+    m_browser->ShowStatus(text);
+    TLogger::getInstance()->Log(LOG_WARNING, source, text);
+    m_browser->BringToFront();
+    if (!append && m_browser->ViewerIsShowing()) m_browser->Parts().viewer->close();
+}
+
+// While files are read or taken over, the studies of an earlier call are on their way into the viewer.
+bool OutsideCalls::Waits(const std::function<void()>& call) {
+    ProgressPanel* panel = m_browser->Parts().progress;
+    if (!panel->IsActive()) return false;
+    connect(panel, &ProgressPanel::ActiveChanged, this, call,
+            Qt::ConnectionType(Qt::QueuedConnection | Qt::SingleShotConnection));
+    return true;
+}
+
+void OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool append) {
+    if (append && Waits([this, parameters] { RemoteOpenStudy(parameters, true); })) return;
+    TStudyKeys keys;
+    keys.StudyInstanceUIDs = parameters.GetValues("suid");
+    keys.AccessionNumbers = parameters.GetValues("acc");
+    keys.PatientIDs = parameters.GetValues("pid");
+    const bool fromFile = parameters.IsParamPresent("g");
+    if (fromFile) {
+        const QString file = parameters.GetValueByParameterName("g");
+        const QString id = TGDTFileParser::GetStudyInfo(file, *info().GetBDTGDTSettings()).PatientID;
+        if (id.isEmpty()) {
+            TLogger::getInstance()->LogError("No patient ID in " + file, source);
+            return m_browser->BringToFront();
+        }
+        keys.PatientIDs = {id};
+    }
+    if (keys.StudyInstanceUIDs.isEmpty() && keys.AccessionNumbers.isEmpty() && keys.PatientIDs.isEmpty())
+        return m_browser->BringToFront();
+
+    const BrowserParts& parts = m_browser->Parts();
+    if (!append) m_browser->Opening()->BeginOpening();
+    parts.mask->ClearSearchFilterMask();
+    parts.mask->SetIdentities(keys.PatientIDs.value(0), {}, {});
+    m_browser->SearchExactly(keys);
+    const int found = parts.list->Count();
+    if (found == 0) return NothingFound(BrowserText(BrowserMessage::NothingFound), append);
+    if (fromFile && found > info().GetCustomSettings()->GDTMaxAutoOpenStudies)
+        return m_browser->BringToFront();
+    parts.list->TickAll(true);
+    m_browser->Opening()->ViewerButtonClick(append);
+}
+
+void OutsideCalls::ImagesAsParameter(const QStringList& paths, bool append) {
+    if (!append) {
+        m_browser->Opening()->BeginOpening();
+        m_browser->Parts().scan->Cancel();
+    }
+    if (Waits([this, paths, append] { ImagesAsParameter(paths, append); })) return;
+    m_browser->ScanFolder(
+        paths,
+        [this, append](bool found) {
+            if (!found) return NothingFound(BrowserText(BrowserMessage::NoDicomFiles), true);
+            m_browser->Parts().list->TickAll(true);
+            m_browser->Opening()->ViewerButtonClick(append);
+        },
+        true);
+}
+
+// ------------------------------------------------------------------------------------- information systems
+
+void OutsideCalls::TakeLayout(const TRisStudyRecord& record) {
+    TCustomSettings& custom = *info().GetCustomSettings();
+    custom.LeftToolBarIndex = record.LeftToolBarIndex;
+    const auto inRange = [](int count) { return count < 1 || count > 16 ? 1 : count; };
+    const int rows = inRange(record.Rows), columns = inRange(record.Columns);
+    if (rows * columns > 16 || record.KeepLayout) return;
+    custom.AutoTileViews = false;
+    custom.CurrentMonitor1Split = {columns, rows};
+}
+
+void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
+    if (record.Append && Waits([this, record] { OpenRisStudy(record); })) return;
+    const BrowserParts& parts = m_browser->Parts();
+    if (m_browser->isMinimized()) m_browser->showNormal();
+    m_browser->FoldPatientList();
+    TakeLayout(record);
+    // Who names nobody does not mean everybody.
+    if ((record.PatientID + record.AccessionNumber + record.StudyInstanceUID).isEmpty())
+        return m_browser->BringToFront();
+    if (!record.Append) m_browser->Opening()->BeginOpening();
+    parts.mask->ClearSearchFilterMask();
+    parts.mask->SetIdentities(record.PatientID, record.AccessionNumber, record.StudyInstanceUID);
+    if (!record.Archive.isEmpty()) parts.pages->TickOnlyArchive(record.Archive);
+    if (!record.SearchNetwork) {
+        m_browser->ShowDatabasePage();
+        m_browser->PerformSearch(false);
+        return OpenFound(record);
+    }
+    m_browser->ActivateNetworkTab();
+    m_browser->PerformSearch(false, false, [this, record] { OpenFound(record); });
+}
+
+// The mask finds beginnings: a call for patient "12" must not open "123" as well.
+void OutsideCalls::OpenFound(const TRisStudyRecord& record) {
+    const BrowserParts& parts = m_browser->Parts();
+    const auto fits = [](const QString& asked, const QString& value) {
+        return asked.isEmpty() || asked == value;
+    };
+    QStringList wanted;
+    for (const TStudyInfo& study : parts.list->Studies())
+        if (fits(record.PatientID, study.PatientID) && fits(record.AccessionNumber, study.AccessionNumber) &&
+            fits(record.StudyInstanceUID, study.StudyInstanceUID))
+            wanted << study.StudyInstanceUID;
+    if (wanted.isEmpty() && record.SearchNetwork) {
+        // No archive has it; perhaps it lies here.
+        m_browser->ShowDatabasePage();
+        m_browser->PerformSearch(false);
+        TRisStudyRecord local = record;
+        local.SearchNetwork = false;
+        return OpenFound(local);
+    }
+    parts.mask->ClearStudyUID();
+    if (wanted.isEmpty()) return NothingFound(BrowserText(BrowserMessage::NothingFound), record.Append);
+    parts.list->TickOnly(wanted);
+    m_browser->Opening()->ViewerButtonClick(record.Append);
+}
+
+// ------------------------------------------------------------------------------------------------- windows
+
+void OutsideCalls::CloseSecondaryWindows() {
+    const QWidgetList windows = QApplication::topLevelWidgets();
+    for (QWidget* window : windows)
+        if (window != m_browser && window != m_browser->Parts().viewer && window != LogWindowForm &&
+            qobject_cast<TNyCustomForm*>(window) && window->isVisible())
+            window->close();
+}
+
+void OutsideCalls::CloseTopmostWindow() {
+    QWidget* top = QApplication::activeModalWidget();
+    if (!top) top = m_browser->TopmostWindow();
+    if (top && top != m_browser && top->isVisible()) top->close();
+}
+
+void OutsideCalls::BringBrowserToFront() {
+    m_browser->BringToFront();
+}
+
+void OutsideCalls::CloseProgram() {
+    QMetaObject::invokeMethod(
+        m_browser, [this] { m_browser->close(); }, Qt::QueuedConnection);
+}
+
+void OutsideCalls::ExportSelectedImages(const QString& prefix) {
+    if (!m_browser->ViewerIsShowing()) return;
+    int number = 0;
+    for (const FrameKey& image : m_browser->Parts().viewer->Parts().data.selected.Keys()) {
+        const QString name = prefix + "Img" + QString::number(number++) + ".JPG";
+        if (!SaveBitmapAsJpeg(RenderView(StateOfFile(image), {}), name))
+            TLogger::getInstance()->LogError("Could not write " + name, source);
+    }
+}
+
+void OutsideCalls::ImageReceived(const QString& callingTitle) {
+    emit m_browser->ImageReceived(callingTitle);
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <QObject>
+
+#include "browser/calls/RisInterface.h"
+
+class TStudyBrowserForm;
+
+/// Carries out what other programs ask: command lines, practice systems, information systems.
+class OutsideCalls : public QObject, public IRisTarget {
+public:
+    explicit OutsideCalls(TStudyBrowserForm* browser);
+
+    void RemoteOpenStudy(const TCommandLineParser& parameters, bool append) override;
+    void ImagesAsParameter(const QStringList& paths, bool append) override;
+    void OpenRisStudy(const TRisStudyRecord& record) override;
+    void CloseSecondaryWindows() override;
+    void CloseTopmostWindow() override;
+    void BringBrowserToFront() override;
+    void CloseProgram() override;
+    void ExportSelectedImages(const QString& prefix) override;
+    void ImageReceived(const QString& callingTitle) override;
+
+private:
+    /// True when `call` comes later, as soon as the progress panel is free.
+    bool Waits(const std::function<void()>& call);
+    void NothingFound(const QString& text, bool append);
+    void TakeLayout(const TRisStudyRecord& record);
+    void OpenFound(const TRisStudyRecord& record);
+
+    TStudyBrowserForm* m_browser;
+};

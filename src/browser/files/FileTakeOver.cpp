@@ -1,0 +1,101 @@
+#include "browser/files/FileTakeOver.h"
+
+#include <QThreadPool>
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <vector>
+
+#include "core/Config.h"
+
+// Several workers take the next file each, and put it where the event loop finds it.
+struct FileTakeOver::Placing {
+    struct Item {
+        QString source;
+        std::optional<PlacedFile> file;
+    };
+    static constexpr size_t most = 60;  // the image box does not fill up with files that nobody enters
+
+    Placing(const QStringList& files, const PlacingOptions& options, int workers)
+        : files(files), options(options), workers(workers) {}
+
+    const QStringList files;
+    const PlacingOptions options;
+    std::atomic<int> next = 0;
+    std::atomic<bool> cancelled = false;
+
+    std::mutex lock;  // guards what follows
+    std::condition_variable taken;
+    std::vector<Item> placed;
+    int workers;
+
+    void Run() {
+        for (int i = next++; i < files.size() && !cancelled; i = next++) {
+            Item item{files[i], PlaceFile(files[i], options)};
+            std::unique_lock guard(lock);
+            taken.wait(guard, [this] { return placed.size() < most || cancelled; });
+            placed.push_back(std::move(item));
+        }
+        const std::lock_guard guard(lock);
+        --workers;
+    }
+};
+
+FileTakeOver::FileTakeOver(QObject* parent) : QObject(parent) {
+    m_turn.setInterval(20);
+    connect(&m_turn, &QTimer::timeout, this, &FileTakeOver::EnterSome);
+}
+
+// What still lies unentered in the image box is entered by the next start.
+FileTakeOver::~FileTakeOver() {
+    Cancel();
+}
+
+void FileTakeOver::Start(const QStringList& files, std::function<void(const Result&)> then) {
+    const TNyInfo* info = TConfig::GetInstance()->GetInfo();
+    const PlacingOptions options{info->GetServerSettings()->ImageBoxDir,
+                                 !info->GetCustomSettings()->NoTSConversionOnImport};
+    m_then = std::move(then);
+    m_result = {};
+    m_done = 0;
+    constexpr int workers = 4;
+    m_placing = std::make_shared<Placing>(files, options, workers);
+    for (int i = 0; i < workers; ++i)
+        QThreadPool::globalInstance()->start([placing = m_placing] { placing->Run(); });
+    m_turn.start();
+}
+
+void FileTakeOver::Cancel() {
+    if (!m_placing) return;
+    m_placing->cancelled = true;
+    m_placing->taken.notify_all();
+}
+
+void FileTakeOver::EnterSome() {
+    std::vector<Placing::Item> items;
+    bool ended = false;
+    {
+        const std::lock_guard guard(m_placing->lock);
+        ended = m_placing->workers == 0;
+        items.swap(m_placing->placed);
+    }
+    m_placing->taken.notify_all();
+
+    QList<PlacedFile> files;
+    for (const Placing::Item& item : items) {
+        if (!item.file)
+            m_result.failed << item.source;
+        else if (m_placing->cancelled)
+            TakeBack(*item.file);
+        else
+            files << *item.file;
+    }
+    if (!files.isEmpty()) m_result.failed << EnterRows(files);
+    m_done += int(items.size());
+    emit Progress(m_done, int(m_placing->files.size()));
+    if (!ended) return;
+    m_turn.stop();
+    m_result.cancelled = m_placing->cancelled;
+    m_placing.reset();
+    if (const auto then = std::exchange(m_then, nullptr)) then(m_result);
+}

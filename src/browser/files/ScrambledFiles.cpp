@@ -1,0 +1,50 @@
+#include "browser/files/ScrambledFiles.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+#include "core/Error.h"
+#include "core/Texts.h"
+#include "core/ValueCoding.h"
+
+namespace {
+constexpr int passwordLine = 26;  // of 65; the others are noise
+
+bool isKey(const QString& file) {
+    return QFileInfo(file).fileName().compare("key.enc", Qt::CaseInsensitive) == 0;
+}
+}  // namespace
+
+QStringList ScrambledFiles::KeysIn(const QStringList& files) {
+    QStringList keys;
+    for (const QString& file : files)
+        if (isKey(file)) keys << file;
+    return keys;
+}
+
+QString ScrambledFiles::PasswordOf(const QString& keyFile) {
+    const QString text = DecodeFileText(DecryptFileContent(keyFile, CodingKeys::Installed().FileKey));
+    const QStringList lines = text.split('\n');
+    if (lines.size() <= passwordLine) throw Error("This is no key file: " + keyFile);
+    return QString(lines[passwordLine]).remove('\r');
+}
+
+QStringList ScrambledFiles::Unscramble(const QStringList& files, const QString& keyFile,
+                                       const QString& folder) {
+    const quint16 key = CodingKeys::Installed().FileKey;
+    const QString beside = QFileInfo(keyFile).path() + '/';
+    QDir().mkpath(folder);
+    QStringList plain;
+    for (const QString& file : files) {
+        const bool scrambled = file.startsWith(beside) && file.endsWith(".enc", Qt::CaseInsensitive);
+        if (!scrambled) {
+            plain << file;
+        } else if (!isKey(file)) {
+            const QString copy =
+                folder + QString("%1-").arg(plain.size()) + QFileInfo(file).completeBaseName() + ".dcm";
+            DecryptFile(file, copy, key);
+            plain << copy;
+        }
+    }
+    return plain;
+}

@@ -1,0 +1,107 @@
+#include "browser/files/ZipArchive.h"
+
+#include <zip.h>
+
+#include <QDir>
+#include <QFileInfo>
+#include <QSaveFile>
+#include <memory>
+
+#include "core/Files.h"
+#include "core/Logger.h"
+#include "platform/OutsideNames.h"
+
+namespace {
+
+struct ZipCloser {
+    void operator()(zip_t* archive) const { zip_discard(archive); }
+    void operator()(zip_file_t* entry) const { zip_fclose(entry); }
+};
+using Archive = std::unique_ptr<zip_t, ZipCloser>;
+using Entry = std::unique_ptr<zip_file_t, ZipCloser>;
+
+constexpr zip_uint32_t unixLink = 0120000, unixKind = 0170000;
+
+bool isLink(zip_t* archive, zip_uint64_t index) {
+    zip_uint8_t system = 0;
+    zip_uint32_t attributes = 0;
+    return zip_file_get_external_attributes(archive, index, 0, &system, &attributes) == 0 &&
+           system == ZIP_OPSYS_UNIX && ((attributes >> 16) & unixKind) == unixLink;
+}
+
+// Where an entry goes: each part of its name passes the check of outside names. Empty when refused.
+QString placeOf(const QString& name, const QString& target) {
+    const QStringList parts = QString(name).replace('\\', '/').split('/');
+    for (const QString& part : parts)
+        if (!OutsideNames::isPlainName(part)) return {};
+    return target + parts.join('/');
+}
+
+bool isWrongPassword(int code) {
+    return code == ZIP_ER_NOPASSWD || code == ZIP_ER_WRONGPASSWD;
+}
+
+// Returns libzip's error code, 0 when the whole entry was written.
+int extract(zip_t* archive, zip_uint64_t index, const QString& path) {
+    const Entry entry(zip_fopen_index(archive, index, 0));
+    if (!entry) return zip_error_code_zip(zip_get_error(archive));
+    QDir().mkpath(QFileInfo(path).path());
+    int code = 0;
+    WriteFile(path, [&](QIODevice& file) {
+        QByteArray block(1 << 18, Qt::Uninitialized);
+        zip_int64_t size = 0;
+        while ((size = zip_fread(entry.get(), block.data(), zip_uint64_t(block.size()))) > 0)
+            WriteAll(file, block.first(size));
+        if (size < 0) code = zip_error_code_zip(zip_file_get_error(entry.get()));
+    });
+    if (code != 0) QFile::remove(path);
+    return code;
+}
+
+}  // namespace
+
+ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& target, const Questions& questions,
+                                       QString& problem) {
+    int code = 0;
+    const Archive archive(zip_open(QFile::encodeName(path).constData(), ZIP_RDONLY, &code));
+    const auto fail = [&](int reason, const QString& entry = {}) {
+        zip_error_t error;
+        zip_error_init_with_code(&error, reason);
+        problem = path + (entry.isEmpty() ? "" : "\n" + entry) + "\n" +
+                  QString::fromUtf8(zip_error_strerror(&error));
+        zip_error_fini(&error);
+        return Outcome::Failed;
+    };
+    if (!archive) return fail(code);
+
+    const zip_int64_t count = zip_get_num_entries(archive.get(), 0);
+    bool asked = false;
+    for (zip_int64_t i = 0; i < count;) {
+        if (!questions.goOn(int(i * 100 / count))) return Outcome::Cancelled;
+        const auto index = zip_uint64_t(i);
+        zip_stat_t facts;
+        zip_stat_init(&facts);
+        zip_stat_index(archive.get(), index, 0, &facts);
+        const QString name = QString::fromUtf8(zip_get_name(archive.get(), index, 0));
+        const QString place = placeOf(name, target);
+        if (name.endsWith('/') || place.isEmpty() || isLink(archive.get(), index)) {
+            if (!name.endsWith('/')) TLogger::getInstance()->LogError("Refused: " + name, path);
+            ++i;
+            continue;
+        }
+        code = extract(archive.get(), index, place);
+        // One of 256 wrong passwords passes the archive's own test and shows as damaged content.
+        const bool isEncrypted =
+            (facts.valid & ZIP_STAT_ENCRYPTION_METHOD) && facts.encryption_method != ZIP_EM_NONE;
+        if (isWrongPassword(code) || (isEncrypted && (code == ZIP_ER_CRC || code == ZIP_ER_ZLIB))) {
+            const QString password = questions.password(asked);
+            if (password.isEmpty()) return Outcome::Cancelled;
+            asked = true;
+            zip_set_default_password(archive.get(), password.toUtf8().constData());
+            continue;
+        }
+        if (code != 0) return fail(code, name);
+        ++i;
+    }
+    return Outcome::Unpacked;
+}

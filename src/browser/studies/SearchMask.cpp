@@ -1,0 +1,367 @@
+#include "browser/studies/SearchMask.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDateEdit>
+#include <QDropEvent>
+#include <QGridLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMimeData>
+#include <QPushButton>
+#include <QSignalBlocker>
+
+#include "browser/studies/StudyTableModel.h"
+#include "core/Dates.h"
+#include "core/SettingsRecords.h"
+#include "dicom/DicomDates.h"
+#include "ui/DialogParts.h"
+#include "ui/Icons.h"
+#include "ui/controls/SmallControls.h"
+
+namespace {
+
+constexpr const char* modalityCodes[] = {"US", "CT", "MR", "DR", "OT", "SC",
+                                         "SR", "RF", "NM", "CR", "XA", "MG"};
+constexpr int columnWidths[] = {212, 152, 130, 212};
+
+// A label with a question mark whose tool tip tells how to search for names.
+class NameHelp : public QLabel {
+public:
+    explicit NameHelp(const char* name) {
+        setObjectName(name);
+        setToolTip(
+            "Use “Smith” to search for last name.\n"
+            "Use “*, John” or “^, John” to search for first name.\n"
+            "Use “*, *, Paul” to search for middle name.");
+        setPixmap(NyIcon("help").pixmap(QSize(14, 14)));
+    }
+
+protected:
+    // Drawn anew in the colours of the style.
+    void changeEvent(QEvent* event) override {
+        QLabel::changeEvent(event);
+        if (event->type() == QEvent::PaletteChange) setPixmap(NyIcon("help").pixmap(QSize(14, 14)));
+    }
+};
+
+}  // namespace
+
+// ---------------------------------------------------------------------------------------------- criteria
+
+QString SearchCriteria::Name(const QString& typed) {
+    if (typed.isEmpty()) return {};
+    QString name = typed;
+    name = name.replace('^', '*').trimmed();
+    name = name.replace(", ", "^").trimmed();
+    return name.replace(',', '^').trimmed() + '*';
+}
+
+QString SearchCriteria::Beginning(const QString& typed) {
+    return typed.isEmpty() ? QString() : QString(typed.trimmed() + '*').replace("**", "*");
+}
+
+QString SearchCriteria::DateRange(const QDate& from, const QDate& to) {
+    if (!from.isValid() && !to.isValid()) return {};
+    return EncodeDicomDate(from) + '-' + EncodeDicomDate(to);
+}
+
+bool SearchCriteria::IsEmptyOrWildcard(const QString& typed) {
+    return typed.isEmpty() || typed == "*" || typed == "?";
+}
+
+// -------------------------------------------------------------------------------------------------- mask
+
+// Patient name          Patient ID          From:              Modality Filter                        All
+// Referring physician   Date of birth       To:                Accession number      Study UID
+// Study description     Institution name    Today Yesterday    Status                Clear entries  Search
+SearchMask::SearchMask(QWidget* parent) : QWidget(parent) {
+    edPatientName = MakeEdit("edPatientName");
+    edPatientID = MakeEdit("edPatientID");
+    edRefPhysician = MakeEdit("edRefPhysician");
+    edAccNumber = MakeEdit("edAccNumber");
+    edStudyUID = MakeEdit("edStudyUID");
+    edStudyDesc = MakeEdit("edStudyDesc");
+    edInstitutionName = MakeEdit("edInstitutionName");
+    StatusBox = new QComboBox;
+    StatusBox->setObjectName("StatusBox");
+    StatusBox->addItems({"All", "Unread", "Read", "Locked", "Local"});
+    connect(StatusBox, &QComboBox::currentIndexChanged, this, &SearchMask::StatusChanged);
+
+    auto* grid = new QGridLayout(this);
+    grid->setContentsMargins(16, 8, 16, 12);
+    grid->setHorizontalSpacing(16);
+    grid->setVerticalSpacing(6);
+    grid->addLayout(MakeNameField("lbPatientName", "Patient name", edPatientName, "imPatientNameHelpIcon"), 0,
+                    0);
+    grid->addLayout(MakeField("lbPatientID", "Patient ID", edPatientID), 0, 1);
+    grid->addLayout(MakeDate(CheckBox1, DateTimePicker1, "CheckBox1", "DateTimePicker1", "From:"), 0, 2);
+    grid->addLayout(MakeModalities(), 0, 3, 1, 2);
+    grid->addLayout(
+        MakeNameField("lbRefPhysician", "Referring physician", edRefPhysician, "imRefPhysicianHelpIcon"), 1,
+        0);
+    grid->addLayout(MakeDate(CheckBox3, DateTimePicker3, "CheckBox3", "DateTimePicker3", "Date of birth"), 1,
+                    1);
+    grid->addLayout(MakeDate(CheckBox2, DateTimePicker2, "CheckBox2", "DateTimePicker2", "To:"), 1, 2);
+    grid->addLayout(MakeField("lbAccNumber", "Accession number", edAccNumber), 1, 3);
+    grid->addLayout(MakeField("lbStudyUID", "Study UID", edStudyUID), 1, 4);
+    grid->addLayout(MakeField("lbStudyDesc", "Study description", edStudyDesc), 2, 0);
+    grid->addLayout(MakeField("lbInstitutionName", "Institution name", edInstitutionName), 2, 1);
+    grid->addWidget(MakeDayButtons(), 2, 2, Qt::AlignBottom);
+    grid->addLayout(MakeField("lbStatus", "Status", StatusBox), 2, 3);
+    grid->addWidget(MakeSearchButtons(), 2, 4, Qt::AlignBottom);
+    for (int column = 0; column < 4; ++column) {
+        grid->setColumnMinimumWidth(column, columnWidths[column] / 2);
+        grid->setColumnStretch(column, columnWidths[column] / 10);
+    }
+    grid->setColumnStretch(4, 80);
+    grid->setRowStretch(3, 1);
+    DateTimePicker3->setDate(QDate(1970, 1, 1));
+    ModalityFilterClick();
+}
+
+QLineEdit* SearchMask::MakeEdit(const char* name) {
+    auto* edit = new QLineEdit;
+    edit->setObjectName(name);
+    edit->installEventFilter(this);
+    return edit;
+}
+
+QLayout* SearchMask::MakeNameField(const char* name, const char* caption, QLineEdit* edit,
+                                   const char* iconName) {
+    QLayout* field = MakeField(name, caption, edit);
+    auto* label = qobject_cast<QLabel*>(field->itemAt(0)->widget());
+    auto* line = new QHBoxLayout;
+    line->setSpacing(5);
+    field->removeWidget(label);
+    line->addWidget(label);
+    line->addWidget(new NameHelp(iconName));
+    line->addStretch();
+    static_cast<QBoxLayout*>(field)->insertLayout(0, line);
+    return field;
+}
+
+QLayout* SearchMask::MakeDate(QCheckBox*& box, QDateEdit*& date, const char* boxName, const char* dateName,
+                              const char* caption) {
+    box = new QCheckBox(caption);
+    box->setObjectName(boxName);
+    date = new QDateEdit(QDate::currentDate());
+    date->setObjectName(dateName);
+    date->setCalendarPopup(true);
+    date->setDisplayFormat(FormatSettings().ShortDateFormat());
+    date->setEnabled(false);
+    date->setAcceptDrops(true);
+    date->installEventFilter(this);
+    connect(box, &QCheckBox::toggled, date, &QWidget::setEnabled);
+    return MakeOptionalField(box, date);
+}
+
+QLayout* SearchMask::MakeModalities() {
+    CheckBox16 = new QCheckBox("Modality Filter");
+    CheckBox16->setObjectName("CheckBox16");
+    CheckBox17 = new QCheckBox("All");
+    CheckBox17->setObjectName("CheckBox17");
+    auto* top = new QHBoxLayout;
+    top->addWidget(CheckBox16);
+    top->addStretch();
+    top->addWidget(CheckBox17);
+    auto* chips = new QHBoxLayout;
+    chips->setSpacing(6);
+    for (size_t i = 0; i < m_modalities.size(); ++i) {
+        auto* chip = m_modalities[i] = new TChip(modalityCodes[i]);
+        chip->setObjectName(QString("CheckBox%1").arg(i + 4));
+        chip->setProperty("translated", false);
+        connect(chip, &QCheckBox::toggled, this, &SearchMask::ModalityCheckBoxClick);
+        chips->addWidget(chip, 1);
+    }
+    connect(CheckBox16, &QCheckBox::toggled, this, &SearchMask::ModalityFilterClick);
+    connect(CheckBox17, &QCheckBox::clicked, this, &SearchMask::AllModalitiesClick);
+    auto* field = new QVBoxLayout;
+    field->setSpacing(2);
+    field->addLayout(top);
+    field->addLayout(chips);
+    return field;
+}
+
+QWidget* SearchMask::MakeDayButtons() {
+    auto* box = new QWidget;
+    auto* line = new QHBoxLayout(box);
+    line->setContentsMargins(0, 0, 0, 0);
+    line->setSpacing(8);
+    auto* today = new QPushButton("Today");
+    today->setObjectName("SearchTodayBtn");
+    auto* yesterday = new QPushButton("Yesterday");
+    yesterday->setObjectName("SearchYesterdayBtn");
+    line->addWidget(today, 1);
+    line->addWidget(yesterday, 1);
+    connect(today, &QPushButton::clicked, this, [this] { SearchDay(QDate::currentDate()); });
+    connect(yesterday, &QPushButton::clicked, this, [this] { SearchDay(QDate::currentDate().addDays(-1)); });
+    return box;
+}
+
+QWidget* SearchMask::MakeSearchButtons() {
+    auto* buttons = new TButtonRow;
+    connect(buttons->AddButton("ClearFieldsBtn", "Clear entries"), &QPushButton::clicked, this,
+            &SearchMask::ClearSearchFilterMask);
+    QPushButton* search = buttons->AddMainButton("SearchAllBtn", "Search");
+    search->setDefault(false);
+    connect(search, &QPushButton::clicked, this, &SearchMask::SearchWanted);
+    return buttons;
+}
+
+void SearchMask::SearchDay(const QDate& day) {
+    CheckBox1->setChecked(true);
+    CheckBox2->setChecked(true);
+    DateTimePicker1->setDate(day);
+    DateTimePicker2->setDate(day);
+    emit SearchWanted();
+}
+
+// ------------------------------------------------------------------------------------------------ filter
+
+TStudyInfo SearchMask::BuildNetworkFilter() const {
+    TStudyInfo filter;
+    filter.PatientID = edPatientID->text().trimmed();
+    filter.AccessionNumber = edAccNumber->text().trimmed();
+    filter.StudyInstanceUID = edStudyUID->text();
+    if (CheckBox16->isChecked()) filter.Modalities = BuildModalityFilterValue();
+    filter.PatientName = SearchCriteria::Name(edPatientName->text());
+    filter.PhysiciansName = SearchCriteria::Name(edRefPhysician->text());
+    filter.StudyDescription = SearchCriteria::Beginning(edStudyDesc->text());
+    filter.InstitutionName = SearchCriteria::Beginning(edInstitutionName->text());
+    if (CheckBox3->isChecked()) filter.PatientBD = EncodeDicomDate(DateTimePicker3->date());
+    filter.StudyDate = SearchCriteria::DateRange(CheckBox1->isChecked() ? DateTimePicker1->date() : QDate(),
+                                                 CheckBox2->isChecked() ? DateTimePicker2->date() : QDate());
+    return filter;
+}
+
+TStudyInfo SearchMask::BuildLocalFilter() const {
+    TStudyInfo filter = BuildNetworkFilter();
+    filter.StudyDescription = edStudyDesc->text().replace('^', '?') + '*';
+    return filter;
+}
+
+bool SearchMask::IsUnfiltered() const {
+    for (const QLineEdit* edit : {edPatientID, edAccNumber, edPatientName, edStudyUID, edRefPhysician,
+                                  edStudyDesc, edInstitutionName})
+        if (!SearchCriteria::IsEmptyOrWildcard(edit->text())) return false;
+    return !CheckBox1->isChecked() && !CheckBox2->isChecked() && !CheckBox3->isChecked();
+}
+
+StatusFilter SearchMask::Status() const {
+    return StatusFilter(qMax(0, StatusBox->currentIndex()));
+}
+
+void SearchMask::ClearSearchFilterMask() {
+    for (QLineEdit* edit : {edPatientID, edAccNumber, edPatientName, edStudyUID, edRefPhysician, edStudyDesc,
+                            edInstitutionName})
+        edit->clear();
+    for (QCheckBox* box : {CheckBox1, CheckBox2, CheckBox3, CheckBox16}) box->setChecked(false);
+    StatusBox->setCurrentIndex(0);
+}
+
+void SearchMask::SetPatient(const QString& patientID, const QString& patientName) {
+    edPatientID->setText(patientID);
+    edPatientName->setText(QString(patientName).replace(", ", ","));
+}
+
+void SearchMask::SetIdentities(const QString& patientID, const QString& accessionNumber,
+                               const QString& studyUID) {
+    edPatientID->setText(patientID);
+    edAccNumber->setText(accessionNumber);
+    edStudyUID->setText(studyUID);
+}
+
+void SearchMask::ClearStudyUID() {
+    edStudyUID->clear();
+}
+
+void SearchMask::FocusFirst() {
+    edPatientName->setFocus();
+}
+
+// -------------------------------------------------------------------------------------------- modalities
+
+void SearchMask::ModalityFilterClick() {
+    const bool on = CheckBox16->isChecked();
+    CheckBox17->setEnabled(on);
+    for (TChip* chip : m_modalities) chip->setEnabled(on);
+}
+
+void SearchMask::AllModalitiesClick() {
+    for (TChip* chip : m_modalities) {
+        const QSignalBlocker quiet(chip);
+        chip->setChecked(CheckBox17->isChecked());
+        chip->update();
+    }
+}
+
+void SearchMask::ModalityCheckBoxClick() {
+    const QSignalBlocker quiet(CheckBox17);
+    CheckBox17->setChecked(AllModalityBoxesChecked());
+}
+
+bool SearchMask::AllModalityBoxesChecked() const {
+    return std::all_of(m_modalities.begin(), m_modalities.end(),
+                       [](const TChip* chip) { return chip->isChecked(); });
+}
+
+QString SearchMask::BuildModalityFilterValue() const {
+    QStringList codes;
+    for (const TChip* chip : m_modalities)
+        if (chip->isChecked()) codes << chip->text();
+    return codes.join('\\');
+}
+
+void SearchMask::RestoreSettings(const TCustomSettings& settings) {
+    StatusBox->setCurrentIndex(qBound(0, settings.StatusFilterIndex, StatusBox->count() - 1));
+    const QStringList codes = settings.ModalityFilter.split('\\');
+    for (TChip* chip : m_modalities) chip->setChecked(codes.contains(chip->text()));
+    CheckBox16->setChecked(settings.ModalityFilterIsActive);
+    ModalityFilterClick();
+}
+
+void SearchMask::KeepSettings(TCustomSettings& settings) const {
+    settings.StatusFilterIndex = StatusBox->currentIndex();
+    settings.ModalityFilter = BuildModalityFilterValue();
+    settings.ModalityFilterIsActive = CheckBox16->isChecked();
+}
+
+// ---------------------------------------------------------------------------------------- keys and drops
+
+bool SearchMask::eventFilter(QObject* watched, QEvent* event) {
+    auto* target = static_cast<QWidget*>(watched);
+    if (event->type() == QEvent::KeyPress && qobject_cast<QLineEdit*>(target)) {
+        const int key = static_cast<QKeyEvent*>(event)->key();
+        if (key == Qt::Key_Return || key == Qt::Key_Enter) emit SearchWanted();
+        return key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Escape;
+    }
+    const bool isDrag = event->type() == QEvent::DragEnter || event->type() == QEvent::DragMove;
+    if (!isDrag && event->type() != QEvent::Drop) return false;
+    auto* drop = static_cast<QDropEvent*>(event);
+    const QByteArray uid = drop->mimeData()->data(StudyTableModel::StudyMimeType);
+    const TStudyInfo* study = uid.isEmpty() || !FindStudy ? nullptr : FindStudy(QString::fromUtf8(uid));
+    if (!study) {
+        event->ignore();
+        return true;
+    }
+    if (event->type() == QEvent::Drop) TakeDrop(target, *study);
+    drop->acceptProposedAction();
+    return true;
+}
+
+void SearchMask::TakeDrop(QWidget* target, const TStudyInfo& study) {
+    const auto compact = [](QString name) { return name.replace(", ", ","); };
+    const std::pair<QLineEdit*, QString> texts[] = {
+        {edPatientID, study.PatientID},        {edPatientName, compact(study.PatientName)},
+        {edAccNumber, study.AccessionNumber},  {edRefPhysician, compact(study.PhysiciansName)},
+        {edStudyDesc, study.StudyDescription}, {edInstitutionName, study.InstitutionName}};
+    for (const auto& [edit, text] : texts)
+        if (edit == target) edit->setText(text);
+    const std::pair<QDateEdit*, QString> dates[] = {{DateTimePicker1, study.StudyDate},
+                                                    {DateTimePicker2, study.StudyDate},
+                                                    {DateTimePicker3, study.PatientBD}};
+    QDate date;
+    for (const auto& [edit, text] : dates)
+        if (edit == target && TryDicomDateToDate(text, date)) edit->setDate(date);
+}

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <QStringList>
+#include <QWidget>
+#include <array>
+#include <functional>
+
+#include "browser/studies/StudySort.h"
+#include "database/StudyInfo.h"
+
+class QCheckBox;
+class QComboBox;
+class QDateEdit;
+class QGridLayout;
+class QLineEdit;
+class QPushButton;
+class TChip;
+class TCustomSettings;
+
+/// What is typed into the search mask, as the criteria of a query.
+struct SearchCriteria {
+    /// "Smith" finds Smith*, "Smith, John" Smith^John*, "*, John" *^John*. Empty stays empty.
+    static QString Name(const QString& typed);
+    /// With one "*" at its end. Empty stays empty.
+    static QString Beginning(const QString& typed);
+    /// "yyyymmdd-yyyymmdd", open at the side whose date is invalid; empty when both are.
+    static QString DateRange(const QDate& from, const QDate& to);
+    /// Nothing or a wildcard alone.
+    static bool IsEmptyOrWildcard(const QString& typed);
+};
+
+/// The search mask of the study browser. It knows nothing of what is searched: it gives the filter and tells
+/// that a search is wanted.
+class SearchMask : public QWidget {
+    Q_OBJECT
+public:
+    explicit SearchMask(QWidget* parent = nullptr);
+
+    TStudyInfo BuildNetworkFilter() const;
+    TStudyInfo BuildLocalFilter() const;
+    /// Whether a query to an archive would ask for everything.
+    bool IsUnfiltered() const;
+    StatusFilter Status() const;
+
+    void ClearSearchFilterMask();
+    void SetPatient(const QString& patientID, const QString& patientName);
+    void SetIdentities(const QString& patientID, const QString& accessionNumber, const QString& studyUID);
+    void ClearStudyUID();
+    void FocusFirst();
+
+    void RestoreSettings(const TCustomSettings& settings);
+    void KeepSettings(TCustomSettings& settings) const;
+
+    /// The study whose values a dropped row brings.
+    std::function<const TStudyInfo*(const QString& studyUid)> FindStudy;
+
+signals:
+    void SearchWanted();
+    void StatusChanged();
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    QLineEdit* MakeEdit(const char* name);
+    QLayout* MakeNameField(const char* name, const char* caption, QLineEdit* edit, const char* iconName);
+    QLayout* MakeDate(QCheckBox*& box, QDateEdit*& date, const char* boxName, const char* dateName,
+                      const char* caption);
+    QLayout* MakeModalities();
+    QWidget* MakeDayButtons();
+    QWidget* MakeSearchButtons();
+    void SearchDay(const QDate& day);
+    void ModalityFilterClick();
+    void AllModalitiesClick();
+    void ModalityCheckBoxClick();
+    bool AllModalityBoxesChecked() const;
+    QString BuildModalityFilterValue() const;
+    void TakeDrop(QWidget* target, const TStudyInfo& study);
+
+    QLineEdit *edPatientID, *edAccNumber, *edPatientName, *edStudyUID, *edRefPhysician, *edStudyDesc,
+        *edInstitutionName;
+    QCheckBox *CheckBox1, *CheckBox2, *CheckBox3;  ///< from, to, date of birth
+    QDateEdit *DateTimePicker1, *DateTimePicker2, *DateTimePicker3;
+    QCheckBox *CheckBox16, *CheckBox17;  ///< modality filter, all modalities
+    std::array<TChip*, 12> m_modalities;
+    QComboBox* StatusBox;
+};

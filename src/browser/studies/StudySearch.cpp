@@ -1,0 +1,179 @@
+#include "browser/studies/StudySearch.h"
+
+#include <QSet>
+
+#include "browser/LocalStudies.h"
+#include "browser/studies/StudyTableModel.h"
+#include "core/Config.h"
+#include "network/BackgroundRequest.h"
+#include "network/hosts.h"
+#include "ui/language/Language.h"
+
+// What one archive finds, filled beside the UI thread.
+struct StudySearch::Answer {
+    TArrStudyInfo rows;
+    QHash<QString, QStringList> institutions;
+    bool complete = false;
+};
+
+namespace {
+
+// Studies of an institution can only be found by their series. A typed study UID must be among them.
+bool askByInstitution(TDCMNetClass& client, TStudyInfo& filter, QHash<QString, QStringList>& institutions) {
+    if (filter.InstitutionName.isEmpty()) return true;
+    if (!client.FindSUIDsByInstitutionName(filter.InstitutionName, institutions)) return false;
+    QStringList uids = institutions.keys();
+    const QStringList typed = filter.StudyInstanceUID.split('\\', Qt::SkipEmptyParts);
+    if (!typed.isEmpty()) uids.removeIf([&](const QString& uid) { return !typed.contains(uid); });
+    filter.StudyInstanceUID = uids.isEmpty() ? "EMPTY" : uids.join('\\');
+    return true;
+}
+
+}  // namespace
+
+StudySearch::StudySearch(StudyTableModel* list, LocalStudies* database, QObject* parent)
+    : QObject(parent), m_list(list), m_database(database) {}
+
+StudySearch::~StudySearch() = default;
+
+QString StudySearch::GetCallingAETitle() {
+    const TNyInfo* info = TConfig::GetInstance()->GetInfo();
+    const QString own = info->GetCustomSettings()->AlternativeCalledAET;
+    if (!own.isEmpty()) return own;
+    const QString server = info->GetServerSettings()->AETitle;
+    return server.isEmpty() ? "Quorin" : server;
+}
+
+void StudySearch::Cancel() {
+    m_requests.clear();
+    m_waiting = 0;
+    m_then = nullptr;
+}
+
+void StudySearch::SearchLocal(const TStudyInfo& filter, bool keepList) {
+    Cancel();
+    m_lastLocal = filter;
+    m_lastKeys.reset();
+    TArrStudyInfo found = m_database->Find(filter);
+    if (!keepList) return m_list->SetStudies(found);
+    QSet<QString> known;
+    for (const TStudyInfo& study : m_list->AllStudies()) known.insert(study.StudyInstanceUID);
+    found.removeIf([&](const TStudyInfo& study) { return known.contains(study.StudyInstanceUID); });
+    m_list->AppendStudies(found);
+}
+
+void StudySearch::SearchExactly(const TStudyKeys& keys) {
+    Cancel();
+    m_lastKeys = keys;
+    m_list->SetStudies(FindAgain());
+}
+
+TArrStudyInfo StudySearch::FindAgain() const {
+    if (!m_lastKeys) return m_database->Find(m_lastLocal);
+    if (!m_database->IsOpen()) return {};
+    return m_database->Rows(m_database->Database()->Connection().FindStudies(*m_lastKeys));
+}
+
+bool StudySearch::Fits(const QString& studyUid) const {
+    if (!m_lastKeys) return m_database->Fits(m_lastLocal, studyUid);
+    return m_database->IsOpen() &&
+           m_database->Database()->Connection().FindStudies(*m_lastKeys).contains(studyUid);
+}
+
+void StudySearch::SearchArchives(const QStringList& archives, const TStudyInfo& filter, bool keepList,
+                                 std::function<void()> then) {
+    Cancel();
+    if (!keepList) m_list->SetStudies({});
+    m_archives = archives;
+    m_problems.clear();
+    m_then = std::move(then);
+    emit Started(archives);
+    for (const QString& archive : archives) AskArchive(archive, filter);
+    if (m_waiting > 0) return;
+    emit Finished(m_archives, {});
+    if (const auto next = std::exchange(m_then, nullptr)) next();
+}
+
+StudySearch::Client StudySearch::MakeClient(const QString& archive) {
+    const TDNode* node = TConfig::GetInstance()->GetInfo()->GetDicomSettings()->GetDicomNode(archive);
+    if (!node) return nullptr;
+    auto client = std::make_shared<TDCMNetClass>();
+    client->IP = node->IP;
+    client->Port = node->Port;
+    client->ServerAlias = node->Name;
+    if (!node->CharacterSet.isEmpty()) client->SetDefaultCharacterSet(node->CharacterSet);
+    client->SetRemoteAET(node->AETitle);
+    client->SetLocalAET(GetCallingAETitle());
+    return client;
+}
+
+BackgroundRequest* StudySearch::NewRequest() {
+    std::erase_if(m_requests, [](const auto& request) { return !request->IsRunning(); });
+    m_requests.push_back(std::make_unique<BackgroundRequest>());
+    return m_requests.back().get();
+}
+
+void StudySearch::AskArchive(const QString& archive, const TStudyInfo& filter) {
+    const Client client = MakeClient(archive);
+    if (!client) return;
+    client->FilterModality = filter.Modalities;
+    const auto answer = std::make_shared<Answer>();
+    ++m_waiting;
+    NewRequest()->Start(
+        client,
+        [filter, answer](TDCMNetClass& net) {
+            TStudyInfo own = filter;
+            answer->complete =
+                askByInstitution(net, own, answer->institutions) && net.FindSCUStudy(own, answer->rows);
+        },
+        [this, answer](TDCMNetClass& net) { ArchiveAnswered(net, *answer); });
+}
+
+void StudySearch::ArchiveAnswered(TDCMNetClass& client, Answer& answer) {
+    if (!answer.complete) {
+        const QString badFilter = TNyLocalize::Localize(
+            "20",
+            "The search request was cancelled because the set filter(s) could not be processed "
+            "properly.\r\n\r\nPossible reason: The entered filter criteria does not match the specific "
+            "character set specified for this DICOM node.");
+        m_problems << client.NodeDescription() + ": " +
+                          (client.LastStatusFindSCUStudy() == 1 ? badFilter : client.LastError());
+    }
+    for (TStudyInfo& row : answer.rows) {
+        m_database->ApplyFlags(row);
+        const QStringList names = answer.institutions.value(row.StudyInstanceUID);
+        if (!names.isEmpty()) row.InstitutionName = names.join(", ");
+    }
+    m_list->AppendStudies(answer.rows);
+    if (TDCMNetClass::History) TDCMNetClass::History->LogDCMNetClassHistory(client);
+    if (--m_waiting > 0) return;
+    emit Finished(m_archives, m_problems);
+    if (const auto next = std::exchange(m_then, nullptr)) next();
+}
+
+void StudySearch::FindSeries(const TStudyInfo& study) {
+    const Client client = MakeClient(study.Server);
+    if (!client) return m_list->SetSeries(study.StudyInstanceUID, study.Server, {});
+    const auto answer = std::make_shared<TStudyInfo>(study);
+    TSeriesInfo filter;
+    filter.StudyInstanceUID = study.StudyInstanceUID;
+    NewRequest()->Start(
+        client, [filter, answer](TDCMNetClass& net) { net.FindSCUSeries(filter, *answer); },
+        [this, answer](TDCMNetClass&) {
+            m_list->SetSeries(answer->StudyInstanceUID, answer->Server, answer->Series);
+        });
+}
+
+void StudySearch::FindImages(const TStudyInfo& study, const QString& seriesUid) {
+    const Client client = MakeClient(study.Server);
+    if (!client) return m_list->SetImages(study.StudyInstanceUID, study.Server, seriesUid, {});
+    const auto answer = std::make_shared<TSeriesInfo>();
+    TImageInfo filter;
+    filter.StudyInstUID = study.StudyInstanceUID;
+    filter.SerInstUID = seriesUid;
+    NewRequest()->Start(
+        client, [filter, answer](TDCMNetClass& net) { net.FindSCUImage(filter, *answer); },
+        [this, answer, study, seriesUid](TDCMNetClass&) {
+            m_list->SetImages(study.StudyInstanceUID, study.Server, seriesUid, answer->Images);
+        });
+}

@@ -1,0 +1,268 @@
+#include "browser/studies/StudyTable.h"
+
+#include <QContextMenuEvent>
+#include <QDrag>
+#include <QMimeData>
+#include <QPainter>
+#include <QScrollBar>
+#include <QToolTip>
+
+#include "core/Config.h"
+#include "core/SettingsRecords.h"
+#include "ui/Colors.h"
+#include "ui/Icons.h"
+#include "ui/Lists.h"
+#include "ui/Styles.h"
+#include "ui/language/Texts.h"
+
+// ---------------------------------------------------------------------------------------------- delegate
+
+void StudyTableDelegate::SetPage(BrowserPage page) {
+    const TColorSettings* colors = TConfig::GetInstance()->GetInfo()->GetColorSettings();
+    if (!colors) return;
+    const TColor pageColors[][2] = {{colors->NetworkColorLight, colors->NetworkColor},
+                                    {colors->ImageBoxColorLight, colors->ImageBoxColor},
+                                    {colors->FileSystemColorLight, colors->FileSystemColor}};
+    const auto& own = pageColors[qMin(int(page), 2)];
+    for (int alternate : {0, 1}) m_brushes[alternate] = ToQColor(colors->GetDimmedColor(own[alternate]));
+}
+
+void StudyTableDelegate::initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const {
+    QStyledItemDelegate::initStyleOption(option, index);
+    if (index.column() <= colStatus)
+        option->backgroundBrush = PageBrush(option->features & QStyleOptionViewItem::Alternate);
+    if (index.data(StudyTableModel::HeadingRole).toBool()) {
+        option->font.setBold(true);
+        option->palette.setColor(QPalette::Text, StyleColors::Current().Muted);
+    }
+}
+
+bool StudyTableDelegate::helpEvent(QHelpEvent* event, QAbstractItemView* view,
+                                   const QStyleOptionViewItem& option, const QModelIndex& index) {
+    const bool isCut = sizeHint(option, index).width() > view->visualRect(index).width();
+    if (event->type() != QEvent::ToolTip || !index.data(Qt::ToolTipRole).isNull() || !isCut)
+        return QStyledItemDelegate::helpEvent(event, view, option, index);
+    QToolTip::showText(event->globalPos(), ToolTipText(index.data().toString()), view);
+    return true;
+}
+
+// Each mark has a place of its own, so that the eye can run down the column.
+void StudyTableDelegate::paint(QPainter* painter, const QStyleOptionViewItem& option,
+                               const QModelIndex& index) const {
+    QStyledItemDelegate::paint(painter, option, index);
+    if (index.column() != colStatus) return;
+    const int marks = index.data(StudyTableModel::MarksRole).toInt();
+    if (!marks) return;
+    constexpr int size = 14, step = 16;
+    const bool selected = option.state & QStyle::State_Selected;
+    const StyleColors& colors = StyleColors::Current();
+    const QColor color = selected ? colors.HighlightText : colors.Text;
+    const struct {
+        int mark;
+        const char* icon;
+    } places[] = {{StudyTableModel::LockedMark, "lock"},
+                  {StudyTableModel::ReadMark, "read"},
+                  {StudyTableModel::StateMark, "presentation-state"}};
+    const QRect cell = option.rect;
+    const QString text = index.data().toString();  // "Local" at the left
+    const int free = cell.left() + (text.isEmpty() ? 0 : option.fontMetrics.horizontalAdvance(text) + 8);
+    int x = cell.right() - 3 * step;
+    for (const auto& place : places) {
+        if ((marks & place.mark) && x >= free)
+            painter->drawPixmap(
+                x, cell.center().y() - size / 2 + 1,
+                NyIconPixmap(place.icon, size, color, painter->device()->devicePixelRatioF()));
+        x += step;
+    }
+}
+
+void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except) {
+    QFont text = list->font();
+    text.setPointSize(sizes.ListItemTextSize);
+    list->setFont(text);
+    text.setPointSize(sizes.ListHeaderTextSize);
+    text.setBold(true);
+    list->header()->setFont(text);
+    FitCaptions(list->header(), except);
+}
+
+void FitCaptions(QHeaderView* header, int except) {
+    constexpr int marginAndArrow = 26;
+    QFont bold = header->font();
+    bold.setBold(true);
+    const QFontMetrics metrics(bold);
+    for (int column = 0; column < header->count(); ++column) {
+        const QString caption = header->model()->headerData(column, Qt::Horizontal).toString();
+        const int needed = metrics.horizontalAdvance(caption) + marginAndArrow;
+        if (column != except && header->sectionSize(column) < needed) header->resizeSection(column, needed);
+    }
+}
+
+// ------------------------------------------------------------------------------------------------- table
+
+StudyTable::StudyTable(StudyTableModel* model, QWidget* parent)
+    : QTreeView(parent), m_model(model), m_delegate(new StudyTableDelegate(this)) {
+    setModel(model);
+    setItemDelegate(m_delegate);
+    setExpandsOnDoubleClick(false);
+    setAllColumnsShowFocus(true);
+    setDragEnabled(true);
+    setDragDropMode(QAbstractItemView::DragOnly);
+    SetUpTree(this);
+    header()->setStretchLastSection(false);
+    header()->setSectionsMovable(true);
+    header()->setFirstSectionMovable(false);  // it holds the tree and the ticks
+    header()->setSortIndicatorShown(true);
+    header()->setSortIndicator(-1, Qt::AscendingOrder);
+
+    connect(model, &QAbstractItemModel::modelAboutToBeReset, this, &StudyTable::KeepPlace);
+    connect(model, &QAbstractItemModel::modelReset, this, &StudyTable::ReturnToPlace);
+    connect(this, &QTreeView::expanded, this, [this](const QModelIndex& row) { RowToggled(row, true); });
+    connect(this, &QTreeView::collapsed, this, [this](const QModelIndex& row) { RowToggled(row, false); });
+    connect(header(), &QHeaderView::sectionResized, this, [this](int column, int, int width) {
+        if (m_fitting) return;
+        if (column == colDescription) m_descriptionWidth = width;
+        FitDescription();
+    });
+}
+
+void StudyTable::SetPage(BrowserPage page) {
+    m_delegate->SetPage(page);
+    viewport()->update();
+}
+
+void StudyTable::ApplySettings() {
+    const TNyInfo* info = TConfig::GetInstance()->GetInfo();
+    const TColorSettings* colors = info->GetColorSettings();
+    const TLocalSettings* sizes = info->GetLocalSettings();
+    if (!colors || !sizes) return;
+    TColorSettings dimmed = *colors;
+    dimmed.TableColumnColor = colors->GetDimmedColor(colors->TableColumnColor);
+    dimmed.TableColumnLightColor = colors->GetDimmedColor(colors->TableColumnLightColor);
+    ApplyVirtualTreeLayout(this, &dimmed);
+    SetListFonts(this, *sizes, colDescription);
+}
+
+void StudyTable::RestoreColumns(const TStudyTableSettings& settings) {
+    RestoreHeader(header(), settings, colDescription);
+    setSortingEnabled(true);
+    sortByColumn(settings.SortOrder, settings.SortDirection ? Qt::DescendingOrder : Qt::AscendingOrder);
+}
+
+void StudyTable::KeepColumns(TStudyTableSettings& settings) const {
+    KeepHeader(header(), settings);
+    settings.ColumnWidths[colDescription] = m_descriptionWidth;
+}
+
+void StudyTable::FitDescription() {
+    const int others = header()->length() - header()->sectionSize(colDescription);
+    m_fitting = true;
+    header()->resizeSection(colDescription, qMax(m_descriptionWidth, viewport()->width() - others));
+    m_fitting = false;
+}
+
+void StudyTable::resizeEvent(QResizeEvent* event) {
+    QTreeView::resizeEvent(event);
+    FitDescription();
+}
+
+void StudyTable::RowToggled(const QModelIndex& row, bool open) {
+    const auto place = m_model->PlaceOf(row);
+    if (!place.study) return;
+    const bool isStudy = place.series < 0;
+    const QString uid =
+        isStudy ? place.study->StudyInstanceUID : place.study->Series[place.series].SerInstUID;
+    QSet<QString>& set = isStudy ? m_open : m_openSeries;
+    if (open)
+        set.insert(uid);
+    else
+        set.remove(uid);
+}
+
+void StudyTable::KeepPlace() {
+    const auto uidOf = [this](const QModelIndex& row) {
+        const auto place = m_model->PlaceOf(row);
+        return place.study ? place.study->StudyInstanceUID : QString();
+    };
+    m_focused = uidOf(currentIndex());
+    // At the very top the view stays there: what is new can then be seen.
+    m_top = verticalScrollBar()->value() > 0 ? uidOf(indexAt(QPoint(1, 1))) : QString();
+}
+
+void StudyTable::ReturnToPlace() {
+    const QSet<QString> open = std::exchange(m_open, {}), series = std::exchange(m_openSeries, {});
+    for (const QString& uid : open) {
+        const QModelIndex study = m_model->IndexOf(uid);
+        if (!study.isValid()) continue;
+        expand(study);
+        for (int row = 1; !series.isEmpty() && row < m_model->rowCount(study); ++row) {
+            const QModelIndex below = m_model->index(row, 0, study);
+            const auto place = m_model->PlaceOf(below);
+            if (series.contains(place.study->Series[place.series].SerInstUID)) expand(below);
+        }
+    }
+    const QModelIndex focused = m_focused.isEmpty() ? QModelIndex() : m_model->IndexOf(m_focused);
+    if (focused.isValid()) setCurrentIndex(focused);
+    const QModelIndex top = m_top.isEmpty() ? QModelIndex() : m_model->IndexOf(m_top);
+    if (top.isValid())
+        scrollTo(top, PositionAtTop);
+    else
+        scrollToTop();
+    emit RowFocused(focused);
+}
+
+void StudyTable::keyPressEvent(QKeyEvent* event) {
+    const QModelIndex row = currentIndex();
+    if (event->key() == Qt::Key_Space && row.isValid()) {
+        m_model->ToggleTick(row);
+    } else if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && row.isValid()) {
+        emit Opened(row);
+    } else if (event->key() == Qt::Key_Delete) {
+        emit DeleteWanted();
+    } else if (event->matches(QKeySequence::SelectAll)) {
+        m_model->TickAll(m_model->TickedCount() < m_model->Count());
+    } else {
+        QTreeView::keyPressEvent(event);
+    }
+}
+
+void StudyTable::mouseDoubleClickEvent(QMouseEvent* event) {
+    const QModelIndex row = indexAt(event->position().toPoint());
+    const QRect cell = visualRect(row);
+    constexpr int tick = 22;  // double clicks on the tick and on the arrow mean these
+    const int ownArea = cell.left() + (row.column() == colModality ? tick : 0);
+    QTreeView::mouseDoubleClickEvent(event);
+    if (event->button() == Qt::LeftButton && row.isValid() && event->position().x() > ownArea)
+        emit Opened(row);
+}
+
+void StudyTable::contextMenuEvent(QContextMenuEvent* event) {
+    const bool byMouse = event->reason() == QContextMenuEvent::Mouse;
+    const QModelIndex row = byMouse ? indexAt(event->pos()) : currentIndex();
+    if (!row.isValid() || m_model->IsHeading(row)) return;
+    setCurrentIndex(row);
+    emit MenuWanted(byMouse ? event->globalPos()
+                            : viewport()->mapToGlobal(visualRect(row).bottomLeft() + QPoint(40, 0)));
+}
+
+void StudyTable::currentChanged(const QModelIndex& current, const QModelIndex& previous) {
+    QTreeView::currentChanged(current, previous);
+    emit RowFocused(current);
+}
+
+void StudyTable::drawBranches(QPainter* painter, const QRect& rect, const QModelIndex& index) const {
+    if (!selectionModel()->isSelected(index) && rect.height() > 0) {
+        const bool alternate = ((rect.y() + verticalOffset()) / rect.height()) % 2;
+        painter->fillRect(rect, m_delegate->PageBrush(alternate));
+    }
+    QTreeView::drawBranches(painter, rect, index);
+}
+
+void StudyTable::startDrag(Qt::DropActions) {
+    QMimeData* data = m_model->mimeData({currentIndex()});
+    if (!data) return;
+    auto* drag = new QDrag(this);
+    drag->setMimeData(data);
+    drag->setPixmap(NyIconPixmap("patient", 24, StyleColors::Current().Text, devicePixelRatioF()));
+    drag->exec(Qt::CopyAction);
+}

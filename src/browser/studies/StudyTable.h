@@ -1,0 +1,105 @@
+#pragma once
+
+#include <QHeaderView>
+#include <QSet>
+#include <QStyledItemDelegate>
+#include <QTreeView>
+
+#include "browser/studies/StudyTableModel.h"
+
+class TLocalSettings;
+struct TStudyTableSettings;
+
+/// The study table: what is ticked, open, focused and scrolled to stays so when the list changes, because the
+/// rows are remembered by their UIDs.
+class StudyTable : public QTreeView {
+    Q_OBJECT
+public:
+    explicit StudyTable(StudyTableModel* model, QWidget* parent = nullptr);
+
+    /// The first columns have the colour of the place where the studies come from.
+    void SetPage(BrowserPage page);
+    /// Fonts and colours as the settings say.
+    void ApplySettings();
+    void RestoreColumns(const TStudyTableSettings& settings);
+    void KeepColumns(TStudyTableSettings& settings) const;
+
+signals:
+    void Opened(const QModelIndex& row);      ///< double click, Enter
+    void MenuWanted(const QPoint& position);  ///< on the screen; the row under it is the current one
+    void RowFocused(const QModelIndex& row);
+    void DeleteWanted();
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+    void currentChanged(const QModelIndex& current, const QModelIndex& previous) override;
+    void drawBranches(QPainter* painter, const QRect& rect, const QModelIndex& index) const override;
+    void startDrag(Qt::DropActions actions) override;
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    void KeepPlace();
+    void ReturnToPlace();
+    void RowToggled(const QModelIndex& row, bool open);
+    void FitDescription();
+
+    StudyTableModel* m_model;
+    class StudyTableDelegate* m_delegate;
+    QSet<QString> m_open;        ///< studies by UID
+    QSet<QString> m_openSeries;  ///< series by UID
+    QString m_focused, m_top;
+    int m_descriptionWidth = 230;  ///< as the user wants it; what the others leave is added
+    bool m_fitting = false;
+};
+
+/// Paints ticks, marks and page colours.
+class StudyTableDelegate : public QStyledItemDelegate {
+    Q_OBJECT
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+    void SetPage(BrowserPage page);
+    /// Ground of the first two columns, or none.
+    QBrush PageBrush(bool alternate) const { return m_brushes[alternate]; }
+    /// A text that is cut shows whole as tool tip.
+    bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
+                   const QModelIndex& index) override;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override;
+    void paint(QPainter* painter, const QStyleOptionViewItem& option,
+               const QModelIndex& index) const override;
+
+private:
+    QBrush m_brushes[2];
+};
+
+/// Columns that are too narrow for their captions, in this font and language, get wider; but for the one that
+/// takes the spare width.
+void FitCaptions(QHeaderView* header, int except = -1);
+/// Rows and captions in the sizes that the user has chosen; the columns then fit.
+void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except = -1);
+
+/// Widths and places of a table's columns, from and into the settings.
+template <class Settings>
+void RestoreHeader(QHeaderView* header, const Settings& settings, int except = -1) {
+    for (int position = 0; position < header->count(); ++position)
+        for (int column = 0; column < header->count(); ++column)
+            if (settings.ColumnPositions[size_t(column)] == position)
+                header->moveSection(header->visualIndex(column), position);
+    for (int column = 0; column < header->count(); ++column)
+        header->resizeSection(column, settings.ColumnWidths[size_t(column)]);
+    FitCaptions(header, except);
+}
+
+template <class Settings>
+void KeepHeader(const QHeaderView* header, Settings& settings) {
+    for (int column = 0; column < header->count(); ++column) {
+        settings.ColumnWidths[size_t(column)] = header->sectionSize(column);
+        settings.ColumnPositions[size_t(column)] = header->visualIndex(column);
+    }
+    settings.SortOrder = header->sortIndicatorSection();
+    settings.SortDirection = header->sortIndicatorOrder() == Qt::DescendingOrder ? 1 : 0;
+}

@@ -1,0 +1,730 @@
+#include "browser/studies/StudyTableModel.h"
+
+#include <QFont>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <QPalette>
+#include <QSet>
+#include <algorithm>
+
+#include "dicom/DicomDates.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
+
+namespace {
+
+// Whether the known entries, of which there are some, stand among the new ones in the same order.
+template <class Entry>
+bool holdsAllOf(const QList<Entry>& entries, const QList<Entry>& known, QString Entry::*uid) {
+    qsizetype found = 0;
+    for (const Entry& entry : entries)
+        if (found < known.size() && entry.*uid == known[found].*uid) ++found;
+    return !known.isEmpty() && found == known.size();
+}
+
+}  // namespace
+
+StudyTableModel::StudyTableModel(QObject* parent) : QAbstractItemModel(parent) {}
+
+StudyTableModel::~StudyTableModel() = default;
+
+void StudyTableModel::SetTexts(const QStringList& studyGrid, const QString& loading) {
+    m_texts = studyGrid;
+    m_loading = loading;
+    emit headerDataChanged(Qt::Horizontal, 0, StudyColumnCount - 1);
+}
+
+void StudyTableModel::SetFileCounter(std::function<int(const QString&)> count, std::function<void()> forAll) {
+    m_countFiles = std::move(count);
+    m_countAllFiles = std::move(forAll);
+}
+
+// ---------------------------------------------------------------------------------------------- the list
+
+std::unique_ptr<StudyTableModel::StudyNode> StudyTableModel::MakeNode(const TStudyInfo& study) {
+    auto node = std::make_unique<StudyNode>();
+    node->info = study;
+    if (!study.Series.isEmpty()) {
+        node->children = Known;
+        MakeSeriesNodes(node.get());
+    }
+    return node;
+}
+
+void StudyTableModel::MakeSeriesNodes(StudyNode* study) {
+    study->series.clear();
+    for (int i = 0; i < study->info.Series.size(); ++i) {
+        auto series = std::make_unique<SeriesNode>();
+        series->parent = study;
+        series->row = i + 1;  // behind the headings
+        series->children = study->info.Series[i].Images.isEmpty() ? Unknown : Known;
+        study->series.push_back(std::move(series));
+    }
+}
+
+void StudyTableModel::SetStudies(const TArrStudyInfo& studies) {
+    beginResetModel();
+    m_shown.clear();
+    m_aside.clear();
+    for (const TStudyInfo& study : studies) m_shown.push_back(MakeNode(study));
+    Arrange();
+    endResetModel();
+    emit CountChanged();
+    emit TicksChanged();
+}
+
+void StudyTableModel::AppendStudies(const TArrStudyInfo& studies) {
+    beginResetModel();
+    for (const TStudyInfo& study : studies) m_shown.push_back(MakeNode(study));
+    Arrange();
+    endResetModel();
+    emit CountChanged();
+}
+
+// New values from the database; ticks and series stay.
+void StudyTableModel::TakeOver(TStudyInfo& row, const TStudyInfo& from) {
+    TStudyInfo changed = from;
+    changed.Checked = row.Checked;
+    changed.Series = std::move(row.Series);
+    row = std::move(changed);
+}
+
+void StudyTableModel::RefreshStudies(const TArrStudyInfo& studies) {
+    beginResetModel();
+    Nodes before = std::move(m_shown);
+    std::move(m_aside.begin(), m_aside.end(), std::back_inserter(before));
+    m_shown.clear();
+    m_aside.clear();
+    QHash<QString, size_t> places;
+    for (size_t i = 0; i < before.size(); ++i) places.insert(before[i]->info.StudyInstanceUID, i);
+    for (const TStudyInfo& study : studies) {
+        const auto place = places.constFind(study.StudyInstanceUID);
+        if (place == places.cend()) {
+            m_shown.push_back(MakeNode(study));
+            continue;
+        }
+        TakeOver(before[*place]->info, study);
+        m_shown.push_back(std::move(before[*place]));
+        places.erase(place);
+    }
+    Arrange();
+    endResetModel();
+    emit CountChanged();
+    emit TicksChanged();
+}
+
+bool StudyTableModel::IsShown(const TStudyInfo& study) const {
+    return PassesStatusFilter(study, m_statusFilter) && (!m_patientFilter || m_patientFilter(study));
+}
+
+void StudyTableModel::Arrange() {
+    Nodes all = std::move(m_shown);
+    std::move(m_aside.begin(), m_aside.end(), std::back_inserter(all));
+    m_shown.clear();
+    m_aside.clear();
+    m_byUid.clear();
+
+    if (m_sortColumn == colImages && m_countAllFiles) m_countAllFiles();
+    StudySortKeys keys(m_sortColumn);
+    for (auto& node : all) {
+        if (m_sortColumn == colImages) node->info.NumberOfFiles = StudyText(node.get(), colImages);
+        node->key = m_sortColumn < 0 ? QString() : keys.Key(node->info);
+        const bool shown = IsShown(node->info);
+        if (!shown) TickAllSeries(node.get(), false);
+        (shown ? m_shown : m_aside).push_back(std::move(node));
+    }
+    if (m_sortColumn >= 0) {
+        std::stable_sort(m_shown.begin(), m_shown.end(),
+                         [](const auto& a, const auto& b) { return a->key < b->key; });
+        if (m_descending) std::reverse(m_shown.begin(), m_shown.end());
+    }
+    Renumber(0);
+    m_byUid.reserve(qsizetype(m_shown.size()));
+    for (const auto& node : m_shown) m_byUid.insert(node->info.StudyInstanceUID, node.get());
+}
+
+void StudyTableModel::Renumber(size_t from) {
+    for (size_t row = from; row < m_shown.size(); ++row) m_shown[row]->row = int(row);
+}
+
+void StudyTableModel::sort(int column, Qt::SortOrder order) {
+    if (column == m_sortColumn && m_descending == (order == Qt::DescendingOrder)) return;
+    beginResetModel();
+    m_sortColumn = column;
+    m_descending = order == Qt::DescendingOrder;
+    Arrange();
+    endResetModel();
+    emit CountChanged();
+}
+
+void StudyTableModel::SetStatusFilter(StatusFilter filter) {
+    if (filter == m_statusFilter) return;
+    beginResetModel();
+    m_statusFilter = filter;
+    Arrange();
+    endResetModel();
+    emit CountChanged();
+    emit TicksChanged();
+}
+
+void StudyTableModel::SetPatientFilter(std::function<bool(const TStudyInfo&)> filter) {
+    if (!filter && !m_patientFilter) return;
+    beginResetModel();
+    m_patientFilter = std::move(filter);
+    Arrange();
+    endResetModel();
+    emit CountChanged();
+    emit TicksChanged();
+}
+
+void StudyTableModel::PutStudy(const TStudyInfo& study) {
+    if (StudyNode* known = Find(study.StudyInstanceUID)) {
+        TakeOver(known->info, study);
+        return RowChanged(known);
+    }
+    for (const auto& hidden : m_aside)
+        if (hidden->info.StudyInstanceUID == study.StudyInstanceUID) return TakeOver(hidden->info, study);
+
+    auto node = MakeNode(study);
+    if (!IsShown(study)) return m_aside.push_back(std::move(node));
+    if (m_sortColumn >= 0) node->key = StudySortKeys(m_sortColumn).Key(study);
+    const auto place = std::partition_point(m_shown.begin(), m_shown.end(), [&](const auto& row) {
+        return m_sortColumn < 0 || (m_descending ? row->key > node->key : row->key <= node->key);
+    });
+    const auto position = place - m_shown.begin();
+    beginInsertRows({}, int(position), int(position));
+    m_byUid.insert(study.StudyInstanceUID, node.get());
+    m_shown.insert(place, std::move(node));
+    Renumber(size_t(position));
+    endInsertRows();
+    emit CountChanged();
+}
+
+void StudyTableModel::RemoveStudy(const QString& studyUid) {
+    std::erase_if(m_aside, [&](const auto& node) { return node->info.StudyInstanceUID == studyUid; });
+    while (StudyNode* node = Find(studyUid)) {
+        const int row = node->row;
+        const bool wasTicked = node->info.Checked != TriStateCheck::Unchecked;
+        beginRemoveRows({}, row, row);
+        m_byUid.remove(studyUid, node);
+        m_shown.erase(m_shown.begin() + row);
+        Renumber(size_t(row));
+        endRemoveRows();
+        if (wasTicked) emit TicksChanged();
+        emit CountChanged();
+    }
+}
+
+void StudyTableModel::ChangeStudies(const std::function<void(TStudyInfo&)>& change) {
+    for (const auto& node : m_shown) change(node->info);
+    for (const auto& node : m_aside) change(node->info);
+    if (!m_shown.empty()) emit dataChanged(index(0, 0), index(Count() - 1, StudyColumnCount - 1));
+}
+
+TArrStudyInfo StudyTableModel::Studies() const {
+    TArrStudyInfo studies;
+    studies.reserve(qsizetype(m_shown.size()));
+    for (const auto& node : m_shown) studies.append(node->info);
+    return studies;
+}
+
+TArrStudyInfo StudyTableModel::AllStudies() const {
+    TArrStudyInfo studies = Studies();
+    for (const auto& node : m_aside) studies.append(node->info);
+    return studies;
+}
+
+// ------------------------------------------------------------------------------------------------- ticks
+
+int StudyTableModel::TickedCount() const {
+    return int(std::count_if(m_shown.begin(), m_shown.end(), [](const auto& node) {
+        return node->info.Checked != TriStateCheck::Unchecked;
+    }));
+}
+
+TArrStudyInfo StudyTableModel::TickedStudies() const {
+    TArrStudyInfo ticked;
+    QSet<QString> taken;
+    for (const auto& node : m_shown) {
+        const TStudyInfo& study = node->info;
+        if (study.Checked == TriStateCheck::Unchecked || taken.contains(study.StudyInstanceUID)) continue;
+        taken.insert(study.StudyInstanceUID);
+        ticked.append(study);
+    }
+    return ticked;
+}
+
+void StudyTableModel::TickAllSeries(StudyNode* study, bool ticked) {
+    study->info.Checked = ticked ? TriStateCheck::Checked : TriStateCheck::Unchecked;
+    study->info.CheckSeriesLevel();
+}
+
+void StudyTableModel::TickSeries(StudyNode* study, int series, bool ticked) {
+    QList<TSeriesInfo>& all = study->info.Series;
+    all[series].Checked = ticked;
+    const auto count =
+        std::count_if(all.cbegin(), all.cend(), [](const TSeriesInfo& entry) { return entry.Checked; });
+    study->info.Checked = count == 0            ? TriStateCheck::Unchecked
+                          : count == all.size() ? TriStateCheck::Checked
+                                                : TriStateCheck::Mix;
+}
+
+void StudyTableModel::TicksOf(const StudyNode* study) {
+    RowChanged(study);
+    if (!study->series.empty())
+        emit dataChanged(IndexOf(study->series.front().get()), IndexOf(study->series.back().get()),
+                         {Qt::CheckStateRole});
+}
+
+void StudyTableModel::TickAll(bool ticked) {
+    for (const auto& node : m_shown) {
+        const auto wanted = ticked ? TriStateCheck::Checked : TriStateCheck::Unchecked;
+        if (node->info.Checked == wanted) continue;
+        TickAllSeries(node.get(), ticked);
+        TicksOf(node.get());
+    }
+    emit TicksChanged();
+}
+
+void StudyTableModel::TickOnly(const QStringList& studyUids) {
+    const QSet<QString> wanted(studyUids.begin(), studyUids.end());
+    for (const auto& node : m_shown) {
+        TickAllSeries(node.get(), wanted.contains(node->info.StudyInstanceUID));
+        TicksOf(node.get());
+    }
+    emit TicksChanged();
+}
+
+void StudyTableModel::TickStudy(const QString& studyUid, bool ticked) {
+    StudyNode* node = Find(studyUid);
+    if (!node) return;
+    TickAllSeries(node, ticked);
+    TicksOf(node);
+    emit TicksChanged();
+}
+
+void StudyTableModel::TickOnlyRow(const QModelIndex& row) {
+    if (!row.isValid() || IsHeading(row)) return;
+    for (const auto& node : m_shown) {
+        if (node->info.Checked == TriStateCheck::Unchecked) continue;
+        TickAllSeries(node.get(), false);
+        TicksOf(node.get());
+    }
+    StudyNode* study = StudyOf(row);
+    const Place place = PlaceOf(row);
+    if (place.series < 0)
+        TickAllSeries(study, true);
+    else
+        TickSeries(study, place.series, true);
+    TicksOf(study);
+    emit TicksChanged();
+}
+
+void StudyTableModel::ToggleTick(const QModelIndex& row) {
+    const QModelIndex box = row.siblingAtColumn(colModality);
+    const QVariant state = box.data(Qt::CheckStateRole);
+    if (state.isValid())
+        setData(box, state.toInt() == Qt::Checked ? Qt::Unchecked : Qt::Checked, Qt::CheckStateRole);
+}
+
+bool StudyTableModel::setData(const QModelIndex& index, const QVariant& value, int role) {
+    if (role != Qt::CheckStateRole || !index.isValid() || IsHeading(index)) return false;
+    StudyNode* study = StudyOf(index);
+    const bool ticked = value.toInt() != Qt::Unchecked;
+    const int series = PlaceOf(index).series;
+    if (series < 0)
+        TickAllSeries(study, ticked);
+    else
+        TickSeries(study, series, ticked);
+    TicksOf(study);
+    emit TicksChanged();
+    return true;
+}
+
+// ---------------------------------------------------------------------------------- rows below the studies
+
+bool StudyTableModel::MergeSeries(StudyNode* study, const QList<TSeriesInfo>& series) {
+    QList<TSeriesInfo>& known = study->info.Series;
+    if (study->children != Known || !holdsAllOf(series, known, &TSeriesInfo::SerInstUID)) return false;
+    const QModelIndex parent = IndexOf(study);
+    QStringList grown;  // opened series that have more images now
+    for (int i = 0; i < series.size(); ++i) {
+        const bool isKnown = i < known.size() && known[i].SerInstUID == series[i].SerInstUID;
+        if (!isKnown) {
+            beginInsertRows(parent, i + 1, i + 1);
+            known.insert(i, series[i]);
+            known[i].Checked = study->info.Checked == TriStateCheck::Checked;
+            auto node = std::make_unique<SeriesNode>();
+            node->parent = study;
+            study->series.insert(study->series.begin() + i, std::move(node));
+            for (size_t row = size_t(i); row < study->series.size(); ++row)
+                study->series[row]->row = int(row) + 1;
+            endInsertRows();
+            continue;
+        }
+        const bool hasGrown = known[i].NumberOfFiles != series[i].NumberOfFiles;
+        if (hasGrown && study->series[size_t(i)]->children == Known) grown << series[i].SerInstUID;
+        TSeriesInfo fresh = series[i];
+        fresh.Checked = known[i].Checked;
+        fresh.Images = std::move(known[i].Images);
+        known[i] = std::move(fresh);
+        RowChanged(study->series[size_t(i)].get());
+    }
+    for (const QString& uid : grown) emit ImagesWanted(study->info, uid);
+    return true;
+}
+
+bool StudyTableModel::MergeImages(const QModelIndex& parent, QList<TImageInfo>& known,
+                                  const QList<TImageInfo>& images) {
+    if (!holdsAllOf(images, known, &TImageInfo::SopInstUID)) return false;
+    for (int i = 0; i < images.size(); ++i) {
+        if (i < known.size() && known[i].SopInstUID == images[i].SopInstUID) continue;
+        beginInsertRows(parent, i + 1, i + 1);
+        known.insert(i, images[i]);
+        endInsertRows();
+    }
+    return true;
+}
+
+void StudyTableModel::SetSeries(const QString& studyUid, const QString& server,
+                                const QList<TSeriesInfo>& series) {
+    StudyNode* study = Find(studyUid, server);
+    if (!study || MergeSeries(study, series)) return;
+    const QModelIndex parent = IndexOf(study);
+    QSet<QString> ticked;
+    for (const TSeriesInfo& known : study->info.Series)
+        if (known.Checked) ticked.insert(known.SerInstUID);
+
+    if (const int rows = rowCount(parent)) {
+        beginRemoveRows(parent, 0, rows - 1);
+        study->children = Unknown;
+        study->series.clear();
+        study->info.Series.clear();
+        endRemoveRows();
+    }
+    const auto loaded = int(series.size());
+    if (loaded) beginInsertRows(parent, 0, loaded);
+    study->info.Series = series;
+    for (TSeriesInfo& entry : study->info.Series)
+        entry.Checked = study->info.Checked == TriStateCheck::Checked || ticked.contains(entry.SerInstUID);
+    study->children = Known;
+    MakeSeriesNodes(study);
+    if (loaded) endInsertRows();
+    RowChanged(study);
+}
+
+void StudyTableModel::SetImages(const QString& studyUid, const QString& server, const QString& seriesUid,
+                                const QList<TImageInfo>& images) {
+    StudyNode* study = Find(studyUid, server);
+    const QModelIndex parent = study ? IndexOf(studyUid, seriesUid) : QModelIndex();
+    if (!parent.isValid()) return;
+    SeriesNode* series = SeriesOf(parent);
+    if (series->children == Known && MergeImages(parent, study->info.Series[series->row - 1].Images, images))
+        return;
+    if (const int rows = rowCount(parent)) {
+        beginRemoveRows(parent, 0, rows - 1);
+        series->children = Unknown;
+        endRemoveRows();
+    }
+    if (!images.isEmpty()) beginInsertRows(parent, 0, int(images.size()));
+    study->info.Series[series->row - 1].Images = images;
+    series->children = Known;
+    if (!images.isEmpty()) endInsertRows();
+}
+
+void StudyTableModel::ReloadSeries(const QString& studyUid) {
+    const StudyNode* study = Find(studyUid);
+    if (study && study->children == Known) emit SeriesWanted(study->info);
+}
+
+bool StudyTableModel::canFetchMore(const QModelIndex& parent) const {
+    if (!parent.isValid() || IsHeading(parent)) return false;
+    const Level level = LevelOf(parent);
+    if (level == StudyLevel) return StudyOf(parent)->children == Unknown;
+    return level == SeriesLevel && SeriesOf(parent)->children == Unknown;
+}
+
+// The local database answers at once; then nothing but the new rows may come, as the view is laying them out.
+void StudyTableModel::fetchMore(const QModelIndex& parent) {
+    if (!canFetchMore(parent)) return;
+    StudyNode* study = StudyOf(parent);
+    Node* node = LevelOf(parent) == StudyLevel ? static_cast<Node*>(study) : SeriesOf(parent);
+    if (node == study)
+        emit SeriesWanted(study->info);
+    else
+        emit ImagesWanted(study->info, study->info.Series[node->row - 1].SerInstUID);
+    if (node->children != Unknown) return;
+    beginInsertRows(parent, 0, 0);
+    node->children = Loading;
+    endInsertRows();
+}
+
+// -------------------------------------------------------------------------------------------------- rows
+
+StudyTableModel::StudyNode* StudyTableModel::Find(const QString& studyUid, const QString& server) const {
+    for (auto node = m_byUid.constFind(studyUid); node != m_byUid.cend() && node.key() == studyUid; ++node)
+        if (server.isEmpty() || (*node)->info.Server == server) return *node;
+    return nullptr;
+}
+
+// An index points to the node above its row: none for a study.
+StudyTableModel::Level StudyTableModel::LevelOf(const QModelIndex& row) const {
+    const auto* above = static_cast<const Node*>(row.internalPointer());
+    return !above ? StudyLevel : above->parent ? ImageLevel : SeriesLevel;
+}
+
+StudyTableModel::StudyNode* StudyTableModel::StudyOf(const QModelIndex& index) const {
+    auto* above = static_cast<Node*>(index.internalPointer());
+    if (!above) return m_shown[size_t(index.row())].get();
+    return static_cast<StudyNode*>(above->parent ? above->parent : above);
+}
+
+StudyTableModel::SeriesNode* StudyTableModel::SeriesOf(const QModelIndex& index) const {
+    auto* above = static_cast<Node*>(index.internalPointer());
+    if (above->parent) return static_cast<SeriesNode*>(above);
+    return static_cast<StudyNode*>(above)->series[size_t(index.row() - 1)].get();
+}
+
+// Also true for the one row that says that more is being loaded: neither is data.
+bool StudyTableModel::IsHeading(const QModelIndex& row) const {
+    return row.internalPointer() && row.row() == 0;
+}
+
+StudyTableModel::Place StudyTableModel::PlaceOf(const QModelIndex& row) const {
+    if (!row.isValid()) return {};
+    Place place{&StudyOf(row)->info};
+    if (IsHeading(row)) return place;
+    if (LevelOf(row) == SeriesLevel) place.series = row.row() - 1;
+    if (LevelOf(row) == ImageLevel) {
+        place.series = SeriesOf(row)->row - 1;
+        place.image = row.row() - 1;
+    }
+    return place;
+}
+
+QModelIndex StudyTableModel::IndexOf(const Node* node, int column) const {
+    return createIndex(node->row, column, node->parent);
+}
+
+QModelIndex StudyTableModel::IndexOf(const QString& studyUid) const {
+    const StudyNode* study = Find(studyUid);
+    return study ? IndexOf(study) : QModelIndex();
+}
+
+QModelIndex StudyTableModel::IndexOf(const QString& studyUid, const QString& seriesUid) const {
+    const StudyNode* study = Find(studyUid);
+    if (!study) return {};
+    for (const auto& series : study->series)
+        if (study->info.Series[series->row - 1].SerInstUID == seriesUid) return IndexOf(series.get());
+    return {};
+}
+
+void StudyTableModel::RowChanged(const Node* node) {
+    emit dataChanged(IndexOf(node), IndexOf(node, StudyColumnCount - 1));
+}
+
+QModelIndex StudyTableModel::index(int row, int column, const QModelIndex& parent) const {
+    if (row < 0 || column < 0 || column >= StudyColumnCount || row >= rowCount(parent)) return {};
+    if (!parent.isValid()) return createIndex(row, column, nullptr);
+    Node* above = LevelOf(parent) == StudyLevel ? static_cast<Node*>(StudyOf(parent)) : SeriesOf(parent);
+    return createIndex(row, column, above);
+}
+
+QModelIndex StudyTableModel::parent(const QModelIndex& child) const {
+    const auto* above = static_cast<const Node*>(child.internalPointer());
+    return above ? IndexOf(above) : QModelIndex();
+}
+
+int StudyTableModel::rowCount(const QModelIndex& parent) const {
+    if (!parent.isValid()) return Count();
+    if (parent.column() > 0 || IsHeading(parent) || LevelOf(parent) == ImageLevel) return 0;
+    const StudyNode* study = StudyOf(parent);
+    const bool ofStudy = LevelOf(parent) == StudyLevel;
+    const Node* node = ofStudy ? static_cast<const Node*>(study) : SeriesOf(parent);
+    if (node->children == Loading) return 1;
+    const auto count = ofStudy ? study->info.Series.size() : study->info.Series[node->row - 1].Images.size();
+    return node->children == Unknown || count == 0 ? 0 : int(count) + 1;
+}
+
+bool StudyTableModel::hasChildren(const QModelIndex& parent) const {
+    return canFetchMore(parent) || rowCount(parent) > 0;
+}
+
+Qt::ItemFlags StudyTableModel::flags(const QModelIndex& index) const {
+    if (!index.isValid()) return Qt::NoItemFlags;
+    if (IsHeading(index)) return Qt::ItemIsEnabled | Qt::ItemNeverHasChildren;
+    Qt::ItemFlags flags = Qt::ItemIsEnabled | Qt::ItemIsSelectable;
+    const Level level = LevelOf(index);
+    if (level == StudyLevel) flags |= Qt::ItemIsDragEnabled;
+    if (level == ImageLevel)
+        flags |= Qt::ItemNeverHasChildren;
+    else if (index.column() == colModality)
+        flags |= Qt::ItemIsUserCheckable;
+    return flags;
+}
+
+QMimeData* StudyTableModel::mimeData(const QModelIndexList& indexes) const {
+    if (indexes.isEmpty()) return nullptr;
+    auto* data = new QMimeData;
+    data->setData(StudyMimeType, StudyOf(indexes.first())->info.StudyInstanceUID.toUtf8());
+    return data;
+}
+
+// ------------------------------------------------------------------------------------------------- texts
+
+QString StudyTableModel::StudyText(const StudyNode* node, int column) const {
+    const TStudyInfo& study = node->info;
+    switch (column) {
+        case colModality:
+            return study.Modalities;
+        case colStatus:
+            return study.Local && !study.ServerAET.isEmpty() ? m_texts.value(gridLocal) : QString();
+        case colPatientName:
+            return study.PatientName;
+        case colPatientID:
+            return study.PatientID;
+        case colBirthDate:
+            return study.PatientBD;
+        case colStudyDate:
+            return study.StudyDate;
+        case colPhysician:
+            return study.PhysiciansName;
+        case colDescription:
+            return study.StudyDescription;
+        case colAccession:
+            return study.AccessionNumber;
+        case colTime:
+            return FormatDicomTime(study.StudyTime, "HH:mm:ss");
+        case colSex:
+            return study.PatientSex;
+        case colRegistration:
+            return study.RegistrationDate;
+        case colInstitution:
+            return study.InstitutionName;
+        default:
+            break;
+    }
+    const bool isFromDatabase = study.Server.isEmpty();
+    if (!study.NumberOfFiles.isEmpty() || !m_countFiles || !isFromDatabase) return study.NumberOfFiles;
+    const int count = m_countFiles(study.StudyInstanceUID);
+    return count > 0 ? QString::number(count) : QString();
+}
+
+QString StudyTableModel::SeriesText(const TSeriesInfo& series, int column) const {
+    switch (column) {
+        case colModality:
+            return series.SerModality;
+        case colPatientName:
+            return series.SerDesc;
+        case colPatientID:
+            return series.SeriesNumber;
+        case colStudyDate:
+            return FormatDicomDate(series.SerDate);
+        case colDescription:
+            return series.BodyPart;
+        case colTime:
+            return FormatDicomTime(series.SerTime, "HH:mm:ss");
+        case colInstitution:
+            return series.InstitutionName;
+        case colImages:
+            return series.NumberOfFiles;
+        default:
+            return {};
+    }
+}
+
+QString StudyTableModel::ImageText(const TImageInfo& image, int column) const {
+    switch (column) {
+        case colPatientName:
+            return image.ImageType;
+        case colPatientID:
+            return image.ImageNumber;
+        case colStudyDate:
+            return FormatDicomDate(image.ImageDate);
+        case colDescription:
+            return image.SliceLocation;
+        case colTime:
+            return FormatDicomTime(image.ImageTime, "HH:mm:ss");
+        case colImages:
+            return image.NumberOfFrames;
+        default:
+            return {};
+    }
+}
+
+QString StudyTableModel::HeadingText(Level level, int column) const {
+    constexpr int columns[] = {colPatientName, colPatientID, colStudyDate, colDescription, colImages};
+    const auto* place = std::find(std::begin(columns), std::end(columns), column);
+    if (place == std::end(columns)) return {};
+    const int first = level == SeriesLevel ? gridSeriesHeadings : gridImageHeadings;
+    return m_texts.value(first + int(place - columns));
+}
+
+QString StudyTableModel::TextOf(const QModelIndex& index) const {
+    const StudyNode* study = StudyOf(index);
+    const Level level = LevelOf(index);
+    if (level == StudyLevel) return StudyText(study, index.column());
+    if (IsHeading(index)) {
+        const auto* above = static_cast<const Node*>(index.internalPointer());
+        if (above->children == Loading) return index.column() == colPatientName ? m_loading : QString();
+        return HeadingText(level, index.column());
+    }
+    const Place place = PlaceOf(index);
+    const TSeriesInfo& series = study->info.Series[place.series];
+    return level == SeriesLevel ? SeriesText(series, index.column())
+                                : ImageText(series.Images[place.image], index.column());
+}
+
+QVariant StudyTableModel::StudyHint(const TStudyInfo& study, int column) const {
+    if (study.PatientAge == "NOTSUPPORTED")
+        return TNyLocalize::Localize("StudyNotSupported", "Images of this kind are not fully supported.");
+    if (study.PatientAge == "UNKNOWNTRANSFERSYNTAX")
+        return TNyLocalize::Localize("StudyUnknownSyntax", "The images are compressed in an unknown way.");
+    if (column != colStatus) return {};
+    QStringList marks;
+    if (study.Locked) marks << TNyLocalize::Localize("StudyLocked", "Locked");
+    if (study.Read) marks << TNyLocalize::Localize("StudyRead", "Read");
+    if (study.PresState) marks << TNyLocalize::Localize("StudyHasStates", "Has presentation states");
+    return marks.isEmpty() ? QVariant() : marks.join(", ");
+}
+
+QVariant StudyTableModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
+    const bool heading = IsHeading(index);
+    switch (role) {
+        case Qt::DisplayRole:
+            return TextOf(index);
+        case Qt::TextAlignmentRole:
+            return int((index.column() == colImages ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter);
+        case HeadingRole:
+            return heading;
+        default:
+            break;
+    }
+    if (heading) return {};
+    const TStudyInfo& study = StudyOf(index)->info;
+    const Level level = LevelOf(index);
+    if (role == Qt::CheckStateRole && index.column() == colModality && level != ImageLevel) {
+        if (level == SeriesLevel) return study.Series[index.row() - 1].Checked ? Qt::Checked : Qt::Unchecked;
+        return study.Checked == TriStateCheck::Mix       ? Qt::PartiallyChecked
+               : study.Checked == TriStateCheck::Checked ? Qt::Checked
+                                                         : Qt::Unchecked;
+    }
+    if (level != StudyLevel) return {};
+    if (role == MarksRole)
+        return (study.Locked ? LockedMark : 0) | (study.Read ? ReadMark : 0) |
+               (study.PresState ? StateMark : 0);
+    if (role == Qt::ToolTipRole || role == Qt::AccessibleDescriptionRole)
+        return StudyHint(study, index.column());
+    const bool readable = study.PatientAge != "NOTSUPPORTED" && study.PatientAge != "UNKNOWNTRANSFERSYNTAX";
+    if (role == Qt::ForegroundRole && !readable)
+        return QGuiApplication::palette().brush(QPalette::Disabled, QPalette::Text);
+    return {};
+}
+
+QVariant StudyTableModel::headerData(int section, Qt::Orientation orientation, int role) const {
+    if (orientation != Qt::Horizontal) return {};
+    if (role == Qt::DisplayRole) return m_texts.value(section);
+    if (role == Qt::TextAlignmentRole && section == colImages) return int(Qt::AlignRight | Qt::AlignVCenter);
+    return {};
+}

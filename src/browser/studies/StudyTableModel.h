@@ -1,0 +1,158 @@
+#pragma once
+
+#include <QAbstractItemModel>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "browser/studies/StudyColumns.h"
+#include "browser/studies/StudySort.h"
+#include "database/StudyInfo.h"
+
+/// The browser's study list with its ticks, as a tree of studies, series and images.
+///
+/// The first row below a study and below a series holds captions. Studies that a filter hides leave the list
+/// unticked and come back when it is taken away, so nothing invisible is ever sent, deleted or opened. Rows
+/// are remembered by Study Instance UID: positions change whenever images arrive.
+class StudyTableModel : public QAbstractItemModel {
+    Q_OBJECT
+public:
+    enum Level { StudyLevel, SeriesLevel, ImageLevel };
+    enum Role { MarksRole = Qt::UserRole, HeadingRole };
+    enum Mark { LockedMark = 1, ReadMark = 2, StateMark = 4 };
+
+    explicit StudyTableModel(QObject* parent = nullptr);
+    ~StudyTableModel() override;
+
+    /// Captions of the columns and headings, and what stands below a study while its series are asked for.
+    void SetTexts(const QStringList& studyGrid, const QString& loading);
+    /// How many files a study of the local database has; asked when the row is painted. `forAll` is called
+    /// before the list is sorted by them.
+    void SetFileCounter(std::function<int(const QString& studyUid)> count, std::function<void()> forAll);
+
+    // The list
+    void SetStudies(const TArrStudyInfo& studies);  ///< also forgets the hidden ones
+    void AppendStudies(const TArrStudyInfo& studies);
+    /// The same search again: ticks and series of the studies that stay are kept.
+    void RefreshStudies(const TArrStudyInfo& studies);
+    /// Sorts the study in, or gives its row the new values: ticks and series stay.
+    void PutStudy(const TStudyInfo& study);
+    void RemoveStudy(const QString& studyUid);
+    /// Lets the function change each row in place, hidden ones too; it must not touch ticks, series or UIDs.
+    void ChangeStudies(const std::function<void(TStudyInfo&)>& change);
+    TArrStudyInfo Studies() const;     ///< those shown, in their order
+    TArrStudyInfo AllStudies() const;  ///< also those that filters hide
+    int Count() const { return int(m_shown.size()); }
+    bool Contains(const QString& studyUid) const { return m_byUid.contains(studyUid); }
+
+    // What is shown
+    void SetStatusFilter(StatusFilter filter);
+    /// Studies of one patient, both values compared whole; an empty function shows all.
+    void SetPatientFilter(std::function<bool(const TStudyInfo&)> filter);
+    void sort(int column, Qt::SortOrder order) override;
+    int SortColumn() const { return m_sortColumn; }
+    bool IsDescending() const { return m_descending; }
+
+    // Ticks
+    int TickedCount() const;
+    TArrStudyInfo TickedStudies() const;  ///< each study once, in the order shown
+    void TickAll(bool ticked);
+    void TickOnly(const QStringList& studyUids);
+    void TickStudy(const QString& studyUid, bool ticked);
+    /// Nothing but the row: a study with all its series, or one series.
+    void TickOnlyRow(const QModelIndex& row);
+    void ToggleTick(const QModelIndex& row);
+
+    /// Rows below the studies. The answer to a signal below; without series the study has none.
+    void SetSeries(const QString& studyUid, const QString& server, const QList<TSeriesInfo>& series);
+    void SetImages(const QString& studyUid, const QString& server, const QString& seriesUid,
+                   const QList<TImageInfo>& images);
+    /// Asks again for the series of a study whose series are known.
+    void ReloadSeries(const QString& studyUid);
+
+    // Rows
+    Level LevelOf(const QModelIndex& row) const;
+    bool IsHeading(const QModelIndex& row) const;
+    /// The study that a row belongs to, its series (-1 above) and its image (-1 above).
+    struct Place {
+        const TStudyInfo* study = nullptr;
+        int series = -1, image = -1;
+    };
+    Place PlaceOf(const QModelIndex& row) const;
+    QModelIndex IndexOf(const QString& studyUid) const;
+    QModelIndex IndexOf(const QString& studyUid, const QString& seriesUid) const;
+
+    QModelIndex index(int row, int column, const QModelIndex& parent = {}) const override;
+    QModelIndex parent(const QModelIndex& child) const override;
+    int rowCount(const QModelIndex& parent = {}) const override;
+    int columnCount(const QModelIndex& = {}) const override { return StudyColumnCount; }
+    bool hasChildren(const QModelIndex& parent = {}) const override;
+    bool canFetchMore(const QModelIndex& parent) const override;
+    void fetchMore(const QModelIndex& parent) override;
+    Qt::ItemFlags flags(const QModelIndex& index) const override;
+    QVariant data(const QModelIndex& index, int role) const override;
+    bool setData(const QModelIndex& index, const QVariant& value, int role) override;
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
+    QMimeData* mimeData(const QModelIndexList& indexes) const override;
+    QStringList mimeTypes() const override { return {StudyMimeType}; }
+
+    /// A dragged study; its UID as UTF-8.
+    static constexpr char StudyMimeType[] = "application/x-tessaro-study";
+
+signals:
+    void SeriesWanted(const TStudyInfo& study);
+    void ImagesWanted(const TStudyInfo& study, const QString& seriesUid);
+    void TicksChanged();
+    void CountChanged();
+
+private:
+    enum Children { Unknown, Loading, Known };
+    struct Node {
+        Node* parent = nullptr;
+        int row = 0;
+        Children children = Unknown;
+    };
+    struct SeriesNode : Node {};
+    struct StudyNode : Node {
+        TStudyInfo info;
+        QString key;  ///< what it is sorted by
+        std::vector<std::unique_ptr<SeriesNode>> series;
+    };
+    using Nodes = std::vector<std::unique_ptr<StudyNode>>;
+
+    StudyNode* StudyOf(const QModelIndex& index) const;
+    SeriesNode* SeriesOf(const QModelIndex& index) const;
+    StudyNode* Find(const QString& studyUid, const QString& server = {}) const;
+    QModelIndex IndexOf(const Node* node, int column = 0) const;
+    bool IsShown(const TStudyInfo& study) const;
+    std::unique_ptr<StudyNode> MakeNode(const TStudyInfo& study);
+    void MakeSeriesNodes(StudyNode* study);
+    /// Rows that are known stay where the person looks at them; false when some have gone.
+    bool MergeSeries(StudyNode* study, const QList<TSeriesInfo>& series);
+    bool MergeImages(const QModelIndex& parent, QList<TImageInfo>& known, const QList<TImageInfo>& images);
+    void Arrange();  ///< filters and sorts everything anew
+    static void TakeOver(TStudyInfo& row, const TStudyInfo& from);
+    void Renumber(size_t from);
+    void TickAllSeries(StudyNode* study, bool ticked);
+    void TickSeries(StudyNode* study, int series, bool ticked);
+    void RowChanged(const Node* node);
+    void TicksOf(const StudyNode* study);
+
+    QString StudyText(const StudyNode* study, int column) const;
+    QString SeriesText(const TSeriesInfo& series, int column) const;
+    QString ImageText(const TImageInfo& image, int column) const;
+    QString HeadingText(Level level, int column) const;
+    QString TextOf(const QModelIndex& index) const;
+    QVariant StudyHint(const TStudyInfo& study, int column) const;
+
+    Nodes m_shown, m_aside;
+    QMultiHash<QString, StudyNode*> m_byUid;  ///< of m_shown
+    QStringList m_texts;
+    QString m_loading;
+    std::function<int(const QString&)> m_countFiles;
+    std::function<void()> m_countAllFiles;
+    StatusFilter m_statusFilter = StatusFilter::All;
+    std::function<bool(const TStudyInfo&)> m_patientFilter;
+    int m_sortColumn = -1;
+    bool m_descending = false;
+};

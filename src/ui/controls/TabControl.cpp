@@ -1,0 +1,67 @@
+#include "ui/controls/TabControl.h"
+
+#include "ui/Icons.h"
+#include "ui/Styles.h"
+#include "ui/language/Texts.h"
+
+namespace {
+constexpr int blinkStep = 375;  // ms; eight of them are three seconds
+constexpr int blinkSteps = 8;
+constexpr int narrowestTab = 60;
+}  // namespace
+
+TCEOTabControl::TCEOTabControl(QWidget* parent) : QTabBar(parent) {
+    setUsesScrollButtons(false);
+    setElideMode(Qt::ElideRight);
+    setExpanding(false);
+    setDrawBase(false);
+    setIconSize({10, 10});
+    connect(this, &QTabBar::currentChanged, this, &TCEOTabControl::OnTabIndexChanged);
+}
+
+int TCEOTabControl::TabWithData(const QVariant& data) const {
+    for (int i = 0; i < count(); ++i)
+        if (tabData(i) == data) return i;
+    return -1;
+}
+
+void TCEOTabControl::tabInserted(int index) {
+    QTabBar::tabInserted(index);
+    if (tabToolTip(index).isEmpty()) setTabToolTip(index, ToolTipText(WithoutAccessKey(tabText(index))));
+    emit OnTabAdded(index);
+}
+
+void TCEOTabControl::tabRemoved(int index) {
+    QTabBar::tabRemoved(index);
+    emit OnTabRemoved(index);
+}
+
+QSize TCEOTabControl::minimumTabSizeHint(int index) const {
+    const QSize size = QTabBar::minimumTabSizeHint(index);
+    return {qMin(size.width(), narrowestTab), size.height()};
+}
+
+TTabBlinkHelper::TTabBlinkHelper(TCEOTabControl* AOwner) : QObject(AOwner), m_tabs(AOwner) {
+    FBlinkTimer.setInterval(blinkStep);
+    connect(&FBlinkTimer, &QTimer::timeout, this, &TTabBlinkHelper::Tick);
+}
+
+void TTabBlinkHelper::StartBlinking(const QVariant& TabData) {
+    if (m_tabs->TabWithData(TabData) < 0) return;
+    Show(false);
+    m_blinking = TabData;
+    FBlinkCount = 0;
+    Show(true);
+    FBlinkTimer.start();
+}
+
+void TTabBlinkHelper::Tick() {
+    ++FBlinkCount;
+    Show(FBlinkCount < blinkSteps && FBlinkCount % 2 == 0);
+    if (FBlinkCount == blinkSteps) FBlinkTimer.stop();
+}
+
+void TTabBlinkHelper::Show(bool on) {
+    const int tab = m_tabs->TabWithData(m_blinking);
+    if (tab >= 0) m_tabs->setTabIcon(tab, on ? NyIcon("light", StyleColors::Current().ButtonHot) : QIcon());
+}

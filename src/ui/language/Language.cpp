@@ -1,0 +1,109 @@
+#include "ui/language/Language.h"
+
+#include <QApplication>
+#include <QFileInfo>
+#include <QLibraryInfo>
+#include <QLocale>
+#include <QPointer>
+#include <QTranslator>
+
+#include "core/IniFile.h"
+#include "core/Logger.h"
+#include "platform/Folders.h"
+#include "ui/NyForm.h"
+#include "ui/language/LanguageEntry.h"
+#include "ui/language/TextRecorder.h"
+
+std::unique_ptr<IniFile> LanguageIni;
+
+namespace {
+
+// Qt's own texts: file dialogs, the edit menu of fields.
+void translateQt(const QString& language) {
+    static QTranslator* translator = nullptr;
+    if (translator) QCoreApplication::removeTranslator(translator);
+    delete translator;
+    translator = nullptr;
+
+    const auto locales =
+        QLocale::matchingLocales(QLocale::AnyLanguage, QLocale::AnyScript, QLocale::AnyTerritory);
+    for (const QLocale& locale : locales) {
+        if (locale.nativeLanguageName().compare(language, Qt::CaseInsensitive) != 0) continue;
+        translator = new QTranslator(qApp);
+        if (translator->load(locale, "qtbase", "_", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+            QCoreApplication::installTranslator(translator);
+        return;
+    }
+}
+
+// An installation keeps its copy of a language file for years, while new windows bring new texts: what the
+// copy lacks comes from the file that was shipped.
+void fillGaps(IniFile& texts) {
+    const IniFile shipped(Folders::languages() + texts.ReadString("General", "Language") + ".ini");
+    for (const QString& section : shipped.ReadSections())
+        for (const auto& [key, text] : shipped.ReadSectionValues(section))
+            if (!texts.ValueExists(section, key)) texts.WriteString(section, key, text);
+}
+
+}  // namespace
+
+std::optional<QString> LanguageEntry(const IniFile* ini, const QString& section, const QString& key) {
+    // What a file may hold in place of a text, to say that it has none.
+    static const QString noText = QStringLiteral("{A7879CB1-A161-489D-BDE4-78FC26FFBE8D}");
+    const QString text = ini ? ini->ReadString(section, key, noText) : noText;
+    return text == noText ? std::nullopt : std::optional(text);
+}
+
+QString TNyLocalize::Localize(const QString& Key, const QString& Default) {
+    return Localize("Localize", Key, Default);
+}
+
+QString TNyLocalize::Localize(const QString& Form, const QString& Key, const QString& Default) {
+    TextRecorder::Note(Form, Key, Default);
+    auto text = LanguageEntry(LanguageIni.get(), Form, Key);
+    if (!text) return Default;
+    ExpandLineBreakMarks(*text);
+    return *text;
+}
+
+QStringList LocalizeLines(const QString& Form, const QString& Name, const QStringList& defaults) {
+    QStringList lines = defaults;
+    for (int i = 0; i < lines.size(); ++i) {
+        const QString key = QStringLiteral("%1.%2.lines[%3]").arg(Form, Name).arg(i);
+        TextRecorder::Note(Form, key, lines[i]);
+        lines[i] = LanguageEntry(LanguageIni.get(), Form, key).value_or(lines[i]);
+    }
+    return lines;
+}
+
+void ExpandLineBreakMarks(QString& Text) {
+    Text.replace(QLatin1String("*|*"), QLatin1String("\n"));
+}
+
+std::unique_ptr<IniFile> OpenLanguageIni(const QString& FileName) {
+    return QFileInfo(FileName).isFile() ? std::make_unique<IniFile>(FileName) : nullptr;
+}
+
+bool ReadLanguageIni(const QString& FileName) {
+    LanguageIni = OpenLanguageIni(FileName);
+    if (LanguageIni && LanguageIni->FileState() != IniFile::Loaded) LanguageIni.reset();
+    if (!LanguageIni)
+        TLogger::getInstance()->LogError(
+            QStringLiteral("%1 could not be loaded.").arg(QFileInfo(FileName).fileName()));
+    if (LanguageIni) fillGaps(*LanguageIni);
+    // Before the windows: it sends each of them a notice, which they may answer with Qt's texts.
+    translateQt(LanguageIni ? LanguageIni->ReadString("General", "Language") : QString());
+
+    // A form may remake what it holds.
+    QList<QPointer<QWidget>> windows;
+    for (QWidget* widget : QApplication::allWidgets())
+        if (qobject_cast<TNyCustomForm*>(widget) || (widget->isWindow() && !widget->parentWidget()))
+            windows << widget;
+    for (const QPointer<QWidget>& window : std::as_const(windows)) {
+        if (auto* form = qobject_cast<TNyCustomForm*>(window.data()))
+            form->UpdateLanguage();
+        else if (window && !window->objectName().isEmpty())
+            LocalizeComponents({window}, LanguageIni.get());
+    }
+    return LanguageIni != nullptr;
+}
