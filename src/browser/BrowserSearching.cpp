@@ -259,7 +259,8 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
     const int files = list->IndexOf(studyUid).siblingAtColumn(colImages).data().toInt();
     if (files > before)
         ShowStatus(FillPlaceholders(
-            TNyLocalize::Localize("StatusReceived", "%s %s: %d images received"),
+            files == 1 ? TNyLocalize::Localize("StatusOneReceived", "%s %s: 1 image received")
+                       : TNyLocalize::Localize("StatusReceived", "%s %s: %d images received"),
             {QTime::currentTime().toString("HH:mm"), row.PatientName, QString::number(files)}));
 }
 
