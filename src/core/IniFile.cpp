@@ -111,10 +111,7 @@ bool IniFile::ReadBool(const QString& section, const QString& key, bool defaultV
 }
 
 double IniFile::ReadFloat(const QString& section, const QString& key, double defaultValue) const {
-    bool ok = false;
-    // Older files were written with the separator of their user's country.
-    const double value = ReadString(section, key).replace(',', '.').toDouble(&ok);
-    return ok ? value : defaultValue;
+    return ReadNumber(ReadString(section, key)).value_or(defaultValue);
 }
 
 bool IniFile::SectionExists(const QString& section) const {

@@ -5,6 +5,7 @@
 #include <QStringEncoder>
 #include <algorithm>
 #include <climits>
+#include <cmath>
 
 #include "platform/OutsideNames.h"
 
@@ -63,6 +64,12 @@ int StrDigitsToInt(const QString& text) {
         if (number > INT_MAX) return 0;
     }
     return int(number);
+}
+
+std::optional<double> ReadNumber(const QString& text) {
+    bool ok = false;
+    const double value = QString(text).replace(',', '.').toDouble(&ok);
+    return ok && std::isfinite(value) ? std::optional(value) : std::nullopt;
 }
 
 QString IntToStr5(int value) {

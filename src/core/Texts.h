@@ -3,6 +3,7 @@
 #include <QByteArray>
 #include <QString>
 #include <QStringList>
+#include <optional>
 #include <vector>
 
 /// Texts and numbers, as the whole suite writes them. No state: any thread may call.
@@ -23,6 +24,9 @@ QString HexToText(const QString& hex);
 
 /// The number that the digits of the text form, whatever stands between them; 0 when it is too large.
 int StrDigitsToInt(const QString& text);
+/// A number as people and older files write it, with "." or ","; nothing for any other text, "inf" and "nan"
+/// among them.
+std::optional<double> ReadNumber(const QString& text);
 QString IntToStr5(int value);                      ///< at least five digits
 QString AppendNumber(const QString& text, int n);  ///< the text alone for 0
 inline int IncAndGet(int& n) {

@@ -45,6 +45,12 @@ TEST(Texts, Numbers) {
     EXPECT_EQ(MedianOf({4, 1, 3, 2}), 2.5);
 }
 
+TEST(Texts, TypedNumbersAreReadWithPointOrComma) {
+    const std::pair<const char*, std::optional<double>> cases[] = {
+        {" 12,5 ", 12.5}, {"-0.25", -0.25}, {"1e3", 1000}, {"", {}}, {"12 mm", {}}, {"inf", {}}, {"nan", {}}};
+    for (const auto& [text, number] : cases) EXPECT_EQ(ReadNumber(text), number) << text;
+}
+
 TEST(Texts, SizesAreReadable) {
     const std::pair<qint64, const char*> cases[] = {
         {-5, "-5 Bytes"},  {1023, "1023 Bytes"}, {1024, "1 kB"},       {1048575, "1024 kB"},

@@ -3,6 +3,7 @@
 #include <QStringList>
 #include <optional>
 
+#include "core/Texts.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
@@ -29,10 +30,10 @@ struct Number {
     double value = 0;
     bool decimal = false;  // written with a decimal point
 };
-std::optional<Number> readNumber(QString text) {
-    bool ok = false;
-    const double value = text.replace(',', '.').toDouble(&ok);
-    return ok ? std::optional(Number{value, text.contains('.')}) : std::nullopt;
+std::optional<Number> readNumber(const QString& text) {
+    const std::optional<double> value = ReadNumber(text);
+    if (!value) return std::nullopt;
+    return Number{*value, text.contains('.') || text.contains(',')};
 }
 
 QString cutDecimals(const QString& number, int digits) {

@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
+#include "core/Texts.h"
 #include "ui/DialogParts.h"
 #include "ui/language/Language.h"
 
@@ -51,7 +52,7 @@ void TCalibrationQueryForm::SetValue(double millimetres) {
 }
 
 double TCalibrationQueryForm::Value() const {
-    return edValue->text().trimmed().replace(',', '.').toDouble();
+    return ReadNumber(edValue->text()).value_or(0);
 }
 
 void TCalibrationQueryForm::Prepare() {

@@ -1,6 +1,7 @@
 #include <QLocale>
 #include <cmath>
 
+#include "core/Texts.h"
 #include "dicom/TextFields.h"
 #include "imageview/MeasurementStore.h"
 
@@ -43,15 +44,8 @@ const Layout* layoutOf(int kind) {
     return nullptr;
 }
 
-std::optional<double> readNumber(QString text) {
-    bool ok = false;
-    const double value = text.replace(',', '.').toDouble(&ok);
-    if (!ok || !std::isfinite(value)) return std::nullopt;
-    return value;
-}
-
 double numberOrZero(const QString& text) {
-    return readNumber(text).value_or(0);
+    return ReadNumber(text).value_or(0);
 }
 
 QString shortest(double value) {
@@ -69,7 +63,7 @@ QString withDecimals(double value) {
 bool readPoints(const QStringList& fields, int first, int count, QList<QPoint>& points) {
     if (count < 0 || fields.size() < first + 2 * count) return false;
     for (int i = first; i < first + 2 * count; i += 2) {
-        const auto x = readNumber(fields[i]), y = readNumber(fields[i + 1]);
+        const auto x = ReadNumber(fields[i]), y = ReadNumber(fields[i + 1]);
         if (!x || !y || std::abs(*x) > longestCoordinate || std::abs(*y) > longestCoordinate) return false;
         points += QPoint(int(std::nearbyint(*x)), int(std::nearbyint(*y)));
     }
@@ -183,7 +177,7 @@ std::optional<MeasurementEntry> ReadEntry(const QString& text) {
     entry.kind = fields[1].toInt();
 
     if (entry.IsCalibration()) {
-        const auto length = readNumber(fields[2]), x = readNumber(fields[3]), y = readNumber(fields[4]);
+        const auto length = ReadNumber(fields[2]), x = ReadNumber(fields[3]), y = ReadNumber(fields[4]);
         if (!length || !x || !y || *x <= 0 || *y <= 0) return std::nullopt;
         entry.length = *length;
         entry.spacing = {*x, *y};

@@ -8,6 +8,7 @@
 #include "core/Config.h"
 #include "core/Files.h"
 #include "core/Logger.h"
+#include "core/Texts.h"
 #include "ui/language/Language.h"
 
 namespace {
@@ -18,16 +19,10 @@ QString settingsFile() {
     return TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "window_settings.json";
 }
 
-std::optional<double> number(QString text) {
-    bool ok = false;
-    const double value = text.trimmed().replace(',', '.').toDouble(&ok);
-    return ok ? std::optional(value) : std::nullopt;
-}
-
 }  // namespace
 
 std::optional<WindowValues> ValuesOf(const WindowPreset& preset) {
-    const auto center = number(preset.center), width = number(preset.width);
+    const auto center = ReadNumber(preset.center), width = ReadNumber(preset.width);
     if (!center || !width || *width < 1) return std::nullopt;
     return WindowValues{*center, *width};
 }
