@@ -129,6 +129,26 @@ protected:
 
 }  // namespace
 
+TEST_F(Browser, TickingAStudyByMouseFocusesItsRow) {
+    for (const char* name : {"Adler^Anna", "Berger^Bernd"})
+        for (const QString& file : Write(name, name, name)) ImportFileToDatabase(file, false);
+    form->RefreshDatabaseView();
+    ASSERT_TRUE(until([this] { return List().Count() == 2; }));
+    StudyTable* table = form->Parts().table;
+    for (int row : {1, 0}) {
+        const QModelIndex box = List().index(row, 0);
+        QStyleOptionViewItem option;
+        option.initFrom(table);
+        option.rect = table->visualRect(box);
+        option.features = QStyleOptionViewItem::HasCheckIndicator;
+        const QRect mark =
+            table->style()->subElementRect(QStyle::SE_ItemViewItemCheckIndicator, &option, table);
+        QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, mark.center());
+        EXPECT_EQ(box.data(Qt::CheckStateRole).toInt(), Qt::Checked) << row;
+        EXPECT_EQ(table->currentIndex().row(), row);
+    }
+}
+
 TEST_F(Browser, ShowsWhatOtherViewersDoWhileImagesArrive) {
     Import("Holm^Ida", "1");
     ASSERT_TRUE(until([&] { return Names() == QStringList("Holm, Ida"); }));

@@ -226,6 +226,15 @@ void StudyTable::keyPressEvent(QKeyEvent* event) {
     }
 }
 
+// Qt leaves the focus where it is when a tick mark is pressed, but the previews belong to the focused row.
+void StudyTable::mousePressEvent(QMouseEvent* event) {
+    QTreeView::mousePressEvent(event);
+    const QPoint place = event->position().toPoint();
+    const QModelIndex row = indexAt(place);
+    if (event->button() == Qt::LeftButton && row != currentIndex() && visualRect(row).contains(place))
+        setCurrentIndex(row);
+}
+
 void StudyTable::mouseDoubleClickEvent(QMouseEvent* event) {
     const QModelIndex row = indexAt(event->position().toPoint());
     const QRect cell = visualRect(row);
