@@ -25,5 +25,5 @@ only 'openjpeg' codec
 only 'poppler' imageview printing exchange
 only 'zip\.h' browser exchange
 only 'QApplication|QWidget|QtWidgets|QDialog|QMenu|QAction|QPainter|QImage' \
-    ui imageview viewer browser 'network/forms' printing import exchange edition companions serveradmin/steward
+    ui picture imageview viewer browser 'network/forms' printing import exchange edition companions serveradmin/steward
 exit $failed

@@ -14,10 +14,10 @@
 
 #include "database/ReadStudies.h"
 #include "database/SeriesSource.h"
-#include "imageview/DcmCacheList.h"
-#include "imageview/RenderView.h"
 #include "imageview/View.h"
-#include "imageview/measuring/RegionStatistics.h"
+#include "picture/RenderView.h"
+#include "picture/measuring/RegionStatistics.h"
+#include "picture/pixels/DcmCacheList.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 

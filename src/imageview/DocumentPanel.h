@@ -4,7 +4,7 @@
 #include <QWheelEvent>
 #include <QWidget>
 
-#include "imageview/ViewState.h"
+#include "picture/ViewState.h"
 
 class QTextBrowser;
 class TPDFiumViewer;

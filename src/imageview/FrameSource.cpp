@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "database/SeriesSource.h"
-#include "imageview/DcmCacheList.h"
+#include "picture/pixels/DcmCacheList.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <optional>
 #include <vector>
 
-#include "imageview/FrameLoader.h"
-#include "imageview/ViewState.h"
+#include "picture/ViewState.h"
+#include "picture/pixels/FrameLoader.h"
 
 class SeriesFiles;
 class TdcmCacheList;

@@ -8,16 +8,16 @@
 #include "core/Background.h"
 #include "database/SeriesSource.h"
 #include "dicom/DcmHdrObj.h"
-#include "imageview/DcmCacheList.h"
-#include "imageview/DisplayState.h"
-#include "imageview/DisplayedArea.h"
 #include "imageview/DocumentPanel.h"
 #include "imageview/FrameSource.h"
-#include "imageview/PatientMix.h"
-#include "imageview/PrivatePRContainer.h"
 #include "imageview/SelectedImages.h"
 #include "imageview/TileGrid.h"
 #include "imageview/ViewMarking.h"
+#include "picture/DisplayState.h"
+#include "picture/DisplayedArea.h"
+#include "picture/PatientMix.h"
+#include "picture/pixels/DcmCacheList.h"
+#include "picture/states/PrivatePRContainer.h"
 
 namespace {
 

@@ -7,15 +7,15 @@
 #include <memory>
 #include <optional>
 
-#include "imageview/DicomData.h"
-#include "imageview/DisplayedArea.h"
-#include "imageview/Filters.h"
-#include "imageview/Layer.h"
 #include "imageview/Tool.h"
-#include "imageview/ViewGeometry.h"
-#include "imageview/ViewSettings.h"
-#include "imageview/ViewState.h"
-#include "imageview/WindowChoice.h"
+#include "picture/DicomData.h"
+#include "picture/DisplayedArea.h"
+#include "picture/Layer.h"
+#include "picture/ViewGeometry.h"
+#include "picture/ViewSettings.h"
+#include "picture/ViewState.h"
+#include "picture/pixels/Filters.h"
+#include "picture/pixels/WindowChoice.h"
 
 class DocumentPanel;
 class FrameSource;
@@ -343,3 +343,6 @@ private:
     bool sidebarsLocked = false;
     QPoint pointer;
 };
+
+/// What a view shows right now, tiles included. UI thread only.
+ViewState StateOf(const TdView& view);

@@ -5,14 +5,14 @@
 #include <cmath>
 
 #include "core/Background.h"
-#include "imageview/DcmCacheList.h"
-#include "imageview/DisplayState.h"
-#include "imageview/DisplayedArea.h"
 #include "imageview/DocumentPanel.h"
 #include "imageview/FrameSource.h"
 #include "imageview/TileGrid.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
+#include "picture/DisplayState.h"
+#include "picture/DisplayedArea.h"
+#include "picture/pixels/DcmCacheList.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 
 #include "core/Error.h"
 #include "imageview/DocumentPanel.h"
-#include "imageview/RenderView.h"
 #include "imageview/View.h"
+#include "picture/RenderView.h"
 
 namespace {
 

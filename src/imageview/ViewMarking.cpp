@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "imageview/View.h"
-#include "imageview/measuring/CalibrationQuery.h"
-#include "imageview/measuring/MeasurementValues.h"
-#include "imageview/measuring/RegionStatistics.h"
+#include "imageview/tools/CalibrationQuery.h"
+#include "picture/measuring/MeasurementValues.h"
+#include "picture/measuring/RegionStatistics.h"
 
 ViewMarking::ViewMarking(TdView& view) : view(view) {}
 

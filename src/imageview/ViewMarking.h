@@ -3,8 +3,8 @@
 #include <QObject>
 #include <memory>
 
-#include "imageview/ViewMarks.h"
-#include "imageview/measuring/MeasurementScale.h"
+#include "picture/ViewMarks.h"
+#include "picture/measuring/MeasurementScale.h"
 
 class TCalibrationQueryForm;
 class TdView;

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "imageview/DcmCacheList.h"
-#include "imageview/MeasurementStore.h"
-#include "imageview/PrivatePRContainer.h"
 #include "imageview/SelectedImages.h"
+#include "picture/measuring/MeasurementStore.h"
+#include "picture/pixels/DcmCacheList.h"
+#include "picture/states/PrivatePRContainer.h"
 
 /// What all views of the viewer share: the reader's work on the open studies, and the pictures in memory. One
 /// object lives as long as the window and outlives its views; opening studies empties it.

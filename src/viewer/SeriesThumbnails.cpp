@@ -4,9 +4,9 @@
 
 #include "core/Background.h"
 #include "core/Config.h"
-#include "imageview/Thumbnail.h"
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
+#include "picture/Thumbnail.h"
 #include "ui/Icons.h"
 #include "ui/ThumbBar.h"
 #include "ui/language/Language.h"

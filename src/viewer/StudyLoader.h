@@ -3,7 +3,7 @@
 #include <QHash>
 #include <QObject>
 
-#include "imageview/DicomData.h"
+#include "picture/DicomData.h"
 
 class StudyModel;
 class ViewPool;

@@ -5,9 +5,9 @@
 
 #include "core/Config.h"
 #include "core/Logger.h"
-#include "imageview/OverlayMapping.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
+#include "picture/OverlayMapping.h"
 #include "viewer/ReadingData.h"
 #include "viewer/ViewPool.h"
 

@@ -5,8 +5,8 @@
 #include <QImage>
 #include <QProcess>
 
-#include "imageview/DisplayState.h"
-#include "imageview/RenderView.h"
+#include "picture/DisplayState.h"
+#include "picture/RenderView.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 

@@ -4,15 +4,15 @@
 #include <QTest>
 #include <cmath>
 
-#include "imageview/DcmCacheList.h"
-#include "imageview/MeasurementStore.h"
-#include "imageview/PrivatePRContainer.h"
 #include "imageview/ROIData.h"
-#include "imageview/RenderView.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
-#include "imageview/measuring/AnnotationQuery.h"
-#include "imageview/measuring/CalibrationQuery.h"
+#include "imageview/tools/AnnotationQuery.h"
+#include "imageview/tools/CalibrationQuery.h"
+#include "picture/RenderView.h"
+#include "picture/measuring/MeasurementStore.h"
+#include "picture/pixels/DcmCacheList.h"
+#include "picture/states/PrivatePRContainer.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 #include "ui/PreparedAnswers.h"

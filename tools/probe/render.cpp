@@ -2,9 +2,9 @@
 
 #include "Commands.h"
 #include "core/Error.h"
-#include "imageview/PresentationState.h"
-#include "imageview/RenderView.h"
-#include "imageview/ViewState.h"
+#include "picture/RenderView.h"
+#include "picture/ViewState.h"
+#include "picture/states/PresentationState.h"
 
 namespace {
 

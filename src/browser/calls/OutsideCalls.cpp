@@ -17,7 +17,7 @@
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "database/SQLiteConnection.h"
-#include "imageview/RenderView.h"
+#include "picture/RenderView.h"
 #include "ui/ImageUtils.h"
 #include "ui/controls/FoldPanel.h"
 #include "viewer/ReadingData.h"

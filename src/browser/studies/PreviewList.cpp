@@ -7,10 +7,10 @@
 #include <QThreadPool>
 
 #include "core/Logger.h"
-#include "imageview/DisplayState.h"
-#include "imageview/RenderView.h"
-#include "imageview/Thumbnail.h"
-#include "imageview/ViewState.h"
+#include "picture/DisplayState.h"
+#include "picture/RenderView.h"
+#include "picture/Thumbnail.h"
+#include "picture/ViewState.h"
 #include "ui/Icons.h"
 #include "ui/ImageUtils.h"
 #include "ui/Styles.h"

@@ -2,7 +2,7 @@
 
 #include <QObject>
 
-#include "imageview/MeasurementStore.h"
+#include "picture/measuring/MeasurementStore.h"
 
 class CommandTable;
 class SelectedImages;

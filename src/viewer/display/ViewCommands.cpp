@@ -3,8 +3,8 @@
 #include <QSet>
 
 #include "core/Config.h"
-#include "imageview/PresentationState.h"
 #include "imageview/View.h"
+#include "picture/states/PresentationState.h"
 #include "ui/CommandTable.h"
 #include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"

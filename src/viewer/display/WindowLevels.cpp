@@ -5,7 +5,7 @@
 
 #include "core/Logger.h"
 #include "imageview/View.h"
-#include "imageview/WindowChoice.h"
+#include "picture/pixels/WindowChoice.h"
 #include "ui/CommandTable.h"
 #include "ui/language/Texts.h"
 #include "viewer/ViewPool.h"

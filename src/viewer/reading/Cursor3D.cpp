@@ -2,9 +2,9 @@
 
 #include <QGuiApplication>
 
-#include "imageview/PlaneMath.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
+#include "picture/PlaneMath.h"
 #include "ui/CommandTable.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"

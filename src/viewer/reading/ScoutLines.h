@@ -3,7 +3,7 @@
 #include <QObject>
 
 #include "dicom/Frames.h"
-#include "imageview/ViewMarks.h"
+#include "picture/ViewMarks.h"
 
 class ActiveView;
 class CommandTable;

@@ -1,8 +1,8 @@
 // What the measuring tools ask for.
 
 #include "Gallery.h"
-#include "imageview/measuring/AnnotationQuery.h"
-#include "imageview/measuring/CalibrationQuery.h"
+#include "imageview/tools/AnnotationQuery.h"
+#include "imageview/tools/CalibrationQuery.h"
 
 namespace {
 

@@ -15,11 +15,11 @@
 #include "Gallery.h"
 #include "database/ReadStudies.h"
 #include "database/SeriesSource.h"
-#include "imageview/DcmCacheList.h"
-#include "imageview/MeasurementStore.h"
-#include "imageview/PrivatePRContainer.h"
 #include "imageview/SelectedImages.h"
 #include "imageview/ViewMarking.h"
+#include "picture/measuring/MeasurementStore.h"
+#include "picture/pixels/DcmCacheList.h"
+#include "picture/states/PrivatePRContainer.h"
 #include "ui/FileDialogs.h"
 
 namespace {

@@ -1,7 +1,0 @@
-#pragma once
-
-#include "imageview/DicomData.h"
-
-/// Fills PatientDiffers: whether an image belongs to another patient than the study that was opened. Names
-/// are compared normalised; an image of the study itself never differs.
-TPatientMixInfo ComparedWith(TPatientMixInfo reference, const DICOMdata& image);

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <QList>
+#include <QPoint>
+#include <QRect>
+#include <QString>
+#include <array>
+
+#include "picture/PixelSpacing.h"
+
+/// A calibrated area of an ultrasound image.
+struct TUSRegion {
+    QRect RegionRect;  ///< image pixels, both corners included
+    double SpacingX = 0, SpacingY = 0;
+    QString PhysicalUnit;
+};
+using TUSRegionArray = QList<TUSRegion>;
+
+/// What a view needs of an image's header, for the frame that it shows. A fresh record has the defaults of an
+/// image without any attribute.
+struct DICOMdata {
+    std::array<int, 4> XYZdim{1, 1, 1, 1};  ///< columns, rows, frames
+    std::array<int, 3> XYZori{};            ///< stored columns and rows, before any turn
+
+    int Rows = 0, Cols = 0;
+    int SamplesPerPixel = 1;
+    int PlanarConfig = 0;
+    int Allocbits_per_pixel = 16, Storedbits_per_pixel = 16;
+    bool SignedPixelData = false;
+    int Monochrome = 2;  ///< 1 MONOCHROME1, 2 MONOCHROME2, 3 RGB or nothing said, 4 the YBR family
+    QString PhotometricInterpretation;
+    QString TransferSyntax = QStringLiteral("unknown");
+    int LossyCompression = 0;
+
+    double IntenScale = 1.0, IntenIntercept = 0.0;  ///< rescale slope and intercept
+    double WindowWidth = 0, WindowCenter = 0;       ///< -666 in both: the file has no window
+    TPixelSpacing PixelSpacing;
+    bool PixelSpacingPresent = false;
+    QPoint AspectRatio;  ///< Pixel Aspect Ratio times 100: X vertical, Y horizontal size; 0 when not given
+
+    int ScrPosX = -1, ScrPosY = -1;  ///< the pixel under the pointer; -1 outside the image
+
+    double kV = 0, mA = 0, TR = 0, TE = 0, FocalSpot = 0, sValue = 0;
+    int SeriesNum = 1, AcquNum = 0, ImageNum = 1;
+    int FrameRate = 0;  ///< milliseconds between two frames
+
+    QString PatientName = QStringLiteral("NO NAME"), PatientID = QStringLiteral("NO ID");
+    QString Birthdate, Sex = QStringLiteral("O");
+    QString AccessNo, StudyID = QStringLiteral("0001");
+    QString SUID = QStringLiteral("666"), SerInstUID;
+    QString SopInstUID = QStringLiteral("666"), SopClassUID;
+    QString StudyDate, StudyTime, SeriesDate, SeriesTime, ImgDate, ImgTime, AcqDate, AcqTime, ContDate,
+        ContTime;
+    QString ImgType, ImageType = QStringLiteral("Unknown"), BodyPart, ImageComment, AdmDiagnosis;
+    QString StudyDescr, SerDescr, ProtocolName;
+    QString InstName, modality, RefPhys, PerfPhys, Manufacturer, ModelName, Contrast;
+    QString Dose = QStringLiteral("0"), ExposureTime = QStringLiteral("0"), Exposure;
+    QString PatientOrient, PatientPos, ViewPosition;
+    QString ImagePosPat, ImageOrientPat, FrameOfRefUID, SliceLocation, SliceThickness;
+
+    int OverlayLayers = -1;  ///< 0 when the image has an overlay plane
+
+    QString ShutterShape;  ///< may hold "RECTANGULAR" and "CIRCULAR"
+    QRect ShutterRect;     ///< edges as given: left, top, right and bottom in the order of QRect::setCoords
+    QPoint ShutterCircleCenter;
+    int ShutterCircleRadius = 0;
+
+    TUSRegionArray USRegion;
+    bool HasUSRegion = false;
+
+    bool IsStructuredReport = false, IsEncapsulatedPDF = false;
+};
+
+/// The mark for a window that the file does not have.
+inline constexpr double NoWindow = -666.0;
+
+/// Sets every field back to its default.
+inline void ClearDicomData(DICOMdata& data) {
+    data = {};
+}
+
+/// Compares the patient of an image with the one whose study was opened.
+struct TPatientMixInfo {
+    QString PatientDOB, PatientName, PatientSex, StudyInstanceUID;
+    QString Caption = QStringLiteral("Potential patient mix!");
+    bool PatientDiffers = false;
+    bool ShowWarning = true;
+};
+inline void ClearPatientMixInfo(TPatientMixInfo& info) {
+    info = {};
+}
+
+/// Corner texts for one SOP class, or for all with "{ALL}", in the template language of the text layer.
+struct TdcmOverlay {
+    QString SOPClassUID;
+    std::array<QString, 4> LTLabel, RTLabel, LBLabel, RBLabel;  ///< left top to right bottom, lines 1 to 4
+    QString MTLabel, MBLabel1, MBLabel2;
+    int Color = 0;
+};
+using TdcmOverlayArray = QList<TdcmOverlay>;

@@ -1,0 +1,148 @@
+#include "picture/DisplayState.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "picture/DisplayedArea.h"
+#include "picture/HeaderData.h"
+#include "picture/pixels/ColorSchemes.h"
+#include "picture/pixels/Filters.h"
+#include "picture/pixels/GreyTable.h"
+
+namespace {
+
+QSize storedSize(const ViewState& state) {
+    const PixelFramePtr& frame = state.image ? state.image->frame : state.picture;
+    return frame ? QSize(frame->columns, frame->rows) : QSize();
+}
+
+// A state does not say whether the first value of its tables has a sign: that depends on the values looked
+// up.
+std::shared_ptr<const ValueTable> beginningBelowZero(const std::shared_ptr<const ValueTable>& table,
+                                                     double lowest) {
+    if (!table || table->first < 0x8000 || lowest >= 0) return table;
+    auto result = std::make_shared<ValueTable>(*table);
+    result->first -= 0x10000;
+    return result;
+}
+
+ViewGeometry turnedGeometry(const ViewState& state, const TPixelSpacing& shape) {
+    ViewGeometry geometry;
+    geometry.setImage(storedSize(state), state.image ? state.image->info : FrameInfo(), shape);
+    geometry.setTurn(state.flipRight, state.flipDown, state.angle);
+    return geometry;
+}
+
+}  // namespace
+
+PRImage RecordedImage(const LoadedImage& image) {
+    return {image.data.SopClassUID, image.data.SopInstUID, image.key.frame, image.key.text(image.frameCount)};
+}
+
+void ShowImage(ViewState& state, const LoadedImagePtr& image, bool useVoiLut) {
+    state.image = image;
+    state.picture = image->picture;
+    state.data = image->data;
+    state.shape = PixelShape(image->data);
+    state.flipRight = state.flipDown = false;
+    state.angle = 0;
+    state.filters = {};
+    state.grey = {};
+    state.grey.scheme = NaturalScheme(image->data.Monochrome);
+    if (image->data.SamplesPerPixel != 1) return;
+    state.grey.slope = image->info.slope != 0 ? image->info.slope : 1;
+    state.grey.intercept = image->info.intercept;
+    state.grey.modalityTable = image->info.modalityTable;
+    if (useVoiLut) state.grey.voiTable = image->info.voiTable;
+    state.grey.function = image->info.voiFunction;
+}
+
+FilterStrengths RecordedFilters(const TdcmPRObj& presentation, const PRImage& image) {
+    FilterStrengths filters;
+    for (Filter filter : {Filter::Sharpen, Filter::Soften, Filter::EdgeEnhance, Filter::Blur, Filter::LowPass,
+                          Filter::HighPass})
+        StrengthOf(filters, filter) = FilterPasses(filter, presentation.GetFilterInt(image, int(filter)));
+    return filters;
+}
+
+void ApplyRecorded(ViewState& state, const TdcmPRObj& presentation, WindowWishes& wishes) {
+    const PRImage image = RecordedImage(*state.image);
+    if (const int scheme = presentation.GetColorScheme(image); scheme != TdcmPRObj::NoColorScheme)
+        state.grey.scheme = scheme;
+    if (const auto turn = presentation.GetTurn(image)) {
+        state.flipRight = turn->flipRight;
+        state.flipDown = turn->flipDown;
+        state.angle = turn->angle;
+    }
+    state.filters = RecordedFilters(presentation, image);
+    const auto window = [](const std::optional<PRWindow>& w) {
+        return w ? std::optional(GreyWindow{w->width, w->center}) : std::nullopt;
+    };
+    wishes.recordedForImage = window(presentation.GetOwnWindow(image));
+    wishes.recordedForSeries = window(presentation.GetWindow(image));
+}
+
+void ApplyForeign(ViewState& state, const TdcmPRObj& presentation) {
+    const PRImage image = RecordedImage(*state.image);
+    const PRGreyScale given = presentation.GreyScale(image);
+    state.grey = {};
+    state.grey.slope = given.slope != 0 ? given.slope : 1;
+    state.grey.intercept = given.intercept;
+    const PixelFrame& frame = *state.image->frame;
+    const int lowest = frame.isSigned ? -(1 << (frame.bitsStored - 1)) : 0;
+    state.grey.modalityTable = beginningBelowZero(given.modalityTable, lowest);
+    if (given.window) {
+        state.grey.width = given.window->width;
+        state.grey.center = given.window->center;
+        state.grey.function = given.window->function;
+    } else {
+        state.grey.voiTable = beginningBelowZero(given.voiTable, GreyScaleValue(frame, state.grey, lowest));
+    }
+    state.grey.scheme = given.inverse ? ColorScheme::GreyNegative : ColorScheme::Grey;
+    if (const auto turn = presentation.GetTurn(image)) {
+        state.flipRight = turn->flipRight;
+        state.flipDown = turn->flipDown;
+        state.angle = turn->angle;
+    }
+    if (const double aspect = presentation.PixelAspect(image); aspect > 0 && aspect != 1) {
+        state.shape.X = 1;
+        state.shape.Y = aspect;
+    }
+    state.area = presentation.GetFieldOfView(image);
+}
+
+ViewGeometry GeometryOf(const ViewState& state, QSize client) {
+    ViewGeometry geometry = turnedGeometry(state, state.shape);
+    geometry.setClient(client);
+    const QSize picture = geometry.turnedSize();
+    if (picture.isEmpty() || client.isEmpty()) return geometry;
+
+    if (state.client == client) {
+        const QPointF whole(std::nearbyint(state.position.x()), std::nearbyint(state.position.y()));
+        geometry.setZoom(state.zoomPct, whole);
+        return geometry;
+    }
+    double zoom =
+        std::min(double(client.width()) / picture.width(), double(client.height()) / picture.height());
+    QPointF position = CentredPosition(picture, zoom, client);
+    if (state.area && !state.area->topLeft.isNull()) {
+        const Placement placement = PlaceArea(state.area, {}, picture, client, {});
+        zoom = placement.zoomPct / 100.0;
+        position = placement.position;
+    } else if (!state.fitInZoom && !state.client.isEmpty()) {
+        const double factor = std::min(double(client.width()) / state.client.width(),
+                                       double(client.height()) / state.client.height());
+        const auto middle = [](QSize size) { return QPointF(size.width() / 2.0, size.height() / 2.0); };
+        zoom = state.zoomPct / 100.0 * factor;
+        position = middle(client) + (state.position - middle(state.client)) * factor;
+    }
+    geometry.setZoom(zoom * 100, {std::nearbyint(position.x()), std::nearbyint(position.y())});
+    return geometry;
+}
+
+ViewGeometry PixelGeometryOf(const ViewState& state) {
+    ViewGeometry geometry = turnedGeometry(state, TPixelSpacing());
+    geometry.setClient(geometry.turnedSize());
+    geometry.setZoom(100, {0, 0});
+    return geometry;
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <QPointF>
+#include <QSize>
+#include <optional>
+
+#include "picture/states/PresentationState.h"
+
+inline constexpr int SmallestZoomPct = 1, LargestZoomPct = 2000;
+
+/// How large and where a picture stands in its view.
+struct Placement {
+    bool fit = true;
+    int zoomPct = 100;
+    QPointF position;
+};
+
+/// The largest whole percentage at which all of the picture is seen.
+int FittedZoomPct(QSize picture, QSize client);
+QPointF CentredPosition(QSize picture, double zoom, QSize client);
+/// The position, changed so that at least 20 pixels of the picture stay in view on each axis.
+QPointF KeptInView(QPointF position, QSize picture, double zoom, QSize client);
+
+/// What a presentation state records of the placement.
+PRArea AreaOf(const Placement& placement, QSize picture, QSize client);
+
+/// What else decides about a recorded area.
+struct AreaContext {
+    QSize previousPicture;  ///< size of the picture that was placed last, empty at first
+    bool forImage = false;  ///< recorded for single images, not for the series
+    bool forceFit = true;   ///< also at 100 %, when nothing is recorded
+};
+
+/// Turns a recorded area, or none, back into a placement. `present` is that of the image before.
+Placement PlaceArea(const std::optional<PRArea>& recorded, const Placement& present, QSize picture,
+                    QSize client, const AreaContext& context);

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "picture/DicomData.h"
+
+class TdcmHdrObj;
+
+/// Fills the record with what the header says of one frame, counted from 1. Fields whose elements are missing
+/// or no numbers keep what the caller set. Only reads the header: any thread.
+void LoadHeaderData(const TdcmHdrObj& header, int frame, DICOMdata& record);
+
+/// Pixel Spacing, unless Imager Pixel Spacing says the same: then the length is one at the detector.
+TPixelSpacing ChoosePixelSpacing(const TPixelSpacing& pixelSpacing, const TPixelSpacing& imagerPixelSpacing);
+
+/// A spacing as the header has it: between rows first.
+TPixelSpacing ParsePixelSpacing(const QString& text, const QString& identifier);
+
+/// The proportion that pixels are shown in: by their spacing, else by the pixel aspect ratio.
+TPixelSpacing PixelShape(const DICOMdata& record);

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QRect>
+#include <memory>
+#include <vector>
+
+#include "picture/RenderView.h"
+#include "picture/ViewGeometry.h"
+#include "picture/ViewState.h"
+
+class QPainter;
+class TdcmCacheList;
+
+/// One kind of thing that a view paints. A view and a picture without a window use the same layers.
+class Layer {
+public:
+    explicit Layer(ViewLayer kind) : kind(kind) {}
+    virtual ~Layer() = default;
+
+    /// The painter counts device pixels from the view's upper left corner, whatever the scaling of the
+    /// screen. `exposed` is the part that will be seen. Called in any thread, for one picture at a time; a
+    /// layer may keep what it has prepared for the next call, as long as it asks the state whether it still
+    /// holds.
+    virtual void paint(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
+                       const QRect& exposed) = 0;
+
+    const ViewLayer kind;
+};
+
+/// A new set of all layers, from below to above: picture, overlay plane, shutters, ultrasound regions,
+/// measurements, scout lines and 3D cursor, texts with ruler and frames. `cache` is for views: the place of
+/// their cache, which lives in the UI thread.
+std::vector<std::unique_ptr<Layer>> MakeLayers(TdcmCacheList* const* cache = nullptr);

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "picture/DicomData.h"
+
+/// The corner texts of an installation, from its "OverlayMapping.script". A missing file gives none. A line
+/// that cannot be understood is logged and passed over.
+TdcmOverlayArray LoadOverlayMapping(const QString& fileName);
+
+/// What stands behind "=" up to and including the first ";", without comment; empty when there is no ";".
+QString ParseOverlayValue(const QString& line);

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <QLineF>
+#include <QPolygonF>
+#include <optional>
+
+#include "picture/DicomData.h"
+#include "picture/ViewGeometry.h"
+
+/// Where the planes of two images lie to each other.
+
+/// False for planes that stand at right angles to each other, within five degrees, and for images without a
+/// plane.
+bool PlanesAreParallel(const DICOMdata& a, const DICOMdata& b);
+
+/// Distance of the target's pointed pixel from the plane of the source, in mm; -1 when there is none, also
+/// for a pointer in the first column or row.
+double CalculateDistance(const DICOMdata& source, const DICOMdata& target);
+
+/// Signed distance of the target's middle from the plane of the source: 0 and not parallel for planes at
+/// right angles.
+struct PlaneDistance {
+    double distance = 0;
+    bool parallel = false;
+};
+/// Nothing when one of the images has no plane.
+std::optional<PlaneDistance> CalculateDistanceNonAbs(const DICOMdata& source, const DICOMdata& target);
+
+/// The stored pixels of an image in the patient.
+ViewGeometry PlaneOf(const DICOMdata& image);
+ViewGeometry PlaneOf(QSize size, const QString& orientation, const QString& position,
+                     const TPixelSpacing& spacing);
+
+/// How one image appears in the plane of another, in image pixels of that one.
+struct ScoutFigure {
+    QPolygonF outline;          ///< its four corners, projected
+    std::optional<QLineF> cut;  ///< where the planes cut, as far as the image reaches
+};
+/// Nothing when one of them has no plane.
+std::optional<ScoutFigure> ProjectImage(const ViewGeometry& reference, const ViewGeometry& onto);

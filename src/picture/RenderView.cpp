@@ -1,0 +1,93 @@
+#include "picture/RenderView.h"
+
+#include <QPainter>
+
+#include "picture/DisplayState.h"
+#include "picture/Layer.h"
+#include "picture/ViewMarks.h"
+#include "picture/pixels/Filters.h"
+#include "picture/pixels/ImageReader.h"
+
+namespace {
+
+void paintLayers(QPainter& painter, const ViewState& state, const ViewGeometry& geometry, ViewLayers wanted) {
+    const QRect whole(QPoint(0, 0), geometry.clientSize());
+    for (const auto& layer : MakeLayers()) {
+        if (!wanted.testFlag(layer->kind)) continue;
+        painter.save();
+        layer->paint(painter, state, geometry, whole);
+        painter.restore();
+    }
+}
+
+QImage renderTiles(const ViewState& state, QSize size, ViewLayers layers) {
+    if (size.isEmpty()) size = state.client;
+    if (size.isEmpty()) return {};
+    QImage page(size, QImage::Format_RGB32);
+    page.fill(Qt::black);
+    QPainter painter(&page);
+    const QSize cell(size.width() / state.columns, size.height() / state.rows);
+    for (size_t i = 0; i < state.tiles.size(); ++i) {
+        const int column = int(i) % state.columns, row = int(i) / state.columns;
+        const QImage tile = RenderView(state.tiles[i], cell, layers);
+        if (!tile.isNull()) painter.drawImage(column * cell.width(), row * cell.height(), tile);
+    }
+    return page;
+}
+
+std::shared_ptr<const ViewMarks> marksIn(const TdcmPRObj& presentation, const ViewState& state) {
+    MeasurementStore measurements;
+    presentation.AddPrivateTagToList(measurements);
+    auto marks = std::make_shared<ViewMarks>();
+    marks->entries = MarksOf(measurements, state.sopInstanceUid(), state.frameNumber());
+    return marks;
+}
+
+// A state that was kept or sent without its pixels gets them back.
+ViewState withPicture(ViewState state) {
+    if (!state.image || state.image->frame || state.image->problem != LoadedImage::Problem::None)
+        return state;
+    const LoadedImagePtr image = ImageReader().Read(state.image->key);
+    state.image = image;
+    state.picture = ApplyFilters(image->picture, state.filters);
+    return state;
+}
+
+}  // namespace
+
+ViewState StateOfFile(const FrameKey& key, const TdcmPRObj* presentation) {
+    ViewState state;
+    const LoadedImagePtr image = ImageReader().Read(key);
+    if (!image->frame) {
+        state.image = image;
+        return state;
+    }
+    ShowImage(state, image, true);
+    if (presentation && !presentation->IsOwn()) {
+        ApplyForeign(state, *presentation);
+        return state;
+    }
+    WindowWishes wishes;
+    if (presentation) {
+        ApplyRecorded(state, *presentation, wishes);
+        state.area = presentation->GetFieldOfView(RecordedImage(*image));
+        state.picture = ApplyFilters(image->picture, state.filters);
+        state.marks = marksIn(*presentation, state);
+    }
+    const GreyWindow window = ChooseWindow(*image, state.grey, {}, wishes);
+    state.grey.width = window.width;
+    state.grey.center = window.center;
+    return state;
+}
+
+QImage RenderView(const ViewState& given, QSize size, ViewLayers layers) {
+    if (given.rows > 0 && given.columns > 0) return renderTiles(given, size, layers);
+    const ViewState state = withPicture(given);
+    if (!state.picture) return {};
+    const ViewGeometry geometry = size.isEmpty() ? PixelGeometryOf(state) : GeometryOf(state, size);
+    QImage image(geometry.clientSize(), QImage::Format_RGB32);
+    image.fill(Qt::black);
+    QPainter painter(&image);
+    paintLayers(painter, state, geometry, layers);
+    return image;
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QImage>
+#include <QSize>
+
+#include "dicom/Frames.h"
+
+class TdcmPRObj;
+class ViewState;
+
+enum class ViewLayer { Picture = 1, Overlay = 2, Shutters = 4, Drawings = 8, Texts = 16, All = 31 };
+Q_DECLARE_FLAGS(ViewLayers, ViewLayer)
+Q_DECLARE_OPERATORS_FOR_FLAGS(ViewLayers)
+
+/// A file as it appears when it is opened: with its default display, or as a presentation state of any maker
+/// says. Reads the file; any thread. Without a readable image the state is empty.
+ViewState StateOfFile(const FrameKey& key, const TdcmPRObj* presentation = nullptr);
+
+/// Paints the state into a picture of any size, without a window; any thread. An empty size means one pixel
+/// for each pixel of the stored frame, whatever its proportion. Reads a frame that is missing. Null when
+/// there is no picture.
+QImage RenderView(const ViewState& state, QSize size, ViewLayers layers = ViewLayer::All);

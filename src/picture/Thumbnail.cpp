@@ -1,0 +1,70 @@
+#include "picture/Thumbnail.h"
+
+#include <QCryptographicHash>
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QSaveFile>
+
+#include "picture/DisplayState.h"
+#include "picture/RenderView.h"
+#include "picture/ViewState.h"
+#include "platform/Folders.h"
+
+namespace {
+
+constexpr QSize Size(200, 200);
+
+QString frameMark(const FrameKey& key) {
+    return key.frame > 1 ? "_#FRM" + QString::number(key.frame) : QString();
+}
+
+// "a.dcm" has "a.bmp" beside it, its third frame "a_#FRM3.bmp". Files with other names have nothing there:
+// "1.2.3" and "1.2.4" would share "1.2.bmp".
+QString placeBeside(const FrameKey& key) {
+    const QFileInfo file(key.file);
+    if (file.suffix().compare(QLatin1String("dcm"), Qt::CaseInsensitive) != 0) return {};
+    return file.absolutePath() + "/" + file.completeBaseName() + frameMark(key) + ".bmp";
+}
+
+// Named by how the file begins, which holds the identity of the image: another disc may have another patient
+// under the same path.
+QString placeOfOurOwn(const FrameKey& key) {
+    constexpr qint64 Beginning = 8192;
+    QFile file(key.file);
+    if (!file.open(QIODevice::ReadOnly)) return {};
+    QCryptographicHash hash(QCryptographicHash::Sha1);
+    hash.addData(file.read(Beginning));
+    hash.addData(QByteArray::number(file.size()));
+    return Folders::temp() + "thumbnails/" + QString::fromLatin1(hash.result().toHex()) + frameMark(key) +
+           ".bmp";
+}
+
+bool isCurrent(const QString& thumbnail, const FrameKey& key) {
+    const QFileInfo picture(thumbnail), image(key.file);
+    return picture.exists() && picture.lastModified() >= image.lastModified();
+}
+
+bool save(const QImage& picture, const QString& name) {
+    QSaveFile file(name);
+    return file.open(QIODevice::WriteOnly) && picture.save(&file, "BMP") && file.commit();
+}
+
+}  // namespace
+
+QImage Thumbnail(const FrameKey& key) {
+    const QString beside = placeBeside(key);
+    if (!beside.isEmpty() && isCurrent(beside, key))
+        if (const QImage kept(beside); !kept.isNull()) return kept;
+    const QString own = placeOfOurOwn(key);
+    if (const QImage kept(own); !kept.isNull()) return kept;
+
+    const ViewState state = StateOfFile(key);
+    if (!state.picture) return {};
+    const QSize size = GeometryOf(state, Size).pictureRect().size();
+    const QImage picture =
+        RenderView(state, size, ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters);
+    if (picture.isNull() || (!beside.isEmpty() && save(picture, beside))) return picture;
+    if (!own.isEmpty() && QDir().mkpath(QFileInfo(own).path())) save(picture, own);
+    return picture;
+}

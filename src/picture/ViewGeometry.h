@@ -1,0 +1,89 @@
+#pragma once
+
+#include <QPointF>
+#include <QRect>
+#include <QSize>
+#include <QTransform>
+#include <optional>
+#include <utility>
+
+#include "dicom/Frames.h"
+#include "dicom/Vec3.h"
+#include "picture/PixelSpacing.h"
+
+/// The one map between the spaces of a view. Everything that draws, points or measures asks it and calculates
+/// nothing itself.
+///
+///   patient  millimetres in the frame of reference of the image
+///   image    pixels of the stored frame; pixel i covers i to i + 1
+///   turned   pixels after stretching to true proportion, flips and turn
+///   screen   device pixels of the view's client area
+///
+/// A plain value: copy it, keep it, use it in any thread.
+class ViewGeometry {
+public:
+    /// `shape` gives the proportion of a pixel; one that is not valid counts as square.
+    void setImage(QSize stored, const FrameInfo& info, const TPixelSpacing& shape);
+    /// First the flips, then the turn, clockwise.
+    void setTurn(bool flipRight, bool flipDown, double degrees);
+    void setClient(QSize client);
+    /// `position` is where turned (0,0) stands on the screen.
+    void setZoom(double percent, QPointF position);
+
+    QPointF turnedFromImage(QPointF point) const;
+    QPointF imageFromTurned(QPointF point) const;
+    QPointF screenFromImage(QPointF point) const;
+    QPointF imageFromScreen(QPointF point) const;
+    /// The same map for painters and for resampling.
+    QTransform imageToScreen() const;
+
+    /// The image pixel under a screen pixel; nothing outside the image.
+    std::optional<QPoint> pixelAt(QPoint screen) const;
+
+    /// Nothing when the image has no orientation, position or spacing.
+    std::optional<Vec3> patientFromImage(QPointF point) const;
+    struct PlanePoint {
+        QPointF image;
+        double distance = 0;  ///< millimetres along the normal, signed
+    };
+    std::optional<PlanePoint> imageFromPatient(const Vec3& point) const;
+
+    QSize storedSize() const { return m_stored; }
+    QSize turnedSize() const;
+    QSize clientSize() const { return m_client; }
+    double zoom() const { return m_zoom; }  ///< screen pixels of one turned pixel
+    QPointF position() const { return m_position; }
+    double degrees() const { return m_degrees; }
+    bool isQuarterTurn() const;
+    /// Visible part of the turned picture; empty when it lies outside the view.
+    QRect fov() const;
+    /// Where the whole picture stands on the screen.
+    QRect pictureRect() const;
+
+    /// Letters of the patient's directions at the left and the top edge of the view. Patient Orientation goes
+    /// before the image's own orientation when it is not empty.
+    std::pair<QString, QString> edgeLetters(const QString& patientOrientation) const;
+
+private:
+    QPointF directionInImage(QPointF screen) const;
+
+    QSize m_stored;
+    double m_stretchX = 1, m_stretchY = 1;
+    bool m_flipRight = false, m_flipDown = false;
+    double m_degrees = 0;
+    QSize m_client;
+    double m_zoom = 1;
+    QPointF m_position;
+
+    bool m_hasPlane = false;
+    Vec3 m_row, m_column, m_origin;
+    double m_spacingX = 0, m_spacingY = 0;
+    QString m_orientation;
+
+    QTransform m_toTurned, m_toImage;
+    void updateMaps();
+};
+
+/// Letters of a direction given in the patient's coordinates, the strongest first: "LPH". Empty on exact
+/// ties.
+QString DirectionLetters(const Vec3& direction);

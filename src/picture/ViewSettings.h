@@ -1,0 +1,43 @@
+#pragma once
+
+#include "picture/DicomData.h"
+#include "picture/ViewMarks.h"
+#include "picture/ViewState.h"
+
+class MeasurementStore;
+class SelectedImages;
+class TdcmCacheList;
+class TprivatePRContainer;
+
+/// What a window sets on its views and what a view hands on to its tiles. Plain members: they take effect
+/// with the next image, gesture or repaint. Whatever changes the picture at once has a setter in TdView
+/// instead.
+struct ViewSettings {
+    /// Shared by all views of a window, which owns them and outlives the views. A view without them works,
+    /// but keeps no measurements, no presentation and no selection, and decodes an image each time.
+    MeasurementStore* FMeasureList = nullptr;
+    TprivatePRContainer* PresState = nullptr;
+    SelectedImages* FSelectedImages = nullptr;
+    TdcmCacheList* CacheList = nullptr;
+
+    /// Window of the next image.
+    bool FAutoContrast = false;         ///< calculated from its pixels
+    bool FUseLastWindowValues = false;  ///< the one shown last
+    bool DynWindow = true;              ///< its own, with the user's change to this series
+    bool FInverseMouseWindowing = false;
+
+    int FShortZoomFactor = 2;     ///< of the magnifier tool
+    bool FUseScrollZoom = false;  ///< zooming with the wheel about the pointer instead of the middle
+    bool NoDynamicZoom = false;   ///< a fitted picture keeps its zoom when the view changes its size
+    bool FForcePSScaleToFit = true;
+
+    bool FPointToLineMode = false;  ///< tool 23 measures from a point
+    bool FShowSelectBox = true;
+    bool FCineModeActive = false;
+
+    TScoutLineMode FScoutLineMode = slBoth;
+    int FScoutLineThickness = 2;
+
+    TPatientMixInfo PatientMixInfo;
+    TextStyle textStyle;
+};

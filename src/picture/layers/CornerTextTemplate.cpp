@@ -1,0 +1,221 @@
+#include "picture/layers/CornerTextTemplate.h"
+
+#include <QStringList>
+#include <optional>
+
+#include "core/Texts.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/DicomDates.h"
+#include "dicom/PersonNames.h"
+
+namespace {
+
+constexpr int mostTags = 6, mostBlocks = 6;
+constexpr TTagArray instanceNumber{0x0020, 0x0013}, perFrameGroups{0x5200, 0x9230};
+const QString Empty = QStringLiteral("EMPTY"), Decimal = QStringLiteral("$DECIMAL("),
+              SequenceBegin = QStringLiteral("$SEQ_BEG"), SequenceEnd = QStringLiteral("$SEQ_END");
+
+std::optional<TTagArray> readTagText(const QString& text) {
+    bool group = false, element = false;
+    const TTagArray tag{text.left(4).toInt(&group, 16), text.mid(5, 4).toInt(&element, 16)};
+    return text.size() >= 9 && group && element ? std::optional(tag) : std::nullopt;
+}
+
+QString between(const QString& text, QChar from, QChar to) {
+    const auto begin = text.indexOf(from), end = text.indexOf(to, begin);
+    return begin < 0 || end < 0 ? QString() : text.mid(begin + 1, end - begin - 1);
+}
+
+struct Number {
+    double value = 0;
+    bool decimal = false;  // written with a decimal point
+};
+std::optional<Number> readNumber(const QString& text) {
+    const std::optional<double> value = ReadNumber(text);
+    if (!value) return std::nullopt;
+    return Number{*value, text.contains('.') || text.contains(',')};
+}
+
+QString cutDecimals(const QString& number, int digits) {
+    const auto point = number.indexOf('.');
+    if (point < 0 || number.size() - point - 1 <= digits) return number;
+    return number.left(digits == 0 ? point : point + 1 + digits);
+}
+
+bool isDecimalElement(const TdcmHdrObj& dataset, const QString& tag) {
+    const auto names = readTagText(tag);
+    const TdcmTag* element = names ? dataset.GetObject(*names).tag : nullptr;
+    const QString vr = element ? element->VR() : QString();
+    return vr == QLatin1String("DS") || vr == QLatin1String("FL") || vr == QLatin1String("FD");
+}
+
+// One way through the text of a segment.
+class Filling {
+public:
+    explicit Filling(const CornerTextSource& source) : source(source), base(source.header) {}
+
+    QString Segment(const QString& text) {
+        QString result;
+        int tags = 0;
+        bool width = false, center = false, zoom = false;
+        for (qsizetype i = 0; i < text.size();) {
+            const QStringView rest = QStringView(text).mid(i);
+            if (rest.startsWith(SequenceBegin) && blocks < mostBlocks && base) {
+                const auto end = text.indexOf(SequenceEnd, i);
+                if (end >= 0) {
+                    ++blocks;
+                    result += Block(text.mid(i + SequenceBegin.size(), end - i - SequenceBegin.size()));
+                    i = end + SequenceEnd.size();
+                    continue;
+                }
+            }
+            if (Placeholder(text, i, "{WINWIDTH}", source.windowWidth, width, result) ||
+                Placeholder(text, i, "{WINCEN}", source.windowCenter, center, result) ||
+                Placeholder(text, i, "{ZOOMFACTOR}", source.zoom, zoom, result))
+                continue;
+            if (!Tag(source.header, text, i, tags, result)) result += text[i++];
+        }
+        return result;
+    }
+
+private:
+    static bool Placeholder(const QString& text, qsizetype& i, const char* name, double value, bool& used,
+                            QString& result) {
+        const QLatin1String mark(name);
+        if (used || !QStringView(text).mid(i).startsWith(mark)) return false;
+        used = true;
+        result += GeneralNumber(value);
+        i += mark.size();
+        return true;
+    }
+
+    // "([gggg,eeee],n)" and the text to fill from that item.
+    QString Block(QString text) {
+        const auto open = text.indexOf('('), close = text.indexOf(')', open);
+        if (open < 0 || close < 0) return {};
+        const QString selector = text.mid(open, close - open + 1);
+        text.remove(selector);
+        const auto digit = selector.indexOf(QLatin1String("],"));
+        const auto sequence = readTagText(between(selector, '[', ']'));
+        if (!sequence || digit < 0) return {};
+        const int number =
+            *sequence == perFrameGroups ? source.frame : selector.mid(digit + 2, 1).toInt() + 1;
+        base = base->GetSubSequenceItem(*sequence, number);
+        if (!base) return {};
+
+        QString result;
+        int tags = 0;
+        for (qsizetype i = 0; i < text.size();)
+            if (!Tag(base, text, i, tags, result)) result += text[i++];
+        return result;
+    }
+
+    // Fills in the element at this place, with the directive behind it.
+    bool Tag(const TdcmHdrObj* dataset, const QString& text, qsizetype& i, int& tags, QString& result) const {
+        const auto end = text[i] == '[' ? text.indexOf(']', i) : -1;
+        if (end < 0 || tags >= mostTags) return false;
+        ++tags;
+        const QString tag = text.mid(i + 1, end - i - 1);
+        i = end + 1;
+        if (tag == Empty || !dataset) return true;
+        QString value = GetTagText(tag, *dataset, source.frame);
+
+        std::optional<int> digits;
+        bool directive = false;
+        if (QStringView(text).mid(i).startsWith(Decimal)) {
+            const auto close = text.indexOf(')', i);
+            const QString count =
+                close < 0 ? QStringLiteral("?") : text.mid(i + Decimal.size(), close - i - Decimal.size());
+            bool ok = false;
+            const int number = count.toInt(&ok);
+            directive = count.isEmpty() || (ok && number >= 0);
+            if (directive) i = close + 1;
+            if (ok && number >= 0) digits = number;
+        }
+        const auto number = readNumber(value);
+        if (number && number->decimal && (directive || isDecimalElement(*dataset, tag)))
+            value = GeneralNumber(number->value);
+        if (number && digits) value = cutDecimals(value, *digits);
+        result += value;
+        return true;
+    }
+
+    const CornerTextSource& source;
+    const TdcmHdrObj* base;  // where the next block looks; null when one was not found
+    int blocks = 0;
+};
+
+bool holds(const QString& condition, const CornerTextSource& source) {
+    const bool exists = condition.contains(QLatin1String("TAGEXISTS"));
+    const bool contains = condition.contains(QLatin1String("TAGCONTAINS"));
+    if (!(exists || contains) || !condition.contains('[') || !source.header) return true;
+    const QString value = GetTagText(between(condition, '[', ']'), *source.header, source.frame);
+    if (value.isEmpty()) return false;
+    return !contains || value.contains(condition.section(']', 1), Qt::CaseInsensitive);
+}
+
+}  // namespace
+
+CornerTextTemplate::CornerTextTemplate(const QString& text) : keeps(text == QLatin1String("[EMPTY]")) {
+    if (keeps) return;
+    window = text.contains(QLatin1String("{WINWIDTH}")) || text.contains(QLatin1String("{WINCEN}"));
+    QStringList parts = text.split(';');
+    if (parts.last().isEmpty()) parts.removeLast();
+    for (const QString& part : parts) segments.push_back(Parse(part));
+}
+
+CornerTextTemplate::Segment CornerTextTemplate::Parse(QString text) {
+    Segment segment;
+    const QString bold = QStringLiteral("$BOLD"), trim = QStringLiteral("$AUTOTRIM"),
+                  test = QStringLiteral("$IF");
+    segment.bold = text.contains(bold);
+    text.remove(bold);
+    if (const auto place = text.indexOf(trim); place >= 0) {
+        segment.trim = true;
+        text.remove(place, trim.size());
+    }
+    if (const auto place = text.indexOf(test); place >= 0) {
+        text = text.mid(place + test.size());
+        const auto open = text.indexOf('('), close = text.indexOf(')', open);
+        if (open >= 0 && close >= 0) {
+            segment.condition = text.mid(open + 1, close - open - 1);
+            text = text.mid(close + 1);
+        }
+    }
+    segment.text = text;
+    return segment;
+}
+
+CornerText CornerTextTemplate::Fill(const CornerTextSource& source) const {
+    CornerText caption;
+    for (const Segment& segment : segments) {
+        caption.bold = segment.bold;
+        caption.trim = segment.trim;
+        if (source.header && holds(segment.condition, source))
+            caption.text = Filling(source).Segment(segment.text);
+    }
+    return caption;
+}
+
+QString GetTagText(const QString& text, const TdcmHdrObj& dataset, int frame) {
+    const auto tag = readTagText(text);
+    if (!tag) return {};
+    if (*tag == instanceNumber && frame > 1) return QString::number(frame);
+    const QString value = dataset.ReadTagValue(*tag);
+    const TdcmTag* element = dataset.GetObject(*tag).tag;
+    const QString vr = element ? element->VR() : QString();
+    if (vr == QLatin1String("PN")) return PNToDisplayName(value);
+    if (vr == QLatin1String("DA")) return FormatDicomDate(value);
+    if (vr == QLatin1String("TM")) return FormatDicomTime(value, QStringLiteral("HH:mm:ss"));
+    return value;
+}
+
+QString FormatDecimalText(const QString& text) {
+    const auto number = readNumber(text);
+    if (!number || !number->decimal || text.size() - text.indexOf('.') - 1 <= 3) return text;
+    return GeneralNumber(cutDecimals(text, 3).toDouble());
+}
+
+QString GeneralNumber(double value) {
+    return QString::number(value, 'g', 15);
+}

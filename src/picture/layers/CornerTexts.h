@@ -1,0 +1,42 @@
+#pragma once
+
+#include <array>
+
+#include "picture/ViewState.h"
+#include "picture/layers/CornerTextTemplate.h"
+
+/// The texts that stand in the corners and at the edges of a view: those that are built in, with what the
+/// installation's templates say for the class of the image.
+struct CornerTexts {
+    enum Label {
+        LeftTop1,
+        LeftTop2,
+        LeftTop3,
+        LeftTop4,
+        RightTop1,
+        RightTop2,
+        RightTop3,
+        RightTop4,
+        LeftBottom1,
+        LeftBottom2,
+        LeftBottom3,
+        LeftBottom4,
+        RightBottom1,
+        RightBottom2,
+        RightBottom3,
+        RightBottom4,
+        MiddleTop,
+        MiddleBottom,
+        MiddleDiagnosis,
+        Count
+    };
+    std::array<CornerText, Count> labels;
+    int windowLabel = LeftBottom4;  ///< stays visible with the window tool when the others are switched off
+
+    const QString& Text(Label label) const { return labels[label].text; }
+};
+
+/// `zoom`: screen pixels of one image pixel.
+CornerTexts MakeCornerTexts(const ViewState& state, double zoom);
+/// The short texts of a running cine, from the top.
+QStringList MakeCineTexts(const ViewState& state);

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <memory>
+
+#include "picture/Layer.h"
+
+/// The layers above the picture and its overlay plane, each in a source of its own. From below to above:
+
+/// Black outside the shutters of the image, and of the shutter tool.
+std::unique_ptr<Layer> MakeShutterLayer();
+/// Frames of calibrated ultrasound regions, and all measurements with their values.
+std::unique_ptr<Layer> MakeMeasurementLayer();
+/// Scout lines or 3D cursor of the image that the user works in.
+std::unique_ptr<Layer> MakeScoutLayer();
+/// Corner texts, orientation letters, notes, warnings and the ruler.
+std::unique_ptr<Layer> MakeTextLayer();

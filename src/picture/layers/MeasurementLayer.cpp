@@ -1,0 +1,54 @@
+#include <QPainter>
+
+#include "picture/ViewMarks.h"
+#include "picture/layers/MarkLayers.h"
+#include "picture/measuring/MeasurementDrawing.h"
+
+namespace {
+
+constexpr int eraseTool = 15, modifyTool = 16;
+const QColor RegionColor(251, 207, 161);
+
+class MeasurementLayer : public Layer {
+public:
+    MeasurementLayer() : Layer(ViewLayer::Drawings) {}
+
+    void paint(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
+               const QRect&) override {
+        if (!state.image || !state.picture) return;
+        DrawUltrasoundRegions(painter, state, geometry);
+        if (!state.marks || state.marks->entries.isEmpty()) return;
+        const QList<ViewMarks::Mark>& marks = state.marks->entries;
+        const bool handles = state.tool == eraseTool || state.tool == modifyTool;
+        MeasurementDrawing drawing(painter, state, geometry);
+        for (int i = 0; i < marks.size(); ++i) {
+            const bool calibrates = marks[i].entry.kind == Measurement::Distance && i + 1 < marks.size() &&
+                                    marks[i + 1].entry.IsCalibration();
+            const bool marked = state.tool == eraseTool && marks[i].id == state.marks->active;
+            const auto look = marked       ? MeasurementDrawing::Marked
+                              : calibrates ? MeasurementDrawing::Calibrating
+                                           : MeasurementDrawing::Plain;
+            drawing.Draw(marks[i].entry, look);
+            if (handles) drawing.DrawHandles(marks[i].entry, look);
+        }
+        drawing.DrawTexts();
+    }
+
+private:
+    // Where lengths are known: shown while a tool measures.
+    static void DrawUltrasoundRegions(QPainter& painter, const ViewState& state,
+                                      const ViewGeometry& geometry) {
+        const bool measures = state.tool == 5 || state.tool == 6 || (state.tool >= 8 && state.tool <= 25);
+        if (!state.data.HasUSRegion || !measures) return;
+        painter.setPen(QPen(RegionColor, 1));
+        painter.setBrush(Qt::NoBrush);
+        for (const TUSRegion& region : state.data.USRegion)
+            painter.drawPolygon(geometry.imageToScreen().map(QPolygonF(QRectF(region.RegionRect))));
+    }
+};
+
+}  // namespace
+
+std::unique_ptr<Layer> MakeMeasurementLayer() {
+    return std::make_unique<MeasurementLayer>();
+}

@@ -1,0 +1,53 @@
+#include "picture/layers/OverlayTexts.h"
+
+#include <QFontMetrics>
+#include <QPainter>
+#include <algorithm>
+
+constexpr int margin = 3;
+
+int GetOverlayFontSize(const TextStyle& style, QSize client) {
+    const int side = std::min(client.width(), client.height());
+    return std::clamp(side / std::max(1, style.divider), style.minSize,
+                      std::max(style.minSize, style.maxSize));
+}
+
+QFont OverlayFont(int points) {
+    QFont font(QStringLiteral("Noto Sans"));
+    font.setStyleHint(QFont::SansSerif);
+    font.setPixelSize(std::max(1, points * 96 / 72));
+    return font;
+}
+
+void DrawOutlinedText(QPainter& painter, QPoint at, const QString& text, QColor color, QColor outline) {
+    const QPoint base = at + QPoint(0, painter.fontMetrics().ascent());
+    painter.setPen(outline);
+    for (int dx : {-1, 0, 1})
+        for (int dy : {-1, 0, 1})
+            if (dx || dy) painter.drawText(base + QPoint(dx, dy), text);
+    painter.setPen(color);
+    painter.drawText(base, text);
+}
+
+QPoint LabelPlaces::ClampLabelPosition(QPoint at, QSize text) const {
+    return {std::max(margin, std::min(at.x(), client.width() - text.width() - margin)),
+            std::max(margin, std::min(at.y(), client.height() - text.height() - margin))};
+}
+
+bool LabelPlaces::IsFree(const QRect& text) const {
+    return std::none_of(taken.begin(), taken.end(),
+                        [&](const QRect& other) { return other.intersects(text); });
+}
+
+LabelPlaces::Place LabelPlaces::PlaceLabel(QPoint wanted, QSize text) {
+    QRect best(ClampLabelPosition(wanted, text), text);
+    // Steps of a line, downwards and upwards in turn, until a place is free; a full view takes the first one.
+    const int step = text.height() + margin, most = 2 * client.height() / std::max(1, step);
+    for (int i = 1; i <= most && !IsFree(best); ++i) {
+        const int offset = (i + 1) / 2 * (i % 2 ? step : -step);
+        const QRect next(ClampLabelPosition(wanted + QPoint(0, offset), text), text);
+        if (IsFree(next)) best = next;
+    }
+    taken += best;
+    return {best, best.topLeft() != wanted};
+}

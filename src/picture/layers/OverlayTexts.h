@@ -1,0 +1,42 @@
+#pragma once
+
+#include <QColor>
+#include <QFont>
+#include <QList>
+#include <QPoint>
+#include <QRect>
+#include <QSize>
+#include <QString>
+
+#include "picture/ViewState.h"
+
+class QPainter;
+
+/// Size in points of all texts in a view of this size.
+int GetOverlayFontSize(const TextStyle& style, QSize client);
+/// A font of that size, whatever the scaling of the screen: the view counts device pixels.
+QFont OverlayFont(int points);
+
+/// Draws with an outline of one pixel, which keeps the text readable on any picture. `at` is its upper left
+/// corner.
+void DrawOutlinedText(QPainter& painter, QPoint at, const QString& text, QColor color = Qt::white,
+                      QColor outline = Qt::black);
+
+/// Finds places for the texts beside measurements, so that none covers another or leaves the view.
+class LabelPlaces {
+public:
+    explicit LabelPlaces(QSize client) : client(client) {}
+
+    struct Place {
+        QRect text;
+        bool moved = false;  ///< not where it was wanted
+    };
+    Place PlaceLabel(QPoint wanted, QSize text);
+
+private:
+    QPoint ClampLabelPosition(QPoint at, QSize text) const;
+    bool IsFree(const QRect& text) const;
+
+    QSize client;
+    QList<QRect> taken;
+};

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <optional>
+
+#include "picture/Layer.h"
+#include "picture/pixels/DcmCacheList.h"
+#include "picture/pixels/GreyTable.h"
+#include "picture/pixels/ImgObj.h"
+
+/// The image itself. A new window repeats the mapping to colours only, a repaint without change nothing.
+class PictureLayer : public Layer {
+public:
+    /// `cache` may point to null, or be null: then nothing outlives the layer.
+    explicit PictureLayer(TdcmCacheList* const* cache);
+    void paint(QPainter&, const ViewState&, const ViewGeometry&, const QRect& exposed) override;
+
+private:
+    void scale(const ViewState& state, const ViewGeometry& geometry);
+
+    TdcmCacheList* const* cache;
+    std::unique_ptr<TdcmImgObj> object;
+    ViewStateKey key;
+    ScaledPixelsPtr scaled;
+    std::optional<GreyScale> mapped;
+    QImage image;
+};
+
+/// The overlay plane of the image, white. It is a layer of its own, so that it never counts as density.
+class OverlayPlaneLayer : public Layer {
+public:
+    OverlayPlaneLayer() : Layer(ViewLayer::Overlay) {}
+    void paint(QPainter&, const ViewState&, const ViewGeometry&, const QRect& exposed) override;
+
+private:
+    PixelFramePtr source;
+    std::unique_ptr<TdcmImgObj> object;
+};

@@ -1,0 +1,259 @@
+#include <QFontMetrics>
+#include <QPainter>
+#include <algorithm>
+#include <cmath>
+
+#include "picture/ViewMarks.h"
+#include "picture/layers/CornerTexts.h"
+#include "picture/layers/MarkLayers.h"
+#include "picture/layers/OverlayTexts.h"
+#include "picture/layers/Ruler.h"
+#include "picture/measuring/MeasurementScale.h"
+#include "picture/measuring/RegionStatistics.h"
+#include "ui/Colors.h"
+
+namespace {
+
+constexpr int edge = 8, selectBoxSize = 15, chainWidth = 16, windowTool = 1;
+const QColor RulerColor(238, 127, 0);
+
+// Lays out and paints the texts of one picture.
+class TextPainter {
+public:
+    TextPainter(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
+                const CornerTexts& texts)
+        : painter(painter),
+          state(state),
+          geometry(geometry),
+          texts(texts),
+          width(geometry.clientSize().width()),
+          height(geometry.clientSize().height()),
+          size(GetOverlayFontSize(state.textStyle, geometry.clientSize())),
+          font(OverlayFont(size)) {
+        painter.setFont(font);
+        lineHeight = std::max(size + 6, painter.fontMetrics().height());
+    }
+
+    void Paint() {
+        const bool shown = state.showTexts && !state.cineTexts;
+        if (state.cineTexts)
+            CineTexts();
+        else
+            OrientationLetters(shown ? MiddleTexts() : edge);
+        if (shown) {
+            Corners();
+            PointedPixel();
+            Notes();
+        } else if (!state.cineTexts && state.tool == windowTool) {
+            Corner(texts.windowLabel);
+        }
+        Ruler();
+    }
+
+private:
+    QColor Color() const { return ToQColor(state.textStyle.color); }
+
+    void Text(QPoint at, const QString& text, const QColor& color, bool bold = false) {
+        if (text.isEmpty()) return;
+        QFont own = font;
+        own.setBold(bold);
+        painter.setFont(own);
+        const QRect place(at, painter.fontMetrics().size(Qt::TextSingleLine, text));
+        if (state.textStyle.solidBackground) painter.fillRect(place, Qt::black);
+        DrawOutlinedText(painter, at, text, color);
+        painter.setFont(font);
+    }
+
+    int WidthOf(const QString& text, bool bold = false) const {
+        QFont own = font;
+        own.setBold(bold);
+        return QFontMetrics(own).size(Qt::TextSingleLine, text).width();
+    }
+
+    // --- corners
+
+    void Corners() {
+        for (int label = CornerTexts::LeftTop1; label <= CornerTexts::RightBottom4; ++label) Corner(label);
+    }
+
+    void Corner(int label) {
+        if (label > CornerTexts::RightBottom4) return;
+        const CornerText& caption = texts.labels[size_t(label)];
+        const QString text = Trimmed(caption);
+        const int line = label % 4, corner = label / 4;
+        const bool right = corner % 2, bottom = corner >= 2;
+        const int y = bottom ? height - (line + 1) * lineHeight - edge : edge + line * lineHeight;
+        int x = edge;
+        if (right) x = width - WidthOf(text, caption.bold) - edge;
+        if (label == CornerTexts::RightTop1) {
+            if (state.selectBox) x -= selectBoxSize;
+            if (state.synchronized) x -= chainWidth + 2;
+        }
+        Text({x, y}, text, Color(), caption.bold);
+    }
+
+    // Cut to the free margin beside the picture.
+    QString Trimmed(const CornerText& caption) const {
+        if (!caption.trim || caption.text.isEmpty()) return caption.text;
+        const double margin = std::nearbyint((width - geometry.pictureRect().width()) / 2.0);
+        const double letter = double(WidthOf(caption.text, caption.bold)) / double(caption.text.size());
+        return letter > 0 ? caption.text.left(std::max(0, int(std::nearbyint(margin / letter))))
+                          : caption.text;
+    }
+
+    void Centred(int y, const QString& text, const QColor& color, bool bold = false) {
+        Text({int(std::nearbyint(width / 2.0 - WidthOf(text, bold) / 2.0)), y}, text, color, bold);
+    }
+
+    // Returns where the next text at the top goes.
+    int MiddleTexts() {
+        const CornerText& top = texts.labels[CornerTexts::MiddleTop];
+        const CornerText& bottom = texts.labels[CornerTexts::MiddleBottom];
+        const CornerText& diagnosis = texts.labels[CornerTexts::MiddleDiagnosis];
+        Centred(edge, top.text, Color(), top.bold);
+        Centred(height - lineHeight - edge, bottom.text, Color(), bottom.bold);
+        Centred(height - 2 * lineHeight - edge, diagnosis.text, Color(), diagnosis.bold);
+        return top.text.isEmpty() ? edge : edge + lineHeight;
+    }
+
+    // --- edges
+
+    void OrientationLetters(int top) {
+        const auto [left, above] = geometry.edgeLetters(state.data.PatientOrient);
+        Centred(top, above, Qt::white);
+        Text({edge, height / 2 + lineHeight / 2 + 6}, left, Qt::white);
+        if (!state.showTexts || state.printPreview || !state.patientMix.ShowWarning ||
+            !state.patientMix.PatientDiffers)
+            return;
+        Centred(above.isEmpty() ? top : top + lineHeight, state.patientMix.Caption, Qt::red, true);
+    }
+
+    // The value and the place of the pixel under the pointer.
+    void PointedPixel() {
+        const QPoint pixel(state.data.ScrPosX, state.data.ScrPosY);
+        const PixelFramePtr& frame = state.image->frame;
+        if (state.printPreview || pixel.x() < 0 || pixel.y() < 0 || !frame || frame->samples != 1) return;
+        if (pixel.x() >= frame->columns || pixel.y() >= frame->rows) return;
+        Text({edge, height - 5 * lineHeight - edge},
+             QStringLiteral("X/Y: %1/%2").arg(pixel.x()).arg(pixel.y()), Color());
+        const double value = ModalityValue(*frame, state.image->info, frame->value(pixel.x(), pixel.y()));
+        Text({edge, height / 2 - lineHeight / 2}, ValueText(value, *state.image), Color());
+    }
+
+    // Where lengths come from, while one is shown; and that the picture has lost something on its way.
+    void Notes() {
+        QStringList lines = CalibrationNote();
+        if (state.data.LossyCompression) lines += QStringLiteral("Lossy Compression!");
+        int y = height / 2 - lineHeight / 2 - 6 - int(lines.size()) * lineHeight;
+        for (const QString& line : lines) {
+            Text({edge, y}, line, Color());
+            y += lineHeight;
+        }
+    }
+
+    QStringList CalibrationNote() const {
+        if (!state.marks || !state.data.PixelSpacingPresent || state.data.HasUSRegion ||
+            CalibrationOf(*state.marks))
+            return {};
+        const bool measured = std::any_of(
+            state.marks->entries.begin(), state.marks->entries.end(), [](const ViewMarks::Mark& mark) {
+                return mark.entry.kind == Measurement::Distance || mark.entry.kind == Measurement::Polygon ||
+                       mark.entry.kind == Measurement::Ratio || mark.entry.kind == Measurement::Perpendicular;
+            });
+        if (!measured) return {};
+        const QString& source = state.data.PixelSpacing.Identifier;
+        if (source == QLatin1String("PixelSpacing"))
+            return {QStringLiteral("Measured size"), QStringLiteral("is calibrated")};
+        if (source == QLatin1String("ImagerPixelSpacing"))
+            return {QStringLiteral("Measured size"), QStringLiteral("is at detector")};
+        return {};
+    }
+
+    void CineTexts() {
+        QPoint at(6, 6);
+        for (const QString& line : MakeCineTexts(state)) {
+            DrawOutlinedText(painter, at, line);
+            at += QPoint(0, std::max(size + 3, painter.fontMetrics().height()));
+        }
+    }
+
+    // --- ruler
+
+    void Ruler() {
+        const PixelUnit unit = MeasurementScale(state).For({});
+        if (!state.showRuler || state.data.HasUSRegion || unit.name != QLatin1String("mm")) return;
+        // A millimetre of the image's columns, as tall as it stands on the screen.
+        const bool upright = std::fmod(geometry.degrees(), 180) == 90;
+        const QPointF step = upright ? QPointF(1 / unit.x, 0) : QPointF(0, 1 / unit.y);
+        const QPointF screen = geometry.screenFromImage(step) - geometry.screenFromImage({0, 0});
+        const auto ruler = TRuler::For(std::hypot(screen.x(), screen.y()), height);
+        if (!ruler) return;
+
+        const int across = std::max(6, width / 30), right = width - 10;
+        const double top = (height - ruler->pixels) / 2;
+        painter.setRenderHint(QPainter::Antialiasing, false);
+        painter.setPen(RulerColor);
+        painter.drawLine(QPointF(right, top), QPointF(right, top + ruler->pixels));
+        for (int i = 0; i <= ruler->Marks(); ++i) {
+            const double y = top + ruler->pixels * i / ruler->Marks();
+            const bool longer = i == 0 || 2 * i == ruler->Marks() || i == ruler->Marks();
+            painter.drawLine(QPointF(right - (longer ? across : across / 2), y), QPointF(right, y));
+        }
+        const QString caption = ruler->Caption();
+        Text({width - WidthOf(caption) - edge, int(top + ruler->pixels) + 5}, caption, RulerColor);
+    }
+
+    QPainter& painter;
+    const ViewState& state;
+    const ViewGeometry& geometry;
+    const CornerTexts& texts;
+    const int width, height, size;
+    const QFont font;
+    int lineHeight;
+};
+
+class TextLayer : public Layer {
+public:
+    TextLayer() : Layer(ViewLayer::Texts) {}
+
+    void paint(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
+               const QRect&) override {
+        if (!state.image || !state.picture) return;
+        // Texts are read from the header once for an image; while it is windowed or zoomed, that is cheap
+        // enough.
+        const Key now{state.image, state.texts, state.grey.width, state.grey.center, geometry.zoom()};
+        if (now != key) {
+            texts = MakeCornerTexts(state, std::nearbyint(geometry.zoom() * 100) / 100);  // whole percents
+            key = now;
+        }
+        TextPainter(painter, state, geometry, texts).Paint();
+    }
+
+private:
+    struct Key {
+        LoadedImagePtr image;
+        std::shared_ptr<const TdcmOverlayArray> templates;
+        double width = 0, center = 0, zoom = 0;
+        bool operator==(const Key&) const = default;
+    };
+    Key key;
+    CornerTexts texts;
+};
+
+}  // namespace
+
+std::optional<TRuler> TRuler::For(double pixelsPerMillimetre, int viewHeight) {
+    for (int length : {100, 50, 20, 10, 5, 2, 1})
+        if (length * pixelsPerMillimetre <= viewHeight / 2.0 && pixelsPerMillimetre > 0)
+            return TRuler{length, length * pixelsPerMillimetre};
+    return std::nullopt;
+}
+
+QString TRuler::Caption() const {
+    return millimetres >= 10 ? QStringLiteral("%1 cm").arg(millimetres / 10)
+                             : QStringLiteral("%1 mm").arg(millimetres);
+}
+
+std::unique_ptr<Layer> MakeTextLayer() {
+    return std::make_unique<TextLayer>();
+}

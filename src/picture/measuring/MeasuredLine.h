@@ -1,0 +1,25 @@
+#pragma once
+
+#include "picture/measuring/MeasurementScale.h"
+
+/// A line between two image points, measured with the size of its pixels.
+class TLine {
+public:
+    TLine(QPoint start, QPoint end, const PixelUnit& spacing = {})
+        : start(start), end(end), spacing(spacing) {}
+
+    double Length() const { return spacing.Length(start, end); }
+    /// Degrees, 0 to 180, between the directions of both lines, by this line's spacing. 0 when one has no
+    /// length.
+    double IntersectionAngle(const TLine& line) const;
+    /// Where both lines meet, however far they are prolonged. Nothing for parallel lines, and for nearly
+    /// parallel ones that meet far outside of any image.
+    std::optional<QPoint> IntersectionPoint(const TLine& line) const;
+
+private:
+    QPoint start, end;
+    PixelUnit spacing;
+};
+
+/// Rounds a place unless it lies far outside of any image.
+std::optional<QPoint> NearImage(TPlanarVect place);

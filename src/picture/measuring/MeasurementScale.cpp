@@ -1,0 +1,43 @@
+#include "picture/measuring/MeasurementScale.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "picture/ViewMarks.h"
+#include "picture/ViewState.h"
+
+TPlanarVect PixelUnit::Vector(QPointF from, QPointF to) const {
+    return {(to.x() - from.x()) * x, (to.y() - from.y()) * y};
+}
+
+MeasurementScale::MeasurementScale(const ViewState& state)
+    : MeasurementScale(state.data, state.marks ? CalibrationOf(*state.marks) : std::nullopt) {}
+
+MeasurementScale::MeasurementScale(const DICOMdata& data, std::optional<QPointF> calibration) {
+    const QString mm = QStringLiteral("mm");
+    if (calibration) {
+        general = {calibration->x(), calibration->y(), mm};
+        return;
+    }
+    if (data.HasUSRegion)
+        regions = data.USRegion;
+    else if (data.PixelSpacingPresent && data.PixelSpacing.X > 0 && data.PixelSpacing.Y > 0)
+        general = {data.PixelSpacing.X, data.PixelSpacing.Y, mm};
+}
+
+PixelUnit MeasurementScale::For(const QList<QPoint>& points) const {
+    for (const TUSRegion& region : regions) {
+        const bool holdsAll = std::all_of(points.begin(), points.end(),
+                                          [&](QPoint point) { return region.RegionRect.contains(point); });
+        if (holdsAll) return {std::abs(region.SpacingX), std::abs(region.SpacingY), region.PhysicalUnit};
+    }
+    return general;
+}
+
+double PixelDistanceMM(QPointF p1, QPointF p2, double spacingX, double spacingY) {
+    return PixelUnit{spacingX, spacingY, {}}.Length(p1, p2);
+}
+
+double RatioDeviation(double a, double b) {
+    return a > 0 && b > 0 ? 1 - std::min(a, b) / std::max(a, b) : 0;
+}

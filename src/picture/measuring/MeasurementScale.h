@@ -1,0 +1,41 @@
+#pragma once
+
+#include <QList>
+#include <QPoint>
+#include <QString>
+#include <optional>
+
+#include "picture/DicomData.h"
+#include "picture/measuring/PlanarMath.h"
+
+class ViewState;
+
+/// Size of a pixel and the name of its unit: "mm", or "pxl" where it is not known and counts as 1.
+struct PixelUnit {
+    double x = 1, y = 1;
+    QString name = QStringLiteral("pxl");
+
+    /// The vector between two image points, in this unit.
+    TPlanarVect Vector(QPointF from, QPointF to) const;
+    double Length(QPointF from, QPointF to) const { return Vector(from, to).Length(); }
+};
+
+/// Which size of a pixel holds for a measurement: the calibration, else the ultrasound region that holds all
+/// its points, else the header's spacing.
+class MeasurementScale {
+public:
+    MeasurementScale() = default;
+    explicit MeasurementScale(const ViewState& state);
+    MeasurementScale(const DICOMdata& data, std::optional<QPointF> calibration);
+
+    PixelUnit For(const QList<QPoint>& points) const;
+
+private:
+    TUSRegionArray regions;
+    PixelUnit general;
+};
+
+/// The distance of two points in image pixels, in millimetres.
+double PixelDistanceMM(QPointF p1, QPointF p2, double spacingX, double spacingY);
+/// How much two lengths differ: 0 when equal, towards 1 the more they do; 0 unless both are positive.
+double RatioDeviation(double a, double b);

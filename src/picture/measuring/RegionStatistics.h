@@ -1,0 +1,17 @@
+#pragma once
+
+#include "picture/ViewState.h"
+#include "picture/measuring/MeasurementStore.h"
+
+/// Mean, lowest, highest value, deviation and area of what a region covers: the stored pixels whose middle
+/// lies inside. Flips, turns, zoom, window and filters make no difference. Values are modality values, on
+/// colour images 0. An entry that is no region comes back unchanged.
+MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image);
+
+/// The size of a pixel that stored areas are counted in: the one between the detector's elements when the
+/// image has it, else the header's spacing; 1 x 1 without any.
+QPointF FilePixelSpacing(const LoadedImage& image);
+
+/// A pixel's value as people read it: whole numbers, and decimals only where the image's steps are finer
+/// than 1.
+QString ValueText(double value, const LoadedImage& image);

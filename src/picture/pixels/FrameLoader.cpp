@@ -1,0 +1,73 @@
+#include "picture/pixels/FrameLoader.h"
+
+#include <algorithm>
+
+#include "picture/pixels/ImageReader.h"
+
+std::shared_ptr<FrameLoader> FrameLoader::Shared() {
+    static std::weak_ptr<FrameLoader> present;
+    std::shared_ptr<FrameLoader> loader = present.lock();
+    if (!loader) {
+        loader.reset(new FrameLoader);
+        present = loader;
+    }
+    return loader;
+}
+
+FrameLoader::FrameLoader() {
+    const int count = std::clamp(int(std::thread::hardware_concurrency()) / 2, 2, 4);
+    // One worker reads nothing ahead: a jump need not wait until the others have done with what is not wanted
+    // now.
+    for (int i = 0; i < count; ++i)
+        threads.emplace_back([this, least = i == 0 ? Urgency::Shown : Urgency::Ahead](
+                                 const std::stop_token& stop) { work(stop, least); });
+}
+
+FrameLoader::~FrameLoader() {
+    for (std::jthread& thread : threads) thread.request_stop();
+    threads.clear();
+}
+
+void FrameLoader::Request(const void* asker, const FrameKey& key, Urgency urgency) {
+    {
+        const std::lock_guard lock(mutex);
+        if (std::find(running.begin(), running.end(), key) != running.end()) return;
+        const auto job = std::find_if(jobs.begin(), jobs.end(), [&](const Job& j) { return j.key == key; });
+        if (job == jobs.end()) {
+            jobs.push_back({key, urgency, {asker}});
+        } else {
+            job->askers.insert(asker);
+            job->urgency = std::min(job->urgency, urgency);
+        }
+    }
+    wake.notify_all();
+}
+
+void FrameLoader::Forget(const void* asker, Urgency urgency) {
+    const std::lock_guard lock(mutex);
+    std::erase_if(jobs, [&](Job& job) {
+        return job.urgency == urgency && job.askers.erase(asker) && job.askers.empty();
+    });
+}
+
+void FrameLoader::work(const std::stop_token& stop, Urgency least) {
+    ImageReader reader;
+    std::unique_lock lock(mutex);
+    const auto next = [this] {
+        return std::min_element(jobs.begin(), jobs.end(),
+                                [](const Job& a, const Job& b) { return a.urgency < b.urgency; });
+    };
+    const auto hasWork = [&] { return !jobs.empty() && next()->urgency <= least; };
+    while (wake.wait(lock, stop, hasWork) && !stop.stop_requested()) {
+        const auto job = next();
+        const FrameKey key = job->key;
+        jobs.erase(job);
+        running.push_back(key);
+        lock.unlock();
+        const LoadedImagePtr image = reader.Read(key);
+        lock.lock();
+        std::erase(running, key);
+        QMetaObject::invokeMethod(
+            this, [this, key, image] { emit Loaded(key, image); }, Qt::QueuedConnection);
+    }
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QColor>
+#include <vector>
+
+#include "dicom/Frames.h"
+#include "picture/ViewState.h"
+
+/// The colour of every stored value of a frame: modality and VOI table, window and colour scheme in one
+/// look-up. Colour frames have one table for their three samples. Made anew for each window, in
+/// well under a millisecond.
+class GreyTable {
+public:
+    GreyTable(const PixelFrame& frame, const GreyScale& grey);
+
+    /// Indexed by the sample as it lies in memory, sign or not.
+    const std::vector<QRgb>& colors() const { return m_colors; }
+    const std::vector<quint8>& levels() const { return m_levels; }  ///< of colour frames
+
+private:
+    std::vector<QRgb> m_colors;
+    std::vector<quint8> m_levels;
+};
+
+/// Grey of a modality value by the standard's window, 0 to 1.
+double WindowLevel(double value, double width, double center, const QString& function);
+
+/// Modality value as the grey scale has it, with the image's own slope or another one.
+double GreyScaleValue(const PixelFrame& frame, const GreyScale& grey, int stored);

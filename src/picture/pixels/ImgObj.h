@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QImage>
+#include <QRect>
+#include <memory>
+
+#include "dicom/Frames.h"
+#include "picture/ViewGeometry.h"
+#include "picture/pixels/GreyTable.h"
+
+/// Stored values at the size of the screen: what lies between frame and picture. One serves every window.
+struct ScaledPixels {
+    QRect place;  ///< on the screen, device pixels
+    int samples = 1, bitsAllocated = 8;
+    QByteArray bytes;  ///< as in PixelFrame
+};
+using ScaledPixelsPtr = std::shared_ptr<const ScaledPixels>;
+
+/// Turns a frame into the picture of a view in two steps: scaling the stored values of the visible part, and
+/// mapping them to colours. Flips, turns and the pixels' proportion come from the geometry, so that the
+/// picture stands exactly where points are mapped to. At 100 % each stored value appears unchanged.
+class TdcmImgObj {
+public:
+    /// `background` is the stored value beside a picture that is turned by a free angle.
+    explicit TdcmImgObj(PixelFramePtr frame, int background = 0);
+
+    /// The part of `client` that the picture covers. Null when that is nothing.
+    ScaledPixelsPtr GetInterpolatedBuffer(const ViewGeometry& geometry, const QRect& client);
+
+    static QImage CachedBufferToBitmap(const ScaledPixels& pixels, const GreyTable& table);
+
+    const PixelFramePtr& frame() const { return m_frame; }
+
+private:
+    const PixelFrame& source(int reduction);
+
+    PixelFramePtr m_frame;
+    int m_background;
+    PixelFramePtr m_reduced;  ///< a smaller copy for small zooms
+    int m_reduction = 1;
+};
+
+/// Means of squares of `size` pixels; the last column and row may stand for fewer.
+PixelFramePtr ReducedFrame(const PixelFrame& frame, int size);
+
+/// What stands beside a turned picture: black, whichever way the image runs.
+int BackgroundValue(const PixelFrame& frame, int monochrome);

@@ -1,0 +1,87 @@
+#include "picture/pixels/WindowChoice.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "picture/pixels/GreyTable.h"
+#include "picture/pixels/ValueCounts.h"
+
+namespace {
+
+constexpr double leftOutAtEachEnd = 0.005;
+constexpr GreyWindow neutral{255, 127};
+
+using Counted = std::vector<std::pair<int, qint64>>;
+
+// The values of an area with their number, padding left out.
+Counted valuesIn(const PixelFrame& frame, QRect area) {
+    const QRect whole(0, 0, frame.columns, frame.rows);
+    area = area.isNull() ? whole : area & whole;
+    ValueCounts counts(frame);
+    for (int y = area.top(); y <= area.bottom(); ++y) counts.Add(y, area.left(), area.right() + 1);
+    Counted values;
+    counts.ForEach([&](int value, qint64 count) {
+        if (value >= frame.lowest && value <= frame.highest) values.emplace_back(value, count);
+    });
+    return values;
+}
+
+// The value that `spare` pixels lie beyond, seen from one end.
+template <class Iterator>
+int valueBehind(Iterator value, qint64 spare) {
+    for (qint64 seen = value->second; seen <= spare; seen += value->second) ++value;
+    return value->first;
+}
+
+}  // namespace
+
+GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool automatic, QRect area) {
+    if (frame.samples != 1) return neutral;
+    int lowest = frame.lowest, highest = frame.highest;
+    if (automatic || !area.isNull()) {
+        const Counted values = valuesIn(frame, area);
+        if (values.empty()) return {};
+        qint64 total = 0;
+        for (const auto& [value, count] : values) total += count;
+        const qint64 spare = automatic ? qint64(double(total) * leftOutAtEachEnd) : 0;
+        lowest = valueBehind(values.cbegin(), spare);
+        highest = valueBehind(values.crbegin(), spare);
+    }
+    double low = GreyScaleValue(frame, grey, lowest), high = GreyScaleValue(frame, grey, highest);
+    if (grey.modalityTable)  // need not rise: look at every value between
+        for (int v = lowest; v <= highest; ++v) {
+            const double value = GreyScaleValue(frame, grey, v);
+            low = std::min(low, value);
+            high = std::max(high, value);
+        }
+    if (low > high) std::swap(low, high);
+    const double width = high - low + 1;
+    return {width, low + width / 2};
+}
+
+GreyWindow FileWindow(const DICOMdata& data) {
+    return data.WindowWidth >= 1 ? GreyWindow{data.WindowWidth, data.WindowCenter} : GreyWindow{};
+}
+
+GreyWindow ChooseWindow(const LoadedImage& image, const GreyScale& grey, const WindowMemory& memory,
+                        const WindowWishes& wishes) {
+    const PixelFrame& frame = *image.frame;
+    const GreyWindow file = FileWindow(image.data);
+    if (wishes.automatic) return ComputedWindow(frame, grey, true);
+    if (wishes.recordedForImage) return *wishes.recordedForImage;
+    if (wishes.useLast && memory.last.width >= 1 && memory.lastSamples == frame.samples &&
+        memory.lastBits == frame.bitsAllocated)
+        return memory.last;
+    const bool changed = memory.difference != GreyWindow{0, 0} && memory.series == image.data.SerInstUID;
+    if (wishes.dynamic && changed && file.width >= 1)
+        return {std::max(1.0, file.width + memory.difference.width), file.center + memory.difference.center};
+    if (wishes.recordedForSeries) return *wishes.recordedForSeries;
+    if (grey.voiTable) {
+        const double width = std::ldexp(1.0, grey.voiTable->bits);
+        return {width, width / 2};
+    }
+    if (file.width >= 1) return file;
+    if (frame.samples == 3 || image.data.Allocbits_per_pixel == 8) return neutral;
+    return ComputedWindow(frame, grey, false);
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QRect>
+#include <optional>
+
+#include "dicom/Frames.h"
+#include "picture/ViewState.h"
+
+/// Width and centre in modality values; a width below 1 is no window.
+struct GreyWindow {
+    double width = -1, center = 0;
+    bool operator==(const GreyWindow&) const = default;
+};
+
+/// The window between the lowest and highest modality value of the frame, or of an area of it, padding left
+/// out. `automatic` leaves out half a percent of the pixels at each end. A width below 1 when nothing is
+/// left.
+GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool automatic, QRect area = {});
+
+/// The file's own window; a width below 1 when it has none.
+GreyWindow FileWindow(const DICOMdata& data);
+
+/// What a view remembers of windows from one image to the next.
+struct WindowMemory {
+    GreyWindow last;  ///< shown last
+    int lastSamples = 0, lastBits = 0;
+    GreyWindow difference{0, 0};  ///< the user's change to the file's window, for the series below
+    QString series;
+};
+
+/// The wishes that decide which window an image gets when it appears.
+struct WindowWishes {
+    bool automatic = false, useLast = false, dynamic = true;
+    std::optional<GreyWindow> recordedForImage, recordedForSeries;
+};
+
+/// The window for an image that appears, and whether the VOI table is in use as `grey` has it.
+GreyWindow ChooseWindow(const LoadedImage& image, const GreyScale& grey, const WindowMemory& memory,
+                        const WindowWishes& wishes);

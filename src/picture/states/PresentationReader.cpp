@@ -1,0 +1,268 @@
+#include <QFileInfo>
+#include <QRegularExpression>
+#include <algorithm>
+#include <cmath>
+
+#include "database/PresentationStateFiles.h"
+#include "dicom/DcmHdrObj.h"
+#include "picture/measuring/MeasurementStore.h"
+#include "picture/states/PresentationElements.h"
+
+namespace {
+
+QPoint readPoint(const TdcmHdrObj& item, TTagArray tag) {
+    return {item.ReadTagValue(tag, 1).toInt(), item.ReadTagValue(tag, 2).toInt()};
+}
+
+double angle360(double degrees) {
+    const double angle = std::fmod(degrees, 360.0);
+    return angle < 0 ? angle + 360.0 : angle;
+}
+
+// The standard turns first and flips afterwards, the view the other way round.
+std::optional<PRTurn> readTurn(const TdcmHdrObj& item) {
+    if (!item.TagExists(PRTag::ImageRotation) && !item.TagExists(PRTag::ImageHorizontalFlip))
+        return std::nullopt;
+    const bool flip = item.ReadTagValue(PRTag::ImageHorizontalFlip) == QLatin1String("Y");
+    const double angle = item.ReadTagValue(PRTag::ImageRotation).toDouble();
+    return PRTurn{flip, false, angle360(flip ? 360.0 - angle : angle)};
+}
+
+std::shared_ptr<const ValueTable> readTable(const TdcmHdrObj* item) {
+    if (!item) return nullptr;
+    const int count = item->ReadTagValue(PRTag::LutDescriptor, 1).toInt();
+    const TdcmTag* lutData = item->GetObject(PRTag::LutData).tag;
+    if (!lutData) return nullptr;
+    const QByteArray data = lutData->Value();
+    auto table = std::make_shared<ValueTable>();
+    const size_t wanted = (count & 0xFFFF) ? size_t(count & 0xFFFF) : 65536;
+    table->first = item->ReadTagValue(PRTag::LutDescriptor, 2).toInt();
+    if (lutData->VR() == QLatin1String("US") || lutData->VR() == QLatin1String("SS")) {  // kept as texts
+        for (const QByteArray& value : data.split('\\')) table->entries.push_back(quint16(value.toInt()));
+    } else {
+        for (qsizetype i = 0; i + 1 < data.size(); i += 2)
+            table->entries.push_back(quint16(quint8(data[i]) | quint8(data[i + 1]) << 8));
+    }
+    if (table->entries.size() < wanted) return nullptr;
+    table->entries.resize(wanted);
+    table->bits = std::clamp(item->ReadTagValue(PRTag::LutDescriptor, 3).toInt(), 8, 16);
+    return table;
+}
+
+std::optional<PRWindow> readWindow(const TdcmHdrObj& item) {
+    const PRWindow window{item.ReadTagValue(PRTag::WindowCenter, 1).toDouble(),
+                          item.ReadTagValue(PRTag::WindowWidth, 1).toDouble(),
+                          item.ReadTagValue(PRTag::VoiLutFunction)};
+    return window.width >= 1 ? std::optional(window) : std::nullopt;
+}
+
+bool isNamedBy(const TdcmHdrObj& item, const PRImage& image) {
+    for (int i = 1; const TdcmHdrObj* named = item.GetSubSequenceItem(PRTag::ReferencedImageSequence, i);
+         ++i) {
+        if (named->ReadTagValue(PRTag::ReferencedSopInstanceUid) != image.sopInstanceUid) continue;
+        const QStringList frames =
+            named->ReadTagValue(PRTag::ReferencedFrameNumber).split('\\', Qt::SkipEmptyParts);
+        if (frames.isEmpty() || frames.contains(QString::number(image.frame))) return true;
+    }
+    return false;
+}
+
+// The item that names the image, else the one that names none.
+const TdcmHdrObj* itemFor(const TdcmHdrObj& state, TTagArray sequence, const PRImage& image) {
+    const TdcmHdrObj* general = nullptr;
+    for (int i = 1; const TdcmHdrObj* item = state.GetSubSequenceItem(sequence, i); ++i) {
+        if (!item->GetSubSequenceItem(PRTag::ReferencedImageSequence, 1))
+            general = item;
+        else if (isNamedBy(*item, image))
+            return item;
+    }
+    return general;
+}
+
+}  // namespace
+
+// Turns the dataset of a file into recorded values.
+class PRFileReader {
+public:
+    explicit PRFileReader(TdcmPRObj& state) : state(state), data(*state.Dataset) {}
+
+    void Read() {
+        state.own = data.ReadTagValue(PRTag::PrivateCreator71) == QLatin1String(PRCreator);
+        ReadReferences();
+        ReadAreas();
+        ReadWindows();
+        // Every state says it; that of an unturned series is none.
+        if (const auto turn = readTurn(data); turn && *turn != PRTurn()) state.forSeries.turn = turn;
+        if (!state.own) return;
+        ReadPrivate();
+        state.label = LabelledGroups();
+    }
+
+private:
+    using Record = TdcmPRObj::Record;
+
+    // The images of an item with the frames that it names. Of an object of other makers without frames all
+    // are meant; our own files leave them out for images of one frame.
+    template <class Use>
+    void ForImages(const TdcmHdrObj& item, const Use& use) {
+        for (int i = 1; const TdcmHdrObj* named = item.GetSubSequenceItem(PRTag::ReferencedImageSequence, i);
+             ++i) {
+            const QString sopClass = named->ReadTagValue(PRTag::ReferencedSopClassUid);
+            const QString uid = named->ReadTagValue(PRTag::ReferencedSopInstanceUid);
+            QStringList frames =
+                named->ReadTagValue(PRTag::ReferencedFrameNumber).split('\\', Qt::SkipEmptyParts);
+            const bool single = frames.isEmpty();
+            if (single) frames += QString::number(state.own ? 1 : 0);
+            for (const QString& frame : frames) {
+                const int number = frame.trimmed().toInt();
+                const QString file = named->ReadTagValue(PRTag::ReferencedFilename);
+                use(PRImage{sopClass, uid, number, FrameKey{file, std::max(1, number)}.text(single ? 1 : 2)},
+                    *named);
+            }
+        }
+    }
+
+    Record& Of(const PRImage& image) { return state.forImages[{image.sopInstanceUid, image.frame}]; }
+
+    void ReadReferences() {
+        for (int i = 1;
+             const TdcmHdrObj* series = data.GetSubSequenceItem(PRTag::ReferencedSeriesSequence, i); ++i) {
+            const QString uid = series->ReadTagValue(PRTag::SeriesInstanceUid);
+            ForImages(*series, [&](const PRImage& image, const TdcmHdrObj& item) {
+                state.AddImageReference(image, uid);
+                if (item.ReadTagValue(PRTag::PrivateCreator9) != QLatin1String(PRCreator)) return;
+                for (int kind = 0; kind < 6; ++kind)
+                    if (const int strength = item.ReadTagValue(0x0009, PRTag::FirstFilter + kind).toInt())
+                        Of(image).filters[kind] = strength;
+                if (const auto scheme = ReadScheme(item)) Of(image).scheme = scheme;
+            });
+        }
+    }
+
+    // Signed numbers in an unsigned element; 0 is none.
+    static std::optional<int> ReadScheme(const TdcmHdrObj& item) {
+        const int scheme = qint16(item.ReadTagValue(PRTag::ColorScheme).toInt());
+        return scheme ? std::optional(scheme) : std::nullopt;
+    }
+
+    void ReadAreas() {
+        for (int i = 1; const TdcmHdrObj* item = data.GetSubSequenceItem(PRTag::DisplayedAreaSequence, i);
+             ++i) {
+            const auto area = ReadArea(*item);
+            const auto turn = readTurn(*item);
+            if (!item->GetSubSequenceItem(PRTag::ReferencedImageSequence, 1)) {
+                state.forSeries.area = area;
+                if (turn != PRTurn()) state.forSeries.turn = turn;
+            }
+            ForImages(*item, [&](const PRImage& image, const TdcmHdrObj&) {
+                if (area) Of(image).area = area;
+                if (turn) Of(image).turn = turn;
+            });
+        }
+    }
+
+    // Our own areas count from 0. One that begins at 1 and is fitted is the whole image, recorded by nobody.
+    std::optional<PRArea> ReadArea(const TdcmHdrObj& item) const {
+        PRArea area{readPoint(item, PRTag::AreaTopLeft), readPoint(item, PRTag::AreaBottomRight)};
+        const QString mode = item.ReadTagValue(PRTag::SizeMode).toUpper();
+        area.magnification = item.ReadTagValue(PRTag::Magnification).toDouble();
+        if (mode == QLatin1String("MAGNIFY") ||
+            (mode == QLatin1String("TRUE SIZE") && area.magnification > 0))
+            area.mode = PRArea::Magnify;
+        else if (mode == QLatin1String("TRUE SIZE"))
+            area.mode = PRArea::TrueSize;
+        if (area.mode == PRArea::Magnify && !(area.magnification > 0)) return std::nullopt;
+        if (!state.own)
+            area.topLeft -= QPoint(1, 1);
+        else if (area.mode == PRArea::ScaleToFit && area.topLeft == QPoint(1, 1))
+            return std::nullopt;
+        return area;
+    }
+
+    void ReadWindows() {
+        for (int i = 1; const TdcmHdrObj* item = data.GetSubSequenceItem(PRTag::SoftcopyVoiLutSequence, i);
+             ++i) {
+            // Written for other programs: what the image has by itself.
+            if (state.own && item->ReadTagValue(PRTag::WindowExplanation) == QLatin1String(PROwnWindow))
+                continue;
+            const auto window = readWindow(*item);
+            if (!window) continue;
+            if (!item->GetSubSequenceItem(PRTag::ReferencedImageSequence, 1)) state.forSeries.window = window;
+            ForImages(*item, [&](const PRImage& image, const TdcmHdrObj&) { Of(image).window = window; });
+        }
+    }
+
+    void ReadPrivate() {
+        if (const auto scheme = ReadScheme(data)) state.forSeries.scheme = scheme;
+        const QString scope = data.ReadTagValue(PRTag::SpecificScope);
+        state.scope =
+            scope == QLatin1String("1") || data.ReadTagValue(PRTag::NoSeriesScope) == QLatin1String("1");
+        const bool old = !data.TagExists(PRTag::VersionNumber);
+        const QString text =
+            QString::fromUtf8(data.ReadTagValueAsANSIString(PRTag::MeasurementData)).trimmed();
+        for (const QString& one : text.split(PRMeasurementSeparator, Qt::SkipEmptyParts)) {
+            auto entry = ReadEntry(one);
+            if (entry && old) entry->old = true;
+            state.measurements += entry ? WriteEntry(*entry) : one;
+        }
+    }
+
+    PRGroups LabelledGroups() const {
+        const QString name = data.ReadTagValue(PRTag::ContentLabel);
+        for (const PRLabel& one : PRLabels)
+            if (name == QLatin1String(one.text) && one.group != PRGroup::All) return one.group;
+        if (data.TagExists(PRTag::DisplayedAreaSequence)) return PRGroup::All;
+        // Older programs gave their reduced states the label of a full one.
+        const PRGroups groups = state.RecordedGroups();
+        const PRGroups others = groups & ~PRGroups(PRGroup::Turn);
+        return others ? others : PRGroups(PRGroup::Turn);
+    }
+
+    TdcmPRObj& state;
+    const TdcmHdrObj& data;
+};
+
+bool TdcmPRObj::LoadFromFile(const QString& fileName) {
+    auto dataset = std::make_unique<TdcmHdrObj>();
+    dataset->ReadDCMHeader(fileName);
+    if (dataset->ReadTagValue(PRTag::SopClassUid) != QLatin1String(PresentationStateFiles::sopClass))
+        return false;
+
+    Forget();
+    Dataset = std::move(dataset);
+    FFileName = fileName;
+    FLoadedFromFile = true;
+    Active = false;
+    static const QRegularExpression numbered(QStringLiteral("^PS(\\d{1,9})\\.pre$"),
+                                             QRegularExpression::CaseInsensitiveOption);
+    const auto match = numbered.match(QFileInfo(fileName).fileName());
+    Number = match.hasMatch() ? match.captured(1).toInt() : -1;
+    PRFileReader(*this).Read();
+    return true;
+}
+
+PRGreyScale TdcmPRObj::GreyScale(const PRImage& image) const {
+    PRGreyScale grey;
+    grey.modalityTable = readTable(Dataset->GetSubSequenceItem(PRTag::ModalityLutSequence, 1));
+    if (const double slope = Dataset->ReadTagValue(PRTag::RescaleSlope).toDouble(); slope != 0) {
+        grey.slope = slope;
+        grey.intercept = Dataset->ReadTagValue(PRTag::RescaleIntercept).toDouble();
+    }
+    if (const TdcmHdrObj* item = itemFor(*Dataset, PRTag::SoftcopyVoiLutSequence, image)) {
+        grey.voiTable = readTable(item->GetSubSequenceItem(PRTag::VoiLutSequence, 1));
+        if (!grey.voiTable) grey.window = readWindow(*item);
+    }
+    grey.inverse = Dataset->ReadTagValue(PRTag::PresentationLutShape) == QLatin1String("INVERSE");
+    return grey;
+}
+
+double TdcmPRObj::PixelAspect(const PRImage& image) const {
+    const TdcmHdrObj* item = itemFor(*Dataset, PRTag::DisplayedAreaSequence, image);
+    if (!item) return 1;
+    for (TTagArray tag : {PRTag::PresentationPixelSpacing, PRTag::PresentationPixelAspectRatio}) {
+        const double vertical = item->ReadTagValue(tag, 1).toDouble(),
+                     across = item->ReadTagValue(tag, 2).toDouble();
+        if (vertical > 0 && across > 0) return vertical / across;
+    }
+    return 1;
+}

@@ -1,0 +1,364 @@
+#include "picture/states/PresentationState.h"
+
+#include <algorithm>
+
+#include "dicom/DcmHdrObj.h"
+#include "picture/measuring/MeasurementStore.h"
+#include "picture/states/PresentationElements.h"
+
+namespace {
+
+// Elements that belong to a recorded group, not to the state's identity.
+constexpr TTagArray groupElements[] = {
+    PRTag::GraphicAnnotationSequence,
+    PRTag::GraphicLayerSequence,
+    PRTag::SoftcopyVoiLutSequence,
+    PRTag::DisplayedAreaSequence,
+    PRTag::ReferencedSeriesSequence,
+    PRTag::ImageHorizontalFlip,
+    PRTag::ImageRotation,
+    PRTag::ShutterShape,
+    PRTag::ShutterLeft,
+    PRTag::ShutterRight,
+    PRTag::ShutterUpper,
+    PRTag::ShutterLower,
+    PRTag::ShutterValue,
+    PRTag::ColorScheme,
+    PRTag::MeasurementData,
+};
+
+}  // namespace
+
+TdcmPRObj::TdcmPRObj(const QString& fileName) : Dataset(std::make_unique<TdcmHdrObj>()) {
+    if (!fileName.isEmpty()) LoadFromFile(fileName);
+}
+
+TdcmPRObj::~TdcmPRObj() = default;
+
+void TdcmPRObj::AssignStudyLevelTags(const TdcmHdrObj& image) {
+    Dataset->AssignStudyLevelTags(image);
+}
+
+bool TdcmPRObj::SetCharacterSet(const QString& characterSet) {
+    return Dataset->ConvertCharacterSet(characterSet);
+}
+
+QString TdcmPRObj::StudyUID() const {
+    return Dataset->ReadTagValue(PRTag::StudyInstanceUid);
+}
+
+void TdcmPRObj::UpdateSOPInstanceUID(const QString& uid) {
+    Dataset->AddTag(PRTag::SopInstanceUid, uid.toLatin1());
+    Dataset->AddTag(PRTag::MediaSopInstanceUid, uid.toLatin1());
+}
+
+void TdcmPRObj::AddPrivateFilename(const QString& name) {
+    Dataset->AddTag(PRTag::PrivateCreator71, PRCreator);
+    Dataset->AddTag(PRTag::PrivateFilename, name.toUtf8());
+}
+
+void TdcmPRObj::AddVersionNumber(const QString& version) {
+    Dataset->AddTag(PRTag::PrivateCreator71, PRCreator);
+    Dataset->AddTag(PRTag::VersionNumber, version.left(16).toLatin1());
+}
+
+// --- references
+
+PRImage TdcmPRObj::CreateRefImgSeqItem(const TdcmHdrObj& image, int frame) {
+    return {image.ReadTagValue(PRTag::SopClassUid), image.ReadTagValue(PRTag::SopInstanceUid), frame,
+            FrameKey{image.FileName(), frame}.text(image.FrameCount())};
+}
+
+PRImage TdcmPRObj::CreateRefImgSeqItem(const QString& sopClassUid, const QString& sopInstanceUid, int frame,
+                                       const QString& frameKey) {
+    return {sopClassUid, sopInstanceUid, frame, frameKey};
+}
+
+TdcmPRObj::Series* TdcmPRObj::FindSeries(const QString& uid) {
+    const auto found =
+        std::find_if(series.begin(), series.end(), [&](const Series& s) { return s.uid == uid; });
+    return found == series.end() ? nullptr : &*found;
+}
+
+const TdcmPRObj::Series* TdcmPRObj::FindSeries(const QString& uid) const {
+    return const_cast<TdcmPRObj*>(this)->FindSeries(uid);
+}
+
+void TdcmPRObj::AddImageReference(const PRImage& image, const QString& seriesUid) {
+    const ImageId id(image.sopInstanceUid, image.frame);
+    if (references.contains(id)) return;
+    Series* in = FindSeries(seriesUid);
+    if (!in) in = &series.emplace_back(Series{seriesUid, {}, {}});
+    references.insert(id);
+    if (!firstReference.contains(image.sopInstanceUid)) firstReference.insert(image.sopInstanceUid, image);
+    const FrameKey key = FrameKey::parse(image.key);
+    in->images += image;
+    in->byKey.insert({key.file, key.frame}, int(in->images.size()));
+}
+
+void TdcmPRObj::DeleteRefSerSeqItem(const QString& seriesUid) {
+    const Series* gone = FindSeries(seriesUid);
+    if (!gone) return;
+    for (const PRImage& image : gone->images) {
+        references.remove({image.sopInstanceUid, image.frame});
+        firstReference.remove(image.sopInstanceUid);
+    }
+    series.erase(series.begin() + (gone - series.data()));
+}
+
+QStringList TdcmPRObj::ReferencedSeries() const {
+    QStringList uids;
+    for (const Series& one : series) uids += one.uid;
+    return uids;
+}
+
+int TdcmPRObj::GetRefFileCount(const QString& seriesUid) const {
+    const Series* found = FindSeries(seriesUid);
+    return found ? int(found->images.size()) : 0;
+}
+
+QString TdcmPRObj::GetRefSOPInstance(const QString& seriesUid, int index) const {
+    const Series* found = FindSeries(seriesUid);
+    return found ? found->images.value(index - 1).sopInstanceUid : QString();
+}
+
+QString TdcmPRObj::GetRefFilename(const QString& seriesUid, int index) const {
+    const Series* found = FindSeries(seriesUid);
+    return found ? found->images.value(index - 1).key : QString();
+}
+
+int TdcmPRObj::GetIndexOfRefFile(const QString& seriesUid, const FrameKey& picture) const {
+    const Series* found = FindSeries(seriesUid);
+    return found ? found->byKey.value({picture.file, picture.frame}) : 0;
+}
+
+bool TdcmPRObj::isReferringSOPInstance(const QString& sopInstanceUid) const {
+    return firstReference.contains(sopInstanceUid);
+}
+
+std::optional<PRImage> TdcmPRObj::FindReference(const QString& sopInstanceUid) const {
+    const auto found = firstReference.constFind(sopInstanceUid);
+    return found == firstReference.cend() ? std::nullopt : std::optional(*found);
+}
+
+// --- values
+
+template <class Value>
+std::optional<Value> TdcmPRObj::OwnValue(std::optional<Value> Record::*member, const PRImage& image) const {
+    for (int frame : {image.frame, 0}) {  // frame 0: a file that names the image alone
+        const auto found = forImages.constFind({image.sopInstanceUid, frame});
+        if (found != forImages.cend() && (*found).*member) return (*found).*member;
+    }
+    return std::nullopt;
+}
+
+template <class Value>
+std::optional<Value> TdcmPRObj::Recorded(std::optional<Value> Record::*member, const PRImage& image) const {
+    const auto own = OwnValue(member, image);
+    return own ? own : forSeries.*member;
+}
+
+template <class Value>
+void TdcmPRObj::Store(std::optional<Value> Record::*member, const PRImage& image,
+                      const std::optional<Value>& value) {
+    if (scope == 1) {
+        std::optional<Value>& own = forImages[{image.sopInstanceUid, image.frame}].*member;
+        if (own == value) return;
+        own = value;
+    } else {
+        bool changed = forSeries.*member != value;
+        forSeries.*member = value;
+        for (Record& record : forImages) {
+            changed |= (record.*member).has_value();
+            (record.*member).reset();
+        }
+        if (!changed) return;
+    }
+    Active = true;
+}
+
+std::optional<PRWindow> TdcmPRObj::GetWindow(const PRImage& image) const {
+    return Recorded(&Record::window, image);
+}
+
+std::optional<PRWindow> TdcmPRObj::GetOwnWindow(const PRImage& image) const {
+    return OwnValue(&Record::window, image);
+}
+
+void TdcmPRObj::SetWindow(const PRImage& image, const PRWindow& window) {
+    Store<PRWindow>(&Record::window, image, window);
+}
+
+void TdcmPRObj::ResetWindow(const PRImage& image) {
+    if (scope == 1 && forSeries.window) {
+        // The other images keep the window of the series, each as its own.
+        for (const Series& one : series)
+            for (const PRImage& other : one.images) {
+                Record& record = forImages[{other.sopInstanceUid, other.frame}];
+                if (!record.window) record.window = forSeries.window;
+            }
+        forSeries.window.reset();
+        Active = true;
+    }
+    Store<PRWindow>(&Record::window, image, std::nullopt);
+}
+
+int TdcmPRObj::GetColorScheme(const PRImage& image) const {
+    return Recorded(&Record::scheme, image).value_or(NoColorScheme);
+}
+
+void TdcmPRObj::SetColorScheme(const PRImage& image, int scheme) {
+    Store<int>(&Record::scheme, image, scheme);
+}
+
+std::optional<PRArea> TdcmPRObj::GetFieldOfView(const PRImage& image) const {
+    return Recorded(&Record::area, image);
+}
+
+void TdcmPRObj::SetFieldOfView(const PRImage& image, const PRArea& area) {
+    Store<PRArea>(&Record::area, image, area);
+}
+
+std::optional<PRTurn> TdcmPRObj::GetTurn(const PRImage& image) const {
+    return Recorded(&Record::turn, image);
+}
+
+void TdcmPRObj::SetTurn(const PRImage& image, const PRTurn& turn) {
+    Store<PRTurn>(&Record::turn, image, turn);
+}
+
+int TdcmPRObj::GetFilterInt(const PRImage& image, int kind) const {
+    const auto found = forImages.constFind({image.sopInstanceUid, image.frame});
+    return found != forImages.cend() && kind >= 0 && kind < 6 ? found->filters[kind] : 0;
+}
+
+void TdcmPRObj::SetFilter(const PRImage& image, int kind, int strength) {
+    if (kind < 0 || kind >= 6 || GetFilterInt(image, kind) == strength) return;
+    forImages[{image.sopInstanceUid, image.frame}].filters[kind] = strength;
+    Active = true;
+}
+
+void TdcmPRObj::AddMeasurements(const MeasurementStore& store) {
+    QStringList texts;
+    for (MeasurementStore::Id id : store.All()) {
+        MeasurementEntry entry = *store.At(id);
+        if (!isReferringSOPInstance(entry.sopUid)) continue;
+        entry.old = false;
+        texts += WriteEntry(entry);
+    }
+    if (texts == measurements) return;
+    measurements = texts;
+    Active = true;
+}
+
+void TdcmPRObj::AddPrivateTagToList(MeasurementStore& store) const {
+    store.AddMissing(measurements);
+}
+
+// --- groups
+
+void TdcmPRObj::Record::Clear(PRGroups groups) {
+    if (groups & PRGroup::Window) {
+        window.reset();
+        scheme.reset();
+    }
+    if (groups & PRGroup::Area) area.reset();
+    if (groups & PRGroup::Turn) turn.reset();
+    if (groups & PRGroup::Filters) filters.fill(0);
+}
+
+void TdcmPRObj::Record::Take(const Record& other, PRGroups groups) {
+    if (groups & PRGroup::Window) {
+        window = other.window;
+        scheme = other.scheme;
+    }
+    if (groups & PRGroup::Area) area = other.area;
+    if (groups & PRGroup::Turn) turn = other.turn;
+    if (groups & PRGroup::Filters) filters = other.filters;
+}
+
+PRGroups TdcmPRObj::Record::Groups() const {
+    PRGroups groups;
+    groups.setFlag(PRGroup::Window, window || scheme);
+    groups.setFlag(PRGroup::Area, area.has_value());
+    groups.setFlag(PRGroup::Turn, turn.has_value());
+    groups.setFlag(PRGroup::Filters, filters != std::array<int, 6>{});
+    return groups;
+}
+
+PRGroups TdcmPRObj::RecordedGroups() const {
+    PRGroups groups = forSeries.Groups();
+    for (const Record& record : forImages) groups |= record.Groups();
+    groups.setFlag(PRGroup::Measurements, !measurements.isEmpty());
+    return groups;
+}
+
+void TdcmPRObj::Clear(PRGroups groups) {
+    // What a file had brought is gone from the screen: that is a change to store.
+    if (FLoadedFromFile && (RecordedGroups() & groups)) Active = true;
+    forSeries.Clear(groups);
+    for (Record& record : forImages) record.Clear(groups);
+    if (groups & PRGroup::Measurements) measurements.clear();
+}
+
+void TdcmPRObj::TakeFrom(const TdcmPRObj& other, PRGroups groups) {
+    Dataset->Clear();
+    Dataset->AddTags(*other.Dataset);
+    for (TTagArray tag : groupElements) Dataset->DeleteTag(tag);
+    FFileName = other.FFileName;
+    FLoadedFromFile = other.FLoadedFromFile;
+    Active = other.Active;
+    Number = -1;
+    own = other.own;
+    scope = other.scope;
+    label = groups;
+    series = other.series;
+    references = other.references;
+    firstReference = other.firstReference;
+    forSeries = {};
+    forSeries.Take(other.forSeries, groups);
+    forImages.clear();
+    for (auto image = other.forImages.cbegin(); image != other.forImages.cend(); ++image)
+        forImages[image.key()].Take(*image, groups);
+    measurements = groups & PRGroup::Measurements ? other.measurements : QStringList();
+}
+
+void TdcmPRObj::Override(const TdcmPRObj& later, const QString& seriesUid) {
+    const PRGroups groups = later.Carries();
+    const Series* images = later.FindSeries(seriesUid);
+    if (!images) return;
+
+    const bool wasActive = Active;
+    Clear(groups);
+    forSeries.Take(later.forSeries, groups);
+    for (const PRImage& image : images->images)
+        for (int frame : {image.frame, 0}) {
+            const ImageId id(image.sopInstanceUid, frame);
+            const auto record = later.forImages.constFind(id);
+            if (record != later.forImages.cend()) forImages[id].Take(*record, groups);
+        }
+    if (groups & PRGroup::Measurements)
+        for (const QString& text : later.measurements)
+            if (const auto entry = ReadEntry(text); entry && later.isReferringSOPInstance(entry->sopUid))
+                measurements += text;
+    if (groups == PRGroup::All) {
+        Number = later.Number;
+        scope = later.scope;
+    }
+    FFileName = later.FFileName;
+    FLoadedFromFile = true;
+    Active = wasActive;
+}
+
+void TdcmPRObj::Forget() {
+    own = true;
+    scope = 0;
+    Number = -1;
+    label = PRGroup::All;
+    forSeries = {};
+    forImages.clear();
+    series.clear();
+    references.clear();
+    firstReference.clear();
+    measurements.clear();
+}

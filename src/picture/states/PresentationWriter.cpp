@@ -1,0 +1,421 @@
+#include <QDateTime>
+#include <QFileInfo>
+#include <QtConcurrent>
+#include <cmath>
+#include <map>
+
+#include "database/PresentationStateFiles.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/MetaInformation.h"
+#include "dicom/Uids.h"
+#include "picture/pixels/ColorSchemes.h"
+#include "picture/pixels/WindowChoice.h"
+#include "picture/states/PresentationElements.h"
+#include "picture/states/PresentationGraphics.h"
+
+namespace {
+
+QByteArray pairText(QPoint point) {
+    return QByteArray::number(point.x()) + '\\' + QByteArray::number(point.y());
+}
+
+// What an image has by itself and other programs must be told.
+struct ImageFacts {
+    QSize size;
+    QByteArray pixelAspect = "1\\1";  // vertical, horizontal
+    PRWindow window;
+    std::shared_ptr<const TdcmHdrObj> header;  // null when the file cannot be read
+    bool voiTable = false;
+};
+
+QByteArray pixelAspectOf(const TdcmHdrObj& header, const FrameInfo& info) {
+    QStringList sizes = info.pixelSpacing.split('\\');
+    if (sizes.size() != 2) sizes = header.ReadTagValue(0x0018, 0x1164).split('\\');
+    if (sizes.size() != 2) sizes = header.ReadTagValue(0x0028, 0x0034).split('\\');
+    const double vertical = sizes.value(0).toDouble(), across = sizes.value(1).toDouble();
+    if (!(vertical > 0 && across > 0) || std::abs(vertical / across - 1) <= 0.01) return "1\\1";
+    return QByteArray::number(qRound(1000 * vertical / across)) + "\\1000";
+}
+
+PRWindow ownWindow(TdcmHdrObj& header, const FrameInfo& info, int frame) {
+    if (info.windowWidth >= 1) return {info.windowCenter, info.windowWidth, info.voiFunction};
+    if (header.ReadTagValue(0x0028, 0x0100) == QLatin1String("1")) return {1, 2};  // black and white
+    const PixelFramePtr pixels = header.ReadFrame(frame);
+    if (!pixels || pixels->samples != 1 || pixels->bitsAllocated == 8) return {128, 256};  // changes nothing
+    GreyScale grey;
+    grey.slope = info.slope;
+    grey.intercept = info.intercept;
+    grey.modalityTable = info.modalityTable;
+    const GreyWindow window = ComputedWindow(*pixels, grey, false);
+    return {window.center, window.width};
+}
+
+// The facts of all frames of one file that are wanted.
+struct FileFacts {
+    QString file;
+    std::map<int, ImageFacts> frames;
+
+    void Read() {
+        const auto header = std::make_shared<TdcmHdrObj>(file);
+        if (!header->IsValid()) return;
+        const FrameTable table = header->Frames();
+        for (auto& [frame, facts] : frames) {
+            const FrameInfo& info = (*table)[std::clamp<size_t>(size_t(frame), 1, table->size()) - 1];
+            facts.header = header;
+            facts.size = {header->ReadTagValue(0x0028, 0x0011).toInt(),
+                          header->ReadTagValue(0x0028, 0x0010).toInt()};
+            facts.pixelAspect = pixelAspectOf(*header, info);
+            facts.voiTable = info.voiTable != nullptr;
+            if (!facts.voiTable) facts.window = ownWindow(*header, info, frame);
+        }
+    }
+};
+
+}  // namespace
+
+// Writes the recorded values into the state's dataset, in the form that every program understands.
+class PRFileWriter {
+public:
+    explicit PRFileWriter(TdcmPRObj& state) : state(state), data(*state.Dataset) {}
+
+    void Write() {
+        ReadImages();
+        WriteIdentity();
+        WriteReferences();
+        WriteGreyScale();
+        WriteWindows();
+        WriteTurn(data, CommonTurn());
+        WriteAreas();
+        WriteMeasurements();
+    }
+
+private:
+    using Record = TdcmPRObj::Record;
+
+    template <class Use>
+    void ForImages(const Use& use) const {
+        for (const auto& series : state.series)
+            for (const PRImage& image : series.images) use(image);
+    }
+
+    void ReadImages() {
+        std::map<QString, FileFacts> byFile;
+        ForImages([&](const PRImage& image) {
+            const FrameKey key = FrameKey::parse(image.key);
+            if (!QFileInfo(key.file).isAbsolute()) return;  // as stored: without its folder
+            FileFacts& file = byFile[key.file];
+            file.file = key.file;
+            file.frames[key.frame];
+        });
+        QList<FileFacts> files;
+        for (auto& [name, file] : byFile) files += std::move(file);
+        QtConcurrent::blockingMap(files, [](FileFacts& file) { file.Read(); });
+        for (FileFacts& file : files) facts[file.file] = std::move(file.frames);
+    }
+
+    const ImageFacts& FactsOf(const PRImage& image) const {
+        static const ImageFacts unknown;
+        const FrameKey key = FrameKey::parse(image.key);
+        const auto file = facts.find(key.file);
+        if (file == facts.end()) return unknown;
+        const auto frame = file->second.find(key.frame);
+        return frame == file->second.end() ? unknown : frame->second;
+    }
+
+    const ImageFacts& FirstFacts() const {
+        static const ImageFacts unknown;
+        return state.series.empty() || state.series.front().images.isEmpty()
+                   ? unknown
+                   : FactsOf(state.series.front().images.front());
+    }
+
+    void WriteIdentity() {
+        if (const auto& header = FirstFacts().header; header && state.StudyUID().isEmpty())
+            state.AssignStudyLevelTags(*header);
+        const QDateTime now = QDateTime::currentDateTime();
+        data.AddTag(PRTag::PresentationCreationDate, now.toString(QStringLiteral("yyyyMMdd")).toLatin1());
+        // To the millisecond: of two states of one study the later one counts.
+        data.AddTag(PRTag::PresentationCreationTime, now.toString(QStringLiteral("HHmmss.zzz")).toLatin1());
+        for (const PRLabel& label : PRLabels)
+            if (state.label == label.group) data.AddTag(PRTag::ContentLabel, label.text);
+        if (!data.TagExists(PRTag::VersionNumber)) state.AddVersionNumber(QStringLiteral("1"));
+        data.AddTag(PRTag::PrivateCreator71, PRCreator);
+        data.AddTag(PRTag::SpecificScope, QByteArray::number(state.scope));
+        data.DeleteTag(PRTag::NoSeriesScope);  // older files say it there
+    }
+
+    // --- lists of images
+
+    // An item that names images; frames of one object that are named together share an entry.
+    static void NameImages(TdcmHdrObj& item, const QList<PRImage>& images) {
+        TdcmHdrObj* sequence = item.AddSequence(PRTag::ReferencedImageSequence);
+        QHash<QString, QByteArrayList> frames;
+        for (const PRImage& image : images)
+            if (IsFrameOfMany(image)) frames[image.sopInstanceUid] += QByteArray::number(image.frame);
+        QSet<QString> named;
+        for (const PRImage& image : images) {
+            if (named.contains(image.sopInstanceUid)) continue;
+            named.insert(image.sopInstanceUid);
+            TdcmHdrObj& entry = *sequence->AddItem();
+            entry.AddTag(PRTag::ReferencedSopClassUid, image.sopClassUid.toLatin1());
+            entry.AddTag(PRTag::ReferencedSopInstanceUid, image.sopInstanceUid.toLatin1());
+            if (const QByteArrayList& list = frames[image.sopInstanceUid]; !list.isEmpty())
+                entry.AddTag(PRTag::ReferencedFrameNumber, list.join('\\'));
+        }
+    }
+
+    // Writes a sequence with one item for all images for which `write` leaves the same: the standard allows
+    // each image once. One item for all of them names none.
+    template <class Write, class Key>
+    void WriteGrouped(TTagArray tag, const Key& keyOf, const Write& write) {
+        data.DeleteTag(tag);
+        std::map<QByteArray, QList<PRImage>> groups;
+        QList<QByteArray> order;
+        ForImages([&](const PRImage& image) {
+            const QByteArray key = keyOf(image);
+            if (!groups.contains(key)) order += key;
+            groups[key] += image;
+        });
+        TdcmHdrObj* sequence = order.isEmpty() ? nullptr : data.AddSequence(tag);
+        for (const QByteArray& key : order) {
+            TdcmHdrObj& item = *sequence->AddItem();
+            if (order.size() > 1) NameImages(item, groups[key]);
+            write(item, groups[key].front());
+        }
+    }
+
+    void WriteReferences() {
+        data.DeleteTag(PRTag::ReferencedSeriesSequence);
+        TdcmHdrObj* sequence = data.AddSequence(PRTag::ReferencedSeriesSequence);
+        for (const auto& series : state.series) {
+            TdcmHdrObj& item = *sequence->AddItem();
+            item.AddTag(PRTag::SeriesInstanceUid, series.uid.toLatin1());
+            // Frames with the same private values share an entry.
+            std::map<QByteArray, QList<PRImage>> groups;
+            QList<QByteArray> order;
+            for (const PRImage& image : series.images) {
+                const QByteArray key = image.sopInstanceUid.toLatin1() + PrivateKey(image);
+                if (!groups.contains(key)) order += key;
+                groups[key] += image;
+            }
+            for (const QByteArray& key : order) {
+                NameImages(item, groups[key]);
+                TdcmHdrObj* images = item.AddSequence(PRTag::ReferencedImageSequence);
+                WritePrivate(*images->GetSequenceItem(images->ItemsCount()), groups[key].front());
+            }
+        }
+    }
+
+    const Record* OwnRecord(const PRImage& image) const {
+        const auto record = state.forImages.constFind({image.sopInstanceUid, image.frame});
+        return record == state.forImages.cend() ? nullptr : &*record;
+    }
+
+    QByteArray PrivateKey(const PRImage& image) const {
+        const Record* record = OwnRecord(image);
+        if (!record) return {};
+        QByteArray key = '/' + QByteArray::number(record->scheme.value_or(0));
+        for (int strength : record->filters) key += '/' + QByteArray::number(strength);
+        return key;
+    }
+
+    void WritePrivate(TdcmHdrObj& item, const PRImage& image) const {
+        item.AddTag(PRTag::PrivateCreator9, PRCreator);
+        item.AddTag(PRTag::ReferencedFilename,
+                    QFileInfo(FrameKey::parse(image.key).file).fileName().toUtf8());
+        const Record* record = OwnRecord(image);
+        if (!record) return;
+        if (record->scheme) item.AddTag(PRTag::ColorScheme, SchemeValue(*record->scheme));
+        for (int kind = 0; kind < 6; ++kind)
+            if (record->filters[kind])
+                item.AddTag({0x0009, PRTag::FirstFilter + kind}, QByteArray::number(record->filters[kind]));
+    }
+
+    static QByteArray SchemeValue(int scheme) { return QByteArray::number(quint16(scheme)); }
+
+    // --- grey scale
+
+    void WriteGreyScale() {
+        data.DeleteTag(PRTag::PrivateCreator9);
+        data.DeleteTag(PRTag::ColorScheme);
+        if (state.forSeries.scheme) {
+            data.AddTag(PRTag::PrivateCreator9, PRCreator);
+            data.AddTag(PRTag::ColorScheme, SchemeValue(*state.forSeries.scheme));
+        }
+        const ImageFacts& first = FirstFacts();
+        if (!first.header) {
+            if (!data.TagExists(PRTag::RescaleSlope)) WriteRescale(1, 0, "US");
+            return;
+        }
+        const PRImage& image = state.series.front().images.front();
+        const bool negative = first.header->ReadTagValue(0x0028, 0x0004) == QLatin1String("MONOCHROME1");
+        const int natural = negative ? ColorScheme::GreyNegative : ColorScheme::Grey;
+        const int scheme = state.GetColorScheme(image);
+        const bool inverse =
+            (scheme == TdcmPRObj::NoColorScheme ? natural : scheme) == ColorScheme::GreyNegative;
+        data.AddTag(PRTag::PresentationLutShape, inverse ? "INVERSE" : "IDENTITY");
+
+        data.DeleteTag(PRTag::ModalityLutSequence);
+        if (const TdcmHdrObj* table = first.header->GetSubSequenceItem(PRTag::ModalityLutSequence, 1)) {
+            for (TTagArray tag : {PRTag::RescaleSlope, PRTag::RescaleIntercept, PRTag::RescaleType})
+                data.DeleteTag(tag);
+            data.AddSequence(PRTag::ModalityLutSequence)->AddItem()->AddTags(*table);
+            return;
+        }
+        const FrameTable frames = first.header->Frames();
+        const FrameInfo& info = (*frames)[std::clamp<size_t>(size_t(image.frame), 1, frames->size()) - 1];
+        const QByteArray type = first.header->ReadTagValue(PRTag::RescaleType).toLatin1();
+        WriteRescale(info.slope, info.intercept, type.isEmpty() ? "US" : type);
+    }
+
+    void WriteRescale(double slope, double intercept, const QByteArray& type) {
+        data.AddTag(PRTag::RescaleIntercept, PRNumberText(intercept));
+        data.AddTag(PRTag::RescaleSlope, PRNumberText(slope));
+        data.AddTag(PRTag::RescaleType, type);
+    }
+
+    // Each image has a window in the file: the recorded one or its own, else other programs choose one.
+    void WriteWindows() {
+        const auto keyOf = [this](const PRImage& image) {
+            const auto recorded = state.GetWindow(image);
+            const ImageFacts& own = FactsOf(image);
+            if (!recorded && own.voiTable)
+                return "T" + own.header->GetSubSequenceItem(PRTag::VoiLutSequence, 1)->SaveToBuffer();
+            const PRWindow& window = recorded ? *recorded : own.window;
+            return (recorded ? "R" : "W") + PRNumberText(window.center) + '\\' + PRNumberText(window.width) +
+                   window.function.toLatin1();
+        };
+        WriteGrouped(PRTag::SoftcopyVoiLutSequence, keyOf, [this](TdcmHdrObj& item, const PRImage& image) {
+            const auto recorded = state.GetWindow(image);
+            const ImageFacts& own = FactsOf(image);
+            if (!recorded && own.voiTable) {
+                item.AddTag(PRTag::WindowExplanation, PROwnWindow);
+                const TdcmHdrObj* table = own.header->GetSubSequenceItem(PRTag::VoiLutSequence, 1);
+                item.AddSequence(PRTag::VoiLutSequence)->AddItem()->AddTags(*table);
+                return;
+            }
+            const PRWindow& window = recorded ? *recorded : own.window;
+            item.AddTag(PRTag::WindowCenter, PRNumberText(window.center));
+            item.AddTag(PRTag::WindowWidth, PRNumberText(window.width));
+            if (!recorded) item.AddTag(PRTag::WindowExplanation, PROwnWindow);
+            if (!window.function.isEmpty()) item.AddTag(PRTag::VoiLutFunction, window.function.toLatin1());
+        });
+    }
+
+    // --- area and turn
+
+    // The view flips first, the standard turns first: a flip reverses the direction of the turn.
+    static void WriteTurn(TdcmHdrObj& item, const PRTurn& turn) {
+        const bool flip = turn.flipRight != turn.flipDown;
+        const int angle = int(std::nearbyint(turn.angle)) + (turn.flipDown ? 180 : 0);
+        item.AddTag(PRTag::ImageHorizontalFlip, flip ? "Y" : "N");
+        item.AddTag(PRTag::ImageRotation, QByteArray::number(((flip ? -angle : angle) % 360 + 360) % 360));
+    }
+
+    // What all images have; else that of the series, and those that differ say so in their areas.
+    PRTurn CommonTurn() const {
+        const PRTurn series = state.forSeries.turn.value_or(PRTurn());
+        std::optional<PRTurn> common;
+        bool differs = false;
+        ForImages([&](const PRImage& image) {
+            const PRTurn turn = state.GetTurn(image).value_or(PRTurn());
+            differs |= common && *common != turn;
+            common = turn;
+        });
+        return differs ? series : common.value_or(series);
+    }
+
+    void WriteAreas() {
+        const auto ownTurn = [this](const PRImage& image) {
+            const Record* record = OwnRecord(image);
+            return record ? record->turn : std::nullopt;
+        };
+        const auto keyOf = [&](const PRImage& image) {
+            const PRArea area = AreaOf(image);
+            QByteArray key = pairText(area.topLeft) + '/' + pairText(area.bottomRight) + '/' +
+                             QByteArray::number(area.mode) + '/' + PRNumberText(area.magnification) + '/' +
+                             FactsOf(image).pixelAspect;
+            if (const auto turn = ownTurn(image))
+                key += '/' + QByteArray::number(turn->flipRight + 2 * turn->flipDown) + '/' +
+                       PRNumberText(turn->angle);
+            return key;
+        };
+        WriteGrouped(PRTag::DisplayedAreaSequence, keyOf, [&](TdcmHdrObj& item, const PRImage& image) {
+            const PRArea area = AreaOf(image);
+            item.AddTag(PRTag::AreaTopLeft, pairText(area.topLeft));
+            item.AddTag(PRTag::AreaBottomRight, pairText(area.bottomRight));
+            item.AddTag(PRTag::SizeMode, area.mode == PRArea::Magnify ? "MAGNIFY" : "SCALE TO FIT");
+            if (area.mode == PRArea::Magnify)
+                item.AddTag(PRTag::Magnification, PRNumberText(area.magnification));
+            item.AddTag(PRTag::PresentationPixelAspectRatio, FactsOf(image).pixelAspect);
+            if (const auto turn = ownTurn(image)) WriteTurn(item, *turn);
+        });
+    }
+
+    // What is recorded; else the whole image, in the standard's own counting from 1, by which our reader
+    // knows it.
+    PRArea AreaOf(const PRImage& image) const {
+        if (const auto area = state.GetFieldOfView(image)) return *area;
+        const QSize size = FactsOf(image).size;
+        return {{1, 1}, {std::max(1, size.width()), std::max(1, size.height())}};
+    }
+
+    // --- measurements
+
+    void WriteMeasurements() {
+        for (TTagArray tag :
+             {PRTag::GraphicAnnotationSequence, PRTag::GraphicLayerSequence, PRTag::ShutterShape,
+              PRTag::ShutterLeft, PRTag::ShutterRight, PRTag::ShutterUpper, PRTag::ShutterLower,
+              PRTag::ShutterValue, PRTag::MeasurementData})
+            data.DeleteTag(tag);
+        if (state.measurements.isEmpty()) return;
+        data.AddTag(PRTag::MeasurementData, state.measurements.join(PRMeasurementSeparator).toUtf8());
+        WriteGraphics(data, state.measurements, state);
+    }
+
+    TdcmPRObj& state;
+    TdcmHdrObj& data;
+    std::map<QString, std::map<int, ImageFacts>> facts;  // by file and frame
+};
+
+void TdcmPRObj::CreateNewPRObject(const QString& contentLabel, const QString& description,
+                                  const QString& creator) {
+    Forget();
+    Dataset->Clear();
+    const auto add = [this](TTagArray tag, const QByteArray& value) { Dataset->AddTag(tag, value); };
+    const QDateTime now = QDateTime::currentDateTime();
+    const QByteArray date = now.toString(QStringLiteral("yyyyMMdd")).toLatin1();
+    const QByteArray time = now.toString(QStringLiteral("HHmmss.zzz")).toLatin1();
+
+    add(PRTag::MediaVersion, "257");
+    add(PRTag::MediaSopClassUid, PresentationStateFiles::sopClass);
+    add(PRTag::TransferSyntaxUid, "1.2.840.10008.1.2.1");
+    add(PRTag::ImplementationClassUid, ImplementationClassUid().toLatin1());
+    add(PRTag::ImplementationVersionName, ImplementationVersionName);
+    add(PRTag::SpecificCharacterSet, "ISO_IR 100");
+    add(PRTag::SopClassUid, PresentationStateFiles::sopClass);
+    UpdateSOPInstanceUID(GenerateUID(4));
+    add(PRTag::SeriesInstanceUid, GenerateUID(3).toLatin1());
+    add(PRTag::Manufacturer, InstallationManufacturer().toUtf8());
+    add(PRTag::Modality, "PR");
+    add(PRTag::SeriesDescription, "Orv Presentation State");
+    add(PRTag::SeriesNumber, "99999");
+    add(PRTag::Laterality, "");
+    add(PRTag::InstanceNumber, "1");
+    add(PRTag::PresentationLutShape, "IDENTITY");
+    add(PRTag::PresentationCreationTime, time);
+    add(PRTag::PresentationCreationDate, date);
+    add(PRTag::InstanceCreationTime, time);
+    add(PRTag::InstanceCreationDate, date);
+    add(PRTag::ContentLabel, contentLabel.toLatin1());
+    Dataset->AddTagUnicode(PRTag::ContentDescription, description, QStringLiteral("ISO_IR 100"));
+    Dataset->AddTagUnicode(PRTag::ContentCreatorName, creator, QStringLiteral("ISO_IR 100"));
+}
+
+bool TdcmPRObj::SaveToFile(const QString& fileName) {
+    PRFileWriter(*this).Write();
+    Dataset->SetWriteWithPreamble(true);
+    if (!Dataset->SaveAsDicom(fileName)) return false;
+    FFileName = fileName;
+    return true;
+}

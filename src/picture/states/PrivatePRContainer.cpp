@@ -1,0 +1,102 @@
+#include "picture/states/PrivatePRContainer.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "dicom/DcmHdrObj.h"
+#include "picture/states/PresentationElements.h"
+
+QString TprivatePRContainer::GetSerInstUIDofItem(int index) const {
+    return index >= 0 && index < ItemCount() ? states[size_t(index)].seriesUid : QString();
+}
+
+TdcmPRObj* TprivatePRContainer::GetPRObj(int index) const {
+    return index >= 0 && index < ItemCount() ? states[size_t(index)].state.get() : nullptr;
+}
+
+TdcmPRObj* TprivatePRContainer::GetPRObj(const QString& seriesUid) const {
+    return GetPRObj(bySeries.value(seriesUid, -1));
+}
+
+TdcmPRObj* TprivatePRContainer::GetPRObj(const TdcmHdrObj& image) const {
+    return GetPRObj(image.ReadTagValue(PRTag::SeriesInstanceUid));
+}
+
+TdcmPRObj* TprivatePRContainer::AddPS(const QString& seriesUid, const QString& studyUid) {
+    TdcmPRObj* state = GetPRObj(seriesUid);
+    if (!state) {
+        auto made = std::make_unique<TdcmPRObj>();
+        made->CreateNewPRObject();
+        state = made.get();
+        bySeries.insert(seriesUid, ItemCount());
+        states.push_back({seriesUid, studyUid, std::move(made)});
+    }
+    QString& known = states[size_t(bySeries.value(seriesUid))].studyUid;
+    if (known.isEmpty()) known = studyUid;
+    return state;
+}
+
+TdcmPRObj* TprivatePRContainer::AddPS(const TdcmHdrObj& image) {
+    TdcmPRObj* state =
+        AddPS(image.ReadTagValue(PRTag::SeriesInstanceUid), image.ReadTagValue(PRTag::StudyInstanceUid));
+    if (state->StudyUID().isEmpty()) state->AssignStudyLevelTags(image);
+    return state;
+}
+
+bool TprivatePRContainer::AddPSFromFile(const QString& file, int& scope) {
+    AddPSFromFiles({file}, scope);
+    return scope >= 0;
+}
+
+void TprivatePRContainer::AddPSFromFiles(const QStringList& files, int& scope) {
+    AddStates(ReadStates(files), scope);
+}
+
+std::vector<std::unique_ptr<TdcmPRObj>> TprivatePRContainer::ReadStates(const QStringList& files) {
+    std::vector<std::unique_ptr<TdcmPRObj>> loaded;
+    for (const QString& file : files)
+        if (auto state = std::make_unique<TdcmPRObj>(file); state->FLoadedFromFile && state->IsOwn())
+            loaded.push_back(std::move(state));
+    const auto age = [](const TdcmPRObj& state) {
+        return std::tuple(state.Dataset->ReadTagValue(PRTag::PresentationCreationDate),
+                          state.Dataset->ReadTagValue(PRTag::PresentationCreationTime), state.Number);
+    };
+    std::stable_sort(loaded.begin(), loaded.end(),
+                     [&](const auto& a, const auto& b) { return age(*a) < age(*b); });
+    return loaded;
+}
+
+void TprivatePRContainer::AddStates(const std::vector<std::unique_ptr<TdcmPRObj>>& loaded, int& scope) {
+    scope = loaded.empty() ? -1 : loaded.front()->Scope();
+    for (const auto& state : loaded) {
+        if (state->Scope() != scope) scope = -1;
+        for (const QString& series : state->ReferencedSeries())
+            AddPS(series, state->StudyUID())->Override(*state, series);
+    }
+}
+
+void TprivatePRContainer::AddMeasurementsTo(MeasurementStore& store, const QString& studyUid) const {
+    for (const Item& item : states)
+        if (item.studyUid == studyUid) item.state->AddPrivateTagToList(store);
+}
+
+TdcmPRObj* TprivatePRContainer::GetRefPRObj(const QString& sopUid, PRImage& image) const {
+    for (const Item& item : states)
+        if (const auto reference = item.state->FindReference(sopUid)) {
+            image = *reference;
+            return item.state.get();
+        }
+    return nullptr;
+}
+
+void TprivatePRContainer::ResetStudy(const QString& studyUid) {
+    for (const Item& item : states)
+        if (item.studyUid == studyUid)
+            item.state->Clear(PRGroups(PRGroup::All) & ~PRGroups(PRGroup::Filters));
+}
+
+void TprivatePRContainer::Clear() {
+    states.clear();
+    bySeries.clear();
+    loadedStudies.clear();
+}

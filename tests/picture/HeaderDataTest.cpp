@@ -1,0 +1,73 @@
+#include <gtest/gtest.h>
+
+#include "dicom/DcmHdrObj.h"
+#include "picture/HeaderData.h"
+
+namespace {
+
+using Elements = std::vector<std::tuple<int, int, const char*>>;
+
+DICOMdata dataOf(const Elements& elements, const Elements& ultrasoundRegion = {}) {
+    TdcmHdrObj header;
+    for (const auto& [group, element, value] : elements) header.AddTag(group, element, value);
+    if (!ultrasoundRegion.empty()) {
+        TdcmHdrObj* item = header.AddSequence({0x0018, 0x6011})->AddItem();
+        for (const auto& [group, element, value] : ultrasoundRegion) item->AddTag(group, element, value);
+    }
+    DICOMdata data;
+    LoadHeaderData(header, 1, data);
+    return data;
+}
+
+}  // namespace
+
+TEST(HeaderData, ChoosesTheSpacingThatLengthsAreMeasuredWith) {
+    const struct {
+        const char *pixel, *imager, *source;
+        double x, y;
+    } cases[] = {
+        {"0.5\\0.25", nullptr, "PixelSpacing", 0.25, 0.5},  // the first value lies between rows
+        {nullptr, "0.2\\0.1", "ImagerPixelSpacing", 0.1, 0.2},
+        {"0.5\\0.5", "0.2\\0.2", "PixelSpacing", 0.5, 0.5},
+        {"0.2\\0.2", "0.2\\0.2", "ImagerPixelSpacing", 0.2, 0.2},  // nobody has calibrated it
+        {"0\\0", nullptr, "", 1, 1},
+        {"near\\far", nullptr, "", 1, 1},
+    };
+    for (const auto& c : cases) {
+        Elements elements;
+        if (c.pixel) elements.emplace_back(0x0028, 0x0030, c.pixel);
+        if (c.imager) elements.emplace_back(0x0018, 0x1164, c.imager);
+        const DICOMdata data = dataOf(elements);
+        SCOPED_TRACE(testing::Message() << (c.pixel ? c.pixel : "-") << " " << (c.imager ? c.imager : "-"));
+        EXPECT_EQ(data.PixelSpacing.Identifier, c.source);
+        EXPECT_EQ(data.PixelSpacing.X, c.x);
+        EXPECT_EQ(data.PixelSpacing.Y, c.y);
+        EXPECT_EQ(data.PixelSpacingPresent, *c.source != 0);
+    }
+}
+
+TEST(HeaderData, KnowsWindowsThatMeanSomething) {
+    const auto width = [](const char* text) {
+        return dataOf({{0x0028, 0x1051, text}, {0x0028, 0x1050, "50.5"}}).WindowWidth;
+    };
+    EXPECT_EQ(width("1"), 1);
+    EXPECT_EQ(width("0.5"), NoWindow);
+    const DICOMdata colours =
+        dataOf({{0x0028, 0x0002, "3"}, {0x0028, 0x1053, "2"}, {0x0028, 0x1051, "40"}, {0x0028, 0x1050, "9"}});
+    EXPECT_EQ(colours.WindowWidth, 255);
+    EXPECT_EQ(colours.IntenScale, 1);
+}
+
+TEST(HeaderData, ReadsUltrasoundRegionsInMillimetres) {
+    const Elements region{{0x0018, 0x6024, "3"},    {0x0018, 0x6026, "3"},    {0x0018, 0x6018, "10"},
+                          {0x0018, 0x601A, "20"},   {0x0018, 0x601C, "99"},   {0x0018, 0x601E, "199"},
+                          {0x0018, 0x602C, "0.05"}, {0x0018, 0x602E, "-0.04"}};
+    const DICOMdata data = dataOf({}, region);
+    ASSERT_TRUE(data.HasUSRegion);
+    EXPECT_EQ(data.USRegion[0].RegionRect, QRect(QPoint(10, 20), QPoint(99, 199)));
+    EXPECT_DOUBLE_EQ(data.USRegion[0].SpacingX, 0.5);
+    EXPECT_DOUBLE_EQ(data.USRegion[0].SpacingY, 0.4) << "the sign tells the direction only";
+    Elements seconds = region;
+    std::get<2>(seconds[0]) = "4";
+    EXPECT_FALSE(dataOf({}, seconds).HasUSRegion);
+}

@@ -1,0 +1,100 @@
+// What stands above a picture, found again in the painted picture.
+
+#include <gtest/gtest.h>
+
+#include "picture/DisplayState.h"
+#include "picture/RenderView.h"
+#include "picture/ViewGeometry.h"
+#include "picture/ViewMarks.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
+
+namespace {
+
+struct Layers : testing::Test {
+    ViewState Open(const Phantom& phantom) {
+        ViewState state = StateOfFile({phantom.write(installation.path(phantom.seriesUid))[0], 1});
+        state.grey.width = 2;  // white all over
+        state.grey.center = -30000;
+        return state;
+    }
+    TestInstallation installation;
+};
+
+/// Middle of all that is not black.
+QPointF MiddleOf(const QImage& picture) {
+    QPointF sum;
+    int count = 0;
+    for (int y = 0; y < picture.height(); ++y)
+        for (int x = 0; x < picture.width(); ++x)
+            if (qRed(picture.pixel(x, y)) > 100) {
+                sum += QPointF(x + 0.5, y + 0.5);
+                ++count;
+            }
+    return count ? sum / count : QPointF(-1, -1);
+}
+
+constexpr double quarters[] = {0, 90, 180, 270};
+
+}  // namespace
+
+TEST_F(Layers, ShuttersLeaveWhatTheyFrameInEveryPosition) {
+    Phantom ct(Phantom::CT);
+    ct.columns = 400;
+    ct.rows = 300;
+    ct.columnSpacing = ct.rowSpacing = 1;
+    ViewState state = Open(ct);
+    const struct {
+        const char* shape;
+        QPointF middle;
+    } cases[] = {{"CIRCULAR", {300, 100}}, {"RECTANGULAR", {75, 200}}};
+    state.data.ShutterCircleCenter = {300, 100};  // row 100, column 300
+    state.data.ShutterCircleRadius = 40;
+    state.data.ShutterRect.setCoords(50, 180, 100, 220);
+    for (const auto& c : cases)
+        for (bool flip : {false, true})
+            for (double angle : quarters) {
+                state.data.ShutterShape = c.shape;
+                state.flipRight = flip;
+                state.angle = angle;
+                const QImage picture = RenderView(state, {}, ViewLayer::Picture | ViewLayer::Shutters);
+                const QPointF found = MiddleOf(picture),
+                              expected = PixelGeometryOf(state).screenFromImage(c.middle);
+                EXPECT_NEAR(found.x(), expected.x(), 1) << c.shape << flip << angle;
+                EXPECT_NEAR(found.y(), expected.y(), 1) << c.shape << flip << angle;
+            }
+    state.data.ShutterShape = "RECTANGULAR\\CIRCULAR";
+    EXPECT_EQ(MiddleOf(RenderView(state, {}, ViewLayer::Picture | ViewLayer::Shutters)), QPointF(-1, -1))
+        << "both hold, and they have nothing in common";
+}
+
+TEST_F(Layers, ScoutLinesStandWhereTheOtherImageCuts) {
+    Phantom axial(Phantom::CT), sagittal(Phantom::CT);
+    axial.columns = 300;
+    axial.rows = 200;
+    axial.columnSpacing = axial.rowSpacing = 1;
+    axial.origin = {0, 0, 0};
+    sagittal.frameOfReferenceUid = axial.frameOfReferenceUid;
+    sagittal.columns = sagittal.rows = 200;
+    sagittal.columnSpacing = sagittal.rowSpacing = 1;
+    sagittal.origin = {70, 0, 100};
+    sagittal.rowDirection = {0, 1, 0};
+    sagittal.columnDirection = {0, 0, -1};
+    ViewState state = Open(axial);
+    auto marks = std::make_shared<ViewMarks>();
+    marks->pilot = ScoutPilot(Open(sagittal).data);
+    marks->scoutMode = slPlaneIntersection;
+    state.marks = marks;
+    for (bool flip : {false, true})
+        for (double angle : quarters) {
+            state.flipRight = flip;
+            state.angle = angle;
+            const QPointF found = MiddleOf(RenderView(state, {}, ViewLayer::Drawings)),
+                          expected = PixelGeometryOf(state).screenFromImage({70.5, 100});
+            EXPECT_NEAR(found.x(), expected.x(), 1) << flip << angle;
+            EXPECT_NEAR(found.y(), expected.y(), 1) << flip << angle;
+        }
+    marks->pilot->frameOfReferenceUid += "1";
+    EXPECT_EQ(MiddleOf(RenderView(state, {}, ViewLayer::Drawings)), QPointF(-1, -1))
+        << "another patient's space";
+}

@@ -1,0 +1,316 @@
+#include <gtest/gtest.h>
+
+#include <QImage>
+#include <QProcess>
+#include <QThread>
+
+#include "dicom/DcmHdrObj.h"
+#include "picture/RenderView.h"
+#include "picture/ViewState.h"
+#include "picture/measuring/MeasurementStore.h"
+#include "picture/states/PresentationElements.h"
+#include "picture/states/PrivatePRContainer.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
+
+namespace {
+
+// A series whose images are referenced by a new state.
+struct PresentationState : testing::Test {
+    TestInstallation installation;
+    Phantom phantom{Phantom::CT};
+    QStringList files;
+    TdcmPRObj state;
+
+    void Open(const Phantom& series) {
+        phantom = series;
+        files = phantom.write(installation.path(phantom.seriesUid));
+        state.CreateNewPRObject();
+        Reference(state);
+    }
+    void Reference(TdcmPRObj& target) const {
+        for (int slice = 0; slice < phantom.slices; ++slice)
+            target.AddImageReference(Image(slice), phantom.seriesUid);
+    }
+    PRImage Image(int slice) const {
+        const bool frames = phantom.isMultiFrame();
+        const FrameKey key{files[frames ? 0 : slice], frames ? slice + 1 : 1};
+        return TdcmPRObj::CreateRefImgSeqItem(phantom.sopClassUid(),
+                                              phantom.sopInstanceUid(frames ? 0 : slice), key.frame,
+                                              key.text(frames ? phantom.slices : 1));
+    }
+    QString Save(TdcmPRObj& saved, const QString& name = "PS0.pre") const {
+        const QString file = installation.path(name);
+        EXPECT_TRUE(saved.SaveToFile(file));
+        return file;
+    }
+    MeasurementEntry Distance(int slice) const {
+        MeasurementEntry entry;
+        entry.sopUid = Image(slice).sopInstanceUid;
+        entry.frame = Image(slice).frame;
+        entry.kind = Measurement::Distance;
+        entry.text = "10.0mm";
+        entry.points = {{5, 5}, {15, 5}};
+        entry.length = 10;
+        return entry;
+    }
+};
+
+QString output(const QString& program, const QStringList& arguments) {
+    QProcess process;
+    process.setProcessChannelMode(QProcess::MergedChannels);
+    process.start(program, arguments);
+    return process.waitForFinished(30000) ? QString::fromUtf8(process.readAll())
+                                          : QStringLiteral("cannot be run");
+}
+
+// What DCMTK's checking tool finds, but for the private elements that it takes for creators.
+QStringList faultsOf(const QString& file) {
+    QStringList faults = output("dcmpschk", {file}).split("Error: ").mid(1);
+    faults.removeIf([](const QString& fault) { return fault.contains("(0071,00"); });
+    return faults;
+}
+
+TEST_F(PresentationState, ScopeDecidesForWhichImagesAValueIsRecorded) {
+    Open(phantom);
+    state.SetWindow(Image(0), {40, 400});
+    state.SetScope(1);
+    state.SetWindow(Image(3), {500, 2000});
+    EXPECT_EQ(state.GetWindow(Image(2))->width, 400);
+    EXPECT_EQ(state.GetWindow(Image(3))->width, 2000);
+    state.ResetWindow(Image(2));
+    EXPECT_FALSE(state.GetWindow(Image(2)));
+    EXPECT_EQ(state.GetWindow(Image(1))->width, 400);
+    state.SetScope(0);
+    EXPECT_EQ(state.GetWindow(Image(3))->width, 2000) << "the scope alone changes nothing";
+    state.SetWindow(Image(0), {50, 80});
+    for (int slice = 0; slice < phantom.slices; ++slice) EXPECT_EQ(state.GetWindow(Image(slice))->width, 80);
+}
+
+TEST_F(PresentationState, OnlyChangesAreMarkedForStoring) {
+    Open(phantom);
+    EXPECT_FALSE(state.Active);
+    state.SetColorScheme(Image(0), 3);
+    EXPECT_TRUE(state.Active);
+    state.Active = false;
+    state.SetColorScheme(Image(0), 3);
+    state.SetFilter(Image(0), 2, 0);
+    EXPECT_FALSE(state.Active);
+    state.SetFilter(Image(0), 2, 1);
+    EXPECT_TRUE(state.Active);
+}
+
+TEST_F(PresentationState, ComesBackFromItsFile) {
+    for (Phantom::Kind kind : {Phantom::CT, Phantom::EnhancedMR}) {
+        Open(Phantom(kind));
+        state.SetWindow(Image(0), {40.5, 400});
+        state.SetColorScheme(Image(0), -2);
+        state.SetFilter(Image(2), 0, 3);
+        state.SetScope(1);
+        state.SetWindow(Image(3), {500, 2000});
+        state.SetColorScheme(Image(3), 5);
+        state.SetFieldOfView(Image(1), {{10, 10}, {50, 40}, PRArea::Magnify, 2.5});
+        state.SetTurn(Image(4), {false, true, 90});
+        MeasurementStore store;
+        MeasurementEntry text = Distance(1);
+        text.kind = Measurement::Annotation;
+        text.text = QString::fromUtf8("Größe \\ Опухоль");
+        store.Add(text);
+        store.Add(Distance(2));
+        MeasurementEntry foreign = Distance(2);
+        foreign.sopUid += "0";
+        store.Add(foreign);
+        state.AddMeasurements(store);
+
+        TdcmPRObj read(Save(state));
+        ASSERT_TRUE(read.FLoadedFromFile && read.IsOwn());
+        EXPECT_EQ(read.Number, 0);
+        EXPECT_EQ(read.Scope(), 1);
+        EXPECT_EQ(read.GetWindow(Image(0)), (PRWindow{40.5, 400}));
+        EXPECT_EQ(read.GetWindow(Image(3)), (PRWindow{500, 2000}));
+        EXPECT_EQ(read.GetColorScheme(Image(0)), -2);
+        EXPECT_EQ(read.GetColorScheme(Image(3)), 5);
+        EXPECT_EQ(read.GetFilterInt(Image(2), 0), 3);
+        EXPECT_EQ(read.GetFilterInt(Image(1), 0), 0);
+        EXPECT_EQ(read.GetFieldOfView(Image(1)), (PRArea{{10, 10}, {50, 40}, PRArea::Magnify, 2.5}));
+        EXPECT_FALSE(read.GetFieldOfView(Image(0)));
+        EXPECT_EQ(read.GetTurn(Image(4)), (PRTurn{true, false, 270})) << "the same picture";
+        EXPECT_FALSE(read.GetTurn(Image(0)));
+        MeasurementStore again;
+        read.AddPrivateTagToList(again);
+        EXPECT_EQ(again.Texts(), store.Texts().mid(0, 2)) << "no other patient's findings";
+    }
+}
+
+TEST_F(PresentationState, AnImageCanStandUprightInATurnedSeries) {
+    for (int slices : {3, 1}) {
+        Phantom series(Phantom::CT);
+        series.slices = slices;
+        Open(series);
+        state.SetTurn(Image(0), {true, false, 90});
+        state.SetScope(1);
+        state.SetTurn(Image(0), {});
+        const TdcmPRObj read(Save(state));
+        EXPECT_EQ(read.GetTurn(Image(0)).value_or(PRTurn()), PRTurn()) << slices;
+        if (slices > 1) {
+            EXPECT_EQ(read.GetTurn(Image(1)), (PRTurn{true, false, 90}));
+        }
+    }
+}
+
+TEST_F(PresentationState, NamesCanChangeTheirCharacterSet) {
+    Phantom ct(Phantom::CT);
+    ct.patientName = QString::fromUtf8("Müller^Jörg");
+    Open(ct);
+    state.AssignStudyLevelTags(TdcmHdrObj(files[0]));
+    EXPECT_FALSE(state.SetCharacterSet("ISO_IR 144")) << "Cyrillic has no umlauts";
+    ASSERT_TRUE(state.SetCharacterSet("ISO_IR 100"));
+    const TdcmHdrObj stored(Save(state));
+    EXPECT_EQ(stored.ReadTagValueAsANSIString({0x0010, 0x0010}).trimmed(), QByteArray("M\xFCller^J\xF6rg"));
+    EXPECT_EQ(stored.ReadTagValue(0x0010, 0x0010), ct.patientName);
+}
+
+TEST_F(PresentationState, OtherProgramsFindNoFault) {
+    for (Phantom::Kind kind : {Phantom::CT, Phantom::MR, Phantom::EnhancedMR, Phantom::Radiograph}) {
+        Open(Phantom(kind));
+        state.SetScope(1);
+        state.SetTurn(Image(0), {true, false, 90});
+        MeasurementStore store;
+        store.Add(Distance(0));
+        state.AddMeasurements(store);
+        const QString file = Save(state);
+        EXPECT_EQ(faultsOf(file).join('\n').toStdString(), "") << kind;
+    }
+}
+
+// The largest difference in grey; 999 for pictures of different size.
+int differenceOf(const QImage& a, const QImage& b) {
+    if (a.size() != b.size() || a.isNull()) return 999;
+    int largest = 0;
+    for (int y = 0; y < a.height(); ++y)
+        for (int x = 0; x < a.width(); ++x)
+            largest = std::max(largest, std::abs(qGray(a.pixel(x, y)) - qGray(b.pixel(x, y))));
+    return largest;
+}
+
+TEST_F(PresentationState, ShowsTheSamePictureInOtherPrograms) {
+    Phantom ct(Phantom::CT), mr(Phantom::MR), radiograph(Phantom::Radiograph);
+    ct.slope = 2;
+    ct.intercept = -1024;
+    radiograph.columns = 90;
+    radiograph.rows = 70;
+    for (const Phantom& series : {ct, mr, radiograph}) {
+        Open(series);
+        if (series.kind == Phantom::Radiograph)
+            output("dcmodify", {"-nb", "-m", "(0028,0004)=MONOCHROME1", files[0]});
+        for (int position = 0; position < 8; ++position) {
+            const PRTurn turn{position >= 4, position % 2 == 1, 90.0 * (position % 4)};
+            state.SetTurn(Image(0), turn);
+            if (position == 5) state.SetWindow(Image(0), {100, 300});
+            const QString file = Save(state), picture = installation.path("out.pgm");
+            output("dcmp2pgm", {"-p", file, files[0], picture});
+            const TdcmPRObj stored(file);
+            const QImage ours = RenderView(StateOfFile({files[0], 1}, &stored), {}, ViewLayer::Picture);
+            EXPECT_LE(differenceOf(ours, QImage(picture)), 1) << series.kind << " in position " << position;
+        }
+    }
+}
+
+// States of one series, stored one after another, as the working state then has them.
+struct StoredStates : PresentationState {
+    StoredStates() { Open(phantom); }
+
+    // With the groups alone, and a time that grows with each call.
+    void Store(PRGroups groups) {
+        TdcmPRObj copy;
+        copy.TakeFrom(state, groups);
+        paths += Save(copy, QStringLiteral("PS%1.pre").arg(paths.size()));
+        QThread::msleep(2);
+    }
+    TdcmPRObj* Load() {
+        container.Clear();
+        int scope = 0;
+        std::reverse(paths.begin(), paths.end());  // their order in the folder does not matter
+        container.AddPSFromFiles(paths, scope);
+        EXPECT_EQ(scope, 0);
+        return container.GetPRObj(phantom.seriesUid);
+    }
+    QStringList paths;
+    TprivatePRContainer container;
+};
+
+TEST_F(StoredStates, AReducedOneOverridesItsOwnGroupAndAFullOneAll) {
+    MeasurementStore store;
+    store.Add(Distance(0));
+    state.AddMeasurements(store);
+    state.SetWindow(Image(0), {40, 400});
+    state.SetColorScheme(Image(0), 4);
+    Store(PRGroup::All);
+    state.SetWindow(Image(0), {50, 80});
+    state.SetFilter(Image(0), 1, 1);
+    Store(PRGroup::Window);
+
+    const TdcmPRObj* working = Load();
+    ASSERT_TRUE(working);
+    EXPECT_FALSE(working->Active);
+    EXPECT_EQ(working->Number, 0) << "that of the full state";
+    EXPECT_EQ(working->GetWindow(Image(1)), (PRWindow{50, 80}));
+    EXPECT_EQ(working->GetFilterInt(Image(0), 1), 0) << "not in the group";
+    MeasurementStore loaded;
+    container.AddMeasurementsTo(loaded, phantom.studyUid);
+    EXPECT_EQ(loaded.Texts(), store.Texts());
+
+    state.Clear(PRGroup::All);
+    state.SetTurn(Image(0), {true, false, 0});
+    Store(PRGroup::All);
+    working = Load();
+    MeasurementStore later;
+    container.AddMeasurementsTo(later, phantom.studyUid);
+    EXPECT_TRUE(later.IsEmpty()) << "deleted before the last state was stored";
+    EXPECT_FALSE(working->GetWindow(Image(1))) << "the file's own window is back";
+    EXPECT_EQ(working->GetColorScheme(Image(1)), TdcmPRObj::NoColorScheme);
+    EXPECT_TRUE(working->GetTurn(Image(1))->flipRight);
+}
+
+TEST_F(StoredStates, StatesOfOtherMakersAreLeftAlone) {
+    Store(PRGroup::All);
+    output("dcmodify", {"-nb", "-e", "(0071,0010)", paths[0]});
+    int scope = 0;
+    EXPECT_FALSE(container.AddPSFromFile(paths[0], scope));
+    EXPECT_FALSE(container.AddPSFromFile(files[0], scope)) << "an image is no state";
+    EXPECT_EQ(container.ItemCount(), 0);
+}
+
+TEST_F(StoredStates, ResetConcernsOneStudyAndKeepsFilters) {
+    TdcmPRObj* first = container.AddPS("1.1", "1");
+    TdcmPRObj* second = container.AddPS("2.1", "2");
+    for (TdcmPRObj* one : {first, second}) {
+        one->SetWindow(Image(0), {40, 400});
+        one->SetFilter(Image(0), 0, 2);
+    }
+    container.ResetStudy("1");
+    EXPECT_FALSE(first->GetWindow(Image(0)));
+    EXPECT_EQ(first->GetFilterInt(Image(0), 0), 2);
+    EXPECT_TRUE(second->GetWindow(Image(0)));
+    EXPECT_EQ(container.AddPS("1.1"), first);
+}
+
+// An archive that keeps implicit VR gives private elements back without their type.
+TEST_F(StoredStates, SurvivesImplicitVR) {
+    state.SetColorScheme(Image(0), -1);
+    state.SetFilter(Image(1), 4, 7);
+    state.SetScope(1);
+    state.SetWindow(Image(0), {1, 2});
+    Save(state, "a.pre");
+    output("dcmconv", {"+ti", installation.path("a.pre"), installation.path("b.pre")});
+    output("dcmconv", {"+te", installation.path("b.pre"), installation.path("c.pre")});
+    for (const char* name : {"b.pre", "c.pre"}) {
+        const TdcmPRObj read(installation.path(name));
+        ASSERT_TRUE(read.FLoadedFromFile);
+        EXPECT_EQ(read.GetColorScheme(Image(3)), -1) << name;
+        EXPECT_EQ(read.GetFilterInt(Image(1), 4), 7) << name;
+        EXPECT_EQ(read.Scope(), 1) << name;
+    }
+}
+
+}  // namespace
