@@ -30,25 +30,25 @@ enum class Kind {
 
 class Iconv {
 public:
-    Iconv(const char* to, const char* from) : handle(iconv_open(to, from)) {}
+    Iconv(const char* to, const char* from) : m_handle(iconv_open(to, from)) {}
     ~Iconv() {
-        if (isOpen()) iconv_close(handle);
+        if (isOpen()) iconv_close(m_handle);
     }
     Iconv(const Iconv&) = delete;
     Iconv& operator=(const Iconv&) = delete;
 
-    bool isOpen() const { return handle != iconv_t(-1); }
+    bool isOpen() const { return m_handle != iconv_t(-1); }
 
     std::optional<std::string> convert(std::string_view input) {
         if (!isOpen()) return std::nullopt;
-        iconv(handle, nullptr, nullptr, nullptr, nullptr);
+        iconv(m_handle, nullptr, nullptr, nullptr, nullptr);
         std::string output(input.size() * 2 + 16, '\0');
         char* from = const_cast<char*>(input.data());
         std::size_t left = input.size(), written = 0;
         while (left > 0) {
             char* to = output.data() + written;
             std::size_t room = output.size() - written;
-            const std::size_t result = iconv(handle, &from, &left, &to, &room);
+            const std::size_t result = iconv(m_handle, &from, &left, &to, &room);
             written = std::size_t(to - output.data());
             if (result != std::size_t(-1)) continue;
             if (errno != E2BIG) return std::nullopt;
@@ -59,7 +59,7 @@ public:
     }
 
 private:
-    iconv_t handle;
+    iconv_t m_handle;
 };
 
 // iconv handles belong to one thread; opening one costs more than converting a name.
@@ -173,7 +173,7 @@ public:
     CodeTable(Kind kind, const char* iconvName, std::string_view prefix) {
         Iconv toUnicode("UTF-16LE", iconvName);
         const int first = kind == Kind::Single ? 0x80 : 0xA1;
-        characters.resize(kind == Kind::Single ? 0x100 : 0x10000);
+        m_characters.resize(kind == Kind::Single ? 0x100 : 0x10000);
         for (int high = first; high < 0x100; ++high) {
             if (kind == Kind::Single) {
                 add(toUnicode, prefix, high, {char(high)});
@@ -182,18 +182,18 @@ public:
             for (int low = 0xA1; low < 0xFF; ++low)
                 add(toUnicode, prefix, high << 8 | low, {char(high), char(low)});
         }
-        std::stable_sort(codes.begin(), codes.end(), [](auto& a, auto& b) { return a.first < b.first; });
+        std::stable_sort(m_codes.begin(), m_codes.end(), [](auto& a, auto& b) { return a.first < b.first; });
     }
 
     // 0 when nothing has this code.
-    char16_t character(int code) const { return characters[std::size_t(code)]; }
+    char16_t character(int code) const { return m_characters[std::size_t(code)]; }
 
     // 0 when this set has no such character.
     int code(char32_t character) const {
         const auto found =
-            std::lower_bound(codes.begin(), codes.end(), character,
+            std::lower_bound(m_codes.begin(), m_codes.end(), character,
                              [](auto& entry, char32_t wanted) { return entry.first < wanted; });
-        return found == codes.end() || found->first != character ? 0 : found->second;
+        return found == m_codes.end() || found->first != character ? 0 : found->second;
     }
 
 private:
@@ -202,12 +202,12 @@ private:
         if (!converted || converted->size() != 2) return;
         const auto character = char16_t(static_cast<unsigned char>((*converted)[0]) |
                                         static_cast<unsigned char>((*converted)[1]) << 8);
-        characters[std::size_t(code)] = character;
-        codes.emplace_back(character, code);
+        m_characters[std::size_t(code)] = character;
+        m_codes.emplace_back(character, code);
     }
 
-    std::vector<char16_t> characters;
-    std::vector<std::pair<char32_t, int>> codes;
+    std::vector<char16_t> m_characters;
+    std::vector<std::pair<char32_t, int>> m_codes;
 };
 
 }  // namespace
@@ -287,9 +287,9 @@ const CharacterSets::Set* CharacterSets::Set::findEscape(std::string_view text) 
 
 class CharacterSets::Decoder {
 public:
-    Decoder(const CharacterSets& owner, Text kind) : kind(kind) {
-        first = owner.sets.empty() ? Set::windows() : owner.sets.front();
-        high = first->kind == Kind::Single || first->kind == Kind::DoubleHigh ? first : nullptr;
+    Decoder(const CharacterSets& owner, Text kind) : m_kind(kind) {
+        m_first = owner.m_sets.empty() ? Set::windows() : owner.m_sets.front();
+        m_high = m_first->kind == Kind::Single || m_first->kind == Kind::DoubleHigh ? m_first : nullptr;
     }
 
     std::optional<std::u16string> run(std::string_view bytes) {
@@ -313,22 +313,22 @@ private:
         if (!set) return false;
         bytes.remove_prefix(1 + set->escape.size());
         if (set->kind == Kind::Ascii)
-            low = nullptr;
+            m_low = nullptr;
         else if (set->kind == Kind::DoubleLow)
-            low = set;
+            m_low = set;
         else
-            high = set;
+            m_high = set;
         return true;
     }
 
     char16_t takeCharacter(std::string_view& bytes) {
         const auto byte = static_cast<unsigned char>(bytes.front());
         const bool isHigh = byte >= 0x80;
-        const Set* set = isHigh ? high : byte > 0x20 ? low : nullptr;
+        const Set* set = isHigh ? m_high : byte > 0x20 ? m_low : nullptr;
         if (!set) {
             bytes.remove_prefix(1);
             if (isHigh) return 0;
-            if (endsRun(byte, kind)) restore();
+            if (endsRun(byte, m_kind)) restore();
             // Some devices fill up texts with zero bytes.
             return byte == 0 ? u' ' : byte;
         }
@@ -347,34 +347,34 @@ private:
     // Korean devices often name their set once, in front of the family name only. As ASCII has nothing above
     // 127, such a set stays in use where the first term is ASCII.
     void restore() {
-        low = nullptr;
-        if (first->kind == Kind::Single || first->kind == Kind::DoubleHigh) high = first;
+        m_low = nullptr;
+        if (m_first->kind == Kind::Single || m_first->kind == Kind::DoubleHigh) m_high = m_first;
     }
 
-    Text kind;
-    const Set* first;
-    const Set* low = nullptr;  // null: ASCII
-    const Set* high;           // null: nothing above 127
+    Text m_kind;
+    const Set* m_first;
+    const Set* m_low = nullptr;  // null: ASCII
+    const Set* m_high;           // null: nothing above 127
 };
 
 class CharacterSets::Encoder {
 public:
-    Encoder(const CharacterSets& owner, Text kind) : sets(owner.sets), kind(kind) {
-        first = sets.empty() ? Set::ascii() : sets.front();
-        firstHigh = first->kind == Kind::Single || first->kind == Kind::DoubleHigh ? first : nullptr;
-        high = firstHigh;
+    Encoder(const CharacterSets& owner, Text kind) : m_sets(owner.m_sets), m_kind(kind) {
+        m_first = m_sets.empty() ? Set::ascii() : m_sets.front();
+        m_firstHigh = m_first->kind == Kind::Single || m_first->kind == Kind::DoubleHigh ? m_first : nullptr;
+        m_high = m_firstHigh;
     }
 
     bool add(char32_t character) {
         if (character < 0x80) {
-            if (endsRun(character, kind))
+            if (endsRun(character, m_kind))
                 restore();
             else
                 restoreLow();
-            bytes.push_back(char(character));
+            m_bytes.push_back(char(character));
             return true;
         }
-        for (const Set* set : sets) {
+        for (const Set* set : m_sets) {
             if (set->kind == Kind::Ascii || set->kind == Kind::Whole) continue;
             const int code = set->table().code(character);
             if (code == 0) continue;
@@ -386,42 +386,42 @@ public:
 
     std::string finish() {
         restore();
-        return std::move(bytes);
+        return std::move(m_bytes);
     }
 
 private:
     void escape(std::string_view sequence) {
-        bytes.push_back(escapeByte);
-        bytes.append(sequence);
+        m_bytes.push_back(escapeByte);
+        m_bytes.append(sequence);
     }
 
     void write(const Set& set, int code) {
         const bool isLow = set.kind == Kind::DoubleLow;
-        const Set*& active = isLow ? low : high;
+        const Set*& active = isLow ? m_low : m_high;
         if (active != &set) escape(set.escape);
         active = &set;
-        if (set.kind != Kind::Single) bytes.push_back(char(isLow ? code >> 8 & 0x7F : code >> 8));
-        bytes.push_back(char(isLow ? code & 0x7F : code));
+        if (set.kind != Kind::Single) m_bytes.push_back(char(isLow ? code >> 8 & 0x7F : code >> 8));
+        m_bytes.push_back(char(isLow ? code & 0x7F : code));
     }
 
     void restoreLow() {
-        if (low) escape(first->registration == 13 ? "(J" : "(B");
-        low = nullptr;
+        if (m_low) escape(m_first->registration == 13 ? "(J" : "(B");
+        m_low = nullptr;
     }
 
     void restore() {
         restoreLow();
-        if (firstHigh && high != firstHigh) escape(firstHigh->escape);
-        high = firstHigh;
+        if (m_firstHigh && m_high != m_firstHigh) escape(m_firstHigh->escape);
+        m_high = m_firstHigh;
     }
 
-    const std::vector<const Set*>& sets;
-    Text kind;
-    const Set* first;
-    const Set* firstHigh;
-    const Set* low = nullptr;
-    const Set* high;
-    std::string bytes;
+    const std::vector<const Set*>& m_sets;
+    Text m_kind;
+    const Set* m_first;
+    const Set* m_firstHigh;
+    const Set* m_low = nullptr;
+    const Set* m_high;
+    std::string m_bytes;
 };
 
 CharacterSets::CharacterSets(std::string_view specificCharacterSet) {
@@ -435,22 +435,22 @@ CharacterSets::CharacterSets(std::string_view specificCharacterSet) {
     while (true) {
         const std::size_t end = std::min(rest.find('\\'), rest.size());
         const Set* set = Set::find(trimmed(rest.substr(0, end)));
-        known = known && set;
-        if (set || sets.empty()) sets.push_back(set ? set : Set::ascii());
+        m_known = m_known && set;
+        if (set || m_sets.empty()) m_sets.push_back(set ? set : Set::ascii());
         if (end == rest.size()) return;
         rest.remove_prefix(end + 1);
     }
 }
 
 bool CharacterSets::isUtf8() const {
-    return !sets.empty() && sets.front()->registration == 192;
+    return !m_sets.empty() && m_sets.front()->registration == 192;
 }
 
 std::optional<std::u16string> CharacterSets::toUtf16(std::string_view bytes, Text kind) const {
     if (isPlainAscii(bytes)) return std::u16string(bytes.begin(), bytes.end());
     if (isUtf8()) return strictUtf16(bytes);
-    if (!sets.empty() && sets.front()->kind == Kind::Whole) {
-        const auto text = convertWhole("UTF-8", sets.front()->iconvName, bytes);
+    if (!m_sets.empty() && m_sets.front()->kind == Kind::Whole) {
+        const auto text = convertWhole("UTF-8", m_sets.front()->iconvName, bytes);
         return text ? strictUtf16(*text) : std::nullopt;
     }
     return Decoder(*this, kind).run(bytes);
@@ -469,8 +469,8 @@ std::optional<std::string> CharacterSets::fromUtf16(std::u16string_view text, Te
 
 std::optional<std::string> CharacterSets::fromUtf8(std::string_view text, Text kind) const {
     if (isPlainAscii(text) || isUtf8()) return std::string(text);
-    if (!sets.empty() && sets.front()->kind == Kind::Whole)
-        return convertWhole(sets.front()->iconvName, "UTF-8", text);
+    if (!m_sets.empty() && m_sets.front()->kind == Kind::Whole)
+        return convertWhole(m_sets.front()->iconvName, "UTF-8", text);
     Encoder encoder(*this, kind);
     bool broken = false;
     while (!text.empty())

@@ -22,7 +22,7 @@ public:
     explicit CharacterSets(std::string_view specificCharacterSet = {});
 
     /// False when a term is none that the standard defines. Plain ASCII is converted all the same.
-    bool isKnown() const { return known; }
+    bool isKnown() const { return m_known; }
     /// True for UTF-8 ("ISO_IR 192").
     bool isUtf8() const;
 
@@ -49,6 +49,6 @@ private:
     class Decoder;
     class Encoder;
 
-    std::vector<const Set*> sets;  ///< in the order of the terms; empty without (0008,0005)
-    bool known = true;
+    std::vector<const Set*> m_sets;  ///< in the order of the terms; empty without (0008,0005)
+    bool m_known = true;
 };

@@ -63,7 +63,7 @@ template <typename Stream>
 class Guarded : public Stream {
 public:
     template <typename... Arguments>
-    explicit Guarded(const Arguments&... arguments) : Stream(arguments...), start(distanceFrom(0)) {}
+    explicit Guarded(const Arguments&... arguments) : Stream(arguments...), m_start(distanceFrom(0)) {}
 
     OFBool good() const override { return !isTooDeep() && Stream::good(); }
     OFCondition status() const override {
@@ -78,10 +78,10 @@ private:
     }
     bool isTooDeep() const {
         constexpr std::uintptr_t limit = 512 * 1024;
-        return distanceFrom(start) > limit;
+        return distanceFrom(m_start) > limit;
     }
 
-    std::uintptr_t start;  // where on the stack the reading began
+    std::uintptr_t m_start;  // where on the stack the reading began
 };
 
 OFCondition refusal(const std::string& problem) {

@@ -18,5 +18,5 @@ DJ2KCodecParameter::DJ2KCodecParameter(bool preferCookedEncoding, Uint32 fragmen
 
 OFBool DJ2KRepresentationParameter::operator==(const DcmRepresentationParameter& other) const {
     return std::strcmp(other.className(), className()) == 0 &&
-           static_cast<const DJ2KRepresentationParameter&>(other).ratio == ratio;
+           static_cast<const DJ2KRepresentationParameter&>(other).m_ratio == m_ratio;
 }

@@ -30,14 +30,14 @@ public:
 /// How strongly an image is compressed.
 class DJ2KRepresentationParameter : public DcmRepresentationParameter {
 public:
-    explicit DJ2KRepresentationParameter(Uint32 compressionRatio = 10) : ratio(compressionRatio) {}
+    explicit DJ2KRepresentationParameter(Uint32 compressionRatio = 10) : m_ratio(compressionRatio) {}
 
     DcmRepresentationParameter* clone() const override { return new DJ2KRepresentationParameter(*this); }
     const char* className() const override { return "DJ2KRepresentationParameter"; }
     OFBool operator==(const DcmRepresentationParameter& other) const override;
 
-    Uint32 compressionRatio() const { return ratio; }
+    Uint32 compressionRatio() const { return m_ratio; }
 
 private:
-    Uint32 ratio;
+    Uint32 m_ratio;
 };

@@ -34,29 +34,29 @@ class Source {
 public:
     virtual ~Source() = default;
 
-    std::uint64_t position() const { return passed; }
+    std::uint64_t position() const { return m_passed; }
 
     // Copies the next bytes without moving on; tells how many there were.
     std::size_t peek(unsigned char* to, std::size_t size) {
-        while (available() < size && more(window)) {
+        while (available() < size && more(m_window)) {
         }
         const std::size_t count = std::min(size, available());
-        std::copy_n(window.begin() + std::ptrdiff_t(used), count, to);
+        std::copy_n(m_window.begin() + std::ptrdiff_t(m_used), count, to);
         return count;
     }
 
     // False when the end comes first.
     bool skip(std::uint64_t count) {
-        passed += count;
+        m_passed += count;
         while (true) {
             const auto here = std::min<std::uint64_t>(count, available());
-            used += std::size_t(here);
+            m_used += std::size_t(here);
             count -= here;
             if (count == 0) return true;
-            window.clear();
-            used = 0;
+            m_window.clear();
+            m_used = 0;
             count = leap(count);
-            if (count > 0 && !more(window)) return false;
+            if (count > 0 && !more(m_window)) return false;
         }
     }
 
@@ -67,95 +67,95 @@ protected:
     virtual std::uint64_t leap(std::uint64_t count) { return count; }
 
 private:
-    std::size_t available() const { return window.size() - used; }
+    std::size_t available() const { return m_window.size() - m_used; }
 
-    std::vector<unsigned char> window;
-    std::size_t used = 0;
-    std::uint64_t passed = 0;
+    std::vector<unsigned char> m_window;
+    std::size_t m_used = 0;
+    std::uint64_t m_passed = 0;
 };
 
 class MemorySource : public Source {
 public:
-    explicit MemorySource(std::string_view bytes) : rest(bytes) {}
+    explicit MemorySource(std::string_view bytes) : m_rest(bytes) {}
 
 protected:
     bool more(std::vector<unsigned char>& window) override {
-        const std::string_view next = rest.substr(0, 4096);
+        const std::string_view next = m_rest.substr(0, 4096);
         window.insert(window.end(), next.begin(), next.end());
-        rest.remove_prefix(next.size());
+        m_rest.remove_prefix(next.size());
         return !next.empty();
     }
     std::uint64_t leap(std::uint64_t count) override {
-        const std::uint64_t step = std::min<std::uint64_t>(count, rest.size());
-        rest.remove_prefix(std::size_t(step));
+        const std::uint64_t step = std::min<std::uint64_t>(count, m_rest.size());
+        m_rest.remove_prefix(std::size_t(step));
         return count - step;
     }
 
 private:
-    std::string_view rest;
+    std::string_view m_rest;
 };
 
 class FileSource : public Source {
 public:
-    FileSource(std::ifstream& file, std::uint64_t size) : file(file), left(size) {}
+    FileSource(std::ifstream& file, std::uint64_t size) : m_file(file), m_left(size) {}
 
 protected:
     bool more(std::vector<unsigned char>& window) override {
-        const auto step = std::size_t(std::min<std::uint64_t>(left, 16 * 1024));
+        const auto step = std::size_t(std::min<std::uint64_t>(m_left, 16 * 1024));
         const std::size_t before = window.size();
         window.resize(before + step);
-        left -= step;
-        if (step > 0 && file.read(reinterpret_cast<char*>(window.data() + before), std::streamsize(step)))
+        m_left -= step;
+        if (step > 0 && m_file.read(reinterpret_cast<char*>(window.data() + before), std::streamsize(step)))
             return true;
         window.resize(before);
         return false;
     }
     std::uint64_t leap(std::uint64_t count) override {
-        const std::uint64_t step = std::min(count, left);
-        file.seekg(std::streamoff(step), std::ios::cur);
-        left -= step;
+        const std::uint64_t step = std::min(count, m_left);
+        m_file.seekg(std::streamoff(step), std::ios::cur);
+        m_left -= step;
         return count - step;
     }
 
 private:
-    std::ifstream& file;
-    std::uint64_t left;
+    std::ifstream& m_file;
+    std::uint64_t m_left;
 };
 
 class InflatedSource : public Source {
 public:
-    explicit InflatedSource(Source& packed) : packed(packed) {
-        good = inflateInit2(&stream, -MAX_WBITS) == Z_OK;
+    explicit InflatedSource(Source& packed) : m_packed(packed) {
+        m_good = inflateInit2(&m_stream, -MAX_WBITS) == Z_OK;
     }
-    ~InflatedSource() override { inflateEnd(&stream); }
+    ~InflatedSource() override { inflateEnd(&m_stream); }
 
     // True when all was unpacked, up to the mark at the end.
-    bool isComplete() const { return last == Z_STREAM_END; }
+    bool isComplete() const { return m_last == Z_STREAM_END; }
 
 protected:
     bool more(std::vector<unsigned char>& window) override {
         std::array<unsigned char, 16 * 1024> output;
-        stream.next_out = output.data();
-        stream.avail_out = uInt(output.size());
-        while (good && stream.avail_out == output.size()) {
-            const std::size_t size = packed.peek(input.data(), input.size());
-            stream.next_in = input.data();
-            stream.avail_in = uInt(size);
-            last = inflate(&stream, Z_NO_FLUSH);
-            good = size > 0 && last == Z_OK && stream.total_out < maxInflated;
-            packed.skip(size - stream.avail_in);
+        m_stream.next_out = output.data();
+        m_stream.avail_out = uInt(output.size());
+        while (m_good && m_stream.avail_out == output.size()) {
+            const std::size_t size = m_packed.peek(m_input.data(), m_input.size());
+            m_stream.next_in = m_input.data();
+            m_stream.avail_in = uInt(size);
+            m_last = inflate(&m_stream, Z_NO_FLUSH);
+            m_good = size > 0 && m_last == Z_OK && m_stream.total_out < maxInflated;
+            m_packed.skip(size - m_stream.avail_in);
         }
-        const std::size_t made = output.size() - stream.avail_out;
+        const std::size_t made = output.size() - m_stream.avail_out;
         window.insert(window.end(), output.begin(), output.begin() + std::ptrdiff_t(made));
         return made > 0;
     }
 
 private:
-    Source& packed;
-    z_stream stream = {};
-    std::array<unsigned char, 4096> input;
-    int last = Z_OK;
-    bool good;
+    Source& m_packed;
+    z_stream m_stream = {};
+    std::array<unsigned char, 4096> m_input;
+    int m_last = Z_OK;
+    bool m_good;
 };
 
 struct Syntax {
@@ -201,13 +201,13 @@ Syntax detect(const unsigned char* start) {
 
 class Walk {
 public:
-    explicit Walk(Source& source) : in(&source) {}
+    explicit Walk(Source& source) : m_in(&source) {}
 
     FileStructure::Result run() {
         walkFile();
         constexpr std::uint64_t elementSize = 500;  // measured with DCMTK, for the shortest ones
-        result.memory = std::uint64_t(elements) * elementSize + inflatedSize;
-        return result;
+        m_result.memory = std::uint64_t(m_elements) * elementSize + m_inflatedSize;
+        return m_result;
     }
 
 private:
@@ -228,27 +228,27 @@ private:
     };
 
     bool fail(FileStructure::Finding finding, std::string problem) {
-        result = {finding, std::move(problem), in->position(), 0};
+        m_result = {finding, std::move(problem), m_in->position(), 0};
         return false;
     }
     bool damaged(std::string problem) { return fail(FileStructure::Finding::Damaged, std::move(problem)); }
 
     void walkFile() {
         std::array<unsigned char, 132> start = {};
-        const std::size_t size = in->peek(start.data(), start.size());
+        const std::size_t size = m_in->peek(start.data(), start.size());
         const bool hasPreamble = size == start.size() && std::memcmp(start.data() + 128, "DICM", 4) == 0;
-        if (hasPreamble) in->skip(132);
+        if (hasPreamble) m_in->skip(132);
         if (!hasPreamble && !looksLikeDataset(start.data(), size)) {
             fail(FileStructure::Finding::NoDicom, "This is no DICOM file");
             return;
         }
         if (!readMeta()) return;
-        if (!syntax.isDeflated) return walkDataset();
-        InflatedSource inflated(*in);
-        in = &inflated;
+        if (!m_syntax.isDeflated) return walkDataset();
+        InflatedSource inflated(*m_in);
+        m_in = &inflated;
         walkDataset();
-        inflatedSize = inflated.position();
-        if (result.isSound() && !inflated.isComplete()) damaged("The packed part of the file is damaged");
+        m_inflatedSize = inflated.position();
+        if (m_result.isSound() && !inflated.isComplete()) damaged("The packed part of the file is damaged");
     }
 
     static bool looksLikeDataset(const unsigned char* start, std::size_t size) {
@@ -262,17 +262,17 @@ private:
     bool readMeta() {
         std::string syntaxUid;
         std::array<unsigned char, 8> header;
-        while (in->peek(header.data(), 8) == 8 && header[0] == 2 && header[1] == 0) {
+        while (m_in->peek(header.data(), 8) == 8 && header[0] == 2 && header[1] == 0) {
             Syntax meta = detect(header.data());
             Element element;
             if (!readElement(meta, endless, element)) return false;
             if (element.length == undefinedLength) return damaged("Meta information of undefined length");
             if (element.tag == 0x00020010 && element.length <= 66) {
                 std::array<unsigned char, 66> value;
-                const std::size_t size = in->peek(value.data(), element.length);
+                const std::size_t size = m_in->peek(value.data(), element.length);
                 syntaxUid.assign(value.begin(), value.begin() + std::ptrdiff_t(size));
             }
-            if (!in->skip(element.length)) return damaged("The file ends inside the meta information");
+            if (!m_in->skip(element.length)) return damaged("The file ends inside the meta information");
         }
         while (!syntaxUid.empty() && (syntaxUid.back() == '\0' || syntaxUid.back() == ' '))
             syntaxUid.pop_back();
@@ -284,25 +284,25 @@ private:
         constexpr std::string_view known = "1.2.840.10008.1.2";
         std::array<unsigned char, 8> header = {};
         if (!uid.starts_with(known)) {
-            in->peek(header.data(), header.size());
-            syntax = detect(header.data());
+            m_in->peek(header.data(), header.size());
+            m_syntax = detect(header.data());
             return;
         }
         uid.remove_prefix(known.size());
-        syntax.isExplicit = !uid.empty();
-        syntax.isBigEndian = uid == ".2";
-        syntax.isDeflated = uid == ".1.99" || uid == ".4.95";
+        m_syntax.isExplicit = !uid.empty();
+        m_syntax.isBigEndian = uid == ".2";
+        m_syntax.isDeflated = uid == ".1.99" || uid == ".4.95";
     }
 
     void walkDataset() {
-        levels.push_back({Kind::Dataset, syntax, endless, endless});
-        while (!levels.empty()) {
-            if (elements > FileStructure::maxElements) {
+        m_levels.push_back({Kind::Dataset, m_syntax, endless, endless});
+        while (!m_levels.empty()) {
+            if (m_elements > FileStructure::maxElements) {
                 fail(FileStructure::Finding::Excessive, "More elements than any image has");
                 return;
             }
             if (!step() && !leaveTrial()) return;
-            if (levels.size() > 1 + 2 * std::size_t(FileStructure::maxDepth)) {
+            if (m_levels.size() > 1 + 2 * std::size_t(FileStructure::maxDepth)) {
                 fail(FileStructure::Finding::Excessive, "Too many sequences inside each other");
                 return;
             }
@@ -310,72 +310,72 @@ private:
     }
 
     bool step() {
-        const Level& level = levels.back();
-        if (in->position() >= level.end) {
-            levels.pop_back();
+        const Level& level = m_levels.back();
+        if (m_in->position() >= level.end) {
+            m_levels.pop_back();
             return true;
         }
         unsigned char next;
-        if (in->peek(&next, 1) == 0) {
+        if (m_in->peek(&next, 1) == 0) {
             // Edited DICOMDIRs often keep the lengths that their records had before.
-            const bool isComplete = level.kind == Kind::Dataset || (isDirectory && level.end != endless);
+            const bool isComplete = level.kind == Kind::Dataset || (m_isDirectory && level.end != endless);
             if (!isComplete) return damaged("The file ends inside a sequence");
-            levels.pop_back();
+            m_levels.pop_back();
             return true;
         }
-        ++elements;
+        ++m_elements;
         return level.kind == Kind::Dataset || level.kind == Kind::Item ? takeElement() : takeItem();
     }
 
     // A value that looked like a sequence and was none: on behind it.
     bool leaveTrial() {
-        if (result.finding != FileStructure::Finding::Damaged) return false;
+        if (m_result.finding != FileStructure::Finding::Damaged) return false;
         const auto trial =
-            std::find_if(levels.rbegin(), levels.rend(), [](const Level& l) { return l.onTrial; });
-        if (trial == levels.rend() || !in->skip(trial->end - in->position())) return false;
-        levels.erase(std::prev(trial.base()), levels.end());
-        result = {};
+            std::find_if(m_levels.rbegin(), m_levels.rend(), [](const Level& l) { return l.onTrial; });
+        if (trial == m_levels.rend() || !m_in->skip(trial->end - m_in->position())) return false;
+        m_levels.erase(std::prev(trial.base()), m_levels.end());
+        m_result = {};
         return true;
     }
 
     bool fits(std::uint64_t size, std::uint64_t limit) const {
-        return limit == endless || (in->position() <= limit && size <= limit - in->position());
+        return limit == endless || (m_in->position() <= limit && size <= limit - m_in->position());
     }
 
     bool takeItem() {
-        const Level level = levels.back();
+        const Level level = m_levels.back();
         std::array<unsigned char, 8> header;
-        if (!fits(8, level.limit) || in->peek(header.data(), 8) < 8)
+        if (!fits(8, level.limit) || m_in->peek(header.data(), 8) < 8)
             return damaged("The file ends inside a sequence");
         const std::uint32_t tag = level.syntax.tag(header.data());
         const std::uint32_t length = level.syntax.number(header.data() + 4, 4);
         if (tag != itemStart && tag != sequenceEnd)
             return damaged("A sequence holds something else than items");
-        in->skip(8);
+        m_in->skip(8);
         if (tag == sequenceEnd) {
-            levels.pop_back();
+            m_levels.pop_back();
             return true;
         }
         if (length != undefinedLength && !fits(length, level.limit))
             return damaged("An item is longer than its place");
         if (level.kind == Kind::Fragments) {
-            if (length == undefinedLength || !in->skip(length))
+            if (length == undefinedLength || !m_in->skip(length))
                 return damaged("The file ends inside the pixel data");
             return true;
         }
-        const std::uint64_t end = length == undefinedLength ? endless : in->position() + length;
-        levels.push_back({Kind::Item, level.syntax, end, level.limit});
+        const std::uint64_t end = length == undefinedLength ? endless : m_in->position() + length;
+        m_levels.push_back({Kind::Item, level.syntax, end, level.limit});
         return true;
     }
 
     bool readElement(const Syntax& form, std::uint64_t limit, Element& element) {
         std::array<unsigned char, 12> header;
-        const std::size_t size = in->peek(header.data(), header.size());
+        const std::size_t size = m_in->peek(header.data(), header.size());
         if (size < 8 || !fits(8, limit)) return damaged("The file ends inside an element");
         element.tag = form.tag(header.data());
         if (!form.isExplicit || element.tag >> 16 == 0xFFFE) {
             element.length = form.number(header.data() + 4, 4);
-            return in->skip(8);
+            return m_in->skip(8);
         }
         element.vr.assign(reinterpret_cast<const char*>(header.data()) + 4, 2);
         Length length = lengthOf(element.vr);
@@ -384,20 +384,20 @@ private:
             length = isCapital(element.vr[0]) && isCapital(element.vr[1]) ? Length::Long : Length::Short;
         if (length == Length::Short) {
             element.length = form.number(header.data() + 6, 2);
-            return in->skip(8);
+            return m_in->skip(8);
         }
         if (size < 12 || !fits(12, limit)) return damaged("The file ends inside an element");
         element.length = form.number(header.data() + 8, 4);
-        return in->skip(12);
+        return m_in->skip(12);
     }
 
     bool takeElement() {
-        const Level level = levels.back();
+        const Level level = m_levels.back();
         Element element;
         if (!readElement(level.syntax, level.limit, element)) return false;
         if (element.tag == itemEnd) {
             // In the dataset itself it ends the parsing, whatever follows.
-            levels.resize(level.kind == Kind::Dataset ? 0 : levels.size() - 1);
+            m_levels.resize(level.kind == Kind::Dataset ? 0 : m_levels.size() - 1);
             return true;
         }
         if (element.tag == itemStart || element.tag == sequenceEnd) return damaged("A misplaced delimiter");
@@ -411,7 +411,7 @@ private:
         const bool isBytes =
             element.vr.empty() || element.vr == "OB" || element.vr == "OW" || element.vr == "ox";
         if (isBytes && element.tag == pixelData) {
-            levels.push_back({Kind::Fragments, level.syntax, endless, level.limit});
+            m_levels.push_back({Kind::Fragments, level.syntax, endless, level.limit});
             return true;
         }
         const bool isKnown =
@@ -419,35 +419,35 @@ private:
         if (isKnown && element.vr != "SQ" && !isBytes) return damaged("A plain value of undefined length");
         // Whatever the file's form, a sequence behind "UN" is in implicit little endian.
         const Syntax inner = isKnown || element.vr.empty() ? level.syntax : Syntax{false, false, false};
-        levels.push_back({Kind::Sequence, inner, endless, level.limit});
+        m_levels.push_back({Kind::Sequence, inner, endless, level.limit});
         return true;
     }
 
     bool enterValue(const Level& level, const Element& element) {
-        const std::uint64_t end = in->position() + element.length;
-        isDirectory = isDirectory || element.tag == directoryRecords;
+        const std::uint64_t end = m_in->position() + element.length;
+        m_isDirectory = m_isDirectory || element.tag == directoryRecords;
         if (element.vr == "SQ") {
-            levels.push_back({Kind::Sequence, level.syntax, end, level.limit});
+            m_levels.push_back({Kind::Sequence, level.syntax, end, level.limit});
             return true;
         }
         const bool isOpen = element.vr.empty() || element.vr == "UN";
         const Syntax inner = element.vr.empty() ? level.syntax : Syntax{false, false, false};
         std::array<unsigned char, 4> start;
-        if (isOpen && element.length >= 8 && in->peek(start.data(), 4) == 4 &&
+        if (isOpen && element.length >= 8 && m_in->peek(start.data(), 4) == 4 &&
             inner.tag(start.data()) == itemStart) {
-            levels.push_back({Kind::Sequence, inner, end, end, true});
+            m_levels.push_back({Kind::Sequence, inner, end, end, true});
             return true;
         }
-        return in->skip(element.length) || damaged("The file ends inside a value");
+        return m_in->skip(element.length) || damaged("The file ends inside a value");
     }
 
-    Source* in;
-    Syntax syntax;
-    std::vector<Level> levels;
-    bool isDirectory = false;
-    int elements = 0;
-    std::uint64_t inflatedSize = 0;
-    FileStructure::Result result;
+    Source* m_in;
+    Syntax m_syntax;
+    std::vector<Level> m_levels;
+    bool m_isDirectory = false;
+    int m_elements = 0;
+    std::uint64_t m_inflatedSize = 0;
+    FileStructure::Result m_result;
 };
 
 }  // namespace

@@ -20,7 +20,7 @@ public:
     // 0 is what a closed connection gives.
     ssize_t read(void* buffer, size_t size) override {
         const ssize_t count = DcmTCPConnection::read(buffer, size);
-        if (count <= 0 || watch.pass(static_cast<const unsigned char*>(buffer), std::size_t(count)))
+        if (count <= 0 || m_watch.pass(static_cast<const unsigned char*>(buffer), std::size_t(count)))
             return count;
         closeTransportConnection();
         return 0;
@@ -32,7 +32,7 @@ public:
     }
 
 private:
-    CommandWatch watch;
+    CommandWatch m_watch;
 };
 
 // A peer that has lost its power or its cable says nothing: who waits for its answer without a limit would
@@ -52,15 +52,15 @@ void noticeLostPeer(int socket) {
 bool CommandWatch::pass(const unsigned char* bytes, std::size_t size) {
     while (size > 0) {
         const std::size_t step =
-            contentLeft > 0 ? std::size_t(std::min<std::uint64_t>(contentLeft, size)) : 1;
-        if (contentLeft == 0) {
-            header[headerBytes++] = *bytes;
-            if (headerBytes == header.size()) readHeader();
+            m_contentLeft > 0 ? std::size_t(std::min<std::uint64_t>(m_contentLeft, size)) : 1;
+        if (m_contentLeft == 0) {
+            m_header[m_headerBytes++] = *bytes;
+            if (m_headerBytes == m_header.size()) readHeader();
         } else {
-            contentLeft -= step;
-            if (isCommand) commandBytes += step;
-            if (commandBytes > longestCommand) return false;
-            if (isCommand && isLast && contentLeft == 0) commandBytes = 0;
+            m_contentLeft -= step;
+            if (m_isCommand) m_commandBytes += step;
+            if (m_commandBytes > longestCommand) return false;
+            if (m_isCommand && m_isLast && m_contentLeft == 0) m_commandBytes = 0;
         }
         bytes += step;
         size -= step;
@@ -69,20 +69,20 @@ bool CommandWatch::pass(const unsigned char* bytes, std::size_t size) {
 }
 
 void CommandWatch::readHeader() {
-    headerBytes = 0;
-    if (pduLeft == 0) {
-        const std::uint32_t length = bigEndian(header.data() + 2);
-        (header[0] == dataPdu ? pduLeft : contentLeft) = length;
-        isCommand = false;
+    m_headerBytes = 0;
+    if (m_pduLeft == 0) {
+        const std::uint32_t length = bigEndian(m_header.data() + 2);
+        (m_header[0] == dataPdu ? m_pduLeft : m_contentLeft) = length;
+        m_isCommand = false;
         return;
     }
     // The length of a fragment counts the two bytes behind it.
-    const std::uint64_t length = std::max<std::uint32_t>(bigEndian(header.data()), 2);
-    contentLeft = length - 2;
-    pduLeft -= std::min(pduLeft, length + 4);
-    isCommand = header[5] & commandBit;
-    isLast = header[5] & lastBit;
-    if (isCommand && isLast && contentLeft == 0) commandBytes = 0;
+    const std::uint64_t length = std::max<std::uint32_t>(bigEndian(m_header.data()), 2);
+    m_contentLeft = length - 2;
+    m_pduLeft -= std::min(m_pduLeft, length + 4);
+    m_isCommand = m_header[5] & commandBit;
+    m_isLast = m_header[5] & lastBit;
+    if (m_isCommand && m_isLast && m_contentLeft == 0) m_commandBytes = 0;
 }
 
 DcmTransportConnection* GuardedTransportLayer::createConnection(DcmNativeSocketType openSocket,

@@ -20,12 +20,12 @@ private:
     void readHeader();
 
     /// PDUs and the fragments inside them both begin with six bytes.
-    std::array<unsigned char, 6> header = {};
-    std::size_t headerBytes = 0;
-    std::uint64_t pduLeft = 0;       ///< of a data PDU, behind the present fragment
-    std::uint64_t contentLeft = 0;   ///< of the present fragment, or of a PDU without fragments
-    std::uint64_t commandBytes = 0;  ///< of the present command set
-    bool isCommand = false, isLast = false;
+    std::array<unsigned char, 6> m_header = {};
+    std::size_t m_headerBytes = 0;
+    std::uint64_t m_pduLeft = 0;       ///< of a data PDU, behind the present fragment
+    std::uint64_t m_contentLeft = 0;   ///< of the present fragment, or of a PDU without fragments
+    std::uint64_t m_commandBytes = 0;  ///< of the present command set
+    bool m_isCommand = false, m_isLast = false;
 };
 
 /// Plain connections that end as soon as the peer sends such a command set, and some two minutes after it has

@@ -6,23 +6,23 @@
 using Clock = std::chrono::steady_clock;
 
 TStopWatch::TStopWatch(bool startOnCreate)
-    : fFrequency(Clock::period::den / Clock::period::num), fIsHighResolution(fFrequency > 1000) {
+    : m_fFrequency(Clock::period::den / Clock::period::num), m_fIsHighResolution(m_fFrequency > 1000) {
     if (startOnCreate) Start();
 }
 
 void TStopWatch::Start() {
-    fStartCount = Clock::now().time_since_epoch().count();
-    fIsRunning = true;
+    m_fStartCount = Clock::now().time_since_epoch().count();
+    m_fIsRunning = true;
 }
 
 void TStopWatch::Stop() {
-    fStopCount = Clock::now().time_since_epoch().count();
-    fIsRunning = false;
+    m_fStopCount = Clock::now().time_since_epoch().count();
+    m_fIsRunning = false;
 }
 
 qint64 TStopWatch::ElapsedMilliseconds() const {
     const qint64 ticks = ElapsedTicks();
-    return ticks / fFrequency * 1000 + ticks % fFrequency * 1000 / fFrequency;
+    return ticks / m_fFrequency * 1000 + ticks % m_fFrequency * 1000 / m_fFrequency;
 }
 
 QString TStopWatch::Elapsed() const {

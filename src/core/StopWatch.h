@@ -10,17 +10,17 @@ public:
     void Start();
     void Stop();
 
-    bool IsRunning() const { return fIsRunning; }
-    bool IsHighResolution() const { return fIsHighResolution; }
-    qint64 ElapsedTicks() const { return fStopCount - fStartCount; }
+    bool IsRunning() const { return m_fIsRunning; }
+    bool IsHighResolution() const { return m_fIsHighResolution; }
+    qint64 ElapsedTicks() const { return m_fStopCount - m_fStartCount; }
     qint64 ElapsedMilliseconds() const;
     /// Minutes, seconds and milliseconds, "01:15.500"; whole hours are left out.
     QString Elapsed() const;
 
 private:
-    qint64 fFrequency;
-    bool fIsRunning = false;
-    bool fIsHighResolution;
-    qint64 fStartCount = 0;
-    qint64 fStopCount = 0;
+    qint64 m_fFrequency;
+    bool m_fIsRunning = false;
+    bool m_fIsHighResolution;
+    qint64 m_fStartCount = 0;
+    qint64 m_fStopCount = 0;
 };

@@ -23,15 +23,15 @@ std::optional<std::vector<double>> numbersIn(const QString& text, size_t count) 
 }  // namespace
 
 SeriesFiles::SeriesFiles(QList<SeriesEntry> list) : entries(std::move(list)) {
-    positions.reserve(entries.size());
+    m_positions.reserve(entries.size());
     for (qsizetype i = 0; i < entries.size(); ++i) {
         const FrameKey key = FrameKey::parse(entries.at(i).key);
-        positions.insert(positionKey(key.file, key.frame), int(i));
+        m_positions.insert(positionKey(key.file, key.frame), int(i));
     }
 }
 
 int SeriesFiles::indexOf(const FrameKey& picture) const {
-    return positions.value(positionKey(picture.file, picture.frame), -1);
+    return m_positions.value(positionKey(picture.file, picture.frame), -1);
 }
 
 FramePlane makePlane(const QString& orientation, const QString& position) {

@@ -34,7 +34,7 @@ public:
     int indexOf(const FrameKey& picture) const;
 
 private:
-    QHash<QString, int> positions;  ///< by file and frame
+    QHash<QString, int> m_positions;  ///< by file and frame
 };
 
 struct SeriesDescription {

@@ -46,18 +46,18 @@ DocumentPanel::DocumentPanel(QWidget* parent) : QWidget(parent) {
 }
 
 void DocumentPanel::ShowDocument(const LoadedImage& document) {
-    content = document.document;
+    m_content = document.document;
     const bool isPdf = document.kind == LoadedImage::Kind::Pdf;
     if (isPdf)
         showPdf(document);
     else
         showReport(document);
-    if (report) report->setVisible(!isPdf);
-    if (pdf) pdf->setVisible(isPdf);
+    if (m_report) m_report->setVisible(!isPdf);
+    if (m_pdf) m_pdf->setVisible(isPdf);
 }
 
 void DocumentPanel::showReport(const LoadedImage& document) {
-    if (!report) {
+    if (!m_report) {
         auto* page = new ReportPage(this);
         page->setOpenLinks(false);
         page->setFrameShape(QFrame::NoFrame);
@@ -71,31 +71,31 @@ void DocumentPanel::showReport(const LoadedImage& document) {
         page->document()->setDocumentMargin(24);
         layout()->addWidget(page);
         page->viewport()->installEventFilter(this);
-        report = page;
+        m_report = page;
     }
-    static_cast<ReportPage*>(report)->folder = QFileInfo(document.key.file).absolutePath();
-    report->setHtml(decoded(document.document));
+    static_cast<ReportPage*>(m_report)->folder = QFileInfo(document.key.file).absolutePath();
+    m_report->setHtml(decoded(document.document));
 }
 
 void DocumentPanel::showPdf(const LoadedImage& document) {
-    if (!pdf) {
-        pdf = new TPDFiumViewer(this);
-        layout()->addWidget(pdf);
-        connect(pdf, &TPDFiumViewer::WheelBeyondEnd, this, &DocumentPanel::WheelBeyondEnd);
-        for (QWidget* part : pdf->findChildren<QWidget*>()) part->installEventFilter(this);
+    if (!m_pdf) {
+        m_pdf = new TPDFiumViewer(this);
+        layout()->addWidget(m_pdf);
+        connect(m_pdf, &TPDFiumViewer::WheelBeyondEnd, this, &DocumentPanel::WheelBeyondEnd);
+        for (QWidget* part : m_pdf->findChildren<QWidget*>()) part->installEventFilter(this);
         emit PdfViewerCreated();
     }
     const QFileInfo file(document.key.file);
-    pdf->LoadDocument(document.document, file.completeBaseName() + ".pdf");
+    m_pdf->LoadDocument(document.document, file.completeBaseName() + ".pdf");
 }
 
 bool DocumentPanel::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() == QEvent::MouseButtonPress) emit Pressed(static_cast<QMouseEvent*>(event));
-    if (event->type() == QEvent::MouseButtonDblClick && report && watched == report->viewport())
+    if (event->type() == QEvent::MouseButtonDblClick && m_report && watched == m_report->viewport())
         emit DoubleClicked();
-    if (event->type() == QEvent::Wheel && report && watched == report->viewport()) {
+    if (event->type() == QEvent::Wheel && m_report && watched == m_report->viewport()) {
         auto* wheel = static_cast<QWheelEvent*>(event);
-        const QScrollBar* bar = report->verticalScrollBar();
+        const QScrollBar* bar = m_report->verticalScrollBar();
         const int turn = wheel->angleDelta().y();
         if ((turn < 0 && bar->value() == bar->maximum()) || (turn > 0 && bar->value() == bar->minimum())) {
             emit WheelBeyondEnd(wheel);
@@ -106,9 +106,9 @@ bool DocumentPanel::eventFilter(QObject* watched, QEvent* event) {
 }
 
 bool DocumentPanel::IsPdfShown() const {
-    return !isHidden() && pdf && !pdf->isHidden();
+    return !isHidden() && m_pdf && !m_pdf->isHidden();
 }
 
 bool DocumentPanel::IsReportShown() const {
-    return !isHidden() && report && !report->isHidden();
+    return !isHidden() && m_report && !m_report->isHidden();
 }

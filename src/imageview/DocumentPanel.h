@@ -19,10 +19,10 @@ public:
     bool IsPdfShown() const;
     bool IsReportShown() const;
 
-    TPDFiumViewer* PdfiumViewer() const { return pdf; }  ///< null before the first PDF document
-    QTextBrowser* HTMLview() const { return report; }    ///< null before the first report
+    TPDFiumViewer* PdfiumViewer() const { return m_pdf; }  ///< null before the first PDF document
+    QTextBrowser* HTMLview() const { return m_report; }    ///< null before the first report
     /// The report as it was loaded.
-    QByteArray Content() const { return content; }
+    QByteArray Content() const { return m_content; }
 
     bool eventFilter(QObject* watched, QEvent* event) override;
 
@@ -37,7 +37,7 @@ private:
     void showReport(const LoadedImage& document);
     void showPdf(const LoadedImage& document);
 
-    QTextBrowser* report = nullptr;
-    TPDFiumViewer* pdf = nullptr;
-    QByteArray content;
+    QTextBrowser* m_report = nullptr;
+    TPDFiumViewer* m_pdf = nullptr;
+    QByteArray m_content;
 };

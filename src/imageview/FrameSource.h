@@ -35,11 +35,11 @@ signals:
 private:
     void receive(const FrameKey& key, const LoadedImagePtr& image);
 
-    TdcmCacheList* const& cache;
-    std::shared_ptr<FrameLoader> loader;
-    std::optional<FrameKey> wanted;
-    std::vector<FrameKey> ahead;
-    QSet<QString> withoutPicture;  ///< read ahead in vain: not again before they are wanted
-    int lastIndex = -1;
-    int direction = 1;
+    TdcmCacheList* const& m_cache;
+    std::shared_ptr<FrameLoader> m_loader;
+    std::optional<FrameKey> m_wanted;
+    std::vector<FrameKey> m_ahead;
+    QSet<QString> m_withoutPicture;  ///< read ahead in vain: not again before they are wanted
+    int m_lastIndex = -1;
+    int m_direction = 1;
 };

@@ -57,7 +57,7 @@ bool write(QWidget* owner, const QString& file, const QByteArray& content) {
 
 TPDFiumViewer::TPDFiumViewer(QWidget* parent)
     : QWidget(parent),
-      area(new PdfPageArea(this)),
+      m_area(new PdfPageArea(this)),
       SpeedButtonPageNumber(new QLabel("0 / 0", this)),
       ComboBoxZoom(new QComboBox(this)),
       ListViewAttachments(new QListWidget(this)) {
@@ -68,20 +68,20 @@ TPDFiumViewer::TPDFiumViewer(QWidget* parent)
     bar->setAutoFillBackground(true);
     buildToolBar(bar);
     layout->addWidget(bar);
-    layout->addWidget(area, 1);
+    layout->addWidget(m_area, 1);
     layout->addWidget(ListViewAttachments);
     ListViewAttachments->setObjectName("ListViewAttachments");
     ListViewAttachments->setMaximumHeight(72);
     ListViewAttachments->hide();
     connect(ListViewAttachments, &QListWidget::itemActivated, this,
             [this](QListWidgetItem* item) { saveAttachment(ListViewAttachments->row(item)); });
-    connect(area, &PdfPageArea::PageWanted, this, [this](int step, QWheelEvent* event) {
-        const int before = page;
-        GotoPage(page + step);
-        if (page == before)
+    connect(m_area, &PdfPageArea::PageWanted, this, [this](int step, QWheelEvent* event) {
+        const int before = m_page;
+        GotoPage(m_page + step);
+        if (m_page == before)
             emit WheelBeyondEnd(event);
         else
-            area->verticalScrollBar()->setValue(step > 0 ? 0 : area->verticalScrollBar()->maximum());
+            m_area->verticalScrollBar()->setValue(step > 0 ? 0 : m_area->verticalScrollBar()->maximum());
     });
     auto* copy = new QAction(this);
     copy->setShortcut(QKeySequence::Copy);
@@ -115,15 +115,15 @@ void TPDFiumViewer::buildToolBar(QWidget* bar) {
     add("SpeedButtonPrint", "print", "Print", [this] { SpeedButtonPrintClick(); });
     row->addSpacing(12);
     add("SpeedButtonFirstPage", "first", "First page", [this] { GotoPage(0); });
-    add("SpeedButtonPreviousPage", "previous", "Previous page", [this] { GotoPage(page - 1); });
+    add("SpeedButtonPreviousPage", "previous", "Previous page", [this] { GotoPage(m_page - 1); });
     SpeedButtonPageNumber->setObjectName("SpeedButtonPageNumber");
     SpeedButtonPageNumber->setAlignment(Qt::AlignCenter);
     SpeedButtonPageNumber->setMinimumWidth(56);
     row->addWidget(SpeedButtonPageNumber);
-    add("SpeedButtonNextPage", "next", "Next page", [this] { GotoPage(page + 1); });
+    add("SpeedButtonNextPage", "next", "Next page", [this] { GotoPage(m_page + 1); });
     add("SpeedButtonLastPage", "last", "Last page", [this] { GotoPage(PageCount() - 1); });
     row->addSpacing(12);
-    add("SpeedButtonZoomOut", "zoom-out", "Zoom out", [this] { SetZoomPercentage(zoom - 1); });
+    add("SpeedButtonZoomOut", "zoom-out", "Zoom out", [this] { SetZoomPercentage(m_zoom - 1); });
     ComboBoxZoom->setObjectName("ComboBoxZoom");
     ComboBoxZoom->setEditable(true);
     ComboBoxZoom->lineEdit()->setReadOnly(true);
@@ -133,7 +133,7 @@ void TPDFiumViewer::buildToolBar(QWidget* bar) {
     connect(ComboBoxZoom, &QComboBox::activated, this,
             [this](int index) { SetZoomPercentage(ComboBoxZoom->itemData(index).toInt()); });
     row->addWidget(ComboBoxZoom);
-    add("SpeedButtonZoomIn", "zoom-in", "Zoom in", [this] { SetZoomPercentage(zoom + 1); });
+    add("SpeedButtonZoomIn", "zoom-in", "Zoom in", [this] { SetZoomPercentage(m_zoom + 1); });
     add("SpeedButtonFitToWidth", "fit", "Fit to width", [this] { SpeedButtonFitToWidthClick(); });
     add("SpeedButtonFitToPage", "fullscreen", "Fit to page", [this] { SpeedButtonFitToPageClick(); });
     row->addSpacing(12);
@@ -144,88 +144,89 @@ void TPDFiumViewer::buildToolBar(QWidget* bar) {
 }
 
 bool TPDFiumViewer::LoadDocument(const QByteArray& newContent, const QString& newName) {
-    content = newContent;
-    name = newName;
-    document = opened(content);
-    drawn = document ? opened(content) : nullptr;
-    ++generation;  // a page of the document before may still be on its way
-    area->SetNote(document
-                      ? QString()
-                      : text("Unreadable", "This document is damaged or protected and cannot be shown."));
-    page = quarters = 0;
-    fit = Fit::Page;
+    m_content = newContent;
+    m_name = newName;
+    m_document = opened(m_content);
+    m_drawn = m_document ? opened(m_content) : nullptr;
+    ++m_generation;  // a page of the document before may still be on its way
+    m_area->SetNote(m_document
+                        ? QString()
+                        : text("Unreadable", "This document is damaged or protected and cannot be shown."));
+    m_page = m_quarters = 0;
+    m_fit = Fit::Page;
     fillAttachments();
     applyFit();
     updateCounter();
-    return document != nullptr;
+    return m_document != nullptr;
 }
 
 int TPDFiumViewer::PageCount() const {
-    return document ? document->numPages() : 0;
+    return m_document ? m_document->numPages() : 0;
 }
 
 QSizeF TPDFiumViewer::pageSize() const {
-    const std::unique_ptr<Poppler::Page> sheet = document ? document->page(page) : nullptr;
+    const std::unique_ptr<Poppler::Page> sheet = m_document ? m_document->page(m_page) : nullptr;
     const QSizeF size = sheet ? sheet->pageSizeF() : QSizeF(595, 842);
-    return quarters % 2 ? size.transposed() : size;
+    return m_quarters % 2 ? size.transposed() : size;
 }
 
 void TPDFiumViewer::GotoPage(int index) {
-    if (!document) return;
+    if (!m_document) return;
     const int wanted = std::clamp(index, 0, std::max(0, PageCount() - 1));
-    if (wanted == page) return;
-    page = wanted;
+    if (wanted == m_page) return;
+    m_page = wanted;
     applyFit();
     updateCounter();
-    emit PageChanged(page);
+    emit PageChanged(m_page);
 }
 
 void TPDFiumViewer::updateCounter() {
-    SpeedButtonPageNumber->setText(QStringLiteral("%1 / %2").arg(document ? page + 1 : 0).arg(PageCount()));
+    SpeedButtonPageNumber->setText(
+        QStringLiteral("%1 / %2").arg(m_document ? m_page + 1 : 0).arg(PageCount()));
 }
 
 void TPDFiumViewer::SetZoomPercentage(int percent) {
-    fit = Fit::None;
-    zoom = std::clamp(percent, leastZoom, mostZoom);
+    m_fit = Fit::None;
+    m_zoom = std::clamp(percent, leastZoom, mostZoom);
     render();
 }
 
 void TPDFiumViewer::SpeedButtonFitToWidthClick() {
-    fit = Fit::Width;
+    m_fit = Fit::Width;
     applyFit();
 }
 
 void TPDFiumViewer::SpeedButtonFitToPageClick() {
-    fit = Fit::Page;
+    m_fit = Fit::Page;
     applyFit();
 }
 
 void TPDFiumViewer::applyFit() {
     const QSizeF size = pageSize() * screenDpi / pointsPerInch;
-    const QSize room = area->maximumViewportSize() - QSize(2 * margin, 2 * margin);
-    const int bar = area->verticalScrollBar()->sizeHint().width();
-    if (fit == Fit::Width) zoom = int(100 * (room.width() - bar) / size.width());
-    if (fit == Fit::Page)
-        zoom = int(100 * std::min(room.width() / size.width(), room.height() / size.height()));
-    zoom = std::clamp(zoom, leastZoom, mostZoom);
+    const QSize room = m_area->maximumViewportSize() - QSize(2 * margin, 2 * margin);
+    const int bar = m_area->verticalScrollBar()->sizeHint().width();
+    if (m_fit == Fit::Width) m_zoom = int(100 * (room.width() - bar) / size.width());
+    if (m_fit == Fit::Page)
+        m_zoom = int(100 * std::min(room.width() / size.width(), room.height() / size.height()));
+    m_zoom = std::clamp(m_zoom, leastZoom, mostZoom);
     render();
 }
 
 void TPDFiumViewer::turnPage(int by) {
-    quarters = (quarters + by) % 4;
+    m_quarters = (m_quarters + by) % 4;
     applyFit();
 }
 
 void TPDFiumViewer::resizeEvent(QResizeEvent* event) {
     QWidget::resizeEvent(event);
-    if (fit != Fit::None) applyFit();
+    if (m_fit != Fit::None) applyFit();
 }
 
 void TPDFiumViewer::render() {
-    ComboBoxZoom->setCurrentText(QString::number(zoom) + "%");
-    if (!document) return;
-    const double ratio = devicePixelRatioF(), dpi = screenDpi * zoom / 100 * ratio;
-    const auto paint = [document = drawn, page = page, quarters = quarters, dpi, ratio] {
+    ComboBoxZoom->setCurrentText(QString::number(m_zoom) + "%");
+    if (!m_document) return;
+    const double ratio = devicePixelRatioF(), dpi = screenDpi * m_zoom / 100 * ratio;
+    const auto paint = [document = m_drawn, page = m_page, quarters = m_quarters, dpi, ratio] {
         static std::mutex oneAtATime;  // the workers have one document together
         const std::lock_guard lock(oneAtATime);
         const std::unique_ptr<Poppler::Page> sheet = document->page(page);
@@ -235,19 +236,19 @@ void TPDFiumViewer::render() {
         picture.setDevicePixelRatio(ratio);
         return picture;
     };
-    RunInBackground(this, paint, [this, turn = ++generation](const QImage& picture) {
-        if (turn == generation && !picture.isNull()) area->SetPicture(picture);
+    RunInBackground(this, paint, [this, turn = ++m_generation](const QImage& picture) {
+        if (turn == m_generation && !picture.isNull()) m_area->SetPicture(picture);
     });
 }
 
 void TPDFiumViewer::SpeedButtonSaveAsClick() {
-    if (content.isEmpty()) return;
-    const QString file = SaveFileName(this, "PDF", name, "PDF (*.pdf)");
-    if (!file.isEmpty()) write(this, file, content);
+    if (m_content.isEmpty()) return;
+    const QString file = SaveFileName(this, "PDF", m_name, "PDF (*.pdf)");
+    if (!file.isEmpty()) write(this, file, m_content);
 }
 
 void TPDFiumViewer::SpeedButtonPrintClick() {
-    if (!document) return;
+    if (!m_document) return;
     QPrinter printer(QPrinter::HighResolution);
     printer.setDocName("PDF");
     QPrintDialog dialog(&printer, this);
@@ -259,7 +260,7 @@ void TPDFiumViewer::SpeedButtonPrintClick() {
     QPainter painter(&printer);
     for (int number = first; number <= last; ++number) {
         if (number > first) printer.newPage();
-        const QImage picture = document->page(number - 1)->renderToImage(printDpi, printDpi);
+        const QImage picture = m_document->page(number - 1)->renderToImage(printDpi, printDpi);
         const QRect paper = painter.viewport();
         const QSize size = picture.size().scaled(paper.size(), Qt::KeepAspectRatio);
         painter.drawImage(
@@ -270,8 +271,8 @@ void TPDFiumViewer::SpeedButtonPrintClick() {
 
 void TPDFiumViewer::fillAttachments() {
     ListViewAttachments->clear();
-    if (document)
-        for (Poppler::EmbeddedFile* file : document->embeddedFiles())
+    if (m_document)
+        for (Poppler::EmbeddedFile* file : m_document->embeddedFiles())
             ListViewAttachments->addItem(QStringLiteral("%1 (%2 Bytes)")
                                              .arg(file->name())
                                              .arg(std::max<qint64>(file->size(), file->data().size())));
@@ -279,14 +280,14 @@ void TPDFiumViewer::fillAttachments() {
 }
 
 void TPDFiumViewer::saveAttachment(int index) {
-    Poppler::EmbeddedFile* file = document ? document->embeddedFiles().value(index) : nullptr;
+    Poppler::EmbeddedFile* file = m_document ? m_document->embeddedFiles().value(index) : nullptr;
     if (!file) return;
     const QString target = SaveFileName(this, "PDF", QFileInfo(file->name()).fileName());
     if (!target.isEmpty()) write(this, target, file->data());
 }
 
 void TPDFiumViewer::SpeedButtonShowInfoClick() {
-    if (!document) return;
+    if (!m_document) return;
     const std::pair<const char*, const char*> entries[] = {{"Author: ", "Author"},
                                                            {"Creator: ", "Creator"},
                                                            {"Keywords: ", "Keywords"},
@@ -297,19 +298,19 @@ void TPDFiumViewer::SpeedButtonShowInfoClick() {
                                                            {"Modified date: ", "ModDate"}};
     QStringList lines;
     for (const auto& [caption, key] : entries) {
-        const QDateTime date = QByteArray(key).endsWith("Date") ? document->date(key) : QDateTime();
+        const QDateTime date = QByteArray(key).endsWith("Date") ? m_document->date(key) : QDateTime();
         lines << caption + (date.isValid() ? date.toLocalTime().toString("yyyy-MM-dd hh:mm:ss")
-                                           : document->info(key));
+                                           : m_document->info(key));
     }
-    ShowMessage(this, {.text = name, .details = lines.join('\n')});
+    ShowMessage(this, {.text = m_name, .details = lines.join('\n')});
 }
 
 void TPDFiumViewer::CopyToClipboard() {
-    const QRectF part = area->Selection();
-    if (!document || part.isNull()) return;
-    const std::unique_ptr<Poppler::Page> sheet = document->page(page);
+    const QRectF part = m_area->Selection();
+    if (!m_document || part.isNull()) return;
+    const std::unique_ptr<Poppler::Page> sheet = m_document->page(m_page);
     const QSizeF size = pageSize();
     const QRectF inPoints(part.x() * size.width(), part.y() * size.height(), part.width() * size.width(),
                           part.height() * size.height());
-    if (quarters == 0) QGuiApplication::clipboard()->setText(sheet->text(inPoints));
+    if (m_quarters == 0) QGuiApplication::clipboard()->setText(sheet->text(inPoints));
 }

@@ -27,7 +27,7 @@ public:
     bool LoadDocument(const QByteArray& content, const QString& name);
 
     int PageCount() const;
-    int CurrentPage() const { return page; }  ///< from 0
+    int CurrentPage() const { return m_page; }  ///< from 0
 
 public slots:
     void GotoPage(int index);  ///< kept within the document
@@ -59,14 +59,14 @@ private:
     void resizeEvent(QResizeEvent* event) override;
 
     /// The same content twice: each belongs to one thread at a time, `drawn` to the workers.
-    std::shared_ptr<Poppler::Document> document, drawn;
-    QByteArray content;
-    QString name;
-    int page = 0, zoom = 100, quarters = 0;
-    Fit fit = Fit::Page;
-    quint64 generation = 0;
+    std::shared_ptr<Poppler::Document> m_document, m_drawn;
+    QByteArray m_content;
+    QString m_name;
+    int m_page = 0, m_zoom = 100, m_quarters = 0;
+    Fit m_fit = Fit::Page;
+    quint64 m_generation = 0;
 
-    PdfPageArea* area;
+    PdfPageArea* m_area;
     QLabel* SpeedButtonPageNumber;
     QComboBox* ComboBoxZoom;
     QListWidget* ListViewAttachments;

@@ -6,51 +6,51 @@
 #include <QScrollBar>
 
 PdfPageArea::PdfPageArea(QWidget* parent)
-    : QScrollArea(parent), sheet(new QLabel), mark(new QRubberBand(QRubberBand::Rectangle, sheet)) {
-    setWidget(sheet);
+    : QScrollArea(parent), m_sheet(new QLabel), m_mark(new QRubberBand(QRubberBand::Rectangle, m_sheet)) {
+    setWidget(m_sheet);
     setAlignment(Qt::AlignCenter);
     setFrameShape(QFrame::NoFrame);
     QPalette ground = palette();
     ground.setColor(QPalette::Window, QColor(128, 128, 128));
     setPalette(ground);
-    sheet->setAlignment(Qt::AlignCenter);
-    sheet->installEventFilter(this);
+    m_sheet->setAlignment(Qt::AlignCenter);
+    m_sheet->installEventFilter(this);
 }
 
 void PdfPageArea::SetPicture(const QImage& picture) {
     ClearSelection();
-    sheet->setText({});
-    sheet->setPixmap(QPixmap::fromImage(picture));
-    sheet->resize((QSizeF(picture.size()) / picture.devicePixelRatio()).toSize());
+    m_sheet->setText({});
+    m_sheet->setPixmap(QPixmap::fromImage(picture));
+    m_sheet->resize((QSizeF(picture.size()) / picture.devicePixelRatio()).toSize());
 }
 
 void PdfPageArea::SetNote(const QString& text) {
     ClearSelection();
-    sheet->setPixmap({});
-    sheet->setText(text);
-    sheet->adjustSize();
+    m_sheet->setPixmap({});
+    m_sheet->setText(text);
+    m_sheet->adjustSize();
 }
 
 QRectF PdfPageArea::Selection() const {
-    if (mark->isHidden() || sheet->size().isEmpty()) return {};
-    const QRectF part = mark->geometry();
-    return {part.x() / sheet->width(), part.y() / sheet->height(), part.width() / sheet->width(),
-            part.height() / sheet->height()};
+    if (m_mark->isHidden() || m_sheet->size().isEmpty()) return {};
+    const QRectF part = m_mark->geometry();
+    return {part.x() / m_sheet->width(), part.y() / m_sheet->height(), part.width() / m_sheet->width(),
+            part.height() / m_sheet->height()};
 }
 
 void PdfPageArea::ClearSelection() {
-    mark->hide();
+    m_mark->hide();
 }
 
 bool PdfPageArea::eventFilter(QObject* watched, QEvent* event) {
-    if (watched == sheet && event->type() == QEvent::MouseButtonPress) {
+    if (watched == m_sheet && event->type() == QEvent::MouseButtonPress) {
         ClearSelection();
-        begin = static_cast<QMouseEvent*>(event)->pos();
-    } else if (watched == sheet && event->type() == QEvent::MouseMove) {
+        m_begin = static_cast<QMouseEvent*>(event)->pos();
+    } else if (watched == m_sheet && event->type() == QEvent::MouseMove) {
         const auto* move = static_cast<QMouseEvent*>(event);
         if (move->buttons() & Qt::LeftButton) {
-            mark->setGeometry(QRect(begin, move->pos()).normalized() & sheet->rect());
-            mark->show();
+            m_mark->setGeometry(QRect(m_begin, move->pos()).normalized() & m_sheet->rect());
+            m_mark->show();
         }
     }
     return QScrollArea::eventFilter(watched, event);

@@ -29,7 +29,7 @@ protected:
     void wheelEvent(QWheelEvent* event) override;
 
 private:
-    QLabel* sheet;
-    QRubberBand* mark;
-    QPoint begin;
+    QLabel* m_sheet;
+    QRubberBand* m_mark;
+    QPoint m_begin;
 };

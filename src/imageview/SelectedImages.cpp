@@ -3,28 +3,28 @@
 #include <algorithm>
 
 bool SelectedImages::Contains(const FrameKey& key) const {
-    return places.contains({key.file, key.frame});
+    return m_places.contains({key.file, key.frame});
 }
 
 void SelectedImages::Add(const FrameKey& key) {
     if (Contains(key)) return;
-    places.insert({key.file, key.frame}, ++last);
+    m_places.insert({key.file, key.frame}, ++m_last);
     emit Changed();
 }
 
 void SelectedImages::Remove(const FrameKey& key) {
-    if (places.remove({key.file, key.frame}) > 0) emit Changed();
+    if (m_places.remove({key.file, key.frame}) > 0) emit Changed();
 }
 
 void SelectedImages::Clear() {
-    if (places.isEmpty()) return;
-    places.clear();
+    if (m_places.isEmpty()) return;
+    m_places.clear();
     emit Changed();
 }
 
 QList<FrameKey> SelectedImages::Keys() const {
     QList<std::pair<quint64, FrameKey>> order;
-    for (auto place = places.cbegin(); place != places.cend(); ++place)
+    for (auto place = m_places.cbegin(); place != m_places.cend(); ++place)
         order.append({place.value(), {place.key().first, place.key().second}});
     std::sort(order.begin(), order.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
     QList<FrameKey> keys;

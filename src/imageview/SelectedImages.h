@@ -17,14 +17,14 @@ public:
     void Add(const FrameKey& key);
     void Remove(const FrameKey& key);
     void Clear();
-    bool IsEmpty() const { return places.isEmpty(); }
-    int Count() const { return int(places.size()); }
+    bool IsEmpty() const { return m_places.isEmpty(); }
+    int Count() const { return int(m_places.size()); }
     QList<FrameKey> Keys() const;
 
 signals:
     void Changed();
 
 private:
-    QHash<std::pair<QString, int>, quint64> places;
-    quint64 last = 0;
+    QHash<std::pair<QString, int>, quint64> m_places;
+    quint64 m_last = 0;
 };

@@ -7,14 +7,15 @@
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 
-TileGrid::TileGrid(TdView& parent, int columns, int rows) : parent(parent), columns(columns), rows(rows) {
-    for (int n = 1; n <= columns * rows; ++n) views.append(makeTile(n));
+TileGrid::TileGrid(TdView& parent, int columns, int rows)
+    : m_parent(parent), m_columns(columns), m_rows(rows) {
+    for (int n = 1; n <= columns * rows; ++n) m_views.append(makeTile(n));
     Arrange({0, 0, parent.width() - (parent.ScrollBar->isHidden() ? 0 : parent.ScrollBar->width()),
              parent.height()});
 }
 
 TileGrid::~TileGrid() {
-    for (TdView* tile : views) {
+    for (TdView* tile : m_views) {
         tile->CancelTool();
         tile->blockSignals(true);  // not disconnect(): Qt's style must hear that the widget goes
         tile->hide();
@@ -23,26 +24,26 @@ TileGrid::~TileGrid() {
 }
 
 TdView* TileGrid::makeTile(int number) {
-    auto* tile = new TdView(&parent);
-    tile->parentView = &parent;
-    tile->setObjectName(parent.objectName() + "dv" + QString::number(number));
-    static_cast<ViewSettings&>(*tile) = parent;
+    auto* tile = new TdView(&m_parent);
+    tile->m_parentView = &m_parent;
+    tile->setObjectName(m_parent.objectName() + "dv" + QString::number(number));
+    static_cast<ViewSettings&>(*tile) = m_parent;
     tile->DynWindow = false;
-    tile->scope = parent.scope;
-    tile->useVoiLut = parent.useVoiLut;
-    tile->state.texts = parent.state.texts;
-    tile->state.showTexts = parent.state.showTexts;
-    tile->state.showOverlay = parent.state.showOverlay;
-    tile->state.showShutters = parent.state.showShutters;
-    tile->state.cineTexts = parent.state.cineTexts;
-    tile->state.synchronized = parent.state.synchronized;
-    tile->FShutterNotify = parent.FShutterNotify;
-    tile->Set_DCMtool(parent.Tool());
-    tile->oldTool = parent.oldTool;
-    if (parent.Marking().IsCalibrating()) tile->Marking().StartCalibration();
-    tile->Marking().TakeScoutLines(parent.Marking());
+    tile->m_scope = m_parent.m_scope;
+    tile->m_useVoiLut = m_parent.m_useVoiLut;
+    tile->m_state.texts = m_parent.m_state.texts;
+    tile->m_state.showTexts = m_parent.m_state.showTexts;
+    tile->m_state.showOverlay = m_parent.m_state.showOverlay;
+    tile->m_state.showShutters = m_parent.m_state.showShutters;
+    tile->m_state.cineTexts = m_parent.m_state.cineTexts;
+    tile->m_state.synchronized = m_parent.m_state.synchronized;
+    tile->FShutterNotify = m_parent.FShutterNotify;
+    tile->Set_DCMtool(m_parent.Tool());
+    tile->m_oldTool = m_parent.m_oldTool;
+    if (m_parent.Marking().IsCalibrating()) tile->Marking().StartCalibration();
+    tile->Marking().TakeScoutLines(m_parent.Marking());
 
-    const auto forward = [&](auto signal) { QObject::connect(tile, signal, &parent, signal); };
+    const auto forward = [&](auto signal) { QObject::connect(tile, signal, &m_parent, signal); };
     forward(&TdView::OnMouseMove);
     forward(&TdView::OnMouseUp);
     forward(&TdView::OnDblClick);
@@ -59,61 +60,62 @@ TdView* TileGrid::makeTile(int number) {
     forward(&TdView::OnROIDelete);
     forward(&TdView::OnROIModify);
     forward(&TdView::Painted);
-    QObject::connect(tile, &TdView::OnMouseDown, &parent, [this](TdView* view, QMouseEvent* event) {
+    QObject::connect(tile, &TdView::OnMouseDown, &m_parent, [this](TdView* view, QMouseEvent* event) {
         Activate(view);
-        emit parent.OnMouseDown(view, event);
+        emit m_parent.OnMouseDown(view, event);
     });
-    QObject::connect(tile, &TdView::OndViewMouseUp, &parent, [this](TdView* view) { gestureEnded(view); });
+    QObject::connect(tile, &TdView::OndViewMouseUp, &m_parent, [this](TdView* view) { gestureEnded(view); });
     return tile;
 }
 
 void TileGrid::SeriesChanged(TdView* changed) {
-    if (parent.scope != 0) return;
-    for (TdView* tile : views)
+    if (m_parent.m_scope != 0) return;
+    for (TdView* tile : m_views)
         if (tile != changed) tile->UpdateView();
 }
 
 void TileGrid::gestureEnded(TdView* changed) {
     SeriesChanged(changed);
-    emit parent.OndViewMouseUp(&parent);
+    emit m_parent.OndViewMouseUp(&m_parent);
 }
 
 void TileGrid::Arrange(const QRect& area) {
-    const int width = area.width() / columns, height = area.height() / rows;
-    for (int i = 0; i < views.size(); ++i) {
-        const int column = i % columns, row = i / columns;
-        const int w = column == columns - 1 ? area.width() - column * width : width;
-        const int h = row == rows - 1 ? area.height() - row * height : height;
-        views[i]->setGeometry(area.left() + column * width, area.top() + row * height, w, h);
-        views[i]->show();
+    const int width = area.width() / m_columns, height = area.height() / m_rows;
+    for (int i = 0; i < m_views.size(); ++i) {
+        const int column = i % m_columns, row = i / m_columns;
+        const int w = column == m_columns - 1 ? area.width() - column * width : width;
+        const int h = row == m_rows - 1 ? area.height() - row * height : height;
+        m_views[i]->setGeometry(area.left() + column * width, area.top() + row * height, w, h);
+        m_views[i]->show();
     }
 }
 
 void TileGrid::Fill() {
-    if (parent.key.file.isEmpty()) return;
-    const int first = parent.files ? std::max(0, parent.files->indexOf(parent.key)) : parent.key.frame - 1;
-    for (int i = 0; i < views.size(); ++i) {
+    if (m_parent.m_key.file.isEmpty()) return;
+    const int first =
+        m_parent.m_files ? std::max(0, m_parent.m_files->indexOf(m_parent.m_key)) : m_parent.m_key.frame - 1;
+    for (int i = 0; i < m_views.size(); ++i) {
         const int number = first + i + 1;
         QString name, image;
-        if (parent.GetRefImageCount() > 0) {
-            name = parent.GetRefImgFilename(number);
-            image = parent.files->entries.value(number - 1).sopInstanceUid;
-        } else if (number <= std::max(1, parent.ImageMultiFrameCount())) {
-            name = FrameKey{parent.key.file, number}.text(parent.ImageMultiFrameCount());
+        if (m_parent.GetRefImageCount() > 0) {
+            name = m_parent.GetRefImgFilename(number);
+            image = m_parent.m_files->entries.value(number - 1).sopInstanceUid;
+        } else if (number <= std::max(1, m_parent.ImageMultiFrameCount())) {
+            name = FrameKey{m_parent.m_key.file, number}.text(m_parent.ImageMultiFrameCount());
         }
         const bool otherImage =
-            !image.isEmpty() && views[i]->HasImage() && views[i]->DicomData().SopInstUID != image;
-        if (views[i]->getFilenameWithFRMSuffix() != name || name.isEmpty() || otherImage)
-            views[i]->SetFilename(name);
+            !image.isEmpty() && m_views[i]->HasImage() && m_views[i]->DicomData().SopInstUID != image;
+        if (m_views[i]->getFilenameWithFRMSuffix() != name || name.isEmpty() || otherImage)
+            m_views[i]->SetFilename(name);
     }
 }
 
 TdView* TileGrid::Active() const {
-    for (TdView* tile : views)
+    for (TdView* tile : m_views)
         if (tile->isActive()) return tile;
     return nullptr;
 }
 
 void TileGrid::Activate(TdView* wanted) {
-    for (TdView* tile : views) tile->SetActive(tile == wanted);
+    for (TdView* tile : m_views) tile->SetActive(tile == wanted);
 }

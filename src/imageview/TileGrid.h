@@ -19,8 +19,8 @@ public:
     /// Loads the images from the parent's first one on; tiles beyond the series stay empty.
     void Fill();
 
-    const QList<TdView*>& Views() const { return views; }  ///< row by row
-    TdView* Active() const;                                ///< null when none is
+    const QList<TdView*>& Views() const { return m_views; }  ///< row by row
+    TdView* Active() const;                                  ///< null when none is
     void Activate(TdView* tile);
     /// What was changed in one tile holds for its series, so for the other tiles, too.
     void SeriesChanged(TdView* changed);
@@ -29,7 +29,7 @@ private:
     TdView* makeTile(int number);
     void gestureEnded(TdView* tile);
 
-    TdView& parent;
-    int columns, rows;
-    QList<TdView*> views;
+    TdView& m_parent;
+    int m_columns, m_rows;
+    QList<TdView*> m_views;
 };

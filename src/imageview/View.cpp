@@ -29,10 +29,10 @@ constexpr int zoomPause = 500;          // ms after the last wheel step until th
 TdView::TdView(QWidget* parent)
     : QWidget(parent),
       ScrollBar(new QScrollBar(Qt::Vertical, this)),
-      source(std::make_unique<FrameSource>(CacheList)),
-      layers(MakeLayers(&CacheList)),
-      marking(std::make_unique<ViewMarking>(*this)),
-      lateTimer(new QTimer(this)),
+      m_source(std::make_unique<FrameSource>(CacheList)),
+      m_layers(MakeLayers(&CacheList)),
+      m_marking(std::make_unique<ViewMarking>(*this)),
+      m_lateTimer(new QTimer(this)),
       FZoomTimer(new QTimer(this)) {
     setAttribute(Qt::WA_OpaquePaintEvent);
     setMouseTracking(true);
@@ -40,19 +40,19 @@ TdView::TdView(QWidget* parent)
     resize(200, 200);
     ScrollBar->hide();
     connect(ScrollBar, &QScrollBar::valueChanged, this, [this](int value) {
-        loadedImageNumber = value;
+        m_loadedImageNumber = value;
         emit OnScrollbarChange(this);
     });
-    connect(source.get(), &FrameSource::Ready, this, &TdView::showLoaded);
-    lateTimer->setSingleShot(true);
-    connect(lateTimer, &QTimer::timeout, this, &TdView::clearLatePicture);
+    connect(m_source.get(), &FrameSource::Ready, this, &TdView::showLoaded);
+    m_lateTimer->setSingleShot(true);
+    connect(m_lateTimer, &QTimer::timeout, this, &TdView::clearLatePicture);
     FZoomTimer->setSingleShot(true);
     FZoomTimer->setInterval(zoomPause);
     connect(FZoomTimer, &QTimer::timeout, this, &TdView::StorePRDisplayedArea);
 }
 
 TdView::~TdView() {
-    tiles.reset();
+    m_tiles.reset();
     blockSignals(true);  // not disconnect(): Qt's style must hear that the widget goes
 }
 
@@ -64,37 +64,37 @@ void TdView::SetFilename(const QString& name) {
         return;
     }
     const FrameKey wanted = FrameKey::parse(name);
-    const bool other = wanted != key;
-    const SeriesFiles* list = parentView ? parentView->files.get() : files.get();
+    const bool other = wanted != m_key;
+    const SeriesFiles* list = m_parentView ? m_parentView->m_files.get() : m_files.get();
     const int place = list ? list->indexOf(wanted) : -1;
-    const bool sameSeries = wanted.file == key.file || (place >= 0 && list->indexOf(key) >= 0);
+    const bool sameSeries = wanted.file == m_key.file || (place >= 0 && list->indexOf(m_key) >= 0);
     if (FZoomTimer->isActive()) {  // the zoom belongs to the picture that is still there
         FZoomTimer->stop();
         StorePRDisplayedArea();
     }
-    key = wanted;
-    loading = true;
-    ++generation;
-    if (other && !sameSeries && state.image) lateTimer->start(longestOldPicture);
-    source->Want(key, place >= 0 ? list->entries[place].sopInstanceUid : QString());
+    m_key = wanted;
+    m_loading = true;
+    ++m_generation;
+    if (other && !sameSeries && m_state.image) m_lateTimer->start(longestOldPicture);
+    m_source->Want(m_key, place >= 0 ? list->entries[place].sopInstanceUid : QString());
     if (other) emit OnFilenameChange(this);
 }
 
 void TdView::UnloadPixelData() {
-    const bool had = !key.file.isEmpty();
-    source->Cancel();
-    lateTimer->stop();
+    const bool had = !m_key.file.isEmpty();
+    m_source->Cancel();
+    m_lateTimer->stop();
     SetTiling(1, 1);
-    key = {};
-    loading = false;
-    ++generation;
-    files = nullptr;
+    m_key = {};
+    m_loading = false;
+    ++m_generation;
+    m_files = nullptr;
     FLastSerUID.clear();
-    windows.series.clear();  // the change to its window goes with the series
-    loadedImageNumber = 0;
+    m_windows.series.clear();  // the change to its window goes with the series
+    m_loadedImageNumber = 0;
     SetSynchronize(false);
     clearPicture();
-    layers = MakeLayers(&CacheList);  // they hold the last picture
+    m_layers = MakeLayers(&CacheList);  // they hold the last picture
     UpdateScrollBar();
     SetToolCursor();
     if (had) emit OnFilenameChange(this);
@@ -102,43 +102,43 @@ void TdView::UnloadPixelData() {
 
 // Half a measurement must never end on another image; a window or place that is being dragged goes on.
 void TdView::leaveImage(const LoadedImage* next) {
-    if (!state.image || (next && next->key == state.image->key)) return;
-    if (tool) tool->leaveImage(*this);
-    if (middleTool) middleTool->leaveImage(*this);
+    if (!m_state.image || (next && next->key == m_state.image->key)) return;
+    if (m_tool) m_tool->leaveImage(*this);
+    if (m_middleTool) m_middleTool->leaveImage(*this);
     lockSidebars();
 }
 
 void TdView::clearPicture() {
     leaveImage(nullptr);
-    if (document) document->hide();
-    state.image = nullptr;
-    state.picture = nullptr;
-    state.data = {};
-    state.grey = {};
-    state.filters = {};
-    geometry = {};
-    announced.reset();
-    marking->ImageChanged();
+    if (m_document) m_document->hide();
+    m_state.image = nullptr;
+    m_state.picture = nullptr;
+    m_state.data = {};
+    m_state.grey = {};
+    m_state.filters = {};
+    m_geometry = {};
+    m_announced.reset();
+    m_marking->ImageChanged();
     update();
 }
 
 void TdView::clearLatePicture() {
-    if (loading) clearPicture();
+    if (m_loading) clearPicture();
 }
 
 void TdView::UpdateView() {
-    if (!key.file.isEmpty()) SetFilename(getFilenameWithFRMSuffix());
+    if (!m_key.file.isEmpty()) SetFilename(getFilenameWithFRMSuffix());
 }
 
 void TdView::ReloaddView() {
-    if (key.file.isEmpty()) return;
-    if (CacheList) CacheList->DeletePresentation(key);
+    if (m_key.file.isEmpty()) return;
+    if (CacheList) CacheList->DeletePresentation(m_key);
     UpdateView();
 }
 
 void TdView::showLoaded(const LoadedImagePtr& image) {
-    lateTimer->stop();
-    loading = false;
+    m_lateTimer->stop();
+    m_loading = false;
     if (image->kind != LoadedImage::Kind::Picture && image->problem == LoadedImage::Problem::None) {
         showDocument(image);
         return;
@@ -150,18 +150,18 @@ void TdView::showLoaded(const LoadedImagePtr& image) {
 // Filters take a while: the picture before stays until then, and what the user does to it meanwhile counts.
 void TdView::showFiltered(const LoadedImagePtr& image) {
     const FilterStrengths filters = recordedFilters(*image);
-    const PixelFramePtr kept = CacheList ? CacheList->GetFilteredFrame(key, filters) : nullptr;
+    const PixelFramePtr kept = CacheList ? CacheList->GetFilteredFrame(m_key, filters) : nullptr;
     if (!filters.any() || !image->picture || kept) {
         present(image, filters.any() && kept ? kept : image->picture);
         return;
     }
-    loading = true;
+    m_loading = true;
     RunInBackground(
         this, [picture = image->picture, filters] { return ApplyFilters(picture, filters); },
-        [this, image, filters, turn = generation](const PixelFramePtr& picture) {
-            if (turn != generation) return;
-            loading = false;
-            if (CacheList) CacheList->AddFilteredFrame(key, filters, picture);
+        [this, image, filters, turn = m_generation](const PixelFramePtr& picture) {
+            if (turn != m_generation) return;
+            m_loading = false;
+            if (CacheList) CacheList->AddFilteredFrame(m_key, filters, picture);
             if (recordedFilters(*image) == filters)
                 present(image, picture);
             else
@@ -176,14 +176,14 @@ FilterStrengths TdView::recordedFilters(const LoadedImage& image) const {
 
 // Everything that belongs to the picture changes together with it.
 void TdView::present(const LoadedImagePtr& image, const PixelFramePtr& picture) {
-    if (document) document->hide();
+    if (m_document) m_document->hide();
     leaveImage(image.get());
-    ViewState next = state;
-    if (parentView) {
-        PatientMixInfo = parentView->PatientMixInfo;
-        next.synchronized = parentView->state.synchronized;
+    ViewState next = m_state;
+    if (m_parentView) {
+        PatientMixInfo = m_parentView->PatientMixInfo;
+        next.synchronized = m_parentView->m_state.synchronized;
     }
-    ShowImage(next, image, useVoiLut);
+    ShowImage(next, image, m_useVoiLut);
     WindowWishes wishes{FAutoContrast, FUseLastWindowValues, DynWindow, {}, {}};
     if (const TdcmPRObj* pr = presentationOf(image.get()))
         ApplyRecorded(next, *pr, wishes);
@@ -194,15 +194,15 @@ void TdView::present(const LoadedImagePtr& image, const PixelFramePtr& picture) 
     next.patientMix = ComparedWith(PatientMixInfo, next.data);
     next.textStyle = textStyle;
     placePicture(next);
-    state = std::move(next);
-    if (state.data.SerInstUID != FLastSerUID) FLastSerUID = state.data.SerInstUID;
+    m_state = std::move(next);
+    if (m_state.data.SerInstUID != FLastSerUID) FLastSerUID = m_state.data.SerInstUID;
     RefreshZoom();
-    if (tiles) tiles->Fill();
-    marking->ImageChanged();
+    if (m_tiles) m_tiles->Fill();
+    m_marking->ImageChanged();
     UpdateScrollBar();
     SetToolCursor();
-    if (files) source->ReadAhead(*files, key);
-    announced = key;
+    if (m_files) m_source->ReadAhead(*m_files, m_key);
+    m_announced = m_key;
     emit StateChanged(this);
     update();
 }
@@ -210,32 +210,32 @@ void TdView::present(const LoadedImagePtr& image, const PixelFramePtr& picture) 
 void TdView::showDocument(const LoadedImagePtr& image) {
     SetTiling(1, 1);  // the tiles would go on showing the images before
     clearPicture();
-    state.image = image;
-    state.data = image->data;
+    m_state.image = image;
+    m_state.data = image->data;
     FLastSerUID = image->data.SerInstUID;
-    if (!document) {
-        document = new DocumentPanel(this);
-        connect(document, &DocumentPanel::PdfViewerCreated, this,
+    if (!m_document) {
+        m_document = new DocumentPanel(this);
+        connect(m_document, &DocumentPanel::PdfViewerCreated, this,
                 [this] { emit OnPDFiumViewerCreate(this); });
-        connect(document, &DocumentPanel::Pressed, this,
+        connect(m_document, &DocumentPanel::Pressed, this,
                 [this](QMouseEvent* event) { emit OnMouseDown(this, event); });
-        connect(document, &DocumentPanel::DoubleClicked, this, [this] { emit OnDblClick(this); });
-        connect(document, &DocumentPanel::WheelBeyondEnd, this,
+        connect(m_document, &DocumentPanel::DoubleClicked, this, [this] { emit OnDblClick(this); });
+        connect(m_document, &DocumentPanel::WheelBeyondEnd, this,
                 [this](QWheelEvent* event) { emit OnMouseWheel(this, event); });
     }
-    document->ShowDocument(*image);
+    m_document->ShowDocument(*image);
     UpdateScrollBar();
     layOut();
-    document->show();
+    m_document->show();
     emit StateChanged(this);
     QMetaObject::invokeMethod(
-        this, [this, shown = key] { emit Painted(this, shown); }, Qt::QueuedConnection);
+        this, [this, shown = m_key] { emit Painted(this, shown); }, Qt::QueuedConnection);
 }
 
 void TdView::updatePresentation(const LoadedImage& image) {
     if (!PresState || !image.header || image.data.SerInstUID.isEmpty()) return;
     TdcmPRObj* pr = PresState->AddPS(*image.header);
-    pr->SetScope(scope);
+    pr->SetScope(m_scope);
     // What is recorded or measured on an image that no state refers to would not be stored.
     pr->AddImageReference(RecordedImage(image), image.data.SerInstUID);
 }
@@ -246,23 +246,23 @@ TdcmPRObj* TdView::presentationOf(const LoadedImage* image) const {
 
 // Without a presentation state the series keeps what was done to its last image.
 void TdView::keepDisplay(ViewState& next) const {
-    next.flipRight = state.flipRight;
-    next.flipDown = state.flipDown;
-    next.angle = state.angle;
-    if (state.picture) next.grey.scheme = state.grey.scheme;
+    next.flipRight = m_state.flipRight;
+    next.flipDown = m_state.flipDown;
+    next.angle = m_state.angle;
+    if (m_state.picture) next.grey.scheme = m_state.grey.scheme;
 }
 
 void TdView::choosePictureWindow(ViewState& next, const WindowWishes& wishes) {
-    if (windows.series != next.data.SerInstUID) {
-        windows.series = next.data.SerInstUID;
-        windows.difference = {0, 0};
+    if (m_windows.series != next.data.SerInstUID) {
+        m_windows.series = next.data.SerInstUID;
+        m_windows.difference = {0, 0};
     }
-    const GreyWindow window = ChooseWindow(*next.image, next.grey, windows, wishes);
+    const GreyWindow window = ChooseWindow(*next.image, next.grey, m_windows, wishes);
     next.grey.width = window.width;
     next.grey.center = window.center;
-    windows.last = window;
-    windows.lastSamples = next.image->frame->samples;
-    windows.lastBits = next.image->frame->bitsAllocated;
+    m_windows.last = window;
+    m_windows.lastSamples = next.image->frame->samples;
+    m_windows.lastBits = next.image->frame->bitsAllocated;
 }
 
 void TdView::placePicture(ViewState& next) {
@@ -270,73 +270,73 @@ void TdView::placePicture(ViewState& next) {
     if (!next.picture) return;
     const QSize picture = GeometryOf(next, next.client).turnedSize();
     const TdcmPRObj* pr = presentationOf(next.image.get());
-    if (!pr && picture == previousPicture && next.data.SerInstUID == FLastSerUID) return;
+    if (!pr && picture == m_previousPicture && next.data.SerInstUID == FLastSerUID) return;
     const std::optional<PRArea> area = pr ? pr->GetFieldOfView(RecordedImage(*next.image)) : std::nullopt;
     const Placement placed = PlaceArea(area, {next.fitInZoom, next.zoomPct, next.position}, picture,
-                                       next.client, {previousPicture, scope == 1, FForcePSScaleToFit});
+                                       next.client, {m_previousPicture, m_scope == 1, FForcePSScaleToFit});
     next.fitInZoom = placed.fit;
     next.zoomPct = placed.zoomPct;
     next.position = placed.position;
-    previousPicture = picture;
+    m_previousPicture = picture;
 }
 
 // --- what is shown
 
 QString TdView::getFilenameWithFRMSuffix() const {
-    return key.file.isEmpty() ? QString() : key.text(std::max(key.frame, ImageMultiFrameCount()));
+    return m_key.file.isEmpty() ? QString() : m_key.text(std::max(m_key.frame, ImageMultiFrameCount()));
 }
 
 void TdView::SetImageSlice(int frame) {
-    if (!key.file.isEmpty()) SetFilename(FrameKey{key.file, frame}.text(std::max(2, frame)));
+    if (!m_key.file.isEmpty()) SetFilename(FrameKey{m_key.file, frame}.text(std::max(2, frame)));
 }
 
 int TdView::ImageMultiFrameCount() const {
-    return state.image && state.image->key.file == key.file ? state.image->frameCount : 0;
+    return m_state.image && m_state.image->key.file == m_key.file ? m_state.image->frameCount : 0;
 }
 
 std::shared_ptr<const TdcmHdrObj> TdView::HdrObj() const {
-    return state.image ? state.image->header : nullptr;
+    return m_state.image ? m_state.image->header : nullptr;
 }
 
 int TdView::GetPixelValue(int x, int y) const {
-    if (!HasImage() || state.image->frame->samples != 1) return 0;
-    const PixelFrame& frame = *state.image->frame;
+    if (!HasImage() || m_state.image->frame->samples != 1) return 0;
+    const PixelFrame& frame = *m_state.image->frame;
     if (x < 0 || y < 0 || x >= frame.columns || y >= frame.rows) return 0;
-    return int(std::nearbyint(ModalityValue(frame, state.image->info, frame.value(x, y))));
+    return int(std::nearbyint(ModalityValue(frame, m_state.image->info, frame.value(x, y))));
 }
 
 void TdView::SetFiles(std::shared_ptr<const SeriesFiles> list) {
-    files = std::move(list);
-    if (files && !key.file.isEmpty())
-        if (const int index = files->indexOf(key); index >= 0) loadedImageNumber = index;
+    m_files = std::move(list);
+    if (m_files && !m_key.file.isEmpty())
+        if (const int index = m_files->indexOf(m_key); index >= 0) m_loadedImageNumber = index;
     UpdateScrollBar();
-    if (tiles) tiles->Fill();
+    if (m_tiles) m_tiles->Fill();
 }
 
 int TdView::GetRefImageCount() const {
-    return files ? int(files->entries.size()) : 0;
+    return m_files ? int(m_files->entries.size()) : 0;
 }
 
 QString TdView::GetRefImgFilename(int number) const {
-    if (!files) return key.file;
-    return number >= 1 && number <= files->entries.size() ? files->entries[number - 1].key : QString();
+    if (!m_files) return m_key.file;
+    return number >= 1 && number <= m_files->entries.size() ? m_files->entries[number - 1].key : QString();
 }
 
 void TdView::SetLoadedImageNumber(int index) {
-    loadedImageNumber = index;
+    m_loadedImageNumber = index;
     if (index < 0 || !ScrollBar->isVisible()) return;
     const QSignalBlocker blocker(ScrollBar);
     ScrollBar->setValue(index);
 }
 
 void TdView::UpdateScrollBar() {
-    const int count = files ? int(files->entries.size()) : ImageMultiFrameCount();
-    const bool wanted = !parentView && count > 1 && !key.file.isEmpty();
+    const int count = m_files ? int(m_files->entries.size()) : ImageMultiFrameCount();
+    const bool wanted = !m_parentView && count > 1 && !m_key.file.isEmpty();
     const QSignalBlocker blocker(ScrollBar);
-    const int page = tiles ? GetTiling().x() * GetTiling().y() : 1;
+    const int page = m_tiles ? GetTiling().x() * GetTiling().y() : 1;
     ScrollBar->setRange(0, std::max(0, count - page));
     ScrollBar->setPageStep(page);
-    ScrollBar->setValue(files ? loadedImageNumber : key.frame - 1);
+    ScrollBar->setValue(m_files ? m_loadedImageNumber : m_key.frame - 1);
     if (wanted != !ScrollBar->isHidden()) {
         ScrollBar->setVisible(wanted);
         layOut();
@@ -344,28 +344,28 @@ void TdView::UpdateScrollBar() {
 }
 
 TdcmPRObj* TdView::GetActivePR() const {
-    if (!tiles) return PR();
-    const TdView* tile = tiles->Active();
+    if (!m_tiles) return PR();
+    const TdView* tile = m_tiles->Active();
     return tile ? tile->PR() : nullptr;
 }
 
 void TdView::SetScope(int value) {
-    scope = value == 1 ? 1 : 0;
-    if (TdcmPRObj* pr = PR()) pr->SetScope(scope);
-    for (TdView* tile : Tiles()) tile->SetScope(scope);
+    m_scope = value == 1 ? 1 : 0;
+    if (TdcmPRObj* pr = PR()) pr->SetScope(m_scope);
+    for (TdView* tile : Tiles()) tile->SetScope(m_scope);
 }
 
 // --- tiles
 
 bool TdView::SetTiling(int columns, int rows) {
-    tiles.reset();
-    const bool possible = columns > 0 && rows > 0 && columns * rows > 1 && !parentView && !IsReportActive() &&
-                          !IsPDFViewerActive();
-    state.columns = possible ? columns : 0;
-    state.rows = possible ? rows : 0;
+    m_tiles.reset();
+    const bool possible = columns > 0 && rows > 0 && columns * rows > 1 && !m_parentView &&
+                          !IsReportActive() && !IsPDFViewerActive();
+    m_state.columns = possible ? columns : 0;
+    m_state.rows = possible ? rows : 0;
     if (possible) {
-        tiles = std::make_unique<TileGrid>(*this, columns, rows);
-        tiles->Fill();
+        m_tiles = std::make_unique<TileGrid>(*this, columns, rows);
+        m_tiles->Fill();
         ActivateFirstChildView();
     }
     UpdateScrollBar();
@@ -374,49 +374,49 @@ bool TdView::SetTiling(int columns, int rows) {
 }
 
 QPoint TdView::GetTiling() const {
-    return {state.columns, state.rows};
+    return {m_state.columns, m_state.rows};
 }
 
 QString TdView::GetTilingAsString() const {
-    return tiles ? QStringLiteral("%1X%2").arg(state.columns).arg(state.rows) : QStringLiteral("1X1");
+    return m_tiles ? QStringLiteral("%1X%2").arg(m_state.columns).arg(m_state.rows) : QStringLiteral("1X1");
 }
 
 QList<TdView*> TdView::Tiles() const {
-    return tiles ? tiles->Views() : QList<TdView*>();
+    return m_tiles ? m_tiles->Views() : QList<TdView*>();
 }
 
 TdView* TdView::GetActiveView() {
-    TdView* tile = tiles ? tiles->Active() : nullptr;
+    TdView* tile = m_tiles ? m_tiles->Active() : nullptr;
     return tile ? tile : this;
 }
 
 std::shared_ptr<const TdcmHdrObj> TdView::GetActiveHdrObj() const {
-    if (!tiles) return HdrObj();
-    const TdView* tile = tiles->Active();
+    if (!m_tiles) return HdrObj();
+    const TdView* tile = m_tiles->Active();
     return tile ? tile->HdrObj() : nullptr;
 }
 
 void TdView::ActivateFirstChildView() {
-    if (tiles) tiles->Activate(tiles->Views().value(0));
+    if (m_tiles) m_tiles->Activate(m_tiles->Views().value(0));
 }
 
 void TdView::DisableTileViewFrames() {
-    if (tiles) tiles->Activate(nullptr);
+    if (m_tiles) m_tiles->Activate(nullptr);
 }
 
 void TdView::SetSelectedTileViewsSelectBox() {
     for (TdView* tile : Tiles())
-        if (tile->FSelectedImages) tile->SetShowSelectBox(tile->FSelectedImages->Contains(tile->key));
+        if (tile->FSelectedImages) tile->SetShowSelectBox(tile->FSelectedImages->Contains(tile->m_key));
 }
 
 // --- documents
 
 bool TdView::IsPDFViewerActive() const {
-    return document && document->IsPdfShown();
+    return m_document && m_document->IsPdfShown();
 }
 
 bool TdView::IsReportActive() const {
-    return document && document->IsReportShown();
+    return m_document && m_document->IsReportShown();
 }
 
 // --- its state

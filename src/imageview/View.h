@@ -55,19 +55,19 @@ public:
     /// Loads a file, or one frame of it ("FILE#FRMn"). Reports (".htm", ".html"), PDF documents and plain
     /// pictures are shown, too. An empty name empties the view: no texts, no tiles, no synchronisation.
     void SetFilename(const QString& name);
-    QString Filename() const { return key.file; }  ///< asked for last, without frame suffix
+    QString Filename() const { return m_key.file; }  ///< asked for last, without frame suffix
     QString getFilenameWithFRMSuffix() const;
-    const FrameKey& Key() const { return key; }
-    int ImageSlice() const { return key.frame; }
+    const FrameKey& Key() const { return m_key; }
+    int ImageSlice() const { return m_key.frame; }
     void SetImageSlice(int frame);
     int ImageMultiFrameCount() const;
 
     /// The images of the series that is stepped through here, for tiles, scroll bar and reading ahead.
     void SetFiles(std::shared_ptr<const SeriesFiles> files);
-    std::shared_ptr<const SeriesFiles> Files() const { return files; }
+    std::shared_ptr<const SeriesFiles> Files() const { return m_files; }
     int GetRefImageCount() const;
     QString GetRefImgFilename(int number) const;  ///< counted from 1; the view's own file outside the list
-    int LoadedImageNumber() const { return loadedImageNumber; }
+    int LoadedImageNumber() const { return m_loadedImageNumber; }
     void SetLoadedImageNumber(int index);  ///< counted from 0; also moves the scroll bar
     void UpdateScrollBar();
 
@@ -75,28 +75,28 @@ public:
     void UpdateView();
     void ReloaddView();
     void UnloadPixelData();
-    bool IsLoading() const { return loading; }
+    bool IsLoading() const { return m_loading; }
 
-    const ViewState& State() const { return state; }
-    const ViewGeometry& Geometry() const { return geometry; }
-    const DICOMdata& DicomData() const { return state.data; }
+    const ViewState& State() const { return m_state; }
+    const ViewGeometry& Geometry() const { return m_geometry; }
+    const DICOMdata& DicomData() const { return m_state.data; }
     std::shared_ptr<const TdcmHdrObj> HdrObj() const;  ///< null without an image
-    bool HasImage() const { return state.image && state.image->frame; }
+    bool HasImage() const { return m_state.image && m_state.image->frame; }
     /// Modality value at a pixel of the stored frame; 0 on colour images and outside.
     int GetPixelValue(int x, int y) const;
     /// @}
 
     /// @name Grey scale. Each change by a setter is recorded in the presentation state.
     /// @{
-    double WindowWidth() const { return state.grey.width; }
-    double WindowCenter() const { return state.grey.center; }
+    double WindowWidth() const { return m_state.grey.width; }
+    double WindowCenter() const { return m_state.grey.center; }
     void SetWindow(double width, double center);
     /// While the mouse is down: repeats the mapping only and records nothing.
     void DragWindow(double width, double center);
     void ResetWindowValues();
     void SetUseVoiLut(bool use);
-    bool UseVoiLut() const { return useVoiLut; }
-    int ColorScheme() const { return state.grey.scheme; }
+    bool UseVoiLut() const { return m_useVoiLut; }
+    int ColorScheme() const { return m_state.grey.scheme; }
     void SetColorScheme(int scheme);
     /// @}
 
@@ -109,13 +109,13 @@ public:
     void SetImageFlipDown(bool flip);
     void SetImageRotationAngle(double degrees);
     void ResetFlipAndAngle();
-    bool RotationIsQuarterTurn() const { return geometry.isQuarterTurn(); }
+    bool RotationIsQuarterTurn() const { return m_geometry.isQuarterTurn(); }
     /// @}
 
     /// @name Zoom and position
     /// @{
-    int ImageZoomPct() const { return state.zoomPct; }
-    bool FitInZoom() const { return state.fitInZoom; }
+    int ImageZoomPct() const { return m_state.zoomPct; }
+    bool FitInZoom() const { return m_state.fitInZoom; }
     void SetFitInZoom(bool fit);
     void SetCenterImage(bool center);
     void AdjustImageToZoomPct(int percent);  ///< about the middle of the view
@@ -129,7 +129,7 @@ public:
     void ZoomTo(double percent, QPointF about);
     void MoveTo(QPointF position);
     /// For a change that is taken back: nothing is recorded.
-    Placement GetPlacement() const { return {state.fitInZoom, state.zoomPct, state.position}; }
+    Placement GetPlacement() const { return {m_state.fitInZoom, m_state.zoomPct, m_state.position}; }
     void SetPlacement(const Placement& placement);
     void StorePRDisplayedArea();
     void ForcePSScaleToFit(bool force) { FForcePSScaleToFit = force; }
@@ -154,7 +154,7 @@ public:
 
     /// @name What stands above the picture
     /// @{
-    bool ShowOverlay() const { return state.showTexts; }
+    bool ShowOverlay() const { return m_state.showTexts; }
     void SetShowOverlay(bool show);             ///< corner texts
     void SetTextStyle(const TextStyle& style);  ///< size and colour of all texts in the picture
     void SetShowBitmapOverlay(bool show);
@@ -167,8 +167,8 @@ public:
 
     /// @name Tools
     /// @{
-    int Tool() const { return toolNumber; }
-    int OldTool() const { return oldTool; }
+    int Tool() const { return m_toolNumber; }
+    int OldTool() const { return m_oldTool; }
     void Set_DCMtool(int number);
     void CancelTool();         ///< Escape: a half-made gesture leaves nothing
     void SetCursor(int slot);  ///< of the cursor table, Cursors.h; the arrow without an image
@@ -178,8 +178,8 @@ public:
     /// @name Presentation state
     /// @{
     /// That of the shown image's series; null without PresState or image. Belongs to PresState.
-    TdcmPRObj* PR() const { return presentationOf(state.image.get()); }
-    int Scope() const { return scope; }
+    TdcmPRObj* PR() const { return presentationOf(m_state.image.get()); }
+    int Scope() const { return m_scope; }
     void SetScope(int value);  ///< 1: changes hold for the image, 0: for its series
     /// @}
 
@@ -195,17 +195,17 @@ public:
     TdcmPRObj* GetActivePR() const;
     void ActivateFirstChildView();
     void DisableTileViewFrames();
-    bool isTileView() const { return parentView != nullptr; }
-    TdView* ParentView() const { return parentView; }
+    bool isTileView() const { return m_parentView != nullptr; }
+    TdView* ParentView() const { return m_parentView; }
     void SetSelectedTileViewsSelectBox();
     /// @}
 
     /// @name Frame, selection and marks of the view itself
     /// @{
-    bool isActive() const { return active; }
+    bool isActive() const { return m_active; }
     void SetActive(bool on);
     void SetShowSelectBox(bool show);
-    bool Synchronize() const { return state.synchronized; }
+    bool Synchronize() const { return m_state.synchronized; }
     void SetSynchronize(bool on);
     /// @}
 
@@ -213,11 +213,11 @@ public:
     /// @{
     bool IsPDFViewerActive() const;
     bool IsReportActive() const;
-    DocumentPanel* Document() const { return document; }  ///< null before the first document
+    DocumentPanel* Document() const { return m_document; }  ///< null before the first document
     /// @}
 
     /// Measurements, calibration, scout lines and 3D cursor.
-    ViewMarking& Marking() const { return *marking; }
+    ViewMarking& Marking() const { return *m_marking; }
 
     /// Saves what is shown: ".htm" and ".html" the report, ".jpg", ".jpeg" and ".bmp" the picture, any other
     /// extension the stored pixels. Throws when the file cannot be written; an empty view writes nothing.
@@ -314,34 +314,34 @@ private:
     void paintNotice(QPainter& painter) const;
     void layOut();
 
-    FrameKey key;  ///< asked for last; state.image is the picture shown
-    bool loading = false;
-    ViewState state;
-    ViewGeometry geometry;
-    QSize previousPicture;  ///< size of the turned picture that was placed last
-    WindowMemory windows;
-    std::shared_ptr<const SeriesFiles> files;
-    int loadedImageNumber = 0;
-    bool useVoiLut = true;
-    int scope = 0;
-    std::optional<FrameKey> announced;  ///< the next paint is the first of this picture
-    quint64 generation = 0;             ///< of loading: what ends late belongs to an earlier one
+    FrameKey m_key;  ///< asked for last; state.image is the picture shown
+    bool m_loading = false;
+    ViewState m_state;
+    ViewGeometry m_geometry;
+    QSize m_previousPicture;  ///< size of the turned picture that was placed last
+    WindowMemory m_windows;
+    std::shared_ptr<const SeriesFiles> m_files;
+    int m_loadedImageNumber = 0;
+    bool m_useVoiLut = true;
+    int m_scope = 0;
+    std::optional<FrameKey> m_announced;  ///< the next paint is the first of this picture
+    quint64 m_generation = 0;             ///< of loading: what ends late belongs to an earlier one
 
-    std::unique_ptr<FrameSource> source;
-    std::vector<std::unique_ptr<Layer>> layers;
-    std::unique_ptr<ViewMarking> marking;
-    std::unique_ptr<::Tool> tool;
-    std::unique_ptr<::Tool> middleTool;  ///< windowing with the middle button, whatever the tool is
-    ::Tool* gesture = nullptr;           ///< has used the press and gets what follows
-    int toolNumber = 0, oldTool = 0;
-    std::unique_ptr<TileGrid> tiles;
-    TdView* parentView = nullptr;
-    DocumentPanel* document = nullptr;
-    QTimer* lateTimer = nullptr;  ///< until an old picture of another series is too old to stay
+    std::unique_ptr<FrameSource> m_source;
+    std::vector<std::unique_ptr<Layer>> m_layers;
+    std::unique_ptr<ViewMarking> m_marking;
+    std::unique_ptr<::Tool> m_tool;
+    std::unique_ptr<::Tool> m_middleTool;  ///< windowing with the middle button, whatever the tool is
+    ::Tool* m_gesture = nullptr;           ///< has used the press and gets what follows
+    int m_toolNumber = 0, m_oldTool = 0;
+    std::unique_ptr<TileGrid> m_tiles;
+    TdView* m_parentView = nullptr;
+    DocumentPanel* m_document = nullptr;
+    QTimer* m_lateTimer = nullptr;  ///< until an old picture of another series is too old to stay
     QTimer* FZoomTimer = nullptr;
-    bool active = false;
-    bool sidebarsLocked = false;
-    QPoint pointer;
+    bool m_active = false;
+    bool m_sidebarsLocked = false;
+    QPoint m_pointer;
 };
 
 /// What a view shows right now, tiles included. UI thread only.

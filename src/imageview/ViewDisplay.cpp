@@ -22,7 +22,7 @@ enum UpdateType { DisplayedAreaChanged = 1, FilterChanged = 6 };
 
 template <class Change>
 void TdView::record(const Change& change) {
-    if (TdcmPRObj* pr = tiles ? nullptr : PR()) change(*pr, RecordedImage(*state.image));
+    if (TdcmPRObj* pr = m_tiles ? nullptr : PR()) change(*pr, RecordedImage(*m_state.image));
 }
 
 void TdView::changed() {
@@ -33,8 +33,8 @@ void TdView::changed() {
 // --- grey scale
 
 void TdView::DragWindow(double width, double center) {
-    state.grey.width = std::max(1.0, width);
-    state.grey.center = center;
+    m_state.grey.width = std::max(1.0, width);
+    m_state.grey.center = center;
     changed();
 }
 
@@ -42,11 +42,11 @@ void TdView::SetWindow(double width, double center) {
     for (TdView* tile : Tiles()) tile->SetWindow(width, center);
     if (!HasImage()) return;
     DragWindow(width, center);
-    windows.last = {state.grey.width, center};
-    if (const GreyWindow file = FileWindow(state.data); file.width >= 1)
-        windows.difference = {state.grey.width - file.width, center - file.center};
+    m_windows.last = {m_state.grey.width, center};
+    if (const GreyWindow file = FileWindow(m_state.data); file.width >= 1)
+        m_windows.difference = {m_state.grey.width - file.width, center - file.center};
     record([&](TdcmPRObj& presentation, const PRImage& image) {
-        presentation.SetWindow(image, {center, state.grey.width, state.grey.function});
+        presentation.SetWindow(image, {center, m_state.grey.width, m_state.grey.function});
     });
 }
 
@@ -54,25 +54,25 @@ void TdView::ResetWindowValues() {
     for (TdView* tile : Tiles()) tile->ResetWindowValues();
     if (!HasImage()) return;
     FUseLastWindowValues = false;
-    windows.difference = {0, 0};
+    m_windows.difference = {0, 0};
     record([](TdcmPRObj& presentation, const PRImage& image) { presentation.ResetWindow(image); });
-    const GreyWindow window = ChooseWindow(*state.image, state.grey, {}, {});
-    windows.last = window;
+    const GreyWindow window = ChooseWindow(*m_state.image, m_state.grey, {}, {});
+    m_windows.last = window;
     DragWindow(window.width, window.center);
 }
 
 void TdView::SetUseVoiLut(bool use) {
     for (TdView* tile : Tiles()) tile->SetUseVoiLut(use);
-    if (useVoiLut == use) return;
-    useVoiLut = use;
+    if (m_useVoiLut == use) return;
+    m_useVoiLut = use;
     if (!HasImage()) return;
-    state.grey.voiTable = use && state.data.SamplesPerPixel == 1 ? state.image->info.voiTable : nullptr;
+    m_state.grey.voiTable = use && m_state.data.SamplesPerPixel == 1 ? m_state.image->info.voiTable : nullptr;
     ResetWindowValues();
 }
 
 void TdView::SetColorScheme(int scheme) {
     for (TdView* tile : Tiles()) tile->SetColorScheme(scheme);
-    state.grey.scheme = scheme;
+    m_state.grey.scheme = scheme;
     record([scheme](TdcmPRObj& presentation, const PRImage& image) {
         presentation.SetColorScheme(image, scheme);
     });
@@ -82,18 +82,18 @@ void TdView::SetColorScheme(int scheme) {
 // --- flips and rotation
 
 bool TdView::ImageFlipRight() const {
-    const TdView* tile = tiles ? tiles->Active() : nullptr;
-    return tile ? tile->ImageFlipRight() : state.flipRight;
+    const TdView* tile = m_tiles ? m_tiles->Active() : nullptr;
+    return tile ? tile->ImageFlipRight() : m_state.flipRight;
 }
 
 bool TdView::ImageFlipDown() const {
-    const TdView* tile = tiles ? tiles->Active() : nullptr;
-    return tile ? tile->ImageFlipDown() : state.flipDown;
+    const TdView* tile = m_tiles ? m_tiles->Active() : nullptr;
+    return tile ? tile->ImageFlipDown() : m_state.flipDown;
 }
 
 double TdView::ImageRotationAngle() const {
-    const TdView* tile = tiles ? tiles->Active() : nullptr;
-    return tile ? tile->ImageRotationAngle() : state.angle;
+    const TdView* tile = m_tiles ? m_tiles->Active() : nullptr;
+    return tile ? tile->ImageRotationAngle() : m_state.angle;
 }
 
 void TdView::SetImageFlipRight(bool flip) {
@@ -113,28 +113,28 @@ void TdView::ResetFlipAndAngle() {
 }
 
 void TdView::setTurn(bool flipRight, bool flipDown, double degrees) {
-    if (TdView* tile = tiles ? tiles->Active() : nullptr) {
+    if (TdView* tile = m_tiles ? m_tiles->Active() : nullptr) {
         tile->setTurn(flipRight, flipDown, degrees);
-        tiles->SeriesChanged(tile);
+        m_tiles->SeriesChanged(tile);
         return;
     }
     // The point in the middle of the view stays there.
-    const QPointF middle(state.client.width() / 2.0, state.client.height() / 2.0);
-    const QPointF shown = geometry.imageFromScreen(middle);
-    state.flipRight = flipRight;
-    state.flipDown = flipDown;
-    state.angle = std::fmod(std::fmod(degrees, 360) + 360, 360);
+    const QPointF middle(m_state.client.width() / 2.0, m_state.client.height() / 2.0);
+    const QPointF shown = m_geometry.imageFromScreen(middle);
+    m_state.flipRight = flipRight;
+    m_state.flipDown = flipDown;
+    m_state.angle = std::fmod(std::fmod(degrees, 360) + 360, 360);
     if (!HasImage()) return;
-    if (!state.fitInZoom) {
-        const ViewGeometry turned = GeometryOf(state, state.client);
-        state.position = middle - turned.turnedFromImage(shown) * (state.zoomPct / 100.0);
-        previousPicture = turned.turnedSize();
+    if (!m_state.fitInZoom) {
+        const ViewGeometry turned = GeometryOf(m_state, m_state.client);
+        m_state.position = middle - turned.turnedFromImage(shown) * (m_state.zoomPct / 100.0);
+        m_previousPicture = turned.turnedSize();
     }
     record([this](TdcmPRObj& presentation, const PRImage& image) {
-        presentation.SetTurn(image, {state.flipRight, state.flipDown, state.angle});
+        presentation.SetTurn(image, {m_state.flipRight, m_state.flipDown, m_state.angle});
     });
     RefreshZoom();
-    if (!state.fitInZoom) StorePRDisplayedArea();  // the area that was recorded lies elsewhere now
+    if (!m_state.fitInZoom) StorePRDisplayedArea();  // the area that was recorded lies elsewhere now
     changed();
 }
 
@@ -142,23 +142,23 @@ void TdView::setTurn(bool flipRight, bool flipDown, double degrees) {
 
 void TdView::RefreshZoom() {
     for (TdView* tile : Tiles()) tile->RefreshZoom();
-    state.client = clientSize();
-    if (!state.picture) {
+    m_state.client = clientSize();
+    if (!m_state.picture) {
         update();
         return;
     }
-    const QSize picture = GeometryOf(state, state.client).turnedSize();
-    if (state.fitInZoom && !NoDynamicZoom) state.zoomPct = FittedZoomPct(picture, state.client);
-    const double zoom = state.zoomPct / 100.0;
-    state.position = state.fitInZoom ? CentredPosition(picture, zoom, state.client)
-                                     : KeptInView(state.position, picture, zoom, state.client);
-    geometry = GeometryOf(state, state.client);
+    const QSize picture = GeometryOf(m_state, m_state.client).turnedSize();
+    if (m_state.fitInZoom && !NoDynamicZoom) m_state.zoomPct = FittedZoomPct(picture, m_state.client);
+    const double zoom = m_state.zoomPct / 100.0;
+    m_state.position = m_state.fitInZoom ? CentredPosition(picture, zoom, m_state.client)
+                                         : KeptInView(m_state.position, picture, zoom, m_state.client);
+    m_geometry = GeometryOf(m_state, m_state.client);
     update();
 }
 
 void TdView::SetFitInZoom(bool fit) {
     for (TdView* tile : Tiles()) tile->SetFitInZoom(fit);
-    state.fitInZoom = fit;
+    m_state.fitInZoom = fit;
     RefreshZoom();
     if (HasImage()) StorePRDisplayedArea();
     changed();
@@ -167,32 +167,33 @@ void TdView::SetFitInZoom(bool fit) {
 void TdView::SetCenterImage(bool center) {
     for (TdView* tile : Tiles()) tile->SetCenterImage(center);
     if (!center || !HasImage()) return;
-    MoveTo(CentredPosition(geometry.turnedSize(), geometry.zoom(), state.client));
+    MoveTo(CentredPosition(m_geometry.turnedSize(), m_geometry.zoom(), m_state.client));
     StorePRDisplayedArea();
 }
 
 void TdView::AdjustImageToZoomPct(int percent) {
     for (TdView* tile : Tiles()) tile->AdjustImageToZoomPct(percent);
     if (!HasImage()) {
-        state.zoomPct = std::clamp(percent, SmallestZoomPct, LargestZoomPct);
+        m_state.zoomPct = std::clamp(percent, SmallestZoomPct, LargestZoomPct);
         return;
     }
-    ZoomTo(percent, QPointF(state.client.width() / 2.0, state.client.height() / 2.0));
+    ZoomTo(percent, QPointF(m_state.client.width() / 2.0, m_state.client.height() / 2.0));
     StorePRDisplayedArea();
 }
 
 void TdView::ZoomTo(double percent, QPointF about) {
-    const double before = state.zoomPct;
-    state.zoomPct = int(std::nearbyint(std::clamp(percent, double(SmallestZoomPct), double(LargestZoomPct))));
-    state.fitInZoom = false;
-    state.position = about + (state.position - about) * (state.zoomPct / before);
+    const double before = m_state.zoomPct;
+    m_state.zoomPct =
+        int(std::nearbyint(std::clamp(percent, double(SmallestZoomPct), double(LargestZoomPct))));
+    m_state.fitInZoom = false;
+    m_state.position = about + (m_state.position - about) * (m_state.zoomPct / before);
     RefreshZoom();
     changed();
 }
 
 void TdView::MoveTo(QPointF position) {
-    state.fitInZoom = false;
-    state.position = position;
+    m_state.fitInZoom = false;
+    m_state.position = position;
     RefreshZoom();
     changed();
 }
@@ -200,15 +201,15 @@ void TdView::MoveTo(QPointF position) {
 void TdView::zoomStep(int percent) {
     for (TdView* tile : Tiles()) tile->zoomStep(percent);
     if (!HasImage()) return;
-    const QPointF middle(state.client.width() / 2.0, state.client.height() / 2.0);
-    ZoomTo(state.zoomPct + percent, FUseScrollZoom && underMouse() ? QPointF(pointer) : middle);
+    const QPointF middle(m_state.client.width() / 2.0, m_state.client.height() / 2.0);
+    ZoomTo(m_state.zoomPct + percent, FUseScrollZoom && underMouse() ? QPointF(m_pointer) : middle);
     FZoomTimer->start();
 }
 
 void TdView::SetPlacement(const Placement& placement) {
-    state.fitInZoom = placement.fit;
-    state.zoomPct = placement.zoomPct;
-    state.position = placement.position;
+    m_state.fitInZoom = placement.fit;
+    m_state.zoomPct = placement.zoomPct;
+    m_state.position = placement.position;
     RefreshZoom();
     changed();
 }
@@ -222,24 +223,24 @@ void TdView::dcmZoomOut() {
 }
 
 void TdView::ResetImagePosition() {
-    state.position = {};
+    m_state.position = {};
 }
 
 void TdView::StorePRDisplayedArea() {
     if (!HasImage()) return;
     record([this](TdcmPRObj& presentation, const PRImage& image) {
-        presentation.SetFieldOfView(image, AreaOf({state.fitInZoom, state.zoomPct, state.position},
-                                                  geometry.turnedSize(), state.client));
+        presentation.SetFieldOfView(image, AreaOf({m_state.fitInZoom, m_state.zoomPct, m_state.position},
+                                                  m_geometry.turnedSize(), m_state.client));
     });
-    previousPicture = geometry.turnedSize();
+    m_previousPicture = m_geometry.turnedSize();
     emit OnPRUpdate(this, DisplayedAreaChanged);
 }
 
 QPoint TdView::CalculateFOVDimension(int x, int y, int& width, int& height) const {
-    const QSize picture = geometry.turnedSize();
+    const QSize picture = m_geometry.turnedSize();
     width = std::min(width, picture.width());
     height = std::min(height, picture.height());
-    const QPointF point = (QPointF(x, y) - geometry.position()) / geometry.zoom();
+    const QPointF point = (QPointF(x, y) - m_geometry.position()) / m_geometry.zoom();
     return {std::clamp(int(std::nearbyint(point.x() - width / 2.0)), 0, picture.width() - width),
             std::clamp(int(std::nearbyint(point.y() - height / 2.0)), 0, picture.height() - height)};
 }
@@ -265,7 +266,7 @@ void TdView::applyFilter(Filter filter, int strength, bool renew) {
     }
     const int passes = FilterPasses(filter, strength);
     if (passes == 0 || !HasImage()) return;
-    FilterStrengths strengths = state.filters;
+    FilterStrengths strengths = m_state.filters;
     if (renew)
         StrengthOf(strengths, filter) = passes;
     else
@@ -273,14 +274,14 @@ void TdView::applyFilter(Filter filter, int strength, bool renew) {
     record([&](TdcmPRObj& presentation, const PRImage& image) {
         presentation.SetFilter(image, int(filter), StrengthOf(strengths, filter));
     });
-    state.filters = strengths;
+    m_state.filters = strengths;
     RunInBackground(
-        this, [picture = state.image->picture, strengths] { return ApplyFilters(picture, strengths); },
-        [this, strengths, image = state.image](const PixelFramePtr& picture) {
-            if (state.image != image || state.filters != strengths) return;
-            if (CacheList && !loading) CacheList->AddFilteredFrame(key, strengths, picture);
-            state.picture = picture;
-            if (!loading) announced = key;
+        this, [picture = m_state.image->picture, strengths] { return ApplyFilters(picture, strengths); },
+        [this, strengths, image = m_state.image](const PixelFramePtr& picture) {
+            if (m_state.image != image || m_state.filters != strengths) return;
+            if (CacheList && !m_loading) CacheList->AddFilteredFrame(m_key, strengths, picture);
+            m_state.picture = picture;
+            if (!m_loading) m_announced = m_key;
             changed();
         });
     emit OnPRUpdate(this, FilterChanged);
@@ -307,12 +308,12 @@ void TdView::DCMHighPassFilter(int cutoff, bool renew) {
 
 void TdView::DCMSlightlySoftenImage(int amount, bool renew) {
     if (!HasImage() || amount < 1) return;
-    const PixelFramePtr source = renew ? state.image->picture : state.picture;
+    const PixelFramePtr source = renew ? m_state.image->picture : m_state.picture;
     RunInBackground(
         this, [source] { return ApplyFilter(source, Filter::SlightlySoften); },
-        [this, before = state.picture](const PixelFramePtr& picture) {
-            if (state.picture != before) return;
-            state.picture = picture;
+        [this, before = m_state.picture](const PixelFramePtr& picture) {
+            if (m_state.picture != before) return;
+            m_state.picture = picture;
             changed();
         });
 }
@@ -326,7 +327,7 @@ void TdView::DCMResetAllFilter() {
         for (int kind = int(Filter::Sharpen); kind <= int(Filter::HighPass); ++kind)
             presentation.SetFilter(image, kind, 0);
     });
-    state.filters = {};
+    m_state.filters = {};
     UpdateView();
     emit OnPRUpdate(this, FilterChanged);
 }
@@ -335,47 +336,47 @@ void TdView::DCMResetAllFilter() {
 
 void TdView::SetShowOverlay(bool show) {
     for (TdView* tile : Tiles()) tile->SetShowOverlay(show);
-    state.showTexts = show;
+    m_state.showTexts = show;
     changed();
 }
 
 void TdView::SetTextStyle(const TextStyle& style) {
     for (TdView* tile : Tiles()) tile->SetTextStyle(style);
-    textStyle = state.textStyle = style;
+    textStyle = m_state.textStyle = style;
     changed();
 }
 
 void TdView::SetShowBitmapOverlay(bool show) {
     for (TdView* tile : Tiles()) tile->SetShowBitmapOverlay(show);
-    state.showOverlay = show;
+    m_state.showOverlay = show;
     changed();
 }
 
 void TdView::SetShowEmbeddedShutters(bool show) {
     for (TdView* tile : Tiles()) tile->SetShowEmbeddedShutters(show);
-    state.showShutters = show;
+    m_state.showShutters = show;
     changed();
 }
 
 void TdView::SetShowRuler(bool show) {
     for (TdView* tile : Tiles()) tile->SetShowRuler(show);
-    state.showRuler = show;
+    m_state.showRuler = show;
     changed();
 }
 
 void TdView::SetCineOverlay(bool cine) {
     for (TdView* tile : Tiles()) tile->SetCineOverlay(cine);
-    state.cineTexts = cine;
+    m_state.cineTexts = cine;
     changed();
 }
 
 void TdView::SetPrintPreviewMode(bool on) {
-    state.printPreview = on;
+    m_state.printPreview = on;
     changed();
 }
 
 void TdView::SetOverlayFormats(const TdcmOverlayArray& formats) {
     for (TdView* tile : Tiles()) tile->SetOverlayFormats(formats);
-    state.texts = std::make_shared<const TdcmOverlayArray>(formats);
+    m_state.texts = std::make_shared<const TdcmOverlayArray>(formats);
     changed();
 }

@@ -43,16 +43,16 @@ void TdView::SaveToFile(const QString& fileName) const {
         return [content](QIODevice& file) { return file.write(content) == content.size(); };
     };
     if (type == "HTM" || type == "HTML") {
-        if (IsReportActive()) save(fileName, writeAll(document->Content()));
+        if (IsReportActive()) save(fileName, writeAll(m_document->Content()));
         return;
     }
     if (!HasImage()) return;
     if (type != "JPG" && type != "JPEG" && type != "BMP") {
-        save(fileName, writeAll(rawPixels(*state.image)));
+        save(fileName, writeAll(rawPixels(*m_state.image)));
         return;
     }
     const QImage picture =
-        RenderView(StateOf(*this), state.client,
+        RenderView(StateOf(*this), m_state.client,
                    ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters | ViewLayer::Drawings);
     save(fileName, [&](QIODevice& file) {
         return type == "BMP" ? picture.save(&file, "BMP") : picture.save(&file, "JPEG", jpegQuality);
@@ -65,7 +65,7 @@ QImage TdView::GetOriginalBitmap() const {
 
 void TdView::BurnAnnotationIntoBuffer(const QString& text, int x, int y, int size) {
     if (!HasImage()) return;
-    const PixelFrame& before = *state.image->frame;
+    const PixelFrame& before = *m_state.image->frame;
     QImage letters(before.columns, before.rows, QImage::Format_Grayscale8);
     letters.fill(0);
     QPainter painter(&letters);
@@ -79,7 +79,7 @@ void TdView::BurnAnnotationIntoBuffer(const QString& text, int x, int y, int siz
 
     auto burned = std::make_shared<PixelFrame>(before);
     // Bright, whichever way the grey scale runs.
-    const bool inverted = state.data.Monochrome == 1;
+    const bool inverted = m_state.data.Monochrome == 1;
     const int highest =
         before.samples == 3 ? 255 : (1 << (before.bitsStored - (before.isSigned ? 1 : 0))) - 1;
     const int lowest = before.isSigned ? -(1 << (before.bitsStored - 1)) : 0;
@@ -98,9 +98,9 @@ void TdView::BurnAnnotationIntoBuffer(const QString& text, int x, int y, int siz
     }
     burned->lowest = std::min(before.lowest, bright);
     burned->highest = std::max(before.highest, bright);
-    auto image = std::make_shared<LoadedImage>(*state.image);
+    auto image = std::make_shared<LoadedImage>(*m_state.image);
     image->frame = image->picture = burned;
-    state.image = image;
-    state.picture = burned;
+    m_state.image = image;
+    m_state.picture = burned;
     changed();
 }

@@ -73,17 +73,17 @@ void TdView::layOut() {
     const QRect area(0, 0, width() - bar, height());
     ScrollBar->setGeometry(area.right() + 1, 0, bar, height());
     const int line = int(std::ceil(borderWidth / 2 / devicePixelRatioF()));  // the active view's frame
-    if (document) document->setGeometry(area.adjusted(line, line, -line, -line));
-    if (tiles) tiles->Arrange(area);
+    if (m_document) m_document->setGeometry(area.adjusted(line, line, -line, -line));
+    if (m_tiles) m_tiles->Arrange(area);
     RefreshZoom();
 }
 
 void TdView::resizeEvent(QResizeEvent* event) {
-    const QPointF before(state.client.width() / 2.0, state.client.height() / 2.0);
+    const QPointF before(m_state.client.width() / 2.0, m_state.client.height() / 2.0);
     QWidget::resizeEvent(event);
-    if (!state.fitInZoom && state.picture && !state.client.isEmpty()) {
+    if (!m_state.fitInZoom && m_state.picture && !m_state.client.isEmpty()) {
         const QSize now = clientSize();
-        state.position += QPointF(now.width() / 2.0, now.height() / 2.0) - before;
+        m_state.position += QPointF(now.width() / 2.0, now.height() / 2.0) - before;
     }
     layOut();
 }
@@ -94,10 +94,10 @@ void TdView::paintEvent(QPaintEvent* event) {
     QPainter painter(this);
     useDevicePixels(painter, devicePixelRatioF());
     const QRect whole(QPoint(0, 0), clientSize());
-    if (state.client != whole.size()) RefreshZoom();  // the window has come to a screen of another scaling
+    if (m_state.client != whole.size()) RefreshZoom();  // the window has come to a screen of another scaling
     painter.fillRect(whole.adjusted(-1, -1, 1, 1),
                      Qt::black);  // the view may end within a pixel of the screen
-    if (tiles || (document && !document->isHidden())) {
+    if (m_tiles || (m_document && !m_document->isHidden())) {
         paintFrame(painter);
         return;
     }
@@ -106,54 +106,54 @@ void TdView::paintEvent(QPaintEvent* event) {
                                  event->rect().width() * ratio, event->rect().height() * ratio)
                               .toAlignedRect() &
                           whole;
-    state.marks = marking->Snapshot();
-    state.tool = toolNumber;
+    m_state.marks = m_marking->Snapshot();
+    m_state.tool = m_toolNumber;
     bool toolPainted = false;
-    for (const auto& layer : layers) {
+    for (const auto& layer : m_layers) {
         if (!toolPainted && layer->kind == ViewLayer::Texts) {
-            if (tool) tool->paint(painter, *this);
+            if (m_tool) m_tool->paint(painter, *this);
             toolPainted = true;
         }
         painter.save();
-        layer->paint(painter, state, geometry, exposed);
+        layer->paint(painter, m_state, m_geometry, exposed);
         painter.restore();
     }
-    if (!toolPainted && tool) tool->paint(painter, *this);
+    if (!toolPainted && m_tool) m_tool->paint(painter, *this);
     paintNotice(painter);
     paintFrame(painter);
-    if (!announced) return;
+    if (!m_announced) return;
     QMetaObject::invokeMethod(
-        this, [this, shown = *announced] { emit Painted(this, shown); }, Qt::QueuedConnection);
-    announced.reset();
+        this, [this, shown = *m_announced] { emit Painted(this, shown); }, Qt::QueuedConnection);
+    m_announced.reset();
 }
 
 void TdView::paintNotice(QPainter& painter) const {
-    const QString text = state.image ? noticeFor(*state.image) : QString();
+    const QString text = m_state.image ? noticeFor(*m_state.image) : QString();
     if (text.isEmpty()) return;
     painter.save();
     QFont font = painter.font();
     font.setPixelSize(int(std::nearbyint(14 * devicePixelRatioF())));
     painter.setFont(font);
     painter.setPen(NoticeColor);
-    painter.drawText(QRect(QPoint(0, 0), state.client).adjusted(16, 16, -16, -16),
+    painter.drawText(QRect(QPoint(0, 0), m_state.client).adjusted(16, 16, -16, -16),
                      Qt::AlignCenter | Qt::TextWordWrap, text);
     painter.restore();
 }
 
 QRect TdView::selectBoxRect() const {
-    return {state.client.width() - selectBoxSize - selectBoxMargin, selectBoxMargin, selectBoxSize,
+    return {m_state.client.width() - selectBoxSize - selectBoxMargin, selectBoxMargin, selectBoxSize,
             selectBoxSize};
 }
 
 bool TdView::isInSelectBox(QPoint screen) const {
-    return state.selectBox && state.image && !tiles && selectBoxRect().contains(screen);
+    return m_state.selectBox && m_state.image && !m_tiles && selectBoxRect().contains(screen);
 }
 
 void TdView::paintFrame(QPainter& painter) const {
     painter.save();
-    if (state.selectBox && state.image && !tiles) {
+    if (m_state.selectBox && m_state.image && !m_tiles) {
         const QRect box = selectBoxRect();
-        const bool selected = FSelectedImages && FSelectedImages->Contains(key);
+        const bool selected = FSelectedImages && FSelectedImages->Contains(m_key);
         painter.setPen(BoxColor);
         painter.setBrush(selected ? QBrush(Qt::red) : QBrush(Qt::NoBrush));
         painter.drawRect(box.adjusted(0, 0, -1, -1));
@@ -167,12 +167,12 @@ void TdView::paintFrame(QPainter& painter) const {
             painter.setRenderHint(QPainter::Antialiasing, false);
         }
     }
-    if (state.synchronized && state.image && !tiles) {
-        const int right = state.client.width() - (state.selectBox ? selectBoxSize + 6 : selectBoxMargin);
+    if (m_state.synchronized && m_state.image && !m_tiles) {
+        const int right = m_state.client.width() - (m_state.selectBox ? selectBoxSize + 6 : selectBoxMargin);
         painter.drawPixmap(right - chainSize, selectBoxMargin, NyIconPixmap("sync", chainSize, ActiveColor));
     }
-    if (active) {  // two pixels of line, two of air
-        const QRect border = QRect(QPoint(0, 0), state.client);
+    if (m_active) {  // two pixels of line, two of air
+        const QRect border = QRect(QPoint(0, 0), m_state.client);
         painter.setBrush(Qt::NoBrush);
         painter.setPen(QPen(ActiveColor, borderWidth / 2, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
         painter.drawRect(border.adjusted(1, 1, -1, -1));
@@ -181,20 +181,20 @@ void TdView::paintFrame(QPainter& painter) const {
 }
 
 void TdView::SetActive(bool on) {
-    if (active == on) return;
-    active = on;
+    if (m_active == on) return;
+    m_active = on;
     update();
 }
 
 void TdView::SetShowSelectBox(bool show) {
     FShowSelectBox = show;
-    state.selectBox = show;
+    m_state.selectBox = show;
     update();
 }
 
 void TdView::SetSynchronize(bool on) {
     for (TdView* tile : Tiles()) tile->SetSynchronize(on);
-    state.synchronized = on;
+    m_state.synchronized = on;
     update();
 }
 
@@ -203,8 +203,8 @@ void TdView::SetSynchronize(bool on) {
 ToolEvent TdView::toolEvent(const QMouseEvent& event) const {
     ToolEvent result;
     result.screen = devicePoint(event.position());
-    result.image = geometry.imageFromScreen(QPointF(result.screen) + QPointF(0.5, 0.5));
-    result.inPicture = geometry.pixelAt(result.screen).has_value();
+    result.image = m_geometry.imageFromScreen(QPointF(result.screen) + QPointF(0.5, 0.5));
+    result.inPicture = m_geometry.pixelAt(result.screen).has_value();
     result.button = event.button();
     result.buttons = event.buttons();
     result.modifiers = event.modifiers();
@@ -212,13 +212,13 @@ ToolEvent TdView::toolEvent(const QMouseEvent& event) const {
 }
 
 void TdView::followPointer(const ToolEvent& event) {
-    pointer = event.screen;
+    m_pointer = event.screen;
     const QPoint pixel =
-        HasImage() ? geometry.pixelAt(event.screen).value_or(QPoint(-1, -1)) : QPoint(-1, -1);
-    if (pixel == QPoint(state.data.ScrPosX, state.data.ScrPosY)) return;
-    state.data.ScrPosX = pixel.x();
-    state.data.ScrPosY = pixel.y();
-    if (state.showTexts && !state.printPreview) update();
+        HasImage() ? m_geometry.pixelAt(event.screen).value_or(QPoint(-1, -1)) : QPoint(-1, -1);
+    if (pixel == QPoint(m_state.data.ScrPosX, m_state.data.ScrPosY)) return;
+    m_state.data.ScrPosX = pixel.x();
+    m_state.data.ScrPosY = pixel.y();
+    if (m_state.showTexts && !m_state.printPreview) update();
 }
 
 bool TdView::startsGesture(const QMouseEvent& event, const ToolEvent& place) const {
@@ -233,42 +233,43 @@ void TdView::mousePressEvent(QMouseEvent* event) {
         clickSelectBox(event->modifiers());
         return;
     }
-    if (gesture || !startsGesture(*event, place)) {
-        if (gesture) gesture->move(*this, place);
+    if (m_gesture || !startsGesture(*event, place)) {
+        if (m_gesture) m_gesture->move(*this, place);
         return;
     }
     if (event->button() == Qt::MiddleButton) {
-        if (!middleTool) middleTool = MakeTool(windowTool);
-        if (middleTool && middleTool->press(*this, place)) gesture = middleTool.get();
-    } else if (event->button() == Qt::LeftButton && tool && tool->press(*this, place)) {
-        gesture = tool.get();
+        if (!m_middleTool) m_middleTool = MakeTool(windowTool);
+        if (m_middleTool && m_middleTool->press(*this, place)) m_gesture = m_middleTool.get();
+    } else if (event->button() == Qt::LeftButton && m_tool && m_tool->press(*this, place)) {
+        m_gesture = m_tool.get();
     }
     lockSidebars();
 }
 
 void TdView::lockSidebars() {
-    const bool busy = gesture || (tool && tool->isBusy());
-    if (busy == sidebarsLocked) return;
-    sidebarsLocked = busy;
+    const bool busy = m_gesture || (m_tool && m_tool->isBusy());
+    if (busy == m_sidebarsLocked) return;
+    m_sidebarsLocked = busy;
     emit OnLockSidebars(busy);
 }
 
 void TdView::mouseMoveEvent(QMouseEvent* event) {
     const ToolEvent place = toolEvent(*event);
     followPointer(place);
-    if (gesture)
-        gesture->move(*this, place);
-    else if (tool && tool->isBusy())
-        tool->move(*this, place);
+    if (m_gesture)
+        m_gesture->move(*this, place);
+    else if (m_tool && m_tool->isBusy())
+        m_tool->move(*this, place);
     emit OnMouseMove(this, event);
 }
 
 void TdView::mouseReleaseEvent(QMouseEvent* event) {
     const ToolEvent place = toolEvent(*event);
-    const Qt::MouseButton begun = gesture && gesture == middleTool.get() ? Qt::MiddleButton : Qt::LeftButton;
-    if (gesture && event->button() == begun) {
-        ::Tool* ended = gesture;
-        gesture = nullptr;
+    const Qt::MouseButton begun =
+        m_gesture && m_gesture == m_middleTool.get() ? Qt::MiddleButton : Qt::LeftButton;
+    if (m_gesture && event->button() == begun) {
+        ::Tool* ended = m_gesture;
+        m_gesture = nullptr;
         const QPointer<TdView> guard(this);  // a dialog of the tool lets other things happen
         ended->release(*this, place);
         if (!guard) return;
@@ -283,12 +284,12 @@ void TdView::mouseDoubleClickEvent(QMouseEvent* event) {
         mousePressEvent(event);
         return;
     }
-    if (tool && HasImage() && tool->doubleClick(*this, place)) return lockSidebars();
+    if (m_tool && HasImage() && m_tool->doubleClick(*this, place)) return lockSidebars();
     emit OnDblClick(this);
 }
 
 void TdView::wheelEvent(QWheelEvent* event) {
-    pointer = devicePoint(event->position());
+    m_pointer = devicePoint(event->position());
     emit OnMouseWheel(this, event);
     event->accept();
 }
@@ -300,14 +301,14 @@ void TdView::enterEvent(QEnterEvent* event) {
 
 void TdView::leaveEvent(QEvent* event) {
     QWidget::leaveEvent(event);
-    state.data.ScrPosX = state.data.ScrPosY = -1;
+    m_state.data.ScrPosX = m_state.data.ScrPosY = -1;
     update();
     emit OnMouseLeave(this);
 }
 
 void TdView::clickSelectBox(Qt::KeyboardModifiers modifiers) {
     const bool range = modifiers & Qt::ShiftModifier;
-    if (FSelectedImages && FSelectedImages->Contains(key))
+    if (FSelectedImages && FSelectedImages->Contains(m_key))
         emit OnDeselectImage(this, range);
     else
         emit OnSelectImage(this, range);
@@ -317,31 +318,31 @@ void TdView::clickSelectBox(Qt::KeyboardModifiers modifiers) {
 // --- tools
 
 void TdView::SetCursor(int slot) {
-    if (const QCursor cursor = Cursors::Of(key.file.isEmpty() ? int(Cursors::Arrow) : slot);
+    if (const QCursor cursor = Cursors::Of(m_key.file.isEmpty() ? int(Cursors::Arrow) : slot);
         cursor != QWidget::cursor())
         setCursor(cursor);
 }
 
 void TdView::SetToolCursor() {
-    SetCursor(marking->Cursor3D() ? int(Cursors::Cross) : Cursors::SlotOfTool(toolNumber));
+    SetCursor(m_marking->Cursor3D() ? int(Cursors::Cross) : Cursors::SlotOfTool(m_toolNumber));
 }
 
 void TdView::CancelTool() {
     for (TdView* tile : Tiles()) tile->CancelTool();
-    if (gesture) gesture->cancel(*this);
-    gesture = nullptr;
-    if (tool) tool->cancel(*this);
+    if (m_gesture) m_gesture->cancel(*this);
+    m_gesture = nullptr;
+    if (m_tool) m_tool->cancel(*this);
     lockSidebars();
     update();
 }
 
 void TdView::Set_DCMtool(int number) {
-    if (number != toolNumber) oldTool = toolNumber;
-    if (number != toolNumber || !tool) {
-        if (tool) tool->cancel(*this);
-        gesture = nullptr;
-        toolNumber = number;
-        tool = MakeTool(number);
+    if (number != m_toolNumber) m_oldTool = m_toolNumber;
+    if (number != m_toolNumber || !m_tool) {
+        if (m_tool) m_tool->cancel(*this);
+        m_gesture = nullptr;
+        m_toolNumber = number;
+        m_tool = MakeTool(number);
         lockSidebars();
     }
     SetToolCursor();

@@ -9,36 +9,36 @@
 #include "picture/measuring/MeasurementValues.h"
 #include "picture/measuring/RegionStatistics.h"
 
-ViewMarking::ViewMarking(TdView& view) : view(view) {}
+ViewMarking::ViewMarking(TdView& view) : m_view(view) {}
 
 ViewMarking::~ViewMarking() = default;
 
 void ViewMarking::Invalidate() {
-    marks.reset();
-    view.update();
+    m_marks.reset();
+    m_view.update();
 }
 
 void ViewMarking::ImageChanged() {
-    active = 0;
+    m_active = 0;
     Invalidate();
 }
 
 void ViewMarking::StoreChanged(const QString& sopUid, int frame) {
-    const ViewState& state = view.State();
+    const ViewState& state = m_view.State();
     if (!sopUid.isEmpty() && sopUid != state.sopInstanceUid()) return;
     if (frame != 0 && frame != state.frameNumber()) return;
-    if (view.FMeasureList && !view.FMeasureList->At(active)) active = 0;
+    if (m_view.FMeasureList && !m_view.FMeasureList->At(m_active)) m_active = 0;
     Invalidate();
 }
 
 std::shared_ptr<const ViewMarks> ViewMarking::Snapshot() const {
-    if (marks && followed == view.FMeasureList) return marks;
+    if (m_marks && m_followed == m_view.FMeasureList) return m_marks;
     auto made = std::make_shared<ViewMarks>();
-    const ViewState& state = view.State();
-    if (MeasurementStore* store = view.FMeasureList) {
-        if (followed != store) {
-            disconnect(following);
-            following = connect(store, &MeasurementStore::Changed, this, &ViewMarking::StoreChanged);
+    const ViewState& state = m_view.State();
+    if (MeasurementStore* store = m_view.FMeasureList) {
+        if (m_followed != store) {
+            disconnect(m_following);
+            m_following = connect(store, &MeasurementStore::Changed, this, &ViewMarking::StoreChanged);
         }
         if (state.image) {
             made->entries = MarksOf(*store, state.sopInstanceUid(), state.frameNumber());
@@ -49,25 +49,25 @@ std::shared_ptr<const ViewMarks> ViewMarking::Snapshot() const {
                 }
         }
     }
-    followed = view.FMeasureList;
-    made->active = active;
-    made->pilot = pilot;
-    made->scoutMode = view.FScoutLineMode;
-    made->scoutThickness = view.FScoutLineThickness;
-    made->cursor3D = cursor3D;
-    marks = made;
-    return marks;
+    m_followed = m_view.FMeasureList;
+    made->active = m_active;
+    made->pilot = m_pilot;
+    made->scoutMode = m_view.FScoutLineMode;
+    made->scoutThickness = m_view.FScoutLineThickness;
+    made->cursor3D = m_cursor3D;
+    m_marks = made;
+    return m_marks;
 }
 
 MeasurementScale ViewMarking::Scale() const {
-    return {view.DicomData(), CalibrationOf(*Snapshot())};
+    return {m_view.DicomData(), CalibrationOf(*Snapshot())};
 }
 
 // --- measurements
 
 const ViewMarking* ViewMarking::OfActiveTile() const {
-    const TdView* tile = view.GetActiveView();
-    return tile == &view ? nullptr : &tile->Marking();
+    const TdView* tile = m_view.GetActiveView();
+    return tile == &m_view ? nullptr : &tile->Marking();
 }
 
 ViewMarking* ViewMarking::OfActiveTile() {
@@ -81,18 +81,18 @@ void ViewMarking::DeleteLastMeassurement() {
 }
 
 void ViewMarking::Delete(MeasurementStore::Id id) {
-    MeasurementStore* store = view.FMeasureList;
+    MeasurementStore* store = m_view.FMeasureList;
     const MeasurementEntry* entry = store ? store->At(id) : nullptr;
     if (!entry) return;
     const QString region = entry->IsRegion() ? WriteEntry(*entry) : QString();
     store->Remove(store->GroupOf(id));
-    if (!region.isEmpty()) emit view.OnROIDelete(region);
+    if (!region.isEmpty()) emit m_view.OnROIDelete(region);
 }
 
 QString ViewMarking::GetCurrentWidget() const {
     if (const ViewMarking* tile = OfActiveTile()) return tile->GetCurrentWidget();
     const QList<ViewMarks::Mark>& shown = Snapshot()->entries;
-    const MeasurementEntry* entry = view.FMeasureList ? view.FMeasureList->At(active) : nullptr;
+    const MeasurementEntry* entry = m_view.FMeasureList ? m_view.FMeasureList->At(m_active) : nullptr;
     if (!entry && !shown.isEmpty()) entry = &shown.last().entry;
     return entry ? WriteEntry(*entry) : QString();
 }
@@ -101,52 +101,52 @@ void ViewMarking::SetWidget(const QString& measurement) {
     if (ViewMarking* tile = OfActiveTile()) return tile->SetWidget(measurement);
     auto entry = ReadEntry(measurement);
     // Parts of a group mean nothing alone, and a calibration belongs to its own image.
-    if (!entry || !view.FMeasureList || !view.HasImage() || entry->norbergPart || entry->IsCalibration())
+    if (!entry || !m_view.FMeasureList || !m_view.HasImage() || entry->norbergPart || entry->IsCalibration())
         return;
-    *entry = CopiedTo(view.State().sopInstanceUid(), view.State().frameNumber(), *entry);
-    *entry = ShiftDuplicateMeasurement(*entry, *view.FMeasureList);
-    *entry = Completed(Measured(*entry, *view.State().image), Scale());
-    active = view.FMeasureList->Add(*entry);
+    *entry = CopiedTo(m_view.State().sopInstanceUid(), m_view.State().frameNumber(), *entry);
+    *entry = ShiftDuplicateMeasurement(*entry, *m_view.FMeasureList);
+    *entry = Completed(Measured(*entry, *m_view.State().image), Scale());
+    m_active = m_view.FMeasureList->Add(*entry);
     Invalidate();
 }
 
 QString ViewMarking::RecalculateROI(const QString& measurement) const {
     auto entry = ReadEntry(measurement);
-    if (!entry || !entry->IsRegion() || !view.HasImage()) return {};
-    *entry = CopiedTo(view.State().sopInstanceUid(), view.State().frameNumber(), *entry);
-    return WriteEntry(Measured(*entry, *view.State().image));
+    if (!entry || !entry->IsRegion() || !m_view.HasImage()) return {};
+    *entry = CopiedTo(m_view.State().sopInstanceUid(), m_view.State().frameNumber(), *entry);
+    return WriteEntry(Measured(*entry, *m_view.State().image));
 }
 
 void ViewMarking::SetActiveEntry(MeasurementStore::Id id) {
-    if (active == id) return;
-    active = id;
+    if (m_active == id) return;
+    m_active = id;
     Invalidate();
 }
 
 // --- calibration
 
 void ViewMarking::StartCalibration() {
-    calibrating = true;
-    view.Set_DCMtool(Measurement::Distance);
-    for (TdView* tile : view.Tiles()) tile->Marking().StartCalibration();
+    m_calibrating = true;
+    m_view.Set_DCMtool(Measurement::Distance);
+    for (TdView* tile : m_view.Tiles()) tile->Marking().StartCalibration();
 }
 
 void ViewMarking::EndCalibration() {
-    if (!calibrating) return;
-    calibrating = false;
-    view.Set_DCMtool(Measurement::Distance);
-    for (TdView* tile : view.Tiles()) tile->Marking().EndCalibration();
+    if (!m_calibrating) return;
+    m_calibrating = false;
+    m_view.Set_DCMtool(Measurement::Distance);
+    for (TdView* tile : m_view.Tiles()) tile->Marking().EndCalibration();
 }
 
 bool ViewMarking::CalibrateFromLength(double millimetres, QPoint from, QPoint to) {
-    MeasurementStore* store = view.FMeasureList;
+    MeasurementStore* store = m_view.FMeasureList;
     const QPoint line = to - from;
     if (!store || !(millimetres > 0) || std::hypot(line.x(), line.y()) < 1) return false;
 
     // The proportion of the pixels stays, so it is the header's spacing that grows or shrinks.
-    const PixelUnit unit = MeasurementScale(view.DicomData(), std::nullopt).For({from, to});
+    const PixelUnit unit = MeasurementScale(m_view.DicomData(), std::nullopt).For({from, to});
     const double factor = millimetres / unit.Length(from, to);
-    const ViewState& state = view.State();
+    const ViewState& state = m_view.State();
     MeasurementEntry distance, calibration;
     distance.sopUid = calibration.sopUid = state.sopInstanceUid();
     distance.frame = state.frameNumber();
@@ -158,77 +158,77 @@ bool ViewMarking::CalibrateFromLength(double millimetres, QPoint from, QPoint to
 
     store->Undo().beginMacro({});
     DeleteCalibrationOfImage();
-    store->Add(Completed(distance, MeasurementScale(view.DicomData(), calibration.spacing)));
+    store->Add(Completed(distance, MeasurementScale(m_view.DicomData(), calibration.spacing)));
     store->Add(calibration);
     store->Undo().endMacro();
     return true;
 }
 
 void ViewMarking::AskForLength(QPoint from, QPoint to, double former) {
-    const QString image = view.State().sopInstanceUid();
-    const QPointer<TdView> guard(&view);
-    TCalibrationQueryForm form(view.window());
-    form.SetUltrasoundRegions(view.DicomData().HasUSRegion);
+    const QString image = m_view.State().sopInstanceUid();
+    const QPointer<TdView> guard(&m_view);
+    TCalibrationQueryForm form(m_view.window());
+    form.SetUltrasoundRegions(m_view.DicomData().HasUSRegion);
     form.FModifiedCalib = former > 0;
     if (former > 0) form.SetValue(former);
     const bool answered = form.ShowModal() == QDialog::Accepted;
     // Another image may stand here by now.
     if (!guard) return;
-    if (answered && view.State().sopInstanceUid() == image) CalibrateFromLength(form.Value(), from, to);
-    emit view.OnCalibEnd(&view);
+    if (answered && m_view.State().sopInstanceUid() == image) CalibrateFromLength(form.Value(), from, to);
+    emit m_view.OnCalibEnd(&m_view);
 }
 
 void ViewMarking::DeleteCalibrationOfImage() {
     if (ViewMarking* tile = OfActiveTile()) return tile->DeleteCalibrationOfImage();
-    if (!view.FMeasureList) return;
+    if (!m_view.FMeasureList) return;
     QList<MeasurementStore::Id> gone;
     for (const ViewMarks::Mark& mark : Snapshot()->entries)
-        if (mark.entry.IsCalibration()) gone += view.FMeasureList->GroupOf(mark.id);
-    view.FMeasureList->Remove(gone);
+        if (mark.entry.IsCalibration()) gone += m_view.FMeasureList->GroupOf(mark.id);
+    m_view.FMeasureList->Remove(gone);
 }
 
 void ViewMarking::DeleteAllCalibrations() {
-    if (!view.FMeasureList) return;
+    if (!m_view.FMeasureList) return;
     QList<MeasurementStore::Id> gone;
-    for (MeasurementStore::Id id : view.FMeasureList->All())
-        if (view.FMeasureList->At(id)->IsCalibration()) gone += id;
-    view.FMeasureList->Remove(gone);
+    for (MeasurementStore::Id id : m_view.FMeasureList->All())
+        if (m_view.FMeasureList->At(id)->IsCalibration()) gone += id;
+    m_view.FMeasureList->Remove(gone);
 }
 
 // --- scout lines and 3D cursor
 
 void ViewMarking::SetScoutPilotDicomData(const DICOMdata& image) {
-    pilot = ScoutPilot(image);
+    m_pilot = ScoutPilot(image);
     Invalidate();
-    for (TdView* tile : view.Tiles()) tile->Marking().SetScoutPilotDicomData(image);
+    for (TdView* tile : m_view.Tiles()) tile->Marking().SetScoutPilotDicomData(image);
 }
 
 void ViewMarking::ClearImage() {
-    if (pilot) {
-        pilot.reset();
+    if (m_pilot) {
+        m_pilot.reset();
         Invalidate();
     }
-    for (TdView* tile : view.Tiles()) tile->Marking().ClearImage();
+    for (TdView* tile : m_view.Tiles()) tile->Marking().ClearImage();
 }
 
 void ViewMarking::SetCursor3D(bool on) {
-    cursor3D = on;
+    m_cursor3D = on;
     Invalidate();
-    for (TdView* tile : view.Tiles()) tile->Marking().SetCursor3D(on);
+    for (TdView* tile : m_view.Tiles()) tile->Marking().SetCursor3D(on);
 }
 
 void ViewMarking::TakeScoutLines(const ViewMarking& parent) {
-    pilot = parent.pilot;
-    cursor3D = parent.cursor3D;
+    m_pilot = parent.m_pilot;
+    m_cursor3D = parent.m_cursor3D;
 }
 
 void ViewMarking::SetScoutLineMode(TScoutLineMode mode) {
-    view.FScoutLineMode = mode;
+    m_view.FScoutLineMode = mode;
     Invalidate();
 }
 
 void ViewMarking::SetScoutLineThickness(int pixels) {
     if (pixels <= 0) return;
-    view.FScoutLineThickness = pixels;
+    m_view.FScoutLineThickness = pixels;
     Invalidate();
 }

@@ -36,7 +36,7 @@ public:
     /// The region measured on the shown frame; empty for a text that is no region. Changes no list.
     QString RecalculateROI(const QString& measurement) const;
     /// Grabbed by the modify tool or marked by the erase tool; 0: none.
-    MeasurementStore::Id ActiveEntry() const { return active; }
+    MeasurementStore::Id ActiveEntry() const { return m_active; }
     void SetActiveEntry(MeasurementStore::Id id);
     MeasurementScale Scale() const;
     /// The sample of a time series whose region is being changed; told once when that is done. Not owned.
@@ -50,7 +50,7 @@ public:
     /// The next distances are asked for their true length.
     void StartCalibration();
     void EndCalibration();
-    bool IsCalibrating() const { return calibrating; }
+    bool IsCalibrating() const { return m_calibrating; }
     /// Makes a line of the shown image `millimetres` long; the image's earlier calibration goes. False, and
     /// nothing changes, unless the length is above 0 and the line at least a pixel long.
     bool CalibrateFromLength(double millimetres, QPoint from, QPoint to);
@@ -70,7 +70,7 @@ public:
     void SetCursor3D(bool on);
     /// A new tile shows them, too.
     void TakeScoutLines(const ViewMarking& parent);
-    bool Cursor3D() const { return cursor3D; }
+    bool Cursor3D() const { return m_cursor3D; }
     void SetScoutLineMode(TScoutLineMode mode);
     void SetScoutLineThickness(int pixels);  ///< 0 and below change nothing
     /// @}
@@ -81,11 +81,11 @@ private:
     ViewMarking* OfActiveTile();  ///< null without tiles
     const ViewMarking* OfActiveTile() const;
 
-    TdView& view;
-    mutable std::shared_ptr<const ViewMarks> marks;
-    mutable QMetaObject::Connection following;
-    mutable const MeasurementStore* followed = nullptr;
-    MeasurementStore::Id active = 0;
-    bool calibrating = false, cursor3D = false;
-    std::optional<ScoutPilot> pilot;
+    TdView& m_view;
+    mutable std::shared_ptr<const ViewMarks> m_marks;
+    mutable QMetaObject::Connection m_following;
+    mutable const MeasurementStore* m_followed = nullptr;
+    MeasurementStore::Id m_active = 0;
+    bool m_calibrating = false, m_cursor3D = false;
+    std::optional<ScoutPilot> m_pilot;
 };

@@ -72,23 +72,23 @@ Peer Peer::from(const char16_t* callingAE, const char16_t* calledAE, const char1
 }
 
 Association::~Association() {
-    if (association) abort();
+    if (m_association) abort();
     drop();
 }
 
 void Association::drop() {
-    if (association) ASC_destroyAssociation(&association);
-    if (network) ASC_dropNetwork(&network);
+    if (m_association) ASC_destroyAssociation(&m_association);
+    if (m_network) ASC_dropNetwork(&m_network);
 }
 
 bool Association::explain(const OFCondition& condition) {
-    return request.fail(request.isCancelled() ? "Cancelled" : connectionProblem(condition));
+    return m_request.fail(m_request.isCancelled() ? "Cancelled" : connectionProblem(condition));
 }
 
 bool Association::open(const Peer& peer, const std::vector<Context>& contexts) {
-    OFCondition result = ASC_initializeNetwork(NET_REQUESTOR, 0, acseSeconds, &network);
+    OFCondition result = ASC_initializeNetwork(NET_REQUESTOR, 0, acseSeconds, &m_network);
     T_ASC_Parameters* parameters = nullptr;
-    if (result.good()) result = ASC_setTransportLayer(network, &transport, 0);
+    if (result.good()) result = ASC_setTransportLayer(m_network, &m_transport, 0);
     if (result.good()) result = ASC_createAssociationParameters(&parameters, ASC_DEFAULTMAXPDU);
     if (result.bad()) return explain(result);
     ASC_setAPTitles(parameters, peer.callingAE.c_str(), peer.calledAE.c_str(), nullptr);
@@ -105,27 +105,27 @@ bool Association::open(const Peer& peer, const std::vector<Context>& contexts) {
         id += 2;
     }
     if (result.good())
-        result = ASC_requestAssociation(network, parameters, &association, nullptr, nullptr, DUL_NOBLOCK,
+        result = ASC_requestAssociation(m_network, parameters, &m_association, nullptr, nullptr, DUL_NOBLOCK,
                                         acseSeconds);
     if (result.bad()) {
         T_ASC_RejectParameters reasons = {};
         const bool isRejected = result == DUL_ASSOCIATIONREJECTED;
         if (isRejected) ASC_getRejectParameters(parameters, &reasons);
-        if (!association) ASC_destroyAssociationParameters(&parameters);
+        if (!m_association) ASC_destroyAssociationParameters(&parameters);
         drop();
-        return isRejected ? request.fail(rejection(reasons)) : explain(result);
+        return isRejected ? m_request.fail(rejection(reasons)) : explain(result);
     }
-    if (ASC_countAcceptedPresentationContexts(association->params) > 0) return true;
+    if (ASC_countAcceptedPresentationContexts(m_association->params) > 0) return true;
     release();
-    return request.fail("No presentation context accepted");
+    return m_request.fail("No presentation context accepted");
 }
 
 std::vector<Association::Accepted> Association::accepted(const std::string& abstractSyntax) const {
     std::vector<Accepted> found;
-    for (int id = 1; association && id < 256; id += 2) {
+    for (int id = 1; m_association && id < 256; id += 2) {
         T_ASC_PresentationContext context = {};
         const auto number = T_ASC_PresentationContextID(id);
-        if (ASC_findAcceptedPresentationContext(association->params, number, &context).bad()) continue;
+        if (ASC_findAcceptedPresentationContext(m_association->params, number, &context).bad()) continue;
         if (context.resultReason != ASC_P_ACCEPTANCE || abstractSyntax != context.abstractSyntax) continue;
         found.push_back({number, DcmXfer(context.acceptedTransferSyntax).getXfer()});
     }
@@ -138,12 +138,12 @@ T_ASC_PresentationContextID Association::contextFor(const std::string& abstractS
 }
 
 DIC_US Association::nextMessageId() {
-    return association->nextMsgID++;
+    return m_association->nextMsgID++;
 }
 
 bool Association::send(T_ASC_PresentationContextID context, T_DIMSE_Message& message, DcmDataset* dataset) {
-    const OFCondition result =
-        DIMSE_sendMessageUsingMemoryData(association, context, &message, nullptr, dataset, nullptr, nullptr);
+    const OFCondition result = DIMSE_sendMessageUsingMemoryData(m_association, context, &message, nullptr,
+                                                                dataset, nullptr, nullptr);
     return result.good() || explain(result);
 }
 
@@ -152,20 +152,20 @@ bool Association::receive(T_DIMSE_Message& answer, int seconds,
     using Clock = std::chrono::steady_clock;
     Clock::time_point end = Clock::now() + std::chrono::seconds(seconds);
     while (true) {
-        if (request.isCancelled() && !cancelEnd) {
-            if (onCancel) onCancel(association);
-            cancelEnd = Clock::now() + std::chrono::seconds(cancelSeconds);
+        if (m_request.isCancelled() && !m_cancelEnd) {
+            if (onCancel) onCancel(m_association);
+            m_cancelEnd = Clock::now() + std::chrono::seconds(cancelSeconds);
         }
-        if (cancelEnd) end = *cancelEnd;
+        if (m_cancelEnd) end = *m_cancelEnd;
         if (Clock::now() >= end) {
             abort();
-            if (request.isCancelled()) return request.fail("Cancelled");
-            return request.fail("No answer within " + std::to_string(seconds) + " s");
+            if (m_request.isCancelled()) return m_request.fail("Cancelled");
+            return m_request.fail("No answer within " + std::to_string(seconds) + " s");
         }
         T_ASC_PresentationContextID context = 0;
         DcmDataset* detail = nullptr;
         const OFCondition result =
-            DIMSE_receiveCommand(association, DIMSE_NONBLOCKING, 1, &context, &answer, &detail);
+            DIMSE_receiveCommand(m_association, DIMSE_NONBLOCKING, 1, &context, &answer, &detail);
         delete detail;
         if (result.good()) return true;
         if (result != DIMSE_NODATAAVAILABLE) return explain(result);
@@ -176,10 +176,10 @@ std::unique_ptr<DcmDataset> Association::receiveDataset() {
     MemoryConsumer memory;
     MemoryStream stream(memory);
     T_ASC_PresentationContextID id = 0;
-    OFCondition result = DIMSE_receiveDataSetInFile(association, DIMSE_NONBLOCKING, datasetSeconds, &id,
+    OFCondition result = DIMSE_receiveDataSetInFile(m_association, DIMSE_NONBLOCKING, datasetSeconds, &id,
                                                     &stream, nullptr, nullptr);
     T_ASC_PresentationContext context = {};
-    if (result.good()) result = ASC_findAcceptedPresentationContext(association->params, id, &context);
+    if (result.good()) result = ASC_findAcceptedPresentationContext(m_association->params, id, &context);
     auto dataset = std::make_unique<DcmDataset>();
     if (result.good())
         result = Codecs::readDataset(*dataset, memory.bytes.data(), memory.bytes.size(),
@@ -190,12 +190,12 @@ std::unique_ptr<DcmDataset> Association::receiveDataset() {
 }
 
 void Association::release() {
-    if (association) ASC_releaseAssociation(association);
+    if (m_association) ASC_releaseAssociation(m_association);
     drop();
 }
 
 void Association::abort() {
-    if (association) ASC_abortAssociation(association);
+    if (m_association) ASC_abortAssociation(m_association);
     drop();
 }
 

@@ -32,13 +32,13 @@ public:
         std::vector<std::string> transferSyntaxes;
     };
 
-    explicit Association(Request& request) : request(request) {}
+    explicit Association(Request& request) : m_request(request) {}
     ~Association();
     Association(const Association&) = delete;
     Association& operator=(const Association&) = delete;
 
     bool open(const Peer& peer, const std::vector<Context>& contexts);
-    bool isOpen() const { return association != nullptr; }
+    bool isOpen() const { return m_association != nullptr; }
 
     /// The accepted contexts of a SOP class, in the order of the proposal.
     struct Accepted {
@@ -66,11 +66,11 @@ private:
     bool explain(const OFCondition& condition);
     void drop();
 
-    Request& request;
-    GuardedTransportLayer transport;
-    T_ASC_Network* network = nullptr;
-    T_ASC_Association* association = nullptr;
-    std::optional<std::chrono::steady_clock::time_point> cancelEnd;  ///< how long a cancelled request waits
+    Request& m_request;
+    GuardedTransportLayer m_transport;
+    T_ASC_Network* m_network = nullptr;
+    T_ASC_Association* m_association = nullptr;
+    std::optional<std::chrono::steady_clock::time_point> m_cancelEnd;  ///< how long a cancelled request waits
 };
 
 /// Why an association came to nothing, in a few words.

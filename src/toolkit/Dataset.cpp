@@ -24,21 +24,21 @@ E_EncodingType encodingOf(int number) {
 
 }  // namespace
 
-Dataset::Dataset() : file(std::make_unique<DcmFileFormat>()), root(file->getDataset()) {}
+Dataset::Dataset() : m_file(std::make_unique<DcmFileFormat>()), m_root(m_file->getDataset()) {}
 
-Dataset::Dataset(std::unique_ptr<DcmDataset> content, bool lent) : isLent(lent) {
+Dataset::Dataset(std::unique_ptr<DcmDataset> content, bool lent) : m_isLent(lent) {
     adopt(std::move(content));
 }
 
-Dataset::Dataset(DcmItem& itemOfAnother) : root(&itemOfAnother) {}
+Dataset::Dataset(DcmItem& itemOfAnother) : m_root(&itemOfAnother) {}
 
 void Dataset::adopt(std::unique_ptr<DcmDataset> content) {
-    file = std::make_unique<DcmFileFormat>(content.release(), OFFalse);
-    root = file->getDataset();
-    originalXfer = -1;
-    loadedPath.clear();
-    nextFrame = nextFragment = 0;
-    fileCache.clear();
+    m_file = std::make_unique<DcmFileFormat>(content.release(), OFFalse);
+    m_root = m_file->getDataset();
+    m_originalXfer = -1;
+    m_loadedPath.clear();
+    m_nextFrame = m_nextFragment = 0;
+    m_fileCache.clear();
 }
 
 void Dataset::copyElements(DcmItem& from, DcmItem& to) {
@@ -48,41 +48,41 @@ void Dataset::copyElements(DcmItem& from, DcmItem& to) {
 
 void Dataset::keepError(const char* message) noexcept {
     try {
-        errorText = CharacterSets::utf16(message);
+        m_errorText = CharacterSets::utf16(message);
     } catch (const std::exception&) {
-        errorText.clear();
+        m_errorText.clear();
     }
 }
 
 DcmItem& Dataset::holderOf(std::uint16_t group) {
-    return group == 0x0002 && file ? static_cast<DcmItem&>(*file->getMetaInfo()) : *root;
+    return group == 0x0002 && m_file ? static_cast<DcmItem&>(*m_file->getMetaInfo()) : *m_root;
 }
 
 void Dataset::Free() {
-    if (!isLent) delete this;
+    if (!m_isLent) delete this;
 }
 
 const char16_t* Dataset::DumpDataset(int flags) {
     run([&]() -> OFCondition {
         // The dump quotes bytes of any character set; in UTF-8 they can be told to the caller.
         Dataset copy;
-        if (file)
-            copy.file = std::make_unique<DcmFileFormat>(*file);
+        if (m_file)
+            copy.m_file = std::make_unique<DcmFileFormat>(*m_file);
         else
-            copyElements(*root, *copy.root);
-        copy.root = copy.file->getDataset();
+            copyElements(*m_root, *copy.m_root);
+        copy.m_root = copy.m_file->getDataset();
         copy.ConvertToUtf8();
         std::ostringstream out;
-        copy.file->print(out, std::size_t(flags));
-        text = CharacterSets::utf16(out.str());
+        copy.m_file->print(out, std::size_t(flags));
+        m_text = CharacterSets::utf16(out.str());
         return EC_Normal;
     });
-    return text.c_str();
+    return m_text.c_str();
 }
 
 bool Dataset::Clear() {
     return run([&]() -> OFCondition {
-        if (!file) return root->clear();
+        if (!m_file) return m_root->clear();
         adopt(std::make_unique<DcmDataset>());
         return EC_Normal;
     });
@@ -97,90 +97,90 @@ bool Dataset::HasRepresentation(int xfer, const void* parameter) {
 bool Dataset::ChooseRepresentation(int xfer, int quality, void*, bool) {
     return run([&]() -> OFCondition {
         const auto wanted = E_TransferSyntax(xfer);
-        if (!file || DcmXfer(wanted).getXfer() == EXS_Unknown) return EC_IllegalParameter;
+        if (!m_file || DcmXfer(wanted).getXfer() == EXS_Unknown) return EC_IllegalParameter;
         // Nothing to do for objects without pixels, either.
         if (dataset()->canWriteXfer(wanted)) return EC_Normal;
         Codecs::ConversionOptions options;
         options.jpegQuality = std::clamp(quality, 1, 100);
         options.jpeg2000Ratio = std::clamp(quality, 1, 1000);
-        nextFrame = nextFragment = 0;
-        fileCache.clear();
-        return Codecs::convert(*file, wanted, options);
+        m_nextFrame = m_nextFragment = 0;
+        m_fileCache.clear();
+        return Codecs::convert(*m_file, wanted, options);
     });
 }
 
 bool Dataset::LoadFile(const char16_t* fileName) {
     return run([&]() -> OFCondition {
-        if (!file) return EC_IllegalCall;
+        if (!m_file) return EC_IllegalCall;
         Clear();
         const std::string path = fromCaller(fileName);
-        const OFCondition result = Codecs::loadFile(*file, path);
-        root = file->getDataset();
+        const OFCondition result = Codecs::loadFile(*m_file, path);
+        m_root = m_file->getDataset();
         if (result.bad()) {
             Clear();
             return result;
         }
-        loadedPath = path;
-        originalXfer = dataset()->getOriginalXfer();
+        m_loadedPath = path;
+        m_originalXfer = dataset()->getOriginalXfer();
         return result;
     });
 }
 
 bool Dataset::readsFrom(const std::string& path) const {
     std::error_code error;
-    return !loadedPath.empty() && std::filesystem::equivalent(pathOf(loadedPath), pathOf(path), error);
+    return !m_loadedPath.empty() && std::filesystem::equivalent(pathOf(m_loadedPath), pathOf(path), error);
 }
 
 bool Dataset::SaveFile(const char16_t* fileName, int xfer, int encodingType, int groupLength, int padding,
                        int padLength, int subPadLength) {
     return run([&]() -> OFCondition {
-        if (!file) return EC_IllegalCall;
+        if (!m_file) return EC_IllegalCall;
         auto wanted = E_TransferSyntax(xfer);
         if (xfer == keepSyntax) wanted = dataset()->getCurrentXfer();
         if (wanted == EXS_Unknown || !Codecs::suits(*dataset(), wanted)) wanted = EXS_LittleEndianExplicit;
         if (!ChooseRepresentation(wanted, 100, nullptr, false))
-            return failure(fromCaller(errorText.c_str()).c_str());
+            return failure(fromCaller(m_errorText.c_str()).c_str());
         const std::string path = fromCaller(fileName);
         OFCondition result = EC_Normal;
         // The new file takes the place of the one that long values would still be read from.
-        if (readsFrom(path)) result = file->loadAllDataIntoMemory();
+        if (readsFrom(path)) result = m_file->loadAllDataIntoMemory();
         SaveOptions options;
         options.encodingType = encodingOf(encodingType);
         options.groupLength = E_GrpLenEncoding(groupLength);
         options.padding = E_PaddingEncoding(padding);
         options.padLength = Uint32(padLength);
         options.subPadLength = Uint32(subPadLength);
-        return result.good() ? saveDicomFile(*file, path, wanted, options) : result;
+        return result.good() ? saveDicomFile(*m_file, path, wanted, options) : result;
     });
 }
 
 bool Dataset::CopyFrom(IDcmDataset* source) {
     return run([&]() -> OFCondition {
         auto* other = static_cast<Dataset*>(source);
-        if (!other || !file) return EC_IllegalParameter;
+        if (!other || !m_file) return EC_IllegalParameter;
         if (other == this) return EC_Normal;
         Clear();
-        if (!other->file) {
-            copyElements(*other->root, *root);
+        if (!other->m_file) {
+            copyElements(*other->m_root, *m_root);
             return EC_Normal;
         }
-        file = std::make_unique<DcmFileFormat>(*other->file);
-        root = file->getDataset();
-        originalXfer = other->originalXfer;
+        m_file = std::make_unique<DcmFileFormat>(*other->m_file);
+        m_root = m_file->getDataset();
+        m_originalXfer = other->m_originalXfer;
         // The source may change the file that its long values still lie in.
-        return file->loadAllDataIntoMemory();
+        return m_file->loadAllDataIntoMemory();
     });
 }
 
 bool Dataset::LoadAllDataIntoMemory() {
     return run([&]() -> OFCondition {
-        return file ? file->loadAllDataIntoMemory() : root->loadAllDataIntoMemory();
+        return m_file ? m_file->loadAllDataIntoMemory() : m_root->loadAllDataIntoMemory();
     });
 }
 
 void Dataset::CompactElements(std::uint32_t maxLength) {
     run([&]() -> OFCondition {
-        root->compactElements(maxLength);
+        m_root->compactElements(maxLength);
         return EC_Normal;
     });
 }
@@ -202,7 +202,7 @@ bool Dataset::FindAndDeleteElement(std::uint16_t G, std::uint16_t E, bool allOcc
 bool Dataset::GetSequenceItemCount(std::uint16_t G, std::uint16_t E, std::uint32_t& itemNum) {
     return run([&]() -> OFCondition {
         DcmSequenceOfItems* sequence = nullptr;
-        const OFCondition result = root->findAndGetSequence(DcmTagKey(G, E), sequence);
+        const OFCondition result = m_root->findAndGetSequence(DcmTagKey(G, E), sequence);
         if (result.good()) itemNum = std::uint32_t(sequence->card());
         return result;
     });
@@ -211,13 +211,13 @@ bool Dataset::GetSequenceItemCount(std::uint16_t G, std::uint16_t E, std::uint32
 bool Dataset::FindAndGetSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset*& item, int itemNum) {
     return run([&]() -> OFCondition {
         DcmItem* found = nullptr;
-        const OFCondition result = root->findAndGetSequenceItem(DcmTagKey(G, E), found, itemNum);
+        const OFCondition result = m_root->findAndGetSequenceItem(DcmTagKey(G, E), found, itemNum);
         if (result.bad()) return result;
         auto content = std::make_unique<DcmDataset>();
         copyElements(*found, *content);
         OFString characterSet;
         if (!content->tagExists(DCM_SpecificCharacterSet) &&
-            root->findAndGetOFStringArray(DCM_SpecificCharacterSet, characterSet).good())
+            m_root->findAndGetOFStringArray(DCM_SpecificCharacterSet, characterSet).good())
             content->putAndInsertOFStringArray(DCM_SpecificCharacterSet, characterSet);
         if (!item) item = new Dataset;
         static_cast<Dataset*>(item)->adopt(std::move(content));
@@ -228,14 +228,14 @@ bool Dataset::FindAndGetSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDatas
 bool Dataset::FindOrCreateSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset*& item, int itemNum) {
     return run([&]() -> OFCondition {
         DcmItem* found = nullptr;
-        const OFCondition result = root->findOrCreateSequenceItem(DcmTag(G, E), found, itemNum);
+        const OFCondition result = m_root->findOrCreateSequenceItem(DcmTag(G, E), found, itemNum);
         if (result.good()) item = new Dataset(*found);
         return result;
     });
 }
 
 bool Dataset::FindAndDeleteSequenceItem(std::uint16_t G, std::uint16_t E, int itemNum) {
-    return run([&] { return root->findAndDeleteSequenceItem(DcmTagKey(G, E), itemNum); });
+    return run([&] { return m_root->findAndDeleteSequenceItem(DcmTagKey(G, E), itemNum); });
 }
 
 bool Dataset::InsertSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset* item, int itemNum) {
@@ -243,7 +243,7 @@ bool Dataset::InsertSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset* 
         if (!item) return EC_IllegalParameter;
         auto copy = std::make_unique<DcmItem>();
         copyElements(static_cast<Dataset*>(item)->content(), *copy);
-        const OFCondition result = root->insertSequenceItem(DcmTag(G, E), copy.get(), itemNum);
+        const OFCondition result = m_root->insertSequenceItem(DcmTag(G, E), copy.get(), itemNum);
         if (result.good()) copy.release();
         return result;
     });

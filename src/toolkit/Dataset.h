@@ -21,15 +21,15 @@ public:
     virtual ~Dataset() = default;
 
     /// The elements outside group 0002.
-    DcmItem& content() { return *root; }
+    DcmItem& content() { return *m_root; }
     /// Copies element by element, since a DCMTK dataset put into a sequence as it stands is written damaged.
     static void copyElements(DcmItem& from, DcmItem& to);
 
-    void* GetPtr() override { return file.get(); }
+    void* GetPtr() override { return m_file.get(); }
     const char16_t* DumpDataset(int flags) override;
-    const char16_t* GetLastError() override { return errorText.c_str(); }
+    const char16_t* GetLastError() override { return m_errorText.c_str(); }
     bool Clear() override;
-    int GetOriginalXfer() override { return originalXfer; }
+    int GetOriginalXfer() override { return m_originalXfer; }
     bool HasRepresentation(int xfer, const void* parameter) override;
     bool ChooseRepresentation(int xfer, int quality, void* parameter, bool flag) override;
     bool LoadFile(const char16_t* fileName) override;
@@ -119,7 +119,7 @@ public:
     bool GetUncompressedFrame(std::uint32_t frameNo, void*& frame, std::uint32_t& frameSize,
                               const char16_t*& colorModel, bool pixelDataIsUncompressed) override;
     void FreeUncompressedFrame(void* frame) override;
-    void DetachFileCache() override { fileCache.clear(); }
+    void DetachFileCache() override { m_fileCache.clear(); }
     void Free() override;
 
 private:
@@ -140,20 +140,21 @@ private:
     DcmItem& holderOf(std::uint16_t group);
     void adopt(std::unique_ptr<DcmDataset> content);
     /// The dataset, or an error for an object that stands for an item of another.
-    DcmDataset* dataset() { return file ? file->getDataset() : nullptr; }
+    DcmDataset* dataset() { return m_file ? m_file->getDataset() : nullptr; }
     OFCondition put(const DcmTag& tag, const std::string& bytes, bool replaceOld);
     OFCondition readFrame(std::uint32_t frameNo, std::unique_ptr<std::uint8_t[]>& buffer, std::uint32_t& size,
                           OFString& colours);
     bool readsFrom(const std::string& path) const;
 
-    std::unique_ptr<DcmFileFormat> file;  ///< null for an item of another object
-    DcmItem* root;
-    bool isLent = false;
-    int originalXfer = -1;
-    std::string loadedPath;  ///< where long values may still lie
-    std::u16string errorText, text;
-    std::string bytes;
+    std::unique_ptr<DcmFileFormat> m_file;  ///< null for an item of another object
+    DcmItem* m_root;
+    bool m_isLent = false;
+    int m_originalXfer = -1;
+    std::string m_loadedPath;  ///< where long values may still lie
+    std::u16string m_errorText, m_text;
+    std::string m_bytes;
 
-    DcmFileCache fileCache;
-    std::uint32_t nextFrame = 0, nextFragment = 0;  ///< spares the search for the frame behind the last one
+    DcmFileCache m_fileCache;
+    std::uint32_t m_nextFrame = 0,
+                  m_nextFragment = 0;  ///< spares the search for the frame behind the last one
 };

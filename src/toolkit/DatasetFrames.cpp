@@ -29,11 +29,11 @@ OFCondition readBits(DcmPixelData& pixels, const FrameLayout& layout, std::uint3
 OFCondition Dataset::readFrame(std::uint32_t frameNo, std::unique_ptr<std::uint8_t[]>& buffer,
                                std::uint32_t& size, OFString& colours) {
     DcmElement* element = nullptr;
-    OFCondition result = root->findAndGetElement(DCM_PixelData, element);
+    OFCondition result = m_root->findAndGetElement(DCM_PixelData, element);
     if (result.bad()) return result;
     auto* pixels = dynamic_cast<DcmPixelData*>(element);
     std::string reason;
-    const FrameHeader header = Codecs::readFrameHeader(*root);
+    const FrameHeader header = Codecs::readFrameHeader(*m_root);
     const auto layout = FrameLayout::check(header, &reason);
     if (!pixels || !layout) return failure(reason);
     if (frameNo >= layout->frames) return failure("The image has no such frame");
@@ -53,17 +53,17 @@ OFCondition Dataset::readFrame(std::uint32_t frameNo, std::unique_ptr<std::uint8
     buffer = std::make_unique<std::uint8_t[]>(room);
     if (isSubsampled) {
         colours = header.photometricInterpretation.c_str();
-        return pixels->getPartialValue(buffer.get(), frameNo * size, size, &fileCache);
+        return pixels->getPartialValue(buffer.get(), frameNo * size, size, &m_fileCache);
     }
     if (isOneBit) {
         colours = header.photometricInterpretation.c_str();
-        return readBits(*pixels, *layout, frameNo, buffer.get(), &fileCache);
+        return readBits(*pixels, *layout, frameNo, buffer.get(), &m_fileCache);
     }
-    Uint32 fragment = frameNo == nextFrame ? nextFragment : 0;
-    result = pixels->getUncompressedFrame(static_cast<DcmItem*>(root), frameNo, fragment, buffer.get(), room,
-                                          colours, &fileCache);
-    nextFrame = result.good() ? frameNo + 1 : 0;
-    nextFragment = result.good() ? fragment : 0;
+    Uint32 fragment = frameNo == m_nextFrame ? m_nextFragment : 0;
+    result = pixels->getUncompressedFrame(static_cast<DcmItem*>(m_root), frameNo, fragment, buffer.get(),
+                                          room, colours, &m_fileCache);
+    m_nextFrame = result.good() ? frameNo + 1 : 0;
+    m_nextFragment = result.good() ? fragment : 0;
     return result;
 }
 
@@ -76,8 +76,8 @@ bool Dataset::GetUncompressedFrame(std::uint32_t frameNo, void*& frame, std::uin
         OFString colours;
         const OFCondition result = readFrame(frameNo, buffer, frameSize, colours);
         if (result.bad()) return result;
-        text.assign(colours.begin(), colours.end());
-        colorModel = text.c_str();
+        m_text.assign(colours.begin(), colours.end());
+        colorModel = m_text.c_str();
         frame = buffer.release();
         return result;
     });

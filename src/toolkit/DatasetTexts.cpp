@@ -41,10 +41,10 @@ std::string nearestCharacterSet(const DcmStack& found, DcmItem& searched) {
 class Conversion {
 public:
     Conversion(std::string target, bool transliterate, bool updateCharset)
-        : target(std::move(target)),
-          to(this->target),
-          transliterate(transliterate),
-          updateCharset(updateCharset) {}
+        : m_target(std::move(target)),
+          m_to(this->m_target),
+          m_transliterate(transliterate),
+          m_updateCharset(updateCharset) {}
 
     bool collect(DcmItem& item, const CharacterSets& from) {
         for (unsigned long i = 0; i < item.card(); ++i) {
@@ -58,13 +58,13 @@ public:
     }
 
     OFCondition apply(DcmItem& top) {
-        for (const Change& change : changes) {
+        for (const Change& change : m_changes) {
             const OFCondition result =
                 change.element->putString(change.bytes.c_str(), Uint32(change.bytes.size()));
             if (result.bad()) return result;
         }
-        if (!updateCharset) return EC_Normal;
-        for (DcmItem* item : itemsWithSet) name(*item);
+        if (!m_updateCharset) return EC_Normal;
+        for (DcmItem* item : m_itemsWithSet) name(*item);
         return name(top);
     }
 
@@ -75,15 +75,15 @@ private:
     };
 
     OFCondition name(DcmItem& item) const {
-        if (target.empty()) return item.insertEmptyElement(DCM_SpecificCharacterSet);
-        return item.putAndInsertString(DCM_SpecificCharacterSet, target.c_str());
+        if (m_target.empty()) return item.insertEmptyElement(DCM_SpecificCharacterSet);
+        return item.putAndInsertString(DCM_SpecificCharacterSet, m_target.c_str());
     }
 
     bool collectItems(DcmSequenceOfItems& sequence, const CharacterSets& from) {
         for (unsigned long i = 0; i < sequence.card(); ++i) {
             DcmItem& item = *sequence.getItem(i);
             const bool hasOwn = item.tagExists(DCM_SpecificCharacterSet);
-            if (hasOwn) itemsWithSet.push_back(&item);
+            if (hasOwn) m_itemsWithSet.push_back(&item);
             if (!collect(item, hasOwn ? CharacterSets(characterSetOf(item)) : from)) return false;
         }
         return true;
@@ -97,18 +97,18 @@ private:
         if (isPlain(bytes)) return true;
         const auto text = from.toUtf8(bytes, kindOf(element));
         if (!text) return false;
-        auto converted = to.fromUtf8(*text, kindOf(element));
-        if (!converted && transliterate) converted = to.fromUtf8Similar(*text, kindOf(element));
+        auto converted = m_to.fromUtf8(*text, kindOf(element));
+        if (!converted && m_transliterate) converted = m_to.fromUtf8Similar(*text, kindOf(element));
         if (!converted) return false;
-        changes.push_back({&element, std::move(*converted)});
+        m_changes.push_back({&element, std::move(*converted)});
         return true;
     }
 
-    std::string target;
-    CharacterSets to;
-    bool transliterate, updateCharset;
-    std::vector<Change> changes;
-    std::vector<DcmItem*> itemsWithSet;
+    std::string m_target;
+    CharacterSets m_to;
+    bool m_transliterate, m_updateCharset;
+    std::vector<Change> m_changes;
+    std::vector<DcmItem*> m_itemsWithSet;
 };
 
 OFCondition convertTexts(DcmItem& item, const std::string& from, const std::string& to, bool transliterate,
@@ -126,8 +126,8 @@ bool Dataset::FindAndGetAnsiString(std::uint16_t G, std::uint16_t E, const char*
         OFString found;
         const OFCondition result = holderOf(G).findAndGetOFStringArray(DcmTagKey(G, E), found, searchIntoSub);
         if (result.bad()) return result;
-        bytes = found.c_str();
-        value = bytes.c_str();
+        m_bytes = found.c_str();
+        value = m_bytes.c_str();
         return result;
     });
 }
@@ -141,12 +141,13 @@ bool Dataset::FindAndGetString(std::uint16_t G, std::uint16_t E, const char16_t*
         OFString found;
         result = element.getOFStringArray(found);
         if (result.bad()) return result;
-        const CharacterSets sets(isPlain(found.c_str()) ? std::string() : nearestCharacterSet(stack, *root));
+        const CharacterSets sets(isPlain(found.c_str()) ? std::string()
+                                                        : nearestCharacterSet(stack, *m_root));
         const auto decoded = sets.toUtf16(std::string_view(found.data(), found.size()), kindOf(element));
         if (!decoded)
             return OFCondition(OFM_dcmdata, 1003, OF_error, "A text does not fit the character set");
-        text = *decoded;
-        value = text.c_str();
+        m_text = *decoded;
+        value = m_text.c_str();
         return result;
     });
 }
@@ -171,7 +172,7 @@ bool Dataset::PutAndInsertString(std::uint16_t G, std::uint16_t E, const char16_
         const std::string wanted = fromCaller(value);
         const DcmTag tag(G, E);
         if (isPlain(wanted)) return put(tag, wanted, replaceOld);
-        std::string terms = characterSetOf(*root);
+        std::string terms = characterSetOf(*m_root);
         const bool isUnnamed = terms.empty();
         if (isUnnamed) terms = fromCaller(charset);
         const auto encoded =
@@ -181,27 +182,27 @@ bool Dataset::PutAndInsertString(std::uint16_t G, std::uint16_t E, const char16_
         const OFCondition result = put(tag, *encoded, replaceOld);
         // Without its name nobody could read the text again.
         if (result.good() && isUnnamed)
-            return root->putAndInsertString(DCM_SpecificCharacterSet, terms.c_str());
+            return m_root->putAndInsertString(DCM_SpecificCharacterSet, terms.c_str());
         return result;
     });
 }
 
 bool Dataset::IsAffectedBySpecificCharacterSet() {
-    return root->isAffectedBySpecificCharacterSet();
+    return m_root->isAffectedBySpecificCharacterSet();
 }
 
 bool Dataset::ConvertCharacterSetFromTo(const char16_t* fromCharset, const char16_t* toCharset,
                                         bool transliterate, bool updateCharset) {
     return run([&] {
-        return convertTexts(*root, fromCaller(fromCharset), fromCaller(toCharset), transliterate,
+        return convertTexts(*m_root, fromCaller(fromCharset), fromCaller(toCharset), transliterate,
                             updateCharset);
     });
 }
 
 bool Dataset::ConvertCharacterSetTo(const char16_t* toCharset, bool transliterate, bool ignoreCharset) {
     return run([&] {
-        const std::string from = ignoreCharset ? std::string() : characterSetOf(*root);
-        return convertTexts(*root, from, fromCaller(toCharset), transliterate, true);
+        const std::string from = ignoreCharset ? std::string() : characterSetOf(*m_root);
+        return convertTexts(*m_root, from, fromCaller(toCharset), transliterate, true);
     });
 }
 

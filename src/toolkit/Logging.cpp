@@ -15,8 +15,8 @@ namespace {
 
 class CallbackAppender : public log::Appender {
 public:
-    CallbackAppender(TolvaneLogCallback callback, const std::string& pattern) : callback(callback) {
-        if (!pattern.empty()) lines = std::make_unique<log::PatternLayout>(pattern.c_str());
+    CallbackAppender(TolvaneLogCallback callback, const std::string& pattern) : m_callback(callback) {
+        if (!pattern.empty()) m_lines = std::make_unique<log::PatternLayout>(pattern.c_str());
     }
     ~CallbackAppender() override { destructorImpl(); }
     void close() override { closed = true; }
@@ -24,16 +24,16 @@ public:
 protected:
     void append(const log::spi::InternalLoggingEvent& event) override {
         std::ostringstream text;
-        if (lines)
-            lines->formatAndAppend(text, event);
+        if (m_lines)
+            m_lines->formatAndAppend(text, event);
         else
             text << event.getMessage();
-        callback(std::uint32_t(event.getLogLevel()), CharacterSets::utf16(text.str()).c_str());
+        m_callback(std::uint32_t(event.getLogLevel()), CharacterSets::utf16(text.str()).c_str());
     }
 
 private:
-    TolvaneLogCallback callback;
-    std::unique_ptr<log::PatternLayout> lines;
+    TolvaneLogCallback m_callback;
+    std::unique_ptr<log::PatternLayout> m_lines;
 };
 
 }  // namespace

@@ -9,19 +9,19 @@
 #include "codec/FileStructure.h"
 #include "toolkit/Texts.h"
 
-NewFile::NewFile(const std::string& target) : target(target) {
-    temporary = target + "." + std::to_string(std::random_device()()) + ".tmp";
+NewFile::NewFile(const std::string& target) : m_target(target) {
+    m_temporary = target + "." + std::to_string(std::random_device()()) + ".tmp";
 }
 
 NewFile::~NewFile() {
     std::error_code error;
-    std::filesystem::remove(pathOf(temporary), error);
+    std::filesystem::remove(pathOf(m_temporary), error);
 }
 
 bool NewFile::finish(std::optional<std::uint64_t> size) {
     std::error_code error;
-    if (size && (std::filesystem::file_size(pathOf(temporary), error) != *size || error)) return false;
-    std::filesystem::rename(pathOf(temporary), pathOf(target), error);
+    if (size && (std::filesystem::file_size(pathOf(m_temporary), error) != *size || error)) return false;
+    std::filesystem::rename(pathOf(m_temporary), pathOf(m_target), error);
     return !error;
 }
 

@@ -15,12 +15,12 @@ public:
     NewFile(const NewFile&) = delete;
     NewFile& operator=(const NewFile&) = delete;
 
-    const std::string& name() const { return temporary; }
+    const std::string& name() const { return m_temporary; }
     /// Moves it into place when it has the given size, or whatever size it has.
     bool finish(std::optional<std::uint64_t> size = std::nullopt);
 
 private:
-    std::string target, temporary;
+    std::string m_target, m_temporary;
 };
 
 struct SaveOptions {

@@ -36,22 +36,22 @@ bool judge(Request& request, const OFCondition& result, std::uint16_t status) {
 }  // namespace
 
 bool PrintScu::SetAbstractSyntax(const char16_t* syntaxUid) {
-    abstractSyntax = fromCaller(syntaxUid);
+    m_abstractSyntax = fromCaller(syntaxUid);
     return true;
 }
 
 bool PrintScu::UsePrinterSopBeforePrint(bool usePrinterSop) {
-    asksPrinter = usePrinterSop;
+    m_asksPrinter = usePrinterSop;
     return true;
 }
 
 bool PrintScu::SetFilmSession(const char16_t* numberOfCopies, const char16_t* printPriority,
                               const char16_t* mediumType, const char16_t* filmDestination) {
-    session.clear();
-    put(session, DCM_NumberOfCopies, numberOfCopies);
-    put(session, DCM_PrintPriority, printPriority);
-    put(session, DCM_MediumType, mediumType);
-    put(session, DCM_FilmDestination, filmDestination);
+    m_session.clear();
+    put(m_session, DCM_NumberOfCopies, numberOfCopies);
+    put(m_session, DCM_PrintPriority, printPriority);
+    put(m_session, DCM_MediumType, mediumType);
+    put(m_session, DCM_FilmDestination, filmDestination);
     return true;
 }
 
@@ -59,33 +59,33 @@ bool PrintScu::SetFilmBox(const char16_t* filmOrientation, const char16_t* filmS
                           const char16_t* magnificationType, const char16_t* borderDensity,
                           const char16_t* emptyImageDensity, std::uint16_t minDensity,
                           std::uint16_t maxDensity, const char16_t* trim) {
-    film.clear();
-    film.putAndInsertString(DCM_ImageDisplayFormat, "STANDARD\\1,1");
-    put(film, DCM_FilmOrientation, filmOrientation);
-    put(film, DCM_FilmSizeID, filmSizeID);
-    put(film, DCM_MagnificationType, magnificationType);
-    put(film, DCM_BorderDensity, borderDensity);
-    put(film, DCM_EmptyImageDensity, emptyImageDensity);
-    putDensity(film, DCM_MinDensity, minDensity);
-    putDensity(film, DCM_MaxDensity, maxDensity);
-    put(film, DCM_Trim, trim);
+    m_film.clear();
+    m_film.putAndInsertString(DCM_ImageDisplayFormat, "STANDARD\\1,1");
+    put(m_film, DCM_FilmOrientation, filmOrientation);
+    put(m_film, DCM_FilmSizeID, filmSizeID);
+    put(m_film, DCM_MagnificationType, magnificationType);
+    put(m_film, DCM_BorderDensity, borderDensity);
+    put(m_film, DCM_EmptyImageDensity, emptyImageDensity);
+    putDensity(m_film, DCM_MinDensity, minDensity);
+    putDensity(m_film, DCM_MaxDensity, maxDensity);
+    put(m_film, DCM_Trim, trim);
     return true;
 }
 
 bool PrintScu::SetImageBox(const char16_t* file, bool useRequestedImageSize,
                            const char16_t* requestedImageSize,
                            const char16_t* requestedDecimateCropBehavior) {
-    imageFile = fromCaller(file);
-    image.clear();
-    image.putAndInsertUint16(DCM_ImageBoxPosition, 1);
-    if (useRequestedImageSize) put(image, DCM_RequestedImageSize, requestedImageSize);
-    put(image, DCM_RequestedDecimateCropBehavior, requestedDecimateCropBehavior);
+    m_imageFile = fromCaller(file);
+    m_image.clear();
+    m_image.putAndInsertUint16(DCM_ImageBoxPosition, 1);
+    if (useRequestedImageSize) put(m_image, DCM_RequestedImageSize, requestedImageSize);
+    put(m_image, DCM_RequestedDecimateCropBehavior, requestedDecimateCropBehavior);
     return true;
 }
 
 void PrintScu::SetCallback(TolvaneCallback function, PPrintResponse printData, int) {
-    callback = function;
-    record = printData;
+    m_callback = function;
+    m_record = printData;
 }
 
 bool PrintScu::Print(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
@@ -95,7 +95,7 @@ bool PrintScu::Print(const char16_t* callingAE, const char16_t* calledAE, const 
 }
 
 bool PrintScu::print(Request& request, const Peer& peer) {
-    if (!abstractSyntax.empty() && abstractSyntax != UID_BasicGrayscalePrintManagementMetaSOPClass)
+    if (!m_abstractSyntax.empty() && m_abstractSyntax != UID_BasicGrayscalePrintManagementMetaSOPClass)
         return request.fail("Only greyscale printing is supported");
     if (peer.host.size() > longestHost) return request.fail("The host name is too long");
     if (!loadImage(request)) return false;
@@ -116,7 +116,7 @@ bool PrintScu::print(Request& request, const Peer& peer) {
 
 bool PrintScu::loadImage(Request& request) {
     DcmFileFormat file;
-    OFCondition result = Codecs::loadFile(file, imageFile);
+    OFCondition result = Codecs::loadFile(file, m_imageFile);
     if (result.good()) result = Codecs::convert(file, EXS_LittleEndianExplicit);
     if (result.bad()) return request.fail(std::string("The image cannot be read: ") + result.text());
     auto pixels = std::make_unique<DcmItem>();
@@ -130,8 +130,8 @@ bool PrintScu::loadImage(Request& request) {
     }
     if (!pixels->tagExists(DCM_PixelData)) return request.fail("The file holds no image");
     if (pixels->loadAllDataIntoMemory().bad()) return request.fail("The image cannot be read");
-    image.findAndDeleteElement(DCM_BasicGrayscaleImageSequence);
-    if (image.insertSequenceItem(DCM_BasicGrayscaleImageSequence, pixels.get()).bad()) return false;
+    m_image.findAndDeleteElement(DCM_BasicGrayscaleImageSequence);
+    if (m_image.insertSequenceItem(DCM_BasicGrayscaleImageSequence, pixels.get()).bad()) return false;
     pixels.release();
     return true;
 }
@@ -147,7 +147,7 @@ bool PrintScu::run(Request& request, DVPSPrintMessageHandler& printer) {
 }
 
 bool PrintScu::checkPrinter(Request& request, DVPSPrintMessageHandler& printer) {
-    if (!asksPrinter) return true;
+    if (!m_asksPrinter) return true;
     std::uint16_t status = 0;
     DcmDataset* answer = nullptr;
     const OFCondition result =
@@ -165,27 +165,27 @@ bool PrintScu::createFilm(Request& request, DVPSPrintMessageHandler& printer) {
     std::uint16_t status = 0;
     DcmDataset* answer = nullptr;
     OFString uid;
-    OFCondition result = printer.createRQ(UID_BasicFilmSessionSOPClass, uid, &session, status, answer);
+    OFCondition result = printer.createRQ(UID_BasicFilmSessionSOPClass, uid, &m_session, status, answer);
     std::unique_ptr<DcmDataset> owner(answer);
     if (!judge(request, result, status)) return false;
-    sessionUid = uid.c_str();
+    m_sessionUid = uid.c_str();
 
     DcmItem* reference = nullptr;
-    film.findOrCreateSequenceItem(DCM_ReferencedFilmSessionSequence, reference, 0);
-    putReference(*reference, UID_BasicFilmSessionSOPClass, sessionUid);
+    m_film.findOrCreateSequenceItem(DCM_ReferencedFilmSessionSequence, reference, 0);
+    putReference(*reference, UID_BasicFilmSessionSOPClass, m_sessionUid);
     uid.clear();
     answer = nullptr;
-    result = printer.createRQ(UID_BasicFilmBoxSOPClass, uid, &film, status, answer);
+    result = printer.createRQ(UID_BasicFilmBoxSOPClass, uid, &m_film, status, answer);
     owner.reset(answer);
     if (!judge(request, result, status)) return false;
-    filmUid = uid.c_str();
+    m_filmUid = uid.c_str();
 
     DcmItem* box = nullptr;
     OFString boxUid;
     if (!answer || answer->findAndGetSequenceItem(DCM_ReferencedImageBoxSequence, box, 0).bad() ||
         box->findAndGetOFString(DCM_ReferencedSOPInstanceUID, boxUid).bad())
         return request.fail("The printer named no place for the image");
-    imageBoxUid = boxUid.c_str();
+    m_imageBoxUid = boxUid.c_str();
     return true;
 }
 
@@ -193,7 +193,7 @@ bool PrintScu::sendImage(Request& request, DVPSPrintMessageHandler& printer) {
     std::uint16_t status = 0;
     DcmDataset* answer = nullptr;
     const OFCondition result =
-        printer.setRQ(UID_BasicGrayscaleImageBoxSOPClass, imageBoxUid.c_str(), &image, status, answer);
+        printer.setRQ(UID_BasicGrayscaleImageBoxSOPClass, m_imageBoxUid.c_str(), &m_image, status, answer);
     const std::unique_ptr<DcmDataset> owner(answer);
     return judge(request, result, status);
 }
@@ -202,23 +202,23 @@ bool PrintScu::expose(Request& request, DVPSPrintMessageHandler& printer) {
     std::uint16_t status = 0;
     DcmDataset* answer = nullptr;
     const OFCondition result =
-        printer.actionRQ(UID_BasicFilmBoxSOPClass, filmUid.c_str(), 1, nullptr, status, answer);
+        printer.actionRQ(UID_BasicFilmBoxSOPClass, m_filmUid.c_str(), 1, nullptr, status, answer);
     const std::unique_ptr<DcmDataset> owner(answer);
     const bool isPrinted = judge(request, result, status);
-    if (record && callback) {
+    if (m_record && m_callback) {
         static const std::u16string sopClass = CharacterSets::utf16(UID_BasicFilmBoxSOPClass);
-        record->status = status;
-        record->currentpage = record->totalpage = 1;
-        record->affectedSopClass = sopClass.c_str();
-        record->affectedSopClassLen = std::uint32_t(sopClass.size());
-        callback();
+        m_record->status = status;
+        m_record->currentpage = m_record->totalpage = 1;
+        m_record->affectedSopClass = sopClass.c_str();
+        m_record->affectedSopClassLen = std::uint32_t(sopClass.size());
+        m_callback();
     }
     return isPrinted;
 }
 
 bool PrintScu::cleanUp(Request& request, DVPSPrintMessageHandler& printer) {
-    const std::pair<const char*, std::string> objects[] = {{UID_BasicFilmBoxSOPClass, filmUid},
-                                                           {UID_BasicFilmSessionSOPClass, sessionUid}};
+    const std::pair<const char*, std::string> objects[] = {{UID_BasicFilmBoxSOPClass, m_filmUid},
+                                                           {UID_BasicFilmSessionSOPClass, m_sessionUid}};
     for (const auto& [sopClass, uid] : objects) {
         std::uint16_t status = 0;
         const OFCondition result = printer.deleteRQ(sopClass, uid.c_str(), status);

@@ -43,10 +43,10 @@ private:
     bool cleanUp(Request& request, DVPSPrintMessageHandler& printer);
     bool loadImage(Request& request);
 
-    std::string abstractSyntax, imageFile;
-    bool asksPrinter = false;
-    DcmDataset session, film, image;
-    std::string sessionUid, filmUid, imageBoxUid;
-    TolvaneCallback callback = nullptr;
-    PPrintResponse record = nullptr;
+    std::string m_abstractSyntax, m_imageFile;
+    bool m_asksPrinter = false;
+    DcmDataset m_session, m_film, m_image;
+    std::string m_sessionUid, m_filmUid, m_imageBoxUid;
+    TolvaneCallback m_callback = nullptr;
+    PPrintResponse m_record = nullptr;
 };

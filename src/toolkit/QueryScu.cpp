@@ -52,17 +52,17 @@ bool EchoScu::exchange(Request& request, const Peer& peer) {
 }
 
 bool FindScu::SetAbstractSyntax(const char16_t* syntaxUid) {
-    abstractSyntax = fromCaller(syntaxUid);
+    m_abstractSyntax = fromCaller(syntaxUid);
     return true;
 }
 
 bool FindScu::SetDataset(IDcmDataset* dataset) {
-    return query.CopyFrom(dataset);
+    return m_query.CopyFrom(dataset);
 }
 
 void FindScu::SetCallback(TolvaneCallback function, PFindResponse findData, int) {
-    callback = function;
-    record = findData;
+    m_callback = function;
+    m_record = findData;
 }
 
 bool FindScu::Find(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
@@ -72,18 +72,18 @@ bool FindScu::Find(const char16_t* callingAE, const char16_t* calledAE, const ch
 }
 
 bool FindScu::exchange(Request& request, const Peer& peer) {
-    count = 0;
+    m_count = 0;
     Association association(request);
-    if (!association.open(peer, {{abstractSyntax, plainSyntaxes}})) return false;
-    const T_ASC_PresentationContextID context = association.contextFor(abstractSyntax);
+    if (!association.open(peer, {{m_abstractSyntax, plainSyntaxes}})) return false;
+    const T_ASC_PresentationContextID context = association.contextFor(m_abstractSyntax);
     T_DIMSE_Message message = {};
     message.CommandField = DIMSE_C_FIND_RQ;
     T_DIMSE_C_FindRQ& find = message.msg.CFindRQ;
     find.MessageID = association.nextMessageId();
     find.DataSetType = DIMSE_DATASET_PRESENT;
     find.Priority = DIMSE_PRIORITY_MEDIUM;
-    copyText(find.AffectedSOPClassUID, sizeof(DIC_UI), abstractSyntax);
-    if (!association.send(context, message, static_cast<DcmDataset*>(&query.content()))) return false;
+    copyText(find.AffectedSOPClassUID, sizeof(DIC_UI), m_abstractSyntax);
+    if (!association.send(context, message, static_cast<DcmDataset*>(&m_query.content()))) return false;
 
     const auto sendCancel = [&](T_ASC_Association* open) {
         DIMSE_sendCancelRequest(open, context, find.MessageID);
@@ -104,34 +104,34 @@ bool FindScu::exchange(Request& request, const Peer& peer) {
 }
 
 void FindScu::report(Request& request, std::uint16_t status, std::unique_ptr<DcmDataset> answer) {
-    ++count;
-    if (!record || !callback || request.isCancelled()) return;
+    ++m_count;
+    if (!m_record || !m_callback || request.isCancelled()) return;
     Dataset lent(std::move(answer), true);
-    record->status = status;
-    record->responsecount = count;
-    record->responsedata = &lent;
-    callback();
-    record->responsedata = nullptr;
-    if (record->cancel) request.cancel();
+    m_record->status = status;
+    m_record->responsecount = m_count;
+    m_record->responsedata = &lent;
+    m_callback();
+    m_record->responsedata = nullptr;
+    if (m_record->cancel) request.cancel();
 }
 
 bool MoveScu::SetAbstractSyntax(const char16_t* syntaxUid) {
-    abstractSyntax = fromCaller(syntaxUid);
+    m_abstractSyntax = fromCaller(syntaxUid);
     return true;
 }
 
 bool MoveScu::SetMoveDestination(const char16_t* aeTitle) {
-    destination = fromCaller(aeTitle);
+    m_destination = fromCaller(aeTitle);
     return true;
 }
 
 bool MoveScu::SetDataset(IDcmDataset* dataset) {
-    return query.CopyFrom(dataset);
+    return m_query.CopyFrom(dataset);
 }
 
 void MoveScu::SetCallback(TolvaneCallback function, PMoveResponse moveData, int) {
-    callback = function;
-    record = moveData;
+    m_callback = function;
+    m_record = moveData;
 }
 
 bool MoveScu::Move(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
@@ -141,20 +141,20 @@ bool MoveScu::Move(const char16_t* callingAE, const char16_t* calledAE, const ch
 }
 
 bool MoveScu::exchange(Request& request, const Peer& peer) {
-    count = 0;
-    status = 0;
+    m_count = 0;
+    m_status = 0;
     Association association(request);
-    if (!association.open(peer, {{abstractSyntax, plainSyntaxes}})) return false;
-    const T_ASC_PresentationContextID context = association.contextFor(abstractSyntax);
+    if (!association.open(peer, {{m_abstractSyntax, plainSyntaxes}})) return false;
+    const T_ASC_PresentationContextID context = association.contextFor(m_abstractSyntax);
     T_DIMSE_Message message = {};
     message.CommandField = DIMSE_C_MOVE_RQ;
     T_DIMSE_C_MoveRQ& move = message.msg.CMoveRQ;
     move.MessageID = association.nextMessageId();
     move.DataSetType = DIMSE_DATASET_PRESENT;
     move.Priority = DIMSE_PRIORITY_MEDIUM;
-    copyText(move.AffectedSOPClassUID, sizeof(DIC_UI), abstractSyntax);
-    copyText(move.MoveDestination, sizeof(DIC_AE), destination);
-    if (!association.send(context, message, static_cast<DcmDataset*>(&query.content()))) return false;
+    copyText(move.AffectedSOPClassUID, sizeof(DIC_UI), m_abstractSyntax);
+    copyText(move.MoveDestination, sizeof(DIC_AE), m_destination);
+    if (!association.send(context, message, static_cast<DcmDataset*>(&m_query.content()))) return false;
 
     const auto sendCancel = [&](T_ASC_Association* open) {
         DIMSE_sendCancelRequest(open, context, move.MessageID);
@@ -167,26 +167,26 @@ bool MoveScu::exchange(Request& request, const Peer& peer) {
         if (answer.msg.CMoveRSP.DataSetType != DIMSE_DATASET_NULL && !association.receiveDataset())
             return false;
         report(request, answer.msg.CMoveRSP);
-        status = answer.msg.CMoveRSP.DimseStatus;
-        if (isPending(status)) continue;
-        conclude(request, association, status);
+        m_status = answer.msg.CMoveRSP.DimseStatus;
+        if (isPending(m_status)) continue;
+        conclude(request, association, m_status);
         return !request.isCancelled();
     }
 }
 
 void MoveScu::report(Request& request, const T_DIMSE_C_MoveRSP& answer) {
-    ++count;
-    if (!record || !callback) return;
-    record->status = answer.DimseStatus;
-    record->responsecount = count;
+    ++m_count;
+    if (!m_record || !m_callback) return;
+    m_record->status = answer.DimseStatus;
+    m_record->responsecount = m_count;
     if (answer.opts & O_MOVE_NUMBEROFREMAININGSUBOPERATIONS)
-        record->numberOfRemainingSubOperations = answer.NumberOfRemainingSubOperations;
+        m_record->numberOfRemainingSubOperations = answer.NumberOfRemainingSubOperations;
     if (answer.opts & O_MOVE_NUMBEROFCOMPLETEDSUBOPERATIONS)
-        record->numberOfCompletedSubOperations = answer.NumberOfCompletedSubOperations;
+        m_record->numberOfCompletedSubOperations = answer.NumberOfCompletedSubOperations;
     if (answer.opts & O_MOVE_NUMBEROFFAILEDSUBOPERATIONS)
-        record->numberOfFailedSubOperations = answer.NumberOfFailedSubOperations;
+        m_record->numberOfFailedSubOperations = answer.NumberOfFailedSubOperations;
     if (answer.opts & O_MOVE_NUMBEROFWARNINGSUBOPERATIONS)
-        record->numberOfWarningSubOperations = answer.NumberOfWarningSubOperations;
-    callback();
-    if (record->cancel) request.cancel();
+        m_record->numberOfWarningSubOperations = answer.NumberOfWarningSubOperations;
+    m_callback();
+    if (m_record->cancel) request.cancel();
 }

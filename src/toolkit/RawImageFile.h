@@ -7,7 +7,7 @@ class RawImageFile : public IDcmRawImageFile {
 public:
     virtual ~RawImageFile() = default;
 
-    bool Load(const char16_t* fileName) override { return object.LoadFile(fileName); }
+    bool Load(const char16_t* fileName) override { return m_object.LoadFile(fileName); }
     bool Save(const char16_t* fileName, std::uint16_t samplePerPixel,
               const char16_t* photometricInterpretation, std::uint16_t rows, std::uint16_t columns,
               std::uint16_t bitsAllocated, std::uint16_t bitsStored, std::uint16_t pixelRepresentation,
@@ -15,5 +15,5 @@ public:
     void Free() override { delete this; }
 
 private:
-    Dataset object;
+    Dataset m_object;
 };

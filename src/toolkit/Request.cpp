@@ -15,7 +15,7 @@ thread_local std::uint16_t lastStatus = 0;
 
 }  // namespace
 
-Request::Request(void* interface) : interface(interface) {
+Request::Request(void* interface) : m_interface(interface) {
     succeed();
     const std::lock_guard guard(lock);
     running[interface] = this;
@@ -23,7 +23,7 @@ Request::Request(void* interface) : interface(interface) {
 
 Request::~Request() {
     const std::lock_guard guard(lock);
-    running.erase(interface);
+    running.erase(m_interface);
 }
 
 void Request::cancel(void* interface) {

@@ -17,8 +17,8 @@ public:
     /// From any thread; does nothing when no request runs under this address.
     static void cancel(void* interface);
 
-    void cancel() { cancelled = true; }
-    bool isCancelled() const { return cancelled; }
+    void cancel() { m_cancelled = true; }
+    bool isCancelled() const { return m_cancelled; }
 
     /// Runs the request itself; an exception is a failure like others.
     template <typename Work>
@@ -38,6 +38,6 @@ public:
     static const char16_t* lastError(std::uint32_t* status);
 
 private:
-    void* interface;
-    std::atomic<bool> cancelled = false;
+    void* m_interface;
+    std::atomic<bool> m_cancelled = false;
 };

@@ -52,7 +52,7 @@ bool StoreScu::AddTransferSyntaxUID(const char16_t* syntaxUid) {
 bool StoreScu::AddTransferSyntax(int xfer) {
     const E_TransferSyntax syntax = DcmXfer(E_TransferSyntax(xfer)).getXfer();
     if (syntax == EXS_Unknown) return false;
-    addOnce(preferred, syntax);
+    addOnce(m_preferred, syntax);
     return true;
 }
 
@@ -61,25 +61,25 @@ bool StoreScu::DeleteTransferSyntaxUID(const char16_t* syntaxUid) {
 }
 
 bool StoreScu::DeleteTransferSyntax(int xfer) {
-    return std::erase(preferred, E_TransferSyntax(xfer)) > 0;
+    return std::erase(m_preferred, E_TransferSyntax(xfer)) > 0;
 }
 
 void StoreScu::SetJpegLossyQuality(std::uint32_t quality) {
-    options.jpegQuality = int(std::clamp(quality, 1u, 100u));
+    m_options.jpegQuality = int(std::clamp(quality, 1u, 100u));
 }
 
 void StoreScu::SetJ2kRatio(std::uint32_t ratio) {
-    options.jpeg2000Ratio = int(std::clamp(ratio, 1u, 1000u));
+    m_options.jpeg2000Ratio = int(std::clamp(ratio, 1u, 1000u));
 }
 
 void StoreScu::InitEncoder(bool createSOPInstanceUID, bool convertToSC) {
-    createsInstanceUid = createSOPInstanceUID;
-    convertsToSecondaryCapture = convertToSC;
+    m_createsInstanceUid = createSOPInstanceUID;
+    m_convertsToSecondaryCapture = convertToSC;
 }
 
 void StoreScu::SetCallback(TolvaneCallback function, PStoreResponse storeData, int) {
-    callback = function;
-    record = storeData;
+    m_callback = function;
+    m_record = storeData;
 }
 
 bool StoreScu::AddFile(const char16_t* fileName) {
@@ -95,7 +95,7 @@ bool StoreScu::addFile(const std::string& path) {
     if (Codecs::loadFile(object, path).bad()) return false;
     File file{path, text(*object.getDataset(), DCM_SOPClassUID), object.getDataset()->getOriginalXfer()};
     if (file.sopClass.empty() || text(*object.getDataset(), DCM_SOPInstanceUID).empty()) return false;
-    files.push_back(std::move(file));
+    m_files.push_back(std::move(file));
     return true;
 }
 
@@ -124,18 +124,18 @@ int StoreScu::AddFolder(const char16_t* folderName, bool recursive) {
 
 std::vector<Association::Context> StoreScu::contextsFor(const std::string& sopClass,
                                                         const Files& members) const {
-    std::vector<E_TransferSyntax> syntaxes = preferred;
+    std::vector<E_TransferSyntax> syntaxes = m_preferred;
     bool hasPlainFile = false;
     for (const File* file : members) {
         addOnce(syntaxes, file->syntax);
         hasPlainFile = hasPlainFile || !DcmXfer(file->syntax).isEncapsulated();
     }
     addOnce(syntaxes, EXS_LittleEndianExplicit);
-    if (alwaysOfferImplicit || hasPlainFile) addOnce(syntaxes, EXS_LittleEndianImplicit);
+    if (m_alwaysOfferImplicit || hasPlainFile) addOnce(syntaxes, EXS_LittleEndianImplicit);
 
     std::vector<Association::Context> contexts;
     for (const E_TransferSyntax syntax : syntaxes) {
-        if (contexts.empty() || hasContextForEachSyntax) contexts.push_back({sopClass, {}});
+        if (contexts.empty() || m_hasContextForEachSyntax) contexts.push_back({sopClass, {}});
         contexts.back().transferSyntaxes.push_back(DcmXfer(syntax).getXferID());
     }
     // A peer takes one syntax of each context. What has no form in that one still needs a way.
@@ -147,7 +147,7 @@ std::vector<Association::Context> StoreScu::contextsFor(const std::string& sopCl
 std::vector<StoreScu::Batch> StoreScu::plan() const {
     std::vector<std::string> order;
     std::map<std::string, Files> classes;
-    for (const File& file : files) {
+    for (const File& file : m_files) {
         Files& members = classes[file.sopClass];
         if (members.empty()) order.push_back(file.sopClass);
         members.push_back(&file);
@@ -156,7 +156,7 @@ std::vector<StoreScu::Batch> StoreScu::plan() const {
     for (const std::string& sopClass : order) {
         const Files& members = classes[sopClass];
         std::vector<Association::Context> contexts = contextsFor(sopClass, members);
-        if (convertsToSecondaryCapture && sopClass != UID_SecondaryCaptureImageStorage)
+        if (m_convertsToSecondaryCapture && sopClass != UID_SecondaryCaptureImageStorage)
             for (const auto& context : contextsFor(UID_SecondaryCaptureImageStorage, members))
                 contexts.push_back(context);
         if (batches.back().contexts.size() + contexts.size() > mostContexts) batches.emplace_back();
@@ -170,16 +170,16 @@ std::vector<StoreScu::Batch> StoreScu::plan() const {
 bool StoreScu::Store(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
                      std::uint16_t port) {
     Request request(static_cast<IDcmStoreScu*>(this));
-    sent = failed = 0;
+    m_sent = m_failed = 0;
     try {
-        if (files.empty()) return request.fail("No DICOM files to send");
+        if (m_files.empty()) return request.fail("No DICOM files to send");
         const Peer peer = Peer::from(callingAE, calledAE, peerHost, port);
         for (const Batch& batch : plan()) sendBatch(request, peer, batch);
     } catch (const std::exception& error) {
         return request.fail(error.what());
     }
     if (request.isCancelled()) return request.fail("Cancelled");
-    return sent == files.size();
+    return m_sent == m_files.size();
 }
 
 void StoreScu::sendBatch(Request& request, const Peer& peer, const Batch& batch) {
@@ -197,7 +197,7 @@ void StoreScu::sendBatch(Request& request, const Peer& peer, const Batch& batch)
 
 std::vector<Association::Accepted> StoreScu::bestFirst(const Association& association,
                                                        const File& file) const {
-    std::vector<E_TransferSyntax> order = preferred;
+    std::vector<E_TransferSyntax> order = m_preferred;
     for (const E_TransferSyntax syntax : {file.syntax, EXS_LittleEndianExplicit, EXS_LittleEndianImplicit})
         addOnce(order, syntax);
     std::vector<Association::Accepted> contexts = association.accepted(file.sopClass);
@@ -217,10 +217,10 @@ bool StoreScu::prepare(const Association& association, DcmFileFormat& object,
     DcmDataset& dataset = *object.getDataset();
     if (!Codecs::suits(dataset, context.transferSyntax)) return false;
     if (dataset.canWriteXfer(context.transferSyntax)) return true;
-    if (Codecs::convert(object, context.transferSyntax, options).bad()) return false;
-    const std::string uid = createsInstanceUid ? UniqueIdentifiers::make() : std::string();
-    if (Codecs::markConverted(dataset, uid, convertsToSecondaryCapture).bad()) return false;
-    if (!convertsToSecondaryCapture) return true;
+    if (Codecs::convert(object, context.transferSyntax, m_options).bad()) return false;
+    const std::string uid = m_createsInstanceUid ? UniqueIdentifiers::make() : std::string();
+    if (Codecs::markConverted(dataset, uid, m_convertsToSecondaryCapture).bad()) return false;
+    if (!m_convertsToSecondaryCapture) return true;
     for (const Association::Accepted& other : association.accepted(text(dataset, DCM_SOPClassUID))) {
         if (!dataset.canWriteXfer(other.transferSyntax)) continue;
         context = other;
@@ -271,18 +271,18 @@ StoreScu::Outcome StoreScu::transmit(Association& association, DcmDataset& datas
 
 void StoreScu::report(Request& request, const File& file, const Outcome& outcome) {
     const bool isSent = isDone(outcome.status);
-    ++(isSent ? sent : failed);
+    ++(isSent ? m_sent : m_failed);
     // A failure without words has been told by the association.
     if (!isSent && !outcome.problem.empty()) request.fail(outcome.problem, outcome.status);
-    if (!record || !callback) return;
+    if (!m_record || !m_callback) return;
     const std::u16string name = CharacterSets::utf16(file.path);
-    record->status = outcome.status;
-    record->total = std::uint32_t(files.size());
-    record->sent = sent;
-    record->failed = failed;
-    record->filename = name.c_str();
-    record->filenamelen = std::uint32_t(name.size());
-    callback();
-    record->filename = nullptr;
-    record->filenamelen = 0;
+    m_record->status = outcome.status;
+    m_record->total = std::uint32_t(m_files.size());
+    m_record->sent = m_sent;
+    m_record->failed = m_failed;
+    m_record->filename = name.c_str();
+    m_record->filenamelen = std::uint32_t(name.size());
+    m_callback();
+    m_record->filename = nullptr;
+    m_record->filenamelen = 0;
 }

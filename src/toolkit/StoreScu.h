@@ -16,17 +16,17 @@ public:
     bool AddTransferSyntax(int xfer) override;
     bool DeleteTransferSyntaxUID(const char16_t* syntaxUid) override;
     bool DeleteTransferSyntax(int xfer) override;
-    void ResetTransferSyntaxes() override { preferred.clear(); }
-    int GetTransferSyntaxesCount() override { return int(preferred.size()); }
-    void SetSingleTransferSyntaxSOPPairs(bool enable) override { hasContextForEachSyntax = enable; }
-    void AlwaysOfferLEI(bool enable) override { alwaysOfferImplicit = enable; }
+    void ResetTransferSyntaxes() override { m_preferred.clear(); }
+    int GetTransferSyntaxesCount() override { return int(m_preferred.size()); }
+    void SetSingleTransferSyntaxSOPPairs(bool enable) override { m_hasContextForEachSyntax = enable; }
+    void AlwaysOfferLEI(bool enable) override { m_alwaysOfferImplicit = enable; }
     void SetJpegLossyQuality(std::uint32_t quality) override;
     void SetJ2kRatio(std::uint32_t ratio) override;
     void InitEncoder(bool createSOPInstanceUID, bool convertToSC) override;
     bool AddFile(const char16_t* fileName) override;
     int AddFolder(const char16_t* folderName, bool recursive) override;
-    void ResetFiles() override { files.clear(); }
-    int GetFileCount() override { return int(files.size()); }
+    void ResetFiles() override { m_files.clear(); }
+    int GetFileCount() override { return int(m_files.size()); }
     bool Store(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
                std::uint16_t port) override;
     void SetCallback(TolvaneCallback callback, PStoreResponse storeData, int threadId) override;
@@ -60,12 +60,12 @@ private:
     Outcome transmit(Association& association, DcmDataset& dataset, T_ASC_PresentationContextID context);
     void report(Request& request, const File& file, const Outcome& outcome);
 
-    std::vector<E_TransferSyntax> preferred;
-    bool hasContextForEachSyntax = false, alwaysOfferImplicit = false;
-    bool createsInstanceUid = false, convertsToSecondaryCapture = false;
-    Codecs::ConversionOptions options;
-    std::vector<File> files;
-    std::uint32_t sent = 0, failed = 0;
-    TolvaneCallback callback = nullptr;
-    PStoreResponse record = nullptr;
+    std::vector<E_TransferSyntax> m_preferred;
+    bool m_hasContextForEachSyntax = false, m_alwaysOfferImplicit = false;
+    bool m_createsInstanceUid = false, m_convertsToSecondaryCapture = false;
+    Codecs::ConversionOptions m_options;
+    std::vector<File> m_files;
+    std::uint32_t m_sent = 0, m_failed = 0;
+    TolvaneCallback m_callback = nullptr;
+    PStoreResponse m_record = nullptr;
 };

@@ -9,24 +9,24 @@ ActiveView::ActiveView(ViewPool& pool) {
 }
 
 void ActiveView::follow(TdView* next) {
-    for (const QMetaObject::Connection& connection : std::as_const(connections)) disconnect(connection);
-    view = next;
-    connections = {connect(view, &TdView::OnFilenameChange, this, &ActiveView::FilenameChanged),
-                   connect(view, &TdView::Painted, this, &ActiveView::Painted),
-                   connect(view, &TdView::StateChanged, this, &ActiveView::StateChanged),
-                   connect(view, &TdView::OnFilenameChange, this, &ActiveView::updateSoon),
-                   connect(view, &TdView::StateChanged, this, &ActiveView::updateSoon)};
-    emit Changed(view);
+    for (const QMetaObject::Connection& connection : std::as_const(m_connections)) disconnect(connection);
+    m_view = next;
+    m_connections = {connect(m_view, &TdView::OnFilenameChange, this, &ActiveView::FilenameChanged),
+                     connect(m_view, &TdView::Painted, this, &ActiveView::Painted),
+                     connect(m_view, &TdView::StateChanged, this, &ActiveView::StateChanged),
+                     connect(m_view, &TdView::OnFilenameChange, this, &ActiveView::updateSoon),
+                     connect(m_view, &TdView::StateChanged, this, &ActiveView::updateSoon)};
+    emit Changed(m_view);
     updateSoon();
 }
 
 void ActiveView::updateSoon() {
-    if (updating) return;
-    updating = true;
+    if (m_updating) return;
+    m_updating = true;
     QMetaObject::invokeMethod(
         this,
         [this] {
-            updating = false;
+            m_updating = false;
             emit Updated();
         },
         Qt::QueuedConnection);

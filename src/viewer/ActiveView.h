@@ -15,7 +15,7 @@ class ActiveView : public QObject {
 public:
     explicit ActiveView(ViewPool& pool);
 
-    TdView* View() const { return view; }  ///< never null
+    TdView* View() const { return m_view; }  ///< never null
 
 signals:
     void Changed(TdView* view);          ///< another view is the active one
@@ -29,7 +29,7 @@ private:
     void follow(TdView* next);
     void updateSoon();
 
-    TdView* view = nullptr;
-    QList<QMetaObject::Connection> connections;
-    bool updating = false;
+    TdView* m_view = nullptr;
+    QList<QMetaObject::Connection> m_connections;
+    bool m_updating = false;
 };

@@ -7,45 +7,45 @@
 #include "ui/language/Language.h"
 #include "viewer/StudyModel.h"
 
-CreatedObjects::CreatedObjects(TNyForm& window, StudyModel& studies) : window(window), studies(studies) {}
+CreatedObjects::CreatedObjects(TNyForm& window, StudyModel& studies) : m_window(window), m_studies(studies) {}
 
 void CreatedObjects::Add(const QString& file, const QString& studyUid) {
-    const QString server = studies.Study(studies.IndexOf(studyUid)).Server;
-    files.insert(file, {studyUid, server == "Filesystem" ? QString() : server});
+    const QString server = m_studies.Study(m_studies.IndexOf(studyUid)).Server;
+    m_files.insert(file, {studyUid, server == "Filesystem" ? QString() : server});
 }
 
 void CreatedObjects::Send() {
     QMap<QString, QStringList> byNode;
-    for (auto it = files.cbegin(); it != files.cend(); ++it)
+    for (auto it = m_files.cbegin(); it != m_files.cend(); ++it)
         if (!it->node.isEmpty()) byNode[it->node].append(it.key());
     for (auto it = byNode.cbegin(); it != byNode.cend(); ++it) {
         if (!SendFiles(it.value(), it.key())) continue;
-        for (const QString& file : it.value()) files.remove(file);
+        for (const QString& file : it.value()) m_files.remove(file);
     }
 }
 
 void CreatedObjects::CheckAddedFiles() {
     if (TConfig::GetInstance()->GetInfo()->GetCustomSettings()->NoUserCreatedObjectsAlert) return;
-    files.removeIf([](const auto& file) { return file.value().node.isEmpty(); });
-    if (files.isEmpty()) return;
+    m_files.removeIf([](const auto& file) { return file.value().node.isEmpty(); });
+    if (m_files.isEmpty()) return;
     const QString question = TNyLocalize::Localize(
         "SendCreatedObjects",
         "There are user-created DICOM objects. Do you want to send them to a remote destination?");
     const auto answer = ShowMessage(
-        &window,
+        &m_window,
         {.text = question, .type = QMessageBox::Question, .buttons = QMessageBox::Yes | QMessageBox::No});
     if (answer == QMessageBox::Yes) Send();
-    if (answer == QMessageBox::Yes && !files.isEmpty()) tellUnsent();
-    files.clear();
+    if (answer == QMessageBox::Yes && !m_files.isEmpty()) tellUnsent();
+    m_files.clear();
 }
 
 // They stay in the database; a node that has left the settings cannot have them.
 void CreatedObjects::tellUnsent() {
     QStringList nodes;
-    for (const Origin& origin : std::as_const(files))
+    for (const Origin& origin : std::as_const(m_files))
         if (!nodes.contains(origin.node)) nodes << origin.node;
-    ShowMessage(&window, {.text = TNyLocalize::Localize("NodeIsGone",
-                                                        "Objects were not sent: their node is not set up."),
-                          .details = nodes.join('\n'),
-                          .type = QMessageBox::Warning});
+    ShowMessage(&m_window, {.text = TNyLocalize::Localize("NodeIsGone",
+                                                          "Objects were not sent: their node is not set up."),
+                            .details = nodes.join('\n'),
+                            .type = QMessageBox::Warning});
 }

@@ -15,8 +15,8 @@ public:
     CreatedObjects(TNyForm& window, StudyModel& studies);
 
     void Add(const QString& file, const QString& studyUid);
-    QStringList Files() const { return files.keys(); }
-    void Clear() { files.clear(); }
+    QStringList Files() const { return m_files.keys(); }
+    void Clear() { m_files.clear(); }
 
     /// Before other studies take the place of the open ones: asks whether to send the objects, each to the
     /// node that its study came from. Those of studies without a node are forgotten.
@@ -30,7 +30,7 @@ private:
     };
     void tellUnsent();
 
-    TNyForm& window;
-    StudyModel& studies;
-    QMap<QString, Origin> files;  ///< FAddedFiles
+    TNyForm& m_window;
+    StudyModel& m_studies;
+    QMap<QString, Origin> m_files;  ///< FAddedFiles
 };

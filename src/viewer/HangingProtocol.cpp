@@ -91,7 +91,7 @@ QString THangingProtocolClass::GetDescrAt(int index, const THPArray*& entry) con
 
 QString THangingProtocolClass::SubStringMatch(const QString& text) const {
     QString match = text;
-    for (const QString& part : subStrings)
+    for (const QString& part : m_subStrings)
         if (text.contains(part, Qt::CaseInsensitive)) match = part;
     return match;
 }
@@ -101,7 +101,7 @@ QString THangingProtocolClass::StudyDescription() const {
     QStringList items = FStudyDescr.split(',');
     if (items.last().isEmpty()) items.removeLast();
     for (QString& item : items)
-        for (const QString& part : subStrings)
+        for (const QString& part : m_subStrings)
             if (item.contains(part)) item = part;
     return JoinCommaText(items);
 }
@@ -114,7 +114,7 @@ void THangingProtocolClass::SetSubStrings(QStringList texts) {
                                 return a.compare(b, Qt::CaseInsensitive) == 0;
                             }),
                 texts.end());
-    subStrings = std::move(texts);
+    m_subStrings = std::move(texts);
 }
 
 QString JoinCommaText(const QStringList& items) {

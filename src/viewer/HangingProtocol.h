@@ -54,7 +54,7 @@ public:
     QString StudyDescription() const;
 
     void SetSubStrings(QStringList texts);
-    const QStringList& SubStrings() const { return subStrings; }
+    const QStringList& SubStrings() const { return m_subStrings; }
 
     bool FUseSubstrings = false;
     QString FStudyDescr;
@@ -67,7 +67,7 @@ private:
         std::unique_ptr<THPArray> entry;
     };
     std::vector<Item> FList;
-    QStringList subStrings;
+    QStringList m_subStrings;
 };
 
 /// Items joined by commas; one with a blank, a comma or a quotation mark stands in quotation marks.

@@ -28,7 +28,7 @@ QPoint readGrid(const IniFile& file, const QString& section, const QString& moni
 QString HangingProtocolFile::FindSection(const QString& studyDescription) const {
     if (studyDescription.isEmpty()) return {};
     const QStringList wanted = sortedParts(studyDescription);
-    for (const QString& section : file.ReadSections())
+    for (const QString& section : m_file.ReadSections())
         if (!reserved.contains(section, Qt::CaseInsensitive) && sortedParts(section) == wanted)
             return section;
     return {};
@@ -36,42 +36,42 @@ QString HangingProtocolFile::FindSection(const QString& studyDescription) const 
 
 QStringList HangingProtocolFile::Alternatives(const QString& section) const {
     QStringList names;
-    const int highest = std::clamp(file.ReadInteger(section, "NumberOfHPs"), 0, mostAlternatives);
+    const int highest = std::clamp(m_file.ReadInteger(section, "NumberOfHPs"), 0, mostAlternatives);
     for (int i = 0; i <= highest; ++i)
-        names.append(file.ReadString(section, "ProtocolName" + suffixOf(i), "none"));
+        names.append(m_file.ReadString(section, "ProtocolName" + suffixOf(i), "none"));
     return names;
 }
 
 void HangingProtocolFile::readCommon(HangingProtocol& protocol, const QString& section, const QString& suffix,
                                      const HangingDefaults& defaults) const {
-    protocol.presentationMode = file.ReadInteger(section, "PresentationMode" + suffix, 4);
-    protocol.defaultTool = file.ReadInteger(section, "DefaultTool" + suffix);
-    protocol.textOverlay = file.ReadBool(section, "TextOverlay" + suffix, true);
+    protocol.presentationMode = m_file.ReadInteger(section, "PresentationMode" + suffix, 4);
+    protocol.defaultTool = m_file.ReadInteger(section, "DefaultTool" + suffix);
+    protocol.textOverlay = m_file.ReadBool(section, "TextOverlay" + suffix, true);
     protocol.defaultWindowing =
-        file.ReadInteger(section, "DefaultWindowing" + suffix, defaults.embeddedLut ? 0 : 1);
-    protocol.scope = file.ReadInteger(section, "Scope" + suffix);
+        m_file.ReadInteger(section, "DefaultWindowing" + suffix, defaults.embeddedLut ? 0 : 1);
+    protocol.scope = m_file.ReadInteger(section, "Scope" + suffix);
 }
 
 HangingProtocol HangingProtocolFile::Read(const QString& section, int alternative,
                                           const HangingDefaults& defaults) const {
     const QString suffix = suffixOf(alternative);
     HangingProtocol protocol;
-    protocol.name = file.ReadString(section, "ProtocolName" + suffix, "none");
-    protocol.monitor1 = readGrid(file, section, "Monitor1", suffix);
-    protocol.monitor2 = readGrid(file, section, "Monitor2", suffix);
+    protocol.name = m_file.ReadString(section, "ProtocolName" + suffix, "none");
+    protocol.monitor1 = readGrid(m_file, section, "Monitor1", suffix);
+    protocol.monitor2 = readGrid(m_file, section, "Monitor2", suffix);
     readCommon(protocol, section, suffix, defaults);
-    protocol.bitmapOverlay = file.ReadBool(section, "BitmapOverlay" + suffix, defaults.bitmapOverlay);
+    protocol.bitmapOverlay = m_file.ReadBool(section, "BitmapOverlay" + suffix, defaults.bitmapOverlay);
 
-    const int highest = std::min(file.ReadInteger(section, "NumberOfSeries" + suffix), mostSeries);
+    const int highest = std::min(m_file.ReadInteger(section, "NumberOfSeries" + suffix), mostSeries);
     for (int i = 0; i <= highest; ++i) {
         const QString end = QStringLiteral("[%1]").arg(i) + suffix;
-        if (!file.ValueExists(section, "SeriesDescription" + end)) continue;
+        if (!m_file.ValueExists(section, "SeriesDescription" + end)) continue;
         const auto number = [&](const char* key, int otherwise = 0) {
-            return file.ReadInteger(section, key + end, otherwise);
+            return m_file.ReadInteger(section, key + end, otherwise);
         };
         THPArray hanging;
         hanging.FPosition = number("ViewNumber");
-        hanging.FTiling = file.ReadString(section, "Tiling" + end, "1X1");
+        hanging.FTiling = m_file.ReadString(section, "Tiling" + end, "1X1");
         hanging.FMonitor = number("Monitor", 1);
         hanging.FRotation = number("Rotation");
         hanging.FWindowType = number("WindowType");
@@ -79,7 +79,7 @@ HangingProtocol HangingProtocolFile::Read(const QString& section, int alternativ
         hanging.FZoom = number("Zoom");
         hanging.FWidth = number("WinWidth");
         hanging.FCenter = number("WinCenter");
-        protocol.series.append({file.ReadString(section, "SeriesDescription" + end), hanging});
+        protocol.series.append({m_file.ReadString(section, "SeriesDescription" + end), hanging});
     }
     return protocol;
 }
@@ -87,14 +87,14 @@ HangingProtocol HangingProtocolFile::Read(const QString& section, int alternativ
 HangingProtocol HangingProtocolFile::ReadGeneral(int alternative, const HangingDefaults& defaults) const {
     const QString section = "GENERAL";
     HangingProtocol protocol;
-    protocol.autoLayout = file.ReadBool(section, "AutoLayout", defaults.autoLayout);
-    if (!protocol.autoLayout && file.ReadInteger(section, "Monitor1Cols") > 0)
-        protocol.monitor1 = readGrid(file, section, "Monitor1", {});
-    if (!protocol.autoLayout && file.ReadInteger(section, "Monitor2Cols") > 0)
-        protocol.monitor2 = readGrid(file, section, "Monitor2", {});
+    protocol.autoLayout = m_file.ReadBool(section, "AutoLayout", defaults.autoLayout);
+    if (!protocol.autoLayout && m_file.ReadInteger(section, "Monitor1Cols") > 0)
+        protocol.monitor1 = readGrid(m_file, section, "Monitor1", {});
+    if (!protocol.autoLayout && m_file.ReadInteger(section, "Monitor2Cols") > 0)
+        protocol.monitor2 = readGrid(m_file, section, "Monitor2", {});
     readCommon(protocol, section, {}, defaults);
     protocol.bitmapOverlay =
-        file.ReadBool(section, "BitmapOverlay" + suffixOf(alternative), defaults.bitmapOverlay);
-    protocol.defaultZoom = file.ReadInteger(section, "DefaultZoom");
+        m_file.ReadBool(section, "BitmapOverlay" + suffixOf(alternative), defaults.bitmapOverlay);
+    protocol.defaultZoom = m_file.ReadInteger(section, "DefaultZoom");
     return protocol;
 }

@@ -36,11 +36,11 @@ struct HangingDefaults {
 class HangingProtocolFile {
 public:
     /// A missing file has no protocols.
-    explicit HangingProtocolFile(const QString& path) : file(path) {}
+    explicit HangingProtocolFile(const QString& path) : m_file(path) {}
 
-    QString Path() const { return file.FileName(); }
-    QStringList SubStrings() const { return file.ReadSection("SubStringList"); }
-    bool HasToolBar() const { return file.SectionExists("BottomBar"); }
+    QString Path() const { return m_file.FileName(); }
+    QStringList SubStrings() const { return m_file.ReadSection("SubStringList"); }
+    bool HasToolBar() const { return m_file.SectionExists("BottomBar"); }
     /// The section for a study description, in whatever order its parts are written; empty when there is
     /// none.
     QString FindSection(const QString& studyDescription) const;
@@ -53,5 +53,5 @@ public:
 private:
     void readCommon(HangingProtocol& protocol, const QString& section, const QString& suffix,
                     const HangingDefaults& defaults) const;
-    IniFile file;
+    IniFile m_file;
 };

@@ -57,36 +57,37 @@ void log(const QString& text) {
 
 }  // namespace
 
-HangingProtocols::HangingProtocols(const ViewerParts& parts) : parts(parts) {}
+HangingProtocols::HangingProtocols(const ViewerParts& parts) : m_parts(parts) {}
 
 void HangingProtocols::AddCommands(const QString& menu) {
-    HPPopup = parts.commands.AddMenu("HPPopup", "Hanging protocol", {}, true);
+    HPPopup = m_parts.commands.AddMenu("HPPopup", "Hanging protocol", {}, true);
     const auto has = [this](int step) {
         return [this, step] {
-            return alternatives.size() > 1 && current + step >= 0 && current + step < alternatives.size();
+            return m_alternatives.size() > 1 && m_current + step >= 0 &&
+                   m_current + step < m_alternatives.size();
         };
     };
-    parts.commands.Add({.names = {"NextHangingProtokol1"},
-                        .caption = "Next Hanging Protocol",
-                        .menu = menu,
-                        .run = [this] { choose(current + 1); },
-                        .enabled = has(1)});
-    parts.commands.Add({.names = {"PreviousHangingProtokol1"},
-                        .caption = "Previous Hanging Protocol",
-                        .menu = menu,
-                        .run = [this] { choose(current - 1); },
-                        .enabled = has(-1)});
-    parts.commands.Add({.names = {"HangingBtn"},
-                        .caption = "Hanging Protocol",
-                        .icon = "hanging",
-                        .run = [this] { HPPopup->popup(QCursor::pos()); },
-                        .enabled = [this] { return alternatives.size() > 1; },
-                        .checked = [this] { return PlacesSeries(); },
-                        .shortCaption = "Hanging"});
+    m_parts.commands.Add({.names = {"NextHangingProtokol1"},
+                          .caption = "Next Hanging Protocol",
+                          .menu = menu,
+                          .run = [this] { choose(m_current + 1); },
+                          .enabled = has(1)});
+    m_parts.commands.Add({.names = {"PreviousHangingProtokol1"},
+                          .caption = "Previous Hanging Protocol",
+                          .menu = menu,
+                          .run = [this] { choose(m_current - 1); },
+                          .enabled = has(-1)});
+    m_parts.commands.Add({.names = {"HangingBtn"},
+                          .caption = "Hanging Protocol",
+                          .icon = "hanging",
+                          .run = [this] { HPPopup->popup(QCursor::pos()); },
+                          .enabled = [this] { return m_alternatives.size() > 1; },
+                          .checked = [this] { return PlacesSeries(); },
+                          .shortCaption = "Hanging"});
 }
 
 QString HangingProtocols::FileOfStudy() const {
-    const SeriesSource* source = parts.studies.Source(parts.studies.ActiveIndex());
+    const SeriesSource* source = m_parts.studies.Source(m_parts.studies.ActiveIndex());
     if (!source) return {};
     const QString name = THangingProtocolClass::GetHPIniFilename(source->Study().Modalities) + ".ini";
     if (!OutsideNames::isPlainName(name)) return {};
@@ -100,9 +101,9 @@ HangingDefaults HangingProtocols::defaults() const {
 }
 
 TStudyInfo HangingProtocols::matchedStudy() const {
-    TStudyInfo study = parts.studies.Study(parts.studies.ActiveIndex());
+    TStudyInfo study = m_parts.studies.Study(m_parts.studies.ActiveIndex());
     study.Series.clear();
-    for (const SeriesDescription& series : parts.studies.Series(parts.studies.ActiveIndex())) {
+    for (const SeriesDescription& series : m_parts.studies.Series(m_parts.studies.ActiveIndex())) {
         TSeriesInfo info;
         info.SerDesc = series.description;
         info.SerModality = series.modality;
@@ -113,11 +114,11 @@ TStudyInfo HangingProtocols::matchedStudy() const {
 }
 
 void HangingProtocols::Forget() {
-    model.Clear();
-    alternatives.clear();
-    current = 0;
+    m_model.Clear();
+    m_alternatives.clear();
+    m_current = 0;
     FHangingProtocolSettings.AffectedStudyUID.clear();
-    if (readersAutoContrast) parts.data.autoContrast = *std::exchange(readersAutoContrast, {});
+    if (m_readersAutoContrast) m_parts.data.autoContrast = *std::exchange(m_readersAutoContrast, {});
     fillPopup();
 }
 
@@ -129,43 +130,43 @@ bool HangingProtocols::ShowsBitmapOverlay(const QString& studyUid) const {
 bool HangingProtocols::ApplyHangingProtocol(const QString& fileName, int protocolIndex) {
     const HangingProtocolFile file(fileName);
     if (protocolIndex == 0) Forget();
-    const QList<SeriesDescription>& series = parts.studies.Series(parts.studies.ActiveIndex());
+    const QList<SeriesDescription>& series = m_parts.studies.Series(m_parts.studies.ActiveIndex());
     if (std::any_of(series.cbegin(), series.cend(), [](const auto& one) { return one.sequences > 1; }))
         return false;
 
-    model.FileName = fileName;
-    model.FUseSubstrings = false;
-    model.SetSubStrings(file.SubStrings());
-    model.Match(matchedStudy());
-    log("Comprehensive series description is: " + model.StudyDescription());
-    QString section = file.FindSection(model.StudyDescription());
+    m_model.FileName = fileName;
+    m_model.FUseSubstrings = false;
+    m_model.SetSubStrings(file.SubStrings());
+    m_model.Match(matchedStudy());
+    log("Comprehensive series description is: " + m_model.StudyDescription());
+    QString section = file.FindSection(m_model.StudyDescription());
     if (section.isEmpty()) {
-        model.FUseSubstrings = true;
-        log("Modified series descriptions after substring match: " + model.StudyDescription());
-        section = file.FindSection(model.StudyDescription());
+        m_model.FUseSubstrings = true;
+        log("Modified series descriptions after substring match: " + m_model.StudyDescription());
+        section = file.FindSection(m_model.StudyDescription());
     }
-    current = protocolIndex;
+    m_current = protocolIndex;
     if (section.isEmpty())
         applyGeneral(file, protocolIndex);
     else
         applySpecific(file, section, protocolIndex);
     loadToolBar(file);
-    parts.commands.Refresh();
+    m_parts.commands.Refresh();
     return true;
 }
 
 void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QString& section,
                                      int protocolIndex) {
-    alternatives = file.Alternatives(section);
+    m_alternatives = file.Alternatives(section);
     fillPopup();
     const HangingProtocol protocol = file.Read(section, protocolIndex, defaults());
     log("Specific protocol found with name: " + protocol.name);
-    parts.placement.SetSplitView(protocol.monitor1->x(), protocol.monitor1->y(), 1);
-    if (parts.views.DualMonitor())
-        parts.placement.SetSplitView(protocol.monitor2->x(), protocol.monitor2->y(), 2);
+    m_parts.placement.SetSplitView(protocol.monitor1->x(), protocol.monitor1->y(), 1);
+    if (m_parts.views.DualMonitor())
+        m_parts.placement.SetSplitView(protocol.monitor2->x(), protocol.monitor2->y(), 2);
     applyCommon(protocol);
     for (const HangingProtocol::Series& series : protocol.series) {
-        THPArray* entry = model.Find(model.SubStringMatch(series.key));
+        THPArray* entry = m_model.Find(m_model.SubStringMatch(series.key));
         if (!entry) continue;
         const QString uid = entry->FSerInstUID;
         *entry = series.hanging;
@@ -177,46 +178,46 @@ void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QStr
 
 void HangingProtocols::applyGeneral(const HangingProtocolFile& file, int protocolIndex) {
     log("No specific protocol found, applying modality specific hanging.");
-    model.Clear();
+    m_model.Clear();
     const HangingProtocol protocol = file.ReadGeneral(protocolIndex, defaults());
-    model.FWindowType = protocol.defaultWindowing;
-    model.FZoomType = protocol.defaultZoom;
-    if (protocol.autoLayout) parts.placement.ApplyAutoSplitLayout();
-    if (protocol.monitor1) parts.placement.SetSplitView(protocol.monitor1->x(), protocol.monitor1->y(), 1);
-    if (protocol.monitor2 && parts.views.DualMonitor())
-        parts.placement.SetSplitView(protocol.monitor2->x(), protocol.monitor2->y(), 2);
+    m_model.FWindowType = protocol.defaultWindowing;
+    m_model.FZoomType = protocol.defaultZoom;
+    if (protocol.autoLayout) m_parts.placement.ApplyAutoSplitLayout();
+    if (protocol.monitor1) m_parts.placement.SetSplitView(protocol.monitor1->x(), protocol.monitor1->y(), 1);
+    if (protocol.monitor2 && m_parts.views.DualMonitor())
+        m_parts.placement.SetSplitView(protocol.monitor2->x(), protocol.monitor2->y(), 2);
     if (protocol.presentationMode == 2) {  // one view that shows the grid as tiles of its series
-        const QPoint grid = parts.views.Grid(1);
-        TdView* view = parts.views.View(1);
-        parts.views.SetActiveView(view);
-        parts.placement.SetSplitView(1, 1, 1);
+        const QPoint grid = m_parts.views.Grid(1);
+        TdView* view = m_parts.views.View(1);
+        m_parts.views.SetActiveView(view);
+        m_parts.placement.SetSplitView(1, 1, 1);
         view->SetTiling(grid.x(), grid.y());
     }
     applyCommon(protocol);
-    parts.placement.IsPlaced = true;
-    parts.placement.AutoLoadSeries(1);
-    if (parts.views.DualMonitor()) parts.placement.AutoLoadSeries(2);
+    m_parts.placement.IsPlaced = true;
+    m_parts.placement.AutoLoadSeries(1);
+    if (m_parts.views.DualMonitor()) m_parts.placement.AutoLoadSeries(2);
     choosePresentationMode(protocol.presentationMode);
     if (protocol.defaultZoom == 1)
-        for (TdView* view : parts.views.VisibleViews())
+        for (TdView* view : m_parts.views.VisibleViews())
             whenShown(view, [view] { view->AdjustImageToZoomPct(100); });
 }
 
 void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
-    const CommandTable& commands = parts.commands;
+    const CommandTable& commands = m_parts.commands;
     if (protocol.defaultTool >= 0 && protocol.defaultTool < int(std::size(toolCommands)))
         run(commands, toolCommands[protocol.defaultTool]);
     turn(commands, "Overlay1", protocol.textOverlay);
-    FHangingProtocolSettings = {protocol.bitmapOverlay, parts.studies.ActiveStudyUid()};
-    for (TdView* view : parts.views.Views())
-        if (parts.placement.PlaceOf(view).studyUid == parts.studies.ActiveStudyUid())
+    FHangingProtocolSettings = {protocol.bitmapOverlay, m_parts.studies.ActiveStudyUid()};
+    for (TdView* view : m_parts.views.Views())
+        if (m_parts.placement.PlaceOf(view).studyUid == m_parts.studies.ActiveStudyUid())
             view->SetShowBitmapOverlay(protocol.bitmapOverlay);
     if (protocol.defaultWindowing == 0 || protocol.defaultWindowing == 1)
         turn(commands, "VOILUT1", protocol.defaultWindowing == 0);
-    if (!readersAutoContrast) readersAutoContrast = parts.data.autoContrast;
-    parts.data.autoContrast = protocol.defaultWindowing == 2;
-    for (TdView* view : parts.views.Views())
-        if (view->Filename().isEmpty()) view->FAutoContrast = parts.data.autoContrast;
+    if (!m_readersAutoContrast) m_readersAutoContrast = m_parts.data.autoContrast;
+    m_parts.data.autoContrast = protocol.defaultWindowing == 2;
+    for (TdView* view : m_parts.views.Views())
+        if (view->Filename().isEmpty()) view->FAutoContrast = m_parts.data.autoContrast;
     if (!FSkipScopeChange) run(commands, protocol.scope == 0 ? "Series2" : "Image4");
 }
 
@@ -225,23 +226,23 @@ void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
 void HangingProtocols::choosePresentationMode(int mode) {
     int& chosenMode = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->LeftToolBarIndex;
     const int before = chosenMode;
-    parts.sideBar.SetToolbarMode(mode);
+    m_parts.sideBar.SetToolbarMode(mode);
     chosenMode = before;
 }
 
 void HangingProtocols::placeSeries() {
-    for (int i = 0; i < model.Count(); ++i) {
+    for (int i = 0; i < m_model.Count(); ++i) {
         const THPArray* entry = nullptr;
-        model.GetDescrAt(i, entry);
-        TdView* view = parts.views.View(entry->FPosition);
+        m_model.GetDescrAt(i, entry);
+        TdView* view = m_parts.views.View(entry->FPosition);
         if (view && !view->isHidden())
-            hang(view, {parts.studies.ActiveStudyUid(), entry->FSerInstUID}, *entry);
+            hang(view, {m_parts.studies.ActiveStudyUid(), entry->FSerInstUID}, *entry);
     }
 }
 
 void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArray& entry) {
-    view->FAutoContrast = parts.data.autoContrast || entry.FWindowType == 1;
-    if (!parts.placement.LoadSeriesIntoView(view, place)) return;
+    view->FAutoContrast = m_parts.data.autoContrast || entry.FWindowType == 1;
+    if (!m_parts.placement.LoadSeriesIntoView(view, place)) return;
     whenShown(view, [this, view, entry] {
         const int scope = view->PR() ? view->PR()->Scope() : 0;
         view->SetScope(0);
@@ -253,7 +254,7 @@ void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
         // Last: the tiles take over what is recorded for the series.
         const QPoint tiles = entry.GetTiling();
         view->SetTiling(std::clamp(tiles.x(), 1, 5), std::clamp(tiles.y(), 1, 5));
-        if (view != parts.views.ActiveView()) view->DisableTileViewFrames();
+        if (view != m_parts.views.ActiveView()) view->DisableTileViewFrames();
     });
 }
 
@@ -261,10 +262,10 @@ void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
 // had it. Never when another series has taken the view meanwhile. Ends the auto contrast of the first
 // picture.
 void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
-    const SeriesPlace place = parts.placement.PlaceOf(view);
+    const SeriesPlace place = m_parts.placement.PlaceOf(view);
     const auto finish = [this, view, place, action] {
-        view->FAutoContrast = parts.data.autoContrast;
-        if (parts.placement.PlaceOf(view) == place) action();
+        view->FAutoContrast = m_parts.data.autoContrast;
+        if (m_parts.placement.PlaceOf(view) == place) action();
     };
     if (view->HasImage() && !view->IsLoading()) return finish();
     auto* once = new QObject(this);
@@ -278,17 +279,17 @@ void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
 
 void HangingProtocols::loadToolBar(const HangingProtocolFile& file) {
     const QString own = TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "DefaultTools.ini";
-    parts.toolPanel.UpdateNyToolPanel(file.HasToolBar() ? file.Path() : own, Folders::isDiscEdition());
+    m_parts.toolPanel.UpdateNyToolPanel(file.HasToolBar() ? file.Path() : own, Folders::isDiscEdition());
 }
 
 void HangingProtocols::choose(int protocolIndex) {
-    if (protocolIndex >= 0 && protocolIndex < alternatives.size()) emit AlternativeChosen(protocolIndex);
+    if (protocolIndex >= 0 && protocolIndex < m_alternatives.size()) emit AlternativeChosen(protocolIndex);
 }
 
 void HangingProtocols::fillPopup() {
     if (!HPPopup) return;
     HPPopup->clear();
-    if (alternatives.size() < 2) return;
-    for (int i = 0; i < alternatives.size(); ++i)
-        HPPopup->addAction(AsCaption(alternatives[i]), this, [this, i] { choose(i); });
+    if (m_alternatives.size() < 2) return;
+    for (int i = 0; i < m_alternatives.size(); ++i)
+        HPPopup->addAction(AsCaption(m_alternatives[i]), this, [this, i] { choose(i); });
 }

@@ -27,11 +27,11 @@ public:
     /// for studies of split series, which are laid out automatically.
     bool ApplyHangingProtocol(const QString& fileName, int protocolIndex);
     /// Whether the study has a protocol of its own, which places its series.
-    bool PlacesSeries() const { return !model.FStudyDescr.isEmpty() && model.Count() > 0; }
+    bool PlacesSeries() const { return !m_model.FStudyDescr.isEmpty() && m_model.Count() > 0; }
     /// No protocol rules any more.
     void Forget();
 
-    const THangingProtocolClass& Model() const { return model; }
+    const THangingProtocolClass& Model() const { return m_model; }
     /// Stored presentation states have set the scope; a protocol leaves it alone.
     bool FSkipScopeChange = false;
     /// What a view shows that no protocol speaks of: the setting, or the protocol's word for this study.
@@ -55,11 +55,11 @@ private:
     void choose(int protocolIndex);
     void fillPopup();
 
-    const ViewerParts parts;
-    THangingProtocolClass model;
-    QStringList alternatives;
-    int current = 0;
-    std::optional<bool> readersAutoContrast;  ///< what holds again for studies without protocol
+    const ViewerParts m_parts;
+    THangingProtocolClass m_model;
+    QStringList m_alternatives;
+    int m_current = 0;
+    std::optional<bool> m_readersAutoContrast;  ///< what holds again for studies without protocol
     QMenu* HPPopup = nullptr;
     struct {
         bool ShowBitmapOverlay = true;

@@ -10,13 +10,13 @@
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
 
-ImageSelection::ImageSelection(const ViewerParts& parts) : parts(parts) {
+ImageSelection::ImageSelection(const ViewerParts& parts) : m_parts(parts) {
     for (TdView* view : parts.views.Views()) {
         connect(view, &TdView::OnSelectImage, this, &ImageSelection::select);
         connect(view, &TdView::OnDeselectImage, this, &ImageSelection::deselect);
     }
     connect(&parts.data.selected, &SelectedImages::Changed, this, [this] {
-        for (TdView* view : this->parts.views.VisibleViews()) {
+        for (TdView* view : this->m_parts.views.VisibleViews()) {
             view->update();
             for (TdView* tile : view->Tiles()) tile->update();
         }
@@ -24,8 +24,8 @@ ImageSelection::ImageSelection(const ViewerParts& parts) : parts(parts) {
 }
 
 void ImageSelection::AddCommands(const QString& menu) {
-    CommandTable& commands = parts.commands;
-    const auto hasImage = [this] { return parts.active.View()->HasImage(); };
+    CommandTable& commands = m_parts.commands;
+    const auto hasImage = [this] { return m_parts.active.View()->HasImage(); };
     commands.AddMenu("Study1", "Study", menu);
     addEvery("Study1", "Study", "study", true);
     commands.AddMenu("Series", "Series", menu);
@@ -33,13 +33,13 @@ void ImageSelection::AddCommands(const QString& menu) {
     commands.Add({.names = {"Selectactiveimage1"},
                   .caption = "Select active image",
                   .menu = menu,
-                  .run = [this] { select(parts.active.View()->GetActiveView(), false); },
+                  .run = [this] { select(m_parts.active.View()->GetActiveView(), false); },
                   .enabled = hasImage});
     commands.Add({.names = {"GanzeStudieabwhlen1"},
                   .caption = "Clear selection",
                   .menu = menu,
-                  .run = [this] { parts.data.selected.Clear(); },
-                  .enabled = [this] { return !parts.data.selected.IsEmpty(); }});
+                  .run = [this] { m_parts.data.selected.Clear(); },
+                  .enabled = [this] { return !m_parts.data.selected.IsEmpty(); }});
 }
 
 void ImageSelection::addEvery(const QString& menu, const QString& name, const QString& what,
@@ -49,25 +49,25 @@ void ImageSelection::addEvery(const QString& menu, const QString& name, const QS
     const QStringList captions{"Select whole " + what, "Select every second image",
                                "Select every third image", "Select every fourth image"};
     for (int step = 1; step <= names.size(); ++step)
-        parts.commands.Add(
+        m_parts.commands.Add(
             {.names = {names[step - 1]},
              .caption = captions[step - 1],
              .menu = menu,
              .run =
                  [this, step, wholeStudy] {
-                     const SeriesPlace place = parts.placement.PlaceOf(parts.active.View());
+                     const SeriesPlace place = m_parts.placement.PlaceOf(m_parts.active.View());
                      selectSeries(place.studyUid, wholeStudy ? QString() : place.seriesUid, step);
                  },
-             .enabled = [this] { return !parts.placement.PlaceOf(parts.active.View()).IsEmpty(); }});
+             .enabled = [this] { return !m_parts.placement.PlaceOf(m_parts.active.View()).IsEmpty(); }});
 }
 
 // Without a series all of the study's.
 void ImageSelection::selectSeries(const QString& studyUid, const QString& seriesUid, int step) {
-    for (const SeriesPlace& place : parts.studies.Places(parts.studies.IndexOf(studyUid))) {
+    for (const SeriesPlace& place : m_parts.studies.Places(m_parts.studies.IndexOf(studyUid))) {
         if (!seriesUid.isEmpty() && place.seriesUid != seriesUid) continue;
-        const std::shared_ptr<const SeriesFiles> files = parts.studies.Files(place);
+        const std::shared_ptr<const SeriesFiles> files = m_parts.studies.Files(place);
         for (qsizetype i = 0; i < files->entries.size(); i += step)
-            parts.data.selected.Add(FrameKey::parse(files->entries[i].key));
+            m_parts.data.selected.Add(FrameKey::parse(files->entries[i].key));
     }
 }
 
@@ -76,7 +76,7 @@ void ImageSelection::select(TdView* view, bool range) {
         selectRange(view);
         return;
     }
-    parts.data.selected.Add(view->Key());
+    m_parts.data.selected.Add(view->Key());
     FLastSelectedImage = view->Key();
 }
 
@@ -85,7 +85,7 @@ void ImageSelection::deselect(TdView* view, bool range) {
         selectRange(view);
         return;
     }
-    parts.data.selected.Remove(view->Key());
+    m_parts.data.selected.Remove(view->Key());
     FLastSelectedImage = view->Key();
 }
 
@@ -98,12 +98,12 @@ void ImageSelection::selectRange(TdView* view) {
         select(view, false);
         return;
     }
-    const bool on = parts.data.selected.Contains(FLastSelectedImage);
+    const bool on = m_parts.data.selected.Contains(FLastSelectedImage);
     for (int i = std::min(anchor, here); i <= std::max(anchor, here); ++i) {
         const FrameKey key = FrameKey::parse(files->entries[i].key);
         if (on)
-            parts.data.selected.Add(key);
+            m_parts.data.selected.Add(key);
         else
-            parts.data.selected.Remove(key);
+            m_parts.data.selected.Remove(key);
     }
 }

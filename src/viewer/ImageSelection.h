@@ -24,6 +24,6 @@ private:
     void selectSeries(const QString& studyUid, const QString& seriesUid, int step);
     void addEvery(const QString& menu, const QString& name, const QString& what, bool wholeStudy);
 
-    const ViewerParts parts;
+    const ViewerParts m_parts;
     FrameKey FLastSelectedImage;
 };

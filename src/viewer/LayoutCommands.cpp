@@ -47,7 +47,7 @@ Command switchFor(const QString& name, const QString& caption, const QString& me
 
 LayoutCommands::LayoutCommands(const ViewerParts& parts, ViewerFrame& frame, ThumbnailPanel& thumbs,
                                StudyDisplay& display)
-    : parts(parts), frame(frame), thumbs(thumbs), display(display) {
+    : m_parts(parts), m_frame(frame), m_thumbs(thumbs), m_display(display) {
     connect(&frame, &ViewerFrame::BottomBarShown, this, &LayoutCommands::followMouse);
     for (auto signal : {&TFoldPanel::AfterCollaps, &TFoldPanel::AfterExpand})
         connect(&thumbs, signal, &frame, &ViewerFrame::Arrange);
@@ -58,13 +58,13 @@ void LayoutCommands::AddCommands(const QString& viewMenu, const QString& toolsMe
     addThumbnails(viewMenu);
     addBars(viewMenu);
     addMonitors(viewMenu);
-    parts.commands.AddSeparator(viewMenu);
+    m_parts.commands.AddSeparator(viewMenu);
     addAutomatic(viewMenu);
 }
 
 void LayoutCommands::addGrids(const QString& toolsMenu) {
     const QString menu = "SplitViewMenue";
-    CommandTable& commands = parts.commands;
+    CommandTable& commands = m_parts.commands;
     commands.AddMenu(menu, "Layout", toolsMenu);
     commands.AddSeparator(menu, "Series", "SERIES1");
     const QList<QPoint>& grids = OfferedGrids();
@@ -76,9 +76,9 @@ void LayoutCommands::addGrids(const QString& toolsMenu) {
              .menu = menu,
              .run =
                  [this, grid] {
-                     parts.placement.SetSplitView(grid.x(), grid.y(), parts.views.CurrentMonitor());
+                     m_parts.placement.SetSplitView(grid.x(), grid.y(), m_parts.views.CurrentMonitor());
                  },
-             .checked = [this, grid] { return parts.views.Grid(parts.views.CurrentMonitor()) == grid; }});
+             .checked = [this, grid] { return m_parts.views.Grid(m_parts.views.CurrentMonitor()) == grid; }});
     }
     commands.AddSeparator(menu);
     commands.Menu(menu)->addMenu(commands.Menu("miTilesOfImage"));
@@ -91,7 +91,7 @@ void LayoutCommands::addGrids(const QString& toolsMenu) {
 
 void LayoutCommands::addThumbnails(const QString& viewMenu) {
     const QString menu = "SerienVorschau1";
-    CommandTable& commands = parts.commands;
+    CommandTable& commands = m_parts.commands;
     commands.AddMenu(menu, "Thumbnails", viewMenu);
     const auto size = [&](const char* name, const char* caption, int height) {
         commands.Add({.names = {name},
@@ -107,106 +107,109 @@ void LayoutCommands::addThumbnails(const QString& viewMenu) {
     commands.Add({.names = {"HidePrvPanel"},
                   .caption = "Hide",
                   .menu = menu,
-                  .run = [this] { thumbs.Collaps(); },
-                  .enabled = [this] { return thumbs.isExpanded(); }});
+                  .run = [this] { m_thumbs.Collaps(); },
+                  .enabled = [this] { return m_thumbs.isExpanded(); }});
     commands.Add({.names = {"ShowPrvPanel"},
                   .caption = "Show",
                   .menu = menu,
-                  .run = [this] { thumbs.Expand(); },
-                  .enabled = [this] { return thumbs.isCollapsed(); }});
+                  .run = [this] { m_thumbs.Expand(); },
+                  .enabled = [this] { return m_thumbs.isCollapsed(); }});
 }
 
 void LayoutCommands::addBars(const QString& menu) {
     const auto fix = [this] { fixBars(); };
-    parts.commands.Add(switchFor("FixBottombar", "Fixed Bottombar", menu, custom().BottomToolBarFixed, fix));
-    parts.commands.Add(switchFor("FixSidebar", "Fixed Sidebar", menu, custom().SideToolBarFixed, fix));
+    m_parts.commands.Add(
+        switchFor("FixBottombar", "Fixed Bottombar", menu, custom().BottomToolBarFixed, fix));
+    m_parts.commands.Add(switchFor("FixSidebar", "Fixed Sidebar", menu, custom().SideToolBarFixed, fix));
 }
 
 void LayoutCommands::addMonitors(const QString& viewMenu) {
     const QString menu = "Monitor1";
-    parts.commands.AddMenu(menu, "Monitor", viewMenu);
-    parts.commands.Add({.names = {"Single1"},
-                        .caption = "Single",
-                        .menu = menu,
-                        .run = [this] { setDualMonitor(false); },
-                        .checked = [] { return !additional().DualMonitor; }});
-    parts.commands.Add({.names = {"Dual1"},
-                        .caption = "Dual",
-                        .menu = menu,
-                        .run = [this] { setDualMonitor(true); },
-                        .checked = [] { return additional().DualMonitor; }});
+    m_parts.commands.AddMenu(menu, "Monitor", viewMenu);
+    m_parts.commands.Add({.names = {"Single1"},
+                          .caption = "Single",
+                          .menu = menu,
+                          .run = [this] { setDualMonitor(false); },
+                          .checked = [] { return !additional().DualMonitor; }});
+    m_parts.commands.Add({.names = {"Dual1"},
+                          .caption = "Dual",
+                          .menu = menu,
+                          .run = [this] { setDualMonitor(true); },
+                          .checked = [] { return additional().DualMonitor; }});
 }
 
 void LayoutCommands::addAutomatic(const QString& menu) {
-    parts.commands.Add(switchFor("AutoTile1", "Automatic tiling", menu, custom().AutoTileViews, [this] {
-        if (custom().AutoTileViews) parts.placement.ApplyAutoSplitLayout();
+    m_parts.commands.Add(switchFor("AutoTile1", "Automatic tiling", menu, custom().AutoTileViews, [this] {
+        if (custom().AutoTileViews) m_parts.placement.ApplyAutoSplitLayout();
     }));
-    parts.commands.Add(switchFor("AutoLoading1", "Automatic loading", menu, custom().AutoLoadSeries, [this] {
-        parts.placement.AutoLoadSeries(1);
-        if (parts.views.DualMonitor()) parts.placement.AutoLoadSeries(2);
-    }));
-    parts.commands.Add(switchFor("Autosplit1", "Automatic splitting", menu, custom().AutoSplitSeries, [this] {
-        TSQLiteConnection::GetInstance()->AutoSplitMultiSequenceEnabled = custom().AutoSplitSeries;
-        display.RefreshAutoLayoutForMultiSequence(true);
-    }));
+    m_parts.commands.Add(
+        switchFor("AutoLoading1", "Automatic loading", menu, custom().AutoLoadSeries, [this] {
+            m_parts.placement.AutoLoadSeries(1);
+            if (m_parts.views.DualMonitor()) m_parts.placement.AutoLoadSeries(2);
+        }));
+    m_parts.commands.Add(
+        switchFor("Autosplit1", "Automatic splitting", menu, custom().AutoSplitSeries, [this] {
+            TSQLiteConnection::GetInstance()->AutoSplitMultiSequenceEnabled = custom().AutoSplitSeries;
+            m_display.RefreshAutoLayoutForMultiSequence(true);
+        }));
 }
 
 void LayoutCommands::fixBars() {
-    frame.SetFixed(custom().SideToolBarFixed, custom().BottomToolBarFixed);
+    m_frame.SetFixed(custom().SideToolBarFixed, custom().BottomToolBarFixed);
 }
 
 void LayoutCommands::setPreviewBarSize(int height) {
     custom().ViewerPreviewBarHeight = height;
-    thumbs.Expand();
-    frame.SetThumbsHeight(height);
+    m_thumbs.Expand();
+    m_frame.SetThumbsHeight(height);
 }
 
 // Over two monitors the tool panel stands on the one with the mouse.
 void LayoutCommands::followMouse() {
-    parts.toolPanel.SetDualMonitor(parts.views.DualMonitor());
-    parts.toolPanel.SetMonitor(parts.views.CurrentMonitor());
+    m_parts.toolPanel.SetDualMonitor(m_parts.views.DualMonitor());
+    m_parts.toolPanel.SetMonitor(m_parts.views.CurrentMonitor());
 }
 
 void LayoutCommands::setDualMonitor(bool on) {
     if (on)
-        on = TDualMonitorHandler::ApplyDualModeTo(parts.window);
+        on = TDualMonitorHandler::ApplyDualModeTo(m_parts.window);
     else
-        TDualMonitorHandler::ApplySingleModeTo(parts.window);
+        TDualMonitorHandler::ApplySingleModeTo(m_parts.window);
     additional().DualMonitor = on;
-    parts.views.SetDualMonitor(on);
+    m_parts.views.SetDualMonitor(on);
     followMouse();
-    if (!on) parts.placement.SetSecondStudy({});
-    parts.placement.SetSplitView(1, 1, 1);
+    if (!on) m_parts.placement.SetSecondStudy({});
+    m_parts.placement.SetSplitView(1, 1, 1);
     if (!on) return;
-    parts.placement.SetSplitView(1, 1, 2);
-    if (const QString beside = parts.placement.StudyToStandBeside(); !beside.isEmpty())
-        parts.placement.OpenSecondStudy(beside);
+    m_parts.placement.SetSplitView(1, 1, 2);
+    if (const QString beside = m_parts.placement.StudyToStandBeside(); !beside.isEmpty())
+        m_parts.placement.OpenSecondStudy(beside);
 }
 
 void LayoutCommands::RestoreWindowState() {
-    for (TThumbBar* bar : {thumbs.SeriesScrollBox, thumbs.SeriesScrollBox2}) {
+    for (TThumbBar* bar : {m_thumbs.SeriesScrollBox, m_thumbs.SeriesScrollBox2}) {
         bar->SetShowNumberOfImages(custom().ShowNumberOfImagesInPreviewIcon);
         bar->SetShowSeriesDescription(custom().ShowSeriesDescriptionHint);
     }
-    thumbs.SetFoldStatus(custom().HideSeriesThumbBar ? TFoldStatus::fsCollapsed : TFoldStatus::fsExpanded);
-    frame.SetThumbsHeight(std::max(custom().ViewerPreviewBarHeight, smallBar));
-    parts.views.SetDualMonitor(additional().DualMonitor);
-    parts.views.SetLastGrid(1, custom().CurrentMonitor1Split);
-    parts.views.SetLastGrid(2, custom().CurrentMonitor2Split);
+    m_thumbs.SetFoldStatus(custom().HideSeriesThumbBar ? TFoldStatus::fsCollapsed : TFoldStatus::fsExpanded);
+    m_frame.SetThumbsHeight(std::max(custom().ViewerPreviewBarHeight, smallBar));
+    m_parts.views.SetDualMonitor(additional().DualMonitor);
+    m_parts.views.SetLastGrid(1, custom().CurrentMonitor1Split);
+    m_parts.views.SetLastGrid(2, custom().CurrentMonitor2Split);
     fixBars();
     followMouse();
 }
 
 void LayoutCommands::ShowWindow() {
     bool& dual = additional().DualMonitor;
-    if (dual && !TDualMonitorHandler::ShowOverPair(parts.window)) {
+    if (dual && !TDualMonitorHandler::ShowOverPair(m_parts.window)) {
         dual = false;
-        parts.views.SetDualMonitor(false);
+        m_parts.views.SetDualMonitor(false);
         followMouse();
     }
-    parts.window.show();
+    m_parts.window.show();
 }
 
 void LayoutCommands::SaveWindowState() {
-    custom().HideSeriesThumbBar = thumbs.isCollapsed();
+    custom().HideSeriesThumbBar = m_thumbs.isCollapsed();
 }

@@ -35,8 +35,8 @@ private:
     void setDualMonitor(bool on);
     void followMouse();
 
-    const ViewerParts parts;
-    ViewerFrame& frame;
-    ThumbnailPanel& thumbs;
-    StudyDisplay& display;
+    const ViewerParts m_parts;
+    ViewerFrame& m_frame;
+    ThumbnailPanel& m_thumbs;
+    StudyDisplay& m_display;
 };

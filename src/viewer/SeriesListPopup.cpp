@@ -31,7 +31,7 @@ public:
 }  // namespace
 
 SeriesListPopup::SeriesListPopup(const ViewerParts& parts, const QList<TThumbBar*>& bars)
-    : parts(parts), SeriesList(parts.commands.AddMenu("SeriesList", "Series", {}, true)) {
+    : m_parts(parts), SeriesList(parts.commands.AddMenu("SeriesList", "Series", {}, true)) {
     auto* style = new PictureMenuStyle;
     style->setParent(SeriesList);
     SeriesList->setStyle(style);
@@ -42,39 +42,39 @@ SeriesListPopup::SeriesListPopup(const ViewerParts& parts, const QList<TThumbBar
 }
 
 void SeriesListPopup::AddCommands(const QString& menu) {
-    parts.commands.Add({.names = {"SeriesPopupList1"},
-                        .caption = "Series Popup List",
-                        .menu = menu,
-                        .run = [this] { SeriesList->popup(QCursor::pos()); },
-                        .enabled = [this] { return parts.studies.Count() > 0; }});
+    m_parts.commands.Add({.names = {"SeriesPopupList1"},
+                          .caption = "Series Popup List",
+                          .menu = menu,
+                          .run = [this] { SeriesList->popup(QCursor::pos()); },
+                          .enabled = [this] { return m_parts.studies.Count() > 0; }});
 }
 
 void SeriesListPopup::fill() {
     SeriesList->clear();
-    const int active = parts.studies.ActiveIndex();
-    SeriesList->addAction(AsCaption(GetStudyTabCaption(parts.studies.Study(active))))->setEnabled(false);
+    const int active = m_parts.studies.ActiveIndex();
+    SeriesList->addAction(AsCaption(GetStudyTabCaption(m_parts.studies.Study(active))))->setEnabled(false);
     SeriesList->addSeparator();
     addSeries(active);
-    for (int index = 0; index < parts.studies.Count(); ++index) {
+    for (int index = 0; index < m_parts.studies.Count(); ++index) {
         if (index == active) continue;
         SeriesList->addSeparator();
-        SeriesList->addAction(AsCaption(GetStudyTabCaption(parts.studies.Study(index))), this,
+        SeriesList->addAction(AsCaption(GetStudyTabCaption(m_parts.studies.Study(index))), this,
                               [this, index] { emit StudyWanted(index); });
     }
 }
 
 // The descriptions also go to the clipboard, for a report.
 void SeriesListPopup::addSeries(int study) {
-    const TThumbBar& bar = parts.thumbnails.GetThumbBarOfStudy(parts.studies.StudyUid(study));
+    const TThumbBar& bar = m_parts.thumbnails.GetThumbBarOfStudy(m_parts.studies.StudyUid(study));
     QString texts;
     int number = 0;
-    for (const SeriesPlace& place : parts.studies.Places(study)) {
-        const QString id = parts.studies.ThumbId(place), text = bar.GetThumbDescription(id);
+    for (const SeriesPlace& place : m_parts.studies.Places(study)) {
+        const QString id = m_parts.studies.ThumbId(place), text = bar.GetThumbDescription(id);
         QAction* entry = CreateSeriesListMenuItem(
             SeriesList, text, {id, ++number, place.sequence}, [this, place](const TSeriesListMenuItem&) {
-                parts.placement.LoadSeriesIntoView(parts.views.ActiveView(), place);
+                m_parts.placement.LoadSeriesIntoView(m_parts.views.ActiveView(), place);
             });
-        const QImage picture = parts.thumbnails.Picture(place);
+        const QImage picture = m_parts.thumbnails.Picture(place);
         if (!picture.isNull())
             entry->setIcon(QPixmap::fromImage(
                 picture.scaled(pictureSize, pictureSize, Qt::KeepAspectRatio, Qt::SmoothTransformation)));

@@ -23,6 +23,6 @@ private:
     void fill();
     void addSeries(int study);
 
-    const ViewerParts parts;
+    const ViewerParts m_parts;
     QMenu* SeriesList;
 };

@@ -16,11 +16,11 @@ TCustomSettings& settings() {
 
 }  // namespace
 
-SeriesPlacement::SeriesPlacement(ViewPool& pool, StudyModel& studies) : pool(pool), studies(studies) {
+SeriesPlacement::SeriesPlacement(ViewPool& pool, StudyModel& studies) : m_pool(pool), m_studies(studies) {
     connect(&studies, &StudyModel::StudyChanged, this, &SeriesPlacement::takeStudyFiles);
     connect(&studies, &StudyModel::ActiveStudyChanged, this, &SeriesPlacement::chooseMainStudy);
     connect(&studies, &StudyModel::SortTypeChanged, this, [this](const SeriesPlace& changed) {
-        for (TdView* view : this->pool.Views())
+        for (TdView* view : this->m_pool.Views())
             if (changed.IsEmpty() || PlaceOf(view).seriesUid == changed.seriesUid) takeFiles(view);
     });
     for (TdView* view : pool.Views())
@@ -30,22 +30,23 @@ SeriesPlacement::SeriesPlacement(ViewPool& pool, StudyModel& studies) : pool(poo
 }
 
 void SeriesPlacement::forget(TdView* view) {
-    if (places.remove(view) > 0) emit SeriesShown(view, {});
+    if (m_places.remove(view) > 0) emit SeriesShown(view, {});
 }
 
 bool SeriesPlacement::LoadSeriesIntoView(TdView* view, const SeriesPlace& place, int image, bool force) {
     if (!view) return false;
     if (!force && (!view->Filename().isEmpty() || view->isHidden())) return true;
-    const std::shared_ptr<const SeriesFiles> files = studies.Files(place);
+    const std::shared_ptr<const SeriesFiles> files = m_studies.Files(place);
     if (files->entries.isEmpty()) return false;
-    if (place == lastSeen.place && files->indexOf(lastSeen.key) >= 0) image = files->indexOf(lastSeen.key);
+    if (place == m_lastSeen.place && files->indexOf(m_lastSeen.key) >= 0)
+        image = files->indexOf(m_lastSeen.key);
     image = std::clamp(image, 0, int(files->entries.size()) - 1);
 
     const bool other = PlaceOf(view) != place;
-    places.insert(view, place);
-    cleared.remove(view);
-    view->FLoadedStudyNumber = studies.IndexOf(place.studyUid);
-    view->FLoadedSeriesNumber = studies.ThumbId(place).section('/', 0, 0).toInt() - 1;
+    m_places.insert(view, place);
+    m_cleared.remove(view);
+    view->FLoadedStudyNumber = m_studies.IndexOf(place.studyUid);
+    view->FLoadedSeriesNumber = m_studies.ThumbId(place).section('/', 0, 0).toInt() - 1;
     view->FUseLastWindowValues = false;
     view->SetFiles(files);
     view->SetLoadedImageNumber(image);
@@ -65,67 +66,67 @@ bool SeriesPlacement::ShowSeriesImage(TdView* view, int image) {
 void SeriesPlacement::ClearView(TdView* view) {
     if (!view) return;
     view->SetFilename({});
-    cleared.insert(view);
+    m_cleared.insert(view);
 }
 
 void SeriesPlacement::takeFiles(TdView* view) {
     const SeriesPlace place = PlaceOf(view);
     if (place.IsEmpty()) return;
-    const std::shared_ptr<const SeriesFiles> files = studies.Files(place);
+    const std::shared_ptr<const SeriesFiles> files = m_studies.Files(place);
     if (files != view->Files() && !files->entries.isEmpty()) view->SetFiles(files);
-    view->FLoadedStudyNumber = studies.IndexOf(place.studyUid);
-    view->FLoadedSeriesNumber = studies.ThumbId(place).section('/', 0, 0).toInt() - 1;
+    view->FLoadedStudyNumber = m_studies.IndexOf(place.studyUid);
+    view->FLoadedSeriesNumber = m_studies.ThumbId(place).section('/', 0, 0).toInt() - 1;
 }
 
 // The pictures in front of the reader stay; new series go into views that are still empty.
 void SeriesPlacement::takeStudyFiles(int index) {
-    const QString studyUid = studies.StudyUid(index);
-    for (TdView* view : pool.Views())
+    const QString studyUid = m_studies.StudyUid(index);
+    for (TdView* view : m_pool.Views())
         if (PlaceOf(view).studyUid == studyUid) takeFiles(view);
     fillViews(1);
-    if (!pool.DualMonitor()) return;
-    const bool first = studyUid == secondStudy && cleared.isEmpty() && IsPlaced;
+    if (!m_pool.DualMonitor()) return;
+    const bool first = studyUid == m_secondStudy && m_cleared.isEmpty() && IsPlaced;
     first ? layOutSecondStudy() : fillViews(2);
 }
 
 // --- grids
 
 void SeriesPlacement::SetSplitView(int columns, int rows, int monitor) {
-    TdView* active = pool.ActiveView();
-    lastSeen = {PlaceOf(active), active->Key()};
-    pool.SetGrid(monitor, {columns, rows});
-    (monitor == 2 ? settings().CurrentMonitor2Split : settings().CurrentMonitor1Split) = pool.Grid(monitor);
+    TdView* active = m_pool.ActiveView();
+    m_lastSeen = {PlaceOf(active), active->Key()};
+    m_pool.SetGrid(monitor, {columns, rows});
+    (monitor == 2 ? settings().CurrentMonitor2Split : settings().CurrentMonitor1Split) = m_pool.Grid(monitor);
     AutoLoadSeries(monitor);
-    lastSeen = {};
+    m_lastSeen = {};
 }
 
 void SeriesPlacement::ToggleSplitView(TdView* view) {
-    const int monitor = pool.MonitorOf(view);
-    const QPoint grid = pool.Grid(monitor) == QPoint(1, 1) ? pool.LastGrid(monitor) : QPoint(1, 1);
+    const int monitor = m_pool.MonitorOf(view);
+    const QPoint grid = m_pool.Grid(monitor) == QPoint(1, 1) ? m_pool.LastGrid(monitor) : QPoint(1, 1);
     SetSplitView(grid.x(), grid.y(), monitor);
 }
 
 int SeriesPlacement::announcedSeries() const {
     const TDcmNetThreadHandler::Job job = TDcmNetThreadHandler::Instance().RunningRetrieve();
-    return job && job->CurrentSUID() == studies.ActiveStudyUid() ? job->CurrentSerCount() + 1 : 0;
+    return job && job->CurrentSUID() == m_studies.ActiveStudyUid() ? job->CurrentSerCount() + 1 : 0;
 }
 
 QPoint SeriesPlacement::GetAutoSplitLayout(int monitor, int count) const {
-    int series = count >= 2 ? count : int(studies.PlacesToLayOut(studyOf(monitor)).size());
-    if (monitor == 1 || secondStudy.isEmpty()) series = std::max(series, announcedSeries());
+    int series = count >= 2 ? count : int(m_studies.PlacesToLayOut(studyOf(monitor)).size());
+    if (monitor == 1 || m_secondStudy.isEmpty()) series = std::max(series, announcedSeries());
     // A study alone on two monitors has half of its series on the first, and the rest on the second.
-    if (pool.DualMonitor() && secondStudy.isEmpty()) {
-        const QPoint first = pool.Grid(1);
+    if (m_pool.DualMonitor() && m_secondStudy.isEmpty()) {
+        const QPoint first = m_pool.Grid(1);
         series = monitor == 1 ? (series + 1) / 2 : series - first.x() * first.y();
     }
-    const QRect area = pool.MonitorArea(monitor);
+    const QRect area = m_pool.MonitorArea(monitor);
     return AutoSplitLayout(series, area.width() > area.height());
 }
 
 void SeriesPlacement::ApplyAutoSplitLayout() {
     const QPoint first = GetAutoSplitLayout(1);
     SetSplitView(first.x(), first.y(), 1);
-    if (!pool.DualMonitor()) return;
+    if (!m_pool.DualMonitor()) return;
     const QPoint second = GetAutoSplitLayout(2);
     SetSplitView(second.x(), second.y(), 2);
 }
@@ -133,29 +134,29 @@ void SeriesPlacement::ApplyAutoSplitLayout() {
 void SeriesPlacement::RestoreMonitorSplits() {
     const QPoint first = settings().CurrentMonitor1Split, second = settings().CurrentMonitor2Split;
     SetSplitView(first.x(), first.y(), 1);
-    if (pool.DualMonitor()) SetSplitView(second.x(), second.y(), 2);
+    if (m_pool.DualMonitor()) SetSplitView(second.x(), second.y(), 2);
 }
 
 // --- filling the views
 
 bool SeriesPlacement::isShown(const SeriesPlace& place, int monitor) const {
-    const QList<TdView*> views = pool.VisibleViews(monitor);
+    const QList<TdView*> views = m_pool.VisibleViews(monitor);
     return std::any_of(views.cbegin(), views.cend(), [&](TdView* view) { return PlaceOf(view) == place; });
 }
 
 void SeriesPlacement::AutoLoadSeries(int monitor) {
-    cleared.clear();
+    m_cleared.clear();
     fillViews(monitor);
 }
 
 void SeriesPlacement::fillViews(int monitor) {
     if (!settings().AutoLoadSeries || !IsPlaced) return;
-    const bool second = monitor == 2 && !secondStudy.isEmpty();
-    const QList<SeriesPlace> series = studies.PlacesToLayOut(studyOf(monitor));
+    const bool second = monitor == 2 && !m_secondStudy.isEmpty();
+    const QList<SeriesPlace> series = m_studies.PlacesToLayOut(studyOf(monitor));
     const int own = second || monitor == 1 ? monitor : 0;  // what monitor 1 shows is not repeated
-    const QList<TdView*> views = pool.VisibleViews(monitor);
+    const QList<TdView*> views = m_pool.VisibleViews(monitor);
     for (int i = 0; i < views.size(); ++i) {
-        if (!views[i]->Filename().isEmpty() || cleared.contains(views[i])) continue;
+        if (!views[i]->Filename().isEmpty() || m_cleared.contains(views[i])) continue;
         // Each view has its own series; when that stands elsewhere already, the next one that does not.
         QList<SeriesPlace> candidates = series.mid(i, 1) + series;
         candidates.removeIf([&](const SeriesPlace& place) { return isShown(place, own); });
@@ -167,23 +168,23 @@ void SeriesPlacement::fillViews(int monitor) {
 }
 
 void SeriesPlacement::SetSecondStudy(const QString& studyUid) {
-    if (secondStudy == studyUid) return;
-    secondStudy = studyUid;
+    if (m_secondStudy == studyUid) return;
+    m_secondStudy = studyUid;
     chooseMainStudy();
     emit SecondStudyChanged(studyUid);
 }
 
 void SeriesPlacement::OpenSecondStudy(const QString& studyUid) {
     SetSecondStudy(studyUid);
-    if (!pool.DualMonitor()) return;
-    pool.ClearMonitorViews(2);
+    if (!m_pool.DualMonitor()) return;
+    m_pool.ClearMonitorViews(2);
     IsPlaced = true;
     layOutSecondStudy();
 }
 
 // With its first images it gets a grid of its own; after that, the reader's grid stays.
 void SeriesPlacement::layOutSecondStudy() {
-    const QList<TdView*> views = pool.VisibleViews(2);
+    const QList<TdView*> views = m_pool.VisibleViews(2);
     const bool isEmpty = std::all_of(views.cbegin(), views.cend(),
                                      [](const TdView* view) { return view->Filename().isEmpty(); });
     if (!isEmpty || !settings().AutoTileViews) return fillViews(2);
@@ -192,21 +193,21 @@ void SeriesPlacement::layOutSecondStudy() {
 }
 
 QString SeriesPlacement::StudyToStandBeside() const {
-    if (!pool.DualMonitor() || studies.Count() < 2 || !secondStudy.isEmpty() || SecondStudyWasClosed)
+    if (!m_pool.DualMonitor() || m_studies.Count() < 2 || !m_secondStudy.isEmpty() || SecondStudyWasClosed)
         return {};
-    return studies.StudyUid((studies.ActiveIndex() + 1) % studies.Count());
+    return m_studies.StudyUid((m_studies.ActiveIndex() + 1) % m_studies.Count());
 }
 
 void SeriesPlacement::chooseMainStudy() {
-    const QString active = studies.ActiveStudyUid();
-    if (active.isEmpty() || active != secondStudy) mainStudy = active;
+    const QString active = m_studies.ActiveStudyUid();
+    if (active.isEmpty() || active != m_secondStudy) m_mainStudy = active;
 }
 
 int SeriesPlacement::studyOf(int monitor) const {
-    return studies.IndexOf(monitor == 2 && !secondStudy.isEmpty() ? secondStudy : mainStudy);
+    return m_studies.IndexOf(monitor == 2 && !m_secondStudy.isEmpty() ? m_secondStudy : m_mainStudy);
 }
 
 bool SeriesPlacement::MayStandIn(const TdView* view, const SeriesPlace& place) const {
-    if (!pool.DualMonitor() || secondStudy.isEmpty() || settings().AllowCrossDrag) return true;
-    return (place.studyUid == secondStudy) == (pool.MonitorOf(view) == 2);
+    if (!m_pool.DualMonitor() || m_secondStudy.isEmpty() || settings().AllowCrossDrag) return true;
+    return (place.studyUid == m_secondStudy) == (m_pool.MonitorOf(view) == 2);
 }

@@ -17,7 +17,7 @@ public:
     SeriesPlacement(ViewPool& pool, StudyModel& studies);
 
     /// What the view shows; an empty place for an empty view.
-    SeriesPlace PlaceOf(const TdView* view) const { return places.value(view); }
+    SeriesPlace PlaceOf(const TdView* view) const { return m_places.value(view); }
     /// Shows a series from the image on. A view that shows something already is left alone unless `force`.
     /// False when the series has no images. When the grid changes, the active series comes back with the
     /// image last seen.
@@ -47,9 +47,9 @@ public:
     /// Over two monitors the next study stands beside the active one, unless the reader has closed it. Empty
     /// when none is wanted.
     QString StudyToStandBeside() const;
-    QString SecondStudy() const { return secondStudy; }
+    QString SecondStudy() const { return m_secondStudy; }
     /// The other one: the active study, or the one before it while the reader works in the second study.
-    QString MainStudy() const { return mainStudy; }
+    QString MainStudy() const { return m_mainStudy; }
     /// With a study on each monitor the setting AllowCrossDrag decides whether the reader may mix them.
     bool MayStandIn(const TdView* view, const SeriesPlace& place) const;
 
@@ -77,11 +77,11 @@ private:
     void chooseMainStudy();
     void layOutSecondStudy();
 
-    ViewPool& pool;
-    StudyModel& studies;
-    QHash<const TdView*, SeriesPlace> places;
-    QSet<const TdView*> cleared;  ///< by the reader, and still empty
-    Seen lastSeen;  ///< FActStudSer: the active view's picture before the last change of the grid
-    QString mainStudy;
-    QString secondStudy;
+    ViewPool& m_pool;
+    StudyModel& m_studies;
+    QHash<const TdView*, SeriesPlace> m_places;
+    QSet<const TdView*> m_cleared;  ///< by the reader, and still empty
+    Seen m_lastSeen;  ///< FActStudSer: the active view's picture before the last change of the grid
+    QString m_mainStudy;
+    QString m_secondStudy;
 };

@@ -38,62 +38,62 @@ QString captionOf(const SeriesDescription& series, int sequence) {
 
 SeriesThumbnails::SeriesThumbnails(TThumbBar& main, TThumbBar& second, StudyModel& studies, ViewPool& views,
                                    SeriesPlacement& placement)
-    : main(main), second(second), studies(studies), views(views), placement(placement) {
-    workers.setMaxThreadCount(2);
-    start.setSingleShot(true);
-    start.setInterval(firstImagesTime);
-    connect(&start, &QTimer::timeout, this, &SeriesThumbnails::fetch);
+    : m_main(main), m_second(second), m_studies(studies), m_views(views), m_placement(placement) {
+    m_workers.setMaxThreadCount(2);
+    m_start.setSingleShot(true);
+    m_start.setInterval(firstImagesTime);
+    connect(&m_start, &QTimer::timeout, this, &SeriesThumbnails::fetch);
     for (TThumbBar* bar : {&main, &second})
         connect(bar, &TThumbBar::OnDblClick, this, [this, bar] { open(*bar); });
     connect(&studies, &StudyModel::ActiveStudyChanged, this, [this] { RefreshSeriesThumbnails(); });
     connect(&studies, &StudyModel::StudyChanged, this, &SeriesThumbnails::RefreshSeriesThumbnails);
     connect(&placement, &SeriesPlacement::SeriesShown, this, [this](const TdView* view) {
-        if (view == this->views.ActiveView()) FocusActiveSeriesThumb();
+        if (view == this->m_views.ActiveView()) FocusActiveSeriesThumb();
     });
     connect(&placement, &SeriesPlacement::SecondStudyChanged, this, [this](const QString& studyUid) {
-        fill(this->second, this->studies.IndexOf(studyUid));
+        fill(this->m_second, this->m_studies.IndexOf(studyUid));
         RefreshSeriesThumbnails();
     });
     connect(&views, &ViewPool::ActiveViewChanged, this, &SeriesThumbnails::FocusActiveSeriesThumb);
 }
 
 SeriesThumbnails::~SeriesThumbnails() {
-    ++*generation;
-    workers.clear();
-    workers.waitForDone();
+    ++*m_generation;
+    m_workers.clear();
+    m_workers.waitForDone();
 }
 
 void SeriesThumbnails::Clear() {
-    ++*generation;
-    wanted.clear();
-    pictures.clear();
-    shown.clear();
-    main.Clear();
-    second.Clear();
+    ++*m_generation;
+    m_wanted.clear();
+    m_pictures.clear();
+    m_shown.clear();
+    m_main.Clear();
+    m_second.Clear();
 }
 
 TThumbBar& SeriesThumbnails::GetThumbBarOfStudy(const QString& studyUid) const {
-    return studyUid != main.StudyInstanceUID && studyUid == second.StudyInstanceUID ? second : main;
+    return studyUid != m_main.StudyInstanceUID && studyUid == m_second.StudyInstanceUID ? m_second : m_main;
 }
 
 void SeriesThumbnails::RefreshSeriesThumbnails(int index) {
-    if (index < 0) index = studies.ActiveIndex();
-    const QString studyUid = studies.StudyUid(index);
+    if (index < 0) index = m_studies.ActiveIndex();
+    const QString studyUid = m_studies.StudyUid(index);
     // The reader may work in the second study while the first one keeps its bar.
-    if (!studyUid.isEmpty() && studyUid == placement.SecondStudy())
-        fill(second, index);
-    else if (index == studies.ActiveIndex() || studyUid == main.StudyInstanceUID)
-        fill(main, index);
+    if (!studyUid.isEmpty() && studyUid == m_placement.SecondStudy())
+        fill(m_second, index);
+    else if (index == m_studies.ActiveIndex() || studyUid == m_main.StudyInstanceUID)
+        fill(m_main, index);
 }
 
 // A bar is built anew only when something in it differs: the reader may be about to click.
 void SeriesThumbnails::fill(TThumbBar& bar, int index) {
     const std::vector<TThumbImage> thumbs = thumbnailsOf(index);
-    QStringList texts{studies.StudyUid(index)};
+    QStringList texts{m_studies.StudyUid(index)};
     for (const TThumbImage& thumb : thumbs) texts << thumb.ID + ' ' + thumb.Count + ' ' + thumb.Description;
     bar.ID = index < 0 ? QString() : QString::number(index);
-    if (!wanted.isEmpty() && !start.isActive()) start.start();
-    if (std::exchange(shown[&bar], texts) == texts && bar.StudyInstanceUID == texts.first()) return;
+    if (!m_wanted.isEmpty() && !m_start.isActive()) m_start.start();
+    if (std::exchange(m_shown[&bar], texts) == texts && bar.StudyInstanceUID == texts.first()) return;
 
     bar.Clear();
     bar.ID = index < 0 ? QString() : QString::number(index);
@@ -107,20 +107,20 @@ void SeriesThumbnails::fill(TThumbBar& bar, int index) {
 // Series that a running retrieve has announced have a place already.
 std::vector<TThumbImage> SeriesThumbnails::thumbnailsOf(int index) {
     std::vector<TThumbImage> thumbs;
-    const QList<SeriesPlace> places = studies.Places(index);
+    const QList<SeriesPlace> places = m_studies.Places(index);
     const TDcmNetThreadHandler::Job job = TDcmNetThreadHandler::Instance().RunningRetrieve();
-    const bool arriving = index >= 0 && job && job->CurrentSUID() == studies.StudyUid(index);
+    const bool arriving = index >= 0 && job && job->CurrentSUID() == m_studies.StudyUid(index);
     for (int i = 0; i < places.size(); ++i) {
         const SeriesPlace& place = places[i];
-        const SeriesDescription series = studies.Description(place);
-        const int images = series.sequences > 1 ? int(studies.Files(place)->entries.size()) : series.images;
+        const SeriesDescription series = m_studies.Description(place);
+        const int images = series.sequences > 1 ? int(m_studies.Files(place)->entries.size()) : series.images;
         const FrameKey image = imageFor(place, !arriving || i < job->JobsDone() - 1);
-        Known& known = pictures[{place.seriesUid, place.sequence}];
+        Known& known = m_pictures[{place.seriesUid, place.sequence}];
         if (known.image != image) {
             known.image = image;
-            wanted.append(place);
+            m_wanted.append(place);
         }
-        thumbs.push_back({.ID = studies.ThumbId(place),
+        thumbs.push_back({.ID = m_studies.ThumbId(place),
                           .Picture = known.picture,
                           .Description = captionOf(series, place.sequence),
                           .Count = QString::number(images),
@@ -134,7 +134,7 @@ std::vector<TThumbImage> SeriesThumbnails::thumbnailsOf(int index) {
 }
 
 FrameKey SeriesThumbnails::imageFor(const SeriesPlace& place, bool complete) const {
-    const std::shared_ptr<const SeriesFiles> files = studies.Files(place);
+    const std::shared_ptr<const SeriesFiles> files = m_studies.Files(place);
     const qsizetype count = files->entries.size();
     if (count == 0) return {};
     const bool first = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->FirstImageAsPreview;
@@ -142,51 +142,51 @@ FrameKey SeriesThumbnails::imageFor(const SeriesPlace& place, bool complete) con
 }
 
 void SeriesThumbnails::fetch() {
-    for (const SeriesPlace& place : std::exchange(wanted, {})) {
-        const FrameKey image = pictures.value({place.seriesUid, place.sequence}).image;
-        const SeriesDescription series = studies.Description(place);
+    for (const SeriesPlace& place : std::exchange(m_wanted, {})) {
+        const FrameKey image = m_pictures.value({place.seriesUid, place.sequence}).image;
+        const SeriesDescription series = m_studies.Description(place);
         if (series.pdf || series.report || image.file.isEmpty()) {
             arrived(place, image, sign(series.report ? "log" : "document"));
             continue;
         }
         RunInBackground(
             this,
-            [image, asked = generation->load(), now = generation] {
+            [image, asked = m_generation->load(), now = m_generation] {
                 return asked == *now ? Thumbnail(image) : QImage();
             },
-            [this, place, image, asked = generation->load()](const QImage& picture) {
-                if (asked == *generation) arrived(place, image, picture.isNull() ? sign("image") : picture);
+            [this, place, image, asked = m_generation->load()](const QImage& picture) {
+                if (asked == *m_generation) arrived(place, image, picture.isNull() ? sign("image") : picture);
             },
-            &workers);
+            &m_workers);
     }
 }
 
 void SeriesThumbnails::arrived(const SeriesPlace& place, const FrameKey& image, const QImage& picture) {
-    Known& known = pictures[{place.seriesUid, place.sequence}];
+    Known& known = m_pictures[{place.seriesUid, place.sequence}];
     if (known.image != image) return;
     known.picture = picture;
-    for (TThumbBar* bar : {&main, &second})
-        if (bar->StudyInstanceUID == place.studyUid) bar->SetPicture(studies.ThumbId(place), picture);
+    for (TThumbBar* bar : {&m_main, &m_second})
+        if (bar->StudyInstanceUID == place.studyUid) bar->SetPicture(m_studies.ThumbId(place), picture);
 }
 
 QImage SeriesThumbnails::Picture(const SeriesPlace& place) const {
-    return pictures.value({place.seriesUid, place.sequence}).picture;
+    return m_pictures.value({place.seriesUid, place.sequence}).picture;
 }
 
 void SeriesThumbnails::FocusActiveSeriesThumb() {
-    const SeriesPlace place = placement.PlaceOf(views.ActiveView());
+    const SeriesPlace place = m_placement.PlaceOf(m_views.ActiveView());
     TThumbBar& bar = GetThumbBarOfStudy(place.studyUid);
     const bool known = !place.IsEmpty() && bar.StudyInstanceUID == place.studyUid;
-    bar.FocusThumb(known ? studies.ThumbId(place) : QString());
+    bar.FocusThumb(known ? m_studies.ThumbId(place) : QString());
     bar.SetActive(true);
-    TThumbBar& other = &bar == &main ? second : main;
+    TThumbBar& other = &bar == &m_main ? m_second : m_main;
     other.FocusThumb({});
     other.SetActive(false);
 }
 
 void SeriesThumbnails::open(const TThumbBar& bar) {
     const SeriesPlace place =
-        studies.PlaceOf(studies.IndexOf(bar.StudyInstanceUID), bar.FullFocusedThumbID());
-    if (placement.MayStandIn(views.ActiveView(), place))
-        placement.LoadSeriesIntoView(views.ActiveView(), place);
+        m_studies.PlaceOf(m_studies.IndexOf(bar.StudyInstanceUID), bar.FullFocusedThumbID());
+    if (m_placement.MayStandIn(m_views.ActiveView(), place))
+        m_placement.LoadSeriesIntoView(m_views.ActiveView(), place);
 }

@@ -50,15 +50,15 @@ private:
         FrameKey image;
         QImage picture;  ///< null: not read yet
     };
-    TThumbBar &main, &second;
-    StudyModel& studies;
-    ViewPool& views;
-    SeriesPlacement& placement;
-    QHash<std::pair<QString, int>, Known> pictures;  ///< by series and sub-sequence
+    TThumbBar &m_main, &m_second;
+    StudyModel& m_studies;
+    ViewPool& m_views;
+    SeriesPlacement& m_placement;
+    QHash<std::pair<QString, int>, Known> m_pictures;  ///< by series and sub-sequence
     QHash<const TThumbBar*, QStringList>
-        shown;  ///< what stands in a bar, to leave it alone when nothing differs
-    QList<SeriesPlace> wanted;
-    QTimer start;
-    std::shared_ptr<std::atomic<int>> generation = std::make_shared<std::atomic<int>>(0);
-    QThreadPool workers;
+        m_shown;  ///< what stands in a bar, to leave it alone when nothing differs
+    QList<SeriesPlace> m_wanted;
+    QTimer m_start;
+    std::shared_ptr<std::atomic<int>> m_generation = std::make_shared<std::atomic<int>>(0);
+    QThreadPool m_workers;
 };

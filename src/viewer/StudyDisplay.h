@@ -39,9 +39,9 @@ private:
     void resetViews();
     bool readerIsBusy() const;
 
-    const ViewerParts parts;
-    StudyLoader& loader;
-    HangingProtocols& hanging;
+    const ViewerParts m_parts;
+    StudyLoader& m_loader;
+    HangingProtocols& m_hanging;
     QTimer UpdateTimer;
     bool FAutoTileActivated = false;  ///< the active study has its layout
 };

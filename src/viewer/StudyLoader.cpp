@@ -42,56 +42,57 @@ bool isArriving(const QString& studyUid) {
 }  // namespace
 
 StudyLoader::StudyLoader(StudyModel& studies, ReadingData& data, ViewPool& views)
-    : studies(studies), data(data), views(views) {
+    : m_studies(studies), m_data(data), m_views(views) {
     connect(&studies, &StudyModel::StudyChanged, this,
-            [this](int index) { Load(this->studies.StudyUid(index)); });
+            [this](int index) { Load(this->m_studies.StudyUid(index)); });
 }
 
 void StudyLoader::Forget() {
-    ++generation;
-    reading.clear();
-    scopes.clear();
+    ++m_generation;
+    m_reading.clear();
+    m_scopes.clear();
     setPatient({});
 }
 
 void StudyLoader::Load(const QString& studyUid) {
-    const int index = studies.IndexOf(studyUid);
-    if (studies.Series(index).isEmpty() || reading.contains(studyUid) ||
-        data.presentations.StudyAlreadyLoaded(studyUid))
+    const int index = m_studies.IndexOf(studyUid);
+    if (m_studies.Series(index).isEmpty() || m_reading.contains(studyUid) ||
+        m_data.presentations.StudyAlreadyLoaded(studyUid))
         return;
-    const QStringList states = studies.Source(index)->PresentationStates();
+    const QStringList states = m_studies.Source(index)->PresentationStates();
     if (IsLoaded(studyUid) && (states.isEmpty() || isArriving(studyUid))) return;
-    const QString reference = index == 0 ? studies.Source(index)->ReferenceFile() : QString();
-    reading.append(studyUid);
+    const QString reference = index == 0 ? m_studies.Source(index)->ReferenceFile() : QString();
+    m_reading.append(studyUid);
     const auto read = [studyUid, states, reference] {
         auto answer = std::make_shared<Answer>();
         answer->patient = patientOf(reference, studyUid);
         answer->states = TprivatePRContainer::ReadStates(states);
         return answer;
     };
-    RunInBackground(this, read, [this, studyUid, asked = generation](const std::shared_ptr<Answer>& answer) {
-        if (asked == generation) take(studyUid, *answer);
-    });
+    RunInBackground(this, read,
+                    [this, studyUid, asked = m_generation](const std::shared_ptr<Answer>& answer) {
+                        if (asked == m_generation) take(studyUid, *answer);
+                    });
 }
 
 void StudyLoader::take(const QString& studyUid, Answer& answer) {
-    reading.removeAll(studyUid);
-    if (studies.IndexOf(studyUid) < 0) return;
+    m_reading.removeAll(studyUid);
+    if (m_studies.IndexOf(studyUid) < 0) return;
     if (!answer.patient.StudyInstanceUID.isEmpty()) setPatient(answer.patient);
     const int scope = answer.states.empty() ? -1 : addStates(studyUid, answer);
     if (IsLoaded(studyUid)) {
-        for (TdView* view : views.VisibleViews())
+        for (TdView* view : m_views.VisibleViews())
             if (view->DicomData().SUID == studyUid) view->UpdateView();
         return;
     }
-    scopes.insert(studyUid, scope);
+    m_scopes.insert(studyUid, scope);
     emit Loaded(studyUid);
 }
 
 // Returns the scope of the states. What the reader has done to a series meanwhile goes before its state;
 // only the measurements still join.
 int StudyLoader::addStates(const QString& studyUid, Answer& answer) {
-    TprivatePRContainer& working = data.presentations;
+    TprivatePRContainer& working = m_data.presentations;
     const auto isChanged = [&working](const QString& series) {
         const TdcmPRObj* own = working.GetPRObj(series);
         return own && own->Active;
@@ -105,7 +106,7 @@ int StudyLoader::addStates(const QString& studyUid, Answer& answer) {
     }
     int scope = -1;
     working.AddStates(answer.states, scope);
-    working.AddMeasurementsTo(data.measurements, studyUid);
+    working.AddMeasurementsTo(m_data.measurements, studyUid);
     if (!isArriving(studyUid)) working.SetStudyLoaded(studyUid);
     TLogger::getInstance()->Log(
         LOG_DEBUG, "ThrdLoadStudy",
@@ -114,7 +115,7 @@ int StudyLoader::addStates(const QString& studyUid, Answer& answer) {
 }
 
 void StudyLoader::setPatient(const TPatientMixInfo& patient) {
-    for (TdView* view : views.Views()) {
+    for (TdView* view : m_views.Views()) {
         view->PatientMixInfo = patient;
         view->PatientMixInfo.Caption = TNyLocalize::Localize("PatientMix", "Potential patient mix!");
         view->PatientMixInfo.ShowWarning =

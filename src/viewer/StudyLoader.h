@@ -21,9 +21,9 @@ public:
 
     /// Loads the study unless that has been done or no image is there; Loaded follows.
     void Load(const QString& studyUid);
-    bool IsLoaded(const QString& studyUid) const { return scopes.contains(studyUid); }
+    bool IsLoaded(const QString& studyUid) const { return m_scopes.contains(studyUid); }
     /// 0 series, 1 image, as all stored states of the study say; -1 when they say nothing or differ.
-    int ScopeOf(const QString& studyUid) const { return scopes.value(studyUid, -1); }
+    int ScopeOf(const QString& studyUid) const { return m_scopes.value(studyUid, -1); }
     /// The studies have left the screen: what is still being read for them is dropped.
     void Forget();
 
@@ -36,10 +36,10 @@ private:
     int addStates(const QString& studyUid, Answer& answer);
     void setPatient(const TPatientMixInfo& patient);
 
-    StudyModel& studies;
-    ReadingData& data;
-    ViewPool& views;
-    QStringList reading;
-    QHash<QString, int> scopes;  ///< of the loaded studies
-    int generation = 0;
+    StudyModel& m_studies;
+    ReadingData& m_data;
+    ViewPool& m_views;
+    QStringList m_reading;
+    QHash<QString, int> m_scopes;  ///< of the loaded studies
+    int m_generation = 0;
 };

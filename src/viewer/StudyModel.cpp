@@ -35,14 +35,14 @@ StudyModel::StudyModel(QObject* parent) : QObject(parent) {}
 StudyModel::~StudyModel() = default;
 
 void StudyModel::Open(const TArrStudyInfo& records) {
-    studies.clear();
-    sortTypes.clear();
-    commonSortType.reset();
+    m_studies.clear();
+    m_sortTypes.clear();
+    m_commonSortType.reset();
     for (const TStudyInfo& record : records)
         if (IndexOf(record.StudyInstanceUID) < 0) append(record);
-    active = studies.empty() ? -1 : 0;
+    m_active = m_studies.empty() ? -1 : 0;
     emit Opened();
-    emit ActiveStudyChanged(active);
+    emit ActiveStudyChanged(m_active);
 }
 
 int StudyModel::Add(const TArrStudyInfo& records) {
@@ -54,7 +54,7 @@ int StudyModel::Add(const TArrStudyInfo& records) {
         last = Count() - 1;
         emit StudyAdded(last);
     }
-    if (active < 0 && Count() > 0) SetActiveIndex(0);
+    if (m_active < 0 && Count() > 0) SetActiveIndex(0);
     return last;
 }
 
@@ -63,16 +63,16 @@ void StudyModel::append(const TStudyInfo& record) {
     study->record = record;
     study->source = makeSource(record);
     study->Read();
-    studies.push_back(std::move(study));
+    m_studies.push_back(std::move(study));
 }
 
 const StudyModel::OpenStudy* StudyModel::at(int index) const {
-    return index >= 0 && index < Count() ? studies[size_t(index)].get() : nullptr;
+    return index >= 0 && index < Count() ? m_studies[size_t(index)].get() : nullptr;
 }
 
 int StudyModel::IndexOf(const QString& studyUid) const {
     for (int index = 0; index < Count(); ++index)
-        if (studies[size_t(index)]->record.StudyInstanceUID == studyUid) return index;
+        if (m_studies[size_t(index)]->record.StudyInstanceUID == studyUid) return index;
     return -1;
 }
 
@@ -92,8 +92,8 @@ SeriesSource* StudyModel::Source(int index) const {
 }
 
 void StudyModel::SetActiveIndex(int index) {
-    if (!at(index) || index == active) return;
-    active = index;
+    if (!at(index) || index == m_active) return;
+    m_active = index;
     emit ActiveStudyChanged(index);
 }
 
@@ -139,19 +139,19 @@ std::shared_ptr<const std::vector<FramePlane>> StudyModel::Planes(const SeriesPl
 }
 
 TSortDCMImage StudyModel::SortType(const QString& seriesUid) const {
-    if (const auto chosen = sortTypes.constFind(seriesUid); chosen != sortTypes.cend()) return *chosen;
-    return commonSortType.value_or(SortTypeOfSettings());
+    if (const auto chosen = m_sortTypes.constFind(seriesUid); chosen != m_sortTypes.cend()) return *chosen;
+    return m_commonSortType.value_or(SortTypeOfSettings());
 }
 
 void StudyModel::SetSortType(const SeriesPlace& place, TSortDCMImage type) {
     if (SortType(place.seriesUid) == type) return;
-    sortTypes.insert(place.seriesUid, type);
+    m_sortTypes.insert(place.seriesUid, type);
     emit SortTypeChanged(place);
 }
 
 void StudyModel::SetSortTypeOfAllSeriesLists(TSortDCMImage type) {
-    sortTypes.clear();
-    commonSortType = type;
+    m_sortTypes.clear();
+    m_commonSortType = type;
     emit SortTypeChanged({});
 }
 
@@ -172,7 +172,7 @@ SeriesPlace StudyModel::PlaceOf(int index, const QString& thumbId) const {
 
 void StudyModel::Refresh(int index) {
     if (!at(index)) return;
-    OpenStudy& study = *studies[size_t(index)];
+    OpenStudy& study = *m_studies[size_t(index)];
     if (study.source->Revision() == study.revision) return;
     study.Read();
     emit StudyChanged(index);
@@ -181,6 +181,6 @@ void StudyModel::Refresh(int index) {
 void StudyModel::MarkStudyLocal(const QString& studyUid) {
     const int index = IndexOf(studyUid);
     if (!at(index)) return;
-    studies[size_t(index)]->Read();
+    m_studies[size_t(index)]->Read();
     emit StudyChanged(index);
 }

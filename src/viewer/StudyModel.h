@@ -29,7 +29,7 @@ public:
     explicit StudyModel(QObject* parent = nullptr);
     ~StudyModel() override;
 
-    int Count() const { return int(studies.size()); }
+    int Count() const { return int(m_studies.size()); }
     /// Replaces the open studies; the first one becomes active. A study given twice opens once.
     void Open(const TArrStudyInfo& records);
     /// Appends studies that are not open yet; returns the index of the last one given, -1 for an empty list.
@@ -43,8 +43,8 @@ public:
     SeriesSource* Source(int index) const;  ///< null for an index without study
     SeriesSource* Source(const QString& studyUid) const { return Source(IndexOf(studyUid)); }
 
-    int ActiveIndex() const { return active; }  ///< -1 without studies
-    QString ActiveStudyUid() const { return StudyUid(active); }
+    int ActiveIndex() const { return m_active; }  ///< -1 without studies
+    QString ActiveStudyUid() const { return StudyUid(m_active); }
     void SetActiveIndex(int index);
 
     /// @name Series
@@ -95,8 +95,8 @@ private:
     void append(const TStudyInfo& record);
     const OpenStudy* at(int index) const;
 
-    std::vector<std::unique_ptr<OpenStudy>> studies;
-    QHash<QString, TSortDCMImage> sortTypes;  ///< by series
-    std::optional<TSortDCMImage> commonSortType;
-    int active = -1;
+    std::vector<std::unique_ptr<OpenStudy>> m_studies;
+    QHash<QString, TSortDCMImage> m_sortTypes;  ///< by series
+    std::optional<TSortDCMImage> m_commonSortType;
+    int m_active = -1;
 };

@@ -25,7 +25,7 @@ QString GetStudyTabCaption(const TStudyInfo& study) {
 }
 
 StudyTabs::StudyTabs(StudyModel& studies, QWidget* parent)
-    : TCEOTabControl(parent), studies(studies), FTabBlinker(this) {
+    : TCEOTabControl(parent), m_studies(studies), FTabBlinker(this) {
     setFocusPolicy(Qt::NoFocus);
     setUsesScrollButtons(true);
     connect(&studies, &StudyModel::Opened, this, &StudyTabs::UpdateStudyTabs);
@@ -38,15 +38,15 @@ StudyTabs::StudyTabs(StudyModel& studies, QWidget* parent)
 
 void StudyTabs::UpdateStudyTabs() {
     const QSignalBlocker blocker(this);
-    while (count() > studies.Count()) removeTab(count() - 1);
-    for (int index = 0; index < studies.Count(); ++index) {
-        const QString caption = GetStudyTabCaption(studies.Study(index));
+    while (count() > m_studies.Count()) removeTab(count() - 1);
+    for (int index = 0; index < m_studies.Count(); ++index) {
+        const QString caption = GetStudyTabCaption(m_studies.Study(index));
         if (index == count()) addTab({});
         setTabText(index, AsCaption(caption));
         setTabToolTip(index, ToolTipText(caption));
-        setTabData(index, studies.StudyUid(index));
+        setTabData(index, m_studies.StudyUid(index));
     }
-    setCurrentIndex(studies.ActiveIndex());
+    setCurrentIndex(m_studies.ActiveIndex());
 }
 
 void StudyTabs::mousePressEvent(QMouseEvent* event) {

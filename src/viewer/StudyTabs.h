@@ -32,6 +32,6 @@ protected:
     QSize minimumTabSizeHint(int index) const override;
 
 private:
-    StudyModel& studies;
+    StudyModel& m_studies;
     TTabBlinkHelper FTabBlinker;
 };

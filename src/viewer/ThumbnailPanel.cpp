@@ -36,7 +36,7 @@ ThumbnailPanel::ThumbnailPanel(StudyModel& studies, QWidget* parent)
     : TFoldPanel(TFoldOrientation::foVertical, parent),
       SeriesScrollBox(new TThumbBar),
       SeriesScrollBox2(new TThumbBar),
-      studies(studies) {
+      m_studies(studies) {
     setObjectName("fpSeriesThumb");
     SetCaption(TNyLocalize::Localize("Thumbnails", "Thumbnails"));
     SeriesScrollBox->setObjectName("SeriesScrollBox");
@@ -60,8 +60,8 @@ ThumbnailPanel::ThumbnailPanel(StudyModel& studies, QWidget* parent)
 }
 
 void ThumbnailPanel::SetPlacement(SeriesPlacement& where) {
-    placement = &where;
-    connect(placement, &SeriesPlacement::SecondStudyChanged, this, &ThumbnailPanel::updateButtons);
+    m_placement = &where;
+    connect(m_placement, &SeriesPlacement::SecondStudyChanged, this, &ThumbnailPanel::updateButtons);
     updateButtons();
 }
 
@@ -81,8 +81,8 @@ TNyMaterialSpeedButton* ThumbnailPanel::addButton(const char* name, const char* 
 }
 
 void ThumbnailPanel::updateButtons() {
-    const int active = studies.ActiveIndex(), count = studies.Count();
-    const bool second = placement && !placement->SecondStudy().isEmpty();
+    const int active = m_studies.ActiveIndex(), count = m_studies.Count();
+    const bool second = m_placement && !m_placement->SecondStudy().isEmpty();
     sbPrevStudy->setVisible(count > 1 && active > 0);
     sbNextStudy->setVisible(count > 1 && active < count - 1);
     sbAdd->setVisible(count > 1);
@@ -94,12 +94,12 @@ void ThumbnailPanel::updateButtons() {
 
 // With two studies the other one; else the reader chooses.
 void ThumbnailPanel::add() {
-    placement->SecondStudyWasClosed = false;
+    m_placement->SecondStudyWasClosed = false;
     QMenu menu;
-    for (int index = 0; index < studies.Count(); ++index) {
-        if (studies.StudyUid(index) == placement->MainStudy()) continue;
-        menu.addAction(AsCaption(GetStudyTabCaption(studies.Study(index))), this,
-                       [this, index] { placement->OpenSecondStudy(studies.StudyUid(index)); });
+    for (int index = 0; index < m_studies.Count(); ++index) {
+        if (m_studies.StudyUid(index) == m_placement->MainStudy()) continue;
+        menu.addAction(AsCaption(GetStudyTabCaption(m_studies.Study(index))), this,
+                       [this, index] { m_placement->OpenSecondStudy(m_studies.StudyUid(index)); });
     }
     if (menu.actions().size() == 1)
         menu.actions().first()->trigger();
@@ -108,16 +108,16 @@ void ThumbnailPanel::add() {
 }
 
 void ThumbnailPanel::close() {
-    const int remaining = studies.IndexOf(placement->MainStudy());
-    placement->SecondStudyWasClosed = true;
-    placement->SetSecondStudy({});
+    const int remaining = m_studies.IndexOf(m_placement->MainStudy());
+    m_placement->SecondStudyWasClosed = true;
+    m_placement->SetSecondStudy({});
     emit StudyWanted(remaining);
 }
 
 void ThumbnailPanel::next() {
-    emit StudyWanted(studies.ActiveIndex() + 1);
+    emit StudyWanted(m_studies.ActiveIndex() + 1);
 }
 
 void ThumbnailPanel::previous() {
-    emit StudyWanted(studies.ActiveIndex() - 1);
+    emit StudyWanted(m_studies.ActiveIndex() - 1);
 }

@@ -33,7 +33,7 @@ private:
     void next();
     void previous();
 
-    StudyModel& studies;
-    SeriesPlacement* placement = nullptr;
+    StudyModel& m_studies;
+    SeriesPlacement* m_placement = nullptr;
     TNyMaterialSpeedButton *sbPrevStudy, *sbNextStudy, *sbAdd, *sbClose;
 };

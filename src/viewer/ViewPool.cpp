@@ -28,25 +28,25 @@ ViewPool::ViewPool(QWidget* parent) : QWidget(parent) {
         auto* view = new TdView(this);
         view->setObjectName("dView" + QString::number(number));
         view->hide();
-        views.append(view);
+        m_views.append(view);
     }
-    active = views.first();
-    active->SetActive(true);
-    notice = MakeLabel("note");
-    notice->setParent(this);
-    notice->setAlignment(Qt::AlignCenter);
-    notice->setAttribute(Qt::WA_TransparentForMouseEvents);
-    notice->hide();
+    m_active = m_views.first();
+    m_active->SetActive(true);
+    m_notice = MakeLabel("note");
+    m_notice->setParent(this);
+    m_notice->setAlignment(Qt::AlignCenter);
+    m_notice->setAttribute(Qt::WA_TransparentForMouseEvents);
+    m_notice->hide();
 }
 
 void ViewPool::SetNotice(const QString& text) {
-    notice->setText(text);
-    notice->setVisible(!text.isEmpty());
-    notice->raise();
+    m_notice->setText(text);
+    m_notice->setVisible(!text.isEmpty());
+    m_notice->raise();
 }
 
 int ViewPool::NumberOf(const TdView* view) const {
-    return int(views.indexOf(const_cast<TdView*>(view))) + 1;
+    return int(m_views.indexOf(const_cast<TdView*>(view))) + 1;
 }
 
 int ViewPool::MonitorOf(const TdView* view) const {
@@ -54,12 +54,12 @@ int ViewPool::MonitorOf(const TdView* view) const {
 }
 
 QList<TdView*> ViewPool::ViewsOf(int monitor) const {
-    return views.mid(monitor == 2 ? PerMonitor : 0, PerMonitor);
+    return m_views.mid(monitor == 2 ? PerMonitor : 0, PerMonitor);
 }
 
 QList<TdView*> ViewPool::VisibleViews(int monitor) const {
     QList<TdView*> visible;
-    for (TdView* view : monitor == 0 ? views : ViewsOf(monitor))
+    for (TdView* view : monitor == 0 ? m_views : ViewsOf(monitor))
         if (!view->isHidden()) visible.append(view);
     return visible;
 }
@@ -71,44 +71,44 @@ void ViewPool::SetActiveView(TdView* view) {
         view = view->ParentView();
     }
     if (NumberOf(view) == 0) return;
-    for (TdView* other : std::as_const(views)) {
+    for (TdView* other : std::as_const(m_views)) {
         if (other == view) continue;
         other->SetActive(false);
         other->DisableTileViewFrames();
     }
     view->SetActive(true);
     if (!tile && view->GetActiveView() == view) view->ActivateFirstChildView();
-    if (active == view) return;
-    active = view;
+    if (m_active == view) return;
+    m_active = view;
     emit ActiveViewChanged(view);
 }
 
 void ViewPool::SetGrid(int monitor, QPoint columnsAndRows) {
     const int index = monitor == 2 ? 1 : 0;
     const QPoint grid = validGrid(columnsAndRows);
-    if (grid != grids[index]) lastGrids[index] = grids[index];
-    grids[index] = grid;
+    if (grid != m_grids[index]) m_lastGrids[index] = m_grids[index];
+    m_grids[index] = grid;
     const int lowest = index * PerMonitor + 1;
     const bool single = grid == QPoint(1, 1);
-    first[index] = single && MonitorOf(active) == index + 1 ? NumberOf(active) : lowest;
+    m_first[index] = single && MonitorOf(m_active) == index + 1 ? NumberOf(m_active) : lowest;
     arrangeMonitor(index + 1);
-    if (active->isHidden()) SetActiveView(View(first[0]));
+    if (m_active->isHidden()) SetActiveView(View(m_first[0]));
     emit GridChanged(index + 1);
 }
 
 void ViewPool::SetLastGrid(int monitor, QPoint columnsAndRows) {
-    lastGrids[monitor == 2 ? 1 : 0] = validGrid(columnsAndRows);
+    m_lastGrids[monitor == 2 ? 1 : 0] = validGrid(columnsAndRows);
 }
 
 void ViewPool::SetDualMonitor(bool on) {
-    if (dual == on) return;
-    dual = on;
+    if (m_dual == on) return;
+    m_dual = on;
     arrange();
-    if (active->isHidden()) SetActiveView(View(first[0]));
+    if (m_active->isHidden()) SetActiveView(View(m_first[0]));
 }
 
 int ViewPool::CurrentMonitor() const {
-    return dual && mapFromGlobal(QCursor::pos()).x() > middle() ? 2 : 1;
+    return m_dual && mapFromGlobal(QCursor::pos()).x() > middle() ? 2 : 1;
 }
 
 // Where the second monitor begins: the middle of the window, whatever stands beside the views.
@@ -117,21 +117,21 @@ int ViewPool::middle() const {
 }
 
 QRect ViewPool::MonitorArea(int monitor) const {
-    if (!dual) return monitor == 2 ? QRect() : rect();
+    if (!m_dual) return monitor == 2 ? QRect() : rect();
     return monitor == 2 ? QRect(middle(), 0, width() - middle(), height()) : QRect(0, 0, middle(), height());
 }
 
 void ViewPool::arrange() {
     arrangeMonitor(1);
     arrangeMonitor(2);
-    notice->setGeometry(MonitorArea(1));
+    m_notice->setGeometry(MonitorArea(1));
 }
 
 void ViewPool::arrangeMonitor(int monitor) {
     const QRect area = MonitorArea(monitor);
     const QPoint grid = Grid(monitor);
-    const int from = first[monitor - 1];
-    const int to = monitor == 2 && !dual ? from - 1 : from + grid.x() * grid.y() - 1;
+    const int from = m_first[monitor - 1];
+    const int to = monitor == 2 && !m_dual ? from - 1 : from + grid.x() * grid.y() - 1;
     const QSize cell(area.width() / grid.x(), area.height() / grid.y());
     for (TdView* view : ViewsOf(monitor)) {
         const int number = NumberOf(view);
@@ -153,7 +153,7 @@ void ViewPool::ClearMonitorViews(int monitor) {
 void ViewPool::Reset() {
     ClearMonitorViews(1);
     ClearMonitorViews(2);
-    SetActiveView(views.first());
+    SetActiveView(m_views.first());
 }
 
 void ViewPool::resizeEvent(QResizeEvent* event) {

@@ -21,8 +21,8 @@ public:
 
     explicit ViewPool(QWidget* parent = nullptr);
 
-    const QList<TdView*>& Views() const { return views; }
-    TdView* View(int number) const { return views.value(number - 1); }  ///< null outside 1 to 52
+    const QList<TdView*>& Views() const { return m_views; }
+    TdView* View(int number) const { return m_views.value(number - 1); }  ///< null outside 1 to 52
     int NumberOf(const TdView* view) const;   ///< 0 for a view that is none of these
     int MonitorOf(const TdView* view) const;  ///< 1 or 2
     QList<TdView*> ViewsOf(int monitor) const;
@@ -30,18 +30,18 @@ public:
     QList<TdView*> VisibleViews(int monitor = 0) const;
 
     /// The view that tools, keys and commands mean. Never null; it may be empty.
-    TdView* ActiveView() const { return active; }
+    TdView* ActiveView() const { return m_active; }
     void SetActiveView(TdView* view);  ///< of a tile: its view, with that tile active
 
     /// Columns and rows of a monitor's grid.
-    QPoint Grid(int monitor) const { return monitor == 2 ? grids[1] : grids[0]; }
+    QPoint Grid(int monitor) const { return monitor == 2 ? m_grids[1] : m_grids[0]; }
     /// Each side 1 to 5; others are put into that range. One single view shows the active one.
     void SetGrid(int monitor, QPoint columnsAndRows);
     /// The grid before the last change to another one.
-    QPoint LastGrid(int monitor) const { return monitor == 2 ? lastGrids[1] : lastGrids[0]; }
+    QPoint LastGrid(int monitor) const { return monitor == 2 ? m_lastGrids[1] : m_lastGrids[0]; }
     void SetLastGrid(int monitor, QPoint columnsAndRows);
 
-    bool DualMonitor() const { return dual; }
+    bool DualMonitor() const { return m_dual; }
     void SetDualMonitor(bool on);
     /// The monitor that the mouse is on; 1 unless the window spans two.
     int CurrentMonitor() const;
@@ -70,11 +70,11 @@ private:
     void arrange();
     void arrangeMonitor(int monitor);
 
-    QList<TdView*> views;
-    TdView* active = nullptr;
-    QLabel* notice;
-    QPoint grids[2] = {{1, 1}, {1, 1}};
-    QPoint lastGrids[2] = {{1, 1}, {1, 1}};
-    int first[2] = {1, PerMonitor + 1};  ///< number of the first view shown
-    bool dual = false;
+    QList<TdView*> m_views;
+    TdView* m_active = nullptr;
+    QLabel* m_notice;
+    QPoint m_grids[2] = {{1, 1}, {1, 1}};
+    QPoint m_lastGrids[2] = {{1, 1}, {1, 1}};
+    int m_first[2] = {1, PerMonitor + 1};  ///< number of the first view shown
+    bool m_dual = false;
 };

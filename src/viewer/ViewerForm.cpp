@@ -91,7 +91,7 @@ TViewerForm::TViewerForm(QWidget* AOwner) : TNyForm(AOwner) {
     setObjectName("ViewerForm");
     Commands()->SetKeys(CommandTable::Keys::Shown);
     AddTopMenus(*Commands());
-    d = std::make_unique<Private>(*this);
+    m_d = std::make_unique<Private>(*this);
     ConnectParts();
     BuildWindow();
     UpdateLanguage();
@@ -106,86 +106,88 @@ void TViewerForm::InitializeVariables() {
 
 // What is kept is the place on one monitor; over two the monitors say where the window stands.
 void TViewerForm::SaveFormSizePos() {
-    if (!d->views->DualMonitor()) TNyForm::SaveFormSizePos();
+    if (!m_d->views->DualMonitor()) TNyForm::SaveFormSizePos();
 }
 
 void TViewerForm::RestoreFormSizePos() {
-    if (isVisible() && d->views->DualMonitor())
-        d->layout.ShowWindow();
+    if (isVisible() && m_d->views->DualMonitor())
+        m_d->layout.ShowWindow();
     else
         TNyForm::RestoreFormSizePos();
 }
 
 void TViewerForm::ConnectParts() {
-    connect(d->TabControl, &StudyTabs::StudyClicked, this, &TViewerForm::ShowStudy);
-    connect(d->fpSeriesThumb, &ThumbnailPanel::StudyWanted, this, &TViewerForm::ShowStudy);
-    connect(&d->seriesList, &SeriesListPopup::StudyWanted, this, &TViewerForm::ShowStudy);
-    connect(&d->reading, &Reading::StudyWanted, this, &TViewerForm::ShowStudy);
-    connect(&d->reading, &Reading::Busy, this, [this](bool busy) { d->display.SetTimersEnabled(!busy); });
-    connect(d->views.get(), &ViewPool::SeriesDropped, this, [this](TdView* view, const ThumbDrag& series) {
-        const int study = d->studies.IndexOf(series.StudyInstanceUID);
-        const SeriesPlace place = d->studies.PlaceOf(study, series.ThumbID);
-        if (!d->placement.MayStandIn(view, place)) return;
-        d->views->SetActiveView(view);
-        d->placement.LoadSeriesIntoView(view, place);
+    connect(m_d->TabControl, &StudyTabs::StudyClicked, this, &TViewerForm::ShowStudy);
+    connect(m_d->fpSeriesThumb, &ThumbnailPanel::StudyWanted, this, &TViewerForm::ShowStudy);
+    connect(&m_d->seriesList, &SeriesListPopup::StudyWanted, this, &TViewerForm::ShowStudy);
+    connect(&m_d->reading, &Reading::StudyWanted, this, &TViewerForm::ShowStudy);
+    connect(&m_d->reading, &Reading::Busy, this, [this](bool busy) { m_d->display.SetTimersEnabled(!busy); });
+    connect(m_d->views.get(), &ViewPool::SeriesDropped, this, [this](TdView* view, const ThumbDrag& series) {
+        const int study = m_d->studies.IndexOf(series.StudyInstanceUID);
+        const SeriesPlace place = m_d->studies.PlaceOf(study, series.ThumbID);
+        if (!m_d->placement.MayStandIn(view, place)) return;
+        m_d->views->SetActiveView(view);
+        m_d->placement.LoadSeriesIntoView(view, place);
     });
-    for (TdView* view : d->views->Views()) {
-        connect(view, &TdView::OnDblClick, this, [this, view] { d->placement.ToggleSplitView(view); });
-        connect(view, &TdView::OnLockSidebars, d->frame, &ViewerFrame::SetSidebarsAreLocked);
+    for (TdView* view : m_d->views->Views()) {
+        connect(view, &TdView::OnDblClick, this, [this, view] { m_d->placement.ToggleSplitView(view); });
+        connect(view, &TdView::OnLockSidebars, m_d->frame, &ViewerFrame::SetSidebarsAreLocked);
     }
-    connect(&d->placement, &SeriesPlacement::SeriesShown, this,
+    connect(&m_d->placement, &SeriesPlacement::SeriesShown, this,
             [this](TdView* view, const SeriesPlace& place) {
-                view->SetShowBitmapOverlay(d->hanging.ShowsBitmapOverlay(place.studyUid));
+                view->SetShowBitmapOverlay(m_d->hanging.ShowsBitmapOverlay(place.studyUid));
             });
-    connect(&d->display, &StudyDisplay::LaidOut, this, [this] {
+    connect(&m_d->display, &StudyDisplay::LaidOut, this, [this] {
         if (ProfilingIsOn()) GetLogger()->Log(LOG_BASIC, "PROFILING > Viewer is shown");
     });
-    connect(d->LeftBar, &TSidePanel::OnButtonSelect, this,
+    connect(m_d->LeftBar, &TSidePanel::OnButtonSelect, this,
             [this](int mode) { GetInfo()->GetCustomSettings()->LeftToolBarIndex = mode; });
 }
 
 void TViewerForm::BuildWindow() {
-    AddViewerCommands({d->parts, d->layout, d->selection, d->seriesList, d->hanging, [this] { close(); }});
-    d->reading.FillToolPanel();
-    d->reading.FillSideBar();
-    d->NyToolPanel->AddEndButton(Commands()->Find("CloseBtn"));
-    d->NyToolPanel->UpdateNyToolPanel(GetInfo()->CommonAppDataDir() + "DefaultTools.ini", false);
+    AddViewerCommands(
+        {m_d->parts, m_d->layout, m_d->selection, m_d->seriesList, m_d->hanging, [this] { close(); }});
+    m_d->reading.FillToolPanel();
+    m_d->reading.FillSideBar();
+    m_d->NyToolPanel->AddEndButton(Commands()->Find("CloseBtn"));
+    m_d->NyToolPanel->UpdateNyToolPanel(GetInfo()->CommonAppDataDir() + "DefaultTools.ini", false);
 
-    d->frame->SetParts({MakeViewerHeader(*Commands(), d->TabControl), d->LeftBar, d->views.get(),
-                        d->fpSeriesThumb, d->NyToolPanel});
+    m_d->frame->SetParts({MakeViewerHeader(*Commands(), m_d->TabControl), m_d->LeftBar, m_d->views.get(),
+                          m_d->fpSeriesThumb, m_d->NyToolPanel});
     auto* whole = new QVBoxLayout(this);
     whole->setContentsMargins(0, 0, 0, 0);
-    whole->addWidget(d->frame);
+    whole->addWidget(m_d->frame);
     setMinimumSize(960, 600);
 }
 
 void TViewerForm::RestoreWindowState() {
     TNyForm::RestoreWindowState();
-    d->layout.RestoreWindowState();
+    m_d->layout.RestoreWindowState();
 }
 
 void TViewerForm::SaveWindowState() {
     TNyForm::SaveWindowState();
-    d->layout.SaveWindowState();
+    m_d->layout.SaveWindowState();
 }
 
 void TViewerForm::UpdateCompProperties() {
     const int size = GetInfo()->GetLocalSettings()->ToolButtonSize;
-    d->LeftBar->SetButtonSize(size);
-    d->NyToolPanel->SetButtonSize(size);
+    m_d->LeftBar->SetButtonSize(size);
+    m_d->NyToolPanel->SetButtonSize(size);
     Cursors::SetSize(GetInfo()->GetLocalSettings()->ToolCursorSize.toInt());
-    if (isVisible()) ApplyTextStyle(*d->views);
-    d->frame->Arrange();
+    if (isVisible()) ApplyTextStyle(*m_d->views);
+    m_d->frame->Arrange();
 }
 
 void TViewerForm::UpdateLanguage() {
     TNyForm::UpdateLanguage();
-    d->TabControl->UpdateStudyTabs();
-    setWindowTitle(d->hosts.browser ? d->hosts.browser->GetFormCaption() : GetInfo()->GetApplicationName());
+    m_d->TabControl->UpdateStudyTabs();
+    setWindowTitle(m_d->hosts.browser ? m_d->hosts.browser->GetFormCaption()
+                                      : GetInfo()->GetApplicationName());
 }
 
 void TViewerForm::SetHosts(IStudyBrowser* browser, IRisNotifier* ris) {
-    d->hosts = {browser, ris};
+    m_d->hosts = {browser, ris};
     UpdateLanguage();
     Commands()->Refresh();
 }
@@ -193,17 +195,17 @@ void TViewerForm::SetHosts(IStudyBrowser* browser, IRisNotifier* ris) {
 // --- opening
 
 void TViewerForm::ShowStudies(const TArrStudyInfo& studies, bool append) {
-    const bool adds = append && isVisible() && d->studies.Count() > 0;
+    const bool adds = append && isVisible() && m_d->studies.Count() > 0;
     if (!adds) {
         CheckAddedFiles();
         ClearViewer();
     }
     // The layout follows the window's size, so the window comes first.
     setWindowState(windowState() & ~Qt::WindowMinimized);
-    if (!isVisible()) d->layout.ShowWindow();
+    if (!isVisible()) m_d->layout.ShowWindow();
     raise();
     activateWindow();
-    d->views->setFocus();
+    m_d->views->setFocus();
     if (adds)
         AddStudiesToViewer(studies);
     else
@@ -212,66 +214,66 @@ void TViewerForm::ShowStudies(const TArrStudyInfo& studies, bool append) {
 
 void TViewerForm::OpenStudies(const TArrStudyInfo& studies) {
     GetLogger()->Log(LOG_DEBUG, "Viewer", "Viewer will be opened.");
-    if (d->hosts.ris) d->hosts.ris->CallWindowControl(6);
+    if (m_d->hosts.ris) m_d->hosts.ris->CallWindowControl(6);
     TDcmNetThreadHandler::Instance().DropWaitingPriorJobs();
-    ApplyViewerCacheSize(d->data);
-    InitViews(*d->views, d->data);
+    ApplyViewerCacheSize(m_d->data);
+    InitViews(*m_d->views, m_d->data);
     const TServerSettings* server = GetInfo()->GetServerSettings();
     if (server->DatabaseDir != "direct") {
         TSQLiteAdapter database;
         database.SetIBDirectory(server->ImageBoxDir);
         database.SetDBDirectory(server->DatabaseDir);
     }
-    d->studies.Open(studies);
-    d->placement.SecondStudyWasClosed = false;
+    m_d->studies.Open(studies);
+    m_d->placement.SecondStudyWasClosed = false;
     // A prior study that is still being fetched was opened for comparison.
     const auto isRemote = [](const TStudyInfo& study) {
         return !study.Local && study.Server != "Filesystem";
     };
-    if (d->studies.Count() > 1 && std::any_of(studies.cbegin() + 1, studies.cend(), isRemote))
-        d->placement.SetSecondStudy(d->studies.StudyUid(1));
-    d->display.Show();
-    for (int index = 1; index < d->studies.Count(); ++index) d->loader.Load(d->studies.StudyUid(index));
-    if (d->hosts.browser) d->hosts.browser->HideProgressPanel();
+    if (m_d->studies.Count() > 1 && std::any_of(studies.cbegin() + 1, studies.cend(), isRemote))
+        m_d->placement.SetSecondStudy(m_d->studies.StudyUid(1));
+    m_d->display.Show();
+    for (int index = 1; index < m_d->studies.Count(); ++index) m_d->loader.Load(m_d->studies.StudyUid(index));
+    if (m_d->hosts.browser) m_d->hosts.browser->HideProgressPanel();
     NotifyRisStudyOpen();
 }
 
 void TViewerForm::AddStudiesToViewer(const TArrStudyInfo& studies) {
-    const int before = d->studies.Count();
-    const int last = d->studies.Add(studies);
-    for (int index = before; index < d->studies.Count(); ++index) {
-        d->loader.Load(d->studies.StudyUid(index));
-        d->TabControl->Blink(d->studies.StudyUid(index));
+    const int before = m_d->studies.Count();
+    const int last = m_d->studies.Add(studies);
+    for (int index = before; index < m_d->studies.Count(); ++index) {
+        m_d->loader.Load(m_d->studies.StudyUid(index));
+        m_d->TabControl->Blink(m_d->studies.StudyUid(index));
     }
     if (studies.size() == 1 && last >= 0 && last < before) return ShowStudy(last);
-    if (!d->placement.StudyToStandBeside().isEmpty())
-        d->placement.OpenSecondStudy(d->studies.StudyUid(before));
+    if (!m_d->placement.StudyToStandBeside().isEmpty())
+        m_d->placement.OpenSecondStudy(m_d->studies.StudyUid(before));
 }
 
 void TViewerForm::ShowStudy(int index) {
-    if (index < 0 || index >= d->studies.Count()) return;
+    if (index < 0 || index >= m_d->studies.Count()) return;
     // The study beside the active one gives way when it becomes the active one itself.
-    if (d->placement.SecondStudy() == d->studies.StudyUid(index))
-        d->placement.SetSecondStudy(d->studies.StudyUid((index + 1) % d->studies.Count()));
-    if (d->LeftBar->ToolbarMode() == 0)
-        d->LeftBar->SetToolbarMode(4);  // views of another study start uncoupled
-    d->studies.SetActiveIndex(index);
-    d->display.Show();
+    if (m_d->placement.SecondStudy() == m_d->studies.StudyUid(index))
+        m_d->placement.SetSecondStudy(m_d->studies.StudyUid((index + 1) % m_d->studies.Count()));
+    if (m_d->LeftBar->ToolbarMode() == 0)
+        m_d->LeftBar->SetToolbarMode(4);  // views of another study start uncoupled
+    m_d->studies.SetActiveIndex(index);
+    m_d->display.Show();
     NotifyRisStudyOpen();
 }
 
 void TViewerForm::NotifyRisStudyOpen() {
-    if (d->hosts.ris && d->studies.Count() > 0)
-        d->hosts.ris->CallStudyOpen(d->studies.Study(d->studies.ActiveIndex()));
+    if (m_d->hosts.ris && m_d->studies.Count() > 0)
+        m_d->hosts.ris->CallStudyOpen(m_d->studies.Study(m_d->studies.ActiveIndex()));
 }
 
 void TViewerForm::ClearViewer() {
-    d->loader.Forget();
-    d->display.Stop();
-    d->placement.SetSecondStudy({});
-    d->studies.Clear();
-    d->thumbnails.Clear();
-    d->data.Clear();
+    m_d->loader.Forget();
+    m_d->display.Stop();
+    m_d->placement.SetSecondStudy({});
+    m_d->studies.Clear();
+    m_d->thumbnails.Clear();
+    m_d->data.Clear();
 }
 
 void TViewerForm::closeEvent(QCloseEvent* event) {
@@ -281,31 +283,31 @@ void TViewerForm::closeEvent(QCloseEvent* event) {
     GetLogger()->Log(LOG_DEBUG, "Viewer", "Viewer will be closed.");
     ClearViewer();
     TDcmNetThreadHandler::Instance().DropWaitingPriorJobs();
-    if (d->hosts.browser) {
-        d->hosts.browser->ClearFocusedStudy();
-        d->hosts.browser->UncheckAllStudiesAndUpdateFlags();
+    if (m_d->hosts.browser) {
+        m_d->hosts.browser->ClearFocusedStudy();
+        m_d->hosts.browser->UncheckAllStudiesAndUpdateFlags();
     }
-    if (d->hosts.ris) d->hosts.ris->CallWindowControl(4);
+    if (m_d->hosts.ris) m_d->hosts.ris->CallWindowControl(4);
     emit Closed();
 }
 
 // --- what others ask
 
 bool TViewerForm::ShowsStudy(const QString& studyUid) const {
-    return isVisible() && d->studies.IndexOf(studyUid) >= 0;
+    return isVisible() && m_d->studies.IndexOf(studyUid) >= 0;
 }
 
 void TViewerForm::MarkStudyLocal(const QString& studyUid) {
-    d->studies.MarkStudyLocal(studyUid);
-    d->TabControl->UpdateStudyTabs();
+    m_d->studies.MarkStudyLocal(studyUid);
+    m_d->TabControl->UpdateStudyTabs();
 }
 
 void TViewerForm::UpdateTimerTimer() {
-    d->display.UpdateTimerTimer();
+    m_d->display.UpdateTimerTimer();
 }
 
 void TViewerForm::RefreshAutoLayoutForMultiSequence(bool Force) {
-    d->display.RefreshAutoLayoutForMultiSequence(Force);
+    m_d->display.RefreshAutoLayoutForMultiSequence(Force);
 }
 
 void TViewerForm::UpdateViewerBeforeShowImagesAfterFullRetrieve(bool Append) {
@@ -313,38 +315,38 @@ void TViewerForm::UpdateViewerBeforeShowImagesAfterFullRetrieve(bool Append) {
 }
 
 void TViewerForm::CheckAddedFiles() {
-    d->created.CheckAddedFiles();
+    m_d->created.CheckAddedFiles();
 }
 
 const ViewerParts& TViewerForm::Parts() const {
-    return d->parts;
+    return m_d->parts;
 }
 
 TdView* TViewerForm::GetActViewer() const {
-    return d->views->ActiveView();
+    return m_d->views->ActiveView();
 }
 
 TdView* TViewerForm::GetFirstdViewOfActTab() const {
-    for (TdView* view : d->views->Views())
-        if (const SeriesPlace place = d->placement.PlaceOf(view);
-            !place.IsEmpty() && place.studyUid == d->studies.ActiveStudyUid())
+    for (TdView* view : m_d->views->Views())
+        if (const SeriesPlace place = m_d->placement.PlaceOf(view);
+            !place.IsEmpty() && place.studyUid == m_d->studies.ActiveStudyUid())
             return view;
     return nullptr;
 }
 
 TStudyInfo TViewerForm::GetStudyInfoForViewListIndex(int Index) const {
-    return d->studies.Study(Index);
+    return m_d->studies.Study(Index);
 }
 
 void TViewerForm::LoadLocalStudy(int Index) {
-    d->studies.Refresh(Index);
+    m_d->studies.Refresh(Index);
 }
 
 void TViewerForm::RefreshSeriesThumbnails(int Index) {
-    d->thumbnails.RefreshSeriesThumbnails(Index);
+    m_d->thumbnails.RefreshSeriesThumbnails(Index);
 }
 
 void TViewerForm::AddCreatedObject(const QString& FileName, const QString& StudyInstanceUID) {
-    d->created.Add(FileName, StudyInstanceUID);
-    d->studies.Refresh(d->studies.IndexOf(StudyInstanceUID));
+    m_d->created.Add(FileName, StudyInstanceUID);
+    m_d->studies.Refresh(m_d->studies.IndexOf(StudyInstanceUID));
 }

@@ -91,5 +91,5 @@ private:
     void NotifyRisStudyOpen();
 
     struct Private;
-    std::unique_ptr<Private> d;
+    std::unique_ptr<Private> m_d;
 };

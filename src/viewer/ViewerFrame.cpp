@@ -26,50 +26,50 @@ bool isWantedByItself(const QPoint& point) {
 }  // namespace
 
 ViewerFrame::ViewerFrame(QWidget* parent) : QWidget(parent) {
-    mouseTimer.setInterval(mouseStep);
-    connect(&mouseTimer, &QTimer::timeout, this, [this] { CheckSideBarsUnderMouse(QCursor::pos()); });
+    m_mouseTimer.setInterval(mouseStep);
+    connect(&m_mouseTimer, &QTimer::timeout, this, [this] { CheckSideBarsUnderMouse(QCursor::pos()); });
 }
 
 void ViewerFrame::SetParts(const Parts& all) {
-    parts = all;
-    for (QWidget* part : {parts.header, parts.views, parts.thumbs, parts.side, parts.bottom}) {
+    m_parts = all;
+    for (QWidget* part : {m_parts.header, m_parts.views, m_parts.thumbs, m_parts.side, m_parts.bottom}) {
         part->setParent(this);
         part->show();
     }
-    parts.side->setAutoFillBackground(true);
-    parts.bottom->setAutoFillBackground(true);
+    m_parts.side->setAutoFillBackground(true);
+    m_parts.bottom->setAutoFillBackground(true);
     Arrange();
 }
 
 void ViewerFrame::SetFixed(bool sideBar, bool bottomBar) {
-    sideFixed = sideBar;
-    bottomFixed = bottomBar;
-    parts.side->setVisible(sideFixed);
-    parts.bottom->setVisible(bottomFixed);
+    m_sideFixed = sideBar;
+    m_bottomFixed = bottomBar;
+    m_parts.side->setVisible(m_sideFixed);
+    m_parts.bottom->setVisible(m_bottomFixed);
     Arrange();
 }
 
 void ViewerFrame::SetThumbsHeight(int height) {
-    thumbsHeight = height;
+    m_thumbsHeight = height;
     Arrange();
 }
 
 void ViewerFrame::Arrange() {
-    if (!parts.header) return;
-    const int header = std::max(headerHeight, parts.header->sizeHint().height());
-    const int side = parts.side->sizeHint().width(), bottom = parts.bottom->sizeHint().height();
-    const int foot = height() - (bottomFixed ? bottom : 0);
-    const int thumbs = std::min(thumbsHeight, parts.thumbs->maximumHeight());
-    const int left = sideFixed ? side : 0;
+    if (!m_parts.header) return;
+    const int header = std::max(headerHeight, m_parts.header->sizeHint().height());
+    const int side = m_parts.side->sizeHint().width(), bottom = m_parts.bottom->sizeHint().height();
+    const int foot = height() - (m_bottomFixed ? bottom : 0);
+    const int thumbs = std::min(m_thumbsHeight, m_parts.thumbs->maximumHeight());
+    const int left = m_sideFixed ? side : 0;
 
-    parts.header->setGeometry(0, 0, width(), header);
-    parts.thumbs->setGeometry(0, foot - thumbs, width(), thumbs);
-    parts.views->setGeometry(left, header, width() - left, foot - thumbs - 1 - header);
-    const int room = foot - thumbs - 1 - header, bar = std::min(parts.side->sizeHint().height(), room);
-    parts.side->setGeometry(0, header + (room - bar) / 2, side, bar);
-    parts.bottom->setGeometry(0, height() - bottom + 1, width(), bottom - 1);
-    parts.side->raise();
-    parts.bottom->raise();
+    m_parts.header->setGeometry(0, 0, width(), header);
+    m_parts.thumbs->setGeometry(0, foot - thumbs, width(), thumbs);
+    m_parts.views->setGeometry(left, header, width() - left, foot - thumbs - 1 - header);
+    const int room = foot - thumbs - 1 - header, bar = std::min(m_parts.side->sizeHint().height(), room);
+    m_parts.side->setGeometry(0, header + (room - bar) / 2, side, bar);
+    m_parts.bottom->setGeometry(0, height() - bottom + 1, width(), bottom - 1);
+    m_parts.side->raise();
+    m_parts.bottom->raise();
     update();
 }
 
@@ -78,18 +78,18 @@ void ViewerFrame::CheckSideBarsUnderMouse(const QPoint& point) {
     if (QApplication::activePopupWidget()) return;
     const QPoint mouse = mapFromGlobal(point);
     if (!rect().contains(mouse)) return;
-    if (!bottomFixed) {
-        const bool shown = parts.bottom->isVisible();
+    if (!m_bottomFixed) {
+        const bool shown = m_parts.bottom->isVisible();
         const int fromBelow = height() - mouse.y();
         const bool called = fromBelow < lastPixels || (fromBelow < bottomEdge && !isWantedByItself(point));
-        const bool wanted = shown ? fromBelow <= parts.bottom->height() + margin : called;
-        if (wanted != shown) parts.bottom->setVisible(wanted);
+        const bool wanted = shown ? fromBelow <= m_parts.bottom->height() + margin : called;
+        if (wanted != shown) m_parts.bottom->setVisible(wanted);
     }
-    if (parts.bottom->isVisible()) emit BottomBarShown();
-    if (!sideFixed) {
-        const int edge = parts.side->isVisible() ? parts.side->width() + margin : sideEdge;
-        parts.side->setVisible(mouse.x() < edge && parts.side->geometry().top() < mouse.y() &&
-                               mouse.y() < parts.side->geometry().bottom());
+    if (m_parts.bottom->isVisible()) emit BottomBarShown();
+    if (!m_sideFixed) {
+        const int edge = m_parts.side->isVisible() ? m_parts.side->width() + margin : sideEdge;
+        m_parts.side->setVisible(mouse.x() < edge && m_parts.side->geometry().top() < mouse.y() &&
+                                 mouse.y() < m_parts.side->geometry().bottom());
     }
 }
 
@@ -100,12 +100,12 @@ void ViewerFrame::resizeEvent(QResizeEvent* event) {
 
 void ViewerFrame::showEvent(QShowEvent* event) {
     QWidget::showEvent(event);
-    mouseTimer.start();
+    m_mouseTimer.start();
 }
 
 void ViewerFrame::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
-    mouseTimer.stop();
+    m_mouseTimer.stop();
 }
 
 // A part has another size hint: larger type, a folded panel.
@@ -117,8 +117,8 @@ bool ViewerFrame::event(QEvent* event) {
 void ViewerFrame::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     painter.fillRect(rect(), palette().window());
-    painter.fillRect(0, parts.thumbs ? parts.thumbs->y() - 1 : 0, width(), 1,
+    painter.fillRect(0, m_parts.thumbs ? m_parts.thumbs->y() - 1 : 0, width(), 1,
                      StyleColors::Current().BevelShadow);
-    if (bottomFixed && parts.bottom)
-        painter.fillRect(0, parts.bottom->y() - 1, width(), 1, StyleColors::Current().BevelShadow);
+    if (m_bottomFixed && m_parts.bottom)
+        painter.fillRect(0, m_parts.bottom->y() - 1, width(), 1, StyleColors::Current().BevelShadow);
 }

@@ -37,9 +37,9 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    Parts parts{};
-    QTimer mouseTimer;
-    bool sideFixed = true, bottomFixed = true;
+    Parts m_parts{};
+    QTimer m_mouseTimer;
+    bool m_sideFixed = true, m_bottomFixed = true;
     bool FSidebarsAreLocked = false;
-    int thumbsHeight = 90;
+    int m_thumbsHeight = 90;
 };

@@ -6,8 +6,8 @@
 #include "platform/Program.h"
 
 AdminTool::AdminTool(QObject* parent) : QObject(parent) {
-    tmServerAdminTool.setInterval(500);
-    connect(&tmServerAdminTool, &QTimer::timeout, this, &AdminTool::tmServerAdminToolTimer);
+    m_tmServerAdminTool.setInterval(500);
+    connect(&m_tmServerAdminTool, &QTimer::timeout, this, &AdminTool::tmServerAdminToolTimer);
 }
 
 bool AdminTool::IsInstalled() {
@@ -20,13 +20,13 @@ bool AdminTool::Start() {
         TLogger::getInstance()->LogError(error, "Steward");
         return false;
     }
-    tmServerAdminTool.start();
+    m_tmServerAdminTool.start();
     return true;
 }
 
 // Its lock tells whether it runs, whoever has started it. A program that has just begun does not hold it yet.
 void AdminTool::tmServerAdminToolTimer() {
     if (InstanceLock::isTaken(Messages::stewardLock) || Program::running("Steward") != 0) return;
-    tmServerAdminTool.stop();
+    m_tmServerAdminTool.stop();
     emit Ended();
 }

@@ -20,5 +20,5 @@ signals:
 private:
     void tmServerAdminToolTimer();
 
-    QTimer tmServerAdminTool;
+    QTimer m_tmServerAdminTool;
 };

@@ -44,24 +44,24 @@ DisplaySizes::DisplaySizes(QWidget* parent)
       cbPresets(makeList("cbPresets",
                          {"1MPixel Monitor", "2MPixel Monitor", "3MPixel Monitor", "5MPixel Monitor"})),
       cbToolCursorSize(makeList("cbToolCursorSize", {"Small", "Medium", "Large"})),
-      seGenSize(makeSize("seGenSize", 7, 12)),
-      seButtonSize(makeSize("seButtonSize", 50, 72)),
-      seHeaderSize(makeSize("seHeaderSize", 7, 12)),
-      seItemSize(makeSize("seItemSize", 7, 12)),
-      seMaxOverlay(makeSize("seMaxOverlay", 4, 100)),
-      seMinOverlay(makeSize("seMinOverlay", 4, 50)) {
+      m_seGenSize(makeSize("seGenSize", 7, 12)),
+      m_seButtonSize(makeSize("seButtonSize", 50, 72)),
+      m_seHeaderSize(makeSize("seHeaderSize", 7, 12)),
+      m_seItemSize(makeSize("seItemSize", 7, 12)),
+      m_seMaxOverlay(makeSize("seMaxOverlay", 4, 100)),
+      m_seMinOverlay(makeSize("seMinOverlay", 4, 50)) {
     auto* grid = new QGridLayout(this);
     grid->setContentsMargins(0, 0, 0, 0);
     grid->setHorizontalSpacing(16);
     grid->setVerticalSpacing(8);
     grid->addLayout(MakeField("lbPresets", "Presets", cbPresets), 0, 0);
     grid->addLayout(MakeField("lbToolCursorSize", "Tool Cursor Size", cbToolCursorSize), 0, 1);
-    grid->addLayout(MakeField("lbGenSize", "General Font Size", seGenSize), 1, 0);
-    grid->addLayout(MakeField("lbButtonSize", "Tool Button Size", seButtonSize), 1, 1);
-    grid->addLayout(MakeField("lbHeaderSize", "List Header Font Size", seHeaderSize), 2, 0);
-    grid->addLayout(MakeField("lbItemSize", "List Item Font Size", seItemSize), 2, 1);
-    grid->addLayout(MakeField("lbMaxOverlay", "Max. Overlay Text Size", seMaxOverlay), 3, 0);
-    grid->addLayout(MakeField("lbMinOverlay", "Min. Overlay Text Size", seMinOverlay), 3, 1);
+    grid->addLayout(MakeField("lbGenSize", "General Font Size", m_seGenSize), 1, 0);
+    grid->addLayout(MakeField("lbButtonSize", "Tool Button Size", m_seButtonSize), 1, 1);
+    grid->addLayout(MakeField("lbHeaderSize", "List Header Font Size", m_seHeaderSize), 2, 0);
+    grid->addLayout(MakeField("lbItemSize", "List Item Font Size", m_seItemSize), 2, 1);
+    grid->addLayout(MakeField("lbMaxOverlay", "Max. Overlay Text Size", m_seMaxOverlay), 3, 0);
+    grid->addLayout(MakeField("lbMinOverlay", "Min. Overlay Text Size", m_seMinOverlay), 3, 1);
     grid->setColumnStretch(0, 1);
     grid->setColumnStretch(1, 1);
 
@@ -73,23 +73,23 @@ DisplaySizes::DisplaySizes(QWidget* parent)
 
 void DisplaySizes::Load(const TLocalSettings& settings) {
     const QScopedValueRollback filling(m_isFilling, true);
-    seGenSize->setValue(settings.GeneralFontSize);
-    seButtonSize->setValue(settings.ToolButtonSize);
-    seHeaderSize->setValue(settings.ListHeaderTextSize);
-    seItemSize->setValue(settings.ListItemTextSize);
-    seMaxOverlay->setValue(settings.OverlayMaxTextSize);
-    seMinOverlay->setValue(settings.OverlayMinTextSize);
+    m_seGenSize->setValue(settings.GeneralFontSize);
+    m_seButtonSize->setValue(settings.ToolButtonSize);
+    m_seHeaderSize->setValue(settings.ListHeaderTextSize);
+    m_seItemSize->setValue(settings.ListItemTextSize);
+    m_seMaxOverlay->setValue(settings.OverlayMaxTextSize);
+    m_seMinOverlay->setValue(settings.OverlayMinTextSize);
     cbToolCursorSize->setCurrentIndex(indexOfCursorSize(settings.ToolCursorSize));
     cbPresets->setCurrentIndex(settings.DisplayResolutionIndex);
 }
 
 void DisplaySizes::Store(TLocalSettings& settings) const {
-    settings.GeneralFontSize = seGenSize->value();
-    settings.ToolButtonSize = seButtonSize->value();
-    settings.ListHeaderTextSize = seHeaderSize->value();
-    settings.ListItemTextSize = seItemSize->value();
-    settings.OverlayMaxTextSize = seMaxOverlay->value();
-    settings.OverlayMinTextSize = seMinOverlay->value();
+    settings.GeneralFontSize = m_seGenSize->value();
+    settings.ToolButtonSize = m_seButtonSize->value();
+    settings.ListHeaderTextSize = m_seHeaderSize->value();
+    settings.ListItemTextSize = m_seItemSize->value();
+    settings.OverlayMaxTextSize = m_seMaxOverlay->value();
+    settings.OverlayMinTextSize = m_seMinOverlay->value();
     settings.ToolCursorSize = cursorSizes[cbToolCursorSize->currentIndex()];
     settings.DisplayResolutionIndex = cbPresets->currentIndex();
 }
@@ -97,12 +97,12 @@ void DisplaySizes::Store(TLocalSettings& settings) const {
 void DisplaySizes::cbPresetsChange(int preset) {
     const QScopedValueRollback filling(m_isFilling, true);
     const TResolutionSet& sizes = FResSets[preset];
-    seGenSize->setValue(sizes.GeneralFontSize);
-    seButtonSize->setValue(sizes.ToolButtonSize);
-    seHeaderSize->setValue(sizes.ListHeaderTextSize);
-    seItemSize->setValue(sizes.ListItemTextSize);
-    seMaxOverlay->setValue(sizes.OverlayMaxTextSize);
-    seMinOverlay->setValue(sizes.OverlayMinTextSize);
+    m_seGenSize->setValue(sizes.GeneralFontSize);
+    m_seButtonSize->setValue(sizes.ToolButtonSize);
+    m_seHeaderSize->setValue(sizes.ListHeaderTextSize);
+    m_seItemSize->setValue(sizes.ListItemTextSize);
+    m_seMaxOverlay->setValue(sizes.OverlayMaxTextSize);
+    m_seMinOverlay->setValue(sizes.OverlayMinTextSize);
     cbToolCursorSize->setCurrentIndex(indexOfCursorSize(sizes.ToolCursorSize));
 }
 

@@ -27,6 +27,6 @@ private:
     void PartOfPresetChanged();
 
     QComboBox *cbPresets, *cbToolCursorSize;
-    QSpinBox *seGenSize, *seButtonSize, *seHeaderSize, *seItemSize, *seMaxOverlay, *seMinOverlay;
+    QSpinBox *m_seGenSize, *m_seButtonSize, *m_seHeaderSize, *m_seItemSize, *m_seMaxOverlay, *m_seMinOverlay;
     bool m_isFilling = false;
 };

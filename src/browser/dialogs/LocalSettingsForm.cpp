@@ -190,7 +190,7 @@ QVBoxLayout* TLocaleSettingsForm::MakeCharacterSets() {
 
 QVBoxLayout* TLocaleSettingsForm::MakeRetrieval() {
     auto* group = makeGroup("gbAdditionalSettings", "Additional settings");
-    rgAdditionalSettings = new QButtonGroup(this);
+    m_rgAdditionalSettings = new QButtonGroup(this);
     const std::pair<const char*, const char*> choices[] = {{"rbShowAfter", "Show after retrieval"},
                                                            {"rbShowWhile", "Show while retrieving"},
                                                            {"rbJustRetrieve", "Just retrieve"}};
@@ -199,7 +199,7 @@ QVBoxLayout* TLocaleSettingsForm::MakeRetrieval() {
     for (const auto& [name, caption] : choices) {
         auto* choice = new QRadioButton(caption);
         choice->setObjectName(name);
-        rgAdditionalSettings->addButton(choice, int(rgAdditionalSettings->buttons().size()));
+        m_rgAdditionalSettings->addButton(choice, int(m_rgAdditionalSettings->buttons().size()));
         line->addWidget(choice);
     }
     line->addStretch();
@@ -243,7 +243,7 @@ void TLocaleSettingsForm::Load() {
     choose(cbLanguage, GetInfo()->CurrentLanguage(), {});
     choose(cbDefaultCharacterSet, settings.DefaultCharacterSet, "ISO_IR 100");
     cbCharacterSetBehavior->setCurrentIndex(settings.CharSetBehavior());
-    rgAdditionalSettings->button(settings.RetrievalOption)->setChecked(true);
+    m_rgAdditionalSettings->button(settings.RetrievalOption)->setChecked(true);
     tbDimFactor->setValue(GetInfo()->GetColorSettings()->TableDimFactor());
     m_sizes->Load(settings);
     ShowServerData();
@@ -253,7 +253,7 @@ bool TLocaleSettingsForm::Save() {
     TLocalSettings& settings = *GetInfo()->GetLocalSettings();
     settings.DefaultCharacterSet = cbDefaultCharacterSet->currentText();
     settings.SetCharSetBehavior(TCharSetBehavior(cbCharacterSetBehavior->currentIndex()));
-    settings.RetrievalOption = TRetrievalOption(rgAdditionalSettings->checkedId());
+    settings.RetrievalOption = TRetrievalOption(m_rgAdditionalSettings->checkedId());
     m_sizes->Store(settings);
     const bool isKept = m_preview.Keep();
     if (!isKept) m_preview.Undo();

@@ -59,7 +59,7 @@ private:
     QComboBox *cbStyles, *cbLanguage, *cbDefaultCharacterSet, *cbCharacterSetBehavior;
     QSlider* tbDimFactor;
     DisplaySizes* m_sizes;
-    QButtonGroup* rgAdditionalSettings;
+    QButtonGroup* m_rgAdditionalSettings;
     QLabel* lbServerAETData;
     PathButton *lbInstallDirData, *lbImageBoxDirData, *lbDatabaseDirData, *lbCommonAppData;
     QPushButton *btnServerAdmin, *btnRegeneration, *btnDeleteImagebox;

@@ -24,7 +24,7 @@ TLogForm::TLogForm(QWidget* AOwner)
     : TNyForm(AOwner),
       TheLog(new LogView),
       m_jobs(new JobsPage),
-      pcLogWindow(new QTabWidget),
+      m_pcLogWindow(new QTabWidget),
       StatusBar1(new QStatusBar) {
     setWindowTitle("Log");
     setMinimumSize(600, 500);
@@ -38,8 +38,8 @@ TLogForm::TLogForm(QWidget* AOwner)
     auto* logLayout = new QVBoxLayout(logPage);
     logLayout->setContentsMargins(0, 0, 0, 0);
     logLayout->addWidget(TheLog);
-    pcLogWindow->addTab(m_jobs, "Job status");
-    pcLogWindow->addTab(logPage, "Process log");
+    m_pcLogWindow->addTab(m_jobs, "Job status");
+    m_pcLogWindow->addTab(logPage, "Process log");
     StatusBar1->setSizeGripEnabled(false);
 
     auto* whole = new QVBoxLayout(this);
@@ -47,11 +47,11 @@ TLogForm::TLogForm(QWidget* AOwner)
     whole->setSpacing(0);
     whole->addWidget(m_tools);
     whole->addWidget(MakeLine());
-    whole->addWidget(pcLogWindow, 1);
+    whole->addWidget(m_pcLogWindow, 1);
     whole->addWidget(MakeLine());
     whole->addWidget(StatusBar1);
 
-    connect(pcLogWindow, &QTabWidget::currentChanged, this, [this](int page) {
+    connect(m_pcLogWindow, &QTabWidget::currentChanged, this, [this](int page) {
         GetInfo()->GetAdditionalSettings()->LogTabIndex = page;
         Commands()->Refresh();
     });
@@ -119,7 +119,7 @@ void TLogForm::InitializeVariables() {
 
 void TLogForm::InitializeControls() {
     const TAdditionalSettings& settings = *GetInfo()->GetAdditionalSettings();
-    pcLogWindow->setCurrentIndex(settings.LogTabIndex);
+    m_pcLogWindow->setCurrentIndex(settings.LogTabIndex);
     SetStayOnTop(settings.LogStayOnTop);
     SetAutoScroll(settings.AutoScrollLog);
     SetDebug(settings.LogOnDebugLevel);
@@ -156,12 +156,12 @@ bool TLogForm::eventFilter(QObject* watched, QEvent* event) {
 // ------------------------------------------------------------------------------------------- for the browser
 
 void TLogForm::ActivateJobTab() {
-    pcLogWindow->setCurrentWidget(m_jobs);
+    m_pcLogWindow->setCurrentWidget(m_jobs);
     m_jobs->setFocus();
 }
 
 void TLogForm::ActivateLogTab() {
-    pcLogWindow->setCurrentIndex(1);
+    m_pcLogWindow->setCurrentIndex(1);
     TheLog->setFocus();
 }
 
@@ -191,7 +191,7 @@ void TLogForm::SetServerRunning(bool running) {
 // --------------------------------------------------------------------------------------------------- buttons
 
 bool TLogForm::LogPageIsActive() const {
-    return pcLogWindow->currentWidget() != m_jobs;
+    return m_pcLogWindow->currentWidget() != m_jobs;
 }
 
 void TLogForm::Clear() {

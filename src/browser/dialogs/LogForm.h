@@ -50,7 +50,7 @@ private:
 
     LogView* TheLog;
     JobsPage* m_jobs;
-    QTabWidget* pcLogWindow;
+    QTabWidget* m_pcLogWindow;
     TToolBar* m_tools = nullptr;
     QStatusBar* StatusBar1;
 };

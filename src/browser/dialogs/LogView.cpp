@@ -61,14 +61,14 @@ QColor TLogMessage::Color() const {
     return success.match(LogLine).hasMatch() ? QColor(0, 128, 0) : QColor(Qt::black);
 }
 
-LogView::LogView(QWidget* parent) : QPlainTextEdit(parent), tmUpdateLog(new QTimer(this)) {
+LogView::LogView(QWidget* parent) : QPlainTextEdit(parent), m_tmUpdateLog(new QTimer(this)) {
     setReadOnly(true);
     setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
     setUndoRedoEnabled(false);  // or every line is kept twice
     setProperty("paper", true);
-    tmUpdateLog->setInterval(300);
-    connect(tmUpdateLog, &QTimer::timeout, this, &LogView::TakeLines);
-    FLogQueue = std::make_shared<LogQueue>(tmUpdateLog);
+    m_tmUpdateLog->setInterval(300);
+    connect(m_tmUpdateLog, &QTimer::timeout, this, &LogView::TakeLines);
+    FLogQueue = std::make_shared<LogQueue>(m_tmUpdateLog);
     TLogger::getInstance()->SetOnLogNotify(
         [queue = FLogQueue](const TLogRecord& record) { queue->Put(TLogMessage::Of(record)); });
 }
@@ -82,7 +82,7 @@ LogView::~LogView() {
 void LogView::TakeLines() {
     constexpr size_t portion = 1000;
     const auto lines = FLogQueue->Take(portion);
-    if (lines.empty()) return tmUpdateLog->stop();
+    if (lines.empty()) return m_tmUpdateLog->stop();
     Append(lines);
     if (lines.size() == portion) QTimer::singleShot(0, this, &LogView::TakeLines);
 }

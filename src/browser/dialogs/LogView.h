@@ -38,6 +38,6 @@ private:
     void RemoveOldest();
 
     std::shared_ptr<LogQueue> FLogQueue;  ///< also held by calls that are still under way in other threads
-    class QTimer* tmUpdateLog;
+    class QTimer* m_tmUpdateLog;
     bool m_autoScroll = true;
 };

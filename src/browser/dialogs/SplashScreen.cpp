@@ -8,32 +8,32 @@
 #include "core/Config.h"
 
 TSplashScreen::TSplashScreen(const QString& caption)
-    : TNyCustomForm(nullptr, Qt::SplashScreen | Qt::FramelessWindowHint), gaProgress(new QProgressBar) {
+    : TNyCustomForm(nullptr, Qt::SplashScreen | Qt::FramelessWindowHint), m_gaProgress(new QProgressBar) {
     constexpr QSize plain(600, 340);
     setWindowTitle(caption);
     SetCloseOnEscape(false);
     Image1.loadFromData(VendorResource("Logo"));
     setFixedSize(Image1.isNull() ? plain : Image1.size());
-    gaProgress->setTextVisible(false);
-    gaProgress->setAccessibleName(caption);
-    gaProgress->hide();  // until there is something to wait for
+    m_gaProgress->setTextVisible(false);
+    m_gaProgress->setAccessibleName(caption);
+    m_gaProgress->hide();  // until there is something to wait for
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addStretch();
-    layout->addWidget(gaProgress);
+    layout->addWidget(m_gaProgress);
     const TFormSizePos& browser = GetInfo()->GetApplicationsForms()->StudyBrowserForm;
     const bool isPlaced = browser.Left != TFormSizePos::NotPlaced && browser.Top != TFormSizePos::NotPlaced;
     CenterOnMonitorFromPoint(isPlaced ? QPoint(browser.Left, browser.Top) : QPoint());
 }
 
 void TSplashScreen::SetProgressMax(int maximum) {
-    gaProgress->setRange(0, maximum);
-    gaProgress->setValue(0);
-    gaProgress->show();
+    m_gaProgress->setRange(0, maximum);
+    m_gaProgress->setValue(0);
+    m_gaProgress->show();
 }
 
 void TSplashScreen::UpdateProgress() {
-    gaProgress->setValue(gaProgress->value() + 1);
+    m_gaProgress->setValue(m_gaProgress->value() + 1);
 }
 
 void TSplashScreen::paintEvent(QPaintEvent*) {

@@ -21,5 +21,5 @@ protected:
 
 private:
     QPixmap Image1;
-    QProgressBar* gaProgress;
+    QProgressBar* m_gaProgress;
 };

@@ -43,7 +43,7 @@ void TCalibrationQueryForm::UpdateLanguage() {
 }
 
 void TCalibrationQueryForm::SetUltrasoundRegions(bool present) {
-    regions = present;
+    m_regions = present;
     Prepare();
 }
 
@@ -58,7 +58,7 @@ double TCalibrationQueryForm::Value() const {
 void TCalibrationQueryForm::Prepare() {
     lbUSRegionWarning->setText(Localize.value(FAllowCalibration ? 2 : 3));
     lbUSRegionWarning->setFixedSize(warningWidth, lbUSRegionWarning->heightForWidth(warningWidth));
-    lbUSRegionWarning->setVisible(regions || !FAllowCalibration);
+    lbUSRegionWarning->setVisible(m_regions || !FAllowCalibration);
     btnCancel->setText(Localize.value(FAllowCalibration ? 0 : 1));
     edValue->setEnabled(FAllowCalibration);
     btnOK->setEnabled(FAllowCalibration);

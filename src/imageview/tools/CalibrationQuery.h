@@ -36,5 +36,5 @@ private:
     QPushButton *btnOK, *btnCancel;
     QStringList Localize;  ///< Cancel, Close, warning, refusal
     QString FOldCalibValue;
-    bool regions = false;
+    bool m_regions = false;
 };

@@ -21,27 +21,28 @@ std::optional<GrabbedHandle> handleAt(const TdView& view, const ToolEvent& event
 class EraseTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {
-        grabbed = handleAt(view, event);
-        view.Marking().SetActiveEntry(grabbed ? grabbed->id : 0);
-        return grabbed.has_value();
+        m_grabbed = handleAt(view, event);
+        view.Marking().SetActiveEntry(m_grabbed ? m_grabbed->id : 0);
+        return m_grabbed.has_value();
     }
 
     void release(TdView& view, const ToolEvent& event) override {
         const auto there = handleAt(view, event);
-        const bool same = grabbed && there && there->id == grabbed->id && there->point == grabbed->point;
-        const auto id = grabbed ? grabbed->id : 0;
+        const bool same =
+            m_grabbed && there && there->id == m_grabbed->id && there->point == m_grabbed->point;
+        const auto id = m_grabbed ? m_grabbed->id : 0;
         cancel(view);
         if (same) view.Marking().Delete(id);
         ToolGesture::Finish(view);
     }
 
     void cancel(TdView& view) override {
-        grabbed.reset();
+        m_grabbed.reset();
         view.Marking().SetActiveEntry(0);
     }
 
 private:
-    std::optional<GrabbedHandle> grabbed;
+    std::optional<GrabbedHandle> m_grabbed;
 };
 
 // While a point moves, the store shows the changed entries; the release makes one step of it.
@@ -51,52 +52,52 @@ public:
         const auto handle = handleAt(view, event);
         MeasurementStore* store = view.FMeasureList;
         if (!handle || !store) return false;
-        grabbed = *handle;
-        start = ToolGesture::ImagePoint(view, event);
-        pressed = event.screen;
-        ids = store->At(grabbed.id)->norbergPart ? store->GroupOf(grabbed.id) : QList{grabbed.id};
-        original.clear();
-        for (MeasurementStore::Id id : ids) original += *store->At(id);
-        changed = original;
-        view.Marking().SetActiveEntry(grabbed.id);
-        if (original.first().IsRegion()) emit view.OnROIModify(WriteEntry(original.first()));
+        m_grabbed = *handle;
+        m_start = ToolGesture::ImagePoint(view, event);
+        m_pressed = event.screen;
+        m_ids = store->At(m_grabbed.id)->norbergPart ? store->GroupOf(m_grabbed.id) : QList{m_grabbed.id};
+        m_original.clear();
+        for (MeasurementStore::Id id : m_ids) m_original += *store->At(id);
+        m_changed = m_original;
+        view.Marking().SetActiveEntry(m_grabbed.id);
+        if (m_original.first().IsRegion()) emit view.OnROIModify(WriteEntry(m_original.first()));
         return true;
     }
 
     void move(TdView& view, const ToolEvent& event) override {
-        if (ids.isEmpty()) return;
+        if (m_ids.isEmpty()) return;
         Change(view, ToolGesture::ImagePoint(view, event));
-        Show(view, changed);
+        Show(view, m_changed);
     }
 
     void release(TdView& view, const ToolEvent& event) override {
-        if (ids.isEmpty()) return;
-        const QList<MeasurementStore::Id> entries = std::exchange(ids, {});
-        Show(view, entries, original);
+        if (m_ids.isEmpty()) return;
+        const QList<MeasurementStore::Id> entries = std::exchange(m_ids, {});
+        Show(view, entries, m_original);
         const QPointer<TdView> guard(&view);
-        if (ToolGesture::IsDrag(pressed, event.screen))
+        if (ToolGesture::IsDrag(m_pressed, event.screen))
             Store(view, entries);
-        else if (original.first().kind == Measurement::Annotation)
-            EditText(view, entries.first(), original.first());
+        else if (m_original.first().kind == Measurement::Annotation)
+            EditText(view, entries.first(), m_original.first());
         if (guard) ToolGesture::Finish(view);
     }
 
     void cancel(TdView& view) override {
-        if (!ids.isEmpty()) Show(view, std::exchange(ids, {}), original);
+        if (!m_ids.isEmpty()) Show(view, std::exchange(m_ids, {}), m_original);
     }
 
 private:
     void Change(const TdView& view, QPoint to) {
         const MeasurementScale scale = view.Marking().Scale();
-        changed = original;
-        if (const int part = original[ids.indexOf(grabbed.id)].norbergPart) {
-            if (original.size() == 4) MoveNorbergPoint(changed, part, grabbed.point, to, scale);
+        m_changed = m_original;
+        if (const int part = m_original[m_ids.indexOf(m_grabbed.id)].norbergPart) {
+            if (m_original.size() == 4) MoveNorbergPoint(m_changed, part, m_grabbed.point, to, scale);
             return;
         }
-        MeasurementEntry& entry = changed.first();
-        entry = grabbed.point == MeasurementHandle::Whole
-                    ? WithMovedPoints(entry, KeptInside(view, entry, to - start), scale)
-                    : WithMovedPoint(entry, grabbed.point, to, scale);
+        MeasurementEntry& entry = m_changed.first();
+        entry = m_grabbed.point == MeasurementHandle::Whole
+                    ? WithMovedPoints(entry, KeptInside(view, entry, to - m_start), scale)
+                    : WithMovedPoint(entry, m_grabbed.point, to, scale);
         entry = Measured(entry, *view.State().image);
     }
 
@@ -117,7 +118,7 @@ private:
                 limit(way.y(), std::max(0, top), std::min(bottom, size.height()), size.height())};
     }
 
-    void Show(TdView& view, const QList<MeasurementEntry>& entries) const { Show(view, ids, entries); }
+    void Show(TdView& view, const QList<MeasurementEntry>& entries) const { Show(view, m_ids, entries); }
     static void Show(TdView& view, const QList<MeasurementStore::Id>& ids,
                      const QList<MeasurementEntry>& entries) {
         for (int i = 0; i < ids.size(); ++i) view.FMeasureList->FillIn(ids[i], entries[i]);
@@ -139,24 +140,24 @@ private:
         const QList<MeasurementStore::Id> group = store.GroupOf(entries.first());
         const MeasurementEntry* calibration = group.size() == 2 ? store.At(group.last()) : nullptr;
         if (calibration && calibration->IsCalibration()) {
-            const QList<QPoint>& line = changed.first().points;
+            const QList<QPoint>& line = m_changed.first().points;
             view.Marking().AskForLength(line[0], line[1], calibration->length);
             return;
         }
         store.Undo().beginMacro({});
-        for (int i = 0; i < entries.size(); ++i) store.Replace(entries[i], changed[i]);
+        for (int i = 0; i < entries.size(); ++i) store.Replace(entries[i], m_changed[i]);
         store.Undo().endMacro();
 
-        const MeasurementEntry& region = changed.first();
+        const MeasurementEntry& region = m_changed.first();
         if (TROIData* sample = std::exchange(view.Marking().FLastModifiedROIData, nullptr);
             sample && region.IsRegion())
             sample->UpdateMeasurement(int(std::nearbyint(region.text.toDouble())), WriteEntry(region));
     }
 
-    GrabbedHandle grabbed;
-    QPoint start, pressed;
-    QList<MeasurementStore::Id> ids;  // empty: nothing is grabbed
-    QList<MeasurementEntry> original, changed;
+    GrabbedHandle m_grabbed;
+    QPoint m_start, m_pressed;
+    QList<MeasurementStore::Id> m_ids;  // empty: nothing is grabbed
+    QList<MeasurementEntry> m_original, m_changed;
 };
 
 }  // namespace

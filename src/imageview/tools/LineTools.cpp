@@ -19,42 +19,42 @@ struct DrawnLine {
 // One line or two, each a drag.
 class LinesTool : public Tool {
 public:
-    explicit LinesTool(int kind) : kind(kind), wanted(kind == Measurement::Distance ? 1 : 2) {}
+    explicit LinesTool(int kind) : m_kind(kind), m_wanted(kind == Measurement::Distance ? 1 : 2) {}
 
     bool press(TdView& view, const ToolEvent& event) override {
         if (!event.inPicture) return false;
-        pressed = event.screen;
+        m_pressed = event.screen;
         const QPoint start = ToolGesture::ImagePoint(view, event);
         // The second arm of an interior angle begins at the vertex, wherever the press was.
-        const bool fromVertex = kind == Measurement::InteriorAngle && lines.size() == 1;
-        lines += DrawnLine{fromVertex ? lines.first().to : start, start};
-        drawing = true;
+        const bool fromVertex = m_kind == Measurement::InteriorAngle && m_lines.size() == 1;
+        m_lines += DrawnLine{fromVertex ? m_lines.first().to : start, start};
+        m_drawing = true;
         view.update();
         return true;
     }
 
     void move(TdView& view, const ToolEvent& event) override {
-        if (!drawing) return;
-        lines.last().to = ToolGesture::ImagePoint(view, event);
+        if (!m_drawing) return;
+        m_lines.last().to = ToolGesture::ImagePoint(view, event);
         view.update();
     }
 
     void release(TdView& view, const ToolEvent& event) override {
-        if (!drawing) return;
-        drawing = false;
-        lines.last().to = ToolGesture::ImagePoint(view, event);
+        if (!m_drawing) return;
+        m_drawing = false;
+        m_lines.last().to = ToolGesture::ImagePoint(view, event);
         const bool clickIsEnough =
-            view.FPointToLineMode && kind == Measurement::Perpendicular && lines.size() == 2;
-        if (!ToolGesture::IsDrag(pressed, event.screen) && !clickIsEnough) {
-            lines.removeLast();
+            view.FPointToLineMode && m_kind == Measurement::Perpendicular && m_lines.size() == 2;
+        if (!ToolGesture::IsDrag(m_pressed, event.screen) && !clickIsEnough) {
+            m_lines.removeLast();
             view.update();
             return;
         }
-        if (lines.size() < wanted) return;
+        if (m_lines.size() < m_wanted) return;
         const QList<MeasurementEntry> entries = Entries(view);
-        const DrawnLine first = lines.first();
-        lines.clear();
-        if (kind == Measurement::Distance && view.Marking().IsCalibrating()) {
+        const DrawnLine first = m_lines.first();
+        m_lines.clear();
+        if (m_kind == Measurement::Distance && view.Marking().IsCalibrating()) {
             QPointer<TdView> guard(&view);
             view.Marking().AskForLength(first.from, first.to);
             if (guard) ToolGesture::Finish(view);
@@ -64,28 +64,28 @@ public:
     }
 
     void cancel(TdView& view) override {
-        lines.clear();
-        drawing = false;
+        m_lines.clear();
+        m_drawing = false;
         view.update();
     }
 
-    bool isBusy() const override { return !lines.isEmpty(); }
+    bool isBusy() const override { return !m_lines.isEmpty(); }
 
     void paint(QPainter& painter, const TdView& view) const override {
-        if (lines.size() == wanted) {
+        if (m_lines.size() == m_wanted) {
             for (const MeasurementEntry& entry : Entries(view)) ToolGesture::Preview(painter, view, entry);
         } else {
-            for (const DrawnLine& line : lines) ToolGesture::PreviewLine(painter, view, line.from, line.to);
+            for (const DrawnLine& line : m_lines) ToolGesture::PreviewLine(painter, view, line.from, line.to);
         }
     }
 
 private:
     QList<MeasurementEntry> Entries(const TdView& view) const {
         const MeasurementScale scale = view.Marking().Scale();
-        MeasurementEntry entry = ToolGesture::NewEntry(view, kind);
-        const DrawnLine a = lines[0], b = lines.value(1);
+        MeasurementEntry entry = ToolGesture::NewEntry(view, m_kind);
+        const DrawnLine a = m_lines[0], b = m_lines.value(1);
         const QPoint none;
-        switch (kind) {
+        switch (m_kind) {
             case Measurement::Distance:
                 entry.points = {a.from, a.to};
                 break;
@@ -112,10 +112,10 @@ private:
         return {Completed(entry, scale)};
     }
 
-    const int kind, wanted;
-    QList<DrawnLine> lines;  // the last one follows the mouse while it is drawn
-    QPoint pressed;
-    bool drawing = false;
+    const int m_kind, m_wanted;
+    QList<DrawnLine> m_lines;  // the last one follows the mouse while it is drawn
+    QPoint m_pressed;
+    bool m_drawing = false;
 };
 
 // From the text to the thing meant; a click alone gives a text without arrow.
@@ -123,25 +123,25 @@ class AnnotationTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {
         if (!event.inPicture) return false;
-        pressed = event.screen;
-        line.from = line.to = ToolGesture::ImagePoint(view, event);
-        drawing = true;
+        m_pressed = event.screen;
+        m_line.from = m_line.to = ToolGesture::ImagePoint(view, event);
+        m_drawing = true;
         return true;
     }
 
     void move(TdView& view, const ToolEvent& event) override {
-        if (!drawing) return;
-        line.to = ToolGesture::ImagePoint(view, event);
+        if (!m_drawing) return;
+        m_line.to = ToolGesture::ImagePoint(view, event);
         view.update();
     }
 
     void release(TdView& view, const ToolEvent& event) override {
-        if (!drawing) return;
-        drawing = false;
+        if (!m_drawing) return;
+        m_drawing = false;
         MeasurementEntry entry = ToolGesture::NewEntry(view, Measurement::Annotation);
         const QPoint head =
-            ToolGesture::IsDrag(pressed, event.screen) ? ToolGesture::ImagePoint(view, event) : line.from;
-        entry.points = {line.from, head};
+            ToolGesture::IsDrag(m_pressed, event.screen) ? ToolGesture::ImagePoint(view, event) : m_line.from;
+        entry.points = {m_line.from, head};
 
         const QPointer<TdView> guard(&view);
         TAnnotationQueryForm form(view.window());
@@ -156,18 +156,18 @@ public:
     }
 
     void cancel(TdView& view) override {
-        drawing = false;
+        m_drawing = false;
         view.update();
     }
 
     void paint(QPainter& painter, const TdView& view) const override {
-        if (drawing) ToolGesture::PreviewLine(painter, view, line.from, line.to);
+        if (m_drawing) ToolGesture::PreviewLine(painter, view, m_line.from, m_line.to);
     }
 
 private:
-    DrawnLine line;
-    QPoint pressed;
-    bool drawing = false;
+    DrawnLine m_line;
+    QPoint m_pressed;
+    bool m_drawing = false;
 };
 
 }  // namespace

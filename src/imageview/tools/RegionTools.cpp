@@ -22,54 +22,54 @@ void finishRegion(TdView& view, const MeasurementEntry& region) {
 
 class BoxTool : public Tool {
 public:
-    explicit BoxTool(int kind) : kind(kind) {}
+    explicit BoxTool(int kind) : m_kind(kind) {}
 
     bool press(TdView& view, const ToolEvent& event) override {
         if (!event.inPicture || !view.RotationIsQuarterTurn()) return false;
-        if (kind != Measurement::Shutter && !ToolGesture::HasDensity(view)) return false;
-        pressed = event.screen;
-        from = to = ToolGesture::ImagePoint(view, event);
-        drawing = true;
+        if (m_kind != Measurement::Shutter && !ToolGesture::HasDensity(view)) return false;
+        m_pressed = event.screen;
+        m_from = m_to = ToolGesture::ImagePoint(view, event);
+        m_drawing = true;
         return true;
     }
 
     void move(TdView& view, const ToolEvent& event) override {
-        if (!drawing) return;
-        to = ToolGesture::ImagePoint(view, event);
+        if (!m_drawing) return;
+        m_to = ToolGesture::ImagePoint(view, event);
         view.update();
     }
 
     void release(TdView& view, const ToolEvent& event) override {
-        if (!drawing) return;
-        drawing = false;
-        to = ToolGesture::ImagePoint(view, event);
+        if (!m_drawing) return;
+        m_drawing = false;
+        m_to = ToolGesture::ImagePoint(view, event);
         view.update();
-        const QRect area(QPoint(std::min(from.x(), to.x()), std::min(from.y(), to.y())),
-                         QSize(std::abs(from.x() - to.x()), std::abs(from.y() - to.y())));
-        if (!ToolGesture::IsDrag(pressed, event.screen) || area.isEmpty()) return;
-        if (kind == windowFromRegion) {
+        const QRect area(QPoint(std::min(m_from.x(), m_to.x()), std::min(m_from.y(), m_to.y())),
+                         QSize(std::abs(m_from.x() - m_to.x()), std::abs(m_from.y() - m_to.y())));
+        if (!ToolGesture::IsDrag(m_pressed, event.screen) || area.isEmpty()) return;
+        if (m_kind == windowFromRegion) {
             TakeWindow(view, area);
-        } else if (kind == Measurement::Shutter) {
+        } else if (m_kind == Measurement::Shutter) {
             SetShutter(view, area);
         } else {
-            MeasurementEntry region = ToolGesture::NewEntry(view, kind);
-            region.points = {from, to};
+            MeasurementEntry region = ToolGesture::NewEntry(view, m_kind);
+            region.points = {m_from, m_to};
             finishRegion(view, region);
         }
     }
 
     void cancel(TdView& view) override {
-        drawing = false;
+        m_drawing = false;
         view.update();
     }
 
     void paint(QPainter& painter, const TdView& view) const override {
-        if (!drawing) return;
+        if (!m_drawing) return;
         // A rectangle stands for what has no figure of its own.
-        const bool ellipse = kind == Measurement::Ellipse;
+        const bool ellipse = m_kind == Measurement::Ellipse;
         MeasurementEntry shape =
             ToolGesture::NewEntry(view, ellipse ? Measurement::Ellipse : Measurement::Rectangle);
-        shape.points = {from, to};
+        shape.points = {m_from, m_to};
         ToolGesture::Preview(painter, view, shape);
     }
 
@@ -91,8 +91,8 @@ private:
             return;
         }
         if (MeasurementStore* store = view.FMeasureList) {
-            MeasurementEntry shutter = ToolGesture::NewEntry(view, kind);
-            shutter.points = {from, to};
+            MeasurementEntry shutter = ToolGesture::NewEntry(view, m_kind);
+            shutter.points = {m_from, m_to};
             QList<MeasurementStore::Id> earlier;
             for (const ViewMarks::Mark& mark : view.Marking().Snapshot()->entries)
                 if (mark.entry.kind == Measurement::Shutter) earlier += mark.id;
@@ -104,9 +104,9 @@ private:
         ToolGesture::Finish(view);
     }
 
-    const int kind;
-    QPoint pressed, from, to;
-    bool drawing = false;
+    const int m_kind;
+    QPoint m_pressed, m_from, m_to;
+    bool m_drawing = false;
 };
 
 // Each press sets a corner; the next edge follows the mouse.
@@ -115,22 +115,22 @@ public:
     bool press(TdView& view, const ToolEvent& event) override {
         if (!event.inPicture || !ToolGesture::HasDensity(view)) return false;
         const QPoint corner = ToolGesture::ImagePoint(view, event);
-        if (corners.GetPointCount() > 2) {
-            const QPointF first = view.Geometry().screenFromImage(corners.getPoint(0)) - event.screen;
+        if (m_corners.GetPointCount() > 2) {
+            const QPointF first = view.Geometry().screenFromImage(m_corners.getPoint(0)) - event.screen;
             if (std::abs(first.x()) < closeDistance && std::abs(first.y()) < closeDistance) {
                 Close(view);
                 return true;
             }
         }
-        corners.AddPoint(corner.x(), corner.y(), 0);
-        pointer = corner;
+        m_corners.AddPoint(corner.x(), corner.y(), 0);
+        m_pointer = corner;
         view.update();
         return true;
     }
 
     void move(TdView& view, const ToolEvent& event) override {
         if (!isBusy()) return;
-        pointer = ToolGesture::ImagePoint(view, event);
+        m_pointer = ToolGesture::ImagePoint(view, event);
         view.update();
     }
 
@@ -142,32 +142,32 @@ public:
     }
 
     void cancel(TdView& view) override {
-        corners = {};
+        m_corners = {};
         view.update();
     }
 
-    bool isBusy() const override { return corners.GetPointCount() > 0; }
+    bool isBusy() const override { return m_corners.GetPointCount() > 0; }
 
     void paint(QPainter& painter, const TdView& view) const override {
-        QList<QPoint> line = corners.Points();
+        QList<QPoint> line = m_corners.Points();
         if (line.isEmpty()) return;
-        line += pointer;
+        line += m_pointer;
         for (int i = 1; i < line.size(); ++i) ToolGesture::PreviewLine(painter, view, line[i - 1], line[i]);
     }
 
 private:
     void Close(TdView& view) {
         MeasurementEntry region = ToolGesture::NewEntry(view, Measurement::Polygon);
-        region.points = corners.Points();
-        corners = {};
+        region.points = m_corners.Points();
+        m_corners = {};
         if (region.points.size() < 3)
             view.update();
         else
             finishRegion(view, region);
     }
 
-    TPolyAnno corners;
-    QPoint pointer;
+    TPolyAnno m_corners;
+    QPoint m_pointer;
 };
 
 }  // namespace

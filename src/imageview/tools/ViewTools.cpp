@@ -17,20 +17,20 @@ public:
     bool press(TdView& view, const ToolEvent& event) override {
         if (!view.HasImage()) return false;
         begin(view, event.screen);
-        moved = false;
+        m_moved = false;
         return true;
     }
 
     // To the right wider, downwards brighter: a lower centre.
     void move(TdView& view, const ToolEvent& event) override {
-        if (begins) begin(view, last);
-        const QPoint way = event.screen - start;
-        last = event.screen;
-        if (!moved && way.isNull()) return;
-        moved = true;
-        const double step = std::max(1.0, width / 256),
+        if (m_begins) begin(view, m_last);
+        const QPoint way = event.screen - m_start;
+        m_last = event.screen;
+        if (!m_moved && way.isNull()) return;
+        m_moved = true;
+        const double step = std::max(1.0, m_width / 256),
                      down = view.FInverseMouseWindowing ? -way.y() : way.y();
-        view.DragWindow(std::max(1.0, width + step * way.x()), center - step * down);
+        view.DragWindow(std::max(1.0, m_width + step * way.x()), m_center - step * down);
     }
 
     void release(TdView& view, const ToolEvent&) override {
@@ -39,61 +39,61 @@ public:
     }
 
     void cancel(TdView& view) override {
-        if (moved) view.DragWindow(width, center);
-        moved = false;
+        if (m_moved) view.DragWindow(m_width, m_center);
+        m_moved = false;
     }
 
     // The next image gets the change, and the drag goes on from there: cine runs while its window is set.
     void leaveImage(TdView& view) override {
         keep(view);
-        begins = true;
+        m_begins = true;
     }
 
 private:
     void begin(const TdView& view, QPoint at) {
-        start = last = at;
-        width = view.WindowWidth();
-        center = view.WindowCenter();
-        begins = false;
+        m_start = m_last = at;
+        m_width = view.WindowWidth();
+        m_center = view.WindowCenter();
+        m_begins = false;
     }
 
     void keep(TdView& view) {
-        if (!std::exchange(moved, false)) return;
+        if (!std::exchange(m_moved, false)) return;
         view.FUseLastWindowValues = false;
         view.SetWindow(view.WindowWidth(), view.WindowCenter());
     }
 
-    QPoint start, last;
-    double width = 1, center = 0;
-    bool moved = false, begins = false;
+    QPoint m_start, m_last;
+    double m_width = 1, m_center = 0;
+    bool m_moved = false, m_begins = false;
 };
 
 class ZoomPanTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {
         if (!view.HasImage()) return false;
-        pressed = last = event.screen;
-        moved = false;
+        m_pressed = m_last = event.screen;
+        m_moved = false;
         view.SetCursor(pressedCursor);
         return true;
     }
 
     void move(TdView& view, const ToolEvent& event) override {
-        const QPoint step = event.screen - last;
+        const QPoint step = event.screen - m_last;
         if (step.isNull()) return;
-        if (!moved) before = view.GetPlacement();
+        if (!m_moved) m_before = view.GetPlacement();
         const bool zooms =
             event.modifiers.testFlag(Qt::ShiftModifier) || event.buttons.testFlag(Qt::RightButton);
         if (zooms) {
             // Small steps would be lost in whole percents: they wait for the next move.
             const double percent = view.ImageZoomPct() * std::pow(zoomPerPixel, -step.y());
             if (int(std::nearbyint(percent)) == view.ImageZoomPct() && step.y() != 0) return;
-            view.ZoomTo(percent, pressed);
+            view.ZoomTo(percent, m_pressed);
         } else {
             view.MoveTo(view.State().position + step);
         }
-        last = event.screen;
-        moved = true;
+        m_last = event.screen;
+        m_moved = true;
     }
 
     void release(TdView& view, const ToolEvent&) override {
@@ -103,18 +103,18 @@ public:
     }
 
     void cancel(TdView& view) override {
-        if (std::exchange(moved, false)) view.SetPlacement(before);
+        if (std::exchange(m_moved, false)) view.SetPlacement(m_before);
     }
 
     void leaveImage(TdView& view) override {
-        if (std::exchange(moved, false)) view.StorePRDisplayedArea();
+        if (std::exchange(m_moved, false)) view.StorePRDisplayedArea();
     }
 
 private:
     static constexpr int pressedCursor = 8;
-    QPoint pressed, last;
-    Placement before;
-    bool moved = false;
+    QPoint m_pressed, m_last;
+    Placement m_before;
+    bool m_moved = false;
 };
 
 // Enlarges the picture while the button is down.
@@ -122,19 +122,19 @@ class MagnifierTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {
         if (!view.HasImage()) return false;
-        before = view.GetPlacement();
-        active = true;
+        m_before = view.GetPlacement();
+        m_active = true;
         move(view, event);
         return true;
     }
 
     void move(TdView& view, const ToolEvent& event) override {
-        if (!active) return;
+        if (!m_active) return;
         const QPointF pointer = event.screen;
-        Placement large = before;
+        Placement large = m_before;
         large.fit = false;
-        large.zoomPct = std::min(largestZoom, before.zoomPct * view.FShortZoomFactor);
-        large.position = pointer + (before.position - pointer) * (double(large.zoomPct) / before.zoomPct);
+        large.zoomPct = std::min(largestZoom, m_before.zoomPct * view.FShortZoomFactor);
+        large.position = pointer + (m_before.position - pointer) * (double(large.zoomPct) / m_before.zoomPct);
         view.SetPlacement(large);
     }
 
@@ -144,13 +144,13 @@ public:
     }
 
     void cancel(TdView& view) override {
-        if (active) view.SetPlacement(before);
-        active = false;
+        if (m_active) view.SetPlacement(m_before);
+        m_active = false;
     }
 
 private:
-    Placement before;
-    bool active = false;
+    Placement m_before;
+    bool m_active = false;
 };
 
 // Turns the picture until the drawn line stands upright.
@@ -158,20 +158,20 @@ class RotateTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {
         if (!view.HasImage()) return false;
-        start = end = event.screen;
-        drawing = true;
+        m_start = m_end = event.screen;
+        m_drawing = true;
         return true;
     }
 
     void move(TdView& view, const ToolEvent& event) override {
-        end = event.screen;
+        m_end = event.screen;
         view.update();
     }
 
     void release(TdView& view, const ToolEvent& event) override {
-        drawing = false;
-        if (ToolGesture::IsDrag(start, event.screen)) {
-            const QPoint way = event.screen - start;
+        m_drawing = false;
+        if (ToolGesture::IsDrag(m_start, event.screen)) {
+            const QPoint way = event.screen - m_start;
             double direction = std::atan2(way.y(), way.x()) * 180 / M_PI;  // down to the right is positive
             if (direction > 90) direction -= 180;
             if (direction <= -90) direction += 180;
@@ -181,20 +181,20 @@ public:
     }
 
     void cancel(TdView& view) override {
-        drawing = false;
+        m_drawing = false;
         view.update();
     }
 
     void paint(QPainter& painter, const TdView& view) const override {
-        if (!drawing) return;
+        if (!m_drawing) return;
         const ViewGeometry& geometry = view.Geometry();
-        ToolGesture::PreviewLine(painter, view, geometry.imageFromScreen(start).toPoint(),
-                                 geometry.imageFromScreen(end).toPoint());
+        ToolGesture::PreviewLine(painter, view, geometry.imageFromScreen(m_start).toPoint(),
+                                 geometry.imageFromScreen(m_end).toPoint());
     }
 
 private:
-    QPoint start, end;
-    bool drawing = false;
+    QPoint m_start, m_end;
+    bool m_drawing = false;
 };
 
 }  // namespace

@@ -99,8 +99,8 @@ QLayout* TWorklistBrowserForm::MakeMask() {
         connect(box, &QCheckBox::toggled, date, &QWidget::setEnabled);
         dates->addLayout(MakeOptionalField(box, date));
     };
-    makeDate(chkFrom, dtFrom, "From", "From");
-    makeDate(chkTo, dtTo, "To", "To");
+    makeDate(chkFrom, m_dtFrom, "From", "From");
+    makeDate(chkTo, m_dtTo, "To", "To");
     btnToday = makeButton("btnToday", "Today");
     QPushButton* btnClear = makeButton("btnClear", "Clear fields");
     QPushButton* btnSearch = makeButton("btnSearch", "Search");
@@ -247,8 +247,8 @@ TWorklistItem TWorklistBrowserForm::MakeFilter() const {
     filter.SPPModality = cbModality->currentText();
     filter.PatID = edPatientID->text().trimmed();
     filter.AccNo = edAccessionNo->text().trimmed();
-    const QString from = chkFrom->isChecked() ? DateToDicomDate(dtFrom->date()) : QString();
-    const QString to = chkTo->isChecked() ? DateToDicomDate(dtTo->date()) : QString();
+    const QString from = chkFrom->isChecked() ? DateToDicomDate(m_dtFrom->date()) : QString();
+    const QString to = chkTo->isChecked() ? DateToDicomDate(m_dtTo->date()) : QString();
     if (!from.isEmpty() || !to.isEmpty()) filter.SPPStartDate = from + "-" + to;
     return filter;
 }
@@ -349,7 +349,7 @@ void TWorklistBrowserForm::btnOKClick() {
 
 void TWorklistBrowserForm::btnTodayClick() {
     for (QCheckBox* box : {chkFrom, chkTo}) box->setChecked(true);
-    for (QDateEdit* date : {dtFrom, dtTo}) date->setDate(QDate::currentDate());
+    for (QDateEdit* date : {m_dtFrom, m_dtTo}) date->setDate(QDate::currentDate());
     btnSearchClick();
 }
 

@@ -61,7 +61,7 @@ private:
     QLineEdit *edPatientName, *edPatientID, *edAccessionNo;
     QComboBox* cbModality;
     QCheckBox *chkFrom, *chkTo;
-    QDateEdit *dtFrom, *dtTo;
+    QDateEdit *m_dtFrom, *m_dtTo;
     QTreeView* vstWorklist;
     QLabel* m_note;  ///< in place of rows
     QPushButton *btnToday, *btnOK;

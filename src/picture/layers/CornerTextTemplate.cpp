@@ -52,7 +52,7 @@ bool isDecimalElement(const TdcmHdrObj& dataset, const QString& tag) {
 // One way through the text of a segment.
 class Filling {
 public:
-    explicit Filling(const CornerTextSource& source) : source(source), base(source.header) {}
+    explicit Filling(const CornerTextSource& source) : m_source(source), m_base(source.header) {}
 
     QString Segment(const QString& text) {
         QString result;
@@ -60,20 +60,20 @@ public:
         bool width = false, center = false, zoom = false;
         for (qsizetype i = 0; i < text.size();) {
             const QStringView rest = QStringView(text).mid(i);
-            if (rest.startsWith(SequenceBegin) && blocks < mostBlocks && base) {
+            if (rest.startsWith(SequenceBegin) && m_blocks < mostBlocks && m_base) {
                 const auto end = text.indexOf(SequenceEnd, i);
                 if (end >= 0) {
-                    ++blocks;
+                    ++m_blocks;
                     result += Block(text.mid(i + SequenceBegin.size(), end - i - SequenceBegin.size()));
                     i = end + SequenceEnd.size();
                     continue;
                 }
             }
-            if (Placeholder(text, i, "{WINWIDTH}", source.windowWidth, width, result) ||
-                Placeholder(text, i, "{WINCEN}", source.windowCenter, center, result) ||
-                Placeholder(text, i, "{ZOOMFACTOR}", source.zoom, zoom, result))
+            if (Placeholder(text, i, "{WINWIDTH}", m_source.windowWidth, width, result) ||
+                Placeholder(text, i, "{WINCEN}", m_source.windowCenter, center, result) ||
+                Placeholder(text, i, "{ZOOMFACTOR}", m_source.zoom, zoom, result))
                 continue;
-            if (!Tag(source.header, text, i, tags, result)) result += text[i++];
+            if (!Tag(m_source.header, text, i, tags, result)) result += text[i++];
         }
         return result;
     }
@@ -99,14 +99,14 @@ private:
         const auto sequence = readTagText(between(selector, '[', ']'));
         if (!sequence || digit < 0) return {};
         const int number =
-            *sequence == perFrameGroups ? source.frame : selector.mid(digit + 2, 1).toInt() + 1;
-        base = base->GetSubSequenceItem(*sequence, number);
-        if (!base) return {};
+            *sequence == perFrameGroups ? m_source.frame : selector.mid(digit + 2, 1).toInt() + 1;
+        m_base = m_base->GetSubSequenceItem(*sequence, number);
+        if (!m_base) return {};
 
         QString result;
         int tags = 0;
         for (qsizetype i = 0; i < text.size();)
-            if (!Tag(base, text, i, tags, result)) result += text[i++];
+            if (!Tag(m_base, text, i, tags, result)) result += text[i++];
         return result;
     }
 
@@ -118,7 +118,7 @@ private:
         const QString tag = text.mid(i + 1, end - i - 1);
         i = end + 1;
         if (tag == Empty || !dataset) return true;
-        QString value = GetTagText(tag, *dataset, source.frame);
+        QString value = GetTagText(tag, *dataset, m_source.frame);
 
         std::optional<int> digits;
         bool directive = false;
@@ -140,9 +140,9 @@ private:
         return true;
     }
 
-    const CornerTextSource& source;
-    const TdcmHdrObj* base;  // where the next block looks; null when one was not found
-    int blocks = 0;
+    const CornerTextSource& m_source;
+    const TdcmHdrObj* m_base;  // where the next block looks; null when one was not found
+    int m_blocks = 0;
 };
 
 bool holds(const QString& condition, const CornerTextSource& source) {
@@ -156,12 +156,12 @@ bool holds(const QString& condition, const CornerTextSource& source) {
 
 }  // namespace
 
-CornerTextTemplate::CornerTextTemplate(const QString& text) : keeps(text == QLatin1String("[EMPTY]")) {
-    if (keeps) return;
-    window = text.contains(QLatin1String("{WINWIDTH}")) || text.contains(QLatin1String("{WINCEN}"));
+CornerTextTemplate::CornerTextTemplate(const QString& text) : m_keeps(text == QLatin1String("[EMPTY]")) {
+    if (m_keeps) return;
+    m_window = text.contains(QLatin1String("{WINWIDTH}")) || text.contains(QLatin1String("{WINCEN}"));
     QStringList parts = text.split(';');
     if (parts.last().isEmpty()) parts.removeLast();
-    for (const QString& part : parts) segments.push_back(Parse(part));
+    for (const QString& part : parts) m_segments.push_back(Parse(part));
 }
 
 CornerTextTemplate::Segment CornerTextTemplate::Parse(QString text) {
@@ -188,7 +188,7 @@ CornerTextTemplate::Segment CornerTextTemplate::Parse(QString text) {
 
 CornerText CornerTextTemplate::Fill(const CornerTextSource& source) const {
     CornerText caption;
-    for (const Segment& segment : segments) {
+    for (const Segment& segment : m_segments) {
         caption.bold = segment.bold;
         caption.trim = segment.trim;
         if (source.header && holds(segment.condition, source))

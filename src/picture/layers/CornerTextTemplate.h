@@ -40,9 +40,9 @@ public:
     explicit CornerTextTemplate(const QString& text = QStringLiteral("[EMPTY]"));
 
     /// The caption stays as other texts have made it.
-    bool KeepsCaption() const { return keeps; }
+    bool KeepsCaption() const { return m_keeps; }
     /// The text follows the window of the picture.
-    bool ShowsWindow() const { return window; }
+    bool ShowsWindow() const { return m_window; }
     CornerText Fill(const CornerTextSource& source) const;
 
 private:
@@ -52,8 +52,8 @@ private:
     };
     static Segment Parse(QString text);
 
-    std::vector<Segment> segments;
-    bool keeps = false, window = false;
+    std::vector<Segment> m_segments;
+    bool m_keeps = false, m_window = false;
 };
 
 /// The value of an element as corner texts show it: names, dates and times for people, the frame in place of

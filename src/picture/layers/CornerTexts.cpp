@@ -32,7 +32,7 @@ bool hasSlices(const QString& sopClassUid) {
 class BuiltInTexts {
 public:
     BuiltInTexts(const ViewState& state, double zoom, CornerTexts& texts)
-        : state(state), data(state.data), header(*state.image->header), zoom(zoom), texts(texts) {}
+        : m_state(state), m_data(state.data), m_header(*state.image->header), m_zoom(zoom), m_texts(texts) {}
 
     void Build() {
         Patient();
@@ -43,12 +43,12 @@ public:
     }
 
 private:
-    QString& Of(CornerTexts::Label label) { return texts.labels[label].text; }
-    QString Read(int group, int element) const { return header.ReadTagValue(group, element); }
+    QString& Of(CornerTexts::Label label) { return m_texts.labels[label].text; }
+    QString Read(int group, int element) const { return m_header.ReadTagValue(group, element); }
 
     void Patient() {
         Of(CornerTexts::LeftTop1) = PNToDisplayName(Read(0x0010, 0x0010));
-        Of(CornerTexts::LeftTop2) = data.Sex + ' ' + FormatDicomDate(data.Birthdate);
+        Of(CornerTexts::LeftTop2) = m_data.Sex + ' ' + FormatDicomDate(m_data.Birthdate);
         Of(CornerTexts::LeftTop3) = QStringLiteral("ID: ") + Read(0x0010, 0x0020);
         Of(CornerTexts::LeftTop4) = QStringLiteral("Acc: ") + Read(0x0008, 0x0050);
     }
@@ -57,63 +57,63 @@ private:
         Of(CornerTexts::RightTop1) = Read(0x0008, 0x0080);
         Of(CornerTexts::RightTop2) = QStringLiteral("Ref: ") + PNToDisplayName(Read(0x0008, 0x0090)) +
                                      QStringLiteral(" / Perf: ") + PNToDisplayName(Read(0x0008, 0x1050));
-        Of(CornerTexts::RightTop3) = firstOf({{"Instance date: ", data.ImgDate},
-                                              {"Content date: ", data.ContDate},
-                                              {"Acq. date: ", data.AcqDate},
-                                              {"Series date: ", data.SeriesDate},
-                                              {"Study date: ", data.StudyDate}},
+        Of(CornerTexts::RightTop3) = firstOf({{"Instance date: ", m_data.ImgDate},
+                                              {"Content date: ", m_data.ContDate},
+                                              {"Acq. date: ", m_data.AcqDate},
+                                              {"Series date: ", m_data.SeriesDate},
+                                              {"Study date: ", m_data.StudyDate}},
                                              FormatDicomDate);
         Of(CornerTexts::RightTop4) =
-            firstOf({{"Instance time: ", data.ImgTime},
-                     {"Content time: ", data.ContTime},
-                     {"Acq. time: ", data.AcqTime},
-                     {"Series time: ", data.SeriesTime},
-                     {"Study time: ", data.StudyTime}},
+            firstOf({{"Instance time: ", m_data.ImgTime},
+                     {"Content time: ", m_data.ContTime},
+                     {"Acq. time: ", m_data.AcqTime},
+                     {"Series time: ", m_data.SeriesTime},
+                     {"Study time: ", m_data.StudyTime}},
                     [](const QString& time) { return FormatDicomTime(time, QStringLiteral("HH:mm:ss")); });
     }
 
     void Slice() {
         QString& slice = Of(CornerTexts::LeftBottom1);
-        slice = QStringLiteral("SP: ") + FormatDecimalText(data.SliceLocation);
-        if (hasSlices(data.SopClassUID))
-            slice = (slice + QStringLiteral(" ST: ") + FormatDecimalText(data.SliceThickness) +
+        slice = QStringLiteral("SP: ") + FormatDecimalText(m_data.SliceLocation);
+        if (hasSlices(m_data.SopClassUID))
+            slice = (slice + QStringLiteral(" ST: ") + FormatDecimalText(m_data.SliceThickness) +
                      QStringLiteral(" mm"))
                         .trimmed();
-        else if (data.sValue > 0)
-            slice = (slice + QStringLiteral(" S-Value: ") + GeneralNumber(data.sValue)).trimmed();
+        else if (m_data.sValue > 0)
+            slice = (slice + QStringLiteral(" S-Value: ") + GeneralNumber(m_data.sValue)).trimmed();
     }
 
     void Technique() {
         const auto show = [this](CornerTexts::Label label, const char* name, double value) {
             if (value != 0) Of(label) = QLatin1String(name) + GeneralNumber(value);
         };
-        show(CornerTexts::LeftBottom2, "mA: ", data.mA);
-        show(CornerTexts::LeftBottom3, "kVP: ", data.kV);
-        show(CornerTexts::LeftBottom3, "TE: ", data.TE);
-        show(CornerTexts::LeftBottom2, "TR: ", data.TR);
+        show(CornerTexts::LeftBottom2, "mA: ", m_data.mA);
+        show(CornerTexts::LeftBottom3, "kVP: ", m_data.kV);
+        show(CornerTexts::LeftBottom3, "TE: ", m_data.TE);
+        show(CornerTexts::LeftBottom2, "TR: ", m_data.TR);
         Of(CornerTexts::LeftBottom4) = QStringLiteral("W%1 / C%2")
-                                           .arg(GeneralNumber(std::nearbyint(state.grey.width)),
-                                                GeneralNumber(std::nearbyint(state.grey.center)));
+                                           .arg(GeneralNumber(std::nearbyint(m_state.grey.width)),
+                                                GeneralNumber(std::nearbyint(m_state.grey.center)));
     }
 
     void Series() {
-        const int frame = state.frameNumber();
-        Of(CornerTexts::RightBottom1) = QStringLiteral("Zoom factor: ") + GeneralNumber(zoom);
+        const int frame = m_state.frameNumber();
+        Of(CornerTexts::RightBottom1) = QStringLiteral("Zoom factor: ") + GeneralNumber(m_zoom);
         Of(CornerTexts::RightBottom2) = QStringLiteral("%1 IMA %2")
-                                            .arg(data.SeriesNum)
-                                            .arg(frame != 1 ? data.ImageNum + frame - 1 : data.ImageNum);
+                                            .arg(m_data.SeriesNum)
+                                            .arg(frame != 1 ? m_data.ImageNum + frame - 1 : m_data.ImageNum);
         Of(CornerTexts::RightBottom3) = QStringLiteral("Pos: ") + Read(0x0018, 0x5100);
         Of(CornerTexts::RightBottom4) = Read(0x0018, 0x0015);
-        Of(CornerTexts::MiddleTop) = data.SerDescr.isEmpty() ? Read(0x0018, 0x1030) : Read(0x0008, 0x103E);
+        Of(CornerTexts::MiddleTop) = m_data.SerDescr.isEmpty() ? Read(0x0018, 0x1030) : Read(0x0008, 0x103E);
         Of(CornerTexts::MiddleBottom) = Read(0x0020, 0x4000);
-        Of(CornerTexts::MiddleDiagnosis) = data.AdmDiagnosis;
+        Of(CornerTexts::MiddleDiagnosis) = m_data.AdmDiagnosis;
     }
 
-    const ViewState& state;
-    const DICOMdata& data;
-    const TdcmHdrObj& header;
-    const double zoom;
-    CornerTexts& texts;
+    const ViewState& m_state;
+    const DICOMdata& m_data;
+    const TdcmHdrObj& m_header;
+    const double m_zoom;
+    CornerTexts& m_texts;
 };
 
 void applyOverlayTemplate(const TdcmOverlay& overlay, const CornerTextSource& source, CornerTexts& texts) {

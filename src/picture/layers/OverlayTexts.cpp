@@ -30,24 +30,24 @@ void DrawOutlinedText(QPainter& painter, QPoint at, const QString& text, QColor 
 }
 
 QPoint LabelPlaces::ClampLabelPosition(QPoint at, QSize text) const {
-    return {std::max(margin, std::min(at.x(), client.width() - text.width() - margin)),
-            std::max(margin, std::min(at.y(), client.height() - text.height() - margin))};
+    return {std::max(margin, std::min(at.x(), m_client.width() - text.width() - margin)),
+            std::max(margin, std::min(at.y(), m_client.height() - text.height() - margin))};
 }
 
 bool LabelPlaces::IsFree(const QRect& text) const {
-    return std::none_of(taken.begin(), taken.end(),
+    return std::none_of(m_taken.begin(), m_taken.end(),
                         [&](const QRect& other) { return other.intersects(text); });
 }
 
 LabelPlaces::Place LabelPlaces::PlaceLabel(QPoint wanted, QSize text) {
     QRect best(ClampLabelPosition(wanted, text), text);
     // Steps of a line, downwards and upwards in turn, until a place is free; a full view takes the first one.
-    const int step = text.height() + margin, most = 2 * client.height() / std::max(1, step);
+    const int step = text.height() + margin, most = 2 * m_client.height() / std::max(1, step);
     for (int i = 1; i <= most && !IsFree(best); ++i) {
         const int offset = (i + 1) / 2 * (i % 2 ? step : -step);
         const QRect next(ClampLabelPosition(wanted + QPoint(0, offset), text), text);
         if (IsFree(next)) best = next;
     }
-    taken += best;
+    m_taken += best;
     return {best, best.topLeft() != wanted};
 }

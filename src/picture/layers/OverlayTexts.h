@@ -25,7 +25,7 @@ void DrawOutlinedText(QPainter& painter, QPoint at, const QString& text, QColor 
 /// Finds places for the texts beside measurements, so that none covers another or leaves the view.
 class LabelPlaces {
 public:
-    explicit LabelPlaces(QSize client) : client(client) {}
+    explicit LabelPlaces(QSize client) : m_client(client) {}
 
     struct Place {
         QRect text;
@@ -37,6 +37,6 @@ private:
     QPoint ClampLabelPosition(QPoint at, QSize text) const;
     bool IsFree(const QRect& text) const;
 
-    QSize client;
-    QList<QRect> taken;
+    QSize m_client;
+    QList<QRect> m_taken;
 };

@@ -12,48 +12,48 @@ ViewStateKey keyOf(const ViewState& state, const ViewGeometry& geometry) {
 
 }  // namespace
 
-PictureLayer::PictureLayer(TdcmCacheList* const* cache) : Layer(ViewLayer::Picture), cache(cache) {}
+PictureLayer::PictureLayer(TdcmCacheList* const* cache) : Layer(ViewLayer::Picture), m_cache(cache) {}
 
 void PictureLayer::scale(const ViewState& state, const ViewGeometry& geometry) {
     const ViewStateKey wanted = keyOf(state, geometry);
-    if (scaled && wanted == key) return;
-    mapped.reset();
-    key = wanted;
-    TdcmCacheList* const store = cache ? *cache : nullptr;
-    if (!object || object->frame() != state.picture)
-        object = std::make_unique<TdcmImgObj>(state.picture,
-                                              BackgroundValue(*state.picture, state.data.Monochrome));
-    scaled = store ? store->GetFovBuffer(state.image->key, key) : nullptr;
-    if (scaled) return;
-    scaled = object->GetInterpolatedBuffer(geometry, QRect(QPoint(0, 0), geometry.clientSize()));
-    if (store && scaled) store->AddFovBuffer(state.image->key, key, scaled);
+    if (m_scaled && wanted == m_key) return;
+    m_mapped.reset();
+    m_key = wanted;
+    TdcmCacheList* const store = m_cache ? *m_cache : nullptr;
+    if (!m_object || m_object->frame() != state.picture)
+        m_object = std::make_unique<TdcmImgObj>(state.picture,
+                                                BackgroundValue(*state.picture, state.data.Monochrome));
+    m_scaled = store ? store->GetFovBuffer(state.image->key, m_key) : nullptr;
+    if (m_scaled) return;
+    m_scaled = m_object->GetInterpolatedBuffer(geometry, QRect(QPoint(0, 0), geometry.clientSize()));
+    if (store && m_scaled) store->AddFovBuffer(state.image->key, m_key, m_scaled);
 }
 
 void PictureLayer::paint(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
                          const QRect&) {
     if (!state.picture) return;
     scale(state, geometry);
-    if (!scaled) return;
-    if (mapped != state.grey) {
-        image = TdcmImgObj::CachedBufferToBitmap(*scaled, GreyTable(*state.picture, state.grey));
-        mapped = state.grey;
+    if (!m_scaled) return;
+    if (m_mapped != state.grey) {
+        m_image = TdcmImgObj::CachedBufferToBitmap(*m_scaled, GreyTable(*state.picture, state.grey));
+        m_mapped = state.grey;
     }
-    painter.drawImage(scaled->place.topLeft(), image);
+    painter.drawImage(m_scaled->place.topLeft(), m_image);
 }
 
 void OverlayPlaneLayer::paint(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
                               const QRect&) {
     if (!state.showOverlay || !state.image || !state.image->frame || state.image->frame->overlay.isEmpty())
         return;
-    if (source != state.image->frame) {
-        source = state.image->frame;
+    if (m_source != state.image->frame) {
+        m_source = state.image->frame;
         auto plane = std::make_shared<PixelFrame>();
-        plane->columns = source->columns;
-        plane->rows = source->rows;
-        plane->bytes = source->overlay;
-        object = std::make_unique<TdcmImgObj>(plane);
+        plane->columns = m_source->columns;
+        plane->rows = m_source->rows;
+        plane->bytes = m_source->overlay;
+        m_object = std::make_unique<TdcmImgObj>(plane);
     }
-    const auto scaled = object->GetInterpolatedBuffer(geometry, QRect(QPoint(0, 0), geometry.clientSize()));
+    const auto scaled = m_object->GetInterpolatedBuffer(geometry, QRect(QPoint(0, 0), geometry.clientSize()));
     if (!scaled) return;
     // Lines of one pixel would fade away in a small picture.
     const int strength = std::max(1, int(1 / geometry.zoom()));

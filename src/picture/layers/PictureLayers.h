@@ -17,12 +17,12 @@ public:
 private:
     void scale(const ViewState& state, const ViewGeometry& geometry);
 
-    TdcmCacheList* const* cache;
-    std::unique_ptr<TdcmImgObj> object;
-    ViewStateKey key;
-    ScaledPixelsPtr scaled;
-    std::optional<GreyScale> mapped;
-    QImage image;
+    TdcmCacheList* const* m_cache;
+    std::unique_ptr<TdcmImgObj> m_object;
+    ViewStateKey m_key;
+    ScaledPixelsPtr m_scaled;
+    std::optional<GreyScale> m_mapped;
+    QImage m_image;
 };
 
 /// The overlay plane of the image, white. It is a layer of its own, so that it never counts as density.
@@ -32,6 +32,6 @@ public:
     void paint(QPainter&, const ViewState&, const ViewGeometry&, const QRect& exposed) override;
 
 private:
-    PixelFramePtr source;
-    std::unique_ptr<TdcmImgObj> object;
+    PixelFramePtr m_source;
+    std::unique_ptr<TdcmImgObj> m_object;
 };

@@ -22,21 +22,21 @@ class TextPainter {
 public:
     TextPainter(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
                 const CornerTexts& texts)
-        : painter(painter),
-          state(state),
-          geometry(geometry),
-          texts(texts),
-          width(geometry.clientSize().width()),
-          height(geometry.clientSize().height()),
-          size(GetOverlayFontSize(state.textStyle, geometry.clientSize())),
-          font(OverlayFont(size)) {
-        painter.setFont(font);
-        lineHeight = std::max(size + 6, painter.fontMetrics().height());
+        : m_painter(painter),
+          m_state(state),
+          m_geometry(geometry),
+          m_texts(texts),
+          m_width(geometry.clientSize().width()),
+          m_height(geometry.clientSize().height()),
+          m_size(GetOverlayFontSize(state.textStyle, geometry.clientSize())),
+          m_font(OverlayFont(m_size)) {
+        painter.setFont(m_font);
+        m_lineHeight = std::max(m_size + 6, painter.fontMetrics().height());
     }
 
     void Paint() {
-        const bool shown = state.showTexts && !state.cineTexts;
-        if (state.cineTexts)
+        const bool shown = m_state.showTexts && !m_state.cineTexts;
+        if (m_state.cineTexts)
             CineTexts();
         else
             OrientationLetters(shown ? MiddleTexts() : edge);
@@ -44,28 +44,28 @@ public:
             Corners();
             PointedPixel();
             Notes();
-        } else if (!state.cineTexts && state.tool == windowTool) {
-            Corner(texts.windowLabel);
+        } else if (!m_state.cineTexts && m_state.tool == windowTool) {
+            Corner(m_texts.windowLabel);
         }
         Ruler();
     }
 
 private:
-    QColor Color() const { return ToQColor(state.textStyle.color); }
+    QColor Color() const { return ToQColor(m_state.textStyle.color); }
 
     void Text(QPoint at, const QString& text, const QColor& color, bool bold = false) {
         if (text.isEmpty()) return;
-        QFont own = font;
+        QFont own = m_font;
         own.setBold(bold);
-        painter.setFont(own);
-        const QRect place(at, painter.fontMetrics().size(Qt::TextSingleLine, text));
-        if (state.textStyle.solidBackground) painter.fillRect(place, Qt::black);
-        DrawOutlinedText(painter, at, text, color);
-        painter.setFont(font);
+        m_painter.setFont(own);
+        const QRect place(at, m_painter.fontMetrics().size(Qt::TextSingleLine, text));
+        if (m_state.textStyle.solidBackground) m_painter.fillRect(place, Qt::black);
+        DrawOutlinedText(m_painter, at, text, color);
+        m_painter.setFont(m_font);
     }
 
     int WidthOf(const QString& text, bool bold = false) const {
-        QFont own = font;
+        QFont own = m_font;
         own.setBold(bold);
         return QFontMetrics(own).size(Qt::TextSingleLine, text).width();
     }
@@ -78,16 +78,16 @@ private:
 
     void Corner(int label) {
         if (label > CornerTexts::RightBottom4) return;
-        const CornerText& caption = texts.labels[size_t(label)];
+        const CornerText& caption = m_texts.labels[size_t(label)];
         const QString text = Trimmed(caption);
         const int line = label % 4, corner = label / 4;
         const bool right = corner % 2, bottom = corner >= 2;
-        const int y = bottom ? height - (line + 1) * lineHeight - edge : edge + line * lineHeight;
+        const int y = bottom ? m_height - (line + 1) * m_lineHeight - edge : edge + line * m_lineHeight;
         int x = edge;
-        if (right) x = width - WidthOf(text, caption.bold) - edge;
+        if (right) x = m_width - WidthOf(text, caption.bold) - edge;
         if (label == CornerTexts::RightTop1) {
-            if (state.selectBox) x -= selectBoxSize;
-            if (state.synchronized) x -= chainWidth + 2;
+            if (m_state.selectBox) x -= selectBoxSize;
+            if (m_state.synchronized) x -= chainWidth + 2;
         }
         Text({x, y}, text, Color(), caption.bold);
     }
@@ -95,73 +95,73 @@ private:
     // Cut to the free margin beside the picture.
     QString Trimmed(const CornerText& caption) const {
         if (!caption.trim || caption.text.isEmpty()) return caption.text;
-        const double margin = std::nearbyint((width - geometry.pictureRect().width()) / 2.0);
+        const double margin = std::nearbyint((m_width - m_geometry.pictureRect().width()) / 2.0);
         const double letter = double(WidthOf(caption.text, caption.bold)) / double(caption.text.size());
         return letter > 0 ? caption.text.left(std::max(0, int(std::nearbyint(margin / letter))))
                           : caption.text;
     }
 
     void Centred(int y, const QString& text, const QColor& color, bool bold = false) {
-        Text({int(std::nearbyint(width / 2.0 - WidthOf(text, bold) / 2.0)), y}, text, color, bold);
+        Text({int(std::nearbyint(m_width / 2.0 - WidthOf(text, bold) / 2.0)), y}, text, color, bold);
     }
 
     // Returns where the next text at the top goes.
     int MiddleTexts() {
-        const CornerText& top = texts.labels[CornerTexts::MiddleTop];
-        const CornerText& bottom = texts.labels[CornerTexts::MiddleBottom];
-        const CornerText& diagnosis = texts.labels[CornerTexts::MiddleDiagnosis];
+        const CornerText& top = m_texts.labels[CornerTexts::MiddleTop];
+        const CornerText& bottom = m_texts.labels[CornerTexts::MiddleBottom];
+        const CornerText& diagnosis = m_texts.labels[CornerTexts::MiddleDiagnosis];
         Centred(edge, top.text, Color(), top.bold);
-        Centred(height - lineHeight - edge, bottom.text, Color(), bottom.bold);
-        Centred(height - 2 * lineHeight - edge, diagnosis.text, Color(), diagnosis.bold);
-        return top.text.isEmpty() ? edge : edge + lineHeight;
+        Centred(m_height - m_lineHeight - edge, bottom.text, Color(), bottom.bold);
+        Centred(m_height - 2 * m_lineHeight - edge, diagnosis.text, Color(), diagnosis.bold);
+        return top.text.isEmpty() ? edge : edge + m_lineHeight;
     }
 
     // --- edges
 
     void OrientationLetters(int top) {
-        const auto [left, above] = geometry.edgeLetters(state.data.PatientOrient);
+        const auto [left, above] = m_geometry.edgeLetters(m_state.data.PatientOrient);
         Centred(top, above, Qt::white);
-        Text({edge, height / 2 + lineHeight / 2 + 6}, left, Qt::white);
-        if (!state.showTexts || state.printPreview || !state.patientMix.ShowWarning ||
-            !state.patientMix.PatientDiffers)
+        Text({edge, m_height / 2 + m_lineHeight / 2 + 6}, left, Qt::white);
+        if (!m_state.showTexts || m_state.printPreview || !m_state.patientMix.ShowWarning ||
+            !m_state.patientMix.PatientDiffers)
             return;
-        Centred(above.isEmpty() ? top : top + lineHeight, state.patientMix.Caption, Qt::red, true);
+        Centred(above.isEmpty() ? top : top + m_lineHeight, m_state.patientMix.Caption, Qt::red, true);
     }
 
     // The value and the place of the pixel under the pointer.
     void PointedPixel() {
-        const QPoint pixel(state.data.ScrPosX, state.data.ScrPosY);
-        const PixelFramePtr& frame = state.image->frame;
-        if (state.printPreview || pixel.x() < 0 || pixel.y() < 0 || !frame || frame->samples != 1) return;
+        const QPoint pixel(m_state.data.ScrPosX, m_state.data.ScrPosY);
+        const PixelFramePtr& frame = m_state.image->frame;
+        if (m_state.printPreview || pixel.x() < 0 || pixel.y() < 0 || !frame || frame->samples != 1) return;
         if (pixel.x() >= frame->columns || pixel.y() >= frame->rows) return;
-        Text({edge, height - 5 * lineHeight - edge},
+        Text({edge, m_height - 5 * m_lineHeight - edge},
              QStringLiteral("X/Y: %1/%2").arg(pixel.x()).arg(pixel.y()), Color());
-        const double value = ModalityValue(*frame, state.image->info, frame->value(pixel.x(), pixel.y()));
-        Text({edge, height / 2 - lineHeight / 2}, ValueText(value, *state.image), Color());
+        const double value = ModalityValue(*frame, m_state.image->info, frame->value(pixel.x(), pixel.y()));
+        Text({edge, m_height / 2 - m_lineHeight / 2}, ValueText(value, *m_state.image), Color());
     }
 
     // Where lengths come from, while one is shown; and that the picture has lost something on its way.
     void Notes() {
         QStringList lines = CalibrationNote();
-        if (state.data.LossyCompression) lines += QStringLiteral("Lossy Compression!");
-        int y = height / 2 - lineHeight / 2 - 6 - int(lines.size()) * lineHeight;
+        if (m_state.data.LossyCompression) lines += QStringLiteral("Lossy Compression!");
+        int y = m_height / 2 - m_lineHeight / 2 - 6 - int(lines.size()) * m_lineHeight;
         for (const QString& line : lines) {
             Text({edge, y}, line, Color());
-            y += lineHeight;
+            y += m_lineHeight;
         }
     }
 
     QStringList CalibrationNote() const {
-        if (!state.marks || !state.data.PixelSpacingPresent || state.data.HasUSRegion ||
-            CalibrationOf(*state.marks))
+        if (!m_state.marks || !m_state.data.PixelSpacingPresent || m_state.data.HasUSRegion ||
+            CalibrationOf(*m_state.marks))
             return {};
         const bool measured = std::any_of(
-            state.marks->entries.begin(), state.marks->entries.end(), [](const ViewMarks::Mark& mark) {
+            m_state.marks->entries.begin(), m_state.marks->entries.end(), [](const ViewMarks::Mark& mark) {
                 return mark.entry.kind == Measurement::Distance || mark.entry.kind == Measurement::Polygon ||
                        mark.entry.kind == Measurement::Ratio || mark.entry.kind == Measurement::Perpendicular;
             });
         if (!measured) return {};
-        const QString& source = state.data.PixelSpacing.Identifier;
+        const QString& source = m_state.data.PixelSpacing.Identifier;
         if (source == QLatin1String("PixelSpacing"))
             return {QStringLiteral("Measured size"), QStringLiteral("is calibrated")};
         if (source == QLatin1String("ImagerPixelSpacing"))
@@ -171,45 +171,45 @@ private:
 
     void CineTexts() {
         QPoint at(6, 6);
-        for (const QString& line : MakeCineTexts(state)) {
-            DrawOutlinedText(painter, at, line);
-            at += QPoint(0, std::max(size + 3, painter.fontMetrics().height()));
+        for (const QString& line : MakeCineTexts(m_state)) {
+            DrawOutlinedText(m_painter, at, line);
+            at += QPoint(0, std::max(m_size + 3, m_painter.fontMetrics().height()));
         }
     }
 
     // --- ruler
 
     void Ruler() {
-        const PixelUnit unit = MeasurementScale(state).For({});
-        if (!state.showRuler || state.data.HasUSRegion || unit.name != QLatin1String("mm")) return;
+        const PixelUnit unit = MeasurementScale(m_state).For({});
+        if (!m_state.showRuler || m_state.data.HasUSRegion || unit.name != QLatin1String("mm")) return;
         // A millimetre of the image's columns, as tall as it stands on the screen.
-        const bool upright = std::fmod(geometry.degrees(), 180) == 90;
+        const bool upright = std::fmod(m_geometry.degrees(), 180) == 90;
         const QPointF step = upright ? QPointF(1 / unit.x, 0) : QPointF(0, 1 / unit.y);
-        const QPointF screen = geometry.screenFromImage(step) - geometry.screenFromImage({0, 0});
-        const auto ruler = TRuler::For(std::hypot(screen.x(), screen.y()), height);
+        const QPointF screen = m_geometry.screenFromImage(step) - m_geometry.screenFromImage({0, 0});
+        const auto ruler = TRuler::For(std::hypot(screen.x(), screen.y()), m_height);
         if (!ruler) return;
 
-        const int across = std::max(6, width / 30), right = width - 10;
-        const double top = (height - ruler->pixels) / 2;
-        painter.setRenderHint(QPainter::Antialiasing, false);
-        painter.setPen(RulerColor);
-        painter.drawLine(QPointF(right, top), QPointF(right, top + ruler->pixels));
+        const int across = std::max(6, m_width / 30), right = m_width - 10;
+        const double top = (m_height - ruler->pixels) / 2;
+        m_painter.setRenderHint(QPainter::Antialiasing, false);
+        m_painter.setPen(RulerColor);
+        m_painter.drawLine(QPointF(right, top), QPointF(right, top + ruler->pixels));
         for (int i = 0; i <= ruler->Marks(); ++i) {
             const double y = top + ruler->pixels * i / ruler->Marks();
             const bool longer = i == 0 || 2 * i == ruler->Marks() || i == ruler->Marks();
-            painter.drawLine(QPointF(right - (longer ? across : across / 2), y), QPointF(right, y));
+            m_painter.drawLine(QPointF(right - (longer ? across : across / 2), y), QPointF(right, y));
         }
         const QString caption = ruler->Caption();
-        Text({width - WidthOf(caption) - edge, int(top + ruler->pixels) + 5}, caption, RulerColor);
+        Text({m_width - WidthOf(caption) - edge, int(top + ruler->pixels) + 5}, caption, RulerColor);
     }
 
-    QPainter& painter;
-    const ViewState& state;
-    const ViewGeometry& geometry;
-    const CornerTexts& texts;
-    const int width, height, size;
-    const QFont font;
-    int lineHeight;
+    QPainter& m_painter;
+    const ViewState& m_state;
+    const ViewGeometry& m_geometry;
+    const CornerTexts& m_texts;
+    const int m_width, m_height, m_size;
+    const QFont m_font;
+    int m_lineHeight;
 };
 
 class TextLayer : public Layer {
@@ -222,11 +222,11 @@ public:
         // Texts are read from the header once for an image; while it is windowed or zoomed, that is cheap
         // enough.
         const Key now{state.image, state.texts, state.grey.width, state.grey.center, geometry.zoom()};
-        if (now != key) {
-            texts = MakeCornerTexts(state, std::nearbyint(geometry.zoom() * 100) / 100);  // whole percents
-            key = now;
+        if (now != m_key) {
+            m_texts = MakeCornerTexts(state, std::nearbyint(geometry.zoom() * 100) / 100);  // whole percents
+            m_key = now;
         }
-        TextPainter(painter, state, geometry, texts).Paint();
+        TextPainter(painter, state, geometry, m_texts).Paint();
     }
 
 private:
@@ -236,8 +236,8 @@ private:
         double width = 0, center = 0, zoom = 0;
         bool operator==(const Key&) const = default;
     };
-    Key key;
-    CornerTexts texts;
+    Key m_key;
+    CornerTexts m_texts;
 };
 
 }  // namespace

@@ -6,9 +6,9 @@
 class TLine {
 public:
     TLine(QPoint start, QPoint end, const PixelUnit& spacing = {})
-        : start(start), end(end), spacing(spacing) {}
+        : m_start(start), m_end(end), m_spacing(spacing) {}
 
-    double Length() const { return spacing.Length(start, end); }
+    double Length() const { return m_spacing.Length(m_start, m_end); }
     /// Degrees, 0 to 180, between the directions of both lines, by this line's spacing. 0 when one has no
     /// length.
     double IntersectionAngle(const TLine& line) const;
@@ -17,8 +17,8 @@ public:
     std::optional<QPoint> IntersectionPoint(const TLine& line) const;
 
 private:
-    QPoint start, end;
-    PixelUnit spacing;
+    QPoint m_start, m_end;
+    PixelUnit m_spacing;
 };
 
 /// Rounds a place unless it lies far outside of any image.

@@ -25,28 +25,28 @@ bool isComputedTomography(const QString& sopClassUid) {
 
 MeasurementDrawing::MeasurementDrawing(QPainter& painter, const ViewState& state,
                                        const ViewGeometry& geometry)
-    : painter(painter),
-      state(state),
-      geometry(geometry),
-      places(geometry.clientSize()),
-      scale(state),
-      fontSize(GetOverlayFontSize(state.textStyle, geometry.clientSize())) {
-    pen.SetCanvas(&painter);
-    lineWidth = std::max(1, fontSize / 12);
-    painter.setFont(OverlayFont(fontSize));
-    lineHeight = painter.fontMetrics().size(Qt::TextSingleLine, QStringLiteral("H")).height();
+    : m_painter(painter),
+      m_state(state),
+      m_geometry(geometry),
+      m_places(geometry.clientSize()),
+      m_scale(state),
+      m_fontSize(GetOverlayFontSize(state.textStyle, geometry.clientSize())) {
+    m_pen.SetCanvas(&painter);
+    m_lineWidth = std::max(1, m_fontSize / 12);
+    painter.setFont(OverlayFont(m_fontSize));
+    m_lineHeight = painter.fontMetrics().size(Qt::TextSingleLine, QStringLiteral("H")).height();
 }
 
 void MeasurementDrawing::Draw(const MeasurementEntry& stored, Look look) {
-    entry = Completed(stored, scale);
-    unit = UnitOf(entry, scale);
-    line = look == Calibrating ? QColor(Qt::red) : MarkColor;
-    border = look == Marked ? Qt::red : Qt::black;
-    if (entry.norbergPart) {
+    m_entry = Completed(stored, m_scale);
+    m_unit = UnitOf(m_entry, m_scale);
+    m_line = look == Calibrating ? QColor(Qt::red) : MarkColor;
+    m_border = look == Marked ? Qt::red : Qt::black;
+    if (m_entry.norbergPart) {
         DrawNorbergPart();
         return;
     }
-    switch (entry.kind) {
+    switch (m_entry.kind) {
         case Measurement::Distance:
             DrawDistance();
             break;
@@ -64,7 +64,7 @@ void MeasurementDrawing::Draw(const MeasurementEntry& stored, Look look) {
             break;
         case Measurement::Rectangle:
         case Measurement::Ellipse:
-            if (geometry.isQuarterTurn()) DrawRegion();
+            if (m_geometry.isQuarterTurn()) DrawRegion();
             break;
         case Measurement::Polygon:
             DrawPolygonROI();
@@ -83,7 +83,7 @@ void MeasurementDrawing::Draw(const MeasurementEntry& stored, Look look) {
 void MeasurementDrawing::DrawHandles(const MeasurementEntry& stored, Look look) {
     const QColor edge = look == Marked ? Qt::red : Qt::black;
     for (const MeasurementHandle& handle : HandlesOf(stored)) {
-        const QPointF at = geometry.screenFromImage(handle.image);
+        const QPointF at = m_geometry.screenFromImage(handle.image);
         if (handle.point == MeasurementHandle::Whole) {
             Ellipse({at - QPointF(7, 7), at + QPointF(7, 7)}, MarkColor, edge);
             Ellipse({at - QPointF(2, 2), at + QPointF(2, 2)}, MarkColor, MarkColor);
@@ -94,39 +94,39 @@ void MeasurementDrawing::DrawHandles(const MeasurementEntry& stored, Look look) 
 }
 
 void MeasurementDrawing::DrawTexts() {
-    for (const auto& [place, anchor, text] : std::exchange(labels, {})) {
+    for (const auto& [place, anchor, text] : std::exchange(m_labels, {})) {
         const QRect& box = place.text;
-        if (state.textStyle.solidBackground) painter.fillRect(box, Qt::black);
+        if (m_state.textStyle.solidBackground) m_painter.fillRect(box, Qt::black);
         if (place.moved) {
-            painter.setPen(QPen(Qt::red, 1, Qt::DotLine));
-            painter.drawLine(anchor, anchor.y() >= box.top() ? box.bottomLeft() : box.topLeft());
-            painter.drawRect(box);
+            m_painter.setPen(QPen(Qt::red, 1, Qt::DotLine));
+            m_painter.drawLine(anchor, anchor.y() >= box.top() ? box.bottomLeft() : box.topLeft());
+            m_painter.drawRect(box);
         }
-        DrawOutlinedText(painter, box.topLeft(), text);
+        DrawOutlinedText(m_painter, box.topLeft(), text);
     }
 }
 
 // --- parts
 
 QPointF MeasurementDrawing::Screen(int point) const {
-    return geometry.screenFromImage(entry.points[point]);
+    return m_geometry.screenFromImage(m_entry.points[point]);
 }
 
 void MeasurementDrawing::Line(QPointF from, QPointF to, bool dotted) {
-    painter.setPen(QPen(line, lineWidth));
-    pen.DrawLineBordered(from.x(), from.y(), to.x(), to.y(), line, dotted ? dsDash : dsSolid, border);
+    m_painter.setPen(QPen(m_line, m_lineWidth));
+    m_pen.DrawLineBordered(from.x(), from.y(), to.x(), to.y(), m_line, dotted ? dsDash : dsSolid, m_border);
 }
 
 void MeasurementDrawing::Ellipse(const QRectF& box, const QColor& color, const QColor& edge) {
-    painter.setPen(QPen(color, lineWidth));
-    pen.DrawEllipseBordered(box.left(), box.top(), box.right(), box.bottom(), color, dsSolid, edge);
+    m_painter.setPen(QPen(color, m_lineWidth));
+    m_pen.DrawEllipseBordered(box.left(), box.top(), box.right(), box.bottom(), color, dsSolid, edge);
 }
 
 // The border of all sides first: it must not cross a line at the corners.
 void MeasurementDrawing::Outline(const QPolygonF& points, const QColor& color, const QColor& edge) {
-    for (const auto& [shade, width] : {std::pair(edge, 3 * lineWidth), std::pair(color, lineWidth)}) {
-        painter.setPen(QPen(shade, width));
-        pen.DrawPolygonFilled(points.toPolygon(), shade, dsSolid, Qt::transparent);
+    for (const auto& [shade, width] : {std::pair(edge, 3 * m_lineWidth), std::pair(color, m_lineWidth)}) {
+        m_painter.setPen(QPen(shade, width));
+        m_pen.DrawPolygonFilled(points.toPolygon(), shade, dsSolid, Qt::transparent);
     }
 }
 
@@ -145,53 +145,54 @@ void MeasurementDrawing::DottedTo(QPointF cut, int from, int to) {
 }
 
 QString MeasurementDrawing::IntensityUnit() const {
-    return isComputedTomography(state.data.SopClassUID) ? QStringLiteral(" HU") : QStringLiteral(" INT");
+    return isComputedTomography(m_state.data.SopClassUID) ? QStringLiteral(" HU") : QStringLiteral(" INT");
 }
 
 QString MeasurementDrawing::LengthOf(int from, int to) const {
-    return LengthText(unit.Length(entry.points[from], entry.points[to]), unit.name);
+    return LengthText(m_unit.Length(m_entry.points[from], m_entry.points[to]), m_unit.name);
 }
 
 QPoint MeasurementDrawing::DrawMeasurementLabel(QPointF anchor, QPointF other, const QString& text) {
-    const QSize size = painter.fontMetrics().size(Qt::TextSingleLine, text);
-    const double x = anchor.x() >= other.x() ? anchor.x() + fontSize : anchor.x() - size.width() - fontSize;
+    const QSize size = m_painter.fontMetrics().size(Qt::TextSingleLine, text);
+    const double x =
+        anchor.x() >= other.x() ? anchor.x() + m_fontSize : anchor.x() - size.width() - m_fontSize;
     const double y = anchor.y() >= other.y() ? anchor.y() + 3 : anchor.y() - size.height() - 3;
     return DrawLabelText(QPointF(x, y).toPoint(), anchor, text);
 }
 
 QPoint MeasurementDrawing::DrawLabelText(QPoint at, QPointF anchor, const QString& text) {
-    const QSize size = painter.fontMetrics().size(Qt::TextSingleLine, text);
-    labels += Label{places.PlaceLabel(at, size), anchor, text};
-    return labels.last().place.text.topLeft();
+    const QSize size = m_painter.fontMetrics().size(Qt::TextSingleLine, text);
+    m_labels += Label{m_places.PlaceLabel(at, size), anchor, text};
+    return m_labels.last().place.text.topLeft();
 }
 
 // --- figures
 
 void MeasurementDrawing::DrawDistance() {
     LineWithBars(0, 1);
-    DrawMeasurementLabel(Screen(1), Screen(0), entry.text);
+    DrawMeasurementLabel(Screen(1), Screen(0), m_entry.text);
 }
 
 void MeasurementDrawing::DrawAngle() {
     Line(Screen(0), Screen(1));
     Line(Screen(3), Screen(2));
-    const QRectF view(QPointF(0, 0), QSizeF(geometry.clientSize()));
-    const bool meet = !entry.points[4].isNull();
+    const QRectF view(QPointF(0, 0), QSizeF(m_geometry.clientSize()));
+    const bool meet = !m_entry.points[4].isNull();
     if (meet) {
         DottedTo(Screen(4), 0, 1);
         DottedTo(Screen(4), 2, 3);
     }
     if (!meet || !view.contains(Screen(4))) {
-        DrawMeasurementLabel(Screen(2), Screen(3), entry.text);
+        DrawMeasurementLabel(Screen(2), Screen(3), m_entry.text);
         return;
     }
-    DrawMeasurementLabel(Screen(4), (Screen(0) + Screen(2)) / 2, entry.text);
+    DrawMeasurementLabel(Screen(4), (Screen(0) + Screen(2)) / 2, m_entry.text);
 }
 
 void MeasurementDrawing::DrawInteriorAngle() {
     Line(Screen(0), Screen(1));
     Line(Screen(1), Screen(2));
-    DrawMeasurementLabel(Screen(1), (Screen(0) + Screen(2)) / 2, entry.text);
+    DrawMeasurementLabel(Screen(1), (Screen(0) + Screen(2)) / 2, m_entry.text);
 }
 
 void MeasurementDrawing::DrawCobbAngle() {
@@ -199,12 +200,12 @@ void MeasurementDrawing::DrawCobbAngle() {
     Line(Screen(2), Screen(3));
     Line(Screen(5), Screen(6), true);
     Line(Screen(7), Screen(8), true);
-    DrawMeasurementLabel(Screen(9), (Screen(5) + Screen(7)) / 2, entry.text);
+    DrawMeasurementLabel(Screen(9), (Screen(5) + Screen(7)) / 2, m_entry.text);
 }
 
 void MeasurementDrawing::DrawAnnotation() {
     const QPointF text = Screen(0), head = Screen(1);
-    if (entry.points[0] != entry.points[1]) {
+    if (m_entry.points[0] != m_entry.points[1]) {
         const double direction = std::atan2(text.y() - head.y(), text.x() - head.x());
         QPolygonF arrow{head};
         for (double side : {-1.0, 1.0}) {
@@ -212,50 +213,50 @@ void MeasurementDrawing::DrawAnnotation() {
             arrow += head + arrowLength * QPointF(std::cos(angle), std::sin(angle));
         }
         Line(text, (arrow[0] + arrow[1] + arrow[2]) / 3);
-        painter.setPen(QPen(border, lineWidth));
-        pen.DrawPolygonFilledBordered(arrow.toPolygon(), line, dsSolid, border);
+        m_painter.setPen(QPen(m_border, m_lineWidth));
+        m_pen.DrawPolygonFilledBordered(arrow.toPolygon(), m_line, dsSolid, m_border);
     }
-    const QStringList lines = entry.text.split('\n');
+    const QStringList lines = m_entry.text.split('\n');
     QPoint at = text.toPoint() + QPoint(3, 3);
-    for (const QString& one : lines) at = DrawLabelText(at, text, one) + QPoint(0, lineHeight);
+    for (const QString& one : lines) at = DrawLabelText(at, text, one) + QPoint(0, m_lineHeight);
 }
 
 void MeasurementDrawing::DrawRegion() {
     const QRectF box = QRectF(Screen(0), Screen(1)).normalized();
-    if (entry.kind == Measurement::Ellipse)
-        Ellipse(box, line, border);
+    if (m_entry.kind == Measurement::Ellipse)
+        Ellipse(box, m_line, m_border);
     else
-        Outline(box, line, border);
-    if (entry.text.isEmpty()) return;
+        Outline(box, m_line, m_border);
+    if (m_entry.text.isEmpty()) return;
     const QPointF anchor = box.bottomRight();
     const QPoint at = anchor.toPoint() + QPoint(3, 0);
-    DrawLabelText(at - QPoint(0, lineHeight), anchor,
-                  QStringLiteral("Mean: ") + entry.text + IntensityUnit());
+    DrawLabelText(at - QPoint(0, m_lineHeight), anchor,
+                  QStringLiteral("Mean: ") + m_entry.text + IntensityUnit());
     DrawLabelText(at, anchor, RangeText());
 }
 
 QString MeasurementDrawing::RangeText() const {
     return QStringLiteral("Min: %1 / Max: %2 / SD: %3")
-        .arg(GeneralNumber(entry.minimum), GeneralNumber(entry.maximum),
-             QString::number(entry.deviation, 'f', 1));
+        .arg(GeneralNumber(m_entry.minimum), GeneralNumber(m_entry.maximum),
+             QString::number(m_entry.deviation, 'f', 1));
 }
 
 // The stored area counts the file's own spacing; what is shown counts the one in force.
 QString MeasurementDrawing::AreaText() const {
-    const QPointF file = state.image ? FilePixelSpacing(*state.image) : QPointF(1, 1);
-    const double area = entry.area / (file.x() * file.y()) * unit.x * unit.y;
-    return QString::number(area, 'f', 1) + unit.name + QChar(0xB2);
+    const QPointF file = m_state.image ? FilePixelSpacing(*m_state.image) : QPointF(1, 1);
+    const double area = m_entry.area / (file.x() * file.y()) * m_unit.x * m_unit.y;
+    return QString::number(area, 'f', 1) + m_unit.name + QChar(0xB2);
 }
 
 void MeasurementDrawing::DrawPolygonROI() {
     QPolygonF outline;
-    for (int i = 0; i < entry.points.size(); ++i) outline += Screen(i);
-    Outline(outline, line, border);
-    if (entry.text.isEmpty()) return;
+    for (int i = 0; i < m_entry.points.size(); ++i) outline += Screen(i);
+    Outline(outline, m_line, m_border);
+    if (m_entry.text.isEmpty()) return;
     const QPointF center = outline.boundingRect().center();
-    const QPoint down(0, lineHeight + 3);
+    const QPoint down(0, m_lineHeight + 3);
     QPoint at =
-        DrawLabelText(center.toPoint(), center, QStringLiteral("Mean: ") + entry.text + IntensityUnit());
+        DrawLabelText(center.toPoint(), center, QStringLiteral("Mean: ") + m_entry.text + IntensityUnit());
     at = DrawLabelText(at + down, at, RangeText());
     DrawLabelText(at + down, at, QStringLiteral("Area: ") + AreaText());
 }
@@ -265,33 +266,33 @@ void MeasurementDrawing::DrawRatio() {
     LineWithBars(3, 2);
     DrawMeasurementLabel(Screen(1), Screen(0), QStringLiteral("A ") + LengthOf(0, 1));
     const QPoint below = DrawMeasurementLabel(Screen(2), Screen(3), QStringLiteral("B ") + LengthOf(3, 2)) +
-                         QPoint(0, lineHeight);
-    const QString percent = entry.text.contains('%') ? entry.text.section('%', 0, 0) + '%' : entry.text;
+                         QPoint(0, m_lineHeight);
+    const QString percent = m_entry.text.contains('%') ? m_entry.text.section('%', 0, 0) + '%' : m_entry.text;
     DrawLabelText(below, Screen(2), QStringLiteral("B:A = ") + percent);
 }
 
 void MeasurementDrawing::DrawPerpendicular() {
-    if (entry.pointToLine) {
+    if (m_entry.pointToLine) {
         Line(Screen(0), Screen(1));
         Line(Screen(2), Screen(3), true);
         DottedTo(Screen(2), 0, 1);
-        DrawMeasurementLabel(Screen(3), Screen(2), entry.text);
+        DrawMeasurementLabel(Screen(3), Screen(2), m_entry.text);
         return;
     }
     LineWithBars(0, 1);
     LineWithBars(3, 2);
     const QPointF cut = Screen(4), reach(cutPointRadius, cutPointRadius);
-    Ellipse({cut - reach, cut + reach}, line, border);
+    Ellipse({cut - reach, cut + reach}, m_line, m_border);
     DrawMeasurementLabel(Screen(2), Screen(3), LengthOf(3, 2));
     DrawMeasurementLabel(Screen(1), Screen(0), LengthOf(0, 1));
 }
 
 void MeasurementDrawing::DrawNorbergPart() {
-    if (entry.norbergPart < 3) {
-        Ellipse(QRectF(Screen(0), Screen(1)).normalized(), line, border);
+    if (m_entry.norbergPart < 3) {
+        Ellipse(QRectF(Screen(0), Screen(1)).normalized(), m_line, m_border);
         return;
     }
     Line(Screen(0), Screen(1));
     Line(Screen(0), Screen(3));
-    DrawMeasurementLabel(Screen(3), Screen(0), entry.text);
+    DrawMeasurementLabel(Screen(3), Screen(0), m_entry.text);
 }

@@ -59,16 +59,16 @@ private:
         QString text;
     };
 
-    QPainter& painter;
-    const ViewState& state;
-    const ViewGeometry& geometry;
-    TGDIPen pen;
-    LabelPlaces places;
-    MeasurementScale scale;
-    int fontSize, lineHeight, lineWidth;
+    QPainter& m_painter;
+    const ViewState& m_state;
+    const ViewGeometry& m_geometry;
+    TGDIPen m_pen;
+    LabelPlaces m_places;
+    MeasurementScale m_scale;
+    int m_fontSize, m_lineHeight, m_lineWidth;
 
-    QList<Label> labels;
-    MeasurementEntry entry;  ///< the one being drawn
-    PixelUnit unit;
-    QColor line, border;
+    QList<Label> m_labels;
+    MeasurementEntry m_entry;  ///< the one being drawn
+    PixelUnit m_unit;
+    QColor m_line, m_border;
 };

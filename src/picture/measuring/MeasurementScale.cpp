@@ -16,22 +16,22 @@ MeasurementScale::MeasurementScale(const ViewState& state)
 MeasurementScale::MeasurementScale(const DICOMdata& data, std::optional<QPointF> calibration) {
     const QString mm = QStringLiteral("mm");
     if (calibration) {
-        general = {calibration->x(), calibration->y(), mm};
+        m_general = {calibration->x(), calibration->y(), mm};
         return;
     }
     if (data.HasUSRegion)
-        regions = data.USRegion;
+        m_regions = data.USRegion;
     else if (data.PixelSpacingPresent && data.PixelSpacing.X > 0 && data.PixelSpacing.Y > 0)
-        general = {data.PixelSpacing.X, data.PixelSpacing.Y, mm};
+        m_general = {data.PixelSpacing.X, data.PixelSpacing.Y, mm};
 }
 
 PixelUnit MeasurementScale::For(const QList<QPoint>& points) const {
-    for (const TUSRegion& region : regions) {
+    for (const TUSRegion& region : m_regions) {
         const bool holdsAll = std::all_of(points.begin(), points.end(),
                                           [&](QPoint point) { return region.RegionRect.contains(point); });
         if (holdsAll) return {std::abs(region.SpacingX), std::abs(region.SpacingY), region.PhysicalUnit};
     }
-    return general;
+    return m_general;
 }
 
 double PixelDistanceMM(QPointF p1, QPointF p2, double spacingX, double spacingY) {

@@ -31,8 +31,8 @@ public:
     PixelUnit For(const QList<QPoint>& points) const;
 
 private:
-    TUSRegionArray regions;
-    PixelUnit general;
+    TUSRegionArray m_regions;
+    PixelUnit m_general;
 };
 
 /// The distance of two points in image pixels, in millimetres.

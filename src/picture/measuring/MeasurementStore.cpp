@@ -12,23 +12,23 @@ public:
 
     MeasurementChange(MeasurementStore& store, Id id, std::optional<MeasurementEntry> before,
                       std::optional<MeasurementEntry> after)
-        : store(store), id(id), before(std::move(before)), after(std::move(after)) {}
+        : m_store(store), m_id(id), m_before(std::move(before)), m_after(std::move(after)) {}
 
-    void redo() override { Become(before, after); }
-    void undo() override { Become(after, before); }
+    void redo() override { Become(m_before, m_after); }
+    void undo() override { Become(m_after, m_before); }
 
 private:
     void Become(const std::optional<MeasurementEntry>& from, const std::optional<MeasurementEntry>& to) {
-        if (from) store.Take(id);
-        if (to) store.Put(id, *to);
-        if (from) emit store.Changed(from->sopUid, from->frame);
+        if (from) m_store.Take(m_id);
+        if (to) m_store.Put(m_id, *to);
+        if (from) emit m_store.Changed(from->sopUid, from->frame);
         if (to && !(from && from->sopUid == to->sopUid && from->frame == to->frame))
-            emit store.Changed(to->sopUid, to->frame);
+            emit m_store.Changed(to->sopUid, to->frame);
     }
 
-    MeasurementStore& store;
-    const Id id;
-    const std::optional<MeasurementEntry> before, after;
+    MeasurementStore& m_store;
+    const Id m_id;
+    const std::optional<MeasurementEntry> m_before, m_after;
 };
 
 MeasurementStore::MeasurementStore(QObject* parent) : QObject(parent) {}
@@ -36,8 +36,8 @@ MeasurementStore::MeasurementStore(QObject* parent) : QObject(parent) {}
 MeasurementStore::~MeasurementStore() = default;
 
 QList<MeasurementStore::Id> MeasurementStore::Of(const QString& sopUid, int frame) const {
-    const auto image = byImage.constFind(sopUid);
-    if (image == byImage.cend()) return {};
+    const auto image = m_byImage.constFind(sopUid);
+    if (image == m_byImage.cend()) return {};
     QList<Id> ids = image->value(frame);
     if (frame != 0) {
         ids += image->value(0);
@@ -47,18 +47,18 @@ QList<MeasurementStore::Id> MeasurementStore::Of(const QString& sopUid, int fram
 }
 
 const MeasurementEntry* MeasurementStore::At(Id id) const {
-    const auto found = entries.find(id);
-    return found == entries.end() ? nullptr : &found->second.entry;
+    const auto found = m_entries.find(id);
+    return found == m_entries.end() ? nullptr : &found->second.entry;
 }
 
 QList<MeasurementStore::Id> MeasurementStore::All() const {
     QList<Id> ids;
-    for (const auto& [id, stored] : entries) ids += id;
+    for (const auto& [id, stored] : m_entries) ids += id;
     return ids;
 }
 
 MeasurementStore::Id MeasurementStore::Find(const QString& text) const {
-    const QList<Id> ids = byText.value(text);
+    const QList<Id> ids = m_byText.value(text);
     return ids.isEmpty() ? 0 : ids.first();
 }
 
@@ -77,14 +77,14 @@ QList<MeasurementStore::Id> MeasurementStore::GroupOf(Id id) const {
         return group;
     }
     // The line of a calibration stands right before it in the list of the whole store.
-    const auto place = entries.find(id);
+    const auto place = m_entries.find(id);
     const auto sameImage = [&](auto other) { return other->second.entry.sopUid == entry->sopUid; };
     if (entry->kind == Measurement::Distance) {
         const auto next = std::next(place);
-        if (next != entries.end() && next->second.entry.kind == Measurement::Calibration && sameImage(next))
+        if (next != m_entries.end() && next->second.entry.kind == Measurement::Calibration && sameImage(next))
             return {id, next->first};
     }
-    if (entry->kind == Measurement::Calibration && place != entries.begin()) {
+    if (entry->kind == Measurement::Calibration && place != m_entries.begin()) {
         const auto line = std::prev(place);
         if (line->second.entry.kind == Measurement::Distance && sameImage(line)) return {line->first, id};
     }
@@ -92,14 +92,14 @@ QList<MeasurementStore::Id> MeasurementStore::GroupOf(Id id) const {
 }
 
 MeasurementStore::Id MeasurementStore::Add(const MeasurementEntry& entry) {
-    const Id id = ++last;
-    undo.push(new MeasurementChange(*this, id, std::nullopt, entry));
+    const Id id = ++m_last;
+    m_undo.push(new MeasurementChange(*this, id, std::nullopt, entry));
     return id;
 }
 
 void MeasurementStore::Replace(Id id, const MeasurementEntry& entry) {
     const MeasurementEntry* present = At(id);
-    if (present && *present != entry) undo.push(new MeasurementChange(*this, id, *present, entry));
+    if (present && *present != entry) m_undo.push(new MeasurementChange(*this, id, *present, entry));
 }
 
 void MeasurementStore::FillIn(Id id, const MeasurementEntry& entry) {
@@ -110,16 +110,16 @@ void MeasurementStore::FillIn(Id id, const MeasurementEntry& entry) {
 
 void MeasurementStore::Remove(const QList<Id>& ids) {
     if (ids.isEmpty()) return;
-    undo.beginMacro({});
+    m_undo.beginMacro({});
     for (Id id : ids)
         if (const MeasurementEntry* present = At(id))
-            undo.push(new MeasurementChange(*this, id, *present, std::nullopt));
-    undo.endMacro();
+            m_undo.push(new MeasurementChange(*this, id, *present, std::nullopt));
+    m_undo.endMacro();
 }
 
 QStringList MeasurementStore::Texts() const {
     QStringList texts;
-    for (const auto& [id, stored] : entries) texts += stored.text;
+    for (const auto& [id, stored] : m_entries) texts += stored.text;
     return texts;
 }
 
@@ -131,8 +131,8 @@ void MeasurementStore::AddMissing(const QStringList& texts) {
             TLogger::getInstance()->Log(
                 LOG_WARNING, QStringLiteral("MeasurementStore"),
                 QStringLiteral("A stored measurement cannot be read and is left out"));
-        } else if (!byText.contains(WriteEntry(*entry))) {
-            Put(++last, *entry);
+        } else if (!m_byText.contains(WriteEntry(*entry))) {
+            Put(++m_last, *entry);
             added = true;
         }
     }
@@ -140,29 +140,29 @@ void MeasurementStore::AddMissing(const QStringList& texts) {
 }
 
 void MeasurementStore::Clear() {
-    undo.clear();
-    entries.clear();
-    byImage.clear();
-    byText.clear();
+    m_undo.clear();
+    m_entries.clear();
+    m_byImage.clear();
+    m_byText.clear();
     emit Changed({}, 0);
 }
 
 void MeasurementStore::Put(Id id, const MeasurementEntry& entry) {
     const QString text = WriteEntry(entry);
-    entries[id] = {entry, text};
-    QList<Id>& ids = byImage[entry.sopUid][entry.frame];
+    m_entries[id] = {entry, text};
+    QList<Id>& ids = m_byImage[entry.sopUid][entry.frame];
     ids.insert(std::lower_bound(ids.begin(), ids.end(), id), id);
-    byText[text] += id;
+    m_byText[text] += id;
 }
 
 void MeasurementStore::Take(Id id) {
-    const auto found = entries.find(id);
+    const auto found = m_entries.find(id);
     const auto& [entry, text] = found->second;
-    byImage[entry.sopUid][entry.frame].removeOne(id);
-    const auto same = byText.find(text);
+    m_byImage[entry.sopUid][entry.frame].removeOne(id);
+    const auto same = m_byText.find(text);
     same->removeOne(id);
-    if (same->isEmpty()) byText.erase(same);
-    entries.erase(found);
+    if (same->isEmpty()) m_byText.erase(same);
+    m_entries.erase(found);
 }
 
 MeasurementEntry CopiedTo(const QString& sopUid, int frame, MeasurementEntry entry) {

@@ -74,7 +74,7 @@ public:
     /// Null when the entry has gone. Valid until the next change.
     const MeasurementEntry* At(Id id) const;
     QList<Id> All() const;
-    bool IsEmpty() const { return entries.empty(); }
+    bool IsEmpty() const { return m_entries.empty(); }
     /// The first entry with exactly this text, 0 when there is none.
     Id Find(const QString& text) const;
     /// What belongs together and goes together: the four parts of a Norberg angle, a calibration and its
@@ -98,7 +98,7 @@ public:
     /// Forgets all entries and steps.
     void Clear();
 
-    QUndoStack& Undo() { return undo; }
+    QUndoStack& Undo() { return m_undo; }
 
 signals:
     /// A frame's entries differ; frame 0: the whole image; both empty: everything.
@@ -114,11 +114,11 @@ private:
     void Put(Id id, const MeasurementEntry& entry);
     void Take(Id id);
 
-    std::map<Id, Stored> entries;
-    QHash<QString, QHash<int, QList<Id>>> byImage;  ///< SOP Instance UID, frame
-    QHash<QString, QList<Id>> byText;
-    Id last = 0;
-    QUndoStack undo;
+    std::map<Id, Stored> m_entries;
+    QHash<QString, QHash<int, QList<Id>>> m_byImage;  ///< SOP Instance UID, frame
+    QHash<QString, QList<Id>> m_byText;
+    Id m_last = 0;
+    QUndoStack m_undo;
 };
 
 /// A copy for another image. Regions are measured there when they are first shown.

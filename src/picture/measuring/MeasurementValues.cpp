@@ -17,15 +17,15 @@ const QString NoValue = QStringLiteral("-");
 // Image points in the unit of a measurement: there right angles and lengths are those of the patient.
 class Plane {
 public:
-    explicit Plane(const PixelUnit& unit) : unit(unit) {}
+    explicit Plane(const PixelUnit& unit) : m_unit(unit) {}
 
-    TPlanarVect From(QPoint point) const { return {point.x() * unit.x, point.y() * unit.y}; }
-    TPlanarVect ToImage(TPlanarVect point) const { return {point.X / unit.x, point.Y / unit.y}; }
+    TPlanarVect From(QPoint point) const { return {point.x() * m_unit.x, point.y() * m_unit.y}; }
+    TPlanarVect ToImage(TPlanarVect point) const { return {point.X / m_unit.x, point.Y / m_unit.y}; }
     QPoint Back(TPlanarVect point) const { return ToImage(point).Round(); }
-    TLine Line(QPoint from, QPoint to) const { return {from, to, unit}; }
+    TLine Line(QPoint from, QPoint to) const { return {from, to, m_unit}; }
 
 private:
-    PixelUnit unit;
+    PixelUnit m_unit;
 };
 
 QString angleOf(const TLine& a, const TLine& b, bool supplement) {

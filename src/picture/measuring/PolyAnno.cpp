@@ -14,43 +14,43 @@ bool isNear(QPoint a, QPoint b, int distance) {
 }  // namespace
 
 bool TPolyAnno::AddPoint(int x, int y, int closeDistance) {
-    if (!isOpen) return false;
-    points += QPoint(x, y);
-    if (points.size() >= 3 && isNear(points.last(), points.first(), closeDistance)) {
-        isOpen = false;
-        points.resize(points.size() - 2);
+    if (!m_isOpen) return false;
+    m_points += QPoint(x, y);
+    if (m_points.size() >= 3 && isNear(m_points.last(), m_points.first(), closeDistance)) {
+        m_isOpen = false;
+        m_points.resize(m_points.size() - 2);
     }
     return true;
 }
 
 bool TPolyAnno::ReplaceLastPoint(int x, int y) {
-    if (!isOpen || points.isEmpty()) return false;
-    points.last() = {x, y};
+    if (!m_isOpen || m_points.isEmpty()) return false;
+    m_points.last() = {x, y};
     return true;
 }
 
 void TPolyAnno::SetAIifNearPolyPoint(int x, int y) {
-    activeIndex = -1;
-    for (int i = 0; i < points.size() && activeIndex < 0; ++i)
-        if (isNear(points[i], {x, y}, 5)) activeIndex = i;
+    m_activeIndex = -1;
+    for (int i = 0; i < m_points.size() && m_activeIndex < 0; ++i)
+        if (isNear(m_points[i], {x, y}, 5)) m_activeIndex = i;
 }
 
 void TPolyAnno::ReplaceActivePoint(int x, int y) {
-    if (activeIndex >= 0 && activeIndex < points.size()) points[activeIndex] = {x, y};
+    if (m_activeIndex >= 0 && m_activeIndex < m_points.size()) m_points[m_activeIndex] = {x, y};
 }
 
 void TPolyAnno::ClosePolygon() {
-    if (points.size() > 2) isOpen = false;
+    if (m_points.size() > 2) m_isOpen = false;
 }
 
 bool TPolyAnno::PointInPoly(QPoint point) const {
     TPlanarPolygon polygon;
-    for (QPoint corner : points) polygon.push_back(QPointF(corner));
+    for (QPoint corner : m_points) polygon.push_back(QPointF(corner));
     return PlanarMath::Contains(polygon, QPointF(point));
 }
 
 QPoint TPolyAnno::GetCenterPoint() const {
-    if (points.isEmpty()) return {};
-    const QRect box = QPolygon(points).boundingRect();
+    if (m_points.isEmpty()) return {};
+    const QRect box = QPolygon(m_points).boundingRect();
     return {(box.left() + box.right()) / 2, (box.top() + box.bottom()) / 2};
 }

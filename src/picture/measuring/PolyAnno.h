@@ -17,17 +17,17 @@ public:
     void ReplaceActivePoint(int x, int y);
 
     void ClosePolygon();  ///< with three points or more
-    bool IsOpen() const { return isOpen; }
-    int GetPointCount() const { return int(points.size()); }
-    QPoint getPoint(int index) const { return points.value(index); }
-    const QList<QPoint>& Points() const { return points; }
-    int ActiveIndex() const { return activeIndex; }  ///< -1: none
+    bool IsOpen() const { return m_isOpen; }
+    int GetPointCount() const { return int(m_points.size()); }
+    QPoint getPoint(int index) const { return m_points.value(index); }
+    const QList<QPoint>& Points() const { return m_points; }
+    int ActiveIndex() const { return m_activeIndex; }  ///< -1: none
 
     bool PointInPoly(QPoint point) const;
     QPoint GetCenterPoint() const;  ///< of the box around it
 
 private:
-    QList<QPoint> points;
-    bool isOpen = true;
-    int activeIndex = -1;
+    QList<QPoint> m_points;
+    bool m_isOpen = true;
+    int m_activeIndex = -1;
 };

@@ -38,9 +38,9 @@ private:
     FrameLoader();
     void work(const std::stop_token& stop, Urgency least);
 
-    std::mutex mutex;  ///< guards jobs and running
-    std::condition_variable_any wake;
-    std::vector<Job> jobs;  ///< in the order of asking
-    std::vector<FrameKey> running;
-    std::vector<std::jthread> threads;
+    std::mutex m_mutex;  ///< guards jobs and running
+    std::condition_variable_any m_wake;
+    std::vector<Job> m_jobs;  ///< in the order of asking
+    std::vector<FrameKey> m_running;
+    std::vector<std::jthread> m_threads;
 };

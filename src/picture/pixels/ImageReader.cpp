@@ -99,18 +99,19 @@ LoadedImagePtr ImageReader::Read(const FrameKey& key) {
 
 bool ImageReader::open(const QString& name) {
     const QFileInfo info(name);
-    if (header && name == file && info.lastModified() == fileTime && info.size() == fileSize) return true;
-    pixels.Close();
-    file = name;
-    fileTime = info.lastModified();
-    fileSize = info.size();
+    if (m_header && name == m_file && info.lastModified() == m_fileTime && info.size() == m_fileSize)
+        return true;
+    m_pixels.Close();
+    m_file = name;
+    m_fileTime = info.lastModified();
+    m_fileSize = info.size();
     auto read = std::make_shared<TdcmHdrObj>(name);
     if (!read->IsValid()) {
-        header = nullptr;
+        m_header = nullptr;
         return false;
     }
     read->Frames();  // made here, so that the threads that share the header only read it
-    header = std::move(read);
+    m_header = std::move(read);
     return true;
 }
 
@@ -121,16 +122,16 @@ void ImageReader::readDicom(const FrameKey& key, LoadedImage& image) {
         log(LOG_ERROR, QStringLiteral("Unable to read the header of ") + key.file);
         return;
     }
-    image.header = header;
-    image.frameCount = header->FrameCount();
+    image.header = m_header;
+    image.frameCount = m_header->FrameCount();
     image.key.frame = std::clamp(key.frame, 1, image.frameCount);
-    LoadHeaderData(*header, image.key.frame, image.data);
-    if (const FrameTable table = header->Frames(); table && !table->empty())
+    LoadHeaderData(*m_header, image.key.frame, image.data);
+    if (const FrameTable table = m_header->Frames(); table && !table->empty())
         image.info = (*table)[std::min<size_t>(size_t(image.key.frame), table->size()) - 1];
 
     if (image.data.IsEncapsulatedPDF) {
         image.kind = LoadedImage::Kind::Pdf;
-        image.document = header->ReadTagValueAsANSIString({0x0042, 0x0011});
+        image.document = m_header->ReadTagValueAsANSIString({0x0042, 0x0011});
         if (image.document.isEmpty()) image.problem = LoadedImage::Problem::NoPicture;
         return;
     }
@@ -148,7 +149,7 @@ void ImageReader::readDicom(const FrameKey& key, LoadedImage& image) {
         image.problem = LoadedImage::Problem::Undecodable;
         return;
     }
-    image.frame = pixels.ReadFrame(*header, image.key.frame);
+    image.frame = m_pixels.ReadFrame(*m_header, image.key.frame);
     if (!image.frame) {
         image.problem = LoadedImage::Problem::Undecodable;
         return;
@@ -156,7 +157,7 @@ void ImageReader::readDicom(const FrameKey& key, LoadedImage& image) {
     image.picture = image.frame;
     if (image.data.PhotometricInterpretation == QLatin1String("PALETTE COLOR") && image.frame->samples == 1 &&
         image.frame->bitsAllocated == 8)
-        if (const auto palette = PaletteOf(*header)) image.picture = inColors(*image.frame, *palette);
+        if (const auto palette = PaletteOf(*m_header)) image.picture = inColors(*image.frame, *palette);
 }
 
 void ImageReader::readPicture(LoadedImage& image) const {
@@ -192,7 +193,7 @@ void ImageReader::readReport(LoadedImage& image) const {
     QString page;
     if (!isRenderedReport(image.data.SopClassUID)) {
         image.problem = LoadedImage::Problem::NoPicture;
-    } else if (!TDICOM::GetInstance()->ConvertSR2Html(header->FileName(), page, {}, reportReadFlags,
+    } else if (!TDICOM::GetInstance()->ConvertSR2Html(m_header->FileName(), page, {}, reportReadFlags,
                                                       reportRenderFlags)) {
         log(LOG_ERROR, QStringLiteral("Failed to convert DICOM SR"));
         image.problem = LoadedImage::Problem::Undecodable;

@@ -18,11 +18,11 @@ private:
     void readReport(LoadedImage& image) const;
     bool open(const QString& file);
 
-    QString file;
-    QDateTime fileTime;
-    qint64 fileSize = 0;
-    std::shared_ptr<const TdcmHdrObj> header;
-    PixelAccess pixels;
+    QString m_file;
+    QDateTime m_fileTime;
+    qint64 m_fileSize = 0;
+    std::shared_ptr<const TdcmHdrObj> m_header;
+    PixelAccess m_pixels;
 };
 
 /// Whether photometric interpretation and samples per pixel agree; a colour model of the YBR family has three

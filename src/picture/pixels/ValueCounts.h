@@ -9,14 +9,16 @@
 class ValueCounts {
 public:
     explicit ValueCounts(const PixelFrame& frame)
-        : frame(frame), lowest(frame.isSigned ? -32768 : 0), counts(frame.bitsAllocated == 8 ? 256 : 65536) {}
+        : m_frame(frame),
+          m_lowest(frame.isSigned ? -32768 : 0),
+          m_counts(frame.bitsAllocated == 8 ? 256 : 65536) {}
 
     /// The pixels of a row from one column to before another.
     void Add(int row, int from, int to) {
-        const qsizetype begin = qsizetype(row) * frame.columns;
-        if (frame.bitsAllocated == 8)
+        const qsizetype begin = qsizetype(row) * m_frame.columns;
+        if (m_frame.bitsAllocated == 8)
             add<quint8>(begin + from, begin + to);
-        else if (frame.isSigned)
+        else if (m_frame.isSigned)
             add<qint16>(begin + from, begin + to);
         else
             add<quint16>(begin + from, begin + to);
@@ -25,18 +27,18 @@ public:
     /// Calls use(value, count) for each stored value that occurs, from the lowest to the highest.
     template <class Use>
     void ForEach(const Use& use) const {
-        for (size_t i = 0; i < counts.size(); ++i)
-            if (counts[i] > 0) use(int(i) + lowest, qint64(counts[i]));
+        for (size_t i = 0; i < m_counts.size(); ++i)
+            if (m_counts[i] > 0) use(int(i) + m_lowest, qint64(m_counts[i]));
     }
 
 private:
     template <class Sample>
     void add(qsizetype from, qsizetype to) {
-        const auto* samples = reinterpret_cast<const Sample*>(frame.bytes.constData());
-        for (qsizetype i = from; i < to; ++i) ++counts[size_t(samples[i] - lowest)];
+        const auto* samples = reinterpret_cast<const Sample*>(m_frame.bytes.constData());
+        for (qsizetype i = from; i < to; ++i) ++m_counts[size_t(samples[i] - m_lowest)];
     }
 
-    const PixelFrame& frame;
-    const int lowest;
-    std::vector<quint32> counts;
+    const PixelFrame& m_frame;
+    const int m_lowest;
+    std::vector<quint32> m_counts;
 };

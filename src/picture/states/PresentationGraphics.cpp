@@ -27,7 +27,7 @@ QByteArray pairText(double x, double y) {
 class MeasurementGraphics {
 public:
     MeasurementGraphics(TdcmHdrObj& annotations, const MeasurementEntry& entry, const PRImage& image)
-        : annotations(annotations), entry(entry), image(image) {}
+        : m_annotations(annotations), m_entry(entry), m_image(image) {}
 
     static bool Knows(const MeasurementEntry& entry) {
         return entry.norbergPart == 0 && entry.kind != Measurement::Polygon &&
@@ -35,13 +35,13 @@ public:
     }
 
     void Write() {
-        const QList<QPoint>& p = entry.points;
-        switch (entry.kind) {
+        const QList<QPoint>& p = m_entry.points;
+        switch (m_entry.kind) {
             case Measurement::Distance:
-                AddPolyLine("LENGHT", {p[0], p[1]}, entry.text, p[1]);
+                AddPolyLine("LENGHT", {p[0], p[1]}, m_entry.text, p[1]);
                 break;
             case Measurement::Annotation:
-                AddPolyLine("ANNOTATION", p[0] == p[1] ? QPolygon() : QPolygon({p[0], p[1]}), entry.text,
+                AddPolyLine("ANNOTATION", p[0] == p[1] ? QPolygon() : QPolygon({p[0], p[1]}), m_entry.text,
                             p[0]);
                 break;
             case Measurement::Rectangle:
@@ -68,12 +68,13 @@ public:
 
 private:
     void WriteRegion(const QRect& corners) {
-        const QString text = entry.text.isEmpty() ? QString()
-                                                  : QStringLiteral("Mean: %1\r\nMin\\Max: %2\\%3")
-                                                        .arg(entry.text, GeneralNumber(entry.minimum),
-                                                             GeneralNumber(entry.maximum));
-        const int x1 = corners.left(), y1 = corners.top(), x2 = entry.points[1].x(), y2 = entry.points[1].y();
-        if (entry.kind == Measurement::Rectangle) {
+        const QString text = m_entry.text.isEmpty() ? QString()
+                                                    : QStringLiteral("Mean: %1\r\nMin\\Max: %2\\%3")
+                                                          .arg(m_entry.text, GeneralNumber(m_entry.minimum),
+                                                               GeneralNumber(m_entry.maximum));
+        const int x1 = corners.left(), y1 = corners.top(), x2 = m_entry.points[1].x(),
+                  y2 = m_entry.points[1].y();
+        if (m_entry.kind == Measurement::Rectangle) {
             AddPolyLine("RECTROI", QPolygon({{x1, y1}, {x2, y1}, {x2, y2}, {x1, y2}, {x1, y1}}), text,
                         {x2, y2});
             return;
@@ -89,18 +90,18 @@ private:
     }
 
     void WriteLines(const QByteArray& name) {
-        const QList<QPoint>& p = entry.points;
-        AddPolyLine(name + "-L1", {p[0], p[1]}, entry.text, p[1]);
+        const QList<QPoint>& p = m_entry.points;
+        AddPolyLine(name + "-L1", {p[0], p[1]}, m_entry.text, p[1]);
         AddPolyLine(name + "-L2", {p[2], p[3]});
-        if (entry.kind == Measurement::Angle && p[4] != QPoint()) WriteCutPoint(p[4]);
+        if (m_entry.kind == Measurement::Angle && p[4] != QPoint()) WriteCutPoint(p[4]);
     }
 
     void WriteCobbAngle() {
-        const QList<QPoint>& p = entry.points;
+        const QList<QPoint>& p = m_entry.points;
         AddPolyLine("COBBANGLE-L1", {p[0], p[1]});
         AddPolyLine("COBBANGLE-L2", {p[2], p[3]});
         AddPolyLine("COBBANGLE-L3", {p[5], p[6]});
-        AddPolyLine("COBBANGLE-L4", {p[7], p[8]}, entry.text, p[8]);
+        AddPolyLine("COBBANGLE-L4", {p[7], p[8]}, m_entry.text, p[8]);
     }
 
     // From the nearer end of each line to where the lines meet.
@@ -108,7 +109,7 @@ private:
         const auto nearer = [&](QPoint a, QPoint b) {
             return (a - cut).manhattanLength() < (b - cut).manhattanLength() ? a : b;
         };
-        const QList<QPoint>& p = entry.points;
+        const QList<QPoint>& p = m_entry.points;
         AddPolyLine("CUTPOINT", {nearer(p[0], p[1]), cut, nearer(p[2], p[3])});
     }
 
@@ -120,11 +121,12 @@ private:
     }
 
     TdcmHdrObj& AddAnnotation(const QByteArray& label) {
-        TdcmHdrObj& item = *annotations.AddItem();
+        TdcmHdrObj& item = *m_annotations.AddItem();
         TdcmHdrObj& named = *item.AddSequence(PRTag::ReferencedImageSequence)->AddItem();
-        named.AddTag(PRTag::ReferencedSopClassUid, image.sopClassUid.toLatin1());
-        named.AddTag(PRTag::ReferencedSopInstanceUid, entry.sopUid.toLatin1());
-        if (IsFrameOfMany(image)) named.AddTag(PRTag::ReferencedFrameNumber, QByteArray::number(entry.frame));
+        named.AddTag(PRTag::ReferencedSopClassUid, m_image.sopClassUid.toLatin1());
+        named.AddTag(PRTag::ReferencedSopInstanceUid, m_entry.sopUid.toLatin1());
+        if (IsFrameOfMany(m_image))
+            named.AddTag(PRTag::ReferencedFrameNumber, QByteArray::number(m_entry.frame));
         item.AddTag(PRTag::GraphicLayer, LayerName);
         item.AddTag(PRTag::PrivateCreator71, PRCreator);
         item.AddTag(PRTag::MeasurementDescriptor, label);
@@ -163,9 +165,9 @@ private:
         object.AddTag(PRTag::AnchorPointVisibility, "Y");
     }
 
-    TdcmHdrObj& annotations;
-    const MeasurementEntry& entry;
-    const PRImage& image;
+    TdcmHdrObj& m_annotations;
+    const MeasurementEntry& m_entry;
+    const PRImage& m_image;
 };
 
 // The rectangle that hides the same of every picture, if there is one.

@@ -84,18 +84,18 @@ const TdcmHdrObj* itemFor(const TdcmHdrObj& state, TTagArray sequence, const PRI
 // Turns the dataset of a file into recorded values.
 class PRFileReader {
 public:
-    explicit PRFileReader(TdcmPRObj& state) : state(state), data(*state.Dataset) {}
+    explicit PRFileReader(TdcmPRObj& state) : m_state(state), m_data(*state.Dataset) {}
 
     void Read() {
-        state.own = data.ReadTagValue(PRTag::PrivateCreator71) == QLatin1String(PRCreator);
+        m_state.m_own = m_data.ReadTagValue(PRTag::PrivateCreator71) == QLatin1String(PRCreator);
         ReadReferences();
         ReadAreas();
         ReadWindows();
         // Every state says it; that of an unturned series is none.
-        if (const auto turn = readTurn(data); turn && *turn != PRTurn()) state.forSeries.turn = turn;
-        if (!state.own) return;
+        if (const auto turn = readTurn(m_data); turn && *turn != PRTurn()) m_state.m_forSeries.turn = turn;
+        if (!m_state.m_own) return;
         ReadPrivate();
-        state.label = LabelledGroups();
+        m_state.m_label = LabelledGroups();
     }
 
 private:
@@ -112,7 +112,7 @@ private:
             QStringList frames =
                 named->ReadTagValue(PRTag::ReferencedFrameNumber).split('\\', Qt::SkipEmptyParts);
             const bool single = frames.isEmpty();
-            if (single) frames += QString::number(state.own ? 1 : 0);
+            if (single) frames += QString::number(m_state.m_own ? 1 : 0);
             for (const QString& frame : frames) {
                 const int number = frame.trimmed().toInt();
                 const QString file = named->ReadTagValue(PRTag::ReferencedFilename);
@@ -122,14 +122,14 @@ private:
         }
     }
 
-    Record& Of(const PRImage& image) { return state.forImages[{image.sopInstanceUid, image.frame}]; }
+    Record& Of(const PRImage& image) { return m_state.m_forImages[{image.sopInstanceUid, image.frame}]; }
 
     void ReadReferences() {
         for (int i = 1;
-             const TdcmHdrObj* series = data.GetSubSequenceItem(PRTag::ReferencedSeriesSequence, i); ++i) {
+             const TdcmHdrObj* series = m_data.GetSubSequenceItem(PRTag::ReferencedSeriesSequence, i); ++i) {
             const QString uid = series->ReadTagValue(PRTag::SeriesInstanceUid);
             ForImages(*series, [&](const PRImage& image, const TdcmHdrObj& item) {
-                state.AddImageReference(image, uid);
+                m_state.AddImageReference(image, uid);
                 if (item.ReadTagValue(PRTag::PrivateCreator9) != QLatin1String(PRCreator)) return;
                 for (int kind = 0; kind < 6; ++kind)
                     if (const int strength = item.ReadTagValue(0x0009, PRTag::FirstFilter + kind).toInt())
@@ -146,13 +146,13 @@ private:
     }
 
     void ReadAreas() {
-        for (int i = 1; const TdcmHdrObj* item = data.GetSubSequenceItem(PRTag::DisplayedAreaSequence, i);
+        for (int i = 1; const TdcmHdrObj* item = m_data.GetSubSequenceItem(PRTag::DisplayedAreaSequence, i);
              ++i) {
             const auto area = ReadArea(*item);
             const auto turn = readTurn(*item);
             if (!item->GetSubSequenceItem(PRTag::ReferencedImageSequence, 1)) {
-                state.forSeries.area = area;
-                if (turn != PRTurn()) state.forSeries.turn = turn;
+                m_state.m_forSeries.area = area;
+                if (turn != PRTurn()) m_state.m_forSeries.turn = turn;
             }
             ForImages(*item, [&](const PRImage& image, const TdcmHdrObj&) {
                 if (area) Of(image).area = area;
@@ -172,7 +172,7 @@ private:
         else if (mode == QLatin1String("TRUE SIZE"))
             area.mode = PRArea::TrueSize;
         if (area.mode == PRArea::Magnify && !(area.magnification > 0)) return std::nullopt;
-        if (!state.own)
+        if (!m_state.m_own)
             area.topLeft -= QPoint(1, 1);
         else if (area.mode == PRArea::ScaleToFit && area.topLeft == QPoint(1, 1))
             return std::nullopt;
@@ -180,46 +180,47 @@ private:
     }
 
     void ReadWindows() {
-        for (int i = 1; const TdcmHdrObj* item = data.GetSubSequenceItem(PRTag::SoftcopyVoiLutSequence, i);
+        for (int i = 1; const TdcmHdrObj* item = m_data.GetSubSequenceItem(PRTag::SoftcopyVoiLutSequence, i);
              ++i) {
             // Written for other programs: what the image has by itself.
-            if (state.own && item->ReadTagValue(PRTag::WindowExplanation) == QLatin1String(PROwnWindow))
+            if (m_state.m_own && item->ReadTagValue(PRTag::WindowExplanation) == QLatin1String(PROwnWindow))
                 continue;
             const auto window = readWindow(*item);
             if (!window) continue;
-            if (!item->GetSubSequenceItem(PRTag::ReferencedImageSequence, 1)) state.forSeries.window = window;
+            if (!item->GetSubSequenceItem(PRTag::ReferencedImageSequence, 1))
+                m_state.m_forSeries.window = window;
             ForImages(*item, [&](const PRImage& image, const TdcmHdrObj&) { Of(image).window = window; });
         }
     }
 
     void ReadPrivate() {
-        if (const auto scheme = ReadScheme(data)) state.forSeries.scheme = scheme;
-        const QString scope = data.ReadTagValue(PRTag::SpecificScope);
-        state.scope =
-            scope == QLatin1String("1") || data.ReadTagValue(PRTag::NoSeriesScope) == QLatin1String("1");
-        const bool old = !data.TagExists(PRTag::VersionNumber);
+        if (const auto scheme = ReadScheme(m_data)) m_state.m_forSeries.scheme = scheme;
+        const QString scope = m_data.ReadTagValue(PRTag::SpecificScope);
+        m_state.m_scope =
+            scope == QLatin1String("1") || m_data.ReadTagValue(PRTag::NoSeriesScope) == QLatin1String("1");
+        const bool old = !m_data.TagExists(PRTag::VersionNumber);
         const QString text =
-            QString::fromUtf8(data.ReadTagValueAsANSIString(PRTag::MeasurementData)).trimmed();
+            QString::fromUtf8(m_data.ReadTagValueAsANSIString(PRTag::MeasurementData)).trimmed();
         for (const QString& one : text.split(PRMeasurementSeparator, Qt::SkipEmptyParts)) {
             auto entry = ReadEntry(one);
             if (entry && old) entry->old = true;
-            state.measurements += entry ? WriteEntry(*entry) : one;
+            m_state.m_measurements += entry ? WriteEntry(*entry) : one;
         }
     }
 
     PRGroups LabelledGroups() const {
-        const QString name = data.ReadTagValue(PRTag::ContentLabel);
+        const QString name = m_data.ReadTagValue(PRTag::ContentLabel);
         for (const PRLabel& one : PRLabels)
             if (name == QLatin1String(one.text) && one.group != PRGroup::All) return one.group;
-        if (data.TagExists(PRTag::DisplayedAreaSequence)) return PRGroup::All;
+        if (m_data.TagExists(PRTag::DisplayedAreaSequence)) return PRGroup::All;
         // Older programs gave their reduced states the label of a full one.
-        const PRGroups groups = state.RecordedGroups();
+        const PRGroups groups = m_state.RecordedGroups();
         const PRGroups others = groups & ~PRGroups(PRGroup::Turn);
         return others ? others : PRGroups(PRGroup::Turn);
     }
 
-    TdcmPRObj& state;
-    const TdcmHdrObj& data;
+    TdcmPRObj& m_state;
+    const TdcmHdrObj& m_data;
 };
 
 bool TdcmPRObj::LoadFromFile(const QString& fileName) {

@@ -76,8 +76,8 @@ PRImage TdcmPRObj::CreateRefImgSeqItem(const QString& sopClassUid, const QString
 
 TdcmPRObj::Series* TdcmPRObj::FindSeries(const QString& uid) {
     const auto found =
-        std::find_if(series.begin(), series.end(), [&](const Series& s) { return s.uid == uid; });
-    return found == series.end() ? nullptr : &*found;
+        std::find_if(m_series.begin(), m_series.end(), [&](const Series& s) { return s.uid == uid; });
+    return found == m_series.end() ? nullptr : &*found;
 }
 
 const TdcmPRObj::Series* TdcmPRObj::FindSeries(const QString& uid) const {
@@ -86,11 +86,12 @@ const TdcmPRObj::Series* TdcmPRObj::FindSeries(const QString& uid) const {
 
 void TdcmPRObj::AddImageReference(const PRImage& image, const QString& seriesUid) {
     const ImageId id(image.sopInstanceUid, image.frame);
-    if (references.contains(id)) return;
+    if (m_references.contains(id)) return;
     Series* in = FindSeries(seriesUid);
-    if (!in) in = &series.emplace_back(Series{seriesUid, {}, {}});
-    references.insert(id);
-    if (!firstReference.contains(image.sopInstanceUid)) firstReference.insert(image.sopInstanceUid, image);
+    if (!in) in = &m_series.emplace_back(Series{seriesUid, {}, {}});
+    m_references.insert(id);
+    if (!m_firstReference.contains(image.sopInstanceUid))
+        m_firstReference.insert(image.sopInstanceUid, image);
     const FrameKey key = FrameKey::parse(image.key);
     in->images += image;
     in->byKey.insert({key.file, key.frame}, int(in->images.size()));
@@ -100,15 +101,15 @@ void TdcmPRObj::DeleteRefSerSeqItem(const QString& seriesUid) {
     const Series* gone = FindSeries(seriesUid);
     if (!gone) return;
     for (const PRImage& image : gone->images) {
-        references.remove({image.sopInstanceUid, image.frame});
-        firstReference.remove(image.sopInstanceUid);
+        m_references.remove({image.sopInstanceUid, image.frame});
+        m_firstReference.remove(image.sopInstanceUid);
     }
-    series.erase(series.begin() + (gone - series.data()));
+    m_series.erase(m_series.begin() + (gone - m_series.data()));
 }
 
 QStringList TdcmPRObj::ReferencedSeries() const {
     QStringList uids;
-    for (const Series& one : series) uids += one.uid;
+    for (const Series& one : m_series) uids += one.uid;
     return uids;
 }
 
@@ -133,12 +134,12 @@ int TdcmPRObj::GetIndexOfRefFile(const QString& seriesUid, const FrameKey& pictu
 }
 
 bool TdcmPRObj::isReferringSOPInstance(const QString& sopInstanceUid) const {
-    return firstReference.contains(sopInstanceUid);
+    return m_firstReference.contains(sopInstanceUid);
 }
 
 std::optional<PRImage> TdcmPRObj::FindReference(const QString& sopInstanceUid) const {
-    const auto found = firstReference.constFind(sopInstanceUid);
-    return found == firstReference.cend() ? std::nullopt : std::optional(*found);
+    const auto found = m_firstReference.constFind(sopInstanceUid);
+    return found == m_firstReference.cend() ? std::nullopt : std::optional(*found);
 }
 
 // --- values
@@ -146,8 +147,8 @@ std::optional<PRImage> TdcmPRObj::FindReference(const QString& sopInstanceUid) c
 template <class Value>
 std::optional<Value> TdcmPRObj::OwnValue(std::optional<Value> Record::*member, const PRImage& image) const {
     for (int frame : {image.frame, 0}) {  // frame 0: a file that names the image alone
-        const auto found = forImages.constFind({image.sopInstanceUid, frame});
-        if (found != forImages.cend() && (*found).*member) return (*found).*member;
+        const auto found = m_forImages.constFind({image.sopInstanceUid, frame});
+        if (found != m_forImages.cend() && (*found).*member) return (*found).*member;
     }
     return std::nullopt;
 }
@@ -155,20 +156,20 @@ std::optional<Value> TdcmPRObj::OwnValue(std::optional<Value> Record::*member, c
 template <class Value>
 std::optional<Value> TdcmPRObj::Recorded(std::optional<Value> Record::*member, const PRImage& image) const {
     const auto own = OwnValue(member, image);
-    return own ? own : forSeries.*member;
+    return own ? own : m_forSeries.*member;
 }
 
 template <class Value>
 void TdcmPRObj::Store(std::optional<Value> Record::*member, const PRImage& image,
                       const std::optional<Value>& value) {
-    if (scope == 1) {
-        std::optional<Value>& own = forImages[{image.sopInstanceUid, image.frame}].*member;
+    if (m_scope == 1) {
+        std::optional<Value>& own = m_forImages[{image.sopInstanceUid, image.frame}].*member;
         if (own == value) return;
         own = value;
     } else {
-        bool changed = forSeries.*member != value;
-        forSeries.*member = value;
-        for (Record& record : forImages) {
+        bool changed = m_forSeries.*member != value;
+        m_forSeries.*member = value;
+        for (Record& record : m_forImages) {
             changed |= (record.*member).has_value();
             (record.*member).reset();
         }
@@ -190,14 +191,14 @@ void TdcmPRObj::SetWindow(const PRImage& image, const PRWindow& window) {
 }
 
 void TdcmPRObj::ResetWindow(const PRImage& image) {
-    if (scope == 1 && forSeries.window) {
+    if (m_scope == 1 && m_forSeries.window) {
         // The other images keep the window of the series, each as its own.
-        for (const Series& one : series)
+        for (const Series& one : m_series)
             for (const PRImage& other : one.images) {
-                Record& record = forImages[{other.sopInstanceUid, other.frame}];
-                if (!record.window) record.window = forSeries.window;
+                Record& record = m_forImages[{other.sopInstanceUid, other.frame}];
+                if (!record.window) record.window = m_forSeries.window;
             }
-        forSeries.window.reset();
+        m_forSeries.window.reset();
         Active = true;
     }
     Store<PRWindow>(&Record::window, image, std::nullopt);
@@ -228,13 +229,13 @@ void TdcmPRObj::SetTurn(const PRImage& image, const PRTurn& turn) {
 }
 
 int TdcmPRObj::GetFilterInt(const PRImage& image, int kind) const {
-    const auto found = forImages.constFind({image.sopInstanceUid, image.frame});
-    return found != forImages.cend() && kind >= 0 && kind < 6 ? found->filters[kind] : 0;
+    const auto found = m_forImages.constFind({image.sopInstanceUid, image.frame});
+    return found != m_forImages.cend() && kind >= 0 && kind < 6 ? found->filters[kind] : 0;
 }
 
 void TdcmPRObj::SetFilter(const PRImage& image, int kind, int strength) {
     if (kind < 0 || kind >= 6 || GetFilterInt(image, kind) == strength) return;
-    forImages[{image.sopInstanceUid, image.frame}].filters[kind] = strength;
+    m_forImages[{image.sopInstanceUid, image.frame}].filters[kind] = strength;
     Active = true;
 }
 
@@ -246,13 +247,13 @@ void TdcmPRObj::AddMeasurements(const MeasurementStore& store) {
         entry.old = false;
         texts += WriteEntry(entry);
     }
-    if (texts == measurements) return;
-    measurements = texts;
+    if (texts == m_measurements) return;
+    m_measurements = texts;
     Active = true;
 }
 
 void TdcmPRObj::AddPrivateTagToList(MeasurementStore& store) const {
-    store.AddMissing(measurements);
+    store.AddMissing(m_measurements);
 }
 
 // --- groups
@@ -287,18 +288,18 @@ PRGroups TdcmPRObj::Record::Groups() const {
 }
 
 PRGroups TdcmPRObj::RecordedGroups() const {
-    PRGroups groups = forSeries.Groups();
-    for (const Record& record : forImages) groups |= record.Groups();
-    groups.setFlag(PRGroup::Measurements, !measurements.isEmpty());
+    PRGroups groups = m_forSeries.Groups();
+    for (const Record& record : m_forImages) groups |= record.Groups();
+    groups.setFlag(PRGroup::Measurements, !m_measurements.isEmpty());
     return groups;
 }
 
 void TdcmPRObj::Clear(PRGroups groups) {
     // What a file had brought is gone from the screen: that is a change to store.
     if (FLoadedFromFile && (RecordedGroups() & groups)) Active = true;
-    forSeries.Clear(groups);
-    for (Record& record : forImages) record.Clear(groups);
-    if (groups & PRGroup::Measurements) measurements.clear();
+    m_forSeries.Clear(groups);
+    for (Record& record : m_forImages) record.Clear(groups);
+    if (groups & PRGroup::Measurements) m_measurements.clear();
 }
 
 void TdcmPRObj::TakeFrom(const TdcmPRObj& other, PRGroups groups) {
@@ -309,18 +310,18 @@ void TdcmPRObj::TakeFrom(const TdcmPRObj& other, PRGroups groups) {
     FLoadedFromFile = other.FLoadedFromFile;
     Active = other.Active;
     Number = -1;
-    own = other.own;
-    scope = other.scope;
-    label = groups;
-    series = other.series;
-    references = other.references;
-    firstReference = other.firstReference;
-    forSeries = {};
-    forSeries.Take(other.forSeries, groups);
-    forImages.clear();
-    for (auto image = other.forImages.cbegin(); image != other.forImages.cend(); ++image)
-        forImages[image.key()].Take(*image, groups);
-    measurements = groups & PRGroup::Measurements ? other.measurements : QStringList();
+    m_own = other.m_own;
+    m_scope = other.m_scope;
+    m_label = groups;
+    m_series = other.m_series;
+    m_references = other.m_references;
+    m_firstReference = other.m_firstReference;
+    m_forSeries = {};
+    m_forSeries.Take(other.m_forSeries, groups);
+    m_forImages.clear();
+    for (auto image = other.m_forImages.cbegin(); image != other.m_forImages.cend(); ++image)
+        m_forImages[image.key()].Take(*image, groups);
+    m_measurements = groups & PRGroup::Measurements ? other.m_measurements : QStringList();
 }
 
 void TdcmPRObj::Override(const TdcmPRObj& later, const QString& seriesUid) {
@@ -330,20 +331,20 @@ void TdcmPRObj::Override(const TdcmPRObj& later, const QString& seriesUid) {
 
     const bool wasActive = Active;
     Clear(groups);
-    forSeries.Take(later.forSeries, groups);
+    m_forSeries.Take(later.m_forSeries, groups);
     for (const PRImage& image : images->images)
         for (int frame : {image.frame, 0}) {
             const ImageId id(image.sopInstanceUid, frame);
-            const auto record = later.forImages.constFind(id);
-            if (record != later.forImages.cend()) forImages[id].Take(*record, groups);
+            const auto record = later.m_forImages.constFind(id);
+            if (record != later.m_forImages.cend()) m_forImages[id].Take(*record, groups);
         }
     if (groups & PRGroup::Measurements)
-        for (const QString& text : later.measurements)
+        for (const QString& text : later.m_measurements)
             if (const auto entry = ReadEntry(text); entry && later.isReferringSOPInstance(entry->sopUid))
-                measurements += text;
+                m_measurements += text;
     if (groups == PRGroup::All) {
         Number = later.Number;
-        scope = later.scope;
+        m_scope = later.m_scope;
     }
     FFileName = later.FFileName;
     FLoadedFromFile = true;
@@ -351,14 +352,14 @@ void TdcmPRObj::Override(const TdcmPRObj& later, const QString& seriesUid) {
 }
 
 void TdcmPRObj::Forget() {
-    own = true;
-    scope = 0;
+    m_own = true;
+    m_scope = 0;
     Number = -1;
-    label = PRGroup::All;
-    forSeries = {};
-    forImages.clear();
-    series.clear();
-    references.clear();
-    firstReference.clear();
-    measurements.clear();
+    m_label = PRGroup::All;
+    m_forSeries = {};
+    m_forImages.clear();
+    m_series.clear();
+    m_references.clear();
+    m_firstReference.clear();
+    m_measurements.clear();
 }

@@ -100,9 +100,9 @@ public:
     /// False when the file is no presentation state.
     bool LoadFromFile(const QString& fileName);
     /// Written by this system: other states are shown only when they are named (StateOfFile).
-    bool IsOwn() const { return own; }
+    bool IsOwn() const { return m_own; }
     /// The groups that the state speaks of, as its label says.
-    PRGroups Carries() const { return label; }
+    PRGroups Carries() const { return m_label; }
     /// Writes a complete Part 10 file. Grey scale and windows that nobody changed are taken from the headers
     /// of the referenced images, which are read here: use a worker for long series. False when the file was
     /// not written.
@@ -120,8 +120,8 @@ public:
     /// @}
 
     /// 1: values go to single images; 0: to the series, and the images' own go. Changes no recorded value.
-    int Scope() const { return scope; }
-    void SetScope(int value) { scope = value == 1 ? 1 : 0; }
+    int Scope() const { return m_scope; }
+    void SetScope(int value) { m_scope = value == 1 ? 1 : 0; }
 
     /// @name Referenced images, in display order; numbers from 1
     /// @{
@@ -210,13 +210,13 @@ private:
     Series* FindSeries(const QString& uid);
     const Series* FindSeries(const QString& uid) const;
 
-    bool own = true;
-    int scope = 0;
-    PRGroups label = PRGroup::All;
-    Record forSeries;
-    QHash<ImageId, Record> forImages;
-    std::vector<Series> series;
-    QSet<ImageId> references;
-    QHash<QString, PRImage> firstReference;  ///< by SOP Instance UID
-    QStringList measurements;                ///< stored texts of entries of referenced images
+    bool m_own = true;
+    int m_scope = 0;
+    PRGroups m_label = PRGroup::All;
+    Record m_forSeries;
+    QHash<ImageId, Record> m_forImages;
+    std::vector<Series> m_series;
+    QSet<ImageId> m_references;
+    QHash<QString, PRImage> m_firstReference;  ///< by SOP Instance UID
+    QStringList m_measurements;                ///< stored texts of entries of referenced images
 };

@@ -76,7 +76,7 @@ struct FileFacts {
 // Writes the recorded values into the state's dataset, in the form that every program understands.
 class PRFileWriter {
 public:
-    explicit PRFileWriter(TdcmPRObj& state) : state(state), data(*state.Dataset) {}
+    explicit PRFileWriter(TdcmPRObj& state) : m_state(state), m_data(*state.Dataset) {}
 
     void Write() {
         ReadImages();
@@ -84,7 +84,7 @@ public:
         WriteReferences();
         WriteGreyScale();
         WriteWindows();
-        WriteTurn(data, CommonTurn());
+        WriteTurn(m_data, CommonTurn());
         WriteAreas();
         WriteMeasurements();
     }
@@ -94,7 +94,7 @@ private:
 
     template <class Use>
     void ForImages(const Use& use) const {
-        for (const auto& series : state.series)
+        for (const auto& series : m_state.m_series)
             for (const PRImage& image : series.images) use(image);
     }
 
@@ -110,38 +110,38 @@ private:
         QList<FileFacts> files;
         for (auto& [name, file] : byFile) files += std::move(file);
         QtConcurrent::blockingMap(files, [](FileFacts& file) { file.Read(); });
-        for (FileFacts& file : files) facts[file.file] = std::move(file.frames);
+        for (FileFacts& file : files) m_facts[file.file] = std::move(file.frames);
     }
 
     const ImageFacts& FactsOf(const PRImage& image) const {
         static const ImageFacts unknown;
         const FrameKey key = FrameKey::parse(image.key);
-        const auto file = facts.find(key.file);
-        if (file == facts.end()) return unknown;
+        const auto file = m_facts.find(key.file);
+        if (file == m_facts.end()) return unknown;
         const auto frame = file->second.find(key.frame);
         return frame == file->second.end() ? unknown : frame->second;
     }
 
     const ImageFacts& FirstFacts() const {
         static const ImageFacts unknown;
-        return state.series.empty() || state.series.front().images.isEmpty()
+        return m_state.m_series.empty() || m_state.m_series.front().images.isEmpty()
                    ? unknown
-                   : FactsOf(state.series.front().images.front());
+                   : FactsOf(m_state.m_series.front().images.front());
     }
 
     void WriteIdentity() {
-        if (const auto& header = FirstFacts().header; header && state.StudyUID().isEmpty())
-            state.AssignStudyLevelTags(*header);
+        if (const auto& header = FirstFacts().header; header && m_state.StudyUID().isEmpty())
+            m_state.AssignStudyLevelTags(*header);
         const QDateTime now = QDateTime::currentDateTime();
-        data.AddTag(PRTag::PresentationCreationDate, now.toString(QStringLiteral("yyyyMMdd")).toLatin1());
+        m_data.AddTag(PRTag::PresentationCreationDate, now.toString(QStringLiteral("yyyyMMdd")).toLatin1());
         // To the millisecond: of two states of one study the later one counts.
-        data.AddTag(PRTag::PresentationCreationTime, now.toString(QStringLiteral("HHmmss.zzz")).toLatin1());
+        m_data.AddTag(PRTag::PresentationCreationTime, now.toString(QStringLiteral("HHmmss.zzz")).toLatin1());
         for (const PRLabel& label : PRLabels)
-            if (state.label == label.group) data.AddTag(PRTag::ContentLabel, label.text);
-        if (!data.TagExists(PRTag::VersionNumber)) state.AddVersionNumber(QStringLiteral("1"));
-        data.AddTag(PRTag::PrivateCreator71, PRCreator);
-        data.AddTag(PRTag::SpecificScope, QByteArray::number(state.scope));
-        data.DeleteTag(PRTag::NoSeriesScope);  // older files say it there
+            if (m_state.m_label == label.group) m_data.AddTag(PRTag::ContentLabel, label.text);
+        if (!m_data.TagExists(PRTag::VersionNumber)) m_state.AddVersionNumber(QStringLiteral("1"));
+        m_data.AddTag(PRTag::PrivateCreator71, PRCreator);
+        m_data.AddTag(PRTag::SpecificScope, QByteArray::number(m_state.m_scope));
+        m_data.DeleteTag(PRTag::NoSeriesScope);  // older files say it there
     }
 
     // --- lists of images
@@ -168,7 +168,7 @@ private:
     // each image once. One item for all of them names none.
     template <class Write, class Key>
     void WriteGrouped(TTagArray tag, const Key& keyOf, const Write& write) {
-        data.DeleteTag(tag);
+        m_data.DeleteTag(tag);
         std::map<QByteArray, QList<PRImage>> groups;
         QList<QByteArray> order;
         ForImages([&](const PRImage& image) {
@@ -176,7 +176,7 @@ private:
             if (!groups.contains(key)) order += key;
             groups[key] += image;
         });
-        TdcmHdrObj* sequence = order.isEmpty() ? nullptr : data.AddSequence(tag);
+        TdcmHdrObj* sequence = order.isEmpty() ? nullptr : m_data.AddSequence(tag);
         for (const QByteArray& key : order) {
             TdcmHdrObj& item = *sequence->AddItem();
             if (order.size() > 1) NameImages(item, groups[key]);
@@ -185,9 +185,9 @@ private:
     }
 
     void WriteReferences() {
-        data.DeleteTag(PRTag::ReferencedSeriesSequence);
-        TdcmHdrObj* sequence = data.AddSequence(PRTag::ReferencedSeriesSequence);
-        for (const auto& series : state.series) {
+        m_data.DeleteTag(PRTag::ReferencedSeriesSequence);
+        TdcmHdrObj* sequence = m_data.AddSequence(PRTag::ReferencedSeriesSequence);
+        for (const auto& series : m_state.m_series) {
             TdcmHdrObj& item = *sequence->AddItem();
             item.AddTag(PRTag::SeriesInstanceUid, series.uid.toLatin1());
             // Frames with the same private values share an entry.
@@ -207,8 +207,8 @@ private:
     }
 
     const Record* OwnRecord(const PRImage& image) const {
-        const auto record = state.forImages.constFind({image.sopInstanceUid, image.frame});
-        return record == state.forImages.cend() ? nullptr : &*record;
+        const auto record = m_state.m_forImages.constFind({image.sopInstanceUid, image.frame});
+        return record == m_state.m_forImages.cend() ? nullptr : &*record;
     }
 
     QByteArray PrivateKey(const PRImage& image) const {
@@ -236,30 +236,30 @@ private:
     // --- grey scale
 
     void WriteGreyScale() {
-        data.DeleteTag(PRTag::PrivateCreator9);
-        data.DeleteTag(PRTag::ColorScheme);
-        if (state.forSeries.scheme) {
-            data.AddTag(PRTag::PrivateCreator9, PRCreator);
-            data.AddTag(PRTag::ColorScheme, SchemeValue(*state.forSeries.scheme));
+        m_data.DeleteTag(PRTag::PrivateCreator9);
+        m_data.DeleteTag(PRTag::ColorScheme);
+        if (m_state.m_forSeries.scheme) {
+            m_data.AddTag(PRTag::PrivateCreator9, PRCreator);
+            m_data.AddTag(PRTag::ColorScheme, SchemeValue(*m_state.m_forSeries.scheme));
         }
         const ImageFacts& first = FirstFacts();
         if (!first.header) {
-            if (!data.TagExists(PRTag::RescaleSlope)) WriteRescale(1, 0, "US");
+            if (!m_data.TagExists(PRTag::RescaleSlope)) WriteRescale(1, 0, "US");
             return;
         }
-        const PRImage& image = state.series.front().images.front();
+        const PRImage& image = m_state.m_series.front().images.front();
         const bool negative = first.header->ReadTagValue(0x0028, 0x0004) == QLatin1String("MONOCHROME1");
         const int natural = negative ? ColorScheme::GreyNegative : ColorScheme::Grey;
-        const int scheme = state.GetColorScheme(image);
+        const int scheme = m_state.GetColorScheme(image);
         const bool inverse =
             (scheme == TdcmPRObj::NoColorScheme ? natural : scheme) == ColorScheme::GreyNegative;
-        data.AddTag(PRTag::PresentationLutShape, inverse ? "INVERSE" : "IDENTITY");
+        m_data.AddTag(PRTag::PresentationLutShape, inverse ? "INVERSE" : "IDENTITY");
 
-        data.DeleteTag(PRTag::ModalityLutSequence);
+        m_data.DeleteTag(PRTag::ModalityLutSequence);
         if (const TdcmHdrObj* table = first.header->GetSubSequenceItem(PRTag::ModalityLutSequence, 1)) {
             for (TTagArray tag : {PRTag::RescaleSlope, PRTag::RescaleIntercept, PRTag::RescaleType})
-                data.DeleteTag(tag);
-            data.AddSequence(PRTag::ModalityLutSequence)->AddItem()->AddTags(*table);
+                m_data.DeleteTag(tag);
+            m_data.AddSequence(PRTag::ModalityLutSequence)->AddItem()->AddTags(*table);
             return;
         }
         const FrameTable frames = first.header->Frames();
@@ -269,15 +269,15 @@ private:
     }
 
     void WriteRescale(double slope, double intercept, const QByteArray& type) {
-        data.AddTag(PRTag::RescaleIntercept, PRNumberText(intercept));
-        data.AddTag(PRTag::RescaleSlope, PRNumberText(slope));
-        data.AddTag(PRTag::RescaleType, type);
+        m_data.AddTag(PRTag::RescaleIntercept, PRNumberText(intercept));
+        m_data.AddTag(PRTag::RescaleSlope, PRNumberText(slope));
+        m_data.AddTag(PRTag::RescaleType, type);
     }
 
     // Each image has a window in the file: the recorded one or its own, else other programs choose one.
     void WriteWindows() {
         const auto keyOf = [this](const PRImage& image) {
-            const auto recorded = state.GetWindow(image);
+            const auto recorded = m_state.GetWindow(image);
             const ImageFacts& own = FactsOf(image);
             if (!recorded && own.voiTable)
                 return "T" + own.header->GetSubSequenceItem(PRTag::VoiLutSequence, 1)->SaveToBuffer();
@@ -286,7 +286,7 @@ private:
                    window.function.toLatin1();
         };
         WriteGrouped(PRTag::SoftcopyVoiLutSequence, keyOf, [this](TdcmHdrObj& item, const PRImage& image) {
-            const auto recorded = state.GetWindow(image);
+            const auto recorded = m_state.GetWindow(image);
             const ImageFacts& own = FactsOf(image);
             if (!recorded && own.voiTable) {
                 item.AddTag(PRTag::WindowExplanation, PROwnWindow);
@@ -314,11 +314,11 @@ private:
 
     // What all images have; else that of the series, and those that differ say so in their areas.
     PRTurn CommonTurn() const {
-        const PRTurn series = state.forSeries.turn.value_or(PRTurn());
+        const PRTurn series = m_state.m_forSeries.turn.value_or(PRTurn());
         std::optional<PRTurn> common;
         bool differs = false;
         ForImages([&](const PRImage& image) {
-            const PRTurn turn = state.GetTurn(image).value_or(PRTurn());
+            const PRTurn turn = m_state.GetTurn(image).value_or(PRTurn());
             differs |= common && *common != turn;
             common = turn;
         });
@@ -355,7 +355,7 @@ private:
     // What is recorded; else the whole image, in the standard's own counting from 1, by which our reader
     // knows it.
     PRArea AreaOf(const PRImage& image) const {
-        if (const auto area = state.GetFieldOfView(image)) return *area;
+        if (const auto area = m_state.GetFieldOfView(image)) return *area;
         const QSize size = FactsOf(image).size;
         return {{1, 1}, {std::max(1, size.width()), std::max(1, size.height())}};
     }
@@ -367,15 +367,15 @@ private:
              {PRTag::GraphicAnnotationSequence, PRTag::GraphicLayerSequence, PRTag::ShutterShape,
               PRTag::ShutterLeft, PRTag::ShutterRight, PRTag::ShutterUpper, PRTag::ShutterLower,
               PRTag::ShutterValue, PRTag::MeasurementData})
-            data.DeleteTag(tag);
-        if (state.measurements.isEmpty()) return;
-        data.AddTag(PRTag::MeasurementData, state.measurements.join(PRMeasurementSeparator).toUtf8());
-        WriteGraphics(data, state.measurements, state);
+            m_data.DeleteTag(tag);
+        if (m_state.m_measurements.isEmpty()) return;
+        m_data.AddTag(PRTag::MeasurementData, m_state.m_measurements.join(PRMeasurementSeparator).toUtf8());
+        WriteGraphics(m_data, m_state.m_measurements, m_state);
     }
 
-    TdcmPRObj& state;
-    TdcmHdrObj& data;
-    std::map<QString, std::map<int, ImageFacts>> facts;  // by file and frame
+    TdcmPRObj& m_state;
+    TdcmHdrObj& m_data;
+    std::map<QString, std::map<int, ImageFacts>> m_facts;  // by file and frame
 };
 
 void TdcmPRObj::CreateNewPRObject(const QString& contentLabel, const QString& description,

@@ -7,15 +7,15 @@
 #include "picture/states/PresentationElements.h"
 
 QString TprivatePRContainer::GetSerInstUIDofItem(int index) const {
-    return index >= 0 && index < ItemCount() ? states[size_t(index)].seriesUid : QString();
+    return index >= 0 && index < ItemCount() ? m_states[size_t(index)].seriesUid : QString();
 }
 
 TdcmPRObj* TprivatePRContainer::GetPRObj(int index) const {
-    return index >= 0 && index < ItemCount() ? states[size_t(index)].state.get() : nullptr;
+    return index >= 0 && index < ItemCount() ? m_states[size_t(index)].state.get() : nullptr;
 }
 
 TdcmPRObj* TprivatePRContainer::GetPRObj(const QString& seriesUid) const {
-    return GetPRObj(bySeries.value(seriesUid, -1));
+    return GetPRObj(m_bySeries.value(seriesUid, -1));
 }
 
 TdcmPRObj* TprivatePRContainer::GetPRObj(const TdcmHdrObj& image) const {
@@ -28,10 +28,10 @@ TdcmPRObj* TprivatePRContainer::AddPS(const QString& seriesUid, const QString& s
         auto made = std::make_unique<TdcmPRObj>();
         made->CreateNewPRObject();
         state = made.get();
-        bySeries.insert(seriesUid, ItemCount());
-        states.push_back({seriesUid, studyUid, std::move(made)});
+        m_bySeries.insert(seriesUid, ItemCount());
+        m_states.push_back({seriesUid, studyUid, std::move(made)});
     }
-    QString& known = states[size_t(bySeries.value(seriesUid))].studyUid;
+    QString& known = m_states[size_t(m_bySeries.value(seriesUid))].studyUid;
     if (known.isEmpty()) known = studyUid;
     return state;
 }
@@ -76,12 +76,12 @@ void TprivatePRContainer::AddStates(const std::vector<std::unique_ptr<TdcmPRObj>
 }
 
 void TprivatePRContainer::AddMeasurementsTo(MeasurementStore& store, const QString& studyUid) const {
-    for (const Item& item : states)
+    for (const Item& item : m_states)
         if (item.studyUid == studyUid) item.state->AddPrivateTagToList(store);
 }
 
 TdcmPRObj* TprivatePRContainer::GetRefPRObj(const QString& sopUid, PRImage& image) const {
-    for (const Item& item : states)
+    for (const Item& item : m_states)
         if (const auto reference = item.state->FindReference(sopUid)) {
             image = *reference;
             return item.state.get();
@@ -90,13 +90,13 @@ TdcmPRObj* TprivatePRContainer::GetRefPRObj(const QString& sopUid, PRImage& imag
 }
 
 void TprivatePRContainer::ResetStudy(const QString& studyUid) {
-    for (const Item& item : states)
+    for (const Item& item : m_states)
         if (item.studyUid == studyUid)
             item.state->Clear(PRGroups(PRGroup::All) & ~PRGroups(PRGroup::Filters));
 }
 
 void TprivatePRContainer::Clear() {
-    states.clear();
-    bySeries.clear();
-    loadedStudies.clear();
+    m_states.clear();
+    m_bySeries.clear();
+    m_loadedStudies.clear();
 }

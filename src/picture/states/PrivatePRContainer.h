@@ -14,7 +14,7 @@
 /// viewer's whole life. It owns the states: pointers stay valid until Clear.
 class TprivatePRContainer {
 public:
-    int ItemCount() const { return int(states.size()); }
+    int ItemCount() const { return int(m_states.size()); }
     QString GetSerInstUIDofItem(int index) const;  ///< empty outside the range
     TdcmPRObj* GetPRObj(int index) const;          ///< null outside the range
     TdcmPRObj* GetPS(int index) const { return GetPRObj(index); }
@@ -43,8 +43,8 @@ public:
     /// The state that references an image, and the reference. Null when none does.
     TdcmPRObj* GetRefPRObj(const QString& sopUid, PRImage& image) const;
 
-    bool StudyAlreadyLoaded(const QString& studyUid) const { return loadedStudies.contains(studyUid); }
-    void SetStudyLoaded(const QString& studyUid) { loadedStudies.insert(studyUid); }
+    bool StudyAlreadyLoaded(const QString& studyUid) const { return m_loadedStudies.contains(studyUid); }
+    void SetStudyLoaded(const QString& studyUid) { m_loadedStudies.insert(studyUid); }
     /// Forgets what the states of a study record, but for the filters.
     void ResetStudy(const QString& studyUid);
     void Clear();
@@ -54,7 +54,7 @@ private:
         QString seriesUid, studyUid;
         std::unique_ptr<TdcmPRObj> state;
     };
-    std::vector<Item> states;
-    QHash<QString, int> bySeries;
-    QSet<QString> loadedStudies;
+    std::vector<Item> m_states;
+    QHash<QString, int> m_bySeries;
+    QSet<QString> m_loadedStudies;
 };

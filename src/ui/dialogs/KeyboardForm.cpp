@@ -37,15 +37,15 @@ TKeyboardForm::TKeyboardForm(QWidget* AOwner, CommandTable* commands, TShortCuts
     keys->setSpacing(6);
     keys->addWidget(MakeLabel("heading", "Additional Key", "lbAddKeys"));
     auto* choice = new QHBoxLayout;
-    rgAddKeys = new QButtonGroup(this);
+    m_rgAddKeys = new QButtonGroup(this);
     for (const auto& [name, text] :
          {std::pair("rbNone", "None"), std::pair("rbCtrl", "Ctrl"), std::pair("rbAlt", "Alt")}) {
         auto* button = new QRadioButton(text);
         button->setObjectName(name);
-        rgAddKeys->addButton(button, rgAddKeys->buttons().size());
+        m_rgAddKeys->addButton(button, m_rgAddKeys->buttons().size());
         choice->addWidget(button);
     }
-    rgAddKeys->button(0)->setChecked(true);
+    m_rgAddKeys->button(0)->setChecked(true);
     keys->addLayout(choice);
 
     btnAdd = new QPushButton("Add");
@@ -133,7 +133,7 @@ void TKeyboardForm::FillGrid() {
     for (int row = 0; row < ShortCutsGrid->rowCount(); ++row) {
         const TShortCuts::Binding binding = m_shortCuts->GetSCAtIndex(row);
         if (!binding.Item) continue;
-        const QAbstractButton* additional = rgAddKeys->button(binding.AddKey);
+        const QAbstractButton* additional = m_rgAddKeys->button(binding.AddKey);
         const QStringList texts{additional ? additional->text() : QString(), KeyName(binding.Key),
                                 binding.Description};
         for (int column = 0; column < texts.size(); ++column)
@@ -149,7 +149,7 @@ QAction* TKeyboardForm::SelectedFunction() const {
 
 void TKeyboardForm::btnAddClick() {
     const int key = lbShortCuts->currentItem()->data(Qt::UserRole).toInt();
-    if (m_shortCuts->AddShortCut(key, rgAddKeys->checkedId(), SelectedFunction()))
+    if (m_shortCuts->AddShortCut(key, m_rgAddKeys->checkedId(), SelectedFunction()))
         FillGrid();
     else
         ShowMessageDialog(Localize[1], {}, QMessageBox::Warning, QMessageBox::Ok, QMessageBox::Ok, true);

@@ -29,7 +29,7 @@ private:
     QStringList Localize;
     QListWidget* lbShortCuts;
     QListWidget* lbFunctions;
-    QButtonGroup* rgAddKeys;
+    QButtonGroup* m_rgAddKeys;
     QTableWidget* ShortCutsGrid;
     QPushButton* btnAdd;
     QPushButton* btnDelete;

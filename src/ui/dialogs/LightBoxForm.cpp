@@ -23,8 +23,8 @@ TLightBoxForm::TLightBoxForm(QWidget* AOwner)
     lbEscape->setParent(this);
     lbEscape->setAttribute(Qt::WA_TransparentForMouseEvents);
     lbEscape->setGraphicsEffect(new QGraphicsOpacityEffect(lbEscape));
-    tmrHideLabel.setInterval(fadeStep);
-    connect(&tmrHideLabel, &QTimer::timeout, this, &TLightBoxForm::Fade);
+    m_tmrHideLabel.setInterval(fadeStep);
+    connect(&m_tmrHideLabel, &QTimer::timeout, this, &TLightBoxForm::Fade);
     SetContents(new QWidget);
     UpdateLanguage();
     FormCreate();
@@ -56,12 +56,12 @@ void TLightBoxForm::showEvent(QShowEvent* event) {
     AdjustLabelProperties();
     m_opacity = 100;
     lbEscape->show();
-    tmrHideLabel.start();
+    m_tmrHideLabel.start();
     Fade();
 }
 
 void TLightBoxForm::hideEvent(QHideEvent* event) {
-    tmrHideLabel.stop();
+    m_tmrHideLabel.stop();
     TNyForm::hideEvent(event);
 }
 
@@ -74,7 +74,7 @@ void TLightBoxForm::Fade() {
     m_opacity -= fadePercent;
     static_cast<QGraphicsOpacityEffect*>(lbEscape->graphicsEffect())->setOpacity(qMax(0, m_opacity) / 100.0);
     if (m_opacity > 0) return;
-    tmrHideLabel.stop();
+    m_tmrHideLabel.stop();
     lbEscape->hide();
 }
 

@@ -30,6 +30,6 @@ private:
 
     QWidget* m_contents = nullptr;
     QLabel* lbEscape;
-    QTimer tmrHideLabel;
+    QTimer m_tmrHideLabel;
     int m_opacity = 0;  ///< of the label, in percent
 };

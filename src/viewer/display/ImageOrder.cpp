@@ -28,9 +28,9 @@ const QString Menu = QStringLiteral("Seriessortorder1");
 
 ImageOrder::ImageOrder(CommandTable& commands, ViewPool& views, StudyModel& studies,
                        SeriesPlacement& placement, ImageSteps& steps)
-    : views(views), studies(studies), placement(placement), steps(steps) {
+    : m_views(views), m_studies(studies), m_placement(placement), m_steps(steps) {
     QMenu* menu = commands.AddMenu(Menu, "Image sort order", {}, true);
-    const auto possible = [this] { return !this->views.ActiveView()->Filename().isEmpty(); };
+    const auto possible = [this] { return !this->m_views.ActiveView()->Filename().isEmpty(); };
     commands.Add({.names = {"miSortImages", "SortBtn"},
                   .caption = "Sort Images",
                   .icon = "sort",
@@ -55,13 +55,13 @@ ImageOrder::ImageOrder(CommandTable& commands, ViewPool& views, StudyModel& stud
 
 // Without an order of its own a series stands by instance number.
 TSortDCMImage ImageOrder::shownOrder() const {
-    const TSortDCMImage type = studies.SortType(placement.PlaceOf(views.ActiveView()).seriesUid);
+    const TSortDCMImage type = m_studies.SortType(m_placement.PlaceOf(m_views.ActiveView()).seriesUid);
     return type == stNone || type == stAquisitionNo ? stInstanceNo : type;
 }
 
 void ImageOrder::sort(TSortDCMImage type) {
-    const SeriesPlace place = placement.PlaceOf(views.ActiveView());
+    const SeriesPlace place = m_placement.PlaceOf(m_views.ActiveView());
     if (place.IsEmpty()) return;
-    studies.SetSortType(place, type);
-    steps.Jump(views.ActiveView(), 0);
+    m_studies.SetSortType(place, type);
+    m_steps.Jump(m_views.ActiveView(), 0);
 }

@@ -22,8 +22,8 @@ private:
     TSortDCMImage shownOrder() const;
     void sort(TSortDCMImage order);
 
-    ViewPool& views;
-    StudyModel& studies;
-    SeriesPlacement& placement;
-    ImageSteps& steps;
+    ViewPool& m_views;
+    StudyModel& m_studies;
+    SeriesPlacement& m_placement;
+    ImageSteps& m_steps;
 };

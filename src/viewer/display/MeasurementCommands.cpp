@@ -11,7 +11,7 @@
 
 MeasurementCommands::MeasurementCommands(CommandTable& commands, ViewPool& views, MeasurementStore& store,
                                          const SelectedImages& selected)
-    : views(views), store(store), selected(selected) {
+    : m_views(views), m_store(store), m_selected(selected) {
     addCommands(commands);
 }
 
@@ -25,12 +25,12 @@ void MeasurementCommands::addCommands(CommandTable& commands) {
                   .menu = menu,
                   .key = QKeySequence::Undo,
                   .run = [this] { Undo(); },
-                  .enabled = [this] { return store.Undo().canUndo(); }});
+                  .enabled = [this] { return m_store.Undo().canUndo(); }});
     commands.Add({.names = {"CopyToSelectedSlicesOfSeries1", "CopyToSelectedSlicesOfSeries2"},
                   .caption = "Copy to selected slice(s) of series",
                   .menu = menu,
                   .run = [this] { copyTo(Target::SelectedImages); },
-                  .enabled = [this, marked] { return marked() && !selected.IsEmpty(); }});
+                  .enabled = [this, marked] { return marked() && !m_selected.IsEmpty(); }});
     commands.Add({.names = {"CopyToAllImagesOfSeries1", "CopyToAllImagesOfSeries2"},
                   .caption = "Copy to all images of series",
                   .menu = menu,
@@ -51,7 +51,7 @@ void MeasurementCommands::addCommands(CommandTable& commands) {
     commands.Add({.names = {"Clearallmeassurements1"},
                   .caption = "Clear measurements",
                   .run = [this] { clearAll(); },
-                  .enabled = [this] { return !store.IsEmpty(); }});
+                  .enabled = [this] { return !m_store.IsEmpty(); }});
     commands.Add({.names = {"Clearlastmeassurement1"},
                   .caption = "Clear last measurement",
                   .run = [this] { shown()->Marking().DeleteLastMeassurement(); },
@@ -59,15 +59,15 @@ void MeasurementCommands::addCommands(CommandTable& commands) {
 }
 
 TdView* MeasurementCommands::shown() const {
-    return views.ActiveView()->GetActiveView();
+    return m_views.ActiveView()->GetActiveView();
 }
 
 void MeasurementCommands::Undo() {
-    store.Undo().undo();
+    m_store.Undo().undo();
 }
 
 void MeasurementCommands::Redo() {
-    store.Undo().redo();
+    m_store.Undo().redo();
 }
 
 void MeasurementCommands::DeleteGrabbed() {
@@ -83,7 +83,7 @@ void MeasurementCommands::PasteCurrent() {
 }
 
 void MeasurementCommands::clearAll() {
-    store.Remove(store.All());
+    m_store.Remove(m_store.All());
 }
 
 // --- copies
@@ -92,33 +92,35 @@ QList<MeasurementEntry> MeasurementCommands::ofShownImage() const {
     QList<MeasurementEntry> entries;
     if (!shown()->HasImage()) return entries;
     const ViewState& state = shown()->State();
-    for (const MeasurementStore::Id id : store.Of(state.sopInstanceUid(), state.frameNumber()))
-        entries << *store.At(id);
+    for (const MeasurementStore::Id id : m_store.Of(state.sopInstanceUid(), state.frameNumber()))
+        entries << *m_store.At(id);
     return entries;
 }
 
 void MeasurementCommands::insert(const QList<MeasurementEntry>& entries, const QString& sopUid, int frame) {
     for (const MeasurementEntry& entry : entries)
-        store.Add(ShiftDuplicateMeasurement(CopiedTo(sopUid, entry.frame == 0 ? 0 : frame, entry), store));
+        m_store.Add(
+            ShiftDuplicateMeasurement(CopiedTo(sopUid, entry.frame == 0 ? 0 : frame, entry), m_store));
 }
 
 void MeasurementCommands::InsertFromClipboard() {
     const ViewState& state = shown()->State();
-    store.Undo().beginMacro({});
+    m_store.Undo().beginMacro({});
     insert(FAnnoClipbrdList, state.sopInstanceUid(), state.frameNumber());
-    store.Undo().endMacro();
+    m_store.Undo().endMacro();
 }
 
 void MeasurementCommands::copyTo(Target target) {
     const QList<MeasurementEntry> entries = ofShownImage();
-    const std::shared_ptr<const SeriesFiles> files = views.ActiveView()->Files();
+    const std::shared_ptr<const SeriesFiles> files = m_views.ActiveView()->Files();
     if (entries.isEmpty() || !files) return;
     const FrameKey source = shown()->Key();
-    store.Undo().beginMacro({});
+    m_store.Undo().beginMacro({});
     for (const SeriesEntry& entry : files->entries) {
         const FrameKey picture = FrameKey::parse(entry.key);
-        if (picture == source || (target == Target::SelectedImages && !selected.Contains(picture))) continue;
+        if (picture == source || (target == Target::SelectedImages && !m_selected.Contains(picture)))
+            continue;
         insert(entries, entry.sopInstanceUid, entry.frame);
     }
-    store.Undo().endMacro();
+    m_store.Undo().endMacro();
 }

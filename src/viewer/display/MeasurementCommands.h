@@ -36,9 +36,9 @@ private:
     void copyTo(Target target);
     void clearAll();
 
-    ViewPool& views;
-    MeasurementStore& store;
-    const SelectedImages& selected;
+    ViewPool& m_views;
+    MeasurementStore& m_store;
+    const SelectedImages& m_selected;
     QList<MeasurementEntry> FAnnoClipbrdList;
     QString FWidget;
 };

@@ -79,7 +79,7 @@ void RefreshOtherViews(const ViewPool& views, const TdView& changed) {
     }
 }
 
-PictureCommands::PictureCommands(CommandTable& commands, ViewPool& views) : views(views) {
+PictureCommands::PictureCommands(CommandTable& commands, ViewPool& views) : m_views(views) {
     addColours(commands);
     addTurns(commands);
     addZoom(commands);
@@ -87,7 +87,7 @@ PictureCommands::PictureCommands(CommandTable& commands, ViewPool& views) : view
 }
 
 TdView& PictureCommands::shown() const {
-    return *views.ActiveView()->GetActiveView();
+    return *m_views.ActiveView()->GetActiveView();
 }
 
 bool PictureCommands::hasPicture() const {
@@ -95,7 +95,7 @@ bool PictureCommands::hasPicture() const {
 }
 
 void PictureCommands::changed() const {
-    RefreshOtherViews(views, shown());
+    RefreshOtherViews(m_views, shown());
 }
 
 // --- colours
@@ -201,7 +201,7 @@ void PictureCommands::addZoom(CommandTable& commands) {
                   .menu = ZoomMenu,
                   .run =
                       [this] {
-                          views.ActiveView()->ForcePSScaleToFit(true);
+                          m_views.ActiveView()->ForcePSScaleToFit(true);
                           shown().SetFitInZoom(true);
                           changed();
                       },

@@ -29,5 +29,5 @@ private:
     void flip(bool leftAndRight);
     void changed() const;
 
-    ViewPool& views;
+    ViewPool& m_views;
 };

@@ -31,7 +31,7 @@ TCustomSettings& settings() {
 
 ViewCommands::ViewCommands(CommandTable& commands, ViewPool& views, StudyModel& studies,
                            SeriesPlacement& placement, ReadingData& data)
-    : views(views), studies(studies), placement(placement), data(data) {
+    : m_views(views), m_studies(studies), m_placement(placement), m_data(data) {
     addSwitches(commands);
     addTiles(commands);
     addScope(commands);
@@ -42,17 +42,17 @@ ViewCommands::ViewCommands(CommandTable& commands, ViewPool& views, StudyModel& 
 
 void ViewCommands::addSwitches(CommandTable& commands) {
     const auto forAll = [this](auto change) {
-        for (TdView* view : views.Views()) change(view);
+        for (TdView* view : m_views.Views()) change(view);
     };
     commands.Add({.names = {"Overlay1", "OverlayBtn"},
                   .caption = "Text Overlay",
                   .icon = "texts",
                   .run =
                       [this, forAll] {
-                          const bool show = !views.ActiveView()->ShowOverlay();
+                          const bool show = !m_views.ActiveView()->ShowOverlay();
                           forAll([show](TdView* view) { view->SetShowOverlay(show); });
                       },
-                  .checked = [this] { return views.ActiveView()->ShowOverlay(); },
+                  .checked = [this] { return m_views.ActiveView()->ShowOverlay(); },
                   .shortCaption = "Texts"});
     commands.Add({.names = {"BitmapOverlay1"},
                   .caption = "Bitmap Overlay",
@@ -83,15 +83,15 @@ void ViewCommands::addSwitches(CommandTable& commands) {
                   .checked = [] { return settings().ApplyEmbeddedVOILut; }});
     commands.Add({.names = {"Autokontrast1"},
                   .caption = "Auto Contrast",
-                  .run = [this] { setAutoContrast(!views.ActiveView()->FAutoContrast); },
-                  .checked = [this] { return views.ActiveView()->FAutoContrast; }});
+                  .run = [this] { setAutoContrast(!m_views.ActiveView()->FAutoContrast); },
+                  .checked = [this] { return m_views.ActiveView()->FAutoContrast; }});
 }
 
 void ViewCommands::setAutoContrast(bool on) {
-    data.autoContrast = on;
-    const QString study = studies.ActiveStudyUid();
-    for (TdView* view : views.Views()) {
-        if (placement.PlaceOf(view).studyUid != study) continue;
+    m_data.autoContrast = on;
+    const QString study = m_studies.ActiveStudyUid();
+    for (TdView* view : m_views.Views()) {
+        if (m_placement.PlaceOf(view).studyUid != study) continue;
         view->FAutoContrast = on;
         for (TdView* tile : view->Tiles()) tile->FAutoContrast = on;
         view->UpdateView();
@@ -109,15 +109,15 @@ void ViewCommands::addTiles(CommandTable& commands) {
                       .caption = QStringLiteral("%1X%2").arg(entry.columns).arg(entry.rows),
                       .menu = menu,
                       .run = [this, entry] { tile(entry.columns, entry.rows); },
-                      .enabled = [this] { return !views.ActiveView()->Filename().isEmpty(); },
+                      .enabled = [this] { return !m_views.ActiveView()->Filename().isEmpty(); },
                       .checked =
                           [this, text = QStringLiteral("%1X%2").arg(entry.columns).arg(entry.rows)] {
-                              return views.ActiveView()->GetTilingAsString() == text;
+                              return m_views.ActiveView()->GetTilingAsString() == text;
                           }});
 }
 
 void ViewCommands::tile(int columns, int rows) {
-    TdView* view = views.ActiveView();
+    TdView* view = m_views.ActiveView();
     view->SetTiling(columns, rows);
     view->Set_DCMtool(view->Tool());
     view->UpdateView();
@@ -138,28 +138,28 @@ void ViewCommands::addScope(CommandTable& commands) {
                       .menu = menu,
                       .group = "scope",
                       .run = [this, value] { SetScope(value); },
-                      .checked = [this, value] { return scope == value; }});
+                      .checked = [this, value] { return m_scope == value; }});
 }
 
 void ViewCommands::SetScope(int value) {
-    scope = value == 1 ? 1 : 0;
-    for (TdView* view : views.Views()) {
-        view->DynWindow = scope == 0;
-        view->SetScope(scope);
+    m_scope = value == 1 ? 1 : 0;
+    for (TdView* view : m_views.Views()) {
+        view->DynWindow = m_scope == 0;
+        view->SetScope(m_scope);
     }
-    emit ScopeChanged(scope);
+    emit ScopeChanged(m_scope);
 }
 
 // --- the way back
 
 void ViewCommands::addResets(CommandTable& commands) {
-    const auto possible = [this] { return !views.ActiveView()->Filename().isEmpty(); };
+    const auto possible = [this] { return !m_views.ActiveView()->Filename().isEmpty(); };
     commands.Add({.names = {"ClearPresentationState1"},
                   .caption = "Clear Presentation State",
                   .run =
                       [this] {
-                          clearPresentationState(*views.ActiveView());
-                          views.ActiveView()->UpdateView();
+                          clearPresentationState(*m_views.ActiveView());
+                          m_views.ActiveView()->UpdateView();
                       },
                   .enabled = possible});
     commands.Add({.names = {"Rcksetzen1", "actReset", "ResetBtn"},
@@ -170,7 +170,7 @@ void ViewCommands::addResets(CommandTable& commands) {
                   .shortCaption = "Reset"});
     commands.Add({.names = {"ClearView1"},
                   .caption = "Clear current View",
-                  .run = [this] { placement.ClearView(views.ActiveView()); },
+                  .run = [this] { m_placement.ClearView(m_views.ActiveView()); },
                   .enabled = possible});
 }
 
@@ -185,16 +185,16 @@ void ViewCommands::clearPresentationState(TdView& view) {
     if (view.Files())
         for (const SeriesEntry& entry : view.Files()->entries) images.insert(entry.sopInstanceUid);
     QList<MeasurementStore::Id> gone;
-    for (const MeasurementStore::Id id : data.measurements.All())
-        if (images.contains(data.measurements.At(id)->sopUid)) gone << id;
-    if (!gone.isEmpty()) data.measurements.Remove(gone);
+    for (const MeasurementStore::Id id : m_data.measurements.All())
+        if (images.contains(m_data.measurements.At(id)->sopUid)) gone << id;
+    if (!gone.isEmpty()) m_data.measurements.Remove(gone);
 }
 
 void ViewCommands::resetView() {
-    TdView* view = views.ActiveView();
-    const SeriesPlace place = placement.PlaceOf(view);
+    TdView* view = m_views.ActiveView();
+    const SeriesPlace place = m_placement.PlaceOf(view);
     clearPresentationState(*view);
-    studies.SetSortType(place, SortTypeOfSettings());
+    m_studies.SetSortType(place, SortTypeOfSettings());
     QList<TdView*> parts{view};
     parts += view->Tiles();
     for (TdView* part : parts) {
@@ -203,5 +203,5 @@ void ViewCommands::resetView() {
         part->SetFitInZoom(true);
         part->UpdateView();
     }
-    RefreshOtherViews(views, *view->GetActiveView());
+    RefreshOtherViews(m_views, *view->GetActiveView());
 }

@@ -19,7 +19,7 @@ public:
                  ReadingData& data);
 
     /// 0: changes hold for the series, 1: for the image alone.
-    int Scope() const { return scope; }
+    int Scope() const { return m_scope; }
     void SetScope(int value);
 
 signals:
@@ -36,9 +36,9 @@ private:
     void clearPresentationState(TdView& view);
     void resetView();
 
-    ViewPool& views;
-    StudyModel& studies;
-    SeriesPlacement& placement;
-    ReadingData& data;
-    int scope = 0;
+    ViewPool& m_views;
+    StudyModel& m_studies;
+    SeriesPlacement& m_placement;
+    ReadingData& m_data;
+    int m_scope = 0;
 };

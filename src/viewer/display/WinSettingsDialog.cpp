@@ -28,7 +28,7 @@ QLineEdit* numberEdit() {
 
 TWinSettingsDialog::TWinSettingsDialog(QWidget* AOwner)
     : TNyCustomForm(AOwner),
-      saved(WindowPresets::Load()),
+      m_saved(WindowPresets::Load()),
       WindowGrid(new QTableWidget(0, 3)),
       edName(new QLineEdit),
       edCenter(numberEdit()),
@@ -69,7 +69,7 @@ TWinSettingsDialog::TWinSettingsDialog(QWidget* AOwner)
     content->addWidget(changes);
     LayOutDialog(this, content, buttons);
     resize(520, 460);
-    show(saved);
+    show(m_saved);
     UpdateLanguage();
 }
 
@@ -81,7 +81,7 @@ void TWinSettingsDialog::UpdateLanguage() {
 }
 
 int TWinSettingsDialog::ShowModal() {
-    show(saved);
+    show(m_saved);
     for (QLineEdit* edit : {edName, edCenter, edWidth}) edit->clear();
     for (QPushButton* button : {btnAdd, btnChange, btnDelete, btnSave}) button->setEnabled(false);
     edName->setFocus();
@@ -184,6 +184,6 @@ void TWinSettingsDialog::save() {
                            .type = QMessageBox::Critical});
         return;
     }
-    saved = shown();
+    m_saved = shown();
     accept();
 }

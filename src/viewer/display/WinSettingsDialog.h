@@ -14,7 +14,7 @@ public:
     explicit TWinSettingsDialog(QWidget* AOwner = nullptr);
 
     /// As they were saved last.
-    const QList<WindowPreset>& Presets() const { return saved; }
+    const QList<WindowPreset>& Presets() const { return m_saved; }
 
     int ShowModal() override;
     void UpdateLanguage() override;
@@ -33,7 +33,7 @@ private:
     void setRow(int row, const WindowPreset& preset);
     QList<WindowPreset> shown() const;
 
-    QList<WindowPreset> saved;
+    QList<WindowPreset> m_saved;
     QTableWidget* WindowGrid;
     QLineEdit *edName, *edCenter, *edWidth;
     QPushButton *btnAdd, *btnChange, *btnDelete, *btnSave;

@@ -19,7 +19,7 @@ constexpr const char* isPreset = "preset";
 }  // namespace
 
 WindowLevels::WindowLevels(CommandTable& commands, ViewPool& views, ToolSet& tools, TNyForm& window)
-    : views(views), tools(tools), window(window), dialog(new TWinSettingsDialog(&window)) {
+    : m_views(views), m_tools(tools), m_window(window), m_dialog(new TWinSettingsDialog(&window)) {
     addCommands(commands);
     BuildWindowLevelPopup();
 }
@@ -27,9 +27,9 @@ WindowLevels::WindowLevels(CommandTable& commands, ViewPool& views, ToolSet& too
 void WindowLevels::addCommands(CommandTable& commands) {
     const QString menu = "WindowLevelPopup";
     WindowLevelPopup = commands.AddMenu(menu, "Window Presets", {}, true);
-    const auto possible = [this] { return views.ActiveView()->GetActiveView()->HasImage(); };
+    const auto possible = [this] { return m_views.ActiveView()->GetActiveView()->HasImage(); };
     const auto isGrey = [this] {
-        const TdView* view = views.ActiveView()->GetActiveView();
+        const TdView* view = m_views.ActiveView()->GetActiveView();
         return view->HasImage() && view->DicomData().SamplesPerPixel == 1;
     };
     commands.Add({.names = {"Item1"},
@@ -40,18 +40,18 @@ void WindowLevels::addCommands(CommandTable& commands) {
     commands.Add({.names = {"Item2"},
                   .caption = "ROI Window",
                   .menu = menu,
-                  .run = [this] { tools.Choose(ToolSet::WindowFromRegion); },
+                  .run = [this] { m_tools.Choose(ToolSet::WindowFromRegion); },
                   .enabled = isGrey});
     commands.Add({.names = {"Item3"},
                   .caption = "Reset Window",
                   .menu = menu,
                   .run =
                       [this] {
-                          views.ActiveView()->ResetWindowValues();
-                          RefreshOtherViews(views, *views.ActiveView()->GetActiveView());
+                          m_views.ActiveView()->ResetWindowValues();
+                          RefreshOtherViews(m_views, *m_views.ActiveView()->GetActiveView());
                       },
                   .enabled = possible});
-    before = commands.AddSeparator(menu);
+    m_before = commands.AddSeparator(menu);
     commands.Add(
         {.names = {"Item100"}, .caption = "Custom Settings", .menu = menu, .run = [this] { editPresets(); }});
 }
@@ -62,42 +62,42 @@ void WindowLevels::BuildWindowLevelPopup() {
     QAction* line = new QAction(WindowLevelPopup);
     line->setSeparator(true);
     line->setProperty(isPreset, true);
-    WindowLevelPopup->insertAction(before, line);
-    const QList<WindowPreset>& presets = dialog->Presets();
+    WindowLevelPopup->insertAction(m_before, line);
+    const QList<WindowPreset>& presets = m_dialog->Presets();
     for (int index = 0; index < presets.size(); ++index) {
         QString caption = AsCaption(presets[index].name);
         if (index < presetsWithKey) caption += '\t' + QString::number(index + 1);
         auto* action = new QAction(caption, WindowLevelPopup);
         action->setProperty(isPreset, true);
         connect(action, &QAction::triggered, this, [this, index] { ApplyWindowPreset(index); });
-        WindowLevelPopup->insertAction(before, action);
+        WindowLevelPopup->insertAction(m_before, action);
     }
 }
 
 bool WindowLevels::ApplyWindowPreset(int index) {
-    const QList<WindowPreset>& presets = dialog->Presets();
+    const QList<WindowPreset>& presets = m_dialog->Presets();
     if (index < 0 || index >= presets.size()) return false;
     const std::optional<WindowValues> values = ValuesOf(presets[index]);
     if (!values) {
         TLogger::getInstance()->LogError("Could not apply window level.", "Viewer");
         return false;
     }
-    TdView* view = views.ActiveView();
+    TdView* view = m_views.ActiveView();
     if (view->GetActiveView()->DicomData().SamplesPerPixel != 1) return false;
     view->SetWindow(std::nearbyint(values->width), std::nearbyint(values->center));
     view->FUseLastWindowValues = true;
-    RefreshOtherViews(views, *view->GetActiveView());
+    RefreshOtherViews(m_views, *view->GetActiveView());
     return true;
 }
 
 void WindowLevels::autoContrast() {
-    TdView* view = views.ActiveView()->GetActiveView();
+    TdView* view = m_views.ActiveView()->GetActiveView();
     const GreyWindow found = ComputedWindow(*view->State().image->frame, view->State().grey, true);
     view->SetWindow(found.width, found.center);
-    RefreshOtherViews(views, *view);
+    RefreshOtherViews(m_views, *view);
 }
 
 void WindowLevels::editPresets() {
-    dialog->CenterInRect(window.GetAbsoluteClientRect());
-    if (dialog->ShowModal() == QDialog::Accepted) BuildWindowLevelPopup();
+    m_dialog->CenterInRect(m_window.GetAbsoluteClientRect());
+    if (m_dialog->ShowModal() == QDialog::Accepted) BuildWindowLevelPopup();
 }

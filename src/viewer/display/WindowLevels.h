@@ -29,10 +29,10 @@ private:
     void autoContrast();
     void editPresets();
 
-    ViewPool& views;
-    ToolSet& tools;
-    TNyForm& window;
+    ViewPool& m_views;
+    ToolSet& m_tools;
+    TNyForm& m_window;
     QMenu* WindowLevelPopup;
-    QAction* before;  ///< the presets stand in front of this entry
-    TWinSettingsDialog* dialog;
+    QAction* m_before;  ///< the presets stand in front of this entry
+    TWinSettingsDialog* m_dialog;
 };

@@ -67,8 +67,8 @@ CinePanel::CinePanel(const CommandTable& commands, QWidget* area) : QFrame(area)
 // At first in the lower left corner: the upper one says whose images these are.
 void CinePanel::showEvent(QShowEvent* event) {
     QFrame::showEvent(event);
-    if (!placed) move(margin, parentWidget()->height() - height() - margin);
-    placed = true;
+    if (!m_placed) move(margin, parentWidget()->height() - height() - margin);
+    m_placed = true;
 }
 
 void CinePanel::ShowFrameRate(int rate, bool late) {
@@ -82,13 +82,13 @@ void CinePanel::SetSpeed(int speed) {
 }
 
 void CinePanel::mousePressEvent(QMouseEvent* event) {
-    grabbed = event->position().toPoint();
+    m_grabbed = event->position().toPoint();
     setCursor(Qt::SizeAllCursor);
 }
 
 void CinePanel::mouseMoveEvent(QMouseEvent* event) {
     if (!(event->buttons() & Qt::LeftButton)) return;
-    const QPoint place = mapToParent(event->position().toPoint()) - grabbed;
+    const QPoint place = mapToParent(event->position().toPoint()) - m_grabbed;
     const QSize room = parentWidget()->size() - size();
     move(std::clamp(place.x(), 0, std::max(0, room.width())),
          std::clamp(place.y(), 0, std::max(0, room.height())));

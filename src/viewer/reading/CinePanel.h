@@ -29,6 +29,6 @@ protected:
 private:
     QLabel* FrmTarget;
     QSlider* TrackBar1;
-    QPoint grabbed;
-    bool placed = false;
+    QPoint m_grabbed;
+    bool m_placed = false;
 };

@@ -34,7 +34,7 @@ int perSecond(int interval) {
 }  // namespace
 
 CinePlayer::CinePlayer(CommandTable& commands, ViewPool& views, ImageSteps& steps)
-    : views(views), steps(steps), commands(commands) {
+    : m_views(views), m_steps(steps), m_commands(commands) {
     addCommands(commands);
     pnCine = new CinePanel(commands, &views);
     connect(pnCine, &CinePanel::SpeedChosen, this, &CinePlayer::SetSpeed);
@@ -42,11 +42,11 @@ CinePlayer::CinePlayer(CommandTable& commands, ViewPool& views, ImageSteps& step
     AutoPlayTimer.setSingleShot(true);
     connect(&AutoPlayTimer, &QTimer::timeout, this, &CinePlayer::tick);
     connect(&views, &ViewPool::ActiveViewChanged, this, [this](TdView* active) {
-        if (IsOn() && active != view) Stop();
+        if (IsOn() && active != m_view) Stop();
     });
     for (const TdView* each : views.Views())  // another study comes to the screen
         connect(each, &TdView::OnFilenameChange, this, [this](const TdView* changed) {
-            if (IsOn() && changed == view && changed->Filename().isEmpty()) Stop();
+            if (IsOn() && changed == m_view && changed->Filename().isEmpty()) Stop();
         });
 }
 
@@ -55,8 +55,8 @@ CinePlayer::~CinePlayer() = default;
 void CinePlayer::addCommands(CommandTable& table) {
     table.AddMenu(Menu, "Cine", {}, true);
     const auto playable = [this] {
-        return state != State::Playing && state != State::Waiting &&
-               (IsOn() || views.ActiveView()->ScrollBar->maximum() > 0);
+        return m_state != State::Playing && m_state != State::Waiting &&
+               (IsOn() || m_views.ActiveView()->ScrollBar->maximum() > 0);
     };
     table.Add({.names = {"Startautoplay1", "Startautoplay2", "btnPlayCine"},
                .caption = "Start autoplay",
@@ -69,7 +69,7 @@ void CinePlayer::addCommands(CommandTable& table) {
                .icon = "pause",
                .menu = Menu,
                .run = [this] { Pause(); },
-               .enabled = [this] { return state == State::Playing || state == State::Waiting; }});
+               .enabled = [this] { return m_state == State::Playing || m_state == State::Waiting; }});
     table.Add({.names = {"Stopautoplay1", "Stopautoplay2", "BtnStopCine"},
                .caption = "Stop autoplay",
                .icon = "stop",
@@ -85,10 +85,10 @@ void CinePlayer::addCommands(CommandTable& table) {
              .group = "cineDirection",
              .run =
                  [this, back] {
-                     backwards = back;
+                     m_backwards = back;
                      pnCine->SetSpeed(Speed());
                  },
-             .checked = [this, back] { return backwards == back; }});
+             .checked = [this, back] { return m_backwards == back; }});
     table.AddSeparator(Menu);
     for (const Rate& entry : rates)
         table.Add({.names = QString(entry.names).split(' '),
@@ -96,117 +96,118 @@ void CinePlayer::addCommands(CommandTable& table) {
                    .menu = Menu,
                    .group = "cineRate",
                    .run = [this, chosen = entry.perSecond] { chooseRate(chosen); },
-                   .checked = [this, own = entry.perSecond] { return rate == own; }});
+                   .checked = [this, own = entry.perSecond] { return m_rate == own; }});
 }
 
 // --- what the reader does
 
 void CinePlayer::Play() {
-    if (state == State::Playing || state == State::Waiting) return;
-    if (state == State::Stopped) {
-        view = views.ActiveView();
-        for (TdView* each : views.Views()) each->SetCineOverlay(true);
+    if (m_state == State::Playing || m_state == State::Waiting) return;
+    if (m_state == State::Stopped) {
+        m_view = m_views.ActiveView();
+        for (TdView* each : m_views.Views()) each->SetCineOverlay(true);
         choosePace();
         pnCine->show();
         pnCine->raise();
     }
-    view->FCineModeActive = true;
-    clock.start();
-    due = interval;
+    m_view->FCineModeActive = true;
+    m_clock.start();
+    m_due = m_interval;
     enter(State::Playing);
-    AutoPlayTimer.start(interval);
+    AutoPlayTimer.start(m_interval);
 }
 
 void CinePlayer::Pause() {
-    if (state != State::Playing && state != State::Waiting) return;
+    if (m_state != State::Playing && m_state != State::Waiting) return;
     AutoPlayTimer.stop();
-    steps.Drop();
-    view->FCineModeActive = false;
+    m_steps.Drop();
+    m_view->FCineModeActive = false;
     enter(State::Paused);
 }
 
 void CinePlayer::Stop() {
     if (!IsOn()) return;
     AutoPlayTimer.stop();
-    steps.Drop();
-    for (TdView* each : views.Views()) each->SetCineOverlay(false);
-    view->FCineModeActive = false;
+    m_steps.Drop();
+    for (TdView* each : m_views.Views()) each->SetCineOverlay(false);
+    m_view->FCineModeActive = false;
     pnCine->hide();
     enter(State::Stopped);
 }
 
 void CinePlayer::enter(State next) {
     const bool wasOn = IsOn();
-    state = next;
-    commands.Refresh();
+    m_state = next;
+    m_commands.Refresh();
     if (IsOn() != wasOn) emit Switched(IsOn());
 }
 
 // --- speed
 
 void CinePlayer::chooseRate(int value) {
-    rate = value;
+    m_rate = value;
     choosePace();
 }
 
 void CinePlayer::choosePace() {
     for (const Rate& entry : rates)
-        if (entry.perSecond == rate) interval = entry.interval;
-    if (interval == 0) interval = (view ? view : views.ActiveView())->DicomData().FrameRate;
-    if (interval <= 0) interval = usualInterval;
+        if (entry.perSecond == m_rate) m_interval = entry.interval;
+    if (m_interval == 0) m_interval = (m_view ? m_view : m_views.ActiveView())->DicomData().FrameRate;
+    if (m_interval <= 0) m_interval = usualInterval;
     pnCine->SetSpeed(Speed());
     showPace(false);
 }
 
 int CinePlayer::Speed() const {
-    return backwards ? -perSecond(interval) : perSecond(interval);
+    return m_backwards ? -perSecond(m_interval) : perSecond(m_interval);
 }
 
 void CinePlayer::SetSpeed(int speed) {
-    rate = 0;
-    if (speed != 0) backwards = speed < 0;
-    interval = speed == 0 ? 0 : 1000 / std::abs(speed);
+    m_rate = 0;
+    if (speed != 0) m_backwards = speed < 0;
+    m_interval = speed == 0 ? 0 : 1000 / std::abs(speed);
     showPace(false);
-    commands.Refresh();
-    if (state == State::Playing && interval > 0 && !AutoPlayTimer.isActive()) AutoPlayTimer.start(interval);
+    m_commands.Refresh();
+    if (m_state == State::Playing && m_interval > 0 && !AutoPlayTimer.isActive())
+        AutoPlayTimer.start(m_interval);
 }
 
 void CinePlayer::showPace(bool late) {
-    pnCine->ShowFrameRate(perSecond(interval), late);
+    pnCine->ShowFrameRate(perSecond(m_interval), late);
 }
 
 // --- the film
 
 void CinePlayer::tick() {
-    if (interval == 0 || (state != State::Playing && state != State::Waiting)) return;
-    if (!view->isVisible()) {
+    if (m_interval == 0 || (m_state != State::Playing && m_state != State::Waiting)) return;
+    if (!m_view->isVisible()) {
         Stop();
         return;
     }
-    if (steps.IsBusy()) {  // asked again until the picture is there
-        state = State::Waiting;
+    if (m_steps.IsBusy()) {  // asked again until the picture is there
+        m_state = State::Waiting;
         AutoPlayTimer.start(1);
         return;
     }
-    state = State::Playing;
+    m_state = State::Playing;
     // Small delays of the timer are made up for, so that the pace stays; what took longer than an image is
     // not.
-    const qint64 late = clock.elapsed() - due;
-    showPace(late > interval / 5);
-    due += late < interval ? interval : late + interval;
+    const qint64 late = m_clock.elapsed() - m_due;
+    showPace(late > m_interval / 5);
+    m_due += late < m_interval ? m_interval : late + m_interval;
     forward();
-    if (state == State::Playing) AutoPlayTimer.start(int(std::max<qint64>(1, due - clock.elapsed())));
+    if (m_state == State::Playing) AutoPlayTimer.start(int(std::max<qint64>(1, m_due - m_clock.elapsed())));
 }
 
 void CinePlayer::forward() {
-    const int image = view->LoadedImageNumber(), last = view->ScrollBar->maximum();
-    const int direction = backwards ? -1 : 1;
+    const int image = m_view->LoadedImageNumber(), last = m_view->ScrollBar->maximum();
+    const int direction = m_backwards ? -1 : 1;
     if (image + direction >= 0 && image + direction <= last) {
-        steps.Step(view, direction);
-    } else if (!steps.ThroughSeries) {
-        steps.Jump(view, backwards ? last : 0);
-    } else if (steps.HasNeighbour(view, direction)) {
-        steps.Step(view, direction);
+        m_steps.Step(m_view, direction);
+    } else if (!m_steps.ThroughSeries) {
+        m_steps.Jump(m_view, m_backwards ? last : 0);
+    } else if (m_steps.HasNeighbour(m_view, direction)) {
+        m_steps.Step(m_view, direction);
     } else {
         Pause();
     }

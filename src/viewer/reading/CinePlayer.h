@@ -20,8 +20,8 @@ public:
     CinePlayer(CommandTable& commands, ViewPool& views, ImageSteps& steps);
     ~CinePlayer() override;
 
-    State GetState() const { return state; }
-    bool IsOn() const { return state != State::Stopped; }
+    State GetState() const { return m_state; }
+    bool IsOn() const { return m_state != State::Stopped; }
     void Play();
     void Pause();
     void Stop();
@@ -29,7 +29,7 @@ public:
     /// Images for each second, backwards when negative; 0 holds the film.
     void SetSpeed(int speed);
     int Speed() const;
-    int Interval() const { return interval; }  ///< ms; 0: none
+    int Interval() const { return m_interval; }  ///< ms; 0: none
 
 signals:
     void Switched(bool on);  ///< playing or paused: the study is left as it is meanwhile
@@ -43,16 +43,16 @@ private:
     void forward();
     void showPace(bool late);
 
-    ViewPool& views;
-    ImageSteps& steps;
-    CommandTable& commands;
+    ViewPool& m_views;
+    ImageSteps& m_steps;
+    CommandTable& m_commands;
     CinePanel* pnCine;
-    State state = State::Stopped;
-    TdView* view = nullptr;  ///< the one that plays
-    int rate = 0;            ///< entry of the menu; 0: as the images say
-    int interval = 40;
-    bool backwards = false;
+    State m_state = State::Stopped;
+    TdView* m_view = nullptr;  ///< the one that plays
+    int m_rate = 0;            ///< entry of the menu; 0: as the images say
+    int m_interval = 40;
+    bool m_backwards = false;
     QTimer AutoPlayTimer;
-    QElapsedTimer clock;
-    qint64 due = 0;  ///< when the next image is to come, ms of the clock
+    QElapsedTimer m_clock;
+    qint64 m_due = 0;  ///< when the next image is to come, ms of the clock
 };

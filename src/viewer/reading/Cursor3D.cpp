@@ -22,49 +22,49 @@ std::optional<Vec3> pointedPlace(const TdView& view) {
 }  // namespace
 
 Cursor3D::Cursor3D(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement)
-    : views(views), studies(studies), placement(placement) {
+    : m_views(views), m_studies(studies), m_placement(placement) {
     Cursor3DTimer.setInterval(100);
     connect(&Cursor3DTimer, &QTimer::timeout, this, [this] {
-        if (!latched && !(QGuiApplication::queryKeyboardModifiers() & Qt::AltModifier)) stop();
+        if (!m_latched && !(QGuiApplication::queryKeyboardModifiers() & Qt::AltModifier)) stop();
     });
-    updating.setSingleShot(true);
-    connect(&updating, &QTimer::timeout, this, &Cursor3D::Update3DCursor);
+    m_updating.setSingleShot(true);
+    connect(&m_updating, &QTimer::timeout, this, &Cursor3D::Update3DCursor);
     commands.Add({.names = {"N3DLocalizerpressALTkey1", "Btn3DCursor"},
                   .caption = "3D Localizer (press ALT key)",
                   .hint = "3D Cursor",
                   .icon = "crosshair",
-                  .run = [this] { Switch(!latched); },
+                  .run = [this] { Switch(!m_latched); },
                   .enabled = [&views] { return views.ActiveView()->GetActiveView()->HasImage(); },
-                  .checked = [this] { return latched; },
+                  .checked = [this] { return m_latched; },
                   .shortCaption = "3D Cursor"});
 }
 
 void Cursor3D::Hold() {
-    if (!on) start();
+    if (!m_on) start();
 }
 
 void Cursor3D::Switch(bool latch) {
-    latched = latch;
-    if (latch && !on) start();
+    m_latched = latch;
+    if (latch && !m_on) start();
     if (!latch) stop();
 }
 
 void Cursor3D::start() {
-    on = true;
+    m_on = true;
     Cursor3DTimer.start();
-    for (TdView* view : views.VisibleViews()) view->Marking().SetCursor3D(true);
-    if (!source) source = views.ActiveView()->GetActiveView();
-    for (TdView* view : views.VisibleViews()) view->SetToolCursor();
-    updating.start(0);
+    for (TdView* view : m_views.VisibleViews()) view->Marking().SetCursor3D(true);
+    if (!m_source) m_source = m_views.ActiveView()->GetActiveView();
+    for (TdView* view : m_views.VisibleViews()) view->SetToolCursor();
+    m_updating.start(0);
     emit Switched(true);
 }
 
 void Cursor3D::stop() {
-    if (!on) return;
-    on = false;
+    if (!m_on) return;
+    m_on = false;
     Cursor3DTimer.stop();
-    updating.stop();
-    for (TdView* view : views.Views()) {
+    m_updating.stop();
+    for (TdView* view : m_views.Views()) {
         view->Marking().SetCursor3D(false);
         view->Marking().ClearImage();
         view->SetToolCursor();
@@ -73,20 +73,20 @@ void Cursor3D::stop() {
 }
 
 void Cursor3D::PointerMoved(TdView* part) {
-    source = part;
-    if (on && !updating.isActive()) updating.start(0);
+    m_source = part;
+    if (m_on && !m_updating.isActive()) m_updating.start(0);
 }
 
 void Cursor3D::Update3DCursor() {
-    if (!on || !source) return;
-    const DICOMdata& pointed = source->DicomData();
-    for (TdView* view : views.VisibleViews()) {
+    if (!m_on || !m_source) return;
+    const DICOMdata& pointed = m_source->DicomData();
+    for (TdView* view : m_views.VisibleViews()) {
         const TdView* other = view->GetActiveView();
-        const bool comparable = view != source && view != source->ParentView() && other->HasImage() &&
-                                source->HasImage() && !pointed.FrameOfRefUID.isEmpty() &&
+        const bool comparable = view != m_source && view != m_source->ParentView() && other->HasImage() &&
+                                m_source->HasImage() && !pointed.FrameOfRefUID.isEmpty() &&
                                 other->DicomData().FrameOfRefUID == pointed.FrameOfRefUID;
         if (comparable)
-            showIn(view, *source);
+            showIn(view, *m_source);
         else
             view->Marking().ClearImage();
     }
@@ -95,14 +95,14 @@ void Cursor3D::Update3DCursor() {
 void Cursor3D::showIn(TdView* view, const TdView& pointed) {
     const std::optional<Vec3> place = pointedPlace(pointed);
     const auto nearest =
-        place ? SliceNearestTo(*place, *studies.Planes(placement.PlaceOf(view))) : std::nullopt;
+        place ? SliceNearestTo(*place, *m_studies.Planes(m_placement.PlaceOf(view))) : std::nullopt;
     if (!nearest) {
         view->Marking().ClearImage();
         return;
     }
     // A tiled view keeps its images.
     if (view->Tiles().isEmpty() && view->LoadedImageNumber() != nearest->index)
-        placement.ShowSeriesImage(view, nearest->index);
+        m_placement.ShowSeriesImage(view, nearest->index);
     DICOMdata pilot = pointed.DicomData();
     pilot.sValue = nearest->distance;
     view->Marking().SetCursor3D(true);

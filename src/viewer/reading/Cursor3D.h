@@ -18,7 +18,7 @@ class Cursor3D : public QObject {
 public:
     Cursor3D(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement);
 
-    bool IsOn() const { return on; }
+    bool IsOn() const { return m_on; }
     /// Alt went down.
     void Hold();
     void Switch(bool latch);
@@ -34,11 +34,11 @@ private:
     void Update3DCursor();
     void showIn(TdView* view, const TdView& source);
 
-    ViewPool& views;
-    StudyModel& studies;
-    SeriesPlacement& placement;
-    bool on = false, latched = false;
-    QPointer<TdView> source;  ///< under the mouse; a tile goes when its view is tiled anew
-    QTimer Cursor3DTimer;     ///< asks whether Alt is still down: its release may go to another window
-    QTimer updating;
+    ViewPool& m_views;
+    StudyModel& m_studies;
+    SeriesPlacement& m_placement;
+    bool m_on = false, m_latched = false;
+    QPointer<TdView> m_source;  ///< under the mouse; a tile goes when its view is tiled anew
+    QTimer Cursor3DTimer;       ///< asks whether Alt is still down: its release may go to another window
+    QTimer m_updating;
 };

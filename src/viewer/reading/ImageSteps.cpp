@@ -25,12 +25,12 @@ int lastImage(const TdView* view) {
 }  // namespace
 
 ImageSteps::ImageSteps(ViewPool& views, StudyModel& studies, SeriesPlacement& placement)
-    : views(views), studies(studies), placement(placement) {
-    pause.setSingleShot(true);
-    pause.setTimerType(Qt::PreciseTimer);
-    connect(&pause, &QTimer::timeout, this, &ImageSteps::next);
-    watch.setInterval(watchInterval);
-    connect(&watch, &QTimer::timeout, this, &ImageSteps::checkUnpainted);
+    : m_views(views), m_studies(studies), m_placement(placement) {
+    m_pause.setSingleShot(true);
+    m_pause.setTimerType(Qt::PreciseTimer);
+    connect(&m_pause, &QTimer::timeout, this, &ImageSteps::next);
+    m_watch.setInterval(watchInterval);
+    connect(&m_watch, &QTimer::timeout, this, &ImageSteps::checkUnpainted);
     for (TdView* view : views.Views())
         connect(view, &TdView::Painted, this,
                 [this, view](const TdView*, const FrameKey& key) { painted(view, key); });
@@ -38,18 +38,18 @@ ImageSteps::ImageSteps(ViewPool& views, StudyModel& studies, SeriesPlacement& pl
 
 void ImageSteps::Step(TdView* view, int count) {
     if (count == 0) return;
-    if (view != stepping || (count > 0) != (waiting > 0)) waiting = 0;
-    stepping = view;
-    waiting += count;
+    if (view != m_stepping || (count > 0) != (m_waiting > 0)) m_waiting = 0;
+    m_stepping = view;
+    m_waiting += count;
     next();
 }
 
 void ImageSteps::Jump(TdView* view, int image) {
-    waiting = 0;
+    m_waiting = 0;
     const int last = lastImage(view);
     if (last < 0) return;
     const Shown before = shown();
-    if (!placement.ShowSeriesImage(view, std::clamp(image, 0, last))) return;
+    if (!m_placement.ShowSeriesImage(view, std::clamp(image, 0, last))) return;
     emit Moved(view);
     awaitChanges(before);
 }
@@ -57,44 +57,44 @@ void ImageSteps::Jump(TdView* view, int image) {
 bool ImageSteps::StepSeries(TdView* view, int step, bool fromLastImage) {
     const SeriesPlace place = neighbour(view, step);
     if (place.IsEmpty()) return false;
-    waiting = 0;
-    const int image = fromLastImage ? int(studies.Files(place)->entries.size()) - 1 : 0;
-    return placement.LoadSeriesIntoView(view, place, image);
+    m_waiting = 0;
+    const int image = fromLastImage ? int(m_studies.Files(place)->entries.size()) - 1 : 0;
+    return m_placement.LoadSeriesIntoView(view, place, image);
 }
 
 SeriesPlace ImageSteps::neighbour(const TdView* view, int step) const {
-    const SeriesPlace shown = placement.PlaceOf(view);
-    const QList<SeriesPlace> places = studies.Places(studies.IndexOf(shown.studyUid));
+    const SeriesPlace shown = m_placement.PlaceOf(view);
+    const QList<SeriesPlace> places = m_studies.Places(m_studies.IndexOf(shown.studyUid));
     const qsizetype here = places.indexOf(shown);
     if (here < 0) return {};
     for (qsizetype at = here + step; at >= 0 && at < places.size(); at += step)
-        if (!studies.Files(places[at])->entries.isEmpty()) return places[at];
+        if (!m_studies.Files(places[at])->entries.isEmpty()) return places[at];
     return {};
 }
 
 ImageSteps::Shown ImageSteps::shown() const {
     Shown keys;
-    for (TdView* view : views.VisibleViews())
+    for (TdView* view : m_views.VisibleViews())
         if (!view->Filename().isEmpty()) keys.insert(view, view->Key());
     return keys;
 }
 
 void ImageSteps::next() {
-    if (waiting == 0 || !unpainted.isEmpty() || pause.isActive()) return;
-    if (const qint64 rest = sinceStep.isValid() ? shortestStep - sinceStep.elapsed() : 0; rest > 0) {
-        pause.start(int(rest));
+    if (m_waiting == 0 || !m_unpainted.isEmpty() || m_pause.isActive()) return;
+    if (const qint64 rest = m_sinceStep.isValid() ? shortestStep - m_sinceStep.elapsed() : 0; rest > 0) {
+        m_pause.start(int(rest));
         return;
     }
-    const int direction = waiting > 0 ? 1 : -1;
-    waiting -= direction;
+    const int direction = m_waiting > 0 ? 1 : -1;
+    m_waiting -= direction;
     const Shown before = shown();
-    if (!move(stepping, direction)) {
-        waiting = 0;
+    if (!move(m_stepping, direction)) {
+        m_waiting = 0;
         return;
     }
-    sinceStep.start();
+    m_sinceStep.start();
     awaitChanges(before);
-    if (unpainted.isEmpty()) next();
+    if (m_unpainted.isEmpty()) next();
 }
 
 bool ImageSteps::move(TdView* view, int direction) {
@@ -102,13 +102,13 @@ bool ImageSteps::move(TdView* view, int direction) {
     const int image = view->LoadedImageNumber() + direction;
     const int last = lastImage(view);
     if (image >= 0 && image <= last) {
-        if (!placement.ShowSeriesImage(view, image)) return false;
+        if (!m_placement.ShowSeriesImage(view, image)) return false;
         emit Moved(view);
         return true;
     }
-    const int more = waiting;
+    const int more = m_waiting;
     if (!ThroughSeries || !StepSeries(view, direction, direction < 0)) return false;
-    waiting = more;
+    m_waiting = more;
     emit Moved(view);
     return true;
 }
@@ -125,24 +125,24 @@ bool ImageSteps::scrollDocument(TdView* view, int direction) {
 void ImageSteps::awaitChanges(const Shown& before) {
     const Shown after = shown();
     for (auto it = after.cbegin(); it != after.cend(); ++it)
-        if (before.value(it.key()) != it.value()) unpainted.insert(it.key(), it.value());
-    if (!unpainted.isEmpty()) watch.start();
+        if (before.value(it.key()) != it.value()) m_unpainted.insert(it.key(), it.value());
+    if (!m_unpainted.isEmpty()) m_watch.start();
 }
 
 void ImageSteps::painted(TdView* view, const FrameKey& key) {
     const QList<TdView*> tiles = view->Tiles();
-    if (tiles.isEmpty() && unpainted.value(view) != key) return;
+    if (tiles.isEmpty() && m_unpainted.value(view) != key) return;
     if (std::any_of(tiles.cbegin(), tiles.cend(), [](const TdView* tile) { return tile->IsLoading(); }))
         return;
-    if (unpainted.remove(view) == 0 || !unpainted.isEmpty()) return;
-    watch.stop();
+    if (m_unpainted.remove(view) == 0 || !m_unpainted.isEmpty()) return;
+    m_watch.stop();
     next();
 }
 
 void ImageSteps::checkUnpainted() {
-    for (TdView* view : unpainted.keys())
-        if (!view->IsLoading()) unpainted.remove(view);
-    if (!unpainted.isEmpty()) return;
-    watch.stop();
+    for (TdView* view : m_unpainted.keys())
+        if (!view->IsLoading()) m_unpainted.remove(view);
+    if (!m_unpainted.isEmpty()) return;
+    m_watch.stop();
     next();
 }

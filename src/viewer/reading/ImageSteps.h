@@ -28,9 +28,9 @@ public:
     /// Shows an image at once, without those between. The number is kept within the series.
     void Jump(TdView* view, int image);
     /// Forgets the steps that wait.
-    void Drop() { waiting = 0; }
+    void Drop() { m_waiting = 0; }
     /// Steps wait, or a picture that was asked for is not on the screen yet.
-    bool IsBusy() const { return waiting != 0 || !unpainted.isEmpty(); }
+    bool IsBusy() const { return m_waiting != 0 || !m_unpainted.isEmpty(); }
 
     /// Opens the series or sub-sequence `step` places further in the view; those without images are passed
     /// over. False, and nothing changes, when there is none.
@@ -56,12 +56,12 @@ private:
     void checkUnpainted();
     SeriesPlace neighbour(const TdView* view, int step) const;
 
-    ViewPool& views;
-    StudyModel& studies;
-    SeriesPlacement& placement;
-    TdView* stepping = nullptr;
-    int waiting = 0;
-    Shown unpainted;
-    QElapsedTimer sinceStep;
-    QTimer pause, watch;
+    ViewPool& m_views;
+    StudyModel& m_studies;
+    SeriesPlacement& m_placement;
+    TdView* m_stepping = nullptr;
+    int m_waiting = 0;
+    Shown m_unpainted;
+    QElapsedTimer m_sinceStep;
+    QTimer m_pause, m_watch;
 };

@@ -11,7 +11,7 @@ constexpr int notch = 120;
 }
 
 LightBox::LightBox(CommandTable& commands, ActiveView& active, ImageSteps& steps, TNyForm& window)
-    : commands(commands), active(active), steps(steps), window(window) {
+    : m_commands(commands), m_active(active), m_steps(steps), m_window(window) {
     commands.Add({.names = {"miLightBox", "actShowLightBox", "btnLightBox"},
                   .caption = "Light Box",
                   .icon = "fullscreen",
@@ -26,14 +26,14 @@ LightBox::LightBox(CommandTable& commands, ActiveView& active, ImageSteps& steps
 
 void LightBox::ShowLightBox() {
     if (!FLightBoxForm) {
-        FLightBoxForm = new TLightBoxForm(&window);
-        view = new TdView;
-        view->SetShowOverlay(true);
-        FLightBoxForm->SetContents(view);
-        connect(view, &TdView::OnMouseWheel, this, [this](TdView*, QWheelEvent* event) {
-            steps.Step(active.View(), -event->angleDelta().y() / notch);
+        FLightBoxForm = new TLightBoxForm(&m_window);
+        m_view = new TdView;
+        m_view->SetShowOverlay(true);
+        FLightBoxForm->SetContents(m_view);
+        connect(m_view, &TdView::OnMouseWheel, this, [this](TdView*, QWheelEvent* event) {
+            m_steps.Step(m_active.View(), -event->angleDelta().y() / notch);
         });
-        connect(FLightBoxForm, &QDialog::finished, &commands, &CommandTable::Refresh);
+        connect(FLightBoxForm, &QDialog::finished, &m_commands, &CommandTable::Refresh);
     }
     FLightBoxForm->show();
     showImage();
@@ -46,29 +46,29 @@ void LightBox::close() {
 // The patient on the screen has changed or gone: no image of the old one stays.
 void LightBox::showImage() {
     if (!FLightBoxForm || !FLightBoxForm->isVisible()) return;
-    const TdView* source = active.View()->GetActiveView();
+    const TdView* source = m_active.View()->GetActiveView();
     if (source->Filename().isEmpty()) {
-        view->SetFilename({});
+        m_view->SetFilename({});
         close();
         return;
     }
-    static_cast<ViewSettings&>(*view) = *source;
-    view->SetShowSelectBox(false);
-    view->SetOverlayFormats(source->State().texts ? *source->State().texts : TdcmOverlayArray{});
-    view->SetFilename(source->getFilenameWithFRMSuffix());
+    static_cast<ViewSettings&>(*m_view) = *source;
+    m_view->SetShowSelectBox(false);
+    m_view->SetOverlayFormats(source->State().texts ? *source->State().texts : TdcmOverlayArray{});
+    m_view->SetFilename(source->getFilenameWithFRMSuffix());
 }
 
 void LightBox::showState() {
     if (!FLightBoxForm || !FLightBoxForm->isVisible()) return;
-    const TdView* source = active.View()->GetActiveView();
-    if (source->Key() != view->Key() || !view->HasImage()) {
+    const TdView* source = m_active.View()->GetActiveView();
+    if (source->Key() != m_view->Key() || !m_view->HasImage()) {
         showImage();
         return;
     }
-    view->DragWindow(source->WindowWidth(), source->WindowCenter());
-    const ViewState &shown = view->State(), &wanted = source->State();
+    m_view->DragWindow(source->WindowWidth(), source->WindowCenter());
+    const ViewState &shown = m_view->State(), &wanted = source->State();
     if (shown.angle != wanted.angle || shown.flipRight != wanted.flipRight ||
         shown.flipDown != wanted.flipDown || shown.grey.scheme != wanted.grey.scheme ||
         shown.filters != wanted.filters)
-        view->UpdateView();
+        m_view->UpdateView();
 }

@@ -24,10 +24,10 @@ private:
     void showImage();
     void showState();
 
-    CommandTable& commands;
-    ActiveView& active;
-    ImageSteps& steps;
-    TNyForm& window;
+    CommandTable& m_commands;
+    ActiveView& m_active;
+    ImageSteps& m_steps;
+    TNyForm& m_window;
     QPointer<TLightBoxForm> FLightBoxForm;  ///< made on first use
-    TdView* view = nullptr;                 ///< its contents
+    TdView* m_view = nullptr;               ///< its contents
 };

@@ -19,7 +19,7 @@ public:
                ImageSteps& steps, const ViewerHosts& hosts);
 
     /// The mouse is over this view: steps mean it when the setting says so.
-    void PointerIsOver(TdView* view) { pointed = view; }
+    void PointerIsOver(TdView* view) { m_pointed = view; }
     /// The view whose images are meant when the mouse is over this one: itself, or the active one when the
     /// setting says so.
     TdView* SteppedView(TdView* view) const;
@@ -37,11 +37,11 @@ private:
     void goToSeries(bool last);
     bool hasImage() const;
 
-    CommandTable& commands;
-    ViewPool& views;
-    StudyModel& studies;
-    SeriesPlacement& placement;
-    ImageSteps& steps;
-    const ViewerHosts& hosts;
-    TdView* pointed = nullptr;
+    CommandTable& m_commands;
+    ViewPool& m_views;
+    StudyModel& m_studies;
+    SeriesPlacement& m_placement;
+    ImageSteps& m_steps;
+    const ViewerHosts& m_hosts;
+    TdView* m_pointed = nullptr;
 };

@@ -126,7 +126,7 @@ struct Reading::Features {
     ViewerKeys keys;
 };
 
-Reading::Reading(const ViewerParts& parts) : parts(parts), f(std::make_unique<Features>(parts)) {
+Reading::Reading(const ViewerParts& parts) : m_parts(parts), m_f(std::make_unique<Features>(parts)) {
     addMagnifierWindow();
     buildContextMenu();
     connectFeatures();
@@ -136,81 +136,81 @@ Reading::Reading(const ViewerParts& parts) : parts(parts), f(std::make_unique<Fe
 Reading::~Reading() = default;
 
 void Reading::connectFeatures() {
-    const auto tellBusy = [this] { emit Busy(f->cine.IsOn() || f->cursor.IsOn()); };
-    connect(&f->cine, &CinePlayer::Switched, this, tellBusy);
-    connect(&f->cursor, &Cursor3D::Switched, this, tellBusy);
+    const auto tellBusy = [this] { emit Busy(m_f->cine.IsOn() || m_f->cursor.IsOn()); };
+    connect(&m_f->cine, &CinePlayer::Switched, this, tellBusy);
+    connect(&m_f->cursor, &Cursor3D::Switched, this, tellBusy);
     // The cursor has left the views at other images, and without their lines.
-    connect(&f->cursor, &Cursor3D::Switched, this, [this](bool on) {
+    connect(&m_f->cursor, &Cursor3D::Switched, this, [this](bool on) {
         if (on) return;
-        f->lines.Draw();
-        f->sync.UpdateSyncFrameDistances();
+        m_f->lines.Draw();
+        m_f->sync.UpdateSyncFrameDistances();
     });
-    connect(&f->navigation, &Navigation::StudyWanted, this, &Reading::StudyWanted);
-    connect(&parts.active, &ActiveView::Updated, &parts.commands, &CommandTable::Refresh);
-    connect(&f->mouse, &ViewMouse::Activated, &parts.commands, &CommandTable::Refresh);
-    connect(&f->mouse, &ViewMouse::Activated, &f->lines, &ScoutLines::Draw);
+    connect(&m_f->navigation, &Navigation::StudyWanted, this, &Reading::StudyWanted);
+    connect(&m_parts.active, &ActiveView::Updated, &m_parts.commands, &CommandTable::Refresh);
+    connect(&m_f->mouse, &ViewMouse::Activated, &m_parts.commands, &CommandTable::Refresh);
+    connect(&m_f->mouse, &ViewMouse::Activated, &m_f->lines, &ScoutLines::Draw);
 }
 
 void Reading::connectStudies() {
     // The active study is that of the active view, also when a series of another one comes into it.
-    connect(&parts.placement, &SeriesPlacement::SeriesShown, this,
+    connect(&m_parts.placement, &SeriesPlacement::SeriesShown, this,
             [this](const TdView* view, const SeriesPlace& place) {
-                const int study = parts.studies.IndexOf(place.studyUid);
-                if (view == parts.views.ActiveView()) parts.studies.SetActiveIndex(study);
+                const int study = m_parts.studies.IndexOf(place.studyUid);
+                if (view == m_parts.views.ActiveView()) m_parts.studies.SetActiveIndex(study);
             });
-    connect(f->scoutPanel, &ScoutPanel::SeriesDropped, this, [this](const ThumbDrag& series) {
-        const StudyModel& studies = parts.studies;
+    connect(m_f->scoutPanel, &ScoutPanel::SeriesDropped, this, [this](const ThumbDrag& series) {
+        const StudyModel& studies = m_parts.studies;
         const int study = studies.IndexOf(series.StudyInstanceUID);
         const QList<SeriesEntry> images = studies.Files(studies.PlaceOf(study, series.ThumbID))->entries;
-        if (!images.isEmpty()) f->scoutPanel->ShowImage(images.first().key);
+        if (!images.isEmpty()) m_f->scoutPanel->ShowImage(images.first().key);
     });
-    connect(&parts.studies, &StudyModel::Opened, this, [this] {
-        if (parts.studies.Count() == 0) letGo();
+    connect(&m_parts.studies, &StudyModel::Opened, this, [this] {
+        if (m_parts.studies.Count() == 0) letGo();
     });
 }
 
 // The studies have left the screen: nothing goes on with them, and none of their pictures stays anywhere.
 void Reading::letGo() {
-    f->cine.Stop();
-    f->cursor.Switch(false);
-    f->scoutPanel->hide();
-    f->scoutPanel->ShowImage({});
-    f->magnifier->Clear();
-    if (!parts.window.isVisible()) f->magnifier->close();
+    m_f->cine.Stop();
+    m_f->cursor.Switch(false);
+    m_f->scoutPanel->hide();
+    m_f->scoutPanel->ShowImage({});
+    m_f->magnifier->Clear();
+    if (!m_parts.window.isVisible()) m_f->magnifier->close();
 }
 
 void Reading::addMagnifierWindow() {
-    TLupeForm* magnifier = f->magnifier;
-    f->tools.MagnifierWindowIsOpen = [magnifier] { return magnifier->isVisible(); };
-    parts.commands.Add({.names = {"MagnifierWindow1", "btnMagnWindow"},
-                        .caption = "Magnifier Window",
-                        .icon = "magnifier",
-                        .run =
-                            [this, magnifier] {
-                                if (!magnifier->isVisible()) f->tools.Choose(ToolSet::Stack);
-                                magnifier->setVisible(!magnifier->isVisible());
-                            },
-                        .checked = [magnifier] { return magnifier->isVisible(); },
-                        .shortCaption = "Magn.Win."});
+    TLupeForm* magnifier = m_f->magnifier;
+    m_f->tools.MagnifierWindowIsOpen = [magnifier] { return magnifier->isVisible(); };
+    m_parts.commands.Add({.names = {"MagnifierWindow1", "btnMagnWindow"},
+                          .caption = "Magnifier Window",
+                          .icon = "magnifier",
+                          .run =
+                              [this, magnifier] {
+                                  if (!magnifier->isVisible()) m_f->tools.Choose(ToolSet::Stack);
+                                  magnifier->setVisible(!magnifier->isVisible());
+                              },
+                          .checked = [magnifier] { return magnifier->isVisible(); },
+                          .shortCaption = "Magn.Win."});
     // Only the stack tool leads it.
-    connect(magnifier, &TLupeForm::Activated, this, [this] { f->tools.Choose(ToolSet::Stack); });
+    connect(magnifier, &TLupeForm::Activated, this, [this] { m_f->tools.Choose(ToolSet::Stack); });
     connect(magnifier, &TLupeForm::Shown, this, [this] {
-        for (TdView* view : parts.views.Views()) view->SetToolCursor();
-        parts.commands.Refresh();
+        for (TdView* view : m_parts.views.Views()) view->SetToolCursor();
+        m_parts.commands.Refresh();
     });
 }
 
 // The tools at hand, then all windows. The presets change: the menu is filled when it opens.
 void Reading::buildContextMenu() {
-    QMenu* menu = parts.commands.Menu(ContextMenu);
+    QMenu* menu = m_parts.commands.Menu(ContextMenu);
     connect(menu, &QMenu::aboutToShow, this, [this, menu] {
-        const CommandTable& commands = parts.commands;
+        const CommandTable& commands = m_parts.commands;
         menu->clear();
         for (const char* name : {"Stack1", "Distanzmessung1", "RoundROI2"})
             menu->addAction(commands.Find(name));
-        menu->addMenu(parts.commands.Menu("ToolPopup1"));
+        menu->addMenu(m_parts.commands.Menu("ToolPopup1"));
         menu->addSeparator();
-        menu->addActions(parts.commands.Menu("WindowLevelPopup")->actions());
+        menu->addActions(m_parts.commands.Menu("WindowLevelPopup")->actions());
         menu->addSeparator();
         menu->addAction(commands.Find("Rcksetzen1"));
     });
@@ -219,13 +219,14 @@ void Reading::buildContextMenu() {
 void Reading::FillToolPanel() {
     for (const ToolButton& button : toolButtons) {
         // The measuring tools share one button, which shows the one chosen last.
-        QAction* command = parts.commands.Find(button.name == QString("ToolsBtn") ? "LineBtn" : button.name);
+        QAction* command =
+            m_parts.commands.Find(button.name == QString("ToolsBtn") ? "LineBtn" : button.name);
         if (!command) continue;
-        parts.toolPanel.AddTool(button.name, command,
-                                *button.menu ? parts.commands.Menu(button.menu) : nullptr);
+        m_parts.toolPanel.AddTool(button.name, command,
+                                  *button.menu ? m_parts.commands.Menu(button.menu) : nullptr);
     }
 }
 
 void Reading::FillSideBar() {
-    f->modes.Fill(parts.sideBar);
+    m_f->modes.Fill(m_parts.sideBar);
 }

@@ -31,6 +31,6 @@ private:
     void letGo();
     void addMagnifierWindow();
 
-    const ViewerParts parts;
-    std::unique_ptr<Features> f;
+    const ViewerParts m_parts;
+    std::unique_ptr<Features> m_f;
 };

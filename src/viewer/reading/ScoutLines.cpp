@@ -32,7 +32,7 @@ int thicknessOfSettings() {
 
 ScoutLines::ScoutLines(CommandTable& commands, ViewPool& views, ActiveView& active,
                        SeriesPlacement& placement, ScoutPanel& panel)
-    : views(views), active(active), panel(panel) {
+    : m_views(views), m_active(active), m_panel(panel) {
     addCommands(commands);
     applySettings();
     connect(&active, &ActiveView::Changed, this, &ScoutLines::Draw);
@@ -77,29 +77,29 @@ void ScoutLines::setThickness(int pixels) {
 }
 
 void ScoutLines::applySettings() {
-    for (TdView* view : views.Views() + QList<TdView*>{&panel.View()}) {
+    for (TdView* view : m_views.Views() + QList<TdView*>{&m_panel.View()}) {
         view->Marking().SetScoutLineMode(modeOfSettings());
         view->Marking().SetScoutLineThickness(thicknessOfSettings());
     }
 }
 
 void ScoutLines::SetActive(bool value) {
-    on = value;
+    m_on = value;
     Draw();
 }
 
 void ScoutLines::imageChanged() {
-    const TdView* source = active.View()->GetActiveView();
-    if (source->State().image && source->State().image->key != drawn) Draw();
+    const TdView* source = m_active.View()->GetActiveView();
+    if (source->State().image && source->State().image->key != m_drawn) Draw();
 }
 
 void ScoutLines::Draw() {
-    TdView* source = active.View()->GetActiveView();
-    drawn = source->State().image ? source->State().image->key : FrameKey{};
-    panel.ShowPlaceOf(source->DicomData());
-    for (TdView* view : views.VisibleViews()) {
+    TdView* source = m_active.View()->GetActiveView();
+    m_drawn = source->State().image ? source->State().image->key : FrameKey{};
+    m_panel.ShowPlaceOf(source->DicomData());
+    for (TdView* view : m_views.VisibleViews()) {
         if (view->Marking().Cursor3D()) continue;  // the cursor draws by itself
-        if (on && view != active.View() && source->HasImage())
+        if (m_on && view != m_active.View() && source->HasImage())
             view->Marking().SetScoutPilotDicomData(source->DicomData());
         else
             view->Marking().ClearImage();

@@ -20,7 +20,7 @@ public:
                ScoutPanel& panel);
 
     void SetActive(bool on);  ///< ScoutLinesActive
-    bool IsActive() const { return on; }
+    bool IsActive() const { return m_on; }
     /// Draws the lines anew, or takes them away.
     void Draw();
 
@@ -31,9 +31,9 @@ private:
     void applySettings();
     void imageChanged();
 
-    ViewPool& views;
-    ActiveView& active;
-    ScoutPanel& panel;
-    FrameKey drawn;
-    bool on = false;
+    ViewPool& m_views;
+    ActiveView& m_active;
+    ScoutPanel& m_panel;
+    FrameKey m_drawn;
+    bool m_on = false;
 };

@@ -28,7 +28,7 @@ TCustomSettings& settings() {
 }  // namespace
 
 ScoutPanel::ScoutPanel(CommandTable& commands, ViewPool& views)
-    : QFrame(&views), views(views), ScoutPilotdView(new TdView) {
+    : QFrame(&views), m_views(views), ScoutPilotdView(new TdView) {
     setObjectName("ScoutPanel");
     setProperty("card", true);
     resize(PanelSize);
@@ -85,7 +85,7 @@ void ScoutPanel::open() {
 }
 
 void ScoutPanel::takeActiveImage() {
-    const TdView* source = views.ActiveView()->GetActiveView();
+    const TdView* source = m_views.ActiveView()->GetActiveView();
     ShowImage(source->getFilenameWithFRMSuffix());
     ShowPlaceOf(source->DicomData());
 }
@@ -101,7 +101,7 @@ void ScoutPanel::ShowPlaceOf(const DICOMdata& image) {
 }
 
 void ScoutPanel::KeepScoutPanelInside() {
-    const QRect area = views.rect();
+    const QRect area = m_views.rect();
     move(std::clamp(x(), 0, std::max(0, area.width() - width())),
          std::clamp(y(), 0, std::max(0, area.height() - height())));
 }
@@ -118,12 +118,12 @@ void ScoutPanel::dropEvent(QDropEvent* event) {
 }
 
 void ScoutPanel::mousePressEvent(QMouseEvent* event) {
-    grabbed = event->position().toPoint();
+    m_grabbed = event->position().toPoint();
 }
 
 void ScoutPanel::mouseMoveEvent(QMouseEvent* event) {
     if (!(event->buttons() & Qt::LeftButton)) return;
-    move(mapToParent(event->position().toPoint()) - grabbed);
+    move(mapToParent(event->position().toPoint()) - m_grabbed);
     KeepScoutPanelInside();
     savePlace();
 }
@@ -134,7 +134,7 @@ void ScoutPanel::savePlace() {
 }
 
 bool ScoutPanel::eventFilter(QObject* watched, QEvent* event) {
-    if (watched == &views && event->type() == QEvent::Resize && !isHidden())
+    if (watched == &m_views && event->type() == QEvent::Resize && !isHidden())
         QMetaObject::invokeMethod(this, &ScoutPanel::KeepScoutPanelInside, Qt::QueuedConnection);
     return QFrame::eventFilter(watched, event);
 }

@@ -46,8 +46,8 @@ private:
     void takeActiveImage();
     void savePlace();
 
-    ViewPool& views;
+    ViewPool& m_views;
     TdView* ScoutPilotdView;
     QLabel* Scoutpilot;
-    QPoint grabbed;
+    QPoint m_grabbed;
 };

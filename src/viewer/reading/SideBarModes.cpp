@@ -35,7 +35,12 @@ void logMode(int mode, const char* what) {
 
 SideBarModes::SideBarModes(CommandTable& commands, ViewPool& views, SliceSync& sync, ScoutLines& lines,
                            ImageSteps& steps, ViewCommands& viewCommands)
-    : commands(commands), views(views), sync(sync), lines(lines), steps(steps), viewCommands(viewCommands) {
+    : m_commands(commands),
+      m_views(views),
+      m_sync(sync),
+      m_lines(lines),
+      m_steps(steps),
+      m_viewCommands(viewCommands) {
     int index = 0;
     for (const ModeEntry& entry : modes) {
         commands.Add({.names = {entry.name},
@@ -44,7 +49,7 @@ SideBarModes::SideBarModes(CommandTable& commands, ViewPool& views, SliceSync& s
                       .icon = entry.icon,
                       .group = "sideBar",
                       .run = [this, index] { choose(index); },
-                      .checked = [this, index] { return mode == index; }});
+                      .checked = [this, index] { return m_mode == index; }});
         ++index;
     }
     connect(&viewCommands, &ViewCommands::ScopeChanged, this, [&commands](int scope) {
@@ -54,21 +59,21 @@ SideBarModes::SideBarModes(CommandTable& commands, ViewPool& views, SliceSync& s
 
 void SideBarModes::Fill(TSidePanel& LeftBar) {
     for (const ModeEntry& entry : modes) {
-        QToolButton* button = LeftBar.AddButton(commands.Find(entry.name));
-        if (button->defaultAction() != commands.Find("ScopeBtn")) continue;
-        button->setMenu(commands.Menu("ScopePopup"));
+        QToolButton* button = LeftBar.AddButton(m_commands.Find(entry.name));
+        if (button->defaultAction() != m_commands.Find("ScopeBtn")) continue;
+        button->setMenu(m_commands.Menu("ScopePopup"));
         button->setPopupMode(QToolButton::MenuButtonPopup);
     }
 }
 
 void SideBarModes::choose(int next) {
-    const int before = mode;
-    mode = next;
-    steps.ThroughSeries = mode == Bind;
-    if (mode == Sync) sync.CoupleAll();
-    if (mode == Off) sync.ReleaseAll();
-    if (mode == Scope) viewCommands.SetScope(viewCommands.Scope());
-    lines.SetActive(mode == Lines);
-    logMode(mode, " activated");
-    if (before != mode) logMode(before, " deactivated");
+    const int before = m_mode;
+    m_mode = next;
+    m_steps.ThroughSeries = m_mode == Bind;
+    if (m_mode == Sync) m_sync.CoupleAll();
+    if (m_mode == Off) m_sync.ReleaseAll();
+    if (m_mode == Scope) m_viewCommands.SetScope(m_viewCommands.Scope());
+    m_lines.SetActive(m_mode == Lines);
+    logMode(m_mode, " activated");
+    if (before != m_mode) logMode(before, " deactivated");
 }

@@ -26,11 +26,11 @@ public:
 private:
     void choose(int next);
 
-    CommandTable& commands;
-    ViewPool& views;
-    SliceSync& sync;
-    ScoutLines& lines;
-    ImageSteps& steps;
-    ViewCommands& viewCommands;
-    int mode = Off;
+    CommandTable& m_commands;
+    ViewPool& m_views;
+    SliceSync& m_sync;
+    ScoutLines& m_lines;
+    ImageSteps& m_steps;
+    ViewCommands& m_viewCommands;
+    int m_mode = Off;
 };

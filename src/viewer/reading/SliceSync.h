@@ -32,13 +32,13 @@ private:
     void keepPlaces();
     void follow(TdView* moved);
 
-    ViewPool& views;
-    StudyModel& studies;
-    SeriesPlacement& placement;
+    ViewPool& m_views;
+    StudyModel& m_studies;
+    SeriesPlacement& m_placement;
     /// Where a view was coupled: FSyncOffset is the number of this picture.
     struct Place {
         SliceStep step;
         FrameKey picture;
     };
-    QHash<const TdView*, Place> places;
+    QHash<const TdView*, Place> m_places;
 };

@@ -64,7 +64,7 @@ TAdditionalSettings& settings() {
 }  // namespace
 
 ToolSet::ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window)
-    : commands(commands), views(views), window(window) {
+    : m_commands(commands), m_views(views), m_window(window) {
     commands.AddMenu(MeasurementMenu, "Measure", {}, true);
     commands.AddMenu(MagnifierMenu, "Magnifier", {}, true);
     int index = 0;
@@ -79,7 +79,7 @@ ToolSet::ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window)
                           [this, magnifies = tool.tool == Magnifier] {
                               return !magnifies || !MagnifierWindowIsOpen || !MagnifierWindowIsOpen();
                           },
-                      .checked = [this, index] { return chosen == index; },
+                      .checked = [this, index] { return m_chosen == index; },
                       .shortCaption = tool.shortCaption});
         ++index;
     }
@@ -99,46 +99,46 @@ ToolSet::ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window)
 
 void ToolSet::addMagnifierCommands() {
     for (int factor = 2; factor <= 6; ++factor)
-        commands.Add({.names = {QStringLiteral("actMagnifierMenuMagn%1x").arg(factor)},
-                      .caption = QStringLiteral("%1x").arg(factor),
-                      .menu = MagnifierMenu,
-                      .group = "magnifier",
-                      .run =
-                          [this, factor] {
-                              settings().MagnifierScaleFactor = factor;
-                              commands.Find("ShortZoomBtn")->trigger();
-                          },
-                      .checked = [factor] { return settings().MagnifierScaleFactor == factor; }});
+        m_commands.Add({.names = {QStringLiteral("actMagnifierMenuMagn%1x").arg(factor)},
+                        .caption = QStringLiteral("%1x").arg(factor),
+                        .menu = MagnifierMenu,
+                        .group = "magnifier",
+                        .run =
+                            [this, factor] {
+                                settings().MagnifierScaleFactor = factor;
+                                m_commands.Find("ShortZoomBtn")->trigger();
+                            },
+                        .checked = [factor] { return settings().MagnifierScaleFactor == factor; }});
 }
 
 int ToolSet::Current() const {
-    return tools[chosen].tool;
+    return tools[m_chosen].tool;
 }
 
 void ToolSet::Choose(const QString& name) {
-    if (QAction* action = commands.Find(name)) action->trigger();
+    if (QAction* action = m_commands.Find(name)) action->trigger();
 }
 
 void ToolSet::Choose(int tool) {
     if (tool == Current()) {
-        choose(chosen);
+        choose(m_chosen);
         return;
     }
     for (int index = 0; index < int(std::size(tools)); ++index)
         if (tools[index].tool == tool) {
             choose(index);
-            commands.Refresh();
+            m_commands.Refresh();
             return;
         }
     if (tool != WindowFromRegion) return;
-    for (TdView* view : views.Views()) view->Set_DCMtool(tool);
+    for (TdView* view : m_views.Views()) view->Set_DCMtool(tool);
 }
 
 void ToolSet::choose(int index) {
     const MouseTool& tool = tools[index];
-    if (calibrating) endCalibration();
-    chosen = index;
-    for (TdView* view : views.Views()) {
+    if (m_calibrating) endCalibration();
+    m_chosen = index;
+    for (TdView* view : m_views.Views()) {
         view->FPointToLineMode = tool.way == Way::FromPoint;
         // A change to one image only is none to the others.
         if (tool.tool == Window) view->DynWindow = tool.way != Way::AllAlike && view->Scope() == 0;
@@ -155,26 +155,26 @@ void ToolSet::gestureEnded() {
 
 void ToolSet::StartCalibration() {
     Choose("Distanzmessung1");
-    calibrating = true;
-    for (TdView* view : views.Views()) view->Marking().StartCalibration();
+    m_calibrating = true;
+    for (TdView* view : m_views.Views()) view->Marking().StartCalibration();
 }
 
 void ToolSet::endCalibration() {
-    calibrating = false;
-    for (TdView* view : views.Views()) view->Marking().EndCalibration();
+    m_calibrating = false;
+    for (TdView* view : m_views.Views()) view->Marking().EndCalibration();
 }
 
 void ToolSet::Pressed(TdView* view) {
-    if (calibrating && view != views.ActiveView()) endCalibration();
+    if (m_calibrating && view != m_views.ActiveView()) endCalibration();
     const bool region = Current() == Rectangle || Current() == Ellipse || Current() == Polygon;
     if (!region || view->GetActiveView()->DicomData().SamplesPerPixel != 3) return;
     // Later: the view is in the midst of a press.
     QMetaObject::invokeMethod(
         this,
         [this] {
-            ShowMessage(&window, {.text = TNyLocalize::Localize(
-                                      "NoRegionOnColour", "ROI measurement not available for RGB images."),
-                                  .type = QMessageBox::Warning});
+            ShowMessage(&m_window, {.text = TNyLocalize::Localize(
+                                        "NoRegionOnColour", "ROI measurement not available for RGB images."),
+                                    .type = QMessageBox::Warning});
         },
         Qt::QueuedConnection);
 }

@@ -50,9 +50,9 @@ private:
     void gestureEnded();
     void endCalibration();
 
-    CommandTable& commands;
-    ViewPool& views;
-    TNyForm& window;
-    int chosen = 0;  ///< place in the table of tools
-    bool calibrating = false;
+    CommandTable& m_commands;
+    ViewPool& m_views;
+    TNyForm& m_window;
+    int m_chosen = 0;  ///< place in the table of tools
+    bool m_calibrating = false;
 };

@@ -54,7 +54,7 @@ void copyText(TdView* view, QPoint position) {
 
 }  // namespace
 
-ViewMouse::ViewMouse(const Parts& parts) : parts(parts) {
+ViewMouse::ViewMouse(const Parts& parts) : m_parts(parts) {
     for (TdView* view : parts.views.Views()) connectTo(view);
 }
 
@@ -62,14 +62,14 @@ void ViewMouse::connectTo(TdView* view) {
     connect(view, &TdView::OnMouseDown, this, &ViewMouse::pressed);
     connect(view, &TdView::OnMouseMove, this, &ViewMouse::moved);
     connect(view, &TdView::OnMouseUp, this, &ViewMouse::released);
-    connect(view, &TdView::OnMouseEnter, this, [this, view] { parts.navigation.PointerIsOver(view); });
+    connect(view, &TdView::OnMouseEnter, this, [this, view] { m_parts.navigation.PointerIsOver(view); });
     connect(view, &TdView::OnMouseWheel, this,
             [this, view](TdView*, QWheelEvent* event) { turned(view, event); });
     connect(view, &TdView::OnScrollbarChange, this,
-            [this](TdView* scrolled) { parts.steps.Jump(scrolled, scrolled->LoadedImageNumber()); });
+            [this](TdView* scrolled) { m_parts.steps.Jump(scrolled, scrolled->LoadedImageNumber()); });
     connect(view, &TdView::OndViewMouseUp, this, [this](TdView* changed) {
-        if (parts.tools.Current() != ToolSet::ZoomPan)
-            RefreshOtherViews(parts.views, *changed->GetActiveView());
+        if (m_parts.tools.Current() != ToolSet::ZoomPan)
+            RefreshOtherViews(m_parts.views, *changed->GetActiveView());
     });
     view->ScrollBar->installEventFilter(this);
 }
@@ -84,47 +84,47 @@ bool ViewMouse::eventFilter(QObject* watched, QEvent* event) {
 // --- presses
 
 void ViewMouse::activate(TdView* view, TdView* part) {
-    const int study = parts.studies.IndexOf(parts.placement.PlaceOf(view).studyUid);
-    if (study >= 0) parts.studies.SetActiveIndex(study);
-    parts.views.SetActiveView(part);
+    const int study = m_parts.studies.IndexOf(m_parts.placement.PlaceOf(view).studyUid);
+    if (study >= 0) m_parts.studies.SetActiveIndex(study);
+    m_parts.views.SetActiveView(part);
     emit Activated();
 }
 
 bool ViewMouse::leadsMagnifier(Qt::MouseButtons buttons) const {
-    return parts.magnifier.isVisible() && buttons.testFlag(Qt::LeftButton) &&
-           parts.tools.Current() == ToolSet::Stack;
+    return m_parts.magnifier.isVisible() && buttons.testFlag(Qt::LeftButton) &&
+           m_parts.tools.Current() == ToolSet::Stack;
 }
 
 void ViewMouse::pressed(TdView* part, QMouseEvent* event) {
     TdView* view = outer(part);
-    stacking = false;
-    parts.steps.Drop();  // a press holds the images that are still running
+    m_stacking = false;
+    m_parts.steps.Drop();  // a press holds the images that are still running
     if (event->button() == Qt::LeftButton && event->modifiers() & Qt::ControlModifier) {
-        parts.sync.Toggle(view);
+        m_parts.sync.Toggle(view);
         return;
     }
-    if (event->button() == Qt::LeftButton) parts.tools.Pressed(view);
+    if (event->button() == Qt::LeftButton) m_parts.tools.Pressed(view);
     activate(view, part);
     if (event->button() == Qt::RightButton) {
         if (view->IsReportActive())
             copyText(view, event->globalPosition().toPoint());
         else
-            right = {true, false, event->globalPosition().toPoint(), event->globalPosition().toPoint()};
+            m_right = {true, false, event->globalPosition().toPoint(), event->globalPosition().toPoint()};
         return;
     }
     if (leadsMagnifier(event->buttons())) {
-        parts.magnifier.Follow(part, devicePoint(part, event->position()));
+        m_parts.magnifier.Follow(part, devicePoint(part, event->position()));
         return;
     }
-    stacking = event->button() == Qt::LeftButton && parts.tools.Current() == ToolSet::Stack;
-    stackY = event->globalPosition().toPoint().y();
+    m_stacking = event->button() == Qt::LeftButton && m_parts.tools.Current() == ToolSet::Stack;
+    m_stackY = event->globalPosition().toPoint().y();
 }
 
 void ViewMouse::released(TdView* part, QMouseEvent* event) {
-    if (event->button() == Qt::LeftButton) stacking = false;
-    if (event->button() != Qt::RightButton || !right.down) return;
-    right.down = false;
-    if (right.dragged)
+    if (event->button() == Qt::LeftButton) m_stacking = false;
+    if (event->button() != Qt::RightButton || !m_right.down) return;
+    m_right.down = false;
+    if (m_right.dragged)
         part->StorePRDisplayedArea();
     else if (!(event->buttons() & Qt::LeftButton))
         openMenu(outer(part), event->globalPosition().toPoint());
@@ -132,53 +132,53 @@ void ViewMouse::released(TdView* part, QMouseEvent* event) {
 
 void ViewMouse::openMenu(TdView* view, QPoint position) {
     if (view->Filename().isEmpty() || view->IsPDFViewerActive()) return;
-    const int tool = parts.tools.Current();
+    const int tool = m_parts.tools.Current();
     if (tool == ToolSet::ZoomPan)
-        parts.zoomMenu.popup(position);
+        m_parts.zoomMenu.popup(position);
     else if (tool != ToolSet::Magnifier)
-        parts.contextMenu.popup(position);
+        m_parts.contextMenu.popup(position);
 }
 
 // --- moves
 
 void ViewMouse::moved(TdView* part, QMouseEvent* event) {
     TdView* view = outer(part);
-    parts.navigation.PointerIsOver(view);
-    parts.cursor.PointerMoved(part);
+    m_parts.navigation.PointerIsOver(view);
+    m_parts.cursor.PointerMoved(part);
     const QPoint position = event->globalPosition().toPoint();
     if (leadsMagnifier(event->buttons())) {
-        parts.magnifier.Follow(part, devicePoint(part, event->position()));
-    } else if (right.down && event->buttons() == Qt::RightButton) {
+        m_parts.magnifier.Follow(part, devicePoint(part, event->position()));
+    } else if (m_right.down && event->buttons() == Qt::RightButton) {
         zoom(part, position);
-    } else if (stacking && event->buttons() & Qt::LeftButton) {
+    } else if (m_stacking && event->buttons() & Qt::LeftButton) {
         stack(view, position.y());
     }
 }
 
 void ViewMouse::zoom(TdView* part, QPoint position) {
-    if (!right.dragged && (position - right.start).manhattanLength() < dragBegins) return;
-    right.dragged = true;
-    const int way = position.y() - right.last.y();
+    if (!m_right.dragged && (position - m_right.start).manhattanLength() < dragBegins) return;
+    m_right.dragged = true;
+    const int way = position.y() - m_right.last.y();
     const double percent = part->ImageZoomPct() * std::pow(zoomPerPixel, -way);
     // Small steps would be lost in whole percents: they wait for the next move.
     if (!part->HasImage() || int(std::nearbyint(percent)) == part->ImageZoomPct()) return;
-    part->ZoomTo(percent, devicePoint(part, part->mapFromGlobal(right.start)));
-    right.last = position;
+    part->ZoomTo(percent, devicePoint(part, part->mapFromGlobal(m_right.start)));
+    m_right.last = position;
 }
 
 // With the setting StackSkipImages a fast drag goes further for each pixel; the images between are shown all
 // the same.
 void ViewMouse::stack(TdView* view, int y) {
-    const int way = y - stackY;
+    const int way = y - m_stackY;
     if (std::abs(way) < smallestStep) return;
-    stackY = y;
+    m_stackY = y;
     const int last = view->ScrollBar->maximum();
     int images = 1;
     if (TConfig::GetInstance()->GetInfo()->GetCustomSettings()->StackSkipImages && last > 0) {
         const int pixels = std::max(smallestStep, int(std::nearbyint(double(wholeSeries) / last)));
         images = std::max(1, std::abs(way) / pixels);
     }
-    parts.steps.Step(view, way > 0 ? images : -images);
+    m_parts.steps.Step(view, way > 0 ? images : -images);
 }
 
 // --- wheel
@@ -187,14 +187,14 @@ void ViewMouse::turned(TdView* view, QWheelEvent* event) {
     event->accept();
     if (!view || event->buttons() & (Qt::LeftButton | Qt::RightButton)) return;
     const int delta = event->angleDelta().y();
-    if ((delta > 0) != (wheelRest > 0)) wheelRest = 0;
-    wheelRest += delta;
-    const int notches = wheelRest / notch;
-    wheelRest -= notches * notch;
+    if ((delta > 0) != (m_wheelRest > 0)) m_wheelRest = 0;
+    m_wheelRest += delta;
+    const int notches = m_wheelRest / notch;
+    m_wheelRest -= notches * notch;
     if (notches == 0) return;
-    const bool zooms = parts.tools.Current() == ToolSet::ZoomPan && view->FUseScrollZoom;
+    const bool zooms = m_parts.tools.Current() == ToolSet::ZoomPan && view->FUseScrollZoom;
     if (!zooms) {
-        parts.steps.Step(parts.navigation.SteppedView(view), -notches);
+        m_parts.steps.Step(m_parts.navigation.SteppedView(view), -notches);
         return;
     }
     for (int i = 0; i < std::abs(notches); ++i) notches > 0 ? view->dcmZoomIn() : view->dcmZoomOut();

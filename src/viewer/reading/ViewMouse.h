@@ -59,12 +59,12 @@ private:
     void openMenu(TdView* view, QPoint position);
     bool leadsMagnifier(Qt::MouseButtons buttons) const;
 
-    const Parts parts;
-    int stackY = 0;  ///< height on the screen of the last step
-    bool stacking = false;
+    const Parts m_parts;
+    int m_stackY = 0;  ///< height on the screen of the last step
+    bool m_stacking = false;
     struct {
         bool down = false, dragged = false;
         QPoint start, last;  ///< of the screen
-    } right;
-    int wheelRest = 0;
+    } m_right;
+    int m_wheelRest = 0;
 };

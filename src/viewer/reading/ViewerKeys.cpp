@@ -52,20 +52,20 @@ QKeyEvent withoutKeypad(const QKeyEvent& event) {
 
 }  // namespace
 
-ViewerKeys::ViewerKeys(const Parts& parts) : parts(parts) {
+ViewerKeys::ViewerKeys(const Parts& parts) : m_parts(parts) {
     qApp->installEventFilter(this);
 }
 
 // It hands its keys on to the viewer.
 bool ViewerKeys::lightBoxIsActive() const {
     const auto* box = qobject_cast<TLightBoxForm*>(QApplication::activeWindow());
-    return box && box->parentWidget() == &parts.window;
+    return box && box->parentWidget() == &m_parts.window;
 }
 
 bool ViewerKeys::isActive() const {
     // Where text is typed, and in an opened menu bar, keys mean something else.
     const QWidget* focus = QApplication::focusWidget();
-    return (parts.window.isActiveWindow() || lightBoxIsActive()) && !QApplication::activePopupWidget() &&
+    return (m_parts.window.isActiveWindow() || lightBoxIsActive()) && !QApplication::activePopupWidget() &&
            !QApplication::activeModalWidget() && !qobject_cast<const QLineEdit*>(focus) &&
            !qobject_cast<const QMenuBar*>(focus);
 }
@@ -97,7 +97,7 @@ bool ViewerKeys::FormKeyDown(const QKeyEvent& event) {
     if (documentKey(event) || boundKey(event)) return true;
     const Qt::KeyboardModifiers modifiers = event.modifiers() & meaningful;
     if (event.key() == Qt::Key_Alt && !(modifiers & Qt::ControlModifier)) {
-        parts.cursor.Hold();
+        m_parts.cursor.Hold();
         return true;
     }
     if (event.key() == Qt::Key_Space && modifiers == Qt::ControlModifier)
@@ -110,7 +110,7 @@ bool ViewerKeys::FormKeyDown(const QKeyEvent& event) {
 
 // A PDF document scrolls and turns its pages by itself.
 bool ViewerKeys::documentKey(const QKeyEvent& event) {
-    TdView* view = parts.views.ActiveView();
+    TdView* view = m_parts.views.ActiveView();
     if (!view->IsPDFViewerActive() || event.modifiers() & Qt::AltModifier) return false;
     TPDFiumViewer* pdf = view->Document()->PdfiumViewer();
     const auto scroll = [pdf](QAbstractSlider::SliderAction action) {
@@ -147,15 +147,15 @@ bool ViewerKeys::documentKey(const QKeyEvent& event) {
 bool ViewerKeys::boundKey(const QKeyEvent& event) {
     QAction* action = ShortCuts ? ShortCuts->FindShortCut(event) : nullptr;
     if (!action) return false;
-    parts.commands.Refresh();  // what is enabled may be older than the facts
+    m_parts.commands.Refresh();  // what is enabled may be older than the facts
     action->trigger();
     return true;
 }
 
 bool ViewerKeys::trigger(const char* command) {
-    QAction* action = parts.commands.Find(command);
+    QAction* action = m_parts.commands.Find(command);
     if (!action) return false;
-    parts.commands.Refresh();
+    m_parts.commands.Refresh();
     action->trigger();
     return true;
 }
@@ -163,22 +163,22 @@ bool ViewerKeys::trigger(const char* command) {
 bool ViewerKeys::controlKey(int key) {
     switch (key) {
         case Qt::Key_S: {
-            const TdView* view = parts.views.ActiveView()->GetActiveView();
+            const TdView* view = m_parts.views.ActiveView()->GetActiveView();
             const bool selected = view->FSelectedImages && view->FSelectedImages->Contains(view->Key());
             return trigger(selected ? "GanzeStudieabwhlen1" : "SelectStudy");
         }
         case Qt::Key_C:
-            if (parts.views.ActiveView()->IsReportActive()) return false;  // its text
-            parts.measurements.CopyCurrent();
+            if (m_parts.views.ActiveView()->IsReportActive()) return false;  // its text
+            m_parts.measurements.CopyCurrent();
             return true;
         case Qt::Key_V:
-            parts.measurements.PasteCurrent();
+            m_parts.measurements.PasteCurrent();
             return true;
         case Qt::Key_Z:
-            parts.measurements.Undo();
+            m_parts.measurements.Undo();
             return true;
         case Qt::Key_Y:
-            parts.measurements.Redo();
+            m_parts.measurements.Redo();
             return true;
         default:
             return false;
@@ -188,23 +188,23 @@ bool ViewerKeys::controlKey(int key) {
 bool ViewerKeys::plainKey(const QKeyEvent& event, int key) {
     if (key == Qt::Key_Up || key == Qt::Key_Down) {
         // A key held down adds no steps while pictures lag behind: paging ends when it is let go.
-        if (!event.isAutoRepeat() || !parts.steps.IsBusy())
-            parts.steps.Step(parts.navigation.SteppedView(), key == Qt::Key_Down ? 1 : -1);
+        if (!event.isAutoRepeat() || !m_parts.steps.IsBusy())
+            m_parts.steps.Step(m_parts.navigation.SteppedView(), key == Qt::Key_Down ? 1 : -1);
         return true;
     }
     if (key >= Qt::Key_1 && key <= Qt::Key_9) {
-        parts.windows.ApplyWindowPreset(key - Qt::Key_1);
+        m_parts.windows.ApplyWindowPreset(key - Qt::Key_1);
         return true;
     }
     if (key == Qt::Key_Escape && lightBoxIsActive()) return trigger("actShowLightBox");
     if (key == Qt::Key_Escape) {
         trigger("BtnStopCine");
-        parts.steps.Drop();
-        for (TdView* view : parts.views.VisibleViews()) view->CancelTool();
+        m_parts.steps.Drop();
+        for (TdView* view : m_parts.views.VisibleViews()) view->CancelTool();
         return true;
     }
     if (key == Qt::Key_Delete) {
-        parts.measurements.DeleteGrabbed();
+        m_parts.measurements.DeleteGrabbed();
         return true;
     }
     if (key == Qt::Key_S) {
@@ -217,7 +217,7 @@ bool ViewerKeys::plainKey(const QKeyEvent& event, int key) {
 }
 
 void ViewerKeys::toggleSelection() {
-    TdView* view = parts.views.ActiveView()->GetActiveView();
+    TdView* view = m_parts.views.ActiveView()->GetActiveView();
     if (!view->HasImage() || !view->FSelectedImages) return;
     if (view->FSelectedImages->Contains(view->Key()))
         emit view->OnDeselectImage(view, false);

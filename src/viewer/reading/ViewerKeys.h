@@ -45,5 +45,5 @@ private:
     bool trigger(const char* command);
     void toggleSelection();
 
-    const Parts parts;
+    const Parts m_parts;
 };
