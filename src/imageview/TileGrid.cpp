@@ -29,8 +29,8 @@ TdView* TileGrid::makeTile(int number) {
     tile->setObjectName(m_parent.objectName() + "dv" + QString::number(number));
     static_cast<ViewSettings&>(*tile) = m_parent;
     tile->DynWindow = false;
-    tile->m_scope = m_parent.m_scope;
-    tile->m_useVoiLut = m_parent.m_useVoiLut;
+    tile->m_memory.forImage = m_parent.m_memory.forImage;
+    tile->m_memory.useVoiLut = m_parent.m_memory.useVoiLut;
     tile->m_state.texts = m_parent.m_state.texts;
     tile->m_state.showTexts = m_parent.m_state.showTexts;
     tile->m_state.showOverlay = m_parent.m_state.showOverlay;
@@ -69,7 +69,7 @@ TdView* TileGrid::makeTile(int number) {
 }
 
 void TileGrid::SeriesChanged(TdView* changed) {
-    if (m_parent.m_scope != 0) return;
+    if (m_parent.Scope() != 0) return;
     for (TdView* tile : m_views)
         if (tile != changed) tile->UpdateView();
 }

@@ -89,8 +89,8 @@ void TdView::UnloadPixelData() {
     m_loading = false;
     ++m_generation;
     m_files = nullptr;
-    FLastSerUID.clear();
-    m_windows.series.clear();  // the change to its window goes with the series
+    m_memory.series.clear();
+    m_memory.windows.series.clear();  // the change to its window goes with the series
     m_loadedImageNumber = 0;
     SetSynchronize(false);
     clearPicture();
@@ -183,19 +183,11 @@ void TdView::present(const LoadedImagePtr& image, const PixelFramePtr& picture) 
         PatientMixInfo = m_parentView->PatientMixInfo;
         next.synchronized = m_parentView->m_state.synchronized;
     }
-    ShowImage(next, image, m_useVoiLut);
-    WindowWishes wishes{FAutoContrast, FUseLastWindowValues, DynWindow, {}, {}};
-    if (const TdcmPRObj* pr = presentationOf(image.get()))
-        ApplyRecorded(next, *pr, wishes);
-    else if (next.data.SerInstUID == FLastSerUID)
-        keepDisplay(next);
-    if (image->frame) choosePictureWindow(next, wishes);
-    next.picture = picture;
-    next.patientMix = ComparedWith(PatientMixInfo, next.data);
     next.textStyle = textStyle;
-    placePicture(next);
+    next.client = clientSize();
+    m_memory = memoryWithWishes();
+    next = NextState(next, image, picture, presentationOf(image.get()), m_memory);
     m_state = std::move(next);
-    if (m_state.data.SerInstUID != FLastSerUID) FLastSerUID = m_state.data.SerInstUID;
     RefreshZoom();
     if (m_tiles) m_tiles->Fill();
     m_marking->ImageChanged();
@@ -212,7 +204,7 @@ void TdView::showDocument(const LoadedImagePtr& image) {
     clearPicture();
     m_state.image = image;
     m_state.data = image->data;
-    FLastSerUID = image->data.SerInstUID;
+    m_memory.series = image->data.SerInstUID;
     if (!m_document) {
         m_document = new DocumentPanel(this);
         connect(m_document, &DocumentPanel::PdfViewerCreated, this,
@@ -235,7 +227,7 @@ void TdView::showDocument(const LoadedImagePtr& image) {
 void TdView::updatePresentation(const LoadedImage& image) {
     if (!PresState || !image.header || image.data.SerInstUID.isEmpty()) return;
     TdcmPRObj* pr = PresState->AddPS(*image.header);
-    pr->SetScope(m_scope);
+    pr->SetScope(Scope());
     // What is recorded or measured on an image that no state refers to would not be stored.
     pr->AddImageReference(RecordedImage(image), image.data.SerInstUID);
 }
@@ -244,40 +236,12 @@ TdcmPRObj* TdView::presentationOf(const LoadedImage* image) const {
     return PresState && image && image->header ? PresState->GetPRObj(image->data.SerInstUID) : nullptr;
 }
 
-// Without a presentation state the series keeps what was done to its last image.
-void TdView::keepDisplay(ViewState& next) const {
-    next.flipRight = m_state.flipRight;
-    next.flipDown = m_state.flipDown;
-    next.angle = m_state.angle;
-    if (m_state.picture) next.grey.scheme = m_state.grey.scheme;
-}
-
-void TdView::choosePictureWindow(ViewState& next, const WindowWishes& wishes) {
-    if (m_windows.series != next.data.SerInstUID) {
-        m_windows.series = next.data.SerInstUID;
-        m_windows.difference = {0, 0};
-    }
-    const GreyWindow window = ChooseWindow(*next.image, next.grey, m_windows, wishes);
-    next.grey.width = window.width;
-    next.grey.center = window.center;
-    m_windows.last = window;
-    m_windows.lastSamples = next.image->frame->samples;
-    m_windows.lastBits = next.image->frame->bitsAllocated;
-}
-
-void TdView::placePicture(ViewState& next) {
-    next.client = clientSize();
-    if (!next.picture) return;
-    const QSize picture = GeometryOf(next, next.client).turnedSize();
-    const TdcmPRObj* pr = presentationOf(next.image.get());
-    if (!pr && picture == m_previousPicture && next.data.SerInstUID == FLastSerUID) return;
-    const std::optional<PRArea> area = pr ? pr->GetFieldOfView(RecordedImage(*next.image)) : std::nullopt;
-    const Placement placed = PlaceArea(area, {next.fitInZoom, next.zoomPct, next.position}, picture,
-                                       next.client, {m_previousPicture, m_scope == 1, FForcePSScaleToFit});
-    next.fitInZoom = placed.fit;
-    next.zoomPct = placed.zoomPct;
-    next.position = placed.position;
-    m_previousPicture = picture;
+DisplayMemory TdView::memoryWithWishes() const {
+    DisplayMemory memory = m_memory;
+    memory.wishes = {FAutoContrast, FUseLastWindowValues, DynWindow, {}, {}};
+    memory.forceFit = FForcePSScaleToFit;
+    memory.patient = PatientMixInfo;
+    return memory;
 }
 
 // --- what is shown
@@ -350,9 +314,9 @@ TdcmPRObj* TdView::GetActivePR() const {
 }
 
 void TdView::SetScope(int value) {
-    m_scope = value == 1 ? 1 : 0;
-    if (TdcmPRObj* pr = PR()) pr->SetScope(m_scope);
-    for (TdView* tile : Tiles()) tile->SetScope(m_scope);
+    m_memory.forImage = value == 1;
+    if (TdcmPRObj* pr = PR()) pr->SetScope(Scope());
+    for (TdView* tile : Tiles()) tile->SetScope(value);
 }
 
 // --- tiles
@@ -428,4 +392,15 @@ ViewState StateOf(const TdView& view) {
     state.tiles.clear();
     for (const TdView* tile : view.Tiles()) state.tiles.push_back(StateOf(*tile));
     return state;
+}
+
+DisplayRules RulesOf(const TdView& view) {
+    DisplayRules rules;
+    rules.like = StateOf(view);
+    const QList<TdView*> tiles = view.Tiles();
+    rules.memory = (tiles.isEmpty() ? &view : tiles.first())->memoryWithWishes();
+    if (view.PresState) rules.states = view.PresState->Copy();
+    if (const MeasurementStore* store = view.FMeasureList)
+        for (MeasurementStore::Id id : store->All()) rules.marks += {id, *store->At(id)};
+    return rules;
 }

@@ -9,6 +9,7 @@
 
 #include "imageview/Tool.h"
 #include "picture/DicomData.h"
+#include "picture/DisplayRules.h"
 #include "picture/DisplayedArea.h"
 #include "picture/Layer.h"
 #include "picture/ViewGeometry.h"
@@ -95,7 +96,7 @@ public:
     void DragWindow(double width, double center);
     void ResetWindowValues();
     void SetUseVoiLut(bool use);
-    bool UseVoiLut() const { return m_useVoiLut; }
+    bool UseVoiLut() const { return m_memory.useVoiLut; }
     int ColorScheme() const { return m_state.grey.scheme; }
     void SetColorScheme(int scheme);
     /// @}
@@ -179,7 +180,7 @@ public:
     /// @{
     /// That of the shown image's series; null without PresState or image. Belongs to PresState.
     TdcmPRObj* PR() const { return presentationOf(m_state.image.get()); }
-    int Scope() const { return m_scope; }
+    int Scope() const { return m_memory.forImage ? 1 : 0; }
     void SetScope(int value);  ///< 1: changes hold for the image, 0: for its series
     /// @}
 
@@ -232,7 +233,6 @@ public:
     QScrollBar* ScrollBar = nullptr;
 
     int FLoadedStudyNumber = 0, FLoadedSeriesNumber = 0;
-    QString FLastSerUID;  ///< series of the image shown last
     double FSyncFrameDistance = 0;
     int FSyncOffset = 0;
 
@@ -279,6 +279,7 @@ protected:
 
 private:
     friend class TileGrid;
+    friend DisplayRules RulesOf(const TdView& view);
 
     void showLoaded(const LoadedImagePtr& image);
     void showFiltered(const LoadedImagePtr& image);
@@ -290,9 +291,7 @@ private:
     void updatePresentation(const LoadedImage& image);
     TdcmPRObj* presentationOf(const LoadedImage* image) const;
     FilterStrengths recordedFilters(const LoadedImage& image) const;
-    void keepDisplay(ViewState& next) const;
-    void placePicture(ViewState& next);
-    void choosePictureWindow(ViewState& next, const WindowWishes& wishes);
+    DisplayMemory memoryWithWishes() const;
     /// Calls change(presentation, image) when there is a state to record in.
     template <class Change>
     void record(const Change& change);
@@ -318,12 +317,9 @@ private:
     bool m_loading = false;
     ViewState m_state;
     ViewGeometry m_geometry;
-    QSize m_previousPicture;  ///< size of the turned picture that was placed last
-    WindowMemory m_windows;
+    DisplayMemory m_memory;
     std::shared_ptr<const SeriesFiles> m_files;
     int m_loadedImageNumber = 0;
-    bool m_useVoiLut = true;
-    int m_scope = 0;
     std::optional<FrameKey> m_announced;  ///< the next paint is the first of this picture
     quint64 m_generation = 0;             ///< of loading: what ends late belongs to an earlier one
 
@@ -346,3 +342,5 @@ private:
 
 /// What a view shows right now, tiles included. UI thread only.
 ViewState StateOf(const TdView& view);
+/// How the view would show other images, for pictures of them that are made in any thread. UI thread only.
+DisplayRules RulesOf(const TdView& view);

@@ -42,9 +42,9 @@ void TdView::SetWindow(double width, double center) {
     for (TdView* tile : Tiles()) tile->SetWindow(width, center);
     if (!HasImage()) return;
     DragWindow(width, center);
-    m_windows.last = {m_state.grey.width, center};
+    m_memory.windows.last = {m_state.grey.width, center};
     if (const GreyWindow file = FileWindow(m_state.data); file.width >= 1)
-        m_windows.difference = {m_state.grey.width - file.width, center - file.center};
+        m_memory.windows.difference = {m_state.grey.width - file.width, center - file.center};
     record([&](TdcmPRObj& presentation, const PRImage& image) {
         presentation.SetWindow(image, {center, m_state.grey.width, m_state.grey.function});
     });
@@ -54,17 +54,17 @@ void TdView::ResetWindowValues() {
     for (TdView* tile : Tiles()) tile->ResetWindowValues();
     if (!HasImage()) return;
     FUseLastWindowValues = false;
-    m_windows.difference = {0, 0};
+    m_memory.windows.difference = {0, 0};
     record([](TdcmPRObj& presentation, const PRImage& image) { presentation.ResetWindow(image); });
     const GreyWindow window = ChooseWindow(*m_state.image, m_state.grey, {}, {});
-    m_windows.last = window;
+    m_memory.windows.last = window;
     DragWindow(window.width, window.center);
 }
 
 void TdView::SetUseVoiLut(bool use) {
     for (TdView* tile : Tiles()) tile->SetUseVoiLut(use);
-    if (m_useVoiLut == use) return;
-    m_useVoiLut = use;
+    if (m_memory.useVoiLut == use) return;
+    m_memory.useVoiLut = use;
     if (!HasImage()) return;
     m_state.grey.voiTable = use && m_state.data.SamplesPerPixel == 1 ? m_state.image->info.voiTable : nullptr;
     ResetWindowValues();
@@ -128,7 +128,7 @@ void TdView::setTurn(bool flipRight, bool flipDown, double degrees) {
     if (!m_state.fitInZoom) {
         const ViewGeometry turned = GeometryOf(m_state, m_state.client);
         m_state.position = middle - turned.turnedFromImage(shown) * (m_state.zoomPct / 100.0);
-        m_previousPicture = turned.turnedSize();
+        m_memory.picture = turned.turnedSize();
     }
     record([this](TdcmPRObj& presentation, const PRImage& image) {
         presentation.SetTurn(image, {m_state.flipRight, m_state.flipDown, m_state.angle});
@@ -232,7 +232,7 @@ void TdView::StorePRDisplayedArea() {
         presentation.SetFieldOfView(image, AreaOf({m_state.fitInZoom, m_state.zoomPct, m_state.position},
                                                   m_geometry.turnedSize(), m_state.client));
     });
-    m_previousPicture = m_geometry.turnedSize();
+    m_memory.picture = m_geometry.turnedSize();
     emit OnPRUpdate(this, DisplayedAreaChanged);
 }
 

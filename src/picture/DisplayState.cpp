@@ -5,6 +5,7 @@
 
 #include "picture/DisplayedArea.h"
 #include "picture/HeaderData.h"
+#include "picture/PatientMix.h"
 #include "picture/pixels/ColorSchemes.h"
 #include "picture/pixels/Filters.h"
 #include "picture/pixels/GreyTable.h"
@@ -33,6 +34,45 @@ ViewGeometry turnedGeometry(const ViewState& state, const TPixelSpacing& shape) 
     return geometry;
 }
 
+// Without a presentation state a series keeps what was done to its last image.
+void keepDisplay(ViewState& next, const ViewState& before) {
+    next.flipRight = before.flipRight;
+    next.flipDown = before.flipDown;
+    next.angle = before.angle;
+    if (before.picture) next.grey.scheme = before.grey.scheme;
+}
+
+void chooseWindow(ViewState& next, const WindowWishes& wishes, WindowMemory& memory) {
+    if (memory.series != next.data.SerInstUID) {
+        memory.series = next.data.SerInstUID;
+        memory.difference = {0, 0};
+    }
+    const GreyWindow window = ChooseWindow(*next.image, next.grey, memory, wishes);
+    next.grey.width = window.width;
+    next.grey.center = window.center;
+    memory.last = window;
+    memory.lastSamples = next.image->frame->samples;
+    memory.lastBits = next.image->frame->bitsAllocated;
+}
+
+void placePicture(ViewState& next, const TdcmPRObj* recorded, DisplayMemory& memory) {
+    const std::optional<PRArea> area =
+        recorded ? recorded->GetFieldOfView(RecordedImage(*next.image)) : std::nullopt;
+    next.area.reset();
+    if (next.client.isEmpty()) {
+        next.area = area;
+        return;
+    }
+    const QSize picture = GeometryOf(next, next.client).turnedSize();
+    if (!recorded && picture == memory.picture && next.data.SerInstUID == memory.series) return;
+    const Placement placed = PlaceArea(area, {next.fitInZoom, next.zoomPct, next.position}, picture,
+                                       next.client, {memory.picture, memory.forImage, memory.forceFit});
+    next.fitInZoom = placed.fit;
+    next.zoomPct = placed.zoomPct;
+    next.position = placed.position;
+    memory.picture = picture;
+}
+
 }  // namespace
 
 PRImage RecordedImage(const LoadedImage& image) {
@@ -55,6 +95,23 @@ void ShowImage(ViewState& state, const LoadedImagePtr& image, bool useVoiLut) {
     state.grey.modalityTable = image->info.modalityTable;
     if (useVoiLut) state.grey.voiTable = image->info.voiTable;
     state.grey.function = image->info.voiFunction;
+}
+
+ViewState NextState(const ViewState& before, const LoadedImagePtr& image, const PixelFramePtr& picture,
+                    const TdcmPRObj* recorded, DisplayMemory& memory) {
+    ViewState next = before;
+    ShowImage(next, image, memory.useVoiLut);
+    WindowWishes wishes = memory.wishes;
+    if (recorded)
+        ApplyRecorded(next, *recorded, wishes);
+    else if (next.data.SerInstUID == memory.series)
+        keepDisplay(next, before);
+    if (image->frame) chooseWindow(next, wishes, memory.windows);
+    next.picture = picture;
+    next.patientMix = ComparedWith(memory.patient, next.data);
+    if (picture) placePicture(next, recorded, memory);
+    memory.series = next.data.SerInstUID;
+    return next;
 }
 
 FilterStrengths RecordedFilters(const TdcmPRObj& presentation, const PRImage& image) {

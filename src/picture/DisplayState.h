@@ -5,8 +5,27 @@
 #include "picture/pixels/WindowChoice.h"
 #include "picture/states/PresentationState.h"
 
-/// The functions that make a state from an image and what is recorded for it. They hold no view: the view,
-/// printing and `probe` get the same picture from them.
+/// The functions that make a state from an image and what is recorded for it. They hold no view: views,
+/// prints, movies, exports and `probe` get the same picture from them.
+
+/// What is remembered from one image to the next, and the wishes for the next one.
+struct DisplayMemory {
+    WindowMemory windows;
+    WindowWishes wishes;
+    bool useVoiLut = true;
+    bool forceFit = true;     ///< an image without a recorded zoom is fitted also after one at 100 %
+    bool forImage = false;    ///< changes are recorded for single images, not for the series
+    QString series;           ///< of the image before
+    QSize picture;            ///< of the image before, turned
+    TPatientMixInfo patient;  ///< whose study was opened
+};
+
+/// The state in which an image takes the place of the one before, whose switches, texts and size stay.
+/// `picture` is the image after its recorded filters. `recorded` is the working state of its series; null:
+/// none. With an empty size
+/// (`before.client`) nothing is placed: the recorded area is kept for whoever paints it.
+ViewState NextState(const ViewState& before, const LoadedImagePtr& image, const PixelFramePtr& picture,
+                    const TdcmPRObj* recorded, DisplayMemory& memory);
 
 /// The name under which a presentation state records values for this image.
 PRImage RecordedImage(const LoadedImage& image);

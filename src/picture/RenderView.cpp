@@ -56,27 +56,22 @@ ViewState withPicture(ViewState state) {
 }  // namespace
 
 ViewState StateOfFile(const FrameKey& key, const TdcmPRObj* presentation) {
-    ViewState state;
     const LoadedImagePtr image = ImageReader().Read(key);
+    ViewState state;
     if (!image->frame) {
         state.image = image;
         return state;
     }
-    ShowImage(state, image, true);
     if (presentation && !presentation->IsOwn()) {
+        ShowImage(state, image, true);
         ApplyForeign(state, *presentation);
         return state;
     }
-    WindowWishes wishes;
-    if (presentation) {
-        ApplyRecorded(state, *presentation, wishes);
-        state.area = presentation->GetFieldOfView(RecordedImage(*image));
-        state.picture = ApplyFilters(image->picture, state.filters);
-        state.marks = marksIn(*presentation, state);
-    }
-    const GreyWindow window = ChooseWindow(*image, state.grey, {}, wishes);
-    state.grey.width = window.width;
-    state.grey.center = window.center;
+    const FilterStrengths filters =
+        presentation ? RecordedFilters(*presentation, RecordedImage(*image)) : FilterStrengths();
+    DisplayMemory memory;
+    state = NextState(state, image, ApplyFilters(image->picture, filters), presentation, memory);
+    if (presentation) state.marks = marksIn(*presentation, state);
     return state;
 }
 

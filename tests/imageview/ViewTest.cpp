@@ -319,6 +319,45 @@ TEST_F(ViewTest, AStoredStateRendersAsTheViewDid) {
     EXPECT_LT(different, shown.width() * shown.height() / 49 / 20);
 }
 
+TEST_F(ViewTest, ImagesThatStandInNoViewAreRenderedAsItWouldShowThem) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 8;
+    open(ct);
+    ASSERT_TRUE(show(names[0]));
+    view.SetShowOverlay(true);
+    view.SetWindow(900, -300);
+    view.SetColorScheme(2);
+    view.SetImageRotationAngle(90);
+    view.AdjustImageToZoomPct(700);
+    view.SetScope(1);
+    view.SetWindow(50, 10);  // of the first image alone
+    MeasurementEntry line;
+    line.sopUid = ct.sopInstanceUid(2);
+    line.frame = 1;
+    line.kind = Measurement::Distance;
+    line.text = "10.0mm";
+    line.points = {{30, 20}, {40, 20}};
+    measurements.Add(line);
+    DisplayRules rules = RulesOf(view);
+    const QImage rendered = RenderView(StateOfFile({names[2], 1}, rules), rules.like.client);
+    ASSERT_TRUE(show(names[2]));
+    EXPECT_EQ(rendered, RenderView(StateOf(view), rules.like.client));
+    EXPECT_NE(rendered, RenderView(StateOfFile({names[0], 1}, rules), rules.like.client));
+
+    ASSERT_TRUE(show(names[0]));
+    ASSERT_TRUE(view.SetTiling(2, 2));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return view.Tiles()[3]->HasImage(); }, 10000));
+    rules = RulesOf(view);
+    QList<FrameKey> images;
+    for (const QString& name : std::as_const(names)) images += {name, 1};
+    const QImage page = RenderView(StateOfPage(images, 4, rules), rules.like.client);
+    view.SetFilename(names[4]);
+    for (int i = 0; i < 4; ++i)
+        ASSERT_TRUE(QTest::qWaitFor([&] { return view.Tiles()[i]->DicomData().ImageNum == i + 5; }, 10000));
+    EXPECT_EQ(page, RenderView(StateOf(view), rules.like.client));
+    EXPECT_FALSE(StateOfPage(images, 6, rules).tiles[2].image) << "beyond the last image";
+}
+
 TEST_F(ViewTest, TilesShowTheSeriesInReadingOrder) {
     Phantom ct(Phantom::CT);
     ct.slices = 8;

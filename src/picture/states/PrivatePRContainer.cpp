@@ -100,3 +100,14 @@ void TprivatePRContainer::Clear() {
     m_bySeries.clear();
     m_loadedStudies.clear();
 }
+
+std::shared_ptr<const TprivatePRContainer> TprivatePRContainer::Copy() const {
+    auto copy = std::make_shared<TprivatePRContainer>();
+    for (const Item& item : m_states) {
+        auto state = std::make_unique<TdcmPRObj>();
+        state->TakeFrom(*item.state, PRGroup::All);
+        copy->m_states.push_back({item.seriesUid, item.studyUid, std::move(state)});
+    }
+    copy->m_bySeries = m_bySeries;
+    return copy;
+}

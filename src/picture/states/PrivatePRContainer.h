@@ -49,6 +49,9 @@ public:
     void ResetStudy(const QString& studyUid);
     void Clear();
 
+    /// The same states once more, for a worker that makes pictures while the user goes on.
+    std::shared_ptr<const TprivatePRContainer> Copy() const;
+
 private:
     struct Item {
         QString seriesUid, studyUid;
