@@ -4,9 +4,10 @@
 #include "database/SQLiteAdapter.h"
 #include "database/SQLiteConnection.h"
 #include "database/SeriesListing.h"
+#include "database/StudyElements.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
-#include "dicom/TextFields.h"
+#include "dicom/Tags.h"
 
 // The facade's current study, series and image.
 
@@ -142,39 +143,27 @@ void TSQLiteAdapter::SetImageSortType(TSortDCMImage Value) {
 }
 
 void TSQLiteAdapter::ApplyDataTo(TdcmHdrObj& DataSet) const {
-    const std::pair<TTagArray, QString> texts[] = {
-        {{0x0010, 0x0010}, FStudyInfo.PatientName},      {{0x0010, 0x0020}, FStudyInfo.PatientID},
-        {{0x0008, 0x1030}, FStudyInfo.StudyDescription}, {{0x0008, 0x0080}, FStudyInfo.InstitutionName},
-        {{0x0008, 0x0090}, FStudyInfo.PhysiciansName},   {{0x0008, 0x0050}, FStudyInfo.AccessionNumber},
-        {{0x0008, 0x103E}, FSeriesInfo.SerDesc}};
-    const bool isLatin = std::all_of(std::begin(texts), std::end(texts),
-                                     [](const auto& text) { return IsLatin1Text(text.second); });
-    const QString characterSet = isLatin ? "ISO_IR 100" : "ISO_IR 192";
-    DataSet.AddTag({0x0008, 0x0005}, characterSet.toLatin1());
-    for (const auto& [tag, text] : texts) DataSet.AddTagUnicode(tag, text, characterSet);
-
+    // In the character set that can write everything; the study's elements then choose one for all.
+    const QString unicode = "ISO_IR 192";
+    DataSet.ConvertCharacterSet(unicode);
+    DataSet.AddTagUnicode(Tag::SeriesDescription, FSeriesInfo.SerDesc, unicode);
+    WriteStudyElements(DataSet, FStudyInfo);
     const std::pair<TTagArray, QByteArray> codes[] = {
-        {{0x0010, 0x0030}, dicomDate(FStudyInfo.PatientBD)},
-        {{0x0010, 0x0040}, FStudyInfo.PatientSex.toLatin1()},
-        {{0x0008, 0x0020}, dicomDate(FStudyInfo.StudyDate)},
-        {{0x0008, 0x0030}, dicomTime(FStudyInfo.StudyTime)},
-        {{0x0020, 0x0010}, FStudyInfo.StudyID.toLatin1()},
-        {{0x0020, 0x000D}, FStudyInfo.StudyInstanceUID.toLatin1()},
-        {{0x0008, 0x0061}, FStudyInfo.Modalities.toLatin1()},
-        {{0x0008, 0x0021}, dicomDate(FSeriesInfo.SerDate)},
-        {{0x0008, 0x0031}, dicomTime(FSeriesInfo.SerTime)},
-        {{0x0008, 0x0060}, FSeriesInfo.SerModality.toLatin1()},
-        {{0x0018, 0x0015}, FSeriesInfo.BodyPart.toLatin1()},
-        {{0x0018, 0x1030}, FSeriesInfo.ProtocolName.toLatin1()},
-        {{0x0018, 0x5100}, FSeriesInfo.PatPosition.toLatin1()},
-        {{0x0020, 0x000E}, FSeriesInfo.SerInstUID.toLatin1()},
-        {{0x0020, 0x0011}, FSeriesInfo.SeriesNumber.toLatin1()},
-        {{0x0020, 0x0052}, FSeriesInfo.FrameOfRefUID.toLatin1()},
-        {{0x0008, 0x0016}, FImageInfo.SopClassUID.toLatin1()},
-        {{0x0008, 0x0018}, FImageInfo.SopInstUID.toLatin1()},
-        {{0x0020, 0x0013}, FImageInfo.ImageNumber.toLatin1()},
-        {{0x0008, 0x0008}, FImageInfo.ImageType.toLatin1()},
-        {{0x0020, 0x1041}, FImageInfo.SliceLocation.toLatin1()},
-        {{0x0028, 0x0008}, FImageInfo.NumberOfFrames.toLatin1()}};
+        {Tag::ModalitiesInStudy, FStudyInfo.Modalities.toLatin1()},
+        {Tag::SeriesDate, dicomDate(FSeriesInfo.SerDate)},
+        {Tag::SeriesTime, dicomTime(FSeriesInfo.SerTime)},
+        {Tag::Modality, FSeriesInfo.SerModality.toLatin1()},
+        {Tag::BodyPartExamined, FSeriesInfo.BodyPart.toLatin1()},
+        {Tag::ProtocolName, FSeriesInfo.ProtocolName.toLatin1()},
+        {Tag::PatientPosition, FSeriesInfo.PatPosition.toLatin1()},
+        {Tag::SeriesInstanceUID, FSeriesInfo.SerInstUID.toLatin1()},
+        {Tag::SeriesNumber, FSeriesInfo.SeriesNumber.toLatin1()},
+        {Tag::FrameOfReferenceUID, FSeriesInfo.FrameOfRefUID.toLatin1()},
+        {Tag::SOPClassUID, FImageInfo.SopClassUID.toLatin1()},
+        {Tag::SOPInstanceUID, FImageInfo.SopInstUID.toLatin1()},
+        {Tag::InstanceNumber, FImageInfo.ImageNumber.toLatin1()},
+        {Tag::ImageType, FImageInfo.ImageType.toLatin1()},
+        {Tag::SliceLocation, FImageInfo.SliceLocation.toLatin1()},
+        {Tag::NumberOfFrames, FImageInfo.NumberOfFrames.toLatin1()}};
     for (const auto& [tag, value] : codes) DataSet.AddTag(tag, value);
 }

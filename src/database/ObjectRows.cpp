@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 
+#include "core/Error.h"
 #include "core/Logger.h"
 #include "database/ColumnValues.h"
 #include "database/DatabaseFile.h"
@@ -116,12 +117,40 @@ StudyMarks marksOf(DatabaseFile& file, const QString& study) {
     return marks;
 }
 
+// Without a date the new one stays.
+void restore(DatabaseFile& file, const QString& study, const StudyMarks& marks) {
+    if (!marks.isKnown) return;
+    (Query(file,
+           "UPDATE study SET read = ?1, locked = ?2, created_time = iif(?3 = '', created_time, ?3) "
+           "WHERE study_iuid = ?4")
+     << marks.read << marks.locked << marks.registered << study)
+        .run();
+}
+
+void removeLonelyPatients(DatabaseFile& file) {
+    Query(file, "DELETE FROM patient WHERE local_patient_id NOT IN (SELECT local_patient_id FROM study)")
+        .run();
+}
+
 void removeRowsOf(DatabaseFile& file, const QList<PlacedFile>& objects) {
     for (const PlacedFile& object : objects) {
         const TSeriesInfo& series = object.study.Series.first();
         (Query(file, "DELETE FROM image WHERE sop_iuid = ?") << series.Images.first().SopInstUID).run();
         (Query(file, "DELETE FROM series WHERE series_iuid = ?") << series.SerInstUID).run();
     }
+}
+
+// Series without image, and the study when it has none.
+void removeEmptyRows(DatabaseFile& file, const QString& study) {
+    (Query(file,
+           "DELETE FROM series WHERE study_iuid = ? AND series_iuid NOT IN (SELECT series_iuid FROM image)")
+     << study)
+        .run();
+    (Query(file,
+           "DELETE FROM study WHERE study_iuid = ?1 AND NOT EXISTS (SELECT 1 FROM series WHERE study_iuid = "
+           "?1)")
+     << study)
+        .run();
 }
 
 void removeRowsWithoutFile(DatabaseFile& file, const QString& study, const ImageBox& box) {
@@ -139,15 +168,7 @@ void removeRowsWithoutFile(DatabaseFile& file, const QString& study, const Image
     }
     for (const QString& sop : std::as_const(missing))
         (Query(file, "DELETE FROM image WHERE sop_iuid = ?") << sop).run();
-    (Query(file,
-           "DELETE FROM series WHERE study_iuid = ? AND series_iuid NOT IN (SELECT series_iuid FROM image)")
-     << study)
-        .run();
-    (Query(file,
-           "DELETE FROM study WHERE study_iuid = ?1 AND NOT EXISTS (SELECT 1 FROM series WHERE study_iuid = "
-           "?1)")
-     << study)
-        .run();
+    removeEmptyRows(file, study);
 }
 
 }  // namespace
@@ -162,13 +183,49 @@ void ObjectRows::renewStudy(DatabaseFile& file, const QString& studyUid, const Q
     if (!present.isEmpty()) (Query(file, "DELETE FROM study WHERE study_iuid = ?") << studyUid).run();
     for (const PlacedFile& object : std::as_const(present)) insertObject(file, object.study, object.path);
     removeRowsWithoutFile(file, studyUid, box);
-    if (marks.isKnown)
-        (Query(file, "UPDATE study SET read = ?, locked = ?, created_time = ? WHERE study_iuid = ?")
-         << marks.read << marks.locked << marks.registered << studyUid)
-            .run();
-    Query(file, "DELETE FROM patient WHERE local_patient_id NOT IN (SELECT local_patient_id FROM study)")
-        .run();
+    restore(file, studyUid, marks);
+    removeLonelyPatients(file);
     change.commit();
+}
+
+QStringList ObjectRows::replace(DatabaseFile& file, const QStringList& sopUids,
+                                const QList<PlacedFile>& objects) {
+    Change change(file);
+    QMap<QString, StudyMarks> studies;
+    const auto remember = [&](const QString& study) {
+        if (!studies.contains(study)) studies.insert(study, marksOf(file, study));
+    };
+    StudyMarks origin;
+    for (const QString& sop : sopUids) {
+        Query image(file, "SELECT study_iuid FROM image JOIN series USING (series_iuid) WHERE sop_iuid = ?");
+        image << sop;
+        if (!image.next()) continue;
+        QString study;
+        image >> study;
+        remember(study);
+        if (!origin.isKnown) origin = studies[study];
+    }
+    for (const QString& sop : sopUids) (Query(file, "DELETE FROM image WHERE sop_iuid = ?") << sop).run();
+    // Their texts can be others now.
+    for (const PlacedFile& object : objects) {
+        const QString study = object.study.StudyInstanceUID;
+        remember(study);
+        (Query(file, "DELETE FROM series WHERE series_iuid = ? AND study_iuid = ?")
+         << object.study.Series.first().SerInstUID << study)
+            .run();
+        (Query(file, "DELETE FROM study WHERE study_iuid = ?") << study).run();
+    }
+    for (const QString& study : studies.keys()) removeEmptyRows(file, study);
+    for (const PlacedFile& object : objects)
+        if (!insertObject(file, object.study, object.path)) throw Error("Refused: " + object.path);
+    for (auto study = studies.cbegin(); study != studies.cend(); ++study) {
+        StudyMarks marks = *study;
+        if (!marks.isKnown) marks = {origin.isKnown, origin.read, origin.locked, {}};
+        restore(file, study.key(), marks);
+    }
+    removeLonelyPatients(file);
+    change.commit();
+    return studies.keys();
 }
 
 int ObjectRows::findPatient(DatabaseFile& file, const QString& id, const QString& name) {

@@ -24,6 +24,11 @@ void enterStudy(DatabaseFile& file, const TStudyInfo& study);
 void renewStudy(DatabaseFile& file, const QString& studyUid, const QList<PlacedFile>& objects,
                 const ImageBox& box);
 
+/// The rows of these images go and those of the objects come; what belongs to no image any more goes, too.
+/// Studies that stay keep marks and registration date, new ones take over the marks of the images' study.
+/// Returns the studies whose rows have changed. Throws, and changes nothing, when an object is refused.
+QStringList replace(DatabaseFile& file, const QStringList& sopUids, const QList<PlacedFile>& objects);
+
 /// -1 when there is none. Blanks at the ends do not count.
 int findPatient(DatabaseFile& file, const QString& id, const QString& name);
 

@@ -181,6 +181,17 @@ QStringList EnterRows(const QList<PlacedFile>& files) {
     return failed;
 }
 
+bool ReplaceRows(const QStringList& sopUids, const QList<PlacedFile>& files) {
+    try {
+        TSQLiteConnection::GetInstance()->ReplaceRows(sopUids, files);
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException("ReplaceRows", e);
+        return false;
+    }
+    for (const PlacedFile& file : files) settle(file, {true, true});
+    return true;
+}
+
 void TakeBack(const PlacedFile& file) {
     try {
         // A connection of its own, as this may be any thread. Another process may have registered the object

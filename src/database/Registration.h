@@ -50,6 +50,10 @@ EnteredRows EnterRows(const PlacedFile& file);
 /// for each. Returns the paths of the sources that were not stored.
 QStringList EnterRows(const QList<PlacedFile>& files);
 
+/// The rows of these images go and those of the placed files come, in one transaction; the old images' own
+/// files are the caller's. False: no row has changed, the reason is in the log, and TakeBack must follow.
+bool ReplaceRows(const QStringList& sopUids, const QList<PlacedFile>& files);
+
 /// For a placed file whose rows are not wanted any more: it leaves the image box, unless it was there before.
 void TakeBack(const PlacedFile& file);
 

@@ -194,8 +194,7 @@ void TSQLiteConnection::TakeIn(const TStudyInfo& study, const QString& path) {
     const QString studyUid = study.StudyInstanceUID.trimmed();
     const TSeriesInfo& series = study.Series.first();
     const TImageInfo& image = series.Images.first();
-    if (image.SopClassUID.trimmed() == PresentationStateFiles::sopClass)
-        PresentationStateFiles::copyInto(QDir::cleanPath(path + "/../..") + '/', path);
+    CopyState(study, path);
     if (!FInitialized) return;
     DoImageImport(studyUid, series.SerInstUID.trimmed(), image.SopInstUID.trimmed());
     RefreshStudy(studyUid);
@@ -205,11 +204,28 @@ void TSQLiteConnection::TakeIn(const TStudyInfo& study, const QString& path) {
 
 void TSQLiteConnection::RenewStudy(const QString& StudyInstanceUID, const QList<PlacedFile>& objects) {
     ObjectRows::renewStudy(File(), StudyInstanceUID, objects, FImageBox);
+    ReadAnew(StudyInstanceUID);
+}
+
+void TSQLiteConnection::ReplaceRows(const QStringList& sopUids, const QList<PlacedFile>& objects) {
+    const QStringList studies = ObjectRows::replace(File(), sopUids, objects);
+    for (const PlacedFile& object : objects) CopyState(object.study, object.path);
+    for (const QString& study : studies) ReadAnew(study);
+}
+
+// All its texts can be others now.
+void TSQLiteConnection::ReadAnew(const QString& studyUid) {
     if (FInitialized) {
-        FORMCache.RemoveStudy(StudyInstanceUID);  // its texts can be others now
-        Loader().loadStudy(StudyInstanceUID);
+        FORMCache.RemoveStudy(studyUid);
+        Loader().loadStudy(studyUid);
     }
-    Changed(StudyInstanceUID);
+    Changed(studyUid);
+}
+
+// The viewer looks for its presentation states in the study's folder.
+void TSQLiteConnection::CopyState(const TStudyInfo& study, const QString& path) {
+    if (study.Series.first().Images.first().SopClassUID.trimmed() == PresentationStateFiles::sopClass)
+        PresentationStateFiles::copyInto(QDir::cleanPath(path + "/../..") + '/', path);
 }
 
 QString TSQLiteConnection::PutAside(const QString& StudyInstanceUID) {

@@ -15,7 +15,7 @@ class DatabaseFile;
 /// Values by which studies are looked up as a whole: without wildcards, not as beginnings. A study fits when
 /// it has one of the values of every list that is not empty.
 struct TStudyKeys {
-    QStringList PatientIDs, StudyInstanceUIDs, AccessionNumbers;
+    QStringList PatientIDs = {}, StudyInstanceUIDs = {}, AccessionNumbers = {};
 };
 
 enum class TDeletion {
@@ -80,6 +80,8 @@ public:
     QList<EnteredRows> EnterRows(const QList<PlacedFile>& files);
     /// Makes the rows of a study anew from the files in the image box: see ObjectRows::renewStudy.
     void RenewStudy(const QString& StudyInstanceUID, const QList<PlacedFile>& objects);
+    /// One transaction: see ObjectRows::replace.
+    void ReplaceRows(const QStringList& sopUids, const QList<PlacedFile>& objects);
     /// Takes a study's series out of database and image box, to be sent to the server again; the study itself
     /// and its marks stay. Returns the folder with its files, or an empty text when nothing has changed.
     /// ResentFiles::settle and RenewStudy must follow; after a crash the next start does both.
@@ -152,6 +154,8 @@ private:
     CacheLoader Loader();
     void Changed(const QString& studyUid);
     void TellOfOthers(const CacheLoader& loader);
+    static void CopyState(const TStudyInfo& study, const QString& path);
+    void ReadAnew(const QString& studyUid);
     void TakeIn(const TStudyInfo& study, const QString& path);
     void SettleLeftovers();
     void SetFlag(const char* update, const QString& study, bool value, bool TStudy::*flag);

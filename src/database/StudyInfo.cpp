@@ -7,12 +7,19 @@
 
 #include "core/Dates.h"
 #include "core/Texts.h"
+#include "database/ColumnValues.h"
 #include "dicom/DicomDates.h"
 
 namespace {
 
 const QDate noDate(1800, 1, 1);
 const QDate dayZero(1899, 12, 30);
+
+// The database has the first day of 1800 for dates that it could not read.
+std::optional<QDate> dayOf(const QString& text) {
+    QDate date;
+    return TryDicomDateToDate(text.trimmed(), date) && date != noDate ? std::optional(date) : std::nullopt;
+}
 
 // Orders a list by a number that is read once for each entry; equal numbers keep their order.
 template <class T, class Number>
@@ -104,6 +111,19 @@ void TStudyInfo::SetDerivedValues() {
 void TStudyInfo::CheckSeriesLevel() {
     if (Checked == TriStateCheck::Mix) return;
     for (TSeriesInfo& series : Series) series.Checked = Checked == TriStateCheck::Checked;
+}
+
+std::optional<QDate> TStudyInfo::StudyDay() const {
+    return dayOf(StudyDate);
+}
+
+std::optional<QDate> TStudyInfo::BirthDay() const {
+    return dayOf(PatientBD);
+}
+
+std::optional<QTime> TStudyInfo::StudyClock() const {
+    QTime time;
+    return DCMToTime(StudyTime, time) ? std::optional(time) : std::nullopt;
 }
 
 bool TStudyInfo::ConvertStudyDateToDateTime(QDateTime& StudyDateTime) const {

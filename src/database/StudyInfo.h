@@ -4,12 +4,13 @@
 #include <QList>
 #include <QString>
 #include <QStringList>
+#include <optional>
 #include <variant>
 
 /// The study list: plain rows that the study database, the network client, the folder scan and the DICOMDIR
 /// reader fill, and that browser, viewer, sending and disc export read. Rows are values: assignment copies
 /// all of them, and an empty text means that the value is absent. Dates are "yyyymmdd" or texts in the local
-/// short form; whoever computes with them accepts both.
+/// short form, and times likewise: whoever computes with them asks StudyDay and its kin.
 
 /// Order of the images of a series.
 enum TSortDCMImage {
@@ -92,6 +93,11 @@ struct TStudyInfo {
     void Clear() { *this = {}; }
     void CopyFrom(const TStudyInfo& Source) { *this = Source; }
     bool operator==(const TStudyInfo&) const = default;
+
+    /// Dates and times as values, in whatever form the texts are. Nothing for a text that is none.
+    std::optional<QDate> StudyDay() const;
+    std::optional<QDate> BirthDay() const;
+    std::optional<QTime> StudyClock() const;
 
     /// Ticks or clears every series as the study is; Mix leaves them alone.
     void CheckSeriesLevel();

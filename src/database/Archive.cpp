@@ -1,0 +1,240 @@
+#include "database/Archive.h"
+
+#include <QMultiMap>
+#include <limits>
+#include <mutex>
+
+#include "core/Config.h"
+#include "core/Logger.h"
+#include "database/ColumnValues.h"
+#include "database/SQLiteAdapter.h"
+#include "database/SQLiteConnection.h"
+#include "dicom/PersonNames.h"
+
+// Studies in use. Whoever uses one may end in any thread, and after the archive.
+class StudyUses {
+public:
+    struct Entry {
+        std::shared_ptr<StudyUses> uses;
+        QString study;
+        int number;
+        ~Entry() { uses->Remove(study, number); }
+    };
+
+    int Add(const QString& study, const QString& purpose) {
+        const std::lock_guard guard(m_lock);
+        m_uses.insert(study, {++m_last, purpose});
+        return m_last;
+    }
+    void Remove(const QString& study, int number) {
+        const std::lock_guard guard(m_lock);
+        for (auto use = m_uses.find(study); use != m_uses.end() && use.key() == study; ++use)
+            if (use->number == number) return void(m_uses.erase(use));
+    }
+    QStringList Of(const QString& study) const {
+        const std::lock_guard guard(m_lock);
+        QStringList purposes;
+        for (const StudyUse& use : m_uses.values(study)) purposes.prepend(use.purpose);
+        purposes.removeDuplicates();
+        return purposes;
+    }
+
+private:
+    struct StudyUse {
+        int number = 0;
+        QString purpose;
+    };
+    mutable std::mutex m_lock;
+    QMultiMap<QString, StudyUse> m_uses;
+    int m_last = 0;
+};
+
+Archive::Archive() : m_uses(std::make_shared<StudyUses>()) {}
+Archive::~Archive() = default;
+
+void Archive::Finalize() {
+    m_database.reset();
+}
+
+QString Archive::Open() {
+    const TNyInfo* info = TConfig::GetInstance()->GetInfo();
+    const TServerSettings* server = info->GetServerSettings();
+    m_database.reset();
+    if (server->DatabaseDir.isEmpty() || server->DatabaseDir == "direct") return {};
+    try {
+        auto database = std::make_unique<TSQLiteAdapter>();
+        database->SetIBDirectory(server->ImageBoxDir);
+        database->SetDBDirectory(server->DatabaseDir);
+        database->Connection().AutoSplitMultiSequenceEnabled = info->GetCustomSettings()->AutoSplitSeries;
+        m_database = std::move(database);
+        return {};
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException("Database", e, server->DatabaseDir);
+        return server->DatabaseDir + "\n" + QString::fromUtf8(e.what());
+    }
+}
+
+bool Archive::IsEmpty() const {
+    return !m_database || m_database->Connection().ORMCache().KVListStudy.isEmpty();
+}
+
+// ------------------------------------------------------------------------------------------------- finding
+
+TArrStudyInfo Archive::Find(const TStudyInfo& filter) const {
+    QStringList found;
+    if (m_database) m_database->StudyLevelFind(filter, found);
+    return Rows(found);
+}
+
+TArrStudyInfo Archive::Find(const TStudyKeys& keys) const {
+    return m_database ? Rows(m_database->Connection().FindStudies(keys)) : TArrStudyInfo();
+}
+
+TArrStudyInfo Archive::Rows(const QStringList& studyUids) const {
+    TArrStudyInfo rows;
+    rows.reserve(studyUids.size());
+    for (const QString& uid : studyUids)
+        if (std::optional<TStudyInfo> row = Row(uid)) rows.append(*std::move(row));
+    return rows;
+}
+
+std::optional<TStudyInfo> Archive::Row(const QString& studyUid) const {
+    TStudyInfo row;
+    if (!m_database || !m_database->GetStudyRow(studyUid, row)) return {};
+    row.PatientName = PNToDisplayName(row.PatientName);
+    row.PhysiciansName = PNToDisplayName(row.PhysiciansName);
+    for (QString* text : {&row.PatientID, &row.StudyDescription, &row.AccessionNumber})
+        text->replace('\\', ',');
+    row.Local = true;
+    return row;
+}
+
+QList<TSeriesInfo> Archive::SeriesOf(const QString& studyUid) const {
+    QList<TSeriesInfo> rows;
+    if (!m_database) return rows;
+    QStringList uids;
+    m_database->getAllSerInstUIDs(studyUid, uids, false, false);
+    for (const QString& uid : std::as_const(uids)) {
+        const auto series = m_database->Connection().GetSeriesBySeriesIUID(uid);
+        if (!series) continue;
+        TSeriesInfo row;
+        row.SerInstUID = uid;
+        row.StudyInstanceUID = studyUid;
+        row.SerDesc = series->series_description;
+        row.SeriesNumber = series->series_number;
+        row.SerModality = series->modality;
+        row.SerDate = DateValueToText(series->series_date);
+        row.SerTime = TimeValueToText(series->series_time);
+        row.BodyPart = series->body_part;
+        row.InstitutionName = series->institution_name;
+        row.NumberOfFiles = QString::number(series->NumberOfFiles);
+        rows.append(row);
+    }
+    return rows;
+}
+
+QList<TImageInfo> Archive::ImagesOf(const QString& studyUid, const QString& seriesUid) const {
+    QList<TImageInfo> rows;
+    if (!m_database) return rows;
+    TSQLiteConnection& connection = m_database->Connection();
+    if (!connection.GetSeriesBySeriesIUID(seriesUid)) connection.LoadSeriesFromDB(studyUid);
+    QStringList uids;
+    connection.SortImagesBySortType(seriesUid, stInstanceNo, uids, 0, true);
+    for (const QString& uid : std::as_const(uids)) {
+        const auto image = connection.GetImageBySopIUID(uid);
+        if (!image) continue;
+        TImageInfo row;
+        row.SopInstUID = uid;
+        row.SopClassUID = image->sop_cuid;
+        row.SerInstUID = seriesUid;
+        row.StudyInstUID = studyUid;
+        row.ImageType = image->image_type;
+        row.ImageNumber = image->instance_number;
+        row.ImageDate = DateValueToText(image->instance_creation_date);
+        row.ImageTime = TimeValueToText(image->instance_creation_time);
+        row.SliceLocation = image->slice_location;
+        row.NumberOfFrames = QString::number(image->FrameCount());
+        row.ImgFilename = connection.Box().imageFile(studyUid, seriesUid, uid);
+        rows.append(row);
+    }
+    return rows;
+}
+
+int Archive::NextSeriesNumber(const QString& studyUid) const {
+    const int highest = m_database ? m_database->GetHighestSeriesNumber(studyUid) : 0;
+    return qBound(0, highest, std::numeric_limits<int>::max() - 1) + 1;
+}
+
+// ------------------------------------------------------------------------------------------------- changes
+
+bool Archive::Changes(const char* what, const QString& study,
+                      const std::function<bool(TSQLiteAdapter&)>& change) {
+    if (!m_database) return false;
+    try {
+        return change(*m_database);
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException(what, e, study);
+        return false;
+    }
+}
+
+QStringList Archive::Enter(const QList<PlacedFile>& files) {
+    if (m_database) return EnterRows(files);
+    QStringList sources;
+    for (const PlacedFile& file : files) sources << file.source;
+    return sources;
+}
+
+bool Archive::Renew(const QString& studyUid, const QList<PlacedFile>& objects) {
+    return Changes("Renew", studyUid, [&](TSQLiteAdapter& database) {
+        database.Connection().RenewStudy(studyUid, objects);
+        return true;
+    });
+}
+
+bool Archive::Replace(const QStringList& sopUids, const QList<PlacedFile>& files) {
+    return m_database && ReplaceRows(sopUids, files);
+}
+
+bool Archive::Delete(const QString& studyUid, const QString& seriesUid, const QString& sopUid) {
+    return Changes("Delete", studyUid, [&](TSQLiteAdapter& database) {
+        if (seriesUid.isEmpty()) return sopUid.isEmpty() && database.DeleteStudy(studyUid);
+        return sopUid.isEmpty() ? database.DeleteSeries(studyUid, seriesUid)
+                                : database.DeleteImage(studyUid, seriesUid, sopUid);
+    });
+}
+
+bool Archive::SetRead(const QString& studyUid, bool read) {
+    return Changes("SetRead", studyUid, [&](TSQLiteAdapter& database) {
+        database.UpdateReadFlag(studyUid, read);
+        const std::optional<TStudyInfo> row = Row(studyUid);
+        return row && row->Read == read;
+    });
+}
+
+bool Archive::SetLocked(const QString& studyUid, bool locked) {
+    return Changes("SetLocked", studyUid, [&](TSQLiteAdapter& database) {
+        database.UpdateLockFlag(studyUid, locked);
+        const std::optional<TStudyInfo> row = Row(studyUid);
+        return row && row->Locked == locked;
+    });
+}
+
+// ---------------------------------------------------------------------------------------------------- uses
+
+std::shared_ptr<void> Archive::Use(const QString& studyUid, const QString& purpose) {
+    return std::shared_ptr<StudyUses::Entry>(
+        new StudyUses::Entry{m_uses, studyUid, m_uses->Add(studyUid, purpose)});
+}
+
+QStringList Archive::UsesOf(const QString& studyUid) const {
+    return m_uses->Of(studyUid);
+}
+
+StudyNotices& Archive::Notices() const {
+    return *TSQLiteConnection::GetInstance()->Notices();
+}
+
+const ImageBox& Archive::Box() const {
+    return TSQLiteConnection::GetInstance()->Box();
+}

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <QStringList>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "core/Singleton.h"
+#include "database/Registration.h"
+#include "database/StudyInfo.h"
+
+class ImageBox;
+class StudyNotices;
+class StudyUses;
+class TSQLiteAdapter;
+struct TStudyKeys;
+
+/// The local study database, for every room above this one: lists and searches, takes in, renews, deletes and
+/// marks. There is one for the process, and its rows are copies. What a window shows of a study that is open
+/// comes from a SeriesSource.
+///
+/// Without a database ("direct", or a file that cannot be opened) answers are empty and changes say no. For
+/// the UI thread, but for Use, UsesOf and Box.
+class Archive : public TSingleton {
+public:
+    static Archive& Instance() { return *TSingleton::Of<Archive>(); }
+
+    /// In the folders of the server settings. An empty text, else folder and reason.
+    QString Open();
+    bool IsOpen() const { return m_database != nullptr; }
+    bool IsEmpty() const;
+
+    // Finding. Rows are as people read them; StudyDay and its kin answer dates and times
+    TArrStudyInfo Find(const TStudyInfo& filter) const;  ///< as typed into the search mask
+    TArrStudyInfo Find(const TStudyKeys& keys) const;
+    std::optional<TStudyInfo> Row(const QString& studyUid) const;
+    QList<TSeriesInfo> SeriesOf(const QString& studyUid) const;  ///< by number, also those without pictures
+    QList<TImageInfo> ImagesOf(const QString& studyUid, const QString& seriesUid) const;
+    int NextSeriesNumber(const QString& studyUid) const;  ///< at least 1
+
+    // Taking in. PlaceFile comes first, in a worker
+    /// Sources that were not stored.
+    QStringList Enter(const QList<PlacedFile>& files);
+    /// After the files of a study have changed in their places: its rows are made anew from them. Marks and
+    /// the day of registration stay.
+    bool Renew(const QString& studyUid, const QList<PlacedFile>& objects);
+    /// For studies that were corrected, divided or joined: the rows of these images go and those of the files
+    /// come, all or none. Studies keep their marks; a new one has those of the study that its images come
+    /// from. Files stay where they are: with false the caller calls TakeBack.
+    bool Replace(const QStringList& sopUids, const QList<PlacedFile>& files);
+
+    // Deleting and marks. False: it is as it was, and the reason stands in the log
+    /// The whole study, one series of it, or one image.
+    bool Delete(const QString& studyUid, const QString& seriesUid = {}, const QString& sopUid = {});
+    bool SetRead(const QString& studyUid, bool read);
+    bool SetLocked(const QString& studyUid, bool locked);
+
+    /// Others neither delete nor change the study while the answer lives: because it is shown, sent, burnt or
+    /// modified. The purpose is told to the user.
+    [[nodiscard]] std::shared_ptr<void> Use(const QString& studyUid, const QString& purpose);
+    /// For what it is used now; empty when it is free.
+    QStringList UsesOf(const QString& studyUid) const;
+
+    /// Tells of every change, whoever made it.
+    StudyNotices& Notices() const;
+    const ImageBox& Box() const;
+
+protected:
+    void Finalize() override;
+
+private:
+    friend class TSingleton;
+    Archive();
+    ~Archive() override;
+
+    TArrStudyInfo Rows(const QStringList& studyUids) const;
+    bool Changes(const char* what, const QString& study, const std::function<bool(TSQLiteAdapter&)>& change);
+
+    std::unique_ptr<TSQLiteAdapter> m_database;
+    std::shared_ptr<StudyUses> m_uses;
+};

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "database/StudyInfo.h"
+
+class TdcmHdrObj;
+
+/// Writes a row of whatever source into a new object: the elements of patient and study, in DICOM's forms and
+/// in one character set, to which the object's other texts are brought. Captures, curves, reports, imported
+/// pictures and documents begin with it.
+void WriteStudyElements(TdcmHdrObj& object, const TStudyInfo& study);

@@ -1,0 +1,179 @@
+// The study database as the rooms above it see it.
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QLocale>
+#include <thread>
+
+#include "TestArchive.h"
+#include "core/Config.h"
+#include "database/Archive.h"
+#include "database/StudyElements.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
+
+namespace {
+
+class ArchiveDoor : public testing::Test {
+protected:
+    ArchiveDoor() {
+        TNyInfo* info = TConfig::GetInstance()->GetInfo();
+        info->InitializeObject();
+        info->GetServerSettings()->DatabaseDir = files.installation.path("db");
+        info->GetServerSettings()->ImageBoxDir = files.boxFolder;
+        EXPECT_EQ(archive.Open(), "");
+    }
+
+    PlacedFile placed(const TStudyInfo& object) const {
+        const QString path = files.pathOf(object);
+        return {.study = object, .path = path, .source = path};
+    }
+    // An image that now belongs to another study, its file in the new place.
+    PlacedFile moved(int study, int series, int image, int toStudy) {
+        TStudyInfo object = TestArchive::object(toStudy, series, image);
+        imageOf(object).SopInstUID = TestArchive::sopUid(study, series, image);
+        const PlacedFile file = placed(object);
+        QDir().mkpath(QFileInfo(file.path).path());
+        EXPECT_TRUE(QFile::copy(files.pathOf(TestArchive::object(study, series, image)), file.path));
+        return file;
+    }
+    int imagesOf(int study) const {
+        int count = 0;
+        for (const TSeriesInfo& series : archive.SeriesOf(TestArchive::studyUid(study)))
+            count += int(archive.ImagesOf(TestArchive::studyUid(study), series.SerInstUID).size());
+        return count;
+    }
+
+    TestArchive files;
+    Archive& archive = Archive::Instance();
+};
+
+const QString one = TestArchive::studyUid(1), two = TestArchive::studyUid(2);
+
+}  // namespace
+
+TEST_F(ArchiveDoor, ListsMarksAndDeletes) {
+    for (int image : {1, 2}) files.enter(TestArchive::object(1, 4, image));
+    files.enter(TestArchive::object(1, 9, 1));
+    files.enter(TestArchive::object(2, 1, 1));
+    EXPECT_EQ(archive.Row(one)->PatientName, "Doe, John");
+    EXPECT_EQ(archive.SeriesOf(one).size(), 2);
+    EXPECT_EQ(imagesOf(1), 3);
+    EXPECT_EQ(archive.NextSeriesNumber(one), 10);
+    EXPECT_EQ(archive.NextSeriesNumber("1.2.3.99"), 1);
+    TStudyInfo filter;
+    filter.PatientID = "P2";
+    ASSERT_EQ(archive.Find(filter).size(), 1);
+    EXPECT_EQ(archive.Find(TStudyKeys{.PatientIDs = {"P1", "P2"}}).size(), 2);
+
+    EXPECT_TRUE(archive.SetRead(one, true));
+    EXPECT_TRUE(archive.SetLocked(one, true));
+    EXPECT_TRUE(archive.Row(one)->Read && archive.Row(one)->Locked);
+    EXPECT_FALSE(archive.SetRead("1.2.3.99", true));
+
+    EXPECT_TRUE(archive.Delete(one, TestArchive::seriesUid(1, 4), TestArchive::sopUid(1, 4, 2)));
+    EXPECT_EQ(imagesOf(1), 2);
+    EXPECT_FALSE(archive.Delete(one, {}, TestArchive::sopUid(1, 4, 1)))
+        << "an image without its series is none";
+    EXPECT_EQ(imagesOf(1), 2);
+    EXPECT_TRUE(archive.Delete(one, TestArchive::seriesUid(1, 9)));
+    EXPECT_TRUE(archive.Delete(one));
+    EXPECT_FALSE(archive.Row(one));
+    EXPECT_TRUE(archive.Row(two));
+
+    TConfig::GetInstance()->GetInfo()->GetServerSettings()->DatabaseDir = "direct";
+    EXPECT_EQ(archive.Open(), "");
+    EXPECT_FALSE(archive.IsOpen() || archive.Row(two) || archive.Delete(two) || archive.SetRead(two, true));
+    EXPECT_EQ(archive.Enter({placed(TestArchive::object(3, 1, 1))}).size(), 1) << "what was not stored";
+}
+
+TEST_F(ArchiveDoor, DividesAndJoinsStudiesInOneStep) {
+    for (int image : {1, 2, 3}) files.enter(TestArchive::object(1, 1, image));
+    files.enter(TestArchive::object(2, 1, 1));
+    archive.SetRead(one, true);
+
+    // The second image leaves for a study of its own.
+    const QString moving = TestArchive::sopUid(1, 1, 2);
+    ASSERT_TRUE(archive.Replace({moving}, {moved(1, 1, 2, 5)}));
+    EXPECT_EQ(imagesOf(1), 2);
+    EXPECT_EQ(imagesOf(5), 1);
+    EXPECT_TRUE(archive.Row(one)->Read);
+    EXPECT_TRUE(archive.Row(TestArchive::studyUid(5))->Read) << "read as the study it comes from";
+
+    // All others go into a study that is not read and stays so; the old one has nothing left.
+    const QStringList rest{TestArchive::sopUid(1, 1, 1), TestArchive::sopUid(1, 1, 3)};
+    ASSERT_TRUE(archive.Replace(rest, {moved(1, 1, 1, 2), moved(1, 1, 3, 2)}));
+    EXPECT_EQ(imagesOf(2), 3);
+    EXPECT_FALSE(archive.Row(two)->Read);
+    EXPECT_FALSE(archive.Row(one));
+
+    // A file that is not there: everything stays.
+    const PlacedFile missing = placed(TestArchive::object(7, 1, 1));
+    EXPECT_FALSE(archive.Replace({TestArchive::sopUid(2, 1, 1)}, {missing}));
+    EXPECT_EQ(imagesOf(2), 3);
+    EXPECT_FALSE(archive.Row(TestArchive::studyUid(7)));
+}
+
+TEST_F(ArchiveDoor, ACorrectedStudyShowsItsNewTextsAndKeepsItsMarks) {
+    files.enter(TestArchive::object(1, 1, 1));
+    archive.SetLocked(one, true);
+    TStudyInfo corrected = TestArchive::object(1, 1, 1);
+    corrected.PatientName = "Roe^Jane";
+    QStringList told;
+    QObject::connect(&archive.Notices(), &StudyNotices::changed,
+                     [&](const QString& study) { told << study; });
+    for (int way : {1, 2}) {
+        corrected.StudyDescription = QString::number(way);
+        const bool done = way == 1 ? archive.Renew(one, {placed(corrected)})
+                                   : archive.Replace({TestArchive::sopUid(1, 1, 1)}, {placed(corrected)});
+        ASSERT_TRUE(done);
+        const TStudyInfo row = *archive.Row(one);
+        EXPECT_EQ(row.PatientName + row.StudyDescription, "Roe, Jane" + QString::number(way));
+        EXPECT_TRUE(row.Locked);
+    }
+    EXPECT_EQ(told, QStringList({one, one}));
+    EXPECT_EQ(files.look("SELECT patient_name FROM patient"), QStringList("Roe^Jane"));
+}
+
+TEST_F(ArchiveDoor, AStudyIsInUseUntilTheLastUserEnds) {
+    auto shown = archive.Use(one, "shown"), sent = archive.Use(one, "sent"), again = archive.Use(one, "sent");
+    EXPECT_EQ(archive.UsesOf(one), QStringList({"shown", "sent"}));
+    EXPECT_TRUE(archive.UsesOf(two).isEmpty());
+    std::thread([user = std::move(sent)]() mutable { user.reset(); }).join();
+    again.reset();
+    EXPECT_EQ(archive.UsesOf(one), QStringList("shown"));
+    shown.reset();
+    EXPECT_TRUE(archive.UsesOf(one).isEmpty());
+}
+
+TEST(StudyElements, AreDicomInOneCharacterSetWhateverTheRowHolds) {
+    QLocale::setDefault(QLocale("de_DE"));
+    TStudyInfo row;
+    row.PatientName = "Müller, Änne";
+    row.PatientBD = "29.02.1960";
+    row.StudyDate = "20240131";
+    row.StudyTime = "9:05:07";
+    row.PhysiciansName = "Papa^Doc";
+    TdcmHdrObj object;
+    object.AddTagUnicode(Tag::SeriesDescription, "Kopf über alles", "ISO_IR 192");
+    object.AddTag(Tag::SpecificCharacterSet, "ISO_IR 192");
+    WriteStudyElements(object, row);
+    EXPECT_EQ(object.ReadTagValue(Tag::SpecificCharacterSet), "ISO_IR 100");
+    EXPECT_EQ(object.ReadTagValue(Tag::PatientName), "Müller^Änne");
+    EXPECT_EQ(object.ReadTagValue(Tag::SeriesDescription), "Kopf über alles") << "brought along";
+    EXPECT_EQ(object.ReadTagValue(Tag::PatientsBirthDate), "19600229");
+    EXPECT_EQ(object.ReadTagValue(Tag::StudyDate), "20240131");
+    EXPECT_EQ(object.ReadTagValue(Tag::StudyTime), "090507");
+    EXPECT_EQ(object.ReadTagValue(Tag::ReferringPhysiciansName), "Papa^Doc");
+
+    row.PatientName = "Παπαδόπουλος, Γιώργος";
+    row.StudyTime = "1030";
+    row.StudyDate = "heute";
+    WriteStudyElements(object, row);
+    EXPECT_EQ(object.ReadTagValue(Tag::SpecificCharacterSet), "ISO_IR 192");
+    EXPECT_EQ(object.ReadTagValue(Tag::PatientName), "Παπαδόπουλος^Γιώργος");
+    EXPECT_EQ(object.ReadTagValue(Tag::SeriesDescription), "Kopf über alles");
+    EXPECT_EQ(object.ReadTagValue(Tag::StudyTime), "103000");
+    EXPECT_EQ(object.ReadTagValue(Tag::StudyDate), "") << "a text that is no date";
+    QLocale::setDefault(QLocale::c());
+}
