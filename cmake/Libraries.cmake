@@ -10,6 +10,7 @@ find_package(GTest REQUIRED)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(openjpeg REQUIRED IMPORTED_TARGET libopenjp2)
 pkg_check_modules(poppler REQUIRED IMPORTED_TARGET poppler-qt6)
+pkg_check_modules(libburn REQUIRED IMPORTED_TARGET libburn-1)
 pkg_check_modules(libzip REQUIRED IMPORTED_TARGET libzip)
 
 find_path(TINYXML_INCLUDE_DIR tinyxml.h REQUIRED)

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "burning/Recorder.h"
+#include "platform/disc/DeviceChanges.h"
+
+namespace Burning {
+
+/// The recorders of this computer, and the notices about them.
+class Master {
+public:
+    using TextListener = std::function<void(const std::string&)>;
+
+    Master() = default;
+    /// No notice follows.
+    ~Master();
+    Master(const Master&) = delete;
+    Master& operator=(const Master&) = delete;
+
+    /// Whether this user can write discs here at all.
+    bool isSupportedEnvironment() const;
+    int recorderCount() const;
+    std::unique_ptr<Recorder> recorderAt(std::uint32_t index) const;
+    /// By one of its names in full, or by the beginning of its letter ("E", "E:"). Throws when there is none.
+    std::unique_ptr<Recorder> recorderForDriveLetter(const std::string& text) const;
+    /// Null when there is none.
+    std::unique_ptr<Recorder> recorderForUniqueId(const std::string& id) const;
+
+    /// Called with a recorder's id, by a thread of the library.
+    void setDeviceAdded(TextListener listener) { listen(m_deviceAdded, std::move(listener)); }
+    void setDeviceRemoved(TextListener listener) { listen(m_deviceRemoved, std::move(listener)); }
+    /// Called with a drive's letter, each time by a thread of its own, after checkForMediaChange was told of it.
+    void setMediumAdded(TextListener listener) { m_mediumAdded = std::move(listener); }
+    void setMediumRemoved(TextListener listener) { m_mediumRemoved = std::move(listener); }
+    /// Looks at a notice of disc::DeviceChanges, or at a window's message of the same form.
+    void checkForMediaChange(std::uint32_t message, std::uint64_t event, const void* record) const;
+
+private:
+    void listen(int& subscription, TextListener listener);
+
+    int m_deviceAdded = 0, m_deviceRemoved = 0;
+    TextListener m_mediumAdded, m_mediumRemoved;
+};
+
+}  // namespace Burning

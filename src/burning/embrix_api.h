@@ -1,0 +1,133 @@
+#ifndef EMBRIX_API_H
+#define EMBRIX_API_H
+
+/// The border of the module Embrix, which writes and erases discs. For C and C++, without any other library.
+///
+/// - Handles come from a `_construct` function and go back to the matching `_destruct` function, which takes null.
+///   Media, writers and erasers go before their recorder.
+/// - A call that fails answers the value behind its name, and puts a new error handle into `*error`, which needs
+///   error_destruct. After a success `*error` is as it was: set it to null first.
+/// - Narrow texts are UTF-8. Texts that the library returns are the caller's and go back to freeString. Texts and
+///   records that the caller hands over are copied.
+/// - A recorder's names are its device ("/dev/sr0") and its letter ("D:\"); "D" and "D:" find it, too.
+/// - Questions about a medium can take a drive ten seconds: a thread of their own should ask them.
+/// - The functions that end in Async return at once. Exactly one of their two end callbacks follows, on another
+///   thread, when the drive is free again. Callbacks may be null.
+
+#ifdef __cplusplus
+#include <cstdint>
+namespace embrix {
+extern "C" {
+#else
+#include <stdint.h>
+#include <uchar.h>
+#endif
+
+typedef uint8_t EmbrixBool;  ///< 0 is false
+
+typedef struct EmbrixError EmbrixError;
+typedef struct EmbrixMaster EmbrixMaster;
+typedef struct EmbrixRecorder EmbrixRecorder;
+typedef struct EmbrixMedium EmbrixMedium;
+typedef struct EmbrixWriter EmbrixWriter;
+typedef struct EmbrixEraser EmbrixEraser;
+typedef struct EmbrixBurnData EmbrixBurnData;
+typedef struct EmbrixBurnOptions EmbrixBurnOptions;
+
+/// level: 0 information, 1 warning, 2 error, 3 details. On the thread that has something to tell.
+typedef void (*LogCallback)(uint32_t level, const char* text);
+typedef void (*DeviceCallback)(const char16_t* uniqueId);
+/// drive: one letter, as "E".
+typedef void (*MediumCallback)(const char* drive);
+/// percent: 0 to 100. stage: 1 looks at the medium, 2 formats it, 3 prepares the drive, 4 adjusts the laser,
+/// 5 writes, 6 finishes the disc, 8 checks it, 7 ready. The answer 0 stops the burn; no call follows it.
+typedef EmbrixBool (*WriteProgressCallback)(uint64_t context, int32_t percent, int32_t stage);
+typedef void (*EraseProgressCallback)(uint64_t context, int32_t elapsedSeconds, int32_t expectedSeconds);
+typedef void (*FinishedCallback)(void);
+typedef void (*ErrorCallback)(const char* message);
+
+/// The reason's number, or -1.
+int32_t errorCode(const EmbrixError* error);
+char* errorMessage(const EmbrixError* error);
+void error_destruct(EmbrixError* error);
+void freeString(char* text);
+
+/// For the whole process. Null: nothing is told any more.
+void setLogCallback(LogCallback callback);
+
+EmbrixMaster* master_construct(EmbrixError** error);  // null
+void master_destruct(EmbrixMaster* master);
+/// Whether this user can write discs on this computer.
+EmbrixBool is_supported_environment(EmbrixMaster* master, EmbrixError** error);  // 0
+int32_t getRecorderCount(EmbrixMaster* master, EmbrixError** error);              // -1
+
+EmbrixRecorder* recorder_construct_fromIndex(EmbrixMaster* master, uint32_t index, EmbrixError** error);  // null
+EmbrixRecorder* recorder_construct_fromDriveLetter(EmbrixMaster* master, const char* drive,
+                                                   EmbrixError** error);  // null
+/// Null without an error when there is none of this id.
+EmbrixRecorder* recorder_construct_fromUniqueID(EmbrixMaster* master, const char16_t* uniqueId,
+                                                EmbrixError** error);  // null
+void recorder_destruct(EmbrixRecorder* recorder);
+EmbrixBool canWrite(EmbrixRecorder* recorder, EmbrixError** error);              // 0
+EmbrixBool hasMedium(EmbrixRecorder* recorder, EmbrixError** error);             // 0
+int32_t getDriveLetterCount(EmbrixRecorder* recorder, EmbrixError** error);      // 0
+/// `letters` has room for getDriveLetterCount texts; the capacity is not looked at.
+EmbrixBool getDriveLetters(EmbrixRecorder* recorder, char** letters, uint64_t capacity, EmbrixError** error);  // 0
+/// The first of them.
+char* getDriveLetter(EmbrixRecorder* recorder, EmbrixError** error);  // ""
+EmbrixBool ejectMedium(EmbrixRecorder* recorder, EmbrixError** error);  // 0
+EmbrixBool closeTray(EmbrixRecorder* recorder, EmbrixError** error);    // 0
+
+EmbrixMedium* medium_construct(EmbrixRecorder* recorder, EmbrixError** error);  // null
+void medium_destruct(EmbrixMedium* medium);
+EmbrixBool mediumIsBlank(EmbrixMedium* medium, EmbrixError** error);       // 0
+EmbrixBool mediumIsRewritable(EmbrixMedium* medium, EmbrixError** error);  // 0
+int32_t mediaType(EmbrixMedium* medium, EmbrixError** error);              // 19, an unknown type
+char* mediaTypeName(EmbrixMedium* medium, EmbrixError** error);            // ""
+/// Bytes that fit; 0 unless the medium is blank. The same holds for the sectors, of 2048 bytes.
+int64_t mediaSize(EmbrixMedium* medium, EmbrixError** error);     // -1
+int32_t freeSectors(EmbrixMedium* medium, EmbrixError** error);   // 0
+int32_t totalSectors(EmbrixMedium* medium, EmbrixError** error);  // 0
+
+/// `context` comes back with each report. What lies in the source folder becomes the disc's root.
+EmbrixBurnData* burnData_construct(uint64_t context, const char16_t* sourceFolder, const char16_t* volumeName);
+void burnData_destruct(EmbrixBurnData* data);
+/// finalize: nothing can be added to the disc later. At first UDF alone and a quick check.
+EmbrixBurnOptions* burnOptions_construct(EmbrixBool finalize);
+void burnOption_destruct(EmbrixBurnOptions* options);
+/// 1 ISO 9660, 2 Joliet, 4 UDF; anything else gives 0.
+EmbrixBool addFileSystem(EmbrixBurnOptions* options, uint32_t fileSystem);
+/// 0 none, 1 quick, 2 full.
+void setBurnVerification(EmbrixBurnOptions* options, uint32_t level);
+
+EmbrixWriter* writer_construct(EmbrixRecorder* recorder, EmbrixError** error);  // null
+void writer_destruct(EmbrixWriter* writer);
+/// Returns when the disc is written. A burn that the callback stopped counts as a success.
+EmbrixBool burn(EmbrixWriter* writer, const EmbrixBurnData* data, const EmbrixBurnOptions* options,
+                WriteProgressCallback progress, EmbrixError** error);  // 0
+void burnAsync(const char* drive, const EmbrixBurnData* data, const EmbrixBurnOptions* options,
+               WriteProgressCallback progress, FinishedCallback finished, ErrorCallback failed);
+
+EmbrixEraser* eraser_construct(EmbrixRecorder* recorder, EmbrixError** error);  // null
+void eraser_destruct(EmbrixEraser* eraser);
+EmbrixBool erase(EmbrixEraser* eraser, uint64_t context, EraseProgressCallback progress, EmbrixError** error);  // 0
+void eraseAsync(const char* drive, uint64_t context, EraseProgressCallback progress, FinishedCallback finished,
+                ErrorCallback failed);
+void closeTrayAsync(const char* drive, FinishedCallback finished, ErrorCallback failed);
+void ejectMediumAsync(const char* drive, FinishedCallback finished, ErrorCallback failed);
+
+/// For the whole process: a later callback takes the place of the one before, whichever master it came through.
+/// The master has to live as long as notices are wanted.
+void setDeviceAddedCallback(EmbrixMaster* master, DeviceCallback callback);
+void setDeviceRemovedCallback(EmbrixMaster* master, DeviceCallback callback);
+void setMediumAddedCallback(EmbrixMaster* master, MediumCallback callback);
+void setMediumRemovedCallback(EmbrixMaster* master, MediumCallback callback);
+/// Hands over a notice that the program got about its drives; the medium callbacks follow from it.
+void checkForMediaChange(EmbrixMaster* master, uint32_t message, uint64_t event, void* record);
+
+#ifdef __cplusplus
+}
+}  // namespace embrix
+#endif
+
+#endif

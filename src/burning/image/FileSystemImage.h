@@ -1,0 +1,33 @@
+#pragma once
+
+#include "burning/image/ImageStream.h"
+
+namespace Burning {
+
+/// Lays out files and folders as the image of a data disc: always in UDF, beside it in ISO 9660 and Joliet where
+/// asked for. All file systems share the files' data, and nothing is copied before the image is read.
+class FileSystemImage {
+public:
+    enum FileSystem : std::uint32_t { Iso9660 = 1, Joliet = 2, Udf = 4 };
+
+    /// `application` is named on the disc as its maker.
+    FileSystemImage(std::uint32_t fileSystems, std::u16string volumeName, std::string application);
+
+    /// Into the disc's root, under its own name. Throws a standard exception when it cannot be read.
+    void addFile(const std::filesystem::path& path);
+    /// The folder itself, with everything in it.
+    void addTree(const std::filesystem::path& path);
+
+    /// The image, once for each object. Throws a length_error for what has no room in a file system.
+    std::unique_ptr<ImageStream> createResult();
+
+private:
+    struct Layout;
+
+    std::uint32_t m_fileSystems;
+    std::u16string m_volumeName;
+    std::string m_application;
+    std::unique_ptr<ImageEntry> m_root;
+};
+
+}  // namespace Burning

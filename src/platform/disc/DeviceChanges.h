@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+namespace disc {
+
+/// Tells which recorders come and go, and when a disc is put in or taken out. While anyone listens, a thread of
+/// this class looks once a second; it calls the listeners. Whoever writes a disc gives up listening for discs
+/// meanwhile, as each look is a question to the drive.
+class DeviceChanges {
+public:
+    /// The notice about a disc, laid out as programs know it from their windows' messages.
+    struct Volume {
+        std::uint32_t size = sizeof(Volume);
+        std::uint32_t type = 2;  ///< a volume
+        std::uint32_t reserved = 0;
+        std::uint32_t unitMask = 0;  ///< the bit of the drive's letter; "A" is the lowest
+        std::uint16_t flags = 1;     ///< its disc, not the drive itself, has changed
+    };
+    static constexpr std::uint32_t deviceMessage = 0x219;
+    static constexpr std::uint64_t discArrived = 0x8000, discRemoved = 0x8004;
+
+    using RecorderListener = std::function<void(bool isAdded, const std::string& id)>;
+    using DiscListener = std::function<void(std::uint32_t message, std::uint64_t event, const Volume* record)>;
+
+    /// What changes from now on is told. The result is for unadvise(). The second one asks every drive once.
+    static int adviseRecorders(RecorderListener listener);
+    static int adviseDiscs(DiscListener listener);
+    /// No call of the listener follows. Waits for one that is under way, unless it comes from within it.
+    static void unadvise(int listener);
+};
+
+}  // namespace disc

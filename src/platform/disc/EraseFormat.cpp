@@ -1,0 +1,87 @@
+#include "platform/disc/EraseFormat.h"
+
+#include <libburn.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <filesystem>
+#include <thread>
+#include <vector>
+
+#include "platform/disc/DataFormat.h"
+#include "platform/disc/FileRecorder.h"
+#include "platform/disc/Medium.h"
+
+namespace disc {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+constexpr std::chrono::milliseconds timeBetweenLooks(500);
+constexpr int blocksPerWrite = 16;  // what every such disc takes
+constexpr int erasedBlocks = 512;
+
+Code removeImage(const FileRecorder& folder) {
+    std::error_code error;
+    std::filesystem::remove(folder.imageFile(), error);
+    return error ? codeOfErrno(error.value()) : succeeded;
+}
+
+Code writeZeros(burn::burn_drive* drive, int firstBlock) {
+    std::vector<char> zeros(blocksPerWrite * blockSize);
+    for (int block = firstBlock; block < firstBlock + erasedBlocks; block += blocksPerWrite) {
+        const bool isLast = block + blocksPerWrite >= firstBlock + erasedBlocks;
+        if (burn::burn_random_access_write(drive, off_t(block) * blockSize, zeros.data(), off_t(zeros.size()),
+                                           isLast) <= 0)
+            return writeFailed;
+    }
+    return succeeded;
+}
+
+/// The file systems' anchors stand at both ends of a disc.
+Code overwriteBothEnds(burn::burn_drive* drive) {
+    int blocks = 0;
+    if (burn::burn_get_read_capacity(drive, &blocks, 0) <= 0) return writeFailed;
+    if (const Code code = writeZeros(drive, 0); code != succeeded) return code;
+    const int last = (blocks - erasedBlocks) / blocksPerWrite * blocksPerWrite;
+    return last > 0 ? writeZeros(drive, last) : succeeded;
+}
+
+}  // namespace
+
+Code EraseFormat::eraseMedia() {
+    const Clock::time_point start = Clock::now();
+    const auto elapsed = [&] { return int(std::ceil(std::chrono::duration<double>(Clock::now() - start).count())); };
+    const auto tell = [&](int expected) {
+        if (m_listener) m_listener(elapsed(), std::max(expected, elapsed()));
+    };
+
+    const HeldDrive held(*m_recorder, HeldDrive::Use::Job);
+    if (held.code() != succeeded) return held.code();
+    Medium medium;
+    Code code = Medium::read(*m_recorder, held, medium);
+    if (code != succeeded) return code;
+    const auto* folder = dynamic_cast<const FileRecorder*>(m_recorder.get());
+    if (medium.isOverwritable()) {
+        if (!medium.isBlank) code = overwriteBothEnds(held.drive());
+    } else if (!medium.isErasable()) {
+        return mediumNotSupported;
+    } else if (folder) {
+        code = removeImage(*folder);
+    } else if (!medium.isBlank) {
+        constexpr int wholeDisc = 0x10000;  // in libburn's measure
+        burn::burn_disc_erase(held.drive(), 1);
+        burn::burn_progress progress{};
+        while (burn::burn_drive_get_status(held.drive(), &progress) != burn::BURN_DRIVE_IDLE) {
+            if (progress.sector > 0) tell(int(std::int64_t(elapsed()) * wholeDisc / progress.sector));
+            std::this_thread::sleep_for(timeBetweenLooks);
+        }
+        code = burn::burn_drive_wrote_well(held.drive()) ? succeeded : writeFailed;
+    }
+    Medium::forget(*m_recorder);
+    if (code == succeeded) tell(0);
+    return code;
+}
+
+}  // namespace disc

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/disc/Recorder.h"
+
+namespace burn {
+extern "C" {
+struct burn_drive;
+}
+}  // namespace burn
+
+namespace disc {
+
+/// Who gets the lines that libburn writes about its work; they are for the log only. Any thread calls it.
+void setMessageSink(std::function<void(const std::string&)> sink);
+
+/// Opens libburn for this process; every operation does it. False when it is not usable.
+bool openBurning();
+
+/// A recorder taken through libburn for one operation: no other program can use it meanwhile.
+class HeldDrive {
+public:
+    enum class Use {
+        Question,  ///< over in seconds: the next one waits for it
+        Job        ///< a whole burn or erase: others are refused
+    };
+
+    HeldDrive(const Recorder& recorder, Use use);
+    ~HeldDrive();
+    HeldDrive(const HeldDrive&) = delete;
+    HeldDrive& operator=(const HeldDrive&) = delete;
+
+    /// Why the recorder could not be taken; drive() is null then.
+    Code code() const { return m_code; }
+    burn::burn_drive* drive() const;
+
+private:
+    struct Grabbed;
+
+    std::string m_path;
+    std::unique_ptr<Grabbed> m_grabbed;
+    Code m_code = succeeded;
+};
+
+}  // namespace disc

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "platform/disc/HeldDrive.h"
+
+namespace disc {
+
+/// The kinds of discs, numbered as the callers of the burning library know them.
+enum class MediaType {
+    CdRom, CdR, CdRw, DvdRom, DvdRam, DvdPlusR, DvdPlusRw, DvdPlusRDualLayer, DvdPlusRwDualLayer, DvdR, DvdRw,
+    DvdRDualLayer, Disk, HdDvdRom, HdDvdRam, HdDvdR, BdRom, BdR, BdRe, Unknown
+};
+
+/// The disc in a recorder.
+struct Medium {
+    int profile = 0;  ///< the kind, as drives number it
+    /// Nothing is written on it. On a disc that can be overwritten, which drives always call blank: it was never
+    /// formatted, or its first MiB is zero.
+    bool isBlank = false;
+    bool isUnformatted = false;
+    bool canStayOpen = false;  ///< something can be added after a first writing
+    std::uint32_t freeSectors = 0;
+    std::uint32_t totalSectors = 0;
+
+    MediaType type() const;
+    /// Whether libburn can write this kind.
+    bool isWritable() const;
+    /// Can be written at any place, and is erased by overwriting.
+    bool isOverwritable() const;
+    /// libburn formats it by itself when it is written for the first time.
+    bool isFormattedByWriting() const;
+    /// Has to be erased as a whole before it is written again.
+    bool isErasable() const;
+
+    /// Takes the drive for a moment, unless the same disc was asked before. For a drive that answers slowly this
+    /// may last ten seconds.
+    static Code read(const Recorder& recorder, Medium& medium);
+    /// The same for a drive that is held already.
+    static Code read(const Recorder& recorder, const HeldDrive& held, Medium& medium);
+    /// After the disc was written, erased or moved.
+    static void forget(const Recorder& recorder);
+};
+
+}  // namespace disc
