@@ -23,6 +23,7 @@ only 'SQLiteCpp|sqlite3' database registration
 only 'tinyxml' core serveradmin
 only 'openjpeg' codec
 only 'poppler' imageview printing exchange
+only 'libburn' platform/disc
 only 'zip\.h' browser exchange
 only 'QApplication|QWidget|QtWidgets|QDialog|QMenu|QAction|QPainter|QImage' \
     ui picture imageview viewer browser 'network/forms' printing import exchange edition companions serveradmin/steward

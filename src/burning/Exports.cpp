@@ -123,7 +123,8 @@ template <class Operation>
 void startJob(const char* drive, FinishedCallback finished, ErrorCallback failed, Operation operation) {
     orTell(failed, [&] {
         std::thread([drive = emptyIfNull(drive), finished, failed, operation = std::move(operation)] {
-            if (orTell(failed, [&] { operation(*Burning::Master().recorderForDriveLetter(drive)); }) && finished)
+            if (orTell(failed, [&] { operation(*Burning::Master().recorderForDriveLetter(drive)); }) &&
+                finished)
                 finished();
         }).detach();
     });
@@ -225,7 +226,8 @@ EMBRIX_EXPORT int32_t getDriveLetterCount(EmbrixRecorder* recorder, EmbrixError*
     return guarded<int32_t>(error, 0, [&] { return int32_t(at(recorder).driveLetters().size()); });
 }
 
-EMBRIX_EXPORT EmbrixBool getDriveLetters(EmbrixRecorder* recorder, char** letters, uint64_t, EmbrixError** error) {
+EMBRIX_EXPORT EmbrixBool getDriveLetters(EmbrixRecorder* recorder, char** letters, uint64_t,
+                                         EmbrixError** error) {
     return guarded<EmbrixBool>(error, 0, [&] {
         for (const std::string& letter : at(recorder).driveLetters()) *letters++ = newText(letter);
         return 1;
@@ -263,7 +265,8 @@ EMBRIX_EXPORT EmbrixBool mediumIsRewritable(EmbrixMedium* medium, EmbrixError** 
 }
 
 EMBRIX_EXPORT int32_t mediaType(EmbrixMedium* medium, EmbrixError** error) {
-    return guarded(error, int32_t(Burning::MediaType::Unknown), [&] { return int32_t(at(medium).mediaType()); });
+    return guarded(error, int32_t(Burning::MediaType::Unknown),
+                   [&] { return int32_t(at(medium).mediaType()); });
 }
 
 EMBRIX_EXPORT char* mediaTypeName(EmbrixMedium* medium, EmbrixError** error) {
@@ -320,14 +323,16 @@ EMBRIX_EXPORT void writer_destruct(EmbrixWriter* writer) {
     delete writer;
 }
 
-EMBRIX_EXPORT EmbrixBool burn(EmbrixWriter* writer, const EmbrixBurnData* data, const EmbrixBurnOptions* options,
-                              WriteProgressCallback progress, EmbrixError** error) {
+EMBRIX_EXPORT EmbrixBool burn(EmbrixWriter* writer, const EmbrixBurnData* data,
+                              const EmbrixBurnOptions* options, WriteProgressCallback progress,
+                              EmbrixError** error) {
     return guarded<EmbrixBool>(error, 0,
                                [&] { return at(writer).burn(at(data), at(options), reportTo(progress)), 1; });
 }
 
 EMBRIX_EXPORT void burnAsync(const char* drive, const EmbrixBurnData* data, const EmbrixBurnOptions* options,
-                             WriteProgressCallback progress, FinishedCallback finished, ErrorCallback failed) {
+                             WriteProgressCallback progress, FinishedCallback finished,
+                             ErrorCallback failed) {
     orTell(failed, [&] {
         startJob(drive, finished, failed,
                  [data = at(data), options = at(options), progress](const Burning::Recorder& recorder) {

@@ -54,8 +54,8 @@ std::unique_ptr<Recorder> Master::recorderForUniqueId(const std::string& id) con
 void Master::listen(int& subscription, TextListener listener) {
     disc::DeviceChanges::unadvise(subscription);
     const bool toAdded = &subscription == &m_deviceAdded;
-    subscription =
-        disc::DeviceChanges::adviseRecorders([toAdded, listener = std::move(listener)](bool isAdded, const std::string& id) {
+    subscription = disc::DeviceChanges::adviseRecorders(
+        [toAdded, listener = std::move(listener)](bool isAdded, const std::string& id) {
             if (isAdded == toAdded) listener(id);
         });
 }

@@ -32,7 +32,8 @@ public:
     /// Called with a recorder's id, by a thread of the library.
     void setDeviceAdded(TextListener listener) { listen(m_deviceAdded, std::move(listener)); }
     void setDeviceRemoved(TextListener listener) { listen(m_deviceRemoved, std::move(listener)); }
-    /// Called with a drive's letter, each time by a thread of its own, after checkForMediaChange was told of it.
+    /// Called with a drive's letter, each time by a thread of its own, after checkForMediaChange was told of
+    /// it.
     void setMediumAdded(TextListener listener) { m_mediumAdded = std::move(listener); }
     void setMediumRemoved(TextListener listener) { m_mediumRemoved = std::move(listener); }
     /// Looks at a notice of disc::DeviceChanges, or at a window's message of the same form.

@@ -14,11 +14,11 @@ struct TypeFacts {
 
 const TypeFacts& factsOf(MediaType type) {
     static constexpr TypeFacts facts[] = {
-        {"CD-ROM", false},      {"CDR", false},        {"CDRW", true},     {"DVD-ROM", false},
-        {"DVD-RAM", false},     {"DVD+R", false},      {"DVD+RW", true},   {"DVD+R DL", false},
-        {"DVD+RW DL", true},    {"DVD-R", false},      {"DVD-RW", true},   {"DVD-R DL", false},
-        {"Disk", false},        {"HD DVD-ROM", false}, {"HD DVD-RAM", false}, {"HD DVDR", false},
-        {"BD-ROM", false},      {"BDR", false},        {"BDRE", true},     {"Unknown", false}};
+        {"CD-ROM", false},   {"CDR", false},        {"CDRW", true},        {"DVD-ROM", false},
+        {"DVD-RAM", false},  {"DVD+R", false},      {"DVD+RW", true},      {"DVD+R DL", false},
+        {"DVD+RW DL", true}, {"DVD-R", false},      {"DVD-RW", true},      {"DVD-R DL", false},
+        {"Disk", false},     {"HD DVD-ROM", false}, {"HD DVD-RAM", false}, {"HD DVDR", false},
+        {"BD-ROM", false},   {"BDR", false},        {"BDRE", true},        {"Unknown", false}};
     static_assert(std::size(facts) == std::size_t(MediaType::Unknown) + 1);
     return facts[int(type)];
 }

@@ -4,8 +4,8 @@
 
 namespace Burning {
 
-/// A recorder as the library's callers have it. Stays valid when the recorder is disconnected: then its operations
-/// fail.
+/// A recorder as the library's callers have it. Stays valid when the recorder is disconnected: then its
+/// operations fail.
 class Recorder {
 public:
     explicit Recorder(std::shared_ptr<disc::Recorder> device) : m_device(std::move(device)) {}

@@ -60,8 +60,8 @@ void Writer::burn(const BurnData& data, const BurnOptions& options, const Progre
 
     disc::DataFormat format(m_device);
     if (format.setForceClosed(options.finalize) != disc::succeeded)
-        logger()->error(std::string("Unable to configure writer to ") + (options.finalize ? "enable" : "disable") +
-                        " finalization");
+        logger()->error(std::string("Unable to configure writer to ") +
+                        (options.finalize ? "enable" : "disable") + " finalization");
     format.setVerification(options.verification());
     format.advise([&](const disc::WriteStep& step) {
         if (progress && !progress(WriteStatus(data.context, step))) format.cancelWrite();

@@ -70,8 +70,8 @@ public:
 
     explicit Writer(const Recorder& recorder) : m_device(recorder.device()) {}
 
-    /// Returns when the disc is finished, or the progress has stopped it; throws when it failed. May be called
-    /// again for the next disc.
+    /// Returns when the disc is finished, or the progress has stopped it; throws when it failed. May be
+    /// called again for the next disc.
     void burn(const BurnData& data, const BurnOptions& options, const Progress& progress);
 
 private:

@@ -3,15 +3,19 @@
 
 /// The border of the module Embrix, which writes and erases discs. For C and C++, without any other library.
 ///
-/// - Handles come from a `_construct` function and go back to the matching `_destruct` function, which takes null.
+/// - Handles come from a `_construct` function and go back to the matching `_destruct` function, which takes
+/// null.
 ///   Media, writers and erasers go before their recorder.
-/// - A call that fails answers the value behind its name, and puts a new error handle into `*error`, which needs
+/// - A call that fails answers the value behind its name, and puts a new error handle into `*error`, which
+/// needs
 ///   error_destruct. After a success `*error` is as it was: set it to null first.
-/// - Narrow texts are UTF-8. Texts that the library returns are the caller's and go back to freeString. Texts and
+/// - Narrow texts are UTF-8. Texts that the library returns are the caller's and go back to freeString. Texts
+/// and
 ///   records that the caller hands over are copied.
 /// - A recorder's names are its device ("/dev/sr0") and its letter ("D:\"); "D" and "D:" find it, too.
 /// - Questions about a medium can take a drive ten seconds: a thread of their own should ask them.
-/// - The functions that end in Async return at once. Exactly one of their two end callbacks follows, on another
+/// - The functions that end in Async return at once. Exactly one of their two end callbacks follows, on
+/// another
 ///   thread, when the drive is free again. Callbacks may be null.
 
 #ifdef __cplusplus
@@ -59,22 +63,24 @@ EmbrixMaster* master_construct(EmbrixError** error);  // null
 void master_destruct(EmbrixMaster* master);
 /// Whether this user can write discs on this computer.
 EmbrixBool is_supported_environment(EmbrixMaster* master, EmbrixError** error);  // 0
-int32_t getRecorderCount(EmbrixMaster* master, EmbrixError** error);              // -1
+int32_t getRecorderCount(EmbrixMaster* master, EmbrixError** error);             // -1
 
-EmbrixRecorder* recorder_construct_fromIndex(EmbrixMaster* master, uint32_t index, EmbrixError** error);  // null
+EmbrixRecorder* recorder_construct_fromIndex(EmbrixMaster* master, uint32_t index,
+                                             EmbrixError** error);  // null
 EmbrixRecorder* recorder_construct_fromDriveLetter(EmbrixMaster* master, const char* drive,
                                                    EmbrixError** error);  // null
 /// Null without an error when there is none of this id.
 EmbrixRecorder* recorder_construct_fromUniqueID(EmbrixMaster* master, const char16_t* uniqueId,
                                                 EmbrixError** error);  // null
 void recorder_destruct(EmbrixRecorder* recorder);
-EmbrixBool canWrite(EmbrixRecorder* recorder, EmbrixError** error);              // 0
-EmbrixBool hasMedium(EmbrixRecorder* recorder, EmbrixError** error);             // 0
-int32_t getDriveLetterCount(EmbrixRecorder* recorder, EmbrixError** error);      // 0
+EmbrixBool canWrite(EmbrixRecorder* recorder, EmbrixError** error);          // 0
+EmbrixBool hasMedium(EmbrixRecorder* recorder, EmbrixError** error);         // 0
+int32_t getDriveLetterCount(EmbrixRecorder* recorder, EmbrixError** error);  // 0
 /// `letters` has room for getDriveLetterCount texts; the capacity is not looked at.
-EmbrixBool getDriveLetters(EmbrixRecorder* recorder, char** letters, uint64_t capacity, EmbrixError** error);  // 0
+EmbrixBool getDriveLetters(EmbrixRecorder* recorder, char** letters, uint64_t capacity,
+                           EmbrixError** error);  // 0
 /// The first of them.
-char* getDriveLetter(EmbrixRecorder* recorder, EmbrixError** error);  // ""
+char* getDriveLetter(EmbrixRecorder* recorder, EmbrixError** error);    // ""
 EmbrixBool ejectMedium(EmbrixRecorder* recorder, EmbrixError** error);  // 0
 EmbrixBool closeTray(EmbrixRecorder* recorder, EmbrixError** error);    // 0
 
@@ -90,7 +96,8 @@ int32_t freeSectors(EmbrixMedium* medium, EmbrixError** error);   // 0
 int32_t totalSectors(EmbrixMedium* medium, EmbrixError** error);  // 0
 
 /// `context` comes back with each report. What lies in the source folder becomes the disc's root.
-EmbrixBurnData* burnData_construct(uint64_t context, const char16_t* sourceFolder, const char16_t* volumeName);
+EmbrixBurnData* burnData_construct(uint64_t context, const char16_t* sourceFolder,
+                                   const char16_t* volumeName);
 void burnData_destruct(EmbrixBurnData* data);
 /// finalize: nothing can be added to the disc later. At first UDF alone and a quick check.
 EmbrixBurnOptions* burnOptions_construct(EmbrixBool finalize);
@@ -110,14 +117,15 @@ void burnAsync(const char* drive, const EmbrixBurnData* data, const EmbrixBurnOp
 
 EmbrixEraser* eraser_construct(EmbrixRecorder* recorder, EmbrixError** error);  // null
 void eraser_destruct(EmbrixEraser* eraser);
-EmbrixBool erase(EmbrixEraser* eraser, uint64_t context, EraseProgressCallback progress, EmbrixError** error);  // 0
-void eraseAsync(const char* drive, uint64_t context, EraseProgressCallback progress, FinishedCallback finished,
-                ErrorCallback failed);
+EmbrixBool erase(EmbrixEraser* eraser, uint64_t context, EraseProgressCallback progress,
+                 EmbrixError** error);  // 0
+void eraseAsync(const char* drive, uint64_t context, EraseProgressCallback progress,
+                FinishedCallback finished, ErrorCallback failed);
 void closeTrayAsync(const char* drive, FinishedCallback finished, ErrorCallback failed);
 void ejectMediumAsync(const char* drive, FinishedCallback finished, ErrorCallback failed);
 
-/// For the whole process: a later callback takes the place of the one before, whichever master it came through.
-/// The master has to live as long as notices are wanted.
+/// For the whole process: a later callback takes the place of the one before, whichever master it came
+/// through. The master has to live as long as notices are wanted.
 void setDeviceAddedCallback(EmbrixMaster* master, DeviceCallback callback);
 void setDeviceRemovedCallback(EmbrixMaster* master, DeviceCallback callback);
 void setMediumAddedCallback(EmbrixMaster* master, MediumCallback callback);

@@ -3,6 +3,7 @@
 #include <QDeadlineTimer>
 #include <QFile>
 #include <QLocalServer>
+#include <QThread>
 #include <QtEndian>
 
 #include "platform/Folders.h"
@@ -11,6 +12,7 @@
 namespace {
 
 constexpr int lengthSize = 4;
+constexpr int pauseMs = 10;
 
 QString pathOf(const QString& name) {
     return Folders::run() + name;
@@ -26,8 +28,13 @@ std::unique_ptr<MessagePipe> MessagePipe::connectTo(const QString& name, int tim
                                                     QString* error) {
     auto file = std::make_unique<SocketFile>(pathOf(name));
     auto socket = std::make_unique<QLocalSocket>();
+    const QDeadlineTimer deadline(timeoutMs);
     socket->connectToServer(file->name());
-    if (!socket->waitForConnected(timeoutMs)) {
+    // Qt would ask a server whose queue is full again and again without a pause.
+    while (!socket->waitForConnected(0) && socket->state() == QLocalSocket::ConnectingState &&
+           !deadline.hasExpired())
+        QThread::msleep(pauseMs);
+    if (socket->state() != QLocalSocket::ConnectedState) {
         const bool isServed = QFile::exists(file->path());
         tell(error, file->path() + ": " + (isServed ? socket->errorString() : "no program serves this name"));
         return nullptr;

@@ -25,5 +25,6 @@ void CLog::WriteAdvice(int error) const {
     write("INF", error == pipeNoMemory ? "Solutions" : "Solution");
     for (const QString& hint : advice.hints) write("INF", hint);
     write("INF",
-          "For information about network troubleshooting, see Windows Help or contact your network administrator");
+          "For information about network troubleshooting, see Windows Help or contact your network "
+          "administrator");
 }

@@ -61,8 +61,8 @@ bool isThisComputer(const QString& host) {
     return host == "127.0.0.1" || host == "." || host.compare("localhost", Qt::CaseInsensitive) == 0;
 }
 
-/// "\\host\pipe\NAME" as a name below the folder of the pipes: those of other computers stand in a folder of their
-/// own, where the administrator forwards them. Empty when it is no such name.
+/// "\\host\pipe\NAME" as a name below the folder of the pipes: those of other computers stand in a folder of
+/// their own, where the administrator forwards them. Empty when it is no such name.
 QString localName(const QString& pipe) {
     static const QRegularExpression form(R"(^\\\\([^\\]+)\\pipe\\([^\\]+)$)",
                                          QRegularExpression::CaseInsensitiveOption);

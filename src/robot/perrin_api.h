@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-/// The border of the module Perrin, which hands disc projects to the disc-publishing robot. Its service listens on
-/// a pipe of its computer. Narrow texts are UTF-8.
+/// The border of the module Perrin, which hands disc projects to the disc-publishing robot. Its service
+/// listens on a pipe of its computer. Narrow texts are UTF-8.
 ///
 /// A busy service is waited for without limit: a worker thread should make the calls.
 
@@ -23,8 +23,8 @@ std::int32_t CheckConnection(const char* ipAddress);
 /// Tells the service where the next project lies; it finds the folder under the same path.
 std::int32_t RobotBurn(const char* ipAddress, const char16_t* projectFolder);
 
-/// Where Perrin.log gets the reason of a failure, with advice. The file's name is put right behind the text. Without
-/// this call there is no log.
+/// Where Perrin.log gets the reason of a failure, with advice. The file's name is put right behind the text.
+/// Without this call there is no log.
 void SetLogFileDirectory(const char16_t* directory);
 
 /// The pipe's name, with "%s" in the place of the address; at first "\\%s\pipe\RobotPipe".

@@ -2,7 +2,6 @@
 
 #include <QCoreApplication>
 #include <QDir>
-#include <QFile>
 #include <QLocalServer>
 #include <QLocalSocket>
 #include <QThread>
@@ -11,6 +10,7 @@
 #include "platform/Folders.h"
 #include "platform/Module.h"
 #include "robot/perrin_api.h"
+#include "support/FileContent.h"
 #include "support/TestInstallation.h"
 
 namespace {
@@ -52,11 +52,6 @@ protected:
     decltype(&::SetLogFileDirectory) SetLogFileDirectory = nullptr;
     decltype(&::SetPipePath) SetPipePath = nullptr;
 };
-
-QByteArray content(const QString& name) {
-    QFile file(name);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
 
 }  // namespace
 
@@ -110,10 +105,10 @@ TEST_F(PerrinTest, theLogTellsWhyTheServiceIsNotReached) {
     const QString folder = Folders::data() + "RobotLog/";
     SetLogFileDirectory(folder.toStdU16String().c_str());
     EXPECT_EQ(CheckConnection("127.0.0.1"), 0);
-    const QByteArray nobodyListens = content(folder + "Perrin.log");
+    const QByteArray nobodyListens = contentOf(folder + "Perrin.log");
     EXPECT_TRUE(nobodyListens.contains("][ERR] File not found\n")) << nobodyListens.constData();
     EXPECT_TRUE(nobodyListens.contains("][INF] Solution\n"));
     EXPECT_EQ(RobotBurn("10.0.0.8", u"x"), robotNotReached);
-    const QByteArray unknownHost = content(folder + "Perrin.log").mid(nobodyListens.size());
+    const QByteArray unknownHost = contentOf(folder + "Perrin.log").mid(nobodyListens.size());
     EXPECT_TRUE(unknownHost.contains("][ERR] The network path was not found\n")) << unknownHost.constData();
 }

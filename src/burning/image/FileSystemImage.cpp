@@ -13,7 +13,8 @@ namespace Burning {
 namespace {
 
 constexpr std::uint32_t descriptorsStart = 16;
-constexpr std::uint32_t blocksPerWrite = 32;  // drives pad shorter images, and the last anchor would not be last
+constexpr std::uint32_t blocksPerWrite =
+    32;  // drives pad shorter images, and the last anchor would not be last
 
 Bytes recognition(std::string_view identifier) {
     return Bytes().u8(0).append(identifier).u8(1).padTo(blockSize);
@@ -41,7 +42,8 @@ struct FileSystemImage::Layout {
     std::optional<UdfVolume> udf;
 };
 
-FileSystemImage::FileSystemImage(std::uint32_t fileSystems, std::u16string volumeName, std::string application)
+FileSystemImage::FileSystemImage(std::uint32_t fileSystems, std::u16string volumeName,
+                                 std::string application)
     : m_fileSystems(fileSystems),
       m_volumeName(std::move(volumeName)),
       m_application(std::move(application)),
@@ -76,7 +78,8 @@ std::unique_ptr<ImageStream> FileSystemImage::createResult() {
     const std::uint32_t least = block + UdfVolume::lastAnchorDistance + 1;
     const std::uint32_t blocks = (least + blocksPerWrite - 1) / blocksPerWrite * blocksPerWrite;
     udf.addVolumeParts(blocks, parts);
-    parts.push_back({descriptorsStart, std::uint32_t(layout->isoTrees.size() + (layout->isoTrees.empty() ? 0 : 1) + 3),
+    parts.push_back({descriptorsStart,
+                     std::uint32_t(layout->isoTrees.size() + (layout->isoTrees.empty() ? 0 : 1) + 3),
                      [layout = layout.get(), name = m_volumeName, application = m_application, now, blocks] {
                          Bytes bytes;
                          for (const IsoTree& tree : layout->isoTrees)

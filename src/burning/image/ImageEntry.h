@@ -24,14 +24,14 @@ struct ImageEntry {
     bool isFolder = false;
     bool isExecutable = false;
     std::time_t modified = 0;
-    std::uint64_t size = 0;         ///< of a file, in bytes
-    std::uint32_t firstBlock = 0;   ///< where the file's data begin; all file systems share them
+    std::uint64_t size = 0;        ///< of a file, in bytes
+    std::uint32_t firstBlock = 0;  ///< where the file's data begin; all file systems share them
     std::vector<std::unique_ptr<ImageEntry>> entries;
 
     /// Looks at a file and whether it can be read. Throws a system_error with its name when it cannot.
     static std::unique_ptr<ImageEntry> file(const std::filesystem::path& path);
-    /// The folder with everything in it. Links to files count as files; links to folders, sockets and the like
-    /// are left out. Throws as file() does.
+    /// The folder with everything in it. Links to files count as files; links to folders, sockets and the
+    /// like are left out. Throws as file() does.
     static std::unique_ptr<ImageEntry> folder(const std::filesystem::path& path);
 };
 

@@ -8,9 +8,12 @@
 
 namespace Burning {
 
-ImageStream::ImageStream(std::shared_ptr<const void> layout, std::vector<ImagePart> parts, std::uint32_t blocks,
-                         std::uint32_t leadingBlocks)
-    : m_layout(std::move(layout)), m_parts(std::move(parts)), m_blocks(blocks), m_leadingBlocks(leadingBlocks) {}
+ImageStream::ImageStream(std::shared_ptr<const void> layout, std::vector<ImagePart> parts,
+                         std::uint32_t blocks, std::uint32_t leadingBlocks)
+    : m_layout(std::move(layout)),
+      m_parts(std::move(parts)),
+      m_blocks(blocks),
+      m_leadingBlocks(leadingBlocks) {}
 
 ImageStream::~ImageStream() {
     closeFile();
@@ -46,10 +49,11 @@ disc::Code ImageStream::read(std::byte* to, std::uint32_t count) {
     return disc::succeeded;
 }
 
-void ImageStream::readRecords(const ImagePart& part, std::uint32_t block, std::byte* to, std::uint32_t count) {
+void ImageStream::readRecords(const ImagePart& part, std::uint32_t block, std::byte* to,
+                              std::uint32_t count) {
     if (block == 0) m_records = part.make().padTo(blockSize);
-    const auto bytes = m_records.view().subspan(std::size_t(block) * blockSize,
-                                                std::size_t(count) * blockSize);
+    const auto bytes =
+        m_records.view().subspan(std::size_t(block) * blockSize, std::size_t(count) * blockSize);
     std::copy(bytes.begin(), bytes.end(), to);
 }
 

@@ -19,7 +19,8 @@ struct ImagePart {
 /// A finished image, read from its first block to its last. Between the parts there are zeros.
 class ImageStream : public disc::BlockSource {
 public:
-    /// The parts in the order of their blocks. `layout` is what they speak of; it lives as long as the stream.
+    /// The parts in the order of their blocks. `layout` is what they speak of; it lives as long as the
+    /// stream.
     ImageStream(std::shared_ptr<const void> layout, std::vector<ImagePart> parts, std::uint32_t blocks,
                 std::uint32_t leadingBlocks);
     ~ImageStream() override;

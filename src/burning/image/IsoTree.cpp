@@ -27,8 +27,9 @@ char16_t shortLetter(char16_t letter) {
 }
 
 char16_t jolietLetter(char16_t letter) {
-    return letter < 0x20 || std::u16string_view(u"*/:;?\\").find(letter) != std::u16string_view::npos ? u'_'
-                                                                                                      : letter;
+    return letter < 0x20 || std::u16string_view(u"*/:;?\\").find(letter) != std::u16string_view::npos
+               ? u'_'
+               : letter;
 }
 
 NameParts partsOf(const ImageEntry& entry, IsoTree::Names names) {
@@ -196,8 +197,8 @@ std::uint32_t IsoTree::layOut(std::uint32_t block, std::vector<ImagePart>& parts
     return block;
 }
 
-Bytes IsoTree::volumeDescriptor(const std::u16string& volumeName, const std::string& application, std::time_t now,
-                                std::uint32_t imageBlocks) const {
+Bytes IsoTree::volumeDescriptor(const std::u16string& volumeName, const std::string& application,
+                                std::time_t now, std::uint32_t imageBlocks) const {
     const bool isJoliet = m_names == Names::Joliet;
     std::u16string name = volumeName;
     std::transform(name.begin(), name.end(), name.begin(), isJoliet ? jolietLetter : shortLetter);

@@ -139,9 +139,11 @@ UdfVolume::UdfVolume(const ImageEntry& root, const std::u16string& volumeName, c
     for (std::size_t index = 0; index < m_items.size(); ++index) {
         const ImageEntry& entry = *m_items[index].entry;
         if (compressed(entry.name).size() > 255)
-            throw std::length_error("'" + CharacterSets::utf8(entry.name) + "': the name is too long for a disc.");
+            throw std::length_error("'" + CharacterSets::utf8(entry.name) +
+                                    "': the name is too long for a disc.");
         if (entry.size > std::uint64_t(largestExtent) * mostExtents)
-            throw std::length_error("'" + CharacterSets::utf8(entry.name) + "': the file is too large for a disc.");
+            throw std::length_error("'" + CharacterSets::utf8(entry.name) +
+                                    "': the file is too large for a disc.");
         m_items[index].firstChild = m_items.size();
         for (const auto& child : entry.entries) {
             m_items[index].folders += child->isFolder;
@@ -179,7 +181,8 @@ Bytes UdfVolume::folderContent(std::size_t item) const {
         Bytes body;
         body.u16(1).u8(std::uint8_t(kind)).u8(std::uint8_t(name.size())).append(reference(target)).u16(0);
         body.append(name).padTo(4);
-        const std::uint32_t block = folder.contentBlock - partitionStart + std::uint32_t(content.size() / blockSize);
+        const std::uint32_t block =
+            folder.contentBlock - partitionStart + std::uint32_t(content.size() / blockSize);
         content.append(tagged(fileIdentifier, block, body));
     };
     append(folderBit | parentBit, folder.parent, {});
@@ -239,7 +242,10 @@ Bytes UdfVolume::volumeSequence(std::uint32_t firstBlock, std::uint32_t partitio
 
     Bytes use;
     use.u32(2).u8(0).field("*UDF LV Info", 23).u16(revision).u8(4).u8(5).zeros(4);
-    use.append(characterSet()).append(textField(m_volumeName, 128)).append(textField(application, 36)).zeros(72);
+    use.append(characterSet())
+        .append(textField(m_volumeName, 128))
+        .append(textField(application, 36))
+        .zeros(72);
     use.append(implementation());
 
     Bytes part;
@@ -268,20 +274,23 @@ Bytes UdfVolume::integrity(std::uint32_t partitionBlocks) const {
     body.u32(1).u32(implementationUseSize).u32(0).u32(partitionBlocks);
     body.append(implementation()).u32(std::uint32_t(m_items.size()) - folders).u32(folders);
     body.u16(revision).u16(revision).u16(revision);
-    return wholeBlock(logicalIntegrity, integrityBlock, body).append(wholeBlock(terminator, integrityBlock + 1, {}));
+    return wholeBlock(logicalIntegrity, integrityBlock, body)
+        .append(wholeBlock(terminator, integrityBlock + 1, {}));
 }
 
 void UdfVolume::addVolumeParts(std::uint32_t imageBlocks, std::vector<ImagePart>& parts) const {
     const std::uint32_t lastBlock = imageBlocks - 1;
     const std::uint32_t partitionBlocks = lastBlock - lastAnchorDistance - partitionStart;
     for (std::uint32_t start : {mainSequence, reserveSequence})
-        parts.push_back({start, 6, [this, start, partitionBlocks] { return volumeSequence(start, partitionBlocks); }});
+        parts.push_back(
+            {start, 6, [this, start, partitionBlocks] { return volumeSequence(start, partitionBlocks); }});
     parts.push_back({integrityBlock, 2, [this, partitionBlocks] { return integrity(partitionBlocks); }});
     for (std::uint32_t block : {firstAnchor, lastBlock - lastAnchorDistance, lastBlock})
         parts.push_back({block, 1, [block] {
                              constexpr std::uint32_t bytes = sequenceBlocks * blockSize;
-                             return wholeBlock(anchor, block,
-                                               Bytes().u32(bytes).u32(mainSequence).u32(bytes).u32(reserveSequence));
+                             return wholeBlock(
+                                 anchor, block,
+                                 Bytes().u32(bytes).u32(mainSequence).u32(bytes).u32(reserveSequence));
                          }});
 }
 

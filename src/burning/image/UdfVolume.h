@@ -14,7 +14,8 @@ public:
     UdfVolume(const ImageEntry& root, const std::u16string& volumeName, const std::string& application,
               std::time_t now);
 
-    /// Puts the records of files and folders at the partition's beginning; returns the first block after them.
+    /// Puts the records of files and folders at the partition's beginning; returns the first block after
+    /// them.
     std::uint32_t layOut(std::vector<ImagePart>& parts);
 
     /// Once the image's length is known: what stands before and behind the partition.
@@ -42,7 +43,7 @@ private:
     std::string m_application;
     std::time_t m_now;
     std::string m_setName;
-    std::vector<Item> m_items;  ///< the root first, the entries of a folder side by side
+    std::vector<Item> m_items;         ///< the root first, the entries of a folder side by side
     std::uint32_t m_entriesStart = 0;  ///< counted inside the partition
 };
 

@@ -17,8 +17,7 @@ namespace disc {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-constexpr std::chrono::milliseconds timeBetweenLooks(20), timeBetweenSteps(500);
-constexpr int bufferBlocks = 16384;
+constexpr std::chrono::milliseconds timeBetweenLooks(20), timeBetweenSteps(500), timeOfSilence(1000);
 constexpr std::uint32_t piecesCheckedQuickly = 64;
 
 template <auto free>
@@ -36,22 +35,28 @@ using BurnOptions = std::unique_ptr<burn::burn_write_opts, Freeing<burn::burn_wr
 
 WriteStep::Action actionOf(burn::burn_drive_status status) {
     switch (status) {
-        case burn::BURN_DRIVE_FORMATTING: return WriteStep::FormattingMedia;
+        case burn::BURN_DRIVE_FORMATTING:
+            return WriteStep::FormattingMedia;
         case burn::BURN_DRIVE_WRITING:
-        case burn::BURN_DRIVE_WRITING_PREGAP: return WriteStep::WritingData;
-        case burn::BURN_DRIVE_WRITING_LEADIN: return WriteStep::CalibratingPower;
+        case burn::BURN_DRIVE_WRITING_PREGAP:
+            return WriteStep::WritingData;
+        case burn::BURN_DRIVE_WRITING_LEADIN:
+            return WriteStep::CalibratingPower;
         case burn::BURN_DRIVE_WRITING_LEADOUT:
         case burn::BURN_DRIVE_CLOSING_TRACK:
-        case burn::BURN_DRIVE_CLOSING_SESSION: return WriteStep::Finalization;
-        default: return WriteStep::InitializingHardware;
+        case burn::BURN_DRIVE_CLOSING_SESSION:
+            return WriteStep::Finalization;
+        default:
+            return WriteStep::InitializingHardware;
     }
 }
 
 /// The pieces that a quick check reads: what leads to the files, the end, and some of all between.
 std::set<std::uint32_t> piecesToCheck(Verification level, std::uint32_t leadingBlocks, std::uint32_t pieces) {
     std::set<std::uint32_t> chosen;
-    const std::uint32_t leading =
-        level == Verification::Full ? pieces : (leadingBlocks + DiscFeed::pieceBlocks - 1) / DiscFeed::pieceBlocks;
+    const std::uint32_t leading = level == Verification::Full
+                                      ? pieces
+                                      : (leadingBlocks + DiscFeed::pieceBlocks - 1) / DiscFeed::pieceBlocks;
     for (std::uint32_t piece = 0; piece < std::min(leading, pieces); ++piece) chosen.insert(piece);
     for (std::uint32_t piece = pieces - std::min(pieces, 2u); piece < pieces; ++piece) chosen.insert(piece);
     for (std::uint64_t i = 0; i < piecesCheckedQuickly; ++i)
@@ -83,7 +88,8 @@ private:
         const HeldDrive held(*m_format.m_recorder, HeldDrive::Use::Job);
         if (held.code() != succeeded) return held.code();
         Medium medium;
-        if (const Code code = Medium::read(*m_format.m_recorder, held, medium); code != succeeded) return code;
+        if (const Code code = Medium::read(*m_format.m_recorder, held, medium); code != succeeded)
+            return code;
         if (!medium.isWritable()) return mediumNotSupported;
         if (!medium.isBlank) return notBlank;
         if (m_source.blocks() > medium.freeSectors) return dataTooLarge;
@@ -94,56 +100,68 @@ private:
             if (error) return codeOfErrno(error.value());
         }
         if (medium.isUnformatted && !medium.isFormattedByWriting())
-            if (const Code code = formatDisc(held.drive()); code != succeeded) return code;
-        return m_format.m_isCancelled ? cancelled : writeTrack(held.drive(), medium);
+            if (const Code code = formatDisc(held); code != succeeded) return code;
+        return m_format.m_isCancelled ? cancelled : writeTrack(held, medium);
     }
 
-    Code formatDisc(burn::burn_drive* drive) {
+    Code formatDisc(const HeldDrive& held) {
+        burn::burn_drive* const drive = held.drive();
         constexpr int defaultSize = 3 << 1, withoutCertification = 1 << 6;
-        burn::burn_disc_format(drive, 0, defaultSize | withoutCertification);
-        waitFor(drive);
+        held.start([&] { burn::burn_disc_format(drive, 0, defaultSize | withoutCertification); });
+        tell(WriteStep::FormattingMedia);
+        held.waitUntilIdle([this](const burn::burn_progress& progress) {
+            tellSometimes(WriteStep::FormattingMedia, progress.sector, progress.sectors);
+        });
         if (!burn::burn_drive_wrote_well(drive)) return writeFailed;
         return burn::burn_drive_re_assess(drive, 0) > 0 ? succeeded : writeFailed;
     }
 
-    Code writeTrack(burn::burn_drive* drive, const Medium& medium) {
+    Code writeTrack(const HeldDrive& held, const Medium& medium) {
+        burn::burn_drive* const drive = held.drive();
         const BurnDisc disc(burn::burn_disc_create());
         const BurnSession session(burn::burn_session_create());
         const BurnTrack track(burn::burn_track_create());
-        const BurnSource feed(m_feed.newSource());
-        const BurnSource buffer(feed ? burn::burn_fifo_source_new(feed.get(), blockSize, bufferBlocks, 0) : nullptr);
+        const BurnSource feed(m_feed.start());
         const BurnOptions options(burn::burn_write_opts_new(drive));
-        if (!disc || !session || !track || !buffer || !options) return writeFailed;
+        if (!disc || !session || !track || !feed || !options) return writeFailed;
         burn::burn_disc_add_session(disc.get(), session.get(), BURN_POS_END);
         burn::burn_track_define_data(track.get(), 0, 0, 0, BURN_MODE1);
         burn::burn_session_add_track(session.get(), track.get(), BURN_POS_END);
-        if (burn::burn_track_set_source(track.get(), buffer.get()) != burn::BURN_SOURCE_OK) return writeFailed;
+        if (burn::burn_track_set_source(track.get(), feed.get()) != burn::BURN_SOURCE_OK) return writeFailed;
 
         burn::burn_write_opts_set_underrun_proof(options.get(), 1);
         burn::burn_write_opts_set_multi(options.get(), !m_format.m_isForceClosed && medium.canStayOpen);
         char reasons[BURN_REASONS_LEN];
-        if (burn::burn_write_opts_auto_write_type(options.get(), disc.get(), reasons, 0) == burn::BURN_WRITE_NONE)
+        if (burn::burn_write_opts_auto_write_type(options.get(), disc.get(), reasons, 0) ==
+            burn::BURN_WRITE_NONE)
             return mediumNotSupported;
-        burn::burn_disc_write(options.get(), disc.get());
-        waitFor(drive);
+        held.start([&] { burn::burn_disc_write(options.get(), disc.get()); });
+        waitForWriting(drive);
         if (m_feed.code() != succeeded) return m_feed.code();
         return burn::burn_drive_wrote_well(drive) ? succeeded : writeFailed;
     }
 
-    /// Until the drive has nothing more to do.
-    void waitFor(burn::burn_drive* drive) {
+    /// Until libburn's writing thread is over.
+    void waitForWriting(burn::burn_drive* drive) {
         burn::burn_progress progress{};
-        burn::burn_drive_status status;
-        while ((status = burn::burn_drive_get_status(drive, &progress)) != burn::BURN_DRIVE_IDLE) {
+        Clock::time_point lastSign = Clock::now();
+        while (!m_feed.isThreadOver()) {
+            const burn::burn_drive_status status = burn::burn_drive_get_status(drive, &progress);
+            if (status != burn::BURN_DRIVE_IDLE) lastSign = Clock::now();
+            // Refused, or failed before the first block.
+            if (!m_feed.isAsked() && Clock::now() - lastSign > timeOfSilence) return;
             // The drive hears this only while it writes, so it is said again until it has stopped.
-            if (m_format.m_isCancelled || m_feed.code() != succeeded) burn::burn_drive_cancel(drive);
-            const WriteStep::Action action = actionOf(status);
+            if (m_format.m_isCancelled || m_feed.code() != succeeded) {
+                m_feed.stop();
+                burn::burn_drive_cancel(drive);
+            }
             m_step.lastReadLba = int(m_feed.blocksRead());
-            if (action == WriteStep::WritingData) m_step.lastWrittenLba = progress.sector;
             m_step.bufferTotal = int(progress.buffer_capacity);
             m_step.bufferFree = int(progress.buffer_available);
             m_step.bufferUsed = m_step.bufferTotal - m_step.bufferFree;
-            tellSometimes(action, progress.sector, progress.sectors);
+            if (status == burn::BURN_DRIVE_WRITING) m_step.lastWrittenLba = progress.sector;
+            if (status != burn::BURN_DRIVE_IDLE)
+                tellSometimes(actionOf(status), progress.sector, progress.sectors);
             std::this_thread::sleep_for(timeBetweenLooks);
         }
     }
@@ -164,8 +182,8 @@ private:
             const std::size_t size =
                 std::size_t(std::min(DiscFeed::pieceBlocks, m_source.blocks() - start)) * blockSize;
             off_t count = 0;
-            if (burn::burn_read_data(held.drive(), off_t(start) * blockSize, reinterpret_cast<char*>(data.data()),
-                                     off_t(size), &count, 0) <= 0 ||
+            if (burn::burn_read_data(held.drive(), off_t(start) * blockSize,
+                                     reinterpret_cast<char*>(data.data()), off_t(size), &count, 0) <= 0 ||
                 checksumOf(data.data(), size) != expected[piece])
                 return verificationFailed;
             tellSometimes(WriteStep::Verifying, int(++done), int(pieces.size()));

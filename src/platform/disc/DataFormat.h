@@ -35,15 +35,16 @@ class DataFormat {
 public:
     explicit DataFormat(std::shared_ptr<Recorder> recorder) : m_recorder(std::move(recorder)) {}
 
-    /// Whether nothing can be added to the disc later; at first so. Fails, and closes the disc all the same, when
-    /// the disc in the recorder cannot stay open.
+    /// Whether nothing can be added to the disc later; at first so. Fails, and closes the disc all the same,
+    /// when the disc in the recorder cannot stay open.
     Code setForceClosed(bool isClosed);
     void setVerification(Verification level) { m_verification = level; }
-    /// Hears at each change of the action and twice a second how far the writing is, in the thread that writes.
+    /// Hears at each change of the action and twice a second how far the writing is, in the thread that
+    /// writes.
     void advise(std::function<void(const WriteStep&)> listener) { m_listener = std::move(listener); }
 
-    /// Returns when the disc is written and checked. Before the disc is touched it refuses one that is not blank,
-    /// not writable or too small.
+    /// Returns when the disc is written and checked. Before the disc is touched it refuses one that is not
+    /// blank, not writable or too small.
     Code write(BlockSource& source);
     /// From any thread: no further step is told, and write() answers `cancelled`.
     void cancelWrite() { m_isCancelled = true; }

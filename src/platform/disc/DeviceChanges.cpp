@@ -86,11 +86,16 @@ private:
 
     void tell(const Sights& before, const Sights& now, bool withDiscs) {
         for (const auto& [id, sight] : before)
-            if (!now.contains(id)) call([&](const Listener& to) { if (to.recorders) to.recorders(false, id); });
+            if (!now.contains(id))
+                call([&](const Listener& to) {
+                    if (to.recorders) to.recorders(false, id);
+                });
         for (const auto& [id, sight] : now) {
             const auto seen = before.find(id);
             if (seen == before.end())
-                call([&](const Listener& to) { if (to.recorders) to.recorders(true, id); });
+                call([&](const Listener& to) {
+                    if (to.recorders) to.recorders(true, id);
+                });
             const std::uint64_t discBefore = seen == before.end() ? 0 : seen->second.disc;
             if (!withDiscs || discBefore == sight.disc || !sight.letter) continue;
             if (discBefore) tellDisc(DeviceChanges::discRemoved, sight.letter);
@@ -101,7 +106,9 @@ private:
     void tellDisc(std::uint64_t event, char letter) {
         DeviceChanges::Volume record;
         record.unitMask = 1u << (letter - 'A');
-        call([&](const Listener& to) { if (to.discs) to.discs(DeviceChanges::deviceMessage, event, &record); });
+        call([&](const Listener& to) {
+            if (to.discs) to.discs(DeviceChanges::deviceMessage, event, &record);
+        });
     }
 
     /// Calls everybody who still listens when the turn comes.

@@ -6,9 +6,9 @@
 
 namespace disc {
 
-/// Tells which recorders come and go, and when a disc is put in or taken out. While anyone listens, a thread of
-/// this class looks once a second; it calls the listeners. Whoever writes a disc gives up listening for discs
-/// meanwhile, as each look is a question to the drive.
+/// Tells which recorders come and go, and when a disc is put in or taken out. While anyone listens, a thread
+/// of this class looks once a second; it calls the listeners. Whoever writes a disc gives up listening for
+/// discs meanwhile, as each look is a question to the drive.
 class DeviceChanges {
 public:
     /// The notice about a disc, laid out as programs know it from their windows' messages.
@@ -23,7 +23,8 @@ public:
     static constexpr std::uint64_t discArrived = 0x8000, discRemoved = 0x8004;
 
     using RecorderListener = std::function<void(bool isAdded, const std::string& id)>;
-    using DiscListener = std::function<void(std::uint32_t message, std::uint64_t event, const Volume* record)>;
+    using DiscListener =
+        std::function<void(std::uint32_t message, std::uint64_t event, const Volume* record)>;
 
     /// What changes from now on is told. The result is for unadvise(). The second one asks every drive once.
     static int adviseRecorders(RecorderListener listener);

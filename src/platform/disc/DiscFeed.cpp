@@ -1,7 +1,6 @@
 #include "platform/disc/DiscFeed.h"
 
 #include <libburn.h>
-#include <pthread.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -11,15 +10,7 @@ namespace disc {
 
 namespace {
 
-/// libburn ends its reading thread by cancelling it, which must not happen in the middle of C++ code.
-class NotCancelled {
-public:
-    NotCancelled() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &m_before); }
-    ~NotCancelled() { pthread_setcancelstate(m_before, nullptr); }
-
-private:
-    int m_before = 0;
-};
+constexpr std::size_t piecesAhead = 32;
 
 }  // namespace
 
@@ -34,17 +25,31 @@ std::uint64_t checksumOf(const std::byte* data, std::size_t size) {
     return sum;
 }
 
-DiscFeed::DiscFeed(BlockSource& source) : m_source(source) {
-    m_checksums.reserve(source.blocks() / pieceBlocks + 1);
+/// One for each thread of libburn that takes blocks, destroyed with it.
+struct DiscFeed::ThreadEnd {
+    DiscFeed* feed = nullptr;
+    ~ThreadEnd() {
+        if (feed) feed->m_isThreadOver = true;
+    }
+};
+
+DiscFeed::~DiscFeed() {
+    stop();
+    if (m_reader.joinable()) m_reader.join();
 }
 
-burn::burn_source* DiscFeed::newSource() {
+void DiscFeed::stop() {
+    const std::lock_guard lock(m_lock);
+    m_isOver = true;
+    m_changed.notify_all();
+}
+
+burn::burn_source* DiscFeed::start() {
     auto* source = static_cast<burn::burn_source*>(std::calloc(1, sizeof(burn::burn_source)));
     if (!source) return nullptr;
     source->refcount = 1;
     source->data = this;
     source->read = [](burn::burn_source* self, unsigned char* buffer, int size) {
-        const NotCancelled whole;
         return static_cast<DiscFeed*>(self->data)->give(buffer, size);
     };
     source->get_size = [](burn::burn_source* self) {
@@ -52,30 +57,47 @@ burn::burn_source* DiscFeed::newSource() {
     };
     source->set_size = [](burn::burn_source*, off_t) { return 1; };
     source->free_data = [](burn::burn_source*) {};
+    m_reader = std::thread(&DiscFeed::readAhead, this);
     return source;
 }
 
+void DiscFeed::readAhead() {
+    while (m_blocksRead < m_source.blocks() && m_code == succeeded) {
+        const std::uint32_t count = std::min(pieceBlocks, m_source.blocks() - m_blocksRead);
+        Piece piece(std::size_t(count) * blockSize);
+        m_code = m_source.read(piece.data(), count);
+        if (m_code != succeeded) break;
+        m_checksums.push_back(checksumOf(piece.data(), piece.size()));
+        m_blocksRead += count;
+        std::unique_lock lock(m_lock);
+        m_changed.wait(lock, [this] { return m_isOver || m_pieces.size() < piecesAhead; });
+        if (m_isOver) return;
+        m_pieces.push_back(std::move(piece));
+        m_changed.notify_all();
+    }
+    stop();
+}
+
+bool DiscFeed::takePiece() {
+    std::unique_lock lock(m_lock);
+    m_changed.wait(lock, [this] { return m_isOver || !m_pieces.empty(); });
+    if (m_pieces.empty()) return false;
+    m_piece = std::move(m_pieces.front());
+    m_pieces.pop_front();
+    m_given = 0;
+    m_changed.notify_all();
+    return true;
+}
+
 int DiscFeed::give(unsigned char* to, int size) {
-    if (m_given == m_piece.size() && !readPiece()) return m_code == succeeded ? 0 : -1;
+    thread_local ThreadEnd end;
+    end.feed = this;
+    m_isAsked = true;
+    if (m_given == m_piece.size() && !takePiece()) return 0;
     const std::size_t count = std::min(std::size_t(size), m_piece.size() - m_given);
     std::memcpy(to, m_piece.data() + m_given, count);
     m_given += count;
     return int(count);
-}
-
-bool DiscFeed::readPiece() {
-    const std::uint32_t count = std::min(pieceBlocks, m_source.blocks() - m_blocksRead);
-    m_given = 0;
-    m_piece.resize(std::size_t(count) * blockSize);
-    if (count == 0) return false;
-    m_code = m_source.read(m_piece.data(), count);
-    if (m_code != succeeded) {
-        m_piece.clear();
-        return false;
-    }
-    m_checksums.push_back(checksumOf(m_piece.data(), m_piece.size()));
-    m_blocksRead += count;
-    return true;
 }
 
 }  // namespace disc

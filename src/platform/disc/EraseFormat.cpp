@@ -6,7 +6,6 @@
 #include <chrono>
 #include <cmath>
 #include <filesystem>
-#include <thread>
 #include <vector>
 
 #include "platform/disc/DataFormat.h"
@@ -18,7 +17,6 @@ namespace disc {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-constexpr std::chrono::milliseconds timeBetweenLooks(500);
 constexpr int blocksPerWrite = 16;  // what every such disc takes
 constexpr int erasedBlocks = 512;
 
@@ -52,7 +50,9 @@ Code overwriteBothEnds(burn::burn_drive* drive) {
 
 Code EraseFormat::eraseMedia() {
     const Clock::time_point start = Clock::now();
-    const auto elapsed = [&] { return int(std::ceil(std::chrono::duration<double>(Clock::now() - start).count())); };
+    const auto elapsed = [&] {
+        return int(std::ceil(std::chrono::duration<double>(Clock::now() - start).count()));
+    };
     const auto tell = [&](int expected) {
         if (m_listener) m_listener(elapsed(), std::max(expected, elapsed()));
     };
@@ -71,12 +71,10 @@ Code EraseFormat::eraseMedia() {
         code = removeImage(*folder);
     } else if (!medium.isBlank) {
         constexpr int wholeDisc = 0x10000;  // in libburn's measure
-        burn::burn_disc_erase(held.drive(), 1);
-        burn::burn_progress progress{};
-        while (burn::burn_drive_get_status(held.drive(), &progress) != burn::BURN_DRIVE_IDLE) {
+        held.start([&] { burn::burn_disc_erase(held.drive(), 1); });
+        held.waitUntilIdle([&](const burn::burn_progress& progress) {
             if (progress.sector > 0) tell(int(std::int64_t(elapsed()) * wholeDisc / progress.sector));
-            std::this_thread::sleep_for(timeBetweenLooks);
-        }
+        });
         code = burn::burn_drive_wrote_well(held.drive()) ? succeeded : writeFailed;
     }
     Medium::forget(*m_recorder);

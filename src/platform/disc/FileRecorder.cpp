@@ -18,7 +18,8 @@ constexpr char firstFolderLetter = 'R';
 std::string valueOf(const std::string& file, const std::string& key) {
     std::ifstream lines(file);
     for (std::string line; std::getline(lines, line);)
-        if (line.starts_with(key + "=")) return line.substr(key.size() + 1, line.find_last_not_of("\r \t") - key.size());
+        if (line.starts_with(key + "="))
+            return line.substr(key.size() + 1, line.find_last_not_of("\r \t") - key.size());
     return {};
 }
 

@@ -5,9 +5,11 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <condition_variable>
 #include <map>
 #include <mutex>
+#include <thread>
 
 #include "platform/disc/FileRecorder.h"
 
@@ -20,7 +22,7 @@ struct Burning {
     std::mutex sinkLock;
     std::function<void(const std::string&)> sink;
 
-    std::mutex grabbing;  ///< libburn takes and gives back one drive at a time
+    std::mutex starting;  ///< libburn takes, starts and gives back one drive at a time
 
     std::mutex lock;  ///< for the drives taken; libburn itself would give out the same folder twice
     std::condition_variable freed;
@@ -97,8 +99,9 @@ HeldDrive::HeldDrive(const Recorder& recorder, Use use) : m_path(recorder.path()
     m_grabbed = std::make_unique<Grabbed>();
     std::string address = burnAddress(recorder);
     {
-        const std::lock_guard lock(burning().grabbing);
-        if (burn::burn_drive_scan_and_grab(&m_grabbed->infos, address.data(), 0) <= 0) m_grabbed->infos = nullptr;
+        const std::lock_guard lock(burning().starting);
+        if (burn::burn_drive_scan_and_grab(&m_grabbed->infos, address.data(), 0) <= 0)
+            m_grabbed->infos = nullptr;
     }
     passMessages();
     if (!m_grabbed->infos) m_code = reasonOfRefusal(m_path);
@@ -107,7 +110,7 @@ HeldDrive::HeldDrive(const Recorder& recorder, Use use) : m_path(recorder.path()
 HeldDrive::~HeldDrive() {
     if (!m_grabbed) return;
     if (m_grabbed->infos) {
-        const std::lock_guard lock(burning().grabbing);
+        const std::lock_guard lock(burning().starting);
         burn::burn_drive_release(drive(), 0);
         burn::burn_drive_info_free(m_grabbed->infos);
     }
@@ -115,6 +118,21 @@ HeldDrive::~HeldDrive() {
     const std::lock_guard lock(burning().lock);
     burning().taken.erase(m_path);
     burning().freed.notify_all();
+}
+
+void HeldDrive::start(const std::function<void()>& operation) const {
+    const std::lock_guard lock(burning().starting);
+    operation();
+}
+
+void HeldDrive::waitUntilIdle(const std::function<void(const burn::burn_progress&)>& look) const {
+    constexpr std::chrono::milliseconds timeBetweenLooks(500);
+    burn::burn_progress progress{};
+    while (burn::burn_drive_get_status(drive(), &progress) != burn::BURN_DRIVE_IDLE) {
+        look(progress);
+        std::this_thread::sleep_for(timeBetweenLooks);
+    }
+    std::this_thread::sleep_for(timeBetweenLooks);  // the thread uses the drive a moment longer than it says
 }
 
 burn::burn_drive* HeldDrive::drive() const {

@@ -8,6 +8,7 @@
 namespace burn {
 extern "C" {
 struct burn_drive;
+struct burn_progress;
 }
 }  // namespace burn
 
@@ -35,6 +36,10 @@ public:
     /// Why the recorder could not be taken; drive() is null then.
     Code code() const { return m_code; }
     burn::burn_drive* drive() const;
+    /// Calls what starts a long operation of libburn, which keeps one list of them for all drives.
+    void start(const std::function<void()>& operation) const;
+    /// After the start of a formatting or erasing: calls `look` twice a second until it is over.
+    void waitUntilIdle(const std::function<void(const burn::burn_progress&)>& look) const;
 
 private:
     struct Grabbed;

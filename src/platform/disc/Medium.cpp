@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "platform/disc/FileRecorder.h"
@@ -67,7 +68,8 @@ void readFolder(const FileRecorder& folder, const HeldDrive& held, Medium& mediu
 
 Code readDrive(burn::burn_drive* drive, Medium& medium) {
     char name[80];
-    if (burn::burn_disc_get_profile(drive, &medium.profile, name) <= 0 || medium.profile == 0) return noMedium;
+    if (burn::burn_disc_get_profile(drive, &medium.profile, name) <= 0 || medium.profile == 0)
+        return noMedium;
     const burn::burn_disc_status status = burn::burn_disc_get_status(drive);
     if (status == burn::BURN_DISC_EMPTY) return noMedium;
 
@@ -88,7 +90,8 @@ Code readDrive(burn::burn_drive* drive, Medium& medium) {
         medium.canStayOpen = abilities->multi_session;
     burn::burn_disc_free_multi_caps(&abilities);
 
-    const off_t space = std::max(burn::burn_disc_available_space(drive, nullptr), medium.isUnformatted ? size : 0);
+    const off_t space =
+        std::max(burn::burn_disc_available_space(drive, nullptr), medium.isUnformatted ? size : 0);
     medium.freeSectors = std::uint32_t(space / sectorSize);
     int readable = 0;
     if (!medium.isBlank && !medium.isOverwritable()) burn::burn_get_read_capacity(drive, &readable, 0);
@@ -99,12 +102,17 @@ Code readDrive(burn::burn_drive* drive, Medium& medium) {
 }  // namespace
 
 MediaType Medium::type() const {
-    static const std::map<int, MediaType> types = {
-        {0x01, MediaType::Disk},      {0x02, MediaType::Disk},
-        {0x03, MediaType::Disk},      {0x08, MediaType::CdRom},
-        {cdR, MediaType::CdR},        {cdRw, MediaType::CdRw},
-        {0x10, MediaType::DvdRom},    {dvdR, MediaType::DvdR},
-        {dvdRam, MediaType::DvdRam},  {dvdRwOverwritable, MediaType::DvdRw},
+    static constexpr std::pair<int, MediaType> types[] = {
+        {0x01, MediaType::Disk},
+        {0x02, MediaType::Disk},
+        {0x03, MediaType::Disk},
+        {0x08, MediaType::CdRom},
+        {cdR, MediaType::CdR},
+        {cdRw, MediaType::CdRw},
+        {0x10, MediaType::DvdRom},
+        {dvdR, MediaType::DvdR},
+        {dvdRam, MediaType::DvdRam},
+        {dvdRwOverwritable, MediaType::DvdRw},
         {dvdRwSequential, MediaType::DvdRw},
         {dvdRDualLayer, MediaType::DvdRDualLayer},
         {0x16, MediaType::DvdRDualLayer},
@@ -112,12 +120,17 @@ MediaType Medium::type() const {
         {dvdPlusR, MediaType::DvdPlusR},
         {0x2A, MediaType::DvdPlusRwDualLayer},
         {dvdPlusRDualLayer, MediaType::DvdPlusRDualLayer},
-        {0x40, MediaType::BdRom},     {bdR, MediaType::BdR},
-        {0x42, MediaType::BdR},       {bdRe, MediaType::BdRe},
-        {0x50, MediaType::HdDvdRom},  {0x51, MediaType::HdDvdR},
-        {0x52, MediaType::HdDvdRam}};
-    const auto found = types.find(profile);
-    return found == types.end() ? MediaType::Unknown : found->second;
+        {0x40, MediaType::BdRom},
+        {bdR, MediaType::BdR},
+        {0x42, MediaType::BdR},
+        {bdRe, MediaType::BdRe},
+        {0x50, MediaType::HdDvdRom},
+        {0x51, MediaType::HdDvdR},
+        {0x52, MediaType::HdDvdRam},
+    };
+    for (const auto& [known, type] : types)
+        if (known == profile) return type;
+    return MediaType::Unknown;
 }
 
 bool Medium::isWritable() const {
@@ -133,8 +146,10 @@ bool Medium::isWritable() const {
         case dvdPlusR:
         case dvdPlusRDualLayer:
         case bdR:
-        case bdRe: return true;
-        default: return false;
+        case bdRe:
+            return true;
+        default:
+            return false;
     }
 }
 

@@ -6,15 +6,33 @@ namespace disc {
 
 /// The kinds of discs, numbered as the callers of the burning library know them.
 enum class MediaType {
-    CdRom, CdR, CdRw, DvdRom, DvdRam, DvdPlusR, DvdPlusRw, DvdPlusRDualLayer, DvdPlusRwDualLayer, DvdR, DvdRw,
-    DvdRDualLayer, Disk, HdDvdRom, HdDvdRam, HdDvdR, BdRom, BdR, BdRe, Unknown
+    CdRom,
+    CdR,
+    CdRw,
+    DvdRom,
+    DvdRam,
+    DvdPlusR,
+    DvdPlusRw,
+    DvdPlusRDualLayer,
+    DvdPlusRwDualLayer,
+    DvdR,
+    DvdRw,
+    DvdRDualLayer,
+    Disk,
+    HdDvdRom,
+    HdDvdRam,
+    HdDvdR,
+    BdRom,
+    BdR,
+    BdRe,
+    Unknown
 };
 
 /// The disc in a recorder.
 struct Medium {
     int profile = 0;  ///< the kind, as drives number it
-    /// Nothing is written on it. On a disc that can be overwritten, which drives always call blank: it was never
-    /// formatted, or its first MiB is zero.
+    /// Nothing is written on it. On a disc that can be overwritten, which drives always call blank: it was
+    /// never formatted, or its first MiB is zero.
     bool isBlank = false;
     bool isUnformatted = false;
     bool canStayOpen = false;  ///< something can be added after a first writing
@@ -31,8 +49,8 @@ struct Medium {
     /// Has to be erased as a whole before it is written again.
     bool isErasable() const;
 
-    /// Takes the drive for a moment, unless the same disc was asked before. For a drive that answers slowly this
-    /// may last ten seconds.
+    /// Takes the drive for a moment, unless the same disc was asked before. For a drive that answers slowly
+    /// this may last ten seconds.
     static Code read(const Recorder& recorder, Medium& medium);
     /// The same for a drive that is held already.
     static Code read(const Recorder& recorder, const HeldDrive& held, Medium& medium);

@@ -89,7 +89,8 @@ std::vector<int> driveNumbers() {
         const std::string name = entry->path().filename();
         int number = 0;
         if (name.starts_with("sr") &&
-            std::from_chars(name.data() + 2, name.data() + name.size(), number).ptr == name.data() + name.size())
+            std::from_chars(name.data() + 2, name.data() + name.size(), number).ptr ==
+                name.data() + name.size())
             numbers.push_back(number);
     }
     std::sort(numbers.begin(), numbers.end());
@@ -102,8 +103,8 @@ std::vector<std::shared_ptr<Recorder>> Recorder::all() {
     std::vector<std::shared_ptr<Recorder>> recorders;
     for (int number : driveNumbers()) {
         const bool hasLetter = number <= lastDriveLetter - firstDriveLetter;
-        recorders.push_back(std::make_shared<DriveRecorder>("/dev/sr" + std::to_string(number),
-                                                            hasLetter ? char(firstDriveLetter + number) : '\0'));
+        recorders.push_back(std::make_shared<DriveRecorder>(
+            "/dev/sr" + std::to_string(number), hasLetter ? char(firstDriveLetter + number) : '\0'));
     }
     for (std::shared_ptr<Recorder>& folder : FileRecorder::all()) recorders.push_back(std::move(folder));
     return recorders;

@@ -10,8 +10,8 @@
 
 namespace disc {
 
-/// A disc recorder of this computer. The operations ask the system, at worst for as long as the drive takes to
-/// get ready; none of them takes the drive away from other programs. Texts are UTF-8. For any thread.
+/// A disc recorder of this computer. The operations ask the system, at worst for as long as the drive takes
+/// to get ready; none of them takes the drive away from other programs. Texts are UTF-8. For any thread.
 class Recorder {
 public:
     /// The drives of the computer by their number, behind them the folders that stand for one (FileRecorder).
@@ -36,8 +36,8 @@ public:
     /// Whether it can write discs at all.
     virtual Code canWrite(bool& answer) const = 0;
     virtual bool hasDisc() const = 0;
-    /// When the disc was changed for the last time, in a measure of the recorder's own. Nothing when it does not
-    /// tell: then each look at the disc has to be a new one.
+    /// When the disc was changed for the last time, in a measure of the recorder's own. Nothing when it does
+    /// not tell: then each look at the disc has to be a new one.
     virtual std::optional<std::uint64_t> lastChange() const = 0;
     virtual Code ejectMedia() = 0;
     virtual Code closeTray() = 0;

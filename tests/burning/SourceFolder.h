@@ -1,0 +1,44 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QDirIterator>
+#include <QFile>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include "support/FileContent.h"
+
+/// A folder that becomes a disc, and the look whether it did.
+class SourceFolder {
+public:
+    QString path(const QString& name = {}) const { return m_folder.filePath(name); }
+
+    void add(const QString& name, const QByteArray& content) const {
+        QDir().mkpath(QFileInfo(path(name)).path());
+        QFile file(path(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(content);
+    }
+    /// A file that takes no space here, but all of it on a disc.
+    void addZeros(const QString& name, qint64 size) const {
+        add(name, {});
+        ASSERT_TRUE(QFile::resize(path(name), size));
+    }
+
+    /// Opens an image with another program and compares every file. fileSystem: "udf" or "iso".
+    void expectOn(const QString& image, const QString& fileSystem) const {
+        const QTemporaryDir unpacked;
+        QProcess program;
+        program.start("7zz", {"x", "-t" + fileSystem, image, "-o" + unpacked.path()});
+        ASSERT_TRUE(program.waitForFinished(-1));
+        EXPECT_EQ(program.exitCode(), 0) << program.readAll().constData();
+        program.start("diff", {"-r", path(), unpacked.path()});
+        ASSERT_TRUE(program.waitForFinished(-1));
+        EXPECT_EQ(program.readAll(), "") << qPrintable(fileSystem);
+    }
+
+private:
+    QTemporaryDir m_folder;
+};
