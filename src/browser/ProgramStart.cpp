@@ -18,7 +18,6 @@
 #include "browser/dialogs/LogForm.h"
 #include "browser/dialogs/ProvidedWindows.h"
 #include "browser/dialogs/SplashScreen.h"
-#include "browser/dialogs/Vendor.h"
 #include "companions/RemoteCall.h"
 #include "companions/UrlScheme.h"
 #include "core/Config.h"
@@ -32,6 +31,7 @@
 #include "ui/MessageDialog.h"
 #include "ui/Styles.h"
 #include "ui/SystemCheck.h"
+#include "ui/Vendor.h"
 #include "ui/language/Language.h"
 #include "viewer/ViewerForm.h"
 

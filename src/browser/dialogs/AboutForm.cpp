@@ -6,10 +6,10 @@
 #include <QTextBrowser>
 #include <QVBoxLayout>
 
-#include "browser/dialogs/Vendor.h"
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "ui/DialogParts.h"
+#include "ui/Vendor.h"
 
 TAboutForm::TAboutForm(QWidget* AOwner) : TNyCustomForm(AOwner), m_tabs(new QTabWidget) {
     QPixmap picture;

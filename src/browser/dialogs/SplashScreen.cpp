@@ -4,8 +4,8 @@
 #include <QProgressBar>
 #include <QVBoxLayout>
 
-#include "browser/dialogs/Vendor.h"
 #include "core/Config.h"
+#include "ui/Vendor.h"
 
 TSplashScreen::TSplashScreen(const QString& caption)
     : TNyCustomForm(nullptr, Qt::SplashScreen | Qt::FramelessWindowHint), m_gaProgress(new QProgressBar) {

@@ -1,4 +1,4 @@
-#include "browser/dialogs/Vendor.h"
+#include "ui/Vendor.h"
 
 #include "branding/vendor_api.h"
 #include "platform/Module.h"
