@@ -6,10 +6,10 @@
 #include "browser/studies/StudySearch.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
+#include "imageview/ReadingData.h"
 #include "network/SendFiles.h"
 #include "ui/language/Texts.h"
 #include "viewer/CreatedObjects.h"
-#include "viewer/ReadingData.h"
 #include "viewer/ViewerForm.h"
 
 TransferMenu::TransferMenu(const BrowserParts& parts, QWidget* parent) : QMenu(parent), m_parts(parts) {

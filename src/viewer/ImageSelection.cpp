@@ -2,15 +2,16 @@
 
 #include <algorithm>
 
+#include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "viewer/ActiveView.h"
-#include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
 
 ImageSelection::ImageSelection(const ViewerParts& parts) : m_parts(parts) {
+    addCommands();
     for (TdView* view : parts.views.Views()) {
         connect(view, &TdView::OnSelectImage, this, &ImageSelection::select);
         connect(view, &TdView::OnDeselectImage, this, &ImageSelection::deselect);
@@ -23,7 +24,8 @@ ImageSelection::ImageSelection(const ViewerParts& parts) : m_parts(parts) {
     });
 }
 
-void ImageSelection::AddCommands(const QString& menu) {
+void ImageSelection::addCommands() {
+    const QString menu = "Auswahl1";
     CommandTable& commands = m_parts.commands;
     const auto hasImage = [this] { return m_parts.active.View()->HasImage(); };
     commands.AddMenu("Study1", "Study", menu);

@@ -8,15 +8,14 @@
 class TdView;
 
 /// Ticks images for sending, printing and export: one by one, by range, or every n-th of a series or study.
+/// The menu "Image selection" is its own.
 class ImageSelection : public QObject {
     Q_OBJECT
 public:
     explicit ImageSelection(const ViewerParts& parts);
 
-    /// The entries of the menu "Image selection".
-    void AddCommands(const QString& menu);
-
 private:
+    void addCommands();
     void select(TdView* view, bool range);
     void deselect(TdView* view, bool range);
     /// Everything between the image clicked last and this one becomes as that one is.

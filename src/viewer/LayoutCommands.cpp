@@ -20,6 +20,7 @@
 
 namespace {
 
+const QString ViewMenu = QStringLiteral("Ansicht1"), ToolsMenu = QStringLiteral("ools1");
 constexpr int smallBar = 75, mediumBar = 90, largeBar = 110;
 
 TCustomSettings& custom() {
@@ -45,27 +46,22 @@ Command switchFor(const QString& name, const QString& caption, const QString& me
 
 }  // namespace
 
-LayoutCommands::LayoutCommands(const ViewerParts& parts, ViewerFrame& frame, ThumbnailPanel& thumbs,
-                               StudyDisplay& display)
-    : m_parts(parts), m_frame(frame), m_thumbs(thumbs), m_display(display) {
+LayoutCommands::LayoutCommands(const ViewerParts& parts, ViewerFrame& frame, ThumbnailPanel& thumbs)
+    : m_parts(parts), m_frame(frame), m_thumbs(thumbs) {
+    addGrids();
+    addThumbnails();
+    addBars();
+    addMonitors();
+    addAutomatic();
     connect(&frame, &ViewerFrame::BottomBarShown, this, &LayoutCommands::followMouse);
     for (auto signal : {&TFoldPanel::AfterCollaps, &TFoldPanel::AfterExpand})
         connect(&thumbs, signal, &frame, &ViewerFrame::Arrange);
 }
 
-void LayoutCommands::AddCommands(const QString& viewMenu, const QString& toolsMenu) {
-    addGrids(toolsMenu);
-    addThumbnails(viewMenu);
-    addBars(viewMenu);
-    addMonitors(viewMenu);
-    m_parts.commands.AddSeparator(viewMenu);
-    addAutomatic(viewMenu);
-}
-
-void LayoutCommands::addGrids(const QString& toolsMenu) {
+void LayoutCommands::addGrids() {
     const QString menu = "SplitViewMenue";
     CommandTable& commands = m_parts.commands;
-    commands.AddMenu(menu, "Layout", toolsMenu);
+    commands.AddMenu(menu, "Layout", ToolsMenu);
     commands.AddSeparator(menu, "Series", "SERIES1");
     const QList<QPoint>& grids = OfferedGrids();
     for (int number = 1; number <= grids.size(); ++number) {
@@ -89,10 +85,10 @@ void LayoutCommands::addGrids(const QString& toolsMenu) {
                   .run = [&commands, menu] { commands.Menu(menu)->popup(QCursor::pos()); }});
 }
 
-void LayoutCommands::addThumbnails(const QString& viewMenu) {
+void LayoutCommands::addThumbnails() {
     const QString menu = "SerienVorschau1";
     CommandTable& commands = m_parts.commands;
-    commands.AddMenu(menu, "Thumbnails", viewMenu);
+    commands.AddMenu(menu, "Thumbnails", ViewMenu);
     const auto size = [&](const char* name, const char* caption, int height) {
         commands.Add({.names = {name},
                       .caption = caption,
@@ -116,16 +112,16 @@ void LayoutCommands::addThumbnails(const QString& viewMenu) {
                   .enabled = [this] { return m_thumbs.isCollapsed(); }});
 }
 
-void LayoutCommands::addBars(const QString& menu) {
+void LayoutCommands::addBars() {
     const auto fix = [this] { fixBars(); };
     m_parts.commands.Add(
-        switchFor("FixBottombar", "Fixed Bottombar", menu, custom().BottomToolBarFixed, fix));
-    m_parts.commands.Add(switchFor("FixSidebar", "Fixed Sidebar", menu, custom().SideToolBarFixed, fix));
+        switchFor("FixBottombar", "Fixed Bottombar", ViewMenu, custom().BottomToolBarFixed, fix));
+    m_parts.commands.Add(switchFor("FixSidebar", "Fixed Sidebar", ViewMenu, custom().SideToolBarFixed, fix));
 }
 
-void LayoutCommands::addMonitors(const QString& viewMenu) {
+void LayoutCommands::addMonitors() {
     const QString menu = "Monitor1";
-    m_parts.commands.AddMenu(menu, "Monitor", viewMenu);
+    m_parts.commands.AddMenu(menu, "Monitor", ViewMenu);
     m_parts.commands.Add({.names = {"Single1"},
                           .caption = "Single",
                           .menu = menu,
@@ -138,19 +134,19 @@ void LayoutCommands::addMonitors(const QString& viewMenu) {
                           .checked = [] { return additional().DualMonitor; }});
 }
 
-void LayoutCommands::addAutomatic(const QString& menu) {
-    m_parts.commands.Add(switchFor("AutoTile1", "Automatic tiling", menu, custom().AutoTileViews, [this] {
+void LayoutCommands::addAutomatic() {
+    m_parts.commands.Add(switchFor("AutoTile1", "Automatic tiling", ViewMenu, custom().AutoTileViews, [this] {
         if (custom().AutoTileViews) m_parts.placement.ApplyAutoSplitLayout();
     }));
     m_parts.commands.Add(
-        switchFor("AutoLoading1", "Automatic loading", menu, custom().AutoLoadSeries, [this] {
+        switchFor("AutoLoading1", "Automatic loading", ViewMenu, custom().AutoLoadSeries, [this] {
             m_parts.placement.AutoLoadSeries(1);
             if (m_parts.views.DualMonitor()) m_parts.placement.AutoLoadSeries(2);
         }));
     m_parts.commands.Add(
-        switchFor("Autosplit1", "Automatic splitting", menu, custom().AutoSplitSeries, [this] {
+        switchFor("Autosplit1", "Automatic splitting", ViewMenu, custom().AutoSplitSeries, [this] {
             TSQLiteConnection::GetInstance()->AutoSplitMultiSequenceEnabled = custom().AutoSplitSeries;
-            m_display.RefreshAutoLayoutForMultiSequence(true);
+            m_parts.display.RefreshAutoLayoutForMultiSequence(true);
         }));
 }
 

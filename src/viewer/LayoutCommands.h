@@ -4,7 +4,6 @@
 
 #include "viewer/ViewerParts.h"
 
-class StudyDisplay;
 class ThumbnailPanel;
 class ViewerFrame;
 
@@ -13,10 +12,8 @@ class ViewerFrame;
 class LayoutCommands : public QObject {
     Q_OBJECT
 public:
-    LayoutCommands(const ViewerParts& parts, ViewerFrame& frame, ThumbnailPanel& thumbs,
-                   StudyDisplay& display);
+    LayoutCommands(const ViewerParts& parts, ViewerFrame& frame, ThumbnailPanel& thumbs);
 
-    void AddCommands(const QString& viewMenu, const QString& toolsMenu);
     /// What the settings say, at the window's creation.
     void RestoreWindowState();
     void SaveWindowState();
@@ -24,11 +21,11 @@ public:
     void ShowWindow();
 
 private:
-    void addGrids(const QString& menu);
-    void addThumbnails(const QString& menu);
-    void addBars(const QString& menu);
-    void addMonitors(const QString& menu);
-    void addAutomatic(const QString& menu);
+    void addGrids();
+    void addThumbnails();
+    void addBars();
+    void addMonitors();
+    void addAutomatic();
 
     void fixBars();
     void setPreviewBarSize(int height);
@@ -38,5 +35,4 @@ private:
     const ViewerParts m_parts;
     ViewerFrame& m_frame;
     ThumbnailPanel& m_thumbs;
-    StudyDisplay& m_display;
 };

@@ -3,6 +3,7 @@
 #include <QMenu>
 
 #include "ui/CommandTable.h"
+#include "ui/NyToolPanel.h"
 
 namespace {
 
@@ -10,6 +11,9 @@ struct MenuOrder {
     const char *menu, *entries;  // "-" is a line
 };
 constexpr MenuOrder orders[] = {
+    {"Datei1",
+     "Bilderexportieren1 miCopyImageToClipboard Postprocessing1 - Druckvorschau1 - StudyBrowserFront1 "
+     "CloseViewer1"},
     {"ools1",
      "CineModus1 Stack1 Fenstern1 miWindowForAllImages WindowLevelPopup miMagnifierMenu MagnifierWindow1 "
      "MultiPhase1 ScrollZoom1 ZoomPan1 ZoomPopup miAdjustAngle - LUTPopup RotatePopup ToolPopup1 - "
@@ -21,11 +25,72 @@ constexpr MenuOrder orders[] = {
      "SerienVorschau1 FixBottombar FixSidebar Monitor1 miLightBox - Scoutlines1 ScopePopup Autokontrast1 "
      "AutoTile1 AutoLoading1 Autosplit1 HangingProtocolls1 Previousstudiesmanagement1 - "
      "ShortCuts1 oolsSelection1 Seriessortorder1 N3DLocalizerpressALTkey1"},
+    {"Navigation1",
+     "NextImage1 PreviousImage1 NextFileinSequence1 PreviousFileinSequence1 FirstImageinseries1 "
+     "LastImageinseries1 - NextSeries1 PreviousSequence1 FirstSequence1 LastSequence1 - NextStudy1 "
+     "PreviousStudy1 NextPatientinList1 PreviousPatientinList1 - NextHangingProtokol1 "
+     "PreviousHangingProtokol1"},
     {"Filter1", "Sharpen1 EdgeEnhance1 Soften1 Blur1 LowPass HighPass1 - Reset1"},
     {"ToolPopup1",
      "Distanzmessung1 Angle1 ROIDichtemessung1 RoundROI2 PolygonalROI2 CobbsAngle2 miInteriorAngle "
      "NorbergAngle2 Ratio2 PerpendicularDistance2 miPointToLineDistance Shutter Annotation2 miCalibrate - "
      "Modify2 Erase1 CopyMeasurement2"}};
+
+// The buttons of the tool panel, and the menu at the corner of each. The first twelve stand in the panel
+// until the reader chooses others.
+struct ToolButton {
+    const char *name, *menu;
+};
+constexpr ToolButton toolButtons[] = {{"ScrollBtn", "CineModus1"},
+                                      {"WindowDynBtn", "WindowLevelPopup"},
+                                      {"LUTBtn", "LUTPopup"},
+                                      {"ToolsBtn", "ToolPopup1"},
+                                      {"ShortZoomBtn", "miMagnifierMenu"},
+                                      {"ZoomPanBtn", "ZoomPopup"},
+                                      {"AdjustBtn", "RotatePopup"},
+                                      {"TileBtn", "SplitViewMenue"},
+                                      {"OverlayBtn", ""},
+                                      {"Btn3DCursor", ""},
+                                      {"FilterBtn", "FilterPopup"},
+                                      {"ResetBtn", ""},
+                                      {"HangingBtn", "HPPopup"},
+                                      {"WindowBtn", "WindowLevelPopup"},
+                                      {"btnScrollZoom", "ZoomPopup"},
+                                      {"btnMagnWindow", ""},
+                                      {"btnLightBox", ""},
+                                      {"btnRotate", ""},
+                                      {"PrevImgBtn", ""},
+                                      {"NextImgBtn", ""},
+                                      {"PreviousSeriesBtn", ""},
+                                      {"NextSeriesBtn", ""},
+                                      {"PreviousPatientBtn", ""},
+                                      {"NextPatientBtn", ""},
+                                      {"SortBtn", "Seriessortorder1"},
+                                      {"LineBtn", ""},
+                                      {"AngleBtn", ""},
+                                      {"CobbsBtn", ""},
+                                      {"btnInteriorAngle", ""},
+                                      {"NorbergAngleBtn", ""},
+                                      {"SQRRoiBtn", ""},
+                                      {"RoundRoiBtn", ""},
+                                      {"PolyRoiBtn", ""},
+                                      {"RatioBtn", ""},
+                                      {"PerpendicularBtn", ""},
+                                      {"btnPointToLineDistance", ""},
+                                      {"ShutterBtn", ""},
+                                      {"AnnoBtn", ""},
+                                      {"CalibrateBtn", ""},
+                                      {"ModifyBtn", ""},
+                                      {"EraseBtn", ""},
+                                      {"ReportBtn", ""},
+                                      {"PostProcBtn", "PostProcPopup"},
+                                      {"TransferBtn", ""},
+                                      {"JobsBtn", ""},
+                                      {"PrintBtn", ""},
+                                      {"DictateBtn", ""},
+                                      {"SecCapBtn", ""},
+                                      {"btnStore", "popupStore"},
+                                      {"btnRead", ""}};
 
 QMenu* menuNamed(const CommandTable& commands, const QString& name) {
     for (QMenu* menu : commands.Menus())
@@ -49,5 +114,13 @@ void ArrangeMenus(const CommandTable& commands) {
             else if (QMenu* part = menuNamed(commands, entry))
                 menu->addMenu(part);
         }
+    }
+}
+
+void AddToolButtons(CommandTable& commands, TNyToolPanel& panel) {
+    for (const ToolButton& button : toolButtons) {
+        // The measuring tools share one button, which shows the one chosen last.
+        QAction* command = commands.Find(button.name == QString("ToolsBtn") ? "LineBtn" : button.name);
+        if (command) panel.AddTool(button.name, command, *button.menu ? commands.Menu(button.menu) : nullptr);
     }
 }

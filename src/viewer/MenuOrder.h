@@ -1,8 +1,11 @@
 #pragma once
 
 class CommandTable;
+class TNyToolPanel;
 
-/// Puts the commands and menus of the main menus in the order that the reader knows, once all features have
-/// added theirs. The lists also name what later features bring: an entry that the window does not have takes
-/// no place.
+/// Puts the menus into their order, once all features have added their commands. Commands of features to come
+/// have their places already; what has none stands above the others.
 void ArrangeMenus(const CommandTable& commands);
+
+/// Fills the tool panel with the buttons of the commands that are there.
+void AddToolButtons(CommandTable& commands, TNyToolPanel& panel);

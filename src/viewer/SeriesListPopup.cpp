@@ -12,6 +12,7 @@
 #include "ui/language/Texts.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SeriesThumbnails.h"
+#include "viewer/StudyDisplay.h"
 #include "viewer/StudyModel.h"
 #include "viewer/StudyTabs.h"
 #include "viewer/ViewPool.h"
@@ -30,23 +31,18 @@ public:
 
 }  // namespace
 
-SeriesListPopup::SeriesListPopup(const ViewerParts& parts, const QList<TThumbBar*>& bars)
+SeriesListPopup::SeriesListPopup(const ViewerParts& parts)
     : m_parts(parts), SeriesList(parts.commands.AddMenu("SeriesList", "Series", {}, true)) {
     auto* style = new PictureMenuStyle;
     style->setParent(SeriesList);
     SeriesList->setStyle(style);
     connect(SeriesList, &QMenu::aboutToShow, this, &SeriesListPopup::fill);
-    for (TThumbBar* bar : bars)
-        connect(bar, &TThumbBar::ContextMenuRequested, this,
-                [this](const QString&, const QPoint& position) { SeriesList->popup(position); });
-}
-
-void SeriesListPopup::AddCommands(const QString& menu) {
-    m_parts.commands.Add({.names = {"SeriesPopupList1"},
-                          .caption = "Series Popup List",
-                          .menu = menu,
-                          .run = [this] { SeriesList->popup(QCursor::pos()); },
-                          .enabled = [this] { return m_parts.studies.Count() > 0; }});
+    connect(&parts.thumbnails, &SeriesThumbnails::MenuWanted, this,
+            [this](const QPoint& position) { SeriesList->popup(position); });
+    parts.commands.Add({.names = {"SeriesPopupList1"},
+                        .caption = "Series Popup List",
+                        .run = [this] { SeriesList->popup(QCursor::pos()); },
+                        .enabled = [this] { return m_parts.studies.Count() > 0; }});
 }
 
 void SeriesListPopup::fill() {
@@ -59,7 +55,7 @@ void SeriesListPopup::fill() {
         if (index == active) continue;
         SeriesList->addSeparator();
         SeriesList->addAction(AsCaption(GetStudyTabCaption(m_parts.studies.Study(index))), this,
-                              [this, index] { emit StudyWanted(index); });
+                              [this, index] { m_parts.display.ShowStudy(index); });
     }
 }
 

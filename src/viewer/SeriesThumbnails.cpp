@@ -43,8 +43,11 @@ SeriesThumbnails::SeriesThumbnails(TThumbBar& main, TThumbBar& second, StudyMode
     m_start.setSingleShot(true);
     m_start.setInterval(firstImagesTime);
     connect(&m_start, &QTimer::timeout, this, &SeriesThumbnails::fetch);
-    for (TThumbBar* bar : {&main, &second})
+    for (TThumbBar* bar : {&main, &second}) {
         connect(bar, &TThumbBar::OnDblClick, this, [this, bar] { open(*bar); });
+        connect(bar, &TThumbBar::ContextMenuRequested, this,
+                [this](const QString&, const QPoint& position) { emit MenuWanted(position); });
+    }
     connect(&studies, &StudyModel::ActiveStudyChanged, this, [this] { RefreshSeriesThumbnails(); });
     connect(&studies, &StudyModel::StudyChanged, this, &SeriesThumbnails::RefreshSeriesThumbnails);
     connect(&placement, &SeriesPlacement::SeriesShown, this, [this](const TdView* view) {

@@ -37,6 +37,9 @@ public:
     QImage Picture(const SeriesPlace& place) const;
     void Clear();
 
+signals:
+    void MenuWanted(const QPoint& position);  ///< by the right button in either bar; a point of the screen
+
 private:
     void fill(TThumbBar& bar, int index);
     std::vector<TThumbImage> thumbnailsOf(int index);

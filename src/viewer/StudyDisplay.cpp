@@ -4,17 +4,19 @@
 
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
-#include "ui/CommandTable.h"
 #include "ui/NyForm.h"
 #include "ui/controls/SidePanel.h"
 #include "ui/language/Language.h"
-#include "viewer/HangingProtocols.h"
-#include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyLoader.h"
 #include "viewer/ViewPool.h"
+#include "viewer/display/ViewCommands.h"
+#include "viewer/hanging/HangingProtocols.h"
+#include "viewer/hosts.h"
+#include "viewer/reading/ToolSet.h"
 
 namespace {
 
@@ -22,25 +24,44 @@ constexpr int usualInterval = 5000, whileRetrieving = 2000;  // ms
 
 }  // namespace
 
-StudyDisplay::StudyDisplay(const ViewerParts& parts, StudyLoader& loader, HangingProtocols& hanging)
-    : m_parts(parts), m_loader(loader), m_hanging(hanging) {
+StudyDisplay::StudyDisplay(const ViewerParts& parts, StudyLoader& loader) : m_parts(parts), m_loader(loader) {
     connect(&UpdateTimer, &QTimer::timeout, this, &StudyDisplay::UpdateTimerTimer);
     connect(&loader, &StudyLoader::Loaded, this, &StudyDisplay::loaded);
-    connect(&hanging, &HangingProtocols::AlternativeChosen, this, &StudyDisplay::chooseAlternative);
+    connect(&parts.hanging, &HangingProtocols::AlternativeChosen, this, &StudyDisplay::chooseAlternative);
 }
 
 void StudyDisplay::resetViews() {
-    m_hanging.Forget();
+    m_parts.hanging.Forget();
     for (TdView* view : m_parts.views.Views()) view->FAutoContrast = m_parts.data.autoContrast;
     m_parts.placement.IsPlaced = false;
     m_parts.views.Reset();
-    if (QAction* stack = m_parts.commands.Find("Stack1")) stack->trigger();
+    m_parts.tools.Choose(ToolSet::Stack);
 }
 
 void StudyDisplay::Show() {
     FAutoTileActivated = false;
     resetViews();
     UpdateTimerTimer();
+}
+
+void StudyDisplay::ShowStudy(int index) {
+    StudyModel& studies = m_parts.studies;
+    SeriesPlacement& placement = m_parts.placement;
+    if (index < 0 || index >= studies.Count()) return;
+    // The study beside the active one gives way when it becomes the active one itself.
+    if (placement.SecondStudy() == studies.StudyUid(index))
+        placement.SetSecondStudy(studies.StudyUid((index + 1) % studies.Count()));
+    if (m_parts.sideBar.ToolbarMode() == 0)
+        m_parts.sideBar.SetToolbarMode(4);  // views of another study start uncoupled
+    studies.SetActiveIndex(index);
+    Show();
+    NotifyRisStudyOpen();
+}
+
+void StudyDisplay::NotifyRisStudyOpen() {
+    const StudyModel& studies = m_parts.studies;
+    if (m_parts.hosts.ris && studies.Count() > 0)
+        m_parts.hosts.ris->CallStudyOpen(studies.Study(studies.ActiveIndex()));
 }
 
 void StudyDisplay::Stop() {
@@ -89,9 +110,8 @@ void StudyDisplay::loaded(const QString& studyUid) {
 // A scope that the stored states agree on goes before that of a protocol.
 void StudyDisplay::applyStoredScope() {
     const int scope = m_loader.ScopeOf(m_parts.studies.ActiveStudyUid());
-    m_hanging.FSkipScopeChange = scope >= 0;
-    if (scope < 0) return;
-    if (QAction* command = m_parts.commands.Find(scope == 0 ? "Series2" : "Image4")) command->trigger();
+    m_parts.hanging.FSkipScopeChange = scope >= 0;
+    if (scope >= 0) m_parts.viewCommands.SetScope(scope);
 }
 
 void StudyDisplay::layOut() {
@@ -100,8 +120,8 @@ void StudyDisplay::layOut() {
     applyStoredScope();
     if (const QString beside = m_parts.placement.StudyToStandBeside(); !beside.isEmpty())
         m_parts.placement.SetSecondStudy(beside);
-    const QString protocol = m_hanging.FileOfStudy();
-    const bool applied = !protocol.isEmpty() && m_hanging.ApplyHangingProtocol(protocol, 0);
+    const QString protocol = m_parts.hanging.FileOfStudy();
+    const bool applied = !protocol.isEmpty() && m_parts.hanging.ApplyHangingProtocol(protocol, 0);
     if (!applied) {
         if (custom.AutoTileViews)
             m_parts.placement.ApplyAutoSplitLayout();
@@ -116,11 +136,11 @@ void StudyDisplay::layOut() {
 }
 
 void StudyDisplay::chooseAlternative(int protocolIndex) {
-    const QString file = m_hanging.Model().FileName;
+    const QString file = m_parts.hanging.Model().FileName;
     m_parts.placement.IsPlaced = false;
     m_parts.views.Reset();
     m_parts.data.presentations.ResetStudy(m_parts.studies.ActiveStudyUid());
-    m_hanging.ApplyHangingProtocol(file, protocolIndex);
+    m_parts.hanging.ApplyHangingProtocol(file, protocolIndex);
 }
 
 void StudyDisplay::RefreshAutoLayoutForMultiSequence(bool force) {

@@ -5,7 +5,6 @@
 
 #include "viewer/ViewerParts.h"
 
-class HangingProtocols;
 class StudyLoader;
 
 /// Brings the active study onto the screen: loads what it needs, hangs it by its protocol or lays it out by
@@ -14,10 +13,13 @@ class StudyLoader;
 class StudyDisplay : public QObject {
     Q_OBJECT
 public:
-    StudyDisplay(const ViewerParts& parts, StudyLoader& loader, HangingProtocols& hanging);
+    StudyDisplay(const ViewerParts& parts, StudyLoader& loader);
 
     /// Takes everything off the screen and shows the active study anew.
     void Show();
+    /// Brings the study of a tab onto the screen. Without effect when there is no such tab.
+    void ShowStudy(int index);
+    void NotifyRisStudyOpen();
     /// The reader has left: nothing is looked for any more.
     void Stop();
     /// Looks for new images now, and lays the study out when that is still to be done.
@@ -41,7 +43,6 @@ private:
 
     const ViewerParts m_parts;
     StudyLoader& m_loader;
-    HangingProtocols& m_hanging;
     QTimer UpdateTimer;
     bool FAutoTileActivated = false;  ///< the active study has its layout
 };

@@ -5,11 +5,11 @@
 #include "core/Logger.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/PersonNames.h"
+#include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
 #include "picture/HeaderData.h"
 #include "ui/language/Language.h"
-#include "viewer/ReadingData.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
 

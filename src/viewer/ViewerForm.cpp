@@ -7,7 +7,9 @@
 #include "core/Logger.h"
 #include "database/SQLiteAdapter.h"
 #include "imageview/Cursors.h"
+#include "imageview/ReadingData.h"
 #include "imageview/View.h"
+#include "imageview/ViewSetup.h"
 #include "network/DcmNetThreadHandler.h"
 #include "ui/CommandTable.h"
 #include "ui/NyToolPanel.h"
@@ -15,11 +17,9 @@
 #include "ui/controls/ThumbDrag.h"
 #include "viewer/ActiveView.h"
 #include "viewer/CreatedObjects.h"
-#include "viewer/HangingProtocols.h"
-#include "viewer/ImageSelection.h"
+#include "viewer/Features.h"
 #include "viewer/LayoutCommands.h"
-#include "viewer/ReadingData.h"
-#include "viewer/SeriesListPopup.h"
+#include "viewer/MenuOrder.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SeriesThumbnails.h"
 #include "viewer/StudyDisplay.h"
@@ -27,11 +27,13 @@
 #include "viewer/StudyTabs.h"
 #include "viewer/ThumbnailPanel.h"
 #include "viewer/ViewPool.h"
-#include "viewer/ViewSetup.h"
 #include "viewer/ViewerFrame.h"
 #include "viewer/ViewerMenus.h"
+#include "viewer/display/ViewCommands.h"
+#include "viewer/hanging/HangingProtocols.h"
 #include "viewer/hosts.h"
-#include "viewer/reading/Reading.h"
+#include "viewer/reading/ImageSteps.h"
+#include "viewer/reading/ToolSet.h"
 
 // The parts in the order of their dependence: each uses only those above it, and goes before them.
 struct TViewerForm::Private {
@@ -52,15 +54,16 @@ struct TViewerForm::Private {
     ActiveView active;
     SeriesPlacement placement;
     SeriesThumbnails thumbnails;
-    const ViewerParts parts;
-
+    ToolSet tools;
+    ImageSteps steps;
+    ViewCommands viewCommands;
     StudyLoader loader;
+
+    const ViewerParts parts;  // names the next two, which use it themselves
     HangingProtocols hanging;
     StudyDisplay display;
     LayoutCommands layout;
-    ImageSelection selection;
-    SeriesListPopup seriesList;
-    Reading reading;
+    const std::vector<std::unique_ptr<QObject>> features;
 };
 
 TViewerForm::Private::Private(TViewerForm& form)
@@ -75,15 +78,17 @@ TViewerForm::Private::Private(TViewerForm& form)
       placement(*views, studies),
       thumbnails(*fpSeriesThumb->SeriesScrollBox, *fpSeriesThumb->SeriesScrollBox2, studies, *views,
                  placement),
-      parts{form,      *form.Commands(), data,    studies,      *views,   active,
-            placement, thumbnails,       created, *NyToolPanel, *LeftBar, hosts},
+      tools(*form.Commands(), *views, form),
+      steps(*views, studies, placement),
+      viewCommands(*form.Commands(), *views, studies, placement, data),
       loader(studies, data, *views),
+      parts{form,         *form.Commands(), data,         studies,  *views, active, placement,
+            thumbnails,   created,          *NyToolPanel, *LeftBar, hosts,  tools,  steps,
+            viewCommands, hanging,          display},
       hanging(parts),
-      display(parts, loader, hanging),
-      layout(parts, *frame, *fpSeriesThumb, display),
-      selection(parts),
-      seriesList(parts, {fpSeriesThumb->SeriesScrollBox, fpSeriesThumb->SeriesScrollBox2}),
-      reading(parts) {
+      display(parts, loader),
+      layout(parts, *frame, *fpSeriesThumb),
+      features(MakeFeatures(parts)) {
     fpSeriesThumb->SetPlacement(placement);
 }
 
@@ -117,11 +122,8 @@ void TViewerForm::RestoreFormSizePos() {
 }
 
 void TViewerForm::ConnectParts() {
-    connect(m_d->TabControl, &StudyTabs::StudyClicked, this, &TViewerForm::ShowStudy);
-    connect(m_d->fpSeriesThumb, &ThumbnailPanel::StudyWanted, this, &TViewerForm::ShowStudy);
-    connect(&m_d->seriesList, &SeriesListPopup::StudyWanted, this, &TViewerForm::ShowStudy);
-    connect(&m_d->reading, &Reading::StudyWanted, this, &TViewerForm::ShowStudy);
-    connect(&m_d->reading, &Reading::Busy, this, [this](bool busy) { m_d->display.SetTimersEnabled(!busy); });
+    connect(m_d->TabControl, &StudyTabs::StudyClicked, &m_d->display, &StudyDisplay::ShowStudy);
+    connect(m_d->fpSeriesThumb, &ThumbnailPanel::StudyWanted, &m_d->display, &StudyDisplay::ShowStudy);
     connect(m_d->views.get(), &ViewPool::SeriesDropped, this, [this](TdView* view, const ThumbDrag& series) {
         const int study = m_d->studies.IndexOf(series.StudyInstanceUID);
         const SeriesPlace place = m_d->studies.PlaceOf(study, series.ThumbID);
@@ -145,10 +147,9 @@ void TViewerForm::ConnectParts() {
 }
 
 void TViewerForm::BuildWindow() {
-    AddViewerCommands(
-        {m_d->parts, m_d->layout, m_d->selection, m_d->seriesList, m_d->hanging, [this] { close(); }});
-    m_d->reading.FillToolPanel();
-    m_d->reading.FillSideBar();
+    AddWindowCommands(m_d->parts);
+    ArrangeMenus(*Commands());
+    AddToolButtons(*Commands(), *m_d->NyToolPanel);
     m_d->NyToolPanel->AddEndButton(Commands()->Find("CloseBtn"));
     m_d->NyToolPanel->UpdateNyToolPanel(GetInfo()->CommonAppDataDir() + "DefaultTools.ini", false);
 
@@ -175,7 +176,7 @@ void TViewerForm::UpdateCompProperties() {
     m_d->LeftBar->SetButtonSize(size);
     m_d->NyToolPanel->SetButtonSize(size);
     Cursors::SetSize(GetInfo()->GetLocalSettings()->ToolCursorSize.toInt());
-    if (isVisible()) ApplyTextStyle(*m_d->views);
+    if (isVisible()) ApplyTextStyle(m_d->views->Views());
     m_d->frame->Arrange();
 }
 
@@ -216,8 +217,8 @@ void TViewerForm::OpenStudies(const TArrStudyInfo& studies) {
     GetLogger()->Log(LOG_DEBUG, "Viewer", "Viewer will be opened.");
     if (m_d->hosts.ris) m_d->hosts.ris->CallWindowControl(6);
     TDcmNetThreadHandler::Instance().DropWaitingPriorJobs();
-    ApplyViewerCacheSize(m_d->data);
-    InitViews(*m_d->views, m_d->data);
+    ApplyCacheSize(m_d->data);
+    SetUpViews(m_d->views->Views(), m_d->data);
     const TServerSettings* server = GetInfo()->GetServerSettings();
     if (server->DatabaseDir != "direct") {
         TSQLiteAdapter database;
@@ -235,7 +236,7 @@ void TViewerForm::OpenStudies(const TArrStudyInfo& studies) {
     m_d->display.Show();
     for (int index = 1; index < m_d->studies.Count(); ++index) m_d->loader.Load(m_d->studies.StudyUid(index));
     if (m_d->hosts.browser) m_d->hosts.browser->HideProgressPanel();
-    NotifyRisStudyOpen();
+    m_d->display.NotifyRisStudyOpen();
 }
 
 void TViewerForm::AddStudiesToViewer(const TArrStudyInfo& studies) {
@@ -245,26 +246,9 @@ void TViewerForm::AddStudiesToViewer(const TArrStudyInfo& studies) {
         m_d->loader.Load(m_d->studies.StudyUid(index));
         m_d->TabControl->Blink(m_d->studies.StudyUid(index));
     }
-    if (studies.size() == 1 && last >= 0 && last < before) return ShowStudy(last);
+    if (studies.size() == 1 && last >= 0 && last < before) return m_d->display.ShowStudy(last);
     if (!m_d->placement.StudyToStandBeside().isEmpty())
         m_d->placement.OpenSecondStudy(m_d->studies.StudyUid(before));
-}
-
-void TViewerForm::ShowStudy(int index) {
-    if (index < 0 || index >= m_d->studies.Count()) return;
-    // The study beside the active one gives way when it becomes the active one itself.
-    if (m_d->placement.SecondStudy() == m_d->studies.StudyUid(index))
-        m_d->placement.SetSecondStudy(m_d->studies.StudyUid((index + 1) % m_d->studies.Count()));
-    if (m_d->LeftBar->ToolbarMode() == 0)
-        m_d->LeftBar->SetToolbarMode(4);  // views of another study start uncoupled
-    m_d->studies.SetActiveIndex(index);
-    m_d->display.Show();
-    NotifyRisStudyOpen();
-}
-
-void TViewerForm::NotifyRisStudyOpen() {
-    if (m_d->hosts.ris && m_d->studies.Count() > 0)
-        m_d->hosts.ris->CallStudyOpen(m_d->studies.Study(m_d->studies.ActiveIndex()));
 }
 
 void TViewerForm::ClearViewer() {

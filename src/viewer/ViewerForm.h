@@ -87,8 +87,6 @@ private:
     void BuildWindow();
     void OpenStudies(const TArrStudyInfo& studies);
     void AddStudiesToViewer(const TArrStudyInfo& studies);
-    void ShowStudy(int index);
-    void NotifyRisStudyOpen();
 
     struct Private;
     std::unique_ptr<Private> m_d;

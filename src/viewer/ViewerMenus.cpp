@@ -7,11 +7,6 @@
 #include "ui/NyForm.h"
 #include "ui/Shortcuts.h"
 #include "ui/dialogs/KeyboardForm.h"
-#include "viewer/HangingProtocols.h"
-#include "viewer/ImageSelection.h"
-#include "viewer/LayoutCommands.h"
-#include "viewer/MenuOrder.h"
-#include "viewer/SeriesListPopup.h"
 #include "viewer/StudyTabs.h"
 #include "viewer/ViewerParts.h"
 #include "viewer/hosts.h"
@@ -21,7 +16,7 @@ namespace {
 constexpr int tabsMargin = 12;
 
 // A command of the browser's; without one it cannot be used.
-void addHostCommand(const ViewerParts& parts, const char* name, const char* caption, const char* menu,
+void addHostCommand(const ViewerParts& parts, const char* name, const char* caption, const QString& menu,
                     void (IStudyBrowser::*call)()) {
     const ViewerHosts& hosts = parts.hosts;
     parts.commands.Add({.names = {name},
@@ -52,26 +47,18 @@ void AddTopMenus(CommandTable& commands) {
     commands.AddMenu("Hilfe1", "&Help");
 }
 
-void AddViewerCommands(const ViewerCommandSources& sources) {
-    const ViewerParts& parts = sources.parts;
-    addHostCommand(parts, "StudyBrowserFront1", "Bring Study Browser to Front", "Datei1",
-                   &IStudyBrowser::BringToFront);
+void AddWindowCommands(const ViewerParts& parts) {
+    TNyForm& window = parts.window;
     parts.commands.Add({.names = {"CloseViewer1", "CloseBtn"},
                         .caption = "Close Viewer",
                         .icon = "close",
-                        .menu = "Datei1",
-                        .run = sources.close,
+                        .run = [&window] { window.close(); },
                         .shortCaption = "Close"});
-
     addShortcutOverview(parts);
-    sources.seriesList.AddCommands({});
-    sources.layout.AddCommands("Ansicht1", "ools1");
-    sources.selection.AddCommands("Auswahl1");
-    sources.hanging.AddCommands("Navigation1");
-
+    addHostCommand(parts, "StudyBrowserFront1", "Bring Study Browser to Front", {},
+                   &IStudyBrowser::BringToFront);
     addHostCommand(parts, "PellamVersion1", "Manual", "Hilfe1", &IStudyBrowser::ShowManual);
     addHostCommand(parts, "Pellamversioninfo1", "About", "Hilfe1", &IStudyBrowser::ShowAboutForm);
-    ArrangeMenus(parts.commands);
 }
 
 QWidget* MakeViewerHeader(const CommandTable& commands, StudyTabs* tabs) {

@@ -3,14 +3,19 @@
 class ActiveView;
 class CommandTable;
 class CreatedObjects;
+class HangingProtocols;
+class ImageSteps;
 class IRisNotifier;
 class IStudyBrowser;
 class SeriesPlacement;
 class SeriesThumbnails;
+class StudyDisplay;
 class StudyModel;
 class TNyForm;
 class TNyToolPanel;
+class ToolSet;
 class TSidePanel;
+class ViewCommands;
 class ViewPool;
 struct ReadingData;
 
@@ -21,7 +26,8 @@ struct ViewerHosts {
 };
 
 /// What the window hands to its features: the parts that they work with. All of them are owned by the window
-/// and outlive the features, which know neither the window's class nor each other.
+/// and outlive the features, which know neither the window's class nor each other. Whoever wants another
+/// tool, image or layout calls these; commands by name are for keys, menus and calls from outside.
 struct ViewerParts {
     TNyForm& window;  ///< owner of dialogs and messages
     CommandTable& commands;
@@ -35,4 +41,9 @@ struct ViewerParts {
     TNyToolPanel& toolPanel;
     TSidePanel& sideBar;
     const ViewerHosts& hosts;
+    ToolSet& tools;
+    ImageSteps& steps;
+    ViewCommands& viewCommands;
+    HangingProtocols& hanging;
+    StudyDisplay& display;
 };

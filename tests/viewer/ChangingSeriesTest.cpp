@@ -4,9 +4,9 @@
 
 #include "ViewerInstallation.h"
 #include "database/ImportFileToDatabase.h"
+#include "imageview/ReadingData.h"
 #include "ui/CommandTable.h"
 #include "ui/controls/SidePanel.h"
-#include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
 

@@ -4,8 +4,8 @@
 #include <QTemporaryDir>
 
 #include "database/StudyInfo.h"
-#include "viewer/HangingProtocol.h"
-#include "viewer/HangingProtocolFile.h"
+#include "viewer/hanging/HangingProtocol.h"
+#include "viewer/hanging/HangingProtocolFile.h"
 
 namespace {
 

@@ -3,13 +3,13 @@
 
 #include "ViewerInstallation.h"
 #include "database/ImportFileToDatabase.h"
+#include "imageview/ViewSetup.h"
 #include "ui/CommandTable.h"
 #include "ui/ThumbBar.h"
 #include "viewer/DualMonitor.h"
 #include "viewer/SeriesLayout.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
-#include "viewer/ViewSetup.h"
 
 TEST(SeriesLayout, FollowsTheNumberOfSeries) {
     const struct {

@@ -8,6 +8,7 @@
 
 #include "ViewerInstallation.h"
 #include "imageview/Cursors.h"
+#include "imageview/ReadingData.h"
 #include "imageview/ViewMarking.h"
 #include "ui/CommandTable.h"
 #include "ui/NyToolPanel.h"
@@ -15,7 +16,6 @@
 #include "ui/ThumbBar.h"
 #include "ui/controls/SidePanel.h"
 #include "ui/dialogs/LightBoxForm.h"
-#include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
 #include "viewer/reading/LupeForm.h"

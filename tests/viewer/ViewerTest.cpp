@@ -6,12 +6,12 @@
 #include <QToolButton>
 
 #include "ViewerInstallation.h"
+#include "imageview/ReadingData.h"
 #include "support/TriggerCommands.h"
 #include "ui/CommandTable.h"
 #include "ui/PreparedAnswers.h"
 #include "ui/ThumbBar.h"
 #include "viewer/CreatedObjects.h"
-#include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyTabs.h"
 #include "viewer/ViewPool.h"

@@ -17,10 +17,10 @@
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "database/SQLiteConnection.h"
+#include "imageview/ReadingData.h"
 #include "picture/RenderView.h"
 #include "ui/ImageUtils.h"
 #include "ui/controls/FoldPanel.h"
-#include "viewer/ReadingData.h"
 #include "viewer/ViewerForm.h"
 
 namespace {

@@ -8,6 +8,7 @@
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SortTypes.h"
 #include "viewer/ViewPool.h"
+#include "viewer/ViewerParts.h"
 #include "viewer/reading/ImageSteps.h"
 
 namespace {
@@ -26,11 +27,11 @@ const QString Menu = QStringLiteral("Seriessortorder1");
 
 }  // namespace
 
-ImageOrder::ImageOrder(CommandTable& commands, ViewPool& views, StudyModel& studies,
-                       SeriesPlacement& placement, ImageSteps& steps)
-    : m_views(views), m_studies(studies), m_placement(placement), m_steps(steps) {
+ImageOrder::ImageOrder(const ViewerParts& parts)
+    : m_views(parts.views), m_studies(parts.studies), m_placement(parts.placement), m_steps(parts.steps) {
+    CommandTable& commands = parts.commands;
     QMenu* menu = commands.AddMenu(Menu, "Image sort order", {}, true);
-    const auto possible = [this] { return !this->m_views.ActiveView()->Filename().isEmpty(); };
+    const auto possible = [this] { return !m_views.ActiveView()->Filename().isEmpty(); };
     commands.Add({.names = {"miSortImages", "SortBtn"},
                   .caption = "Sort Images",
                   .icon = "sort",

@@ -4,19 +4,18 @@
 
 #include "database/StudyInfo.h"
 
-class CommandTable;
 class ImageSteps;
 class SeriesPlacement;
 class StudyModel;
 class ViewPool;
+struct ViewerParts;
 
 /// The menu of the order of images in a series. An order holds for the series of the active view, in every
 /// view and for cine, tiles and exports alike; it can become the one that all series open with.
 class ImageOrder : public QObject {
     Q_OBJECT
 public:
-    ImageOrder(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement,
-               ImageSteps& steps);
+    explicit ImageOrder(const ViewerParts& parts);
 
 private:
     TSortDCMImage shownOrder() const;

@@ -7,6 +7,7 @@
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "viewer/ViewPool.h"
+#include "viewer/ViewerParts.h"
 
 namespace {
 
@@ -79,11 +80,11 @@ void RefreshOtherViews(const ViewPool& views, const TdView& changed) {
     }
 }
 
-PictureCommands::PictureCommands(CommandTable& commands, ViewPool& views) : m_views(views) {
-    addColours(commands);
-    addTurns(commands);
-    addZoom(commands);
-    addFilters(commands);
+PictureCommands::PictureCommands(const ViewerParts& parts) : m_views(parts.views) {
+    addColours(parts.commands);
+    addTurns(parts.commands);
+    addZoom(parts.commands);
+    addFilters(parts.commands);
 }
 
 TdView& PictureCommands::shown() const {

@@ -5,6 +5,7 @@
 class CommandTable;
 class TdView;
 class ViewPool;
+struct ViewerParts;
 
 /// Refreshes the other views that show the same image, or tiles of the same series: what was changed in one
 /// view is recorded for the image or the series.
@@ -15,7 +16,7 @@ void RefreshOtherViews(const ViewPool& views, const TdView& changed);
 class PictureCommands : public QObject {
     Q_OBJECT
 public:
-    PictureCommands(CommandTable& commands, ViewPool& views);
+    explicit PictureCommands(const ViewerParts& parts);
 
 private:
     void addColours(CommandTable& commands);

@@ -3,10 +3,10 @@
 #include <QSet>
 
 #include "core/Config.h"
+#include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "picture/states/PresentationState.h"
 #include "ui/CommandTable.h"
-#include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SortTypes.h"
 #include "viewer/ViewPool.h"

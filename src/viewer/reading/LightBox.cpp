@@ -4,24 +4,25 @@
 #include "ui/CommandTable.h"
 #include "ui/dialogs/LightBoxForm.h"
 #include "viewer/ActiveView.h"
+#include "viewer/ViewerParts.h"
 #include "viewer/reading/ImageSteps.h"
 
 namespace {
 constexpr int notch = 120;
 }
 
-LightBox::LightBox(CommandTable& commands, ActiveView& active, ImageSteps& steps, TNyForm& window)
-    : m_commands(commands), m_active(active), m_steps(steps), m_window(window) {
-    commands.Add({.names = {"miLightBox", "actShowLightBox", "btnLightBox"},
-                  .caption = "Light Box",
-                  .icon = "fullscreen",
-                  .run = [this] { FLightBoxForm && FLightBoxForm->isVisible() ? close() : ShowLightBox(); },
-                  .enabled = [&active] { return !active.View()->Filename().isEmpty(); },
-                  .checked = [this] { return FLightBoxForm && FLightBoxForm->isVisible(); },
-                  .shortCaption = "LightBox"});
-    connect(&active, &ActiveView::Changed, this, &LightBox::showImage);
-    connect(&active, &ActiveView::FilenameChanged, this, &LightBox::showImage);
-    connect(&active, &ActiveView::StateChanged, this, &LightBox::showState);
+LightBox::LightBox(const ViewerParts& parts)
+    : m_commands(parts.commands), m_active(parts.active), m_steps(parts.steps), m_window(parts.window) {
+    m_commands.Add({.names = {"miLightBox", "actShowLightBox", "btnLightBox"},
+                    .caption = "Light Box",
+                    .icon = "fullscreen",
+                    .run = [this] { FLightBoxForm && FLightBoxForm->isVisible() ? close() : ShowLightBox(); },
+                    .enabled = [this] { return !m_active.View()->Filename().isEmpty(); },
+                    .checked = [this] { return FLightBoxForm && FLightBoxForm->isVisible(); },
+                    .shortCaption = "LightBox"});
+    connect(&m_active, &ActiveView::Changed, this, &LightBox::showImage);
+    connect(&m_active, &ActiveView::FilenameChanged, this, &LightBox::showImage);
+    connect(&m_active, &ActiveView::StateChanged, this, &LightBox::showState);
 }
 
 void LightBox::ShowLightBox() {

@@ -9,14 +9,14 @@ class ImageSteps;
 class TdView;
 class TLightBoxForm;
 class TNyForm;
+struct ViewerParts;
 
 /// Shows the active view's image large, in a window without frame that can stand on any monitor. It follows
 /// the active view; wheel and keys step through the images there, too.
 class LightBox : public QObject {
     Q_OBJECT
 public:
-    /// `window` is the viewer's, above which the light box stays.
-    LightBox(CommandTable& commands, ActiveView& active, ImageSteps& steps, TNyForm& window);
+    explicit LightBox(const ViewerParts& parts);
 
 private:
     void ShowLightBox();

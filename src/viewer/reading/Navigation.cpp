@@ -7,8 +7,8 @@
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "viewer/SeriesPlacement.h"
+#include "viewer/StudyDisplay.h"
 #include "viewer/ViewPool.h"
-#include "viewer/ViewerParts.h"
 #include "viewer/hosts.h"
 #include "viewer/reading/ImageSteps.h"
 
@@ -16,24 +16,15 @@ namespace {
 const QString Menu = QStringLiteral("Navigation1");
 }
 
-Navigation::Navigation(CommandTable& commands, ViewPool& views, StudyModel& studies,
-                       SeriesPlacement& placement, ImageSteps& steps, const ViewerHosts& hosts)
-    : m_commands(commands),
-      m_views(views),
-      m_studies(studies),
-      m_placement(placement),
-      m_steps(steps),
-      m_hosts(hosts) {
+Navigation::Navigation(const ViewerParts& parts) : m_parts(parts) {
     addImageCommands();
-    commands.AddSeparator(Menu);
     addSeriesCommands();
-    commands.AddSeparator(Menu);
     addStudyCommands();
 }
 
 TdView* Navigation::SteppedView(TdView* view) const {
     const bool follows = TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->ScrollViewUnderMouse;
-    return follows && view && !view->Filename().isEmpty() ? view : m_views.ActiveView();
+    return follows && view && !view->Filename().isEmpty() ? view : m_parts.views.ActiveView();
 }
 
 TdView* Navigation::SteppedView() const {
@@ -41,62 +32,63 @@ TdView* Navigation::SteppedView() const {
 }
 
 bool Navigation::hasImage() const {
-    return !m_views.ActiveView()->Filename().isEmpty();
+    return !m_parts.views.ActiveView()->Filename().isEmpty();
 }
 
 // --- images
 
 void Navigation::addImageCommands() {
     const auto possible = [this] { return hasImage(); };
-    m_commands.Add({.names = {"NextImage1", "NextImgBtn"},
-                    .caption = "Next Image",
-                    .icon = "arrow-down",
-                    .menu = Menu,
-                    .key = Qt::Key_Down,
-                    .run = [this] { m_steps.Step(SteppedView(), 1); },
-                    .enabled = possible,
-                    .shortCaption = "Next"});
-    m_commands.Add({.names = {"PreviousImage1", "PrevImgBtn"},
-                    .caption = "Previous Image",
-                    .icon = "arrow-up",
-                    .menu = Menu,
-                    .key = Qt::Key_Up,
-                    .run = [this] { m_steps.Step(SteppedView(), -1); },
-                    .enabled = possible,
-                    .shortCaption = "Previous"});
-    m_commands.Add({.names = {"NextFileinSequence1"},
-                    .caption = "Next File in Sequence",
-                    .menu = Menu,
-                    .run = [this] { goToFile(1); },
-                    .enabled = possible});
-    m_commands.Add({.names = {"PreviousFileinSequence1"},
-                    .caption = "Previous File in Sequence",
-                    .menu = Menu,
-                    .run = [this] { goToFile(-1); },
-                    .enabled = possible});
-    m_commands.Add({.names = {"FirstImageinseries1"},
-                    .caption = "First Image in Sequence",
-                    .menu = Menu,
-                    .key = Qt::Key_Home,
-                    .run = [this] { m_steps.Jump(m_views.ActiveView(), 0); },
-                    .enabled = possible});
-    m_commands.Add({.names = {"LastImageinseries1"},
-                    .caption = "Last Image in Sequence",
-                    .menu = Menu,
-                    .key = Qt::Key_End,
-                    .run = [this] { m_steps.Jump(m_views.ActiveView(), std::numeric_limits<int>::max()); },
-                    .enabled = possible});
+    m_parts.commands.Add({.names = {"NextImage1", "NextImgBtn"},
+                          .caption = "Next Image",
+                          .icon = "arrow-down",
+                          .menu = Menu,
+                          .key = Qt::Key_Down,
+                          .run = [this] { m_parts.steps.Step(SteppedView(), 1); },
+                          .enabled = possible,
+                          .shortCaption = "Next"});
+    m_parts.commands.Add({.names = {"PreviousImage1", "PrevImgBtn"},
+                          .caption = "Previous Image",
+                          .icon = "arrow-up",
+                          .menu = Menu,
+                          .key = Qt::Key_Up,
+                          .run = [this] { m_parts.steps.Step(SteppedView(), -1); },
+                          .enabled = possible,
+                          .shortCaption = "Previous"});
+    m_parts.commands.Add({.names = {"NextFileinSequence1"},
+                          .caption = "Next File in Sequence",
+                          .menu = Menu,
+                          .run = [this] { goToFile(1); },
+                          .enabled = possible});
+    m_parts.commands.Add({.names = {"PreviousFileinSequence1"},
+                          .caption = "Previous File in Sequence",
+                          .menu = Menu,
+                          .run = [this] { goToFile(-1); },
+                          .enabled = possible});
+    m_parts.commands.Add({.names = {"FirstImageinseries1"},
+                          .caption = "First Image in Sequence",
+                          .menu = Menu,
+                          .key = Qt::Key_Home,
+                          .run = [this] { m_parts.steps.Jump(m_parts.views.ActiveView(), 0); },
+                          .enabled = possible});
+    m_parts.commands.Add(
+        {.names = {"LastImageinseries1"},
+         .caption = "Last Image in Sequence",
+         .menu = Menu,
+         .key = Qt::Key_End,
+         .run = [this] { m_parts.steps.Jump(m_parts.views.ActiveView(), std::numeric_limits<int>::max()); },
+         .enabled = possible});
 }
 
 // Over the frames of a file that has several.
 void Navigation::goToFile(int direction) {
-    TdView* view = m_views.ActiveView();
+    TdView* view = m_parts.views.ActiveView();
     const std::shared_ptr<const SeriesFiles> files = view->Files();
     if (!files) return;
     for (int at = view->LoadedImageNumber() + direction; at >= 0 && at < files->entries.size();
          at += direction)
         if (FrameKey::parse(files->entries[at].key).file != view->Filename()) {
-            m_steps.Jump(view, at);
+            m_parts.steps.Jump(view, at);
             return;
         }
 }
@@ -105,45 +97,47 @@ void Navigation::goToFile(int direction) {
 
 void Navigation::addSeriesCommands() {
     const auto step = [this](int direction) {
-        return [this, direction] { m_steps.StepSeries(m_views.ActiveView(), direction); };
+        return [this, direction] { m_parts.steps.StepSeries(m_parts.views.ActiveView(), direction); };
     };
     const auto possible = [this](int direction) {
-        return [this, direction] { return m_steps.HasNeighbour(m_views.ActiveView(), direction); };
+        return
+            [this, direction] { return m_parts.steps.HasNeighbour(m_parts.views.ActiveView(), direction); };
     };
-    m_commands.Add({.names = {"NextSeries1", "NextSeriesBtn"},
-                    .caption = "Next Sequence",
-                    .icon = "next",
-                    .menu = Menu,
-                    .key = Qt::Key_Right,
-                    .run = step(1),
-                    .enabled = possible(1),
-                    .shortCaption = "Next Ser."});
-    m_commands.Add({.names = {"PreviousSequence1", "PreviousSeriesBtn"},
-                    .caption = "Previous Sequence",
-                    .icon = "previous",
-                    .menu = Menu,
-                    .key = Qt::Key_Left,
-                    .run = step(-1),
-                    .enabled = possible(-1),
-                    .shortCaption = "Prev. Ser"});
-    m_commands.Add({.names = {"FirstSequence1"},
-                    .caption = "First Sequence in Study",
-                    .menu = Menu,
-                    .run = [this] { goToSeries(false); },
-                    .enabled = possible(-1)});
-    m_commands.Add({.names = {"LastSequence1"},
-                    .caption = "Last Sequence in Study",
-                    .menu = Menu,
-                    .run = [this] { goToSeries(true); },
-                    .enabled = possible(1)});
+    m_parts.commands.Add({.names = {"NextSeries1", "NextSeriesBtn"},
+                          .caption = "Next Sequence",
+                          .icon = "next",
+                          .menu = Menu,
+                          .key = Qt::Key_Right,
+                          .run = step(1),
+                          .enabled = possible(1),
+                          .shortCaption = "Next Ser."});
+    m_parts.commands.Add({.names = {"PreviousSequence1", "PreviousSeriesBtn"},
+                          .caption = "Previous Sequence",
+                          .icon = "previous",
+                          .menu = Menu,
+                          .key = Qt::Key_Left,
+                          .run = step(-1),
+                          .enabled = possible(-1),
+                          .shortCaption = "Prev. Ser"});
+    m_parts.commands.Add({.names = {"FirstSequence1"},
+                          .caption = "First Sequence in Study",
+                          .menu = Menu,
+                          .run = [this] { goToSeries(false); },
+                          .enabled = possible(-1)});
+    m_parts.commands.Add({.names = {"LastSequence1"},
+                          .caption = "Last Sequence in Study",
+                          .menu = Menu,
+                          .run = [this] { goToSeries(true); },
+                          .enabled = possible(1)});
 }
 
 void Navigation::goToSeries(bool last) {
-    TdView* view = m_views.ActiveView();
-    QList<SeriesPlace> places = m_studies.Places(m_studies.IndexOf(m_placement.PlaceOf(view).studyUid));
+    TdView* view = m_parts.views.ActiveView();
+    QList<SeriesPlace> places =
+        m_parts.studies.Places(m_parts.studies.IndexOf(m_parts.placement.PlaceOf(view).studyUid));
     if (last) std::reverse(places.begin(), places.end());
     for (const SeriesPlace& place : places)
-        if (m_placement.LoadSeriesIntoView(view, place)) return;
+        if (m_parts.placement.LoadSeriesIntoView(view, place)) return;
 }
 
 // --- studies and patients
@@ -151,26 +145,28 @@ void Navigation::goToSeries(bool last) {
 void Navigation::addStudyCommands() {
     for (const int direction : {1, -1}) {
         const bool next = direction > 0;
-        m_commands.Add({.names = {next ? "NextStudy1" : "PreviousStudy1"},
-                        .caption = next ? "Next Study" : "Previous Study",
-                        .menu = Menu,
-                        .run = [this, direction] { emit StudyWanted(m_studies.ActiveIndex() + direction); },
-                        .enabled =
-                            [this, direction] {
-                                const int index = m_studies.ActiveIndex() + direction;
-                                return m_studies.ActiveIndex() >= 0 && index >= 0 &&
-                                       index < m_studies.Count();
-                            }});
+        m_parts.commands.Add(
+            {.names = {next ? "NextStudy1" : "PreviousStudy1"},
+             .caption = next ? "Next Study" : "Previous Study",
+             .menu = Menu,
+             .run = [this,
+                     direction] { m_parts.display.ShowStudy(m_parts.studies.ActiveIndex() + direction); },
+             .enabled =
+                 [this, direction] {
+                     const int index = m_parts.studies.ActiveIndex() + direction;
+                     return m_parts.studies.ActiveIndex() >= 0 && index >= 0 &&
+                            index < m_parts.studies.Count();
+                 }});
     }
     for (const int direction : {1, -1}) {
         const bool next = direction > 0;
-        m_commands.Add({.names = next ? QStringList{"NextPatientinList1", "NextPatientBtn"}
-                                      : QStringList{"PreviousPatientinList1", "PreviousPatientBtn"},
-                        .caption = next ? "Next Patient in List" : "Previous Patient in List",
-                        .icon = next ? "last" : "first",
-                        .menu = Menu,
-                        .run = [this, direction] { m_hosts.browser->OpenNeighbour(direction); },
-                        .enabled = [this] { return m_hosts.browser != nullptr; },
-                        .shortCaption = next ? "Next Pat." : "Prev. Pat"});
+        m_parts.commands.Add({.names = next ? QStringList{"NextPatientinList1", "NextPatientBtn"}
+                                            : QStringList{"PreviousPatientinList1", "PreviousPatientBtn"},
+                              .caption = next ? "Next Patient in List" : "Previous Patient in List",
+                              .icon = next ? "last" : "first",
+                              .menu = Menu,
+                              .run = [this, direction] { m_parts.hosts.browser->OpenNeighbour(direction); },
+                              .enabled = [this] { return m_parts.hosts.browser != nullptr; },
+                              .shortCaption = next ? "Next Pat." : "Prev. Pat"});
     }
 }

@@ -2,21 +2,15 @@
 
 #include <QObject>
 
-class CommandTable;
-class ImageSteps;
-class SeriesPlacement;
-class StudyModel;
+#include "viewer/ViewerParts.h"
+
 class TdView;
-class ViewPool;
-struct SeriesPlace;
-struct ViewerHosts;
 
 /// The commands that go to another image, series, study or patient.
 class Navigation : public QObject {
     Q_OBJECT
 public:
-    Navigation(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement,
-               ImageSteps& steps, const ViewerHosts& hosts);
+    explicit Navigation(const ViewerParts& parts);
 
     /// The mouse is over this view: steps mean it when the setting says so.
     void PointerIsOver(TdView* view) { m_pointed = view; }
@@ -24,10 +18,6 @@ public:
     /// setting says so.
     TdView* SteppedView(TdView* view) const;
     TdView* SteppedView() const;  ///< for keys
-
-signals:
-    /// The study of another tab is wanted on the screen.
-    void StudyWanted(int index);
 
 private:
     void addImageCommands();
@@ -37,11 +27,6 @@ private:
     void goToSeries(bool last);
     bool hasImage() const;
 
-    CommandTable& m_commands;
-    ViewPool& m_views;
-    StudyModel& m_studies;
-    SeriesPlacement& m_placement;
-    ImageSteps& m_steps;
-    const ViewerHosts& m_hosts;
+    const ViewerParts m_parts;
     TdView* m_pointed = nullptr;
 };

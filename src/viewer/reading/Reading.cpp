@@ -2,24 +2,19 @@
 
 #include <QMenu>
 
+#include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "ui/NyForm.h"
-#include "ui/NyToolPanel.h"
 #include "ui/controls/ThumbDrag.h"
 #include "viewer/ActiveView.h"
-#include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"
+#include "viewer/StudyDisplay.h"
 #include "viewer/ViewPool.h"
-#include "viewer/display/ImageOrder.h"
 #include "viewer/display/MeasurementCommands.h"
-#include "viewer/display/PictureCommands.h"
-#include "viewer/display/ViewCommands.h"
 #include "viewer/display/WindowLevels.h"
 #include "viewer/reading/CinePlayer.h"
 #include "viewer/reading/Cursor3D.h"
-#include "viewer/reading/ImageSteps.h"
-#include "viewer/reading/LightBox.h"
 #include "viewer/reading/LupeForm.h"
 #include "viewer/reading/Navigation.h"
 #include "viewer/reading/ScoutLines.h"
@@ -34,85 +29,27 @@ namespace {
 
 const QString ContextMenu = QStringLiteral("pmContextPopup");
 
-// The buttons of the tool panel, and the menu at the corner of each. The first twelve stand in the panel
-// until the reader chooses others.
-struct ToolButton {
-    const char *name, *menu;
-};
-constexpr ToolButton toolButtons[] = {{"ScrollBtn", "CineModus1"},
-                                      {"WindowDynBtn", "WindowLevelPopup"},
-                                      {"LUTBtn", "LUTPopup"},
-                                      {"ToolsBtn", "ToolPopup1"},
-                                      {"ShortZoomBtn", "miMagnifierMenu"},
-                                      {"ZoomPanBtn", "ZoomPopup"},
-                                      {"AdjustBtn", "RotatePopup"},
-                                      {"TileBtn", "SplitViewMenue"},
-                                      {"OverlayBtn", ""},
-                                      {"Btn3DCursor", ""},
-                                      {"FilterBtn", "FilterPopup"},
-                                      {"ResetBtn", ""},
-                                      {"HangingBtn", "HPPopup"},
-                                      {"WindowBtn", "WindowLevelPopup"},
-                                      {"btnScrollZoom", "ZoomPopup"},
-                                      {"btnMagnWindow", ""},
-                                      {"btnLightBox", ""},
-                                      {"btnRotate", ""},
-                                      {"PrevImgBtn", ""},
-                                      {"NextImgBtn", ""},
-                                      {"PreviousSeriesBtn", ""},
-                                      {"NextSeriesBtn", ""},
-                                      {"PreviousPatientBtn", ""},
-                                      {"NextPatientBtn", ""},
-                                      {"SortBtn", "Seriessortorder1"},
-                                      {"LineBtn", ""},
-                                      {"AngleBtn", ""},
-                                      {"CobbsBtn", ""},
-                                      {"btnInteriorAngle", ""},
-                                      {"NorbergAngleBtn", ""},
-                                      {"SQRRoiBtn", ""},
-                                      {"RoundRoiBtn", ""},
-                                      {"PolyRoiBtn", ""},
-                                      {"RatioBtn", ""},
-                                      {"PerpendicularBtn", ""},
-                                      {"btnPointToLineDistance", ""},
-                                      {"ShutterBtn", ""},
-                                      {"AnnoBtn", ""},
-                                      {"CalibrateBtn", ""},
-                                      {"ModifyBtn", ""},
-                                      {"EraseBtn", ""}};
-
 }  // namespace
 
 // In order of dependence: what stands below uses what stands above.
 struct Reading::Features {
     explicit Features(const ViewerParts& p)
-        : steps(p.views, p.studies, p.placement),
-          tools(p.commands, p.views, p.window),
-          navigation(p.commands, p.views, p.studies, p.placement, steps, p.hosts),
-          picture(p.commands, p.views),
-          view(p.commands, p.views, p.studies, p.placement, p.data),
-          windows(p.commands, p.views, tools, p.window),
-          order(p.commands, p.views, p.studies, p.placement, steps),
+        : navigation(p),
+          windows(p.commands, p.views, p.tools, p.window),
           measurements(p.commands, p.views, p.data.measurements, p.data.selected),
-          sync(p.views, p.studies, p.placement, steps),
+          sync(p.views, p.studies, p.placement, p.steps),
           scoutPanel(new ScoutPanel(p.commands, p.views)),
           lines(p.commands, p.views, p.active, p.placement, *scoutPanel),
           cursor(p.commands, p.views, p.studies, p.placement),
-          modes(p.commands, p.views, sync, lines, steps, view),
-          cine(p.commands, p.views, steps),
-          lightBox(p.commands, p.active, steps, p.window),
+          modes(p, sync, lines),
+          cine(p.commands, p.views, p.steps),
           magnifier(new TLupeForm(&p.window)),
-          mouse({p.views, p.studies, p.placement, steps, navigation, tools, sync, cursor, *magnifier,
+          mouse({p.views, p.studies, p.placement, p.steps, navigation, p.tools, sync, cursor, *magnifier,
                  *p.commands.AddMenu(ContextMenu, "Tools", {}, true), *p.commands.Menu("ZoomPopup")}),
-          keys({p.window, p.commands, p.views, steps, navigation, cursor, windows, measurements}) {}
+          keys({p.window, p.commands, p.views, p.steps, navigation, cursor, windows, measurements}) {}
 
-    ImageSteps steps;
-    ToolSet tools;
     Navigation navigation;
-    PictureCommands picture;
-    ViewCommands view;
     WindowLevels windows;
-    ImageOrder order;
     MeasurementCommands measurements;
     SliceSync sync;
     ScoutPanel* scoutPanel;  // stands in the views' area, which owns it
@@ -120,7 +57,6 @@ struct Reading::Features {
     Cursor3D cursor;
     SideBarModes modes;
     CinePlayer cine;
-    LightBox lightBox;
     TLupeForm* magnifier;  // owned by the window
     ViewMouse mouse;
     ViewerKeys keys;
@@ -136,16 +72,18 @@ Reading::Reading(const ViewerParts& parts) : m_parts(parts), m_f(std::make_uniqu
 Reading::~Reading() = default;
 
 void Reading::connectFeatures() {
-    const auto tellBusy = [this] { emit Busy(m_f->cine.IsOn() || m_f->cursor.IsOn()); };
-    connect(&m_f->cine, &CinePlayer::Switched, this, tellBusy);
-    connect(&m_f->cursor, &Cursor3D::Switched, this, tellBusy);
+    // No study is read or laid out while one of them is at work.
+    const auto holdTimers = [this] {
+        m_parts.display.SetTimersEnabled(!m_f->cine.IsOn() && !m_f->cursor.IsOn());
+    };
+    connect(&m_f->cine, &CinePlayer::Switched, this, holdTimers);
+    connect(&m_f->cursor, &Cursor3D::Switched, this, holdTimers);
     // The cursor has left the views at other images, and without their lines.
     connect(&m_f->cursor, &Cursor3D::Switched, this, [this](bool on) {
         if (on) return;
         m_f->lines.Draw();
         m_f->sync.UpdateSyncFrameDistances();
     });
-    connect(&m_f->navigation, &Navigation::StudyWanted, this, &Reading::StudyWanted);
     connect(&m_parts.active, &ActiveView::Updated, &m_parts.commands, &CommandTable::Refresh);
     connect(&m_f->mouse, &ViewMouse::Activated, &m_parts.commands, &CommandTable::Refresh);
     connect(&m_f->mouse, &ViewMouse::Activated, &m_f->lines, &ScoutLines::Draw);
@@ -181,19 +119,19 @@ void Reading::letGo() {
 
 void Reading::addMagnifierWindow() {
     TLupeForm* magnifier = m_f->magnifier;
-    m_f->tools.MagnifierWindowIsOpen = [magnifier] { return magnifier->isVisible(); };
+    m_parts.tools.MagnifierWindowIsOpen = [magnifier] { return magnifier->isVisible(); };
     m_parts.commands.Add({.names = {"MagnifierWindow1", "btnMagnWindow"},
                           .caption = "Magnifier Window",
                           .icon = "magnifier",
                           .run =
                               [this, magnifier] {
-                                  if (!magnifier->isVisible()) m_f->tools.Choose(ToolSet::Stack);
+                                  if (!magnifier->isVisible()) m_parts.tools.Choose(ToolSet::Stack);
                                   magnifier->setVisible(!magnifier->isVisible());
                               },
                           .checked = [magnifier] { return magnifier->isVisible(); },
                           .shortCaption = "Magn.Win."});
     // Only the stack tool leads it.
-    connect(magnifier, &TLupeForm::Activated, this, [this] { m_f->tools.Choose(ToolSet::Stack); });
+    connect(magnifier, &TLupeForm::Activated, this, [this] { m_parts.tools.Choose(ToolSet::Stack); });
     connect(magnifier, &TLupeForm::Shown, this, [this] {
         for (TdView* view : m_parts.views.Views()) view->SetToolCursor();
         m_parts.commands.Refresh();
@@ -214,19 +152,4 @@ void Reading::buildContextMenu() {
         menu->addSeparator();
         menu->addAction(commands.Find("Rcksetzen1"));
     });
-}
-
-void Reading::FillToolPanel() {
-    for (const ToolButton& button : toolButtons) {
-        // The measuring tools share one button, which shows the one chosen last.
-        QAction* command =
-            m_parts.commands.Find(button.name == QString("ToolsBtn") ? "LineBtn" : button.name);
-        if (!command) continue;
-        m_parts.toolPanel.AddTool(button.name, command,
-                                  *button.menu ? m_parts.commands.Menu(button.menu) : nullptr);
-    }
-}
-
-void Reading::FillSideBar() {
-    m_f->modes.Fill(m_parts.sideBar);
 }

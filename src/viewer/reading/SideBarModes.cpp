@@ -8,7 +8,7 @@
 #include "ui/CommandTable.h"
 #include "ui/Icons.h"
 #include "ui/controls/SidePanel.h"
-#include "viewer/ViewPool.h"
+#include "viewer/ViewerParts.h"
 #include "viewer/display/ViewCommands.h"
 #include "viewer/reading/ImageSteps.h"
 #include "viewer/reading/ScoutLines.h"
@@ -33,14 +33,9 @@ void logMode(int mode, const char* what) {
 
 }  // namespace
 
-SideBarModes::SideBarModes(CommandTable& commands, ViewPool& views, SliceSync& sync, ScoutLines& lines,
-                           ImageSteps& steps, ViewCommands& viewCommands)
-    : m_commands(commands),
-      m_views(views),
-      m_sync(sync),
-      m_lines(lines),
-      m_steps(steps),
-      m_viewCommands(viewCommands) {
+SideBarModes::SideBarModes(const ViewerParts& parts, SliceSync& sync, ScoutLines& lines)
+    : m_sync(sync), m_lines(lines), m_steps(parts.steps), m_viewCommands(parts.viewCommands) {
+    CommandTable& commands = parts.commands;
     int index = 0;
     for (const ModeEntry& entry : modes) {
         commands.Add({.names = {entry.name},
@@ -52,16 +47,13 @@ SideBarModes::SideBarModes(CommandTable& commands, ViewPool& views, SliceSync& s
                       .checked = [this, index] { return m_mode == index; }});
         ++index;
     }
-    connect(&viewCommands, &ViewCommands::ScopeChanged, this, [&commands](int scope) {
+    connect(&m_viewCommands, &ViewCommands::ScopeChanged, this, [&commands](int scope) {
         commands.Find("ScopeBtn")->setIcon(NyIcon(scope == 1 ? "scope-image" : "scope-series"));
     });
-}
-
-void SideBarModes::Fill(TSidePanel& LeftBar) {
     for (const ModeEntry& entry : modes) {
-        QToolButton* button = LeftBar.AddButton(m_commands.Find(entry.name));
-        if (button->defaultAction() != m_commands.Find("ScopeBtn")) continue;
-        button->setMenu(m_commands.Menu("ScopePopup"));
+        QToolButton* button = parts.sideBar.AddButton(commands.Find(entry.name));
+        if (button->defaultAction() != commands.Find("ScopeBtn")) continue;
+        button->setMenu(commands.Menu("ScopePopup"));
         button->setPopupMode(QToolButton::MenuButtonPopup);
     }
 }

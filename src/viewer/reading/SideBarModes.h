@@ -2,13 +2,11 @@
 
 #include <QObject>
 
-class CommandTable;
 class ImageSteps;
 class ScoutLines;
 class SliceSync;
-class TSidePanel;
 class ViewCommands;
-class ViewPool;
+struct ViewerParts;
 
 /// The five modes of the side bar: how the views work together. Exactly one is on; marks of synchronised
 /// views stay until "Off".
@@ -17,17 +15,12 @@ class SideBarModes : public QObject {
 public:
     enum Mode { Sync, Bind, Scope, Lines, Off };
 
-    SideBarModes(CommandTable& commands, ViewPool& views, SliceSync& sync, ScoutLines& lines,
-                 ImageSteps& steps, ViewCommands& viewCommands);
-
-    /// Adds the modes' buttons; the panel tells by them what was chosen.
-    void Fill(TSidePanel& LeftBar);
+    /// Fills the side bar, which tells by these buttons what was chosen.
+    SideBarModes(const ViewerParts& parts, SliceSync& sync, ScoutLines& lines);
 
 private:
     void choose(int next);
 
-    CommandTable& m_commands;
-    ViewPool& m_views;
     SliceSync& m_sync;
     ScoutLines& m_lines;
     ImageSteps& m_steps;

@@ -4,9 +4,9 @@
 #include <functional>
 #include <optional>
 
-#include "viewer/HangingProtocolFile.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewerParts.h"
+#include "viewer/hanging/HangingProtocolFile.h"
 
 class QMenu;
 class TdView;
@@ -17,9 +17,6 @@ class HangingProtocols : public QObject {
     Q_OBJECT
 public:
     explicit HangingProtocols(const ViewerParts& parts);
-
-    /// HangingBtn with the alternatives, and the steps between them. `menu` takes those.
-    void AddCommands(const QString& menu);
 
     /// The protocol file for the active study; empty when there is none.
     QString FileOfStudy() const;
@@ -42,6 +39,8 @@ signals:
     void AlternativeChosen(int protocolIndex);
 
 private:
+    /// HangingBtn with the alternatives, and the steps between them.
+    void addCommands();
     HangingDefaults defaults() const;
     TStudyInfo matchedStudy() const;
     void applySpecific(const HangingProtocolFile& file, const QString& section, int protocolIndex);

@@ -1,4 +1,4 @@
-#include "viewer/HangingProtocols.h"
+#include "viewer/hanging/HangingProtocols.h"
 
 #include <QCursor>
 #include <QFile>
@@ -7,6 +7,7 @@
 
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "platform/Folders.h"
 #include "platform/OutsideNames.h"
@@ -14,7 +15,6 @@
 #include "ui/NyToolPanel.h"
 #include "ui/controls/SidePanel.h"
 #include "ui/language/Texts.h"
-#include "viewer/ReadingData.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
 
@@ -57,9 +57,12 @@ void log(const QString& text) {
 
 }  // namespace
 
-HangingProtocols::HangingProtocols(const ViewerParts& parts) : m_parts(parts) {}
+HangingProtocols::HangingProtocols(const ViewerParts& parts) : m_parts(parts) {
+    addCommands();
+}
 
-void HangingProtocols::AddCommands(const QString& menu) {
+void HangingProtocols::addCommands() {
+    const QString menu = "Navigation1";
     HPPopup = m_parts.commands.AddMenu("HPPopup", "Hanging protocol", {}, true);
     const auto has = [this](int step) {
         return [this, step] {

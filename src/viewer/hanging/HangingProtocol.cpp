@@ -1,4 +1,4 @@
-#include "viewer/HangingProtocol.h"
+#include "viewer/hanging/HangingProtocol.h"
 
 #include <QRegularExpression>
 #include <algorithm>

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "core/IniFile.h"
-#include "viewer/HangingProtocol.h"
+#include "viewer/hanging/HangingProtocol.h"
 
 /// One protocol as a file holds it: the layout, how the window starts, and the place of each series.
 struct HangingProtocol {

@@ -1,15 +1,14 @@
-#include "viewer/ViewSetup.h"
+#include "imageview/ViewSetup.h"
 
 #include <QFile>
 #include <algorithm>
 
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 #include "picture/OverlayMapping.h"
-#include "viewer/ReadingData.h"
-#include "viewer/ViewPool.h"
 
 namespace {
 
@@ -32,7 +31,7 @@ int ViewerCacheSize(int setting, int freeMegabytes) {
     return std::max(std::min({setting, largestCache, freeMegabytes}), smallestCache);
 }
 
-void ApplyViewerCacheSize(ReadingData& data) {
+void ApplyCacheSize(ReadingData& data) {
     const int free = freeMegabytes();
     const int size =
         ViewerCacheSize(TConfig::GetInstance()->GetInfo()->GetCustomSettings()->ViewerCacheSize, free);
@@ -42,9 +41,9 @@ void ApplyViewerCacheSize(ReadingData& data) {
                                 QStringLiteral("Free RAM: %1 MB, Cache: %2 MB").arg(free).arg(size));
 }
 
-void ApplyTextStyle(ViewPool& pool) {
+void ApplyTextStyle(const QList<TdView*>& views) {
     const TNyInfo& info = *TConfig::GetInstance()->GetInfo();
-    for (TdView* view : pool.Views()) {
+    for (TdView* view : views) {
         TextStyle style = view->textStyle;
         style.color = int(info.GetColorSettings()->ViewerOverlay & 0xFFFFFF);
         style.divider = std::max(1, info.GetCustomSettings()->OverlayTextScaling);
@@ -54,13 +53,13 @@ void ApplyTextStyle(ViewPool& pool) {
     }
 }
 
-void InitViews(ViewPool& pool, ReadingData& data) {
-    ApplyTextStyle(pool);
+void SetUpViews(const QList<TdView*>& views, ReadingData& data) {
+    ApplyTextStyle(views);
     const TNyInfo& info = *TConfig::GetInstance()->GetInfo();
     const TCustomSettings& custom = *info.GetCustomSettings();
     const TdcmOverlayArray texts = LoadOverlayMapping(info.CommonAppDataDir() + "OverlayMapping.script");
     const int scoutMode = std::clamp(info.GetAdditionalSettings()->ScoutLineMode - 1, 0, 2);
-    for (TdView* view : pool.Views()) {
+    for (TdView* view : views) {
         view->FMeasureList = &data.measurements;
         view->PresState = &data.presentations;
         view->FSelectedImages = &data.selected;

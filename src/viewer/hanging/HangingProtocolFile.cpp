@@ -1,4 +1,4 @@
-#include "viewer/HangingProtocolFile.h"
+#include "viewer/hanging/HangingProtocolFile.h"
 
 #include <algorithm>
 

@@ -1,0 +1,29 @@
+#include "viewer/Features.h"
+
+#include "viewer/ImageSelection.h"
+#include "viewer/SeriesListPopup.h"
+#include "viewer/display/ImageOrder.h"
+#include "viewer/display/PictureCommands.h"
+#include "viewer/reading/LightBox.h"
+#include "viewer/reading/Reading.h"
+
+namespace {
+
+template <class Feature>
+std::unique_ptr<QObject> make(const ViewerParts& parts) {
+    return std::make_unique<Feature>(parts);
+}
+
+// A new feature is one line here. Where its commands stand in menus and tool panel says MenuOrder.cpp.
+constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
+    make<ImageOrder>,      make<ImageSelection>, make<LightBox>,
+    make<PictureCommands>, make<Reading>,        make<SeriesListPopup>,
+};
+
+}  // namespace
+
+std::vector<std::unique_ptr<QObject>> MakeFeatures(const ViewerParts& parts) {
+    std::vector<std::unique_ptr<QObject>> made;
+    for (const auto feature : features) made.push_back(feature(parts));
+    return made;
+}
