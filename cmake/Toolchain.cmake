@@ -1,5 +1,7 @@
 # Warnings for everything, a compiler cache and a fast linker where they are found.
 add_compile_options(-Wall -Wextra)
+# GCC 12 takes appending to a short std::string for a write past its end.
+add_compile_options(-Wno-array-bounds -Wno-stringop-overflow)
 if(WARNINGS_AS_ERRORS)
   add_compile_options(-Werror)
 endif()

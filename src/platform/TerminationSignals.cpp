@@ -10,17 +10,17 @@
 namespace {
 
 sigset_t terminationSignals() {
-    sigset_t signals;
-    sigemptyset(&signals);
-    for (int number : {SIGINT, SIGQUIT, SIGHUP, SIGTERM}) sigaddset(&signals, number);
-    return signals;
+    sigset_t ending;
+    sigemptyset(&ending);
+    for (int number : {SIGINT, SIGQUIT, SIGHUP, SIGTERM}) sigaddset(&ending, number);
+    return ending;
 }
 
 }  // namespace
 
 void TerminationSignals::block() {
-    const sigset_t signals = terminationSignals();
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    const sigset_t ending = terminationSignals();
+    pthread_sigmask(SIG_BLOCK, &ending, nullptr);
 }
 
 TerminationSignals::TerminationSignals(std::function<void()> handler)
@@ -32,8 +32,8 @@ TerminationSignals::~TerminationSignals() {
 }
 
 void TerminationSignals::wait(const std::function<void()>& handler) {
-    const sigset_t signals = terminationSignals();
-    const int received = signalfd(-1, &signals, SFD_CLOEXEC);
+    const sigset_t ending = terminationSignals();
+    const int received = signalfd(-1, &ending, SFD_CLOEXEC);
     while (true) {
         pollfd entries[] = {{m_end.Descriptor(), POLLIN, 0}, {received, POLLIN, 0}};
         if (poll(entries, 2, -1) < 0) continue;
