@@ -5,6 +5,8 @@
 
 #include "Server/DcmStoreSCP.h"
 #include "Server/ServiceEvents.h"
+#include "serveradmin/model/ServerControl.h"
+#include "serveradmin/model/StatusPipeClient.h"
 
 namespace {
 
@@ -48,6 +50,13 @@ private:
 QuorinService::QuorinService()
     : CService("Quorin", "Quorin", "The DICOM SCP application of Tessaro and Ombrel (DICOM Server)") {}
 
+bool QuorinService::Stop(QString& errorText, int timeoutMs) {
+    if (AskServer(PipeMode) != PipeApplicationMode) return CService::Stop(errorText, timeoutMs);
+    const ServerControl::Result stopped = ServerControl().StopServer();
+    errorText = QString::fromStdString(stopped.reason) + "\n";
+    return stopped.succeeded();
+}
+
 void QuorinService::PrintUsage() {
     fputs(
         "\n"
@@ -58,6 +67,7 @@ void QuorinService::PrintUsage() {
         "Options:\n"
         "  --install\t-i\t\tInstall as NT service\n"
         "  --uninstall\t-u\t\tUninstall NT service\n"
+        "  --stop\t-s\t\tStop the server, however it was started\n"
         "  --console\t-c\t\tRun as (normal) application\n"
         "  --help\t-?\t\tShow this help\n",
         stdout);

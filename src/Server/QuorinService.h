@@ -9,6 +9,9 @@ class QuorinService : public CService {
 public:
     QuorinService();
 
+    /// Also a server that somebody has started as an application.
+    bool Stop(QString& errorText, int timeoutMs) override;
+
 protected:
     void PrintUsage() override;
     void Run() override;

@@ -26,7 +26,7 @@ public:
     bool Install(QString& errorText);
     /// Stops the service first; both wait so long for it.
     bool Uninstall(QString& errorText, int timeoutMs);
-    bool Stop(QString& errorText, int timeoutMs);
+    virtual bool Stop(QString& errorText, int timeoutMs);
 
 protected:
     virtual void PrintUsage() = 0;

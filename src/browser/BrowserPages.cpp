@@ -19,7 +19,9 @@ BrowserPages::BrowserPages(QWidget* parent) : QTabWidget(parent) {
     m_folders->setObjectName("tsFilesystem");
     addTab(m_folders, "Filesystem");
     connect(this, &QTabWidget::currentChanged, this, [this](int page) {
-        if (!m_byCode) emit PageChosen(BrowserPage(page));
+        if (m_byCode) return;
+        m_chosen = BrowserPage(page);
+        emit PageChosen(m_chosen);
     });
 }
 
@@ -81,7 +83,8 @@ void BrowserPages::RestoreSettings(const TCustomSettings& settings) {
     for (const QString& index : settings.ArchiveIndexes.split('\\', Qt::SkipEmptyParts))
         if (QListWidgetItem* entry = CheckListBox1->item(index.toInt())) entry->setCheckState(Qt::Checked);
     const int last = settings.LastQueryTab;
-    ShowPage(last >= 0 && last < int(BrowserPage::Email) ? BrowserPage(last) : BrowserPage::Database);
+    if (last >= 0 && last < int(BrowserPage::Email)) m_chosen = BrowserPage(last);
+    ShowPage(m_chosen);
 }
 
 void BrowserPages::KeepSettings(TCustomSettings& settings) const {
@@ -89,5 +92,5 @@ void BrowserPages::KeepSettings(TCustomSettings& settings) const {
     for (int row = 0; row < CheckListBox1->count(); ++row)
         if (CheckListBox1->item(row)->checkState() == Qt::Checked)
             settings.ArchiveIndexes += QString::number(row) + '\\';
-    settings.LastQueryTab = currentIndex();
+    settings.LastQueryTab = int(m_chosen);
 }

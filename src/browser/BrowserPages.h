@@ -37,5 +37,6 @@ private:
 
     QListWidget* CheckListBox1;  ///< archives
     FolderPage* m_folders;
+    BrowserPage m_chosen = BrowserPage::Database;  ///< by the user: the next start begins there
     bool m_byCode = false;
 };

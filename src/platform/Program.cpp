@@ -54,6 +54,8 @@ qint64 Program::start(const QString& name, const QStringList& arguments, QString
     process.setArguments(arguments);
     process.setWorkingDirectory(workingFolder);
     process.setStandardInputFile(QProcess::nullDevice());
+    process.setStandardOutputFile(QProcess::nullDevice());
+    process.setStandardErrorFile(QProcess::nullDevice());
     qint64 number = 0;
     if (process.program().isEmpty()) {
         if (error) *error = name + " is not installed";

@@ -95,6 +95,12 @@ TEST_F(ServiceTest, ModuleStartsAndStopsTheServer) {
     EXPECT_EQ(call("GetStatus"), serverUnreachable);
 }
 
+TEST_F(ServiceTest, StopAlsoEndsAServerThatIsNoService) {
+    m_server.start();
+    EXPECT_EQ(quorin("--stop").exitCode, 0);
+    EXPECT_FALSE(IsServerRunning());
+}
+
 TEST_F(ServiceTest, SecondServerLeavesThePortAlone) {
     m_server.start();
     EXPECT_EQ(quorin("-c").exitCode, 0);

@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <QFile>
+#include <QFileInfo>
+#include <QTemporaryDir>
+
 #include "platform/Folders.h"
 #include "platform/Program.h"
 
@@ -12,10 +16,15 @@ TEST(Program, findsTheSuitesProgramsUnderTheirStoredNames) {
 }
 
 TEST(Program, startsFindsAndEnds) {
-    const qint64 process = Program::start("sleep", {"60"});
+    // A program that nobody else on this computer runs.
+    const QTemporaryDir folder;
+    const QString own = folder.filePath("sleeper");
+    ASSERT_TRUE(QFile::copy(QFileInfo("/bin/sleep").canonicalFilePath(), own));
+    const qint64 process = Program::start(own, {"60"});
     ASSERT_GT(process, 0);
-    EXPECT_GT(Program::running("sleep"), 0);
+    EXPECT_EQ(Program::running(own), process);
     EXPECT_TRUE(Program::end(process));
+    EXPECT_EQ(Program::running(own), 0);
     EXPECT_TRUE(Program::end(process));
 }
 
