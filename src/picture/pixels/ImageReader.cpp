@@ -8,6 +8,7 @@
 #include "core/Logger.h"
 #include "dicom/DICOM.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/DcmPDFObj.h"
 #include "dicom/SopClasses.h"
 #include "picture/HeaderData.h"
 #include "picture/pixels/ColorSchemes.h"
@@ -131,7 +132,7 @@ void ImageReader::readDicom(const FrameKey& key, LoadedImage& image) {
 
     if (image.data.IsEncapsulatedPDF) {
         image.kind = LoadedImage::Kind::Pdf;
-        image.document = m_header->ReadTagValueAsANSIString({0x0042, 0x0011});
+        image.document = TdcmPDFObj::DocumentOf(*m_header);
         if (image.document.isEmpty()) image.problem = LoadedImage::Problem::NoPicture;
         return;
     }

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <QImage>
+
+#include "database/StudyInfo.h"
+#include "dicom/DcmBaseObj.h"
+#include "dicom/DcmHdrObj.h"
+
+/// How the pixels of a new image are stored: grey in three depths, or colour.
+enum TSCType { SC_8bit, SC_12bit, SC_16bit, SC_24bit };
+
+/// Makes a secondary capture: an image object out of a picture or of raw pixels. Each LoadImage begins anew,
+/// with new UIDs: other elements are added after it.
+class TdcmSCObj : public TdcmBaseObj {
+public:
+    TdcmSCObj();
+
+    /// False for a picture without pixels.
+    bool LoadImage(const QImage& picture, TSCType type);
+    /// A ".BMP", or a ".RAW" of that size, whose bytes are taken as they are (12 and 16 bits: two bytes,
+    /// little endian). False for any other file, and for one that is shorter than its size says.
+    bool LoadImage(const QString& fileName, TSCType type, int rows = 0, int columns = 0);
+    /// False without pixels, or when the file could not be written (the log has the reason).
+    bool SaveSCObject(const QString& fileName) const;
+
+    TdcmHdrObj Dataset;
+
+private:
+    void InitializeDataset(TSCType type, const char* greyInterpretation);
+    void SetPixels(const QByteArray& pixels, TSCType type, int rows, int columns);
+};
+
+/// What a new image is called within its study.
+struct ImagePlace {
+    QString seriesUid, sopUid;
+    int seriesNumber = 1, imageNumber = 1;
+    QString seriesDescription = {};
+};
+
+/// The whole road from a picture to a file of this study. False, and no file of that name, when it fails.
+bool CreateDcmImage(const QImage& picture, TSCType type, const TStudyInfo& study, const ImagePlace& place,
+                    const QString& outputFile);
