@@ -68,7 +68,7 @@ void windowing(TestInstallation& installation) {
     for (int i = 0; i < Steps; ++i) {
         QElapsedTimer step;
         step.start();
-        view.DragWindow(2000 + 40 * i, 4000);
+        view.Display().DragWindow(2000 + 40 * i, 4000);
         view.repaint();
         slowest = std::max(slowest, milliseconds(step));
     }

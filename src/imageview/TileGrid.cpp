@@ -9,15 +9,22 @@
 
 TileGrid::TileGrid(TdView& parent, int columns, int rows)
     : m_parent(parent), m_columns(columns), m_rows(rows) {
-    for (int n = 1; n <= columns * rows; ++n) m_views.append(makeTile(n));
+    QList<ViewDisplay*> displays;
+    for (int n = 1; n <= columns * rows; ++n) {
+        m_views.append(makeTile(n));
+        displays.append(&m_views.last()->Display());
+    }
+    parent.Display().SetParts(displays, {columns, rows});
     Arrange({0, 0, parent.width() - (parent.ScrollBar->isHidden() ? 0 : parent.ScrollBar->width()),
              parent.height()});
 }
 
 TileGrid::~TileGrid() {
+    m_parent.Display().SetParts({}, {0, 0});
     for (TdView* tile : m_views) {
         tile->CancelTool();
         tile->blockSignals(true);  // not disconnect(): Qt's style must hear that the widget goes
+        tile->Display().blockSignals(true);
         tile->hide();
         tile->deleteLater();  // it may be the one whose event asked for another grid
     }
@@ -29,14 +36,7 @@ TdView* TileGrid::makeTile(int number) {
     tile->setObjectName(m_parent.objectName() + "dv" + QString::number(number));
     static_cast<ViewSettings&>(*tile) = m_parent;
     tile->DynWindow = false;
-    tile->m_memory.forImage = m_parent.m_memory.forImage;
-    tile->m_memory.useVoiLut = m_parent.m_memory.useVoiLut;
-    tile->m_state.texts = m_parent.m_state.texts;
-    tile->m_state.showTexts = m_parent.m_state.showTexts;
-    tile->m_state.showOverlay = m_parent.m_state.showOverlay;
-    tile->m_state.showShutters = m_parent.m_state.showShutters;
-    tile->m_state.cineTexts = m_parent.m_state.cineTexts;
-    tile->m_state.synchronized = m_parent.m_state.synchronized;
+    tile->m_synchronized = m_parent.m_synchronized;
     tile->FShutterNotify = m_parent.FShutterNotify;
     tile->Set_DCMtool(m_parent.Tool());
     tile->m_oldTool = m_parent.m_oldTool;
@@ -65,11 +65,13 @@ TdView* TileGrid::makeTile(int number) {
         emit m_parent.OnMouseDown(view, event);
     });
     QObject::connect(tile, &TdView::OndViewMouseUp, &m_parent, [this](TdView* view) { gestureEnded(view); });
+    QObject::connect(&tile->Display(), &ViewDisplay::SeriesChanged, &m_parent,
+                     [this, tile] { SeriesChanged(tile); });
     return tile;
 }
 
 void TileGrid::SeriesChanged(TdView* changed) {
-    if (m_parent.Scope() != 0) return;
+    if (m_parent.Display().Scope() != 0) return;
     for (TdView* tile : m_views)
         if (tile != changed) tile->UpdateView();
 }

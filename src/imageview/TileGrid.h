@@ -22,10 +22,10 @@ public:
     const QList<TdView*>& Views() const { return m_views; }  ///< row by row
     TdView* Active() const;                                  ///< null when none is
     void Activate(TdView* tile);
-    /// What was changed in one tile holds for its series, so for the other tiles, too.
-    void SeriesChanged(TdView* changed);
 
 private:
+    /// What was changed in one tile holds for its series, so for the other tiles, too.
+    void SeriesChanged(TdView* changed);
     TdView* makeTile(int number);
     void gestureEnded(TdView* tile);
 

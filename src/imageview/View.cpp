@@ -22,18 +22,17 @@
 namespace {
 
 constexpr int longestOldPicture = 200;  // ms that a picture of another series stays while the new one is read
-constexpr int zoomPause = 500;          // ms after the last wheel step until the displayed area is recorded
 
 }  // namespace
 
 TdView::TdView(QWidget* parent)
     : QWidget(parent),
       ScrollBar(new QScrollBar(Qt::Vertical, this)),
+      m_display(*this),
       m_source(std::make_unique<FrameSource>(CacheList)),
       m_layers(MakeLayers(&CacheList)),
       m_marking(std::make_unique<ViewMarking>(*this)),
-      m_lateTimer(new QTimer(this)),
-      FZoomTimer(new QTimer(this)) {
+      m_lateTimer(new QTimer(this)) {
     setAttribute(Qt::WA_OpaquePaintEvent);
     setMouseTracking(true);
     setFocusPolicy(Qt::NoFocus);
@@ -46,9 +45,14 @@ TdView::TdView(QWidget* parent)
     connect(m_source.get(), &FrameSource::Ready, this, &TdView::showLoaded);
     m_lateTimer->setSingleShot(true);
     connect(m_lateTimer, &QTimer::timeout, this, &TdView::clearLatePicture);
-    FZoomTimer->setSingleShot(true);
-    FZoomTimer->setInterval(zoomPause);
-    connect(FZoomTimer, &QTimer::timeout, this, &TdView::StorePRDisplayedArea);
+    connect(&m_display, &ViewDisplay::Changed, this, [this] {
+        emit StateChanged(this);
+        update();
+    });
+    connect(&m_display, &ViewDisplay::Filtered, this, [this] {
+        if (!m_loading) m_announced = m_key;
+    });
+    connect(&m_display, &ViewDisplay::Recorded, this, [this](int type) { emit OnPRUpdate(this, type); });
 }
 
 TdView::~TdView() {
@@ -68,14 +72,10 @@ void TdView::SetFilename(const QString& name) {
     const SeriesFiles* list = m_parentView ? m_parentView->m_files.get() : m_files.get();
     const int place = list ? list->indexOf(wanted) : -1;
     const bool sameSeries = wanted.file == m_key.file || (place >= 0 && list->indexOf(m_key) >= 0);
-    if (FZoomTimer->isActive()) {  // the zoom belongs to the picture that is still there
-        FZoomTimer->stop();
-        StorePRDisplayedArea();
-    }
     m_key = wanted;
     m_loading = true;
     ++m_generation;
-    if (other && !sameSeries && m_state.image) m_lateTimer->start(longestOldPicture);
+    if (other && !sameSeries && State().image) m_lateTimer->start(longestOldPicture);
     m_source->Want(m_key, place >= 0 ? list->entries[place].sopInstanceUid : QString());
     if (other) emit OnFilenameChange(this);
 }
@@ -89,8 +89,6 @@ void TdView::UnloadPixelData() {
     m_loading = false;
     ++m_generation;
     m_files = nullptr;
-    m_memory.series.clear();
-    m_memory.windows.series.clear();  // the change to its window goes with the series
     m_loadedImageNumber = 0;
     SetSynchronize(false);
     clearPicture();
@@ -102,7 +100,7 @@ void TdView::UnloadPixelData() {
 
 // Half a measurement must never end on another image; a window or place that is being dragged goes on.
 void TdView::leaveImage(const LoadedImage* next) {
-    if (!m_state.image || (next && next->key == m_state.image->key)) return;
+    if (!State().image || (next && next->key == State().image->key)) return;
     if (m_tool) m_tool->leaveImage(*this);
     if (m_middleTool) m_middleTool->leaveImage(*this);
     lockSidebars();
@@ -111,12 +109,7 @@ void TdView::leaveImage(const LoadedImage* next) {
 void TdView::clearPicture() {
     leaveImage(nullptr);
     if (m_document) m_document->hide();
-    m_state.image = nullptr;
-    m_state.picture = nullptr;
-    m_state.data = {};
-    m_state.grey = {};
-    m_state.filters = {};
-    m_geometry = {};
+    m_display.Show(nullptr);
     m_announced.reset();
     m_marking->ImageChanged();
     update();
@@ -143,16 +136,16 @@ void TdView::showLoaded(const LoadedImagePtr& image) {
         showDocument(image);
         return;
     }
-    updatePresentation(*image);
     showFiltered(image);
 }
 
 // Filters take a while: the picture before stays until then, and what the user does to it meanwhile counts.
 void TdView::showFiltered(const LoadedImagePtr& image) {
-    const FilterStrengths filters = recordedFilters(*image);
-    const PixelFramePtr kept = CacheList ? CacheList->GetFilteredFrame(m_key, filters) : nullptr;
-    if (!filters.any() || !image->picture || kept) {
-        present(image, filters.any() && kept ? kept : image->picture);
+    const FilterStrengths filters = image->picture ? m_display.RecordedFor(*image) : FilterStrengths();
+    const PixelFramePtr kept =
+        CacheList && filters.any() ? CacheList->GetFilteredFrame(m_key, filters) : nullptr;
+    if (kept || !filters.any()) {
+        present(image, kept);
         return;
     }
     m_loading = true;
@@ -162,33 +155,23 @@ void TdView::showFiltered(const LoadedImagePtr& image) {
             if (turn != m_generation) return;
             m_loading = false;
             if (CacheList) CacheList->AddFilteredFrame(m_key, filters, picture);
-            if (recordedFilters(*image) == filters)
+            if (m_display.RecordedFor(*image) == filters)
                 present(image, picture);
             else
                 showFiltered(image);
         });
 }
 
-FilterStrengths TdView::recordedFilters(const LoadedImage& image) const {
-    const TdcmPRObj* pr = presentationOf(&image);
-    return pr ? RecordedFilters(*pr, RecordedImage(image)) : FilterStrengths();
-}
-
 // Everything that belongs to the picture changes together with it.
 void TdView::present(const LoadedImagePtr& image, const PixelFramePtr& picture) {
     if (m_document) m_document->hide();
     leaveImage(image.get());
-    ViewState next = m_state;
     if (m_parentView) {
         PatientMixInfo = m_parentView->PatientMixInfo;
-        next.synchronized = m_parentView->m_state.synchronized;
+        m_synchronized = m_parentView->m_synchronized;
     }
-    next.textStyle = textStyle;
-    next.client = clientSize();
-    m_memory = memoryWithWishes();
-    next = NextState(next, image, picture, presentationOf(image.get()), m_memory);
-    m_state = std::move(next);
-    RefreshZoom();
+    m_display.SetClient(clientSize());
+    m_display.Show(image, picture);
     if (m_tiles) m_tiles->Fill();
     m_marking->ImageChanged();
     UpdateScrollBar();
@@ -202,9 +185,7 @@ void TdView::present(const LoadedImagePtr& image, const PixelFramePtr& picture) 
 void TdView::showDocument(const LoadedImagePtr& image) {
     SetTiling(1, 1);  // the tiles would go on showing the images before
     clearPicture();
-    m_state.image = image;
-    m_state.data = image->data;
-    m_memory.series = image->data.SerInstUID;
+    m_display.Show(image);
     if (!m_document) {
         m_document = new DocumentPanel(this);
         connect(m_document, &DocumentPanel::PdfViewerCreated, this,
@@ -224,26 +205,6 @@ void TdView::showDocument(const LoadedImagePtr& image) {
         this, [this, shown = m_key] { emit Painted(this, shown); }, Qt::QueuedConnection);
 }
 
-void TdView::updatePresentation(const LoadedImage& image) {
-    if (!PresState || !image.header || image.data.SerInstUID.isEmpty()) return;
-    TdcmPRObj* pr = PresState->AddPS(*image.header);
-    pr->SetScope(Scope());
-    // What is recorded or measured on an image that no state refers to would not be stored.
-    pr->AddImageReference(RecordedImage(image), image.data.SerInstUID);
-}
-
-TdcmPRObj* TdView::presentationOf(const LoadedImage* image) const {
-    return PresState && image && image->header ? PresState->GetPRObj(image->data.SerInstUID) : nullptr;
-}
-
-DisplayMemory TdView::memoryWithWishes() const {
-    DisplayMemory memory = m_memory;
-    memory.wishes = {FAutoContrast, FUseLastWindowValues, DynWindow, {}, {}};
-    memory.forceFit = FForcePSScaleToFit;
-    memory.patient = PatientMixInfo;
-    return memory;
-}
-
 // --- what is shown
 
 QString TdView::getFilenameWithFRMSuffix() const {
@@ -255,18 +216,18 @@ void TdView::SetImageSlice(int frame) {
 }
 
 int TdView::ImageMultiFrameCount() const {
-    return m_state.image && m_state.image->key.file == m_key.file ? m_state.image->frameCount : 0;
+    return State().image && State().image->key.file == m_key.file ? State().image->frameCount : 0;
 }
 
 std::shared_ptr<const TdcmHdrObj> TdView::HdrObj() const {
-    return m_state.image ? m_state.image->header : nullptr;
+    return State().image ? State().image->header : nullptr;
 }
 
 int TdView::GetPixelValue(int x, int y) const {
-    if (!HasImage() || m_state.image->frame->samples != 1) return 0;
-    const PixelFrame& frame = *m_state.image->frame;
+    if (!HasImage() || State().image->frame->samples != 1) return 0;
+    const PixelFrame& frame = *State().image->frame;
     if (x < 0 || y < 0 || x >= frame.columns || y >= frame.rows) return 0;
-    return int(std::nearbyint(ModalityValue(frame, m_state.image->info, frame.value(x, y))));
+    return int(std::nearbyint(ModalityValue(frame, State().image->info, frame.value(x, y))));
 }
 
 void TdView::SetFiles(std::shared_ptr<const SeriesFiles> list) {
@@ -313,20 +274,12 @@ TdcmPRObj* TdView::GetActivePR() const {
     return tile ? tile->PR() : nullptr;
 }
 
-void TdView::SetScope(int value) {
-    m_memory.forImage = value == 1;
-    if (TdcmPRObj* pr = PR()) pr->SetScope(Scope());
-    for (TdView* tile : Tiles()) tile->SetScope(value);
-}
-
 // --- tiles
 
 bool TdView::SetTiling(int columns, int rows) {
     m_tiles.reset();
     const bool possible = columns > 0 && rows > 0 && columns * rows > 1 && !m_parentView &&
                           !IsReportActive() && !IsPDFViewerActive();
-    m_state.columns = possible ? columns : 0;
-    m_state.rows = possible ? rows : 0;
     if (possible) {
         m_tiles = std::make_unique<TileGrid>(*this, columns, rows);
         m_tiles->Fill();
@@ -338,11 +291,11 @@ bool TdView::SetTiling(int columns, int rows) {
 }
 
 QPoint TdView::GetTiling() const {
-    return {m_state.columns, m_state.rows};
+    return {State().columns, State().rows};
 }
 
 QString TdView::GetTilingAsString() const {
-    return m_tiles ? QStringLiteral("%1X%2").arg(m_state.columns).arg(m_state.rows) : QStringLiteral("1X1");
+    return m_tiles ? QStringLiteral("%1X%2").arg(State().columns).arg(State().rows) : QStringLiteral("1X1");
 }
 
 QList<TdView*> TdView::Tiles() const {
@@ -387,20 +340,7 @@ bool TdView::IsReportActive() const {
 
 ViewState StateOf(const TdView& view) {
     ViewState state = view.State();
-    state.selectBox = state.synchronized = false;  // of the window, not of the picture
     state.marks = view.Marking().Snapshot();
-    state.tiles.clear();
     for (const TdView* tile : view.Tiles()) state.tiles.push_back(StateOf(*tile));
     return state;
-}
-
-DisplayRules RulesOf(const TdView& view) {
-    DisplayRules rules;
-    rules.like = StateOf(view);
-    const QList<TdView*> tiles = view.Tiles();
-    rules.memory = (tiles.isEmpty() ? &view : tiles.first())->memoryWithWishes();
-    if (view.PresState) rules.states = view.PresState->Copy();
-    if (const MeasurementStore* store = view.FMeasureList)
-        for (MeasurementStore::Id id : store->All()) rules.marks += {id, *store->At(id)};
-    return rules;
 }

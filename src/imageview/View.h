@@ -9,14 +9,9 @@
 
 #include "imageview/Tool.h"
 #include "picture/DicomData.h"
-#include "picture/DisplayRules.h"
-#include "picture/DisplayedArea.h"
 #include "picture/Layer.h"
-#include "picture/ViewGeometry.h"
+#include "picture/ViewDisplay.h"
 #include "picture/ViewSettings.h"
-#include "picture/ViewState.h"
-#include "picture/pixels/Filters.h"
-#include "picture/pixels/WindowChoice.h"
 
 class DocumentPanel;
 class FrameSource;
@@ -78,92 +73,31 @@ public:
     void UnloadPixelData();
     bool IsLoading() const { return m_loading; }
 
-    const ViewState& State() const { return m_state; }
-    const ViewGeometry& Geometry() const { return m_geometry; }
-    const DICOMdata& DicomData() const { return m_state.data; }
+    const ViewState& State() const { return m_display.State(); }
+    const ViewGeometry& Geometry() const { return m_display.Geometry(); }
+    const DICOMdata& DicomData() const { return State().data; }
     std::shared_ptr<const TdcmHdrObj> HdrObj() const;  ///< null without an image
-    bool HasImage() const { return m_state.image && m_state.image->frame; }
+    bool HasImage() const { return m_display.HasImage(); }
+    /// The presentation state of its series; null without PresState or image. Belongs to PresState.
+    TdcmPRObj* PR() const { return m_display.PR(); }
     /// Modality value at a pixel of the stored frame; 0 on colour images and outside.
     int GetPixelValue(int x, int y) const;
     /// @}
 
-    /// @name Grey scale. Each change by a setter is recorded in the presentation state.
-    /// @{
-    double WindowWidth() const { return m_state.grey.width; }
-    double WindowCenter() const { return m_state.grey.center; }
-    void SetWindow(double width, double center);
-    /// While the mouse is down: repeats the mapping only and records nothing.
-    void DragWindow(double width, double center);
-    void ResetWindowValues();
-    void SetUseVoiLut(bool use);
-    bool UseVoiLut() const { return m_memory.useVoiLut; }
-    int ColorScheme() const { return m_state.grey.scheme; }
-    void SetColorScheme(int scheme);
-    /// @}
+    /// Grey scale, turn, zoom, filters and what stands above the picture.
+    ViewDisplay& Display() { return m_display; }
+    const ViewDisplay& Display() const { return m_display; }
 
-    /// @name Flips and rotation
+    /// @name Zoom
     /// @{
-    bool ImageFlipRight() const;
-    bool ImageFlipDown() const;
-    double ImageRotationAngle() const;
-    void SetImageFlipRight(bool flip);
-    void SetImageFlipDown(bool flip);
-    void SetImageRotationAngle(double degrees);
-    void ResetFlipAndAngle();
-    bool RotationIsQuarterTurn() const { return m_geometry.isQuarterTurn(); }
-    /// @}
-
-    /// @name Zoom and position
-    /// @{
-    int ImageZoomPct() const { return m_state.zoomPct; }
-    bool FitInZoom() const { return m_state.fitInZoom; }
-    void SetFitInZoom(bool fit);
-    void SetCenterImage(bool center);
-    void AdjustImageToZoomPct(int percent);  ///< about the middle of the view
-    void dcmZoomIn();
-    void dcmZoomOut();
-    void ResetImagePosition();
-    /// Settles zoom and position and repaints once.
-    void RefreshZoom();
-    /// For tools: the picture's point under `about` stays there. Nothing is recorded before
-    /// StorePRDisplayedArea.
-    void ZoomTo(double percent, QPointF about);
-    void MoveTo(QPointF position);
-    /// For a change that is taken back: nothing is recorded.
-    Placement GetPlacement() const { return {m_state.fitInZoom, m_state.zoomPct, m_state.position}; }
-    void SetPlacement(const Placement& placement);
-    void StorePRDisplayedArea();
-    void ForcePSScaleToFit(bool force) { FForcePSScaleToFit = force; }
+    /// With FUseScrollZoom about the pointer, else about the middle.
+    void dcmZoomIn() { zoomStep(5); }
+    void dcmZoomOut() { zoomStep(-5); }
     /// Upper left corner of a field of turned pixels centred on a point of the view, kept inside the picture.
     /// A field larger than the picture is cut.
     QPoint CalculateFOVDimension(int x, int y, int& width, int& height) const;
     /// The picture around a point of the view, with its shutters, at another zoom.
     QImage GetFOVBitmap(int zoomPct, int x, int y, int width, int height) const;
-    /// @}
-
-    /// @name Filters. `renew` applies a strength that is recorded already.
-    /// @{
-    void DCMSlightlySoftenImage(int amount, bool renew = false);
-    void DCMSoftenImage(int amount, bool renew = false);
-    void DCMSharpenImage(int amount, bool renew = false);
-    void DCMEdgeEnhance(int amount, bool renew = false);
-    void DCMBlurImage(int amount, bool renew = false);
-    void DCMLowPassFilter(int cutoff, bool renew = false);
-    void DCMHighPassFilter(int cutoff, bool renew = false);
-    void DCMResetAllFilter();
-    /// @}
-
-    /// @name What stands above the picture
-    /// @{
-    bool ShowOverlay() const { return m_state.showTexts; }
-    void SetShowOverlay(bool show);             ///< corner texts
-    void SetTextStyle(const TextStyle& style);  ///< size and colour of all texts in the picture
-    void SetShowBitmapOverlay(bool show);
-    void SetShowEmbeddedShutters(bool show);
-    void SetShowRuler(bool show);
-    void SetCineOverlay(bool cine);
-    void SetPrintPreviewMode(bool on);
-    void SetOverlayFormats(const TdcmOverlayArray& formats);
     /// @}
 
     /// @name Tools
@@ -174,14 +108,6 @@ public:
     void CancelTool();         ///< Escape: a half-made gesture leaves nothing
     void SetCursor(int slot);  ///< of the cursor table, Cursors.h; the arrow without an image
     void SetToolCursor();      ///< the one that belongs to the tool
-    /// @}
-
-    /// @name Presentation state
-    /// @{
-    /// That of the shown image's series; null without PresState or image. Belongs to PresState.
-    TdcmPRObj* PR() const { return presentationOf(m_state.image.get()); }
-    int Scope() const { return m_memory.forImage ? 1 : 0; }
-    void SetScope(int value);  ///< 1: changes hold for the image, 0: for its series
     /// @}
 
     /// @name Tiles
@@ -206,7 +132,7 @@ public:
     bool isActive() const { return m_active; }
     void SetActive(bool on);
     void SetShowSelectBox(bool show);
-    bool Synchronize() const { return m_state.synchronized; }
+    bool Synchronize() const { return m_synchronized; }
     void SetSynchronize(bool on);
     /// @}
 
@@ -223,13 +149,6 @@ public:
     /// Saves what is shown: ".htm" and ".html" the report, ".jpg", ".jpeg" and ".bmp" the picture, any other
     /// extension the stored pixels. Throws when the file cannot be written; an empty view writes nothing.
     void SaveToFile(const QString& fileName) const;
-    /// The whole picture at 100 % with its window, without anything above it: the import makes its object
-    /// from it.
-    QImage GetOriginalBitmap() const;
-    /// Makes a text part of the shown pixels: upper left corner and height in image pixels. The file and
-    /// other views keep theirs; loading the image again takes it away.
-    void BurnAnnotationIntoBuffer(const QString& text, int x, int y, int size);
-
     QScrollBar* ScrollBar = nullptr;
 
     int FLoadedStudyNumber = 0, FLoadedSeriesNumber = 0;
@@ -279,7 +198,6 @@ protected:
 
 private:
     friend class TileGrid;
-    friend DisplayRules RulesOf(const TdView& view);
 
     void showLoaded(const LoadedImagePtr& image);
     void showFiltered(const LoadedImagePtr& image);
@@ -288,17 +206,7 @@ private:
     void clearPicture();
     void clearLatePicture();
     void leaveImage(const LoadedImage* next);
-    void updatePresentation(const LoadedImage& image);
-    TdcmPRObj* presentationOf(const LoadedImage* image) const;
-    FilterStrengths recordedFilters(const LoadedImage& image) const;
-    DisplayMemory memoryWithWishes() const;
-    /// Calls change(presentation, image) when there is a state to record in.
-    template <class Change>
-    void record(const Change& change);
-    void setTurn(bool flipRight, bool flipDown, double degrees);
-    void applyFilter(Filter filter, int strength, bool renew);
     void zoomStep(int percent);
-    void changed();  ///< another value of the state: repaint and tell
 
     QSize clientSize() const;  ///< device pixels without the scroll bar
     QPoint devicePoint(QPointF position) const;
@@ -309,15 +217,14 @@ private:
     bool isInSelectBox(QPoint screen) const;
     void clickSelectBox(Qt::KeyboardModifiers modifiers);
     void lockSidebars();
+    ViewState paintedState() const;  ///< with marks, tool and what stands in the upper right corner
     void paintFrame(QPainter& painter) const;
     void paintNotice(QPainter& painter) const;
     void layOut();
 
-    FrameKey m_key;  ///< asked for last; state.image is the picture shown
+    FrameKey m_key;  ///< asked for last; State().image is the picture shown
     bool m_loading = false;
-    ViewState m_state;
-    ViewGeometry m_geometry;
-    DisplayMemory m_memory;
+    ViewDisplay m_display;
     std::shared_ptr<const SeriesFiles> m_files;
     int m_loadedImageNumber = 0;
     std::optional<FrameKey> m_announced;  ///< the next paint is the first of this picture
@@ -334,13 +241,10 @@ private:
     TdView* m_parentView = nullptr;
     DocumentPanel* m_document = nullptr;
     QTimer* m_lateTimer = nullptr;  ///< until an old picture of another series is too old to stay
-    QTimer* FZoomTimer = nullptr;
-    bool m_active = false;
+    bool m_active = false, m_selectBox = false, m_synchronized = false;
     bool m_sidebarsLocked = false;
     QPoint m_pointer;
 };
 
 /// What a view shows right now, tiles included. UI thread only.
 ViewState StateOf(const TdView& view);
-/// How the view would show other images, for pictures of them that are made in any thread. UI thread only.
-DisplayRules RulesOf(const TdView& view);

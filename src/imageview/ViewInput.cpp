@@ -75,16 +75,12 @@ void TdView::layOut() {
     const int line = int(std::ceil(borderWidth / 2 / devicePixelRatioF()));  // the active view's frame
     if (m_document) m_document->setGeometry(area.adjusted(line, line, -line, -line));
     if (m_tiles) m_tiles->Arrange(area);
-    RefreshZoom();
+    m_display.SetClient(clientSize());
+    update();
 }
 
 void TdView::resizeEvent(QResizeEvent* event) {
-    const QPointF before(m_state.client.width() / 2.0, m_state.client.height() / 2.0);
     QWidget::resizeEvent(event);
-    if (!m_state.fitInZoom && m_state.picture && !m_state.client.isEmpty()) {
-        const QSize now = clientSize();
-        m_state.position += QPointF(now.width() / 2.0, now.height() / 2.0) - before;
-    }
     layOut();
 }
 
@@ -94,7 +90,8 @@ void TdView::paintEvent(QPaintEvent* event) {
     QPainter painter(this);
     useDevicePixels(painter, devicePixelRatioF());
     const QRect whole(QPoint(0, 0), clientSize());
-    if (m_state.client != whole.size()) RefreshZoom();  // the window has come to a screen of another scaling
+    if (State().client != whole.size())  // the window has come to a screen of another scaling
+        m_display.SetClient(whole.size());
     painter.fillRect(whole.adjusted(-1, -1, 1, 1),
                      Qt::black);  // the view may end within a pixel of the screen
     if (m_tiles || (m_document && !m_document->isHidden())) {
@@ -106,8 +103,7 @@ void TdView::paintEvent(QPaintEvent* event) {
                                  event->rect().width() * ratio, event->rect().height() * ratio)
                               .toAlignedRect() &
                           whole;
-    m_state.marks = m_marking->Snapshot();
-    m_state.tool = m_toolNumber;
+    const ViewState state = paintedState();
     bool toolPainted = false;
     for (const auto& layer : m_layers) {
         if (!toolPainted && layer->kind == ViewLayer::Texts) {
@@ -115,7 +111,7 @@ void TdView::paintEvent(QPaintEvent* event) {
             toolPainted = true;
         }
         painter.save();
-        layer->paint(painter, m_state, m_geometry, exposed);
+        layer->paint(painter, state, Geometry(), exposed);
         painter.restore();
     }
     if (!toolPainted && m_tool) m_tool->paint(painter, *this);
@@ -127,31 +123,40 @@ void TdView::paintEvent(QPaintEvent* event) {
     m_announced.reset();
 }
 
+ViewState TdView::paintedState() const {
+    ViewState state = State();
+    state.marks = m_marking->Snapshot();
+    state.tool = m_toolNumber;
+    state.selectBox = m_selectBox;
+    state.synchronized = m_synchronized;
+    return state;
+}
+
 void TdView::paintNotice(QPainter& painter) const {
-    const QString text = m_state.image ? noticeFor(*m_state.image) : QString();
+    const QString text = State().image ? noticeFor(*State().image) : QString();
     if (text.isEmpty()) return;
     painter.save();
     QFont font = painter.font();
     font.setPixelSize(int(std::nearbyint(14 * devicePixelRatioF())));
     painter.setFont(font);
     painter.setPen(NoticeColor);
-    painter.drawText(QRect(QPoint(0, 0), m_state.client).adjusted(16, 16, -16, -16),
+    painter.drawText(QRect(QPoint(0, 0), State().client).adjusted(16, 16, -16, -16),
                      Qt::AlignCenter | Qt::TextWordWrap, text);
     painter.restore();
 }
 
 QRect TdView::selectBoxRect() const {
-    return {m_state.client.width() - selectBoxSize - selectBoxMargin, selectBoxMargin, selectBoxSize,
+    return {State().client.width() - selectBoxSize - selectBoxMargin, selectBoxMargin, selectBoxSize,
             selectBoxSize};
 }
 
 bool TdView::isInSelectBox(QPoint screen) const {
-    return m_state.selectBox && m_state.image && !m_tiles && selectBoxRect().contains(screen);
+    return m_selectBox && State().image && !m_tiles && selectBoxRect().contains(screen);
 }
 
 void TdView::paintFrame(QPainter& painter) const {
     painter.save();
-    if (m_state.selectBox && m_state.image && !m_tiles) {
+    if (m_selectBox && State().image && !m_tiles) {
         const QRect box = selectBoxRect();
         const bool selected = FSelectedImages && FSelectedImages->Contains(m_key);
         painter.setPen(BoxColor);
@@ -167,12 +172,12 @@ void TdView::paintFrame(QPainter& painter) const {
             painter.setRenderHint(QPainter::Antialiasing, false);
         }
     }
-    if (m_state.synchronized && m_state.image && !m_tiles) {
-        const int right = m_state.client.width() - (m_state.selectBox ? selectBoxSize + 6 : selectBoxMargin);
+    if (m_synchronized && State().image && !m_tiles) {
+        const int right = State().client.width() - (m_selectBox ? selectBoxSize + 6 : selectBoxMargin);
         painter.drawPixmap(right - chainSize, selectBoxMargin, NyIconPixmap("sync", chainSize, ActiveColor));
     }
     if (m_active) {  // two pixels of line, two of air
-        const QRect border = QRect(QPoint(0, 0), m_state.client);
+        const QRect border = QRect(QPoint(0, 0), State().client);
         painter.setBrush(Qt::NoBrush);
         painter.setPen(QPen(ActiveColor, borderWidth / 2, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
         painter.drawRect(border.adjusted(1, 1, -1, -1));
@@ -183,19 +188,26 @@ void TdView::paintFrame(QPainter& painter) const {
 void TdView::SetActive(bool on) {
     if (m_active == on) return;
     m_active = on;
+    m_display.SetActive(on);
     update();
 }
 
 void TdView::SetShowSelectBox(bool show) {
     FShowSelectBox = show;
-    m_state.selectBox = show;
+    m_selectBox = show;
     update();
 }
 
 void TdView::SetSynchronize(bool on) {
     for (TdView* tile : Tiles()) tile->SetSynchronize(on);
-    m_state.synchronized = on;
+    m_synchronized = on;
     update();
+}
+
+void TdView::zoomStep(int percent) {
+    for (TdView* tile : Tiles()) tile->zoomStep(percent);
+    const QPointF middle(State().client.width() / 2.0, State().client.height() / 2.0);
+    m_display.StepZoom(percent, FUseScrollZoom && underMouse() ? QPointF(m_pointer) : middle);
 }
 
 // --- mouse
@@ -203,8 +215,8 @@ void TdView::SetSynchronize(bool on) {
 ToolEvent TdView::toolEvent(const QMouseEvent& event) const {
     ToolEvent result;
     result.screen = devicePoint(event.position());
-    result.image = m_geometry.imageFromScreen(QPointF(result.screen) + QPointF(0.5, 0.5));
-    result.inPicture = m_geometry.pixelAt(result.screen).has_value();
+    result.image = Geometry().imageFromScreen(QPointF(result.screen) + QPointF(0.5, 0.5));
+    result.inPicture = Geometry().pixelAt(result.screen).has_value();
     result.button = event.button();
     result.buttons = event.buttons();
     result.modifiers = event.modifiers();
@@ -214,11 +226,10 @@ ToolEvent TdView::toolEvent(const QMouseEvent& event) const {
 void TdView::followPointer(const ToolEvent& event) {
     m_pointer = event.screen;
     const QPoint pixel =
-        HasImage() ? m_geometry.pixelAt(event.screen).value_or(QPoint(-1, -1)) : QPoint(-1, -1);
-    if (pixel == QPoint(m_state.data.ScrPosX, m_state.data.ScrPosY)) return;
-    m_state.data.ScrPosX = pixel.x();
-    m_state.data.ScrPosY = pixel.y();
-    if (m_state.showTexts && !m_state.printPreview) update();
+        HasImage() ? Geometry().pixelAt(event.screen).value_or(QPoint(-1, -1)) : QPoint(-1, -1);
+    if (pixel == QPoint(State().data.ScrPosX, State().data.ScrPosY)) return;
+    m_display.SetPointed(pixel);
+    if (State().showTexts && !State().printPreview) update();
 }
 
 bool TdView::startsGesture(const QMouseEvent& event, const ToolEvent& place) const {
@@ -301,7 +312,7 @@ void TdView::enterEvent(QEnterEvent* event) {
 
 void TdView::leaveEvent(QEvent* event) {
     QWidget::leaveEvent(event);
-    m_state.data.ScrPosX = m_state.data.ScrPosY = -1;
+    m_display.SetPointed({-1, -1});
     update();
     emit OnMouseLeave(this);
 }

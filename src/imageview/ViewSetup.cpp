@@ -49,7 +49,7 @@ void ApplyTextStyle(const QList<TdView*>& views) {
         style.divider = std::max(1, info.GetCustomSettings()->OverlayTextScaling);
         style.minSize = info.GetLocalSettings()->OverlayMinTextSize;
         style.maxSize = info.GetLocalSettings()->OverlayMaxTextSize;
-        view->SetTextStyle(style);
+        view->Display().SetTextStyle(style);
     }
 }
 
@@ -65,13 +65,13 @@ void SetUpViews(const QList<TdView*>& views, ReadingData& data) {
         view->FSelectedImages = &data.selected;
         view->CacheList = &data.cache;
         view->FInverseMouseWindowing = custom.InverseMouseWindowing;
-        view->SetUseVoiLut(custom.ApplyEmbeddedVOILut);
-        view->SetShowRuler(custom.ShowRuler);
-        view->SetShowBitmapOverlay(custom.ShowBitmapOverlays);
-        view->SetShowEmbeddedShutters(custom.ShowEmbeddedShutters);
-        view->SetShowOverlay(true);
+        view->Display().SetUseVoiLut(custom.ApplyEmbeddedVOILut);
+        view->Display().SetShowRuler(custom.ShowRuler);
+        view->Display().SetShowBitmapOverlay(custom.ShowBitmapOverlays);
+        view->Display().SetShowEmbeddedShutters(custom.ShowEmbeddedShutters);
+        view->Display().SetShowOverlay(true);
         view->SetShowSelectBox(true);
-        view->SetOverlayFormats(texts);
+        view->Display().SetOverlayFormats(texts);
         view->Marking().SetScoutLineMode(TScoutLineMode(scoutMode));
         view->Marking().SetScoutLineThickness(info.GetAdditionalSettings()->ScoutLineThickness);
     }

@@ -9,7 +9,7 @@
 class TprivatePRContainer;
 
 /// How the reader's view shows images, for pictures of images that stand in no view: prints, movies, exports,
-/// discs, mails. A copy, made in the UI thread (RulesOf in imageview/View.h) and used in any; whatever is
+/// discs, mails. A copy, made in the UI thread (ViewDisplay::Rules) and used in any; whatever is
 /// done with it never comes back to the views. A fresh one gives images the display that they have by
 /// themselves.
 struct DisplayRules {

@@ -137,7 +137,7 @@ void TViewerForm::ConnectParts() {
     }
     connect(&m_d->placement, &SeriesPlacement::SeriesShown, this,
             [this](TdView* view, const SeriesPlace& place) {
-                view->SetShowBitmapOverlay(m_d->hanging.ShowsBitmapOverlay(place.studyUid));
+                view->Display().SetShowBitmapOverlay(m_d->hanging.ShowsBitmapOverlay(place.studyUid));
             });
     connect(&m_d->display, &StudyDisplay::LaidOut, this, [this] {
         if (ProfilingIsOn()) GetLogger()->Log(LOG_BASIC, "PROFILING > Viewer is shown");

@@ -90,10 +90,10 @@ TEST_F(Tools, LengthsAndRegionsReadTheSameInEveryPosition) {
             highest = std::max(highest, value);
         }
     for (const Position& p : positions) {
-        view.ResetFlipAndAngle();
-        view.SetImageFlipRight(p.flipRight);
-        view.SetImageFlipDown(p.flipDown);
-        view.SetImageRotationAngle(p.angle);
+        view.Display().ResetFlipAndAngle();
+        view.Display().SetImageFlipRight(p.flipRight);
+        view.Display().SetImageFlipDown(p.flipDown);
+        view.Display().SetImageRotationAngle(p.angle);
         view.Set_DCMtool(5);
         Drag({10, 10}, {40, 34});
         EXPECT_EQ(Last().text.toStdString(), "38.4mm") << p.flipRight << p.flipDown << p.angle;
@@ -103,8 +103,8 @@ TEST_F(Tools, LengthsAndRegionsReadTheSameInEveryPosition) {
         EXPECT_EQ(Last().minimum, lowest);
         EXPECT_EQ(Last().maximum, highest);
         EXPECT_EQ(Last().points, (QList<QPoint>{{10, 12}, {30, 20}}));
-        view.AdjustImageToZoomPct(view.ImageZoomPct() == 900 ? 600 : 900);
-        view.SetFitInZoom(p.angle != 90);
+        view.Display().AdjustImageToZoomPct(view.Display().ImageZoomPct() == 900 ? 600 : 900);
+        view.Display().SetFitInZoom(p.angle != 90);
     }
 }
 
@@ -339,27 +339,27 @@ TEST_F(Tools, WindowFollowsTheMouseAndIsRecordedAtTheEnd) {
     const QPoint start = Screen({30, 20});
     QTest::mousePress(&view, Qt::LeftButton, {}, start);
     MoveToScreen(start + QPoint(50, 10));
-    EXPECT_EQ(view.WindowWidth(), 612);
-    EXPECT_EQ(view.WindowCenter(), 20) << "down is brighter";
+    EXPECT_EQ(view.Display().WindowWidth(), 612);
+    EXPECT_EQ(view.Display().WindowCenter(), 20) << "down is brighter";
     EXPECT_FALSE(view.PR()->Active);
     QTest::mouseRelease(&view, Qt::LeftButton, {}, start + QPoint(50, 10));
     EXPECT_TRUE(view.PR()->Active);
     Show(1);
-    EXPECT_EQ(view.WindowWidth(), 612);
+    EXPECT_EQ(view.Display().WindowWidth(), 612);
 }
 
 TEST_F(Tools, MagnifierGivesThePictureBack) {
     Open(Phantom(Phantom::CT));
-    view.AdjustImageToZoomPct(300);
+    view.Display().AdjustImageToZoomPct(300);
     view.PR()->Active = false;
     const QPointF position = view.State().position;
     view.Set_DCMtool(3);
     const QPoint at = Screen({30, 20});
     QTest::mousePress(&view, Qt::LeftButton, {}, at);
-    EXPECT_EQ(view.ImageZoomPct(), 600);
+    EXPECT_EQ(view.Display().ImageZoomPct(), 600);
     EXPECT_NEAR(view.Geometry().imageFromScreen(at).x(), 30, 0.2);
     QTest::mouseRelease(&view, Qt::LeftButton, {}, at);
-    EXPECT_EQ(view.ImageZoomPct(), 300);
+    EXPECT_EQ(view.Display().ImageZoomPct(), 300);
     EXPECT_EQ(view.State().position, position);
     EXPECT_FALSE(view.PR()->Active);
 }
@@ -368,7 +368,7 @@ TEST_F(Tools, ZoomingKeepsThePressedPoint) {
     Open(Phantom(Phantom::CT));
     view.Set_DCMtool(7);
     const QPoint at = Screen({30, 20});
-    const int before = view.ImageZoomPct();
+    const int before = view.Display().ImageZoomPct();
     QTest::mousePress(&view, Qt::LeftButton, Qt::ShiftModifier, at);
     for (int y = 1; y <= 50; ++y) {
         const QPoint next = at - QPoint(0, y);
@@ -376,7 +376,7 @@ TEST_F(Tools, ZoomingKeepsThePressedPoint) {
                          Qt::ShiftModifier);
         QCoreApplication::sendEvent(&view, &move);
     }
-    EXPECT_NEAR(view.ImageZoomPct(), before * std::pow(1.01, 50), before * 0.05);
+    EXPECT_NEAR(view.Display().ImageZoomPct(), before * std::pow(1.01, 50), before * 0.05);
     EXPECT_NEAR(view.Geometry().imageFromScreen(at).x(), 30, 0.2);
     QTest::mouseRelease(&view, Qt::LeftButton, {}, at);
     EXPECT_TRUE(view.PR()->Active);
@@ -392,13 +392,13 @@ TEST_F(Tools, RotationSetsTheLineUpright) {
         double result;
     } cases[] = {{30, {100, 100}, 75}, {0, {100, -100}, 315}, {0, {-100, -100}, 45}, {90, {0, 100}, 90}};
     for (const auto& c : cases) {
-        view.SetImageRotationAngle(c.angle);
+        view.Display().SetImageRotationAngle(c.angle);
         view.Set_DCMtool(19);
         const QPoint start(300, 250);
         QTest::mousePress(&view, Qt::LeftButton, {}, start);
         MoveToScreen(start + c.way);
         QTest::mouseRelease(&view, Qt::LeftButton, {}, start + c.way);
-        EXPECT_NEAR(view.ImageRotationAngle(), c.result, 1e-6) << c.angle;
+        EXPECT_NEAR(view.Display().ImageRotationAngle(), c.result, 1e-6) << c.angle;
     }
 }
 
@@ -418,10 +418,10 @@ TEST_F(Tools, CopiesComeUnderTheShownImage) {
 
 TEST_F(Tools, TheSamePictureComesBackFromAStoredState) {
     Open(Phantom(Phantom::CT));
-    view.SetImageFlipDown(true);
-    view.SetImageRotationAngle(90);
-    view.SetWindow(700, 100);
-    view.SetColorScheme(2);
+    view.Display().SetImageFlipDown(true);
+    view.Display().SetImageRotationAngle(90);
+    view.Display().SetWindow(700, 100);
+    view.Display().SetColorScheme(2);
     view.Set_DCMtool(5);
     Drag({20, 20}, {40, 30});
     view.Set_DCMtool(17);
@@ -478,8 +478,8 @@ TEST_F(Tools, ALineNeverEndsOnAnotherImage) {
 
 TEST_F(Tools, EscapeTakesBackWhatADragHasChanged) {
     Open(Phantom(Phantom::CT));
-    const double width = view.WindowWidth();
-    const int zoom = view.ImageZoomPct();
+    const double width = view.Display().WindowWidth();
+    const int zoom = view.Display().ImageZoomPct();
     const QPointF place = view.State().position;
     for (int tool : {1, 7}) {
         view.Set_DCMtool(tool);
@@ -488,8 +488,8 @@ TEST_F(Tools, EscapeTakesBackWhatADragHasChanged) {
         view.CancelTool();
         MoveTo({40, 40});
         Release({40, 40});
-        EXPECT_EQ(view.WindowWidth(), width) << tool;
-        EXPECT_EQ(view.ImageZoomPct(), zoom) << tool;
+        EXPECT_EQ(view.Display().WindowWidth(), width) << tool;
+        EXPECT_EQ(view.Display().ImageZoomPct(), zoom) << tool;
         EXPECT_EQ(view.State().position, place) << tool;
     }
 }
@@ -500,15 +500,15 @@ TEST_F(Tools, TheWindowIsDraggedOnWhileImagesChange) {
     const QPoint begin(300, 200);
     QTest::mousePress(&view, Qt::LeftButton, {}, begin);
     MoveToScreen(begin + QPoint(40, 0));
-    const double first = view.WindowWidth();
+    const double first = view.Display().WindowWidth();
     Show(1);
-    EXPECT_EQ(view.WindowWidth(), first) << "the next image has the change at once";
+    EXPECT_EQ(view.Display().WindowWidth(), first) << "the next image has the change at once";
     MoveToScreen(begin + QPoint(80, 0));
-    EXPECT_GT(view.WindowWidth(), first + 39);
-    const double second = view.WindowWidth();
+    EXPECT_GT(view.Display().WindowWidth(), first + 39);
+    const double second = view.Display().WindowWidth();
     QTest::mouseRelease(&view, Qt::LeftButton, {}, begin + QPoint(80, 0));
     Show(2);
-    EXPECT_EQ(view.WindowWidth(), second);
+    EXPECT_EQ(view.Display().WindowWidth(), second);
 }
 
 TEST_F(Tools, SideBarsStayAwayUntilAMeasurementIsComplete) {

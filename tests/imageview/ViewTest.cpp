@@ -189,15 +189,15 @@ TEST_F(ViewTest, TheMarkerStandsWhereThePatientHasItInAllEightPositions) {
         ct.columnDirection = plane.column;
         open(ct);
         ASSERT_TRUE(show(names[ct.markerSlice]));
-        view.SetWindow(20000, 0);
+        view.Display().SetWindow(20000, 0);
         const Phantom::Point marker = ct.markerPosition();
         const auto place = view.Geometry().imageFromPatient({marker[0], marker[1], marker[2]});
         ASSERT_TRUE(place);
         EXPECT_NEAR(place->distance, 0, 1e-4);
         for (bool flip : {false, true})
             for (double degrees : {0, 90, 180, 270}) {
-                view.SetImageFlipRight(flip);
-                view.SetImageRotationAngle(degrees);
+                view.Display().SetImageFlipRight(flip);
+                view.Display().SetImageRotationAngle(degrees);
                 const QImage picture = RenderView(StateOf(view), view.State().client, ViewLayer::Picture);
                 const QPointF found = brightest(picture),
                               expected = view.Geometry().screenFromImage(place->image);
@@ -210,7 +210,7 @@ TEST_F(ViewTest, TheMarkerStandsWhereThePatientHasItInAllEightPositions) {
                 EXPECT_EQ(letters.second.left(1), letterTowards(view.Geometry(), marker, {0, -1}))
                     << plane.name << flip << degrees;
             }
-        view.ResetFlipAndAngle();
+        view.Display().ResetFlipAndAngle();
     }
 }
 
@@ -219,82 +219,82 @@ TEST_F(ViewTest, FourQuarterTurnsAreNone) {
     ASSERT_TRUE(show(names[0]));
     const QImage before = RenderView(StateOf(view), {}, ViewLayer::Picture);
     for (int i = 1; i <= 4; ++i) {
-        view.SetImageRotationAngle(view.ImageRotationAngle() + 90);
+        view.Display().SetImageRotationAngle(view.Display().ImageRotationAngle() + 90);
         EXPECT_EQ(RenderView(StateOf(view), {}, ViewLayer::Picture) == before, i == 4);
     }
-    EXPECT_EQ(view.ImageRotationAngle(), 0);
+    EXPECT_EQ(view.Display().ImageRotationAngle(), 0);
 }
 
 TEST_F(ViewTest, ChangesHoldForTheSeriesOrForOneImage) {
     open(Phantom(Phantom::MR));
     ASSERT_TRUE(show(names[0]));
     view.DynWindow = false;
-    view.SetWindow(333, 111);
-    view.SetColorScheme(2);
-    view.SetImageFlipDown(true);
+    view.Display().SetWindow(333, 111);
+    view.Display().SetColorScheme(2);
+    view.Display().SetImageFlipDown(true);
     ASSERT_TRUE(show(names[1]));
-    EXPECT_EQ(view.WindowWidth(), 333);
-    EXPECT_EQ(view.ColorScheme(), 2);
+    EXPECT_EQ(view.Display().WindowWidth(), 333);
+    EXPECT_EQ(view.Display().ColorScheme(), 2);
     EXPECT_EQ(presentations.GetPRObj(view.DicomData().SerInstUID), view.PR());
 
-    view.SetScope(1);
-    view.SetWindow(77, 7);
+    view.Display().SetScope(1);
+    view.Display().SetWindow(77, 7);
     ASSERT_TRUE(show(names[2]));
-    EXPECT_EQ(view.WindowWidth(), 333);
+    EXPECT_EQ(view.Display().WindowWidth(), 333);
     ASSERT_TRUE(show(names[1]));
-    EXPECT_EQ(view.WindowWidth(), 77);
+    EXPECT_EQ(view.Display().WindowWidth(), 77);
 }
 
 TEST_F(ViewTest, ResettingTheWindowGivesEachImageItsOwnAgain) {
     Phantom mr(Phantom::MR);
     open(mr);
     ASSERT_TRUE(show(names[0]));
-    view.SetWindow(mr.windowWidth + 100, 5);
+    view.Display().SetWindow(mr.windowWidth + 100, 5);
     ASSERT_TRUE(show(names[1]));
-    EXPECT_EQ(view.WindowWidth(), mr.windowWidth + 100);
-    view.ResetWindowValues();
-    EXPECT_EQ(view.WindowWidth(), mr.windowWidth);
+    EXPECT_EQ(view.Display().WindowWidth(), mr.windowWidth + 100);
+    view.Display().ResetWindowValues();
+    EXPECT_EQ(view.Display().WindowWidth(), mr.windowWidth);
     ASSERT_TRUE(show(names[0]));
-    EXPECT_EQ(view.WindowWidth(), mr.windowWidth);
+    EXPECT_EQ(view.Display().WindowWidth(), mr.windowWidth);
 }
 
 TEST_F(ViewTest, ZoomingBackAboutOnePointReturnsToTheSamePlace) {
     open(Phantom(Phantom::CT));
     ASSERT_TRUE(show(names[0]));
-    view.AdjustImageToZoomPct(300);
+    view.Display().AdjustImageToZoomPct(300);
     const QPointF before = view.State().position, about(217, 143);
     const QPointF under = view.Geometry().imageFromScreen(about);
-    view.ZoomTo(1200, about);
+    view.Display().ZoomTo(1200, about);
     EXPECT_NEAR(view.Geometry().imageFromScreen(about).x(), under.x(), 0.1);
-    view.ZoomTo(300, about);
+    view.Display().ZoomTo(300, about);
     EXPECT_NEAR(view.State().position.x(), before.x(), 1e-6);
     EXPECT_NEAR(view.State().position.y(), before.y(), 1e-6);
-    view.ZoomTo(9999, about);
-    EXPECT_EQ(view.ImageZoomPct(), 2000);
+    view.Display().ZoomTo(9999, about);
+    EXPECT_EQ(view.Display().ImageZoomPct(), 2000);
 }
 
 TEST_F(ViewTest, ZoomAndPlaceComeBackWithTheImage) {
     open(Phantom(Phantom::CT));
     ASSERT_TRUE(show(names[0]));
-    view.AdjustImageToZoomPct(640);
-    view.MoveTo({-100, -50});
-    view.StorePRDisplayedArea();
+    view.Display().AdjustImageToZoomPct(640);
+    view.Display().MoveTo({-100, -50});
+    view.Display().StorePRDisplayedArea();
     const QPointF middle = view.Geometry().imageFromScreen({300, 250});
     ASSERT_TRUE(show(names[2]));
-    EXPECT_EQ(view.ImageZoomPct(), 640);
+    EXPECT_EQ(view.Display().ImageZoomPct(), 640);
     EXPECT_NEAR(view.Geometry().imageFromScreen({300, 250}).x(), middle.x(), 0.5);
-    view.SetFitInZoom(true);
+    view.Display().SetFitInZoom(true);
     ASSERT_TRUE(show(names[0]));
-    EXPECT_TRUE(view.FitInZoom());
+    EXPECT_TRUE(view.Display().FitInZoom());
 }
 
 TEST_F(ViewTest, AStoredStateRendersAsTheViewDid) {
     open(Phantom(Phantom::CT));
     ASSERT_TRUE(show(names[2]));
-    view.SetWindow(900, -300);
-    view.SetImageFlipRight(true);
-    view.SetImageRotationAngle(270);
-    view.SetColorScheme(2);
+    view.Display().SetWindow(900, -300);
+    view.Display().SetImageFlipRight(true);
+    view.Display().SetImageRotationAngle(270);
+    view.Display().SetColorScheme(2);
     MeasurementEntry line;
     line.sopUid = view.DicomData().SopInstUID;
     line.frame = 1;
@@ -324,13 +324,13 @@ TEST_F(ViewTest, ImagesThatStandInNoViewAreRenderedAsItWouldShowThem) {
     ct.slices = 8;
     open(ct);
     ASSERT_TRUE(show(names[0]));
-    view.SetShowOverlay(true);
-    view.SetWindow(900, -300);
-    view.SetColorScheme(2);
-    view.SetImageRotationAngle(90);
-    view.AdjustImageToZoomPct(700);
-    view.SetScope(1);
-    view.SetWindow(50, 10);  // of the first image alone
+    view.Display().SetShowOverlay(true);
+    view.Display().SetWindow(900, -300);
+    view.Display().SetColorScheme(2);
+    view.Display().SetImageRotationAngle(90);
+    view.Display().AdjustImageToZoomPct(700);
+    view.Display().SetScope(1);
+    view.Display().SetWindow(50, 10);  // of the first image alone
     MeasurementEntry line;
     line.sopUid = ct.sopInstanceUid(2);
     line.frame = 1;
@@ -338,7 +338,7 @@ TEST_F(ViewTest, ImagesThatStandInNoViewAreRenderedAsItWouldShowThem) {
     line.text = "10.0mm";
     line.points = {{30, 20}, {40, 20}};
     measurements.Add(line);
-    DisplayRules rules = RulesOf(view);
+    DisplayRules rules = view.Display().Rules();
     const QImage rendered = RenderView(StateOfFile({names[2], 1}, rules), rules.like.client);
     ASSERT_TRUE(show(names[2]));
     EXPECT_EQ(rendered, RenderView(StateOf(view), rules.like.client));
@@ -347,7 +347,7 @@ TEST_F(ViewTest, ImagesThatStandInNoViewAreRenderedAsItWouldShowThem) {
     ASSERT_TRUE(show(names[0]));
     ASSERT_TRUE(view.SetTiling(2, 2));
     ASSERT_TRUE(QTest::qWaitFor([&] { return view.Tiles()[3]->HasImage(); }, 10000));
-    rules = RulesOf(view);
+    rules = view.Display().Rules();
     QList<FrameKey> images;
     for (const QString& name : std::as_const(names)) images += {name, 1};
     const QImage page = RenderView(StateOfPage(images, 4, rules), rules.like.client);
@@ -389,13 +389,13 @@ TEST_F(ViewTest, FiltersWorkOnTheActiveTileAndNeverOnValues) {
     const PixelFramePtr plain = tiles[2]->State().picture;
     for (int strength = 1; strength <= 2; ++strength) {
         const PixelFramePtr before = tiles[2]->State().picture;
-        view.DCMSharpenImage(1);
+        view.Display().DCMSharpenImage(1);
         ASSERT_TRUE(QTest::qWaitFor([&] { return tiles[2]->State().picture != before; }, 10000));
         EXPECT_EQ(tiles[2]->State().filters.sharpen, strength);
     }
     EXPECT_EQ(tiles[2]->GetPixelValue(5, 5), ct.value(5, 5, 2));
     EXPECT_FALSE(tiles[3]->State().filters.any());
-    view.DCMResetAllFilter();
+    view.Display().DCMResetAllFilter();
     EXPECT_TRUE(QTest::qWaitFor([&] { return tiles[2]->State().picture == plain; }, 10000));
 }
 
@@ -521,7 +521,7 @@ TEST_F(ViewTest, ABurnedInTextChangesThisViewsPictureOnly) {
     ASSERT_TRUE(show(names[0]));
     const PixelFramePtr before = view.State().picture;
     const QByteArray bytes(before->bytes.constData(), before->bytes.size());
-    view.BurnAnnotationIntoBuffer("L", 10, 10, 24);
+    view.Display().BurnAnnotationIntoBuffer("L", 10, 10, 24);
     EXPECT_NE(view.State().picture->bytes, bytes);
     EXPECT_EQ(before->bytes, bytes);
     ASSERT_TRUE(show(names[0]));
@@ -549,11 +549,11 @@ TEST_F(ViewTest, TheMiddleButtonWindowsWhateverTheToolIs) {
     open(Phantom(Phantom::CT));
     ASSERT_TRUE(show(names[0]));
     view.Set_DCMtool(Measurement::Distance);
-    const double before = view.WindowWidth();
+    const double before = view.Display().WindowWidth();
     QTest::mousePress(&view, Qt::MiddleButton, {}, {200, 200});
     QTest::mouseMove(&view, {260, 200});
     QTest::mouseRelease(&view, Qt::MiddleButton, {}, {260, 200});
-    EXPECT_GT(view.WindowWidth(), before);
+    EXPECT_GT(view.Display().WindowWidth(), before);
     EXPECT_TRUE(measurements.IsEmpty());
 }
 
@@ -562,13 +562,13 @@ TEST_F(ViewTest, ReadsThePixelUnderThePointerInEveryPosition) {
     open(ct);
     ASSERT_TRUE(show(names[1]));
     for (double degrees : {0, 90, 180, 270}) {
-        view.SetImageRotationAngle(degrees);
+        view.Display().SetImageRotationAngle(degrees);
         const QPoint place = view.Geometry().screenFromImage({30.5, 17.5}).toPoint();
         QTest::mouseMove(&view, place);
         EXPECT_EQ(view.DicomData().ScrPosX, 30) << degrees;
         EXPECT_EQ(view.DicomData().ScrPosY, 17) << degrees;
     }
-    view.ResetFlipAndAngle();
+    view.Display().ResetFlipAndAngle();
     QTest::mouseMove(&view, view.Geometry().pictureRect().topLeft() - QPoint(2, -5));
     EXPECT_EQ(view.DicomData().ScrPosX, -1);
 }
@@ -595,23 +595,23 @@ TEST_F(ViewTest, ScaledPixelsInTheCacheBelongToThePictureTheyWereMadeFrom) {
         return QTest::qWaitFor([&] { return view.State().picture != before; }, 10000);
     };
     PixelFramePtr before = view.State().picture;
-    view.DCMHighPassFilter(1);
+    view.Display().DCMHighPassFilter(1);
     view.repaint();  // the filter is still at work
     ASSERT_TRUE(changed(before));
     EXPECT_NE(view.grab().toImage(), plain);
-    view.DCMResetAllFilter();
+    view.Display().DCMResetAllFilter();
     ASSERT_TRUE(painted());
     EXPECT_EQ(view.grab().toImage(), plain);
 
     before = view.State().picture;
-    view.DCMSlightlySoftenImage(1);
+    view.Display().DCMSlightlySoftenImage(1);
     ASSERT_TRUE(changed(before));
     EXPECT_NE(view.grab().toImage(), plain);
     view.UpdateView();
     ASSERT_TRUE(painted());
     EXPECT_EQ(view.grab().toImage(), plain);
 
-    view.BurnAnnotationIntoBuffer("L", 5, 5, 30);
+    view.Display().BurnAnnotationIntoBuffer("L", 5, 5, 30);
     EXPECT_NE(view.grab().toImage(), plain);
 }
 
@@ -620,41 +620,41 @@ TEST_F(ViewTest, WhatIsDoneWhileAFilterIsAtWorkCounts) {
     ASSERT_TRUE(show(names[0]));
     view.SetTiling(2, 1);
     view.SetTiling(1, 1);
-    view.DCMSharpenImage(1);
+    view.Display().DCMSharpenImage(1);
     view.UpdateView();  // as after every change: the filtered picture is not there yet
     ASSERT_TRUE(view.IsLoading());
     view.SetTiling(2, 1);
-    view.SetShowOverlay(true);
-    view.SetWindow(333, 22);
-    view.SetShowRuler(false);
+    view.Display().SetShowOverlay(true);
+    view.Display().SetWindow(333, 22);
+    view.Display().SetShowRuler(false);
     ASSERT_TRUE(QTest::qWaitFor([&] { return !view.IsLoading(); }, 10000));
     EXPECT_EQ(view.GetTiling(), QPoint(2, 1));
-    EXPECT_TRUE(view.ShowOverlay());
+    EXPECT_TRUE(view.Display().ShowOverlay());
     EXPECT_FALSE(view.State().showRuler);
-    EXPECT_EQ(view.WindowWidth(), 333);
+    EXPECT_EQ(view.Display().WindowWidth(), 333);
 
     // A filter on the picture that is still there does not keep the next one away.
     view.SetTiling(1, 1);
     ASSERT_TRUE(show(names[1]));
-    view.DCMSharpenImage(2);
+    view.Display().DCMSharpenImage(2);
     ASSERT_TRUE(show(names[2]));
     cache.Clear();
     view.SetFilename(names[1]);
     ASSERT_TRUE(QTest::qWaitFor([&] { return view.IsLoading(); }, 10000));
-    view.DCMBlurImage(1);
+    view.Display().DCMBlurImage(1);
     EXPECT_TRUE(QTest::qWaitFor([&] { return view.DicomData().ImageNum == 2 && !view.IsLoading(); }, 3000));
 }
 
 TEST_F(ViewTest, ATurnedPictureKeepsItsPlaceWhilePaging) {
     open(Phantom(Phantom::CT));
     ASSERT_TRUE(show(names[0]));
-    view.AdjustImageToZoomPct(1500);
-    view.MoveTo({-50, -30});
-    view.StorePRDisplayedArea();
+    view.Display().AdjustImageToZoomPct(1500);
+    view.Display().MoveTo({-50, -30});
+    view.Display().StorePRDisplayedArea();
     const QPointF middle(view.State().client.width() / 2.0, view.State().client.height() / 2.0);
     const QPointF looked = view.Geometry().imageFromScreen(middle);
-    view.SetImageRotationAngle(90);
-    view.SetImageFlipRight(true);
+    view.Display().SetImageRotationAngle(90);
+    view.Display().SetImageFlipRight(true);
     ASSERT_TRUE(show(names[1]));
     EXPECT_NEAR(view.Geometry().imageFromScreen(middle).x(), looked.x(), 0.5);
     EXPECT_NEAR(view.Geometry().imageFromScreen(middle).y(), looked.y(), 0.5);

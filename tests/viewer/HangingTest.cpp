@@ -33,16 +33,16 @@ TEST_F(Hanging, ASpecificProtocolPlacesTheSeries) {
     const QList<TdView*> views = Parts().views.VisibleViews();
     EXPECT_EQ(views[0]->GetTiling(), QPoint(2, 1));
     EXPECT_TRUE(views[0]->Synchronize() && views[1]->Synchronize());
-    EXPECT_EQ(views[0]->ImageRotationAngle(), 90);
-    EXPECT_EQ(views[1]->WindowWidth(), 1400);
-    EXPECT_EQ(views[1]->WindowCenter(), -400);
+    EXPECT_EQ(views[0]->Display().ImageRotationAngle(), 90);
+    EXPECT_EQ(views[1]->Display().WindowWidth(), 1400);
+    EXPECT_EQ(views[1]->Display().WindowCenter(), -400);
     EXPECT_EQ(form->Commands()->Menu("HPPopup")->actions().size(), 2);
 
     form->Commands()->Find("NextHangingProtokol1")->trigger();
     ASSERT_TRUE(Until([&] { return Shown() == QStringList{"Late"}; }));
     const TdView* alone = Parts().views.VisibleViews()[0];
     EXPECT_EQ(alone->GetTiling(), QPoint(2, 2));
-    EXPECT_EQ(alone->ImageRotationAngle(), 180) << "not added to that of the protocol before";
+    EXPECT_EQ(alone->Display().ImageRotationAngle(), 180) << "not added to that of the protocol before";
     form->Commands()->Refresh();
     EXPECT_FALSE(form->Commands()->Find("NextHangingProtokol1")->isEnabled());
     EXPECT_TRUE(form->Commands()->Find("PreviousHangingProtokol1")->isEnabled());
@@ -54,7 +54,7 @@ TEST_F(Hanging, TheGeneralSectionLaysOutTheRest) {
         "[GENERAL]\nAutoLayout=0\nMonitor1Cols=3\nMonitor1Rows=1\nDefaultZoom=1\n[Other]\nMonitor1Cols=5\n");
     Open({Study("Patient", {"A", "B"})});
     EXPECT_EQ(Shown(), (QStringList{"A", "B", ""}));
-    EXPECT_EQ(form->GetActViewer()->ImageZoomPct(), 100);
+    EXPECT_EQ(form->GetActViewer()->Display().ImageZoomPct(), 100);
 }
 
 TEST_F(Hanging, AProtocolRulesItsOwnStudyAlone) {
@@ -64,13 +64,13 @@ TEST_F(Hanging, AProtocolRulesItsOwnStudyAlone) {
     Import(mr);
     Open({ruled});
     EXPECT_TRUE(form->GetActViewer()->FAutoContrast);
-    EXPECT_FALSE(form->GetActViewer()->FitInZoom());
+    EXPECT_FALSE(form->GetActViewer()->Display().FitInZoom());
     // The next patient comes before the first picture is there.
     form->ShowStudies({ruled}, false);
     ASSERT_TRUE(Until([&] { return !form->GetActViewer()->Filename().isEmpty(); }));
     Open({Row(mr.studyUid)});
     EXPECT_FALSE(form->GetActViewer()->FAutoContrast);
-    EXPECT_TRUE(form->GetActViewer()->FitInZoom());
+    EXPECT_TRUE(form->GetActViewer()->Display().FitInZoom());
 }
 
 TEST_F(Hanging, NothingOutsideTheFolderIsRead) {

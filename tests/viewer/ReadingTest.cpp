@@ -330,7 +330,7 @@ TEST_F(Reading, FlipsMeanTheScreenHoweverThePictureIsTurned) {
         EXPECT_TRUE(mirrored(before, false)) << quarter;
         run("N45Drehung1");
     }
-    EXPECT_EQ(view()->ImageRotationAngle(), 0) << "four quarter turns";
+    EXPECT_EQ(view()->Display().ImageRotationAngle(), 0) << "four quarter turns";
     run("N90Drehung1");
     EXPECT_TRUE(form->Commands()->Find("AdjustBtn")->isChecked());
     run("Original1");
@@ -341,15 +341,15 @@ TEST_F(Reading, WindowsComeByDigitsAndGoBack) {
     Phantom ct(Phantom::CT);
     Read({&ct});
     key(Qt::Key_3);
-    EXPECT_EQ(view()->WindowWidth(), 1400) << "Lung";
-    EXPECT_EQ(view()->WindowCenter(), -400);
+    EXPECT_EQ(view()->Display().WindowWidth(), 1400) << "Lung";
+    EXPECT_EQ(view()->Display().WindowCenter(), -400);
     QTest::keyClick(form.get(), Qt::Key_1, Qt::KeypadModifier);
-    EXPECT_EQ(view()->WindowWidth(), 80) << "Brain";
+    EXPECT_EQ(view()->Display().WindowWidth(), 80) << "Brain";
     wheel(view(), 1);
     ASSERT_TRUE(comesTo(1));
-    EXPECT_EQ(view()->WindowWidth(), 80) << "the preset holds for the next images";
+    EXPECT_EQ(view()->Display().WindowWidth(), 80) << "the preset holds for the next images";
     run("Item3");
-    EXPECT_EQ(view()->WindowWidth(), ct.windowWidth);
+    EXPECT_EQ(view()->Display().WindowWidth(), ct.windowWidth);
 }
 
 TEST_F(Reading, AWindowForOneImageLeavesTheOthersAlone) {
@@ -357,36 +357,36 @@ TEST_F(Reading, AWindowForOneImageLeavesTheOthersAlone) {
     Read({&ct});
     run("Image4");
     run("WindowDynBtn");
-    view()->SetWindow(1000, 7);
+    view()->Display().SetWindow(1000, 7);
     wheel(view(), 1);
     ASSERT_TRUE(comesTo(1));
-    EXPECT_EQ(view()->WindowWidth(), ct.windowWidth);
+    EXPECT_EQ(view()->Display().WindowWidth(), ct.windowWidth);
     wheel(view(), -1);
     ASSERT_TRUE(comesTo(0));
-    EXPECT_EQ(view()->WindowWidth(), 1000);
+    EXPECT_EQ(view()->Display().WindowWidth(), 1000);
 
     Phantom next(Phantom::CT);  // the choice holds for the next study, too
     Read({&next});
     EXPECT_TRUE(form->Commands()->Find("Image4")->isChecked());
-    view()->SetWindow(1000, 7);
+    view()->Display().SetWindow(1000, 7);
     wheel(view(), 1);
     ASSERT_TRUE(comesTo(1));
-    EXPECT_EQ(view()->WindowWidth(), next.windowWidth);
+    EXPECT_EQ(view()->Display().WindowWidth(), next.windowWidth);
 }
 
 TEST_F(Reading, ResetBringsTheUntouchedViewBackAndUndoTheMeasurements) {
     Phantom ct(Phantom::CT);
     Read({&ct});
     addLine(view());
-    view()->SetWindow(1000, 7);
-    view()->AdjustImageToZoomPct(300);
+    view()->Display().SetWindow(1000, 7);
+    view()->Display().AdjustImageToZoomPct(300);
     run("N45Drehung1");
     run("Rcksetzen1");
     ASSERT_TRUE(Painted());
     EXPECT_TRUE(measurements().IsEmpty());
-    EXPECT_EQ(view()->WindowWidth(), ct.windowWidth);
-    EXPECT_EQ(view()->ImageRotationAngle(), 0);
-    EXPECT_TRUE(view()->FitInZoom());
+    EXPECT_EQ(view()->Display().WindowWidth(), ct.windowWidth);
+    EXPECT_EQ(view()->Display().ImageRotationAngle(), 0);
+    EXPECT_TRUE(view()->Display().FitInZoom());
     key(Qt::Key_Z, Qt::ControlModifier);
     EXPECT_EQ(measurements().All().size(), 1);
 }
@@ -441,7 +441,7 @@ TEST_F(Reading, TheRightButtonOpensTheMenuOrZooms) {
         EXPECT_EQ(menu->actions().count(form->Commands()->Find("Distanzmessung1")), 1);
         menu->close();
     }
-    const int before = view()->ImageZoomPct();
+    const int before = view()->Display().ImageZoomPct();
     QTest::mousePress(view(), Qt::RightButton, {}, {80, 80});
     for (int y = 78; y >= 30; y -= 4) {
         QMouseEvent move(QEvent::MouseMove, QPointF(80, y), view()->mapToGlobal(QPointF(80, y)), Qt::NoButton,
@@ -450,7 +450,7 @@ TEST_F(Reading, TheRightButtonOpensTheMenuOrZooms) {
     }
     QTest::mouseRelease(view(), Qt::RightButton, {}, {80, 30});
     EXPECT_FALSE(menu->isVisible());
-    EXPECT_GT(view()->ImageZoomPct(), before);
+    EXPECT_GT(view()->Display().ImageZoomPct(), before);
 }
 
 TEST_F(Reading, TheMagnifierFollowsTheMouse) {
@@ -482,7 +482,7 @@ TEST_F(Reading, TheLightBoxFollowsTheActiveViewAndNoOldPatientStays) {
     ASSERT_TRUE(Until([&] { return large->HasImage(); }));
     key(Qt::Key_Down);
     ASSERT_TRUE(Until([&] { return large->DicomData().SopInstUID == ct.sopInstanceUid(1); }));
-    EXPECT_TRUE(view()->FitInZoom());
+    EXPECT_TRUE(view()->Display().FitInZoom());
     form->ClearViewer();
     EXPECT_FALSE(box->isVisible());
     EXPECT_FALSE(large->HasImage());
@@ -530,8 +530,8 @@ TEST_F(Reading, TheReadersOwnKeysGoBeforeTheBuiltInOnes) {
     ShortCuts->AddShortCut(TShortCuts::GetKeyValue("1"), 0, form->Commands()->Find("Vertikalspiegel1"));
     ShortCuts->AddShortCut(TShortCuts::GetKeyValue("Arrow Down Key"), 1, form->Commands()->Find("LineBtn"));
     QTest::keyClick(form.get(), Qt::Key_1, Qt::KeypadModifier);
-    EXPECT_TRUE(view()->ImageFlipRight());
-    EXPECT_EQ(view()->WindowWidth(), ct.windowWidth) << "the preset of that key is not applied";
+    EXPECT_TRUE(view()->Display().ImageFlipRight());
+    EXPECT_EQ(view()->Display().WindowWidth(), ct.windowWidth) << "the preset of that key is not applied";
     key(Qt::Key_Down, Qt::ControlModifier);
     EXPECT_EQ(view()->Tool(), 5);
     key(Qt::Key_Down);

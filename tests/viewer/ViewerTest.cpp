@@ -40,7 +40,7 @@ protected:
         Open({Row(series.studyUid)});
         TdView* view = form->GetActViewer();
         addLine(series.sopInstanceUid(0));
-        view->SetWindow(300, 70);
+        view->Display().SetWindow(300, 70);
         const auto files = Parts().studies.Files(Parts().placement.PlaceOf(view));
         for (const SeriesEntry& entry : files->entries)
             view->PR()->AddImageReference({entry.sopClassUid, entry.sopInstanceUid, 1, entry.key},
@@ -197,7 +197,7 @@ TEST_F(Viewer, StoredStatesComeBackOnceAndLeaveOtherWorkAlone) {
     ASSERT_TRUE(Until([&] { return Parts().data.measurements.All().size() == 2; }));
     clickTab(1);
     ASSERT_TRUE(Until([&] { return form->GetActViewer()->HasImage(); }));
-    EXPECT_EQ(form->GetActViewer()->WindowWidth(), 300);
+    EXPECT_EQ(form->GetActViewer()->Display().WindowWidth(), 300);
     EXPECT_EQ(Parts().data.measurements.All().size(), 2);
 }
 
@@ -207,8 +207,8 @@ TEST_F(Viewer, StatesThatArriveAfterTheImagesJoinThem) {
         Import(ct);
         const QString state = storeState(ct, "on its way");
         Open({Row(ct.studyUid)});
-        ASSERT_EQ(form->GetActViewer()->WindowWidth(), ct.windowWidth);
-        if (readerHasChangedTheWindow) form->GetActViewer()->SetWindow(500, 9);
+        ASSERT_EQ(form->GetActViewer()->Display().WindowWidth(), ct.windowWidth);
+        if (readerHasChangedTheWindow) form->GetActViewer()->Display().SetWindow(500, 9);
 
         ASSERT_TRUE(QFile::rename(state, QFileInfo(state).path() + "/PS0.pre"));
         ct.slices = 6;
@@ -216,7 +216,7 @@ TEST_F(Viewer, StatesThatArriveAfterTheImagesJoinThem) {
         form->UpdateTimerTimer();
         ASSERT_TRUE(Until([&] { return Parts().data.measurements.All().size() == 1; }));
         ASSERT_TRUE(Painted());
-        EXPECT_EQ(form->GetActViewer()->WindowWidth(), readerHasChangedTheWindow ? 500 : 300);
+        EXPECT_EQ(form->GetActViewer()->Display().WindowWidth(), readerHasChangedTheWindow ? 500 : 300);
     }
 }
 

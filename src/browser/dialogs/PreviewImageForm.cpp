@@ -16,8 +16,8 @@ TPreviewImageForm::TPreviewImageForm(const QString& file, QWidget* AOwner)
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(dView1);
     dView1->SetShowSelectBox(false);
-    dView1->SetShowOverlay(true);
-    dView1->SetFitInZoom(true);
+    dView1->Display().SetShowOverlay(true);
+    dView1->Display().SetFitInZoom(true);
     dView1->Set_DCMtool(windowLevelTool);
     resize(800, 800);
     UpdateLanguage();

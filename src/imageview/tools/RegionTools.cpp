@@ -25,7 +25,7 @@ public:
     explicit BoxTool(int kind) : m_kind(kind) {}
 
     bool press(TdView& view, const ToolEvent& event) override {
-        if (!event.inPicture || !view.RotationIsQuarterTurn()) return false;
+        if (!event.inPicture || !view.Geometry().isQuarterTurn()) return false;
         if (m_kind != Measurement::Shutter && !ToolGesture::HasDensity(view)) return false;
         m_pressed = event.screen;
         m_from = m_to = ToolGesture::ImagePoint(view, event);
@@ -77,7 +77,7 @@ private:
     static void TakeWindow(TdView& view, const QRect& area) {
         const ViewState& state = view.State();
         const GreyWindow window = ComputedWindow(*state.image->frame, state.grey, false, area);
-        if (window.width >= 1) view.SetWindow(window.width, window.center);
+        if (window.width >= 1) view.Display().SetWindow(window.width, window.center);
         const int before = view.OldTool();
         ToolGesture::Finish(view);
         emit view.OnUpdateTool(before);

@@ -30,7 +30,7 @@ public:
         m_moved = true;
         const double step = std::max(1.0, m_width / 256),
                      down = view.FInverseMouseWindowing ? -way.y() : way.y();
-        view.DragWindow(std::max(1.0, m_width + step * way.x()), m_center - step * down);
+        view.Display().DragWindow(std::max(1.0, m_width + step * way.x()), m_center - step * down);
     }
 
     void release(TdView& view, const ToolEvent&) override {
@@ -39,7 +39,7 @@ public:
     }
 
     void cancel(TdView& view) override {
-        if (m_moved) view.DragWindow(m_width, m_center);
+        if (m_moved) view.Display().DragWindow(m_width, m_center);
         m_moved = false;
     }
 
@@ -52,15 +52,15 @@ public:
 private:
     void begin(const TdView& view, QPoint at) {
         m_start = m_last = at;
-        m_width = view.WindowWidth();
-        m_center = view.WindowCenter();
+        m_width = view.Display().WindowWidth();
+        m_center = view.Display().WindowCenter();
         m_begins = false;
     }
 
     void keep(TdView& view) {
         if (!std::exchange(m_moved, false)) return;
         view.FUseLastWindowValues = false;
-        view.SetWindow(view.WindowWidth(), view.WindowCenter());
+        view.Display().SetWindow(view.Display().WindowWidth(), view.Display().WindowCenter());
     }
 
     QPoint m_start, m_last;
@@ -81,16 +81,16 @@ public:
     void move(TdView& view, const ToolEvent& event) override {
         const QPoint step = event.screen - m_last;
         if (step.isNull()) return;
-        if (!m_moved) m_before = view.GetPlacement();
+        if (!m_moved) m_before = view.Display().GetPlacement();
         const bool zooms =
             event.modifiers.testFlag(Qt::ShiftModifier) || event.buttons.testFlag(Qt::RightButton);
         if (zooms) {
             // Small steps would be lost in whole percents: they wait for the next move.
-            const double percent = view.ImageZoomPct() * std::pow(zoomPerPixel, -step.y());
-            if (int(std::nearbyint(percent)) == view.ImageZoomPct() && step.y() != 0) return;
-            view.ZoomTo(percent, m_pressed);
+            const double percent = view.Display().ImageZoomPct() * std::pow(zoomPerPixel, -step.y());
+            if (int(std::nearbyint(percent)) == view.Display().ImageZoomPct() && step.y() != 0) return;
+            view.Display().ZoomTo(percent, m_pressed);
         } else {
-            view.MoveTo(view.State().position + step);
+            view.Display().MoveTo(view.State().position + step);
         }
         m_last = event.screen;
         m_moved = true;
@@ -103,11 +103,11 @@ public:
     }
 
     void cancel(TdView& view) override {
-        if (std::exchange(m_moved, false)) view.SetPlacement(m_before);
+        if (std::exchange(m_moved, false)) view.Display().SetPlacement(m_before);
     }
 
     void leaveImage(TdView& view) override {
-        if (std::exchange(m_moved, false)) view.StorePRDisplayedArea();
+        if (std::exchange(m_moved, false)) view.Display().StorePRDisplayedArea();
     }
 
 private:
@@ -122,7 +122,7 @@ class MagnifierTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {
         if (!view.HasImage()) return false;
-        m_before = view.GetPlacement();
+        m_before = view.Display().GetPlacement();
         m_active = true;
         move(view, event);
         return true;
@@ -135,7 +135,7 @@ public:
         large.fit = false;
         large.zoomPct = std::min(largestZoom, m_before.zoomPct * view.FShortZoomFactor);
         large.position = pointer + (m_before.position - pointer) * (double(large.zoomPct) / m_before.zoomPct);
-        view.SetPlacement(large);
+        view.Display().SetPlacement(large);
     }
 
     void release(TdView& view, const ToolEvent&) override {
@@ -144,7 +144,7 @@ public:
     }
 
     void cancel(TdView& view) override {
-        if (m_active) view.SetPlacement(m_before);
+        if (m_active) view.Display().SetPlacement(m_before);
         m_active = false;
     }
 
@@ -175,7 +175,8 @@ public:
             double direction = std::atan2(way.y(), way.x()) * 180 / M_PI;  // down to the right is positive
             if (direction > 90) direction -= 180;
             if (direction <= -90) direction += 180;
-            view.SetImageRotationAngle(view.ImageRotationAngle() + (direction > 0 ? 90 : -90) - direction);
+            view.Display().SetImageRotationAngle(view.Display().ImageRotationAngle() +
+                                                 (direction > 0 ? 90 : -90) - direction);
         }
         ToolGesture::Finish(view);
     }

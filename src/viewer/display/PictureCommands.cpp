@@ -51,15 +51,15 @@ constexpr Zoom zooms[] = {{"N033X1", "0.33X", 33}, {"N05X1", "0.5X", 50}, {"N1X1
 
 struct FilterEntry {
     const char *names, *caption;
-    void (TdView::*apply)(int, bool);
+    void (ViewDisplay::*apply)(int, bool);
 };
 constexpr FilterEntry filterEntries[] = {
-    {"Sharpen1 Sharpen2", "Sharpen", &TdView::DCMSharpenImage},
-    {"EdgeEnhance1 EdgeEnhance2", "Edge Enhance", &TdView::DCMEdgeEnhance},
-    {"Soften1 NoiseReduction1", "Noise Reduction", &TdView::DCMSoftenImage},
-    {"Blur1 Blur2", "Blur", &TdView::DCMBlurImage},
-    {"LowPass LowPass51", "Low Pass", &TdView::DCMLowPassFilter},
-    {"HighPass1 LowPass101", "High Pass", &TdView::DCMHighPassFilter}};
+    {"Sharpen1 Sharpen2", "Sharpen", &ViewDisplay::DCMSharpenImage},
+    {"EdgeEnhance1 EdgeEnhance2", "Edge Enhance", &ViewDisplay::DCMEdgeEnhance},
+    {"Soften1 NoiseReduction1", "Noise Reduction", &ViewDisplay::DCMSoftenImage},
+    {"Blur1 Blur2", "Blur", &ViewDisplay::DCMBlurImage},
+    {"LowPass LowPass51", "Low Pass", &ViewDisplay::DCMLowPassFilter},
+    {"HighPass1 LowPass101", "High Pass", &ViewDisplay::DCMHighPassFilter}};
 
 int naturalScheme(const TdView& view) {
     return view.DicomData().Monochrome == 1 ? -1 : 1;
@@ -91,6 +91,10 @@ TdView& PictureCommands::shown() const {
     return *m_views.ActiveView()->GetActiveView();
 }
 
+ViewDisplay& PictureCommands::display() const {
+    return shown().Display();
+}
+
 bool PictureCommands::hasPicture() const {
     return shown().HasImage();
 }
@@ -103,7 +107,7 @@ void PictureCommands::changed() const {
 
 bool PictureCommands::hasOwnColours() const {
     return hasPicture() && shown().DicomData().SamplesPerPixel == 1 &&
-           shown().ColorScheme() != naturalScheme(shown());
+           display().ColorScheme() != naturalScheme(shown());
 }
 
 void PictureCommands::addColours(CommandTable& commands) {
@@ -116,19 +120,20 @@ void PictureCommands::addColours(CommandTable& commands) {
                   .checked = [this] { return hasOwnColours(); },
                   .shortCaption = "Colour"});
     for (const Scheme& scheme : schemes)
-        commands.Add(
-            {.names = {scheme.name},
-             .caption = scheme.caption,
-             .menu = ColourMenu,
-             .group = "colourScheme",
-             .run =
-                 [this, number = scheme.number] {
-                     shown().SetColorScheme(number);
-                     changed();
-                 },
-             .enabled = [this] { return hasPicture() && shown().DicomData().SamplesPerPixel == 1; },
-             .checked =
-                 [this, number = scheme.number] { return hasPicture() && shown().ColorScheme() == number; }});
+        commands.Add({.names = {scheme.name},
+                      .caption = scheme.caption,
+                      .menu = ColourMenu,
+                      .group = "colourScheme",
+                      .run =
+                          [this, number = scheme.number] {
+                              display().SetColorScheme(number);
+                              changed();
+                          },
+                      .enabled = [this] { return hasPicture() && shown().DicomData().SamplesPerPixel == 1; },
+                      .checked =
+                          [this, number = scheme.number] {
+                              return hasPicture() && display().ColorScheme() == number;
+                          }});
 }
 
 // --- flips and turns
@@ -137,7 +142,7 @@ void PictureCommands::addTurns(CommandTable& commands) {
     QMenu* menu = commands.AddMenu(TurnMenu, "Flip/Rotate", {}, true);
     const auto possible = [this] { return hasPicture(); };
     const auto isTurned = [this] {
-        return shown().ImageFlipRight() || shown().ImageFlipDown() || shown().ImageRotationAngle() != 0;
+        return display().ImageFlipRight() || display().ImageFlipDown() || display().ImageRotationAngle() != 0;
     };
     commands.Add({.names = {"SpiegelnDrehen1", "AdjustBtn"},
                   .caption = "Flip/Rotate",
@@ -152,7 +157,7 @@ void PictureCommands::addTurns(CommandTable& commands) {
                   .menu = TurnMenu,
                   .run =
                       [this] {
-                          shown().ResetFlipAndAngle();
+                          display().ResetFlipAndAngle();
                           changed();
                       },
                   .enabled = possible});
@@ -175,7 +180,7 @@ void PictureCommands::addTurns(CommandTable& commands) {
                       .menu = TurnMenu,
                       .run =
                           [this, degrees = turn.degrees] {
-                              shown().SetImageRotationAngle(shown().ImageRotationAngle() + degrees);
+                              display().SetImageRotationAngle(display().ImageRotationAngle() + degrees);
                               changed();
                           },
                       .enabled = possible});
@@ -184,11 +189,11 @@ void PictureCommands::addTurns(CommandTable& commands) {
 // The view flips before it turns: on a picture that lies on its side the two axes have changed places.
 void PictureCommands::flip(bool leftAndRight) {
     TdView& view = shown();
-    const bool onItsSide = int(std::nearbyint(view.ImageRotationAngle() / 90)) % 2 != 0;
+    const bool onItsSide = int(std::nearbyint(view.Display().ImageRotationAngle() / 90)) % 2 != 0;
     if (leftAndRight != onItsSide)
-        view.SetImageFlipRight(!view.ImageFlipRight());
+        view.Display().SetImageFlipRight(!view.Display().ImageFlipRight());
     else
-        view.SetImageFlipDown(!view.ImageFlipDown());
+        view.Display().SetImageFlipDown(!view.Display().ImageFlipDown());
     changed();
 }
 
@@ -202,26 +207,26 @@ void PictureCommands::addZoom(CommandTable& commands) {
                   .menu = ZoomMenu,
                   .run =
                       [this] {
-                          m_views.ActiveView()->ForcePSScaleToFit(true);
-                          shown().SetFitInZoom(true);
+                          m_views.ActiveView()->FForcePSScaleToFit = true;
+                          display().SetFitInZoom(true);
                           changed();
                       },
                   .enabled = possible,
-                  .checked = [this] { return hasPicture() && shown().FitInZoom(); }});
+                  .checked = [this] { return hasPicture() && display().FitInZoom(); }});
     for (const Zoom& zoom : zooms)
         commands.Add({.names = {zoom.name},
                       .caption = zoom.caption,
                       .menu = ZoomMenu,
                       .run =
                           [this, percent = zoom.percent] {
-                              shown().AdjustImageToZoomPct(percent);
+                              display().AdjustImageToZoomPct(percent);
                               changed();
                           },
                       .enabled = possible,
                       .checked =
                           [this, percent = zoom.percent] {
-                              return hasPicture() && !shown().FitInZoom() &&
-                                     shown().ImageZoomPct() == percent;
+                              return hasPicture() && !display().FitInZoom() &&
+                                     display().ImageZoomPct() == percent;
                           }});
 }
 
@@ -241,12 +246,12 @@ void PictureCommands::addFilters(CommandTable& commands) {
         commands.Add({.names = QString(filter.names).split(' '),
                       .caption = filter.caption,
                       .menu = FilterMenu,
-                      .run = [this, apply = filter.apply] { (shown().*apply)(1, false); },
+                      .run = [this, apply = filter.apply] { (display().*apply)(1, false); },
                       .enabled = possible});
     commands.AddSeparator(FilterMenu);
     commands.Add({.names = {"Reset1", "Reset2"},
                   .caption = "Reset",
                   .menu = FilterMenu,
-                  .run = [this] { shown().DCMResetAllFilter(); },
+                  .run = [this] { display().DCMResetAllFilter(); },
                   .enabled = [this] { return hasPicture() && shown().State().filters.any(); }});
 }

@@ -4,6 +4,7 @@
 
 class CommandTable;
 class TdView;
+class ViewDisplay;
 class ViewPool;
 struct ViewerParts;
 
@@ -25,6 +26,7 @@ private:
     void addFilters(CommandTable& commands);
 
     TdView& shown() const;  ///< the active view, or its active tile
+    ViewDisplay& display() const;
     bool hasPicture() const;
     bool hasOwnColours() const;
     void flip(bool leftAndRight);

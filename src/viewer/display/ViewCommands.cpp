@@ -49,10 +49,10 @@ void ViewCommands::addSwitches(CommandTable& commands) {
                   .icon = "texts",
                   .run =
                       [this, forAll] {
-                          const bool show = !m_views.ActiveView()->ShowOverlay();
-                          forAll([show](TdView* view) { view->SetShowOverlay(show); });
+                          const bool show = !m_views.ActiveView()->Display().ShowOverlay();
+                          forAll([show](TdView* view) { view->Display().SetShowOverlay(show); });
                       },
-                  .checked = [this] { return m_views.ActiveView()->ShowOverlay(); },
+                  .checked = [this] { return m_views.ActiveView()->Display().ShowOverlay(); },
                   .shortCaption = "Texts"});
     commands.Add({.names = {"BitmapOverlay1"},
                   .caption = "Bitmap Overlay",
@@ -60,7 +60,7 @@ void ViewCommands::addSwitches(CommandTable& commands) {
                       [forAll] {
                           bool& show = settings().ShowBitmapOverlays;
                           show = !show;
-                          forAll([show](TdView* view) { view->SetShowBitmapOverlay(show); });
+                          forAll([show](TdView* view) { view->Display().SetShowBitmapOverlay(show); });
                       },
                   .checked = [] { return settings().ShowBitmapOverlays; }});
     commands.Add({.names = {"miEmbeddedShutters"},
@@ -69,7 +69,7 @@ void ViewCommands::addSwitches(CommandTable& commands) {
                       [forAll] {
                           bool& show = settings().ShowEmbeddedShutters;
                           show = !show;
-                          forAll([show](TdView* view) { view->SetShowEmbeddedShutters(show); });
+                          forAll([show](TdView* view) { view->Display().SetShowEmbeddedShutters(show); });
                       },
                   .checked = [] { return settings().ShowEmbeddedShutters; }});
     commands.Add({.names = {"VOILUT1"},
@@ -78,7 +78,7 @@ void ViewCommands::addSwitches(CommandTable& commands) {
                       [forAll] {
                           bool& use = settings().ApplyEmbeddedVOILut;
                           use = !use;
-                          forAll([use](TdView* view) { view->SetUseVoiLut(use); });
+                          forAll([use](TdView* view) { view->Display().SetUseVoiLut(use); });
                       },
                   .checked = [] { return settings().ApplyEmbeddedVOILut; }});
     commands.Add({.names = {"Autokontrast1"},
@@ -145,7 +145,7 @@ void ViewCommands::SetScope(int value) {
     m_scope = value == 1 ? 1 : 0;
     for (TdView* view : m_views.Views()) {
         view->DynWindow = m_scope == 0;
-        view->SetScope(m_scope);
+        view->Display().SetScope(m_scope);
     }
     emit ScopeChanged(m_scope);
 }
@@ -198,9 +198,9 @@ void ViewCommands::resetView() {
     QList<TdView*> parts{view};
     parts += view->Tiles();
     for (TdView* part : parts) {
-        part->ResetFlipAndAngle();
-        part->ResetWindowValues();
-        part->SetFitInZoom(true);
+        part->Display().ResetFlipAndAngle();
+        part->Display().ResetWindowValues();
+        part->Display().SetFitInZoom(true);
         part->UpdateView();
     }
     RefreshOtherViews(m_views, *view->GetActiveView());

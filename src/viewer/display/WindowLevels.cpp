@@ -47,7 +47,7 @@ void WindowLevels::addCommands(CommandTable& commands) {
                   .menu = menu,
                   .run =
                       [this] {
-                          m_views.ActiveView()->ResetWindowValues();
+                          m_views.ActiveView()->Display().ResetWindowValues();
                           RefreshOtherViews(m_views, *m_views.ActiveView()->GetActiveView());
                       },
                   .enabled = possible});
@@ -84,7 +84,7 @@ bool WindowLevels::ApplyWindowPreset(int index) {
     }
     TdView* view = m_views.ActiveView();
     if (view->GetActiveView()->DicomData().SamplesPerPixel != 1) return false;
-    view->SetWindow(std::nearbyint(values->width), std::nearbyint(values->center));
+    view->Display().SetWindow(std::nearbyint(values->width), std::nearbyint(values->center));
     view->FUseLastWindowValues = true;
     RefreshOtherViews(m_views, *view->GetActiveView());
     return true;
@@ -93,7 +93,7 @@ bool WindowLevels::ApplyWindowPreset(int index) {
 void WindowLevels::autoContrast() {
     TdView* view = m_views.ActiveView()->GetActiveView();
     const GreyWindow found = ComputedWindow(*view->State().image->frame, view->State().grey, true);
-    view->SetWindow(found.width, found.center);
+    view->Display().SetWindow(found.width, found.center);
     RefreshOtherViews(m_views, *view);
 }
 

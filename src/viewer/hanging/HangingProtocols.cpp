@@ -203,7 +203,7 @@ void HangingProtocols::applyGeneral(const HangingProtocolFile& file, int protoco
     choosePresentationMode(protocol.presentationMode);
     if (protocol.defaultZoom == 1)
         for (TdView* view : m_parts.views.VisibleViews())
-            whenShown(view, [view] { view->AdjustImageToZoomPct(100); });
+            whenShown(view, [view] { view->Display().AdjustImageToZoomPct(100); });
 }
 
 void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
@@ -214,7 +214,7 @@ void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
     FHangingProtocolSettings = {protocol.bitmapOverlay, m_parts.studies.ActiveStudyUid()};
     for (TdView* view : m_parts.views.Views())
         if (m_parts.placement.PlaceOf(view).studyUid == m_parts.studies.ActiveStudyUid())
-            view->SetShowBitmapOverlay(protocol.bitmapOverlay);
+            view->Display().SetShowBitmapOverlay(protocol.bitmapOverlay);
     if (protocol.defaultWindowing == 0 || protocol.defaultWindowing == 1)
         turn(commands, "VOILUT1", protocol.defaultWindowing == 0);
     if (!m_readersAutoContrast) m_readersAutoContrast = m_parts.data.autoContrast;
@@ -248,12 +248,14 @@ void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
     if (!m_parts.placement.LoadSeriesIntoView(view, place)) return;
     whenShown(view, [this, view, entry] {
         const int scope = view->PR() ? view->PR()->Scope() : 0;
-        view->SetScope(0);
-        view->SetImageRotationAngle(entry.FRotation);
-        if (entry.FWindowType == 2 && entry.FWidth > 0) view->SetWindow(entry.FWidth, entry.FCenter);
-        if (entry.FZoomType == 1) view->AdjustImageToZoomPct(100);
-        if (entry.FZoomType == 2 && entry.FZoom >= 5) view->AdjustImageToZoomPct(std::min(entry.FZoom, 2000));
-        view->SetScope(scope);
+        view->Display().SetScope(0);
+        view->Display().SetImageRotationAngle(entry.FRotation);
+        if (entry.FWindowType == 2 && entry.FWidth > 0)
+            view->Display().SetWindow(entry.FWidth, entry.FCenter);
+        if (entry.FZoomType == 1) view->Display().AdjustImageToZoomPct(100);
+        if (entry.FZoomType == 2 && entry.FZoom >= 5)
+            view->Display().AdjustImageToZoomPct(std::min(entry.FZoom, 2000));
+        view->Display().SetScope(scope);
         // Last: the tiles take over what is recorded for the series.
         const QPoint tiles = entry.GetTiling();
         view->SetTiling(std::clamp(tiles.x(), 1, 5), std::clamp(tiles.y(), 1, 5));

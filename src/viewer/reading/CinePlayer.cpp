@@ -105,7 +105,7 @@ void CinePlayer::Play() {
     if (m_state == State::Playing || m_state == State::Waiting) return;
     if (m_state == State::Stopped) {
         m_view = m_views.ActiveView();
-        for (TdView* each : m_views.Views()) each->SetCineOverlay(true);
+        for (TdView* each : m_views.Views()) each->Display().SetCineOverlay(true);
         choosePace();
         pnCine->show();
         pnCine->raise();
@@ -129,7 +129,7 @@ void CinePlayer::Stop() {
     if (!IsOn()) return;
     AutoPlayTimer.stop();
     m_steps.Drop();
-    for (TdView* each : m_views.Views()) each->SetCineOverlay(false);
+    for (TdView* each : m_views.Views()) each->Display().SetCineOverlay(false);
     m_view->FCineModeActive = false;
     pnCine->hide();
     enter(State::Stopped);

@@ -29,7 +29,7 @@ void LightBox::ShowLightBox() {
     if (!FLightBoxForm) {
         FLightBoxForm = new TLightBoxForm(&m_window);
         m_view = new TdView;
-        m_view->SetShowOverlay(true);
+        m_view->Display().SetShowOverlay(true);
         FLightBoxForm->SetContents(m_view);
         connect(m_view, &TdView::OnMouseWheel, this, [this](TdView*, QWheelEvent* event) {
             m_steps.Step(m_active.View(), -event->angleDelta().y() / notch);
@@ -55,7 +55,7 @@ void LightBox::showImage() {
     }
     static_cast<ViewSettings&>(*m_view) = *source;
     m_view->SetShowSelectBox(false);
-    m_view->SetOverlayFormats(source->State().texts ? *source->State().texts : TdcmOverlayArray{});
+    m_view->Display().SetOverlayFormats(source->State().texts ? *source->State().texts : TdcmOverlayArray{});
     m_view->SetFilename(source->getFilenameWithFRMSuffix());
 }
 
@@ -66,7 +66,7 @@ void LightBox::showState() {
         showImage();
         return;
     }
-    m_view->DragWindow(source->WindowWidth(), source->WindowCenter());
+    m_view->Display().DragWindow(source->Display().WindowWidth(), source->Display().WindowCenter());
     const ViewState &shown = m_view->State(), &wanted = source->State();
     if (shown.angle != wanted.angle || shown.flipRight != wanted.flipRight ||
         shown.flipDown != wanted.flipDown || shown.grey.scheme != wanted.grey.scheme ||

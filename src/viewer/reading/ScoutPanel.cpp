@@ -35,7 +35,7 @@ ScoutPanel::ScoutPanel(CommandTable& commands, ViewPool& views)
     hide();
     ScoutPilotdView->setObjectName("scoutAX");
     ScoutPilotdView->Set_DCMtool(zoomPan);
-    ScoutPilotdView->SetShowRuler(false);
+    ScoutPilotdView->Display().SetShowRuler(false);
     setAcceptDrops(true);
 
     Scoutpilot = MakeLabel("caption", "Scoutpilot", "Scoutpilot");
@@ -93,7 +93,7 @@ void ScoutPanel::takeActiveImage() {
 void ScoutPanel::ShowImage(const QString& name) {
     ScoutPilotdView->FUseLastWindowValues = false;
     ScoutPilotdView->SetFilename(name);
-    ScoutPilotdView->SetFitInZoom(true);
+    ScoutPilotdView->Display().SetFitInZoom(true);
 }
 
 void ScoutPanel::ShowPlaceOf(const DICOMdata& image) {

@@ -141,7 +141,7 @@ void ToolSet::choose(int index) {
     for (TdView* view : m_views.Views()) {
         view->FPointToLineMode = tool.way == Way::FromPoint;
         // A change to one image only is none to the others.
-        if (tool.tool == Window) view->DynWindow = tool.way != Way::AllAlike && view->Scope() == 0;
+        if (tool.tool == Window) view->DynWindow = tool.way != Way::AllAlike && view->Display().Scope() == 0;
         if (tool.tool == ZoomPan) view->FUseScrollZoom = tool.way == Way::WithWheel;
         if (tool.tool == Magnifier) view->FShortZoomFactor = settings().MagnifierScaleFactor;
         view->Set_DCMtool(tool.tool);

@@ -125,7 +125,7 @@ void ViewMouse::released(TdView* part, QMouseEvent* event) {
     if (event->button() != Qt::RightButton || !m_right.down) return;
     m_right.down = false;
     if (m_right.dragged)
-        part->StorePRDisplayedArea();
+        part->Display().StorePRDisplayedArea();
     else if (!(event->buttons() & Qt::LeftButton))
         openMenu(outer(part), event->globalPosition().toPoint());
 }
@@ -159,10 +159,10 @@ void ViewMouse::zoom(TdView* part, QPoint position) {
     if (!m_right.dragged && (position - m_right.start).manhattanLength() < dragBegins) return;
     m_right.dragged = true;
     const int way = position.y() - m_right.last.y();
-    const double percent = part->ImageZoomPct() * std::pow(zoomPerPixel, -way);
+    const double percent = part->Display().ImageZoomPct() * std::pow(zoomPerPixel, -way);
     // Small steps would be lost in whole percents: they wait for the next move.
-    if (!part->HasImage() || int(std::nearbyint(percent)) == part->ImageZoomPct()) return;
-    part->ZoomTo(percent, devicePoint(part, part->mapFromGlobal(m_right.start)));
+    if (!part->HasImage() || int(std::nearbyint(percent)) == part->Display().ImageZoomPct()) return;
+    part->Display().ZoomTo(percent, devicePoint(part, part->mapFromGlobal(m_right.start)));
     m_right.last = position;
 }
 

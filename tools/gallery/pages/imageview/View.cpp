@@ -51,7 +51,7 @@ public:
         view->PresState = &presentations;
         view->FSelectedImages = &selection;
         view->CacheList = &cache;
-        view->SetShowOverlay(true);
+        view->Display().SetShowOverlay(true);
         view->SetShowSelectBox(true);
 
         bar = new QHBoxLayout;
@@ -65,17 +65,19 @@ public:
         bar->addWidget(series = new QComboBox, 1);
         connect(series, &QComboBox::currentIndexChanged, this, [this](int index) { showSeries(index); });
         addChoice(tools, [this](int tool) { view->Set_DCMtool(tool); });
-        addChoice(schemes, [this](int scheme) { view->SetColorScheme(scheme); });
-        addButton("Turn", [this] { view->SetImageRotationAngle(view->ImageRotationAngle() + 90); });
-        addButton("Flip", [this] { view->SetImageFlipRight(!view->ImageFlipRight()); });
-        addButton("Sharpen", [this] { view->DCMSharpenImage(1); });
-        addButton("Plain", [this] { view->DCMResetAllFilter(); });
-        addButton("Fit", [this] { view->SetFitInZoom(true); });
+        addChoice(schemes, [this](int scheme) { view->Display().SetColorScheme(scheme); });
+        addButton("Turn", [this] {
+            view->Display().SetImageRotationAngle(view->Display().ImageRotationAngle() + 90);
+        });
+        addButton("Flip", [this] { view->Display().SetImageFlipRight(!view->Display().ImageFlipRight()); });
+        addButton("Sharpen", [this] { view->Display().DCMSharpenImage(1); });
+        addButton("Plain", [this] { view->Display().DCMResetAllFilter(); });
+        addButton("Fit", [this] { view->Display().SetFitInZoom(true); });
         addButton("2 x 2", [this] {
             view->SetTiling(view->Tiles().isEmpty() ? 2 : 1, view->Tiles().isEmpty() ? 2 : 1);
         });
         addButton("Sync", [this] { view->SetSynchronize(!view->Synchronize()); });
-        addButton("Texts", [this] { view->SetShowOverlay(!view->ShowOverlay()); });
+        addButton("Texts", [this] { view->Display().SetShowOverlay(!view->Display().ShowOverlay()); });
 
         connect(view, &TdView::OnMouseWheel, this, [this](TdView*, QWheelEvent* event) {
             event->modifiers() & Qt::ControlModifier ? zoom(event->angleDelta().y())

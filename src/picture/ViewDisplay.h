@@ -1,0 +1,167 @@
+#pragma once
+
+#include <QImage>
+#include <QObject>
+#include <QTimer>
+
+#include "picture/DisplayRules.h"
+#include "picture/DisplayedArea.h"
+#include "picture/ViewGeometry.h"
+#include "picture/pixels/Filters.h"
+
+struct ViewSettings;
+
+/// How one picture is shown: grey scale, turn, zoom, filters, and what stands above it. It is no widget: each
+/// TdView has one, and a picture that is being prepared without any view can have one of its own. UI thread.
+///
+/// What the user changes takes effect at once, is recorded in the presentation state of the image's series when
+/// the settings name a container of them, and is told by Changed. With parts, the tiles of a view, it holds for
+/// all of them; turns and filters are for the active one.
+///
+/// Points are pixels of the area whose size SetClient gives.
+class ViewDisplay : public QObject {
+    Q_OBJECT
+public:
+    /// The settings outlive this object and may change at any time.
+    explicit ViewDisplay(ViewSettings& settings, QObject* parent = nullptr);
+
+    /// @name What is shown
+    /// @{
+    const ViewState& State() const { return m_state; }
+    const ViewGeometry& Geometry() const { return m_geometry; }
+    bool HasImage() const { return m_state.image && m_state.image->frame; }
+    /// The image takes the place of the one before, with all that is recorded for it. `filtered` is its picture
+    /// after the filters that RecordedFor tells; null: as it was read. Without an image nothing is shown, and the
+    /// series before is forgotten. No signal: who calls it knows.
+    void Show(const LoadedImagePtr& image, const PixelFramePtr& filtered = nullptr);
+    /// The filters that belong to an image, whether it is shown or not yet.
+    FilterStrengths RecordedFor(const LoadedImage& image);
+    void SetClient(QSize size);
+    /// The pixel under the pointer; -1, -1 outside the image.
+    void SetPointed(QPoint pixel);
+    /// For pictures of other images that look like this one, in any thread.
+    DisplayRules Rules() const;
+    /// @}
+
+    /// @name Parts
+    /// @{
+    /// New parts, row by row, not owned; they begin with the switches of the whole. `grid`: columns and rows.
+    void SetParts(const QList<ViewDisplay*>& parts, QSize grid);
+    void SetActive(bool on) { m_active = on; }  ///< of a part: turns and filters are for it
+    /// @}
+
+    /// @name Grey scale
+    /// @{
+    double WindowWidth() const { return m_state.grey.width; }
+    double WindowCenter() const { return m_state.grey.center; }
+    void SetWindow(double width, double center);
+    /// While the mouse is down: repeats the mapping only and records nothing.
+    void DragWindow(double width, double center);
+    void ResetWindowValues();
+    void SetUseVoiLut(bool use);
+    bool UseVoiLut() const { return m_memory.useVoiLut; }
+    int ColorScheme() const { return m_state.grey.scheme; }
+    void SetColorScheme(int scheme);
+    /// @}
+
+    /// @name Flips and rotation
+    /// @{
+    bool ImageFlipRight() const { return turned().flipRight; }
+    bool ImageFlipDown() const { return turned().flipDown; }
+    double ImageRotationAngle() const { return turned().angle; }
+    void SetImageFlipRight(bool flip);
+    void SetImageFlipDown(bool flip);
+    void SetImageRotationAngle(double degrees);
+    void ResetFlipAndAngle();
+    /// @}
+
+    /// @name Zoom and position
+    /// @{
+    int ImageZoomPct() const { return m_state.zoomPct; }
+    bool FitInZoom() const { return m_state.fitInZoom; }
+    void SetFitInZoom(bool fit);
+    void SetCenterImage(bool center);
+    void AdjustImageToZoomPct(int percent);  ///< about the middle
+    /// For steps of the wheel, of this picture alone: recorded when no further step follows.
+    void StepZoom(int percent, QPointF about);
+    /// For tools: the picture's point under `about` stays there. Nothing is recorded before StorePRDisplayedArea.
+    void ZoomTo(double percent, QPointF about);
+    void MoveTo(QPointF position);
+    /// For a change that is taken back: nothing is recorded.
+    Placement GetPlacement() const { return {m_state.fitInZoom, m_state.zoomPct, m_state.position}; }
+    void SetPlacement(const Placement& placement);
+    void StorePRDisplayedArea();
+    /// @}
+
+    /// @name Filters. `renew` sets a strength instead of adding to it.
+    /// @{
+    void DCMSoftenImage(int amount, bool renew = false) { applyFilter(Filter::Soften, amount, renew); }
+    void DCMSharpenImage(int amount, bool renew = false) { applyFilter(Filter::Sharpen, amount, renew); }
+    void DCMEdgeEnhance(int amount, bool renew = false) { applyFilter(Filter::EdgeEnhance, amount, renew); }
+    void DCMBlurImage(int amount, bool renew = false) { applyFilter(Filter::Blur, amount, renew); }
+    void DCMLowPassFilter(int cutoff, bool renew = false) { applyFilter(Filter::LowPass, cutoff, renew); }
+    void DCMHighPassFilter(int cutoff, bool renew = false) { applyFilter(Filter::HighPass, cutoff, renew); }
+    void DCMSlightlySoftenImage(int amount, bool renew = false);  ///< not recorded
+    void DCMResetAllFilter();
+    /// A worker is at it; until Changed the picture is the one before.
+    bool IsFiltering() const { return m_filtering > 0; }
+    /// @}
+
+    /// @name What stands above the picture
+    /// @{
+    bool ShowOverlay() const { return m_state.showTexts; }
+    void SetShowOverlay(bool show);             ///< corner texts
+    void SetTextStyle(const TextStyle& style);  ///< size and colour of all texts in the picture
+    void SetShowBitmapOverlay(bool show);
+    void SetShowEmbeddedShutters(bool show);
+    void SetShowRuler(bool show);
+    void SetCineOverlay(bool cine);
+    void SetPrintPreviewMode(bool on);
+    void SetOverlayFormats(const TdcmOverlayArray& formats);
+    /// @}
+
+    /// @name Presentation state
+    /// @{
+    /// That of the shown image's series; null without a container or image, which owns it.
+    TdcmPRObj* PR() const;
+    int Scope() const { return m_memory.forImage ? 1 : 0; }
+    void SetScope(int value);  ///< 1: changes hold for the image, 0: for its series
+    /// @}
+
+    /// The whole picture at 100 % with its window, without anything above it: the import makes its object from it.
+    QImage GetOriginalBitmap() const;
+    /// Makes a text part of the shown pixels: upper left corner and height in image pixels. The file and other
+    /// displays keep theirs; showing the image anew takes it away.
+    void BurnAnnotationIntoBuffer(const QString& text, int x, int y, int size);
+
+signals:
+    void Changed();
+    void Filtered();                ///< the same image has another picture; Changed follows
+    void Recorded(int updateType);  ///< 1 displayed area, 6 filter
+    void SeriesChanged();           ///< recorded for the series: whoever else shows it loads anew
+
+private:
+    ViewDisplay* activePart() const;  ///< null without one
+    const ViewState& turned() const { return activePart() ? activePart()->m_state : m_state; }
+    template <class... Values, class... Given>
+    void inParts(void (ViewDisplay::*change)(Values...), const Given&... values);
+    template <class Value>
+    void setInAll(Value ViewState::*member, const Value& value);
+    template <class Change>
+    void record(const Change& change);
+    TdcmPRObj* presentationFor(const LoadedImage& image);
+    DisplayMemory memoryWithWishes() const;
+    void setTurn(bool flipRight, bool flipDown, double degrees);
+    void refreshZoom();
+    void applyFilter(Filter filter, int strength, bool renew);
+    void showFiltered(const PixelFramePtr& picture);
+
+    ViewSettings& m_settings;
+    ViewState m_state;
+    ViewGeometry m_geometry;
+    DisplayMemory m_memory;
+    QList<ViewDisplay*> m_parts;
+    bool m_active = false;
+    QTimer m_zoomTimer;  ///< until the last step of a zoom is recorded
+    int m_filtering = 0;
+};
