@@ -5,6 +5,7 @@
 #include <QPainter>
 #include <QPixmap>
 
+#include "picture/measuring/Kind.h"
 #include "ui/Icons.h"
 
 namespace {
@@ -84,12 +85,13 @@ int Cursors::SlotOfTool(int tool) {
             return Erase;
         case 16:
             return Modify;
-        case 4:
-        case 10:
-        case 18:
-            return Arrow;
-        default:
-            return tool >= 2 && tool <= 24 ? Cross : Arrow;
+        case 2:
+        case 19:
+            return Cross;
+        default: {
+            const MeasurementKind* kind = KindOfTool(tool);
+            return kind && kind->facts.gesture != Gesture::None ? Cross : Arrow;
+        }
     }
 }
 

@@ -1,7 +1,7 @@
 #include "imageview/ViewMarking.h"
 
+#include <QLineF>
 #include <QPointer>
-#include <cmath>
 #include <utility>
 
 #include "imageview/View.h"
@@ -127,21 +127,20 @@ void ViewMarking::SetActiveEntry(MeasurementStore::Id id) {
 
 void ViewMarking::StartCalibration() {
     m_calibrating = true;
-    m_view.Set_DCMtool(Measurement::Distance);
+    m_view.Set_DCMtool(int(Measurement::Distance));
     for (TdView* tile : m_view.Tiles()) tile->Marking().StartCalibration();
 }
 
 void ViewMarking::EndCalibration() {
     if (!m_calibrating) return;
     m_calibrating = false;
-    m_view.Set_DCMtool(Measurement::Distance);
+    m_view.Set_DCMtool(int(Measurement::Distance));
     for (TdView* tile : m_view.Tiles()) tile->Marking().EndCalibration();
 }
 
-bool ViewMarking::CalibrateFromLength(double millimetres, QPoint from, QPoint to) {
+bool ViewMarking::CalibrateFromLength(double millimetres, QPointF from, QPointF to) {
     MeasurementStore* store = m_view.FMeasureList;
-    const QPoint line = to - from;
-    if (!store || !(millimetres > 0) || std::hypot(line.x(), line.y()) < 1) return false;
+    if (!store || !(millimetres > 0) || QLineF(from, to).length() < 1) return false;
 
     // The proportion of the pixels stays, so it is the header's spacing that grows or shrinks.
     const PixelUnit unit = MeasurementScale(m_view.DicomData(), std::nullopt).For({from, to});
@@ -164,7 +163,7 @@ bool ViewMarking::CalibrateFromLength(double millimetres, QPoint from, QPoint to
     return true;
 }
 
-void ViewMarking::AskForLength(QPoint from, QPoint to, double former) {
+double ViewMarking::AskForLength(double former) {
     const QString image = m_view.State().sopInstanceUid();
     const QPointer<TdView> guard(&m_view);
     TCalibrationQueryForm form(m_view.window());
@@ -172,10 +171,7 @@ void ViewMarking::AskForLength(QPoint from, QPoint to, double former) {
     form.FModifiedCalib = former > 0;
     if (former > 0) form.SetValue(former);
     const bool answered = form.ShowModal() == QDialog::Accepted;
-    // Another image may stand here by now.
-    if (!guard) return;
-    if (answered && m_view.State().sopInstanceUid() == image) CalibrateFromLength(form.Value(), from, to);
-    emit m_view.OnCalibEnd(&m_view);
+    return answered && guard && m_view.State().sopInstanceUid() == image ? form.Value() : 0;
 }
 
 void ViewMarking::DeleteCalibrationOfImage() {

@@ -53,10 +53,11 @@ public:
     bool IsCalibrating() const { return m_calibrating; }
     /// Makes a line of the shown image `millimetres` long; the image's earlier calibration goes. False, and
     /// nothing changes, unless the length is above 0 and the line at least a pixel long.
-    bool CalibrateFromLength(double millimetres, QPoint from, QPoint to);
-    /// Asks for the true length of a line and calibrates the image by it. With a former length the
-    /// calibration is being changed: that length is the proposal and the answer to Cancel.
-    void AskForLength(QPoint from, QPoint to, double former = 0);
+    bool CalibrateFromLength(double millimetres, QPointF from, QPointF to);
+    /// Asks for the true length of a line in millimetres; 0 when there is no answer, or another image stands
+    /// here by then. A former length is the proposal and the answer to Cancel. The view may be gone
+    /// afterwards.
+    double AskForLength(double former = 0);
     void DeleteCalibrationOfImage();
     void DeleteAllCalibrations();
     /// @}

@@ -2,6 +2,7 @@
 
 #include <QMenu>
 
+#include "picture/measuring/Kind.h"
 #include "ui/CommandTable.h"
 #include "ui/NyToolPanel.h"
 
@@ -31,13 +32,10 @@ constexpr MenuOrder orders[] = {
      "PreviousStudy1 NextPatientinList1 PreviousPatientinList1 - NextHangingProtokol1 "
      "PreviousHangingProtokol1"},
     {"Filter1", "Sharpen1 EdgeEnhance1 Soften1 Blur1 LowPass HighPass1 - Reset1"},
-    {"ToolPopup1",
-     "Distanzmessung1 Angle1 ROIDichtemessung1 RoundROI2 PolygonalROI2 CobbsAngle2 miInteriorAngle "
-     "NorbergAngle2 Ratio2 PerpendicularDistance2 miPointToLineDistance Shutter Annotation2 miCalibrate - "
-     "Modify2 Erase1 CopyMeasurement2"}};
+    {"ToolPopup1", "- Modify2 Erase1 CopyMeasurement2"}};  // behind the kinds of measurement
 
 // The buttons of the tool panel, and the menu at the corner of each. The first twelve stand in the panel
-// until the reader chooses others.
+// until the reader chooses others. Each kind of measurement has one, too.
 struct ToolButton {
     const char *name, *menu;
 };
@@ -66,19 +64,6 @@ constexpr ToolButton toolButtons[] = {{"ScrollBtn", "CineModus1"},
                                       {"PreviousPatientBtn", ""},
                                       {"NextPatientBtn", ""},
                                       {"SortBtn", "Seriessortorder1"},
-                                      {"LineBtn", ""},
-                                      {"AngleBtn", ""},
-                                      {"CobbsBtn", ""},
-                                      {"btnInteriorAngle", ""},
-                                      {"NorbergAngleBtn", ""},
-                                      {"SQRRoiBtn", ""},
-                                      {"RoundRoiBtn", ""},
-                                      {"PolyRoiBtn", ""},
-                                      {"RatioBtn", ""},
-                                      {"PerpendicularBtn", ""},
-                                      {"btnPointToLineDistance", ""},
-                                      {"ShutterBtn", ""},
-                                      {"AnnoBtn", ""},
                                       {"CalibrateBtn", ""},
                                       {"ModifyBtn", ""},
                                       {"EraseBtn", ""},
@@ -122,5 +107,9 @@ void AddToolButtons(CommandTable& commands, TNyToolPanel& panel) {
         // The measuring tools share one button, which shows the one chosen last.
         QAction* command = commands.Find(button.name == QString("ToolsBtn") ? "LineBtn" : button.name);
         if (command) panel.AddTool(button.name, command, *button.menu ? commands.Menu(button.menu) : nullptr);
+    }
+    for (const MeasurementKind* kind : MeasurementKinds()) {
+        const QString name = QString(kind->facts.commands).section(' ', -1);
+        if (QAction* command = commands.Find(name)) panel.AddTool(name, command);
     }
 }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QRegularExpression>
 #include <QSignalSpy>
 #include <QTest>
 #include <cmath>
@@ -59,6 +60,12 @@ protected:
         const auto ids = store.All();
         return ids.isEmpty() ? MeasurementEntry() : *store.At(ids.last());
     }
+    /// The mouse hits a place to a pixel of the screen, a tenth of one here.
+    QList<QPoint> LastPixels() const {
+        QList<QPoint> pixels;
+        for (const QPointF& point : Last().points) pixels += point.toPoint();
+        return pixels;
+    }
 
     TestInstallation installation;
     MeasurementStore store;
@@ -66,6 +73,25 @@ protected:
     QStringList files;
     TdView view;
 };
+
+// The text has these words, and numbers that differ by no more than a pixel of the screen makes.
+testing::AssertionResult reads(const QString& text, const QString& expected) {
+    static const QRegularExpression number("[0-9.]+");
+    const auto valuesOf = [](const QString& from) {
+        QList<double> values;
+        for (auto found = number.globalMatch(from); found.hasNext();)
+            values += found.next().captured().toDouble();
+        return values;
+    };
+    const QList<double> found = valuesOf(text), wanted = valuesOf(expected);
+    bool same =
+        found.size() == wanted.size() && QString(text).remove(number) == QString(expected).remove(number);
+    for (int i = 0; same && i < wanted.size(); ++i)
+        same = std::abs(found[i] - wanted[i]) < 0.01 * wanted[i] + 0.1;
+    return same ? testing::AssertionSuccess()
+                : testing::AssertionFailure()
+                      << text.toStdString() << " in place of " << expected.toStdString();
+}
 
 struct Position {
     bool flipRight, flipDown;
@@ -96,13 +122,13 @@ TEST_F(Tools, LengthsAndRegionsReadTheSameInEveryPosition) {
         view.Display().SetImageRotationAngle(p.angle);
         view.Set_DCMtool(5);
         Drag({10, 10}, {40, 34});
-        EXPECT_EQ(Last().text.toStdString(), "38.4mm") << p.flipRight << p.flipDown << p.angle;
+        EXPECT_TRUE(reads(Last().text, "38.4mm")) << p.flipRight << p.flipDown << p.angle;
         view.Set_DCMtool(9);
         Drag({10, 12}, {30, 20});
         EXPECT_EQ(Last().text.toInt(), int(std::nearbyint(sum / count)));
         EXPECT_EQ(Last().minimum, lowest);
         EXPECT_EQ(Last().maximum, highest);
-        EXPECT_EQ(Last().points, (QList<QPoint>{{10, 12}, {30, 20}}));
+        EXPECT_EQ(Last().points, (QList<QPointF>{{10, 12}, {30, 20}}));
         view.Display().AdjustImageToZoomPct(view.Display().ImageZoomPct() == 900 ? 600 : 900);
         view.Display().SetFitInZoom(p.angle != 90);
     }
@@ -156,8 +182,8 @@ TEST_F(Tools, EachToolLeavesItsEntryOnce) {
         }
         EXPECT_EQ(finished.size(), 1) << c.tool;
         EXPECT_EQ(store.All().size(), 1) << c.tool;
-        EXPECT_EQ(Last().points, c.points) << c.tool;
-        EXPECT_EQ(Last().text.toStdString(), c.text) << c.tool;
+        EXPECT_EQ(LastPixels(), c.points) << c.tool;
+        EXPECT_TRUE(reads(Last().text, c.text)) << c.tool;
         EXPECT_EQ(view.Tool(), c.tool);
     }
 }
@@ -188,7 +214,7 @@ TEST_F(Tools, PolygonClosesAtItsFirstCornerOrByDoubleClick) {
     };
     for (QPointF corner : {QPointF(10, 10), QPointF(30, 10), QPointF(30, 30), QPointF(10, 10)}) click(corner);
     ASSERT_EQ(created.size(), 1);
-    EXPECT_EQ(Last().points, (QList<QPoint>{{10, 10}, {30, 10}, {30, 30}}));
+    EXPECT_EQ(Last().points, (QList<QPointF>{{10, 10}, {30, 10}, {30, 30}}));
 
     click({10, 12});
     click({20, 12});
@@ -209,7 +235,7 @@ TEST_F(Tools, ModifyMovesAPointAndUndoBringsItBack) {
     const MeasurementEntry before = Last();
     view.Set_DCMtool(16);
     Drag({20, 10}, {40, 10});
-    EXPECT_EQ(Last().text, "24.0mm");
+    EXPECT_TRUE(reads(Last().text, "24.0mm"));
     store.Undo().undo();
     EXPECT_EQ(Last(), before);
 
@@ -221,7 +247,7 @@ TEST_F(Tools, ModifyMovesAPointAndUndoBringsItBack) {
     QSignalSpy modified(&view, &TdView::OnROIModify);
     view.Set_DCMtool(16);
     Drag({15, 25}, {25, 35});  // its middle moves it
-    EXPECT_EQ(Last().points, (QList<QPoint>{{20, 30}, {30, 40}}));
+    EXPECT_EQ(Last().points, (QList<QPointF>{{20, 30}, {30, 40}}));
     EXPECT_EQ(modified.value(0).value(0).toString(), region);
     EXPECT_EQ(sample.MeasurementString(), store.Texts().last());
     EXPECT_EQ(sample.Value(), Last().text.toInt());
@@ -245,9 +271,9 @@ TEST_F(Tools, ANorbergAngleGoesAsOne) {
     Drag({40, 24}, {48, 24});
     ASSERT_EQ(store.All().size(), 4);
     view.Set_DCMtool(16);
-    const QPoint arm = store.At(store.All()[2])->points[3];
+    const QPointF arm = store.At(store.All()[2])->points[3];
     Drag(arm, {14, 10});
-    EXPECT_EQ(store.At(store.All()[2])->text.toStdString(), "90.0°");
+    EXPECT_TRUE(reads(store.At(store.All()[2])->text, QString::fromUtf8("90.0°")));
     view.Marking().DeleteLastMeassurement();
     EXPECT_TRUE(store.IsEmpty());
 }
@@ -273,17 +299,17 @@ TEST_F(Tools, ACalibrationBelongsToItsImage) {
     view.Marking().EndCalibration();
     ASSERT_EQ(store.All().size(), 2);
     Drag({10, 10}, {10, 20});
-    EXPECT_EQ(Last().text, "125.0mm") << "the pixels keep their proportion";
+    EXPECT_TRUE(reads(Last().text, "125.0mm")) << "the pixels keep their proportion";
 
     Show(1);
     Drag({10, 10}, {20, 10});
-    EXPECT_EQ(Last().text, "8.0mm");
+    EXPECT_TRUE(reads(Last().text, "8.0mm"));
     Show(0);
     Drag({10, 10}, {30, 10});
-    EXPECT_EQ(Last().text, "160.0mm");
+    EXPECT_TRUE(reads(Last().text, "160.0mm"));
     view.Marking().DeleteCalibrationOfImage();
     Drag({10, 10}, {30, 10});
-    EXPECT_EQ(Last().text, "16.0mm");
+    EXPECT_TRUE(reads(Last().text, "16.0mm"));
     EXPECT_EQ(store.All().size(), 4);
 }
 
@@ -297,7 +323,7 @@ TEST_F(Tools, AnnotationsAskForTheirText) {
     });
     Drag({10, 10}, {30, 20});
     EXPECT_EQ(Last().text, "a \\ b");
-    EXPECT_EQ(Last().points, (QList<QPoint>{{10, 10}, {30, 20}}));
+    EXPECT_EQ(LastPixels(), (QList<QPoint>{{10, 10}, {30, 20}}));
     Drag({10, 10}, {30, 20});  // cancelled
     EXPECT_EQ(store.All().size(), 1);
 
@@ -310,7 +336,7 @@ TEST_F(Tools, AnnotationsAskForTheirText) {
     Drag({30, 20}, {30, 20});
     EXPECT_EQ(Last().text, "a \\ b c");
     Drag({30, 20}, {40, 25});
-    EXPECT_EQ(Last().points, (QList<QPoint>{{10, 10}, {40, 25}}));
+    EXPECT_EQ(LastPixels(), (QList<QPoint>{{10, 10}, {40, 25}}));
 }
 
 TEST_F(Tools, OneShutterForAnImage) {

@@ -548,7 +548,7 @@ TEST_F(ViewTest, TheSelectBoxTellsWhatTheUserWants) {
 TEST_F(ViewTest, TheMiddleButtonWindowsWhateverTheToolIs) {
     open(Phantom(Phantom::CT));
     ASSERT_TRUE(show(names[0]));
-    view.Set_DCMtool(Measurement::Distance);
+    view.Set_DCMtool(int(Measurement::Distance));
     const double before = view.Display().WindowWidth();
     QTest::mousePress(&view, Qt::MiddleButton, {}, {200, 200});
     QTest::mouseMove(&view, {260, 200});

@@ -69,10 +69,10 @@ TEST(MeasurementStore, ACalibrationGoesWithItsLineOnly) {
 TEST(MeasurementStore, LoadingAddsWhatIsMissingAndIsNoStep) {
     MeasurementStore store;
     store.Add(distanceEntry("1", 1, {0, 0}, {1, 1}));
-    const QString other = WriteEntry(distanceEntry("2", 1, {0, 0}, {1, 1}));
+    const MeasurementEntry other = distanceEntry("2", 1, {0, 0}, {1, 1});
     int changes = 0;
     QObject::connect(&store, &MeasurementStore::Changed, [&] { ++changes; });
-    store.AddMissing({store.Texts().first(), other, "damaged"});
+    store.AddMissing({*ReadEntry(store.Texts().first()), other});
     EXPECT_EQ(store.Texts().size(), 2);
     EXPECT_EQ(changes, 1);
     store.AddMissing({other});
@@ -86,7 +86,7 @@ TEST(MeasurementStore, CopiesDoNotCoverTheirOriginal) {
     store.Add(original);
     store.Add(ShiftDuplicateMeasurement(original, store));
     const MeasurementEntry third = ShiftDuplicateMeasurement(original, store);
-    EXPECT_EQ(third.points, (QList<QPoint>{{20, 20}, {21, 21}}));
+    EXPECT_EQ(third.points, (QList<QPointF>{{20, 20}, {21, 21}}));
 
     MeasurementEntry shutter = original;
     shutter.kind = Measurement::Shutter;

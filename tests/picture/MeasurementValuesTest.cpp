@@ -5,12 +5,13 @@
 #include <cmath>
 #include <numeric>
 
+#include "picture/measuring/Kind.h"
 #include "picture/measuring/MeasurementValues.h"
 #include "picture/measuring/RegionStatistics.h"
 
 namespace {
 
-MeasurementEntry entryOf(int kind, const QList<QPoint>& points, bool pointToLine = false) {
+MeasurementEntry entryOf(Measurement kind, const QList<QPointF>& points, bool pointToLine = false) {
     MeasurementEntry entry;
     entry.sopUid = "1.2.3";
     entry.frame = 1;
@@ -27,7 +28,7 @@ DICOMdata imageOf(double across, double upright) {
     return data;
 }
 
-const QPoint none;
+const QPointF none;
 
 TEST(MeasurementValues, CountInMillimetresOfTheImage) {
     const MeasurementScale square(imageOf(1, 1), {}), flat(imageOf(1, 0.5), {});
@@ -81,7 +82,7 @@ TEST(MeasurementValues, DependentPointsFollow) {
 }
 
 TEST(MeasurementValues, CalibrationAndUltrasoundRegionsGoBeforeTheHeader) {
-    const QList<QPoint> line{{10, 10}, {20, 10}};
+    const QList<QPointF> line{{10, 10}, {20, 10}};
     EXPECT_EQ(MeasurementScale(imageOf(0.5, 0.5), QPointF(2, 2)).For(line).Length(line[0], line[1]), 20);
 
     DICOMdata ultrasound = imageOf(0.5, 0.5);
@@ -95,31 +96,32 @@ TEST(MeasurementValues, CalibrationAndUltrasoundRegionsGoBeforeTheHeader) {
 
 TEST(MeasurementValues, NorbergAngleFollowsItsHeads) {
     const MeasurementScale scale(imageOf(1, 1), {});
-    auto parts = MakeNorbergAngle(entryOf(0, {}), {{80, 100}, {120, 100}}, {{280, 100}, {320, 100}}, scale);
+    const MeasurementKind& kind = *KindOfTool(int(Measurement::NorbergAngle));
+    QList<MeasurementEntry> parts = kind.Made(entryOf(Measurement::NorbergAngle, {}),
+                                              {{80, 100}, {120, 100}, {280, 100}, {320, 100}}, scale);
     ASSERT_EQ(parts.size(), 4);
-    EXPECT_EQ(parts[0].points, (QList<QPoint>{{80, 80}, {120, 120}}));
+    EXPECT_EQ(parts[0].points, (QList<QPointF>{{80, 80}, {120, 120}}));
     for (int i : {2, 3}) {
-        EXPECT_NEAR(parts[i].text.chopped(1).toDouble(), 105, 1);
+        EXPECT_EQ(parts[i].text, QString::fromUtf8("105.0°"));
         EXPECT_LT(parts[i].points[3].y(), 100) << "upwards";
     }
     EXPECT_LT(parts[2].points[3].x(), 100) << "outwards";
     EXPECT_GT(parts[3].points[3].x(), 300);
-    for (const auto& part : parts) EXPECT_EQ(ReadEntry(WriteEntry(part)), part);
 
-    MoveNorbergPoint(parts, 3, 3, {100, 50}, scale);
+    kind.Drag(parts, 2, 3, parts[2].points[3], {100, 50}, scale);
     EXPECT_EQ(parts[2].text, QString::fromUtf8("90.0°"));
-    MoveNorbergPoint(parts, 2, -1, {300, 300}, scale);
+    kind.Drag(parts, 1, MeasurementHandle::Whole, {300, 100}, {300, 300}, scale);
     EXPECT_EQ(parts[2].text, QString::fromUtf8("135.0°"));
-    EXPECT_EQ(parts[3].points[0], QPoint(300, 300));
+    EXPECT_EQ(parts[3].points[0], QPointF(300, 300));
 }
 
 // Each pixel is asked alone here, by Qt's polygons and the formula of the ellipse.
 TEST(RegionStatistics, CountThePixelsWhoseMiddleLiesInside) {
-    const QList<QPoint> box{{3, 4}, {20, 15}}, beyond{{-6, -3}, {9, 40}};
+    const QList<QPointF> box{{3, 4}, {20, 15}}, beyond{{-6, -3}, {9, 40}};
     const struct {
         const char* what;
-        int kind;
-        QList<QPoint> points;
+        Measurement kind;
+        QList<QPointF> points;
     } regions[] = {
         {"rectangle", Measurement::Rectangle, box},
         {"rectangle drawn upwards, over the edge", Measurement::Rectangle, {beyond[1], beyond[0]}},
@@ -147,7 +149,7 @@ TEST(RegionStatistics, CountThePixelsWhoseMiddleLiesInside) {
             const auto inside = [&](QPointF at) {
                 if (region.kind == Measurement::Rectangle) return area.contains(at);
                 if (region.kind == Measurement::Polygon)
-                    return QPolygonF(QPolygon(region.points)).containsPoint(at, Qt::OddEvenFill);
+                    return QPolygonF(region.points).containsPoint(at, Qt::OddEvenFill);
                 const QPointF way = at - area.center();
                 return std::hypot(way.x() / area.width(), way.y() / area.height()) <= 0.5;
             };
@@ -197,7 +199,7 @@ TEST(MeasurementValues, OnlyWhatWasDrawnDecidesAboutTheUltrasoundRegion) {
     EXPECT_EQ(UnitOf(entry, scale).name, "mm");
     const MeasurementEntry lines =
         Completed(entryOf(Measurement::Angle, {{10, 10}, {20, 11}, {20, 14}, {10, 14}, none}), scale);
-    EXPECT_FALSE(image.USRegion[0].RegionRect.contains(lines.points[4]));
+    EXPECT_FALSE(image.USRegion[0].RegionRect.contains(lines.points[4].toPoint()));
     EXPECT_EQ(UnitOf(lines, scale).name, "mm");
     EXPECT_EQ(UnitOf(entryOf(Measurement::Polygon, {{10, 10}, {20, 10}, {20, 80}}), scale).name, "pxl");
 }

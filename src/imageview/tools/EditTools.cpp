@@ -1,6 +1,7 @@
 // Tools that grab a measurement by its handles.
 
 #include <QPointer>
+#include <QPolygonF>
 #include <algorithm>
 
 #include "imageview/ROIData.h"
@@ -9,7 +10,6 @@
 #include "imageview/tools/AnnotationQuery.h"
 #include "imageview/tools/ToolGesture.h"
 #include "picture/measuring/MeasurementHandles.h"
-#include "picture/measuring/MeasurementValues.h"
 #include "picture/measuring/RegionStatistics.h"
 
 namespace {
@@ -52,73 +52,72 @@ public:
         const auto handle = handleAt(view, event);
         MeasurementStore* store = view.FMeasureList;
         if (!handle || !store) return false;
-        m_grabbed = *handle;
+        m_group = store->GroupOf(handle->id);
+        m_member = int(m_group.indexOf(handle->id));
+        m_point = handle->point;
         m_start = ToolGesture::ImagePoint(view, event);
         m_pressed = event.screen;
-        m_ids = store->At(m_grabbed.id)->norbergPart ? store->GroupOf(m_grabbed.id) : QList{m_grabbed.id};
         m_original.clear();
-        for (MeasurementStore::Id id : m_ids) m_original += *store->At(id);
+        for (MeasurementStore::Id id : m_group) m_original += *store->At(id);
         m_changed = m_original;
-        view.Marking().SetActiveEntry(m_grabbed.id);
-        if (m_original.first().IsRegion()) emit view.OnROIModify(WriteEntry(m_original.first()));
+        view.Marking().SetActiveEntry(handle->id);
+        if (Grabbed().IsRegion()) emit view.OnROIModify(WriteEntry(Grabbed()));
         return true;
     }
 
     void move(TdView& view, const ToolEvent& event) override {
-        if (m_ids.isEmpty()) return;
-        Change(view, ToolGesture::ImagePoint(view, event));
-        Show(view, m_changed);
+        if (m_group.isEmpty()) return;
+        Change(view, event);
+        Show(view, m_group, m_changed);
     }
 
     void release(TdView& view, const ToolEvent& event) override {
-        if (m_ids.isEmpty()) return;
-        const QList<MeasurementStore::Id> entries = std::exchange(m_ids, {});
-        Show(view, entries, m_original);
+        if (m_group.isEmpty()) return;
+        const QList<MeasurementStore::Id> group = std::exchange(m_group, {});
         const QPointer<TdView> guard(&view);
-        if (ToolGesture::IsDrag(m_pressed, event.screen))
-            Store(view, entries);
-        else if (m_original.first().kind == Measurement::Annotation)
-            EditText(view, entries.first(), m_original.first());
+        if (!ToolGesture::IsDrag(m_pressed, event.screen)) {
+            Show(view, group, m_original);
+            if (KindOf(Grabbed()).facts.gesture == Gesture::Text) EditText(view, group[m_member], Grabbed());
+        } else if (m_original.last().IsCalibration()) {
+            CalibrateAnew(view, group, m_original, m_changed.first().points);
+        } else {
+            Show(view, group, m_original);
+            Store(view, group);
+        }
         if (guard) ToolGesture::Finish(view);
     }
 
     void cancel(TdView& view) override {
-        if (!m_ids.isEmpty()) Show(view, std::exchange(m_ids, {}), m_original);
+        if (!m_group.isEmpty()) Show(view, std::exchange(m_group, {}), m_original);
     }
 
 private:
-    void Change(const TdView& view, QPoint to) {
-        const MeasurementScale scale = view.Marking().Scale();
-        m_changed = m_original;
-        if (const int part = m_original[m_ids.indexOf(m_grabbed.id)].norbergPart) {
-            if (m_original.size() == 4) MoveNorbergPoint(m_changed, part, m_grabbed.point, to, scale);
-            return;
+    const MeasurementEntry& Grabbed() const { return m_original[m_member]; }
+
+    void Change(const TdView& view, const ToolEvent& event) {
+        const MeasurementKind& kind = KindOf(Grabbed());
+        QPointF from = m_start, to = ToolGesture::ImagePoint(view, event);
+        if (kind.EndsAtPixels()) {
+            from = QPointF(from.toPoint());
+            to = ToolGesture::PixelCorner(view, event);
         }
-        MeasurementEntry& entry = m_changed.first();
-        entry = m_grabbed.point == MeasurementHandle::Whole
-                    ? WithMovedPoints(entry, KeptInside(view, entry, to - m_start), scale)
-                    : WithMovedPoint(entry, m_grabbed.point, to, scale);
-        entry = Measured(entry, *view.State().image);
+        if (m_point == MeasurementHandle::Whole) to = from + KeptInside(view, Grabbed(), to - from);
+        m_changed = m_original;
+        kind.Drag(m_changed, m_member, m_point, from, to, view.Marking().Scale());
+        for (MeasurementEntry& entry : m_changed) entry = Measured(entry, *view.State().image);
     }
 
     // The way that leaves the whole figure inside the image.
-    static QPoint KeptInside(const TdView& view, const MeasurementEntry& entry, QPoint way) {
-        const QSize size = view.Geometry().storedSize();
-        int left = size.width(), top = size.height(), right = 0, bottom = 0;
-        for (QPoint p : entry.points) {
-            left = std::min(left, p.x());
-            right = std::max(right, p.x());
-            top = std::min(top, p.y());
-            bottom = std::max(bottom, p.y());
-        }
-        const auto limit = [](int by, int low, int high, int end) {
-            return std::max(-low, std::min(by, end - high));
+    static QPointF KeptInside(const TdView& view, const MeasurementEntry& entry, QPointF way) {
+        const QSizeF size = view.Geometry().storedSize();
+        const QRectF figure = QPolygonF(entry.points).boundingRect();
+        const auto limit = [](double by, double low, double high, double end) {
+            return std::clamp(by, -std::clamp(low, 0.0, end), end - std::clamp(high, 0.0, end));
         };
-        return {limit(way.x(), std::max(0, left), std::min(right, size.width()), size.width()),
-                limit(way.y(), std::max(0, top), std::min(bottom, size.height()), size.height())};
+        return {limit(way.x(), figure.left(), figure.right(), size.width()),
+                limit(way.y(), figure.top(), figure.bottom(), size.height())};
     }
 
-    void Show(TdView& view, const QList<MeasurementEntry>& entries) const { Show(view, m_ids, entries); }
     static void Show(TdView& view, const QList<MeasurementStore::Id>& ids,
                      const QList<MeasurementEntry>& entries) {
         for (int i = 0; i < ids.size(); ++i) view.FMeasureList->FillIn(ids[i], entries[i]);
@@ -135,28 +134,33 @@ private:
         view.FMeasureList->Replace(id, annotation);
     }
 
-    void Store(TdView& view, const QList<MeasurementStore::Id>& entries) const {
+    // The line stays where it was drawn to while its length is asked for. The tool may be gone afterwards.
+    static void CalibrateAnew(TdView& view, const QList<MeasurementStore::Id>& group,
+                              const QList<MeasurementEntry> original, const QList<QPointF> line) {
+        const QPointer<TdView> guard(&view);
+        const double length = view.Marking().AskForLength(original.last().length);
+        if (!guard) return;
+        Show(view, group, original);
+        view.Marking().CalibrateFromLength(length, line[0], line[1]);
+        emit view.OnCalibEnd(&view);
+    }
+
+    void Store(TdView& view, const QList<MeasurementStore::Id>& group) const {
         MeasurementStore& store = *view.FMeasureList;
-        const QList<MeasurementStore::Id> group = store.GroupOf(entries.first());
-        const MeasurementEntry* calibration = group.size() == 2 ? store.At(group.last()) : nullptr;
-        if (calibration && calibration->IsCalibration()) {
-            const QList<QPoint>& line = m_changed.first().points;
-            view.Marking().AskForLength(line[0], line[1], calibration->length);
-            return;
-        }
         store.Undo().beginMacro({});
-        for (int i = 0; i < entries.size(); ++i) store.Replace(entries[i], m_changed[i]);
+        for (int i = 0; i < group.size(); ++i) store.Replace(group[i], m_changed[i]);
         store.Undo().endMacro();
 
-        const MeasurementEntry& region = m_changed.first();
+        const MeasurementEntry& region = m_changed[m_member];
         if (TROIData* sample = std::exchange(view.Marking().FLastModifiedROIData, nullptr);
             sample && region.IsRegion())
             sample->UpdateMeasurement(int(std::nearbyint(region.text.toDouble())), WriteEntry(region));
     }
 
-    GrabbedHandle m_grabbed;
-    QPoint m_start, m_pressed;
-    QList<MeasurementStore::Id> m_ids;  // empty: nothing is grabbed
+    QList<MeasurementStore::Id> m_group;  // empty: nothing is grabbed
+    int m_member = 0, m_point = MeasurementHandle::Whole;
+    QPointF m_start;
+    QPoint m_pressed;
     QList<MeasurementEntry> m_original, m_changed;
 };
 

@@ -6,27 +6,26 @@
 #include "imageview/ViewMarking.h"
 #include "imageview/tools/AnnotationQuery.h"
 #include "imageview/tools/ToolGesture.h"
-#include "picture/measuring/MeasurementValues.h"
+#include "picture/measuring/Kind.h"
 
 namespace {
 
-constexpr int norbergTool = 22;
-
 struct DrawnLine {
-    QPoint from, to;
+    QPointF from, to;
 };
 
 // One line or two, each a drag.
 class LinesTool : public Tool {
 public:
-    explicit LinesTool(int kind) : m_kind(kind), m_wanted(kind == Measurement::Distance ? 1 : 2) {}
+    explicit LinesTool(int number)
+        : m_number(number), m_wanted(KindOfTool(number)->facts.gesture == Gesture::OneLine ? 1 : 2) {}
 
     bool press(TdView& view, const ToolEvent& event) override {
         if (!event.inPicture) return false;
         m_pressed = event.screen;
-        const QPoint start = ToolGesture::ImagePoint(view, event);
-        // The second arm of an interior angle begins at the vertex, wherever the press was.
-        const bool fromVertex = m_kind == Measurement::InteriorAngle && m_lines.size() == 1;
+        const QPointF start = ToolGesture::ImagePoint(view, event);
+        // The second arm begins at the vertex, wherever the press was.
+        const bool fromVertex = GestureOn(view) == Gesture::TwoArms && m_lines.size() == 1;
         m_lines += DrawnLine{fromVertex ? m_lines.first().to : start, start};
         m_drawing = true;
         view.update();
@@ -43,23 +42,19 @@ public:
         if (!m_drawing) return;
         m_drawing = false;
         m_lines.last().to = ToolGesture::ImagePoint(view, event);
-        const bool clickIsEnough =
-            view.FPointToLineMode && m_kind == Measurement::Perpendicular && m_lines.size() == 2;
+        const bool clickIsEnough = GestureOn(view) == Gesture::LineAndPoint && m_lines.size() == 2;
         if (!ToolGesture::IsDrag(m_pressed, event.screen) && !clickIsEnough) {
             m_lines.removeLast();
             view.update();
             return;
         }
         if (m_lines.size() < m_wanted) return;
-        const QList<MeasurementEntry> entries = Entries(view);
-        const DrawnLine first = m_lines.first();
-        m_lines.clear();
-        if (m_kind == Measurement::Distance && view.Marking().IsCalibrating()) {
-            QPointer<TdView> guard(&view);
-            view.Marking().AskForLength(first.from, first.to);
-            if (guard) ToolGesture::Finish(view);
+        if (m_wanted == 1 && view.Marking().IsCalibrating()) {
+            Calibrate(view);
             return;
         }
+        const QList<MeasurementEntry> entries = Entries(view);
+        m_lines.clear();
         ToolGesture::Finish(view, entries);
     }
 
@@ -80,47 +75,42 @@ public:
     }
 
 private:
+    Gesture GestureOn(const TdView& view) const { return ToolGesture::KindOn(view, m_number).facts.gesture; }
+
     QList<MeasurementEntry> Entries(const TdView& view) const {
-        const MeasurementScale scale = view.Marking().Scale();
-        MeasurementEntry entry = ToolGesture::NewEntry(view, m_kind);
+        const MeasurementKind& kind = ToolGesture::KindOn(view, m_number);
         const DrawnLine a = m_lines[0], b = m_lines.value(1);
-        const QPoint none;
-        switch (m_kind) {
-            case Measurement::Distance:
-                entry.points = {a.from, a.to};
-                break;
-            case Measurement::CobbAngle:
-                entry.points = {a.from, a.to, b.from, b.to, none, none, none, none, none, none};
-                break;
-            case Measurement::Ratio:
-                entry.points = {a.from, a.to, b.to, b.from};
-                break;
-            case Measurement::InteriorAngle:
-                entry.points = {a.from, a.to, b.to, none, none};
-                break;
-            case Measurement::Perpendicular:
-                entry.pointToLine = view.FPointToLineMode;
-                entry.points = entry.pointToLine ? QList<QPoint>{a.from, a.to, none, b.to, none}
-                                                 : QList<QPoint>{a.from, a.to, b.to, b.from, none};
-                break;
-            case norbergTool:
-                return MakeNorbergAngle(entry, {a.from, a.to}, {b.from, b.to}, scale);
-            default:
-                entry.points = {a.from, a.to, b.to, b.from, none};
-                break;
-        }
-        return {Completed(entry, scale)};
+        QList<QPointF> drawn{a.from, a.to};
+        if (m_wanted == 2) drawn += b.to;
+        if (kind.facts.gesture == Gesture::TwoLines) drawn += b.from;
+        return ToolGesture::Made(view, kind, drawn);
     }
 
-    const int m_kind, m_wanted;
+    // The line stays on the view while its length is asked for.
+    void Calibrate(TdView& view) {
+        const DrawnLine line = m_lines.first();
+        const QPointer<TdView> guard(&view);
+        const std::weak_ptr<void> alive = m_alive;
+        const double length = view.Marking().AskForLength();
+        if (!guard) return;
+        if (!alive.expired()) m_lines.clear();
+        view.Marking().CalibrateFromLength(length, line.from, line.to);
+        emit view.OnCalibEnd(&view);
+        if (guard) ToolGesture::Finish(view);
+    }
+
+    const int m_number, m_wanted;
     QList<DrawnLine> m_lines;  // the last one follows the mouse while it is drawn
     QPoint m_pressed;
     bool m_drawing = false;
+    const std::shared_ptr<void> m_alive = std::make_shared<char>();  // a dialog lets other things happen
 };
 
 // From the text to the thing meant; a click alone gives a text without arrow.
 class AnnotationTool : public Tool {
 public:
+    explicit AnnotationTool(int number) : m_number(number) {}
+
     bool press(TdView& view, const ToolEvent& event) override {
         if (!event.inPicture) return false;
         m_pressed = event.screen;
@@ -138,21 +128,18 @@ public:
     void release(TdView& view, const ToolEvent& event) override {
         if (!m_drawing) return;
         m_drawing = false;
-        MeasurementEntry entry = ToolGesture::NewEntry(view, Measurement::Annotation);
-        const QPoint head =
-            ToolGesture::IsDrag(m_pressed, event.screen) ? ToolGesture::ImagePoint(view, event) : m_line.from;
-        entry.points = {m_line.from, head};
+        const bool arrow = ToolGesture::IsDrag(m_pressed, event.screen);
+        const QPointF head = arrow ? ToolGesture::ImagePoint(view, event) : m_line.from;
+        // The image may change behind the dialog: the entry names the one that was pointed at.
+        QList<MeasurementEntry> entries =
+            ToolGesture::Made(view, ToolGesture::KindOn(view, m_number), {m_line.from, head});
 
         const QPointer<TdView> guard(&view);
         TAnnotationQueryForm form(view.window());
-        const bool accepted = form.ShowModal() == QDialog::Accepted;
-        entry.text = form.Text();
+        const bool accepted = form.ShowModal() == QDialog::Accepted && !form.Text().isEmpty();
         if (!guard) return;
-        // The image may have changed behind the dialog: the entry names the one that was pointed at.
-        if (accepted && !entry.text.isEmpty())
-            ToolGesture::Finish(view, {entry});
-        else
-            ToolGesture::Finish(view);
+        for (MeasurementEntry& entry : entries) entry.text = form.Text();
+        ToolGesture::Finish(view, accepted ? entries : QList<MeasurementEntry>());
     }
 
     void cancel(TdView& view) override {
@@ -165,6 +152,7 @@ public:
     }
 
 private:
+    const int m_number;
     DrawnLine m_line;
     QPoint m_pressed;
     bool m_drawing = false;
@@ -172,9 +160,9 @@ private:
 
 }  // namespace
 
-std::unique_ptr<Tool> MakeLinesTool(int kind) {
-    return std::make_unique<LinesTool>(kind);
+std::unique_ptr<Tool> MakeLinesTool(int number) {
+    return std::make_unique<LinesTool>(number);
 }
-std::unique_ptr<Tool> MakeAnnotationTool() {
-    return std::make_unique<AnnotationTool>();
+std::unique_ptr<Tool> MakeAnnotationTool(int number) {
+    return std::make_unique<AnnotationTool>(number);
 }

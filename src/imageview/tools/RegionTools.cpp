@@ -5,57 +5,63 @@
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 #include "imageview/tools/ToolGesture.h"
+#include "picture/measuring/Kind.h"
 #include "picture/measuring/PolyAnno.h"
 #include "picture/measuring/RegionStatistics.h"
 #include "picture/pixels/WindowChoice.h"
 
 namespace {
 
-constexpr int windowFromRegion = 2, closeDistance = 8;  // screen pixels
+constexpr int closeDistance = 8;  // screen pixels
 
 void finishRegion(TdView& view, const MeasurementEntry& region) {
     const MeasurementEntry measured = Measured(region, *view.State().image);
     if (view.FMeasureList) view.FMeasureList->Add(measured);
-    emit view.OnROICreate(&view);
+    if (region.IsRegion()) emit view.OnROICreate(&view);
     ToolGesture::Finish(view);
+}
+
+// Values of a region need an image with density.
+bool canMeasure(const TdView& view, const MeasurementKind& kind) {
+    return !kind.facts.isRegion || ToolGesture::HasDensity(view);
 }
 
 class BoxTool : public Tool {
 public:
-    explicit BoxTool(int kind) : m_kind(kind) {}
+    // Without a kind: the window from a region.
+    explicit BoxTool(const MeasurementKind* kind)
+        : m_kind(kind), m_isFrame(kind && kind->facts.gesture == Gesture::Frame) {}
 
     bool press(TdView& view, const ToolEvent& event) override {
         if (!event.inPicture || !view.Geometry().isQuarterTurn()) return false;
-        if (m_kind != Measurement::Shutter && !ToolGesture::HasDensity(view)) return false;
+        if (m_kind ? !canMeasure(view, *m_kind) : !ToolGesture::HasDensity(view)) return false;
         m_pressed = event.screen;
-        m_from = m_to = ToolGesture::ImagePoint(view, event);
+        m_from = m_to = ToolGesture::PixelCorner(view, event);
         m_drawing = true;
         return true;
     }
 
     void move(TdView& view, const ToolEvent& event) override {
         if (!m_drawing) return;
-        m_to = ToolGesture::ImagePoint(view, event);
+        m_to = ToolGesture::PixelCorner(view, event);
         view.update();
     }
 
     void release(TdView& view, const ToolEvent& event) override {
         if (!m_drawing) return;
         m_drawing = false;
-        m_to = ToolGesture::ImagePoint(view, event);
+        m_to = ToolGesture::PixelCorner(view, event);
         view.update();
         const QRect area(QPoint(std::min(m_from.x(), m_to.x()), std::min(m_from.y(), m_to.y())),
                          QSize(std::abs(m_from.x() - m_to.x()), std::abs(m_from.y() - m_to.y())));
         if (!ToolGesture::IsDrag(m_pressed, event.screen) || area.isEmpty()) return;
-        if (m_kind == windowFromRegion) {
+        if (!m_kind)
             TakeWindow(view, area);
-        } else if (m_kind == Measurement::Shutter) {
-            SetShutter(view, area);
-        } else {
-            MeasurementEntry region = ToolGesture::NewEntry(view, m_kind);
-            region.points = {m_from, m_to};
-            finishRegion(view, region);
-        }
+        else if (m_isFrame)
+            SetFrame(view, area);
+        else
+            for (const MeasurementEntry& region : ToolGesture::Made(view, *m_kind, {m_from, m_to}))
+                finishRegion(view, region);
     }
 
     void cancel(TdView& view) override {
@@ -66,11 +72,10 @@ public:
     void paint(QPainter& painter, const TdView& view) const override {
         if (!m_drawing) return;
         // A rectangle stands for what has no figure of its own.
-        const bool ellipse = m_kind == Measurement::Ellipse;
-        MeasurementEntry shape =
-            ToolGesture::NewEntry(view, ellipse ? Measurement::Ellipse : Measurement::Rectangle);
-        shape.points = {m_from, m_to};
-        ToolGesture::Preview(painter, view, shape);
+        const MeasurementKind& figure =
+            m_kind && !m_isFrame ? *m_kind : *KindOfTool(int(Measurement::Rectangle));
+        for (const MeasurementEntry& entry : ToolGesture::Made(view, figure, {m_from, m_to}))
+            ToolGesture::Preview(painter, view, entry);
     }
 
 private:
@@ -83,28 +88,28 @@ private:
         emit view.OnUpdateTool(before);
     }
 
-    // An image has one drawn shutter.
-    void SetShutter(TdView& view, const QRect& area) const {
+    // An image has one.
+    void SetFrame(TdView& view, const QRect& area) const {
         if (view.FShutterNotify) {
             view.FShutterNotify(area);
             ToolGesture::Finish(view);
             return;
         }
         if (MeasurementStore* store = view.FMeasureList) {
-            MeasurementEntry shutter = ToolGesture::NewEntry(view, m_kind);
-            shutter.points = {m_from, m_to};
             QList<MeasurementStore::Id> earlier;
             for (const ViewMarks::Mark& mark : view.Marking().Snapshot()->entries)
-                if (mark.entry.kind == Measurement::Shutter) earlier += mark.id;
+                if (mark.entry.kind == m_kind->facts.number) earlier += mark.id;
             store->Undo().beginMacro({});
             store->Remove(earlier);
-            store->Add(shutter);
+            for (const MeasurementEntry& entry : ToolGesture::Made(view, *m_kind, {m_from, m_to}))
+                store->Add(entry);
             store->Undo().endMacro();
         }
         ToolGesture::Finish(view);
     }
 
-    const int m_kind;
+    const MeasurementKind* m_kind;
+    const bool m_isFrame;
     QPoint m_pressed, m_from, m_to;
     bool m_drawing = false;
 };
@@ -112,9 +117,11 @@ private:
 // Each press sets a corner; the next edge follows the mouse.
 class PolygonTool : public Tool {
 public:
+    explicit PolygonTool(const MeasurementKind& kind) : m_kind(kind) {}
+
     bool press(TdView& view, const ToolEvent& event) override {
-        if (!event.inPicture || !ToolGesture::HasDensity(view)) return false;
-        const QPoint corner = ToolGesture::ImagePoint(view, event);
+        if (!event.inPicture || !canMeasure(view, m_kind)) return false;
+        const QPoint corner = ToolGesture::PixelCorner(view, event);
         if (m_corners.GetPointCount() > 2) {
             const QPointF first = view.Geometry().screenFromImage(m_corners.getPoint(0)) - event.screen;
             if (std::abs(first.x()) < closeDistance && std::abs(first.y()) < closeDistance) {
@@ -130,7 +137,7 @@ public:
 
     void move(TdView& view, const ToolEvent& event) override {
         if (!isBusy()) return;
-        m_pointer = ToolGesture::ImagePoint(view, event);
+        m_pointer = ToolGesture::PixelCorner(view, event);
         view.update();
     }
 
@@ -157,24 +164,25 @@ public:
 
 private:
     void Close(TdView& view) {
-        MeasurementEntry region = ToolGesture::NewEntry(view, Measurement::Polygon);
-        region.points = m_corners.Points();
+        const QList<QPointF> corners(m_corners.Points().begin(), m_corners.Points().end());
         m_corners = {};
-        if (region.points.size() < 3)
+        if (corners.size() < 3)
             view.update();
         else
-            finishRegion(view, region);
+            for (const MeasurementEntry& region : ToolGesture::Made(view, m_kind, corners))
+                finishRegion(view, region);
     }
 
+    const MeasurementKind& m_kind;
     TPolyAnno m_corners;
     QPoint m_pointer;
 };
 
 }  // namespace
 
-std::unique_ptr<Tool> MakeBoxTool(int kind) {
-    return std::make_unique<BoxTool>(kind);
+std::unique_ptr<Tool> MakeBoxTool(int number) {
+    return std::make_unique<BoxTool>(KindOfTool(number));
 }
-std::unique_ptr<Tool> MakePolygonTool() {
-    return std::make_unique<PolygonTool>();
+std::unique_ptr<Tool> MakePolygonTool(int number) {
+    return std::make_unique<PolygonTool>(*KindOfTool(number));
 }

@@ -5,14 +5,20 @@
 #include <cmath>
 
 #include "imageview/View.h"
+#include "imageview/ViewMarking.h"
+#include "picture/measuring/Kind.h"
 #include "picture/measuring/MeasurementDrawing.h"
 
 namespace ToolGesture {
 
-QPoint ImagePoint(const TdView& view, const ToolEvent& event) {
-    const QSize size = view.Geometry().storedSize();
-    return {std::clamp(int(std::nearbyint(event.image.x())), 0, size.width()),
-            std::clamp(int(std::nearbyint(event.image.y())), 0, size.height())};
+QPointF ImagePoint(const TdView& view, const ToolEvent& event) {
+    const QSizeF size = view.Geometry().storedSize();
+    return {std::clamp(event.image.x(), 0.0, size.width()), std::clamp(event.image.y(), 0.0, size.height())};
+}
+
+QPoint PixelCorner(const TdView& view, const ToolEvent& event) {
+    const QPointF point = ImagePoint(view, event);
+    return {int(std::nearbyint(point.x())), int(std::nearbyint(point.y()))};
 }
 
 bool IsDrag(QPoint from, QPoint to) {
@@ -24,16 +30,20 @@ bool HasDensity(const TdView& view) {
     return view.HasImage() && view.State().image->frame->samples == 1;
 }
 
-MeasurementEntry NewEntry(const TdView& view, int kind) {
+const MeasurementKind& KindOn(const TdView& view, int number) {
+    return *KindOfTool(number, view.FPointToLineMode);
+}
+
+QList<MeasurementEntry> Made(const TdView& view, const MeasurementKind& kind, const QList<QPointF>& drawn) {
     MeasurementEntry entry;
     entry.sopUid = view.State().sopInstanceUid();
     entry.frame = view.State().frameNumber();
-    entry.kind = kind;
-    return entry;
+    entry.kind = kind.facts.number;
+    return kind.Made(entry, drawn, view.Marking().Scale());
 }
 
 void Finish(TdView& view, const QList<MeasurementEntry>& entries) {
-    if (MeasurementStore* store = view.FMeasureList) {
+    if (MeasurementStore* store = entries.isEmpty() ? nullptr : view.FMeasureList) {
         store->Undo().beginMacro({});
         for (const MeasurementEntry& entry : entries) store->Add(entry);
         store->Undo().endMacro();
@@ -54,15 +64,16 @@ void Preview(QPainter& painter, const TdView& view, const MeasurementEntry& entr
     painter.restore();
 }
 
-void PreviewLine(QPainter& painter, const TdView& view, QPoint from, QPoint to) {
+void PreviewLine(QPainter& painter, const TdView& view, QPointF from, QPointF to) {
     painter.save();
-    const QPoint a = view.Geometry().screenFromImage(from).toPoint();
-    const QPoint b = view.Geometry().screenFromImage(to).toPoint();
+    // The pen draws the middle of the pixel that it is given.
+    const QPointF a = view.Geometry().screenFromImage(from) - QPointF(0.5, 0.5);
+    const QPointF b = view.Geometry().screenFromImage(to) - QPointF(0.5, 0.5);
     const QColor color(251, 207, 161);
     painter.setPen(color);
     TGDIPen pen;
     pen.SetCanvas(&painter);
-    pen.DrawLineBordered(a, b, color, dsSolid, Qt::black);
+    pen.DrawLineBordered(a.x(), a.y(), b.x(), b.y(), color, dsSolid, Qt::black);
     painter.restore();
 }
 
@@ -72,34 +83,35 @@ std::unique_ptr<Tool> MakeTool(int number) {
     switch (number) {
         case 1:
             return MakeWindowTool();
+        case 2:
+            return MakeBoxTool(number);
         case 3:
             return MakeMagnifierTool();
         case 7:
             return MakeZoomPanTool();
-        case 13:
-            return MakeAnnotationTool();
         case 15:
             return MakeEraseTool();
         case 16:
             return MakeModifyTool();
         case 19:
             return MakeRotateTool();
-        case 20:
-            return MakePolygonTool();
-        case 2:
-        case 9:
-        case 12:
-        case 17:
-            return MakeBoxTool(number);
-        case 5:
-        case 8:
-        case 14:
-        case 21:
-        case 22:
-        case 23:
-        case 24:
-            return MakeLinesTool(number);
-        default:
-            return nullptr;
     }
+    const MeasurementKind* kind = KindOfTool(number);
+    switch (kind ? kind->facts.gesture : Gesture::None) {
+        case Gesture::OneLine:
+        case Gesture::TwoLines:
+        case Gesture::LineAndPoint:
+        case Gesture::TwoArms:
+            return MakeLinesTool(number);
+        case Gesture::Box:
+        case Gesture::Frame:
+            return MakeBoxTool(number);
+        case Gesture::Corners:
+            return MakePolygonTool(number);
+        case Gesture::Text:
+            return MakeAnnotationTool(number);
+        case Gesture::None:
+            break;
+    }
+    return nullptr;
 }

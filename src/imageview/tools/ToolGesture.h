@@ -1,31 +1,37 @@
 #pragma once
 
 #include <QList>
-#include <QPoint>
+#include <QPointF>
 
 #include "imageview/Tool.h"
-#include "picture/measuring/MeasurementStore.h"
+#include "picture/measuring/MeasurementEntry.h"
+
+class MeasurementKind;
 
 /// What the tools that measure have in common.
 namespace ToolGesture {
 
 inline constexpr int ShortestDrag = 3;  ///< screen pixels; less was a click
 
-/// The nearest corner of a pixel, kept inside the image.
-QPoint ImagePoint(const TdView& view, const ToolEvent& event);
+/// The place that an event means, kept inside the image.
+QPointF ImagePoint(const TdView& view, const ToolEvent& event);
+/// The nearest corner of a pixel there.
+QPoint PixelCorner(const TdView& view, const ToolEvent& event);
 bool IsDrag(QPoint from, QPoint to);
 /// Density can be measured: the image has one sample for each pixel.
 bool HasDensity(const TdView& view);
 
-/// An empty entry for the frame shown.
-MeasurementEntry NewEntry(const TdView& view, int kind);
+/// What the view's tool of this number makes.
+const MeasurementKind& KindOn(const TdView& view, int number);
+/// The entries of a gesture on the frame shown.
+QList<MeasurementEntry> Made(const TdView& view, const MeasurementKind& kind, const QList<QPointF>& drawn);
 /// Adds the entries as one step and tells that the gesture is complete. The tool may be gone afterwards.
 void Finish(TdView& view, const QList<MeasurementEntry>& entries);
 void Finish(TdView& view);
 
 /// Draws what the finished measurement would look like.
 void Preview(QPainter& painter, const TdView& view, const MeasurementEntry& entry);
-void PreviewLine(QPainter& painter, const TdView& view, QPoint from, QPoint to);
+void PreviewLine(QPainter& painter, const TdView& view, QPointF from, QPointF to);
 
 }  // namespace ToolGesture
 
@@ -33,11 +39,11 @@ std::unique_ptr<Tool> MakeWindowTool();
 std::unique_ptr<Tool> MakeZoomPanTool();
 std::unique_ptr<Tool> MakeMagnifierTool();
 std::unique_ptr<Tool> MakeRotateTool();
-/// Distance, angles, ratio, perpendicular and Norberg angle.
-std::unique_ptr<Tool> MakeLinesTool(int kind);
-std::unique_ptr<Tool> MakeAnnotationTool();
-/// Regions, shutter and the window from a region.
-std::unique_ptr<Tool> MakeBoxTool(int kind);
-std::unique_ptr<Tool> MakePolygonTool();
 std::unique_ptr<Tool> MakeEraseTool();
 std::unique_ptr<Tool> MakeModifyTool();
+
+// The numbers are those of the kinds that the tool makes, by the gestures of picture/measuring/Kind.h.
+std::unique_ptr<Tool> MakeLinesTool(int number);       ///< one line, two, a line and a point, two arms
+std::unique_ptr<Tool> MakeAnnotationTool(int number);  ///< text
+std::unique_ptr<Tool> MakeBoxTool(int number);  ///< box and frame, and with number 2 the window from a region
+std::unique_ptr<Tool> MakePolygonTool(int number);  ///< corners

@@ -189,8 +189,8 @@ public:
     void paint(QPainter& painter, const TdView& view) const override {
         if (!m_drawing) return;
         const ViewGeometry& geometry = view.Geometry();
-        ToolGesture::PreviewLine(painter, view, geometry.imageFromScreen(m_start).toPoint(),
-                                 geometry.imageFromScreen(m_end).toPoint());
+        ToolGesture::PreviewLine(painter, view, geometry.imageFromScreen(m_start),
+                                 geometry.imageFromScreen(m_end));
     }
 
 private:

@@ -38,7 +38,8 @@ private:
     // Where lengths are known: shown while a tool measures.
     static void DrawUltrasoundRegions(QPainter& painter, const ViewState& state,
                                       const ViewGeometry& geometry) {
-        const bool measures = state.tool == 5 || state.tool == 6 || (state.tool >= 8 && state.tool <= 25);
+        const bool measures =
+            state.tool == int(Measurement::Distance) || state.tool >= int(Measurement::Angle);
         if (!state.data.HasUSRegion || !measures) return;
         painter.setPen(QPen(RegionColor, 1));
         painter.setBrush(Qt::NoBrush);

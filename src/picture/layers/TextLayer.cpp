@@ -8,7 +8,7 @@
 #include "picture/layers/MarkLayers.h"
 #include "picture/layers/OverlayTexts.h"
 #include "picture/layers/Ruler.h"
-#include "picture/measuring/MeasurementScale.h"
+#include "picture/measuring/Kind.h"
 #include "picture/measuring/RegionStatistics.h"
 #include "ui/Colors.h"
 
@@ -152,15 +152,14 @@ private:
     }
 
     QStringList CalibrationNote() const {
-        if (!m_state.marks || !m_state.data.PixelSpacingPresent || m_state.data.HasUSRegion ||
-            CalibrationOf(*m_state.marks))
-            return {};
-        const bool measured = std::any_of(
-            m_state.marks->entries.begin(), m_state.marks->entries.end(), [](const ViewMarks::Mark& mark) {
-                return mark.entry.kind == Measurement::Distance || mark.entry.kind == Measurement::Polygon ||
-                       mark.entry.kind == Measurement::Ratio || mark.entry.kind == Measurement::Perpendicular;
-            });
+        if (!m_state.marks) return {};
+        const bool measured =
+            std::any_of(m_state.marks->entries.begin(), m_state.marks->entries.end(),
+                        [](const ViewMarks::Mark& mark) { return KindOf(mark.entry).facts.isLength; });
         if (!measured) return {};
+        if (CalibrationOf(*m_state.marks))
+            return {QStringLiteral("Measured size"), QStringLiteral("is calibrated by hand")};
+        if (!m_state.data.PixelSpacingPresent || m_state.data.HasUSRegion) return {};
         const QString& source = m_state.data.PixelSpacing.Identifier;
         if (source == QLatin1String("PixelSpacing"))
             return {QStringLiteral("Measured size"), QStringLiteral("is calibrated")};

@@ -11,13 +11,12 @@ double TLine::IntersectionAngle(const TLine& line) const {
            180 / std::numbers::pi;
 }
 
-std::optional<QPoint> TLine::IntersectionPoint(const TLine& line) const {
-    const auto crossing = PlanarMath::Intersection(QPointF(m_start), QPointF(m_end), QPointF(line.m_start),
-                                                   QPointF(line.m_end));
+std::optional<QPointF> TLine::IntersectionPoint(const TLine& line) const {
+    const auto crossing = PlanarMath::Intersection(m_start, m_end, line.m_start, line.m_end);
     return crossing ? NearImage(crossing->point) : std::nullopt;
 }
 
-std::optional<QPoint> NearImage(TPlanarVect place) {
-    if (!(std::abs(place.X) <= farthestPlace && std::abs(place.Y) <= farthestPlace)) return std::nullopt;
-    return place.Round();
+std::optional<QPointF> NearImage(QPointF place) {
+    const bool near = std::abs(place.x()) <= farthestPlace && std::abs(place.y()) <= farthestPlace;
+    return near ? std::optional(place) : std::nullopt;
 }

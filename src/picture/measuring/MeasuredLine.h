@@ -5,7 +5,7 @@
 /// A line between two image points, measured with the size of its pixels.
 class TLine {
 public:
-    TLine(QPoint start, QPoint end, const PixelUnit& spacing = {})
+    TLine(QPointF start, QPointF end, const PixelUnit& spacing = {})
         : m_start(start), m_end(end), m_spacing(spacing) {}
 
     double Length() const { return m_spacing.Length(m_start, m_end); }
@@ -14,12 +14,12 @@ public:
     double IntersectionAngle(const TLine& line) const;
     /// Where both lines meet, however far they are prolonged. Nothing for parallel lines, and for nearly
     /// parallel ones that meet far outside of any image.
-    std::optional<QPoint> IntersectionPoint(const TLine& line) const;
+    std::optional<QPointF> IntersectionPoint(const TLine& line) const;
 
 private:
-    QPoint m_start, m_end;
+    QPointF m_start, m_end;
     PixelUnit m_spacing;
 };
 
-/// Rounds a place unless it lies far outside of any image.
-std::optional<QPoint> NearImage(TPlanarVect place);
+/// Nothing for a place that lies far outside of any image.
+std::optional<QPointF> NearImage(QPointF place);

@@ -2,8 +2,8 @@
 
 #include "picture/ViewGeometry.h"
 #include "picture/layers/OverlayTexts.h"
+#include "picture/measuring/MeasurementEntry.h"
 #include "picture/measuring/MeasurementScale.h"
-#include "picture/measuring/MeasurementStore.h"
 #include "ui/GraphicsApi.h"
 
 class QPainter;
@@ -26,34 +26,39 @@ public:
     /// The values come last, so that no line crosses them.
     void DrawTexts();
 
+    /// @name What figures are made of, in the colours of the entry being drawn. Points are those of the image
+    /// @{
+    enum Stroke { Solid, Dotted };
+    void Line(QPointF from, QPointF to, Stroke stroke = Solid);
+    void LineWithBars(QPointF from, QPointF to);
+    /// Dotted, from the nearer end of a line to a place, when that lies off it.
+    void Prolong(QPointF from, QPointF to, QPointF place);
+    void Arrow(QPointF from, QPointF head);
+    void Ring(QPointF middle);
+    /// Beyond the end of a line, seen from its other point. Returns where the text went on the screen.
+    QPoint LabelBeside(QPointF end, QPointF other, const QString& text);
+    /// @}
+
+    /// @name The same in pixels of the screen
+    /// @{
+    void Ellipse(const QRectF& box);
+    void Outline(const QPolygonF& corners);
+    /// `at` is the upper left corner that the text should have; the anchor is what it belongs to.
+    QPoint Label(QPoint at, QPointF anchor, const QString& text);
+    QPointF Screen(QPointF image) const { return m_geometry.screenFromImage(image); }
+    bool IsInView(QPointF image) const;
+    int LineHeight() const { return m_lineHeight; }
+    /// @}
+
+    const ViewState& State() const { return m_state; }
+    const ViewGeometry& Geometry() const { return m_geometry; }
+    const PixelUnit& Unit() const { return m_unit; }  ///< for the entry being drawn
+    QString LengthOf(QPointF from, QPointF to) const;
+
 private:
-    void DrawDistance();
-    void DrawAngle();
-    void DrawInteriorAngle();
-    void DrawCobbAngle();
-    void DrawAnnotation();
-    void DrawRegion();
-    void DrawPolygonROI();
-    void DrawRatio();
-    void DrawPerpendicular();
-    void DrawNorbergPart();
+    void DrawStroke(QPointF from, QPointF to, Stroke stroke = Solid);
 
-    QPointF Screen(int point) const;
-    void Line(QPointF from, QPointF to, bool dotted = false);
-    void Ellipse(const QRectF& box, const QColor& color, const QColor& edge);
-    void Outline(const QPolygonF& points, const QColor& color, const QColor& edge);
-    void LineWithBars(int from, int to);
-    void DottedTo(QPointF cut, int from, int to);
-    QString IntensityUnit() const;
-    QString LengthOf(int from, int to) const;
-    QString RangeText() const;
-    QString AreaText() const;
-
-    /// Beyond the end of a line, seen from its other point. Returns where the text went.
-    QPoint DrawMeasurementLabel(QPointF anchor, QPointF other, const QString& text);
-    QPoint DrawLabelText(QPoint at, QPointF anchor, const QString& text);
-
-    struct Label {
+    struct PlacedText {
         LabelPlaces::Place place;
         QPointF anchor;
         QString text;
@@ -67,8 +72,7 @@ private:
     MeasurementScale m_scale;
     int m_fontSize, m_lineHeight, m_lineWidth;
 
-    QList<Label> m_labels;
-    MeasurementEntry m_entry;  ///< the one being drawn
+    QList<PlacedText> m_texts;
     PixelUnit m_unit;
     QColor m_line, m_border;
 };

@@ -1,22 +1,10 @@
 #pragma once
 
-#include <QList>
-#include <QPointF>
 #include <optional>
 
 #include "picture/ViewGeometry.h"
 #include "picture/ViewMarks.h"
-
-/// A place where a measurement can be grabbed.
-struct MeasurementHandle {
-    static constexpr int Whole = -1;
-
-    int point = Whole;  ///< place in the entry's points; Whole: the entry moves as it is
-    QPointF image;      ///< where the handle stands, in image pixels
-};
-
-/// In order of drawing.
-QList<MeasurementHandle> HandlesOf(const MeasurementEntry& entry);
+#include "picture/measuring/Kind.h"
 
 struct GrabbedHandle {
     MeasurementStore::Id id = 0;

@@ -6,10 +6,6 @@
 #include "picture/ViewMarks.h"
 #include "picture/ViewState.h"
 
-TPlanarVect PixelUnit::Vector(QPointF from, QPointF to) const {
-    return {(to.x() - from.x()) * x, (to.y() - from.y()) * y};
-}
-
 MeasurementScale::MeasurementScale(const ViewState& state)
     : MeasurementScale(state.data, state.marks ? CalibrationOf(*state.marks) : std::nullopt) {}
 
@@ -25,10 +21,11 @@ MeasurementScale::MeasurementScale(const DICOMdata& data, std::optional<QPointF>
         m_general = {data.PixelSpacing.X, data.PixelSpacing.Y, mm};
 }
 
-PixelUnit MeasurementScale::For(const QList<QPoint>& points) const {
+PixelUnit MeasurementScale::For(const QList<QPointF>& points) const {
     for (const TUSRegion& region : m_regions) {
-        const bool holdsAll = std::all_of(points.begin(), points.end(),
-                                          [&](QPoint point) { return region.RegionRect.contains(point); });
+        const QRectF area(region.RegionRect);
+        const bool holdsAll =
+            std::all_of(points.begin(), points.end(), [&](QPointF point) { return area.contains(point); });
         if (holdsAll) return {std::abs(region.SpacingX), std::abs(region.SpacingY), region.PhysicalUnit};
     }
     return m_general;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <QList>
-#include <QPoint>
+#include <QPointF>
 #include <QString>
 #include <optional>
 
@@ -15,8 +15,10 @@ struct PixelUnit {
     double x = 1, y = 1;
     QString name = QStringLiteral("pxl");
 
-    /// The vector between two image points, in this unit.
-    TPlanarVect Vector(QPointF from, QPointF to) const;
+    /// Image points in this unit and back: here right angles and lengths are those of the patient.
+    TPlanarVect FromImage(QPointF point) const { return {point.x() * x, point.y() * y}; }
+    QPointF ToImage(TPlanarVect place) const { return {place.X / x, place.Y / y}; }
+    TPlanarVect Vector(QPointF from, QPointF to) const { return FromImage(to - from); }
     double Length(QPointF from, QPointF to) const { return Vector(from, to).Length(); }
 };
 
@@ -28,7 +30,7 @@ public:
     explicit MeasurementScale(const ViewState& state);
     MeasurementScale(const DICOMdata& data, std::optional<QPointF> calibration);
 
-    PixelUnit For(const QList<QPoint>& points) const;
+    PixelUnit For(const QList<QPointF>& points) const;
 
 private:
     TUSRegionArray m_regions;

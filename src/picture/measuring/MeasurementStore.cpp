@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/Logger.h"
 #include "picture/ViewMarks.h"
 
 // One step of the store: an entry appears, changes or goes, at a place that never moves.
@@ -123,18 +122,12 @@ QStringList MeasurementStore::Texts() const {
     return texts;
 }
 
-void MeasurementStore::AddMissing(const QStringList& texts) {
+void MeasurementStore::AddMissing(const QList<MeasurementEntry>& entries) {
     bool added = false;
-    for (const QString& text : texts) {
-        const auto entry = ReadEntry(text);
-        if (!entry) {
-            TLogger::getInstance()->Log(
-                LOG_WARNING, QStringLiteral("MeasurementStore"),
-                QStringLiteral("A stored measurement cannot be read and is left out"));
-        } else if (!m_byText.contains(WriteEntry(*entry))) {
-            Put(++m_last, *entry);
-            added = true;
-        }
+    for (const MeasurementEntry& entry : entries) {
+        if (m_byText.contains(WriteEntry(entry))) continue;
+        Put(++m_last, entry);
+        added = true;
     }
     if (added) emit Changed({}, 0);
 }
@@ -183,7 +176,7 @@ MeasurementEntry ShiftDuplicateMeasurement(MeasurementEntry entry, const Measure
         });
     };
     while (isCovered())
-        for (QPoint& point : entry.points) point += QPoint(10, 10);
+        for (QPointF& point : entry.points) point += QPointF(10, 10);
     return entry;
 }
 

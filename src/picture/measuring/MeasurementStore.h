@@ -1,62 +1,12 @@
 #pragma once
 
 #include <QHash>
-#include <QList>
 #include <QObject>
-#include <QPoint>
-#include <QPointF>
-#include <QString>
 #include <QStringList>
 #include <QUndoStack>
 #include <map>
-#include <optional>
 
-/// What an entry measures: the number of the mouse tool that leaves it.
-namespace Measurement {
-enum Kind {
-    Distance = 5,
-    Angle = 8,
-    Rectangle = 9,
-    Shutter = 12,
-    Annotation = 13,
-    CobbAngle = 14,
-    Ellipse = 17,
-    Calibration = 18,
-    Polygon = 20,
-    Ratio = 21,
-    Perpendicular = 23,
-    InteriorAngle = 24,
-    BareCalibration = 26,
-};
-}  // namespace Measurement
-
-/// One measurement, annotation, drawn shutter or calibration of an image. Points are whole pixels of the
-/// stored frame, in the order of the stored text; which point is what stands beside the codec in
-/// MeasurementText.cpp.
-struct MeasurementEntry {
-    QString sopUid;
-    int frame = 0;  ///< 0: the whole image, as with calibrations
-    int kind = 0;
-    QString text;  ///< the value as shown; the mean of a region, empty while it has not been measured
-    QString note;  ///< the result again of a ratio, the angle of a perpendicular
-    QList<QPoint> points;
-    double minimum = 0, maximum = 0, deviation = 0;  ///< of a region
-    double area = 0;                                 ///< of a polygon, mm² by the file's own spacing
-    double length = 0;    ///< of a distance; the known length of a calibration, both in mm
-    QPointF spacing;      ///< of a calibration: mm per column, mm per row
-    int norbergPart = 0;  ///< 1, 2: the femoral heads; 3, 4: the angle at each; 0: no part of a Norberg group
-    bool pointToLine = false;  ///< a perpendicular from a point, not between two lines
-    bool old = false;          ///< from a state of an older program: lengths are calculated anew
-
-    bool IsRegion() const;
-    bool IsCalibration() const;
-    bool operator==(const MeasurementEntry&) const = default;
-};
-
-/// Reads the stored text of an entry, of this program or an older one. Nothing for a text that is none.
-std::optional<MeasurementEntry> ReadEntry(const QString& text);
-/// The stored text; ReadEntry gives the same entry back.
-QString WriteEntry(const MeasurementEntry& entry);
+#include "picture/measuring/MeasurementEntry.h"
 
 /// All measurements of the open studies, shared by views, viewer commands, presentation states, printing and
 /// import. Lives in the UI thread.
@@ -93,8 +43,8 @@ public:
 
     /// Stored texts of all entries, in order.
     QStringList Texts() const;
-    /// Adds what is not there yet; lines that are no entries are logged and left out. Not undone.
-    void AddMissing(const QStringList& texts);
+    /// Adds those whose stored texts are not there yet. Not undone.
+    void AddMissing(const QList<MeasurementEntry>& entries);
     /// Forgets all entries and steps.
     void Clear();
 

@@ -1,48 +1,15 @@
 #include "picture/measuring/RegionStatistics.h"
 
-#include <QPolygon>
+#include <QPolygonF>
 #include <algorithm>
 #include <cmath>
 #include <vector>
 
 #include "dicom/DcmHdrObj.h"
+#include "picture/measuring/Kind.h"
 #include "picture/pixels/ValueCounts.h"
 
 namespace {
-
-// Columns from one to before another.
-struct Stretch {
-    int from, to;
-};
-
-// Where the even-odd rule finds the middles of a row's pixels inside.
-std::vector<Stretch> insidePolygon(const QList<QPoint>& corners, double y) {
-    std::vector<double> crossings;
-    QPointF before = corners.last();
-    for (QPointF corner : corners) {
-        if ((before.y() > y) != (corner.y() > y))
-            crossings.push_back(corner.x() +
-                                (y - corner.y()) * (before.x() - corner.x()) / (before.y() - corner.y()));
-        before = corner;
-    }
-    std::sort(crossings.begin(), crossings.end());
-    std::vector<Stretch> stretches;
-    const auto behind = [](double x) { return int(std::floor(x - 0.5)) + 1; };
-    for (size_t i = 0; i + 1 < crossings.size(); i += 2)
-        stretches.push_back({behind(crossings[i]), behind(crossings[i + 1])});
-    return stretches;
-}
-
-std::vector<Stretch> stretchesIn(const MeasurementEntry& region, int row) {
-    const double y = row + 0.5;
-    if (region.kind == Measurement::Polygon) return insidePolygon(region.points, y);
-    const QPoint upper = region.points[0], lower = region.points[1];
-    if (region.kind == Measurement::Rectangle) return {{upper.x(), lower.x()}};
-    const double cx = (upper.x() + lower.x()) / 2.0, cy = (upper.y() + lower.y()) / 2.0;
-    const double away = (y - cy) / ((lower.y() - upper.y()) / 2.0);
-    const double half = (lower.x() - upper.x()) / 2.0 * std::sqrt(std::max(0.0, 1 - away * away)) + 1e-9;
-    return {{int(std::ceil(cx - half - 0.5)), int(std::floor(cx + half - 0.5)) + 1}};
-}
 
 struct Statistics {
     qint64 count = 0;
@@ -66,14 +33,15 @@ Statistics statisticsOf(const std::vector<std::pair<double, qint64>>& values) {
 
 Statistics statisticsOf(const MeasurementEntry& region, const LoadedImage& image) {
     const PixelFrame& frame = *image.frame;
+    const MeasurementKind& kind = KindOf(region);
     const bool hasDensity = frame.samples == 1;
-    const QRect around = QPolygon(region.points).boundingRect();
-    const int bottom = std::min(frame.rows, around.bottom());  // corners of pixels: the last row ends there
+    const QRectF around = QPolygonF(region.points).boundingRect();
+    const int bottom = std::min(frame.rows, int(std::ceil(around.bottom())));
     ValueCounts counts(frame);
     qint64 pixels = 0;
-    for (int y = std::max(0, around.top()); y < bottom; ++y)
-        for (const Stretch& stretch : stretchesIn(region, y)) {
-            const int from = std::max(0, stretch.from), to = std::min(frame.columns, stretch.to);
+    for (int y = std::max(0, int(around.top())); y < bottom; ++y)
+        for (const auto& [first, end] : kind.Covers(region, y)) {
+            const int from = std::max(0, first), to = std::min(frame.columns, end);
             if (from >= to) continue;
             pixels += to - from;
             if (hasDensity) counts.Add(y, from, to);
@@ -102,11 +70,6 @@ double rounded(double value, int decimals) {
 
 MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image) {
     if (!region.IsRegion() || !image.frame) return region;
-    if (region.kind != Measurement::Polygon) {
-        const QPoint a = region.points[0], b = region.points[1];
-        region.points = {{std::min(a.x(), b.x()), std::min(a.y(), b.y())},
-                         {std::max(a.x(), b.x()), std::max(a.y(), b.y())}};
-    }
     const Statistics found = statisticsOf(region, image);
     const int decimals = decimalsOf(image);
     region.text = QString::number(rounded(found.mean, decimals), 'f', decimals);
@@ -114,9 +77,7 @@ MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image) {
     region.maximum = rounded(found.maximum, decimals);
     region.deviation = rounded(found.deviation, decimals + 1);
     const QPointF spacing = FilePixelSpacing(image);
-    region.area = region.kind == Measurement::Polygon
-                      ? rounded(double(std::max<qint64>(0, found.count - 1)) * spacing.x() * spacing.y(), 1)
-                      : 0;
+    region.area = rounded(double(std::max<qint64>(0, found.count - 1)) * spacing.x() * spacing.y(), 1);
     return region;
 }
 

@@ -131,4 +131,5 @@ inline constexpr TTagArray NoSeriesScope{0x0071, 0x0090};
 inline constexpr TTagArray MeasurementDescriptor{0x0071, 0x0110};
 inline constexpr TTagArray MeasurementData{0x0071, 0x0120};
 inline constexpr TTagArray SpecificScope{0x0071, 0x0130};
+inline constexpr TTagArray ExactPoints{0x0071, 0x1040};
 }  // namespace PRTag

@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/Logger.h"
 #include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
-#include "picture/measuring/MeasurementStore.h"
+#include "picture/measuring/ExactPoints.h"
 #include "picture/states/PresentationElements.h"
 
 namespace {
@@ -202,10 +203,17 @@ private:
         const QString text =
             QString::fromUtf8(m_data.ReadTagValueAsANSIString(PRTag::MeasurementData)).trimmed();
         for (const QString& one : text.split(PRMeasurementSeparator, Qt::SkipEmptyParts)) {
-            auto entry = ReadEntry(one);
-            if (entry && old) entry->old = true;
-            m_state.m_measurements += entry ? WriteEntry(*entry) : one;
+            const auto entry = ReadEntry(one);
+            if (!entry) {
+                TLogger::getInstance()->Log(
+                    LOG_WARNING, QStringLiteral("PresentationState"),
+                    QStringLiteral("A stored measurement cannot be read and is left out"));
+                continue;
+            }
+            m_state.m_measurements += *entry;
+            m_state.m_measurements.last().old |= old;
         }
+        ExactPoints::Restore(m_data.ReadTagValue(PRTag::ExactPoints), m_state.m_measurements);
     }
 
     PRGroups LabelledGroups() const {

@@ -25,6 +25,7 @@ constexpr TTagArray groupElements[] = {
     PRTag::ShutterValue,
     PRTag::ColorScheme,
     PRTag::MeasurementData,
+    PRTag::ExactPoints,
 };
 
 }  // namespace
@@ -240,15 +241,14 @@ void TdcmPRObj::SetFilter(const PRImage& image, int kind, int strength) {
 }
 
 void TdcmPRObj::AddMeasurements(const MeasurementStore& store) {
-    QStringList texts;
+    QList<MeasurementEntry> entries;
     for (MeasurementStore::Id id : store.All()) {
-        MeasurementEntry entry = *store.At(id);
-        if (!isReferringSOPInstance(entry.sopUid)) continue;
-        entry.old = false;
-        texts += WriteEntry(entry);
+        if (!isReferringSOPInstance(store.At(id)->sopUid)) continue;
+        entries += *store.At(id);
+        entries.last().old = false;
     }
-    if (texts == m_measurements) return;
-    m_measurements = texts;
+    if (entries == m_measurements) return;
+    m_measurements = entries;
     Active = true;
 }
 
@@ -321,7 +321,7 @@ void TdcmPRObj::TakeFrom(const TdcmPRObj& other, PRGroups groups) {
     m_forImages.clear();
     for (auto image = other.m_forImages.cbegin(); image != other.m_forImages.cend(); ++image)
         m_forImages[image.key()].Take(*image, groups);
-    m_measurements = groups & PRGroup::Measurements ? other.m_measurements : QStringList();
+    m_measurements = groups & PRGroup::Measurements ? other.m_measurements : QList<MeasurementEntry>();
 }
 
 void TdcmPRObj::Override(const TdcmPRObj& later, const QString& seriesUid) {
@@ -339,9 +339,8 @@ void TdcmPRObj::Override(const TdcmPRObj& later, const QString& seriesUid) {
             if (record != later.m_forImages.cend()) m_forImages[id].Take(*record, groups);
         }
     if (groups & PRGroup::Measurements)
-        for (const QString& text : later.m_measurements)
-            if (const auto entry = ReadEntry(text); entry && later.isReferringSOPInstance(entry->sopUid))
-                m_measurements += text;
+        for (const MeasurementEntry& entry : later.m_measurements)
+            if (later.isReferringSOPInstance(entry.sopUid)) m_measurements += entry;
     if (groups == PRGroup::All) {
         Number = later.Number;
         m_scope = later.m_scope;

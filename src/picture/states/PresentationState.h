@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "dicom/Frames.h"
+#include "picture/measuring/MeasurementEntry.h"
 
 class MeasurementStore;
 class TdcmHdrObj;
@@ -218,5 +219,5 @@ private:
     std::vector<Series> m_series;
     QSet<ImageId> m_references;
     QHash<QString, PRImage> m_firstReference;  ///< by SOP Instance UID
-    QStringList m_measurements;                ///< stored texts of entries of referenced images
+    QList<MeasurementEntry> m_measurements;    ///< of referenced images
 };

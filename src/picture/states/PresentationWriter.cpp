@@ -8,6 +8,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/MetaInformation.h"
 #include "dicom/Uids.h"
+#include "picture/measuring/ExactPoints.h"
 #include "picture/pixels/ColorSchemes.h"
 #include "picture/pixels/WindowChoice.h"
 #include "picture/states/PresentationElements.h"
@@ -366,11 +367,16 @@ private:
         for (TTagArray tag :
              {PRTag::GraphicAnnotationSequence, PRTag::GraphicLayerSequence, PRTag::ShutterShape,
               PRTag::ShutterLeft, PRTag::ShutterRight, PRTag::ShutterUpper, PRTag::ShutterLower,
-              PRTag::ShutterValue, PRTag::MeasurementData})
+              PRTag::ShutterValue, PRTag::MeasurementData, PRTag::ExactPoints})
             m_data.DeleteTag(tag);
         if (m_state.m_measurements.isEmpty()) return;
-        m_data.AddTag(PRTag::MeasurementData, m_state.m_measurements.join(PRMeasurementSeparator).toUtf8());
-        WriteGraphics(m_data, m_state.m_measurements, m_state);
+        const QList<MeasurementEntry>& entries = m_state.m_measurements;
+        QStringList texts;
+        for (const MeasurementEntry& entry : entries) texts += WriteEntry(entry);
+        m_data.AddTag(PRTag::MeasurementData, texts.join(PRMeasurementSeparator).toUtf8());
+        const QString exact = ExactPoints::Write(entries);
+        if (!exact.isEmpty()) m_data.AddTag(PRTag::ExactPoints, exact.toLatin1());
+        WriteGraphics(m_data, entries, m_state);
     }
 
     TdcmPRObj& m_state;

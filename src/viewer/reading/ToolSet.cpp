@@ -3,6 +3,7 @@
 #include "core/Config.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
+#include "picture/measuring/Kind.h"
 #include "ui/CommandTable.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
@@ -23,7 +24,7 @@ struct MouseTool {
     Way way = Way::Usual;
 };
 
-constexpr MouseTool tools[] = {
+constexpr MouseTool viewTools[] = {
     {"Stack1 ScrollBtn", "Stack", "", "stack", ToolSet::Stack},
     {"Fenstern1 WindowDynBtn", "Window (dynamic)", "Window", "window", ToolSet::Window},
     {"miWindowForAllImages WindowBtn", "Window", "", "window", ToolSet::Window, Way::AllAlike},
@@ -31,29 +32,28 @@ constexpr MouseTool tools[] = {
     {"ScrollZoom1 btnScrollZoom", "Scroll Zoom", "Zoom", "zoom-in", ToolSet::ZoomPan, Way::WithWheel},
     {"ZoomPan1 ZoomPanBtn", "Zoom/Pan", "", "zoom-pan", ToolSet::ZoomPan},
     {"miAdjustAngle btnRotate", "Adjust Angle", "Angle", "rotate", ToolSet::Rotate},
-    {"Distanzmessung1 miDistanceToolPopup actDistance LineBtn", "Distance", "", "distance",
-     ToolSet::Distance},
-    {"Angle1 Dichte1 AngleBtn", "Angle", "", "angle", 8},
-    {"ROIDichtemessung1 ROI1 SQRRoiBtn", "Rectangle ROI", "Rectangle", "rectangle", ToolSet::Rectangle},
-    {"RoundROI2 miCircularROIToolPopup actCircularROI RoundRoiBtn", "Circular ROI", "Circle", "ellipse",
-     ToolSet::Ellipse},
-    {"PolygonalROI2 PolygonalROI1 PolyRoiBtn", "Polygonal ROI", "Polygon", "polygon", ToolSet::Polygon},
-    {"CobbsAngle2 CobbsAngle1 CobbsBtn", "Cobb's Angle", "Cobb", "cobb-angle", 14},
-    {"miInteriorAngle miInteriorAnglePopup actInteriorAngleClick btnInteriorAngle", "Interior Angle",
-     "Interior", "angle", 24},
-    {"NorbergAngle2 NorbergAngle1 NorbergAngleBtn", "Norberg Angle", "Norberg", "angle",
-     ToolSet::NorbergAngle},
-    {"Ratio2 Ratio1 RatioBtn", "Ratio", "", "ratio", 21},
-    {"PerpendicularDistance2 PerpendicularDistance1 PerpendicularBtn", "Perpendicular Distance", "Perpend.",
-     "line", 23},
-    {"miPointToLineDistance miPointToLineDistancePopup actPointToLineClick btnPointToLineDistance",
-     "Point to Line Distance", "Pt - Line", "line", 23, Way::FromPoint},
-    {"Shutter Shutter1 ShutterBtn", "Shutter", "", "shutter", 12},
-    {"Annotation2 Annotation1 AnnoBtn", "Annotation", "Text", "texts", 13},
+};
+constexpr MouseTool editTools[] = {
     {"Modify2 Modify1 ModifyBtn", "Modify", "", "modify", ToolSet::Modify},
     {"Erase1 Erasemeasurement1 EraseBtn", "Erase", "", "erase", 15},
 };
-constexpr int firstMeasurement = 7;
+
+const std::vector<MouseTool>& tools() {
+    static const std::vector<MouseTool> all = [] {
+        std::vector<MouseTool> list(std::begin(viewTools), std::end(viewTools));
+        for (const MeasurementKind* kind : MeasurementKinds()) {
+            const MeasurementKind::Facts& facts = kind->facts;
+            const Way way = facts.gesture == Gesture::LineAndPoint ? Way::FromPoint : Way::Usual;
+            if (facts.gesture != Gesture::None)
+                list.push_back(
+                    {facts.commands, facts.caption, facts.shortCaption, facts.icon, int(facts.number), way});
+        }
+        list.insert(list.end(), std::begin(editTools), std::end(editTools));
+        return list;
+    }();
+    return all;
+}
+
 const QString Group = QStringLiteral("tool"), MeasurementMenu = QStringLiteral("ToolPopup1"),
               MagnifierMenu = QStringLiteral("miMagnifierMenu");
 
@@ -68,11 +68,11 @@ ToolSet::ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window)
     commands.AddMenu(MeasurementMenu, "Measure", {}, true);
     commands.AddMenu(MagnifierMenu, "Magnifier", {}, true);
     int index = 0;
-    for (const MouseTool& tool : tools) {
+    for (const MouseTool& tool : tools()) {
         commands.Add({.names = QString(tool.names).split(' '),
                       .caption = tool.caption,
                       .icon = tool.icon,
-                      .menu = index >= firstMeasurement ? MeasurementMenu : QString(),
+                      .menu = index >= int(std::size(viewTools)) ? MeasurementMenu : QString(),
                       .group = Group,
                       .run = [this, index] { choose(index); },
                       .enabled =
@@ -112,7 +112,7 @@ void ToolSet::addMagnifierCommands() {
 }
 
 int ToolSet::Current() const {
-    return tools[m_chosen].tool;
+    return tools()[size_t(m_chosen)].tool;
 }
 
 void ToolSet::Choose(const QString& name) {
@@ -124,8 +124,8 @@ void ToolSet::Choose(int tool) {
         choose(m_chosen);
         return;
     }
-    for (int index = 0; index < int(std::size(tools)); ++index)
-        if (tools[index].tool == tool) {
+    for (int index = 0; index < int(tools().size()); ++index)
+        if (tools()[size_t(index)].tool == tool) {
             choose(index);
             m_commands.Refresh();
             return;
@@ -135,7 +135,7 @@ void ToolSet::Choose(int tool) {
 }
 
 void ToolSet::choose(int index) {
-    const MouseTool& tool = tools[index];
+    const MouseTool& tool = tools()[size_t(index)];
     if (m_calibrating) endCalibration();
     m_chosen = index;
     for (TdView* view : m_views.Views()) {
@@ -166,8 +166,8 @@ void ToolSet::endCalibration() {
 
 void ToolSet::Pressed(TdView* view) {
     if (m_calibrating && view != m_views.ActiveView()) endCalibration();
-    const bool region = Current() == Rectangle || Current() == Ellipse || Current() == Polygon;
-    if (!region || view->GetActiveView()->DicomData().SamplesPerPixel != 3) return;
+    const MeasurementKind* kind = KindOfTool(Current());
+    if (!kind || !kind->facts.isRegion || view->GetActiveView()->DicomData().SamplesPerPixel != 3) return;
     // Later: the view is in the midst of a press.
     QMetaObject::invokeMethod(
         this,

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QList>
+#include <QPointF>
+#include <QStringList>
+
+/// Numbers and points in the fields of stored texts.
+namespace StoredFields {
+
+double NumberOrZero(const QString& field);
+QString Shortest(double value);      ///< as many digits as give the same value again, without exponent
+QString WithDecimals(double value);  ///< the same with one decimal at least
+
+/// False when a field is missing, or is no place in or near an image.
+bool ReadPoints(const QStringList& fields, int first, int count, QList<QPointF>& points);
+QStringList WholePixels(const QList<QPointF>& points);
+
+}  // namespace StoredFields

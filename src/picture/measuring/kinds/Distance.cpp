@@ -1,0 +1,51 @@
+#include "picture/measuring/Kind.h"
+#include "picture/measuring/MeasurementDrawing.h"
+#include "picture/measuring/MeasurementValues.h"
+#include "picture/measuring/StoredFields.h"
+
+namespace {
+
+// Points: start, end. Behind them the text has the length once more, as a number.
+class Distance : public MeasurementKind {
+public:
+    Distance()
+        : MeasurementKind({.number = Measurement::Distance,
+                           .commands = "Distanzmessung1 miDistanceToolPopup actDistance LineBtn",
+                           .caption = "Distance",
+                           .shortCaption = "",
+                           .icon = "distance",
+                           .gesture = Gesture::OneLine,
+                           .points = 2,
+                           .ownPoints = {},
+                           .isLength = true,
+                           .isRegion = false}) {}
+
+    void Complete(MeasurementEntry& entry, const PixelUnit& unit) const override {
+        entry.length = unit.Length(entry.points[0], entry.points[1]);
+        entry.text = entry.length == 0 ? NoValue : LengthText(entry.length, unit.name);
+    }
+
+    void Draw(MeasurementDrawing& drawing, const MeasurementEntry& entry) const override {
+        drawing.LineWithBars(entry.points[0], entry.points[1]);
+        drawing.LabelBeside(entry.points[1], entry.points[0], entry.text);
+    }
+
+    QList<AnnotationGraphic> Graphics(const MeasurementEntry& entry) const override {
+        return {{.label = "LENGHT", .points = entry.points, .text = entry.text, .anchor = entry.points[1]}};
+    }
+
+    bool Read(const QStringList& fields, MeasurementEntry& entry) const override {
+        entry.length = StoredFields::NumberOrZero(fields.value(7));
+        return MeasurementKind::Read(fields, entry);
+    }
+    QStringList Write(const MeasurementEntry& entry) const override {
+        return MeasurementKind::Write(entry) << StoredFields::Shortest(entry.length);
+    }
+};
+
+}  // namespace
+
+const MeasurementKind& DistanceKind() {
+    static const Distance kind;
+    return kind;
+}

@@ -1,0 +1,159 @@
+// What has to hold for every kind of measurement: a new line of the table is tested here without more ado.
+
+#include <gtest/gtest.h>
+
+#include <QRectF>
+#include <algorithm>
+
+#include "picture/DisplayState.h"
+#include "picture/RenderView.h"
+#include "picture/ViewMarks.h"
+#include "picture/measuring/ExactPoints.h"
+#include "picture/measuring/Kind.h"
+#include "picture/measuring/RegionStatistics.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
+#include "ui/Icons.h"
+
+namespace {
+
+// Points as the mouse gives them, inside an image of 300 x 200 pixels.
+QList<QPointF> drawnBy(const MeasurementKind& kind) {
+    switch (kind.facts.gesture) {
+        case Gesture::OneLine:
+        case Gesture::Text:
+            return {{20.25, 30.5}, {120.75, 40}};
+        case Gesture::TwoLines:
+            return {{20.25, 90.5}, {60.75, 90}, {220.5, 120.5}, {180, 115}};
+        case Gesture::LineAndPoint:
+        case Gesture::TwoArms:
+            return {{20.25, 30.5}, {120.75, 40}, {90, 160.5}};
+        case Gesture::Box:
+        case Gesture::Frame:
+            return {{30, 40}, {200, 150}};
+        case Gesture::Corners:
+            return {{30, 40}, {200, 60}, {150, 150}};
+        case Gesture::None:
+            break;
+    }
+    return {};
+}
+
+struct MeasurementKindsTest : testing::Test {
+    MeasurementKindsTest() {
+        Phantom ct(Phantom::CT);
+        ct.columns = 300;
+        ct.rows = 200;
+        state = StateOfFile({ct.write(installation.path(ct.seriesUid))[0], 1});
+        state.showTexts = true;
+    }
+
+    QList<MeasurementEntry> Made(const MeasurementKind& kind) const {
+        MeasurementEntry empty;
+        empty.sopUid = state.sopInstanceUid();
+        empty.frame = 1;
+        empty.kind = kind.facts.number;
+        empty.text = kind.facts.gesture == Gesture::Text ? "Lesion" : "";
+        return kind.Made(empty, drawnBy(kind), MeasurementScale(state));
+    }
+
+    QImage Picture(const QList<MeasurementEntry>& entries, ViewLayers layers) {
+        auto marks = std::make_shared<ViewMarks>();
+        for (const MeasurementEntry& entry : entries) marks->entries += {1, entry};
+        state.marks = marks;
+        return RenderView(state, {900, 600}, layers);
+    }
+
+    TestInstallation installation;
+    ViewState state;
+};
+
+// Calls `test` for all kinds that a mouse tool makes.
+template <class Test>
+void forEach(const Test& test) {
+    for (const MeasurementKind* kind : MeasurementKinds())
+        if (kind->facts.gesture != Gesture::None) {
+            SCOPED_TRACE(kind->facts.caption);
+            test(*kind);
+        }
+}
+
+TEST_F(MeasurementKindsTest, AreKnownByTheirEntries) {
+    forEach([&](const MeasurementKind& kind) {
+        const QList<MeasurementEntry> entries = Made(kind);
+        ASSERT_FALSE(entries.isEmpty());
+        for (const MeasurementEntry& entry : entries) EXPECT_EQ(&KindOf(entry), &kind);
+        EXPECT_TRUE(NyIconNames().contains(kind.facts.icon)) << kind.facts.icon;
+    });
+}
+
+TEST_F(MeasurementKindsTest, ComeBackFromTheirStoredTexts) {
+    forEach([&](const MeasurementKind& kind) {
+        QList<MeasurementEntry> entries = Made(kind), read;
+        for (MeasurementEntry& entry : entries) {
+            entry = Measured(entry, *state.image);
+            const auto one = ReadEntry(WriteEntry(entry));
+            ASSERT_TRUE(one) << WriteEntry(entry).toStdString();
+            for (const QPointF& point : one->points) EXPECT_EQ(point, QPointF(point.toPoint()));
+            read += *one;
+        }
+        ExactPoints::Restore(ExactPoints::Write(entries), read);
+        for (int i = 0; i < entries.size(); ++i) {
+            EXPECT_EQ(read[i].points, entries[i].points);
+            EXPECT_EQ(WriteEntry(read[i]), WriteEntry(entries[i]));
+        }
+    });
+}
+
+TEST_F(MeasurementKindsTest, AreSeenAndCanBeGrabbed) {
+    const ViewLayers layers = ViewLayer::Picture | ViewLayer::Drawings | ViewLayer::Shutters;
+    const QImage empty = Picture({}, layers);
+    forEach([&](const MeasurementKind& kind) {
+        for (const MeasurementEntry& entry : Made(kind)) {
+            EXPECT_NE(Picture({entry}, layers), empty);
+            const QList<MeasurementHandle> handles = kind.Handles(entry);
+            EXPECT_FALSE(handles.isEmpty());
+            for (const MeasurementHandle& handle : handles)
+                EXPECT_LT(handle.point, entry.points.size()) << "names one of its points";
+        }
+    });
+}
+
+TEST_F(MeasurementKindsTest, FollowADraggedHandle) {
+    const MeasurementScale scale(state);
+    forEach([&](const MeasurementKind& kind) {
+        const QList<MeasurementEntry> entries = Made(kind);
+        for (int member = 0; member < entries.size(); ++member)
+            for (const MeasurementHandle& handle : kind.Handles(entries[member])) {
+                QList<MeasurementEntry> moved = entries;
+                kind.Drag(moved, member, handle.point, handle.image, handle.image + QPointF(10, 5), scale);
+                EXPECT_NE(moved[member].points, entries[member].points) << member << ' ' << handle.point;
+            }
+    });
+}
+
+TEST_F(MeasurementKindsTest, RegionsHaveValuesAndLengthsSayWhereTheyComeFrom) {
+    const QImage plain = Picture({}, ViewLayer::Texts);
+    forEach([&](const MeasurementKind& kind) {
+        const QList<MeasurementEntry> entries = Made(kind);
+        if (kind.facts.isRegion) {
+            EXPECT_GT(Measured(entries.first(), *state.image).area, 0);
+        }
+        EXPECT_EQ(Picture(entries, ViewLayer::Texts) != plain, kind.facts.isLength);
+    });
+}
+
+TEST_F(MeasurementKindsTest, OtherProgramsGetFiguresInsideTheImage) {
+    forEach([&](const MeasurementKind& kind) {
+        for (const MeasurementEntry& entry : Made(kind))
+            for (const AnnotationGraphic& graphic : kind.Graphics(entry)) {
+                EXPECT_FALSE(graphic.label.isEmpty());
+                EXPECT_TRUE(graphic.points.size() > 1 || !graphic.text.isEmpty());
+                if (graphic.isEllipse) {
+                    EXPECT_EQ(graphic.points.size(), 4);
+                }
+            }
+    });
+}
+
+}  // namespace
