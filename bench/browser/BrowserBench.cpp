@@ -13,10 +13,10 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "browser/DatabaseWatch.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/studies/StudyTable.h"
 #include "core/Config.h"
+#include "database/DatabaseWatch.h"
 #include "platform/Installation.h"
 #include "ui/Styles.h"
 

@@ -11,8 +11,8 @@
 #include <cstdio>
 
 #include "core/Config.h"
+#include "database/Archive.h"
 #include "database/ImportFileToDatabase.h"
-#include "database/SQLiteAdapter.h"
 #include "imageview/View.h"
 #include "platform/Installation.h"
 #include "support/Phantom.h"
@@ -83,12 +83,8 @@ int main(int argc, char** argv) {
     info->InitializeObject();
     ApplyVCLStyle();
     {
-        TSQLiteAdapter database;
-        database.SetIBDirectory(info->GetServerSettings()->ImageBoxDir);
-        database.SetDBDirectory(info->GetServerSettings()->DatabaseDir);
-        TStudyInfo row;
-        database.GetStudyRow(makeStudy(installation, slices, series), row);
-        row.Local = true;
+        Archive::Instance().Open();
+        const TStudyInfo row = Archive::Instance().Row(makeStudy(installation, slices, series)).value();
 
         QElapsedTimer timer;
         timer.start();

@@ -4,7 +4,6 @@
 #include <QFileInfo>
 
 #include "browser/BrowserPages.h"
-#include "browser/LocalStudies.h"
 #include "browser/ProgressPanel.h"
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
@@ -17,8 +16,8 @@
 #include "browser/studies/StudyTable.h"
 #include "core/Config.h"
 #include "core/FolderContents.h"
-#include "database/SQLiteConnection.h"
-#include "network/DcmNetThreadHandler.h"
+#include "database/Archive.h"
+#include "database/ImageBox.h"
 #include "network/forms/DicomSettingsForm.h"
 #include "ui/CommandTable.h"
 #include "ui/Desktop.h"
@@ -75,27 +74,15 @@ bool TStudyBrowserForm::CanDelete() const {
     return m_deletion && DatabaseIsActive() && !m_parts.progress->IsActive() && m_deletion->IsPossible();
 }
 
-bool TStudyBrowserForm::IsInUse(const QString& studyUid) const {
-    if (ViewerIsShowing() && m_parts.viewer->ShowsStudy(studyUid)) return true;
-    const auto& queue = TDcmNetThreadHandler::Instance();
-    for (int i = 0; i < queue.Count(); ++i) {
-        const auto job = queue.At(i);
-        if (job->StudyInstanceUID == studyUid) return true;
-        for (const TStudyInfo& study : job->StudyInfoArray())
-            if (study.StudyInstanceUID == studyUid) return true;
-    }
-    return false;
-}
-
 void TStudyBrowserForm::LockTicked(bool lock) {
     for (const TStudyInfo& study : m_parts.list->TickedStudies())
-        m_database->Database()->UpdateLockFlag(study.StudyInstanceUID, lock);
+        Archive::Instance().SetLocked(study.StudyInstanceUID, lock);
     UncheckAllStudiesAndUpdateFlags();
 }
 
 void TStudyBrowserForm::SetStatusRead1Click(bool read) {
     for (const TStudyInfo& study : m_parts.list->TickedStudies())
-        m_database->Database()->UpdateReadFlag(study.StudyInstanceUID, read);
+        Archive::Instance().SetRead(study.StudyInstanceUID, read);
     UncheckAllStudiesAndUpdateFlags();
 }
 
@@ -139,8 +126,8 @@ QString TStudyBrowserForm::FocusedFile() const {
         const TSeriesInfo series = study.Series.value(qMax(0, place.series));
         return series.Images.isEmpty() ? QString() : QFileInfo(series.Images.first().ImgFilename).path();
     }
-    if (!m_database->IsOpen()) return {};
-    const ImageBox& box = m_database->Database()->Connection().Box();
+    if (!Archive::Instance().IsOpen()) return {};
+    const ImageBox& box = Archive::Instance().Box();
     return place.series < 0 ? box.studyFolder(study.StudyInstanceUID)
                             : box.seriesFolder(study.StudyInstanceUID, study.Series[place.series].SerInstUID);
 }
@@ -158,8 +145,8 @@ TImageInfo TStudyBrowserForm::ImageToPreview() const {
     if (m_parts.pages->Page() == BrowserPage::Filesystem)
         return listed.value(qMax(0, place.series)).Images.value(0);
     const QString study = place.study->StudyInstanceUID;
-    const QList<TSeriesInfo> series = place.series < 0 ? m_database->SeriesOf(study) : listed;
-    return m_database->ImagesOf(study, series.value(qMax(0, place.series)).SerInstUID).value(0);
+    const QList<TSeriesInfo> series = place.series < 0 ? Archive::Instance().SeriesOf(study) : listed;
+    return Archive::Instance().ImagesOf(study, series.value(qMax(0, place.series)).SerInstUID).value(0);
 }
 
 void TStudyBrowserForm::miBrowseToDirectoryClick() {

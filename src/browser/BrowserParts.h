@@ -2,7 +2,6 @@
 
 class BrowserPages;
 class FileScan;
-class LocalStudies;
 class PatientTableModel;
 class ProgressPanel;
 class SearchMask;
@@ -17,7 +16,6 @@ class TViewerForm;
 /// outlives them.
 struct BrowserParts {
     TNyCustomForm* window = nullptr;  ///< owner of dialogs and messages
-    LocalStudies* database = nullptr;
     ServerWatch* server = nullptr;
     StudyTableModel* list = nullptr;
     StudyTable* table = nullptr;

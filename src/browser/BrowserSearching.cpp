@@ -7,7 +7,6 @@
 #include "browser/BrowserPages.h"
 #include "browser/BrowserStatusBar.h"
 #include "browser/BrowserTexts.h"
-#include "browser/LocalStudies.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyOpening.h"
 #include "browser/dialogs/Questions.h"
@@ -21,6 +20,7 @@
 #include "core/Config.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
+#include "database/Archive.h"
 #include "ui/CommandTable.h"
 #include "ui/Desktop.h"
 #include "ui/MessageDialog.h"
@@ -179,7 +179,7 @@ void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(
         [this, then](const TArrStudyInfo& studies, bool cancelled) {
             if (m_parts.pages->Page() != BrowserPage::Filesystem) return;  // the list is another page's now
             TArrStudyInfo rows = studies;
-            for (TStudyInfo& row : rows) m_database->ApplyFlags(row);
+            for (TStudyInfo& row : rows) Archive::Instance().ApplyFlags(row);
             m_parts.list->SetStudies(rows);
             m_parts.table->setCurrentIndex(m_parts.list->index(0, 0));
             ListReplaced(false);
@@ -194,13 +194,13 @@ void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(
 void TStudyBrowserForm::FillSeries(const TStudyInfo& study) {
     if (m_parts.pages->Page() == BrowserPage::Network) return m_parts.search->FindSeries(study);
     m_parts.list->SetSeries(study.StudyInstanceUID, study.Server,
-                            m_database->SeriesOf(study.StudyInstanceUID));
+                            Archive::Instance().SeriesOf(study.StudyInstanceUID));
 }
 
 void TStudyBrowserForm::FillImages(const TStudyInfo& study, const QString& seriesUid) {
     if (m_parts.pages->Page() == BrowserPage::Network) return m_parts.search->FindImages(study, seriesUid);
     m_parts.list->SetImages(study.StudyInstanceUID, study.Server, seriesUid,
-                            m_database->ImagesOf(study.StudyInstanceUID, seriesUid));
+                            Archive::Instance().ImagesOf(study.StudyInstanceUID, seriesUid));
 }
 
 void TStudyBrowserForm::RefreshPreviews() {
@@ -229,17 +229,16 @@ void TStudyBrowserForm::StudiesChanged(const QStringList& studyUids) {
 
 void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
     StudyTableModel* list = m_parts.list;
-    TStudyInfo row;
-    const bool exists = m_database->Row(studyUid, row);
+    const std::optional<TStudyInfo> row = Archive::Instance().Row(studyUid);
     if (m_parts.pages->Page() != BrowserPage::Database) {
         // The counts and texts of the archive or folder stay: they say what there is to get.
         if (list->Contains(studyUid))
             list->ChangeStudies([&](TStudyInfo& study) {
-                if (study.StudyInstanceUID == studyUid) m_database->ApplyFlags(study);
+                if (study.StudyInstanceUID == studyUid) Archive::Instance().ApplyFlags(study);
             });
         return;
     }
-    if (!exists) {
+    if (!row) {
         const TStudyInfo* gone = list->PlaceOf(list->IndexOf(studyUid)).study;
         const TStudyInfo patient = gone ? *gone : TStudyInfo();
         list->RemoveStudy(studyUid);
@@ -251,19 +250,19 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
     const bool isKnown = list->Contains(studyUid);
     if (!isKnown && !m_parts.search->Fits(studyUid)) return;
     const int before = isKnown ? list->IndexOf(studyUid).siblingAtColumn(colImages).data().toInt() : 0;
-    list->PutStudy(row);
+    list->PutStudy(*row);
     if (isKnown)
         list->ReloadSeries(studyUid);
     else
-        m_parts.patients->AddPatientOf(row);
+        m_parts.patients->AddPatientOf(*row);
     const int files = list->IndexOf(studyUid).siblingAtColumn(colImages).data().toInt();
     if (files > before)
         ShowStatus(FillPlaceholders(
             files == 1 ? TNyLocalize::Localize("StatusOneReceived", "%s %s: 1 image received")
                        : TNyLocalize::Localize("StatusReceived", "%s %s: %d images received"),
-            {QTime::currentTime().toString("HH:mm"), row.PatientName, QString::number(files)}));
+            {QTime::currentTime().toString("HH:mm"), row->PatientName, QString::number(files)}));
 }
 
 void TStudyBrowserForm::UpdateLocalFlagOnStudyList() {
-    m_parts.list->ChangeStudies([this](TStudyInfo& study) { m_database->ApplyFlags(study); });
+    m_parts.list->ChangeStudies([](TStudyInfo& study) { Archive::Instance().ApplyFlags(study); });
 }

@@ -41,6 +41,13 @@ QString BrowserText(BrowserMessage message, const QStringList& values) {
     return FillPlaceholders(messages[int(message)], values);
 }
 
+QString UsesText(const QStringList& uses) {
+    QStringList texts;
+    for (const QString& use : uses)
+        texts << TNyLocalize::Localize("Use" + use.left(1).toUpper() + use.mid(1), use);
+    return texts.join(", ");
+}
+
 QString BrowserText(BrowserWord word) {
     return words[int(word)];
 }

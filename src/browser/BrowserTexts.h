@@ -31,6 +31,9 @@ void LoadBrowserTexts();
 /// With the values put in place of "%s" and "%d".
 QString BrowserText(BrowserMessage message, const QStringList& values = {});
 
+/// For what a study is used, as Archive::UsesOf says it.
+QString UsesText(const QStringList& uses);
+
 /// The texts of the list "Localize".
 enum class BrowserWord { Loading = 1, NotUnlocked = 5 };
 QString BrowserText(BrowserWord word);

@@ -1,10 +1,9 @@
 #include "browser/JobEnds.h"
 
 #include "browser/BrowserTexts.h"
-#include "browser/LocalStudies.h"
 #include "browser/StudyOpening.h"
 #include "core/Config.h"
-#include "database/SQLiteConnection.h"
+#include "database/Archive.h"
 #include "network/forms/RequestErrors.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
@@ -46,15 +45,7 @@ JobEnds::JobEnds(const BrowserParts& parts, StudyOpening* opening, QObject* pare
 // The server commits every image before it acknowledges it: the database is complete now, notices or not.
 void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     const QStringList studies = studiesOf(job);
-    if (m_parts.database->IsOpen()) {
-        TSQLiteConnection& connection = m_parts.database->Database()->Connection();
-        connection.LoadModelFromDB();
-        for (const QString& study : studies) {
-            const std::shared_ptr<TStudy> cached = connection.GetStudyBySUID(study);
-            if (cached && !cached->Series.isEmpty()) connection.LoadSeriesFromDB(study);
-            connection.RefreshStudy(study);
-        }
-    }
+    Archive::Instance().Refresh(studies);
     emit StudiesArrived(studies);
     TellViewer(studies);
     ReportMissing(job);
@@ -80,8 +71,7 @@ void JobEnds::ReportMissing(const TDCMNetThrdClass& job) {
         return;
     QStringList absent;
     for (const TStudyInfo& study : job.StudyInfoArray()) {
-        TStudyInfo row;
-        if (!m_parts.database->Row(study.StudyInstanceUID, row))
+        if (!Archive::Instance().Row(study.StudyInstanceUID))
             absent << study.PatientName + ": " + study.StudyDescription;
     }
     const QString failures = FailuresOf(job);

@@ -10,8 +10,6 @@
 #include <QTimer>
 #include <QWindow>
 
-#include "browser/DatabaseWatch.h"
-#include "browser/LocalStudies.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/calls/OutsideCalls.h"
 #include "browser/calls/RisInterface.h"
@@ -22,6 +20,8 @@
 #include "companions/UrlScheme.h"
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "database/Archive.h"
+#include "database/DatabaseWatch.h"
 #include "dicom/DICOM.h"
 #include "network/BackgroundRequest.h"
 #include "network/DcmNetThreadHandler.h"
@@ -191,19 +191,14 @@ void ProgramStart::ReadServerSettings() {
 
 void ProgramStart::DeleteOldStudies() {
     const TServerSettings& server = *info()->GetServerSettings();
-    TSQLiteAdapter* database = m_browser->Parts().database->Database();
-    if (!database || server.OverFlowMode == 0 || server.OverFlowDays <= 0) return;
+    if (!Archive::Instance().IsOpen() || server.OverFlowMode == 0 || server.OverFlowDays <= 0) return;
     m_browser->ShowStatus(TNyLocalize::Localize("ImageboxCleanUp", "Imagebox clean-up in progress"));
-    try {
-        database->ManageStudyOverflow(
-            unsigned(server.OverFlowDays), [this](int studies) { m_splash->SetProgressMax(studies); },
-            [this] {
-                m_splash->UpdateProgress();
-                QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
-            });
-    } catch (const std::exception& e) {
-        TLogger::getInstance()->LogException("ManageStudyOverflow", e);
-    }
+    Archive::Instance().ManageStudyOverflow(
+        server.OverFlowDays, [this](int studies) { m_splash->SetProgressMax(studies); },
+        [this] {
+            m_splash->UpdateProgress();
+            QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+        });
     m_browser->ShowStatus({});
 }
 

@@ -14,10 +14,8 @@
 #include "browser/BrowserPages.h"
 #include "browser/BrowserStatusBar.h"
 #include "browser/BrowserTexts.h"
-#include "browser/DatabaseWatch.h"
 #include "browser/DropOverlay.h"
 #include "browser/JobEnds.h"
-#include "browser/LocalStudies.h"
 #include "browser/ProgressPanel.h"
 #include "browser/ServerWatch.h"
 #include "browser/StudyActions.h"
@@ -36,7 +34,8 @@
 #include "core/Config.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
-#include "database/SQLiteConnection.h"
+#include "database/Archive.h"
+#include "database/DatabaseWatch.h"
 #include "network/DcmNetThreadHandler.h"
 #include "ui/CommandTable.h"
 #include "ui/DialogParts.h"
@@ -52,8 +51,7 @@ constexpr int leftWidth = 320, narrowLeftWidth = 200, searchHeight = 164, folder
               previewHeight = 146;
 }
 
-TStudyBrowserForm::TStudyBrowserForm(QWidget* AOwner)
-    : TNyForm(AOwner), m_database(std::make_unique<LocalStudies>()) {
+TStudyBrowserForm::TStudyBrowserForm(QWidget* AOwner) : TNyForm(AOwner) {
     setObjectName("StudyBrowserForm");
     setAcceptDrops(true);
     MakeWidgets();
@@ -74,7 +72,6 @@ TStudyBrowserForm::~TStudyBrowserForm() {
 
 void TStudyBrowserForm::MakeWidgets() {
     m_parts.window = this;
-    m_parts.database = m_database.get();
     m_parts.server = new ServerWatch(this);
     m_parts.list = new StudyTableModel(this);
     m_parts.table = new StudyTable(m_parts.list);
@@ -82,16 +79,16 @@ void TStudyBrowserForm::MakeWidgets() {
     m_parts.patients = new PatientTableModel(this);
     m_parts.pages = new BrowserPages;
     m_parts.mask = new SearchMask;
-    m_parts.search = new StudySearch(m_parts.list, m_database.get(), this);
+    m_parts.search = new StudySearch(m_parts.list, this);
 
     vstPatientTable = new PatientTable(m_parts.patients);
     vstPatientTable->setObjectName("vstPatientTable");
     fpPatientList = new TFoldPanel(TFoldOrientation::foHorizontal);
     fpPatientList->setObjectName("fpPatientList");
-    fpPreviews = new PreviewPanel(m_parts.table, m_parts.list, m_database.get());
+    fpPreviews = new PreviewPanel(m_parts.table, m_parts.list);
     StatusBar1 = new BrowserStatusBar(m_parts.list, m_parts.server);
 
-    m_watch = new DatabaseWatch(m_database.get(), this);
+    m_watch = new DatabaseWatch(this);
     MakeWorkers();
     m_actions = new StudyActions(this);
     pnTop = new TToolBar(*Commands(), StudyActions::ToolButtons());
@@ -106,9 +103,8 @@ void TStudyBrowserForm::MakeWorkers() {
     m_parts.progress = new ProgressPanel(m_studyArea);
     m_parts.scan = new FileScan(this, m_parts.progress, this);
     m_opening = new StudyOpening(m_parts, this);
-    m_deletion = new StudyDeletion(m_parts.table, m_parts.list, m_database.get(), m_parts.progress, this);
-    m_deletion->IsInUse = [this](const QString& study) { return IsInUse(study); };
-    m_folderCopy = new FolderCopy(this, m_database.get(), m_parts.progress, this);
+    m_deletion = new StudyDeletion(m_parts.table, m_parts.list, m_parts.progress, this);
+    m_folderCopy = new FolderCopy(this, m_parts.progress, this);
 }
 
 void TStudyBrowserForm::LayOut() {
@@ -210,14 +206,8 @@ void TStudyBrowserForm::Connect() {
 void TStudyBrowserForm::ConnectTables() {
     StudyTableModel* list = m_parts.list;
     StudyTable* table = m_parts.table;
-    list->SetFileCounter(
-        [this](const QString& study) {
-            return m_database->IsOpen() ? m_database->Database()->GetNumberOfFilesByStudyInstanceUID(study)
-                                        : 0;
-        },
-        [this] {
-            if (m_database->IsOpen()) m_database->Database()->Connection().CountFilesOfAllStudies();
-        });
+    list->SetFileCounter([](const QString& study) { return Archive::Instance().NumberOfFiles(study); },
+                         [] { Archive::Instance().CountFilesOfAllStudies(); });
     connect(list, &StudyTableModel::SeriesWanted, this, &TStudyBrowserForm::FillSeries);
     connect(list, &StudyTableModel::ImagesWanted, this, &TStudyBrowserForm::FillImages);
     connect(list, &StudyTableModel::TicksChanged, Commands(), &CommandTable::Refresh);
@@ -326,12 +316,12 @@ void TStudyBrowserForm::SetViewer(TViewerForm* viewer, IRisNotifier* ris) {
 // ------------------------------------------------------------------------------------------------- start
 
 void TStudyBrowserForm::OpenDatabase() {
-    const QString problem = m_database->Open();
+    const QString problem = Archive::Instance().Open();
     m_parts.pages->SetDatabaseProblem(problem);
     const TServerSettings& server = *GetInfo()->GetServerSettings();
     GetLogger()->Log(LOG_BASIC, "Directories:\nImagebox [" + server.ImageBoxDir + "]\nDatabase [" +
                                     server.DatabaseDir + "]");
-    if (m_database->IsOpen()) m_watch->Start();
+    if (Archive::Instance().IsOpen()) m_watch->Start();
     if (!problem.isEmpty())
         ShowMessage(
             this, {.text = TNyLocalize::Localize("DatabaseNotOpened", "The study database cannot be opened."),
@@ -349,7 +339,7 @@ void TStudyBrowserForm::ReadServerConfiguration() {
 
 // An empty list has no patients and no pictures: their panels unfold with the first study.
 void TStudyBrowserForm::FoldWhileEmpty() {
-    if (!m_database->IsOpen() || !m_database->IsEmpty()) return;
+    if (!Archive::Instance().IsOpen() || !Archive::Instance().IsEmpty()) return;
     for (TFoldPanel* panel : {fpPatientList, static_cast<TFoldPanel*>(fpPreviews)}) {
         if (panel->isCollapsed()) continue;
         m_foldedWhileEmpty << panel;
@@ -359,7 +349,7 @@ void TStudyBrowserForm::FoldWhileEmpty() {
 
 void TStudyBrowserForm::StartPages() {
     FoldWhileEmpty();
-    if (m_parts.pages->Page() == BrowserPage::Database && !m_database->IsOpen())
+    if (m_parts.pages->Page() == BrowserPage::Database && !Archive::Instance().IsOpen())
         m_parts.pages->ShowPage(BrowserPage::Filesystem);
     const QString last = GetInfo()->GetAdditionalSettings()->ImportPath;
     m_parts.pages->Folders()->ShowFolder(SafeDirectoryExists(last) ? last : QDir::homePath());
@@ -378,7 +368,7 @@ void TStudyBrowserForm::AllowConfiguration(std::function<void()> configure) {
 }
 
 void TStudyBrowserForm::ServerConfigurationChanged(bool foldersChanged) {
-    if (foldersChanged || !m_database->IsOpen()) OpenDatabase();
+    if (foldersChanged || !Archive::Instance().IsOpen()) OpenDatabase();
     RefreshDatabaseView();
 }
 
@@ -390,8 +380,8 @@ void TStudyBrowserForm::UpdateWelcome() {
         fpPatientList->SetLastDim(qMax(fpPatientList->LastDim(), needed));
         for (TFoldPanel* panel : std::exchange(m_foldedWhileEmpty, {})) panel->Expand();
     }
-    const bool first =
-        m_parts.pages->Page() == BrowserPage::Database && m_database->IsOpen() && m_database->IsEmpty();
+    const bool first = m_parts.pages->Page() == BrowserPage::Database && Archive::Instance().IsOpen() &&
+                       Archive::Instance().IsEmpty();
     const TServerSettings& server = *GetInfo()->GetServerSettings();
     m_welcome->ShowServer(server.AETitle, server.ServerPort);
     m_welcome->setVisible(first);

@@ -101,8 +101,6 @@ public:
     bool FocusedRowHasFile() const;
     /// The focused image, or the first one of the focused study or series. Without a file there is none.
     TImageInfo ImageToPreview() const;
-    /// Shown in the viewer, or needed by a job.
-    bool IsInUse(const QString& studyUid) const;
     /// The welcome note gets its button.
     void AllowConfiguration(std::function<void()> configure);
     /// The server's settings were read again. Other folders mean another study database.
@@ -173,7 +171,6 @@ private:
     bool FormCloseQuery();
     void FormClose();
 
-    std::unique_ptr<LocalStudies> m_database;
     BrowserParts m_parts;
     DatabaseWatch* m_watch = nullptr;
     StudyOpening* m_opening = nullptr;

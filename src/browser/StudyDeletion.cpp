@@ -4,17 +4,17 @@
 #include <algorithm>
 
 #include "browser/BrowserTexts.h"
-#include "browser/LocalStudies.h"
 #include "browser/ProgressPanel.h"
 #include "browser/studies/StudyTable.h"
 #include "core/Logger.h"
+#include "database/Archive.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
 #include "ui/language/Language.h"
 
-StudyDeletion::StudyDeletion(StudyTable* table, StudyTableModel* list, LocalStudies* database,
-                             ProgressPanel* progress, QObject* parent)
-    : QObject(parent), m_table(table), m_list(list), m_database(database), m_progress(progress) {}
+StudyDeletion::StudyDeletion(StudyTable* table, StudyTableModel* list, ProgressPanel* progress,
+                             QObject* parent)
+    : QObject(parent), m_table(table), m_list(list), m_progress(progress) {}
 
 bool StudyDeletion::IsPossible() const {
     return m_steps.empty() && !Selected().isEmpty();
@@ -50,8 +50,8 @@ bool StudyDeletion::Confirm(TNyCustomForm* form, const QList<Step>& steps) const
         details << TNyLocalize::Localize("AndMoreStudies", "and %d more")
                        .replace("%d", QString::number(steps.size() - most));
     const auto locked = std::count_if(steps.begin(), steps.end(), [this](const Step& step) {
-        TStudyInfo row;
-        return m_database->Row(step.study, row) && row.Locked;
+        const std::optional<TStudyInfo> row = Archive::Instance().Row(step.study);
+        return row && row->Locked;
     });
     if (locked > 0) details << BrowserText(BrowserMessage::SomeAreLocked, {QString::number(locked)});
     return ShowMessage(form, {.text = BrowserText(BrowserMessage::DeleteQuestion),
@@ -66,9 +66,9 @@ void StudyDeletion::DeleteSelection(TNyCustomForm* form) {
     QList<Step> steps = Selected();
     QStringList inUse;
     steps.removeIf([&](const Step& step) {
-        const bool needed = IsInUse && IsInUse(step.study);
-        if (needed) inUse << step.name;
-        return needed;
+        const QStringList uses = Archive::Instance().UsesOf(step.study);
+        if (!uses.isEmpty()) inUse << step.name + " (" + UsesText(uses) + ')';
+        return !uses.isEmpty();
     });
     if (!inUse.isEmpty())
         ShowMessage(form, {.text = BrowserText(BrowserMessage::InUse),
@@ -99,21 +99,9 @@ void StudyDeletion::DeleteNext() {
 }
 
 bool StudyDeletion::Delete(const Step& step) {
-    TSQLiteAdapter* database = m_database->Database();
-    if (!database) return false;
-    try {
-        if (step.series.isEmpty()) return database->DeleteStudy(step.study);
-        bool done = true;
-        for (const QString& series : step.series) {
-            done = (step.image.isEmpty() ? database->DeleteSeries(step.study, series)
-                                         : database->DeleteImage(step.study, series, step.image)) &&
-                   done;
-            database->UpdateSeriesFileCount(series);
-        }
-        database->UpdateStudyFileCount(step.study);
-        return done;
-    } catch (const std::exception& e) {
-        TLogger::getInstance()->LogException("DeleteSelection", e);
-        return false;
-    }
+    if (step.series.isEmpty()) return Archive::Instance().Delete(step.study);
+    bool done = true;
+    for (const QString& series : step.series)
+        done = Archive::Instance().Delete(step.study, series, step.image) && done;
+    return done;
 }

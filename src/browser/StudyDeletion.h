@@ -7,22 +7,19 @@
 
 #include "database/StudyInfo.h"
 
-class LocalStudies;
 class ProgressPanel;
 class StudyTable;
 class StudyTableModel;
 class TNyCustomForm;
 
 /// Deletes what is ticked, or the focused image, from the local database: one question, then one study in
-/// each turn of the event loop.
+/// each turn of the event loop. Studies in use are left out.
 class StudyDeletion : public QObject {
     Q_OBJECT
 public:
-    StudyDeletion(StudyTable* table, StudyTableModel* list, LocalStudies* database, ProgressPanel* progress,
+    StudyDeletion(StudyTable* table, StudyTableModel* list, ProgressPanel* progress,
                   QObject* parent = nullptr);
 
-    /// Whether a study is shown, sent or otherwise needed; such studies are left out.
-    std::function<bool(const QString& studyUid)> IsInUse;
     bool IsPossible() const;
     /// Messages belong to the form.
     void DeleteSelection(TNyCustomForm* form);
@@ -41,7 +38,6 @@ private:
 
     StudyTable* m_table;
     StudyTableModel* m_list;
-    LocalStudies* m_database;
     ProgressPanel* m_progress;
     TNyCustomForm* m_form = nullptr;
     std::deque<Step> m_steps;

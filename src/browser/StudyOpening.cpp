@@ -2,7 +2,6 @@
 
 #include "browser/BrowserPages.h"
 #include "browser/BrowserTexts.h"
-#include "browser/LocalStudies.h"
 #include "browser/ProgressPanel.h"
 #include "browser/ServerWatch.h"
 #include "browser/dialogs/Questions.h"
@@ -10,6 +9,7 @@
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "database/Archive.h"
 #include "database/PresentationStateFiles.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
@@ -195,11 +195,11 @@ void StudyOpening::MakeLocal(const TArrStudyInfo& studies, Then then) {
 TArrStudyInfo StudyOpening::LocalRows(const TArrStudyInfo& studies) const {
     TArrStudyInfo rows;
     for (const TStudyInfo& study : studies) {
-        TStudyInfo row;
-        if (!m_parts.database->Row(study.StudyInstanceUID, row)) continue;
-        row.Checked = study.Checked;
-        if (study.Checked == TriStateCheck::Mix) row.Series = study.Series;
-        rows.append(row);
+        std::optional<TStudyInfo> row = Archive::Instance().Row(study.StudyInstanceUID);
+        if (!row) continue;
+        row->Checked = study.Checked;
+        if (study.Checked == TriStateCheck::Mix) row->Series = study.Series;
+        rows.append(*std::move(row));
     }
     return rows;
 }

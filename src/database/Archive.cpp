@@ -65,8 +65,8 @@ QString Archive::Open() {
         auto database = std::make_unique<TSQLiteAdapter>();
         database->SetIBDirectory(server->ImageBoxDir);
         database->SetDBDirectory(server->DatabaseDir);
-        database->Connection().AutoSplitMultiSequenceEnabled = info->GetCustomSettings()->AutoSplitSeries;
         m_database = std::move(database);
+        SetSplitsSeries(info->GetCustomSettings()->AutoSplitSeries);
         return {};
     } catch (const std::exception& e) {
         TLogger::getInstance()->LogException("Database", e, server->DatabaseDir);
@@ -165,6 +165,34 @@ int Archive::NextSeriesNumber(const QString& studyUid) const {
     return qBound(0, highest, std::numeric_limits<int>::max() - 1) + 1;
 }
 
+int Archive::NumberOfFiles(const QString& studyUid) const {
+    return m_database ? m_database->Connection().NumberOfFiles(studyUid) : 0;
+}
+
+void Archive::CountFilesOfAllStudies() const {
+    if (m_database) m_database->Connection().CountFilesOfAllStudies();
+}
+
+void Archive::ApplyFlags(TStudyInfo& row) const {
+    const auto study =
+        m_database ? m_database->Connection().ORMCache().KVListStudy.value(row.StudyInstanceUID) : nullptr;
+    row.Local = study != nullptr;
+    row.Locked = study && study->locked;
+    row.Read = study && study->read;
+    row.PresState = study && study->Modalities.split('\\').contains("PR");
+}
+
+void Archive::Refresh(const QStringList& studyUids) const {
+    if (!m_database) return;
+    TSQLiteConnection& connection = m_database->Connection();
+    connection.LoadModelFromDB();
+    for (const QString& study : studyUids) {
+        const std::shared_ptr<TStudy> cached = connection.GetStudyBySUID(study);
+        if (cached && !cached->Series.isEmpty()) connection.LoadSeriesFromDB(study);
+        connection.RefreshStudy(study);
+    }
+}
+
 // ------------------------------------------------------------------------------------------------- changes
 
 bool Archive::Changes(const char* what, const QString& study,
@@ -218,6 +246,27 @@ bool Archive::SetLocked(const QString& studyUid, bool locked) {
         const std::optional<TStudyInfo> row = Row(studyUid);
         return row && row->Locked == locked;
     });
+}
+
+QString Archive::PutAside(const QString& studyUid) {
+    QString folder;
+    Changes("PutAside", studyUid, [&](TSQLiteAdapter& database) {
+        folder = database.Connection().PutAside(studyUid);
+        return true;
+    });
+    return folder;
+}
+
+void Archive::ManageStudyOverflow(int days, const std::function<void(int)>& begun,
+                                  const std::function<void()>& deletedOne) {
+    Changes("ManageStudyOverflow", {}, [&](TSQLiteAdapter& database) {
+        database.ManageStudyOverflow(unsigned(days), begun, deletedOne);
+        return true;
+    });
+}
+
+void Archive::SetSplitsSeries(bool splits) {
+    TSQLiteConnection::GetInstance()->AutoSplitMultiSequenceEnabled = splits;
 }
 
 // ---------------------------------------------------------------------------------------------------- uses

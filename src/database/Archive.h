@@ -6,11 +6,11 @@
 #include <optional>
 
 #include "core/Singleton.h"
+#include "database/ImageBox.h"
 #include "database/Registration.h"
 #include "database/StudyInfo.h"
+#include "database/StudyNotices.h"
 
-class ImageBox;
-class StudyNotices;
 class StudyUses;
 class TSQLiteAdapter;
 struct TStudyKeys;
@@ -32,11 +32,18 @@ public:
 
     // Finding. Rows are as people read them; StudyDay and its kin answer dates and times
     TArrStudyInfo Find(const TStudyInfo& filter) const;  ///< as typed into the search mask
-    TArrStudyInfo Find(const TStudyKeys& keys) const;
+    TArrStudyInfo Find(const TStudyKeys& keys) const;    ///< by whole identities
     std::optional<TStudyInfo> Row(const QString& studyUid) const;
     QList<TSeriesInfo> SeriesOf(const QString& studyUid) const;  ///< by number, also those without pictures
     QList<TImageInfo> ImagesOf(const QString& studyUid, const QString& seriesUid) const;
     int NextSeriesNumber(const QString& studyUid) const;  ///< at least 1
+    /// Counted when it is first asked for: a list asks when it paints a row.
+    int NumberOfFiles(const QString& studyUid) const;
+    void CountFilesOfAllStudies() const;  ///< at once, for a list that is sorted by them
+    /// Sets the four flags of a row from whatever source.
+    void ApplyFlags(TStudyInfo& row) const;
+    /// Reads what other processes have written; of these studies also what lies below them.
+    void Refresh(const QStringList& studyUids) const;
 
     // Taking in. PlaceFile comes first, in a worker
     /// Sources that were not stored.
@@ -54,12 +61,21 @@ public:
     bool Delete(const QString& studyUid, const QString& seriesUid = {}, const QString& sopUid = {});
     bool SetRead(const QString& studyUid, bool read);
     bool SetLocked(const QString& studyUid, bool locked);
+    /// Takes a study's series out of database and image box, to be sent to the server again: see
+    /// TSQLiteConnection::PutAside. An empty text when nothing has changed.
+    QString PutAside(const QString& studyUid);
+    /// Deletes the studies that are older than so many days and not locked.
+    void ManageStudyOverflow(int days, const std::function<void(int count)>& begun,
+                             const std::function<void()>& deletedOne);
 
-    /// Others neither delete nor change the study while the answer lives: because it is shown, sent, burnt or
-    /// modified. The purpose is told to the user.
+    /// Others neither delete nor change the study while the answer lives. The purpose is one English word,
+    /// which the study browser translates: "shown", "sent", "retrieved", "burnt", "modified".
     [[nodiscard]] std::shared_ptr<void> Use(const QString& studyUid, const QString& purpose);
     /// For what it is used now; empty when it is free.
     QStringList UsesOf(const QString& studyUid) const;
+
+    /// Series of several echoes, phases or stacks are shown as several.
+    void SetSplitsSeries(bool splits);
 
     /// Tells of every change, whoever made it.
     StudyNotices& Notices() const;

@@ -2,22 +2,19 @@
 
 #include "core/Config.h"
 #include "core/Logger.h"
-#include "database/SQLiteAdapter.h"
-#include "database/SQLiteConnection.h"
+#include "database/Archive.h"
 
 namespace {
 
 // Empty when it could not be registered.
 QString registerFile(const QString& file) {
     const TNyInfo* info = TConfig::GetInstance()->GetInfo();
-    const TServerSettings* server = info->GetServerSettings();
-    if (server->DatabaseDir == "direct") return {};
-    TSQLiteAdapter database;
-    database.SetIBDirectory(server->ImageBoxDir);
-    database.SetDBDirectory(server->DatabaseDir);
-    database.Filename = file;
-    database.DecompressImage = !info->GetCustomSettings()->NoTSConversionOnImport;
-    return database.RegisterImage() ? database.FilenameInDatabase() : QString();
+    Archive& archive = Archive::Instance();
+    if (!archive.IsOpen()) archive.Open();
+    if (!archive.IsOpen()) return {};
+    const std::optional<PlacedFile> placed =
+        PlaceFile(file, {archive.Box().folder(), !info->GetCustomSettings()->NoTSConversionOnImport});
+    return placed && archive.Enter({*placed}).isEmpty() ? placed->path : QString();
 }
 
 }  // namespace
@@ -28,17 +25,12 @@ QString ImportFileToDatabase(const QString& File, bool Refresh) {
         log->LogError("Filename is empty", "Database");
         return {};
     }
-    QString stored;
-    try {
-        stored = registerFile(File);
-    } catch (const std::exception& e) {
-        log->LogException("Database", e, File);
-    }
+    const QString stored = registerFile(File);
     if (stored.isEmpty()) {
         log->LogError("Import of file " + File + " into database failed.", "Database");
         return {};
     }
     log->Log(LOG_BASIC, "Database", "Import of file " + File + " into database successful.");
-    if (Refresh) emit TSQLiteConnection::GetInstance()->Notices()->allChanged();
+    if (Refresh) emit Archive::Instance().Notices().allChanged();
     return stored;
 }

@@ -40,6 +40,7 @@ void TDcmNetThreadHandler::Add(const Job& job) {
     if (!job || m_isClosing || Contains(job.get()) || job->State() != jsWaiting) return;
     job->m_id = ++m_lastId;
     m_jobs << job;
+    UseStudies(job);
     if (job->ProcessType == TDCMNetThrdClass::LocalPrior && job->IP.isEmpty())
         EndLater(job);
     else if (job->IsRetrieveThread())
@@ -117,7 +118,22 @@ void TDcmNetThreadHandler::End(const Job& job) {
 void TDcmNetThreadHandler::FinalizeThreadEnd(const TDCMNetThrdClass* job) {
     const auto removed = m_jobs.removeIf([&](const Job& other) { return other.get() == job; });
     if (m_runningRetrieve.get() == job) m_runningRetrieve.reset();
+    ReleaseStudies();
     if (removed > 0) emit Changed();
+}
+
+// What a job needs is neither deleted nor changed.
+void TDcmNetThreadHandler::UseStudies(const Job& job) {
+    QSet<QString> studies{job->StudyInstanceUID};
+    for (const TStudyInfo& study : job->StudyInfoArray()) studies << study.StudyInstanceUID;
+    studies.remove({});
+    std::vector<std::shared_ptr<void>>& uses = m_uses[job.get()];
+    for (const QString& study : std::as_const(studies))
+        uses.push_back(Archive::Instance().Use(study, job->IsRetrieveThread() ? "retrieved" : "sent"));
+}
+
+void TDcmNetThreadHandler::ReleaseStudies() {
+    m_uses.removeIf([this](const auto& use) { return !Contains(use.key()); });
 }
 
 void TDcmNetThreadHandler::Abort(int id) {
@@ -145,12 +161,14 @@ void TDcmNetThreadHandler::DropWaitingPriorJobs() {
         job->m_isDropped = job->IsPriorStudyThread() && isWaiting;
         return job->m_isDropped;
     });
+    ReleaseStudies();
     if (dropped > 0) emit Changed();
 }
 
 void TDcmNetThreadHandler::KillAllDCMNetThreadsInPipe() {
     m_isClosing = true;
     m_jobs.removeIf([](const Job& job) { return job->State() == jsWaiting; });
+    ReleaseStudies();
     for (const Running& running : m_threads) running.job->Abort();
 }
 

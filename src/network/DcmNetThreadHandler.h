@@ -68,8 +68,11 @@ private:
     void EndLater(const Job& job);
     void End(const Job& job);
     void DeliverProgress();
+    void UseStudies(const Job& job);
+    void ReleaseStudies();
 
     QList<Job> m_jobs;
+    QHash<const TDCMNetThrdClass*, std::vector<std::shared_ptr<void>>> m_uses;  ///< of their studies
     std::vector<Running> m_threads;
     Job m_runningRetrieve;
     int m_lastId = 0;

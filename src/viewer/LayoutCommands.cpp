@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "core/Config.h"
-#include "database/SQLiteConnection.h"
+#include "database/Archive.h"
 #include "ui/CommandTable.h"
 #include "ui/NyToolPanel.h"
 #include "ui/ThumbBar.h"
@@ -145,7 +145,7 @@ void LayoutCommands::addAutomatic() {
         }));
     m_parts.commands.Add(
         switchFor("Autosplit1", "Automatic splitting", ViewMenu, custom().AutoSplitSeries, [this] {
-            TSQLiteConnection::GetInstance()->AutoSplitMultiSequenceEnabled = custom().AutoSplitSeries;
+            Archive::Instance().SetSplitsSeries(custom().AutoSplitSeries);
             m_parts.display.RefreshAutoLayoutForMultiSequence(true);
         }));
 }

@@ -1,7 +1,7 @@
 #include "viewer/StudyModel.h"
 
 #include "core/Config.h"
-#include "database/SQLiteAdapter.h"
+#include "database/Archive.h"
 #include "viewer/SortTypes.h"
 
 namespace {
@@ -15,10 +15,8 @@ std::unique_ptr<SeriesSource> makeSource(const TStudyInfo& record) {
     };
     const bool files = std::any_of(record.Series.cbegin(), record.Series.cend(), hasFiles);
     if (server->DatabaseDir == "direct") return FromRecord(record);
-    if (files && !record.Local) {
-        TStudyInfo row;
-        if (!TSQLiteAdapter().GetStudyRow(record.StudyInstanceUID, row)) return FromRecord(record);
-    }
+    if (files && !record.Local && !Archive::Instance().Row(record.StudyInstanceUID))
+        return FromRecord(record);
     return FromDatabase(record);
 }
 
@@ -61,6 +59,7 @@ int StudyModel::Add(const TArrStudyInfo& records) {
 void StudyModel::append(const TStudyInfo& record) {
     auto study = std::make_unique<OpenStudy>();
     study->record = record;
+    study->use = Archive::Instance().Use(record.StudyInstanceUID, "shown");
     study->source = makeSource(record);
     study->Read();
     m_studies.push_back(std::move(study));

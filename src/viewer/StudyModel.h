@@ -87,6 +87,7 @@ signals:
 private:
     struct OpenStudy {
         TStudyInfo record;
+        std::shared_ptr<void> use;  ///< nobody deletes what is shown
         std::unique_ptr<SeriesSource> source;
         quint64 revision = 0;
         QList<SeriesDescription> series;

@@ -5,7 +5,6 @@
 
 #include "core/Config.h"
 #include "core/Logger.h"
-#include "database/SQLiteAdapter.h"
 #include "imageview/Cursors.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
@@ -219,12 +218,6 @@ void TViewerForm::OpenStudies(const TArrStudyInfo& studies) {
     TDcmNetThreadHandler::Instance().DropWaitingPriorJobs();
     ApplyCacheSize(m_d->data);
     SetUpViews(m_d->views->Views(), m_d->data);
-    const TServerSettings* server = GetInfo()->GetServerSettings();
-    if (server->DatabaseDir != "direct") {
-        TSQLiteAdapter database;
-        database.SetIBDirectory(server->ImageBoxDir);
-        database.SetDBDirectory(server->DatabaseDir);
-    }
     m_d->studies.Open(studies);
     m_d->placement.SecondStudyWasClosed = false;
     // A prior study that is still being fetched was opened for comparison.

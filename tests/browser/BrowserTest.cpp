@@ -11,8 +11,6 @@
 #include <QTest>
 
 #include "browser/BrowserPages.h"
-#include "browser/DatabaseWatch.h"
-#include "browser/LocalStudies.h"
 #include "browser/ServerWatch.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/calls/OutsideCalls.h"
@@ -20,6 +18,8 @@
 #include "browser/studies/PatientTable.h"
 #include "browser/studies/StudyTable.h"
 #include "core/Config.h"
+#include "database/Archive.h"
+#include "database/DatabaseWatch.h"
 #include "database/ImportFileToDatabase.h"
 #include "database/SQLiteConnection.h"
 #include "network/DcmNetThreadHandler.h"
@@ -485,10 +485,7 @@ TEST_F(BrowserWithServer, StudiesComeFromTheArchiveInEachWayThatCanBeChosen) {
     Open(0);
     EXPECT_FALSE(viewer->isVisible());
     ASSERT_TRUE(until([&] { return Opened() == QStringList("P1"); }));
-    TStudyInfo row;
-    ASSERT_TRUE(form->Parts().database->Row(List().Studies().first().StudyInstanceUID, row));
-    EXPECT_EQ(form->Parts().database->Database()->GetNumberOfFilesByStudyInstanceUID(row.StudyInstanceUID),
-              5);
+    EXPECT_EQ(Archive::Instance().NumberOfFiles(List().Studies().first().StudyInstanceUID), 5);
 
     option = roShowWhileRetrieving;
     Open(1);

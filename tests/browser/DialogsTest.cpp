@@ -14,7 +14,6 @@
 #include <QTest>
 #include <thread>
 
-#include "browser/LocalStudies.h"
 #include "browser/dialogs/FirstStartDialog.h"
 #include "browser/dialogs/ImageBoxDeletion.h"
 #include "browser/dialogs/JobHistory.h"
@@ -23,6 +22,7 @@
 #include "browser/dialogs/LogView.h"
 #include "browser/dialogs/Questions.h"
 #include "core/Config.h"
+#include "database/Archive.h"
 #include "database/ImportFileToDatabase.h"
 #include "network/SendFiles.h"
 #include "platform/Installation.h"
@@ -280,8 +280,8 @@ TEST_F(Dialogs, QuestionsForManyAreAnsweredOnce) {
 }
 
 TEST_F(Dialogs, TheImageboxIsDeletedButForStudiesInUse) {
-    LocalStudies database;
-    ASSERT_EQ(database.Open(), "");
+    Archive& archive = Archive::Instance();
+    ASSERT_EQ(archive.Open(), "");
     QStringList studies;
     for (int i = 0; i < 3; ++i) {
         const Phantom phantom(Phantom::CT);
@@ -291,12 +291,13 @@ TEST_F(Dialogs, TheImageboxIsDeletedButForStudiesInUse) {
     }
     const QString folder = Info().GetServerSettings()->ImageBoxDir;
     const QString used = studies.first();
-    ImageBoxDeletion deletion(&database, [used](const QString& study) { return study == used; });
+    const auto use = archive.Use(used, "shown");
+    ImageBoxDeletion deletion;
     deletion.show();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !deletion.isVisible(); }));
-    QStringList left;
-    database.Database()->getAllSUIDsInDB(left);
-    EXPECT_EQ(left, QStringList(used));
+    const TArrStudyInfo left = archive.Find(TStudyInfo());
+    ASSERT_EQ(left.size(), 1);
+    EXPECT_EQ(left.first().StudyInstanceUID, used);
     EXPECT_TRUE(QFile::exists(folder + used));
     EXPECT_FALSE(QFile::exists(folder + studies.last()));
     EXPECT_TRUE(QFile::exists(folder + "Tessaro_Database.db"));

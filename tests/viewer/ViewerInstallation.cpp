@@ -13,9 +13,8 @@ ViewerInstallation::ViewerInstallation() {
     TNyInfo* info = TConfig::GetInstance()->GetInfo();
     info->InitializeObject();
     ApplyVCLStyle();
+    EXPECT_EQ(Archive::Instance().Open(), "");
     database = std::make_unique<TSQLiteAdapter>();
-    database->SetIBDirectory(info->GetServerSettings()->ImageBoxDir);
-    database->SetDBDirectory(info->GetServerSettings()->DatabaseDir);
     form = std::make_unique<TViewerForm>();
     form->resize(1200, 900);
 }

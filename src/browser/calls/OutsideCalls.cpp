@@ -5,8 +5,6 @@
 
 #include "browser/BrowserPages.h"
 #include "browser/BrowserTexts.h"
-#include "browser/DatabaseWatch.h"
-#include "browser/LocalStudies.h"
 #include "browser/ProgressPanel.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyOpening.h"
@@ -16,6 +14,7 @@
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "database/DatabaseWatch.h"
 #include "database/SQLiteConnection.h"
 #include "imageview/ReadingData.h"
 #include "picture/RenderView.h"

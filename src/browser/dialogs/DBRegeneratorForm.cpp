@@ -12,14 +12,13 @@
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 
-TDBRegeneratorForm::TDBRegeneratorForm(const std::function<bool(const QString&)>& isInUse, QWidget* AOwner)
+TDBRegeneratorForm::TDBRegeneratorForm(QWidget* AOwner)
     : TNyCustomForm(AOwner),
       m_resending(new StudyResending(this)),
       m_count(MakeLabel("note")),
       Gauge1(new QProgressBar),
       RadioButton1(new QRadioButton("Direct Rebuild")),
       RadioButton2(new QRadioButton("Resend via StoreSCU")) {
-    m_resending->IsInUse = isInUse;
     RadioButton1->setObjectName("RadioButton1");
     RadioButton1->setToolTip("Fast Rebuild without data integrity check ");
     RadioButton1->setChecked(true);

@@ -14,8 +14,7 @@ class TDBRegeneratorForm : public TNyCustomForm {
     Q_OBJECT
 public:
     /// Studies in use are read where they lie, whatever is chosen.
-    explicit TDBRegeneratorForm(const std::function<bool(const QString& studyUid)>& isInUse,
-                                QWidget* AOwner = nullptr);
+    explicit TDBRegeneratorForm(QWidget* AOwner = nullptr);
 
 protected:
     void done(int result) override;

@@ -5,20 +5,14 @@
 #include <QTimer>
 #include <QVBoxLayout>
 
-#include "browser/LocalStudies.h"
-#include "core/Logger.h"
+#include "database/Archive.h"
 #include "ui/DialogParts.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 
-ImageBoxDeletion::ImageBoxDeletion(LocalStudies* database, const std::function<bool(const QString&)>& isInUse,
-                                   QWidget* AOwner)
-    : TNyCustomForm(AOwner),
-      m_database(database),
-      m_isInUse(isInUse),
-      m_count(MakeLabel("note")),
-      m_gauge(new QProgressBar) {
+ImageBoxDeletion::ImageBoxDeletion(QWidget* AOwner)
+    : TNyCustomForm(AOwner), m_count(MakeLabel("note")), m_gauge(new QProgressBar) {
     setWindowTitle("Delete local imagebox");
     m_gauge->setTextVisible(false);
     m_gauge->setMinimumWidth(360);
@@ -31,7 +25,8 @@ ImageBoxDeletion::ImageBoxDeletion(LocalStudies* database, const std::function<b
     connect(buttons->AddButton("btnCancel", "Cancel"), &QPushButton::clicked, this, &QDialog::reject);
     LayOutDialog(this, content, buttons);
     UpdateLanguage();
-    if (m_database->IsOpen()) m_database->Database()->getAllSUIDsInDB(m_studies);
+    for (const TStudyInfo& study : Archive::Instance().Find(TStudyInfo()))
+        m_studies << study.StudyInstanceUID;
     m_gauge->setRange(0, int(m_studies.size()));
 }
 
@@ -44,25 +39,17 @@ void ImageBoxDeletion::DeleteNext() {
     if (!isVisible()) return;
     if (m_next == m_studies.size()) return accept();
     const QString study = m_studies[m_next++];
-    const bool isInUse = m_isInUse && m_isInUse(study);
-    if (isInUse || !Delete(study)) {
-        TStudyInfo row;
-        (isInUse ? m_inUse : m_failed)
-            << (m_database->Row(study, row) ? row.PatientName + ", " + row.StudyDescription : study);
+    const Archive& archive = Archive::Instance();
+    const QStringList uses = archive.UsesOf(study);
+    if (!uses.isEmpty() || !Archive::Instance().Delete(study)) {
+        const TStudyInfo row = archive.Row(study).value_or(TStudyInfo());
+        const QString name = row.PatientName + ", " + row.StudyDescription;
+        uses.isEmpty() ? m_failed << name : m_inUse << name + " (" + UsesText(uses) + ')';
     }
     m_gauge->setValue(m_next);
     m_count->setText(FillPlaceholders(TNyLocalize::Localize("ProgressOf", "%d of %d"),
                                       {QString::number(m_next), QString::number(m_studies.size())}));
     QTimer::singleShot(0, this, &ImageBoxDeletion::DeleteNext);
-}
-
-bool ImageBoxDeletion::Delete(const QString& studyUid) {
-    try {
-        return m_database->Database()->DeleteStudy(studyUid);
-    } catch (const std::exception& e) {
-        TLogger::getInstance()->LogException("ImageBoxDeletion", e);
-        return false;
-    }
 }
 
 void ImageBoxDeletion::done(int result) {

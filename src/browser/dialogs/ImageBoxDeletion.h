@@ -1,11 +1,8 @@
 #pragma once
 
-#include <functional>
-
 #include "browser/BrowserTexts.h"
 #include "ui/NyForm.h"
 
-class LocalStudies;
 class QLabel;
 class QProgressBar;
 
@@ -15,8 +12,7 @@ class ImageBoxDeletion : public TNyCustomForm {
     Q_OBJECT
 public:
     /// Studies in use stay.
-    ImageBoxDeletion(LocalStudies* database, const std::function<bool(const QString& studyUid)>& isInUse,
-                     QWidget* AOwner = nullptr);
+    explicit ImageBoxDeletion(QWidget* AOwner = nullptr);
 
 protected:
     void showEvent(QShowEvent* event) override;
@@ -24,11 +20,8 @@ protected:
 
 private:
     void DeleteNext();
-    bool Delete(const QString& studyUid);
     void Report(BrowserMessage message, const QStringList& studies);
 
-    LocalStudies* m_database;
-    std::function<bool(const QString&)> m_isInUse;
     QStringList m_studies, m_inUse, m_failed;
     int m_next = 0;
     QLabel* m_count;

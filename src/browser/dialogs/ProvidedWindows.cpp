@@ -2,7 +2,6 @@
 
 #include <QFile>
 
-#include "browser/LocalStudies.h"
 #include "browser/ServerWatch.h"
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
@@ -15,6 +14,7 @@
 #include "browser/dialogs/PreviewImageForm.h"
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "database/Archive.h"
 #include "database/ImageBox.h"
 #include "database/SeriesListing.h"
 #include "dicom/DcmSRObj.h"
@@ -23,13 +23,12 @@
 namespace {
 
 void offerDatabaseWork(TLocaleSettingsForm& form, TStudyBrowserForm& browser) {
-    const auto isInUse = [&browser](const QString& study) { return browser.IsInUse(study); };
-    const auto regenerate = [&browser, isInUse](TNyCustomForm* owner) {
-        TDBRegeneratorForm(isInUse, owner).ShowModal();
+    const auto regenerate = [&browser](TNyCustomForm* owner) {
+        TDBRegeneratorForm(owner).ShowModal();
         browser.RefreshDatabaseView();
     };
-    const auto deleteAll = [&browser, isInUse](TNyCustomForm* owner) {
-        ImageBoxDeletion(browser.Parts().database, isInUse, owner).ShowModal();
+    const auto deleteAll = [&browser](TNyCustomForm* owner) {
+        ImageBoxDeletion(owner).ShowModal();
         browser.RefreshDatabaseView();
     };
     form.SetDatabaseWork(regenerate, deleteAll);
@@ -37,7 +36,7 @@ void offerDatabaseWork(TLocaleSettingsForm& form, TStudyBrowserForm& browser) {
 
 void showLocalSettings(TStudyBrowserForm& browser) {
     TLocaleSettingsForm form(&browser);
-    if (browser.Parts().database->IsOpen()) offerDatabaseWork(form, browser);
+    if (Archive::Instance().IsOpen()) offerDatabaseWork(form, browser);
     QObject::connect(&form, &TLocaleSettingsForm::ServerConfigurationRead, &browser,
                      &TStudyBrowserForm::ServerConfigurationChanged);
     form.ShowModal();

@@ -5,9 +5,9 @@
 #include "core/Background.h"
 #include "core/Config.h"
 #include "core/FolderContents.h"
-#include "core/Logger.h"
+#include "database/Archive.h"
+#include "database/ImageBox.h"
 #include "database/ResentFiles.h"
-#include "database/SQLiteConnection.h"
 #include "network/forms/RequestErrors.h"
 
 namespace {
@@ -56,13 +56,8 @@ TDcmNetThreadHandler::Job StudyResending::MakeJob(const QString& folder) const {
 }
 
 void StudyResending::Send(const QString& studyUid, const std::function<void()>& then) {
-    if (IsInUse && IsInUse(studyUid)) return then();
-    QString folder;
-    try {
-        folder = TSQLiteConnection::GetInstance()->PutAside(studyUid);
-    } catch (const std::exception& e) {
-        TLogger::getInstance()->LogException("DBREGENERATOR", e, studyUid);
-    }
+    if (!Archive::Instance().UsesOf(studyUid).isEmpty()) return then();
+    const QString folder = Archive::Instance().PutAside(studyUid);
     if (folder.isEmpty()) return then();
     m_job = MakeJob(folder);
     m_job->OnTerminate = [self = QPointer(this), studyUid, then](TDCMNetThrdClass&) {
@@ -73,7 +68,7 @@ void StudyResending::Send(const QString& studyUid, const std::function<void()>& 
 
 void StudyResending::Settle(const QString& studyUid, const std::function<void()>& then) {
     m_job = nullptr;
-    const ImageBox box = TSQLiteConnection::GetInstance()->Box();
+    const ImageBox box = Archive::Instance().Box();
     RunInBackground(
         this, [box, studyUid] { return ResentFiles::settle(box, studyUid); }, [then](bool) { then(); });
 }

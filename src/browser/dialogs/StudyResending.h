@@ -15,12 +15,10 @@ class StudyResending : public QObject {
 public:
     explicit StudyResending(QObject* parent = nullptr);
 
-    /// Studies in use are not sent.
-    std::function<bool(const QString& studyUid)> IsInUse;
-
     /// Whether the server answers; otherwise nothing may begin. `reason` is for people.
     void Prepare(const std::function<void(bool ready, const QString& reason)>& then);
-    /// `then` is called in any case, when all files of the study are back in the image box.
+    /// `then` is called in any case, when all files of the study are back in the image box. A study in use is
+    /// not sent.
     void Send(const QString& studyUid, const std::function<void()>& then);
     /// The server gets no more of the present study.
     void Cancel();

@@ -6,11 +6,11 @@
 #include <atomic>
 
 #include "browser/BrowserTexts.h"
-#include "browser/LocalStudies.h"
 #include "browser/ProgressPanel.h"
 #include "core/Background.h"
 #include "core/Config.h"
-#include "database/SQLiteConnection.h"
+#include "database/Archive.h"
+#include "database/ImageBox.h"
 #include "ui/FileDialogs.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
@@ -34,9 +34,8 @@ CopyResult copyFiles(const QList<FolderCopy::File>& files, const std::function<b
 
 }  // namespace
 
-FolderCopy::FolderCopy(TNyCustomForm* window, LocalStudies* database, ProgressPanel* progress,
-                       QObject* parent)
-    : QObject(parent), m_window(window), m_database(database), m_progress(progress) {}
+FolderCopy::FolderCopy(TNyCustomForm* window, ProgressPanel* progress, QObject* parent)
+    : QObject(parent), m_window(window), m_progress(progress) {}
 
 bool FolderCopy::ChooseFolder() {
     QString& last = TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->CopyToDirectoryPath;
@@ -50,15 +49,16 @@ bool FolderCopy::ChooseFolder() {
 QList<FolderCopy::File> FolderCopy::FilesOf(const TStudyInfo& study) const {
     const ImageBox target(m_folder);
     const QString uid = study.StudyInstanceUID;
-    const bool isLocal = m_database->IsOpen();
+    const bool isLocal = Archive::Instance().IsOpen();
     QList<File> files;
-    for (const TSeriesInfo& series : isLocal ? m_database->SeriesOf(uid) : study.Series) {
+    for (const TSeriesInfo& series : isLocal ? Archive::Instance().SeriesOf(uid) : study.Series) {
         const bool wanted = study.Checked != TriStateCheck::Mix ||
                             std::any_of(study.Series.begin(), study.Series.end(), [&](const auto& own) {
                                 return own.Checked && own.SerInstUID == series.SerInstUID;
                             });
         if (!wanted) continue;
-        for (const TImageInfo& image : isLocal ? m_database->ImagesOf(uid, series.SerInstUID) : series.Images)
+        for (const TImageInfo& image :
+             isLocal ? Archive::Instance().ImagesOf(uid, series.SerInstUID) : series.Images)
             files.append({image.ImgFilename, target.imageFile(uid, series.SerInstUID, image.SopInstUID)});
     }
     return files;

@@ -4,7 +4,6 @@
 
 #include "database/StudyInfo.h"
 
-class LocalStudies;
 class ProgressPanel;
 class TNyCustomForm;
 
@@ -14,8 +13,7 @@ class TNyCustomForm;
 class FolderCopy : public QObject {
     Q_OBJECT
 public:
-    FolderCopy(TNyCustomForm* window, LocalStudies* database, ProgressPanel* progress,
-               QObject* parent = nullptr);
+    FolderCopy(TNyCustomForm* window, ProgressPanel* progress, QObject* parent = nullptr);
 
     /// Asks for the folder; false when the user cancels.
     bool ChooseFolder();
@@ -32,7 +30,6 @@ private:
     QList<File> FilesOf(const TStudyInfo& study) const;
 
     TNyCustomForm* m_window;
-    LocalStudies* m_database;
     ProgressPanel* m_progress;
     QString m_folder;
 };

@@ -2,10 +2,10 @@
 
 #include <QVBoxLayout>
 
-#include "browser/LocalStudies.h"
 #include "browser/studies/StudyTable.h"
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "database/Archive.h"
 #include "database/SeriesSource.h"
 #include "ui/Lists.h"
 #include "ui/language/Language.h"
@@ -24,11 +24,10 @@ QString seriesCaption(const TSeriesInfo& series) {
 
 }  // namespace
 
-PreviewPanel::PreviewPanel(StudyTable* table, StudyTableModel* list, LocalStudies* database, QWidget* parent)
+PreviewPanel::PreviewPanel(StudyTable* table, StudyTableModel* list, QWidget* parent)
     : TFoldPanel(TFoldOrientation::foVertical, parent),
       m_table(table),
       m_list(list),
-      m_database(database),
       m_model(new PreviewModel(this)),
       m_pictures(new PreviewList(m_model)) {
     setObjectName("fpPreviews");
@@ -126,7 +125,7 @@ QList<PreviewItem> PreviewPanel::StudyItems(const TStudyInfo& study) {
     QList<PreviewItem> items{
         {PreviewItem::Heading, text("PreviewStudy", "Series thumbnails of study: %s/ %s/ %s", title), {}}};
     const QList<TSeriesInfo> all =
-        study.Series.isEmpty() ? m_database->SeriesOf(study.StudyInstanceUID) : study.Series;
+        study.Series.isEmpty() ? Archive::Instance().SeriesOf(study.StudyInstanceUID) : study.Series;
     for (const TSeriesInfo& series : all) {
         const PreviewItem::Kind kind = KindOf(series);
         const QString key = kind == PreviewItem::Picture ? Representative(FilesOf(series)) : QString();

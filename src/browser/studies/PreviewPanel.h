@@ -4,7 +4,6 @@
 #include "browser/studies/StudyColumns.h"
 #include "ui/controls/FoldPanel.h"
 
-class LocalStudies;
 class StudyTable;
 class StudyTableModel;
 class SeriesSource;
@@ -15,7 +14,7 @@ struct TStudyInfo;
 class PreviewPanel : public TFoldPanel {
     Q_OBJECT
 public:
-    PreviewPanel(StudyTable* table, StudyTableModel* list, LocalStudies* database, QWidget* parent = nullptr);
+    PreviewPanel(StudyTable* table, StudyTableModel* list, QWidget* parent = nullptr);
     ~PreviewPanel() override;
 
     /// Fills the panel for the focused row. Does nothing while the panel is folded and on the page Network.
@@ -35,7 +34,6 @@ private:
 
     StudyTable* m_table;
     StudyTableModel* m_list;
-    LocalStudies* m_database;
     PreviewModel* m_model;
     PreviewList* m_pictures;
     BrowserPage m_page = BrowserPage::Database;

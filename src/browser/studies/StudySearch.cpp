@@ -2,9 +2,9 @@
 
 #include <QSet>
 
-#include "browser/LocalStudies.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
+#include "database/Archive.h"
 #include "network/BackgroundRequest.h"
 #include "network/hosts.h"
 #include "ui/language/Language.h"
@@ -31,8 +31,7 @@ bool askByInstitution(TDCMNetClass& client, TStudyInfo& filter, QHash<QString, Q
 
 }  // namespace
 
-StudySearch::StudySearch(StudyTableModel* list, LocalStudies* database, QObject* parent)
-    : QObject(parent), m_list(list), m_database(database) {}
+StudySearch::StudySearch(StudyTableModel* list, QObject* parent) : QObject(parent), m_list(list) {}
 
 StudySearch::~StudySearch() = default;
 
@@ -54,7 +53,7 @@ void StudySearch::SearchLocal(const TStudyInfo& filter, bool keepList) {
     Cancel();
     m_lastLocal = filter;
     m_lastKeys.reset();
-    TArrStudyInfo found = m_database->Find(filter);
+    TArrStudyInfo found = Archive::Instance().Find(filter);
     if (!keepList) return m_list->SetStudies(found);
     QSet<QString> known;
     for (const TStudyInfo& study : m_list->AllStudies()) known.insert(study.StudyInstanceUID);
@@ -69,15 +68,23 @@ void StudySearch::SearchExactly(const TStudyKeys& keys) {
 }
 
 TArrStudyInfo StudySearch::FindAgain() const {
-    if (!m_lastKeys) return m_database->Find(m_lastLocal);
-    if (!m_database->IsOpen()) return {};
-    return m_database->Rows(m_database->Database()->Connection().FindStudies(*m_lastKeys));
+    return m_lastKeys ? Archive::Instance().Find(*m_lastKeys) : Archive::Instance().Find(m_lastLocal);
 }
 
 bool StudySearch::Fits(const QString& studyUid) const {
-    if (!m_lastKeys) return m_database->Fits(m_lastLocal, studyUid);
-    return m_database->IsOpen() &&
-           m_database->Database()->Connection().FindStudies(*m_lastKeys).contains(studyUid);
+    const auto isAsked = [&](const auto& uids) { return uids.isEmpty() || uids.contains(studyUid); };
+    if (m_lastKeys) {
+        TStudyKeys one = *m_lastKeys;
+        if (!isAsked(one.StudyInstanceUIDs)) return false;
+        one.StudyInstanceUIDs = {studyUid};
+        return !Archive::Instance().Find(one).isEmpty();
+    }
+    if (!studyUid.startsWith(m_lastLocal.StudyInstanceUID)) return false;
+    TStudyInfo one = m_lastLocal;
+    one.StudyInstanceUID = studyUid;
+    const TArrStudyInfo found = Archive::Instance().Find(one);  // longer UIDs begin so, too
+    return std::any_of(found.begin(), found.end(),
+                       [&](const TStudyInfo& study) { return study.StudyInstanceUID == studyUid; });
 }
 
 void StudySearch::SearchArchives(const QStringList& archives, const TStudyInfo& filter, bool keepList,
@@ -140,7 +147,7 @@ void StudySearch::ArchiveAnswered(TDCMNetClass& client, Answer& answer) {
                           (client.LastStatusFindSCUStudy() == 1 ? badFilter : client.LastError());
     }
     for (TStudyInfo& row : answer.rows) {
-        m_database->ApplyFlags(row);
+        Archive::Instance().ApplyFlags(row);
         const QStringList names = answer.institutions.value(row.StudyInstanceUID);
         if (!names.isEmpty()) row.InstitutionName = names.join(", ");
     }

@@ -11,7 +11,6 @@
 #include "database/StudyInfo.h"
 
 class BackgroundRequest;
-class LocalStudies;
 class StudyTableModel;
 class TDCMNetClass;
 
@@ -20,7 +19,7 @@ class TDCMNetClass;
 class StudySearch : public QObject {
     Q_OBJECT
 public:
-    StudySearch(StudyTableModel* list, LocalStudies* database, QObject* parent = nullptr);
+    explicit StudySearch(StudyTableModel* list, QObject* parent = nullptr);
     ~StudySearch() override;
 
     /// Done when it returns. `keepList`: the list grows.
@@ -59,7 +58,6 @@ private:
     BackgroundRequest* NewRequest();
 
     StudyTableModel* m_list;
-    LocalStudies* m_database;
     TStudyInfo m_lastLocal;
     std::optional<TStudyKeys> m_lastKeys;  ///< the last local search was for these, and not with a filter
     std::vector<std::unique_ptr<BackgroundRequest>> m_requests;

@@ -1,6 +1,5 @@
 // The windows around the study browser.
 #include "Gallery.h"
-#include "browser/LocalStudies.h"
 #include "browser/dialogs/AboutForm.h"
 #include "browser/dialogs/DBRegeneratorForm.h"
 #include "browser/dialogs/FirstStartDialog.h"
@@ -71,8 +70,5 @@ static const GalleryPage confirmation("multiple-confirmation", MakeConfirmation)
 static const GalleryPage splash("splash", [] { return new TSplashScreen("Tessaro"); });
 static const GalleryPage preview("preview-image", [] { return new TPreviewImageForm({}); });
 static const GalleryPage report("report-reader", [] { return new TReportReaderForm({}); });
-static const GalleryPage deletion("delete-imagebox", [] {
-    static LocalStudies none;
-    return new ImageBoxDeletion(&none, {});
-});
-static const GalleryPage regeneration("regenerate", [] { return new TDBRegeneratorForm({}); });
+static const GalleryPage deletion("delete-imagebox", [] { return new ImageBoxDeletion; });
+static const GalleryPage regeneration("regenerate", [] { return new TDBRegeneratorForm; });

@@ -6,8 +6,8 @@
 
 #include "Gallery.h"
 #include "core/Config.h"
+#include "database/Archive.h"
 #include "database/ReadStudies.h"
-#include "database/SQLiteAdapter.h"
 #include "viewer/DualMonitor.h"
 #include "viewer/ViewerForm.h"
 
@@ -21,18 +21,8 @@ TArrStudyInfo studiesOfFolder(const QString& folder) {
 }
 
 TArrStudyInfo studiesOfInstallation() {
-    const TServerSettings* server = TConfig::GetInstance()->GetInfo()->GetServerSettings();
-    TSQLiteAdapter database;
-    database.SetIBDirectory(server->ImageBoxDir);
-    database.SetDBDirectory(server->DatabaseDir);
-    QStringList uids;
-    database.getAllSUIDsInDB(uids);
-    TArrStudyInfo studies;
-    for (const QString& uid : uids)
-        if (TStudyInfo row; database.GetStudyRow(uid, row)) {
-            row.Local = true;
-            studies.append(row);
-        }
+    Archive::Instance().Open();
+    TArrStudyInfo studies = Archive::Instance().Find(TStudyInfo());
     TStudyInfoHelper::SortByDescendingDateTime(studies);
     return studies;
 }

@@ -1,20 +1,31 @@
-#include "browser/DatabaseWatch.h"
+#include "database/DatabaseWatch.h"
 
 #include <QElapsedTimer>
 #include <QJsonDocument>
 #include <QJsonObject>
 
-#include "browser/LocalStudies.h"
 #include "core/Logger.h"
+#include "database/Archive.h"
 #include "database/SQLiteConnection.h"
 #include "platform/OutsideNames.h"
 
-DatabaseWatch::DatabaseWatch(LocalStudies* database, QObject* parent)
-    : QObject(parent), m_database(database) {
+namespace {
+
+TSQLiteConnection& connection() {
+    return *TSQLiteConnection::GetInstance();
+}
+
+bool isOpen() {
+    return Archive::Instance().IsOpen();
+}
+
+}  // namespace
+
+DatabaseWatch::DatabaseWatch(QObject* parent) : QObject(parent) {
     DBNotifyTimer.setSingleShot(true);
     DBNotifyTimer.setInterval(250);
     connect(&DBNotifyTimer, &QTimer::timeout, this, &DatabaseWatch::DBNotifyTimerTimer);
-    StudyNotices* notices = TSQLiteConnection::GetInstance()->Notices();
+    StudyNotices* notices = connection().Notices();
     connect(notices, &StudyNotices::changed, this, [this](const QString& study) {
         m_changed.insert(study);
         Gather();
@@ -26,7 +37,7 @@ DatabaseWatch::DatabaseWatch(LocalStudies* database, QObject* parent)
 }
 
 void DatabaseWatch::Start() {
-    if (m_database->IsOpen()) m_version = m_database->Database()->Connection().DataVersion();
+    if (isOpen()) m_version = connection().DataVersion();
 }
 
 void DatabaseWatch::Gather() {
@@ -51,20 +62,16 @@ void DatabaseWatch::StudyRegistered(const QString& notice) {
 }
 
 void DatabaseWatch::TakeIn() {
-    TSQLiteAdapter& database = *m_database->Database();
-    TSQLiteConnection& connection = database.Connection();
     for (const auto& [study, allSeries] : std::exchange(m_registered, {})) {
-        const std::shared_ptr<TStudy> cached = connection.GetStudyBySUID(study);
+        const std::shared_ptr<TStudy> cached = connection().GetStudyBySUID(study);
         // Where nobody has looked, series and images stay out of the memory: servers receive for weeks.
         const bool isLookedAt = cached && !cached->Series.isEmpty();
         for (const auto& [series, images] : allSeries) {
             if (!isLookedAt) break;
-            for (const QString& image : images) connection.DoImageImport(study, series, image);
-            database.UpdateSeriesFileCount(series);
+            for (const QString& image : images) connection().DoImageImport(study, series, image);
+            connection().RefreshSeries(series);
         }
-        database.UpdateStudyModalities(study);
-        database.UpdateStudyInstitutionNames(study);
-        database.UpdateStudyFileCount(study);
+        connection().RefreshStudy(study);
         m_changed.insert(study);
     }
 }
@@ -73,10 +80,10 @@ void DatabaseWatch::DBNotifyTimerTimer() {
     QElapsedTimer time;
     time.start();
     try {
-        if (m_database->IsOpen()) TakeIn();
+        if (isOpen()) TakeIn();
         const QSet<QString> changed = std::exchange(m_changed, {});
         if (std::exchange(m_refresh, false)) {
-            if (m_database->IsOpen()) m_database->Database()->Connection().LoadModelFromDB();
+            if (isOpen()) connection().LoadModelFromDB();
             emit RefreshWanted();
         } else if (!changed.isEmpty()) {
             emit StudiesChanged(changed.values());
@@ -89,13 +96,13 @@ void DatabaseWatch::DBNotifyTimerTimer() {
 }
 
 void DatabaseWatch::Beat() {
-    if (!m_database->IsOpen()) return;
+    if (!isOpen()) return;
     const bool noticed = std::exchange(m_noticed, false);
-    const qint64 version = m_database->Database()->Connection().DataVersion();
+    const qint64 version = connection().DataVersion();
     if (version == std::exchange(m_version, version)) return;
     if (noticed) {
         // The server has told of its images, but nobody tells what other viewers delete and mark.
-        m_database->Database()->Connection().LoadModelFromDB();
+        connection().LoadModelFromDB();
     } else {
         m_refresh = true;
         Gather();

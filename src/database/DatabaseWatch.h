@@ -5,16 +5,12 @@
 #include <QTimer>
 #include <map>
 
-#include "platform/Mailbox.h"
-
-class LocalStudies;
-
 /// Learns of every change to the study database, by this program or by the storage server, gathers what comes
 /// within a moment and tells it once.
 class DatabaseWatch : public QObject {
     Q_OBJECT
 public:
-    explicit DatabaseWatch(LocalStudies* database, QObject* parent = nullptr);
+    explicit DatabaseWatch(QObject* parent = nullptr);
 
     /// Begins, or goes on with a database that was opened anew.
     void Start();
@@ -33,7 +29,6 @@ private:
     void DBNotifyTimerTimer();
     void TakeIn();
 
-    LocalStudies* m_database;
     QTimer DBNotifyTimer;
     QSet<QString> m_changed;  ///< studies
     /// Images that the server registered: study, series, images.
