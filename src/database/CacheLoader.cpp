@@ -50,10 +50,16 @@ void CacheLoader::loadModel() {
     }
     for (const QString& cached : before)
         if (!rows.remove(cached)) dropStudy(cached);
-    m_changed += rows.values();
+    m_changed.unite(rows);
 }
 
 void CacheLoader::loadStudy(const QString& studyUid) {
+    {
+        Query patient(
+            m_file, "SELECT patient.* FROM patient JOIN study USING (local_patient_id) WHERE study_iuid = ?");
+        patient << studyUid;
+        readPatients(patient);
+    }
     Query study(m_file, "SELECT * FROM study WHERE study_iuid = ?");
     study << studyUid;
     if (readStudies(study).isEmpty()) dropStudy(studyUid);
@@ -62,17 +68,26 @@ void CacheLoader::loadStudy(const QString& studyUid) {
 void CacheLoader::dropStudy(const QString& studyUid) {
     if (!m_cache.KVListStudy.contains(studyUid)) return;
     m_cache.RemoveStudy(studyUid);
-    m_changed.append(studyUid);
+    m_changed.insert(studyUid);
+}
+
+void CacheLoader::changed(TStudy& study) {
+    m_cache.Touch(&study);
+    m_changed.insert(study.study_iuid);
 }
 
 void CacheLoader::readPatients(Query& rows) {
     while (rows.next()) {
-        int number = 0;
-        rows >> number;
-        std::shared_ptr<TPatient>& patient = m_cache.KVListPatient[number];
+        PatientRow row;
+        rows >> row.local_patient_id >> row.patient_id >> row.patient_name >> row.created_time;
+        std::shared_ptr<TPatient>& patient = m_cache.KVListPatient[row.local_patient_id];
         if (!patient) patient = std::make_shared<TPatient>();
-        patient->local_patient_id = number;
-        rows >> patient->patient_id >> patient->patient_name >> patient->created_time;
+        // Its time is that of the latest image: no change.
+        const bool isRenamed =
+            patient->patient_id != row.patient_id || patient->patient_name != row.patient_name;
+        static_cast<PatientRow&>(*patient) = row;
+        if (!isRenamed) continue;
+        for (TStudy* study : std::as_const(patient->Studies)) changed(*study);
     }
 }
 
@@ -80,38 +95,39 @@ QSet<QString> CacheLoader::readStudies(Query& rows) {
     QSet<QString> uids;
     QList<TStudy*> added;
     while (rows.next()) {
-        TStudy row;
+        StudyRow row;
         rows >> row.study_iuid >> row.local_patient_id >> row.study_id >> row.study_date >> row.study_time >>
             row.accession_number >> row.study_description >> row.ref_physician_name >>
             row.patient_birthdate >> row.patient_sex >> row.created_time >> row.read >> row.locked;
         uids.insert(row.study_iuid);
-        const std::shared_ptr<TStudy> cached = m_cache.KVListStudy.value(row.study_iuid);
-        if (cached && cached->created_time == row.created_time &&
-            cached->local_patient_id == row.local_patient_id) {
-            if (cached->read != row.read || cached->locked != row.locked) m_changed.append(row.study_iuid);
-            cached->read = row.read;
-            cached->locked = row.locked;
+        std::shared_ptr<TStudy>& study = m_cache.KVListStudy[row.study_iuid];
+        if (!study) {
+            study = std::make_shared<TStudy>();
+            m_cache.Touch(study.get());
+        } else if (static_cast<const StudyRow&>(*study) == row) {
             continue;
+        } else {
+            // Registered anew: its series can be others, too.
+            if (study->created_time != row.created_time)
+                for (const QString& series : study->Series.keys()) m_cache.RemoveSeries(series);
+            study->NumberOfFiles.reset();
+            changed(*study);
         }
-        // Registered anew by another process, perhaps for another patient.
-        if (cached) dropStudy(row.study_iuid);
-        const auto study = std::make_shared<TStudy>(std::move(row));
-        m_cache.KVListStudy.insert(study->study_iuid, study);
+        static_cast<StudyRow&>(*study) = std::move(row);
         added.append(study.get());
     }
-    for (TStudy* study : std::as_const(added)) attachPatient(*study);
+    for (TStudy* study : std::as_const(added)) m_cache.SetPatient(*study, patientOf(*study));
     deriveValues(added);
     return uids;
 }
 
-void CacheLoader::attachPatient(TStudy& study) {
+TPatient* CacheLoader::patientOf(const TStudy& study) {
     if (!m_cache.KVListPatient.contains(study.local_patient_id)) {
         Query patient(m_file, "SELECT * FROM patient WHERE local_patient_id = ?");
         patient << study.local_patient_id;
         readPatients(patient);
     }
-    study.Patient = m_cache.KVListPatient.value(study.local_patient_id).get();
-    if (study.Patient) study.Patient->Studies.insert(study.study_iuid, &study);
+    return m_cache.KVListPatient.value(study.local_patient_id).get();
 }
 
 void CacheLoader::deriveValues(const QList<TStudy*>& studies) {
@@ -145,30 +161,31 @@ void CacheLoader::loadSeries(const QString& studyUid) {
     QSet<QString> uids;
     QList<TSeries*> incomplete;
     int files = 0;
-    Query rows(m_file,
-               "SELECT (SELECT COUNT(*) FROM image WHERE image.series_iuid = series.series_iuid), "
-               "(SELECT MAX(rowid) FROM image WHERE image.series_iuid = series.series_iuid), * "
-               "FROM series WHERE study_iuid = ?");
+    Query rows(
+        m_file,
+        "SELECT (SELECT COUNT(*) FROM image WHERE image.series_iuid = series.series_iuid), "
+        "(SELECT MAX(rowid) || ' ' || COALESCE(MAX(created_time), '') FROM image WHERE image.series_iuid = "
+        "series.series_iuid), * FROM series WHERE study_iuid = ?");
     rows << studyUid;
     while (rows.next()) {
         int images = 0;
-        qint64 newest = 0;
-        TSeries row;
+        QString newest;
+        SeriesRow row;
         rows >> images >> newest >> row.series_iuid >> row.study_iuid >> row.series_number >> row.modality >>
             row.series_description >> row.series_date >> row.series_time >> row.institution_name >>
             row.perf_physician_name >> row.protocol_name >> row.patient_position >> row.body_part >>
             row.laterality >> row.created_time;
         uids.insert(row.series_iuid);
-        const std::shared_ptr<TSeries> cached = m_cache.KVListSeries.value(row.series_iuid);
-        if (cached && cached->created_time != row.created_time) m_cache.RemoveSeries(row.series_iuid);
         std::shared_ptr<TSeries>& series = m_cache.KVListSeries[row.series_iuid];
-        if (!series) series = std::make_shared<TSeries>(std::move(row));
+        if (!series) series = std::make_shared<TSeries>();
+        if (static_cast<const SeriesRow&>(*series) != row) m_cache.Touch(study.get());
+        static_cast<SeriesRow&>(*series) = std::move(row);
         series->Study = study.get();
         study->Series.insert(series->series_iuid, series.get());
         series->NumberOfFiles = images;
         files += images;
-        if (series->Images.size() == images && series->NewestRow == newest) continue;
-        series->NewestRow = newest;
+        if (series->Images.size() == images && series->NewestImage == newest) continue;
+        series->NewestImage = newest;
         incomplete.append(series.get());
     }
     study->NumberOfFiles = files;
@@ -181,16 +198,15 @@ void CacheLoader::loadImagesOf(TSeries& series) {
     if (!series.Images.isEmpty())
         TLogger::getInstance()->Log(LOG_DEBUG,
                                     "Load missing images into cache for series: " + series.series_iuid);
-    Query rows(m_file, "SELECT *, rowid FROM image WHERE series_iuid = ?");
+    Query rows(m_file, "SELECT * FROM image WHERE series_iuid = ?");
     rows << series.series_iuid;
     const QSet<QString> uids = readImages(rows);
     for (const QString& cached : series.Images.keys())
         if (!uids.contains(cached)) m_cache.RemoveImage(cached);
-    series.MultiSequenceUpdateNeeded = true;
 }
 
 void CacheLoader::loadImage(const QString& sopUid) {
-    Query row(m_file, "SELECT *, rowid FROM image WHERE sop_iuid = ?");
+    Query row(m_file, "SELECT * FROM image WHERE sop_iuid = ?");
     row << sopUid;
     readImages(row);
 }
@@ -198,27 +214,28 @@ void CacheLoader::loadImage(const QString& sopUid) {
 QSet<QString> CacheLoader::readImages(Query& rows) {
     QSet<QString> uids;
     while (rows.next()) {
-        QString uid;
-        rows >> uid;
-        uids.insert(uid);
-        if (m_cache.KVListImage.contains(uid)) continue;
-        qint64 rowNumber = 0;
-        const auto image = std::make_shared<TImage>();
-        image->sop_iuid = uid;
-        rows >> image->sop_cuid >> image->series_iuid >> image->instance_number >> image->acquisition_date >>
-            image->acquisition_time >> image->acquisition_number >> image->instance_creation_date >>
-            image->instance_creation_time >> image->image_type >> image->image_orientation_patient >>
-            image->image_position_patient >> image->slice_location >> image->number_of_frames >>
-            image->echo_time >> image->repetition_time >> image->echo_number >> image->diffusion_bvalue >>
-            image->diffusion_gradient_orientation >> image->temporal_position_identifier >>
-            image->trigger_time >> image->created_time >> rowNumber;
-        const std::shared_ptr<TSeries> series = m_cache.KVListSeries.value(image->series_iuid);
+        ImageRow row;
+        rows >> row.sop_iuid >> row.sop_cuid >> row.series_iuid >> row.instance_number >>
+            row.acquisition_date >> row.acquisition_time >> row.acquisition_number >>
+            row.instance_creation_date >> row.instance_creation_time >> row.image_type >>
+            row.image_orientation_patient >> row.image_position_patient >> row.slice_location >>
+            row.number_of_frames >> row.echo_time >> row.repetition_time >> row.echo_number >>
+            row.diffusion_bvalue >> row.diffusion_gradient_orientation >> row.temporal_position_identifier >>
+            row.trigger_time >> row.created_time;
+        uids.insert(row.sop_iuid);
+        const std::shared_ptr<TSeries> series = m_cache.KVListSeries.value(row.series_iuid);
+        const std::shared_ptr<TImage> cached = m_cache.KVListImage.value(row.sop_iuid);
+        if (cached && static_cast<const ImageRow&>(*cached) == row && cached->Series == series.get())
+            continue;
+        if (cached) m_cache.RemoveImage(row.sop_iuid);
         if (!series) continue;
+        const auto image = std::make_shared<TImage>();
+        static_cast<ImageRow&>(*image) = std::move(row);
         image->Series = series.get();
-        series->Images.insert(uid, image.get());
-        series->NewestRow = std::max(series->NewestRow, rowNumber);
+        series->Images.insert(image->sop_iuid, image.get());
         series->MultiSequenceUpdateNeeded = true;
-        m_cache.KVListImage.insert(uid, image);
+        m_cache.KVListImage.insert(image->sop_iuid, image);
+        m_cache.Touch(series->Study);
     }
     return uids;
 }

@@ -7,8 +7,8 @@
 class DatabaseFile;
 class Query;
 
-/// Reads rows into the cache. A record stays the same object as long as its row exists, so references to it
-/// hold.
+/// Reads rows into the cache. The record of a study or series stays the same object as long as its row
+/// exists, and takes over whatever has changed there, so references to it hold.
 class CacheLoader {
 public:
     CacheLoader(DatabaseFile& file, TSQLiteORMCache& cache) : m_file(file), m_cache(cache) {}
@@ -23,15 +23,16 @@ public:
     /// One image of a cached series.
     void loadImage(const QString& sopUid);
 
-    /// Studies that another process has deleted, marked or registered anew, as far as they were cached; after
-    /// loadModel also those that it has added.
-    const QStringList& changedByOthers() const { return m_changed; }
+    /// Studies that were deleted or have other values than the cache knew; after loadModel also those that
+    /// are new.
+    const QSet<QString>& changedStudies() const { return m_changed; }
 
 private:
     void readPatients(Query& rows);
     /// Returns the UIDs read.
     QSet<QString> readStudies(Query& rows);
-    void attachPatient(TStudy& study);
+    TPatient* patientOf(const TStudy& study);
+    void changed(TStudy& study);
     void dropStudy(const QString& studyUid);
     QSet<QString> readImages(Query& rows);
     void loadImagesOf(TSeries& series);
@@ -39,5 +40,5 @@ private:
 
     DatabaseFile& m_file;
     TSQLiteORMCache& m_cache;
-    QStringList m_changed;
+    QSet<QString> m_changed;
 };

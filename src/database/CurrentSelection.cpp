@@ -52,6 +52,7 @@ bool TSQLiteAdapter::SetSeriesInstanceUID(const QString& SeriesInstanceUID, bool
     const std::shared_ptr<TSeries> series = FSQLiteConnection.GetSeriesBySeriesIUID(SeriesInstanceUID);
     if (OnSetSeriesInstanceUID) OnSetSeriesInstanceUID(*this);
     if (!series) return false;
+    FSQLiteConnection.ReadSequences(SeriesInstanceUID);
     FSeriesInfo = {};
     FSeriesInfo.SerDate = DateValueToText(series->series_date);
     FSeriesInfo.SerTime = TimeValueToText(series->series_time);

@@ -35,9 +35,17 @@ public:
         return row;
     }
 
+    void Prepare(std::function<void()> then) override {
+        refresh();
+        QStringList files;
+        if (const std::shared_ptr<TStudy> study = m_connection.GetStudyBySUID(m_study.StudyInstanceUID))
+            for (const TSeries* series : std::as_const(study->Series)) files += filesWithMore(*series);
+        m_headers.fetch(files, std::move(then));
+    }
+
     quint64 Revision() const override {
         refresh();
-        return m_revision + m_headers.arrivals();
+        return m_revision;
     }
 
     QList<SeriesDescription> Series() const override {
@@ -52,9 +60,10 @@ public:
             if (description.images == 0) continue;
             QString& file = m_firstFiles[uid];
             if (file.isEmpty()) file = fileOf(**series->Images.cbegin());
-            if (const auto facts = m_headers.find(file))
+            if (const HeaderFacts::Facts* facts = m_headers.find(file))
                 description.frameOfReferenceUid = facts->frameOfReferenceUid;
             unread.append(file);
+            unread += filesWithMore(*series);
             list.append(description);
         }
         m_headers.fetch(unread);
@@ -102,6 +111,26 @@ private:
         return m_connection.Box().imageFile(m_study.StudyInstanceUID, image.series_iuid, image.sop_iuid);
     }
 
+    // Of whose objects the rows do not hold all that a viewer needs.
+    QStringList filesWithMore(const TSeries& series) const {
+        QStringList files;
+        for (const TImage* image : series.Images)
+            if (image->IsMultiFrame() || TdcmHdrObj::IsEnhSOPC(image->sop_cuid) ||
+                kindOfObject(image->sop_cuid) == ObjectKind::Report)
+                files.append(fileOf(*image));
+        return files;
+    }
+
+    // Which sub-sequences there are is the same for all sources.
+    void learnSequences() const {
+        const std::shared_ptr<TStudy> study = m_connection.GetStudyBySUID(m_study.StudyInstanceUID);
+        if (!study) return;
+        for (const TSeries* series : std::as_const(study->Series))
+            for (const TImage* image : series->Images.values())
+                if (const auto* facts = image->IsMultiFrame() ? m_headers.find(fileOf(*image)) : nullptr)
+                    m_connection.LearnSequences(image->sop_iuid, facts->sequenceStarts);
+    }
+
     SeriesDescription describe(const TSeries& series) const {
         SeriesDescription description;
         description.uid = series.series_iuid;
@@ -126,27 +155,21 @@ private:
         const quint64 own = m_connection.OwnChanges();
         const qint64 others = m_connection.DataVersion();
         const bool splits = m_connection.AutoSplitMultiSequenceEnabled;
-        if (own == m_ownChanges && others == m_dataVersion && splits == m_splits) return;
+        const quint64 arrivals = m_headers.arrivals();
+        if (own == m_ownChanges && others == m_dataVersion && splits == m_splits && arrivals == m_arrivals)
+            return;
         m_connection.LoadSeriesFromDB(m_study.StudyInstanceUID);
+        const bool isRead = std::exchange(m_arrivals, arrivals) != arrivals;
+        if (isRead) learnSequences();
         m_ownChanges = m_connection.OwnChanges();
         m_dataVersion = others;
-        m_splits = splits;
-        const size_t now = fingerprint();
-        if (now == m_fingerprint) return;
-        m_fingerprint = now;
+        const bool isSwitched = std::exchange(m_splits, splits) != splits;
+        const std::shared_ptr<TStudy> study = m_connection.GetStudyBySUID(m_study.StudyInstanceUID);
+        const quint64 now = study ? study->Revision : 0;
+        if (now == m_studyRevision && !isSwitched && !isRead) return;
+        m_studyRevision = now;
         ++m_revision;
         m_answers.clear();
-    }
-
-    size_t fingerprint() const {
-        const std::shared_ptr<TStudy> study = m_connection.GetStudyBySUID(m_study.StudyInstanceUID);
-        if (!study) return 0;
-        size_t hash = qHashMulti(0, study->created_time, study->read, study->locked,
-                                 m_connection.AutoSplitMultiSequenceEnabled);
-        for (const TSeries* series : std::as_const(study->Series))
-            hash += qHashMulti(1, series->series_iuid, series->created_time, series->Images.size(),
-                               series->NewestRow);
-        return hash;
     }
 
     // A sub-sequence that has gone is answered by the last one.
@@ -158,34 +181,33 @@ private:
     SeriesEntry entryOf(const ListedImage& listed) const {
         const TImage& image = *listed.image;
         const QString file = fileOf(image);
-        if (listed.kind == ObjectKind::Report) {
-            makeReportPage(file);
+        if (listed.kind == ObjectKind::Report)
             return {ImageBox::htmlPage(file), image.sop_iuid, image.sop_cuid, 1};
-        }
         return {FrameKey{file, listed.frame}.text(image.FrameCount()), image.sop_iuid, image.sop_cuid,
                 listed.frame};
     }
 
-    FramePlane planeOf(const ListedImage& listed) {
+    FramePlane planeOf(const ListedImage& listed) const {
         const TImage& image = *listed.image;
         if (!TdcmHdrObj::IsEnhSOPC(image.sop_cuid))
             return makePlane(image.image_orientation_patient, image.image_position_patient);
-        FrameTable& frames = m_frames[image.sop_iuid];
-        if (!frames) frames = TdcmHdrObj(fileOf(image)).Frames();
-        return makePlane(frames, listed.frame);
+        const HeaderFacts::Facts* facts = m_headers.find(fileOf(image));
+        return facts ? makePlane(facts->frames, listed.frame) : FramePlane();
     }
 
     TSQLiteConnection& m_connection;
     TStudyInfo m_study;
     QSet<QString> m_ticked;
-    mutable HeaderFacts m_headers;
+    mutable HeaderFacts m_headers{[](const TdcmHdrObj& report) {
+        makeReportPage(report.FileName());
+        return ImageBox::htmlPage(report.FileName());
+    }};
     mutable QHash<QString, QString> m_firstFiles;  // of each series, whose header is read
     mutable QHash<SeriesRequest, SeriesAnswer> m_answers;
-    QHash<QString, FrameTable> m_frames;  // of enhanced objects, by SOP instance UID
-    mutable quint64 m_revision = 0, m_ownChanges = 0;
+    mutable quint64 m_revision = 0, m_ownChanges = 0, m_arrivals = 0;
     mutable qint64 m_dataVersion = -1;
     mutable bool m_splits = false;  // series of several echoes, phases or stacks
-    mutable size_t m_fingerprint = 0;
+    mutable quint64 m_studyRevision = 0;
 };
 
 }  // namespace

@@ -63,6 +63,7 @@ void DatabaseWatch::StudyRegistered(const QString& notice) {
 
 void DatabaseWatch::TakeIn() {
     for (const auto& [study, allSeries] : std::exchange(m_registered, {})) {
+        connection().LoadStudyFromDB(study);  // its texts follow the image that came last
         const std::shared_ptr<TStudy> cached = connection().GetStudyBySUID(study);
         // Where nobody has looked, series and images stay out of the memory: servers receive for weeks.
         const bool isLookedAt = cached && !cached->Series.isEmpty();

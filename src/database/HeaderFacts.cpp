@@ -1,66 +1,78 @@
 #include "database/HeaderFacts.h"
 
-#include <QHash>
-#include <QSet>
-#include <QThreadPool>
-#include <atomic>
-#include <mutex>
-
+#include "core/Background.h"
+#include "core/Logger.h"
+#include "database/SplitSeriesStrategy.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/SopClasses.h"
+#include "dicom/Tags.h"
 
-struct HeaderFacts::State {
-    std::atomic<bool> wanted = true;
-    std::atomic<quint64> arrivals = 0;
-    std::mutex mutex;  // guards facts
-    QHash<QString, Facts> facts;
-    QSet<QString> asked;  // the owner's thread only
-};
-
-HeaderFacts::HeaderFacts() : m_state(std::make_shared<State>()) {}
+HeaderFacts::HeaderFacts(ReportPage reportPage) : m_reportPage(std::move(reportPage)) {}
 
 HeaderFacts::~HeaderFacts() {
-    m_state->wanted = false;
+    *m_isWanted = false;
 }
 
-HeaderFacts::Facts HeaderFacts::read(const QString& file) {
-    const TdcmHdrObj header(file);
+HeaderFacts::Facts HeaderFacts::read(const QString& file, const ReportPage& reportPage) {
     Facts facts;
-    facts.frameOfReferenceUid = header.ReadTagValue({0x0020, 0x0052});
-    if (header.IsEnhSOPC()) {
+    const TdcmHdrObj header(file);
+    facts.frameOfReferenceUid = header.ReadTagValue(Tag::FrameOfReferenceUID);
+    facts.sequenceStarts = TSplitMultiFrameStrategy::SplitMultiFrameObject(header);
+    if (IsSRSOPClass(header.ReadTagValue(Tag::SOPClassUID))) {
+        facts.page = reportPage(header);
+    } else if (header.IsEnhSOPC()) {
         facts.frames = header.Frames();
     } else {
-        facts.orientation = header.ReadTagValue({0x0020, 0x0037});
-        facts.position = header.ReadTagValue({0x0020, 0x0032});
+        facts.orientation = header.ReadTagValue(Tag::ImageOrientationPatient);
+        facts.position = header.ReadTagValue(Tag::ImagePositionPatient);
     }
     return facts;
 }
 
-std::optional<HeaderFacts::Facts> HeaderFacts::find(const QString& file) const {
-    const std::lock_guard lock(m_state->mutex);
-    const auto found = m_state->facts.constFind(file);
-    if (found == m_state->facts.constEnd()) return {};
-    return *found;
+const HeaderFacts::Facts* HeaderFacts::find(const QString& file) const {
+    const auto found = m_facts.constFind(file);
+    return found == m_facts.constEnd() ? nullptr : &*found;
 }
 
 void HeaderFacts::fetch(const QStringList& files) {
     QStringList unread;
     for (const QString& file : files) {
-        if (m_state->asked.contains(file)) continue;
-        m_state->asked.insert(file);
+        if (m_asked.contains(file)) continue;
+        m_asked.insert(file);
         unread.append(file);
     }
     if (unread.isEmpty()) return;
-    QThreadPool::globalInstance()->start([state = m_state, unread] {
-        for (const QString& file : unread) {
-            if (!state->wanted) return;
-            const Facts facts = read(file);
-            const std::lock_guard lock(state->mutex);
-            state->facts.insert(file, facts);
-        }
-        ++state->arrivals;
+    const auto work = [unread, reportPage = m_reportPage, isWanted = m_isWanted] {
+        const std::function<Facts(const QString&)> readOne = [&](const QString& file) {
+            try {
+                if (*isWanted) return read(file, reportPage);
+            } catch (const std::exception& e) {
+                TLogger::getInstance()->LogException("HeaderFacts", e, file);
+            }
+            return Facts();
+        };
+        return QtConcurrent::blockingMapped<QList<Facts>>(unread, readOne);
+    };
+    RunInBackground(&m_context, work, [this, unread](const QList<Facts>& facts) {
+        for (qsizetype i = 0; i < unread.size(); ++i) m_facts.insert(unread[i], facts[i]);
+        ++m_arrivals;
+        QList<Waiting> ready;
+        m_waiting.removeIf([&](const Waiting& one) {
+            if (!areRead(one.files)) return false;
+            ready.append(one);
+            return true;
+        });
+        for (const Waiting& one : std::as_const(ready)) one.then();
     });
 }
 
-quint64 HeaderFacts::arrivals() const {
-    return m_state->arrivals;
+void HeaderFacts::fetch(const QStringList& files, std::function<void()> then) {
+    fetch(files);
+    if (areRead(files)) return then();
+    m_waiting.append({files, std::move(then)});
+}
+
+bool HeaderFacts::areRead(const QStringList& files) const {
+    return std::all_of(files.begin(), files.end(),
+                       [this](const QString& file) { return m_facts.contains(file); });
 }

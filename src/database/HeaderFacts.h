@@ -1,35 +1,57 @@
 #pragma once
 
-#include <QString>
-#include <QStringList>
+#include <QHash>
+#include <QObject>
+#include <QSet>
+#include <atomic>
+#include <functional>
 #include <memory>
 #include <optional>
 
 #include "dicom/Frames.h"
 
-/// What study records do not hold of their files, read from the headers by a worker. Nothing waits for it.
+class TdcmHdrObj;
+
+/// What study records do not hold of their files, read by workers. Everything else belongs to one thread,
+/// which handles events.
 class HeaderFacts {
 public:
     struct Facts {
         QString orientation, position, frameOfReferenceUid;
-        FrameTable frames;  ///< of objects with geometry for each frame, else null
+        FrameTable frames;                ///< of objects with geometry for each frame, else null
+        std::vector<int> sequenceStarts;  ///< see TSplitMultiFrameStrategy
+        QString page;                     ///< of a report
     };
 
-    HeaderFacts();
+    /// Finds a report's page, or makes one. Any thread.
+    using ReportPage = std::function<QString(const TdcmHdrObj& report)>;
+    explicit HeaderFacts(ReportPage reportPage);
     ~HeaderFacts();
     HeaderFacts(const HeaderFacts&) = delete;
     HeaderFacts& operator=(const HeaderFacts&) = delete;
 
-    /// Nothing for a file that has not been read yet.
-    std::optional<Facts> find(const QString& file) const;
+    /// Null for a file that has not been read yet.
+    const Facts* find(const QString& file) const;
     /// Has files read that were not asked for before.
     void fetch(const QStringList& files);
+    /// The same; calls `then` as soon as all of them have been read: at once, or from the event loop.
+    void fetch(const QStringList& files, std::function<void()> then);
     /// Grows each time files asked for together have been read.
-    quint64 arrivals() const;
-
-    static Facts read(const QString& file);
+    quint64 arrivals() const { return m_arrivals; }
 
 private:
-    struct State;
-    std::shared_ptr<State> m_state;  ///< shared with the worker, which may outlive this object
+    static Facts read(const QString& file, const ReportPage& reportPage);
+
+    const ReportPage m_reportPage;
+    QHash<QString, Facts> m_facts;
+    QSet<QString> m_asked;
+    struct Waiting {
+        QStringList files;
+        std::function<void()> then;
+    };
+    bool areRead(const QStringList& files) const;
+    QList<Waiting> m_waiting;
+    quint64 m_arrivals = 0;
+    std::shared_ptr<std::atomic<bool>> m_isWanted = std::make_shared<std::atomic<bool>>(true);
+    QObject m_context;  ///< goes first: then nobody is told any more
 };

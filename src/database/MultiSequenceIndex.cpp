@@ -15,6 +15,7 @@ void TMultiSequenceIndex::Reset() {
 void TMultiSequenceIndex::SetSerInstUID(const QString& Value) {
     const std::shared_ptr<TSeries> series = FSQLiteConnection->GetSeriesBySeriesIUID(Value);
     FSeries = series;
+    if (series) FSQLiteConnection->ReadSequences(Value);
     if (!series || Value == FSerInstUID) return;
     FSerInstUID = Value;
     FCurrentSequenceID = 0;

@@ -10,6 +10,7 @@
 #include "database/SeriesListing.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DcmSRObj.h"
+#include "dicom/Tags.h"
 #include "platform/Folders.h"
 #include "platform/OutsideNames.h"
 
@@ -58,6 +59,16 @@ public:
     }
 
     TStudyInfo Study() const override { return m_study; }
+
+    void Prepare(std::function<void()> then) override {
+        QStringList files;
+        for (const TSeriesInfo& series : std::as_const(m_study.Series))
+            for (const TImageInfo& image : series.Images)
+                if (kindOfObject(image.SopClassUID) == ObjectKind::Report ||
+                    (framesOf(image) > 1 && TdcmHdrObj::IsEnhSOPC(image.SopClassUID)))
+                    files.append(image.ImgFilename);
+        m_headers.fetch(files, std::move(then));
+    }
 
     quint64 Revision() const override {
         const quint64 arrivals = m_headers.arrivals();
@@ -145,12 +156,12 @@ private:
             const int count = kind == ObjectKind::Picture ? framesOf(image) : 1;
             for (int frame = 1; frame <= count; ++frame) {
                 const QString key = kind == ObjectKind::Report
-                                        ? reportPage(image)
+                                        ? pageOf(image)
                                         : FrameKey{image.ImgFilename, frame}.text(count);
                 entries.append({key, image.SopInstUID, image.SopClassUID, frame});
                 planes.push_back(planeOf(image, frame));
             }
-            if (!planes.back().valid && kind == ObjectKind::Picture) unread.append(image.ImgFilename);
+            if (!planes.back().valid || kind == ObjectKind::Report) unread.append(image.ImgFilename);
         }
         m_headers.fetch(unread);
         known.files = std::make_shared<const SeriesFiles>(std::move(entries));
@@ -161,26 +172,35 @@ private:
     FramePlane planeOf(const TImageInfo& image, int frame) const {
         const FramePlane plane = makePlane(image.ImOrPat, image.ImPosPat);
         if (plane.valid) return plane;
-        const std::optional<HeaderFacts::Facts> facts = m_headers.find(image.ImgFilename);
+        const HeaderFacts::Facts* facts = m_headers.find(image.ImgFilename);
         if (!facts) return {};
         return facts->frames ? makePlane(facts->frames, frame)
                              : makePlane(facts->orientation, facts->position);
     }
 
+    QString pageOf(const TImageInfo& report) const {
+        const HeaderFacts::Facts* facts = m_headers.find(report.ImgFilename);
+        return facts && !facts->page.isEmpty() ? facts->page : ownPage(report.SopInstUID);
+    }
+
+    static QString ownPage(const QString& sop) {
+        return Folders::temp() + "Reports/" + OutsideNames::plainName(sop) + ".htm";
+    }
+
     // The disc's own page, else one that is made in the user's temporary folder.
-    static QString reportPage(const TImageInfo& report) {
+    static QString reportPage(const TdcmHdrObj& report) {
         for (const char* pages : {"IHE_PDI", "REPORTS"})
-            if (const QString page = FindReportPage(report.ImgFilename, pages); !page.isEmpty()) return page;
-        const QString folder = Folders::temp() + "Reports/";
-        const QString page = folder + OutsideNames::plainName(report.SopInstUID) + ".htm";
+            if (const QString page = FindReportPage(report.FileName(), pages); !page.isEmpty()) return page;
+        const QString page = ownPage(report.ReadTagValue(Tag::SOPInstanceUID));
+        const QString folder = QFileInfo(page).path();
         QDir().mkpath(folder);
-        if (!QFileInfo::exists(page)) ConvertSRToHtmlFile(report.ImgFilename, page, folder);
+        if (!QFileInfo::exists(page)) ConvertSRToHtmlFile(report.FileName(), page, folder);
         return page;
     }
 
     TStudyInfo m_study;
     QSet<QString> m_ticked;
-    mutable HeaderFacts m_headers;
+    mutable HeaderFacts m_headers{&RecordSeriesSource::reportPage};
     mutable QHash<SeriesRequest, SeriesAnswer> m_answers;
     mutable quint64 m_arrivals = 0;
 };

@@ -115,6 +115,12 @@ void TSQLiteConnection::LoadModelFromDB() {
     TellOfOthers(loader);
 }
 
+void TSQLiteConnection::LoadStudyFromDB(const QString& StudyInstanceUID) {
+    CacheLoader loader = Loader();
+    loader.loadStudy(StudyInstanceUID);
+    TellOfOthers(loader);
+}
+
 void TSQLiteConnection::LoadSeriesFromDB(const QString& StudyInstanceUID) {
     CacheLoader loader = Loader();
     loader.loadSeries(StudyInstanceUID);
@@ -123,7 +129,7 @@ void TSQLiteConnection::LoadSeriesFromDB(const QString& StudyInstanceUID) {
 
 void TSQLiteConnection::TellOfOthers(const CacheLoader& loader) {
     if (!FInitialized) return;
-    for (const QString& study : loader.changedByOthers()) emit FNotices.changed(study);
+    for (const QString& study : loader.changedStudies()) emit FNotices.changed(study);
 }
 
 void TSQLiteConnection::DoImageImport(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
@@ -216,8 +222,10 @@ void TSQLiteConnection::ReplaceRows(const QStringList& sopUids, const QList<Plac
 // All its texts can be others now.
 void TSQLiteConnection::ReadAnew(const QString& studyUid) {
     if (FInitialized) {
-        FORMCache.RemoveStudy(studyUid);
+        if (const std::shared_ptr<TStudy> study = FORMCache.KVListStudy.value(studyUid))
+            for (const QString& series : study->Series.keys()) FORMCache.RemoveSeries(series);
         Loader().loadStudy(studyUid);
+        RefreshStudy(studyUid);
     }
     Changed(studyUid);
 }
@@ -326,13 +334,16 @@ TDeletion TSQLiteConnection::DeleteStudy(const QString& StudyInstanceUID) {
     return TDeletion::Done;
 }
 
-void TSQLiteConnection::SetFlag(const char* update, const QString& study, bool value, bool TStudy::*flag) {
+void TSQLiteConnection::SetFlag(const char* update, const QString& study, bool value, bool StudyRow::*flag) {
     {
         Change change(File());
         (Query(File(), update) << value << study).run();
         change.commit();
     }
-    if (const std::shared_ptr<TStudy> cached = GetStudyBySUID(study)) cached.get()->*flag = value;
+    if (const std::shared_ptr<TStudy> cached = GetStudyBySUID(study)) {
+        cached.get()->*flag = value;
+        FORMCache.Touch(cached.get());
+    }
     Changed(study);
 }
 

@@ -56,6 +56,8 @@ public:
     /// Patients and studies as they stand in the file now. What other processes have changed is told by
     /// Notices.
     void LoadModelFromDB();
+    /// One study and its patient.
+    void LoadStudyFromDB(const QString& StudyInstanceUID);
     /// Series and images of a study as they stand in the file now.
     void LoadSeriesFromDB(const QString& StudyInstanceUID);
     /// Brings in one image that was registered, here or by another process.
@@ -134,8 +136,12 @@ public:
     void SortImagesBySortType(const QString& SeriesInstanceUID, TSortDCMImage SortType,
                               QStringList& SopInstUIDs, int CurrentPhaseIndex, bool IgnoreAutoSplit);
     /// The sub-sequences of a cached series: SOP instance UIDs, or frame references "SOP UID.dcm#FRMn". Empty
-    /// while splitting is off and for an unknown series.
+    /// while splitting is off and for an unknown series. A file of several frames counts as one until it has
+    /// been read: a SeriesSource has a worker do it.
     QList<QStringList> MultiSequences(const QString& SeriesInstanceUID, TSortDCMImage SortType);
+    void LearnSequences(const QString& SOPInstanceUID, const std::vector<int>& starts);
+    /// For callers that can wait for the files.
+    void ReadSequences(const QString& SeriesInstanceUID);
     bool IsMultiSequenceSeries(const QString& SeriesInstanceUID);
     int GetSeriesSequenceCount(const QString& SeriesInstanceUID);  ///< 1 for a series that is not split
     /// Pictures of a series with multi-frame images, else -1.
@@ -158,7 +164,7 @@ private:
     void ReadAnew(const QString& studyUid);
     void TakeIn(const TStudyInfo& study, const QString& path);
     void SettleLeftovers();
-    void SetFlag(const char* update, const QString& study, bool value, bool TStudy::*flag);
+    void SetFlag(const char* update, const QString& study, bool value, bool StudyRow::*flag);
 
     QString FDatabaseDir;
     ImageBox FImageBox;

@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <QSet>
+#include <mutex>
 
 #include "database/ImageBox.h"
 #include "database/SQLiteConnection.h"
@@ -42,6 +43,8 @@ QList<ListedImage> listSeries(TSQLiteConnection& connection, const QString& seri
 }
 
 bool makeReportPage(const QString& reportFile) {
+    static std::mutex onePage;  // which two windows want at once
+    const std::lock_guard guard(onePage);
     const QString page = ImageBox::htmlPage(reportFile);
     if (!QFileInfo::exists(page)) ConvertSRToHtmlFile(reportFile, page, Folders::temp());
     return QFileInfo::exists(page);

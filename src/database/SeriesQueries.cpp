@@ -3,6 +3,7 @@
 #include "database/DatabaseFile.h"
 #include "database/SQLiteConnection.h"
 #include "database/SplitSeriesStrategy.h"
+#include "dicom/DcmHdrObj.h"
 
 // What the connection answers about single studies and series.
 
@@ -168,9 +169,30 @@ QList<QStringList> TSQLiteConnection::MultiSequences(const QString& SeriesInstan
     if (known != series->MultiSequences.end()) return known->second;
     QStringList images;
     SortImagesBySortType(SeriesInstanceUID, order, images, 0, true);
-    return series->MultiSequences[order] =
-               multiFrame ? TSplitMultiFrameStrategy(FImageBox).SplitSeries(*series, images)
-                          : TSplitSingleFrameStrategy().SplitSeries(*series, images);
+    return series->MultiSequences[order] = multiFrame
+                                               ? TSplitMultiFrameStrategy().SplitSeries(*series, images)
+                                               : TSplitSingleFrameStrategy().SplitSeries(*series, images);
+}
+
+void TSQLiteConnection::LearnSequences(const QString& SOPInstanceUID, const std::vector<int>& starts) {
+    const std::shared_ptr<TImage> image = GetImageBySopIUID(SOPInstanceUID);
+    if (!image || !image->Series || image->SequenceStarts == starts) return;
+    const bool isDivided = starts.size() > 1 || image->SequenceStarts.size() > 1;
+    image->SequenceStarts = starts;
+    if (!isDivided) return;
+    image->Series->MultiSequenceUpdateNeeded = true;
+    FORMCache.Touch(image->Series->Study);
+}
+
+void TSQLiteConnection::ReadSequences(const QString& SeriesInstanceUID) {
+    const std::shared_ptr<TSeries> series = GetSeriesBySeriesIUID(SeriesInstanceUID);
+    if (!series || !AutoSplitMultiSequenceEnabled) return;
+    for (const TImage* image : series->Images.values()) {
+        if (!image->IsMultiFrame() || !image->SequenceStarts.empty()) continue;
+        const TdcmHdrObj header(
+            FImageBox.imageFile(series->study_iuid, series->series_iuid, image->sop_iuid));
+        LearnSequences(image->sop_iuid, TSplitMultiFrameStrategy::SplitMultiFrameObject(header));
+    }
 }
 
 bool TSQLiteConnection::IsMultiSequenceSeries(const QString& SeriesInstanceUID) {

@@ -3,6 +3,7 @@
 #include <QHash>
 #include <QList>
 #include <QString>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -47,12 +48,19 @@ struct SeriesDescription {
 /// Answers what a viewer asks of an open study, whether it lies in the study database or in files anywhere.
 /// Nobody's current study, series or image moves. Answers are kept until Revision changes, so asking again
 /// costs nothing. An object belongs to the thread that made it.
+///
+/// No answer opens a file. What only the files tell is read by workers: where files of several frames are
+/// divided, the planes of their frames, the pages of reports. Until then such a file counts as one sequence
+/// without planes, and what has been read shows as a new Revision.
 class SeriesSource {
 public:
     virtual ~SeriesSource() = default;
 
     /// Names and dates as people read them; ticks and origin as given.
     virtual TStudyInfo Study() const = 0;
+    /// Calls `then` when the files have told what they have to: at once, or from the event loop. Never for a
+    /// source that has gone.
+    virtual void Prepare(std::function<void()> then) = 0;
     /// Grows when anything below may answer differently.
     virtual quint64 Revision() const = 0;
     /// In display order, without presentation states and audio. With some series of the study record ticked

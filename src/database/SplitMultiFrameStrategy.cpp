@@ -1,7 +1,7 @@
 #include "core/Logger.h"
-#include "database/ImageBox.h"
 #include "database/SplitSeriesStrategy.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ int numberOf(const TdcmHdrObj& item, TTagArray tag) {
 
 // Empty for a file without values for each frame, and, with a line in the log, for one where they are
 // incomplete.
-std::vector<TDimensionIndexRecord> readDimensions(const TdcmHdrObj& header, const QString& sop) {
+std::vector<TDimensionIndexRecord> readDimensions(const TdcmHdrObj& header) {
     const TdcmHdrObj* frames = header.GetObject({0x5200, 0x9230}).sequence;
     std::vector<TDimensionIndexRecord> dimensions;
     QStringList stacks;
@@ -29,7 +29,7 @@ std::vector<TDimensionIndexRecord> readDimensions(const TdcmHdrObj& header, cons
                     "The DICOM file %1.dcm lacks a 'Frame Content Sequence' (0020,9111) in item %2 of the "
                     "'Per Frame Functional Groups Sequence' (5200,9230). Please ensure DICOM compliance by "
                     "including all type 1 required data elements.")
-                    .arg(sop)
+                    .arg(header.ReadTagValue(Tag::SOPInstanceUID))
                     .arg(i));
             return {};
         }
@@ -65,7 +65,8 @@ QList<QStringList> TSplitMultiFrameStrategy::SplitSeries(TSeries& Series,
     for (const QString& uid : SOPInstUIDs) {
         TImage* image = Series.Images.value(uid);
         if (!image) continue;
-        const std::vector<int>& starts = SplitMultiFrameObject(Series, *image);
+        std::vector<int> starts = image->SequenceStarts;
+        if (starts.empty()) starts = {1};
         for (size_t i = 0; i < starts.size(); ++i) {
             const int end = i + 1 < starts.size() ? starts[i + 1] : image->FrameCount() + 1;
             QStringList sequence;
@@ -77,16 +78,6 @@ QList<QStringList> TSplitMultiFrameStrategy::SplitSeries(TSeries& Series,
     return sequences;
 }
 
-const std::vector<int>& TSplitMultiFrameStrategy::SplitMultiFrameObject(const TSeries& Series,
-                                                                        TImage& Image) const {
-    if (Image.SequenceStarts) return *Image.SequenceStarts;
-    Image.SequenceStarts = {1};
-    if (!Image.IsMultiFrame()) return *Image.SequenceStarts;
-    try {
-        const TdcmHdrObj header(FImageBox.imageFile(Series.study_iuid, Series.series_iuid, Image.sop_iuid));
-        Image.SequenceStarts = findStarts(readDimensions(header, Image.sop_iuid));
-    } catch (const std::exception& e) {
-        TLogger::getInstance()->LogException("SplitMultiFrameObject", e);
-    }
-    return *Image.SequenceStarts;
+std::vector<int> TSplitMultiFrameStrategy::SplitMultiFrameObject(const TdcmHdrObj& header) {
+    return findStarts(readDimensions(header));
 }

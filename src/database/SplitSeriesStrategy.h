@@ -5,7 +5,7 @@
 
 #include "database/StudyRecords.h"
 
-class ImageBox;
+class TdcmHdrObj;
 
 /// Divides a series that holds several acquisitions into sub-sequences, each scrolled on its own.
 class ISplitSeriesStrategy {
@@ -25,16 +25,12 @@ public:
     QList<QStringList> SplitSeries(TSeries& Series, const QStringList& SOPInstUIDs) const override;
 };
 
-/// Each file by itself: where temporal position or stack change, or the position in the stack runs backwards.
-/// Entries are frame references, "SOP UID.dcm#FRMn".
+/// Each file by itself, at its SequenceStarts. Entries are frame references, "SOP UID.dcm#FRMn".
 class TSplitMultiFrameStrategy : public ISplitSeriesStrategy {
 public:
-    explicit TSplitMultiFrameStrategy(const ImageBox& box) : FImageBox(box) {}
     QList<QStringList> SplitSeries(TSeries& Series, const QStringList& SOPInstUIDs) const override;
 
-private:
-    /// The frames at which the sub-sequences of a file begin; read from the file once.
-    const std::vector<int>& SplitMultiFrameObject(const TSeries& Series, TImage& Image) const;
-
-    const ImageBox& FImageBox;
+    /// The frames at which the sub-sequences of a file begin: where temporal position or stack change, or the
+    /// position in the stack runs backwards. At least one.
+    static std::vector<int> SplitMultiFrameObject(const TdcmHdrObj& header);
 };

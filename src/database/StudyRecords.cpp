@@ -20,11 +20,16 @@ void TSQLiteORMCache::ClearKVLists() {
     KVListImage.clear();
 }
 
+void TSQLiteORMCache::Touch(TStudy* study) {
+    if (study) study->Revision = ++m_revision;
+}
+
 void TSQLiteORMCache::RemoveImage(const QString& sopUid) {
     const std::shared_ptr<TImage> image = KVListImage.take(sopUid);
     if (!image || !image->Series) return;
     image->Series->Images.remove(sopUid);
     image->Series->MultiSequenceUpdateNeeded = true;
+    Touch(image->Series->Study);
     image->Series = nullptr;
 }
 
@@ -33,6 +38,7 @@ void TSQLiteORMCache::RemoveSeries(const QString& seriesUid) {
     if (!series) return;
     for (const QString& image : series->Images.keys()) RemoveImage(image);
     if (series->Study) series->Study->Series.remove(seriesUid);
+    Touch(series->Study);
     series->Study = nullptr;
 }
 
@@ -40,11 +46,15 @@ void TSQLiteORMCache::RemoveStudy(const QString& studyUid) {
     const std::shared_ptr<TStudy> study = KVListStudy.take(studyUid);
     if (!study) return;
     for (const QString& series : study->Series.keys()) RemoveSeries(series);
-    TPatient* patient = study->Patient;
-    study->Patient = nullptr;
-    if (!patient) return;
-    patient->Studies.remove(studyUid);
-    if (patient->Studies.isEmpty()) KVListPatient.remove(patient->local_patient_id);
+    SetPatient(*study, nullptr);
+}
+
+void TSQLiteORMCache::SetPatient(TStudy& study, TPatient* patient) {
+    TPatient* before = std::exchange(study.Patient, patient);
+    if (patient) patient->Studies.insert(study.study_iuid, &study);
+    if (!before || before == patient) return;
+    before->Studies.remove(study.study_iuid);
+    if (before->Studies.isEmpty()) KVListPatient.remove(before->local_patient_id);
 }
 
 TStudyInfo makeStudyRow(const TStudy& study) {

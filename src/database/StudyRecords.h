@@ -12,22 +12,26 @@
 #include "database/StudyInfo.h"
 
 /// The rows of the study database in memory: members named like the columns, an absent text empty, an absent
-/// date or time invalid, created_time "yyyy-mm-dd hh:mm:ss.zzz". The cache owns all records; maps and
-/// references inside the records only point.
+/// date or time invalid, created_time "yyyy-mm-dd hh:mm:ss.zzz". Each record is such a row and what goes with
+/// it. The cache owns all records; maps and references inside them only point.
 
 struct TStudy;
 struct TSeries;
 struct TImage;
 
-struct TPatient {
+struct PatientRow {
     int local_patient_id = 0;
     QString patient_id, patient_name;
     QString created_time;
 
+    bool operator==(const PatientRow&) const = default;
+};
+
+struct TPatient : PatientRow {
     QHash<QString, TStudy*> Studies;  ///< by study instance UID
 };
 
-struct TStudy {
+struct StudyRow {
     QString study_iuid;
     int local_patient_id = 0;
     QString study_id, accession_number, study_description, ref_physician_name, patient_sex;
@@ -36,14 +40,20 @@ struct TStudy {
     QString created_time;
     bool read = false, locked = false;
 
+    bool operator==(const StudyRow&) const = default;
+};
+
+struct TStudy : StudyRow {
     TPatient* Patient = nullptr;
     QHash<QString, TSeries*> Series;   ///< by series instance UID; filled when the study is first needed
     QString Modalities;                ///< the different ones, joined by "\"
     QString InstitutionNames;          ///< the different ones, joined by ", "
     std::optional<int> NumberOfFiles;  ///< counted when it is first asked for
+    /// Another number than the last time: the study, its patient, a series or an image is not as it was.
+    quint64 Revision = 0;
 };
 
-struct TImage {
+struct ImageRow {
     QString sop_iuid, sop_cuid, series_iuid;
     QString instance_number, acquisition_number, image_type, number_of_frames;
     QString image_orientation_patient, image_position_patient, slice_location;
@@ -53,17 +63,21 @@ struct TImage {
     QTime acquisition_time, instance_creation_time;
     QString created_time;
 
+    bool operator==(const ImageRow&) const = default;
+};
+
+struct TImage : ImageRow {
     TSeries* Series = nullptr;
-    /// Numbers of the frames at which a multi-frame file is cut into sub-sequences; known once it has been
-    /// read.
-    std::optional<std::vector<int>> SequenceStarts;
+    /// Numbers of the frames at which a multi-frame file is cut into sub-sequences. Empty until it has been
+    /// read: then it counts as one.
+    std::vector<int> SequenceStarts;
 
     /// At least 1, whatever the column holds.
     int FrameCount() const;
     bool IsMultiFrame() const { return FrameCount() > 1; }
 };
 
-struct TSeries {
+struct SeriesRow {
     QString series_iuid, study_iuid;
     QString series_number, modality, series_description, institution_name, perf_physician_name, protocol_name;
     QString patient_position, body_part, laterality;
@@ -71,10 +85,15 @@ struct TSeries {
     QTime series_time;
     QString created_time;
 
+    bool operator==(const SeriesRow&) const = default;
+};
+
+struct TSeries : SeriesRow {
     TStudy* Study = nullptr;
     QHash<QString, TImage*> Images;  ///< by SOP instance UID
     int NumberOfFiles = 0;
-    qint64 NewestRow = 0;  ///< of its images when they were read; tells whether others have come
+    QString
+        NewestImage;  ///< row and time of the newest one when they were read: tells whether others have come
     /// The sub-sequences for each image order that was asked for: lists of SOP instance UIDs or frame
     /// references. Which image belongs to which sub-sequence is the same in every order.
     std::map<TSortDCMImage, QList<QStringList>> MultiSequences;
@@ -96,9 +115,16 @@ public:
     QHash<QString, std::shared_ptr<TImage>> KVListImage;
 
     void ClearKVLists();
+    /// After any change of the study or of what belongs to it. Null does nothing.
+    void Touch(TStudy* study);
+    /// Null when there is none. A patient goes with the last study.
+    void SetPatient(TStudy& study, TPatient* patient);
     /// Take a record out with all that belongs to it, and its parent's pointer to it. Unknown UIDs do
-    /// nothing. A patient goes with its last study.
+    /// nothing.
     void RemoveStudy(const QString& studyUid);
     void RemoveSeries(const QString& seriesUid);
     void RemoveImage(const QString& sopUid);
+
+private:
+    quint64 m_revision = 0;
 };

@@ -63,6 +63,13 @@ void StudyLoader::Load(const QString& studyUid) {
     if (IsLoaded(studyUid) && (states.isEmpty() || isArriving(studyUid))) return;
     const QString reference = index == 0 ? m_studies.Source(index)->ReferenceFile() : QString();
     m_reading.append(studyUid);
+    // What only the files tell comes first, so that the study is laid out once.
+    m_studies.Source(index)->Prepare([this, studyUid, states, reference, asked = m_generation] {
+        if (asked == m_generation) read(studyUid, states, reference);
+    });
+}
+
+void StudyLoader::read(const QString& studyUid, const QStringList& states, const QString& reference) {
     const auto read = [studyUid, states, reference] {
         auto answer = std::make_shared<Answer>();
         answer->patient = patientOf(reference, studyUid);
@@ -76,6 +83,7 @@ void StudyLoader::Load(const QString& studyUid) {
 }
 
 void StudyLoader::take(const QString& studyUid, Answer& answer) {
+    m_studies.Refresh(m_studies.IndexOf(studyUid));
     m_reading.removeAll(studyUid);
     if (m_studies.IndexOf(studyUid) < 0) return;
     if (!answer.patient.StudyInstanceUID.isEmpty()) setPatient(answer.patient);

@@ -10,7 +10,8 @@ class ViewPool;
 struct ReadingData;
 
 /// Reads what a study needs before its first picture is shown: its stored presentation states with their
-/// measurements, and the patient whom all other images are compared with. A worker reads the files.
+/// measurements, the patient whom all other images are compared with, and what SeriesSource::Prepare fetches.
+/// Workers read the files.
 ///
 /// A study counts as loaded when its first images are there. States that arrive after them join, too; what
 /// the reader has changed meanwhile stays.
@@ -32,6 +33,7 @@ signals:
 
 private:
     struct Answer;
+    void read(const QString& studyUid, const QStringList& states, const QString& reference);
     void take(const QString& studyUid, Answer& answer);
     int addStates(const QString& studyUid, Answer& answer);
     void setPatient(const TPatientMixInfo& patient);

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <QCoreApplication>
 #include <QDir>
-#include <QThreadPool>
 
 #include "TestArchive.h"
 #include "database/HeaderClass.h"
@@ -39,6 +39,13 @@ QString positionsOf(SeriesSource& source, int series, TSortDCMImage order) {
     return positions.join(' ');
 }
 
+// What only the files tell.
+void prepare(SeriesSource& source) {
+    bool isDone = false;
+    source.Prepare([&] { isDone = true; });
+    while (!isDone) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+}
+
 }  // namespace
 
 TEST(SeriesSource, GivesTheSameFromDatabaseAndFiles) {
@@ -51,6 +58,8 @@ TEST(SeriesSource, GivesTheSameFromDatabaseAndFiles) {
     const TArrStudyInfo studies = ReadStudies(files, true);
     ASSERT_EQ(studies.size(), 1);
     const auto database = FromDatabase(studies.first()), record = FromRecord(studies.first());
+    prepare(*database);
+    prepare(*record);
     EXPECT_EQ(summaryOf(*database), "1 US 4 images of one file, 2 CT 4 images");
     EXPECT_EQ(summaryOf(*record), summaryOf(*database));
     EXPECT_EQ(database->Study().PatientName, "Phantom, Anna");
@@ -76,8 +85,9 @@ TEST(SeriesSource, GrowsOnlyWithItsStudy) {
     TStudyInfo study;
     study.StudyInstanceUID = TestArchive::studyUid(1);
     const auto source = FromDatabase(study);
+    const quint64 unread = source->Revision();
     const QString series = source->Series().first().uid;
-    QThreadPool::globalInstance()->waitForDone();  // the header that Series asked for
+    while (source->Revision() == unread) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
     const auto files = source->Files(series, 0, stInstanceNo);
     const quint64 revision = source->Revision();
     archive.enter(TestArchive::object(2, 1, 1));
@@ -117,7 +127,11 @@ TEST(SeriesSource, ShowsTheReportPageThatADiscBrings) {
     series.SerModality = "SR";
     series.Images.first().SopClassUID = "1.2.840.10008.5.1.4.1.1.88.11";
     series.Images.first().ImgFilename = disc + "/DICOM/ST1/SR1.dcm";
-    const auto shown = [&] { return FromRecord(study)->Files(series.SerInstUID, 0, stNone)->entries[0].key; };
+    const auto shown = [&] {
+        const auto source = FromRecord(study);
+        prepare(*source);
+        return source->Files(series.SerInstUID, 0, stNone)->entries[0].key;
+    };
     ASSERT_TRUE(put("/DICOM/ST1/SR1.dcm") && put("/REPORTS/ST1/SR1.htm"));
     EXPECT_EQ(shown(), disc + "/REPORTS/ST1/SR1.htm");
     ASSERT_TRUE(put("/IHE_PDI/st1/sr1.HTM"));
@@ -131,8 +145,7 @@ TEST(SeriesSource, ReadsMissingPositionsInTheBackground) {
     const auto source = FromRecord(studies.first());
     const quint64 revision = source->Revision();
     EXPECT_EQ(positionsOf(*source, 1, stInstanceNo), "- - - -");
-    QThreadPool::globalInstance()->waitForDone();
-    EXPECT_GT(source->Revision(), revision);
+    while (source->Revision() == revision) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
     EXPECT_EQ(positionsOf(*source, 1, stInstanceNo), "50 53 56 59");
 }
 

@@ -12,6 +12,7 @@ namespace {
 // The sub-sequences of series 1.1 as lists of image numbers.
 QString sequencesOf(TestArchive& archive, TSortDCMImage order = stInstanceNo) {
     archive.connection.LoadSeriesFromDB(TestArchive::studyUid(1));
+    archive.connection.ReadSequences(TestArchive::seriesUid(1, 1));
     QStringList lists;
     for (const QStringList& sequence :
          archive.connection.MultiSequences(TestArchive::seriesUid(1, 1), order)) {
