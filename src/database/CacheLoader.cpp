@@ -50,7 +50,7 @@ void CacheLoader::loadModel() {
     }
     for (const QString& cached : before)
         if (!rows.remove(cached)) dropStudy(cached);
-    m_changed.unite(rows);
+    m_changed += rows.values();
 }
 
 void CacheLoader::loadStudy(const QString& studyUid) {
@@ -68,12 +68,18 @@ void CacheLoader::loadStudy(const QString& studyUid) {
 void CacheLoader::dropStudy(const QString& studyUid) {
     if (!m_cache.KVListStudy.contains(studyUid)) return;
     m_cache.RemoveStudy(studyUid);
-    m_changed.insert(studyUid);
+    m_changed.append(studyUid);
 }
 
 void CacheLoader::changed(TStudy& study) {
     m_cache.Touch(&study);
-    m_changed.insert(study.study_iuid);
+    m_changed.append(study.study_iuid);
+}
+
+QStringList CacheLoader::changedStudies() const {
+    QStringList studies = m_changed;
+    studies.removeDuplicates();
+    return studies;
 }
 
 void CacheLoader::readPatients(Query& rows) {

@@ -25,7 +25,7 @@ public:
 
     /// Studies that were deleted or have other values than the cache knew; after loadModel also those that
     /// are new.
-    const QSet<QString>& changedStudies() const { return m_changed; }
+    QStringList changedStudies() const;
 
 private:
     void readPatients(Query& rows);
@@ -40,5 +40,5 @@ private:
 
     DatabaseFile& m_file;
     TSQLiteORMCache& m_cache;
-    QSet<QString> m_changed;
+    QStringList m_changed;
 };

@@ -6,6 +6,8 @@
 #include <QThread>
 #include <algorithm>
 
+#include "database/Archive.h"
+
 namespace {
 
 constexpr int progressMs = 50;

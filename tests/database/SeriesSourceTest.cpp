@@ -7,6 +7,8 @@
 #include "database/HeaderClass.h"
 #include "database/ReadStudies.h"
 #include "database/SeriesSource.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
 #include "support/Phantom.h"
 
 namespace {
@@ -105,6 +107,38 @@ TEST(SeriesSource, GrowsOnlyWithItsStudy) {
     EXPECT_TRUE(source->Files("1.2.3.9", 0, stInstanceNo)->entries.isEmpty());
 }
 
+TEST(SeriesSource, NoticesWhateverAnotherProgramChanges) {
+    TestArchive archive;
+    archive.enter(TestArchive::object(1, 1, 1));
+    TStudyInfo study;
+    study.StudyInstanceUID = TestArchive::studyUid(1);
+    const auto source = FromDatabase(study);
+    prepare(*source);
+    const auto all = [&] {
+        const TStudyInfo row = source->Study();
+        const SeriesDescription series = source->Series().at(0);
+        return QStringList{row.PatientName, row.StudyDescription, series.description,
+                           QString::number(series.images)}
+            .join('/');
+    };
+    ASSERT_EQ(all(), "Doe, John///1");
+    // None of these rows gets another time.
+    const std::pair<const char*, const char*> changes[] = {
+        {"UPDATE patient SET patient_name = 'Roe^Jane'", "Roe, Jane///1"},
+        {"UPDATE study SET study_description = 'Knee'", "Roe, Jane/Knee//1"},
+        {"UPDATE series SET series_description = 'T1'", "Roe, Jane/Knee/T1/1"},
+        {"CREATE TEMP TABLE old AS SELECT * FROM image; DELETE FROM image; UPDATE old SET number_of_frames = "
+         "7, "
+         "created_time = '2020-01-01'; INSERT INTO image SELECT * FROM old",
+         "Roe, Jane/Knee/T1/7"}};
+    for (const auto& [sql, expected] : changes) {
+        const quint64 before = source->Revision();
+        DatabaseFile(archive.installation.path("db")).execute(sql);
+        EXPECT_GT(source->Revision(), before) << sql;
+        EXPECT_EQ(all(), expected) << sql;
+    }
+}
+
 TEST(SeriesSource, ShowsTickedSeriesOnly) {
     TStudyInfo study = TestArchive::object(1, 1, 1);
     study.Series.append(TestArchive::object(1, 2, 1).Series.first());
@@ -132,7 +166,12 @@ TEST(SeriesSource, ShowsTheReportPageThatADiscBrings) {
         prepare(*source);
         return source->Files(series.SerInstUID, 0, stNone)->entries[0].key;
     };
-    ASSERT_TRUE(put("/DICOM/ST1/SR1.dcm") && put("/REPORTS/ST1/SR1.htm"));
+    ASSERT_TRUE(put("/REPORTS/ST1/SR1.htm"));
+    TdcmHdrObj report;
+    report.SetWriteWithPreamble(true);
+    report.AddTag(Tag::SOPClassUID, series.Images.first().SopClassUID.toLatin1());
+    ASSERT_TRUE(QDir().mkpath(disc + "/DICOM/ST1"));
+    ASSERT_TRUE(report.SaveAsDicom(series.Images.first().ImgFilename));
     EXPECT_EQ(shown(), disc + "/REPORTS/ST1/SR1.htm");
     ASSERT_TRUE(put("/IHE_PDI/st1/sr1.HTM"));
     EXPECT_EQ(shown(), disc + "/IHE_PDI/st1/sr1.HTM");

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <QCoreApplication>
 #include <QDir>
 #include <stdexcept>
 
 #include "TestArchive.h"
 #include "database/MultiSequenceIndex.h"
+#include "database/SeriesSource.h"
 #include "dicom/DcmHdrObj.h"
 
 namespace {
@@ -152,6 +154,24 @@ TEST(Splitting, KeepsSingleImagesBesideFiles) {
     ASSERT_TRUE(archive.database.SetSeriesInstanceUID(TestArchive::seriesUid(1, 1), true));
     EXPECT_EQ(archive.database.getFileNamesInSeries().size(), 5);
     EXPECT_EQ(archive.database.SOPInstUIDsInSeriesList().size(), 2);
+}
+
+TEST(Splitting, AWindowLearnsOfItFromAWorker) {
+    TestArchive archive;
+    enterEnhanced(archive, 1, {{"1", 1, 1}, {"1", 2, 1}, {"2", 1, 1}, {"2", 2, 1}});
+    TStudyInfo study;
+    study.StudyInstanceUID = TestArchive::studyUid(1);
+    const auto source = FromDatabase(study);
+    const auto sequences = [&] { return source->Series().at(0).sequences; };
+    EXPECT_EQ(sequences(), 1) << "no file is opened to answer";
+    const quint64 before = source->Revision();
+    bool isDone = false;
+    source->Prepare([&] { isDone = true; });
+    EXPECT_FALSE(isDone);
+    while (!isDone) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    EXPECT_GT(source->Revision(), before);
+    EXPECT_EQ(sequences(), 2);
+    EXPECT_TRUE(FromDatabase(study)->Series().at(0).sequences == 2) << "the next window knows it at once";
 }
 
 TEST(Splitting, IndexFollowsItsSeries) {

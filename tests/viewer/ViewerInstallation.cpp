@@ -2,6 +2,7 @@
 
 #include <QTest>
 
+#include "database/Archive.h"
 #include "database/ImportFileToDatabase.h"
 #include "platform/Installation.h"
 #include "ui/Styles.h"
