@@ -2,6 +2,7 @@
 
 #include <QLineF>
 #include <QPointer>
+#include <algorithm>
 #include <utility>
 
 #include "imageview/View.h"
@@ -42,11 +43,12 @@ std::shared_ptr<const ViewMarks> ViewMarking::Snapshot() const {
         }
         if (state.image) {
             made->entries = MarksOf(*store, state.sopInstanceUid(), state.frameNumber());
-            for (ViewMarks::Mark& mark : made->entries)
-                if (mark.entry.IsRegion() && mark.entry.text.isEmpty()) {
-                    mark.entry = Measured(mark.entry, *state.image);
-                    store->FillIn(mark.id, mark.entry);
-                }
+            const MeasurementScale scale(m_view.DicomData(), CalibrationOf(*made));
+            for (ViewMarks::Mark& mark : made->entries) {
+                if (!mark.entry.text.isEmpty()) continue;
+                mark.entry = Measured(Completed(mark.entry, scale), *state.image);
+                store->FillIn(mark.id, mark.entry);
+            }
         }
     }
     m_followed = m_view.FMeasureList;
@@ -85,28 +87,45 @@ void ViewMarking::Delete(MeasurementStore::Id id) {
     const MeasurementEntry* entry = store ? store->At(id) : nullptr;
     if (!entry) return;
     const QString region = entry->IsRegion() ? WriteEntry(*entry) : QString();
-    store->Remove(store->GroupOf(id));
+    Remove(store->GroupOf(id));
     if (!region.isEmpty()) emit m_view.OnROIDelete(region);
 }
 
-QString ViewMarking::GetCurrentWidget() const {
+void ViewMarking::Remove(const QList<MeasurementStore::Id>& ids) {
+    MeasurementStore& store = *m_view.FMeasureList;
+    const bool calibrated =
+        std::any_of(ids.begin(), ids.end(), [&](auto id) { return store.At(id)->IsCalibration(); });
+    if (ids.isEmpty()) return;
+    store.Undo().beginMacro({});
+    store.Remove(ids);
+    if (calibrated) RenewValues();
+    store.Undo().endMacro();
+}
+
+void ViewMarking::RenewValues() {
+    MeasurementStore& store = *m_view.FMeasureList;
+    const MeasurementScale scale = Scale();
+    for (MeasurementStore::Id id : store.All())
+        if (store.At(id)->sopUid == m_view.State().sopInstanceUid())
+            store.Replace(id, Completed(*store.At(id), scale));
+}
+
+std::optional<MeasurementEntry> ViewMarking::GetCurrentWidget() const {
     if (const ViewMarking* tile = OfActiveTile()) return tile->GetCurrentWidget();
     const QList<ViewMarks::Mark>& shown = Snapshot()->entries;
     const MeasurementEntry* entry = m_view.FMeasureList ? m_view.FMeasureList->At(m_active) : nullptr;
     if (!entry && !shown.isEmpty()) entry = &shown.last().entry;
-    return entry ? WriteEntry(*entry) : QString();
+    return entry ? std::optional(*entry) : std::nullopt;
 }
 
-void ViewMarking::SetWidget(const QString& measurement) {
-    if (ViewMarking* tile = OfActiveTile()) return tile->SetWidget(measurement);
-    auto entry = ReadEntry(measurement);
+void ViewMarking::SetWidget(MeasurementEntry entry) {
+    if (ViewMarking* tile = OfActiveTile()) return tile->SetWidget(entry);
     // Parts of a group mean nothing alone, and a calibration belongs to its own image.
-    if (!entry || !m_view.FMeasureList || !m_view.HasImage() || entry->norbergPart || entry->IsCalibration())
-        return;
-    *entry = CopiedTo(m_view.State().sopInstanceUid(), m_view.State().frameNumber(), *entry);
-    *entry = ShiftDuplicateMeasurement(*entry, *m_view.FMeasureList);
-    *entry = Completed(Measured(*entry, *m_view.State().image), Scale());
-    m_active = m_view.FMeasureList->Add(*entry);
+    if (!m_view.FMeasureList || !m_view.HasImage() || entry.norbergPart || entry.IsCalibration()) return;
+    entry = CopiedTo(m_view.State().sopInstanceUid(), m_view.State().frameNumber(), entry);
+    entry = ShiftDuplicateMeasurement(entry, *m_view.FMeasureList);
+    entry = Completed(Measured(entry, *m_view.State().image), Scale());
+    m_active = m_view.FMeasureList->Add(entry);
     Invalidate();
 }
 
@@ -159,6 +178,7 @@ bool ViewMarking::CalibrateFromLength(double millimetres, QPointF from, QPointF 
     DeleteCalibrationOfImage();
     store->Add(Completed(distance, MeasurementScale(m_view.DicomData(), calibration.spacing)));
     store->Add(calibration);
+    RenewValues();
     store->Undo().endMacro();
     return true;
 }
@@ -180,7 +200,7 @@ void ViewMarking::DeleteCalibrationOfImage() {
     QList<MeasurementStore::Id> gone;
     for (const ViewMarks::Mark& mark : Snapshot()->entries)
         if (mark.entry.IsCalibration()) gone += m_view.FMeasureList->GroupOf(mark.id);
-    m_view.FMeasureList->Remove(gone);
+    Remove(gone);
 }
 
 void ViewMarking::DeleteAllCalibrations() {
@@ -188,7 +208,7 @@ void ViewMarking::DeleteAllCalibrations() {
     QList<MeasurementStore::Id> gone;
     for (MeasurementStore::Id id : m_view.FMeasureList->All())
         if (m_view.FMeasureList->At(id)->IsCalibration()) gone += id;
-    m_view.FMeasureList->Remove(gone);
+    Remove(gone);
 }
 
 // --- scout lines and 3D cursor

@@ -29,10 +29,10 @@ public:
     void DeleteLastMeassurement();
     /// Deletes an entry and what belongs to it.
     void Delete(MeasurementStore::Id id);
-    /// Text of the entry grabbed last, else of the newest one; empty when there is none.
-    QString GetCurrentWidget() const;
+    /// The entry grabbed last, else the newest one; nothing when there is none.
+    std::optional<MeasurementEntry> GetCurrentWidget() const;
     /// Adds a copied measurement under the shown frame, beside an equal one.
-    void SetWidget(const QString& measurement);
+    void SetWidget(MeasurementEntry entry);
     /// The region measured on the shown frame; empty for a text that is no region. Changes no list.
     QString RecalculateROI(const QString& measurement) const;
     /// Grabbed by the modify tool or marked by the erase tool; 0: none.
@@ -77,6 +77,9 @@ public:
     /// @}
 
 private:
+    void Remove(const QList<MeasurementStore::Id>& ids);
+    /// The image's entries after a calibration has come or gone.
+    void RenewValues();
     void StoreChanged(const QString& sopUid, int frame);
     void Invalidate();
     ViewMarking* OfActiveTile();  ///< null without tiles

@@ -5,12 +5,14 @@
 #include <QTest>
 #include <cmath>
 
+#include "imageview/Cursors.h"
 #include "imageview/ROIData.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 #include "imageview/tools/AnnotationQuery.h"
 #include "imageview/tools/CalibrationQuery.h"
 #include "picture/RenderView.h"
+#include "picture/measuring/Kind.h"
 #include "picture/measuring/MeasurementStore.h"
 #include "picture/pixels/DcmCacheList.h"
 #include "picture/states/PrivatePRContainer.h"
@@ -188,6 +190,32 @@ TEST_F(Tools, EachToolLeavesItsEntryOnce) {
     }
 }
 
+TEST_F(Tools, LinesEndBetweenPixels) {
+    Phantom coarse(Phantom::CT);
+    coarse.columns = 66;
+    coarse.rows = 50;
+    coarse.columnSpacing = coarse.rowSpacing = 4;
+    Open(coarse);
+    view.Set_DCMtool(5);
+    Drag({10, 10}, {11.5, 10});
+    EXPECT_EQ(Last().text, "6.0mm") << "not 8.0mm";
+    view.Set_DCMtool(16);
+    Drag({11.5, 10}, {13.5, 10});
+    EXPECT_EQ(Last().text, "14.0mm");
+    view.Marking().SetWidget(view.Marking().GetCurrentWidget().value());
+    EXPECT_EQ(store.All().size(), 2);
+    EXPECT_EQ(Last().text, "14.0mm") << "a copy is as long";
+}
+
+TEST_F(Tools, EveryKindHasAToolAndAPointer) {
+    for (const MeasurementKind* kind : MeasurementKinds()) {
+        const int tool = int(kind->facts.number);
+        const bool isDrawn = kind->facts.gesture != Gesture::None;
+        EXPECT_EQ(MakeTool(tool) != nullptr, isDrawn) << tool;
+        EXPECT_EQ(Cursors::SlotOfTool(tool), isDrawn ? Cursors::Cross : Cursors::Arrow) << tool;
+    }
+}
+
 TEST_F(Tools, HalfAMeasurementLeavesNoTrace) {
     Open(Phantom(Phantom::CT));
     view.Set_DCMtool(5);
@@ -313,6 +341,40 @@ TEST_F(Tools, ACalibrationBelongsToItsImage) {
     EXPECT_EQ(store.All().size(), 4);
 }
 
+TEST_F(Tools, TheCalibratedLineStaysWhileItsLengthIsAsked) {
+    Open(Phantom(Phantom::CT));
+    view.Set_DCMtool(5);
+    Drag({10, 30}, {20, 30});
+    const QString before = Last().text;
+    bool seen = false;
+    const auto lookFor = [&](QPointF middle) {
+        return [&, middle](QDialog& dialog) {
+            seen = view.grab().toImage().pixelColor(Screen(middle)).red() > 200;
+            dynamic_cast<TCalibrationQueryForm&>(dialog).SetValue(100);
+            return int(QDialog::Accepted);
+        };
+    };
+    PreparedAnswers person;
+    view.Display().SetWindow(1, 30000);  // black
+    view.Marking().StartCalibration();
+    person.Use(lookFor({20, 10}));
+    Drag({10, 10}, {30, 10});
+    EXPECT_TRUE(seen);
+    view.Marking().EndCalibration();
+    EXPECT_TRUE(reads(store.At(store.All().first())->text, "50.0mm"))
+        << "measured before, as " << before.toStdString();
+
+    view.Set_DCMtool(16);
+    person.Use(lookFor({30, 10}));
+    Drag({30, 10}, {50, 10});
+    EXPECT_TRUE(seen) << "where it was drawn to";
+    EXPECT_TRUE(reads(store.At(store.All().first())->text, "25.0mm"));
+    view.Marking().DeleteCalibrationOfImage();
+    EXPECT_EQ(Last().text, before);
+    store.Undo().undo();
+    EXPECT_TRUE(reads(store.At(store.All().first())->text, "25.0mm"));
+}
+
 TEST_F(Tools, AnnotationsAskForTheirText) {
     Open(Phantom(Phantom::CT));
     view.Set_DCMtool(13);
@@ -432,14 +494,15 @@ TEST_F(Tools, CopiesComeUnderTheShownImage) {
     Open(Phantom(Phantom::CT));
     view.Set_DCMtool(9);
     Drag({10, 10}, {20, 20});
-    const QString copied = view.Marking().GetCurrentWidget();
+    const MeasurementEntry copied = view.Marking().GetCurrentWidget().value();
     view.Marking().SetWidget(copied);
     EXPECT_EQ(Last().points.first(), QPoint(20, 20));
     Show(1);
     view.Marking().SetWidget(copied);
     EXPECT_EQ(Last().sopUid, view.DicomData().SopInstUID);
     EXPECT_EQ(Last().points.first(), QPoint(10, 10));
-    EXPECT_EQ(WriteEntry(Last()), view.Marking().RecalculateROI(copied)) << "with the values of this image";
+    EXPECT_EQ(WriteEntry(Last()), view.Marking().RecalculateROI(WriteEntry(copied)))
+        << "with the values of this image";
 }
 
 TEST_F(Tools, TheSamePictureComesBackFromAStoredState) {
@@ -480,7 +543,7 @@ TEST_F(Tools, InATiledViewTheActiveTileCounts) {
     QTest::mouseRelease(second, Qt::LeftButton, {}, from + QPoint(50, 0));
     ASSERT_EQ(store.All().size(), 1);
     EXPECT_EQ(Last().frame, 2);
-    view.Marking().SetWidget(view.Marking().GetCurrentWidget());
+    view.Marking().SetWidget(view.Marking().GetCurrentWidget().value());
     EXPECT_EQ(Last().frame, 2);
     view.Marking().DeleteLastMeassurement();
     EXPECT_EQ(store.All().size(), 1);

@@ -133,13 +133,19 @@ TEST_F(MeasurementKindsTest, FollowADraggedHandle) {
 }
 
 TEST_F(MeasurementKindsTest, RegionsHaveValuesAndLengthsSayWhereTheyComeFrom) {
+    state.showRuler = false;
     const QImage plain = Picture({}, ViewLayer::Texts);
+    const MeasurementEntry calibration = *ReadEntry(state.sopInstanceUid() + "\\18\\100\\0.5\\0.5");
     forEach([&](const MeasurementKind& kind) {
         const QList<MeasurementEntry> entries = Made(kind);
         if (kind.facts.isRegion) {
             EXPECT_GT(Measured(entries.first(), *state.image).area, 0);
         }
-        EXPECT_EQ(Picture(entries, ViewLayer::Texts) != plain, kind.facts.isLength);
+        const QImage noted = Picture(entries, ViewLayer::Texts);
+        EXPECT_EQ(noted != plain, kind.facts.isLength);
+        const QImage calibrated = Picture(entries + QList{calibration}, ViewLayer::Texts);
+        EXPECT_EQ(calibrated != plain, kind.facts.isLength) << "also after a calibration by hand";
+        EXPECT_EQ(calibrated != noted, kind.facts.isLength);
     });
 }
 

@@ -7,6 +7,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "picture/RenderView.h"
 #include "picture/ViewState.h"
+#include "picture/measuring/ExactPoints.h"
 #include "picture/measuring/MeasurementStore.h"
 #include "picture/states/PresentationElements.h"
 #include "picture/states/PrivatePRContainer.h"
@@ -140,6 +141,39 @@ TEST_F(PresentationState, ComesBackFromItsFile) {
         read.AddPrivateTagToList(again);
         EXPECT_EQ(again.Texts(), store.Texts().mid(0, 2)) << "no other patient's findings";
     }
+}
+
+TEST_F(PresentationState, PointsBetweenPixelsStandBesideTheStoredText) {
+    Open(phantom);
+    MeasurementStore store;
+    MeasurementEntry line = Distance(0), other = line, polygon = Distance(1);
+    line.points = {{5.25, 5.5}, {15, 7}};
+    other.points = {{4.75, 6.25}, {15.25, 7}};  // the same whole pixels
+    other.length = 11;
+    polygon.kind = Measurement::Polygon;
+    polygon.points = {{2, 2}, {12, 4}, {8, 20}};
+    for (const MeasurementEntry& entry : {line, other, polygon}) store.Add(entry);
+    state.AddMeasurements(store);
+    const QString file = Save(state);
+    EXPECT_EQ(faultsOf(file).join('\n').toStdString(), "");
+
+    const TdcmHdrObj written(file);
+    EXPECT_TRUE(written.ReadTagValue(PRTag::MeasurementData).contains("\\10.0mm\\5\\6\\15\\7\\10"));
+    const TdcmHdrObj* last = written.GetSubSequenceItem(PRTag::GraphicAnnotationSequence, 3);
+    ASSERT_TRUE(last) << "other programs see the polygon";
+    EXPECT_EQ(last->GetSubSequenceItem(PRTag::GraphicObjectSequence, 1)->ReadTagValue(PRTag::GraphicData),
+              "2\\2\\12\\4\\8\\20\\2\\2");
+
+    MeasurementStore again;
+    TdcmPRObj(file).AddPrivateTagToList(again);
+    ASSERT_EQ(again.All().size(), 3);
+    EXPECT_EQ(again.At(again.All()[0])->points, line.points);
+    EXPECT_EQ(again.At(again.All()[1])->points, other.points);
+
+    QList<MeasurementEntry> moved{line};
+    moved[0].points = {{6, 6}, {15, 7}};  // by an older program, which leaves our element as it is
+    ExactPoints::Restore(ExactPoints::Write({line, other}), moved);
+    EXPECT_EQ(moved[0].points.first(), QPointF(6, 6));
 }
 
 TEST_F(PresentationState, AnImageCanStandUprightInATurnedSeries) {

@@ -30,7 +30,7 @@ struct MeasurementEntry {
     QString sopUid;
     int frame = 0;  ///< 0: the whole image, as with calibrations
     Measurement kind = Measurement::Distance;
-    QString text;  ///< the value as shown; the mean of a region, empty while it has not been measured
+    QString text;  ///< the value as shown, of a region its mean; empty while it has not been measured
     QString note;  ///< the result again of a ratio, the angle of a perpendicular
     QList<QPointF> points;
     double minimum = 0, maximum = 0, deviation = 0;  ///< of a region

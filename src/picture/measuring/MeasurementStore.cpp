@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "picture/ViewMarks.h"
+#include "picture/measuring/Kind.h"
 
 // One step of the store: an entry appears, changes or goes, at a place that never moves.
 class MeasurementChange : public QUndoCommand {
@@ -162,7 +163,7 @@ MeasurementEntry CopiedTo(const QString& sopUid, int frame, MeasurementEntry ent
     entry.sopUid = sopUid;
     entry.frame = frame;
     entry.old = false;
-    if (entry.IsRegion()) entry.text.clear();
+    if (KindOf(entry).facts.gesture != Gesture::Text) entry.text.clear();
     return entry;
 }
 

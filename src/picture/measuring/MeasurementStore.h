@@ -71,7 +71,7 @@ private:
     QUndoStack m_undo;
 };
 
-/// A copy for another image. Regions are measured there when they are first shown.
+/// A copy for another image. It has no value before it is shown there.
 MeasurementEntry CopiedTo(const QString& sopUid, int frame, MeasurementEntry entry);
 /// The entry moved by 10 pixels as often as needed to cover no equal one in the store; shutters stay.
 MeasurementEntry ShiftDuplicateMeasurement(MeasurementEntry entry, const MeasurementStore& store);

@@ -79,7 +79,7 @@ void MeasurementCommands::CopyCurrent() {
 }
 
 void MeasurementCommands::PasteCurrent() {
-    if (!FWidget.isEmpty()) shown()->Marking().SetWidget(FWidget);
+    if (FWidget) shown()->Marking().SetWidget(*FWidget);
 }
 
 void MeasurementCommands::clearAll() {

@@ -40,5 +40,5 @@ private:
     MeasurementStore& m_store;
     const SelectedImages& m_selected;
     QList<MeasurementEntry> FAnnoClipbrdList;
-    QString FWidget;
+    std::optional<MeasurementEntry> FWidget;
 };
