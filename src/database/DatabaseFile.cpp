@@ -152,8 +152,13 @@ QString DatabaseFile::pathIn(const QString& folder) {
     return QDir(folder).filePath(LocalDatabaseName);
 }
 
+QString DatabaseFile::useFileIn(const QString& folder) {
+    return pathIn(folder) + "-use";
+}
+
 DatabaseFile::DatabaseFile(const QString& folder)
-    : m_database(logged([&] {
+    : m_use(useFileIn(folder)), m_database(logged([&] {
+          m_use.Share(patienceMs);
           return SQLite::Database(existingFile(folder), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE,
                                   patienceMs);
       })) {
@@ -169,6 +174,13 @@ DatabaseFile::DatabaseFile(const QString& folder)
 
 void DatabaseFile::execute(const char* sql) {
     logged([&] { m_database.exec(sql); });
+}
+
+bool DatabaseFile::flushJournal() {
+    Query query(*this, "PRAGMA wal_checkpoint(TRUNCATE)");
+    int isBusy = 1;
+    if (query.next()) query >> isBusy;
+    return !isBusy;
 }
 
 qint64 DatabaseFile::dataVersion() {

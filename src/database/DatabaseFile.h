@@ -8,6 +8,8 @@
 #include <memory>
 #include <unordered_map>
 
+#include "platform/SharedUse.h"
+
 /// One connection to the file "Tessaro_Database.db", which viewer and server write at the same time.
 ///
 /// Rules that keep both right: every change is one Change (BEGIN IMMEDIATE ... COMMIT), they do not nest, and
@@ -16,6 +18,8 @@
 class DatabaseFile {
 public:
     static QString pathIn(const QString& folder);
+    /// Every open connection has a share in this file: see SharedUse.
+    static QString useFileIn(const QString& folder);
 
     /// Opens the file, or makes it with its tables. Waits up to 10 s for other processes, here and later.
     /// Throws SQLite::Exception, logged.
@@ -23,6 +27,9 @@ public:
 
     /// Runs statements without parameters or results.
     void execute(const char* sql);
+    /// Writes all rows from the journal into the file, and both to the disc. False when somebody was just
+    /// reading.
+    bool flushJournal();
     /// Differs from the last value when another connection has committed since.
     qint64 dataVersion();
 
@@ -32,6 +39,7 @@ private:
 
     SQLite::Statement& prepared(const char* sql);
 
+    SharedUse m_use;
     SQLite::Database m_database;
     /// By text: each is a literal, so its address is its name.
     std::unordered_map<const char*, std::unique_ptr<SQLite::Statement>> m_statements;

@@ -1,6 +1,7 @@
 #include "database/ObjectRows.h"
 
 #include <QFileInfo>
+#include <optional>
 
 #include "core/Error.h"
 #include "core/Logger.h"
@@ -84,25 +85,6 @@ QString otherOwner(DatabaseFile& file, const TStudyInfo& study) {
     return owner;
 }
 
-// Within the caller's transaction.
-EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
-    if (!QFileInfo::exists(path)) {
-        TLogger::getInstance()->LogError("Not registered, the file has gone: " + path, "EnterRows");
-        return {};
-    }
-    const QString owner = otherOwner(file, study);
-    if (!owner.isEmpty()) {
-        TLogger::getInstance()->LogError(
-            "Not registered, the database has it in " + owner + ", which must be deleted first: " + path,
-            "EnterRows");
-        return {};
-    }
-    const TSeriesInfo& series = study.Series.first();
-    insertStudy(file, study, insertPatient(file, study));
-    insertSeries(file, series, study.StudyInstanceUID);
-    return {true, insertImage(file, series.Images.first(), series.SerInstUID)};
-}
-
 struct StudyMarks {
     bool isKnown = false, read = false, locked = false;
     QString registered;
@@ -130,6 +112,50 @@ void restore(DatabaseFile& file, const QString& study, const StudyMarks& marks) 
 void removeLonelyPatients(DatabaseFile& file) {
     Query(file, "DELETE FROM patient WHERE local_patient_id NOT IN (SELECT local_patient_id FROM study)")
         .run();
+}
+
+// Why an object cannot be entered; nothing when it can.
+std::optional<EnteredRows> refusal(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
+    if (!QFileInfo::exists(path)) {
+        TLogger::getInstance()->LogError("Not registered, the file has gone: " + path, "EnterRows");
+        return EnteredRows{.isGone = true};
+    }
+    const QString owner = otherOwner(file, study);
+    if (owner.isEmpty()) return {};
+    TLogger::getInstance()->LogError(
+        "Not registered, the database has it in " + owner + ", which must be deleted first: " + path,
+        "EnterRows");
+    return EnteredRows{};
+}
+
+// Within the caller's transaction.
+EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
+    if (const auto refused = refusal(file, study, path)) return *refused;
+    const TSeriesInfo& series = study.Series.first();
+    const int patient = insertPatient(file, study);
+    insertStudy(file, study, patient);
+    insertSeries(file, series, study.StudyInstanceUID);
+    const bool isAdded = insertImage(file, series.Images.first(), series.SerInstUID);
+    Query others(file, "SELECT 1 FROM study WHERE study_iuid = ? AND local_patient_id <> ?");
+    others << study.StudyInstanceUID.trimmed() << patient;
+    const bool isOtherPatient = others.next();
+    if (isOtherPatient) removeLonelyPatients(file);
+    return {.stored = true, .imageAdded = isAdded, .isOtherPatient = isOtherPatient};
+}
+
+// An object whose content has changed: image, series, study and patient are then those of the new one.
+EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
+    if (const auto refused = refusal(file, study, path)) return *refused;
+    const QString uid = study.StudyInstanceUID.trimmed();
+    const TSeriesInfo& series = study.Series.first();
+    const StudyMarks marks = marksOf(file, uid);
+    (Query(file, "DELETE FROM image WHERE sop_iuid = ?") << series.Images.first().SopInstUID.trimmed()).run();
+    (Query(file, "DELETE FROM series WHERE series_iuid = ?") << series.SerInstUID.trimmed()).run();
+    (Query(file, "DELETE FROM study WHERE study_iuid = ?") << uid).run();
+    const EnteredRows entered = insertObject(file, study, path);
+    restore(file, uid, marks);
+    removeLonelyPatients(file);
+    return entered;
 }
 
 void removeRowsOf(DatabaseFile& file, const QList<PlacedFile>& objects) {
@@ -246,7 +272,8 @@ EnteredRows ObjectRows::enter(DatabaseFile& file, const TStudyInfo& study, const
 QList<EnteredRows> ObjectRows::enter(DatabaseFile& file, const QList<PlacedFile>& objects) {
     Change change(file);
     QList<EnteredRows> entered;
-    for (const PlacedFile& object : objects) entered << insertObject(file, object.study, object.path);
+    for (const PlacedFile& object : objects)
+        entered << (object.isReplacement ? replaceObject : insertObject)(file, object.study, object.path);
     change.commit();
     return entered;
 }

@@ -16,9 +16,10 @@ struct PlacingOptions {
 struct PlacedFile {
     TStudyInfo study;  ///< the header: one series with one image; ImgFilename is the path in the image box
     QString path;
-    QString source;       ///< where it came from
-    bool isNew = false;   ///< the image box did not hold this object before
-    bool isMove = false;  ///< the source lay in the image box folder itself and goes with success
+    QString source;              ///< where it came from
+    bool isNew = false;          ///< the image box did not hold this object before
+    bool isMove = false;         ///< the source lay in the image box folder itself and goes with success
+    bool isReplacement = false;  ///< it took the place of another content: the rows follow it
 };
 
 /// Reads the header and puts the file under its UIDs into the image box (temporary name, then renamed). Needs
@@ -30,8 +31,10 @@ struct PlacedFile {
 std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOptions& options);
 
 struct EnteredRows {
-    bool stored = false;      ///< the object stands in the database, now or from before
-    bool imageAdded = false;  ///< it did not stand there before
+    bool stored = false;          ///< the object stands in the database, now or from before
+    bool imageAdded = false;      ///< it did not stand there before
+    bool isOtherPatient = false;  ///< the study's row names another patient than this object
+    bool isGone = false;          ///< not stored, since the file has left its place
     explicit operator bool() const { return stored; }
 };
 

@@ -18,6 +18,16 @@ bool DurableFiles::flush(const QString& path) {
     return flushed;
 }
 
+bool DurableFiles::writeOut(const QString& path) {
+    const int handle = open(QFile::encodeName(path).constData(), O_RDWR | O_CLOEXEC);
+    if (handle < 0) return false;
+    constexpr unsigned all = SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
+    // Not every file system has it.
+    const bool written = sync_file_range(handle, 0, 0, all) == 0 || fsync(handle) == 0;
+    close(handle);
+    return written;
+}
+
 bool DurableFiles::rename(const QString& from, const QString& to) {
     return ::rename(QFile::encodeName(from).constData(), QFile::encodeName(to).constData()) == 0;
 }

@@ -8,6 +8,9 @@ class DurableFiles {
 public:
     /// Waits until the content of a file or the entries of a folder are on the disc.
     static bool flush(const QString& path);
+    /// Waits until a file's content is on its way out of the memory. What is renamed after that never has its
+    /// new name without its content; to survive a power cut it still wants a flush.
+    static bool writeOut(const QString& path);
     /// Moves a file to its final name, in place of a former one.
     static bool rename(const QString& from, const QString& to);
     /// Creates one folder below an existing one and flushes this one. True when the folder exists afterwards.

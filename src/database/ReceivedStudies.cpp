@@ -1,0 +1,59 @@
+#include "database/ReceivedStudies.h"
+
+#include <QDir>
+#include <QFile>
+
+#include "platform/DurableFiles.h"
+
+// A study is noted by its UID, a replaced file by STUDY_SERIES_SOP.
+
+ReceivedStudies::ReceivedStudies(const ImageBox& box) : m_box(box), m_folder(box.folder() + ".received/") {
+    DurableFiles::makeFolder(m_folder);
+}
+
+bool ReceivedStudies::note(const QString& name) {
+    if (m_noted.contains(name)) return true;
+    if (!QFile(m_folder + name).open(QIODevice::WriteOnly) || !DurableFiles::flush(m_folder)) return false;
+    m_noted.insert(name);
+    return true;
+}
+
+bool ReceivedStudies::Note(const QString& file, bool isReplacement) {
+    const ImageBox::Uids uids = m_box.uidsOf(file);
+    const std::lock_guard lock(m_mutex);
+    return note(uids.study) && (!isReplacement || note(uids.study + '_' + uids.series + '_' + uids.sop));
+}
+
+bool ReceivedStudies::NoteAll() {
+    const std::lock_guard lock(m_mutex);
+    for (const QString& study : QDir(m_box.folder()).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+        if (!QFile(m_folder + study).open(QIODevice::WriteOnly)) return false;
+    return DurableFiles::flush(m_folder);
+}
+
+QStringList ReceivedStudies::Studies() const {
+    QStringList studies;
+    for (const QString& name : QDir(m_folder).entryList(QDir::Files))
+        if (!name.contains('_')) studies << name;
+    return studies;
+}
+
+QStringList ReceivedStudies::Replacements(const QString& study) const {
+    QStringList files;
+    for (const QString& name : QDir(m_folder).entryList({study + "_*"}, QDir::Files))
+        files << m_box.imageFile(study, name.section('_', 1, 1), name.section('_', 2, 2));
+    return files;
+}
+
+void ReceivedStudies::Forget(const QString& study) {
+    const std::lock_guard lock(m_mutex);
+    if (m_noted.contains(study)) return;
+    for (const QString& name : QDir(m_folder).entryList({study, study + "_*"}, QDir::Files))
+        QFile::remove(m_folder + name);
+}
+
+void ReceivedStudies::Clear() {
+    const std::lock_guard lock(m_mutex);
+    for (const QString& name : QDir(m_folder).entryList(QDir::Files)) QFile::remove(m_folder + name);
+    m_noted.clear();
+}

@@ -1,0 +1,45 @@
+#include "platform/SharedUse.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <QDeadlineTimer>
+#include <QFile>
+#include <QThread>
+
+#include "platform/Folders.h"
+
+namespace {
+
+constexpr int pauseMs = 20;
+
+// Of the open file, not of the process: it does not end when another descriptor is closed.
+bool lock(int file, short type) {
+    struct flock region = {};
+    region.l_type = type;
+    region.l_whence = SEEK_SET;
+    return fcntl(file, F_OFD_SETLK, &region) == 0;
+}
+
+}  // namespace
+
+SharedUse::SharedUse(const QString& path)
+    : m_file(open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC,
+                  Folders::isMachineWide() ? 0660 : 0600)) {}
+
+SharedUse::~SharedUse() {
+    if (m_file >= 0) close(m_file);
+}
+
+bool SharedUse::Share(int timeoutMs) {
+    const QDeadlineTimer deadline(timeoutMs);
+    while (!lock(m_file, F_RDLCK)) {
+        if (deadline.hasExpired()) return false;
+        QThread::msleep(pauseMs);
+    }
+    return true;
+}
+
+bool SharedUse::BeAlone() {
+    return lock(m_file, F_WRLCK);
+}

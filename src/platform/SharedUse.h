@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QString>
+
+/// Tells whether other programs use something that must not be replaced under them: whoever uses it holds a
+/// share, and who wants to replace it must be alone. Both end with the process, however that ends.
+class SharedUse {
+public:
+    /// `path` is a file that stands for the thing; it is made and stays empty.
+    explicit SharedUse(const QString& path);
+    ~SharedUse();
+    SharedUse(const SharedUse&) = delete;
+    SharedUse& operator=(const SharedUse&) = delete;
+
+    /// Waits up to `timeoutMs` for one who is alone with it.
+    bool Share(int timeoutMs);
+    /// False while anybody has a share.
+    bool BeAlone();
+
+private:
+    int m_file;
+};
