@@ -221,7 +221,11 @@ void Codecs::cleanup() {
 }
 
 OFCondition Codecs::loadFile(DcmFileFormat& file, const std::string& path, bool acceptDamaged) {
-    const FileStructure::Result structure = FileStructure::check(path);
+    return loadFile(file, path, FileStructure::check(path), acceptDamaged);
+}
+
+OFCondition Codecs::loadFile(DcmFileFormat& file, const std::string& path,
+                             const FileStructure::Result& structure, bool acceptDamaged) {
     const bool isAcceptable = structure.finding == FileStructure::Finding::Damaged && acceptDamaged;
     if (!structure.isSound() && !isAcceptable) return refusal(structure.problem);
     OFCondition result = file.clear();
@@ -236,6 +240,19 @@ OFCondition Codecs::loadFile(DcmFileFormat& file, const std::string& path, bool 
         result = refusal(error.what());
     }
     return result;
+}
+
+bool Codecs::hasAllPixels(DcmDataset& dataset) {
+    DcmElement* pixels = nullptr;
+    if (dataset.findAndGetElement(DCM_PixelData, pixels).bad()) return !dataset.tagExists(DCM_Rows);
+    const FrameHeader header = readFrameHeader(dataset);
+    const auto layout = FrameLayout::check(header);
+    if (!layout) return false;
+    if (DcmXfer(dataset.getOriginalXfer()).isEncapsulated())
+        return pixels->getLength(dataset.getOriginalXfer()) > 0;
+    const bool isSubsampled = header.photometricInterpretation == "YBR_FULL_422";
+    return pixels->getLength() >=
+           (isSubsampled ? layout->subsampledFrameBytes() * layout->frames : layout->totalBytes());
 }
 
 OFCondition Codecs::readDataset(DcmDataset& dataset, const void* bytes, std::size_t size,

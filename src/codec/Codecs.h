@@ -7,6 +7,7 @@
 #include <functional>
 #include <string>
 
+#include "codec/FileStructure.h"
 #include "codec/FrameLayout.h"
 
 /// Pixel codecs of the process, and the one way to change how an object's pixels are coded.
@@ -27,9 +28,15 @@ struct ConversionOptions {
 };
 
 /// Reads a file after the structure check, large values staying in the file until they are asked for.
-/// acceptDamaged: what DCMTK makes of a damaged file is taken; nesting and size keep their limits. The
-/// condition's text says what is wrong with a refused file.
+/// acceptDamaged: what DCMTK makes of a damaged file is taken; nesting, size and lengths keep their limits.
+/// The condition's text says what is wrong with a refused file.
 OFCondition loadFile(DcmFileFormat& file, const std::string& path, bool acceptDamaged = false);
+/// The same for a file whose structure has been checked.
+OFCondition loadFile(DcmFileFormat& file, const std::string& path, const FileStructure::Result& structure,
+                     bool acceptDamaged);
+
+/// False when an image has fewer pixels than its header says: its sender, or a disc, has cut it off.
+bool hasAllPixels(DcmDataset& dataset);
 
 /// Reads a dataset that came over the network, with the same guard against nesting.
 OFCondition readDataset(DcmDataset& dataset, const void* bytes, std::size_t size, E_TransferSyntax syntax);

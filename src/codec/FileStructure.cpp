@@ -25,6 +25,7 @@ constexpr std::uint64_t maxInflated = std::uint64_t(1) << 30;
 
 constexpr std::uint32_t directoryRecords = 0x00041220;
 constexpr std::uint32_t pixelData = 0x7FE00010;
+constexpr std::uint32_t padding = 0xFFFCFFFC;
 constexpr std::uint32_t itemStart = 0xFFFEE000;
 constexpr std::uint32_t itemEnd = 0xFFFEE00D;
 constexpr std::uint32_t sequenceEnd = 0xFFFEE0DD;
@@ -35,6 +36,8 @@ public:
     virtual ~Source() = default;
 
     std::uint64_t position() const { return m_passed; }
+    // Bytes up to the end, or the most that there can be.
+    std::uint64_t rest() const { return available() + unread(); }
 
     // Copies the next bytes without moving on; tells how many there were.
     std::size_t peek(unsigned char* to, std::size_t size) {
@@ -65,6 +68,7 @@ protected:
     virtual bool more(std::vector<unsigned char>& window) = 0;
     // Moves on without reading and returns what is left to skip.
     virtual std::uint64_t leap(std::uint64_t count) { return count; }
+    virtual std::uint64_t unread() const = 0;
 
 private:
     std::size_t available() const { return m_window.size() - m_used; }
@@ -91,6 +95,8 @@ protected:
         return count - step;
     }
 
+    std::uint64_t unread() const override { return m_rest.size(); }
+
 private:
     std::string_view m_rest;
 };
@@ -116,6 +122,8 @@ protected:
         m_left -= step;
         return count - step;
     }
+
+    std::uint64_t unread() const override { return m_left; }
 
 private:
     std::ifstream& m_file;
@@ -149,6 +157,8 @@ protected:
         window.insert(window.end(), output.begin(), output.begin() + std::ptrdiff_t(made));
         return made > 0;
     }
+
+    std::uint64_t unread() const override { return maxInflated - m_stream.total_out; }
 
 private:
     Source& m_packed;
@@ -207,6 +217,7 @@ public:
         walkFile();
         constexpr std::uint64_t elementSize = 500;  // measured with DCMTK, for the shortest ones
         m_result.memory = std::uint64_t(m_elements) * elementSize + m_inflatedSize;
+        m_result.form = m_form;
         return m_result;
     }
 
@@ -219,6 +230,7 @@ private:
         std::uint64_t end;    // endless: closed by a delimiter
         std::uint64_t limit;  // nothing inside may reach beyond
         bool onTrial = false;
+        std::uint32_t lastTag = 0;
     };
 
     struct Element {
@@ -228,10 +240,15 @@ private:
     };
 
     bool fail(FileStructure::Finding finding, std::string problem) {
-        m_result = {finding, std::move(problem), m_in->position(), 0};
+        m_result = {finding, std::move(problem), m_in->position(), 0, {}};
         return false;
     }
     bool damaged(std::string problem) { return fail(FileStructure::Finding::Damaged, std::move(problem)); }
+    bool tooLong(std::uint64_t length, std::string problem) {
+        const bool isOutside = length > m_in->rest();
+        return fail(isOutside ? FileStructure::Finding::CutOff : FileStructure::Finding::Damaged,
+                    std::move(problem));
+    }
 
     void walkFile() {
         std::array<unsigned char, 132> start = {};
@@ -329,7 +346,9 @@ private:
 
     // A value that looked like a sequence and was none: on behind it.
     bool leaveTrial() {
-        if (m_result.finding != FileStructure::Finding::Damaged) return false;
+        if (m_result.finding != FileStructure::Finding::Damaged &&
+            m_result.finding != FileStructure::Finding::CutOff)
+            return false;
         const auto trial =
             std::find_if(m_levels.rbegin(), m_levels.rend(), [](const Level& l) { return l.onTrial; });
         if (trial == m_levels.rend() || !m_in->skip(trial->end - m_in->position())) return false;
@@ -357,12 +376,13 @@ private:
             return true;
         }
         if (length != undefinedLength && !fits(length, level.limit))
-            return damaged("An item is longer than its place");
+            return tooLong(length, "An item is longer than its place");
         if (level.kind == Kind::Fragments) {
             if (length == undefinedLength || !m_in->skip(length))
-                return damaged("The file ends inside the pixel data");
+                return tooLong(length, "The file ends inside the pixel data");
             return true;
         }
+        noteLength(length);
         const std::uint64_t end = length == undefinedLength ? endless : m_in->position() + length;
         m_levels.push_back({Kind::Item, level.syntax, end, level.limit});
         return true;
@@ -401,10 +421,27 @@ private:
             return true;
         }
         if (element.tag == itemStart || element.tag == sequenceEnd) return damaged("A misplaced delimiter");
+        noteForm(element);
         if (element.length == undefinedLength) return openUndefined(level, element);
         if (!fits(element.length, std::min(level.limit, level.end)))
-            return damaged("A value is longer than its item");
+            return tooLong(element.length, "A value is longer than its item");
         return enterValue(level, element);
+    }
+
+    void noteLength(std::uint32_t length) {
+        (length == undefinedLength ? m_form.hasUndefinedLengths : m_form.hasDefinedLengths) = true;
+    }
+
+    void noteForm(const Element& element) {
+        const bool isPublic = (element.tag >> 16) % 2 == 0, isUnknown = element.vr == "UN" && isPublic;
+        const bool isNamed =
+            element.vr.empty() || (isCapital(element.vr[0]) && lengthOf(element.vr) != Length::None);
+        const bool isOdd = element.length != undefinedLength && element.length % 2 != 0;
+        std::uint32_t& lastTag = m_levels.back().lastTag;
+        if (element.tag <= lastTag || !isNamed || isUnknown || isOdd) m_form.isIrregular = true;
+        lastTag = element.tag;
+        if (element.tag % 0x10000 == 0) m_form.hasGroupLengths = true;
+        if (element.tag == padding) m_form.hasPadding = true;
     }
 
     bool openUndefined(const Level& level, const Element& element) {
@@ -418,6 +455,7 @@ private:
             !element.vr.empty() && lengthOf(element.vr) != Length::None && element.vr != "UN";
         if (isKnown && element.vr != "SQ" && !isBytes) return damaged("A plain value of undefined length");
         // Whatever the file's form, a sequence behind "UN" is in implicit little endian.
+        noteLength(undefinedLength);
         const Syntax inner = isKnown || element.vr.empty() ? level.syntax : Syntax{false, false, false};
         m_levels.push_back({Kind::Sequence, inner, endless, level.limit});
         return true;
@@ -427,6 +465,7 @@ private:
         const std::uint64_t end = m_in->position() + element.length;
         m_isDirectory = m_isDirectory || element.tag == directoryRecords;
         if (element.vr == "SQ") {
+            noteLength(element.length);
             m_levels.push_back({Kind::Sequence, level.syntax, end, level.limit});
             return true;
         }
@@ -435,10 +474,11 @@ private:
         std::array<unsigned char, 4> start;
         if (isOpen && element.length >= 8 && m_in->peek(start.data(), 4) == 4 &&
             inner.tag(start.data()) == itemStart) {
+            noteLength(element.length);
             m_levels.push_back({Kind::Sequence, inner, end, end, true});
             return true;
         }
-        return m_in->skip(element.length) || damaged("The file ends inside a value");
+        return m_in->skip(element.length) || tooLong(element.length, "The file ends inside a value");
     }
 
     Source* m_in;
@@ -447,6 +487,7 @@ private:
     bool m_isDirectory = false;
     int m_elements = 0;
     std::uint64_t m_inflatedSize = 0;
+    FileStructure::Form m_form;
     FileStructure::Result m_result;
 };
 
@@ -458,7 +499,7 @@ FileStructure::Result FileStructure::check(const std::string& path) {
     const std::uint64_t size =
         std::filesystem::is_regular_file(name, error) ? std::filesystem::file_size(name, error) : 0;
     std::ifstream file(name, std::ios::binary);
-    if (error || !file) return {Finding::Unreadable, "The file cannot be read", 0, 0};
+    if (error || !file) return {Finding::Unreadable, "The file cannot be read", 0, 0, {}};
     FileSource source(file, size);
     return Walk(source).run();
 }

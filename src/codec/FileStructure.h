@@ -14,7 +14,8 @@ class FileStructure {
 public:
     enum class Finding {
         Sound,
-        Damaged,    ///< a length leads outside the file or its sequence, or the end is missing
+        Damaged,    ///< a length leads outside its sequence, or the end is missing
+        CutOff,     ///< a length leads outside the file: never hand this file to a parser that believes it
         Excessive,  ///< deeper than maxDepth or more than maxElements: never hand this file to a parser
         NoDicom,    ///< does not begin like any DICOM object
         Unreadable  ///< missing, no right to read, or a read error
@@ -25,11 +26,21 @@ public:
     /// it is.
     static constexpr int maxElements = 4'000'000;
 
+    /// What a writer could do otherwise than the file's author did.
+    struct Form {
+        bool hasUndefinedLengths = false, hasDefinedLengths = false;  ///< of sequences and items
+        bool hasGroupLengths = false, hasPadding = false;
+        /// Elements out of their order, of odd length or without a value representation that says what they
+        /// are.
+        bool isIrregular = false;
+    };
+
     struct Result {
         Finding finding = Finding::Sound;
         std::string problem;       ///< a few English words; empty when sound
         std::uint64_t offset = 0;  ///< where in the file; deflated ones: after inflating
         std::uint64_t memory = 0;  ///< of the parsed object at least, without what can stay in the file
+        Form form;                 ///< of a sound dataset
 
         bool isSound() const { return finding == Finding::Sound; }
     };

@@ -143,22 +143,56 @@ TEST(FileStructure, TellsWhatAParsedFileTakes) {
 
 TEST(FileStructure, LengthsThatLieAreFound) {
     const std::string tooLong = longElement(0x00041220, "SQ", item(modality), 4000);
-    const std::pair<const char*, std::string> cases[] = {
-        {"value beyond the file", file(longElement(0x7FE00010, "OW", "12345678", 0x7FFFFFFE))},
+    struct Case {
+        const char* name;
+        std::string bytes;
+        Finding finding = Finding::Damaged;
+    };
+    const Case cases[] = {
+        {"value beyond the file", file(longElement(0x7FE00010, "OW", "12345678", 0x7FFFFFFE)),
+         Finding::CutOff},
+        {"packed value beyond the file",
+         file(deflated(longElement(0x7FE00010, "OW", "12345678", 0x7FFFFFFE)), "1.2.840.10008.1.2.1.99"),
+         Finding::CutOff},
         {"value beyond its item",
          file(longElement(0x00081140, "SQ", item(tag(0x00080060) + "CS" + little(400, 2) + "CT"), 20) +
               std::string(500, ' '))},
         {"no end of sequence", file(longElement(0x00081140, "SQ", openItem(modality), undefined))},
         {"cut inside a fragment",
-         file(longElement(0x7FE00010, "OB", tag(0xFFFEE000) + little(100, 4) + "12", undefined))},
+         file(longElement(0x7FE00010, "OB", tag(0xFFFEE000) + little(100, 4) + "12", undefined)),
+         Finding::CutOff},
         {"cut inside a tag", file(modality + "\x10")},
         {"something else than items",
          file(longElement(0x00081140, "SQ", modality, std::uint32_t(modality.size())))},
         {"packed bytes that are none", file("\xFF\xFF\xFF\xFF\xFF\xFF", "1.2.840.10008.1.2.1.99")},
     };
-    for (const auto& [name, bytes] : cases) EXPECT_EQ(check(bytes), Finding::Damaged) << name;
+    for (const auto& [name, bytes, finding] : cases) EXPECT_EQ(check(bytes), finding) << name;
     // The records of an edited DICOMDIR.
     EXPECT_EQ(check(file(tooLong)), Finding::Sound);
+}
+
+TEST(FileStructure, TellsWhatAWriterWouldChange) {
+    const auto form = [](const std::string& dataset) {
+        const std::string bytes = file(dataset);
+        const FileStructure::Form form = FileStructure::check(bytes.data(), bytes.size()).form;
+        return std::string() + (form.hasUndefinedLengths ? "u" : "") + (form.hasDefinedLengths ? "d" : "") +
+               (form.hasGroupLengths ? "g" : "") + (form.hasPadding ? "p" : "") +
+               (form.isIrregular ? "i" : "");
+    };
+    const std::string name = element(0x00100010, "PN", "Name");
+    const std::string pixels =
+        longElement(0x7FE00010, "OB", item("") + item("1234") + sequenceEnd, undefined);
+    EXPECT_EQ(form(modality + name + pixels), "");
+    EXPECT_EQ(form(nested(1, false)), "u");
+    EXPECT_EQ(form(nested(1, true)), "d");
+    EXPECT_EQ(form(longElement(0x00081140, "SQ", item(modality) + sequenceEnd, undefined)), "ud");
+    EXPECT_EQ(form(element(0x00080000, "UL", little(10, 4)) + modality), "g");
+    EXPECT_EQ(form(modality + longElement(0xFFFCFFFC, "OB", "  ", 2)), "p");
+    EXPECT_EQ(form(name + modality), "i") << "not in order";
+    EXPECT_EQ(form(modality + modality), "i") << "twice";
+    EXPECT_EQ(form(element(0x00080060, "CS", "CTX")), "i") << "odd";
+    EXPECT_EQ(form(longElement(0x00080060, "UN", "CT", 2)), "i") << "unknown";
+    EXPECT_EQ(form(longElement(0x00091001, "UN", "CT", 2)), "") << "private";
 }
 
 TEST(FileStructure, OtherFilesAreNoDicom) {
