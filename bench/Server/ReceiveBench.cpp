@@ -1,15 +1,24 @@
-// How long a series takes to arrive: DCMTK's storescp, which only writes files, against Quorin, which flushes
-// each one to the disc and registers it before it answers. One sender, then eight at once.
+// How long a series takes to arrive at Quorin, which flushes each object to the disc and registers it before
+// it answers. Against it: the same bytes written and flushed, one file each, and DCMTK's storescp, which only
+// writes files. One sender, then eight at once.
+//
+// The measurements take turns, so that what else the machine does troubles all of them alike: receive_bench
+// ROUNDS, 5 without a number.
 
 #include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QThread>
+#include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <memory>
+#include <thread>
 #include <vector>
 
 #include "QuorinProcess.h"
 #include "ServerLib/DcmBaseSCP.h"
+#include "platform/DurableFiles.h"
+#include "support/FileContent.h"
 #include "support/Phantom.h"
 
 namespace {
@@ -37,6 +46,28 @@ double send(int port, const std::vector<QStringList>& series, bool noDelay) {
     bool sent = true;
     for (const auto& process : processes) sent &= process->waitForFinished(-1) && process->exitCode() == 0;
     return sent ? double(timer.elapsed()) / 1000 : -1;
+}
+
+// The limit: no server can be faster than this and keep its word.
+double writtenAndFlushed(const std::vector<QStringList>& series, bool) {
+    const TestInstallation folder;
+    std::vector<QByteArray> contents;
+    for (const QString& name : series.front()) contents.push_back(contentOf(name));
+    QElapsedTimer timer;
+    timer.start();
+    std::vector<std::thread> writers;
+    for (size_t i = 0; i < series.size(); ++i)
+        writers.emplace_back([&, i] {
+            for (size_t n = 0; n < contents.size(); ++n) {
+                QFile file(folder.path(QString("%1-%2").arg(i).arg(n)));
+                file.open(QFile::WriteOnly | QFile::Unbuffered);
+                file.write(contents[n]);
+                file.close();
+                DurableFiles::flush(file.fileName());
+            }
+        });
+    for (std::thread& writer : writers) writer.join();
+    return double(timer.elapsed()) / 1000;
 }
 
 double againstStorescp(const std::vector<QStringList>& series, bool noDelay) {
@@ -74,15 +105,32 @@ int main(int argc, char** argv) {
     }
     const std::vector<QStringList> one(series.begin(), series.begin() + 1);
 
-    printf("%d CT slices of 512 x 512 from each sender, in seconds\n\n", slices);
-    printf("%-44s %10s %10s\n", "", "1 sender", "8 senders");
-    const auto row = [&](const char* name, auto measure, bool noDelay) {
-        const double single = measure(one, noDelay), all = measure(series, noDelay);
-        printf("%-44s %10.2f %10.2f\n", name, single, all);
-        fflush(stdout);
+    const int rounds = argc > 1 ? atoi(argv[1]) : 5;
+    struct Row {
+        const char* name;
+        double (*measure)(const std::vector<QStringList>&, bool noDelay);
+        bool noDelay;
+        std::vector<double> single = {}, all = {};
     };
-    row("storescp, as installed", againstStorescp, false);
-    row("storescp, both without Nagle's algorithm", againstStorescp, true);
-    row("Quorin, from storescu as installed", againstQuorin, false);
-    row("Quorin, sender without Nagle's algorithm", againstQuorin, true);
+    Row rows[] = {{"written and flushed, one file each", writtenAndFlushed, true},
+                  {"storescp, without Nagle's algorithm", againstStorescp, true},
+                  {"Quorin, from storescu as installed", againstQuorin, false},
+                  {"Quorin, sender without Nagle's algorithm", againstQuorin, true}};
+    for (int round = 0; round < rounds; ++round)
+        for (Row& row : rows) {
+            row.single.push_back(row.measure(one, row.noDelay));
+            row.all.push_back(row.measure(series, row.noDelay));
+        }
+
+    printf("%d CT slices of 512 x 512 from each sender, seconds: the best of %d rounds and the median\n\n",
+           slices, rounds);
+    printf("%-44s %15s %15s\n", "", "1 sender", "8 senders");
+    for (Row& row : rows) {
+        printf("%-44s", row.name);
+        for (std::vector<double>* times : {&row.single, &row.all}) {
+            std::sort(times->begin(), times->end());
+            printf("   %5.2f  %5.2f", times->front(), (*times)[times->size() / 2]);
+        }
+        printf("\n");
+    }
 }

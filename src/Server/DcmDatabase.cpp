@@ -5,7 +5,10 @@
 
 #include <array>
 #include <stdexcept>
+#include <utility>
+#include <vector>
 
+#include "ServerLib/Loggers.h"
 #include "ServerLib/TagValues.h"
 #include "codec/CharacterSets.h"
 
@@ -14,10 +17,11 @@ namespace Server {
 namespace {
 
 const char* const moduleName = "Wendrel.dll";
-const char* const exportName = "regimage";
+const char* const exportName = "studyRegistry";
+constexpr std::chrono::seconds pauseAfterFailure(1), idleTime(30);
 
 struct Attribute {
-    const char16_t* DcmRegistrationData::*entry;
+    const char16_t* DcmStoredObject::*entry;
     DcmTagKey tag;
 };
 
@@ -61,41 +65,152 @@ const std::array attributes = {
     Attribute{&DcmRegistrationData::diffusionGradientOrientation, DCM_DiffusionGradientOrientation},
     Attribute{&DcmRegistrationData::temporalPositionIdentifier, DCM_TemporalPositionIdentifier},
     Attribute{&DcmRegistrationData::triggerTime, DCM_TriggerTime},
+    Attribute{&DcmStoredObject::studyId, DCM_StudyID},
+    Attribute{&DcmStoredObject::acquisitionDate, DCM_AcquisitionDate},
+    Attribute{&DcmStoredObject::acquisitionTime, DCM_AcquisitionTime},
 };
-static_assert((attributes.size() + 3) * sizeof(const char16_t*) == sizeof(DcmRegistrationData));
+static_assert(attributes.size() * sizeof(const char16_t*) == sizeof(DcmRegistrationData));
 
 }  // namespace
 
-DcmDatabase::DcmDatabase() : m_module(moduleName), m_regimage(nullptr) {
+// An object with the texts that its record points to.
+struct DcmDatabase::Object {
+    DcmStoredObject record{};
+    std::array<std::u16string, attributes.size() + 3> texts;
+    std::promise<DcmEntry> entry;
+};
+
+DcmDatabase::DcmDatabase(const std::string& databaseFolder, const std::string& imageBox)
+    : m_databaseFolder(CharacterSets::utf16(databaseFolder)),
+      m_imageBox(CharacterSets::utf16(imageBox)),
+      m_module(moduleName) {
     if (!m_module.load())
         throw std::runtime_error(std::string("failed to load ") + moduleName + " (" +
                                  m_module.errorString().toStdString() + ")");
-    m_regimage = m_module.resolve<RegimageFunction>(exportName);
-    if (!m_regimage)
+    const auto registry = m_module.resolve<StudyRegistryFunction>(exportName);
+    if (!registry)
         throw std::runtime_error(std::string("database function ") + exportName + " not found in " +
                                  moduleName);
+    m_registry = registry();
+    m_thread = std::thread([this] {
+        run();
+        dcmtk::log4cplus::threadCleanup();
+    });
 }
 
-void DcmDatabase::RegisterFile(DcmItem* dataset, const std::string& fileName,
-                               const std::string& transferSyntaxUID, const std::string& callingAETitle) {
-    if (!dataset) throw std::runtime_error("invalid dataset");
-    if (fileName.empty()) throw std::runtime_error("invalid filename");
-
-    const std::u16string file = CharacterSets::utf16(fileName);
-    const std::u16string syntax = CharacterSets::utf16(transferSyntaxUID);
-    const std::u16string caller = CharacterSets::utf16(callingAETitle);
-    DcmRegistrationData data{};
-    data.fileName = file.c_str();
-    data.transferSyntaxUid = syntax.c_str();
-    data.callingAeTitle = caller.c_str();
-    std::array<std::u16string, attributes.size()> values;
-    for (size_t i = 0; i < attributes.size(); ++i) {
-        values[i] = GetTagValueW(dataset, attributes[i].tag);
-        data.*attributes[i].entry = values[i].c_str();
+DcmDatabase::~DcmDatabase() {
+    {
+        const std::lock_guard lock(m_mutex);
+        m_isEnding = true;
     }
+    m_changed.notify_all();
+    m_thread.join();
+}
 
-    std::lock_guard lock(m_mutex);
-    if (!m_regimage(&data)) throw std::runtime_error("failed to register in database");
+void DcmDatabase::WaitUntilSettled(std::chrono::milliseconds time) {
+    std::unique_lock lock(m_mutex);
+    m_changed.wait_for(lock, time, [this] { return m_isSettled || m_hasFailed; });
+}
+
+std::string DcmDatabase::GetProblem() const {
+    const std::lock_guard lock(m_mutex);
+    return m_problem;
+}
+
+DcmDatabase::OnItsWay DcmDatabase::Expect(const std::string& fileName, bool isReplacement) {
+    if (const std::string problem = GetProblem(); !problem.empty()) throw std::runtime_error(problem);
+    OnItsWay onItsWay(m_onTheirWay);
+    if (!m_registry->Expect(CharacterSets::utf16(fileName).c_str(), isReplacement))
+        throw std::runtime_error("the image box cannot be written");
+    return onItsWay;
+}
+
+bool DcmDatabase::IsCorrected(const std::string& fileName) const {
+    return m_registry->IsCorrected(CharacterSets::utf16(fileName).c_str());
+}
+
+std::future<DcmEntry> DcmDatabase::RegisterFile(DcmItem* dataset, const std::string& fileName,
+                                                const std::string& transferSyntaxUID,
+                                                const std::string& callingAETitle, bool isReplacement) {
+    auto object = std::make_unique<Object>();
+    auto text = object->texts.begin();
+    const auto keep = [&](std::u16string value) {
+        *text = std::move(value);
+        return (text++)->c_str();
+    };
+    DcmStoredObject& record = object->record;
+    record.fileName = keep(CharacterSets::utf16(fileName));
+    record.transferSyntaxUid = keep(CharacterSets::utf16(transferSyntaxUID));
+    record.callingAeTitle = keep(CharacterSets::utf16(callingAETitle));
+    for (const Attribute& attribute : attributes)
+        record.*attribute.entry = keep(GetTagValueW(dataset, attribute.tag));
+    record.isReplacement = isReplacement;
+
+    std::future<DcmEntry> entry = object->entry.get_future();
+    {
+        const std::lock_guard lock(m_mutex);
+        m_waiting.push_back(std::move(object));
+    }
+    m_changed.notify_all();
+    return entry;
+}
+
+void DcmDatabase::run() {
+    bool isOpen = false, isSecure = true;
+    std::unique_lock lock(m_mutex);
+    while (!m_isEnding || !m_waiting.empty()) {
+        if (!isOpen) {
+            isOpen = open(lock);
+        } else if (!m_waiting.empty()) {
+            isOpen = enter(lock);
+            isSecure = false;
+        } else if (!m_isSettled) {
+            lock.unlock();
+            const bool isDone = !m_registry->Settle();
+            lock.lock();
+            m_isSettled = isDone;
+            m_changed.notify_all();
+        } else if (m_changed.wait_for(lock, idleTime) == std::cv_status::timeout && !isSecure) {
+            isSecure = secure();
+        }
+    }
+    lock.unlock();
+    if (isOpen) m_registry->Close();
+}
+
+bool DcmDatabase::open(std::unique_lock<std::mutex>& lock) {
+    lock.unlock();
+    const char16_t* const problem = m_registry->Open(m_databaseFolder.c_str(), m_imageBox.c_str());
+    lock.lock();
+    const std::string text = problem ? CharacterSets::utf8(problem) : std::string();
+    if (text != m_problem && problem) OFLOG_ERROR(getScpLogger(), "Study database: " << text);
+    m_problem = text;
+    m_hasFailed = problem != nullptr;
+    m_isSettled = false;
+    m_changed.notify_all();
+    if (!problem) return true;
+    for (const auto& object : std::exchange(m_waiting, {})) object->entry.set_value(DcmEntry::Unavailable);
+    m_changed.wait_for(lock, pauseAfterFailure, [this] { return m_isEnding; });
+    return false;
+}
+
+// All that wait share one transaction.
+bool DcmDatabase::enter(std::unique_lock<std::mutex>& lock) {
+    const Objects objects = std::exchange(m_waiting, {});
+    lock.unlock();
+    std::vector<DcmStoredObject*> records;
+    for (const auto& object : objects) records.push_back(&object->record);
+    const bool isOpen = m_registry->Enter(records.data(), records.size());
+    for (const auto& object : objects) object->entry.set_value(object->record.entry);
+    lock.lock();
+    return isOpen;
+}
+
+// In a quiet moment: a crash later on has less to settle.
+bool DcmDatabase::secure() {
+    const std::unique_lock nobody(m_onTheirWay, std::try_to_lock);
+    if (nobody.owns_lock()) m_registry->Secure();
+    return nobody.owns_lock();
 }
 
 }  // namespace Server

@@ -1,7 +1,14 @@
 #pragma once
 
+#include <chrono>
+#include <condition_variable>
+#include <future>
+#include <memory>
 #include <mutex>
+#include <shared_mutex>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include "platform/Module.h"
 #include "registration/wendrel_api.h"
@@ -10,20 +17,50 @@ class DcmItem;
 
 namespace Server {
 
-/// The registration module, which enters stored files in the viewer's study database.
+/// The viewer's study database, through the registration module. A thread of its own enters all objects that
+/// wait at a moment in one transaction, and settles what an earlier run has left.
 class DcmDatabase {
 public:
     /// Throws std::runtime_error when the module or its export is missing.
-    DcmDatabase();
+    DcmDatabase(const std::string& databaseFolder, const std::string& imageBox);
+    /// Enters what still waits.
+    ~DcmDatabase();
 
-    /// Enters a stored file; known rows do not change. Throws std::runtime_error on failure. From any thread.
-    void RegisterFile(DcmItem* dataset, const std::string& fileName, const std::string& transferSyntaxUID,
-                      const std::string& callingAETitle);
+    /// Waits until all files of an earlier run have their rows, no longer than this.
+    void WaitUntilSettled(std::chrono::milliseconds time);
+    /// Why nothing can be entered now; empty when it can.
+    std::string GetProblem() const;
+
+    /// To be held from before a file gets its place until its rows are there. Throws std::runtime_error.
+    using OnItsWay = std::shared_lock<std::shared_mutex>;
+    OnItsWay Expect(const std::string& fileName, bool isReplacement);
+    bool IsCorrected(const std::string& fileName) const;
+
+    /// Enters a file that has its place. The answer comes with the transaction.
+    std::future<DcmEntry> RegisterFile(DcmItem* dataset, const std::string& fileName,
+                                       const std::string& transferSyntaxUID,
+                                       const std::string& callingAETitle, bool isReplacement);
 
 private:
+    struct Object;
+    using Objects = std::vector<std::unique_ptr<Object>>;
+
+    void run();
+    bool open(std::unique_lock<std::mutex>& lock);
+    bool enter(std::unique_lock<std::mutex>& lock);
+    bool secure();
+
+    const std::u16string m_databaseFolder, m_imageBox;
     Module m_module;
-    RegimageFunction m_regimage;
-    std::mutex m_mutex;  ///< the module takes one call at a time
+    StudyRegistry* m_registry = nullptr;
+    std::shared_mutex m_onTheirWay;  ///< shared by all files between Expect and their rows
+
+    mutable std::mutex m_mutex;  ///< guards what follows
+    std::condition_variable m_changed;
+    Objects m_waiting;
+    std::string m_problem = "The study database is not open yet.";
+    bool m_hasFailed = false, m_isSettled = false, m_isEnding = false;
+    std::thread m_thread;
 };
 
 }  // namespace Server

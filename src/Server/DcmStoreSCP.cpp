@@ -23,6 +23,7 @@ namespace {
 const char* const toolkitLogVariable = "TESSARO_DCMTKLOG";
 // A database folder of this name means that nothing is registered.
 const char* const noDatabase = "direct";
+constexpr std::chrono::seconds longestSettling(10);
 
 std::string profileName(std::string name) {
     std::erase_if(name, [](unsigned char c) { return std::isspace(c); });
@@ -155,10 +156,11 @@ bool DcmStoreSCP::initDatabase() {
     m_imageBox = general.imagebox.empty() ? GetDefaultDatabasePath() : StoredFolder(general.imagebox);
     const std::string database = general.database.empty() ? m_imageBox : general.database;
     try {
-        m_database = std::make_unique<Server::DcmDatabase>();
         if (!CreateDirectoryPath(m_imageBox)) throw std::runtime_error("cannot access imagebox folder");
         if (database != noDatabase && !CreateDirectoryPath(database))
             throw std::runtime_error("cannot access database folder");
+        m_database = std::make_unique<Server::DcmDatabase>(database, m_imageBox);
+        m_database->WaitUntilSettled(longestSettling);
         return true;
     } catch (const std::exception& error) {
         OFLOG_ERROR(getScpLogger(), "Database initialization failed: " << error.what());
@@ -286,6 +288,7 @@ OFCondition DcmStoreSCP::Clean() {
         DcmAutoRouting::ReleaseInstance();
     }
     StopStatusServer();
+    m_database.reset();
     Codecs::cleanup();
     OFLOG_INFO(getScpLogger(), m_version.productName << " stopped");
     return EC_Normal;

@@ -8,18 +8,20 @@
 #include <memory>
 #include <mutex>
 #include <set>
+#include <stdexcept>
 #include <string>
 
 #include "Server/DcmDatabase.h"
 #include "Server/FilesInWork.h"
 #include "ServerLib/DcmBaseSCP.h"
 #include "ServerLib/DcmStatusServer.h"
+#include "codec/FileStructure.h"
 #include "serveradmin/model/DcmConfiguration.h"
 
-/// The storage server. An object that arrives goes its way on its association's thread: the bytes unparsed
-/// into a file of the folder ".incoming", its structure checked, parsed, converted to the chosen transfer
-/// syntax, written and flushed, moved to its place in the image box, registered in the study database; only
-/// then is it acknowledged.
+/// The storage server. An object that arrives goes its way on its association's thread: unparsed into a file
+/// of the folder ".incoming", which is checked, and encoded anew only when the settings ask for another form;
+/// then flushed, moved to its place in the image box, registered in the study database; only then is it
+/// acknowledged.
 ///
 /// Source files: DcmStoreSCP.cpp start and stop, StoreCommands.cpp associations and their commands,
 /// StoreFile.cpp what becomes of an object.
@@ -28,12 +30,14 @@ public:
     /// One C-STORE request on its way.
     struct StoreData {
         std::unique_lock<std::timed_mutex> turn;  ///< owned by an object that takes much memory
+        std::string receivedFile;                 ///< the object as it came, with a file header of its own
         std::string fileName;                     ///< of the stored file, as soon as it is known
+        FileStructure::Result structure;          ///< of what was received
         DcmFileFormat fileFormat;
         T_ASC_Association* association = nullptr;
         uint32_t associationId = 0;
-        DcmStoreSCP* server = nullptr;
         uint16_t status = 0;  ///< of the response
+        std::string comment;  ///< why it is no success, for the sender
     };
 
     DcmStoreSCP();
@@ -42,8 +46,8 @@ public:
     /// Before Start: whether the program runs as a service.
     void SetServiceMode(bool service) { m_serviceMode = service; }
 
-    /// Stores, registers and draws a received object. A good result means that it is safe.
-    OFCondition SaveFile(StoreData& data);
+    /// Stores, registers and draws a received object: when it returns, the object is safe. Throws Refusal.
+    void SaveFile(StoreData& data);
 
 protected:
     OFCondition Init() override;
@@ -56,6 +60,11 @@ protected:
     bool VerifyServiceAvailability(T_ASC_Parameters*) override { return true; }
 
 private:
+    /// Why an object is not stored.
+    struct Refusal : std::runtime_error {
+        Refusal(uint16_t status, const std::string& reason) : runtime_error(reason), status(status) {}
+        uint16_t status;
+    };
     struct Version {
         std::string productName, productVersion, fileVersion;
     };
@@ -85,26 +94,29 @@ private:
                               T_ASC_PresentationContextID presentationContext);
     OFCondition HandleStoreSCP(uint32_t id, T_ASC_Association* association, T_DIMSE_Message& message,
                                T_ASC_PresentationContextID presentationContext);
-    static void storeSCPCallback(void* data, T_DIMSE_StoreProgress* progress, T_DIMSE_C_StoreRQ* request,
-                                 char* incomingFile, DcmDataset** dataset, T_DIMSE_C_StoreRSP* response,
-                                 DcmDataset** statusDetail);
-    uint16_t storeInTurn(StoreData& data, const T_DIMSE_C_StoreRQ& request, const std::string& incomingFile,
-                         long receivedBytes);
-    uint16_t storeReceived(StoreData& data, const T_DIMSE_C_StoreRQ& request, const std::string& incomingFile,
-                           long receivedBytes);
-    bool waitForTurn(StoreData& data);
+    OFCondition receiveObject(StoreData& data, const T_DIMSE_C_StoreRQ& request,
+                              T_ASC_PresentationContextID presentationContext);
+    static void refuse(StoreData& data, const Refusal& refusal);
+    void storeInTurn(StoreData& data, const T_DIMSE_C_StoreRQ& request);
+    void storeReceived(StoreData& data, const T_DIMSE_C_StoreRQ& request);
+    OFCondition respond(const StoreData& data, const T_DIMSE_C_StoreRQ& request,
+                        T_ASC_PresentationContextID presentationContext);
+    void waitForTurn(StoreData& data);
     bool isLargeWhenConverted(DcmDataset& dataset) const;
     E_TransferSyntax storageSyntaxFor(DcmDataset& dataset) const;
-    uint16_t loadReceived(StoreData& data, const std::string& incomingFile, long receivedBytes);
     /// Where an association's objects arrive.
     std::string receivedFile(uint32_t id) const;
 
-    bool CreateFilename(StoreData& data, std::string& path);
-    OFCondition ConvertDataset(StoreData& data, E_TransferSyntax target);
+    std::string CreateFilename(StoreData& data);
+    bool ownsItsSeries(DcmDataset& dataset) const;
+    bool lacksCharacterSet(DcmDataset& dataset) const;
+    bool keepsForm(const FileStructure::Form& form) const;
+    bool isStoredAsReceived(StoreData& data) const;
+    E_TransferSyntax convert(StoreData& data);
     void addCharacterSet(StoreData& data);
-    OFCondition writeFile(StoreData& data, E_TransferSyntax syntax);
-    OFCondition registerNewFile(StoreData& data, E_TransferSyntax syntax);
-    OFCondition registerFile(StoreData& data, E_TransferSyntax syntax);
+    std::string writeFile(StoreData& data, E_TransferSyntax syntax);
+    bool replacesStoredFile(StoreData& data, const std::string& file);
+    void placeFile(StoreData& data, const std::string& file, E_TransferSyntax syntax);
 
     DcmConfiguration m_configuration;
     std::string m_imageBox;  ///< ends with "/"

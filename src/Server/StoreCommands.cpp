@@ -2,7 +2,6 @@
 
 #include <QCoreApplication>
 #include <QFile>
-#include <QtEndian>
 #include <future>
 #include <iomanip>
 #include <thread>
@@ -10,6 +9,7 @@
 
 #include "Server/DcmAutoRouting.h"
 #include "Server/DcmStoreSCP.h"
+#include "Server/ObjectFile.h"
 #include "ServerLib/Loggers.h"
 #include "ServerLib/MessageTexts.h"
 #include "codec/Codecs.h"
@@ -72,14 +72,24 @@ std::future<std::string> hostName(const std::string& address) {
     return name;
 }
 
-// The toolkit writes the received bytes behind a file header whose group length stands at byte 140. It does
-// not notice when the last of them do not fit on the disc.
-bool isComplete(const std::string& path, long receivedBytes) {
-    QFile file(QString::fromStdString(path));
-    if (!file.open(QIODevice::ReadOnly) || !file.seek(140)) return false;
-    const QByteArray length = file.read(4);
-    if (length.size() != 4) return false;
-    return file.size() >= 144 + qint64(qFromLittleEndian<quint32>(length.constData())) + receivedBytes;
+// What the toolkit's readers want in front of a received dataset.
+void writeFileHeader(DcmOutputStream& stream, const T_DIMSE_C_StoreRQ& request, const char* transferSyntax,
+                     const char* callingAETitle) {
+    constexpr Uint8 version[] = {0, 1};
+    DcmMetaInfo header;
+    header.putAndInsertUint8Array(DCM_FileMetaInformationVersion, version, sizeof version);
+    const auto put = [&](const DcmTagKey& tag, const char* value) { header.putAndInsertString(tag, value); };
+    put(DCM_MediaStorageSOPClassUID, request.AffectedSOPClassUID);
+    put(DCM_MediaStorageSOPInstanceUID, request.AffectedSOPInstanceUID);
+    put(DCM_TransferSyntaxUID, transferSyntax);
+    put(DCM_ImplementationClassUID, OFFIS_IMPLEMENTATION_CLASS_UID);
+    put(DCM_ImplementationVersionName, OFFIS_DTK_IMPLEMENTATION_VERSION_NAME);
+    put(DCM_SourceApplicationEntityTitle, callingAETitle);
+    header.computeGroupLengthAndPadding(EGL_withGL, EPD_withoutPadding, EXS_LittleEndianExplicit,
+                                        EET_ExplicitLength);
+    header.transferInit();
+    header.write(stream, EXS_LittleEndianExplicit, EET_ExplicitLength, nullptr);
+    header.transferEnd();
 }
 
 }  // namespace
@@ -200,70 +210,104 @@ OFCondition DcmStoreSCP::HandleStoreSCP(uint32_t id, T_ASC_Association* associat
     StoreData data;
     data.association = association;
     data.associationId = id;
-    data.server = this;
-    const OFCondition result =
-        DIMSE_storeProvider(association, presentationContext, &request, receivedFile(id).c_str(), 1, nullptr,
-                            storeSCPCallback, &data, m_blockingMode, m_dimseTimeout);
+    data.receivedFile = receivedFile(id);
+    OFCondition result = receiveObject(data, request, presentationContext);
+    if (result.good()) {
+        if (data.status == STATUS_Success) storeInTurn(data, request);
+        result = respond(data, request, presentationContext);
+    }
     if (result.bad()) {
         SCP_LOG(ERROR, id, "C-STORE failed (" << result.text() << ")");
-        // The disc is full; the sender knows, and smaller objects may still fit.
-        return result == DIMSE_OUTOFRESOURCES ? EC_Normal : result;
+        return result;
     }
     if (DcmAutoRouting* routing = enabledRouting()) routing->AddFile(id, data.fileName);
     return result;
 }
 
-void DcmStoreSCP::storeSCPCallback(void* context, T_DIMSE_StoreProgress* progress, T_DIMSE_C_StoreRQ* request,
-                                   char* incomingFile, DcmDataset**, T_DIMSE_C_StoreRSP* response,
-                                   DcmDataset** statusDetail) {
-    if (progress->state != DIMSE_StoreEnd) return;
-    *statusDetail = nullptr;
-    StoreData& data = *static_cast<StoreData*>(context);
-    if (response->DimseStatus == STATUS_Success) {
-        try {
-            response->DimseStatus =
-                data.server->storeInTurn(data, *request, incomingFile, progress->progressBytes);
-        } catch (const std::exception& error) {
-            SCP_LOG(ERROR, data.associationId, "Failed to store file (" << error.what() << ")");
-            response->DimseStatus = STATUS_STORE_Refused_OutOfResources;
-        }
-    }
-    data.status = response->DimseStatus;
+// A bad result ends the association. What cannot be written is read all the same: the sender hears why, and
+// smaller objects may still fit.
+OFCondition DcmStoreSCP::receiveObject(StoreData& data, const T_DIMSE_C_StoreRQ& request,
+                                       T_ASC_PresentationContextID presentationContext) {
+    T_ASC_PresentationContext context;
+    OFCondition result =
+        ASC_findAcceptedPresentationContext(data.association->params, presentationContext, &context);
+    if (result.bad()) return result;
+    ObjectFile file(data.receivedFile);
+    writeFileHeader(file, request, context.acceptedTransferSyntax,
+                    data.association->params->DULparams.callingAPTitle);
+    T_ASC_PresentationContextID received = 0;
+    result = DIMSE_receiveDataSetInFile(data.association, m_blockingMode, m_dimseTimeout, &received, &file,
+                                        nullptr, nullptr);
+    if (result.good() && received != presentationContext)
+        result = makeDcmnetCondition(DIMSEC_INVALIDPRESENTATIONCONTEXTID, OF_error,
+                                     "DIMSE: Presentation Contexts of Command and Data Set differ");
+    const std::string& problem = file.Close();
+    if (result.good() && !problem.empty()) refuse(data, {STATUS_STORE_Refused_OutOfResources, problem});
+    return result;
+}
+
+void DcmStoreSCP::refuse(StoreData& data, const Refusal& refusal) {
+    data.status = refusal.status;
+    data.comment = refusal.what();
+    data.fileName.clear();
+    SCP_LOG(ERROR, data.associationId, "Failed to store file (" << refusal.what() << ")");
+}
+
+OFCondition DcmStoreSCP::respond(const StoreData& data, const T_DIMSE_C_StoreRQ& request,
+                                 T_ASC_PresentationContextID presentationContext) {
+    T_DIMSE_Message message{};
+    message.CommandField = DIMSE_C_STORE_RSP;
+    T_DIMSE_C_StoreRSP& response = message.msg.CStoreRSP;
+    response.MessageIDBeingRespondedTo = request.MessageID;
+    response.DimseStatus = data.status;
+    response.DataSetType = DIMSE_DATASET_NULL;
+    OFStandard::strlcpy(response.AffectedSOPClassUID, request.AffectedSOPClassUID,
+                        sizeof response.AffectedSOPClassUID);
+    OFStandard::strlcpy(response.AffectedSOPInstanceUID, request.AffectedSOPInstanceUID,
+                        sizeof response.AffectedSOPInstanceUID);
+    response.opts = O_STORE_AFFECTEDSOPCLASSUID | O_STORE_AFFECTEDSOPINSTANCEUID;
+    if (request.opts & O_STORE_RQ_BLANK_PADDING) response.opts |= O_STORE_RSP_BLANK_PADDING;
+    if (dcmPeerRequiresExactUIDCopy.get()) response.opts |= O_STORE_PEER_REQUIRES_EXACT_UID_COPY;
 
     if (getScpLogger().isEnabledFor(OFLogger::DEBUG_LOG_LEVEL)) {
-        T_DIMSE_Message message{};
-        message.CommandField = DIMSE_C_STORE_RSP;
-        message.msg.CStoreRSP = *response;
         SCP_LOG(INFO, data.associationId, "Sending C-STORE Response");
         SCP_LOG(DEBUG, data.associationId, "Message:\n" << messageText(message, DIMSE_OUTGOING));
     } else {
         SCP_LOG(INFO, data.associationId,
-                "Sending C-STORE Response (" << DU_cstoreStatusString(response->DimseStatus) << ")");
+                "Sending C-STORE Response (" << DU_cstoreStatusString(data.status) << ")");
     }
+    DcmDataset detail;
+    constexpr size_t longestComment = 64;
+    if (!data.comment.empty())
+        detail.putAndInsertString(DCM_ErrorComment, data.comment.substr(0, longestComment).c_str());
+    return DIMSE_sendStoreResponse(data.association, presentationContext, &request, &response,
+                                   data.comment.empty() ? nullptr : &detail);
 }
 
 // A file of one megabyte can become a gigabyte when it is parsed or decoded: a few of them at once would fill
 // the memory.
-uint16_t DcmStoreSCP::storeInTurn(StoreData& data, const T_DIMSE_C_StoreRQ& request,
-                                  const std::string& incomingFile, long receivedBytes) {
+void DcmStoreSCP::storeInTurn(StoreData& data, const T_DIMSE_C_StoreRQ& request) {
     constexpr uint64_t muchMemory = 64 << 20;
-    if (FileStructure::check(incomingFile).memory >= muchMemory && !waitForTurn(data))
-        return STATUS_STORE_Refused_OutOfResources;
-    const uint16_t status = storeReceived(data, request, incomingFile, receivedBytes);
-    if (data.turn.owns_lock()) {
-        data.fileFormat.clear();
-        Machine::returnFreeMemory();
-        data.turn.unlock();
+    try {
+        data.structure = FileStructure::check(data.receivedFile);
+        if (data.structure.memory >= muchMemory) waitForTurn(data);
+        storeReceived(data, request);
+    } catch (const Refusal& refusal) {
+        refuse(data, refusal);
+    } catch (const std::exception& error) {
+        refuse(data, {STATUS_STORE_Refused_OutOfResources, error.what()});
     }
-    return status;
+    if (!data.turn.owns_lock()) return;
+    data.fileFormat.clear();
+    Machine::returnFreeMemory();
+    data.turn.unlock();
 }
 
-bool DcmStoreSCP::waitForTurn(StoreData& data) {
-    if (data.turn.owns_lock()) return true;
+void DcmStoreSCP::waitForTurn(StoreData& data) {
+    if (data.turn.owns_lock()) return;
     data.turn = std::unique_lock(m_largeObject, std::defer_lock);
     while (!data.turn.try_lock_for(std::chrono::milliseconds(200)))
-        if (IsStopRequested()) return false;
-    return true;
+        if (IsStopRequested()) throw Refusal(STATUS_STORE_Refused_OutOfResources, "The server stops");
 }
 
 bool DcmStoreSCP::isLargeWhenConverted(DcmDataset& dataset) const {
@@ -273,40 +317,23 @@ bool DcmStoreSCP::isLargeWhenConverted(DcmDataset& dataset) const {
     return layout && layout->totalBytes() >= manyPixels;
 }
 
-uint16_t DcmStoreSCP::storeReceived(StoreData& data, const T_DIMSE_C_StoreRQ& request,
-                                    const std::string& incomingFile, long receivedBytes) {
-    uint16_t status = loadReceived(data, incomingFile, receivedBytes);
-    if (status != STATUS_Success) return status;
-
-    DIC_UI sopClass = "", sopInstance = "";
-    const bool found = DU_findSOPClassAndInstanceInDataSet(data.fileFormat.getDataset(), sopClass,
-                                                           sizeof(sopClass), sopInstance, sizeof(sopInstance),
-                                                           m_configuration.server.advanced.uidpadding);
-    if (!found || !sopClass[0] || !sopInstance[0]) {
-        SCP_LOG(ERROR, data.associationId, "Invalid dataset (SOP Class/Instance UID missing or invalid)");
-        return STATUS_STORE_Error_CannotUnderstand;
-    }
-    if (strcmp(sopClass, request.AffectedSOPClassUID) != 0) {
-        SCP_LOG(WARN, data.associationId,
-                "Dataset does not match SOP class in request message " << request.MessageID);
-        status = STATUS_STORE_Warning_DataSetDoesNotMatchSOPClass;
-    }
-    if (isLargeWhenConverted(*data.fileFormat.getDataset()) && !waitForTurn(data))
-        return STATUS_STORE_Refused_OutOfResources;
-    const OFCondition saved = SaveFile(data);
-    if (saved.good()) return status;
-    SCP_LOG(ERROR, data.associationId, "Failed to store file (" << saved.text() << ")");
-    return STATUS_STORE_Refused_OutOfResources;
-}
-
-uint16_t DcmStoreSCP::loadReceived(StoreData& data, const std::string& incomingFile, long receivedBytes) {
-    if (!isComplete(incomingFile, receivedBytes)) {
-        SCP_LOG(ERROR, data.associationId, "Failed to store file (no space left for received data)");
-        return STATUS_STORE_Refused_OutOfResources;
-    }
+void DcmStoreSCP::storeReceived(StoreData& data, const T_DIMSE_C_StoreRQ& request) {
+    const DcmConfiguration::Server::Advanced& advanced = m_configuration.server.advanced;
     const OFCondition loaded =
-        Codecs::loadFile(data.fileFormat, incomingFile, m_configuration.server.advanced.ignoreparsingerrors);
-    if (loaded.good()) return STATUS_Success;
-    SCP_LOG(ERROR, data.associationId, "Invalid dataset (" << loaded.text() << ")");
-    return STATUS_STORE_Error_CannotUnderstand;
+        Codecs::loadFile(data.fileFormat, data.receivedFile, data.structure, advanced.ignoreparsingerrors);
+    if (loaded.bad())
+        throw Refusal(STATUS_STORE_Error_CannotUnderstand, std::string("Invalid dataset: ") + loaded.text());
+    DIC_UI sopClass = "", sopInstance = "";
+    const bool found =
+        DU_findSOPClassAndInstanceInDataSet(data.fileFormat.getDataset(), sopClass, sizeof(sopClass),
+                                            sopInstance, sizeof(sopInstance), advanced.uidpadding);
+    if (!found || !sopClass[0] || !sopInstance[0])
+        throw Refusal(STATUS_STORE_Error_CannotUnderstand,
+                      "Invalid dataset (SOP Class/Instance UID missing or invalid)");
+    if (isLargeWhenConverted(*data.fileFormat.getDataset())) waitForTurn(data);
+    SaveFile(data);
+    if (strcmp(sopClass, request.AffectedSOPClassUID) == 0) return;
+    SCP_LOG(WARN, data.associationId,
+            "Dataset does not match SOP class in request message " << request.MessageID);
+    data.status = STATUS_STORE_Warning_DataSetDoesNotMatchSOPClass;
 }

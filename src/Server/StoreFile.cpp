@@ -1,34 +1,41 @@
-#include <dcmtk/dcmdata/dcostrmf.h>
 #include <dcmtk/dcmdata/dcwcache.h>
 
 #include <QFile>
 #include <QFileInfo>
-#include <future>
+#include <QtEndian>
+#include <cerrno>
+#include <filesystem>
+#include <optional>
 
 #include "Server/DcmStoreSCP.h"
+#include "Server/ObjectFile.h"
 #include "Server/Thumbnail.h"
 #include "ServerLib/Loggers.h"
 #include "codec/Codecs.h"
-#include "codec/FileStructure.h"
 #include "platform/DurableFiles.h"
 #include "platform/OutsideNames.h"
 #include "serveradmin/model/UidRoot.h"
 
 namespace {
 
-constexpr unsigned short invalidStreamCode = 9;
-
-OFCondition notWritten() {
-    return makeOFCondition(OFM_dcmdata, invalidStreamCode, OF_error, "File could not be written completely");
-}
-
 QString fileName(const std::string& path) {
     return QString::fromStdString(path);
+}
+
+std::string folderOf(const std::string& path) {
+    return path.substr(0, path.rfind('/') + 1);
 }
 
 std::string nameAndUid(E_TransferSyntax syntax) {
     const DcmXfer xfer(syntax);
     return std::string(xfer.getXferName()) + "/" + xfer.getXferID();
+}
+
+// Without the blanks that some senders put at the end.
+std::string textValue(DcmItem& item, const DcmTagKey& tag) {
+    OFString value;
+    item.findAndGetOFString(tag, value);
+    return QByteArray(value.c_str()).trimmed().toStdString();
 }
 
 // Ultrasound machines put unrelated pictures into one series.
@@ -41,52 +48,95 @@ std::string ownSeriesUid(const std::string& sopInstance) {
     return OutsideNames::isValidUID(uid) ? uid : MakeUidFrom(sopInstance);
 }
 
+// Where the dataset begins: behind a file header that tells its length. 0 when there is none.
+qint64 startOfDataset(QFile& file) {
+    const QByteArray start = file.read(144);
+    if (start.size() < 144 || start.mid(128, 12) != QByteArray("DICM\2\0\0\0UL\4\0", 12)) return 0;
+    return 144 + qint64(qFromLittleEndian<quint32>(start.constData() + 140));
+}
+
+// The same object may have come from another sender, whom the file header names.
+bool isSameObject(const std::string& a, const std::string& b) {
+    constexpr qint64 blockSize = 1 << 20;
+    QFile one(fileName(a)), other(fileName(b));
+    for (QFile* file : {&one, &other})
+        if (!file->open(QIODevice::ReadOnly | QIODevice::Unbuffered)) return false;
+    const qint64 start = startOfDataset(one), startOfOther = startOfDataset(other);
+    if (start == 0 || startOfOther == 0 || one.size() - start != other.size() - startOfOther) return false;
+    one.seek(start);
+    other.seek(startOfOther);
+    while (!one.atEnd())
+        if (const QByteArray block = one.read(blockSize); block.isEmpty() || block != other.read(blockSize))
+            return false;
+    return true;
+}
+
+bool isWhole(const std::string& path) {
+    DcmFileFormat file;
+    return Codecs::loadFile(file, path).good() && Codecs::hasAllPixels(*file.getDataset());
+}
+
+std::string systemReason() {
+    return qt_error_string(errno).toStdString();
+}
+
+// A study that is deleted at this very moment takes the folder with it: then it is made once more.
+bool moveInto(const std::string& file, const std::string& place) {
+    const std::string seriesFolder = folderOf(place),
+                      studyFolder = folderOf(seriesFolder.substr(0, seriesFolder.size() - 1));
+    for (int attempt = 0; attempt < 2; ++attempt)
+        if (DurableFiles::makeFolder(fileName(studyFolder)) &&
+            DurableFiles::makeFolder(fileName(seriesFolder)) &&
+            DurableFiles::rename(fileName(file), fileName(place)))
+            return true;
+    return false;
+}
+
+// Where a file's former content lies until the rows are those of the new one.
+class FormerFile {
+public:
+    FormerFile(const std::string& path, const std::string& aside) : m_path(path), m_aside(aside) {
+        std::error_code error;
+        std::filesystem::remove(aside, error);
+        std::filesystem::create_hard_link(path, aside, error);
+        if (error) std::filesystem::copy_file(path, aside, error);
+        m_isKept = !error;
+    }
+    ~FormerFile() {
+        std::error_code error;
+        std::filesystem::remove(m_aside, error);
+    }
+    FormerFile(const FormerFile&) = delete;
+    FormerFile& operator=(const FormerFile&) = delete;
+
+    bool IsKept() const { return m_isKept; }
+    void PutBack() { DurableFiles::rename(fileName(m_aside), fileName(m_path)); }
+
+private:
+    const std::string m_path, m_aside;
+    bool m_isKept = false;
+};
+
 }  // namespace
 
-OFCondition DcmStoreSCP::SaveFile(StoreData& data) {
-    if (!data.association || !data.association->params || !data.server) return EC_IllegalParameter;
-    DcmDataset* dataset = data.fileFormat.getDataset();
-    if (!dataset) return EC_IllegalCall;
-
-    std::string path;
-    if (!CreateFilename(data, path)) return EC_CouldNotGenerateFilename;
+void DcmStoreSCP::SaveFile(StoreData& data) {
+    DcmDataset& dataset = *data.fileFormat.getDataset();
+    const std::string path = CreateFilename(data);
     data.fileName = path + ".dcm";
-    const FilesInWork::Claim claim(m_filesInWork, data.fileName);
-    if (QFileInfo(fileName(data.fileName)).isFile()) {
-        SCP_LOG(WARN, data.associationId, "File '" << data.fileName << "' already exists (not saved again)");
-        return registerFile(data, dataset->getOriginalXfer());
+    E_TransferSyntax syntax = dataset.getOriginalXfer();
+    std::string file = data.receivedFile;
+    if (!isStoredAsReceived(data)) {
+        syntax = convert(data);
+        addCharacterSet(data);
+        file = writeFile(data, syntax);
     }
-
-    const E_TransferSyntax original = dataset->getOriginalXfer();
-    E_TransferSyntax target = storageSyntaxFor(*dataset);
-    if (!dataset->canWriteXfer(target)) {
-        const OFCondition converted = ConvertDataset(data, target);
-        if (converted.bad()) {
-            SCP_LOG(WARN, data.associationId,
-                    "Conversion to " << nameAndUid(target) << " failed (" << converted.text() << ")");
-            SCP_LOG(WARN, data.associationId, "Store with original representation " << nameAndUid(original));
-            target = original;
-        }
-    }
-    SCP_LOG(DEBUG, data.associationId, "Store file as '" << data.fileName << "' with " << nameAndUid(target));
-    addCharacterSet(data);
-    OFCondition result = writeFile(data, target);
-    if (result.bad()) {
-        SCP_LOG(ERROR, data.associationId, "Failed storing file '" << data.fileName << "'");
-        return result;
-    }
+    SCP_LOG(DEBUG, data.associationId, "Store file as '" << data.fileName << "' with " << nameAndUid(syntax));
+    placeFile(data, file, syntax);
     SCP_LOG(TRACE, data.associationId, "File stored to '" << data.fileName << "'");
-    result = registerNewFile(data, target);
-    if (result.bad()) {
-        QFile::remove(fileName(data.fileName));
-        return result;
-    }
-    OFString sopClass;
-    data.fileFormat.getDataset()->findAndGetOFString(DCM_SOPClassUID, sopClass);
-    if (m_configuration.server.advanced.thumbnailenabled && m_imageSOPClasses.count(sopClass.c_str()))
+    if (m_configuration.server.advanced.thumbnailenabled &&
+        m_imageSOPClasses.count(textValue(dataset, DCM_SOPClassUID)))
         CreateThumbnail(data.associationId, data.fileName, path + ".bmp",
                         m_configuration.server.advanced.thumbnailwidth);
-    return EC_Normal;
 }
 
 E_TransferSyntax DcmStoreSCP::storageSyntaxFor(DcmDataset& dataset) const {
@@ -94,34 +144,57 @@ E_TransferSyntax DcmStoreSCP::storageSyntaxFor(DcmDataset& dataset) const {
     return Codecs::suits(dataset, m_storageSyntax) ? m_storageSyntax : EXS_LittleEndianExplicit;
 }
 
-bool DcmStoreSCP::CreateFilename(StoreData& data, std::string& path) {
-    DcmDataset* dataset = data.fileFormat.getDataset();
-    // What a sender writes here becomes folder and file names.
-    auto uid = [dataset](const DcmTagKey& tag) {
-        OFString value;
-        dataset->findAndGetOFString(tag, value);
-        const std::string text = QByteArray(value.c_str()).trimmed().toStdString();
-        return OutsideNames::isValidUID(text) ? text : std::string();
+// The file's name without its ending. What a sender writes here becomes folder and file names.
+std::string DcmStoreSCP::CreateFilename(StoreData& data) {
+    DcmDataset& dataset = *data.fileFormat.getDataset();
+    const auto uid = [&](const DcmTagKey& tag) {
+        const std::string text = textValue(dataset, tag);
+        if (OutsideNames::isValidUID(text)) return text;
+        throw Refusal(STATUS_STORE_Error_CannotUnderstand,
+                      std::string("No valid ") + DcmTag(tag).getTagName());
     };
+    const std::string study = uid(DCM_StudyInstanceUID), sopInstance = uid(DCM_SOPInstanceUID);
+    uid(DCM_SOPClassUID);
     std::string series = uid(DCM_SeriesInstanceUID);
-    const std::string study = uid(DCM_StudyInstanceUID);
-    const std::string sopClass = uid(DCM_SOPClassUID);
-    const std::string sopInstance = uid(DCM_SOPInstanceUID);
-    if (series.empty() || study.empty() || sopClass.empty() || sopInstance.empty()) return false;
-
-    if (m_configuration.server.advanced.oneimageperseries && isUltrasound(sopClass)) {
+    if (ownsItsSeries(dataset)) {
         series = ownSeriesUid(sopInstance);
-        dataset->putAndInsertOFStringArray(DCM_SeriesInstanceUID, series.c_str());
+        dataset.putAndInsertOFStringArray(DCM_SeriesInstanceUID, series.c_str());
     }
-    const std::string studyFolder = m_imageBox + study + "/";
-    const std::string seriesFolder = studyFolder + series + "/";
-    DurableFiles::makeFolder(fileName(studyFolder));
-    DurableFiles::makeFolder(fileName(seriesFolder));
-    path = seriesFolder + sopInstance;
-    return true;
+    return m_imageBox + study + "/" + series + "/" + sopInstance;
 }
 
-OFCondition DcmStoreSCP::ConvertDataset(StoreData& data, E_TransferSyntax target) {
+bool DcmStoreSCP::ownsItsSeries(DcmDataset& dataset) const {
+    return m_configuration.server.advanced.oneimageperseries &&
+           isUltrasound(textValue(dataset, DCM_SOPClassUID));
+}
+
+// Whether the writer's settings leave a dataset of this form as it is.
+bool DcmStoreSCP::keepsForm(const FileStructure::Form& form) const {
+    const DcmConfiguration::Server::Advanced& advanced = m_configuration.server.advanced;
+    const bool hasWantedLengths =
+        advanced.encodingtype == 1 ? !form.hasDefinedLengths : !form.hasUndefinedLengths;
+    const bool hasWantedGroups = advanced.grouplengthencoding == EGL_noChange ||
+                                 (advanced.grouplengthencoding != EGL_withGL && !form.hasGroupLengths);
+    return hasWantedLengths && hasWantedGroups && !advanced.datapadding && !form.hasPadding &&
+           !form.isIrregular;
+}
+
+// Whether the received bytes are what would be written anyway.
+bool DcmStoreSCP::isStoredAsReceived(StoreData& data) const {
+    DcmDataset& dataset = *data.fileFormat.getDataset();
+    DcmMetaInfo& header = *data.fileFormat.getMetaInfo();
+    return data.structure.isSound() && keepsForm(data.structure.form) &&
+           storageSyntaxFor(dataset) == dataset.getOriginalXfer() && !lacksCharacterSet(dataset) &&
+           !ownsItsSeries(dataset) &&
+           textValue(header, DCM_MediaStorageSOPClassUID) == textValue(dataset, DCM_SOPClassUID) &&
+           textValue(header, DCM_MediaStorageSOPInstanceUID) == textValue(dataset, DCM_SOPInstanceUID);
+}
+
+// Brings the pixels into the wanted form where that is possible. Result: the syntax they are in then.
+E_TransferSyntax DcmStoreSCP::convert(StoreData& data) {
+    DcmDataset& dataset = *data.fileFormat.getDataset();
+    const E_TransferSyntax original = dataset.getOriginalXfer(), target = storageSyntaxFor(dataset);
+    if (dataset.canWriteXfer(target)) return target;
     const uint32_t id = data.associationId;
     Codecs::ConversionOptions options;
     options.jpegQuality = m_configuration.autorouting.general.jpegquality;
@@ -129,79 +202,118 @@ OFCondition DcmStoreSCP::ConvertDataset(StoreData& data, E_TransferSyntax target
     options.log = [id](dcmtk::log4cplus::LogLevel level, const std::string& text) {
         getScpLogger().log(level, ("<" + std::to_string(id) + "> " + text).c_str());
     };
-    return Codecs::convert(data.fileFormat, target, options);
+    const OFCondition converted = Codecs::convert(data.fileFormat, target, options);
+    if (converted.good()) return target;
+    SCP_LOG(WARN, id, "Conversion to " << nameAndUid(target) << " failed (" << converted.text() << ")");
+    SCP_LOG(WARN, id, "Store with original representation " << nameAndUid(original));
+    return original;
+}
+
+bool DcmStoreSCP::lacksCharacterSet(DcmDataset& dataset) const {
+    if (!m_configuration.server.advanced.addcharset) return false;
+    OFString present;
+    dataset.findAndGetOFStringArray(DCM_SpecificCharacterSet, present);
+    return present.empty() || present == "ISO_IR 6";
 }
 
 void DcmStoreSCP::addCharacterSet(StoreData& data) {
-    const DcmConfiguration::Server::Advanced& advanced = m_configuration.server.advanced;
-    if (!advanced.addcharset) return;
-    DcmDataset* dataset = data.fileFormat.getDataset();
-    OFString old;
-    dataset->findAndGetOFStringArray(DCM_SpecificCharacterSet, old);
-    if (!old.empty() && old != "ISO_IR 6") return;
-
+    DcmDataset& dataset = *data.fileFormat.getDataset();
+    if (!lacksCharacterSet(dataset)) return;
+    const std::string& charset = m_configuration.server.advanced.charset;
     SCP_LOG(TRACE, data.associationId, "Modify Specific Characterset attribute");
-    const OFCondition result =
-        dataset->putAndInsertString(DCM_SpecificCharacterSet, advanced.charset.c_str());
+    const OFCondition result = dataset.putAndInsertString(DCM_SpecificCharacterSet, charset.c_str());
     if (result.bad())
-        SCP_LOG(
-            WARN, data.associationId,
-            "Failed to add specific character set '" << advanced.charset << "' (" << result.text() << ")");
+        SCP_LOG(WARN, data.associationId,
+                "Failed to add specific character set '" << charset << "' (" << result.text() << ")");
     else
-        SCP_LOG(DEBUG, data.associationId,
-                "Specific Characterset modified with '" << advanced.charset << "' (was '" << old << "')");
+        SCP_LOG(DEBUG, data.associationId, "Specific Characterset modified with '" << charset << "'");
 }
 
-OFCondition DcmStoreSCP::writeFile(StoreData& data, E_TransferSyntax syntax) {
+// Encodes the object anew. Result: the file.
+std::string DcmStoreSCP::writeFile(StoreData& data, E_TransferSyntax syntax) {
     const DcmConfiguration::Server::Advanced& advanced = m_configuration.server.advanced;
-    const std::string temporary = receivedFile(data.associationId) + ".new";
-    OFCondition result;
-    offile_off_t size = 0;
-    {
-        DcmOutputFileStream stream{OFFilename(temporary.c_str())};
-        result = stream.status();
-        if (result.good()) {
-            DcmWriteCache cache;
-            data.fileFormat.transferInit();
-            result = data.fileFormat.write(
-                stream, syntax, advanced.encodingtype == 1 ? EET_UndefinedLength : EET_ExplicitLength, &cache,
-                E_GrpLenEncoding(advanced.grouplengthencoding),
-                advanced.datapadding ? EPD_withPadding : EPD_withoutPadding, Uint32(advanced.filepadding),
-                Uint32(advanced.itempadding), 0, EWM_updateMeta);
-            data.fileFormat.transferEnd();
-            size = stream.tell();
-        }
+    const std::string file = data.receivedFile + ".new";
+    ObjectFile stream(file);
+    DcmWriteCache cache;
+    data.fileFormat.transferInit();
+    const OFCondition result = data.fileFormat.write(
+        stream, syntax, advanced.encodingtype == 1 ? EET_UndefinedLength : EET_ExplicitLength, &cache,
+        E_GrpLenEncoding(advanced.grouplengthencoding),
+        advanced.datapadding ? EPD_withPadding : EPD_withoutPadding, Uint32(advanced.filepadding),
+        Uint32(advanced.itempadding), 0, EWM_updateMeta);
+    data.fileFormat.transferEnd();
+    const std::string& problem = stream.Close();
+    if (result.good() && problem.empty()) return file;
+    QFile::remove(fileName(file));
+    if (!problem.empty()) throw Refusal(STATUS_STORE_Refused_OutOfResources, problem);
+    throw Refusal(STATUS_STORE_Error_CannotUnderstand, std::string("Cannot be encoded: ") + result.text());
+}
+
+// Whether the object goes in place of a stored one. When it does not, the stored one is as good.
+bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
+    const std::string name = "File '" + data.fileName + "' ";
+    if (isSameObject(file, data.fileName)) {
+        SCP_LOG(INFO, data.associationId, name << "already exists (not saved again)");
+        return false;
     }
-    // The toolkit says nothing when its last bytes do not fit on the disc. It counts them before deflating;
-    // such a file tells by its end whether it is complete.
-    const bool deflated = DcmXfer(syntax).getStreamCompression() != ESC_none;
-    const bool complete = result.good() && (deflated ? FileStructure::check(temporary).isSound()
-                                                     : QFileInfo(fileName(temporary)).size() == size);
-    if (complete && DurableFiles::flush(fileName(temporary)) &&
-        DurableFiles::rename(fileName(temporary), fileName(data.fileName)))
-        return EC_Normal;
-    QFile::remove(fileName(temporary));
-    return result.bad() ? result : notWritten();
+    const bool isCorrected = m_database->IsCorrected(data.fileName);
+    if (!isWhole(data.fileName)) {
+        // The sender has an older content: it must not come back unseen.
+        if (isCorrected)
+            throw Refusal(STATUS_STORE_Error_CannotUnderstand,
+                          "Corrected here, and damaged since: delete it first");
+        SCP_LOG(WARN, data.associationId, name << "was damaged (saved again)");
+        return true;
+    }
+    if (isCorrected) {
+        SCP_LOG(WARN, data.associationId, name << "was corrected here (not replaced by what was received)");
+        return false;
+    }
+    if (!data.structure.isSound() || !Codecs::hasAllPixels(*data.fileFormat.getDataset()))
+        throw Refusal(STATUS_STORE_Error_CannotUnderstand, "Damaged, and a sound one is stored");
+    SCP_LOG(WARN, data.associationId, name << "had another content (replaced)");
+    return true;
 }
 
-OFCondition DcmStoreSCP::registerNewFile(StoreData& data, E_TransferSyntax syntax) {
-    // Both wait for the disc; side by side they share one wait.
-    std::future<bool> listed = std::async(
-        std::launch::async,
-        [folder = QFileInfo(fileName(data.fileName)).path()] { return DurableFiles::flush(folder); });
-    const OFCondition result = registerFile(data, syntax);
-    return listed.get() || result.bad() ? result : notWritten();
-}
-
-OFCondition DcmStoreSCP::registerFile(StoreData& data, E_TransferSyntax syntax) {
-    if (!m_database) return EC_Normal;
-    try {
+void DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_TransferSyntax syntax) {
+    const auto unavailable = [](const std::string& reason) {
+        return Refusal(STATUS_STORE_Refused_OutOfResources, reason);
+    };
+    const FilesInWork::Claim claim(m_filesInWork, data.fileName);
+    const bool exists = QFileInfo(fileName(data.fileName)).isFile();
+    const bool isNew = !exists || replacesStoredFile(data, file);
+    const Server::DcmDatabase::OnItsWay onItsWay = m_database->Expect(data.fileName, exists && isNew);
+    std::optional<FormerFile> former;
+    if (isNew) {
+        if (!DurableFiles::writeOut(fileName(file))) throw unavailable(systemReason());
+        if (exists && !former.emplace(data.fileName, data.receivedFile + ".old").IsKept())
+            throw unavailable(systemReason());
+        if (!moveInto(file, data.fileName)) throw unavailable(systemReason());
+    }
+    std::future<DcmEntry> entry =
         m_database->RegisterFile(data.fileFormat.getDataset(), data.fileName, DcmXfer(syntax).getXferID(),
-                                 data.association->params->DULparams.callingAPTitle);
-        return EC_Normal;
-    } catch (const std::exception& error) {
-        SCP_LOG(ERROR, data.associationId,
-                "Failed to register instance '" << data.fileName << "' in database: " << error.what());
-        return EC_InternalError;
+                                 data.association->params->DULparams.callingAPTitle, exists && isNew);
+    // The rows are entered while the disc takes the file.
+    std::string problem;
+    if (isNew && !(DurableFiles::flush(fileName(data.fileName)) &&
+                   DurableFiles::flush(fileName(folderOf(data.fileName)))))
+        problem = systemReason();
+    const DcmEntry result = entry.get();
+    if (result == DcmEntry::Entered || result == DcmEntry::OtherPatient) {
+        if (result == DcmEntry::OtherPatient)
+            SCP_LOG(WARN, data.associationId,
+                    "Images of another patient are in study "
+                        << textValue(*data.fileFormat.getDataset(), DCM_StudyInstanceUID) << ": '"
+                        << data.fileName << "'");
+        if (!problem.empty()) throw unavailable(problem);
+        return;
     }
+    if (former)
+        former->PutBack();
+    else if (isNew)
+        QFile::remove(fileName(data.fileName));
+    if (result == DcmEntry::Refused)
+        throw Refusal(STATUS_STORE_Error_CannotUnderstand, "Another study has this series or image");
+    throw unavailable(result == DcmEntry::Gone ? "The study was deleted meanwhile"
+                                               : m_database->GetProblem());
 }

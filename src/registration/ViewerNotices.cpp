@@ -1,11 +1,19 @@
 #include "registration/ViewerNotices.h"
 
+#include <chrono>
+
+#include "platform/Mailbox.h"
 #include "platform/Messages.h"
 
 namespace {
 
 // With so many waiting nobody is there to take them: one refresh serves for all.
-constexpr size_t queueLimit = 5000;
+constexpr qsizetype mostImages = 5000;
+constexpr std::chrono::milliseconds gatheringTime(100);
+
+void postToBrowsers(const QString& text) {
+    Mailbox::postToAll(Messages::studyBrowser, MailMessage::withText(Messages::studyRegistered, text));
+}
 
 }  // namespace
 
@@ -18,7 +26,7 @@ ViewerNotices::ViewerNotices()
 ViewerNotices::~ViewerNotices() {
     {
         const std::lock_guard lock(m_queue->mutex);
-        m_queue->ending = true;
+        m_queue->isEnding = true;
         m_queue->changed.notify_all();
     }
     // One that still waits for a viewer ends with the process.
@@ -29,33 +37,48 @@ void ViewerNotices::imageRegistered(const QString& study, const QString& series,
     // UIDs have been checked: nothing in them needs escaping.
     const QString text =
         QStringLiteral(R"({"study_iuid":"%1","series_iuid":"%2","sop_iuid":"%3"})").arg(study, series, sop);
-    add({Messages::studyBrowser, MailMessage::withText(Messages::studyRegistered, text)});
+    add([&](News& news) {
+        news.images << text;
+        if (news.images.size() <= mostImages) return;
+        news.images.clear();
+        news.refresh = true;
+    });
 }
 
 void ViewerNotices::imageReceived(const QString& callingAeTitle) {
-    add({Messages::risInterface, MailMessage::withText(Messages::imageReceived, callingAeTitle)});
+    add([&](News& news) {
+        if (!news.senders.contains(callingAeTitle)) news.senders << callingAeTitle;
+    });
 }
 
-void ViewerNotices::add(Notice notice) {
+void ViewerNotices::databaseChanged() {
+    add([](News& news) { news.refresh = true; });
+}
+
+template <class Change>
+void ViewerNotices::add(Change change) {
     const std::lock_guard lock(m_queue->mutex);
-    if (m_queue->notices.size() >= queueLimit) {
-        m_queue->notices.clear();
-        m_queue->notices.push_back(
-            {Messages::studyBrowser, MailMessage::withText(Messages::studyRegistered, {})});
-    }
-    m_queue->notices.push_back(std::move(notice));
+    change(m_queue->news);
+    m_queue->hasNews = true;
     m_queue->changed.notify_all();
 }
 
 void ViewerNotices::post(const std::shared_ptr<Queue>& queue) {
     std::unique_lock lock(queue->mutex);
     for (;;) {
-        queue->changed.wait(lock, [&] { return queue->ending || !queue->notices.empty(); });
-        if (queue->notices.empty()) return;
-        const Notice notice = std::move(queue->notices.front());
-        queue->notices.pop_front();
+        queue->changed.wait(lock, [&] { return queue->isEnding || queue->hasNews; });
+        if (!queue->hasNews) return;
+        // What follows at once comes along.
+        queue->changed.wait_for(lock, gatheringTime, [&] { return queue->isEnding; });
+        const News news = std::exchange(queue->news, {});
+        queue->hasNews = false;
         lock.unlock();
-        Mailbox::postToAll(notice.mailboxClass, notice.message);
+        if (news.refresh) postToBrowsers({});
+        if (news.images.size() == 1) postToBrowsers(news.images.first());
+        if (news.images.size() > 1) postToBrowsers('[' + news.images.join(',') + ']');
+        for (const QString& sender : news.senders)
+            Mailbox::postToAll(Messages::risInterface,
+                               MailMessage::withText(Messages::imageReceived, sender));
         lock.lock();
     }
 }

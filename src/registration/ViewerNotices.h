@@ -1,17 +1,15 @@
 #pragma once
 
 #include <QString>
+#include <QStringList>
 #include <QThread>
 #include <condition_variable>
-#include <deque>
 #include <memory>
 #include <mutex>
 
-#include "platform/Mailbox.h"
-
-/// Tells the running viewers what was registered. Messages wait in a queue and are posted by a thread of
-/// their own, so that reception never waits for a viewer. They can be lost: viewers also look at the database
-/// itself.
+/// Tells the running viewers what was registered: what comes within a tenth of a second in one message,
+/// posted by a thread of its own, so that reception never waits for a viewer. Messages can be lost: viewers
+/// also look at the database itself.
 class ViewerNotices {
 public:
     ViewerNotices();
@@ -20,20 +18,24 @@ public:
 
     void imageRegistered(const QString& study, const QString& series, const QString& sop);
     void imageReceived(const QString& callingAeTitle);
+    /// Something that is no single image.
+    void databaseChanged();
 
 private:
-    struct Notice {
-        const char* mailboxClass;
-        MailMessage message;
+    struct News {
+        QStringList images;   ///< as JSON
+        QStringList senders;  ///< AE titles
+        bool refresh = false;
     };
     struct Queue {
         std::mutex mutex;
         std::condition_variable changed;
-        std::deque<Notice> notices;
-        bool ending = false;
+        News news;
+        bool hasNews = false, isEnding = false;
     };
 
-    void add(Notice notice);
+    template <class Change>
+    void add(Change change);
     static void post(const std::shared_ptr<Queue>& queue);
 
     std::shared_ptr<Queue> m_queue;  ///< shared with the thread, which may outlast this object

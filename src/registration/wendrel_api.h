@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 /// The border of the module Wendrel, which enters stored files in the study database. Needs neither Qt nor
@@ -59,3 +60,53 @@ static_assert(sizeof(DcmRegistrationData) == 42 * sizeof(void*));
 using RegimageFunction = std::uint8_t (*)(const DcmRegistrationData*);
 
 extern "C" std::uint8_t regimage(const DcmRegistrationData* data);
+
+/// What became of an object that the server has stored.
+enum class DcmEntry : std::uint8_t {
+    Entered,       ///< its rows are there, now or from before
+    OtherPatient,  ///< the same, but the study's other images name another patient
+    Refused,       ///< never: an invalid UID, or another study has its series or image
+    Gone,          ///< its file has left its place: somebody has deleted the study
+    Unavailable    ///< the database cannot be written now
+};
+
+/// The record, with what else the rows hold, so that nobody opens the file for it.
+struct DcmStoredObject : DcmRegistrationData {
+    const char16_t* studyId;
+    const char16_t* acquisitionDate;
+    const char16_t* acquisitionTime;
+    bool isReplacement;  ///< the file took the place of one with other content: the rows follow it
+    DcmEntry entry;      ///< the answer
+};
+
+/// The study database as the storage server uses it. Files are flushed to the disc, rows are not: after a
+/// crash or a power cut Settle makes the rows anew that a flushed file lacks.
+///
+/// One thread calls it; Expect and IsCorrected may come from others.
+class StudyRegistry {
+public:
+    /// Opens the database in place of a former one. Null when that went well, else the reason, valid until
+    /// the next call. A damaged file is put aside and replaced, as soon as no other program has it open.
+    virtual const char16_t* Open(const char16_t* databaseFolder, const char16_t* imageBox) = 0;
+    /// Brings the rows of one study into line with its files. False when there is none left to look at.
+    virtual bool Settle() = 0;
+    /// Before a file gets its place: notes on the disc that its study has to be settled after a crash. False
+    /// when that is impossible.
+    virtual bool Expect(const char16_t* fileName, bool isReplacement) = 0;
+    /// Whether the file's series was corrected on this computer, and keeps its content therefore.
+    virtual bool IsCorrected(const char16_t* fileName) = 0;
+    /// All of them in one transaction. Then the running viewers are told, without waiting for them. False
+    /// when the database must be opened anew.
+    virtual bool Enter(DcmStoredObject* const* objects, std::size_t count) = 0;
+    /// While no file is on its way: flushes all rows, and forgets what Expect has noted.
+    virtual void Secure() = 0;
+    /// The same, and lets go of the database.
+    virtual void Close() = 0;
+
+protected:
+    ~StudyRegistry() = default;
+};
+
+/// The one object of the process; it stays until the process ends.
+using StudyRegistryFunction = StudyRegistry* (*)();
+extern "C" StudyRegistry* studyRegistry();

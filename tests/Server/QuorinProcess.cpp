@@ -82,7 +82,10 @@ QStringList QuorinProcess::leftovers() const {
                              QDirIterator::Subdirectories);
              it.hasNext();) {
             const QString file = it.next();
-            if (!file.endsWith(".dcm") && !file.contains("Tessaro_Database.db")) files += file;
+            // Which studies it writes to, the server notes for its next start.
+            if (!file.endsWith(".dcm") && !file.contains("Tessaro_Database.db") &&
+                !file.contains("/.received/"))
+                files += file;
         }
         if (files.isEmpty()) break;
     }

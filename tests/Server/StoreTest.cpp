@@ -139,14 +139,14 @@ TEST_F(StoreTest, HostileObjectsEndNothing) {
         int status;
     };
     const Case cases[] = {
-        {"path as study", object("../../../escaped", "1.2.3.1", "1.2.3.1.1"), 0xA700},
-        {"path as instance", object("1.2.3", "1.2.3.1", "../x"), 0xA700},
+        {"path as study", object("../../../escaped", "1.2.3.1", "1.2.3.1.1"), 0xC000},
+        {"path as instance", object("1.2.3", "1.2.3.1", "../x"), 0xC000},
         {"nested 10 000 deep", object("1.2.3", "1.2.3.1", "1.2.3.1.2", nested(10000)), 0xC000},
         {"element longer than the object",
          object("1.2.3", "1.2.3.1", "1.2.3.1.3") + QByteArray("\x20\0\x10\0\xf0\xff\xff\x7f", 8), 0xC000},
         {"no instance UID", element(8, 0x16, ctImage) + element(0x20, 0xd, "1.2.3"), 0xC000},
         {"empty instance UID", object("1.2.3", "1.2.3.1", ""), 0xC000},
-        {"no study UID", element(8, 0x16, ctImage) + element(8, 0x18, "1.2.3.4"), 0xA700},
+        {"no study UID", element(8, 0x16, ctImage) + element(8, 0x18, "1.2.3.4"), 0xC000},
         {"a sound one at the end", object("1.2.3", "1.2.3.1", "1.2.3.1.4"), 0},
     };
     for (const Case& c : cases) EXPECT_EQ(peer->store(ctImage, "1.2.3.1.1", c.dataset), c.status) << c.what;
@@ -238,11 +238,14 @@ TEST_F(StoreTest, FullDiscLosesNothingThatWasAcknowledged) {
     Phantom large(Phantom::CT);
     large.columns = large.rows = 512;
     large.slices = 1;
-    const QStringList largeFiles = large.write(m_files.path("large"));
+    large.transferSyntax = "1.2.840.10008.1.2.4.70";
+    const QStringList growingFiles = large.write(m_files.path("large"));
+    ASSERT_LT(QFileInfo(growingFiles[0]).size(), 400'000);
     const QStringList smallFiles = phantom(Phantom(Phantom::CT));
     // Room for small objects and the database, not for the large object.
     QuorinProcess server({}, 400);
     EXPECT_EQ(server.send(smallFiles), 0);
+    EXPECT_NE(server.send(growingFiles, {"-xs"}), 0) << "fits as it comes, but not as it is stored";
     auto peer = std::make_unique<RawDicomPeer>(server.port());
     ASSERT_TRUE(peer->associate(ctImage));
     EXPECT_EQ(
@@ -254,6 +257,79 @@ TEST_F(StoreTest, FullDiscLosesNothingThatWasAcknowledged) {
     peer.reset();
     EXPECT_EQ(server.storedFiles().size(), 6);
     EXPECT_EQ(server.leftovers(), QStringList());
+}
+
+TEST_F(StoreTest, ObjectThatIsSentAgainMendsADamagedFile) {
+    const QStringList files = phantom(Phantom(Phantom::CT));
+    const QuorinProcess server;
+    ASSERT_EQ(server.send(files), 0);
+    const QStringList stored = server.storedFiles();
+    QFile cutOff(stored[0]), changed(stored[1]);
+    ASSERT_TRUE(cutOff.resize(cutOff.size() - 1000));
+    ASSERT_TRUE(changed.open(QFile::ReadWrite) && changed.seek(changed.size() - 10) &&
+                changed.write("?") == 1);
+    changed.close();
+    ASSERT_EQ(server.send(files), 0);
+    for (const QString& file : files) {
+        const QString again =
+            server.storedFiles().filter(stringValue(file, DCM_SOPInstanceUID) + ".dcm").value(0);
+        EXPECT_TRUE(decodedPixels(again) == decodedPixels(file)) << qPrintable(again);
+    }
+    EXPECT_EQ(server.leftovers(), QStringList());
+}
+
+TEST_F(StoreTest, CorrectedStudyTakesThePlaceOfTheOlderOne) {
+    Phantom ct(Phantom::CT);
+    const QStringList wrong = ct.write(m_files.path("wrong"));
+    ct.patientName = "Right^Rita";
+    const QStringList right = ct.write(m_files.path("right"));
+    const QuorinProcess server;
+    ASSERT_EQ(server.send(wrong), 0);
+    server.query("update study set read = 1");
+    ASSERT_EQ(server.send(right), 0);
+    EXPECT_EQ(server.query("select patient_name, read from patient join study using (local_patient_id)"),
+              QStringList("Right^Rita|1"));
+    EXPECT_EQ(server.query(
+                  "select count(*) from image join series using (series_iuid) join study using (study_iuid)"),
+              QStringList("5"));
+    for (const QString& file : server.storedFiles())
+        EXPECT_EQ(stringValue(file, DCM_PatientName), "Right^Rita");
+
+    // What is corrected on this computer is newer than what devices have.
+    QFile(QFileInfo(server.storedFiles()[0]).path() + "/.corrected").open(QFile::WriteOnly);
+    EXPECT_EQ(server.send(wrong), 0);
+    for (const QString& file : server.storedFiles())
+        EXPECT_EQ(stringValue(file, DCM_PatientName), "Right^Rita");
+    EXPECT_EQ(server.log().count("was corrected here"), 5);
+}
+
+TEST_F(StoreTest, CutOffObjectReplacesNothing) {
+    const auto number = [](int value) { return QByteArray(1, char(value)) + char(value >> 8); };
+    const auto image = [&](int size) {
+        return object("1.2.3", "1.2.3.1", "1.2.3.1.1",
+                      element(0x28, 2, number(1)) + element(0x28, 4, "MONOCHROME2 ") +
+                          element(0x28, 0x10, number(16)) + element(0x28, 0x11, number(16)) +
+                          element(0x28, 0x100, number(8)) + element(0x28, 0x101, number(8)) +
+                          element(0x28, 0x102, number(7)) + element(0x28, 0x103, number(0)) +
+                          element(0x7fe0, 0x10, QByteArray(size, 'x')));
+    };
+    const QuorinProcess server;
+    RawDicomPeer peer(server.port());
+    ASSERT_TRUE(peer.associate(ctImage));
+    EXPECT_EQ(peer.store(ctImage, "1.2.3.1.1", image(256)), 0);
+    EXPECT_EQ(peer.store(ctImage, "1.2.3.1.1", image(100)), 0xC000);
+    EXPECT_EQ(decodedPixels(server.storedFiles()[0]).size(), 256);
+    EXPECT_EQ(peer.store(ctImage, "1.2.3.1.1", image(256)), 0);
+}
+
+TEST_F(StoreTest, LengthsAreNotBelievedWhateverIsIgnored) {
+    const QuorinProcess server([](DcmConfiguration& c) { c.server.advanced.ignoreparsingerrors = true; });
+    RawDicomPeer peer(server.port());
+    ASSERT_TRUE(peer.associate(ctImage));
+    const QByteArray pixels("\xe0\x7f\x10\0\xf0\xff\xff\xff", 8);
+    EXPECT_EQ(peer.store(ctImage, "1.2.3.1.1", object("1.2.3", "1.2.3.1", "1.2.3.1.1") + pixels + "12"),
+              0xC000);
+    EXPECT_EQ(server.storedFiles(), QStringList());
 }
 
 TEST_F(StoreTest, OptionsForStoredObjects) {

@@ -165,9 +165,9 @@ TEST_F(Regimage, WritesTheRowsOfAnImportAndTellsViewers) {
     ASSERT_EQ(regimage(&record.data), 1) << "sent again";
     QElapsedTimer timer;
     timer.start();
-    while (notices.size() < 3 && timer.elapsed() < 10'000)
+    while (notices.size() < 2 && timer.elapsed() < 10'000)
         QCoreApplication::processEvents(QEventLoop::AllEvents, 50);
-    ASSERT_EQ(notices.size(), 3) << "one for the new image, two for the sender";
+    ASSERT_EQ(notices.size(), 2) << "one for the new image, one for the sender";
     const QJsonObject notice = QJsonDocument::fromJson(notices.first().toUtf8()).object();
     EXPECT_EQ(notice["sop_iuid"].toString(), QFileInfo(stored).completeBaseName());
     EXPECT_EQ(notices.last(), "SENDER");

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <dcmtk/config/osconfig.h>
+#include <dcmtk/dcmdata/dcostrma.h>
+
+#include <QByteArray>
+#include <QFile>
+#include <string>
+
+/// Takes the bytes of a stream into a file, in large blocks. After the first failure it swallows what
+/// follows: a sender's object can be read to its end, and the association goes on.
+class BlockWriter : public DcmConsumer {
+public:
+    explicit BlockWriter(const std::string& path);
+
+    OFBool good() const override { return OFTrue; }
+    OFCondition status() const override { return EC_Normal; }
+    OFBool isFlushed() const override { return m_block.isEmpty(); }
+    offile_off_t avail() const override;
+    offile_off_t write(const void* bytes, offile_off_t size) override;
+    void flush() override;
+
+    void Close();
+    const std::string& Problem() const { return m_problem; }
+
+private:
+    void put(const char* bytes, qint64 size);
+
+    QFile m_file;
+    QByteArray m_block;
+    std::string m_problem;
+};
+
+/// A new file that an object is written into, in place of a former one of this name. It knows whether all of
+/// the object got there, which the toolkit's own streams do not: on a full disc they lose the last bytes
+/// without a word.
+class ObjectFile : public DcmOutputStream {
+public:
+    explicit ObjectFile(const std::string& path);
+
+    /// Hands the rest to the system. The system's reason when anything could not be written, else empty.
+    const std::string& Close();
+
+private:
+    BlockWriter m_writer;
+};

@@ -1,0 +1,221 @@
+#include <SQLiteCpp/SQLiteCpp.h>
+
+#include <QDirIterator>
+#include <QSet>
+#include <algorithm>
+#include <memory>
+
+#include "core/Error.h"
+#include "core/Logger.h"
+#include "database/CorrectedSeries.h"
+#include "database/DamagedDatabase.h"
+#include "database/DatabaseFile.h"
+#include "database/ObjectRows.h"
+#include "database/PresentationStateFiles.h"
+#include "database/ReceivedStudies.h"
+#include "database/Regeneration.h"
+#include "platform/EventLog.h"
+#include "registration/Records.h"
+#include "registration/ViewerNotices.h"
+#include "registration/wendrel_api.h"
+
+namespace {
+
+const char* const source = "StudyRegistry";
+
+void logToSystem(const TLogRecord& record) {
+    if (record.Level == LOG_ERROR) EventLog::write(EventLog::Type::Error, "Wendrel", record.LogMessage);
+}
+
+QSet<QString> filesIn(const QString& folder) {
+    QSet<QString> files;
+    for (QDirIterator entries(folder, {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
+         entries.hasNext();)
+        files << entries.next();
+    return files;
+}
+
+QSet<QString> filesOfRows(DatabaseFile& database, const ImageBox& box, const QString& study) {
+    QSet<QString> files;
+    Query query(
+        database,
+        "SELECT series_iuid, sop_iuid FROM image JOIN series USING (series_iuid) WHERE study_iuid = ?");
+    query << study;
+    QString series, sop;
+    while (query.next()) {
+        query >> series >> sop;
+        files << box.imageFile(study, series, sop);
+    }
+    return files;
+}
+
+// Reads a page of each table at both ends: a file that has lost its beginning or end is noticed at once.
+void look(DatabaseFile& database) {
+    for (const char* sql :
+         {"SELECT min(rowid) + max(rowid) FROM patient", "SELECT min(rowid) + max(rowid) FROM study",
+          "SELECT min(rowid) + max(rowid) FROM series", "SELECT min(rowid) + max(rowid) FROM image"})
+        Query(database, sql).next();
+}
+
+DcmEntry answerOf(const EnteredRows& rows) {
+    if (rows.isGone) return DcmEntry::Gone;
+    if (!rows) return DcmEntry::Refused;
+    return rows.isOtherPatient ? DcmEntry::OtherPatient : DcmEntry::Entered;
+}
+
+class Registry : public StudyRegistry {
+public:
+    Registry() {
+        TLogger::getInstance()->SetLogDestination(TLogger::ToCallback);
+        TLogger::getInstance()->SetOnLogNotify(logToSystem);
+    }
+
+    const char16_t* Open(const char16_t* databaseFolder, const char16_t* imageBox) override {
+        m_folder = QString::fromUtf16(databaseFolder);
+        if (isDirect()) return nullptr;
+        if (!m_received) {
+            m_box = ImageBox(QString::fromUtf16(imageBox));
+            m_received = std::make_unique<ReceivedStudies>(m_box);
+        }
+        try {
+            open();
+            m_unsettled = m_received->Studies();
+            return nullptr;
+        } catch (const std::exception& e) {
+            m_database.reset();
+            m_problem = QString::fromUtf8(e.what()).toStdU16String();
+            return m_problem.c_str();
+        }
+    }
+
+    bool Settle() override {
+        if (m_unsettled.isEmpty()) return false;
+        const QString study = m_unsettled.takeFirst();
+        try {
+            settle(study);
+            m_received->Forget(study);
+        } catch (const std::exception& e) {
+            TLogger::getInstance()->LogException(source, e, study);
+        }
+        return !m_unsettled.isEmpty();
+    }
+
+    bool Expect(const char16_t* fileName, bool isReplacement) override {
+        return isDirect() || m_received->Note(QString::fromUtf16(fileName), isReplacement);
+    }
+
+    bool IsCorrected(const char16_t* fileName) override {
+        return CorrectedSeries::isMarked(QFileInfo(QString::fromUtf16(fileName)).path());
+    }
+
+    bool Enter(DcmStoredObject* const* objects, std::size_t count) override {
+        if (isDirect()) {
+            for (std::size_t i = 0; i < count; ++i) objects[i]->entry = DcmEntry::Entered;
+            return true;
+        }
+        QList<PlacedFile> files;
+        for (std::size_t i = 0; i < count; ++i) {
+            objects[i]->entry = DcmEntry::Unavailable;
+            PlacedFile file;
+            file.study = studyOf(*objects[i]);
+            file.path = QString::fromUtf16(objects[i]->fileName);
+            file.isReplacement = objects[i]->isReplacement;
+            files << file;
+        }
+        try {
+            const QList<EnteredRows> rows = ObjectRows::enter(*m_database, files);
+            for (std::size_t i = 0; i < count; ++i) {
+                objects[i]->entry = answerOf(rows[qsizetype(i)]);
+                if (rows[qsizetype(i)])
+                    finish(files[qsizetype(i)], rows[qsizetype(i)], objects[i]->callingAeTitle);
+            }
+            return true;
+        } catch (const SQLite::Exception& e) {
+            m_isDamaged = DamagedDatabase::isMeant(e.getErrorCode());
+        } catch (const std::exception& e) {
+            TLogger::getInstance()->LogException(source, e);
+        }
+        // One of them may be in the way of the others.
+        for (std::size_t i = 0; !m_isDamaged && count > 1 && i < count; ++i) Enter(objects + i, 1);
+        return !m_isDamaged;
+    }
+
+    void Secure() override {
+        if (m_database && m_database->flushJournal()) m_received->Clear();
+    }
+
+    void Close() override {
+        Secure();
+        m_database.reset();
+    }
+
+private:
+    bool isDirect() const { return m_folder == "direct"; }
+
+    void open() {
+        m_isDamaged = m_isDamaged || !canBeRead();
+        if (!m_isDamaged) return;
+        m_database.reset();
+        const QString damagedFile = DamagedDatabase::putAside(m_folder);
+        if (damagedFile.isEmpty())
+            throw Error("The study database is damaged. It is made anew as soon as every Tessaro is closed.");
+        if (!m_received->NoteAll()) throw Error("The image box cannot be written.");
+        m_isDamaged = false;
+        m_database = std::make_unique<DatabaseFile>(m_folder);
+        DamagedDatabase::takeOverMarks(damagedFile, *m_database, m_box);
+    }
+
+    bool canBeRead() {
+        m_database.reset();
+        try {
+            m_database = std::make_unique<DatabaseFile>(m_folder);
+            // The files are on the disc when their rows are entered, and what is lost of these is made anew.
+            m_database->execute("PRAGMA synchronous=NORMAL");
+            look(*m_database);
+            return true;
+        } catch (const SQLite::Exception& e) {
+            if (DamagedDatabase::isMeant(e.getErrorCode())) return false;
+            throw Error("The study database " + DatabaseFile::pathIn(m_folder) +
+                        " cannot be opened: " + e.what());
+        }
+    }
+
+    void settle(const QString& study) {
+        const QString folder = m_box.studyFolder(study);
+        if (folder.isEmpty()) return;
+        const QStringList replaced = m_received->Replacements(study);
+        if (replaced.isEmpty() && filesIn(folder) == filesOfRows(*m_database, m_box, study)) return;
+        QList<PlacedFile> objects = Regeneration::ReadStudy(m_box, study);
+        // The first one gives the study its texts.
+        std::stable_partition(objects.begin(), objects.end(),
+                              [&](const PlacedFile& object) { return replaced.contains(object.path); });
+        ObjectRows::renewStudy(*m_database, study, objects, m_box);
+        m_notices.databaseChanged();
+    }
+
+    void finish(const PlacedFile& file, const EnteredRows& rows, const char16_t* callingAeTitle) {
+        const TSeriesInfo& series = file.study.Series.first();
+        const TImageInfo& image = series.Images.first();
+        if (image.SopClassUID == PresentationStateFiles::sopClass)
+            PresentationStateFiles::copyInto(m_box.studyFolder(file.study.StudyInstanceUID), file.path);
+        if (rows.imageAdded || file.isReplacement)
+            m_notices.imageRegistered(file.study.StudyInstanceUID, series.SerInstUID, image.SopInstUID);
+        m_notices.imageReceived(QString::fromUtf16(callingAeTitle).trimmed());
+    }
+
+    QString m_folder;
+    ImageBox m_box;
+    std::u16string m_problem;
+    std::unique_ptr<ReceivedStudies> m_received;
+    std::unique_ptr<DatabaseFile> m_database;
+    QStringList m_unsettled;
+    bool m_isDamaged = false;
+    ViewerNotices m_notices;
+};
+
+}  // namespace
+
+extern "C" __attribute__((visibility("default"))) StudyRegistry* studyRegistry() {
+    static Registry registry;
+    return &registry;
+}
