@@ -130,6 +130,8 @@ void ProgramStart::ShowSplashScreen() {
     m_splash->show();
     QElapsedTimer since;
     since.start();
+    QTimer wakeUp;  // so that waiting for events has an end
+    wakeUp.start(longestWait);
     while (!m_splash->windowHandle()->isExposed() && !since.hasExpired(longestWait))
         QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
     m_splash->repaint();

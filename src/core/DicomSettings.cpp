@@ -8,6 +8,7 @@
 
 #include "core/Error.h"
 #include "core/Files.h"
+#include "core/Texts.h"
 
 namespace {
 
@@ -71,18 +72,6 @@ QJsonObject objectOf(const std::vector<Field>& fields) {
     QJsonObject object;
     for (const Field& field : fields) object.insert(QLatin1String(field.key), *field.text);
     return object;
-}
-
-// Everything above 7 bits as \u, which any reader of any encoding understands.
-QByteArray toAscii(const QJsonDocument& document) {
-    QByteArray ascii;
-    for (const QChar character : QString::fromUtf8(document.toJson(QJsonDocument::Indented))) {
-        if (character.unicode() < 0x7F)
-            ascii += char(character.unicode());
-        else
-            ascii += "\\u" + QByteArray::number(character.unicode(), 16).rightJustified(4, '0');
-    }
-    return ascii;
 }
 
 template <class T>
@@ -155,9 +144,9 @@ bool TDicomSettings::SaveData() {
     }
     for (const auto& printer : DicomPrinters) printers += objectOf(fieldsOf(*printer));
     const QByteArray text =
-        toAscii(QJsonDocument(QJsonObject{{"dicom nodes", nodes},
-                                          {"dicom printers", printers},
-                                          {"worklist", QJsonArray{objectOf(fieldsOf(Worklist))}}}));
+        AsciiJson(QJsonDocument(QJsonObject{{"dicom nodes", nodes},
+                                            {"dicom printers", printers},
+                                            {"worklist", QJsonArray{objectOf(fieldsOf(Worklist))}}}));
     try {
         if (FUnreadable && QFile::exists(FDataFilePath) && KeepUnreadableFile(FDataFilePath).isEmpty())
             throw Error("The damaged file could not be kept");

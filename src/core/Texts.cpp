@@ -1,5 +1,6 @@
 #include "core/Texts.h"
 
+#include <QJsonDocument>
 #include <QLocale>
 #include <QStringDecoder>
 #include <QStringEncoder>
@@ -122,6 +123,17 @@ QString DecodeAnsi(const QByteArray& bytes) {
 QByteArray EncodeAnsi(const QString& text) {
     QByteArray bytes = QStringEncoder("windows-1252")(text);
     return bytes.replace('\x1A', '?');  // what the encoder puts for a character that it lacks
+}
+
+QByteArray AsciiJson(const QJsonDocument& document) {
+    QByteArray ascii;
+    for (const QChar character : QString::fromUtf8(document.toJson(QJsonDocument::Indented))) {
+        if (character.unicode() < 0x7F)
+            ascii += char(character.unicode());
+        else
+            ascii += "\\u" + QByteArray::number(character.unicode(), 16).rightJustified(4, '0');
+    }
+    return ascii;
 }
 
 void SplitToStrings(QStringList& list, const QString& text, QChar separator) {

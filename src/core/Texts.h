@@ -6,6 +6,8 @@
 #include <optional>
 #include <vector>
 
+class QJsonDocument;
+
 /// Texts and numbers, as the whole suite writes them. No state: any thread may call.
 
 /// Puts a quotation mark at each end that has none; an empty text becomes two of them.
@@ -43,6 +45,9 @@ QString DecodeFileText(const QByteArray& bytes);
 /// Windows-1252, in which older files and systems write; characters that it lacks become "?".
 QString DecodeAnsi(const QByteArray& bytes);
 QByteArray EncodeAnsi(const QString& text);
+
+/// Indented, with everything above 7 bits as \\u: any reader of any encoding understands it.
+QByteArray AsciiJson(const QJsonDocument& document);
 
 /// Adds the parts of the text to the list: none for an empty text, none behind a separator that ends it.
 void SplitToStrings(QStringList& list, const QString& text, QChar separator);

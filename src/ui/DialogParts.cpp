@@ -32,6 +32,12 @@ QPushButton* TButtonRow::AddMainButton(const QString& name, const QString& capti
     return button;
 }
 
+void TButtonRow::AddAtLeft(QWidget* widget) {
+    m_left = widget;
+    m_left->setParent(this);
+    updateGeometry();
+}
+
 QSize TButtonRow::ButtonSize() const {
     QSize size(minimumButtonWidth, 0);
     for (const QPushButton* button : m_buttons)
@@ -43,12 +49,15 @@ QSize TButtonRow::sizeHint() const {
     const int shown =
         std::count_if(m_buttons.begin(), m_buttons.end(), [](auto* b) { return !b->isHidden(); });
     const QSize button = ButtonSize();
-    return {shown * button.width() + qMax(0, shown - 1) * spacing, button.height()};
+    const int left = m_left ? m_left->sizeHint().width() + 2 * spacing : 0;
+    return {left + shown * button.width() + qMax(0, shown - 1) * spacing, button.height()};
 }
 
 void TButtonRow::Arrange() {
     const QSize size = ButtonSize();
-    int x = width() - sizeHint().width();
+    if (m_left)
+        m_left->setGeometry(0, (height() - size.height()) / 2, m_left->sizeHint().width(), size.height());
+    int x = width() - sizeHint().width() + (m_left ? m_left->sizeHint().width() + 2 * spacing : 0);
     for (QPushButton* button : std::as_const(m_buttons)) {
         if (button->isHidden()) continue;
         button->setGeometry(x, (height() - size.height()) / 2, size.width(), size.height());

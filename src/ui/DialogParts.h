@@ -24,6 +24,8 @@ public:
     QPushButton* AddButton(const QString& name, const QString& caption);
     /// The same, orange and pressed by Enter: one in a window at most, and never one that deletes.
     QPushButton* AddMainButton(const QString& name, const QString& caption);
+    /// Something else for the left end of the row, of its own width.
+    void AddAtLeft(QWidget* widget);
 
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override { return sizeHint(); }
@@ -36,6 +38,7 @@ private:
     QSize ButtonSize() const;
     void Arrange();
     QList<QPushButton*> m_buttons;
+    QWidget* m_left = nullptr;
 };
 
 /// Lays a dialog out: the content with its margins, a line, the buttons.

@@ -20,6 +20,9 @@ bool allows(TInputKind kind, QChar c) {
     switch (kind) {
         case TInputKind::DicomText:
             return (c >= ' ' && c <= '~' && c != '\\') || isTypographicQuote(c);
+        case TInputKind::Modalities:
+            if (c == '\\') return true;
+            [[fallthrough]];
         case TInputKind::AETitle:
             return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == ' ' ||
                    c == '_';
@@ -93,7 +96,8 @@ protected:
 
 void FilterInput(QLineEdit* edit, TInputKind kind) {
     edit->setValidator(new InputValidator(kind, edit));
-    if (kind == TInputKind::AETitle) edit->installEventFilter(new CapitalsFilter(edit));
+    if (kind == TInputKind::AETitle || kind == TInputKind::Modalities)
+        edit->installEventFilter(new CapitalsFilter(edit));
 }
 
 void FilterInput(QComboBox* box, TInputKind kind) {

@@ -10,7 +10,8 @@ enum class TInputKind {
     Text,         ///< everything but "\" and control characters
     LongString,   ///< the same, 64 characters at most
     ShortString,  ///< the same, 16 characters at most
-    AETitle       ///< letters, digits, blank and "_", 16 at most; typed letters become capitals
+    AETitle,      ///< letters, digits, blank and "_", 16 at most; typed letters become capitals
+    Modalities    ///< several such codes, joined by "\\"
 };
 
 void FilterInput(QLineEdit* edit, TInputKind kind);

@@ -7,6 +7,7 @@
 #include <QTableView>
 #include <QTreeView>
 
+#include "core/LocalSettings.h"
 #include "ui/Colors.h"
 #include "ui/DialogParts.h"
 
@@ -92,4 +93,26 @@ void ApplyVirtualTreeLayout(QTreeView* Tree, const TColorSettings* ColorSettings
     palette.setColor(QPalette::Text, ToQColor(ColorSettings->TableFont));
     palette.setColor(QPalette::Highlight, ToQColor(ColorSettings->TableSelection));
     Tree->setPalette(palette);
+}
+
+void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except) {
+    QFont text = list->font();
+    text.setPointSize(sizes.ListItemTextSize);
+    list->setFont(text);
+    text.setPointSize(sizes.ListHeaderTextSize);
+    text.setBold(true);
+    list->header()->setFont(text);
+    FitCaptions(list->header(), except);
+}
+
+void FitCaptions(QHeaderView* header, int except) {
+    constexpr int marginAndArrow = 26;
+    QFont bold = header->font();
+    bold.setBold(true);
+    const QFontMetrics metrics(bold);
+    for (int column = 0; column < header->count(); ++column) {
+        const QString caption = header->model()->headerData(column, Qt::Horizontal).toString();
+        const int needed = metrics.horizontalAdvance(caption) + marginAndArrow;
+        if (column != except && header->sectionSize(column) < needed) header->resizeSection(column, needed);
+    }
 }

@@ -3,10 +3,12 @@
 #include <QString>
 
 class QAbstractItemView;
+class QHeaderView;
 class QListWidget;
 class QTableView;
 class QTreeView;
 class TColorSettings;
+class TLocalSettings;
 
 /// What all lists have in common. Colours are those of the style; the views follow its changes.
 
@@ -24,3 +26,9 @@ bool NoItemChecked(const QListWidget* CheckListBox);
 
 /// Gives a tree the table colours of the settings, where a page has colours of its own.
 void ApplyVirtualTreeLayout(QTreeView* Tree, const TColorSettings* ColorSettings);
+
+/// Columns that are too narrow for their captions, in this font and language, get wider; but for the one that
+/// takes the spare width.
+void FitCaptions(QHeaderView* header, int except = -1);
+/// Rows and captions in the sizes that the user has chosen; the columns then fit.
+void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except = -1);

@@ -76,28 +76,6 @@ void StudyTableDelegate::paint(QPainter* painter, const QStyleOptionViewItem& op
     }
 }
 
-void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except) {
-    QFont text = list->font();
-    text.setPointSize(sizes.ListItemTextSize);
-    list->setFont(text);
-    text.setPointSize(sizes.ListHeaderTextSize);
-    text.setBold(true);
-    list->header()->setFont(text);
-    FitCaptions(list->header(), except);
-}
-
-void FitCaptions(QHeaderView* header, int except) {
-    constexpr int marginAndArrow = 26;
-    QFont bold = header->font();
-    bold.setBold(true);
-    const QFontMetrics metrics(bold);
-    for (int column = 0; column < header->count(); ++column) {
-        const QString caption = header->model()->headerData(column, Qt::Horizontal).toString();
-        const int needed = metrics.horizontalAdvance(caption) + marginAndArrow;
-        if (column != except && header->sectionSize(column) < needed) header->resizeSection(column, needed);
-    }
-}
-
 // ------------------------------------------------------------------------------------------------- table
 
 StudyTable::StudyTable(StudyTableModel* model, QWidget* parent)

@@ -6,6 +6,7 @@
 #include <QTreeView>
 
 #include "browser/studies/StudyTableModel.h"
+#include "ui/Lists.h"
 
 class TLocalSettings;
 struct TStudyTableSettings;
@@ -76,12 +77,6 @@ protected:
 private:
     QBrush m_brushes[2];
 };
-
-/// Columns that are too narrow for their captions, in this font and language, get wider; but for the one that
-/// takes the spare width.
-void FitCaptions(QHeaderView* header, int except = -1);
-/// Rows and captions in the sizes that the user has chosen; the columns then fit.
-void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except = -1);
 
 /// Widths and places of a table's columns, from and into the settings.
 template <class Settings>

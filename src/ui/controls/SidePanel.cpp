@@ -4,6 +4,7 @@
 #include <QEvent>
 #include <QLabel>
 #include <QToolButton>
+#include <algorithm>
 
 #include "ui/DialogParts.h"
 
@@ -11,12 +12,13 @@ namespace {
 constexpr int frame = 3;
 constexpr int captionGap = 3;
 constexpr int scrollStep = 88;
+constexpr int footMargin = 12;
 }  // namespace
 
 TSidePanel::TSidePanel(QWidget* parent) : QWidget(parent) {}
 
-QToolButton* TSidePanel::AddButton(QAction* action) {
-    Item item{new QToolButton(this), MakeLabel("caption")};
+TSidePanel::Item TSidePanel::MakeItem(QAction* action) {
+    const Item item{new QToolButton(this), MakeLabel("caption")};
     item.label->setParent(this);
     item.label->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
     item.label->setWordWrap(true);
@@ -26,16 +28,29 @@ QToolButton* TSidePanel::AddButton(QAction* action) {
     item.button->setToolButtonStyle(Qt::ToolButtonIconOnly);
     item.label->show();
     item.button->show();
-
-    const int index = ItemCount();
-    m_items << item;
     connect(action, &QAction::changed, this, [this, item] { UpdateCaption(item); });
+    return item;
+}
+
+QToolButton* TSidePanel::AddButton(QAction* action) {
+    const int index = ItemCount();
+    m_items << MakeItem(action);
     connect(action, &QAction::triggered, this, [this, index, action] {
         FToolbarMode = index;
         emit OnButtonSelect(index, action);
     });
     SetButtonSize(m_buttonSize);
-    return item.button;
+    return m_items.last().button;
+}
+
+QToolButton* TSidePanel::AddFoot(QAction* action) {
+    m_foot = MakeItem(action);
+    SetButtonSize(m_buttonSize);
+    return m_foot.button;
+}
+
+QList<TSidePanel::Item> TSidePanel::AllItems() const {
+    return m_foot.button ? m_items + QList<Item>{m_foot} : m_items;
 }
 
 void TSidePanel::SetToolbarMode(int Value) {
@@ -54,7 +69,7 @@ void TSidePanel::SetToolbarMode(int Value) {
 void TSidePanel::SetButtonSize(int ToolButtonSize) {
     m_buttonSize = ToolButtonSize;
     const int icon = ToolButtonSize * 26 / 57;
-    for (const Item& item : std::as_const(m_items)) {
+    for (const Item& item : AllItems()) {
         item.button->setIconSize({icon, icon});
         item.button->setFixedSize(ToolButtonSize + 2 * frame, ToolButtonSize + 2 * frame);
         UpdateCaption(item);
@@ -62,13 +77,32 @@ void TSidePanel::SetButtonSize(int ToolButtonSize) {
     updateGeometry();
 }
 
+void TSidePanel::Place(const Item& item, int top) {
+    item.button->move((width() - item.button->width()) / 2, top);
+    item.label->setGeometry(0, top + item.button->height() + captionGap - 1, width(),
+                            item.label->heightForWidth(width()));
+}
+
+// Returns the height that remains above the foot.
+int TSidePanel::PlaceFoot() {
+    if (!m_foot.button) return height();
+    const int needed =
+        m_foot.button->height() + captionGap + m_foot.label->heightForWidth(width()) + footMargin;
+    const int least = (m_buttonSize + 2 * frame + captionGap + fontMetrics().height()) * (ItemCount() + 1);
+    const bool hasRoom = height() - needed >= least;
+    m_foot.button->setVisible(hasRoom);
+    m_foot.label->setVisible(hasRoom);
+    if (!hasRoom) return height();
+    Place(m_foot, height() - needed);
+    return height() - needed;
+}
+
 void TSidePanel::AlignNyButtons() {
-    const int step = height() / (ItemCount() + 1);
-    int middle = step;
+    const int room = PlaceFoot(), wanted = m_foot.button ? scrollStep * (ItemCount() + 1) : height();
+    const int step = std::min(room, wanted) / (ItemCount() + 1);
+    int middle = std::clamp((height() - wanted) / 2, 0, std::max(0, room - wanted)) + step;
     for (const Item& item : std::as_const(m_items)) {
-        item.button->move((width() - item.button->width()) / 2, middle - item.button->height() / 2);
-        const int top = item.button->geometry().bottom() + captionGap;
-        item.label->setGeometry(0, top, width(), item.label->heightForWidth(width()));
+        Place(item, middle - item.button->height() / 2);
         middle += step;
     }
 }

@@ -17,6 +17,9 @@ public:
     /// Adds an action of the command table below the others.
     QToolButton* AddButton(QAction* action);
     int ItemCount() const { return m_items.size(); }
+    /// One more at the lower end, apart from the others and no choice among them. It is there when all have
+    /// room.
+    QToolButton* AddFoot(QAction* action);
 
     /// The place of the button chosen last.
     int ToolbarMode() const { return FToolbarMode; }
@@ -37,12 +40,17 @@ protected:
 
 private:
     struct Item {
-        QToolButton* button;
-        QLabel* label;
+        QToolButton* button = nullptr;
+        QLabel* label = nullptr;
     };
+    Item MakeItem(QAction* action);
+    QList<Item> AllItems() const;
+    void Place(const Item& item, int top);
+    int PlaceFoot();
     void UpdateCaption(const Item& item);
 
     QList<Item> m_items;
+    Item m_foot;
     int FToolbarMode = 4;
     int m_buttonSize = 57;
 };
