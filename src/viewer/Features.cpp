@@ -1,6 +1,7 @@
 #include "viewer/Features.h"
 
 #include "viewer/ImageSelection.h"
+#include "viewer/PriorStudies.h"
 #include "viewer/SeriesListPopup.h"
 #include "viewer/display/ImageOrder.h"
 #include "viewer/display/PictureCommands.h"
@@ -16,8 +17,8 @@ std::unique_ptr<QObject> make(const ViewerParts& parts) {
 
 // A new feature is one line here. Where its commands stand in menus and tool panel says MenuOrder.cpp.
 constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
-    make<ImageOrder>,      make<ImageSelection>, make<LightBox>,
-    make<PictureCommands>, make<Reading>,        make<SeriesListPopup>,
+    make<ImageOrder>,   make<ImageSelection>, make<LightBox>,        make<PictureCommands>,
+    make<PriorStudies>, make<Reading>,        make<SeriesListPopup>,
 };
 
 }  // namespace

@@ -42,6 +42,11 @@ ThumbnailPanel::ThumbnailPanel(StudyModel& studies, QWidget* parent)
     SeriesScrollBox->setObjectName("SeriesScrollBox");
     SeriesScrollBox2->setObjectName("SeriesScrollBox2");
     SeriesScrollBox2->hide();
+    sbQuery = new QToolButton;
+    sbQuery->setObjectName("sbQuery");
+    sbQuery->setProperty("translated", false);  // its texts are those of the command
+    sbQuery->setFocusPolicy(Qt::NoFocus);
+    sbQuery->setIconSize({18, 18});
     sbPrevStudy = addButton("sbPrevStudy", "chevron-left", "Previous Study", &ThumbnailPanel::previous);
     sbNextStudy = addButton("sbNextStudy", "chevron-right", "Next Study", &ThumbnailPanel::next);
     sbAdd = addButton("sbAdd", "add", "Show a second study", &ThumbnailPanel::add);
@@ -50,7 +55,7 @@ ThumbnailPanel::ThumbnailPanel(StudyModel& studies, QWidget* parent)
     auto* layout = new QHBoxLayout(ContentsWidget());
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
-    layout->addWidget(column("pnLeftOfScrollbox", {sbPrevStudy, sbNextStudy}));
+    layout->addWidget(column("pnLeftOfScrollbox", {sbQuery, sbPrevStudy, sbNextStudy}));
     layout->addWidget(SeriesScrollBox, 1);
     layout->addWidget(SeriesScrollBox2, 1);
     layout->addWidget(column("pnRightOfScrollbox", {sbAdd, sbClose}));
@@ -63,6 +68,10 @@ void ThumbnailPanel::SetPlacement(SeriesPlacement& where) {
     m_placement = &where;
     connect(m_placement, &SeriesPlacement::SecondStudyChanged, this, &ThumbnailPanel::updateButtons);
     updateButtons();
+}
+
+void ThumbnailPanel::SetQueryCommand(QAction* command) {
+    sbQuery->setDefaultAction(command);
 }
 
 TNyMaterialSpeedButton* ThumbnailPanel::addButton(const char* name, const char* icon, const QString& hint,

@@ -2,6 +2,8 @@
 
 #include "ui/controls/FoldPanel.h"
 
+class QAction;
+class QToolButton;
 class SeriesPlacement;
 class StudyModel;
 class TNyMaterialSpeedButton;
@@ -16,6 +18,8 @@ public:
 
     /// Once, when the placement exists that the bars' buttons change.
     void SetPlacement(SeriesPlacement& placement);
+    /// The command above the arrows: previous studies.
+    void SetQueryCommand(QAction* command);
 
     TThumbBar* SeriesScrollBox;
     TThumbBar* SeriesScrollBox2;
@@ -35,5 +39,6 @@ private:
 
     StudyModel& m_studies;
     SeriesPlacement* m_placement = nullptr;
+    QToolButton* sbQuery;
     TNyMaterialSpeedButton *sbPrevStudy, *sbNextStudy, *sbAdd, *sbClose;
 };

@@ -121,6 +121,10 @@ void TViewerForm::RestoreFormSizePos() {
 }
 
 void TViewerForm::ConnectParts() {
+    connect(&m_d->studies, &StudyModel::StudyAdded, this, [this](int index) {
+        m_d->loader.Load(m_d->studies.StudyUid(index));
+        m_d->TabControl->Blink(m_d->studies.StudyUid(index));
+    });
     connect(m_d->TabControl, &StudyTabs::StudyClicked, &m_d->display, &StudyDisplay::ShowStudy);
     connect(m_d->fpSeriesThumb, &ThumbnailPanel::StudyWanted, &m_d->display, &StudyDisplay::ShowStudy);
     connect(m_d->views.get(), &ViewPool::SeriesDropped, this, [this](TdView* view, const ThumbDrag& series) {
@@ -149,6 +153,7 @@ void TViewerForm::BuildWindow() {
     AddWindowCommands(m_d->parts);
     ArrangeMenus(*Commands());
     AddToolButtons(*Commands(), *m_d->NyToolPanel);
+    m_d->fpSeriesThumb->SetQueryCommand(Commands()->Find("btnShowPSM"));
     m_d->NyToolPanel->AddEndButton(Commands()->Find("CloseBtn"));
     m_d->NyToolPanel->UpdateNyToolPanel(GetInfo()->CommonAppDataDir() + "DefaultTools.ini", false);
 
@@ -235,10 +240,6 @@ void TViewerForm::OpenStudies(const TArrStudyInfo& studies) {
 void TViewerForm::AddStudiesToViewer(const TArrStudyInfo& studies) {
     const int before = m_d->studies.Count();
     const int last = m_d->studies.Add(studies);
-    for (int index = before; index < m_d->studies.Count(); ++index) {
-        m_d->loader.Load(m_d->studies.StudyUid(index));
-        m_d->TabControl->Blink(m_d->studies.StudyUid(index));
-    }
     if (studies.size() == 1 && last >= 0 && last < before) return m_d->display.ShowStudy(last);
     if (!m_d->placement.StudyToStandBeside().isEmpty())
         m_d->placement.OpenSecondStudy(m_d->studies.StudyUid(before));

@@ -65,8 +65,7 @@ void ViewerFrame::Arrange() {
     m_parts.header->setGeometry(0, 0, width(), header);
     m_parts.thumbs->setGeometry(0, foot - thumbs, width(), thumbs);
     m_parts.views->setGeometry(left, header, width() - left, foot - thumbs - 1 - header);
-    const int room = foot - thumbs - 1 - header, bar = std::min(m_parts.side->sizeHint().height(), room);
-    m_parts.side->setGeometry(0, header + (room - bar) / 2, side, bar);
+    m_parts.side->setGeometry(0, header, side, m_parts.views->height());
     m_parts.bottom->setGeometry(0, height() - bottom + 1, width(), bottom - 1);
     m_parts.side->raise();
     m_parts.bottom->raise();

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "database/StudyInfo.h"
+#include "network/priors/PriorQueryParams.h"
+
+/// What search, selection and window ask of a single found study, beside the study whose earlier ones are
+/// wanted (the reference).
+
+constexpr int SubsequentSeconds = 30 * 60;
+
+/// What a reader should know before comparing. All but the first say that it may be another patient's study;
+/// what one of both does not know counts as equal.
+enum PriorFlag { pfSubsequent = 1, pfOtherName = 2, pfOtherSex = 4, pfOtherBirthDate = 8, pfOtherID = 16 };
+int PriorFlagsOf(const TStudyInfo& Study, const TPriorQueryParams& Reference);
+
+/// Exactly midnight stands for no time at all.
+bool HasTime(const QDateTime& Date);
+
+class TPriorHelperFunctions {
+public:
+    TPriorHelperFunctions() = delete;
+    /// Part of the same visit: at most 30 minutes later than the reference.
+    static bool StudyIsRelevantPostStudy(const TStudyInfo& Study, const TPriorQueryParams& Reference);
+    /// The description; the body part when there is none.
+    static QString AdditionalStudyInformation(const TStudyInfo& Study);
+};
+
+/// Which of the studies that matter are chosen without the reader.
+class TDownloadFilter {
+public:
+    TDownloadFilter(int MaxNumberOfPriors, bool LocalStudiesOnly)
+        : FMaxNumberOfPriors(MaxNumberOfPriors), FLocalStudiesOnly(LocalStudiesOnly) {}
+
+    /// From the first on, until there are enough. Subsequent studies come on top; with LocalStudiesOnly those
+    /// of the archive take a place without being chosen. Another sex or birth date: never without the reader.
+    TArrStudyInfo DetermineDownloadStudies(const TArrStudyInfo& InputStudies,
+                                           const TPriorQueryParams& Reference) const;
+
+private:
+    int FMaxNumberOfPriors;
+    bool FLocalStudiesOnly;
+};
+
+/// Names that may be one name, written in two ways.
+class TStringDistanceFilter {
+public:
+    TStringDistanceFilter() = delete;
+    /// How many letters must be put in, left out or exchanged to make one text the other.
+    static int EditDistance(const QString& A, const QString& B);
+    /// Keeps the studies whose patient's name differs by no more letters than that.
+    static void Filter(TArrStudyInfo& Studies, const QString& PatientName, int Threshold);
+};

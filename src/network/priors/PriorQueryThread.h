@@ -1,0 +1,38 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "network/BackgroundRequest.h"
+#include "network/priors/PriorConfig.h"
+
+/// One search for the earlier studies of a patient: in the local database by ID, and by birth date and
+/// similar name when that is wanted, and the same in an archive. What it finds is divided by the rules of a
+/// configuration, newest first. A study that stands in both places is listed once.
+///
+/// The object works on a copy of the configuration. Deleting it ends the search; nothing is told then.
+/// UI thread.
+class TPriorQueryThread : public TLoggableObject {
+public:
+    explicit TPriorQueryThread(const TPriorConfig& Configuration);
+    ~TPriorQueryThread() override;
+
+    /// Reads the local database at once and goes on beside the UI thread. `OnTerminate` is called later,
+    /// once; it may delete this object.
+    void Start(const std::function<void()>& OnTerminate);
+
+    const TPriorConfig& Configuration() const;
+    const TArrStudyInfo& GetRelevantStudies() const;
+    const TArrStudyInfo& GetIrrelevantStudies() const;  ///< without the study on the screen
+    /// Those that the configuration has loaded without the reader.
+    const TArrStudyInfo& GetAutoDownloadStudies() const;
+    /// Why studies are missing: "Night archive (NIGHTSTORE, 10.20.4.12:104): Connection refused". Empty: all
+    /// are there.
+    QString Failure() const;
+
+private:
+    struct Search;
+
+    std::shared_ptr<Search> m_search;  ///< the worker's while it runs
+    BackgroundRequest m_request;
+};

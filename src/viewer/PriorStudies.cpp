@@ -1,0 +1,208 @@
+#include "viewer/PriorStudies.h"
+
+#include <QPointer>
+
+#include "core/Config.h"
+#include "database/Archive.h"
+#include "dicom/DicomDates.h"
+#include "dicom/Modalities.h"
+#include "imageview/View.h"
+#include "network/DcmNetThreadHandler.h"
+#include "network/forms/PriorManager.h"
+#include "network/forms/RequestErrors.h"
+#include "ui/CommandTable.h"
+#include "ui/Icons.h"
+#include "ui/NyForm.h"
+#include "ui/controls/SidePanel.h"
+#include "ui/language/Language.h"
+#include "viewer/ActiveView.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/ViewPool.h"
+
+namespace {
+
+const TNyInfo& info() {
+    return *TConfig::GetInstance()->GetInfo();
+}
+
+QString ownTitle() {
+    const QString title = info().GetServerSettings()->AETitle;
+    return title.isEmpty() ? "Quorin" : title;
+}
+
+}  // namespace
+
+PriorStudies::PriorStudies(const ViewerParts& parts) : m_parts(parts) {
+    parts.sideBar.AddFoot(parts.commands.Add({.names = {"Previousstudiesmanagement1", "btnShowPSM"},
+                                              .caption = "Previous studies management",
+                                              .icon = "history",
+                                              .run = [this] { ShowQueryForm(); },
+                                              .enabled = [this] { return CanSearch(); },
+                                              .shortCaption = "Previous Studies"}));
+    connect(&parts.studies, &StudyModel::Opened, this, &PriorStudies::StudiesChanged);
+    connect(&parts.studies, &StudyModel::ActiveStudyChanged, this, &PriorStudies::PatientChanged);
+    connect(&parts.active, &ActiveView::Painted, this, &PriorStudies::ApplyPriorActionIfSet);
+    for (const TdView* view : parts.views.Views())
+        connect(view, &TdView::OnMouseDown, this, &PriorStudies::CloseQueryForm);
+}
+
+PriorStudies::~PriorStudies() = default;
+
+TPriorManager& PriorStudies::Manager() {
+    if (FPriorManager) return *FPriorManager;
+    auto rules = std::make_unique<TPriorConfigManager>();
+    rules->LoadConfigurations(info().GetPriorConfigurationsPath());
+    FPriorManager = std::make_unique<TPriorManager>(std::move(rules), &m_parts.window);
+    connect(FPriorManager.get(), &TPriorManager::OnQueryPriorArchive, this,
+            &PriorStudies::SearchPriorsOfActiveImage);
+    connect(FPriorManager.get(), &TPriorManager::OnQueryResult, this, &PriorStudies::UpdatePriorStudyButtons);
+    connect(FPriorManager.get(), &TPriorManager::OnRetrievePriorStudy, this,
+            [this](const TArrStudyInfo& priors) { Load(priors, true); });
+    connect(FPriorManager.get(), &TPriorManager::OnRetrievePriorActionTriggeredStudy, this,
+            [this](const TArrStudyInfo& priors) { Load(priors, false); });
+    return *FPriorManager;
+}
+
+// Studies of discs and folders are read where no database knows their patients.
+bool PriorStudies::CanSearch() const {
+    const SeriesSource* source = m_parts.studies.Source(m_parts.studies.ActiveIndex());
+    return source && source->CanStore();
+}
+
+QString PriorStudies::ActivePatient() const {
+    return m_parts.studies.Study(m_parts.studies.ActiveIndex()).PatientID.trimmed();
+}
+
+TPriorQueryParams PriorStudies::QueryPriorStudiesOfActiveImage() const {
+    const StudyModel& studies = m_parts.studies;
+    const TStudyInfo study = studies.Study(studies.ActiveIndex());
+    const SeriesDescription series =
+        studies.Description(m_parts.placement.PlaceOf(m_parts.views.ActiveView()));
+    const TCustomSettings& custom = *info().GetCustomSettings();
+    const TServerSettings& server = *info().GetServerSettings();
+
+    TPriorQueryParams params;
+    params.PatientName = study.PatientName;
+    params.PatientID = study.PatientID;
+    params.PatientBirthDate = LocalDateToDicomDate(study.PatientBD);
+    params.PatientSex = study.PatientSex;
+    params.Modality = SortModalityList(study.Modalities);
+    params.StudyDate = LocalDateToDicomDate(study.StudyDate);
+    params.StudyTime = study.StudyTime;
+    params.AccessionNumber = study.AccessionNumber;
+    params.BodyPart = series.bodyPart;
+    params.StudyDescription = study.StudyDescription;
+    params.SeriesDescription = series.description;
+    params.StudyInstanceUID = study.StudyInstanceUID;
+    params.DBFolder = server.DatabaseDir;
+    params.ImageboxFolder = server.ImageBoxDir;
+    params.IncludeSimilarPatientNames = custom.IncludeSimilarPatientNames;
+    params.PNSimilarityThreshold = custom.PNSimilarityThreshold;
+    if (const TDNode* archive = info().GetDicomSettings()->GetDicomNode(custom.PriorQueryArchive)) {
+        params.PriorArchive = archive->Name;
+        params.RemoteIP = archive->IP;
+        params.RemotePort = archive->Port;
+        params.RemoteAET = archive->AETitle;
+        params.LocalAET = ownTitle();
+        params.CharacterSet = archive->CharacterSet;
+    }
+    return params;
+}
+
+// --- searching
+
+void PriorStudies::ShowQueryForm() {
+    m_searchedPatient = ActivePatient();
+    Manager().ApplyQueryParams(QueryPriorStudiesOfActiveImage());
+    Manager().ShowQueryForm();
+}
+
+void PriorStudies::SearchPriorsOfActiveImage() {
+    m_searchedPatient = ActivePatient();
+    Manager().ApplyQueryParams(QueryPriorStudiesOfActiveImage());
+    Manager().SearchForPriors();
+}
+
+// The first picture stands: now there is time for the patient's other studies.
+void PriorStudies::ApplyPriorActionIfSet() {
+    if (info().GetCustomSettings()->PriorAction() == paNoAction) return;
+    const QString patient = ActivePatient();
+    if (patient.isEmpty() || m_searched.contains(patient) || !CanSearch()) return;
+    m_searched << patient;
+    m_searchedPatient = patient;
+    Manager().ApplyQueryParams(QueryPriorStudiesOfActiveImage());
+    Manager().ApplyPriorAction();
+}
+
+void PriorStudies::StudiesChanged() {
+    ++m_opening;
+    m_searched.clear();
+    PatientChanged();
+}
+
+void PriorStudies::PatientChanged() {
+    if (!FPriorManager || ActivePatient() == m_searchedPatient) return;
+    if (FPriorManager->IsSearching()) m_searched.remove(m_searchedPatient);  // when the reader comes back
+    m_searchedPatient.clear();
+    FPriorManager->CancelSearch();
+    FPriorManager->CloseQueryForm();
+    UpdatePriorStudyButtons(true, {});
+}
+
+void PriorStudies::CloseQueryForm() {
+    if (FPriorManager) FPriorManager->CloseQueryForm();
+}
+
+void PriorStudies::UpdatePriorStudyButtons(bool Found, const QString& failure) {
+    QAction* command = m_parts.commands.Find("btnShowPSM");
+    command->setIcon(NyIcon(Found ? "history" : "history-none"));
+    const QString hint = !failure.isEmpty() ? LocalizedNodeReason(failure)
+                         : Found            ? QString()
+                                 : TNyLocalize::Localize("NoPreviousStudies", "No previous studies found.");
+    m_parts.commands.SetHint(command, hint);
+}
+
+// --- loading
+
+void PriorStudies::Load(const TArrStudyInfo& priors, bool isChosen) {
+    const bool isOne = isChosen && priors.size() == 1;
+    for (const TStudyInfo& prior : priors) {
+        if (m_parts.studies.IndexOf(prior.StudyInstanceUID) >= 0 ||
+            Archive::Instance().Row(prior.StudyInstanceUID))
+            Show(prior, isOne);
+        else
+            Fetch(prior, isOne);
+    }
+}
+
+void PriorStudies::Fetch(const TStudyInfo& prior, bool isChosen) {
+    const auto job = std::make_shared<TDCMNetThrdClass>();
+    job->ProcessType = TDCMNetThrdClass::Prior;
+    job->StudyInstanceUID = prior.StudyInstanceUID;
+    job->SetStudyInfoArray({prior});
+    job->IP = prior.ServerIP;
+    job->Port = prior.ServerPort;
+    job->ServerAlias = prior.Server;
+    job->SetRemoteAET(prior.ServerAET);
+    job->SetLocalAET(ownTitle());
+    job->OwnerReports = !isChosen;  // nobody has asked for it: a line in the job list is enough
+    job->OnTerminate = [self = QPointer(this), prior, isChosen, opening = m_opening](TDCMNetThrdClass& job) {
+        const bool hasArrived = job.Success() || Archive::Instance().Row(prior.StudyInstanceUID);
+        if (self && self->m_opening == opening && hasArrived) self->Show(prior, isChosen);
+    };
+    TDcmNetThreadHandler::Instance().Add(job);
+}
+
+void PriorStudies::Show(const TStudyInfo& prior, bool isChosen) {
+    SeriesPlacement& placement = m_parts.placement;
+    TStudyInfo study = prior;
+    study.Local = true;
+    study.Series.clear();
+    m_parts.studies.Add({study});
+    const QList<TdView*> beside =
+        m_parts.views.DualMonitor() ? m_parts.views.VisibleViews(2) : QList<TdView*>();
+    const bool isFree = placement.SecondStudy().isEmpty() && !placement.SecondStudyWasClosed &&
+                        std::all_of(beside.begin(), beside.end(),
+                                    [](const TdView* view) { return view->Filename().isEmpty(); });
+    if (isChosen || isFree) placement.OpenSecondStudy(study.StudyInstanceUID);
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QObject>
+#include <QSet>
+#include <memory>
+
+#include "database/StudyInfo.h"
+#include "viewer/ViewerParts.h"
+
+class TPriorManager;
+struct TPriorQueryParams;
+
+/// Earlier studies of the patient on the screen: the window that lists them, the search by itself when a
+/// study is opened, and their way into tabs. Pictures and tab in front of the reader stay as they are; a
+/// study that arrives after he has gone on to other studies stays in the database.
+class PriorStudies : public QObject {
+    Q_OBJECT
+public:
+    explicit PriorStudies(const ViewerParts& parts);
+    ~PriorStudies() override;
+
+private:
+    TPriorManager& Manager();  ///< made at the first use
+    TPriorQueryParams QueryPriorStudiesOfActiveImage() const;
+    QString ActivePatient() const;
+    bool CanSearch() const;
+    void ShowQueryForm();
+    void SearchPriorsOfActiveImage();
+    void ApplyPriorActionIfSet();
+    void UpdatePriorStudyButtons(bool Found, const QString& failure);
+    void CloseQueryForm();
+    void StudiesChanged();
+    void PatientChanged();
+
+    void Load(const TArrStudyInfo& priors, bool isChosen);
+    void Fetch(const TStudyInfo& prior, bool isChosen);
+    void Show(const TStudyInfo& prior, bool isChosen);
+
+    const ViewerParts m_parts;
+    std::unique_ptr<TPriorManager> FPriorManager;
+    QSet<QString> m_searched;   ///< patients of this opening whose priors were looked for
+    QString m_searchedPatient;  ///< of the last search
+    int m_opening = 0;          ///< grows when other studies are opened
+};
