@@ -81,8 +81,9 @@ int TStringDistanceFilter::EditDistance(const QString& A, const QString& B) {
             row[b] = std::min({exchanged, row[b] + 1, row[b - 1] + 1});
         }
     }
-    TLogger::getInstance()->Log("<QXZ-DOB> String distance between " + A + " and " + B + " is " +
-                                QString::number(row.back()));
+    if (TLogger* const logger = TLogger::getInstance(); logger->Accepts(LOG_DEBUG))
+        logger->Log("<QXZ-DOB> String distance between " + A + " and " + B + " is " +
+                    QString::number(row.back()));
     return row.back();
 }
 

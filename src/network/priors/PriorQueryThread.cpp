@@ -52,8 +52,8 @@ void keepPatient(TArrStudyInfo& studies, const TPriorQueryParams& params) {
 }
 
 void keepSimilarNames(TArrStudyInfo& studies, const TPriorQueryParams& params) {
-    studies.removeIf([&](const TStudyInfo& study) { return PriorFlagsOf(study, params) & pfOtherBirthDate; });
     TStringDistanceFilter::Filter(studies, params.PatientName, params.PNSimilarityThreshold);
+    studies.removeIf([&](const TStudyInfo& study) { return PriorFlagsOf(study, params) & pfOtherBirthDate; });
 }
 
 }  // namespace
