@@ -48,6 +48,16 @@ QLabel* makeText(const char* name, const char* text, QWidget* field, const char*
     return label;
 }
 
+// Signs, texts, short fields.
+QGridLayout* makeRules() {
+    auto* rules = new QGridLayout;
+    rules->setHorizontalSpacing(8);
+    rules->setVerticalSpacing(10);
+    rules->setColumnMinimumWidth(0, 14);
+    rules->setColumnStretch(1, 1);
+    return rules;
+}
+
 }  // namespace
 
 TPriorConfigurationForm::TPriorConfigurationForm(TPriorConfigManager& ConfigManager, QWidget* AOwner)
@@ -120,11 +130,7 @@ QLayout* TPriorConfigurationForm::MakeRelevance() {
     connect(cbMatchingTag, &QComboBox::currentIndexChanged, this,
             &TPriorConfigurationForm::cbMatchingTagChange);
 
-    auto* rules = new QGridLayout;
-    rules->setHorizontalSpacing(8);
-    rules->setVerticalSpacing(10);
-    rules->setColumnMinimumWidth(0, 14);
-    rules->setColumnStretch(1, 1);
+    QGridLayout* rules = makeRules();
     rules->addWidget(MakeLabel("heading", "Set parameters for relevance", "gbRelevance"), 0, 0, 1, 3);
     rules->addWidget(ShapePriorDays, 1, 0, Qt::AlignCenter);
     rules->addWidget(
@@ -162,11 +168,7 @@ QLayout* TPriorConfigurationForm::MakeHandling() {
     chLoadOnlyLocal = named(new QCheckBox("Load only local studies automatically"), "chLoadOnlyLocal");
     chLoadOnlyLocal->setEnabled(false);
     connect(chAutoLoad, &QCheckBox::toggled, chLoadOnlyLocal, &QWidget::setEnabled);
-    auto* rules = new QGridLayout;
-    rules->setHorizontalSpacing(8);
-    rules->setVerticalSpacing(10);
-    rules->setColumnMinimumWidth(0, 14);
-    rules->setColumnStretch(1, 1);
+    QGridLayout* rules = makeRules();
     rules->addWidget(MakeLabel("heading", "Automatic handling", "gbDownload"), 0, 0, 1, 3);
     rules->addWidget(makeText("lbNumberOfStudies",
                               "Number of relevant studies to select (leave blank to select all relevant)",

@@ -84,6 +84,7 @@ QLayout* TPriorQueryForm::MakeSearchRow() {
     cbArchive = new QComboBox;
     cbArchive->setObjectName("cbArchive");
     cbArchive->setProperty("translated", false);
+    cbArchive->setAccessibleName("Archive");
     cbArchive->setMinimumWidth(200);
     btnQuery = new QPushButton("Query archive");
     btnQuery->setObjectName("btnQuery");
@@ -108,6 +109,7 @@ QLayout* TPriorQueryForm::MakeSearchRow() {
 TButtonRow* TPriorQueryForm::MakeButtons() {
     cbPriorAction = new QComboBox;
     cbPriorAction->setObjectName("cbPriorAction");
+    cbPriorAction->setAccessibleName("When a study opens");
     cbPriorAction->addItems({"No query action", "Automatic query", "Automatic query with result display"});
     TCustomSettings* settings = GetInfo()->GetCustomSettings();
     connect(cbPriorAction, &QComboBox::activated, this,
