@@ -7,6 +7,7 @@
 #include "browser/BrowserPages.h"
 #include "browser/BrowserStatusBar.h"
 #include "browser/BrowserTexts.h"
+#include "browser/ProgressPanel.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyOpening.h"
 #include "browser/dialogs/Questions.h"
@@ -135,7 +136,32 @@ void TStudyBrowserForm::ListReplaced(bool fromPatientTable) {
     Commands()->Refresh();
 }
 
+void TStudyBrowserForm::SearchStarted(const QStringList& archives) {
+    constexpr int patience = 400;  // ms
+    const QString text =
+        TNyLocalize::Localize("StatusSearching", "Searching %s...").replace("%s", archives.join(", "));
+    ShowStatus(text);
+    UpdateWelcome();
+    if (!m_searchTimer) m_searchTimer = new QTimer(this);
+    m_searchTimer->disconnect();
+    m_searchTimer->setSingleShot(true);
+    connect(m_searchTimer, &QTimer::timeout, this, [this, text] {
+        m_parts.progress->BeginBeside(text, [this] {
+            m_parts.search->Cancel();
+            ListReplaced(false);
+            ShowStatus(TNyLocalize::Localize("StatusSearchCancelled", "Search cancelled"));
+        });
+    });
+    m_searchTimer->start(patience);
+}
+
+void TStudyBrowserForm::SearchEnded() {
+    if (m_searchTimer) m_searchTimer->stop();
+    m_parts.progress->EndBeside();
+}
+
 void TStudyBrowserForm::SearchFinished(const QStringList& archives, const QStringList& problems) {
+    SearchEnded();
     ShowStatus(
         TNyLocalize::Localize("StatusSearched", "%s: search finished").replace("%s", archives.join(", ")));
     if (problems.isEmpty()) return;

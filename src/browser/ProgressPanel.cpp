@@ -41,18 +41,34 @@ ProgressPanel::ProgressPanel(QWidget* area)
     hide();
 }
 
-void ProgressPanel::Begin(const QString& text, std::function<void()> cancel) {
+void ProgressPanel::Show(const QString& text, std::function<void()> cancel) {
     m_cancel = std::move(cancel);
     btnCancelProcess->setVisible(m_cancel != nullptr);
     btnCancelProcess->setEnabled(true);
     SetText(text);
     SetProgress(0, 0);
-    m_active = true;
-    m_allowsClosing = false;
     Place();
     show();
     raise();
+}
+
+void ProgressPanel::Begin(const QString& text, std::function<void()> cancel) {
+    m_active = true;
+    m_isBeside = m_allowsClosing = false;
+    Show(text, std::move(cancel));
     emit ActiveChanged(true);
+}
+
+void ProgressPanel::BeginBeside(const QString& text, std::function<void()> cancel) {
+    if (m_active) return;
+    m_isBeside = true;
+    Show(text, std::move(cancel));
+}
+
+void ProgressPanel::EndBeside() {
+    if (!std::exchange(m_isBeside, false)) return;
+    m_cancel = nullptr;
+    hide();
 }
 
 void ProgressPanel::SetText(const QString& text) {

@@ -17,6 +17,10 @@ public:
 
     /// With `cancel` there is a button; it is called once, and what runs then ends by itself.
     void Begin(const QString& text, std::function<void()> cancel = {});
+    /// For work that nothing has to wait for, a search of archives: the panel does not count as active, and
+    /// other work takes it over.
+    void BeginBeside(const QString& text, std::function<void()> cancel);
+    void EndBeside();
     void SetText(const QString& text);
     /// A maximum of 0: something is being done, nobody knows how much.
     void SetProgress(int position, int maximum);
@@ -36,6 +40,7 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    void Show(const QString& text, std::function<void()> cancel);
     void Place();
 
     QWidget* m_area;
@@ -43,5 +48,5 @@ private:
     QProgressBar* ProcessGauge;
     QPushButton* btnCancelProcess;
     std::function<void()> m_cancel;
-    bool m_active = false, m_allowsClosing = false;
+    bool m_active = false, m_isBeside = false, m_allowsClosing = false;
 };

@@ -170,10 +170,8 @@ void TStudyBrowserForm::Connect() {
             [this](const QString& folder) { ScanFolder({folder}); });
     connect(m_parts.pages->Folders(), &FolderPage::CancelWanted, m_parts.progress, &ProgressPanel::Cancel);
     m_parts.pages->Folders()->SetMenu(m_actions->TreePopup());
-    connect(m_parts.search, &StudySearch::Started, this, [this](const QStringList& archives) {
-        ShowStatus(
-            TNyLocalize::Localize("StatusSearching", "Searching %s...").replace("%s", archives.join(", ")));
-    });
+    connect(m_parts.search, &StudySearch::Started, this, &TStudyBrowserForm::SearchStarted);
+    connect(m_parts.search, &StudySearch::Cancelled, this, &TStudyBrowserForm::SearchEnded);
     connect(m_parts.search, &StudySearch::Finished, this, &TStudyBrowserForm::SearchFinished);
 
     connect(m_watch, &DatabaseWatch::StudiesChanged, this, &TStudyBrowserForm::StudiesChanged);

@@ -153,7 +153,9 @@ private:
     void suchenClick();
     bool ConfirmUnfilteredNetworkQuery();
     void SearchForPatient(const TStudyInfo& patient);
+    void SearchStarted(const QStringList& archives);
     void SearchFinished(const QStringList& archives, const QStringList& problems);
+    void SearchEnded();
     void ListReplaced(bool fromPatientTable);
     void FillSeries(const TStudyInfo& study);
     void FillImages(const TStudyInfo& study, const QString& seriesUid);
@@ -189,6 +191,7 @@ private:
     WelcomeNote* m_welcome = nullptr;
     DropOverlay* m_dropOverlay = nullptr;
     TransferMenu* TransferPopup = nullptr;
+    QTimer* m_searchTimer = nullptr;   ///< a search of archives that takes longer can be cancelled
     QTimer* m_previewTimer = nullptr;  ///< one filling for all that happens in a moment
     IRisNotifier* m_ris = nullptr;
     QList<QPointer<QWidget>> m_windows;  ///< in the order in which they were used, the last one first

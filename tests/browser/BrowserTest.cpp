@@ -11,6 +11,7 @@
 #include <QTest>
 
 #include "browser/BrowserPages.h"
+#include "browser/ProgressPanel.h"
 #include "browser/ServerWatch.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/calls/OutsideCalls.h"
@@ -25,7 +26,7 @@
 #include "network/DcmNetThreadHandler.h"
 #include "network/ServerCtrl.h"
 #include "platform/Installation.h"
-#include "support/FreePort.h"
+#include "support/AnsweringPeer.h"
 #include "support/PeerPrograms.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
@@ -560,4 +561,37 @@ TEST_F(Browser, EveryCommandRuns) {
     }
     for (const char* name : {"BitBtn1", "miLock", "SetStatusRead1", "btnTransfer", "miDicomSettings"})
         EXPECT_TRUE(ran.contains(name)) << name;
+}
+
+TEST_F(Browser, StudiesAreListedWhileAnArchiveStillAnswers) {
+    AnsweringPeer peer;
+    QList<QStringList> answers;
+    for (const char* uid : {"1.1", "1.2", "1.3", "1.4", "1.5", "1.6", "1.7", "1.8"})
+        answers << QStringList{QString("StudyInstanceUID=") + uid, "PatientName=P"};
+    peer.setAnswers(answers);
+    peer.setPause(250);
+    AddNode("Slow", peer.port());
+    form->ActivateNetworkTab();
+    form->findChild<QListWidget*>("CheckListBox1")->item(0)->setCheckState(Qt::Checked);
+    Type("edPatientName", "P");
+    const auto says = [&](const QString& text) {
+        for (const QLabel* label : form->Parts().table->findChildren<QLabel*>())
+            if (label->isVisible() && label->text() == text) return true;
+        return false;
+    };
+    QTest::qWait(20);
+    EXPECT_FALSE(says("No studies found"));
+    ASSERT_TRUE(until([&] { return List().Count() > 0 && form->Parts().progress->isVisible(); }));
+    EXPECT_FALSE(form->Parts().progress->IsActive()) << "studies can be opened already";
+    form->findChild<QPushButton*>("btnCancelProcess")->click();
+    const int found = List().Count();
+    EXPECT_LT(found, 8);
+    EXPECT_FALSE(form->Parts().progress->isVisible());
+    QTest::qWait(300);
+    EXPECT_EQ(List().Count(), found);
+
+    peer.setPause(0);
+    peer.setAnswers({});
+    Type("edPatientName", "P");
+    ASSERT_TRUE(until([&] { return says("No studies found"); }));
 }

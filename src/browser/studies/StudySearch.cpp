@@ -1,5 +1,8 @@
 #include "browser/studies/StudySearch.h"
 
+#include <QCoreApplication>
+#include <QElapsedTimer>
+#include <QPointer>
 #include <QSet>
 
 #include "browser/studies/StudyTableModel.h"
@@ -11,8 +14,7 @@
 
 // What one archive finds, filled beside the UI thread.
 struct StudySearch::Answer {
-    TArrStudyInfo rows;
-    QHash<QString, QStringList> institutions;
+    QHash<QString, QStringList> institutions;  // by study
     bool complete = false;
 };
 
@@ -31,7 +33,10 @@ bool askByInstitution(TDCMNetClass& client, TStudyInfo& filter, QHash<QString, Q
 
 }  // namespace
 
-StudySearch::StudySearch(StudyTableModel* list, QObject* parent) : QObject(parent), m_list(list) {}
+StudySearch::StudySearch(StudyTableModel* list, QObject* parent) : QObject(parent), m_list(list) {
+    m_listing.setSingleShot(true);
+    connect(&m_listing, &QTimer::timeout, this, &StudySearch::ListRows);
+}
 
 StudySearch::~StudySearch() = default;
 
@@ -45,8 +50,11 @@ QString StudySearch::GetCallingAETitle() {
 
 void StudySearch::Cancel() {
     m_requests.clear();
-    m_waiting = 0;
     m_then = nullptr;
+    ++m_number;
+    m_listing.stop();
+    m_arrived.clear();
+    if (std::exchange(m_waiting, 0) > 0) emit Cancelled();
 }
 
 void StudySearch::SearchLocal(const TStudyInfo& filter, bool keepList) {
@@ -94,8 +102,8 @@ void StudySearch::SearchArchives(const QStringList& archives, const TStudyInfo& 
     m_archives = archives;
     m_problems.clear();
     m_then = std::move(then);
-    emit Started(archives);
     for (const QString& archive : archives) AskArchive(archive, filter);
+    emit Started(archives);
     if (m_waiting > 0) return;
     emit Finished(m_archives, {});
     if (const auto next = std::exchange(m_then, nullptr)) next();
@@ -125,18 +133,46 @@ void StudySearch::AskArchive(const QString& archive, const TStudyInfo& filter) {
     if (!client) return;
     client->FilterModality = filter.Modalities;
     const auto answer = std::make_shared<Answer>();
+    client->OnRows = [self = QPointer(this), number = m_number, answer](TArrStudyInfo rows) {
+        for (TStudyInfo& row : rows) {
+            const QStringList names = answer->institutions.value(row.StudyInstanceUID);
+            if (!names.isEmpty()) row.InstitutionName = names.join(", ");
+        }
+        const auto take = [self, number, rows] {
+            if (self && self->m_number == number) self->TakeRows(rows);
+        };
+        QMetaObject::invokeMethod(qApp, take, Qt::QueuedConnection);
+    };
     ++m_waiting;
     NewRequest()->Start(
         client,
         [filter, answer](TDCMNetClass& net) {
             TStudyInfo own = filter;
+            TArrStudyInfo rows;  // OnRows has brought them
             answer->complete =
-                askByInstitution(net, own, answer->institutions) && net.FindSCUStudy(own, answer->rows);
+                askByInstitution(net, own, answer->institutions) && net.FindSCUStudy(own, rows);
         },
         [this, answer](TDCMNetClass& net) { ArchiveAnswered(net, *answer); });
 }
 
-void StudySearch::ArchiveAnswered(TDCMNetClass& client, Answer& answer) {
+void StudySearch::TakeRows(const TArrStudyInfo& rows) {
+    m_arrived << rows;
+    if (!m_listing.isActive()) m_listing.start();
+}
+
+// Long lists take their time to be sorted: the window has ten times as long for its user.
+void StudySearch::ListRows() {
+    constexpr int shortest = 100;  // ms
+    m_listing.stop();
+    if (m_arrived.isEmpty()) return;
+    QElapsedTimer timer;
+    timer.start();
+    for (TStudyInfo& row : m_arrived) Archive::Instance().ApplyFlags(row);
+    m_list->AppendStudies(std::exchange(m_arrived, {}));
+    m_listing.setInterval(std::max(shortest, int(10 * timer.elapsed())));
+}
+
+void StudySearch::ArchiveAnswered(TDCMNetClass& client, const Answer& answer) {
     if (!answer.complete) {
         const QString badFilter = TNyLocalize::Localize(
             "20",
@@ -146,14 +182,9 @@ void StudySearch::ArchiveAnswered(TDCMNetClass& client, Answer& answer) {
         m_problems << client.NodeDescription() + ": " +
                           (client.LastStatusFindSCUStudy() == 1 ? badFilter : client.LastError());
     }
-    for (TStudyInfo& row : answer.rows) {
-        Archive::Instance().ApplyFlags(row);
-        const QStringList names = answer.institutions.value(row.StudyInstanceUID);
-        if (!names.isEmpty()) row.InstitutionName = names.join(", ");
-    }
-    m_list->AppendStudies(answer.rows);
     if (TDCMNetClass::History) TDCMNetClass::History->LogDCMNetClassHistory(client);
     if (--m_waiting > 0) return;
+    ListRows();
     emit Finished(m_archives, m_problems);
     if (const auto next = std::exchange(m_then, nullptr)) next();
 }

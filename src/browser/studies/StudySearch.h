@@ -2,6 +2,7 @@
 
 #include <QObject>
 #include <QStringList>
+#include <QTimer>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -29,7 +30,7 @@ public:
     /// `then` runs when all archives have answered or failed; never for a search that a newer one replaced.
     void SearchArchives(const QStringList& archives, const TStudyInfo& filter, bool keepList,
                         std::function<void()> then = {});
-    /// Ends a search of archives; its rows so far stay.
+    /// Ends a search of archives; its rows so far stay. What should follow it does not.
     void Cancel();
     bool IsRunning() const { return m_waiting > 0; }
 
@@ -47,6 +48,7 @@ public:
 signals:
     void Started(const QStringList& archives);
     void Finished(const QStringList& archives, const QStringList& problems);  ///< a line for each that failed
+    void Cancelled();
 
 private:
     struct Answer;
@@ -54,7 +56,9 @@ private:
 
     static Client MakeClient(const QString& archive);
     void AskArchive(const QString& archive, const TStudyInfo& filter);
-    void ArchiveAnswered(TDCMNetClass& client, Answer& answer);
+    void ArchiveAnswered(TDCMNetClass& client, const Answer& answer);
+    void TakeRows(const TArrStudyInfo& rows);
+    void ListRows();
     BackgroundRequest* NewRequest();
 
     StudyTableModel* m_list;
@@ -62,6 +66,9 @@ private:
     std::optional<TStudyKeys> m_lastKeys;  ///< the last local search was for these, and not with a filter
     std::vector<std::unique_ptr<BackgroundRequest>> m_requests;
     int m_waiting = 0;
+    int m_number = 0;         ///< of the search; rows of an older one are dropped
+    TArrStudyInfo m_arrived;  ///< and not in the list yet
+    QTimer m_listing;
     QStringList m_archives, m_problems;
     std::function<void()> m_then;
 };
