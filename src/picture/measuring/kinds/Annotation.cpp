@@ -32,11 +32,17 @@ public:
     void Complete(MeasurementEntry&, const PixelUnit&) const override {}
 
     void Draw(MeasurementDrawing& drawing, const MeasurementEntry& entry) const override {
-        if (HasArrow(entry)) drawing.Arrow(entry.points[0], entry.points[1]);
+        const QStringList lines = entry.text.split('\n');
         const QPointF text = drawing.Screen(entry.points[0]);
-        QPoint at = text.toPoint() + QPoint(3, 3);
-        for (const QString& line : entry.text.split('\n'))
-            at = drawing.Label(at, text, line) + QPoint(0, drawing.LineHeight());
+        QPoint at;
+        if (HasArrow(entry)) {
+            drawing.Arrow(entry.points[0], entry.points[1]);
+            at = drawing.LabelBeside(entry.points[0], entry.points[1], lines.first());
+        } else {
+            at = drawing.Label(text.toPoint() + QPoint(3, 3), text, lines.first());
+        }
+        for (const QString& line : lines.mid(1))
+            at = drawing.Label(at + QPoint(0, drawing.LineHeight()), text, line);
     }
 
     QList<AnnotationGraphic> Graphics(const MeasurementEntry& entry) const override {

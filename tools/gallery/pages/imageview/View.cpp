@@ -17,6 +17,7 @@
 #include "database/SeriesSource.h"
 #include "imageview/SelectedImages.h"
 #include "imageview/ViewMarking.h"
+#include "picture/measuring/Kind.h"
 #include "picture/measuring/MeasurementStore.h"
 #include "picture/pixels/DcmCacheList.h"
 #include "picture/states/PrivatePRContainer.h"
@@ -29,13 +30,17 @@ struct NamedNumber {
     int number;
 };
 
-constexpr NamedNumber tools[] = {{"Stack", 0},          {"Window", 1},         {"Window from region", 2},
-                                 {"Magnifier", 3},      {"Distance", 5},       {"Zoom, pan", 7},
-                                 {"Angle", 8},          {"Rectangle", 9},      {"Shutter", 12},
-                                 {"Annotation", 13},    {"Cobb angle", 14},    {"Erase", 15},
-                                 {"Modify", 16},        {"Ellipse", 17},       {"Rotate", 19},
-                                 {"Polygon", 20},       {"Ratio", 21},         {"Norberg angle", 22},
-                                 {"Perpendicular", 23}, {"Interior angle", 24}};
+QList<NamedNumber> tools() {
+    QList<NamedNumber> all{{"Stack", 0},     {"Window", 1},    {"Window from region", 2},
+                           {"Magnifier", 3}, {"Zoom, pan", 7}, {"Erase", 15},
+                           {"Modify", 16},   {"Rotate", 19}};
+    for (const MeasurementKind* kind : MeasurementKinds()) {
+        const int number = int(kind->facts.number);
+        if (kind->facts.gesture != Gesture::None && KindOfTool(number) == kind)
+            all += {kind->facts.caption, number};
+    }
+    return all;
+}
 
 constexpr NamedNumber schemes[] = {
     {"Grey", 1},  {"Grey negative", -1}, {"Hot", 2},      {"Rainramp", 3}, {"GE_Color", 4},
@@ -64,7 +69,7 @@ public:
         });
         bar->addWidget(series = new QComboBox, 1);
         connect(series, &QComboBox::currentIndexChanged, this, [this](int index) { showSeries(index); });
-        addChoice(tools, [this](int tool) { view->Set_DCMtool(tool); });
+        addChoice(tools(), [this](int tool) { view->Set_DCMtool(tool); });
         addChoice(schemes, [this](int scheme) { view->Display().SetColorScheme(scheme); });
         addButton("Turn", [this] {
             view->Display().SetImageRotationAngle(view->Display().ImageRotationAngle() + 90);
@@ -103,8 +108,8 @@ private:
         bar->addWidget(button);
     }
 
-    template <size_t N, class Action>
-    void addChoice(const NamedNumber (&entries)[N], Action action) {
+    template <class Entries, class Action>
+    void addChoice(const Entries& entries, Action action) {
         auto* choice = new QComboBox;
         choice->setFocusPolicy(Qt::NoFocus);
         for (const NamedNumber& entry : entries) choice->addItem(entry.name, entry.number);
