@@ -399,7 +399,9 @@ QString TStudyBrowserForm::EmptyListText() const {
 // --------------------------------------------------------------------------------------------------- end
 
 bool TStudyBrowserForm::FormCloseQuery() {
-    if (!m_parts.progress->AllowsClosing()) {
+    const bool isWorking =
+        std::any_of(m_workers.begin(), m_workers.end(), [](const auto& worker) { return worker(); });
+    if (isWorking || !m_parts.progress->AllowsClosing()) {
         ShowMessage(this,
                     {.text = BrowserText(BrowserMessage::JobMustNotStop), .type = QMessageBox::Warning});
         return false;

@@ -101,6 +101,8 @@ public:
     bool FocusedRowHasFile() const;
     /// The focused image, or the first one of the focused study or series. Without a file there is none.
     TImageInfo ImageToPreview() const;
+    /// For windows whose work must not be interrupted.
+    void RefuseClosingWhile(std::function<bool()> isWorking) { m_workers << std::move(isWorking); }
     /// The welcome note gets its button.
     void AllowConfiguration(std::function<void()> configure);
     /// The server's settings were read again. Other folders mean another study database.
@@ -196,6 +198,7 @@ private:
     IRisNotifier* m_ris = nullptr;
     QList<QPointer<QWidget>> m_windows;  ///< in the order in which they were used, the last one first
     QList<TFoldPanel*> m_foldedWhileEmpty;
-    bool m_nothingAsked = true;  ///< since the page was chosen
+    QList<std::function<bool()>> m_workers;  ///< whether a window works
+    bool m_nothingAsked = true;              ///< since the page was chosen
     bool m_closed = false;
 };

@@ -38,7 +38,9 @@ void DirectoryRecords::Copy(TdcmHdrObj& record, TTagArray tag) {
             copy->AddItem()->AddTags(*source.sequence->GetSequenceItem(i));
         return;
     }
-    record.AddTag(tag, source.tag ? source.tag->Value() : QByteArray());
+    QByteArray value = source.tag ? source.tag->Value() : QByteArray();
+    while (value.endsWith('\0')) value.chop(1);  // some makers fill texts up with zeros
+    record.AddTag(tag, value);
 }
 
 void DirectoryRecords::CopyOr(TdcmHdrObj& record, TTagArray tag, const QByteArray& value,

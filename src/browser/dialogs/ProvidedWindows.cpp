@@ -7,6 +7,7 @@
 #include "browser/StudyBrowserForm.h"
 #include "browser/dialogs/AboutForm.h"
 #include "browser/dialogs/DBRegeneratorForm.h"
+#include "browser/dialogs/DiscWindow.h"
 #include "browser/dialogs/FirstStartDialog.h"
 #include "browser/dialogs/ImageBoxDeletion.h"
 #include "browser/dialogs/LocalSettingsForm.h"
@@ -97,6 +98,7 @@ void ProvideWindows(TStudyBrowserForm& browser, TLogForm& log) {
     actions.Provide("miLocalSettings", [&browser] { showLocalSettings(browser); });
     actions.Provide("miAbout", [&browser] { showAbout(browser); });
     actions.Provide("miPreview", [&browser] { showPreview(browser); });
+    ProvideDiscs(browser);
     browser.AllowConfiguration([&browser] { showFirstStart(browser); });
 
     QObject::connect(&browser, &TStudyBrowserForm::ImageReceived, &log, &TLogForm::ImageReceived);

@@ -1,0 +1,31 @@
+#include "browser/dialogs/DiscWindow.h"
+
+#include <QPointer>
+
+#include "browser/StudyActions.h"
+#include "browser/StudyBrowserForm.h"
+#include "browser/StudyOpening.h"
+#include "browser/studies/StudyTableModel.h"
+#include "exchange/disc/BurnCDForm.h"
+
+void ProvideDiscs(TStudyBrowserForm& browser) {
+    const auto form = std::make_shared<QPointer<TBurnCDForm>>();
+    browser.RefuseClosingWhile([form] { return *form && (*form)->IsWorking(); });
+    browser.Actions()->Provide("btnBurn", [&browser, form] {
+        if (!*form) *form = new TBurnCDForm(&browser);
+        TBurnCDForm* window = *form;
+        if (window->isVisible()) {
+            window->showNormal();
+            window->raise();
+            return window->activateWindow();
+        }
+        if (!browser.Opening()->MayBegin()) return;
+        browser.Opening()->MakeLocal(browser.Parts().list->TickedStudies(),
+                                     [&browser, window](const TArrStudyInfo& studies) {
+                                         if (studies.isEmpty() || window->isVisible()) return;
+                                         window->NewBurnProject(studies);
+                                         window->show();
+                                         window->CenterInRect(browser.GetAbsoluteClientRect());
+                                     });
+    });
+}

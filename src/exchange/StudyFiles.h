@@ -1,0 +1,13 @@
+#pragma once
+
+#include "database/StudyInfo.h"
+
+/// What leaves the house of ticked studies, whoever carries it: discs, mails, other programs.
+
+/// A ticked study with the series that go along and all their objects, in the order in which they are shown.
+/// From the database, or as the row knows its own files where there is none. A ticked series that is not here
+/// has no objects. UI thread.
+TStudyInfo WithObjects(const TStudyInfo& ticked);
+
+/// Objects that lie in the folder of a series without being registered. For a worker.
+QStringList UnlistedFiles(const TSeriesInfo& series);

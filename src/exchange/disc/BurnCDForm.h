@@ -1,0 +1,103 @@
+#pragma once
+
+#include <QDateTime>
+#include <atomic>
+
+#include "exchange/disc/DiscBurner.h"
+#include "exchange/disc/DiscProject.h"
+#include "ui/NyForm.h"
+
+class DiscStudyModel;
+class QCheckBox;
+class QComboBox;
+class QGridLayout;
+class QLabel;
+class QLineEdit;
+class QProgressBar;
+class QTableView;
+class QToolButton;
+class TCDSize;
+
+/// Puts studies onto a disc: burns it here, hands it to the robot, or keeps it as a folder. Every road begins
+/// with the same project (DiscProject). The window stays open beside the others; while it works it can only
+/// be minimised.
+class TBurnCDForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    explicit TBurnCDForm(QWidget* AOwner = nullptr);
+    ~TBurnCDForm() override;
+
+    /// Local studies, ticked as a whole or in part. Before the window is shown.
+    void NewBurnProject(const TArrStudyInfo& Studies);
+    /// A project, a burn or a hand-over runs, and must not be interrupted.
+    bool IsWorking() const { return m_isWorking; }
+
+    void UpdateLanguage() override;
+    void done(int result) override;
+
+protected:
+    void showEvent(QShowEvent* event) override;
+
+private:
+    enum class Target { Folder, Disc, Robot };
+    using Then = std::function<void()>;
+
+    QLayout* MakeOptions();
+    QLayout* MakeMedium();
+    QLayout* MakeProgress();
+    void AddSize(QGridLayout* grid, const char* name, const char* caption, QLabel* value);
+
+    // The medium
+    void InitializeDrives();
+    void ShowDrives(const QStringList& drives, bool problem);
+    void DriveComboChange();
+    void UpdateMediumDisplay(const DiscMedium& medium);
+    void WatchDiscs(bool isOn);
+    int ProjectSize() const;  ///< in MB, as it is chosen now
+    void UpdateSizes();
+
+    // The project
+    void btnProjectClick();
+    void btnStartBurnClick();
+    void btnCarrowClick();
+    void btnCancelClick();
+    bool SetUpRobot();
+    void HandOver(const QString& address);
+    /// Builds the project, then goes on when it is complete.
+    void CreateProject(Target target, const QString& root, const Then& then);
+    void ProjectEnded(Target target, const DiscOutcome& outcome, const Then& then);
+    bool ConfirmPatientData();
+    bool ConfirmExtension(const QString& root, bool* isExtended);
+    void Burn();
+    void BurnProgress(int percent, int stage);
+    void Burnt(bool isAborted, const QString& reason);
+
+    void LockControls();
+    void UnlockControls();
+    void ShowProgress(const QString& text, int percent);
+    void Tell(const QString& text, const QString& details = {});
+    void AskToClose();
+    void SelectProjectFolderClick();
+    static QString StagingFolder();
+
+    DiscStudyModel* m_studies;
+    DiscBurner* m_burner;
+    std::shared_ptr<std::atomic<bool>> FCancelWasPressed = std::make_shared<std::atomic<bool>>(false);
+    QList<std::shared_ptr<void>> m_uses;  ///< the studies of the project under way
+    DiscMedium m_medium;
+    int m_discListener = 0;
+    int m_viewerSize = 0;  ///< MB
+    bool m_isWorking = false, m_isBurning = false;
+
+    QTableView* lvBurnStudies;
+    QCheckBox *CheckBox1, *CheckBox2, *CheckAfterBurn;  ///< viewer, pictures, check
+    QLineEdit* edProjectDirectory;
+    QComboBox* DriveCombo;
+    QToolButton *SpeedButton1, *SpeedButton2;
+    TCDSize* CDSize1;
+    QLabel *SizeLabel, *SZLabel, *m_note;
+    QLabel *lbBurnMessages, *m_percent;
+    QProgressBar* ProgressBar1;
+    QPushButton *btnCancel, *btnProject, *btnCarrow, *btnStartBurn;
+    QStringList JobActionMessages, Messages;
+};

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "ui/NyForm.h"
+
+class QLineEdit;
+
+/// Asks for the name of a project folder that the user keeps.
+class TCDProcNameDialog : public TNyCustomForm {
+    Q_OBJECT
+public:
+    explicit TCDProcNameDialog(QWidget* AOwner = nullptr);
+
+    /// Plain enough to be one folder below another.
+    QString Name() const;
+
+private:
+    void Edit1Change();
+
+    QLineEdit* Edit1;
+    QPushButton* Button2;
+};

@@ -1,0 +1,365 @@
+#include "exchange/disc/DiscProject.h"
+
+#include <QDir>
+#include <QImage>
+#include <QImageReader>
+#include <QPainter>
+#include <QSet>
+#include <QStorageInfo>
+#include <QtConcurrent>
+#include <cstdio>
+
+#include "core/Error.h"
+#include "core/Files.h"
+#include "core/FolderContents.h"
+#include "core/Logger.h"
+#include "database/Archive.h"
+#include "database/HeaderClass.h"
+#include "database/ImageBox.h"
+#include "database/SeriesListing.h"
+#include "dicom/DcmDirObj.h"
+#include "dicom/Transcoding.h"
+#include "exchange/Pictures.h"
+#include "exchange/StudyFiles.h"
+#include "exchange/disc/DiscFiles.h"
+#include "exchange/disc/HTMLPageClass.h"
+#include "platform/Folders.h"
+
+namespace {
+
+constexpr char logSource[] = "Media Export";
+
+QString numbered(const char* prefix, int number) {
+    return QString("%1%2").arg(prefix).arg(number, 5, 10, QChar('0'));
+}
+
+int framesOf(const TImageInfo& image) {
+    return qMax(1, image.NumberOfFrames.toInt());
+}
+
+/// The highest number of a study in a project; gaps stay.
+int lastStudyOf(const QString& root) {
+    int last = 0;
+    for (const QString& folder : QDir(root + "DICOM").entryList({"S?????"}, QDir::Dirs))
+        last = qMax(last, folder.mid(1).toInt());
+    return last;
+}
+
+/// Moves everything in a folder into another one, over what is there. The root's own files go last, as they
+/// speak of the rest.
+void moveInto(const QString& from, const QString& to) {
+    const auto move = [&](const QString& name) {
+        if (std::rename(QFile::encodeName(from + name), QFile::encodeName(to + name)) != 0)
+            throw Error(to + name);
+    };
+    for (const QString& folder : QDir(from).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot)) {
+        if (QFileInfo::exists(to + folder))
+            moveInto(from + folder + '/', to + folder + '/');
+        else
+            move(folder);
+    }
+    QStringList files = QDir(from).entryList(QDir::Files | QDir::Hidden);
+    if (files.removeOne("DICOMDIR")) files.append("DICOMDIR");
+    for (const QString& file : std::as_const(files)) move(file);
+}
+
+/// A sheet with lines: stands for a report among the pictures.
+QImage reportIcon() {
+    QImage icon(200, 200, QImage::Format_RGB32);
+    icon.fill(Qt::white);
+    QPainter painter(&icon);
+    painter.setPen(Qt::gray);
+    painter.drawRect(30, 10, 139, 179);
+    for (int line = 0; line < 10; ++line)
+        painter.fillRect(45, 30 + 15 * line, line % 4 == 3 ? 60 : 110, 5,
+                         line == 0 ? Qt::darkGray : Qt::lightGray);
+    return icon;
+}
+
+}  // namespace
+
+struct DiscProject::Picture {
+    FrameKey frame;  ///< without a file for a report
+    QString name;    ///< in the series' folder, without ending
+    QSize size;      ///< empty: there is no picture
+};
+
+DiscProject::DiscProject(const DiscOrder& order, Progress progress, const std::atomic<bool>& isCancelled)
+    : m_order(order),
+      m_progress(std::move(progress)),
+      m_isCancelled(isCancelled),
+      m_work(QDir(order.root).isEmpty() ? order.root : order.root + ".new/"),
+      m_directory(std::make_unique<TdcmDirObj>()) {}
+
+DiscProject::~DiscProject() = default;
+
+int DiscProject::StepCount(const DiscOrder& order) {
+    int count = 1;
+    for (const TStudyInfo& study : order.studies)
+        for (const TSeriesInfo& series : study.Series)
+            for (const TImageInfo& image : series.Images)
+                count += framesOf(image) * (order.withPages ? 2 : 1);
+    return count;
+}
+
+void DiscProject::Advance(int count) {
+    m_progress(m_done += count);
+}
+
+void DiscProject::Step(int count) {
+    if (m_isCancelled) throw Cancelled();
+    if (count > 0) Advance(count);
+}
+
+DiscOutcome DiscProject::Create() {
+    const QString parent = QFileInfo(m_work.chopped(1)).path();
+    try {
+        PrepareFolders();
+        const TStudyInfo* before = nullptr;
+        int number = lastStudyOf(m_order.root);
+        for (const TStudyInfo& study : m_order.studies) {
+            const bool isSamePatient = before && before->PatientID == study.PatientID &&
+                                       before->PatientName == study.PatientName &&
+                                       before->PatientBD == study.PatientBD;
+            AddStudy(study, numbered("S", ++number), !isSamePatient);
+            before = &study;
+        }
+        AddDiscFiles();
+        m_outcome.hasDirectory = m_directory->WriteToFile(m_work + "DICOMDIR");
+        Step(1);
+        if (m_outcome.hasDirectory) {
+            if (m_work != m_order.root) moveInto(m_work, m_order.root);
+            Verify();
+        } else {
+            m_outcome.result = DiscOutcome::Faulty;
+        }
+        if (m_work != m_order.root) DeleteFolder(m_work, m_order.root);
+    } catch (const Cancelled&) {
+        TLogger::getInstance()->Log(LOG_DEBUG, logSource,
+                                    "Project creation canceled. Deleting project folder.");
+        m_outcome.result = DiscOutcome::Cancelled;
+        DeleteFolder(m_work, parent);
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException("Error during media creation procedure.", e);
+        m_outcome.result = DiscOutcome::FolderFailed;
+        m_outcome.reason = QString::fromUtf8(e.what());
+        DeleteFolder(m_work, parent);
+    }
+    return m_outcome;
+}
+
+void DiscProject::PrepareFolders() {
+    if (m_work != m_order.root) DeleteFolder(m_work, m_order.root);  // of a run that was killed
+    for (const char* folder : {"DICOM", "REPORTS"})
+        if (!QDir().mkpath(m_work + folder)) throw Error(m_work + folder);
+    const QStorageInfo disc(m_work);
+    if (disc.bytesAvailable() >= 0 && disc.bytesAvailable() < m_order.size)
+        throw Error(m_order.root + ": " + QString::fromUtf8(std::strerror(ENOSPC)));
+
+    m_directory->OnNotification = [](const QString& text) {
+        TLogger::getInstance()->Log(LOG_BASIC, "DICOMDIR", text);
+    };
+    if (m_order.isExtended && !m_directory->LoadFromFile(m_order.root + "DICOMDIR"))
+        throw Error(m_order.root + "DICOMDIR");
+    if (!m_order.withPages) return;
+    if (!QDir().mkpath(m_work + "IHE_PDI")) throw Error(m_work + "IHE_PDI");
+    const QList<DiscFile> files = DiscFiles(m_order.withViewer);
+    const auto has = [&](const char* name) {
+        return QFileInfo::exists(m_order.root + name) ||
+               std::any_of(files.begin(), files.end(),
+                           [name](const DiscFile& file) { return file.target == name; });
+    };
+    m_pages =
+        std::make_unique<THtmlPageClass>(THtmlPageClass::Disc{.banner = DiscBanner().size(),
+                                                              .institution = m_order.institution,
+                                                              .viewer = has("Pellam")       ? "Pellam"
+                                                                        : has("Pellam.exe") ? "Pellam.exe"
+                                                                                            : "",
+                                                              .hasManual = has("MANUAL.PDF"),
+                                                              .hasReadme = has("README.TXT")},
+                                         m_order.isExtended ? m_order.root : QString());
+}
+
+void DiscProject::AddStudy(const TStudyInfo& study, const QString& folder, bool isNewPatient) {
+    if (m_pages) {
+        if (isNewPatient) m_pages->AddPatient2Index(study.PatientName, study.PatientBD);
+        m_pages->AddStudy2Index(study.StudyDate, QString(study.Modalities).replace('\\', '/'), folder);
+    }
+    AddPresentationStates(study.StudyInstanceUID, folder);
+    int number = 0;
+    for (const TSeriesInfo& series : study.Series)
+        if (series.SerModality != "PR") AddSeries(series, folder, numbered("SER", ++number));
+}
+
+void DiscProject::AddPresentationStates(const QString& studyUid, const QString& folder) {
+    int number = 0;
+    for (const QString& file : Archive::Instance().Box().presentationStates(studyUid)) {
+        const QString path = QString("DICOM/%1/PRE/PRE%2").arg(folder).arg(number);
+        QDir().mkpath(QFileInfo(m_work + path).path());
+        m_written << path;
+        ++number;
+        if (!QFile::copy(file, m_work + path)) continue;
+        List(file, path, {}, "0000" + QString::number(number));
+        if (m_pages) m_pages->AddNonImageObjectToRefObj(path);
+    }
+}
+
+// The pictures are made by other threads while this one copies the objects.
+void DiscProject::AddSeries(const TSeriesInfo& series, const QString& study, const QString& folder) {
+    const QString objects = "DICOM/" + study + '/' + folder + '/',
+                  pages = "IHE_PDI/" + study + '/' + folder + '/';
+    if (!QDir().mkpath(m_work + objects)) throw Error(m_work + objects);
+    QList<Picture> pictures;
+    QList<std::pair<const TImageInfo*, QString>> copies;
+    int number = 0;
+    for (const TImageInfo& image : series.Images) {
+        const ObjectKind kind = kindOfObject(image.SopClassUID);
+        copies.append({&image, numbered("I", number + 1)});
+        const int frames = framesOf(image);
+        for (int frame = 1; frame <= frames; ++frame) {
+            const QString name = numbered("I", ++number);
+            if (kind == ObjectKind::Picture) pictures.append({{image.ImgFilename, frame}, name, {}});
+            if (kind == ObjectKind::Report) pictures.append({{}, name, {}});
+        }
+    }
+
+    QThreadPool threads;
+    QFuture<void> drawing;
+    if (m_pages) {
+        if (!QDir().mkpath(m_work + pages)) throw Error(m_work + pages);
+        drawing = QtConcurrent::map(&threads, pictures, [this, pages](Picture& picture) {
+            if (m_isCancelled) return;
+            const QString file = m_work + pages + picture.name + ".JPG";
+            try {
+                if (picture.frame.file.isEmpty())
+                    reportIcon().save(file, "JPG", 100);
+                else
+                    SaveWholePicture(picture.frame, file);
+                picture.size = QImageReader(file).size();
+            } catch (const std::exception& e) {
+                TLogger::getInstance()->LogError(QString("Object could not be converted to JPG. ") + e.what(),
+                                                 "HTML CLASS");
+            }
+            Advance(1);
+        });
+    }
+    const qsizetype first = m_written.size();
+    const auto finish = qScopeGuard([&drawing] { drawing.waitForFinished(); });
+    for (const auto& [image, name] : std::as_const(copies)) {
+        AddObject(image->ImgFilename, objects + name, series.SerModality);
+        if (kindOfObject(image->SopClassUID) == ObjectKind::Report)
+            AddReport(image->ImgFilename, study, folder + '/' + name);
+        const bool isDrawn = m_pages && kindOfObject(image->SopClassUID) != ObjectKind::Nothing;
+        Step(framesOf(*image) * (m_pages && !isDrawn ? 2 : 1));
+    }
+    for (const QString& file : UnlistedFiles(series)) {
+        AddObject(file, objects + numbered("I", ++number), series.SerModality);
+        Step(0);
+    }
+    drawing.waitForFinished();
+    if (!m_pages) return;
+    AddPages(pictures, folder, series.SerModality);
+    for (const QString& path : std::as_const(m_written).sliced(first)) m_pages->AddObject(path);
+}
+
+void DiscProject::AddPages(const QList<Picture>& pictures, const QString& folder, const QString& modality) {
+    const auto first =
+        std::find_if(pictures.begin(), pictures.end(), [](const Picture& p) { return !p.size.isEmpty(); });
+    const bool hasPreview = first != pictures.end();
+    m_pages->AddSeries2Study(folder, hasPreview ? first->name + ".JPG" : QString(),
+                             hasPreview ? first->size : QSize());
+    m_pages->AddModalityToStudy(modality);
+    for (const Picture& picture : pictures) {
+        const bool isReport = picture.frame.file.isEmpty();
+        if (!picture.size.isEmpty())
+            m_pages->AddImage2Series(picture.name + (isReport ? ".HTM" : ".JPG"), picture.size, isReport);
+    }
+}
+
+void DiscProject::AddObject(const QString& source, const QString& path, const QString& modality) {
+    const QString target = m_work + path;
+    m_written << path;
+    QString reason;
+    const bool isConverted = m_order.toLittleEndian && DecompressDicomFile(source, target, reason);
+    if (!isConverted &&
+        !(QFile::copy(source, target) && QFileInfo(source).size() == QFileInfo(target).size())) {
+        QFile::remove(target);
+        return;
+    }
+    List(target, path, modality);
+}
+
+// The record is made from what lies on the disc.
+void DiscProject::List(const QString& file, const QString& path, const QString& modality,
+                       const QString& number) {
+    TdcmHdrObj header;
+    header.ReadDCMHeader(file);
+    const QString ownModality =
+        modality.isEmpty() ? TdcmBaseObj::GetModFromSOPClass(header.ReadTagValue(0x0008, 0x0016)) : modality;
+    if (!ownModality.isEmpty()) header.AddTag(0x0008, 0x0060, ownModality.toLatin1());
+    if (!number.isEmpty()) header.AddTag(0x0020, 0x0013, number.toLatin1());
+    m_directory->AddDatasetToDir(header, QString(path).replace('/', '\\'));
+}
+
+void DiscProject::AddReport(const QString& source, const QString& study, const QString& path) {
+    if (!makeReportPage(source)) return;
+    QStringList folders{"REPORTS/"};
+    if (m_pages) folders << "IHE_PDI/";
+    for (const QString& folder : std::as_const(folders)) {
+        const QString target = m_work + folder + study + '/' + path + ".HTM";
+        QDir().mkpath(QFileInfo(target).path());
+        QFile::copy(ImageBox::htmlPage(source), target);
+    }
+}
+
+void DiscProject::AddDiscFiles() {
+    const QList<DiscFile> files = DiscFiles(m_order.withViewer);
+    for (const DiscFile& file : files) {
+        const QString target = m_work + file.target;
+        QDir().mkpath(QFileInfo(target).path());
+        QFile::remove(target);
+        if (!QFile::copy(file.source, target)) throw Error(target);
+        Step(0);
+    }
+    const bool hasViewer = !ViewerAmong(files).isEmpty();
+    if (m_order.withViewer && !hasViewer)
+        TLogger::getInstance()->LogError(Folders::discFiles() + "Pellam not found.", logSource);
+    if (m_order.withAutorun && hasViewer)
+        WriteFile(m_work + "autorun.inf", "[autorun]\r\nopen=Pellam.exe\r\n");
+    if (!m_pages) return;
+    if (!DiscBanner().save(m_work + "IHE_PDI/BANNER.JPG", "JPG", 100))
+        throw Error(m_work + "IHE_PDI/BANNER.JPG");
+    m_pages->Save(m_work);
+}
+
+void DiscProject::Verify() {
+    const QString root = m_order.root;
+    TArrStudyInfo studies;
+    THeaderClass().DicomDir(root + "DICOMDIR", studies);
+    QSet<QString> listed;
+    const QString line(111, '-');
+    for (const TStudyInfo& study : std::as_const(studies)) {
+        int images = 0;
+        for (const TSeriesInfo& series : study.Series)
+            for (const TImageInfo& image : series.Images) {
+                ++images;
+                listed << image.ImgFilename;
+            }
+        m_outcome.content << line << "  STUDY from " + study.StudyDate << line << "  ID = " + study.PatientID
+                          << "  Name = " + study.PatientName << "  Date Of Birth = " + study.PatientBD
+                          << "  Study Description = " + study.StudyDescription
+                          << "  Study Modality = " + study.Modalities
+                          << "  Number of Images = " + QString::number(images) << QString();
+    }
+    for (const QString& path : std::as_const(m_written)) {
+        if (!QFileInfo::exists(root + path))
+            m_outcome.notCopied << root + path;
+        else if (!listed.contains(root + path))
+            m_outcome.notListed << root + path;
+    }
+    if (m_outcome.notCopied.isEmpty()) return;
+    m_outcome.result = DiscOutcome::Faulty;
+    TLogger::getInstance()->Log(
+        LOG_WARNING, "MEDIUM VERIFICATION",
+        "Verification error: object(s) not found. Affected objects: " + m_outcome.notCopied.join("\r\n"));
+}

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <QStringList>
+#include <atomic>
+#include <functional>
+#include <memory>
+
+#include "database/StudyInfo.h"
+
+class TdcmDirObj;
+class THtmlPageClass;
+
+/// What a disc project is to hold, and where. Made in the UI thread, carried out in any.
+struct DiscOrder {
+    TArrStudyInfo studies;    ///< each with the series that go along and their objects
+    QString root;             ///< the project's folder, with "/" at its end
+    bool isExtended = false;  ///< the folder holds a project, whose studies stay
+    bool withPages = false;   ///< pages and pictures for a web browser
+    bool withViewer = false;
+    bool withAutorun = false;
+    bool toLittleEndian = false;  ///< objects in the form that every program reads
+    QString institution;
+    qint64 size = 0;  ///< what it needs, estimated
+};
+
+/// How it went. The values are those that the dialog's callers know.
+struct DiscOutcome {
+    enum Result { Complete = 0, Cancelled = 1, FolderFailed = 2, NotEmptied = 3, Faulty = 5 };
+    Result result = Complete;
+    QString reason{};          ///< of FolderFailed
+    bool hasDirectory = true;  ///< a DICOMDIR could be written
+    QStringList notListed{};   ///< objects on the disc that its DICOMDIR lacks
+    QStringList notCopied{};
+    QStringList content{};  ///< a report for people, by study
+};
+
+/// Builds the folder that becomes a disc:
+///
+///     DICOMDIR, INDEX.HTM, README.TXT, the disc viewer
+///     DICOM/S00001/SER00001/I00001          the objects; DICOM/S00001/PRE/PRE0: stored presentation states
+///     REPORTS/S00001/SER00001/I00001.HTM    structured reports as pages
+///     IHE_PDI/...                           pages and pictures, by the same numbers
+///
+/// A project that is extended stays as it was until everything new is complete: that is gathered in a folder
+/// of its own inside and then moved to its place, the DICOMDIR last. A cancelled run leaves nothing behind.
+class DiscProject {
+public:
+    /// done: of StepCount. Called by several threads.
+    using Progress = std::function<void(int done)>;
+
+    DiscProject(const DiscOrder& order, Progress progress, const std::atomic<bool>& isCancelled);
+    ~DiscProject();
+
+    static int StepCount(const DiscOrder& order);
+
+    /// For a worker. Throws nothing.
+    DiscOutcome Create();
+
+private:
+    struct Picture;
+    class Cancelled {};
+
+    void PrepareFolders();
+    void AddStudy(const TStudyInfo& study, const QString& folder, bool isNewPatient);
+    void AddPresentationStates(const QString& studyUid, const QString& folder);
+    void AddSeries(const TSeriesInfo& series, const QString& study, const QString& folder);
+    void AddObject(const QString& source, const QString& path, const QString& modality);
+    void AddReport(const QString& source, const QString& study, const QString& path);
+    void AddPages(const QList<Picture>& pictures, const QString& folder, const QString& modality);
+    void List(const QString& file, const QString& path, const QString& modality, const QString& number = {});
+    void AddDiscFiles();
+    void Verify();
+    void Advance(int count);
+    void Step(int count);
+
+    const DiscOrder& m_order;
+    Progress m_progress;
+    const std::atomic<bool>& m_isCancelled;
+    QString m_work;  ///< where this run writes
+    std::unique_ptr<TdcmDirObj> m_directory;
+    std::unique_ptr<THtmlPageClass> m_pages;
+    QStringList m_written;  ///< objects, below the root
+    DiscOutcome m_outcome;
+    std::atomic<int> m_done = 0;
+};

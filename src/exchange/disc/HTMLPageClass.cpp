@@ -1,0 +1,211 @@
+#include "exchange/disc/HTMLPageClass.h"
+
+#include <QDir>
+#include <QFile>
+#include <QRegularExpression>
+#include <QStringEncoder>
+#include <cmath>
+
+#include "core/Files.h"
+#include "core/Texts.h"
+
+namespace {
+
+const QString indexFile = "INDEX.HTM", objectsFile = "IHE_PDI/OBJECTS.HTM";
+const QString banner = "BANNER.JPG";
+// Between these lines stand the entries of an index.
+const QString entriesBegin = "<tr><td><b>Begin of Patient Media Content</b></td></tr></tbody></table>";
+const QString entriesEnd = "<tr><td><b>End of Content</b></td></tr></tbody></table><br />";
+const QStringList tableHead = {R"(<table style="text-align: left; width: 987px; height: 7px;")",
+                               R"(border="1" cellpadding="2" cellspacing="2">)", "<tbody>"};
+const QStringList pageEnd = {"</body>", "</html>"};
+
+QStringList pageHead(const QString& title, bool hasStyle = true) {
+    return {R"(<?xml version="1.0" encoding="ISO-8859-1"?>)",
+            R"(<!DOCTYPE html PUBLIC "-//W3C//DTD XHTML 1.0 Transitional//EN" )"
+            R"("http://www.w3.org/TR/xhtml1/DTD/xhtml1-transitional.dtd">)",
+            R"(<html xmlns="http://www.w3.org/1999/xhtml" xml:lang="en" lang="en">)",
+            "<head>",
+            "<title>" + title + "</title>",
+            "</head>",
+            hasStyle ? R"(<body style="font-family: Verdana, sans-serif; font-size:small">)" : "<body>"};
+}
+
+QString sizeAttributes(QSize size) {
+    return QString(R"(width="%1" height="%2")").arg(size.width()).arg(size.height());
+}
+
+QSize scaledTo(int width, QSize size) {
+    return {width, int(std::nearbyint(double(size.height()) * width / size.width()))};
+}
+
+QString bannerLine(const QString& path, QSize size, const QString& gap) {
+    return QString(R"(<p><img src="%1" border="0"%2%3 alt="Banner Image" /></p>)")
+        .arg(path, gap, sizeAttributes(size));
+}
+
+QStringList readPage(const QString& fileName) {
+    QFile file(fileName);
+    if (!file.open(QIODevice::ReadOnly)) return {};
+    return DecodeFileText(file.readAll()).remove('\r').split('\n', Qt::SkipEmptyParts);
+}
+
+// UTF-16 with its mark, which counts more than the head's own words.
+void writePage(const QString& fileName, const QStringList& lines) {
+    QDir().mkpath(QFileInfo(fileName).path());
+    QStringEncoder encoder(QStringConverter::Utf16LE, QStringConverter::Flag::WriteBom);
+    WriteFile(fileName, encoder(lines.join("\r\n") + "\r\n"));
+}
+
+}  // namespace
+
+THtmlPageClass::THtmlPageClass(const Disc& disc, const QString& root) : m_disc(disc) {
+    if (!root.isEmpty()) Continue(root);
+    if (m_objects.isEmpty()) m_objects = pageHead("Manifest of Importable Data", false);
+}
+
+void THtmlPageClass::Continue(const QString& root) {
+    const QStringList index = readPage(root + indexFile);
+    const qsizetype begin = index.indexOf(entriesBegin), end = index.indexOf(entriesEnd);
+    if (begin < 0 || end < begin + tableHead.size()) return;
+    m_index = index.mid(begin + 1, end - tableHead.size() - begin - 1);
+    m_objects = readPage(root + objectsFile);
+    while (!m_objects.isEmpty() && pageEnd.contains(m_objects.last())) m_objects.removeLast();
+    static const QRegularExpression summary(
+        R"(data of (\d+) patient\(s\) in (\d+) studie\(s\) of (\d+) series with (\d+) referenced)");
+    const QRegularExpressionMatch counts = summary.match(index.mid(0, begin).join('\n'));
+    for (int i = 0; i < int(m_counts.size()); ++i) m_counts[i] = counts.captured(i + 1).toInt();
+}
+
+void THtmlPageClass::AddPatient2Index(const QString& name, const QString& birthDate) {
+    FinishStudy();
+    m_patientName = name.toHtmlEscaped();
+    m_birthDate = birthDate.toHtmlEscaped();
+    ++m_counts[Patients];
+    QString line = R"(<p><b>Patient: <font color="#000000" size="+1"> )" + m_patientName;
+    if (!birthDate.isEmpty()) line += " (" + m_birthDate + ")";
+    m_index << line + R"(</font><font color="#0000FF">)"
+            << "</font></b></p>"
+            << R"(<p><b><font color="#000000"><i>Studies:</i></font></b></p>)";
+    m_objects << "<p><b>Patient with name \"" + m_patientName + "\", date of birth " + m_birthDate +
+                     "</b></p>";
+}
+
+QStringList THtmlPageClass::PatientLines() const {
+    return {"<p><b>Patient Medium</b></p>", R"(<p><b><font color="#000000" size="+1">)" + m_patientName,
+            "(" + m_birthDate + R"()</font><font color="#0000FF">)", "</font></b></p>"};
+}
+
+void THtmlPageClass::AddStudy2Index(const QString& date, const QString& modalities, const QString& study) {
+    FinishStudy();
+    m_study = study;
+    m_studyDate = date.isEmpty() ? QString() : " from " + date.toHtmlEscaped();
+    m_studyText = modalities.toHtmlEscaped() + m_studyDate;
+    m_studyLine = m_index.size();
+    ++m_counts[Studies];
+    m_index << QString();
+    m_objects << "<p><u>" + m_studyDate + "</u></p>";
+
+    QStringList& page = m_pages["IHE_PDI/" + study + ".HTM"];
+    page = pageHead("Study Page");
+    page << bannerLine(banner, m_disc.banner, "  ") << PatientLines()
+         << R"(<p><b><font color="#000000"><i>Study: )" + m_studyText + "</i></font></b></p>";
+}
+
+void THtmlPageClass::FinishStudy() {
+    if (m_studyLine >= 0)
+        m_index[m_studyLine] =
+            QString(R"(<p><font color="#0000FF" size="+1"><b><a href="IHE_PDI/%1.HTM">%2</a></b></font></p>)")
+                .arg(m_study, m_modalities.join('/') + ' ' + m_studyDate);
+    m_studyLine = -1;
+    m_modalities.clear();
+}
+
+void THtmlPageClass::AddSeries2Study(const QString& series, const QString& preview, QSize size) {
+    m_series = series;
+    m_object = 0;
+    ++m_counts[Series];
+    const QString number = QString(series).remove("SER"), page = m_study + '/' + series + ".HTM";
+    QStringList& study = m_pages["IHE_PDI/" + m_study + ".HTM"];
+    study << QString(R"(<p><b><a href="%1">%2:</a></b></p>)").arg(page, number);
+    if (!preview.isEmpty()) {
+        const QString picture = m_study + '/' + series + '/' + preview;
+        study << QString(R"(<p><a href="%1"><img src="%2" border="0" %3 alt="%2" /></a></p>)")
+                     .arg(page, picture, sizeAttributes(scaledTo(150, size)));
+    }
+    m_objects << "<p>SERIES " + number + ", containing DICOM objects: </p>";
+
+    QStringList& lines = m_pages["IHE_PDI/" + page];
+    lines = pageHead("Study Page");
+    lines << bannerLine("../" + banner, m_disc.banner, " ") << PatientLines()
+          << "<p><b><i>Study: " + m_studyText << "Series: " + number + "</i></b></p>";
+}
+
+void THtmlPageClass::AddModalityToStudy(const QString& modality) {
+    const QString escaped = modality.toUpper().toHtmlEscaped();
+    if (!escaped.isEmpty() && !m_modalities.contains(escaped)) m_modalities << escaped;
+}
+
+void THtmlPageClass::AddImage2Series(const QString& file, QSize size, bool isReport) {
+    const QString link = m_series + '/' + file, number = QString::number(++m_object);
+    QStringList& page = m_pages["IHE_PDI/" + m_study + '/' + m_series + ".HTM"];
+    page << QString(R"(<p><b><a href="%1"><font color="#0000FF">%2</font></a></b></p>)")
+                .arg(link, (isReport ? "Click here to read REPORT " : "Image ") + number);
+    if (!isReport)
+        page << QString(R"(<p><a href="%1"><img src="%1" border="0" %2 alt="%1" /></a></p>)")
+                    .arg(link, sizeAttributes(scaledTo(300, size)));
+}
+
+void THtmlPageClass::AddObject(const QString& path) {
+    ++m_counts[Objects];
+    AddNonImageObjectToRefObj(path);
+}
+
+void THtmlPageClass::AddNonImageObjectToRefObj(const QString& path) {
+    m_objects << "<p><i>" + path + "</i></p>";
+}
+
+QStringList THtmlPageClass::IndexHead() const {
+    QStringList head = pageHead("CD Index");
+    head << bannerLine("IHE_PDI/" + banner, m_disc.banner, " ")
+         << "<h3>Institution/Privacy</h3><p>This medium was created by: " + m_disc.institution + "</p>"
+         << "<h3>Information</h3><p>This is a simple presentation of the media content.</p>";
+    if (!m_disc.viewer.isEmpty())
+        head << "<p>Click <a href=\"" + m_disc.viewer +
+                    "\">here</a> in order to start the on-media DICOM viewer, if you want to use advanced "
+                    "visualization technique.</p>";
+    head << "<p></p>";
+    if (m_disc.hasManual)
+        head << R"(<p>User instructions in PDF format are available <a href="MANUAL.PDF">here</a>.</p>)";
+    head << QString(
+                "<p>This medium contains data of %1 patient(s) in %2 studie(s) of %3 series with %4 "
+                "referenced "
+                "object(s). For a detailed list about all referenced objects click "
+                "<a href=\"%5\">here</a>.</p>")
+                .arg(m_counts[Patients])
+                .arg(m_counts[Studies])
+                .arg(m_counts[Series])
+                .arg(m_counts[Objects])
+                .arg(objectsFile);
+    return head << tableHead << entriesBegin;
+}
+
+QStringList THtmlPageClass::IndexEnd() const {
+    QStringList end = tableHead;
+    end << entriesEnd;
+    if (m_disc.hasReadme)
+        end << "<h3>README File</h3>"
+            << "<p>For technical details about this medium, system requirements and contact information,"
+            << R"(click <a href="README.TXT">here</a>.</p>)";
+    return end << "<h3>Disclaimer</h3>"
+               << "<p>The data is for demonstration purpose only and not intended for diagnostic imaging.</p>"
+               << pageEnd;
+}
+
+void THtmlPageClass::Save(const QString& root) {
+    FinishStudy();
+    for (auto page = m_pages.cbegin(); page != m_pages.cend(); ++page)
+        writePage(root + page.key(), *page + pageEnd);
+    writePage(root + objectsFile, m_objects + pageEnd);
+    writePage(root + indexFile, IndexHead() + m_index + IndexEnd());
+}

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <QMap>
+#include <QSize>
+#include <QStringList>
+#include <array>
+
+/// The pages by which a disc is read in a web browser: INDEX.HTM in its root, in IHE_PDI/ a page for each
+/// study and series and OBJECTS.HTM, which lists every DICOM object. They are put together in memory and
+/// written at the end. Links are spelled exactly as the files are; whatever comes out of DICOM data is
+/// escaped.
+///
+/// Called from the outside in: a patient, his studies, the series of each, their objects.
+class THtmlPageClass {
+public:
+    /// What every page says of the disc.
+    struct Disc {
+        QSize banner{1024, 141};
+        QString institution{};  ///< text or HTML, as the user typed it
+        QString viewer{};       ///< the disc viewer's file; empty when it is not on the disc
+        bool hasManual = false;
+        bool hasReadme = false;
+    };
+
+    /// root: the folder of a project that is extended, whose entries stay in front; empty for a new one.
+    explicit THtmlPageClass(const Disc& disc, const QString& root = {});
+
+    void AddPatient2Index(const QString& name, const QString& birthDate);
+    /// date: as people read it, or empty. study: the folder's name, as "S00001".
+    void AddStudy2Index(const QString& date, const QString& modalities, const QString& study);
+    /// series: as "SER00001". preview: a picture in its folder; empty when it has none.
+    void AddSeries2Study(const QString& series, const QString& preview, QSize size);
+    void AddModalityToStudy(const QString& modality);
+    /// file: a picture or report page in the series' folder, named like its object.
+    void AddImage2Series(const QString& file, QSize size, bool isReport);
+    /// For the list of objects, with or without a picture. path: below the disc's root.
+    void AddObject(const QString& path);
+    /// The same for what is no object of a series, and not counted.
+    void AddNonImageObjectToRefObj(const QString& path);
+
+    /// Writes all pages below this folder. Throws Error.
+    void Save(const QString& root);
+
+private:
+    enum Count { Patients, Studies, Series, Objects };
+
+    void Continue(const QString& root);
+    void FinishStudy();
+    QStringList PatientLines() const;
+    QStringList IndexHead() const;
+    QStringList IndexEnd() const;
+
+    Disc m_disc;
+    QStringList m_index;                 ///< the entries between head and end
+    QStringList m_objects;               ///< without its two last lines
+    QMap<QString, QStringList> m_pages;  ///< of studies and series, by their place below the root
+    std::array<int, 4> m_counts{};
+
+    QString m_patientName, m_birthDate;  ///< escaped
+    QString m_study, m_studyText, m_studyDate;
+    QStringList m_modalities;
+    qsizetype m_studyLine = -1;  ///< in the index: it names the modalities, which are known at the end
+    QString m_series;
+    int m_object = 0;  ///< number on the series' page
+};

@@ -1,0 +1,54 @@
+#include "exchange/disc/MediumContentForm.h"
+
+#include <QPrintDialog>
+#include <QPrinter>
+#include <QTextEdit>
+#include <QVBoxLayout>
+
+#include "core/Config.h"
+#include "core/Dates.h"
+#include "ui/DialogParts.h"
+
+TMediumContentForm::TMediumContentForm(QWidget* AOwner) : TNyCustomForm(AOwner) {
+    setWindowTitle("Medium Content");
+    RichEdit1 = new QTextEdit;
+    RichEdit1->setReadOnly(true);
+    RichEdit1->setProperty("paper", true);
+    RichEdit1->document()->setDocumentMargin(14);
+    RichEdit1->setAccessibleName("Medium Content");
+    auto* content = new QVBoxLayout;
+    content->addWidget(RichEdit1);
+    auto* buttons = new TButtonRow;
+    connect(buttons->AddButton("Button2", "Close"), &QPushButton::clicked, this, &QDialog::reject);
+    connect(buttons->AddMainButton("Button1", "Print"), &QPushButton::clicked, this,
+            &TMediumContentForm::Button1Click);
+    LayOutDialog(this, content, buttons);
+    content->setContentsMargins(0, 0, 0, 0);
+    setMinimumSize(500, 500);
+    resize(600, 504);
+    UpdateLanguage();
+}
+
+void TMediumContentForm::PassCDContent(const QStringList& List, bool WithWeb) {
+    RichEdit1->clear();
+    const auto add = [this](const QString& line, int size = 8, int weight = QFont::Normal) {
+        RichEdit1->setFontPointSize(size);
+        RichEdit1->setFontWeight(weight);
+        RichEdit1->append(line);
+    };
+    const QDateTime now = QDateTime::currentDateTime();
+    const FormatSettings formats;
+    add(WithWeb ? "Medium with DICOM and Web Content" : "Disc with DICOM only", 18, QFont::Bold);
+    add({});
+    add("Date of last update: " + formats.DateToStr(now.date()) + ' ' + formats.TimeToStr(now.time()));
+    add("Created by: " + GetInfo()->GetCustomSettings()->InstitutionName);
+    add({});
+    for (const QString& line : List) add(line);
+    RichEdit1->moveCursor(QTextCursor::Start);
+}
+
+void TMediumContentForm::Button1Click() {
+    QPrinter printer;
+    printer.setDocName("Disc Content");
+    if (QPrintDialog(&printer, this).exec() == Accepted) RichEdit1->document()->print(&printer);
+}

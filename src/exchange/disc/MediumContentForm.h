@@ -1,0 +1,19 @@
+#pragma once
+
+#include "ui/NyForm.h"
+
+class QTextEdit;
+
+/// The content of a finished disc, to read and to print: white paper in every style.
+class TMediumContentForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    explicit TMediumContentForm(QWidget* AOwner = nullptr);
+
+    void PassCDContent(const QStringList& List, bool WithWeb);
+
+private:
+    void Button1Click();
+
+    QTextEdit* RichEdit1;
+};

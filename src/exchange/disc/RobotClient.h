@@ -1,0 +1,14 @@
+#pragma once
+
+#include <QString>
+
+/// Hands projects to the disc-publishing robot through the module Perrin. Each call may wait for the robot
+/// without limit: for a worker.
+class RobotClient {
+public:
+    enum class Answer { Done, NoModule, NotReached };
+
+    static Answer CheckConnection(const QString& address);
+    /// The robot finds the folder under the same path.
+    static Answer Burn(const QString& address, const QString& projectFolder);
+};

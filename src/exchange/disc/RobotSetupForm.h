@@ -1,0 +1,20 @@
+#pragma once
+
+#include "ui/NyForm.h"
+
+class QLabel;
+class QLineEdit;
+
+/// Where the disc-publishing robot is: its address, and the folder from which it takes projects.
+class TRobotSetupForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    explicit TRobotSetupForm(QWidget* AOwner = nullptr);
+
+private:
+    void FindBtnClick();
+    void AcceptBtnClick();
+
+    QLineEdit *medtIPMask, *Edit3;
+    QLabel* m_problem;
+};

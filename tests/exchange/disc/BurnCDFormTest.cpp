@@ -1,0 +1,160 @@
+#include <QCheckBox>
+#include <QLineEdit>
+#include <QLocalServer>
+#include <QLocalSocket>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QTest>
+
+#include "DiscArchive.h"
+#include "exchange/disc/BurnCDForm.h"
+#include "exchange/disc/CDSize.h"
+#include "platform/Folders.h"
+#include "support/FileRecorders.h"
+#include "ui/PreparedAnswers.h"
+
+namespace {
+
+constexpr int patience = 60000;
+
+class BurnCDFormTest : public testing::Test {
+protected:
+    void SetUp() override {
+        recorders.insert(FileRecorders::DvdPlusR);
+        phantom.slices = 3;
+        ticked = {archive.Add(phantom)};
+        form = std::make_unique<TBurnCDForm>();
+        form->NewBurnProject(ticked);
+        form->show();
+        ASSERT_TRUE(QTest::qWaitFor([this] { return Button("btnStartBurn")->isEnabled(); }, patience));
+    }
+    void TearDown() override {
+        form.reset();
+        QThreadPool::globalInstance()->waitForDone();
+    }
+    QPushButton* Button(const char* name) const { return form->findChild<QPushButton*>(name); }
+    /// Presses a button and waits until the window has nothing more to do.
+    void Run(const char* name) {
+        Button(name)->click();
+        EXPECT_TRUE(QTest::qWaitFor([this] { return !form->IsWorking(); }, patience));
+        QTest::qWait(0);
+    }
+
+    DiscArchive archive;
+    Phantom phantom{Phantom::CT};
+    FileRecorders recorders{2};
+    TArrStudyInfo ticked;
+    std::unique_ptr<TBurnCDForm> form;
+    PreparedAnswers answers;
+};
+
+}  // namespace
+
+TEST_F(BurnCDFormTest, BurnsADiscAndCloses) {
+    form->findChild<QCheckBox*>("CheckAfterBurn")->setChecked(true);
+    answers.Press(QMessageBox::Yes);
+    Run("btnStartBurn");
+    ASSERT_TRUE(QTest::qWaitFor([this] { return !form->isVisible(); }, patience));
+    ASSERT_EQ(answers.Asked().size(), 1);
+    EXPECT_TRUE(answers.Asked().first().endsWith("CD project creation finished.\nClose burn dialog?"));
+    EXPECT_GT(QFileInfo(recorders.image()).size(), 0);
+    EXPECT_TRUE(Archive::Instance().UsesOf(phantom.studyUid).isEmpty());
+
+    // The same window again: its disc is written now.
+    form->show();
+    const auto* gauge = form->findChild<TCDSize*>();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !gauge->Fits(); }, patience));
+    EXPECT_FALSE(Button("btnStartBurn")->isEnabled());
+}
+
+TEST_F(BurnCDFormTest, AProjectThatIsTooLargeIsNotBegun) {
+    recorders.insert(FileRecorders::DvdPlusR, 0, 1);
+    form->close();
+    form->show();
+    const auto* gauge = form->findChild<TCDSize*>();
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return Button("btnStartBurn")->isEnabled() && !gauge->Fits(); }, patience));
+    Run("btnStartBurn");
+    EXPECT_EQ(answers.Asked(), QStringList("Data will not fit on medium !"));
+    EXPECT_FALSE(QFile::exists(recorders.image()));
+}
+
+TEST_F(BurnCDFormTest, AFailedBurnIsToldWithItsReason) {
+    // Another program writes the disc while the project is made.
+    QFile image(recorders.image());
+    ASSERT_TRUE(image.open(QIODevice::WriteOnly) && image.write("x") == 1 && image.flush());
+    Run("btnStartBurn");
+    ASSERT_TRUE(QTest::qWaitFor([this] { return !answers.Asked().isEmpty(); }, patience));
+    EXPECT_EQ(answers.Asked(), QStringList("Failed to burn data."));
+    EXPECT_TRUE(form->isVisible());
+    EXPECT_EQ(form->findChild<QProgressBar*>()->value(), 0);
+}
+
+TEST_F(BurnCDFormTest, WhileItWorksItStaysOpenAndTheStudiesAreInUse) {
+    Button("btnStartBurn")->click();
+    EXPECT_TRUE(form->IsWorking());
+    EXPECT_FALSE(Archive::Instance().UsesOf(phantom.studyUid).isEmpty());
+    form->reject();
+    form->close();
+    EXPECT_TRUE(form->isVisible());
+    EXPECT_FALSE(Button("btnProject")->isEnabled());
+    Button("btnCancel")->click();
+    EXPECT_TRUE(QTest::qWaitFor([this] { return !form->IsWorking(); }, patience));
+    EXPECT_TRUE(answers.Asked().isEmpty()) << "nothing is told of what the user has stopped";
+    EXPECT_FALSE(QFile::exists(recorders.image()));
+}
+
+TEST_F(BurnCDFormTest, KeepsAProjectUnderItsName) {
+    const auto name = [](const QString& typed) {
+        return [typed](QDialog& dialog) {
+            auto* edit = dialog.findChild<QLineEdit*>();
+            auto* accept = dialog.findChild<QPushButton*>("Button2");
+            QTest::keyClicks(edit, "..");
+            EXPECT_FALSE(accept->isEnabled());
+            edit->clear();
+            QTest::keyClicks(edit, typed);
+            EXPECT_TRUE(accept->isEnabled());
+            return int(QDialog::Accepted);
+        };
+    };
+    const QString root = TConfig::GetInstance()->GetInfo()->CommonDocumentsDir() + "CD-Projects/knee_ left_/";
+    answers.Use(name("knee: left/")).Press(QMessageBox::No);
+    Run("btnProject");
+    EXPECT_TRUE(QFile::exists(root + "DICOMDIR"));
+
+    answers.Use(name("knee: left/")).Press(QMessageBox::No);
+    Run("btnProject");
+    EXPECT_FALSE(QFile::exists(root + "DICOM/S00002")) << "not wanted";
+    answers.Use(name("knee: left/")).Press(QMessageBox::Yes).Press(QMessageBox::No);
+    Run("btnProject");
+    EXPECT_TRUE(QFile::exists(root + "DICOM/S00002"));
+}
+
+TEST_F(BurnCDFormTest, TheRobotGetsAFinishedProject) {
+    TCDBurnSettings& settings = *TConfig::GetInstance()->GetInfo()->GetCDBurnSettings();
+    settings.CarrowServerIPAddress = "127.0.0.1";
+    settings.CarrowProjectPath = archive.installation.path("share");
+    QDir().mkpath(settings.CarrowProjectPath);
+    QDir().mkpath(Folders::run());
+    Run("btnCarrow");
+    ASSERT_EQ(answers.Asked(), QStringList("Error: Communication with Robot Client failed!"));
+
+    QLocalServer robot;
+    ASSERT_TRUE(robot.listen(Folders::run() + "RobotPipe"));
+    QString folder;
+    bool isComplete = false;
+    QObject::connect(&robot, &QLocalServer::newConnection, [&] {
+        QLocalSocket* client = robot.nextPendingConnection();
+        QObject::connect(client, &QLocalSocket::readyRead, [&, client] {
+            const QByteArray bytes = client->readAll();
+            folder = QString::fromUtf16(reinterpret_cast<const char16_t*>(bytes.constData()));
+            isComplete =
+                QFile::exists(folder + "DICOMDIR") && QFile::exists(folder + "DICOM/S00001/SER00001/I00003");
+        });
+    });
+    answers.Press(QMessageBox::Yes);
+    Button("btnCarrow")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !form->isVisible() && !folder.isEmpty(); }, patience));
+    EXPECT_TRUE(folder.startsWith(settings.CarrowProjectPath + '/')) << qPrintable(folder);
+    EXPECT_TRUE(isComplete);
+}

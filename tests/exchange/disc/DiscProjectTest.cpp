@@ -1,0 +1,177 @@
+#include <QDirIterator>
+#include <QFile>
+#include <QProcess>
+#include <QRegularExpression>
+
+#include "DiscArchive.h"
+#include "core/Texts.h"
+#include "database/HeaderClass.h"
+#include "dicom/DcmHdrObj.h"
+#include "exchange/disc/DiscProject.h"
+
+namespace {
+
+class DiscProjectTest : public testing::Test {
+protected:
+    DiscOrder Order(const TArrStudyInfo& ticked) const {
+        DiscOrder order;
+        for (const TStudyInfo& study : ticked) order.studies << WithObjects(study);
+        order.root = archive.installation.path("project") + '/';
+        order.toLittleEndian = true;
+        return order;
+    }
+    DiscOutcome Create(const DiscOrder& order, int cancelAt = -1) {
+        std::atomic<bool> isCancelled = false;
+        const DiscOutcome outcome = DiscProject(
+                                        order,
+                                        [&](int done) {
+                                            if (done == cancelAt) isCancelled = true;
+                                            progress = qMax(progress.load(), done);
+                                        },
+                                        isCancelled)
+                                        .Create();
+        return outcome;
+    }
+    static QStringList NamesBelow(const QString& folder) { return filesBelow(folder).keys(); }
+
+    DiscArchive archive;
+    std::atomic<int> progress = 0;
+};
+
+}  // namespace
+
+TEST_F(DiscProjectTest, EveryObjectLiesWhereTheDirectorySays) {
+    Phantom ct(Phantom::CT), clip(Phantom::UltrasoundClip), other(Phantom::MR);
+    clip.studyUid = ct.studyUid;
+    clip.seriesNumber = 2;
+    clip.transferSyntax = "1.2.840.10008.1.2.5";
+    other.patientId = "PH-0002";
+    other.slices = 1;
+    archive.Add(clip);
+    const TArrStudyInfo ticked{archive.Add(ct), archive.Add(other)};
+    DiscOrder order = Order(ticked);
+    const DiscOutcome outcome = Create(order);
+    EXPECT_EQ(outcome.result, DiscOutcome::Complete);
+    EXPECT_TRUE(outcome.notCopied.isEmpty() && outcome.notListed.isEmpty());
+    EXPECT_EQ(progress, DiscProject::StepCount(order));
+
+    TArrStudyInfo studies;
+    THeaderClass().DicomDir(order.root + "DICOMDIR", studies);
+    ASSERT_EQ(studies.size(), 2);
+    QStringList listed;
+    for (const TStudyInfo& study : studies)
+        for (const TSeriesInfo& series : study.Series)
+            for (const TImageInfo& image : series.Images) {
+                listed << QDir(order.root).relativeFilePath(image.ImgFilename);
+                TdcmHdrObj header(image.ImgFilename);
+                EXPECT_EQ(header.ReadTagValue(0x0008, 0x0018), image.SopInstUID);
+                EXPECT_EQ(header.ReadTagValue(0x0002, 0x0010), "1.2.840.10008.1.2.1");
+            }
+    listed.sort();
+    EXPECT_EQ(listed, NamesBelow(order.root).filter("DICOM/"));
+    EXPECT_EQ(listed, QStringList({"DICOM/S00001/SER00001/I00001", "DICOM/S00001/SER00001/I00002",
+                                   "DICOM/S00001/SER00001/I00003", "DICOM/S00001/SER00001/I00004",
+                                   "DICOM/S00001/SER00001/I00005", "DICOM/S00001/SER00002/I00001",
+                                   "DICOM/S00002/SER00001/I00001"}));
+}
+
+TEST_F(DiscProjectTest, NoPageHasADeadLink) {
+    Phantom ct(Phantom::CT), clip(Phantom::UltrasoundClip);
+    clip.studyUid = ct.studyUid;
+    clip.seriesNumber = 2;
+    archive.Add(clip);
+    DiscOrder order = Order({archive.Add(ct)});
+    order.withPages = true;
+    EXPECT_EQ(Create(order).result, DiscOutcome::Complete);
+    EXPECT_EQ(progress, DiscProject::StepCount(order));
+
+    QStringList reached, pages{"INDEX.HTM"};
+    static const QRegularExpression link(R"re((?:href|src)="([^"]+)")re");
+    while (!pages.isEmpty()) {
+        const QString page = pages.takeFirst();
+        reached << page;
+        QFile file(order.root + page);
+        ASSERT_TRUE(file.open(QIODevice::ReadOnly)) << qPrintable(page);
+        if (!page.endsWith(".HTM")) continue;
+        auto matches = link.globalMatch(DecodeFileText(file.readAll()));
+        while (matches.hasNext()) {
+            const QString target = QDir::cleanPath(QFileInfo(page).path() + '/' + matches.next().captured(1));
+            if (!reached.contains(target) && !pages.contains(target)) pages << target;
+        }
+    }
+    EXPECT_EQ(reached.filter(".JPG").size(), 1 + ct.slices + clip.slices)
+        << "the banner, and one for each frame";
+}
+
+TEST_F(DiscProjectTest, ACancelledExtensionLeavesEverythingAsItWas) {
+    DiscOrder order = Order({archive.Add(Phantom(Phantom::CT))});
+    order.withPages = true;
+    ASSERT_EQ(Create(order).result, DiscOutcome::Complete);
+    const auto before = filesBelow(order.root);
+    QDir(order.root).rename("DICOM/S00001", "DICOM/S00003");  // as if two studies had been taken out
+
+    DiscOrder second = Order({archive.Add(Phantom(Phantom::MR))});
+    second.withPages = second.isExtended = true;
+    EXPECT_EQ(Create(second, 4).result, DiscOutcome::Cancelled);
+    QDir(order.root).rename("DICOM/S00003", "DICOM/S00001");
+    EXPECT_EQ(filesBelow(order.root), before);
+    QDir(order.root).rename("DICOM/S00001", "DICOM/S00003");
+
+    progress = 0;
+    EXPECT_EQ(Create(second).result, DiscOutcome::Complete);
+    EXPECT_TRUE(QFile::exists(order.root + "DICOM/S00004/SER00001/I00001")) << "behind the highest number";
+    EXPECT_TRUE(QFile::exists(order.root + "DICOM/S00003/SER00001/I00001"));
+    TArrStudyInfo studies;
+    THeaderClass().DicomDir(order.root + "DICOMDIR", studies);
+    EXPECT_EQ(studies.size(), 2);
+}
+
+TEST_F(DiscProjectTest, ACancelledNewProjectIsGone) {
+    DiscOrder order = Order({archive.Add(Phantom(Phantom::CT))});
+    EXPECT_EQ(Create(order, 2).result, DiscOutcome::Cancelled);
+    EXPECT_FALSE(QFile::exists(order.root));
+}
+
+TEST_F(DiscProjectTest, AFolderWithOtherThingsKeepsThemAfterACancel) {
+    DiscOrder order = Order({archive.Add(Phantom(Phantom::CT))});
+    QDir().mkpath(order.root);
+    QFile letter(order.root + "letter.txt");
+    ASSERT_TRUE(letter.open(QIODevice::WriteOnly));
+    EXPECT_EQ(Create(order, 2).result, DiscOutcome::Cancelled);
+    EXPECT_EQ(NamesBelow(order.root), QStringList("letter.txt"));
+}
+
+TEST_F(DiscProjectTest, ObjectsThatTheSeriesListLeavesOutComeAlong) {
+    const Phantom ct(Phantom::CT);
+    const TStudyInfo row = archive.Add(ct);
+    DiscOrder order = Order({row});
+    // An object that was never registered, as waveforms of older versions.
+    const QString folder = QFileInfo(order.studies.first().Series.first().Images.first().ImgFilename).path();
+    Phantom extra(Phantom::CT);
+    extra.studyUid = ct.studyUid;
+    extra.seriesUid = ct.seriesUid;
+    extra.slices = 1;
+    ASSERT_TRUE(
+        QFile::copy(extra.write(archive.installation.path("extra")).first(), folder + "/1.2.3.4.dcm"));
+    EXPECT_EQ(Create(order).result, DiscOutcome::Complete);
+    EXPECT_TRUE(QFile::exists(order.root + "DICOM/S00001/SER00001/I00006"));
+}
+
+TEST_F(DiscProjectTest, AMissingObjectIsTold) {
+    DiscOrder order = Order({archive.Add(Phantom(Phantom::CT))});
+    QFile::remove(order.studies.first().Series.first().Images.at(1).ImgFilename);
+    const DiscOutcome outcome = Create(order);
+    EXPECT_EQ(outcome.result, DiscOutcome::Faulty);
+    EXPECT_EQ(outcome.notCopied, QStringList(order.root + "DICOM/S00001/SER00001/I00002"));
+}
+
+TEST_F(DiscProjectTest, OtherProgramsAcceptTheDirectory) {
+    DiscOrder order = Order({archive.Add(Phantom(Phantom::CT))});
+    ASSERT_EQ(Create(order).result, DiscOutcome::Complete);
+    QProcess check;
+    check.setProcessChannelMode(QProcess::MergedChannels);
+    check.start("dciodvfy", {order.root + "DICOMDIR"});
+    ASSERT_TRUE(check.waitForFinished(-1));
+    const QByteArray output = check.readAll();
+    EXPECT_FALSE(output.contains("Error")) << output.constData();
+}
