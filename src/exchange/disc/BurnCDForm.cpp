@@ -130,7 +130,8 @@ TBurnCDForm::TBurnCDForm(QWidget* AOwner)
     row->addWidget(btnCarrow);
     row->addStretch();
     btnStartBurn = buttons->AddMainButton("btnStartBurn", "Burn with local burner");
-    LayOutDialog(this, content, buttons, others);
+    buttons->AddAtLeft(others);
+    LayOutDialog(this, content, buttons);
     connect(btnProject, &QPushButton::clicked, this, &TBurnCDForm::btnProjectClick);
     connect(btnStartBurn, &QPushButton::clicked, this, &TBurnCDForm::btnStartBurnClick);
     connect(btnCarrow, &QPushButton::clicked, this, &TBurnCDForm::btnCarrowClick);
