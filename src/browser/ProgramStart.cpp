@@ -210,6 +210,7 @@ void ProgramStart::Complete(const QStringList& parameters) {
     if (m_isClosed) return QCoreApplication::exit();
     connectToolkitLog();
     m_browser->StartWatching();
+    OfferMigration(*m_browser);
     m_ris->Start(m_calls, TRemoteCall::BuildForwardedParameters(parameters));
     QThreadPool::globalInstance()->start([] { CleanUp(); });
     RegisterUrlScheme();

@@ -10,6 +10,7 @@
 #include <QSplitter>
 #include <QTimer>
 #include <QVBoxLayout>
+#include <algorithm>
 
 #include "browser/BrowserPages.h"
 #include "browser/BrowserStatusBar.h"

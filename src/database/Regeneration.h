@@ -22,6 +22,12 @@ public:
     void Cancel();
     /// Called before the files of a study are read; it calls `then` when they may be. Set before the start.
     std::function<void(const QString& studyUid, const std::function<void()>& then)> BeforeStudy;
+    struct Content {
+        QList<PlacedFile> objects;
+        QStringList failed;
+    };
+    /// The headers of files that lie in the image box. Any thread.
+    static Content Read(const QStringList& files, const QString& box);
     /// The objects that lie in a study's folder. Any thread.
     static QList<PlacedFile> ReadStudy(const ImageBox& box, const QString& studyUid);
     /// Files that could not be read, after Done.
@@ -36,12 +42,7 @@ private:
         QString path;
         int files = 0;
     };
-    struct Content {
-        QList<PlacedFile> objects;
-        QStringList failed;
-    };
     static QList<Folder> ListFolders(const QString& box);
-    static Content Read(const QStringList& files, const QString& box);
 
     void Listed(const QList<Folder>& folders);
     void ReadNext();

@@ -1,9 +1,9 @@
 #include <QFileInfo>
-#include <QRegularExpression>
 
 #include "core/Logger.h"
 #include "core/Texts.h"
 #include "database/ColumnValues.h"
+#include "database/FindFilters.h"
 #include "database/SQLiteAdapter.h"
 #include "database/SQLiteConnection.h"
 #include "database/SeriesListing.h"
@@ -11,28 +11,9 @@
 #include "dicom/DcmSRObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/SopClasses.h"
+#include "dicom/Tags.h"
 
 // Finding studies, series and images, and small questions about them.
-
-namespace {
-
-// A date, or a range "yyyymmdd-yyyymmdd" open at either end, compared with a date as people read it here,
-// which can hold "-", too.
-bool inRange(const QString& FilterValue, const QString& Value) {
-    static const QRegularExpression range(R"(^(\d{8})?-(\d{8})?$)");
-    if (FilterValue.isEmpty()) return true;
-    const QString date = LocalDateToDicomDate(Value);
-    const QRegularExpressionMatch ends = range.match(FilterValue);
-    if (!ends.hasMatch()) return LocalDateToDicomDate(FilterValue) == date;
-    const QString from = ends.captured(1), to = ends.captured(2);
-    return (from.isEmpty() || date >= from) && (to.isEmpty() || date <= to);
-}
-
-bool sameNumber(const QString& filter, const QString& value) {
-    return filter.isEmpty() || StrDigitsToInt(filter) == StrDigitsToInt(value);
-}
-
-}  // namespace
 
 void TSQLiteAdapter::FillStudyLevelList(QStringList& List) {
     getAllSUIDsInDB(List);
@@ -62,21 +43,7 @@ void TSQLiteAdapter::GetUIDsFromFilename(const QString& fn, QString& SUID, QStri
 }
 
 void TSQLiteAdapter::StudyLevelFind(TdcmHdrObj& DataSet, QStringList& SUIDList) {
-    TStudyInfo filter;
-    filter.PatientName = DataSet.ReadTagValue({0x0010, 0x0010});
-    filter.PatientID = DataSet.ReadTagValue({0x0010, 0x0020});
-    filter.PatientBD = DataSet.ReadTagValue({0x0010, 0x0030});
-    filter.PatientSex = DataSet.ReadTagValue({0x0010, 0x0040});
-    filter.StudyDate = DataSet.ReadTagValue({0x0008, 0x0020});
-    filter.StudyTime = DataSet.ReadTagValue({0x0008, 0x0030});
-    filter.StudyID = DataSet.ReadTagValue({0x0020, 0x0010});
-    filter.StudyDescription = DataSet.ReadTagValue({0x0008, 0x1030});
-    filter.StudyInstanceUID = DataSet.ReadTagValue({0x0020, 0x000D});
-    filter.InstitutionName = DataSet.ReadTagValue({0x0008, 0x0080});
-    filter.PhysiciansName = DataSet.ReadTagValue({0x0008, 0x0090});
-    filter.Modalities = DataSet.ReadTagValue({0x0008, 0x0061});
-    filter.AccessionNumber = DataSet.ReadTagValue({0x0008, 0x0050});
-    StudyLevelFind(filter, SUIDList);
+    StudyLevelFind(StudyFilterOf(DataSet), SUIDList);
 }
 
 void TSQLiteAdapter::StudyLevelFind(const TStudyInfo& Filter, QStringList& SUIDList) {
@@ -84,17 +51,7 @@ void TSQLiteAdapter::StudyLevelFind(const TStudyInfo& Filter, QStringList& SUIDL
 }
 
 void TSQLiteAdapter::SeriesLevelFind(TdcmHdrObj& DataSet, QStringList& SerUIDList) {
-    TSeriesInfo filter;
-    filter.SerDate = DataSet.ReadTagValue({0x0008, 0x0021});
-    filter.SerTime = DataSet.ReadTagValue({0x0008, 0x0031});
-    filter.SerDesc = DataSet.ReadTagValue({0x0008, 0x103E});
-    filter.BodyPart = DataSet.ReadTagValue({0x0018, 0x0015});
-    filter.SerInstUID = DataSet.ReadTagValue({0x0020, 0x000E});
-    filter.ProtocolName = DataSet.ReadTagValue({0x0018, 0x1030});
-    filter.SerModality = DataSet.ReadTagValue({0x0008, 0x0060});
-    filter.PatPosition = DataSet.ReadTagValue({0x0018, 0x5100});
-    filter.FrameOfRefUID = DataSet.ReadTagValue({0x0020, 0x0052});
-    SeriesLevelFind(filter, DataSet.ReadTagValue({0x0020, 0x000D}), SerUIDList);
+    SeriesLevelFind(SeriesFilterOf(DataSet), DataSet.ReadTagValue(Tag::StudyInstanceUID), SerUIDList);
 }
 
 void TSQLiteAdapter::SeriesLevelFind(const TSeriesInfo& Filter, const QString& SUID,
@@ -103,37 +60,13 @@ void TSQLiteAdapter::SeriesLevelFind(const TSeriesInfo& Filter, const QString& S
     QStringList uids;
     getAllSerInstUIDs(SUID, uids, false, false);
     SetStudyInstanceUID(SUID);
-    for (const QString& uid : std::as_const(uids)) {
-        if (!SetSeriesInstanceUID(uid)) continue;
-        const TSeriesInfo& series = FSeriesInfo;
-        if (MatchesPattern(Filter.SerDesc, series.SerDesc) &&
-            MatchesPattern(Filter.BodyPart, series.BodyPart) &&
-            MatchesPattern(Filter.PatPosition, series.PatPosition) &&
-            sameNumber(Filter.SeriesNumber, series.SeriesNumber) &&
-            EqualOrEmpty(Filter.SerInstUID, series.SerInstUID) &&
-            MatchesPattern(Filter.ProtocolName, series.ProtocolName) &&
-            inRange(Filter.SerDate, series.SerDate))
-            SerUIDList.append(uid);
-    }
+    for (const QString& uid : std::as_const(uids))
+        if (SetSeriesInstanceUID(uid) && Fits(Filter, FSeriesInfo)) SerUIDList.append(uid);
 }
 
 void TSQLiteAdapter::ImageLevelFind(TdcmHdrObj& DataSet, QStringList& SOPUIDList) {
-    TImageInfo filter;
-    filter.ImageDate = DataSet.ReadTagValue({0x0008, 0x0012});
-    filter.ImageTime = DataSet.ReadTagValue({0x0008, 0x0013});
-    filter.ImageNumber = DataSet.ReadTagValue({0x0020, 0x0013});
-    filter.AcqDate = DataSet.ReadTagValue({0x0008, 0x0022});
-    filter.AcqTime = DataSet.ReadTagValue({0x0008, 0x0032});
-    filter.AcqNumber = DataSet.ReadTagValue({0x0020, 0x0012});
-    filter.SopInstUID = DataSet.ReadTagValue({0x0008, 0x0018});
-    filter.SopClassUID = DataSet.ReadTagValue({0x0008, 0x0016});
-    filter.SliceLocation = DataSet.ReadTagValue({0x0020, 0x1041});
-    filter.ImageType = DataSet.ReadTagValue({0x0008, 0x0008});
-    filter.NumberOfFrames = DataSet.ReadTagValue({0x0028, 0x0008});
-    filter.ImOrPat = DataSet.ReadTagValue({0x0020, 0x0037});
-    filter.ImPosPat = DataSet.ReadTagValue({0x0020, 0x0032});
-    ImageLevelFind(filter, DataSet.ReadTagValue({0x0020, 0x000D}), DataSet.ReadTagValue({0x0020, 0x000E}),
-                   SOPUIDList);
+    ImageLevelFind(ImageFilterOf(DataSet), DataSet.ReadTagValue(Tag::StudyInstanceUID),
+                   DataSet.ReadTagValue(Tag::SeriesInstanceUID), SOPUIDList);
 }
 
 void TSQLiteAdapter::ImageLevelFind(const TImageInfo& Filter, const QString& SUID, const QString& SerInstUID,
@@ -141,19 +74,8 @@ void TSQLiteAdapter::ImageLevelFind(const TImageInfo& Filter, const QString& SUI
     if (SUID.isEmpty() || SerInstUID.isEmpty() || !SetStudyInstanceUID(SUID)) return;
     FSQLiteConnection.LoadSeriesFromDB(SUID);
     if (!SetSeriesInstanceUID(SerInstUID)) return;
-    for (const QString& uid : std::as_const(FSOPInstUIDs)) {
-        if (!SetSOPInstUID(uid)) continue;
-        const TImageInfo& image = FImageInfo;
-        if (MatchesPattern(Filter.ImageType, image.ImageType) &&
-            EqualOrEmpty(Filter.SliceLocation, image.SliceLocation) &&
-            EqualOrEmpty(Filter.ImOrPat, image.ImOrPat) && EqualOrEmpty(Filter.ImPosPat, image.ImPosPat) &&
-            sameNumber(Filter.ImageNumber, image.ImageNumber) &&
-            sameNumber(Filter.AcqNumber, image.AcqNumber) &&
-            EqualOrEmpty(Filter.SopClassUID, image.SopClassUID) &&
-            EqualOrEmpty(Filter.SopInstUID, image.SopInstUID) && inRange(Filter.ImageDate, image.ImageDate) &&
-            inRange(Filter.AcqDate, image.AcqDate))
-            SOPUIDList.append(uid);
-    }
+    for (const QString& uid : std::as_const(FSOPInstUIDs))
+        if (SetSOPInstUID(uid) && Fits(Filter, FImageInfo)) SOPUIDList.append(uid);
 }
 
 QString TSQLiteAdapter::GetFirstFilenameInStudy(const QString& StudyInstanceUID) {

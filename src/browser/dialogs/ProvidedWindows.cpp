@@ -6,6 +6,7 @@
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/dialogs/AboutForm.h"
+#include "browser/dialogs/DBMigrationForm.h"
 #include "browser/dialogs/DBRegeneratorForm.h"
 #include "browser/dialogs/DiscWindow.h"
 #include "browser/dialogs/FirstStartDialog.h"
@@ -105,4 +106,14 @@ void ProvideWindows(TStudyBrowserForm& browser, TLogForm& log) {
     const ServerWatch* server = browser.Parts().server;
     QObject::connect(server, &ServerWatch::Beaten, &log,
                      [&log, server] { log.SetServerRunning(server->IsRunning()); });
+}
+
+void OfferMigration(TStudyBrowserForm& browser) {
+    const QString folder = TConfig::GetInstance()->GetInfo()->GetServerSettings()->DatabaseDir;
+    if (!Archive::Instance().IsOpen() || Migration::TableIn(folder).isEmpty()) return;
+    auto* form = new TDBMigrationForm(folder, &browser);
+    form->setAttribute(Qt::WA_DeleteOnClose);
+    browser.RefuseClosingWhile([form = QPointer(form)] { return form && form->IsWorking(); });
+    QObject::connect(form, &TDBMigrationForm::Ended, &browser, &TStudyBrowserForm::RefreshDatabaseView);
+    form->show();
 }

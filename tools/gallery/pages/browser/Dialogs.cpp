@@ -1,6 +1,7 @@
 // The windows around the study browser.
 #include "Gallery.h"
 #include "browser/dialogs/AboutForm.h"
+#include "browser/dialogs/DBMigrationForm.h"
 #include "browser/dialogs/DBRegeneratorForm.h"
 #include "browser/dialogs/FirstStartDialog.h"
 #include "browser/dialogs/ImageBoxDeletion.h"
@@ -71,4 +72,5 @@ static const GalleryPage splash("splash", [] { return new TSplashScreen("Tessaro
 static const GalleryPage preview("preview-image", [] { return new TPreviewImageForm({}); });
 static const GalleryPage report("report-reader", [] { return new TReportReaderForm({}); });
 static const GalleryPage deletion("delete-imagebox", [] { return new ImageBoxDeletion; });
+static const GalleryPage migration("migrate", [] { return new TDBMigrationForm("/media/old/Database/"); });
 static const GalleryPage regeneration("regenerate", [] { return new TDBRegeneratorForm; });

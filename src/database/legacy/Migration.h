@@ -1,0 +1,59 @@
+#pragma once
+
+#include <QObject>
+#include <memory>
+
+#include "database/Registration.h"
+
+class TPACSDatabaseClass;
+
+/// Takes the studies of an older installation's text tables into the study database. Files of the image box
+/// stay where they are. It can be stopped or killed at any time: what it has taken stays, and the next run
+/// goes on with the rest. Tables and headers are read by a worker.
+class Migration : public QObject {
+    Q_OBJECT
+public:
+    enum Outcome { Done, Cancelled, NoTable, NoFiles, NoStudies };
+
+    explicit Migration(const QString& databaseDir, QObject* parent = nullptr);
+    ~Migration() override;
+
+    /// The table that an older installation has left; empty when there is none.
+    static QString TableIn(const QString& databaseDir);
+
+    /// Finished follows, once.
+    void Start();
+    void Cancel() { m_cancelled = true; }
+    /// Files that are listed but could not be taken over.
+    const QStringList& Failed() const { return m_failed; }
+
+signals:
+    /// Of so many images; `skipped` of them stood in the database before.
+    void Progress(int done, int skipped, int all);
+    void Finished(Migration::Outcome outcome);
+
+private:
+    struct Contents {
+        QStringList studies;
+        int images = 0;
+        bool hasFiles = false;
+    };
+    struct Study {
+        TStudyInfo row;
+        QStringList files;
+    };
+
+    void Listed(const Contents& contents);
+    void NextStudy();
+    void StudyRead(const Study& study);
+    void NextFiles();
+    void End(Outcome outcome);
+
+    const QString m_table;
+    const QString m_imageBox;
+    const std::shared_ptr<TPACSDatabaseClass> m_old;  ///< for one worker after the other
+    QStringList m_studies, m_files, m_failed;
+    qsizetype m_next = 0;
+    int m_done = 0, m_skipped = 0, m_all = 0;
+    bool m_cancelled = false;
+};

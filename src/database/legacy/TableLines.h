@@ -1,0 +1,51 @@
+#pragma once
+
+#include <QStringList>
+
+#include "database/StudyInfo.h"
+
+/// The text tables in which older installations keep their studies, beside the image box:
+///
+///     LRStudy.dir                         a line for each study
+///     STUDY UID/Series.dir                a line for each of its series
+///     STUDY UID/SERIES UID/Image.dir      a line for each object
+///
+/// Lines are in Windows-1252 and end with CR LF; "," parts the fields and cannot stand in them.
+
+struct TStudyDirFields {
+    QString StudyInstanceUID, StudyDate, StudyTime, PatientID, PatientBirthDate, PatientName,
+        ReferringPhysician, AccessionNumber, Modalities, StudyDescription, PatientSex, RegistrationDate;
+    bool ReadFlag = false, LockFlag = false, HasPresentationState = false;
+};
+
+struct TSeriesDirFields {
+    QString SeriesNumber, SeriesInstanceUID, Modality, SeriesDate, SeriesTime, SeriesDescription,
+        PatientPosition, BodyPart, Manufacturer, FrameOfRefUID, Protocol, UpdateFlag;
+};
+
+struct TImageDirFields {
+    QString AcquisitionNumber, ImageNumber, SOPInstanceUID, ImageDate, ImageTime, EchoNumber, NumberOfFrames,
+        SliceLocation, SOPClassUID, ImagePosition, ImageOrientationPatient, ImagePositionPatient, ImageType;
+};
+
+/// Fields that a line does not reach are empty.
+TStudyDirFields ParseStudyDirLine(const QString& line);
+TSeriesDirFields ParseSeriesDirLine(const QString& line);
+TImageDirFields ParseImageDirLine(const QString& line);
+
+/// Marks stand behind the fields of a study's line.
+bool HasReadMark(const QString& line);
+bool HasLockMark(const QString& line);
+bool HasPresStateMark(const QString& line);
+
+/// A free text or name out of a line, as it was before it was written.
+QString ReadLegacyText(const QString& field);
+
+/// The line of a study, registered today. `rewritten`: as a change of its marks writes it, with the marks.
+QString StudyDirLine(const TStudyInfo& study, bool rewritten);
+QString SeriesDirLine(const TSeriesInfo& series);
+QString ImageDirLine(const TImageInfo& image);
+
+/// Lines without the blank ones, and back.
+QStringList TableOf(const QByteArray& content);
+QByteArray ContentOf(const QStringList& lines);
