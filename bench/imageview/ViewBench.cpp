@@ -80,6 +80,7 @@ void windowing(TestInstallation& installation) {
     for (const auto& [kind, name] :
          {std::pair(Measurement::Polygon, "polygon"), {Measurement::Ellipse, "ellipse"}}) {
         region.kind = kind;
+        if (kind == Measurement::Ellipse) region.points = {{100, 100}, {4000, 5000}};
         timer.restart();
         region = Measured(region, *view.State().image);
         report(qPrintable(QStringLiteral("4096 x 5120: values of a large %1").arg(name)), milliseconds(timer),

@@ -105,6 +105,13 @@ TEST_F(MeasurementKindsTest, ComeBackFromTheirStoredTexts) {
     });
 }
 
+TEST(MeasurementTexts, DamagedCountsAndPartsAreNoEntries) {
+    for (const char* text :
+         {"1.2.3#1\\20\\1>1>1>1>1\\1500000000\\1\\1\\2\\2", "1.2.3#1\\22\\1\\1\\1\\2\\2",
+          "1.2.3#1\\5\\1mm\\1\\2\\3\\4\\1\\1\\NOR", "1.2.3#1\\17\\\\\\\\1\\2\\3\\4\\7\\NOR"})
+        EXPECT_FALSE(ReadEntry(text)) << text;
+}
+
 TEST_F(MeasurementKindsTest, AreSeenAndCanBeGrabbed) {
     const ViewLayers layers = ViewLayer::Picture | ViewLayer::Drawings | ViewLayer::Shutters;
     const QImage empty = Picture({}, layers);

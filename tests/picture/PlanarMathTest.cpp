@@ -30,7 +30,7 @@ TEST(PlanarMath, LinesMeetOnceOrNever) {
     EXPECT_NEAR(crossing->onSecond, 1, 1e-9);
     EXPECT_FALSE(Intersection({0, 0}, {10, 10}, {0, 1}, {10, 11}));
     EXPECT_FALSE(Foot({3, 3}, {3, 3}, {0, 0}));
-    EXPECT_EQ(Foot({0, 0}, {10, 0}, {4, 7})->Round(), QPoint(4, 0));
+    EXPECT_EQ(QPointF(*Foot({0, 0}, {10, 0}, {4, 7})).toPoint(), QPoint(4, 0));
 }
 
 TEST(PlanarMath, DistancesFromLineAndSegment) {
@@ -53,10 +53,10 @@ TEST(PlanarMath, PolygonsMeetWhereTheirEdgesCross) {
     const TPlanarPolygon square{{0, 0}, {4, 0}, {4, 4}, {0, 4}};
     const auto points = Intersections(square, Transformed(square, 0, {2, 2}));
     ASSERT_EQ(points.size(), 2u);
-    EXPECT_EQ(points[0].Round(), QPoint(4, 2));
-    EXPECT_EQ(points[1].Round(), QPoint(2, 4));
-    EXPECT_EQ(Transformed(square, pi / 2, {1, 0})[1].Round(), QPoint(1, 4));
-    EXPECT_EQ(XAxisCrossing({0, 2}, {4, -2})->Round(), QPoint(2, 0));
+    EXPECT_EQ(QPointF(points[0]).toPoint(), QPoint(4, 2));
+    EXPECT_EQ(QPointF(points[1]).toPoint(), QPoint(2, 4));
+    EXPECT_EQ(QPointF(Transformed(square, pi / 2, {1, 0})[1]).toPoint(), QPoint(1, 4));
+    EXPECT_EQ(QPointF(*XAxisCrossing({0, 2}, {4, -2})).toPoint(), QPoint(2, 0));
     EXPECT_FALSE(XAxisCrossing({0, 2}, {4, 2}));
 }
 

@@ -106,7 +106,7 @@ private:
     const std::shared_ptr<void> m_alive = std::make_shared<char>();  // a dialog lets other things happen
 };
 
-// From the text to the thing meant; a click alone gives a text without arrow.
+// The drag begins at the text and ends at what it names. Without a drag there is no arrow.
 class AnnotationTool : public Tool {
 public:
     explicit AnnotationTool(int number) : m_number(number) {}

@@ -44,8 +44,8 @@ struct AnnotationGraphic {
 /// All that one kind of measurement has to itself. Tools, menus, pointers, notes, drawing, stored texts and
 /// graphics for other programs ask it, and know none by name.
 ///
-/// A new kind is a file in kinds/, its number in MeasurementEntry.h, its line in kinds/Kinds.cpp, and its
-/// captions in the language files. Objects live as long as the program; all operations run in any thread.
+/// docs/measurements.md tells how to add one. Objects live as long as the program; all operations run in any
+/// thread.
 class MeasurementKind {
 public:
     struct Facts {  // without defaults, so that the compiler misses what is left out
@@ -89,7 +89,6 @@ public:
     virtual std::vector<std::pair<int, int>> Covers(const MeasurementEntry& region, int row) const;
 
     bool EndsAtPixels() const;  ///< its points are corners of pixels
-    QList<QPointF> OwnPointsOf(const MeasurementEntry& entry) const;
 };
 
 /// In the order of the menu.

@@ -4,10 +4,6 @@
 
 constexpr double nothing = 1e-8;
 
-QPoint TPlanarVect::Round() const {
-    return {int(std::nearbyint(X)), int(std::nearbyint(Y))};
-}
-
 double TPlanarVect::Length() const {
     return std::hypot(X, Y);
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QPoint>
 #include <QPointF>
 #include <optional>
 #include <vector>
@@ -20,7 +19,6 @@ struct TPlanarVect {
     TPlanarVect operator-() const { return {-X, -Y}; }
     TPlanarVect operator*(double k) const { return {X * k, Y * k}; }
 
-    QPoint Round() const;  ///< halves to the even neighbour
     double Length() const;
     TPlanarVect Normalized() const;  ///< unchanged when it has no length
     TPlanarVect Perpendicular() const { return {-Y, X}; }

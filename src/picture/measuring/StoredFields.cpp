@@ -26,7 +26,7 @@ QString WithDecimals(double value) {
 }
 
 bool ReadPoints(const QStringList& fields, int first, int count, QList<QPointF>& points) {
-    if (count < 0 || fields.size() < first + 2 * count) return false;
+    if (count < 0 || (fields.size() - first) / 2 < count) return false;
     for (int i = first; i < first + 2 * count; i += 2) {
         const auto x = ReadNumber(fields[i]), y = ReadNumber(fields[i + 1]);
         if (!x || !y || std::abs(*x) > maxCoordinate || std::abs(*y) > maxCoordinate) return false;

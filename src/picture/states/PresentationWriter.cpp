@@ -305,7 +305,7 @@ private:
 
     // --- area and turn
 
-    // The view flips first, the standard turns first: a flip reverses the direction of the turn.
+    // What the view flips before it turns, a state turns before it flips: so each flip reverses the turn.
     static void WriteTurn(TdcmHdrObj& item, const PRTurn& turn) {
         const bool flip = turn.flipRight != turn.flipDown;
         const int angle = int(std::nearbyint(turn.angle)) + (turn.flipDown ? 180 : 0);

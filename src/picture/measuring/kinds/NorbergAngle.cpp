@@ -114,6 +114,8 @@ public:
     }
 
     bool Read(const QStringList& fields, MeasurementEntry& part) const override {
+        const Measurement kind = isHead(part) ? Measurement::Ellipse : Measurement::Angle;
+        if (part.norbergPart < 1 || part.norbergPart > 4 || part.kind != kind) return false;
         if (isHead(part)) return StoredFields::ReadPoints(fields, 5, 2, part.points);
         part.text = fields[2];
         return StoredFields::ReadPoints(fields, 3, 5, part.points);
