@@ -92,7 +92,7 @@ bool StudyOpening::ConfirmTransferSyntaxes() {
         unticked = true;
     };
     for (const TStudyInfo& study : m_parts.list->TickedStudies()) {
-        if (study.PatientAge == "NOTSUPPORTED") {
+        if (study.IsReadable == Readable::UnknownClass) {
             auto answer = QMessageBox::No;
             if (!noToAll) {
                 question.SetMessage(BrowserText(BrowserMessage::NotFullySupported, {titleOf(study)}));
@@ -101,7 +101,7 @@ bool StudyOpening::ConfirmTransferSyntaxes() {
             if (answer == QMessageBox::YesToAll) return unticked;
             noToAll = noToAll || answer == QMessageBox::NoToAll || answer == QMessageBox::Cancel;
             if (answer != QMessageBox::Yes) leaveOut(study);
-        } else if (study.PatientAge == "UNKNOWNTRANSFERSYNTAX") {
+        } else if (study.IsReadable == Readable::UnknownSyntax) {
             ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::UnknownSyntax),
                                          .details = titleOf(study),
                                          .type = QMessageBox::Warning});

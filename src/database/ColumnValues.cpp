@@ -27,12 +27,6 @@ int number(const QString& text, int from, int count) {
     return result;
 }
 
-// The digits behind the "." as thousandths.
-int milliseconds(const QString& text) {
-    const int value = number(text.mid(7, 3).leftJustified(3, '0'), 0, 3);
-    return text.size() > 7 && text.at(6) == '.' ? qMax(0, value) : 0;
-}
-
 }  // namespace
 
 QDate ConvertDCMToTDate(const QString& ADate) {
@@ -45,24 +39,9 @@ QDate ConvertDCMToTDate(const QString& ADate) {
     return DicomDateToDate(text);
 }
 
-bool DCMToTime(const QString& DCMTimeInput, QTime& OutTime) {
-    const QString text = DCMTimeInput.trimmed();
-    const int hours = number(text, 0, 2), minutes = number(text, 2, 2);
-    if (hours < 0 || minutes < 0) {
-        const std::optional<QTime> local = localFormat().StrToTime(text);
-        if (local) OutTime = *local;
-        return local.has_value();
-    }
-    const bool withSeconds = text.size() > 4;
-    const QTime time(hours, minutes, withSeconds ? number(text, 4, 2) : 0,
-                     withSeconds ? milliseconds(text) : 0);
-    if (time.isValid()) OutTime = time;
-    return time.isValid();
-}
-
 QTime ConvertDCMToTTime(const QString& ATime) {
     QTime time;
-    DCMToTime(ATime, time);
+    TryDicomTimeToTime(ATime.trimmed(), time);
     return time;
 }
 

@@ -10,9 +10,6 @@
 QDate ConvertDCMToTDate(const QString& ADate);
 /// Invalid for an empty text and for one that is no time.
 QTime ConvertDCMToTTime(const QString& ATime);
-/// "1230", "123045", "123045.678", or a time as it is written here. Leaves OutTime alone when it answers
-/// false.
-bool DCMToTime(const QString& DCMTimeInput, QTime& OutTime);
 
 /// As people read them here; empty when invalid.
 QString DateValueToText(const QDate& date);

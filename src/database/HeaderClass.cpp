@@ -145,9 +145,9 @@ bool THeaderClass::ReadHeader(const TdcmHdrObj& Header, TStudyInfo& Study, bool 
     readElements(Header, seriesElements, series);
     readElements(Header, imageElements, image);
     if (ReplaceCommas) showToPeople(Study);
-    if (!sopClass.isEmpty() && !SOPClassSupported(sopClass)) Study.PatientAge = "NOTSUPPORTED";
+    if (!sopClass.isEmpty() && !SOPClassSupported(sopClass)) Study.IsReadable = Readable::UnknownClass;
     const QString syntax = Header.ReadTagValue({0x0002, 0x0010});
-    if (!syntax.isEmpty() && !TSIsSupported(syntax)) Study.PatientAge = "UNKNOWNTRANSFERSYNTAX";
+    if (!syntax.isEmpty() && !TSIsSupported(syntax)) Study.IsReadable = Readable::UnknownSyntax;
     Study.Local = false;
     series.StudyInstanceUID = Study.StudyInstanceUID;
     image.SerInstUID = series.SerInstUID;
@@ -185,7 +185,7 @@ TStudyInfo THeaderClass::studyOfDirectory(const TdcmDirObj& directory, const QSt
             if (!record) continue;
             series.Images.append(imageOfRecord(*record, folder, series));
             const QString syntax = record->ReadTagValue({0x0004, 0x1512});
-            if (!syntax.isEmpty() && !TSIsSupported(syntax)) study.PatientAge = "UNKNOWNTRANSFERSYNTAX";
+            if (!syntax.isEmpty() && !TSIsSupported(syntax)) study.IsReadable = Readable::UnknownSyntax;
         }
         study.Series.append(series);
     }

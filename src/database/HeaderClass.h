@@ -18,8 +18,8 @@ public:
 
     /// Reads one file's header into Study, its first series and that series' first image; a missing element
     /// leaves its field as it is, so every file needs a fresh record. ReplaceCommas: names and dates as shown
-    /// to people. False, with Study unchanged, for raw data and for what is no DICOM file. An unsupported
-    /// class or transfer syntax shows as "NOTSUPPORTED" or "UNKNOWNTRANSFERSYNTAX" in PatientAge.
+    /// to people. False, with Study unchanged, for raw data and for what is no DICOM file. IsReadable
+    /// says whether the profile has its class and transfer syntax.
     bool ReadImageHeader(const QString& Filename, TStudyInfo& Study, bool ReplaceCommas) const;
     /// The same, but raw data count as well: they have rows like all objects that the server stores.
     bool ReadObjectHeader(const QString& Filename, TStudyInfo& Study) const;

@@ -7,7 +7,6 @@
 
 #include "core/Dates.h"
 #include "core/Texts.h"
-#include "database/ColumnValues.h"
 #include "dicom/DicomDates.h"
 
 namespace {
@@ -123,24 +122,19 @@ std::optional<QDate> TStudyInfo::BirthDay() const {
 
 std::optional<QTime> TStudyInfo::StudyClock() const {
     QTime time;
-    return DCMToTime(StudyTime, time) ? std::optional(time) : std::nullopt;
+    return TryDicomTimeToTime(StudyTime.trimmed(), time) ? std::optional(time) : std::nullopt;
 }
 
 bool TStudyInfo::ConvertStudyDateToDateTime(QDateTime& StudyDateTime) const {
-    QDate date;
-    if (!TryDicomDateToDate(StudyDate, date)) return false;
-    QTime time;
-    StudyDateTime = QDateTime(date, TryDicomTimeToTime(StudyTime, time) ? time : QTime(0, 0));
-    return true;
+    const std::optional<QDate> day = StudyDay();
+    if (day) StudyDateTime = QDateTime(*day, StudyClock().value_or(QTime(0, 0)));
+    return day.has_value();
 }
 
 double TStudyInfo::GetStudyDateTime() const {
-    QDate date;
-    if (!TryDicomDateToDate(StudyDate, date) || date == noDate) return dayZero.daysTo(noDate);
-    QTime time;
-    const double fraction =
-        TryDicomTimeToTime(StudyTime, time) ? time.msecsSinceStartOfDay() / 86'400'000.0 : 0;
-    return dayZero.daysTo(date) + fraction;
+    const std::optional<QDate> day = StudyDay();
+    if (!day) return dayZero.daysTo(noDate);
+    return dayZero.daysTo(*day) + StudyClock().value_or(QTime(0, 0)).msecsSinceStartOfDay() / 86'400'000.0;
 }
 
 void TStudyInfo::GetAllSerInstUIDs(QStringList& IndexList) const {

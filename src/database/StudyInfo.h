@@ -70,6 +70,9 @@ struct TSeriesInfo {
     bool operator==(const TSeriesInfo&) const = default;
 };
 
+/// Whether the storage server takes a study's images.
+enum class Readable { Yes, UnknownClass, UnknownSyntax };
+
 struct TStudyInfo {
     QString PatientName, PatientID, PatientAge, PatientSex, PatientBD;
     QString StudyDate, StudyTime;
@@ -88,6 +91,7 @@ struct TStudyInfo {
     bool Locked = false;
     bool Read = false;
     bool PresState = false;
+    Readable IsReadable = Readable::Yes;
     QList<TSeriesInfo> Series;
 
     void Clear() { *this = {}; }

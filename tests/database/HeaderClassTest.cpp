@@ -52,9 +52,9 @@ TEST_F(FileRows, MarksWhatTheServerWouldNotAccept) {
     EXPECT_EQ(markOf(Phantom::CT), "");
     EXPECT_EQ(markOf(Phantom::CT, "1.2.840.10008.1.2"), "");
     EXPECT_EQ(markOf(Phantom::Ultrasound), "");
-    EXPECT_EQ(markOf(Phantom::MR), "NOTSUPPORTED");
-    EXPECT_EQ(markOf(Phantom::CT, "1.2.840.10008.1.2.5"), "UNKNOWNTRANSFERSYNTAX");
-    EXPECT_EQ(markOf(Phantom::MR, "1.2.840.10008.1.2.5"), "UNKNOWNTRANSFERSYNTAX");
+    EXPECT_EQ(markOf(Phantom::MR), Readable::UnknownClass);
+    EXPECT_EQ(markOf(Phantom::CT, "1.2.840.10008.1.2.5"), Readable::UnknownSyntax);
+    EXPECT_EQ(markOf(Phantom::MR, "1.2.840.10008.1.2.5"), Readable::UnknownSyntax);
     EXPECT_TRUE(reader.TSIsSupported("1.2.840.10008.1.2."));
     EXPECT_TRUE(THeaderClass().SOPClassSupported("1.2.3"));  // no profile
 }

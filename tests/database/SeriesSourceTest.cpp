@@ -226,10 +226,10 @@ TEST(HeaderClass, MarksWhatTheServerRefuses) {
     THeaderClass reader;
     TStudyInfo study;
     ASSERT_TRUE(reader.ReadImageHeader(file, study, false));
-    EXPECT_NE(study.PatientAge, "NOTSUPPORTED") << "without a profile";
+    EXPECT_EQ(study.IsReadable, Readable::Yes) << "without a profile";
     reader.ReadSetupCFG(profile.fileName());
     ASSERT_TRUE(reader.ReadImageHeader(file, study, false));
-    EXPECT_EQ(study.PatientAge, "NOTSUPPORTED");
+    EXPECT_EQ(study.IsReadable, Readable::UnknownClass);
     EXPECT_TRUE(reader.TSIsSupported("1.2.840.10008.1.2.1."));
     EXPECT_FALSE(reader.TSIsSupported("1.2.840.10008.1.2"));
 }

@@ -70,7 +70,11 @@ TEST(Dates, SurviveEveryLocale) {
         EXPECT_EQ(DicomDateToDate("20240131"), QDate(2024, 1, 31));
         QTime time;
         EXPECT_TRUE(TryDicomTimeToTime("101112.5", time));
-        EXPECT_EQ(time, QTime(10, 11, 12));
+        EXPECT_EQ(time, QTime(10, 11, 12, 500));
+        EXPECT_TRUE(TryDicomTimeToTime("1030", time));
+        EXPECT_EQ(time, QTime(10, 30));
+        for (const char* text : {"", "1", "103", "2530", "10302", "noon"})
+            EXPECT_FALSE(TryDicomTimeToTime(text, time)) << text;
     }
     QLocale::setDefault(before);
 }

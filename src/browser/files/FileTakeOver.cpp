@@ -67,7 +67,11 @@ void FileTakeOver::Start(const QStringList& files, std::function<void(const Resu
 
 void FileTakeOver::Cancel() {
     if (!m_placing) return;
-    m_placing->cancelled = true;
+    {
+        // A worker between its look at the mark and its sleep would miss both.
+        const std::lock_guard guard(m_placing->lock);
+        m_placing->cancelled = true;
+    }
     m_placing->taken.notify_all();
 }
 

@@ -676,9 +676,9 @@ QString StudyTableModel::TextOf(const QModelIndex& index) const {
 }
 
 QVariant StudyTableModel::StudyHint(const TStudyInfo& study, int column) const {
-    if (study.PatientAge == "NOTSUPPORTED")
+    if (study.IsReadable == Readable::UnknownClass)
         return TNyLocalize::Localize("StudyNotSupported", "Images of this kind are not fully supported.");
-    if (study.PatientAge == "UNKNOWNTRANSFERSYNTAX")
+    if (study.IsReadable == Readable::UnknownSyntax)
         return TNyLocalize::Localize("StudyUnknownSyntax", "The images are compressed in an unknown way.");
     if (column != colStatus) return {};
     QStringList marks;
@@ -716,8 +716,7 @@ QVariant StudyTableModel::data(const QModelIndex& index, int role) const {
                (study.PresState ? StateMark : 0);
     if (role == Qt::ToolTipRole || role == Qt::AccessibleDescriptionRole)
         return StudyHint(study, index.column());
-    const bool readable = study.PatientAge != "NOTSUPPORTED" && study.PatientAge != "UNKNOWNTRANSFERSYNTAX";
-    if (role == Qt::ForegroundRole && !readable)
+    if (role == Qt::ForegroundRole && study.IsReadable != Readable::Yes)
         return QGuiApplication::palette().brush(QPalette::Disabled, QPalette::Text);
     return {};
 }
