@@ -33,13 +33,13 @@ protected:
         WriteFile(installation.path("setup.cfg"), profile);
         reader.ReadSetupCFG(installation.path("setup.cfg"));
     }
-    QString markOf(Phantom::Kind kind, const QString& syntax = "1.2.840.10008.1.2.1") {
+    Readable markOf(Phantom::Kind kind, const QString& syntax = "1.2.840.10008.1.2.1") {
         Phantom phantom(kind);
         phantom.slices = 1;
         phantom.transferSyntax = syntax;
         TStudyInfo study;
         EXPECT_TRUE(reader.ReadImageHeader(phantom.write(installation.path("files"))[0], study, false));
-        return study.PatientAge;
+        return study.IsReadable;
     }
 
     TestInstallation installation;
@@ -49,9 +49,9 @@ protected:
 }  // namespace
 
 TEST_F(FileRows, MarksWhatTheServerWouldNotAccept) {
-    EXPECT_EQ(markOf(Phantom::CT), "");
-    EXPECT_EQ(markOf(Phantom::CT, "1.2.840.10008.1.2"), "");
-    EXPECT_EQ(markOf(Phantom::Ultrasound), "");
+    EXPECT_EQ(markOf(Phantom::CT), Readable::Yes);
+    EXPECT_EQ(markOf(Phantom::CT, "1.2.840.10008.1.2"), Readable::Yes);
+    EXPECT_EQ(markOf(Phantom::Ultrasound), Readable::Yes);
     EXPECT_EQ(markOf(Phantom::MR), Readable::UnknownClass);
     EXPECT_EQ(markOf(Phantom::CT, "1.2.840.10008.1.2.5"), Readable::UnknownSyntax);
     EXPECT_EQ(markOf(Phantom::MR, "1.2.840.10008.1.2.5"), Readable::UnknownSyntax);
