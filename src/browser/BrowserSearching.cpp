@@ -50,6 +50,14 @@ void TStudyBrowserForm::ShowStatus(const QString& text) {
     StatusBar1->ShowEvent(text);
 }
 
+void TStudyBrowserForm::ShowNothing(const QString& reason) {
+    const TStudyKeys nobody{.StudyInstanceUIDs = {"0"}};
+    if (m_parts.list->Count() > 0) SearchExactly(nobody);  // nor does whoever arrives now belong to the call
+    m_emptyReason = reason;
+    UpdateWelcome();
+    ShowStatus(reason);
+}
+
 // ------------------------------------------------------------------------------------------------- pages
 
 void TStudyBrowserForm::PControlChange(BrowserPage page) {
@@ -57,6 +65,7 @@ void TStudyBrowserForm::PControlChange(BrowserPage page) {
     PageShown();
     if (page == BrowserPage::Filesystem) m_parts.pages->Folders()->Activate();
     m_nothingAsked = true;
+    m_emptyReason.clear();
     if (page == BrowserPage::Database) return PerformSearch(false);
     m_parts.list->SetStudies({});
     ListReplaced(false);
@@ -81,6 +90,7 @@ void TStudyBrowserForm::ShowDatabasePage() {
 
 void TStudyBrowserForm::SearchExactly(const TStudyKeys& keys) {
     ShowDatabasePage();
+    m_emptyReason.clear();
     m_parts.list->SetPatientFilter({});
     m_parts.search->SearchExactly(keys);
     ListReplaced(false);
@@ -111,6 +121,7 @@ bool TStudyBrowserForm::ConfirmUnfilteredNetworkQuery() {
 
 void TStudyBrowserForm::PerformSearch(bool fromPatientTable, bool keepList, std::function<void()> then) {
     m_nothingAsked = false;
+    m_emptyReason.clear();
     try {
         if (!keepList) m_parts.list->SetPatientFilter({});
         if (m_parts.pages->Page() == BrowserPage::Network) {
@@ -195,6 +206,7 @@ void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(
     if (ScanRuns() || !m_opening->MayBegin()) return;
     m_parts.search->Cancel();
     m_nothingAsked = false;
+    m_emptyReason.clear();
     ActivateFilesystemTab();
     m_parts.pages->Folders()->ShowFolder(commonFolder(paths));
     m_parts.list->SetPatientFilter({});

@@ -390,6 +390,7 @@ void TStudyBrowserForm::UpdateWelcome() {
 
 // Before the first search or scan of a page: what to do there.
 QString TStudyBrowserForm::EmptyListText() const {
+    if (!m_emptyReason.isEmpty()) return m_emptyReason;
     if (m_nothingAsked && m_parts.pages->Page() == BrowserPage::Network)
         return TNyLocalize::Localize("AskArchives", "Tick an archive and search for studies");
     if (m_nothingAsked && m_parts.pages->Page() == BrowserPage::Filesystem)

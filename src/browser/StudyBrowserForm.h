@@ -75,6 +75,8 @@ public:
     void ScanFolder(const QStringList& paths, std::function<void(bool found)> then = {},
                     bool withSubfolders = false);
     void ShowStatus(const QString& text);
+    /// An empty list that says why, until something else is searched or arrives for the search before.
+    void ShowNothing(const QString& reason);
 
     // For calls of other programs
     void ShowDatabasePage();
@@ -200,5 +202,6 @@ private:
     QList<TFoldPanel*> m_foldedWhileEmpty;
     QList<std::function<bool()>> m_workers;  ///< whether a window works
     bool m_nothingAsked = true;              ///< since the page was chosen
+    QString m_emptyReason;                   ///< of the list, when another program's call has emptied it
     bool m_closed = false;
 };

@@ -82,11 +82,15 @@ bool TRemoteCall::HandleCommandLineParameters(const QStringList& parameters, QSt
     if (text.isEmpty()) return true;
     const quint32 viewer = waitForViewer(waitForViewerMs);
     const MailMessage message = MailMessage::withText(Messages::commandLine, text);
-    const bool sent = HasSwitch(parameters, "i") ? Mailbox::post(viewer, message)
-                                                 : Mailbox::send(viewer, message, answerLimitMs).has_value();
-    if (!sent && error) *error = "The running viewer did not take the command line.";
-    if (sent && !HasSwitch(parameters, "i")) BringViewerToForeground();
-    return sent;
+    std::optional<qint64> answer;
+    if (!HasSwitch(parameters, "i"))
+        answer = Mailbox::send(viewer, message, answerLimitMs);
+    else if (Mailbox::post(viewer, message))
+        answer = 0;
+    if (!answer && error) *error = "The running viewer did not take the command line.";
+    // Else another patient's pictures might come to the front.
+    if (answer == Messages::callHasOpened) BringViewerToForeground();
+    return answer.has_value();
 }
 
 bool TRemoteCall::BringBrowserToForeground() {

@@ -15,7 +15,7 @@ public:
     static QString BuildForwardedParameters(const QStringList& parameters);
 
     /// Sends the parameters to the running viewer, which may still be starting, and brings its window to the
-    /// front. With the switch "i" among them nobody waits for the viewer's work. False when no viewer took
+    /// front when it has opened what was asked for. With the switch "i" among them nobody waits for the viewer's work. False when no viewer took
     /// them within the time; `error` then says so.
     static bool HandleCommandLineParameters(const QStringList& parameters, QString* error,
                                             int waitForViewerMs = 30000);

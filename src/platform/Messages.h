@@ -17,7 +17,10 @@ inline constexpr char dictation[] = "Tessaro-MurmelWM";     ///< Murmel
 
 // Message numbers. Texts travel as UTF-16 bytes, their length in units as first integer.
 inline constexpr quint32 copyData = 74;           ///< a record of the RIS interface
-inline constexpr quint32 commandLine = 1125;      ///< a command line for the running viewer
+/// A command line for the running viewer. The answer is callHasOpened when its studies stand on the screen now; any
+/// other one when the viewer itself will show what there is.
+inline constexpr quint32 commandLine = 1125;
+inline constexpr int callHasOpened = 1;
 inline constexpr quint32 imageReceived = 1126;    ///< calling AE title of a received image
 inline constexpr quint32 startComplete = 1324;    ///< end of the viewer's start-up, to itself
 inline constexpr quint32 studyRegistered = 1627;  ///< JSON: study_iuid, series_iuid, sop_iuid; empty: refresh

@@ -20,6 +20,7 @@
 #include "picture/RenderView.h"
 #include "ui/ImageUtils.h"
 #include "ui/controls/FoldPanel.h"
+#include "ui/language/Language.h"
 #include "viewer/ViewerForm.h"
 
 namespace {
@@ -30,16 +31,37 @@ TNyInfo& info() {
     return *TConfig::GetInstance()->GetInfo();
 }
 
+QStringList missingOf(QStringList paths) {
+    paths.removeIf([](const QString& path) { return QFileInfo::exists(path); });
+    return paths;
+}
+
 }  // namespace
 
 OutsideCalls::OutsideCalls(TStudyBrowserForm* browser) : QObject(browser), m_browser(browser) {}
 
-// A patient who was not found must not leave another one on the screen as the answer.
-void OutsideCalls::NothingFound(const QString& text, bool append) {
-    m_browser->ShowStatus(text);
-    TLogger::getInstance()->Log(LOG_WARNING, source, text);
-    m_browser->BringToFront();
+// The patient before must not stay on the screen as the answer.
+CallEnd OutsideCalls::ShowList(CallEnd end, const QString& message, bool append) {
+    TLogger::getInstance()->Log(LOG_WARNING, source, message);
     if (!append && m_browser->ViewerIsShowing()) m_browser->Parts().viewer->close();
+    if (end == CallEnd::Nothing && !append)
+        m_browser->ShowNothing(message);
+    else
+        m_browser->ShowStatus(message);
+    m_browser->BringToFront();
+    return end;
+}
+
+CallEnd OutsideCalls::OpenTicked(bool append) {
+    const QString first = m_browser->Parts().list->TickedStudies().value(0).StudyInstanceUID;
+    m_browser->Opening()->ViewerButtonClick(append);
+    return m_browser->ViewerIsShowing() && m_browser->Parts().viewer->ShowsStudy(first) ? CallEnd::Opened
+                                                                                        : CallEnd::Begun;
+}
+
+CallEnd OutsideCalls::RefuseCall(const QString& reason, bool append) {
+    const QString text = TNyLocalize::Localize("CallRefused", "The call of another program is not understood: %s");
+    return ShowList(CallEnd::Nothing, QString(text).replace("%s", reason), append);
 }
 
 // While files are read or taken over, the studies of an earlier call are on their way into the viewer.
@@ -51,8 +73,8 @@ bool OutsideCalls::Waits(const std::function<void()>& call) {
     return true;
 }
 
-void OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool append) {
-    if (append && Waits([this, parameters] { RemoteOpenStudy(parameters, true); })) return;
+CallEnd OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool append) {
+    if (append && Waits([this, parameters] { RemoteOpenStudy(parameters, true); })) return CallEnd::Begun;
     TStudyKeys keys;
     keys.StudyInstanceUIDs = parameters.GetValues("suid");
     keys.AccessionNumbers = parameters.GetValues("acc");
@@ -61,14 +83,17 @@ void OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool ap
     if (fromFile) {
         const QString file = parameters.GetValueByParameterName("g");
         const QString id = TGDTFileParser::GetStudyInfo(file, *info().GetBDTGDTSettings()).PatientID;
-        if (id.isEmpty()) {
-            TLogger::getInstance()->LogError("No patient ID in " + file, source);
-            return m_browser->BringToFront();
-        }
+        if (id.isEmpty())
+            return ShowList(CallEnd::Nothing,
+                            TNyLocalize::Localize("NoPatientInFile", "No patient ID can be read from %s")
+                                .replace("%s", file),
+                            append);
         keys.PatientIDs = {id};
     }
-    if (keys.StudyInstanceUIDs.isEmpty() && keys.AccessionNumbers.isEmpty() && keys.PatientIDs.isEmpty())
-        return m_browser->BringToFront();
+    if (keys.StudyInstanceUIDs.isEmpty() && keys.AccessionNumbers.isEmpty() && keys.PatientIDs.isEmpty()) {
+        m_browser->BringToFront();
+        return CallEnd::List;
+    }
 
     const BrowserParts& parts = m_browser->Parts();
     if (!append) m_browser->Opening()->BeginOpening();
@@ -76,27 +101,40 @@ void OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool ap
     parts.mask->SetIdentities(keys.PatientIDs.value(0), {}, {});
     m_browser->SearchExactly(keys);
     const int found = parts.list->Count();
-    if (found == 0) return NothingFound(BrowserText(BrowserMessage::NothingFound), append);
+    if (found == 0)
+        return ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), append);
     if (fromFile && found > info().GetCustomSettings()->GDTMaxAutoOpenStudies)
-        return m_browser->BringToFront();
+        return ShowList(CallEnd::List,
+                        TNyLocalize::Localize("ChooseStudies", "The patient has %d studies: choose")
+                            .replace("%d", QString::number(found)),
+                        append);
     parts.list->TickAll(true);
-    m_browser->Opening()->ViewerButtonClick(append);
+    return OpenTicked(append);
 }
 
-void OutsideCalls::ImagesAsParameter(const QStringList& paths, bool append) {
+CallEnd OutsideCalls::ImagesAsParameter(const QStringList& paths, bool append) {
+    const QStringList missing = missingOf(paths);
+    if (!missing.isEmpty()) {
+        const QString text =
+            TNyLocalize::Localize("PathsMissing", "Not found: %s").replace("%s", missing.join(", "));
+        if (missing.size() == paths.size()) return ShowList(CallEnd::Nothing, text, append);
+        TLogger::getInstance()->Log(LOG_WARNING, source, text);
+        m_browser->ShowStatus(text);
+    }
     if (!append) {
         m_browser->Opening()->BeginOpening();
         m_browser->Parts().scan->Cancel();
     }
-    if (Waits([this, paths, append] { ImagesAsParameter(paths, append); })) return;
+    if (Waits([this, paths, append] { ImagesAsParameter(paths, append); })) return CallEnd::Begun;
     m_browser->ScanFolder(
         paths,
         [this, append](bool found) {
-            if (!found) return NothingFound(BrowserText(BrowserMessage::NoDicomFiles), true);
+            if (!found) return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NoDicomFiles), append));
             m_browser->Parts().list->TickAll(true);
-            m_browser->Opening()->ViewerButtonClick(append);
+            OpenTicked(append);
         },
         true);
+    return CallEnd::Begun;
 }
 
 // ------------------------------------------------------------------------------------- information systems
@@ -119,7 +157,7 @@ void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
     TakeLayout(record);
     // Who names nobody does not mean everybody.
     if ((record.PatientID + record.AccessionNumber + record.StudyInstanceUID).isEmpty())
-        return m_browser->BringToFront();
+        return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), record.Append));
     if (!record.Append) m_browser->Opening()->BeginOpening();
     parts.mask->ClearSearchFilterMask();
     parts.mask->SetIdentities(record.PatientID, record.AccessionNumber, record.StudyInstanceUID);
@@ -153,9 +191,10 @@ void OutsideCalls::OpenFound(const TRisStudyRecord& record) {
         return OpenFound(local);
     }
     parts.mask->ClearStudyUID();
-    if (wanted.isEmpty()) return NothingFound(BrowserText(BrowserMessage::NothingFound), record.Append);
+    if (wanted.isEmpty())
+        return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), record.Append));
     parts.list->TickOnly(wanted);
-    m_browser->Opening()->ViewerButtonClick(record.Append);
+    OpenTicked(record.Append);
 }
 
 // ------------------------------------------------------------------------------------------------- windows

@@ -11,8 +11,9 @@ class OutsideCalls : public QObject, public IRisTarget {
 public:
     explicit OutsideCalls(TStudyBrowserForm* browser);
 
-    void RemoteOpenStudy(const TCommandLineParser& parameters, bool append) override;
-    void ImagesAsParameter(const QStringList& paths, bool append) override;
+    CallEnd RemoteOpenStudy(const TCommandLineParser& parameters, bool append) override;
+    CallEnd ImagesAsParameter(const QStringList& paths, bool append) override;
+    CallEnd RefuseCall(const QString& reason, bool append) override;
     void OpenRisStudy(const TRisStudyRecord& record) override;
     void CloseSecondaryWindows() override;
     void CloseTopmostWindow() override;
@@ -24,7 +25,10 @@ public:
 private:
     /// True when `call` comes later, as soon as the progress panel is free.
     bool Waits(const std::function<void()>& call);
-    void NothingFound(const QString& text, bool append);
+    /// Opens what is ticked in the list.
+    CallEnd OpenTicked(bool append);
+    /// The end of every call that opens nothing.
+    CallEnd ShowList(CallEnd end, const QString& message, bool append);
     void TakeLayout(const TRisStudyRecord& record);
     void OpenFound(const TRisStudyRecord& record);
 

@@ -1,6 +1,5 @@
 #include "browser/calls/RisInterface.h"
 
-#include <QFileInfo>
 #include <QtEndian>
 
 #include "core/Logger.h"
@@ -53,36 +52,39 @@ void TOrvHisRisInterface::Start(IRisTarget* target, const QString& ownCommandLin
 }
 
 qint64 TOrvHisRisInterface::Take(const MailMessage& message) {
-    if (FTarget && FKept.isEmpty())
-        Handle(message);
-    else
-        FKept.append(message);
-    return 1;
+    if (FTarget && FKept.isEmpty()) return Handle(message);
+    FKept.append(message);
+    return message.number == Messages::commandLine ? 0 : 1;
 }
 
-void TOrvHisRisInterface::Handle(const MailMessage& message) {
+qint64 TOrvHisRisInterface::Handle(const MailMessage& message) {
     try {
-        if (message.number == Messages::commandLine) HandleCommandLine(message.text());
+        if (message.number == Messages::commandLine)
+            return HandleCommandLine(message.text()) == CallEnd::Opened ? Messages::callHasOpened : 0;
         if (message.number == Messages::imageReceived) HandleImageReceived(message.text());
         // The first number names the sender, the second the command.
         if (message.number == Messages::copyData) HandleCommand(int(message.second), message.bytes);
     } catch (const std::exception& e) {
         TLogger::getInstance()->LogException(source, e);
     }
+    return 1;
 }
 
-void TOrvHisRisInterface::HandleCommandLine(const QString& text) {
+CallEnd TOrvHisRisInterface::HandleCommandLine(const QString& text) {
     TLogger::getInstance()->Log(
         LOG_BASIC, "Command Line",
         "start parameters [" + QString(text).replace(QChar(0x7F), ' ').trimmed() + "]");
     TCommandLineParser parameters;
-    parameters.SetCommandLine(text);
+    try {
+        parameters.SetCommandLine(text);
+    } catch (const ECommandLineError& e) {
+        TLogger::getInstance()->LogException(source, e);
+        return FTarget->RefuseCall(QString::fromUtf8(e.what()), parameters.IsParamPresent("app"));
+    }
     const bool append = parameters.IsParamPresent("app");
     if (isOpenRequest(parameters) && !parameters.IsParamPresent("load"))
         return FTarget->RemoteOpenStudy(parameters, append);
-    QStringList paths = parameters.Paths();
-    paths.removeIf([](const QString& path) { return !QFileInfo::exists(path); });
-    if (!paths.isEmpty()) FTarget->ImagesAsParameter(paths, append);
+    return parameters.Paths().isEmpty() ? CallEnd::List : FTarget->ImagesAsParameter(parameters.Paths(), append);
 }
 
 void TOrvHisRisInterface::HandleImageReceived(const QString& text) {

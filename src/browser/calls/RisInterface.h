@@ -10,13 +10,25 @@
 #include "platform/Mailbox.h"
 #include "viewer/hosts.h"
 
-/// What calls from outside ask of the windows.
+/// What has become of a call when it is answered.
+enum class CallEnd {
+    Opened,   ///< its studies stand on the screen
+    Begun,    ///< they are on their way, and come to the front by themselves
+    List,     ///< the user chooses
+    Nothing,  ///< there is nothing to show; the study list says why
+};
+
+/// What calls from outside ask of the windows. A call that does not open anything never leaves another patient on
+/// the screen as its answer.
 class IRisTarget {
 public:
     virtual ~IRisTarget() = default;
     /// Searches the local database for the studies that the parameters name, and opens them.
-    virtual void RemoteOpenStudy(const TCommandLineParser& parameters, bool append) = 0;
-    virtual void ImagesAsParameter(const QStringList& paths, bool append) = 0;
+    virtual CallEnd RemoteOpenStudy(const TCommandLineParser& parameters, bool append) = 0;
+    /// Paths that are not there are named to the user.
+    virtual CallEnd ImagesAsParameter(const QStringList& paths, bool append) = 0;
+    /// The call cannot be understood.
+    virtual CallEnd RefuseCall(const QString& reason, bool append) = 0;
     virtual void OpenRisStudy(const TRisStudyRecord& record) = 0;
     virtual void CloseSecondaryWindows() = 0;
     virtual void CloseTopmostWindow() = 0;  ///< unless it is the browser
@@ -44,8 +56,9 @@ public:
 
 private:
     qint64 Take(const MailMessage& message);
-    void Handle(const MailMessage& message);
-    void HandleCommandLine(const QString& text);
+    /// The answer to the sender.
+    qint64 Handle(const MailMessage& message);
+    CallEnd HandleCommandLine(const QString& text);
     void HandleImageReceived(const QString& text);
     void HandleCommand(int code, const QByteArray& data);
     void Notify(int code, const QByteArray& data = {});
