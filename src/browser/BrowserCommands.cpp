@@ -45,7 +45,9 @@ void TStudyBrowserForm::StudyRowClicked(const QModelIndex& row) {
 }
 
 void TStudyBrowserForm::ShowStudyPopup(const QPoint& position) {
-    if (TickedCount() == 0) m_parts.list->TickOnlyRow(m_parts.table->currentIndex());
+    // The menu is about the row under the pointer.
+    const QModelIndex row = m_parts.table->currentIndex().siblingAtColumn(colModality);
+    if (row.data(Qt::CheckStateRole).toInt() == Qt::Unchecked) m_parts.list->TickOnlyRow(row);
     m_actions->StudyPopup()->popup(position);
 }
 

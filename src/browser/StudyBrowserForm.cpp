@@ -50,7 +50,14 @@
 namespace {
 constexpr int leftWidth = 320, narrowLeftWidth = 200, searchHeight = 164, folderHeight = 300,
               previewHeight = 146;
+
+// Never as a move, whatever is proposed: the program that the files come from would delete its own.
+void takeAsCopy(QDropEvent* event) {
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
 }
+
+}  // namespace
 
 TStudyBrowserForm::TStudyBrowserForm(QWidget* AOwner) : TNyForm(AOwner) {
     setObjectName("StudyBrowserForm");
@@ -455,7 +462,7 @@ void TStudyBrowserForm::FormClose() {
 void TStudyBrowserForm::dragEnterEvent(QDragEnterEvent* event) {
     const QList<QUrl> urls = event->mimeData()->urls();
     if (ScanRuns() || urls.isEmpty() || !urls.first().isLocalFile()) return;
-    event->acceptProposedAction();
+    takeAsCopy(event);
     m_dropOverlay->ShowOver();
 }
 
@@ -468,7 +475,7 @@ void TStudyBrowserForm::dropEvent(QDropEvent* event) {
     QStringList paths;
     for (const QUrl& url : event->mimeData()->urls())
         if (url.isLocalFile()) paths << url.toLocalFile();
-    event->acceptProposedAction();
+    takeAsCopy(event);
     // The program that the files come from waits until the drop has been handled.
     QTimer::singleShot(0, this, [this, paths] { ScanFolder(paths); });
 }

@@ -11,6 +11,26 @@
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
 #include "ui/language/Language.h"
+#include "ui/language/Texts.h"
+
+namespace {
+
+QString wholeStudy(int images) {
+    return FillPlaceholders(TNyLocalize::Localize("DeleteStudy", "the whole study (%d images)"),
+                            {QString::number(images)});
+}
+
+QString seriesText(const TSeriesInfo& series) {
+    return FillPlaceholders(TNyLocalize::Localize("DeleteSeries", "series %s %s (%d images)"),
+                            {series.SeriesNumber, series.SerDesc, series.NumberOfFiles});
+}
+
+QString imageText(const TSeriesInfo& series, const TImageInfo& image) {
+    return FillPlaceholders(TNyLocalize::Localize("DeleteImage", "image %s of series %s"),
+                            {image.ImageNumber, series.SeriesNumber});
+}
+
+}  // namespace
 
 StudyDeletion::StudyDeletion(StudyTable* table, StudyTableModel* list, ProgressPanel* progress,
                              QObject* parent)
@@ -26,20 +46,30 @@ QList<StudyDeletion::Step> StudyDeletion::Selected() const {
     };
     QList<Step> steps;
     for (const TStudyInfo& study : m_list->TickedStudies()) {
-        Step step{nameOf(study), study.StudyInstanceUID, {}, {}};
-        if (study.Checked == TriStateCheck::Mix)
-            for (const TSeriesInfo& series : study.Series)
-                if (series.Checked) step.series << series.SerInstUID;
-        steps << step;
+        if (study.Checked == TriStateCheck::Checked) {
+            const int images = Archive::Instance().NumberOfFiles(study.StudyInstanceUID);
+            steps << Step{nameOf(study) + ": " + wholeStudy(images), study.StudyInstanceUID, true};
+            continue;
+        }
+        Step step{nameOf(study) + ": ", study.StudyInstanceUID};
+        QStringList names;
+        for (const TSeriesInfo& series : study.Series) {
+            if (!series.Checked) continue;
+            step.series << series.SerInstUID;
+            names << seriesText(series);
+        }
+        step.name += names.join("; ");
+        if (!names.isEmpty()) steps << step;
     }
     const auto place = m_list->PlaceOf(m_table->currentIndex());
     if (!steps.isEmpty() || place.image < 0) return steps;
     const TSeriesInfo& series = place.study->Series[place.series];
     const TImageInfo& image = series.Images[place.image];
-    return {{nameOf(*place.study) + ", " + series.SerDesc + " " + image.ImageNumber,
-             place.study->StudyInstanceUID,
-             {series.SerInstUID},
-             image.SopInstUID}};
+    return {Step{nameOf(*place.study) + ": " + imageText(series, image),
+                 place.study->StudyInstanceUID,
+                 false,
+                 {series.SerInstUID},
+                 image.SopInstUID}};
 }
 
 bool StudyDeletion::Confirm(TNyCustomForm* form, const QList<Step>& steps) const {
@@ -99,7 +129,7 @@ void StudyDeletion::DeleteNext() {
 }
 
 bool StudyDeletion::Delete(const Step& step) {
-    if (step.series.isEmpty()) return Archive::Instance().Delete(step.study);
+    if (step.isWhole) return Archive::Instance().Delete(step.study);
     bool done = true;
     for (const QString& series : step.series)
         done = Archive::Instance().Delete(step.study, series, step.image) && done;

@@ -26,10 +26,11 @@ public:
 
 private:
     struct Step {
-        QString name;  ///< for people
+        QString name;  ///< for people: whose, and what of it
         QString study;
-        QStringList series;  ///< empty: the whole study
-        QString image;       ///< of the one series
+        bool isWhole = false;  ///< else the series, or the image of the one series
+        QStringList series = {};
+        QString image = {};
     };
     QList<Step> Selected() const;
     bool Confirm(TNyCustomForm* form, const QList<Step>& steps) const;

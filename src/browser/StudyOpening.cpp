@@ -121,6 +121,23 @@ void StudyOpening::Show(TArrStudyInfo studies, bool append) {
 void StudyOpening::OpenLocal(const TArrStudyInfo& studies, bool append) {
     m_parts.list->TickAll(false);
     Show(studies, append);
+    const TArrStudyInfo rest = BrokenOff(studies);
+    if (rest.isEmpty()) return;
+    m_parts.server->Ensure([this, rest](bool running) {
+        if (running) AddRetrieveJob(rest, {}, false);
+    });
+}
+
+// Local studies whose retrieve has not brought all, as rows of the archives that have the rest.
+TArrStudyInfo StudyOpening::BrokenOff(const TArrStudyInfo& studies) {
+    TArrStudyInfo rows;
+    for (const TStudyInfo& study : studies) {
+        std::optional<TStudyInfo> row = StudySearch::RowOfArchive(study);
+        if (!row || m_fetchedAgain.contains(study.StudyInstanceUID)) continue;
+        m_fetchedAgain.insert(study.StudyInstanceUID);
+        rows.append(*std::move(row));
+    }
+    return rows;
 }
 
 // A late answer never replaces what has been opened meanwhile.
@@ -188,7 +205,9 @@ bool StudyOpening::TakesFilesOver() const {
 void StudyOpening::MakeLocal(const TArrStudyInfo& studies, Then then) {
     if (m_parts.pages->Page() == BrowserPage::Network) return Retrieve(studies, then);
     if (TakesFilesOver()) return TakeOver(studies, then);
-    then(studies);
+    const TArrStudyInfo rest = BrokenOff(studies);
+    if (rest.isEmpty()) return then(studies);
+    Retrieve(rest, [studies, then](const TArrStudyInfo&) { then(studies); });
 }
 
 // As the database knows them; of partly ticked ones the same series.
@@ -245,12 +264,14 @@ void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then) {
     });
 }
 
-// A local study need not hold the series that are ticked.
+// A local study need not hold the series that are ticked, nor all that the archive has.
 TArrStudyInfo StudyOpening::Missing(const TArrStudyInfo& studies) const {
     TArrStudyInfo missing = studies;
     if (!info().GetCustomSettings()->AlwaysReload)
-        missing.removeIf(
-            [](const TStudyInfo& study) { return study.Local && study.Checked != TriStateCheck::Mix; });
+        missing.removeIf([](const TStudyInfo& study) {
+            return study.Local && !study.Partial && study.Checked != TriStateCheck::Mix;
+        });
+    for (TStudyInfo& study : missing) study.Local = study.Local && !study.Partial;
     return missing;
 }
 

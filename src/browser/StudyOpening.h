@@ -54,6 +54,7 @@ private:
     void AddRetrieveJob(const TArrStudyInfo& missing, const std::function<void(bool aborted)>& ended,
                         bool showPanel);
     TArrStudyInfo Missing(const TArrStudyInfo& studies) const;
+    TArrStudyInfo BrokenOff(const TArrStudyInfo& studies);
     TArrStudyInfo LocalRows(const TArrStudyInfo& studies) const;
 
     const BrowserParts& m_parts;
@@ -64,4 +65,6 @@ private:
     int FOpeningNumber = 0;
     int m_panelJob = 0;  ///< the retrieve that the progress panel shows; 0: none
     QHash<int, std::function<void(bool aborted)>> m_afterRetrieve;  ///< by the job's number
+    QSet<QString>
+        m_fetchedAgain;  ///< studies whose rest was asked for; once is enough while the program runs
 };

@@ -61,7 +61,12 @@ void TransferMenu::SendStudies(const TArrStudyInfo& studies, const QString& node
     const TNyInfo* info = TConfig::GetInstance()->GetInfo();
     TArrStudyInfo local;
     QMap<QString, TArrStudyInfo> remote;  // by the archive that has them
-    for (const TStudyInfo& study : studies) (study.Local ? local : remote[study.Server]).append(study);
+    for (const TStudyInfo& study : studies) {
+        // Of a study that is here in part the archive sends its own copy.
+        const TStudyInfo row =
+            study.Local && study.Server.isEmpty() ? StudySearch::RowOfArchive(study).value_or(study) : study;
+        (row.Local && !(row.Partial && !row.Server.isEmpty()) ? local : remote[row.Server]).append(row);
+    }
     if (!local.isEmpty()) {
         const auto job = MakeSendJob(node);
         if (!job) return;

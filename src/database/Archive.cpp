@@ -4,9 +4,11 @@
 #include <limits>
 #include <mutex>
 
+#include "core/Background.h"
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "database/ColumnValues.h"
+#include "database/PartialStudies.h"
 #include "database/SQLiteAdapter.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/PersonNames.h"
@@ -49,7 +51,8 @@ private:
     int m_last = 0;
 };
 
-Archive::Archive() : m_uses(std::make_shared<StudyUses>()) {}
+Archive::Archive()
+    : m_uses(std::make_shared<StudyUses>()), m_parts(std::make_shared<PartialStudies>(ImageBox())) {}
 Archive::~Archive() = default;
 
 void Archive::Finalize() {
@@ -66,12 +69,22 @@ QString Archive::Open() {
         database->SetIBDirectory(server->ImageBoxDir);
         database->SetDBDirectory(server->DatabaseDir);
         m_database = std::move(database);
+        ReadParts();
         SetSplitsSeries(info->GetCustomSettings()->AutoSplitSeries);
         return {};
     } catch (const std::exception& e) {
         TLogger::getInstance()->LogException("Database", e, server->DatabaseDir);
         return server->DatabaseDir + "\n" + QString::fromUtf8(e.what());
     }
+}
+
+void Archive::ReadParts() {
+    m_parts = std::make_shared<PartialStudies>(Box());
+    RunInBackground(
+        &m_context, [parts = m_parts] { return parts->Load(); },
+        [this](const QStringList& studies) {
+            for (const QString& study : studies) emit Notices().changed(study);
+        });
 }
 
 bool Archive::IsEmpty() const {
@@ -106,6 +119,7 @@ std::optional<TStudyInfo> Archive::Row(const QString& studyUid) const {
     for (QString* text : {&row.PatientID, &row.StudyDescription, &row.AccessionNumber})
         text->replace('\\', ',');
     row.Local = true;
+    row.Partial = m_parts->Find(studyUid).has_value();
     return row;
 }
 
@@ -177,6 +191,7 @@ void Archive::ApplyFlags(TStudyInfo& row) const {
     const auto study =
         m_database ? m_database->Connection().ORMCache().KVListStudy.value(row.StudyInstanceUID) : nullptr;
     row.Local = study != nullptr;
+    row.Partial = study && m_parts->Find(row.StudyInstanceUID);
     row.Locked = study && study->locked;
     row.Read = study && study->read;
     row.PresState = study && study->Modalities.split('\\').contains("PR");
@@ -226,7 +241,11 @@ bool Archive::Replace(const QStringList& sopUids, const QList<PlacedFile>& files
 
 bool Archive::Delete(const QString& studyUid, const QString& seriesUid, const QString& sopUid) {
     return Changes("Delete", studyUid, [&](TSQLiteAdapter& database) {
-        if (seriesUid.isEmpty()) return sopUid.isEmpty() && database.DeleteStudy(studyUid);
+        if (seriesUid.isEmpty()) {
+            if (!sopUid.isEmpty() || !database.DeleteStudy(studyUid)) return false;
+            m_parts->Forget(studyUid);
+            return true;
+        }
         return sopUid.isEmpty() ? database.DeleteSeries(studyUid, seriesUid)
                                 : database.DeleteImage(studyUid, seriesUid, sopUid);
     });

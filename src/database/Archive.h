@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QObject>
 #include <QStringList>
 #include <functional>
 #include <memory>
@@ -11,6 +12,7 @@
 #include "database/StudyInfo.h"
 #include "database/StudyNotices.h"
 
+class PartialStudies;
 class StudyUses;
 class TSQLiteAdapter;
 struct TStudyKeys;
@@ -40,7 +42,7 @@ public:
     /// Counted when it is first asked for: a list asks when it paints a row.
     int NumberOfFiles(const QString& studyUid) const;
     void CountFilesOfAllStudies() const;  ///< at once, for a list that is sorted by them
-    /// Sets the four flags of a row from whatever source.
+    /// Sets the five flags of a row from whatever source.
     void ApplyFlags(TStudyInfo& row) const;
     /// Reads what other processes have written; of these studies also what lies below them.
     void Refresh(const QStringList& studyUids) const;
@@ -80,6 +82,8 @@ public:
     /// Tells of every change, whoever made it.
     StudyNotices& Notices() const;
     const ImageBox& Box() const;
+    /// Which studies are not there as a whole. Never null; any thread may use it.
+    std::shared_ptr<PartialStudies> Parts() const { return m_parts; }
 
 protected:
     void Finalize() override;
@@ -89,9 +93,12 @@ private:
     Archive();
     ~Archive() override;
 
+    void ReadParts();
     TArrStudyInfo Rows(const QStringList& studyUids) const;
     bool Changes(const char* what, const QString& study, const std::function<bool(TSQLiteAdapter&)>& change);
 
     std::unique_ptr<TSQLiteAdapter> m_database;
     std::shared_ptr<StudyUses> m_uses;
+    std::shared_ptr<PartialStudies> m_parts;
+    QObject m_context;  ///< of what workers read
 };

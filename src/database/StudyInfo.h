@@ -91,6 +91,7 @@ struct TStudyInfo {
     bool Locked = false;
     bool Read = false;
     bool PresState = false;
+    bool Partial = false;  ///< local, but an archive has more of it
     Readable IsReadable = Readable::Yes;
     QList<TSeriesInfo> Series;
 

@@ -11,6 +11,8 @@
 
 enum TJobState { jsWaiting, jsRunning, jsPaused, jsEnded };
 
+class PartialStudies;
+
 /// One thing that a job could not do, for the person who started it.
 struct TJobFailure {
     QString StudyInstanceUID;
@@ -111,6 +113,7 @@ private:
     QStringList FFilenames;
     TDCMNetClass m_client;
 
+    std::shared_ptr<PartialStudies> m_parts;  ///< of a retrieve; given by the queue
     int m_id = 0;
     bool m_isDropped = false;  ///< nobody is told of its end; UI thread
     std::atomic<TJobState> m_state = jsWaiting;

@@ -41,6 +41,7 @@ TDcmNetThreadHandler::~TDcmNetThreadHandler() {
 void TDcmNetThreadHandler::Add(const Job& job) {
     if (!job || m_isClosing || Contains(job.get()) || job->State() != jsWaiting) return;
     job->m_id = ++m_lastId;
+    if (job->IsRetrieveThread()) job->m_parts = Archive::Instance().Parts();
     m_jobs << job;
     UseStudies(job);
     if (job->ProcessType == TDCMNetThrdClass::LocalPrior && job->IP.isEmpty())

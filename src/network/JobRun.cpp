@@ -1,5 +1,6 @@
 #include "network/JobRun.h"
 
+#include "database/PartialStudies.h"
 #include "network/MoveRun.h"
 #include "network/SendRun.h"
 
@@ -17,8 +18,9 @@ private:
         const QString study = m_job.StudyInstanceUID;
         SetUnitCount(1);
         BeginUnit(study);
-        if (!Client().MoveSCUStudy(study, MoveGauge(), m_job.DestinationAET))
-            Fail("retrieve failed for study " + study, {study, study, Reason()});
+        PartialRetrieve retrieve(*this, study, {});
+        retrieve.isComplete = Client().MoveSCUStudy(study, MoveGauge(), m_job.DestinationAET);
+        if (!retrieve.isComplete) Fail("retrieve failed for study " + study, {study, study, Reason()});
         EndUnit();
     }
 };
@@ -93,6 +95,16 @@ void JobRun::EndUnit() {
 
 TDCMNetClass::TProgress JobRun::MoveGauge() {
     return [&gauge = m_job.m_move](int position, int maximum) { gauge.Set(position, maximum); };
+}
+
+JobRun::PartialRetrieve::PartialRetrieve(const JobRun& run, const QString& study, const QStringList& series)
+    : m_parts(run.m_job.m_parts.get()), m_study(study), m_series(series) {
+    if (m_parts) m_parts->Begin(study, series, run.m_job.m_client.ServerAlias);
+}
+
+JobRun::PartialRetrieve::~PartialRetrieve() {
+    if (m_parts && isComplete) m_parts->End(m_study, m_series);
+    if (m_parts) m_parts->Settle(m_study);
 }
 
 void JobRun::Fail(const QString& logLine, const TJobFailure& failure) {

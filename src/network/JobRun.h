@@ -27,6 +27,22 @@ protected:
     void SetCurrentSerCount(int count) { m_job.FCurrentSerCount = count; }
     TDCMNetClass::TProgress MoveGauge();
 
+    /// Marks the study while it is only partly here: what ends the program or the job leaves the mark. Of
+    /// these series, or without any of the whole study.
+    class PartialRetrieve {
+    public:
+        PartialRetrieve(const JobRun& run, const QString& study, const QStringList& series);
+        ~PartialRetrieve();
+        PartialRetrieve(const PartialRetrieve&) = delete;
+        PartialRetrieve& operator=(const PartialRetrieve&) = delete;
+        bool isComplete = false;
+
+    private:
+        PartialStudies* m_parts;  ///< null for other jobs
+        QString m_study;
+        QStringList m_series;
+    };
+
     /// The job goes on and ends without success. logLine goes to the log, the rest to the user.
     void Fail(const QString& logLine, const TJobFailure& failure);
     /// Why the client's last request failed, with the node in front. An answer that is no failure in itself

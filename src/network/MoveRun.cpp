@@ -11,6 +11,14 @@ bool hasKnownSeries(const TStudyInfo& row) {
     return !row.Series.isEmpty() && std::all_of(row.Series.begin(), row.Series.end(), isKnown);
 }
 
+// Empty when the whole study is wanted.
+QStringList tickedSeries(const TStudyInfo& row) {
+    QStringList uids;
+    for (const TSeriesInfo& series : row.Series)
+        if (row.Checked == TriStateCheck::Mix && series.Checked) uids << series.SerInstUID;
+    return uids;
+}
+
 }  // namespace
 
 QString MoveRun::Title() const {
@@ -26,9 +34,16 @@ void MoveRun::Work() {
         PlanRow(row);
     }
     SetUnitCount(int(m_units.size()));
-    for (const Unit& unit : m_units) {
-        if (!MayGoOn()) return;
-        Do(unit);
+    for (auto unit = m_units.cbegin(); unit != m_units.cend();) {
+        const TStudyInfo* row = unit->row;
+        TalkToNodeOf(*row);
+        PartialRetrieve retrieve(*this, row->StudyInstanceUID, tickedSeries(*row));
+        bool isComplete = !m_unplanned.contains(row->StudyInstanceUID);
+        for (; unit != m_units.cend() && unit->row == row; ++unit) {
+            if (!MayGoOn()) return;
+            isComplete = Do(*unit) && isComplete;
+        }
+        retrieve.isComplete = isComplete;
     }
 }
 
@@ -96,10 +111,11 @@ void MoveRun::PlanEachSeries(const TStudyInfo& row) {
     for (int index = 0; index <= last; ++index) {
         const TSeriesInfo& series = row.Series[index];
         const QString name = LogName(row) + ", Sequence: " + series.SeriesNumber;
-        if (series.SerInstUID.trimmed().isEmpty())
+        if (series.SerInstUID.trimmed().isEmpty()) {
+            m_unplanned.insert(row.StudyInstanceUID);
             Fail("We cannot proceed with an empty SeriesInstanceUID",
                  {row.StudyInstanceUID, DisplayName(row), "A series has no UID"});
-        else
+        } else
             m_units.push_back({&row, &series, last, last, index,
                                "c-move request for sequence " + quoted(series.SerInstUID) + " initiated.",
                                "retrieve failed for " + name, "c-move request for " + name + " successful."});
@@ -112,10 +128,11 @@ void MoveRun::PlanTickedSeries(const TStudyInfo& row) {
     for (int index = 0; index < row.Series.size(); ++index) {
         const TSeriesInfo& series = row.Series[index];
         if (!series.Checked) continue;
-        if (series.SerInstUID.trimmed().isEmpty())
+        if (series.SerInstUID.trimmed().isEmpty()) {
+            m_unplanned.insert(row.StudyInstanceUID);
             Fail("We cannot proceed with an empty SeriesInstanceUID",
                  {row.StudyInstanceUID, DisplayName(row), "A series has no UID"});
-        else
+        } else
             m_units.push_back(
                 {&row, &series, ticked - 1, int(row.Series.size()) - 1, index,
                  "c-move request for SeriesInstanceUID " + quoted(series.SerInstUID) + " initated",
@@ -134,7 +151,7 @@ void MoveRun::TalkToNodeOf(const TStudyInfo& row) {
     Client().SetRemoteAET(m_job.RemoteAET());
 }
 
-void MoveRun::Do(const Unit& unit) {
+bool MoveRun::Do(const Unit& unit) {
     const TStudyInfo& row = *unit.row;
     TalkToNodeOf(row);
     BeginUnit(row.StudyInstanceUID, unit.series ? unit.series->SerInstUID : QString());
@@ -154,4 +171,5 @@ void MoveRun::Do(const Unit& unit) {
     else
         Fail(unit.failed, {row.StudyInstanceUID, DisplayName(row), Reason()});
     EndUnit();
+    return isDone;
 }

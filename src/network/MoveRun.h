@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QSet>
 #include <vector>
 
 #include "network/JobRun.h"
@@ -29,9 +30,10 @@ private:
     void PlanEachSeries(const TStudyInfo& row);
     void PlanTickedSeries(const TStudyInfo& row);
     void TalkToNodeOf(const TStudyInfo& row);
-    void Do(const Unit& unit);
+    bool Do(const Unit& unit);
     bool IsRetrieve() const { return m_job.ProcessType == TDCMNetThrdClass::Retrieve; }
 
     TArrStudyInfo m_rows;  ///< with the series that the nodes name; not resized once units point into it
     std::vector<Unit> m_units;
+    QSet<QString> m_unplanned;  ///< studies with series that cannot be asked for
 };

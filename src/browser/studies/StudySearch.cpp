@@ -8,6 +8,7 @@
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "database/Archive.h"
+#include "database/PartialStudies.h"
 #include "network/BackgroundRequest.h"
 #include "network/hosts.h"
 #include "ui/language/Language.h"
@@ -46,6 +47,30 @@ QString StudySearch::GetCallingAETitle() {
     if (!own.isEmpty()) return own;
     const QString server = info->GetServerSettings()->AETitle;
     return server.isEmpty() ? "Quorin" : server;
+}
+
+std::optional<TStudyInfo> StudySearch::RowOfArchive(const TStudyInfo& study) {
+    const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(study.StudyInstanceUID);
+    const TDNode* node =
+        part ? TConfig::GetInstance()->GetInfo()->GetDicomSettings()->GetDicomNode(part->archive) : nullptr;
+    if (!node || !part->IsBroken()) return {};
+    TStudyInfo row = study;
+    row.Local = false;
+    row.Server = node->Name;
+    row.ServerIP = node->IP;
+    row.ServerPort = node->Port;
+    row.ServerAET = node->AETitle;
+    row.Checked = part->allMissing ? TriStateCheck::Checked : TriStateCheck::Mix;
+    row.Series.clear();
+    for (const QString& uid : part->missing) {
+        TSeriesInfo series;
+        series.SerInstUID = uid;
+        series.StudyInstanceUID = row.StudyInstanceUID;
+        series.Checked = true;
+        row.Series.append(series);
+    }
+    if (part->allMissing) row.Series.clear();
+    return row;
 }
 
 void StudySearch::Cancel() {

@@ -60,13 +60,14 @@ void StudyTableDelegate::paint(QPainter* painter, const QStyleOptionViewItem& op
     const struct {
         int mark;
         const char* icon;
-    } places[] = {{StudyTableModel::LockedMark, "lock"},
+    } places[] = {{StudyTableModel::PartialMark, "partial"},
+                  {StudyTableModel::LockedMark, "lock"},
                   {StudyTableModel::ReadMark, "read"},
                   {StudyTableModel::StateMark, "presentation-state"}};
     const QRect cell = option.rect;
     const QString text = index.data().toString();  // "Local" at the left
     const int free = cell.left() + (text.isEmpty() ? 0 : option.fontMetrics.horizontalAdvance(text) + 8);
-    int x = cell.right() - 3 * step;
+    int x = cell.right() - int(std::size(places)) * step;
     for (const auto& place : places) {
         if ((marks & place.mark) && x >= free)
             painter->drawPixmap(

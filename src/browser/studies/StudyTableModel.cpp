@@ -260,8 +260,14 @@ void StudyTableModel::TickAllSeries(StudyNode* study, bool ticked) {
 }
 
 void StudyTableModel::TickSeries(StudyNode* study, int series, bool ticked) {
-    QList<TSeriesInfo>& all = study->info.Series;
-    all[series].Checked = ticked;
+    study->info.Series[series].Checked = ticked;
+    TickBySeries(study);
+}
+
+// A study whose series are known is ticked as they are, whatever it was.
+void StudyTableModel::TickBySeries(StudyNode* study) {
+    const QList<TSeriesInfo>& all = study->info.Series;
+    if (all.isEmpty()) return;
     const auto count =
         std::count_if(all.cbegin(), all.cend(), [](const TSeriesInfo& entry) { return entry.Checked; });
     study->info.Checked = count == 0            ? TriStateCheck::Unchecked
@@ -314,7 +320,7 @@ void StudyTableModel::TickOnlyRow(const QModelIndex& row) {
     const Place place = PlaceOf(row);
     if (place.series < 0)
         TickAllSeries(study, true);
-    else
+    else if (place.image < 0)
         TickSeries(study, place.series, true);
     TicksOf(study);
     emit TicksChanged();
@@ -370,6 +376,7 @@ bool StudyTableModel::MergeSeries(StudyNode* study, const QList<TSeriesInfo>& se
         known[i] = std::move(fresh);
         RowChanged(study->series[size_t(i)].get());
     }
+    TickBySeries(study);
     for (const QString& uid : grown) emit ImagesWanted(study->info, uid);
     return true;
 }
@@ -410,7 +417,10 @@ void StudyTableModel::SetSeries(const QString& studyUid, const QString& server,
     study->children = Known;
     MakeSeriesNodes(study);
     if (loaded) endInsertRows();
+    const TriStateCheck before = study->info.Checked;
+    TickBySeries(study);
     RowChanged(study);
+    if (study->info.Checked != before) emit TicksChanged();
 }
 
 void StudyTableModel::SetImages(const QString& studyUid, const QString& server, const QString& seriesUid,
@@ -578,7 +588,9 @@ QString StudyTableModel::StudyText(const StudyNode* node, int column) const {
         case colModality:
             return study.Modalities;
         case colStatus:
-            return study.Local && !study.ServerAET.isEmpty() ? m_texts.value(gridLocal) : QString();
+            // The mark of a part needs the room.
+            return study.Local && !study.Partial && !study.ServerAET.isEmpty() ? m_texts.value(gridLocal)
+                                                                               : QString();
         case colPatientName:
             return study.PatientName;
         case colPatientID:
@@ -682,6 +694,7 @@ QVariant StudyTableModel::StudyHint(const TStudyInfo& study, int column) const {
         return TNyLocalize::Localize("StudyUnknownSyntax", "The images are compressed in an unknown way.");
     if (column != colStatus) return {};
     QStringList marks;
+    if (study.Partial) marks << TNyLocalize::Localize("StudyPartial", "Only a part has been retrieved");
     if (study.Locked) marks << TNyLocalize::Localize("StudyLocked", "Locked");
     if (study.Read) marks << TNyLocalize::Localize("StudyRead", "Read");
     if (study.PresState) marks << TNyLocalize::Localize("StudyHasStates", "Has presentation states");
@@ -712,8 +725,8 @@ QVariant StudyTableModel::data(const QModelIndex& index, int role) const {
     }
     if (level != StudyLevel) return {};
     if (role == MarksRole)
-        return (study.Locked ? LockedMark : 0) | (study.Read ? ReadMark : 0) |
-               (study.PresState ? StateMark : 0);
+        return (study.Partial ? PartialMark : 0) | (study.Locked ? LockedMark : 0) |
+               (study.Read ? ReadMark : 0) | (study.PresState ? StateMark : 0);
     if (role == Qt::ToolTipRole || role == Qt::AccessibleDescriptionRole)
         return StudyHint(study, index.column());
     if (role == Qt::ForegroundRole && study.IsReadable != Readable::Yes)

@@ -19,7 +19,7 @@ class StudyTableModel : public QAbstractItemModel {
 public:
     enum Level { StudyLevel, SeriesLevel, ImageLevel };
     enum Role { MarksRole = Qt::UserRole, HeadingRole };
-    enum Mark { LockedMark = 1, ReadMark = 2, StateMark = 4 };
+    enum Mark { LockedMark = 1, ReadMark = 2, StateMark = 4, PartialMark = 8 };
 
     explicit StudyTableModel(QObject* parent = nullptr);
     ~StudyTableModel() override;
@@ -59,7 +59,8 @@ public:
     void TickAll(bool ticked);
     void TickOnly(const QStringList& studyUids);
     void TickStudy(const QString& studyUid, bool ticked);
-    /// Nothing but the row: a study with all its series, or one series.
+    /// Nothing but the row: a study with all its series, or one series. An image has no tick: then nothing is
+    /// ticked.
     void TickOnlyRow(const QModelIndex& row);
     void ToggleTick(const QModelIndex& row);
 
@@ -135,6 +136,7 @@ private:
     void Renumber(size_t from);
     void TickAllSeries(StudyNode* study, bool ticked);
     void TickSeries(StudyNode* study, int series, bool ticked);
+    void TickBySeries(StudyNode* study);
     void RowChanged(const Node* node);
     void TicksOf(const StudyNode* study);
 
