@@ -248,12 +248,14 @@ void TStudyBrowserForm::RefreshPreviews() {
 // ---------------------------------------------------------------------------------- changes in the database
 
 void TStudyBrowserForm::StudiesChanged(const QStringList& studyUids) {
-    constexpr int most = 50;  // from here on searching once more is quicker
-    if (studyUids.size() > most)
-        RefreshDatabaseView();
-    else
-        for (const QString& study : studyUids) StudyChanged(study);
-    UpdateWelcome();
+    m_parts.table->WhenPointerRests([this, studyUids] {
+        constexpr int most = 50;  // from here on searching once more is quicker
+        if (studyUids.size() > most)
+            RefreshDatabaseView();
+        else
+            for (const QString& study : studyUids) StudyChanged(study);
+        UpdateWelcome();
+    });
     TViewerForm* viewer = m_parts.viewer;
     if (!ViewerIsShowing()) return;
     bool shown = false;

@@ -183,7 +183,11 @@ void TStudyBrowserForm::Connect() {
     connect(m_parts.search, &StudySearch::Finished, this, &TStudyBrowserForm::SearchFinished);
 
     connect(m_watch, &DatabaseWatch::StudiesChanged, this, &TStudyBrowserForm::StudiesChanged);
-    connect(m_watch, &DatabaseWatch::RefreshWanted, this, &TStudyBrowserForm::RefreshDatabaseView);
+    connect(m_watch, &DatabaseWatch::RefreshWanted, this,
+            [this] { m_parts.table->WhenPointerRests([this] { RefreshDatabaseView(); }); });
+    m_parts.search->WhenListMayChange = [this](std::function<void()> change) {
+        m_parts.table->WhenPointerRests(std::move(change));
+    };
     connect(m_parts.server, &ServerWatch::ConfigurationChanged, this,
             &TStudyBrowserForm::ReadServerConfiguration);
     connect(m_parts.server, &ServerWatch::Beaten, m_watch, &DatabaseWatch::Beat);

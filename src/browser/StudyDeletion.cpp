@@ -52,9 +52,11 @@ QList<StudyDeletion::Step> StudyDeletion::Selected() const {
             continue;
         }
         Step step{nameOf(study) + ": ", study.StudyInstanceUID};
-        QStringList names;
-        for (const TSeriesInfo& series : study.Series) {
-            if (!series.Checked) continue;
+        QStringList ticked, names;
+        for (const TSeriesInfo& series : study.Series)
+            if (series.Checked) ticked << series.SerInstUID;
+        for (const TSeriesInfo& series : Archive::Instance().SeriesOf(study.StudyInstanceUID)) {
+            if (!ticked.contains(series.SerInstUID)) continue;
             step.series << series.SerInstUID;
             names << seriesText(series);
         }

@@ -8,6 +8,7 @@
 #include "core/FolderContents.h"
 #include "dicom/DirectoryRecords.h"
 #include "dicom/MetaInformation.h"
+#include "dicom/PersonNames.h"
 #include "dicom/Uids.h"
 #include "platform/OutsideNames.h"
 
@@ -30,6 +31,13 @@ void copyInUtf8(const TdcmHdrObj& source, TdcmHdrObj& target) {
         if (entry.tag && entry.tag->VrCode().isEncodedText() && entry.Tag().Group != 0x0004)
             texts.emplace_back(entry.Tag(), source.ReadTagValue(entry.Tag()).toUtf8());
     for (const auto& [tag, text] : texts) target.AddTag(tag, text);
+}
+
+bool isSamePerson(const TdcmHdrObj& a, const TdcmHdrObj& b) {
+    return a.ReadTagValue(patientIdTag) == b.ReadTagValue(patientIdTag) &&
+           StripTrailingCarets(a.ReadTagValue(patientName)) ==
+               StripTrailingCarets(b.ReadTagValue(patientName)) &&
+           a.ReadTagValue(birthDate) == b.ReadTagValue(birthDate);
 }
 
 // A line with blanks, control characters or quotation marks is put between quotation marks.
@@ -197,6 +205,17 @@ void TdcmDirObj::FollowOffsets(const QHash<qint64, TdcmHdrObj*>& records, qint64
         Notify("Error: ByteOffset in DICOMDIR record missmatch. DICOMDIR might not be read completely");
 }
 
+// IDs of several clinics can meet on one disc, and some records have none.
+TdcmDirObj::Node* TdcmDirObj::PatientOf(TdcmHdrObj* record) {
+    const QString id = record->ReadTagValue(patientIdTag);
+    QString key = id;
+    for (int number = 2; Node* known = m_root.Child(key); ++number) {
+        if (isSamePerson(*known->record, *record)) return known;
+        key = id + '#' + QString::number(number);
+    }
+    return m_root.Add(key, record);
+}
+
 // Returns where the records below this one belong.
 TdcmDirObj::Place TdcmDirObj::AddRecord(TdcmHdrObj* record, Place place) {
     const auto childOf = [&](Node* parent, const QString& key) -> Node* {
@@ -205,7 +224,7 @@ TdcmDirObj::Place TdcmDirObj::AddRecord(TdcmHdrObj* record, Place place) {
         return known ? known : parent->Add(key, record);
     };
     const QString type = record->ReadTagValue(0x0004, 0x1430);
-    if (type == "PATIENT") return {childOf(&m_root, record->ReadTagValue(patientIdTag)), nullptr, nullptr};
+    if (type == "PATIENT") return {PatientOf(record), nullptr, nullptr};
     if (type == "STUDY")
         return {place.patient, childOf(place.patient, record->ReadTagValue(0x0020, 0x000D) + '1'), nullptr};
     if (type == "SERIES")

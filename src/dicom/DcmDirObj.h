@@ -11,9 +11,10 @@
 /// A DICOMDIR: read, built file by file, and written. In memory it is a tree of patients, studies and series,
 /// each with its directory record, and the records of the images in a series.
 ///
-/// The lists give keys: a Patient ID; a Study or Series Instance UID with "1" or "2" behind it; a SOP
-/// Instance UID with "3" behind it. The level operations take the same keys. Real UIDs stand in the records.
-/// Records belong to this object and live until it is cleared or loads another file.
+/// The lists give keys: a Patient ID, with "#2" and so on behind it for others of the same ID; a Study or
+/// Series Instance UID with "1" or "2" behind it; a SOP Instance UID with "3" behind it. The level operations
+/// take the same keys. Real UIDs stand in the records. Records belong to this object and live until it is
+/// cleared or loads another file.
 class TdcmDirObj : public TdcmBaseObj {
 public:
     void Clear();
@@ -70,6 +71,7 @@ private:
     TdcmHdrObj* RecordOf(const QStringList& keys) const;
     bool ReadDirectoryRecords();
     void FollowOffsets(const QHash<qint64, TdcmHdrObj*>& records, qint64 firstOffset);
+    Node* PatientOf(TdcmHdrObj* record);
     Place AddRecord(TdcmHdrObj* record, Place place);
     Place AddImageRecord(TdcmHdrObj* record, Place place);
     void PrepareDirectoryDataset();

@@ -76,12 +76,12 @@ bool TryDicomTimeToTime(const QString& text, QTime& time) {
         time = *local;
         return true;
     }
-    // Minutes, seconds and their fraction may be absent.
+    // Seconds and their fraction may be absent.
     const auto part = [&](int start) {
         return text.size() <= start ? 0 : text.size() == start + 1 ? -1 : digitsAt(text, start, 2);
     };
     const QString fraction = text.size() > 7 && text[6] == '.' ? text.mid(7, 3).leftJustified(3, '0') : "0";
-    const QTime parsed(text.size() < 2 ? -1 : part(0), part(2), part(4), qMax(0, digitsAt(fraction, 0, 3)));
+    const QTime parsed(text.size() < 4 ? -1 : part(0), part(2), part(4), qMax(0, digitsAt(fraction, 0, 3)));
     if (parsed.isValid()) time = parsed;
     return parsed.isValid();
 }

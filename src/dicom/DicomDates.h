@@ -23,7 +23,7 @@ QDate DicomDateToDate(const QString& text);  ///< 1 January 1800 for a text that
 QString FormatDicomDate(const QString& text);
 QString LocalDateToDicomDate(const QString& text);
 
-/// Reads a time as people write it here, or DICOM's form, of which minutes and seconds can be absent: "1030".
+/// Reads a time as people write it here, or DICOM's form, of which the seconds can be absent: "1030".
 bool TryDicomTimeToTime(const QString& text, QTime& time);
 QString FormatDicomTime(const QString& text, const QString& format);  ///< Qt's pattern
 QString EncodeDicomTime(const QTime& time);

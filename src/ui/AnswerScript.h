@@ -9,5 +9,5 @@ struct PreparedAnswers::Script {
     QList<QMessageBox::StandardButton> buttons;
     QList<QStringList> files;
     QList<std::function<int(QDialog&)>> people;
-    QStringList asked;
+    QStringList asked, details;
 };

@@ -183,6 +183,7 @@ private:
 QMessageBox::StandardButton ShowMessage(QWidget* owner, const Message& message) {
     if (auto* script = PreparedAnswers::Current()) {
         script->asked << message.text;
+        script->details << message.details;
         return script->buttons.isEmpty() ? defaultOf(message) : script->buttons.takeFirst();
     }
     MessageDialog dialog(owner ? owner->window() : nullptr, message);

@@ -34,6 +34,10 @@ QStringList PreparedAnswers::Asked() const {
     return current->asked;
 }
 
+QStringList PreparedAnswers::Details() const {
+    return current->details;
+}
+
 PreparedAnswers::Script* PreparedAnswers::Current() {
     return current;
 }

@@ -2,10 +2,14 @@
 #include <gtest/gtest.h>
 
 #include <QComboBox>
+#include <QContextMenuEvent>
 #include <QDir>
+#include <QDropEvent>
 #include <QFile>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QMenu>
+#include <QMimeData>
 #include <QProcess>
 #include <QPushButton>
 #include <QTest>
@@ -13,6 +17,7 @@
 #include "browser/BrowserPages.h"
 #include "browser/ProgressPanel.h"
 #include "browser/ServerWatch.h"
+#include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/calls/OutsideCalls.h"
 #include "browser/files/FileScan.h"
@@ -26,7 +31,9 @@
 #include "network/DcmNetThreadHandler.h"
 #include "network/ServerCtrl.h"
 #include "platform/Installation.h"
+#include "platform/Messages.h"
 #include "support/AnsweringPeer.h"
+#include "support/FreePort.h"
 #include "support/PeerPrograms.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
@@ -424,6 +431,156 @@ TEST_F(Browser, DeletesWhatIsTickedButNothingInUse) {
     form->DeleteSelection(form.get());
     EXPECT_TRUE(until([&] { return Names() == QStringList("Patient1"); }));
     EXPECT_EQ(form->Parts().patients->rowCount(), 1);
+}
+
+TEST_F(Browser, DeleteTakesWhatTheQuestionNames) {
+    Phantom first(Phantom::CT), second(Phantom::CT);
+    first.slices = second.slices = 3;
+    second.studyUid = first.studyUid;
+    second.seriesNumber = 2;
+    for (const Phantom& phantom : {first, second})
+        for (const QString& file : phantom.write(installation.path("import/" + phantom.seriesUid)))
+            ImportFileToDatabase(file, false);
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    StudyTable* table = form->Parts().table;
+    const auto study = [&] { return List().IndexOf(first.studyUid); };
+    const auto imagesOf = [&](const Phantom& phantom) {
+        return Archive::Instance().ImagesOf(phantom.studyUid, phantom.seriesUid).size();
+    };
+    const auto clickRight = [&](const QModelIndex& row) {
+        table->scrollTo(row);
+        const QPoint place = table->visualRect(row.siblingAtColumn(colPatientName)).center();
+        QContextMenuEvent click(QContextMenuEvent::Mouse, place, table->viewport()->mapToGlobal(place));
+        QCoreApplication::sendEvent(table->viewport(), &click);
+        form->Actions()->StudyPopup()->hide();
+    };
+    const auto remove = [&] {
+        PreparedAnswers yes;
+        yes.Press(QMessageBox::Yes);
+        form->DeleteSelection(form.get());
+        until([&] { return !form->Parts().progress->IsActive(); });
+        return yes.Details().value(0).section(": ", -1);
+    };
+
+    // An image: its series and its study stay, also when they are ticked.
+    table->expand(study());
+    table->expand(List().IndexOf(first.studyUid, first.seriesUid));
+    List().TickAll(true);
+    clickRight(List().index(2, 0, List().IndexOf(first.studyUid, first.seriesUid)));
+    EXPECT_EQ(List().TickedCount(), 0);
+    EXPECT_EQ(remove(), "image 2 of series 1");
+    EXPECT_EQ(imagesOf(first), 2);
+    EXPECT_EQ(imagesOf(second), 3);
+
+    // A series; a second Delete finds nothing ticked any more.
+    ASSERT_TRUE(until([&] { return List().IndexOf(first.studyUid, first.seriesUid).isValid(); }));
+    clickRight(List().IndexOf(first.studyUid, first.seriesUid));
+    EXPECT_EQ(remove(), "series 1 Phantom series (2 images)");
+    ASSERT_TRUE(until([&] { return !List().IndexOf(first.studyUid, first.seriesUid).isValid(); }));
+    EXPECT_EQ(List().TickedCount(), 0);
+    EXPECT_FALSE(form->CanDelete());
+    EXPECT_EQ(imagesOf(second), 3);
+
+    clickRight(study());
+    EXPECT_EQ(remove(), "the whole study (3 images)");
+    EXPECT_TRUE(until([&] { return List().Count() == 0; }));
+}
+
+TEST_F(Browser, TheMenuIsAboutTheRowUnderThePointer) {
+    for (const char* id : {"1", "2"}) Import(QString("Patient%1").arg(id), id);
+    ASSERT_TRUE(until([&] { return List().Count() == 2; }));
+    List().sort(colPatientName, Qt::AscendingOrder);
+    List().TickOnlyRow(List().index(0, 0));
+    StudyTable* table = form->Parts().table;
+    const auto tickedAfterMenuOn = [&](int row) {
+        const QPoint place = table->visualRect(List().index(row, colPatientName)).center();
+        QContextMenuEvent click(QContextMenuEvent::Mouse, place, table->viewport()->mapToGlobal(place));
+        QCoreApplication::sendEvent(table->viewport(), &click);
+        form->Actions()->StudyPopup()->hide();
+        QStringList names;
+        for (const TStudyInfo& study : List().TickedStudies()) names << study.PatientName;
+        return names;
+    };
+    EXPECT_EQ(tickedAfterMenuOn(1), QStringList("Patient2"));
+    List().TickAll(true);
+    EXPECT_EQ(tickedAfterMenuOn(1), QStringList({"Patient1", "Patient2"})) << "ticked rows stay together";
+}
+
+TEST_F(Browser, NoRowMovesAwayUnderThePointer) {
+    Import("Holm^Ida", "1");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    List().sort(colPatientName, Qt::AscendingOrder);
+    StudyTable* table = form->Parts().table;
+    const QPoint place = table->visualRect(List().index(0, colPatientName)).center();
+    const auto nameUnderPointer = [&] { return table->indexAt(place).data().toString(); };
+    Import("Berg^Maja", "2");
+    bool isThere = false;
+    form->Parts().table->WhenPointerRests([&] { isThere = true; });  // nobody points yet
+    EXPECT_TRUE(isThere);
+    QElapsedTimer time;
+    for (time.start(); time.elapsed() < 1000;) {
+        QTest::mouseMove(table->viewport(), place + QPoint(int(time.elapsed()) % 3, 0));
+        QTest::qWait(20);
+        ASSERT_EQ(nameUnderPointer(), "Holm, Ida");
+    }
+    EXPECT_TRUE(until([&] { return nameUnderPointer() == "Berg, Maja"; })) << "once the pointer rests";
+}
+
+TEST_F(Browser, DroppedFilesAreCopiesWhateverIsProposed) {
+    QMimeData files;
+    files.setUrls({QUrl::fromLocalFile(Write("Holm^Ida", "1", "drop", 1)[0])});
+    QDragEnterEvent enter({10, 10}, Qt::CopyAction | Qt::MoveAction, &files, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(form.get(), &enter);
+    QDropEvent drop(QPointF(10, 10), Qt::CopyAction | Qt::MoveAction, &files, Qt::LeftButton, {});
+    drop.setDropAction(Qt::MoveAction);
+    QCoreApplication::sendEvent(form.get(), &drop);
+    EXPECT_TRUE(drop.isAccepted());
+    EXPECT_EQ(drop.dropAction(), Qt::CopyAction);
+    EXPECT_TRUE(until([&] { return Names() == QStringList("Holm, Ida"); }));
+}
+
+TEST_F(Browser, ACallThatOpensNothingLeavesNobodyOnTheScreen) {
+    Import("Holm^Ida", "AB 12");
+    for (int i = 0; i < 3; ++i) Import("Berg^Maja", "B");
+    const auto write = [&](const char* name, const QByteArray& id) {
+        QFile file(installation.path(name));
+        EXPECT_TRUE(file.open(QFile::WriteOnly));
+        file.write("0133000" + id + "\r\n");
+        return file.fileName();
+    };
+    Info().GetCustomSettings()->GDTMaxAutoOpenStudies = 2;
+    QDir().mkpath(installation.path("empty"));
+    TOrvHisRisInterface ris;
+    OutsideCalls calls(form.get());
+    ris.Open();
+    ris.Start(&calls, {});
+    const auto call = [](const QStringList& parameters) {
+        const QString text = ' ' + parameters.join(QChar(0x7F)) + QChar(0x7F);
+        return Mailbox::send(Mailbox::find(Messages::risInterface),
+                             MailMessage::withText(Messages::commandLine, text));
+    };
+    const QStringList cases[] = {{"/g", installation.path("missing.gdt")},
+                                 {"/g", write("nobody.gdt", "")},
+                                 {"/g", write("many.gdt", "B")},
+                                 {"/suid", "1.2.3.4"},
+                                 {"/pid", "AB"},
+                                 {"/load", "/no/such/share"},
+                                 {"/no/such/share"},
+                                 {installation.path("empty")},
+                                 {"/nonsense"}};
+    for (const QStringList& parameters : cases) {
+        ASSERT_EQ(call({"/pid", "AB 12"}), Messages::callHasOpened);
+        ASSERT_EQ(Opened(), QStringList("Holm, Ida"));
+        EXPECT_EQ(call(parameters), 0) << parameters.join(' ').toStdString();
+        EXPECT_TRUE(until([&] { return Opened().isEmpty(); })) << parameters.join(' ').toStdString();
+        if (parameters[1 % parameters.size()].endsWith("many.gdt"))
+            EXPECT_EQ(List().Count(), 3) << "to choose from";
+        else
+            EXPECT_EQ(List().Count(), 0) << parameters.join(' ').toStdString();
+    }
+    ASSERT_EQ(call({"/pid", "AB 12"}), Messages::callHasOpened);
+    EXPECT_EQ(call({"/app", "/pid", "nobody"}), 0);
+    EXPECT_EQ(Opened(), QStringList("Holm, Ida")) << "nothing to add: what is read stays";
 }
 
 TEST_F(Browser, ColumnsFiltersAndPageComeBack) {

@@ -15,11 +15,17 @@ namespace {
 // Writes down what it is asked for.
 class Target : public IRisTarget {
 public:
-    void RemoteOpenStudy(const TCommandLineParser& parameters, bool append) override {
+    CallEnd RemoteOpenStudy(const TCommandLineParser& parameters, bool append) override {
         calls += "search " + parameters.GetValueByParameterName("pid") + (append ? "+" : "");
+        return CallEnd::Opened;
     }
-    void ImagesAsParameter(const QStringList& files, bool append) override {
+    CallEnd ImagesAsParameter(const QStringList& files, bool append) override {
         calls += "open " + files.join(' ') + (append ? "+" : "");
+        return CallEnd::Begun;
+    }
+    CallEnd RefuseCall(const QString& reason, bool append) override {
+        calls += "refused: " + reason + (append ? "+" : "");
+        return CallEnd::Nothing;
     }
     void OpenRisStudy(const TRisStudyRecord& record) override {
         calls += QString("open %1 %2x%3").arg(record.PatientID).arg(record.Rows).arg(record.Columns);
@@ -44,9 +50,9 @@ protected:
         ASSERT_TRUE(QDir().mkpath(Folders::run()));
         ASSERT_TRUE(ris.Open());
     }
-    void SendLine(const QString& text) {
-        Mailbox::send(Mailbox::find(Messages::risInterface),
-                      MailMessage::withText(Messages::commandLine, lineOf(text)));
+    std::optional<qint64> SendLine(const QString& text) {
+        return Mailbox::send(Mailbox::find(Messages::risInterface),
+                             MailMessage::withText(Messages::commandLine, lineOf(text)));
     }
     void SendCommand(int code, const QByteArray& data = {}) {
         Mailbox::send(Mailbox::find(Messages::risInterface), {Messages::copyData, 0, code, data});
@@ -73,8 +79,17 @@ TEST_F(RisInterfaceTest, OpensFilesBeforeItSearches) {
     ris.Start(&target, {});
     SendLine("/load " + installation.path("images") + " /suid 1.2.3.4");
     SendLine("/load /no/such/folder");
-    SendLine("/nonsense");
-    EXPECT_EQ(target.calls, QStringList("open " + installation.path("images")));
+    SendLine("/app /nonsense");
+    EXPECT_EQ(target.calls, QStringList({"open " + installation.path("images"), "open /no/such/folder",
+                                         "refused: Not a valid parameter: /nonsense+"}));
+}
+
+TEST_F(RisInterfaceTest, TellsTheCallerWhetherTheStudyIsOnTheScreen) {
+    EXPECT_EQ(SendLine("/pid 1"), 0) << "during the start";
+    ris.Start(&target, {});
+    EXPECT_EQ(SendLine("/pid 1"), Messages::callHasOpened);
+    EXPECT_EQ(SendLine("/load /tmp"), 0);
+    EXPECT_EQ(SendLine("/nonsense"), 0);
 }
 
 TEST_F(RisInterfaceTest, CarriesOutCommands) {

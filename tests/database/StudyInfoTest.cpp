@@ -63,7 +63,7 @@ TEST(StudyInfo, SortsStudiesNewestFirst) {
     const Case cases[] = {
         {"by date and time",
          {studyOf("old", "20200101"), studyOf("none", ""), studyOf("late", "20240131", "101112"),
-          studyOf("early", "20240131", "0800"), studyOf("morning", "20240131", "080000")},
+          studyOf("early", "20240131", "0730"), studyOf("morning", "20240131", "080000")},
          "late morning early old none"},
         {"two with one date stay", {studyOf("a", "20240131"), studyOf("b", "20240131")}, "a b"},
         {"three with one date turn round",

@@ -121,6 +121,37 @@ TEST(Directory, InventsOneIdForEachPerson) {
     EXPECT_EQ(disc.messages.size(), 2);
 }
 
+TEST(Directory, KeepsPeopleOfOneIdApart) {
+    // As other programs write them: each patient's record as it came, whatever its ID.
+    Disc disc;
+    int folder = 0;
+    for (const char* name : {"Holm^Ida", "Berg^Maja", "Holm^Ida"}) {
+        Phantom phantom(Phantom::CT);
+        phantom.patientName = name;
+        phantom.patientId = QString(name).left(1);
+        phantom.slices = 1;
+        disc.add(phantom, QString("F%1").arg(++folder));
+    }
+    QFile file(disc.write());
+    ASSERT_TRUE(file.open(QFile::ReadWrite));
+    QByteArray bytes = file.readAll();
+    const QByteArray element("\x10\0\x20\0LO\x02\0", 8);
+    for (qsizetype at = bytes.indexOf(element); at >= 0; at = bytes.indexOf(element, at + 1))
+        bytes[at + 8] = '7';
+    file.seek(0);
+    file.write(bytes);
+    file.close();
+
+    TdcmDirObj read;
+    ASSERT_TRUE(read.LoadFromFile(file.fileName()));
+    QStringList people;
+    for (const QString& patient : read.GetListOfPatIDs())
+        for (const QString& study : read.GetListOfStudyUIDs(patient))
+            people << read.GetStudyLevelTags(patient, study, true)->ReadTagValue(0x0010, 0x0010);
+    EXPECT_EQ(people, QStringList({"Holm^Ida", "Holm^Ida", "Berg^Maja"}));
+    EXPECT_EQ(read.GetListOfPatIDs().size(), 2);
+}
+
 TEST(Directory, RefusesObjectsWithoutUids) {
     Disc disc;
     int errors = 0;

@@ -36,7 +36,7 @@ bool askByInstitution(TDCMNetClass& client, TStudyInfo& filter, QHash<QString, Q
 
 StudySearch::StudySearch(StudyTableModel* list, QObject* parent) : QObject(parent), m_list(list) {
     m_listing.setSingleShot(true);
-    connect(&m_listing, &QTimer::timeout, this, &StudySearch::ListRows);
+    connect(&m_listing, &QTimer::timeout, this, [this] { WhenListMayChange([this] { ListRows(); }); });
 }
 
 StudySearch::~StudySearch() = default;
@@ -177,7 +177,11 @@ void StudySearch::AskArchive(const QString& archive, const TStudyInfo& filter) {
             answer->complete =
                 askByInstitution(net, own, answer->institutions) && net.FindSCUStudy(own, rows);
         },
-        [this, answer](TDCMNetClass& net) { ArchiveAnswered(net, *answer); });
+        [this, answer, client, number = m_number](TDCMNetClass&) {
+            WhenListMayChange([this, answer, client, number] {
+                if (number == m_number) ArchiveAnswered(*client, *answer);
+            });
+        });
 }
 
 void StudySearch::TakeRows(const TArrStudyInfo& rows) {

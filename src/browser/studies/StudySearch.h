@@ -30,6 +30,10 @@ public:
     /// `then` runs when all archives have answered or failed; never for a search that a newer one replaced.
     void SearchArchives(const QStringList& archives, const TStudyInfo& filter, bool keepList,
                         std::function<void()> then = {});
+    /// Rows of an archive come when this says so.
+    std::function<void(std::function<void()> change)> WhenListMayChange = [](const auto& change) {
+        change();
+    };
     /// Ends a search of archives; its rows so far stay. What should follow it does not.
     void Cancel();
     bool IsRunning() const { return m_waiting > 0; }
@@ -68,7 +72,7 @@ private:
     TStudyInfo m_lastLocal;
     std::optional<TStudyKeys> m_lastKeys;  ///< the last local search was for these, and not with a filter
     std::vector<std::unique_ptr<BackgroundRequest>> m_requests;
-    int m_waiting = 0;
+    int m_waiting = 0;        ///< archives that have not answered
     int m_number = 0;         ///< of the search; rows of an older one are dropped
     TArrStudyInfo m_arrived;  ///< and not in the list yet
     QTimer m_listing;

@@ -94,6 +94,9 @@ StudyTable::StudyTable(StudyTableModel* model, QWidget* parent)
     header()->setSortIndicatorShown(true);
     header()->setSortIndicator(-1, Qt::AscendingOrder);
 
+    viewport()->setMouseTracking(true);
+    m_rest.setInterval(100);
+    connect(&m_rest, &QTimer::timeout, this, &StudyTable::ChangeRows);
     connect(model, &QAbstractItemModel::modelAboutToBeReset, this, &StudyTable::KeepPlace);
     connect(model, &QAbstractItemModel::modelReset, this, &StudyTable::ReturnToPlace);
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex& row) { RowToggled(row, true); });
@@ -188,6 +191,46 @@ void StudyTable::ReturnToPlace() {
     else
         scrollToTop();
     emit RowFocused(focused);
+}
+
+bool StudyTable::viewportEvent(QEvent* event) {
+    switch (event->type()) {
+        case QEvent::MouseMove:
+        case QEvent::MouseButtonPress:
+        case QEvent::MouseButtonRelease:
+        case QEvent::MouseButtonDblClick:
+            m_pointer = static_cast<QMouseEvent*>(event)->position().toPoint();
+            m_pointerMoved.restart();
+            break;
+        case QEvent::Leave:
+            m_pointerMoved.invalidate();
+            break;
+        default:
+            break;
+    }
+    return QTreeView::viewportEvent(event);
+}
+
+bool StudyTable::IsPointerAtWork() const {
+    constexpr int restMs = 700;  // longer than between the clicks of a double click
+    return m_pointerMoved.isValid() && m_pointerMoved.elapsed() < restMs && indexAt(m_pointer).isValid();
+}
+
+void StudyTable::WhenPointerRests(std::function<void()> change) {
+    m_changes.push_back(std::move(change));
+    ChangeRows();
+}
+
+void StudyTable::ChangeRows() {
+    while (!m_changes.empty() && !IsPointerAtWork()) {
+        const auto change = std::move(m_changes.front());
+        m_changes.pop_front();
+        change();
+    }
+    if (m_changes.empty())
+        m_rest.stop();
+    else if (!m_rest.isActive())
+        m_rest.start();
 }
 
 void StudyTable::keyPressEvent(QKeyEvent* event) {

@@ -1,9 +1,13 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QHeaderView>
 #include <QSet>
 #include <QStyledItemDelegate>
+#include <QTimer>
 #include <QTreeView>
+#include <deque>
+#include <functional>
 
 #include "browser/studies/StudyTableModel.h"
 #include "ui/Lists.h"
@@ -24,6 +28,9 @@ public:
     void ApplySettings();
     void RestoreColumns(const TStudyTableSettings& settings);
     void KeepColumns(TStudyTableSettings& settings) const;
+    /// For changes that nobody at this table asked for: while the pointer is at work on a row, rows stay
+    /// where they are. Runs the change at once, or as soon as the pointer rests; changes keep their order.
+    void WhenPointerRests(std::function<void()> change);
 
 signals:
     void Opened(const QModelIndex& row);      ///< double click, Enter
@@ -40,8 +47,11 @@ protected:
     void drawBranches(QPainter* painter, const QRect& rect, const QModelIndex& index) const override;
     void startDrag(Qt::DropActions actions) override;
     void resizeEvent(QResizeEvent* event) override;
+    bool viewportEvent(QEvent* event) override;
 
 private:
+    bool IsPointerAtWork() const;
+    void ChangeRows();
     void KeepPlace();
     void ReturnToPlace();
     void RowToggled(const QModelIndex& row, bool open);
@@ -52,6 +62,10 @@ private:
     QSet<QString> m_open;        ///< studies by UID
     QSet<QString> m_openSeries;  ///< series by UID
     QString m_focused, m_top;
+    QElapsedTimer m_pointerMoved;  ///< or pressed; invalid while it is elsewhere
+    QPoint m_pointer;
+    std::deque<std::function<void()>> m_changes;  ///< that wait for it
+    QTimer m_rest;
     int m_descriptionWidth = 230;  ///< as the user wants it; what the others leave is added
     bool m_fitting = false;
 };
