@@ -5,9 +5,11 @@
 #include <QFileInfo>
 #include <filesystem>
 
+#include "codec/FileStructure.h"
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/Logger.h"
+#include "database/CorrectedSeries.h"
 #include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
@@ -90,6 +92,23 @@ bool hasValidUids(const TStudyInfo& study) {
            IsValidUID(study.Series.first().Images.first().SopInstUID);
 }
 
+// The rows of a file as it lies in its place.
+std::optional<TStudyInfo> storedObject(const QString& path) {
+    TStudyInfo study;
+    if (!THeaderClass().ReadImageHeader(path, study, false)) return {};
+    return study;
+}
+
+// What is there gives way to a whole file only.
+bool isWhole(const QString& fileName) {
+    const FileStructure::Result result = FileStructure::check(fileName.toStdString());
+    if (!result.isSound())
+        TLogger::getInstance()->LogError("Refused in place of the stored object: " + fileName + ", " +
+                                             QString::fromStdString(result.problem),
+                                         source);
+    return result.isSound();
+}
+
 std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& options) {
     TLogger* log = TLogger::getInstance();
     const TdcmHdrObj header(fileName);
@@ -114,6 +133,16 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
     if (isSameFile(placed.source, placed.path)) return placed;
 
     placed.isNew = !QFileInfo::exists(placed.path);
+    if (!placed.isNew) {
+        const std::optional<TStudyInfo> stored = storedObject(placed.path);
+        if (stored && CorrectedSeries::isMarked(QFileInfo(placed.path).path())) {
+            log->Log(LOG_WARNING, source, "Was corrected here and stays as it is: " + placed.path);
+            placed.study = *stored;
+            return placed;
+        }
+        if (!isWhole(placed.source)) return {};
+        placed.isReplacement = stored != placed.study;
+    }
     placed.isMove = isSameFile(QFileInfo(placed.source).absolutePath(), box.folder());
     const bool isPlain = header.ReadTagValue({0x0002, 0x0010}) == explicitLittleEndian;
     UnfinishedFiles::mark(placed.path);
@@ -134,9 +163,27 @@ EnteredRows settle(const PlacedFile& file, const EnteredRows& entered) {
         TakeBack(file);
         return entered;
     }
+    if (entered.isOtherPatient)
+        TLogger::getInstance()->Log(LOG_WARNING, source,
+                                    "Study " + file.study.StudyInstanceUID +
+                                        " is that of another patient. An image of " + file.study.PatientID +
+                                        ", " + file.study.PatientName + " has joined it: " + file.path);
     UnfinishedFiles::unmark(file.path);
     if (file.isMove && CanReplace(file.path, file.source) && DurableFiles::flush(QFileInfo(file.path).path()))
         QFile::remove(file.source);
+    return entered;
+}
+
+// When one of them is in the way of the others, each by itself.
+QList<EnteredRows> enterAll(const QList<PlacedFile>& files) {
+    try {
+        return TSQLiteConnection::GetInstance()->EnterRows(files);
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException("EnterRows", e);
+    }
+    QList<EnteredRows> entered;
+    if (files.size() == 1) return {EnteredRows()};
+    for (const PlacedFile& file : files) entered << enterAll({file}).first();
     return entered;
 }
 
@@ -163,18 +210,11 @@ EnteredRows EnterRows(const TStudyInfo& study, const QString& path) {
 }
 
 EnteredRows EnterRows(const PlacedFile& file) {
-    return settle(file, EnterRows(file.study, file.path));
+    return settle(file, enterAll({file}).first());
 }
 
 QStringList EnterRows(const QList<PlacedFile>& files) {
-    QList<EnteredRows> entered;
-    try {
-        entered = TSQLiteConnection::GetInstance()->EnterRows(files);
-    } catch (const std::exception& e) {
-        // One of them is in the way of the others: each by itself.
-        TLogger::getInstance()->LogException("EnterRows", e);
-        for (const PlacedFile& file : files) entered << EnterRows(file.study, file.path);
-    }
+    const QList<EnteredRows> entered = enterAll(files);
     QStringList failed;
     for (qsizetype i = 0; i < files.size(); ++i)
         if (!settle(files[i], entered[i])) failed << files[i].source;
@@ -204,7 +244,8 @@ void TakeBack(const PlacedFile& file) {
         const TSeriesInfo& series = file.study.Series.first();
         row << series.Images.first().SopInstUID << series.SerInstUID << file.study.StudyInstanceUID;
         if (file.isNew && !row.next()) QFile::remove(file.path);
-        UnfinishedFiles::unmark(file.path);
+        // The content of a replacement stays, and the next start enters its rows.
+        if (!file.isReplacement) UnfinishedFiles::unmark(file.path);
         removeEmptyFolders(file.path);
     } catch (const std::exception& e) {
         // It stays marked, and the next start settles it.

@@ -25,9 +25,9 @@ struct PlacedFile {
 /// Reads the header and puts the file under its UIDs into the image box (temporary name, then renamed). Needs
 /// no database and runs in any thread. The source stays; a file that already lies in its place is not
 /// touched. Nothing when it is no DICOM file, has an invalid UID, is a presentation state of another program,
-/// or cannot be stored; the reason is in the log.
-/// EnterRows or TakeBack must follow. When the program is killed before, the next start of a viewer enters
-/// the rows.
+/// or cannot be stored; the reason is in the log. An object that is stored already gives way to a whole file,
+/// but not in a series that was corrected here. EnterRows or TakeBack must follow. When the program is killed
+/// before, the next start of a viewer enters the rows.
 std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOptions& options);
 
 struct EnteredRows {

@@ -81,9 +81,17 @@ void TSQLiteConnection::SettleLeftovers() {
             RenewStudy(study, Regeneration::ReadStudy(FImageBox, study));
         }
     for (const QString& file : UnfinishedFiles::find(FImageBox)) {
-        TStudyInfo study;
-        if (!THeaderClass().ReadImageHeader(file, study, false) || EnterRows(study, file))
+        PlacedFile placed{.study = {}, .path = file, .source = file};
+        if (!THeaderClass().ReadImageHeader(file, placed.study, false)) {
             UnfinishedFiles::unmark(file);
+            continue;
+        }
+        {
+            Query row(File(), "SELECT 1 FROM image WHERE sop_iuid = ?");
+            row << placed.study.Series.first().Images.first().SopInstUID;
+            placed.isReplacement = row.next();
+        }
+        ::EnterRows(placed);
     }
 }
 
@@ -191,8 +199,13 @@ EnteredRows TSQLiteConnection::EnterRows(const TStudyInfo& study, const QString&
 
 QList<EnteredRows> TSQLiteConnection::EnterRows(const QList<PlacedFile>& files) {
     const QList<EnteredRows> entered = ObjectRows::enter(File(), files);
-    for (qsizetype i = 0; i < files.size(); ++i)
-        if (entered[i]) TakeIn(files[i].study, files[i].path);
+    QSet<QString> changed;
+    for (qsizetype i = 0; i < files.size(); ++i) {
+        if (!entered[i]) continue;
+        if (files[i].isReplacement) changed.insert(files[i].study.StudyInstanceUID);
+        TakeIn(files[i].study, files[i].path);
+    }
+    for (const QString& study : std::as_const(changed)) ReadAnew(study);
     return entered;
 }
 

@@ -5,8 +5,18 @@
 
 TPatientMixInfo ComparedWith(TPatientMixInfo reference, const DICOMdata& image) {
     reference.PatientDiffers = false;
-    if (reference.StudyInstanceUID.isEmpty() || image.SUID == reference.StudyInstanceUID) return reference;
+    if (reference.StudyInstanceUID.isEmpty()) return reference;
     const QString shown = TStudyInfo::NormalizedPatientName(PNToDisplayName(image.PatientName));
+    // Images of another patient can bear the study's UID. What one of them leaves out makes no difference
+    // there.
+    if (image.SUID == reference.StudyInstanceUID) {
+        const auto differ = [](const QString& a, const QString& b) {
+            return !a.isEmpty() && !b.isEmpty() && a != b;
+        };
+        reference.PatientDiffers = differ(shown, TStudyInfo::NormalizedPatientName(reference.PatientName)) ||
+                                   differ(image.Birthdate, reference.PatientDOB);
+        return reference;
+    }
     TStudyInfo study;
     study.PatientSex = reference.PatientSex;
     reference.PatientDiffers = shown != TStudyInfo::NormalizedPatientName(reference.PatientName) ||

@@ -3,5 +3,5 @@
 #include "picture/DicomData.h"
 
 /// Fills PatientDiffers: whether an image belongs to another patient than the study that was opened. Names
-/// are compared normalised; an image of the study itself never differs.
+/// are compared normalised. Within the study itself a value that is missing on either side is no difference.
 TPatientMixInfo ComparedWith(TPatientMixInfo reference, const DICOMdata& image);

@@ -27,6 +27,7 @@
 #include "database/Archive.h"
 #include "database/DatabaseWatch.h"
 #include "database/ImportFileToDatabase.h"
+#include "database/PartialStudies.h"
 #include "database/SQLiteConnection.h"
 #include "network/DcmNetThreadHandler.h"
 #include "network/ServerCtrl.h"
@@ -635,6 +636,31 @@ protected:
 
     std::unique_ptr<ArchiveProgram> archive;
 };
+
+// A retrieve ended after two of five images: the program was killed, the line broke, the archive refused the
+// rest.
+TEST_F(BrowserWithServer, WhatARetrieveHasNotBroughtIsFetchedWhenTheStudyIsOpened) {
+    Find({"P1"});
+    const TStudyInfo found = List().Studies().first();
+    const auto parts = Archive::Instance().Parts();
+    const auto images = [&] { return Archive::Instance().NumberOfFiles(found.StudyInstanceUID); };
+    parts->Begin(found.StudyInstanceUID, {}, "Main");
+    QStringList files = QDir(installation.path("P1")).entryList(QDir::Files);
+    for (const QString& file : files.first(2)) ImportFileToDatabase(installation.path("P1/" + file), false);
+    ASSERT_TRUE(until([&] { return List().Studies().first().Partial; }))
+        << "also among the archive's studies";
+    EXPECT_TRUE(PartialStudies(Archive::Instance().Box()).Load().contains(found.StudyInstanceUID))
+        << "the next start knows it, too";
+
+    form->ShowDatabasePage();
+    form->PerformSearch(false);
+    ASSERT_TRUE(List().Studies().first().Partial);
+    Open(0);
+    EXPECT_EQ(Opened(), QStringList("P1"));
+    EXPECT_TRUE(until([&] { return images() == 5; }));
+    EXPECT_TRUE(until([&] { return !List().Studies().first().Partial; }));
+    EXPECT_TRUE(PartialStudies(Archive::Instance().Box()).Load().isEmpty());
+}
 
 TEST_F(BrowserWithServer, StudiesComeFromTheArchiveInEachWayThatCanBeChosen) {
     Find({"P1", "P2", "P3"});

@@ -8,6 +8,7 @@
 #include "TestArchive.h"
 #include "core/Config.h"
 #include "database/Archive.h"
+#include "database/PartialStudies.h"
 #include "database/StudyElements.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
@@ -144,6 +145,39 @@ TEST_F(ArchiveDoor, AStudyIsInUseUntilTheLastUserEnds) {
     EXPECT_EQ(archive.UsesOf(one), QStringList("shown"));
     shown.reset();
     EXPECT_TRUE(archive.UsesOf(one).isEmpty());
+}
+
+TEST_F(ArchiveDoor, AMarkTellsWhatARetrieveHasNotBrought) {
+    const auto missing = [&] {
+        PartialStudies next(files.connection.Box());  // as the next start reads it
+        next.Load();
+        const std::optional<StudyPart> part = next.Find(one);
+        EXPECT_EQ(part, archive.Parts()->Find(one));
+        return !part ? QString("-") : part->allMissing ? QString("all") : part->missing.join(' ');
+    };
+    const auto parts = archive.Parts();
+    parts->Begin(one, {}, "Main");
+    EXPECT_EQ(missing(), "all");
+    parts->Settle(one);
+    EXPECT_EQ(missing(), "-") << "nothing has come, nothing is left";
+    EXPECT_FALSE(QFile::exists(files.connection.Box().studyFolder(one)));
+
+    // Series 1 was wanted and is here; series 2 broke off.
+    parts->Begin(one, {TestArchive::seriesUid(1, 1)}, "Main");
+    files.enter(TestArchive::object(1, 1, 1));
+    parts->End(one, {TestArchive::seriesUid(1, 1)});
+    EXPECT_EQ(missing(), "");
+    EXPECT_TRUE(archive.Row(one)->Partial) << "the archive has more";
+    parts->Begin(one, {TestArchive::seriesUid(1, 2)}, "Main");
+    parts->Settle(one);
+    EXPECT_EQ(missing(), TestArchive::seriesUid(1, 2));
+    parts->Begin(one, {}, "Main");
+    parts->End(one, {});
+    EXPECT_EQ(missing(), "-");
+    EXPECT_FALSE(archive.Row(one)->Partial);
+
+    parts->Begin(one, {}, "Main");
+    EXPECT_EQ(missing(), "-") << "what was complete stays so when it is fetched once more";
 }
 
 TEST(StudyElements, AreDicomInOneCharacterSetWhateverTheRowHolds) {

@@ -6,9 +6,12 @@
 #include <thread>
 
 #include "TestArchive.h"
+#include "core/Logger.h"
+#include "database/CorrectedSeries.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
 #include "support/FileContent.h"
 #include "support/Phantom.h"
 
@@ -263,6 +266,63 @@ TEST(Registration, FinishesWhatAKilledProgramBegan) {
 
     TakeBack(*placed);
     EXPECT_TRUE(QFile::exists(placed->path)) << "it is registered now";
+}
+
+TEST(Registration, ACorrectedObjectIsStoredAndItsRowsFollow) {
+    TestArchive archive;
+    QStringList warnings;
+    TLogger::getInstance()->SetLogDestination(TLogger::ToCallback);
+    TLogger::getInstance()->SetLogLimit(LOG_BASIC);
+    TLogger::getInstance()->SetOnLogNotify([&](const TLogRecord& record) {
+        if (record.Level == LOG_WARNING) warnings << record.LogMessage;
+    });
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 2;
+    const auto import = [&](const QString& name, int size = 0) {
+        phantom.patientName = name;
+        phantom.patientId = name.left(1);
+        bool isStored = true;
+        for (const QString& file : phantom.write(archive.installation.path("source"))) {
+            if (size > 0) QFile::resize(file, size);
+            archive.database.Filename = file;
+            isStored = archive.database.RegisterImage() && isStored;
+        }
+        return isStored;
+    };
+    // Row, cached row and file.
+    const auto names = [&] {
+        TStudyInfo row;
+        archive.database.GetStudyRow(phantom.studyUid, row);
+        const QString file = archive.connection.Box().imageFile(phantom.studyUid, phantom.seriesUid,
+                                                                phantom.sopInstanceUid(1));
+        return archive.look("SELECT patient_name FROM patient") +
+               QStringList{row.PatientName, TdcmHdrObj(file).ReadTagValue(Tag::PatientName)};
+    };
+    ASSERT_TRUE(import("Doe^John"));
+    archive.database.UpdateLockFlag(phantom.studyUid, true);
+    ASSERT_TRUE(import("Roe^Jane"));
+    EXPECT_EQ(names(), QStringList({"Roe^Jane", "Roe^Jane", "Roe^Jane"}));
+    EXPECT_EQ(archive.look("SELECT locked FROM study"), QStringList("1"));
+    EXPECT_EQ(archive.look("SELECT COUNT(*) FROM image"), QStringList("2"));
+
+    EXPECT_FALSE(import("Doe^John", 3000)) << "cut off";
+    EXPECT_EQ(names(), QStringList({"Roe^Jane", "Roe^Jane", "Roe^Jane"}));
+
+    ASSERT_TRUE(
+        CorrectedSeries::mark(archive.connection.Box().seriesFolder(phantom.studyUid, phantom.seriesUid)));
+    EXPECT_TRUE(import("Doe^John"));
+    EXPECT_EQ(names(), QStringList({"Roe^Jane", "Roe^Jane", "Roe^Jane"}));
+    EXPECT_EQ(warnings.filter("corrected here").size(), 2);
+
+    // Another patient's image that bears the study's UID.
+    const QString study = phantom.studyUid;
+    phantom = Phantom(Phantom::MR);
+    phantom.slices = 1;
+    phantom.studyUid = study;
+    ASSERT_TRUE(import("Doe^John"));
+    EXPECT_EQ(archive.look("SELECT patient_name FROM patient"), QStringList("Roe^Jane"));
+    EXPECT_EQ(warnings.filter("another patient").size(), 1);
+    TLogger::getInstance()->SetOnLogNotify(nullptr);
 }
 
 TEST(Registration, ManyFilesAreEnteredTogetherAndABadOneStopsNoOther) {

@@ -510,6 +510,10 @@ TEST_F(ViewTest, WarnsOfAnotherPatientsImage) {
     EXPECT_TRUE(view.State().patientMix.PatientDiffers);
     ASSERT_TRUE(show(own));
     EXPECT_FALSE(view.State().patientMix.PatientDiffers);
+    other.studyUid = anna.studyUid;  // as devices send it when they reuse a UID
+    open(other);
+    ASSERT_TRUE(show(names[0]));
+    EXPECT_TRUE(view.State().patientMix.PatientDiffers);
     Phantom prior(Phantom::MR);  // another study of the same patient
     open(prior);
     ASSERT_TRUE(show(names[0]));
