@@ -179,6 +179,29 @@ TEST_F(Reading, SynchronisedViewsGoOnByDistance) {
     EXPECT_FALSE(view(1)->Synchronize());
 }
 
+TEST_F(Reading, CoupledViewsOfOneBodyKeepTheirLevelAndOtherPlanesStay) {
+    Phantom axial(Phantom::CT), sparse(Phantom::CT), sagittal(Phantom::CT);
+    axial.slices = 30;
+    axial.sliceDistance = 2;
+    sparse.slices = 9;
+    sparse.origin[2] += 12;  // begins higher
+    sparse.sliceDistance = 5;
+    sagittal.rowDirection = {0, 1, 0};
+    sagittal.columnDirection = {0, 0, -1};
+    sparse.frameOfReferenceUid = sagittal.frameOfReferenceUid = axial.frameOfReferenceUid;
+    Read({&axial, &sparse, &sagittal});
+    Parts().placement.ShowSeriesImage(view(1), 6);  // the level where the other begins
+    ASSERT_TRUE(comesTo(6));
+    mode(Sync);
+    wheel(view(1), 10);  // 20 mm
+    ASSERT_TRUE(comesTo(16));
+    EXPECT_TRUE(comesTo(4, 2)) << image(2);
+    EXPECT_EQ(image(3), 0);
+    wheel(view(3), 2);
+    ASSERT_TRUE(comesTo(2, 3));
+    EXPECT_EQ(image(1), 16);
+}
+
 TEST_F(Reading, BoundSeriesFollowEachOther) {
     Phantom first(Phantom::CT), second(Phantom::CT);
     Read({&first, &second});

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "viewer/reading/SliceMath.h"
 
 namespace {
@@ -74,4 +76,66 @@ TEST(SliceMath, TheNearestSliceIsNoLocalizerAtTheEnd) {
     EXPECT_EQ(SliceNearestTo({0, 0, 46}, planes)->index, 5);
     EXPECT_FALSE(SliceNearestTo({0, 0, 0}, SlicePlanes(3)));
     EXPECT_FALSE(SliceNearestTo({0, 0, 0}, {}));
+}
+
+namespace {
+
+constexpr double side = 200;  // mm of each picture
+
+// Slices through the discs of a bent spine: five groups, each tilted its own way, about points 40 mm apart.
+SlicePlanes discs() {
+    SlicePlanes planes;
+    const double tilts[] = {0.4, 0.1, -0.1, -0.25, -0.3};
+    for (int disc = 0; disc < 5; ++disc)
+        for (int slice = -2; slice <= 2; ++slice) {
+            const Vec3 row{1, 0, 0}, column{0, std::cos(tilts[disc]), std::sin(tilts[disc])};
+            const Vec3 middle = Vec3{0, 0, disc * 40.0} + row.cross(column) * (slice * 4.0);
+            planes.push_back(plane(row, column, middle - (row + column) * (side / 2)));
+        }
+    return planes;
+}
+
+LeadingSlice leading(const FramePlane& slice) {
+    return {slice, slice.position + (slice.row + slice.column) * (side / 2)};
+}
+
+// Height of a slice on the line through the middle of the body.
+double levelOf(const FramePlane& slice) {
+    const Vec3 normal = NormalOf(slice);
+    return slice.position.dot(normal) / normal.z;
+}
+
+}  // namespace
+
+TEST(SliceMath, OneLevelStaysOneLevelHoweverTheSlicesAreTilted) {
+    const SlicePlanes straight = stack(45, 4, -10), tilted = discs();
+    for (int slice = 0; slice < int(tilted.size()); ++slice) {
+        const auto found =
+            SliceThatFollows(leading(tilted[2]), leading(tilted[size_t(slice)]), straight[2], straight, 2);
+        ASSERT_TRUE(found);
+        // The third slices of both lay 2 mm apart.
+        EXPECT_LE(std::abs(straight[size_t(*found)].position.z - levelOf(tilted[size_t(slice)]) + 2), 2.01);
+    }
+    for (int slice = 0; slice < int(straight.size()); ++slice) {
+        const auto found =
+            SliceThatFollows(leading(straight[2]), leading(straight[size_t(slice)]), tilted[2], tilted, 2);
+        ASSERT_TRUE(found);
+        const double wanted = straight[size_t(slice)].position.z + 2;
+        for (const FramePlane& other : tilted)
+            EXPECT_LE(std::abs(levelOf(tilted[size_t(*found)]) - wanted),
+                      std::abs(levelOf(other) - wanted) + 2);
+    }
+}
+
+TEST(SliceMath, WhoFollowsStaysInItsPhaseAndLeavesOtherPlanesAlone) {
+    SlicePlanes phases = stack(10, 5);
+    for (const FramePlane& again : stack(10, 5)) phases.push_back(again);
+    const auto follows = [&](const FramePlane& now, const FramePlane& followed, int shown) {
+        return SliceThatFollows(leading(axial(10)), leading(now), followed, phases, shown);
+    };
+    EXPECT_EQ(follows(axial(20), axial(10), 12), 14);
+    EXPECT_EQ(follows(axial(20), axial(10), 2), 4);
+    EXPECT_EQ(follows(axial(900), axial(10), 12), 19);
+    EXPECT_EQ(follows(axial(20), sagittal(0), 12), std::nullopt);
+    EXPECT_EQ(follows(sagittal(0), axial(10), 12), std::nullopt) << "a localizer that holds all planes";
 }

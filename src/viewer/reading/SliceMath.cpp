@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace {
 
 constexpr int fewestSlices = 3;     // of fewer, nothing can be said about the series
 constexpr int pairsTried = 3;       // on from the slice, before the one behind it
 const double RightAngle = 0.08716;  // cosine of 85 degrees: planes further apart are no neighbours
+const double HalfRightAngle = 0.70710;
+constexpr double samePlace = 0.01;  // mm
 
 bool areNeighbours(const FramePlane& a, const FramePlane& b) {
     return a.valid && b.valid && std::abs(NormalOf(a).dot(NormalOf(b))) > RightAngle;
@@ -40,6 +43,34 @@ double StepRatio(const SliceStep& leading, const SliceStep& following) {
     if (leading.distance == 0 || following.distance == 0) return 1;
     const double ratio = leading.distance / following.distance;
     return leading.normal.dot(following.normal) < -RightAngle ? -ratio : ratio;
+}
+
+bool AreComparable(const FramePlane& a, const FramePlane& b) {
+    return !a.valid || !b.valid || std::abs(NormalOf(a).dot(NormalOf(b))) >= HalfRightAngle;
+}
+
+std::optional<int> SliceThatFollows(const LeadingSlice& start, const LeadingSlice& now,
+                                    const FramePlane& followed, const SlicePlanes& planes, int shown) {
+    if (!start.plane.valid || !now.plane.valid || !followed.valid) return std::nullopt;
+    if (!AreComparable(start.plane, followed) || !AreComparable(now.plane, followed)) return std::nullopt;
+    // Where the line through the middle of the leading slice met the followed one, and has moved to since.
+    const Vec3 line = NormalOf(start.plane), normal = NormalOf(followed);
+    const double way = (followed.position - start.middle).dot(normal) / line.dot(normal);
+    const Vec3 point = now.middle + line * way;
+    const double never = std::numeric_limits<double>::infinity();
+    std::vector<double> distances;
+    for (const FramePlane& plane : planes)
+        distances.push_back(plane.valid && AreComparable(plane, followed)
+                                ? std::abs((point - plane.position).dot(NormalOf(plane)))
+                                : never);
+    const auto nearest = std::min_element(distances.begin(), distances.end());
+    if (nearest == distances.end() || *nearest == never) return std::nullopt;
+    // A series may go through the body several times: downhill from the slice shown lies that of its own
+    // turn.
+    auto own = distances.begin() + std::clamp(shown, 0, int(distances.size()) - 1);
+    while (own != distances.begin() && *(own - 1) < *own) --own;
+    while (own + 1 != distances.end() && *(own + 1) < *own) ++own;
+    return int((*own <= *nearest + samePlace ? own : nearest) - distances.begin());
 }
 
 std::optional<NearestSlice> SliceNearestTo(const Vec3& point, const SlicePlanes& planes) {

@@ -25,6 +25,22 @@ SliceStep StepAt(const SlicePlanes& planes, int index);
 /// the other way; 1 when one of the steps is unknown.
 double StepRatio(const SliceStep& leading, const SliceStep& following);
 
+/// Whether their slices say something about each other: planes more than 45 degrees apart do not. True when
+/// one of them is not known.
+bool AreComparable(const FramePlane& a, const FramePlane& b);
+
+/// A series leads another one of the same frame of reference, `start` and `now` being its slices, each with
+/// the middle of its picture. The answer is the other series' slice that lies to `now` as `followed` lay to
+/// `start`: one level stays one level, also in a stack of groups that are tilted differently. Where a
+/// series goes through the body several times, the turn of the slice `shown` goes on. Nothing for planes that
+/// are not comparable.
+struct LeadingSlice {
+    FramePlane plane;
+    Vec3 middle;
+};
+std::optional<int> SliceThatFollows(const LeadingSlice& start, const LeadingSlice& now,
+                                    const FramePlane& followed, const SlicePlanes& planes, int shown);
+
 /// The slice that lies closest to a point of the patient. A localizer at the end of the series does not
 /// count.
 struct NearestSlice {

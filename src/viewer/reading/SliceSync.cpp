@@ -8,6 +8,22 @@
 #include "viewer/ViewPool.h"
 #include "viewer/reading/ImageSteps.h"
 
+namespace {
+
+FramePlane planeAt(const SlicePlanes& planes, int image) {
+    return image >= 0 && image < int(planes.size()) ? planes[size_t(image)] : FramePlane();
+}
+
+// The images of a series are of one size.
+LeadingSlice withMiddle(const FramePlane& plane, const TdView& view) {
+    const DICOMdata& data = view.DicomData();
+    const Vec3 across = plane.row * (data.XYZori[0] * data.PixelSpacing.X / 2);
+    const Vec3 down = plane.column * (data.XYZori[1] * data.PixelSpacing.Y / 2);
+    return {plane, plane.position + across + down};
+}
+
+}  // namespace
+
 SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& placement, ImageSteps& imageSteps)
     : m_views(views), m_studies(studies), m_placement(placement) {
     connect(&imageSteps, &ImageSteps::Moved, this, &SliceSync::follow);
@@ -46,9 +62,10 @@ void SliceSync::UpdateSyncFrameDistances() {
 }
 
 void SliceSync::takePlace(TdView* view, int image) {
-    const SliceStep step = StepAt(*m_studies.Planes(m_placement.PlaceOf(view)), image);
+    const auto planes = m_studies.Planes(m_placement.PlaceOf(view));
+    const SliceStep step = StepAt(*planes, image);
     const QList<SeriesEntry> images = view->Files() ? view->Files()->entries : QList<SeriesEntry>();
-    m_places.insert(view, {step, FrameKey::parse(images.value(image).key)});
+    m_places.insert(view, {planeAt(*planes, image), step, FrameKey::parse(images.value(image).key)});
     view->FSyncOffset = image;
     view->FSyncFrameDistance = step.distance;
 }
@@ -64,12 +81,27 @@ void SliceSync::keepPlaces() {
 
 void SliceSync::follow(TdView* moved) {
     if (!moved->Synchronize()) return;
-    const int way = moved->LoadedImageNumber() - moved->FSyncOffset;
     for (TdView* view : m_views.VisibleViews()) {
         if (view == moved || !view->Synchronize() || !view->Files()) continue;
-        const double ratio = StepRatio(m_places.value(moved).step, m_places.value(view).step);
-        const int last = int(view->Files()->entries.size()) - 1;
-        const int target = std::clamp(int(std::nearbyint(view->FSyncOffset + way * ratio)), 0, last);
-        if (target != view->LoadedImageNumber()) m_placement.ShowSeriesImage(view, target);
+        const std::optional<int> image = imageFor(view, moved);
+        if (image && *image != view->LoadedImageNumber()) m_placement.ShowSeriesImage(view, *image);
     }
+}
+
+std::optional<int> SliceSync::imageFor(const TdView* view, const TdView* moved) const {
+    const Place leading = m_places.value(moved), followed = m_places.value(view);
+    const QString& space = moved->DicomData().FrameOfRefUID;
+    if (!space.isEmpty() && view->DicomData().FrameOfRefUID == space && leading.plane.valid &&
+        followed.plane.valid) {
+        const auto slices = m_studies.Planes(m_placement.PlaceOf(moved));
+        return SliceThatFollows(withMiddle(leading.plane, *moved),
+                                withMiddle(planeAt(*slices, moved->LoadedImageNumber()), *moved),
+                                followed.plane, *m_studies.Planes(m_placement.PlaceOf(view)),
+                                view->LoadedImageNumber());
+    }
+    if (!AreComparable(leading.plane, followed.plane)) return std::nullopt;
+    const double way =
+        (moved->LoadedImageNumber() - moved->FSyncOffset) * StepRatio(leading.step, followed.step);
+    const int last = int(view->Files()->entries.size()) - 1;
+    return std::clamp(int(std::nearbyint(view->FSyncOffset + way)), 0, last);
 }

@@ -12,8 +12,9 @@ class StudyModel;
 class TdView;
 class ViewPool;
 
-/// Synchronised views go on together, by the distance between their slices and not by their number. A view
-/// carries its mark itself (TdView::Synchronize).
+/// Synchronised views go on together. In one frame of reference they keep the place to each other that they
+/// had when they were coupled; otherwise they go on by the distance between their slices. Views of planes
+/// that are not comparable leave each other alone. A view carries its mark itself (TdView::Synchronize).
 class SliceSync : public QObject {
     Q_OBJECT
 public:
@@ -31,12 +32,14 @@ private:
     void takePlace(TdView* view, int image);
     void keepPlaces();
     void follow(TdView* moved);
+    std::optional<int> imageFor(const TdView* view, const TdView* moved) const;
 
     ViewPool& m_views;
     StudyModel& m_studies;
     SeriesPlacement& m_placement;
     /// Where a view was coupled: FSyncOffset is the number of this picture.
     struct Place {
+        FramePlane plane;
         SliceStep step;
         FrameKey picture;
     };
