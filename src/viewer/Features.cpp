@@ -16,10 +16,17 @@ std::unique_ptr<QObject> make(const ViewerParts& parts) {
 }
 
 // A new feature is one line here. Where its commands stand in menus and tool panel says MenuOrder.cpp.
+// clang-format off
 constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
-    make<ImageOrder>,   make<ImageSelection>, make<LightBox>,        make<PictureCommands>,
-    make<PriorStudies>, make<Reading>,        make<SeriesListPopup>,
+    make<ImageOrder>,
+    make<ImageSelection>,
+    make<LightBox>,
+    make<PictureCommands>,
+    make<PriorStudies>,
+    make<Reading>,
+    make<SeriesListPopup>,
 };
+// clang-format on
 
 }  // namespace
 

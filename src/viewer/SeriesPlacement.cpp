@@ -42,7 +42,7 @@ bool SeriesPlacement::LoadSeriesIntoView(TdView* view, const SeriesPlace& place,
         image = files->indexOf(m_lastSeen.key);
     image = std::clamp(image, 0, int(files->entries.size()) - 1);
 
-    const bool other = PlaceOf(view) != place;
+    const SeriesPlace before = PlaceOf(view);
     m_places.insert(view, place);
     m_cleared.remove(view);
     view->FLoadedStudyNumber = m_studies.IndexOf(place.studyUid);
@@ -51,7 +51,8 @@ bool SeriesPlacement::LoadSeriesIntoView(TdView* view, const SeriesPlace& place,
     view->SetFiles(files);
     view->SetLoadedImageNumber(image);
     view->SetFilename(files->entries[image].key);
-    if (other) emit SeriesShown(view, place);
+    if (before != place) emit SeriesShown(view, place);
+    if (before.studyUid != place.studyUid) emit StudyShown(view, place.studyUid);
     return true;
 }
 

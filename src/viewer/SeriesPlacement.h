@@ -60,6 +60,8 @@ public:
 signals:
     /// Another series stands in the view, or none.
     void SeriesShown(TdView* view, const SeriesPlace& place);
+    /// It belongs to another study than what stood there before. After SeriesShown.
+    void StudyShown(TdView* view, const QString& studyUid);
     void SecondStudyChanged(const QString& studyUid);
 
 private:

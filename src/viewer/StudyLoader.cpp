@@ -42,7 +42,7 @@ bool isArriving(const QString& studyUid) {
 }  // namespace
 
 StudyLoader::StudyLoader(StudyModel& studies, ReadingData& data, ViewPool& views)
-    : m_studies(studies), m_data(data), m_views(views) {
+    : m_studies(studies), m_data(data), m_views(views), m_work(data) {
     connect(&studies, &StudyModel::StudyChanged, this,
             [this](int index) { Load(this->m_studies.StudyUid(index)); });
 }
@@ -51,7 +51,9 @@ void StudyLoader::Forget() {
     ++m_generation;
     m_reading.clear();
     m_scopes.clear();
+    m_lastClosed.clear();
     setPatient({});
+    m_work.PutAside(m_studies);
 }
 
 void StudyLoader::Load(const QString& studyUid) {
@@ -63,6 +65,7 @@ void StudyLoader::Load(const QString& studyUid) {
     if (IsLoaded(studyUid) && (states.isEmpty() || isArriving(studyUid))) return;
     const QString reference = index == 0 ? m_studies.Source(index)->ReferenceFile() : QString();
     m_reading.append(studyUid);
+    if (!m_lastClosed.contains(studyUid)) m_lastClosed.insert(studyUid, m_work.BringBack(studyUid));
     // What only the files tell comes first, so that the study is laid out once.
     m_studies.Source(index)->Prepare([this, studyUid, states, reference, asked = m_generation] {
         if (asked == m_generation) read(studyUid, states, reference);
@@ -70,10 +73,10 @@ void StudyLoader::Load(const QString& studyUid) {
 }
 
 void StudyLoader::read(const QString& studyUid, const QStringList& states, const QString& reference) {
-    const auto read = [studyUid, states, reference] {
+    const auto read = [studyUid, states, reference, since = m_lastClosed.value(studyUid)] {
         auto answer = std::make_shared<Answer>();
         answer->patient = patientOf(reference, studyUid);
-        answer->states = TprivatePRContainer::ReadStates(states);
+        answer->states = TprivatePRContainer::ReadStates(states, since);
         return answer;
     };
     RunInBackground(this, read,

@@ -4,6 +4,7 @@
 #include <QObject>
 
 #include "picture/DicomData.h"
+#include "viewer/ReadersWork.h"
 
 class StudyModel;
 class ViewPool;
@@ -12,6 +13,8 @@ struct ReadingData;
 /// Reads what a study needs before its first picture is shown: its stored presentation states with their
 /// measurements, the patient whom all other images are compared with, and what SeriesSource::Prepare fetches.
 /// Workers read the files.
+///
+/// What the reader has done to the study in an earlier opening comes back, too.
 ///
 /// A study counts as loaded when its first images are there. States that arrive after them join, too; what
 /// the reader has changed meanwhile stays.
@@ -25,7 +28,8 @@ public:
     bool IsLoaded(const QString& studyUid) const { return m_scopes.contains(studyUid); }
     /// 0 series, 1 image, as all stored states of the study say; -1 when they say nothing or differ.
     int ScopeOf(const QString& studyUid) const { return m_scopes.value(studyUid, -1); }
-    /// The studies have left the screen: what is still being read for them is dropped.
+    /// The studies are about to go, and no view shows anything of them: the reader's work is put aside, and
+    /// what is still being read for them is dropped.
     void Forget();
 
 signals:
@@ -41,6 +45,8 @@ private:
     StudyModel& m_studies;
     ReadingData& m_data;
     ViewPool& m_views;
+    ReadersWork m_work;
+    QHash<QString, QDateTime> m_lastClosed;  ///< of the open studies; invalid: not before
     QStringList m_reading;
     QHash<QString, int> m_scopes;  ///< of the loaded studies
     int m_generation = 0;

@@ -34,7 +34,6 @@ StudyModel::~StudyModel() = default;
 
 void StudyModel::Open(const TArrStudyInfo& records) {
     m_studies.clear();
-    m_sortTypes.clear();
     m_commonSortType.reset();
     for (const TStudyInfo& record : records)
         if (IndexOf(record.StudyInstanceUID) < 0) append(record);
@@ -135,6 +134,19 @@ std::shared_ptr<const std::vector<FramePlane>> StudyModel::Planes(const SeriesPl
     SeriesSource* source = Source(place.studyUid);
     return source ? source->Planes(place.seriesUid, place.sequence, SortType(place.seriesUid))
                   : std::make_shared<const std::vector<FramePlane>>();
+}
+
+std::optional<ImagePlace> StudyModel::Find(const QString& sopInstanceUid, int frame) const {
+    for (int study = 0; study < Count(); ++study)
+        for (const SeriesPlace& place : Places(study)) {
+            const std::shared_ptr<const SeriesFiles> files = Files(place);
+            for (int image = 0; image < int(files->entries.size()); ++image) {
+                const SeriesEntry& entry = files->entries[image];
+                if (entry.sopInstanceUid == sopInstanceUid && (frame == 0 || entry.frame == frame))
+                    return ImagePlace{place, image};
+            }
+        }
+    return std::nullopt;
 }
 
 TSortDCMImage StudyModel::SortType(const QString& seriesUid) const {

@@ -18,6 +18,12 @@ struct SeriesPlace {
     bool operator==(const SeriesPlace&) const = default;
 };
 
+/// An image of an open study: its series, and its number there from 0.
+struct ImagePlace {
+    SeriesPlace series;
+    int image = 0;
+};
+
 /// The open studies in the order of their tabs, and which of them is the active one. Tab, study index and
 /// place in this list are one number.
 ///
@@ -61,6 +67,8 @@ public:
     std::shared_ptr<const SeriesFiles> Files(const SeriesPlace& place) const;
     /// One plane for each entry of Files. Never null.
     std::shared_ptr<const std::vector<FramePlane>> Planes(const SeriesPlace& place) const;
+    /// Where an image stands. Frame 0: the first of its frames. Looks through all images: not for every step.
+    std::optional<ImagePlace> Find(const QString& sopInstanceUid, int frame) const;
     /// The image order of a series: the one chosen for it, else the setting ImageSortOrder.
     TSortDCMImage SortType(const QString& seriesUid) const;
     void SetSortType(const SeriesPlace& place, TSortDCMImage type);
@@ -97,7 +105,7 @@ private:
     const OpenStudy* at(int index) const;
 
     std::vector<std::unique_ptr<OpenStudy>> m_studies;
-    QHash<QString, TSortDCMImage> m_sortTypes;  ///< by series
+    QHash<QString, TSortDCMImage> m_sortTypes;  ///< by series, also of studies that were closed
     std::optional<TSortDCMImage> m_commonSortType;
     int m_active = -1;
 };

@@ -246,12 +246,11 @@ void TViewerForm::AddStudiesToViewer(const TArrStudyInfo& studies) {
 }
 
 void TViewerForm::ClearViewer() {
-    m_d->loader.Forget();
     m_d->display.Stop();
+    m_d->loader.Forget();
     m_d->placement.SetSecondStudy({});
     m_d->studies.Clear();
     m_d->thumbnails.Clear();
-    m_d->data.Clear();
 }
 
 void TViewerForm::closeEvent(QCloseEvent* event) {

@@ -57,6 +57,11 @@ protected:
     void key(int code, Qt::KeyboardModifiers modifiers = {}) {
         QTest::keyClick(form.get(), Qt::Key(code), modifiers);
     }
+    void pointAt(TdView* target) {
+        for (TdView* other : Parts().views.Views()) other->setAttribute(Qt::WA_UnderMouse, other == target);
+        QEnterEvent event({9, 9}, {9, 9}, target->mapToGlobal(QPointF(9, 9)));
+        QApplication::sendEvent(target, &event);
+    }
     // Waits until the view has come to the image and shows it.
     bool comesTo(int wanted, int number = 1) {
         return Until([&] { return image(number) == wanted && !view(number)->IsLoading(); });
@@ -148,6 +153,45 @@ TEST_F(Reading, TheScrollBarAndItsWheelMeanImages) {
                       Qt::NoScrollPhase, false);
     QApplication::sendEvent(view()->ScrollBar, &event);
     EXPECT_TRUE(comesTo(18));
+}
+
+TEST_F(Reading, WheelKeysAndLinesMeanTheViewUnderTheMouse) {
+    Phantom first(Phantom::CT), second(Phantom::CT), sagittal(Phantom::CT), prior(Phantom::CT);
+    second.frameOfReferenceUid = sagittal.frameOfReferenceUid = first.frameOfReferenceUid;
+    sagittal.rowDirection = {0, 1, 0};
+    sagittal.columnDirection = {0, 0, -1};
+    Import(prior);
+    Read({&first, &second, &sagittal});
+    form->ShowStudies({Row(prior.studyUid)}, true);
+    mode(Lines);
+    wheel(view(2), 2);
+    ASSERT_TRUE(comesTo(2, 2));
+    EXPECT_EQ(view(3)->Marking().Snapshot()->pilot->position, view(2)->DicomData().ImagePosPat);
+
+    pointAt(view(1));
+    key(Qt::Key_1);
+    EXPECT_EQ(view(1)->Display().WindowWidth(), 80) << "Brain";
+    EXPECT_EQ(view(2)->Display().WindowWidth(), second.windowWidth);
+    pointAt(view(2));
+    key(Qt::Key_End);
+    EXPECT_TRUE(comesTo(4, 2));
+    EXPECT_EQ(image(1), 0);
+
+    // The images of another study: its tab, and so its report, is chosen by a click only.
+    Parts().placement.LoadSeriesIntoView(view(3), Parts().studies.PlaceOf(1, "1/0"));
+    ASSERT_TRUE(Painted());
+    wheel(view(3), 1);
+    ASSERT_TRUE(comesTo(1, 3));
+    pointAt(view(3));
+    key(Qt::Key_Right);
+    EXPECT_EQ(Parts().studies.ActiveIndex(), 0);
+    QTest::mouseClick(view(3), Qt::LeftButton, {}, {50, 50});
+    EXPECT_EQ(Parts().studies.ActiveIndex(), 1);
+
+    TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->ScrollViewUnderMouse = false;
+    wheel(view(1), 1);
+    EXPECT_TRUE(comesTo(2, 3));
+    EXPECT_EQ(image(1), 0);
 }
 
 // --- views together
@@ -412,6 +456,25 @@ TEST_F(Reading, ResetBringsTheUntouchedViewBackAndUndoTheMeasurements) {
     EXPECT_TRUE(view()->Display().FitInZoom());
     key(Qt::Key_Z, Qt::ControlModifier);
     EXPECT_EQ(measurements().All().size(), 1);
+}
+
+TEST_F(Reading, WhatIsUndoneIsSeen) {
+    Phantom first(Phantom::CT), second(Phantom::CT);
+    Read({&first, &second});
+    addLine(view(1));
+    key(Qt::Key_End);
+    ASSERT_TRUE(comesTo(4));
+    key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(measurements().All().size(), 1) << "its image comes first";
+    ASSERT_TRUE(Until([&] { return measurements().IsEmpty(); }));
+    EXPECT_EQ(view(1)->DicomData().SopInstUID, first.sopInstanceUid(0));
+
+    // The series has left the screen.
+    Parts().placement.LoadSeriesIntoView(view(1), Parts().placement.PlaceOf(view(2)));
+    ASSERT_TRUE(Painted());
+    key(Qt::Key_Y, Qt::ControlModifier);
+    ASSERT_TRUE(Until([&] { return !measurements().IsEmpty(); }));
+    EXPECT_EQ(view(1)->DicomData().SopInstUID, first.sopInstanceUid(0));
 }
 
 TEST_F(Reading, TheOrderOfImagesBelongsToTheSeries) {

@@ -16,14 +16,19 @@ ViewerInstallation::ViewerInstallation() {
     ApplyVCLStyle();
     EXPECT_EQ(Archive::Instance().Open(), "");
     database = std::make_unique<TSQLiteAdapter>();
-    form = std::make_unique<TViewerForm>();
-    form->resize(1200, 900);
+    MakeWindow();
 }
 
 ViewerInstallation::~ViewerInstallation() {
     form.reset();
     database.reset();
     FreeAllSingletons();
+}
+
+void ViewerInstallation::MakeWindow() {
+    form.reset();
+    form = std::make_unique<TViewerForm>();
+    form->resize(1200, 900);
 }
 
 void ViewerInstallation::Import(const Phantom& series) {

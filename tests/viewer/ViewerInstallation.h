@@ -24,6 +24,8 @@ protected:
     TStudyInfo Study(const QString& patient, const QStringList& descriptions);
     TStudyInfo Row(const QString& studyUid);
 
+    /// A new window, as after a new start of the program.
+    void MakeWindow();
     /// Opens the studies and waits for the first pictures.
     void Open(const TArrStudyInfo& studies, bool append = false);
     /// Waits until every view that shows a series has its picture.

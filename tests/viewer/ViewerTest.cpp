@@ -35,7 +35,8 @@ protected:
         line.points = {{5, 5}, {20, 5}};
         Parts().data.measurements.Add(line);
     }
-    // A state with a window of 300 and a distance on the first image, as a file in the study's folder.
+    // A state with a window of 300 and a distance on the first image, as a file in the study's folder. The
+    // window that made it has gone.
     QString storeState(const Phantom& series, const QString& name) {
         Open({Row(series.studyUid)});
         TdView* view = form->GetActViewer();
@@ -48,6 +49,7 @@ protected:
         view->PR()->AddMeasurements(Parts().data.measurements);
         const QString file = QFileInfo(files->entries[0].key).dir().filePath("../" + name);
         EXPECT_TRUE(view->PR()->SaveToFile(file));
+        MakeWindow();
         return QDir::cleanPath(file);
     }
 };
@@ -199,6 +201,36 @@ TEST_F(Viewer, StoredStatesComeBackOnceAndLeaveOtherWorkAlone) {
     ASSERT_TRUE(Until([&] { return form->GetActViewer()->HasImage(); }));
     EXPECT_EQ(form->GetActViewer()->Display().WindowWidth(), 300);
     EXPECT_EQ(Parts().data.measurements.All().size(), 2);
+}
+
+TEST_F(Viewer, WorkStaysWithItsStudyUntilTheProgramEnds) {
+    Phantom ct(Phantom::CT), stored(Phantom::CT);
+    Import(ct);
+    Import(stored);
+    storeState(stored, "PS0.pre");
+    const TStudyInfo other = Study("Other^Patient", {"B"});
+    MeasurementStore& measurements = Parts().data.measurements;
+    Open({Row(ct.studyUid), Row(stored.studyUid)});
+    ASSERT_TRUE(Until([&] { return measurements.All().size() == 1; }));
+    measurements.Remove(measurements.All());  // what was stored is wrong
+    addLine(ct.sopInstanceUid(0));
+    addLine(ct.sopInstanceUid(3));  // an image that was never on the screen
+    form->GetActViewer()->Display().SetWindow(500, 9);
+    form->close();
+    EXPECT_TRUE(measurements.IsEmpty());
+
+    Open({other});
+    EXPECT_TRUE(measurements.IsEmpty());
+    addLine(form->GetActViewer()->DicomData().SopInstUID);
+    Open({Row(ct.studyUid)});
+    EXPECT_EQ(measurements.All().size(), 2);
+    EXPECT_EQ(form->GetActViewer()->Display().WindowWidth(), 500);
+    Open({Row(ct.studyUid)});  // a second double click on it
+    EXPECT_EQ(measurements.All().size(), 2);
+    EXPECT_EQ(form->GetActViewer()->Display().WindowWidth(), 500);
+    Open({Row(stored.studyUid)});
+    EXPECT_TRUE(measurements.IsEmpty());
+    EXPECT_EQ(form->GetActViewer()->Display().WindowWidth(), 300);
 }
 
 TEST_F(Viewer, StatesThatArriveAfterTheImagesJoinThem) {

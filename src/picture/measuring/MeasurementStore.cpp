@@ -16,6 +16,7 @@ public:
 
     void redo() override { Become(m_before, m_after); }
     void undo() override { Become(m_after, m_before); }
+    const MeasurementEntry& Entry() const { return m_after ? *m_after : *m_before; }
 
 private:
     void Become(const std::optional<MeasurementEntry>& from, const std::optional<MeasurementEntry>& to) {
@@ -100,6 +101,14 @@ MeasurementStore::Id MeasurementStore::Add(const MeasurementEntry& entry) {
 void MeasurementStore::Replace(Id id, const MeasurementEntry& entry) {
     const MeasurementEntry* present = At(id);
     if (present && *present != entry) m_undo.push(new MeasurementChange(*this, id, *present, entry));
+}
+
+QList<MeasurementStore::Image> MeasurementStore::ImagesOf(const QUndoCommand* step) {
+    QList<Image> images;
+    if (const auto* change = dynamic_cast<const MeasurementChange*>(step))
+        images << Image(change->Entry().sopUid, change->Entry().frame);
+    for (int part = 0; step && part < step->childCount(); ++part) images += ImagesOf(step->child(part));
+    return images;
 }
 
 void MeasurementStore::FillIn(Id id, const MeasurementEntry& entry) {

@@ -49,6 +49,11 @@ public:
     void Clear();
 
     QUndoStack& Undo() { return m_undo; }
+    /// The images whose entries the next undo, or redo, would change, one for each change. Frame 0: the whole
+    /// image.
+    using Image = std::pair<QString, int>;  ///< SOP Instance UID, frame
+    QList<Image> ImagesOfUndo() const { return ImagesOf(m_undo.command(m_undo.index() - 1)); }
+    QList<Image> ImagesOfRedo() const { return ImagesOf(m_undo.command(m_undo.index())); }
 
 signals:
     /// A frame's entries differ; frame 0: the whole image; both empty: everything.
@@ -61,6 +66,7 @@ private:
         MeasurementEntry entry;
         QString text;
     };
+    static QList<Image> ImagesOf(const QUndoCommand* step);
     void Put(Id id, const MeasurementEntry& entry);
     void Take(Id id);
 

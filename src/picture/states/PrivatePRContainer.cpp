@@ -1,5 +1,6 @@
 #include "picture/states/PrivatePRContainer.h"
 
+#include <QFileInfo>
 #include <algorithm>
 #include <tuple>
 
@@ -52,11 +53,14 @@ void TprivatePRContainer::AddPSFromFiles(const QStringList& files, int& scope) {
     AddStates(ReadStates(files), scope);
 }
 
-std::vector<std::unique_ptr<TdcmPRObj>> TprivatePRContainer::ReadStates(const QStringList& files) {
+std::vector<std::unique_ptr<TdcmPRObj>> TprivatePRContainer::ReadStates(const QStringList& files,
+                                                                        const QDateTime& since) {
     std::vector<std::unique_ptr<TdcmPRObj>> loaded;
-    for (const QString& file : files)
+    for (const QString& file : files) {
+        if (since.isValid() && QFileInfo(file).metadataChangeTime() <= since) continue;
         if (auto state = std::make_unique<TdcmPRObj>(file); state->FLoadedFromFile && state->IsOwn())
             loaded.push_back(std::move(state));
+    }
     const auto age = [](const TdcmPRObj& state) {
         return std::tuple(state.Dataset->ReadTagValue(PRTag::PresentationCreationDate),
                           state.Dataset->ReadTagValue(PRTag::PresentationCreationTime), state.Number);
@@ -73,6 +77,10 @@ void TprivatePRContainer::AddStates(const std::vector<std::unique_ptr<TdcmPRObj>
         for (const QString& series : state->ReferencedSeries())
             AddPS(series, state->StudyUID())->Override(*state, series);
     }
+}
+
+void TprivatePRContainer::TakeMeasurements(const MeasurementStore& store) {
+    for (const Item& item : m_states) item.state->AddMeasurements(store);
 }
 
 void TprivatePRContainer::AddMeasurementsTo(MeasurementStore& store, const QString& studyUid) const {
@@ -95,9 +103,18 @@ void TprivatePRContainer::ResetStudy(const QString& studyUid) {
             item.state->Clear(PRGroups(PRGroup::All) & ~PRGroups(PRGroup::Filters));
 }
 
-void TprivatePRContainer::Clear() {
-    m_states.clear();
+QSet<QString> TprivatePRContainer::ChangedStudies() const {
+    QSet<QString> studies;
+    for (const Item& item : m_states)
+        if (item.state->Active) studies.insert(item.studyUid);
+    return studies;
+}
+
+void TprivatePRContainer::Keep(const QSet<QString>& studyUids) {
+    std::erase_if(m_states, [&](const Item& item) { return !studyUids.contains(item.studyUid); });
     m_bySeries.clear();
+    for (int index = 0; index < ItemCount(); ++index)
+        m_bySeries.insert(m_states[size_t(index)].seriesUid, index);
     m_loadedStudies.clear();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDateTime>
 #include <QHash>
 #include <QSet>
 #include <QString>
@@ -32,10 +33,14 @@ public:
     /// The same with several files, in the order in which they were made: a full state replaces all that was
     /// recorded for its series, a reduced one its own group. scope: that of the files, -1 when they differ.
     void AddPSFromFiles(const QStringList& files, int& scope);
-    /// The same in two steps, for files that a worker reads. Any thread.
-    static std::vector<std::unique_ptr<TdcmPRObj>> ReadStates(const QStringList& files);
+    /// The same in two steps, for files that a worker reads. Any thread. With a valid time only files that
+    /// have come or changed since.
+    static std::vector<std::unique_ptr<TdcmPRObj>> ReadStates(const QStringList& files,
+                                                              const QDateTime& since = {});
     void AddStates(const std::vector<std::unique_ptr<TdcmPRObj>>& loaded, int& scope);
 
+    /// The states take over the store's measurements of their images.
+    void TakeMeasurements(const MeasurementStore& store);
     /// Adds the measurements that a study's states hold now and the store lacks. After all files are read:
     /// what a later file no longer has was deleted.
     void AddMeasurementsTo(MeasurementStore& store, const QString& studyUid) const;
@@ -47,7 +52,11 @@ public:
     void SetStudyLoaded(const QString& studyUid) { m_loadedStudies.insert(studyUid); }
     /// Forgets what the states of a study record, but for the filters.
     void ResetStudy(const QString& studyUid);
-    void Clear();
+    /// Studies of which a state holds changes to store.
+    QSet<QString> ChangedStudies() const;
+    /// Forgets the states of all other studies; and which states have been loaded, of all.
+    void Keep(const QSet<QString>& studyUids);
+    void Clear() { Keep({}); }
 
     /// The same states once more, for a worker that makes pictures while the user goes on.
     std::shared_ptr<const TprivatePRContainer> Copy() const;

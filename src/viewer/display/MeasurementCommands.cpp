@@ -1,21 +1,27 @@
 #include "viewer/display/MeasurementCommands.h"
 
 #include <QKeySequence>
+#include <algorithm>
 
 #include "database/SeriesSource.h"
-#include "imageview/SelectedImages.h"
+#include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 #include "ui/CommandTable.h"
+#include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
+#include "viewer/reading/ImageSteps.h"
 
-MeasurementCommands::MeasurementCommands(CommandTable& commands, ViewPool& views, MeasurementStore& store,
-                                         const SelectedImages& selected)
-    : m_views(views), m_store(store), m_selected(selected) {
-    addCommands(commands);
+MeasurementCommands::MeasurementCommands(const ViewerParts& parts)
+    : m_parts(parts),
+      m_views(parts.views),
+      m_store(parts.data.measurements),
+      m_selected(parts.data.selected) {
+    addCommands();
 }
 
-void MeasurementCommands::addCommands(CommandTable& commands) {
+void MeasurementCommands::addCommands() {
+    CommandTable& commands = m_parts.commands;
     const QString menu = "CopyMeasurement2";
     const auto marked = [this] { return !ofShownImage().isEmpty(); };
     commands.AddMenu(menu, "Copy", {}, true);
@@ -62,13 +68,52 @@ TdView* MeasurementCommands::shown() const {
     return m_views.ActiveView()->GetActiveView();
 }
 
+// --- undo
+
 void MeasurementCommands::Undo() {
-    m_store.Undo().undo();
+    step(m_store.ImagesOfUndo(), &QUndoStack::undo);
 }
 
 void MeasurementCommands::Redo() {
-    m_store.Undo().redo();
+    step(m_store.ImagesOfRedo(), &QUndoStack::redo);
 }
+
+void MeasurementCommands::step(const QList<MeasurementStore::Image>& images, void (QUndoStack::*way)()) {
+    disconnect(m_whenShown);
+    TdView* view = images.isEmpty() || isShown(images) ? nullptr : bringToScreen(images);
+    if (!view) return (m_store.Undo().*way)();
+    m_whenShown = connect(
+        view, &TdView::Painted, this, [this, way] { (m_store.Undo().*way)(); }, Qt::SingleShotConnection);
+}
+
+bool MeasurementCommands::isShown(const QList<MeasurementStore::Image>& images) const {
+    QList<TdView*> parts;
+    for (TdView* view : m_views.VisibleViews())
+        parts += view->Tiles().isEmpty() ? QList{view} : view->Tiles();
+    return std::any_of(parts.cbegin(), parts.cend(), [&images](const TdView* part) {
+        const QString sopUid = part->State().sopInstanceUid();
+        return images.contains({sopUid, 0}) || images.contains({sopUid, part->State().frameNumber()});
+    });
+}
+
+// The first of the images, in the view of its series or else in the active one. Null when nothing is to come:
+// copies to many images are seen by their series, and no open study may have the image.
+TdView* MeasurementCommands::bringToScreen(const QList<MeasurementStore::Image>& images) {
+    const auto place = m_parts.studies.Find(images.first().first, images.first().second);
+    if (!place) return nullptr;
+    const QList<TdView*> views = QList{m_views.ActiveView()} + m_views.VisibleViews();
+    const auto shows = [&](const TdView* view) { return m_parts.placement.PlaceOf(view) == place->series; };
+    const auto found = std::find_if(views.cbegin(), views.cend(), shows);
+    const bool several = images.count(images.first()) < images.size();
+    if (several && found != views.cend()) return nullptr;
+    TdView* view = found == views.cend() ? views.first() : *found;
+    m_views.SetActiveView(view);
+    if (!shows(view)) m_parts.placement.LoadSeriesIntoView(view, place->series);
+    m_parts.steps.Jump(view, place->image);
+    return view;
+}
+
+// --- single measurements
 
 void MeasurementCommands::DeleteGrabbed() {
     shown()->Marking().Delete(shown()->Marking().ActiveEntry());

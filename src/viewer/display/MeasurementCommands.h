@@ -3,20 +3,19 @@
 #include <QObject>
 
 #include "picture/measuring/MeasurementStore.h"
+#include "viewer/ViewerParts.h"
 
-class CommandTable;
 class SelectedImages;
 class TdView;
-class ViewPool;
 
 /// Commands on the measurements of the open studies: clear, undo, and copies from one image to others. Each
 /// command is one step of the store's undo.
 class MeasurementCommands : public QObject {
     Q_OBJECT
 public:
-    MeasurementCommands(CommandTable& commands, ViewPool& views, MeasurementStore& store,
-                        const SelectedImages& selected);
+    explicit MeasurementCommands(const ViewerParts& parts);
 
+    /// A step that concerns no image on the screen brings the image there first.
     void Undo();
     void Redo();
     /// Deletes the measurement that was grabbed last.
@@ -28,17 +27,22 @@ public:
 private:
     enum class Target { SelectedImages, WholeSeries };
 
-    void addCommands(CommandTable& commands);
+    void addCommands();
     TdView* shown() const;
     QList<MeasurementEntry> ofShownImage() const;
     void insert(const QList<MeasurementEntry>& entries, const QString& sopUid, int frame);
     void InsertFromClipboard();
     void copyTo(Target target);
     void clearAll();
+    void step(const QList<MeasurementStore::Image>& images, void (QUndoStack::*way)());
+    bool isShown(const QList<MeasurementStore::Image>& images) const;
+    TdView* bringToScreen(const QList<MeasurementStore::Image>& images);
 
+    const ViewerParts m_parts;
     ViewPool& m_views;
     MeasurementStore& m_store;
     const SelectedImages& m_selected;
     QList<MeasurementEntry> FAnnoClipbrdList;
     std::optional<MeasurementEntry> FWidget;
+    QMetaObject::Connection m_whenShown;  ///< a step that waits for its image
 };

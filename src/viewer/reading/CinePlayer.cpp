@@ -41,9 +41,6 @@ CinePlayer::CinePlayer(CommandTable& commands, ViewPool& views, ImageSteps& step
     AutoPlayTimer.setTimerType(Qt::PreciseTimer);
     AutoPlayTimer.setSingleShot(true);
     connect(&AutoPlayTimer, &QTimer::timeout, this, &CinePlayer::tick);
-    connect(&views, &ViewPool::ActiveViewChanged, this, [this](TdView* active) {
-        if (IsOn() && active != m_view) Stop();
-    });
     for (const TdView* each : views.Views())  // another study comes to the screen
         connect(each, &TdView::OnFilenameChange, this, [this](const TdView* changed) {
             if (IsOn() && changed == m_view && changed->Filename().isEmpty()) Stop();

@@ -25,6 +25,7 @@ public:
     void Play();
     void Pause();
     void Stop();
+    const TdView* View() const { return m_view; }  ///< the one that plays or played last
 
     /// Images for each second, backwards when negative; 0 holds the film.
     void SetSpeed(int speed);

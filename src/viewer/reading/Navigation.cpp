@@ -4,7 +4,6 @@
 #include <limits>
 
 #include "core/Config.h"
-#include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyDisplay.h"
@@ -22,13 +21,14 @@ Navigation::Navigation(const ViewerParts& parts) : m_parts(parts) {
     addStudyCommands();
 }
 
-TdView* Navigation::SteppedView(TdView* view) const {
-    const bool follows = TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->ScrollViewUnderMouse;
-    return follows && view && !view->Filename().isEmpty() ? view : m_parts.views.ActiveView();
+TdView* Navigation::TakeMeantView() {
+    return TakeMeantView(m_pointed && m_pointed->underMouse() ? m_pointed : nullptr);
 }
 
-TdView* Navigation::SteppedView() const {
-    return SteppedView(m_pointed && m_pointed->underMouse() ? m_pointed : nullptr);
+TdView* Navigation::TakeMeantView(TdView* pointed) {
+    const bool follows = TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->ScrollViewUnderMouse;
+    if (follows && pointed && !pointed->Filename().isEmpty()) m_parts.views.SetActiveView(pointed);
+    return m_parts.views.ActiveView();
 }
 
 bool Navigation::hasImage() const {
@@ -44,7 +44,7 @@ void Navigation::addImageCommands() {
                           .icon = "arrow-down",
                           .menu = Menu,
                           .key = Qt::Key_Down,
-                          .run = [this] { m_parts.steps.Step(SteppedView(), 1); },
+                          .run = [this] { m_parts.steps.Step(m_parts.views.ActiveView(), 1); },
                           .enabled = possible,
                           .shortCaption = "Next"});
     m_parts.commands.Add({.names = {"PreviousImage1", "PrevImgBtn"},
@@ -52,7 +52,7 @@ void Navigation::addImageCommands() {
                           .icon = "arrow-up",
                           .menu = Menu,
                           .key = Qt::Key_Up,
-                          .run = [this] { m_parts.steps.Step(SteppedView(), -1); },
+                          .run = [this] { m_parts.steps.Step(m_parts.views.ActiveView(), -1); },
                           .enabled = possible,
                           .shortCaption = "Previous"});
     m_parts.commands.Add({.names = {"NextFileinSequence1"},

@@ -1,10 +1,10 @@
 #pragma once
 
 #include <QObject>
+#include <QPointer>
 
+#include "imageview/View.h"
 #include "viewer/ViewerParts.h"
-
-class TdView;
 
 /// The commands that go to another image, series, study or patient.
 class Navigation : public QObject {
@@ -12,12 +12,12 @@ class Navigation : public QObject {
 public:
     explicit Navigation(const ViewerParts& parts);
 
-    /// The mouse is over this view: steps mean it when the setting says so.
-    void PointerIsOver(TdView* view) { m_pointed = view; }
-    /// The view whose images are meant when the mouse is over this one: itself, or the active one when the
-    /// setting says so.
-    TdView* SteppedView(TdView* view) const;
-    TdView* SteppedView() const;  ///< for keys
+    void PointerIsOver(TdView* part) { m_pointed = part; }  ///< a view, or a tile of one
+    /// The view that a key, or the wheel, means: the one under the mouse when the setting
+    /// ScrollViewUnderMouse says so, else the active one. It becomes the active one, so that commands, tools
+    /// and scout lines mean the same. The study's tab stays: only a click changes whose report is written.
+    TdView* TakeMeantView();
+    TdView* TakeMeantView(TdView* pointed);  ///< when the view under the mouse is known
 
 private:
     void addImageCommands();
@@ -28,5 +28,5 @@ private:
     bool hasImage() const;
 
     const ViewerParts m_parts;
-    TdView* m_pointed = nullptr;
+    QPointer<TdView> m_pointed;
 };

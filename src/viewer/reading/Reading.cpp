@@ -36,7 +36,7 @@ struct Reading::Features {
     explicit Features(const ViewerParts& p)
         : navigation(p),
           windows(p.commands, p.views, p.tools, p.window),
-          measurements(p.commands, p.views, p.data.measurements, p.data.selected),
+          measurements(p),
           sync(p.views, p.studies, p.placement, p.steps),
           scoutPanel(new ScoutPanel(p.commands, p.views)),
           lines(p.commands, p.views, p.active, p.placement, *scoutPanel),
@@ -87,14 +87,18 @@ void Reading::connectFeatures() {
     connect(&m_parts.active, &ActiveView::Updated, &m_parts.commands, &CommandTable::Refresh);
     connect(&m_f->mouse, &ViewMouse::Activated, &m_parts.commands, &CommandTable::Refresh);
     connect(&m_f->mouse, &ViewMouse::Activated, &m_f->lines, &ScoutLines::Draw);
+    // A click into another view ends the film; keys and wheel may go through other images beside it.
+    connect(&m_f->mouse, &ViewMouse::Activated, &m_f->cine, [this] {
+        if (m_f->cine.View() != m_parts.views.ActiveView()) m_f->cine.Stop();
+    });
 }
 
 void Reading::connectStudies() {
-    // The active study is that of the active view, also when a series of another one comes into it.
-    connect(&m_parts.placement, &SeriesPlacement::SeriesShown, this,
-            [this](const TdView* view, const SeriesPlace& place) {
-                const int study = m_parts.studies.IndexOf(place.studyUid);
-                if (view == m_parts.views.ActiveView()) m_parts.studies.SetActiveIndex(study);
+    // The tab follows a study that is put into the active view.
+    connect(&m_parts.placement, &SeriesPlacement::StudyShown, this,
+            [this](const TdView* view, const QString& studyUid) {
+                if (view == m_parts.views.ActiveView())
+                    m_parts.studies.SetActiveIndex(m_parts.studies.IndexOf(studyUid));
             });
     connect(m_f->scoutPanel, &ScoutPanel::SeriesDropped, this, [this](const ThumbDrag& series) {
         const StudyModel& studies = m_parts.studies;

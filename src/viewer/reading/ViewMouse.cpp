@@ -143,7 +143,7 @@ void ViewMouse::openMenu(TdView* view, QPoint position) {
 
 void ViewMouse::moved(TdView* part, QMouseEvent* event) {
     TdView* view = outer(part);
-    m_parts.navigation.PointerIsOver(view);
+    m_parts.navigation.PointerIsOver(part);
     m_parts.cursor.PointerMoved(part);
     const QPoint position = event->globalPosition().toPoint();
     if (leadsMagnifier(event->buttons())) {
@@ -192,9 +192,10 @@ void ViewMouse::turned(TdView* view, QWheelEvent* event) {
     const int notches = m_wheelRest / notch;
     m_wheelRest -= notches * notch;
     if (notches == 0) return;
+    view = m_parts.navigation.TakeMeantView(view);
     const bool zooms = m_parts.tools.Current() == ToolSet::ZoomPan && view->FUseScrollZoom;
     if (!zooms) {
-        m_parts.steps.Step(m_parts.navigation.SteppedView(view), -notches);
+        m_parts.steps.Step(view, -notches);
         return;
     }
     for (int i = 0; i < std::abs(notches); ++i) notches > 0 ? view->dcmZoomIn() : view->dcmZoomOut();

@@ -94,6 +94,7 @@ bool ViewerKeys::eventFilter(QObject* watched, QEvent* event) {
 }
 
 bool ViewerKeys::FormKeyDown(const QKeyEvent& event) {
+    if (event.key() != Qt::Key_Alt) m_parts.navigation.TakeMeantView();
     if (documentKey(event) || boundKey(event)) return true;
     const Qt::KeyboardModifiers modifiers = event.modifiers() & meaningful;
     if (event.key() == Qt::Key_Alt && !(modifiers & Qt::ControlModifier)) {
@@ -189,7 +190,7 @@ bool ViewerKeys::plainKey(const QKeyEvent& event, int key) {
     if (key == Qt::Key_Up || key == Qt::Key_Down) {
         // A key held down adds no steps while pictures lag behind: paging ends when it is let go.
         if (!event.isAutoRepeat() || !m_parts.steps.IsBusy())
-            m_parts.steps.Step(m_parts.navigation.SteppedView(), key == Qt::Key_Down ? 1 : -1);
+            m_parts.steps.Step(m_parts.views.ActiveView(), key == Qt::Key_Down ? 1 : -1);
         return true;
     }
     if (key >= Qt::Key_1 && key <= Qt::Key_9) {

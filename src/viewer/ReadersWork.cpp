@@ -1,0 +1,34 @@
+#include "viewer/ReadersWork.h"
+
+#include "imageview/ReadingData.h"
+#include "viewer/StudyModel.h"
+
+void ReadersWork::PutAside(const StudyModel& studies) {
+    MeasurementStore& store = m_data.measurements;
+    m_data.presentations.TakeMeasurements(store);
+    const QDateTime now = QDateTime::currentDateTime();
+    for (const QString& studyUid : m_data.presentations.ChangedStudies())
+        if (studies.IndexOf(studyUid) >= 0 && !m_kept.contains(studyUid)) m_kept.insert(studyUid, {now, {}});
+    QHash<QString, QString> studyOf;  // by image
+    for (const MeasurementStore::Id id : store.All()) {
+        const MeasurementEntry& entry = *store.At(id);
+        if (!studyOf.contains(entry.sopUid)) {
+            const auto place = studies.Find(entry.sopUid, entry.frame);
+            studyOf.insert(entry.sopUid, place ? place->series.studyUid : QString());
+        }
+        if (const QString studyUid = studyOf.value(entry.sopUid); !studyUid.isEmpty()) {
+            m_kept[studyUid].closed = now;
+            m_kept[studyUid].measurements << entry;
+        }
+    }
+    m_data.presentations.Keep({m_kept.keyBegin(), m_kept.keyEnd()});
+    store.Clear();
+    m_data.selected.Clear();
+    m_data.cache.Clear();
+}
+
+QDateTime ReadersWork::BringBack(const QString& studyUid) {
+    const Kept kept = m_kept.take(studyUid);
+    m_data.measurements.AddMissing(kept.measurements);
+    return kept.closed;
+}
