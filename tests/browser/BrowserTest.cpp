@@ -584,6 +584,18 @@ TEST_F(Browser, ACallThatOpensNothingLeavesNobodyOnTheScreen) {
     EXPECT_EQ(Opened(), QStringList("Holm, Ida")) << "nothing to add: what is read stays";
 }
 
+TEST_F(Browser, StaysOpenWhileAnotherWindowWorks) {
+    bool isWorking = true;
+    form->RefuseClosingWhile([&isWorking] { return isWorking; });
+    const PreparedAnswers answers;
+    form->close();
+    EXPECT_TRUE(form->isVisible());
+    EXPECT_EQ(answers.Asked().size(), 1);
+    isWorking = false;
+    form->close();
+    EXPECT_FALSE(form->isVisible());
+}
+
 TEST_F(Browser, ColumnsFiltersAndPageComeBack) {
     Import("Holm^Ida", "1");
     ASSERT_TRUE(until([&] { return List().Count() == 1; }));

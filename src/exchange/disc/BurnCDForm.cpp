@@ -100,11 +100,8 @@ TBurnCDForm::TBurnCDForm(QWidget* AOwner)
     lvBurnStudies->setObjectName("lvBurnStudies");
     lvBurnStudies->setProperty("framed", true);
     SetUpTable(lvBurnStudies);
+    lvBurnStudies->setWordWrap(false);
     lvBurnStudies->setModel(m_studies);
-    const int widths[] = {176, 98, 102, 74, 90, 150};
-    for (int column = 0; column < DiscStudyModel::ColumnCount; ++column)
-        lvBurnStudies->setColumnWidth(column, widths[column]);
-
     auto* columns = new QHBoxLayout;
     columns->setSpacing(32);
     columns->addLayout(MakeOptions(), 336);
@@ -115,6 +112,22 @@ TBurnCDForm::TBurnCDForm(QWidget* AOwner)
     content->addLayout(columns);
     content->addLayout(MakeProgress());
 
+    LayOutDialog(this, content, MakeButtons());
+
+    connect(m_studies, &DiscStudyModel::Counted, this, [this] {
+        FitColumns();
+        UpdateSizes();
+    });
+    connect(m_burner, &DiscBurner::DrivesFound, this, &TBurnCDForm::ShowDrives);
+    connect(m_burner, &DiscBurner::MediumRead, this, &TBurnCDForm::UpdateMediumDisplay);
+    connect(m_burner, &DiscBurner::Progress, this, &TBurnCDForm::BurnProgress);
+    connect(m_burner, &DiscBurner::Burnt, this, &TBurnCDForm::Burnt);
+    setMinimumSize(612, 504);
+    resize(924, 504);
+    UpdateLanguage();
+}
+
+TButtonRow* TBurnCDForm::MakeButtons() {
     auto* buttons = new TButtonRow;
     btnProject = new QPushButton("Create Project");
     btnProject->setObjectName("btnProject");
@@ -131,20 +144,11 @@ TBurnCDForm::TBurnCDForm(QWidget* AOwner)
     row->addStretch();
     btnStartBurn = buttons->AddMainButton("btnStartBurn", "Burn with local burner");
     buttons->AddAtLeft(others);
-    LayOutDialog(this, content, buttons);
     connect(btnProject, &QPushButton::clicked, this, &TBurnCDForm::btnProjectClick);
     connect(btnStartBurn, &QPushButton::clicked, this, &TBurnCDForm::btnStartBurnClick);
     connect(btnCarrow, &QPushButton::clicked, this, &TBurnCDForm::btnCarrowClick);
     connect(btnCarrow, &QWidget::customContextMenuRequested, this, [this] { SetUpRobot(); });
-
-    connect(m_studies, &DiscStudyModel::Counted, this, &TBurnCDForm::UpdateSizes);
-    connect(m_burner, &DiscBurner::DrivesFound, this, &TBurnCDForm::ShowDrives);
-    connect(m_burner, &DiscBurner::MediumRead, this, &TBurnCDForm::UpdateMediumDisplay);
-    connect(m_burner, &DiscBurner::Progress, this, &TBurnCDForm::BurnProgress);
-    connect(m_burner, &DiscBurner::Burnt, this, &TBurnCDForm::Burnt);
-    setMinimumSize(612, 504);
-    resize(924, 504);
-    UpdateLanguage();
+    return buttons;
 }
 
 TBurnCDForm::~TBurnCDForm() {
@@ -286,7 +290,17 @@ void TBurnCDForm::UpdateLanguage() {
          "Failed to initialize drives. See process log for more information.",
          "Failed to burn data.",
          "The disc in this drive is already written."});
+    FitColumns();
     UpdateSizes();
+}
+
+// Neither captions nor numbers are cut.
+void TBurnCDForm::FitColumns() {
+    constexpr int widths[] = {176, 98, 102, 74, 90, 150};
+    static_assert(std::size(widths) == DiscStudyModel::ColumnCount);
+    lvBurnStudies->resizeColumnsToContents();
+    for (int column = 0; column < DiscStudyModel::ColumnCount; ++column)
+        lvBurnStudies->setColumnWidth(column, qMax(widths[column], lvBurnStudies->columnWidth(column)));
 }
 
 void TBurnCDForm::NewBurnProject(const TArrStudyInfo& Studies) {
@@ -423,6 +437,8 @@ bool TBurnCDForm::ConfirmExtension(const QString& root, bool* isExtended) {
 }
 
 void TBurnCDForm::btnProjectClick() {
+    if (!QDir::isAbsolutePath(edProjectDirectory->text()))
+        return Tell(Messages[FolderFailed], edProjectDirectory->text());
     if (!ConfirmPatientData()) return;
     TCDProcNameDialog name(this);
     if (name.ShowModal() != Accepted) return;
@@ -612,6 +628,7 @@ void TBurnCDForm::UnlockControls() {
     if (!std::exchange(m_isWorking, false)) return;
     EnableControls();
     btnStartBurn->setEnabled(m_medium.isWritable);
+    DriveCombo->setEnabled(DriveCombo->count() > 0);  // they may have been found meanwhile
 }
 
 void TBurnCDForm::ShowProgress(const QString& text, int percent) {

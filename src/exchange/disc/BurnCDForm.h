@@ -16,6 +16,7 @@ class QLineEdit;
 class QProgressBar;
 class QTableView;
 class QToolButton;
+class TButtonRow;
 class TCDSize;
 
 /// Puts studies onto a disc: burns it here, hands it to the robot, or keeps it as a folder. Every road begins
@@ -45,7 +46,10 @@ private:
     QLayout* MakeOptions();
     QLayout* MakeMedium();
     QLayout* MakeProgress();
+    TButtonRow* MakeButtons();
     void AddSize(QGridLayout* grid, const char* name, const char* caption, QLabel* value);
+
+    void FitColumns();
 
     // The medium
     void InitializeDrives();

@@ -28,6 +28,7 @@
 namespace {
 
 constexpr char logSource[] = "Media Export";
+constexpr char explicitLittleEndian[] = "1.2.840.10008.1.2.1";
 
 QString numbered(const char* prefix, int number) {
     return QString("%1%2").arg(prefix).arg(number, 5, 10, QChar('0'));
@@ -199,7 +200,10 @@ void DiscProject::AddPresentationStates(const QString& studyUid, const QString& 
         m_written << path;
         ++number;
         if (!QFile::copy(file, m_work + path)) continue;
-        List(file, path, {}, "0000" + QString::number(number));
+        TdcmHdrObj header;
+        header.ReadDCMHeader(file);
+        header.AddTag(0x0020, 0x0013, "0000" + QByteArray::number(number));
+        List(header, path, {});
         if (m_pages) m_pages->AddNonImageObjectToRefObj(path);
     }
 }
@@ -225,24 +229,7 @@ void DiscProject::AddSeries(const TSeriesInfo& series, const QString& study, con
 
     QThreadPool threads;
     QFuture<void> drawing;
-    if (m_pages) {
-        if (!QDir().mkpath(m_work + pages)) throw Error(m_work + pages);
-        drawing = QtConcurrent::map(&threads, pictures, [this, pages](Picture& picture) {
-            if (m_isCancelled) return;
-            const QString file = m_work + pages + picture.name + ".JPG";
-            try {
-                if (picture.frame.file.isEmpty())
-                    reportIcon().save(file, "JPG", 100);
-                else
-                    SaveWholePicture(picture.frame, file);
-                picture.size = QImageReader(file).size();
-            } catch (const std::exception& e) {
-                TLogger::getInstance()->LogError(QString("Object could not be converted to JPG. ") + e.what(),
-                                                 "HTML CLASS");
-            }
-            Advance(1);
-        });
-    }
+    if (m_pages) drawing = Draw(pictures, pages, &threads);
     const qsizetype first = m_written.size();
     const auto finish = qScopeGuard([&drawing] { drawing.waitForFinished(); });
     for (const auto& [image, name] : std::as_const(copies)) {
@@ -258,8 +245,30 @@ void DiscProject::AddSeries(const TSeriesInfo& series, const QString& study, con
     }
     drawing.waitForFinished();
     if (!m_pages) return;
+    for (Picture& picture : pictures)  // a report that cannot be shown has no page
+        if (picture.frame.file.isEmpty() && !QFileInfo::exists(m_work + pages + picture.name + ".HTM"))
+            picture.size = {};
     AddPages(pictures, folder, series.SerModality);
     for (const QString& path : std::as_const(m_written).sliced(first)) m_pages->AddObject(path);
+}
+
+QFuture<void> DiscProject::Draw(QList<Picture>& pictures, const QString& folder, QThreadPool* threads) {
+    if (!QDir().mkpath(m_work + folder)) throw Error(m_work + folder);
+    return QtConcurrent::map(threads, pictures, [this, folder](Picture& picture) {
+        if (m_isCancelled) return;
+        const QString file = m_work + folder + picture.name + ".JPG";
+        try {
+            if (picture.frame.file.isEmpty())
+                reportIcon().save(file, "JPG", 100);
+            else
+                SaveWholePicture(picture.frame, file);
+            picture.size = QImageReader(file).size();
+        } catch (const std::exception& e) {
+            TLogger::getInstance()->LogError(QString("Object could not be converted to JPG. ") + e.what(),
+                                             "HTML CLASS");
+        }
+        Advance(1);
+    });
 }
 
 void DiscProject::AddPages(const QList<Picture>& pictures, const QString& folder, const QString& modality) {
@@ -276,28 +285,28 @@ void DiscProject::AddPages(const QList<Picture>& pictures, const QString& folder
     }
 }
 
+// The directory's record is made from what lies on the disc.
 void DiscProject::AddObject(const QString& source, const QString& path, const QString& modality) {
     const QString target = m_work + path;
     m_written << path;
+    TdcmHdrObj header;
+    header.ReadDCMHeader(source);
     QString reason;
-    const bool isConverted = m_order.toLittleEndian && DecompressDicomFile(source, target, reason);
-    if (!isConverted &&
-        !(QFile::copy(source, target) && QFileInfo(source).size() == QFileInfo(target).size())) {
+    const bool isOther =
+        m_order.toLittleEndian && header.ReadTagValue(0x0002, 0x0010) != explicitLittleEndian;
+    if (isOther && DecompressDicomFile(source, target, reason)) {
+        header.ReadDCMHeader(target);
+    } else if (!QFile::copy(source, target) || QFileInfo(source).size() != QFileInfo(target).size()) {
         QFile::remove(target);
         return;
     }
-    List(target, path, modality);
+    List(header, path, modality);
 }
 
-// The record is made from what lies on the disc.
-void DiscProject::List(const QString& file, const QString& path, const QString& modality,
-                       const QString& number) {
-    TdcmHdrObj header;
-    header.ReadDCMHeader(file);
-    const QString ownModality =
+void DiscProject::List(TdcmHdrObj& header, const QString& path, const QString& modality) {
+    const QString known =
         modality.isEmpty() ? TdcmBaseObj::GetModFromSOPClass(header.ReadTagValue(0x0008, 0x0016)) : modality;
-    if (!ownModality.isEmpty()) header.AddTag(0x0008, 0x0060, ownModality.toLatin1());
-    if (!number.isEmpty()) header.AddTag(0x0020, 0x0013, number.toLatin1());
+    header.AddTag(0x0008, 0x0060, known.toLatin1());
     m_directory->AddDatasetToDir(header, QString(path).replace('/', '\\'));
 }
 

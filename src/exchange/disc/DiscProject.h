@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QFuture>
 #include <QStringList>
 #include <atomic>
 #include <functional>
@@ -7,7 +8,9 @@
 
 #include "database/StudyInfo.h"
 
+class QThreadPool;
 class TdcmDirObj;
+class TdcmHdrObj;
 class THtmlPageClass;
 
 /// What a disc project is to hold, and where. Made in the UI thread, carried out in any.
@@ -66,8 +69,9 @@ private:
     void AddSeries(const TSeriesInfo& series, const QString& study, const QString& folder);
     void AddObject(const QString& source, const QString& path, const QString& modality);
     void AddReport(const QString& source, const QString& study, const QString& path);
+    QFuture<void> Draw(QList<Picture>& pictures, const QString& folder, QThreadPool* threads);
     void AddPages(const QList<Picture>& pictures, const QString& folder, const QString& modality);
-    void List(const QString& file, const QString& path, const QString& modality, const QString& number = {});
+    void List(TdcmHdrObj& header, const QString& path, const QString& modality);
     void AddDiscFiles();
     void Verify();
     void Advance(int count);
