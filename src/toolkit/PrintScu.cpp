@@ -27,6 +27,14 @@ void putReference(DcmItem& item, const char* sopClass, const std::string& instan
     item.putAndInsertString(DCM_ReferencedSOPInstanceUID, instance.c_str());
 }
 
+// DCMTK's print client takes every layer that it is given for an encrypted one.
+class PlainTransportLayer : public GuardedTransportLayer {
+public:
+    DcmTransportConnection* createConnection(DcmNativeSocketType openSocket, OFBool) override {
+        return GuardedTransportLayer::createConnection(openSocket, OFFalse);
+    }
+};
+
 bool judge(Request& request, const OFCondition& result, std::uint16_t status) {
     if (result.bad())
         return request.fail(result == DIMSE_NODATAAVAILABLE ? "No answer within 120 s" : result.text());
@@ -100,10 +108,11 @@ bool PrintScu::print(Request& request, const Peer& peer) {
     if (peer.host.size() > longestHost) return request.fail("The host name is too long");
     if (!loadImage(request)) return false;
 
+    PlainTransportLayer transport;
     DVPSPrintMessageHandler printer;
     printer.setTimeout(DIMSE_NONBLOCKING, printSeconds);
     const OFCondition result = printer.negotiateAssociation(
-        nullptr, peer.callingAE.c_str(), peer.calledAE.c_str(), peer.host.c_str(), peer.port,
+        &transport, peer.callingAE.c_str(), peer.calledAE.c_str(), peer.host.c_str(), peer.port,
         ASC_DEFAULTMAXPDU, OFFalse, OFFalse, OFFalse);
     if (result.bad()) return request.fail(connectionProblem(result));
     if (!run(request, printer)) {

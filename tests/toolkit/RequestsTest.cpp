@@ -1,6 +1,7 @@
 #include <dcmtk/config/osconfig.h>
 #include <dcmtk/dcmdata/dctk.h>
 #include <dcmtk/dcmnet/assoc.h>
+#include <dcmtk/dcmnet/dcmtrans.h>
 #include <dcmtk/dcmnet/dimse.h>
 #include <gtest/gtest.h>
 
@@ -14,6 +15,7 @@
 #include "Toolkit.h"
 #include "support/PeerPrograms.h"
 #include "support/Phantom.h"
+#include "support/RawDicomPeer.h"
 
 namespace {
 
@@ -383,4 +385,44 @@ TEST(Requests, AFilmIsPrinted) {
     EXPECT_EQ(answer.currentpage, 1);
     EXPECT_FALSE(print(u"GLASS"));
     EXPECT_EQ(requestError(), "Invalid attribute value");
+}
+
+TEST(Requests, APrinterWithANestedAnswerEndsTheRequestAndNotTheProcess) {
+    const FreePort port;
+    std::atomic<bool> isReady = false;
+    std::thread printer([&] {
+        T_ASC_Network* network = nullptr;
+        T_ASC_Association* association = nullptr;
+        ASC_initializeNetwork(NET_ACCEPTOR, port, 10, &network);
+        isReady = true;
+        ASC_receiveAssociation(network, &association, ASC_DEFAULTMAXPDU);
+        const char* syntax = UID_LittleEndianImplicitTransferSyntax;
+        const char* model = UID_BasicGrayscalePrintManagementMetaSOPClass;
+        ASC_acceptContextsWithPreferredTransferSyntaxes(association->params, &model, 1, &syntax, 1);
+        ASC_acknowledgeAssociation(association);
+        T_ASC_PresentationContextID context;
+        T_DIMSE_Message message;
+        DcmDataset* detail = nullptr;
+        DIMSE_receiveCommand(association, DIMSE_NONBLOCKING, 20, &context, &message, &detail);
+        DcmTransportConnection* line = DUL_getTransportConnection(association->DULassociation);
+        const QByteArray level("\x40\x00\x75\x02\xFF\xFF\xFF\xFF\xFE\xFF\x00\xE0\xFF\xFF\xFF\xFF", 16);
+        QByteArray part = RawDicomPeer::dataPdu(level.repeated(1000), 1);
+        for (int i = 0; i < 40; ++i)
+            if (line->write(part.data(), size_t(part.size())) <= 0) break;
+        DIMSE_receiveCommand(association, DIMSE_NONBLOCKING, 20, &context, &message, &detail);
+        ASC_dropAssociation(association);
+        ASC_destroyAssociation(&association);
+        ASC_dropNetwork(&network);
+    });
+    while (!isReady) std::this_thread::yield();
+    QTemporaryDir folder;
+    const QString image = folder.filePath("film.dcm");
+    const std::uint8_t pixels[4] = {};
+    ASSERT_TRUE(Owned<IDcmRawImageFile>(toolkit().CreateRawImageFile())
+                    ->Save(utf16(image), 1, u"MONOCHROME2", 2, 2, 8, 8, 0, 0, 4, pixels));
+    const Owned<IDcmPrintScu> sender(toolkit().CreatePrintScu());
+    sender->UsePrinterSopBeforePrint(true);
+    sender->SetImageBox(utf16(image), false, u"", u"");
+    EXPECT_FALSE(sender->Print(u"TEST", u"FILM", localhost, quint16(int(port))));
+    printer.join();
 }
