@@ -4,24 +4,11 @@
 #include <QSignalBlocker>
 #include <algorithm>
 
-#include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 #include "viewer/StudyModel.h"
 
 namespace {
 constexpr int roomForAName = 320;
-}
-
-QString GetStudyTabCaption(const TStudyInfo& study) {
-    QString caption = study.PatientName.trimmed();
-    if (!study.PatientBD.isEmpty()) caption += ", " + study.PatientBD;
-    if (!caption.isEmpty()) caption += ": ";
-    caption += study.Modalities;
-    if (const QString description = study.StudyDescription.trimmed(); !description.isEmpty())
-        caption += " (" + description + ")";
-    if (!study.StudyDate.isEmpty())
-        caption += " " + TNyLocalize::Localize("StudyFrom", "from") + " " + study.StudyDate;
-    return caption;
 }
 
 StudyTabs::StudyTabs(StudyModel& studies, QWidget* parent)

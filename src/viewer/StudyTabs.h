@@ -1,12 +1,9 @@
 #pragma once
 
-#include "database/StudyInfo.h"
+#include "picture/StudyCaption.h"
 #include "ui/controls/TabControl.h"
 
 class StudyModel;
-
-/// "Lindqvist, Maren, 03/11/1968: MR (Lumbar spine) from 14/05/2025": what a tab says of its study.
-QString GetStudyTabCaption(const TStudyInfo& study);
 
 /// A tab for each open study. The tabs follow the study model; another study comes to the screen only by a
 /// click with the left button, never by the wheel or a key.

@@ -1,0 +1,15 @@
+#include "picture/StudyCaption.h"
+
+#include "ui/language/Language.h"
+
+QString GetStudyTabCaption(const TStudyInfo& study) {
+    QString caption = study.PatientName.trimmed();
+    if (!study.PatientBD.isEmpty()) caption += ", " + study.PatientBD;
+    if (!caption.isEmpty()) caption += ": ";
+    caption += study.Modalities;
+    if (const QString description = study.StudyDescription.trimmed(); !description.isEmpty())
+        caption += " (" + description + ")";
+    if (!study.StudyDate.isEmpty())
+        caption += " " + TNyLocalize::Localize("StudyFrom", "from") + " " + study.StudyDate;
+    return caption;
+}
