@@ -92,8 +92,9 @@ void THtmlPageClass::AddPatient2Index(const QString& name, const QString& birthD
 }
 
 QStringList THtmlPageClass::PatientLines() const {
+    const QString birth = m_birthDate.isEmpty() ? QString() : "(" + m_birthDate + ")";
     return {"<p><b>Patient Medium</b></p>", R"(<p><b><font color="#000000" size="+1">)" + m_patientName,
-            "(" + m_birthDate + R"()</font><font color="#0000FF">)", "</font></b></p>"};
+            birth + R"(</font><font color="#0000FF">)", "</font></b></p>"};
 }
 
 void THtmlPageClass::AddStudy2Index(const QString& date, const QString& modalities, const QString& study) {
