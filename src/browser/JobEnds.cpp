@@ -1,12 +1,14 @@
 #include "browser/JobEnds.h"
 
 #include "browser/BrowserTexts.h"
+#include "browser/JobTexts.h"
 #include "browser/StudyOpening.h"
 #include "core/Config.h"
 #include "database/Archive.h"
-#include "network/forms/RequestErrors.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 #include "viewer/ViewerForm.h"
 
 namespace {
@@ -21,16 +23,6 @@ QStringList studiesOf(const TDCMNetThrdClass& job) {
 
 }  // namespace
 
-QString FailuresOf(const TDCMNetThrdClass& job) {
-    constexpr int most = 8;
-    QStringList failures;
-    for (const TJobFailure& failure : job.Failures())
-        failures << failure.What + '\n' + LocalizedNodeReason(failure.Reason);
-    failures.removeDuplicates();  // each series of a study says the same
-    if (failures.size() > most) failures = failures.mid(0, most) << "...";
-    return failures.join('\n');
-}
-
 JobEnds::JobEnds(const BrowserParts& parts, StudyOpening* opening, QObject* parent)
     : QObject(parent), m_parts(parts), m_opening(opening) {
     connect(&TDcmNetThreadHandler::Instance(), &TDcmNetThreadHandler::JobEnded, this,
@@ -39,6 +31,7 @@ JobEnds::JobEnds(const BrowserParts& parts, StudyOpening* opening, QObject* pare
                     DcmRetrieveThreadEnded(*job);
                 else
                     DcmStoreSCUThreadEnded(*job);
+                Tell(*job);
             });
 }
 
@@ -65,6 +58,18 @@ void JobEnds::TellViewer(const QStringList& studyUids) {
     m_parts.viewer->UpdateTimerTimer();
 }
 
+void JobEnds::Tell(const TDCMNetThrdClass& job) {
+    const QString patients = JobPatients(job), images = ImagesText(job.ImagesDone(), job.ImagesExpected());
+    if (images.isEmpty() && job.Success()) return;  // all was here already
+    const QString text = job.AbortAssociation() ? TNyLocalize::Localize("JobAborted", "aborted, %s images")
+                         : !job.Success()       ? TNyLocalize::Localize("JobFailed", "failed, %s images")
+                         : job.IsRetrieveThread()
+                             ? TNyLocalize::Localize("JobRetrieved", "%s images retrieved from %s")
+                             : TNyLocalize::Localize("JobSent", "%s images sent to %s");
+    emit Told((patients.isEmpty() ? QString() : patients + ": ") +
+              FillPlaceholders(text, {images.isEmpty() ? "0" : images, JobNode(job)}));
+}
+
 void JobEnds::ReportMissing(const TDCMNetThrdClass& job) {
     if (job.Success() || job.AbortAssociation() || job.OwnerReports ||
         !TConfig::GetInstance()->GetInfo()->GetCustomSettings()->ShowRetrievalErrorMessage)
@@ -83,8 +88,11 @@ void JobEnds::ReportMissing(const TDCMNetThrdClass& job) {
 
 void JobEnds::DcmStoreSCUThreadEnded(const TDCMNetThrdClass& job) {
     if (job.Success() || job.AbortAssociation() || job.OwnerReports) return;
-    const QString target = job.ServerAlias.isEmpty() ? job.RemoteAET() : job.ServerAlias;
-    Warn(BrowserText(BrowserMessage::SendingFailed, {target}), FailuresOf(job));
+    const QString patients = JobPatients(job), images = ImagesText(job.ImagesDone(), job.ImagesExpected());
+    QStringList details;
+    if (!patients.isEmpty()) details << patients;
+    if (!images.isEmpty()) details << TNyLocalize::Localize("ImagesOf", "Images: %s").replace("%s", images);
+    Warn(BrowserText(BrowserMessage::SendingFailed, {JobNode(job)}), (details << FailuresOf(job)).join('\n'));
 }
 
 void JobEnds::Warn(const QString& text, const QString& details) {

@@ -8,9 +8,6 @@
 
 class StudyOpening;
 
-/// What failed, where and why, in the user's language. Empty when nothing did.
-QString FailuresOf(const TDCMNetThrdClass& job);
-
 /// What follows the end of a network job: the database's cache, the viewer and what waits for the studies
 /// hear of it, and the user learns of failures. Messages do not wait for an answer.
 class JobEnds : public QObject {
@@ -20,11 +17,13 @@ public:
 
 signals:
     void StudiesArrived(const QStringList& studyUids);
+    void Told(const QString& text);  ///< how a job has ended, in one line
 
 private:
     void DcmRetrieveThreadEnded(const TDCMNetThrdClass& job);
     void DcmStoreSCUThreadEnded(const TDCMNetThrdClass& job);
     void TellViewer(const QStringList& studyUids);
+    void Tell(const TDCMNetThrdClass& job);
     void ReportMissing(const TDCMNetThrdClass& job);
     void Warn(const QString& text, const QString& details);
 

@@ -320,6 +320,7 @@ void TStudyBrowserForm::SetViewer(TViewerForm* viewer, IRisNotifier* ris) {
     m_ris = ris;
     m_jobEnds = new JobEnds(m_parts, m_opening, this);
     connect(m_jobEnds, &JobEnds::StudiesArrived, this, &TStudyBrowserForm::StudiesChanged);
+    connect(m_jobEnds, &JobEnds::Told, this, &TStudyBrowserForm::ShowStatus);
     if (viewer) viewer->SetHosts(this, ris);
 }
 

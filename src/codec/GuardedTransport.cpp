@@ -15,7 +15,8 @@ constexpr unsigned char dataPdu = 4, commandBit = 1, lastBit = 2;
 
 class GuardedConnection : public DcmTCPConnection {
 public:
-    using DcmTCPConnection::DcmTCPConnection;
+    GuardedConnection(DcmNativeSocketType openSocket, const std::function<bool()>& isGivenUp)
+        : DcmTCPConnection(openSocket), m_isGivenUp(isGivenUp) {}
 
     // 0 is what a closed connection gives.
     ssize_t read(void* buffer, size_t size) override {
@@ -28,10 +29,17 @@ public:
 
     // Whoever waits for the end of the connection need not wait any more.
     OFBool networkDataAvailable(int timeout) override {
-        return getSocket() < 0 || DcmTCPConnection::networkDataAvailable(timeout);
+        if (!m_isGivenUp) return getSocket() < 0 || DcmTCPConnection::networkDataAvailable(timeout);
+        do {
+            if (getSocket() >= 0 && m_isGivenUp()) closeTransportConnection();
+            if (getSocket() < 0 || DcmTCPConnection::networkDataAvailable(std::min(timeout, 1)))
+                return OFTrue;
+        } while (--timeout > 0);
+        return OFFalse;
     }
 
 private:
+    const std::function<bool()> m_isGivenUp;
     CommandWatch m_watch;
 };
 
@@ -89,5 +97,5 @@ DcmTransportConnection* GuardedTransportLayer::createConnection(DcmNativeSocketT
                                                                 OFBool useSecureLayer) {
     if (useSecureLayer) return nullptr;
     noticeLostPeer(openSocket);
-    return new GuardedConnection(openSocket);
+    return new GuardedConnection(openSocket, m_isGivenUp);
 }

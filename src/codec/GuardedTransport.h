@@ -6,6 +6,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 
 /// Follows the bytes of an association and measures its command sets. Good ones have some hundred bytes;
 /// DCMTK parses them by recursion, so that a long one full of nested items would end the whole process.
@@ -33,6 +34,11 @@ private:
 ///     ASC_setTransportLayer(network, &layer, 0);
 class GuardedTransportLayer : public DcmTransportLayer {
 public:
-    GuardedTransportLayer() = default;
+    /// Asked once a second while the peer is silent: true ends the connection. Empty: never.
+    explicit GuardedTransportLayer(std::function<bool()> isGivenUp = {})
+        : m_isGivenUp(std::move(isGivenUp)) {}
     DcmTransportConnection* createConnection(DcmNativeSocketType openSocket, OFBool useSecureLayer) override;
+
+private:
+    std::function<bool()> m_isGivenUp;
 };

@@ -140,6 +140,11 @@ public:
     /// "Night archive (NIGHTSTORE, 10.20.4.12:104)", to stand in front of it.
     QString NodeDescription() const;
 
+    /// Images of all moves and sends of this object: how many have arrived, and of how many. A move tells its
+    /// number with the first answer. From any thread.
+    int ImagesDone() const { return m_imagesDone; }
+    int ImagesExpected() const { return m_imagesExpected; }
+
     /// Of the last request, for the history.
     int JobCount() const { return FJobCount; }
     int JobsDone() const { return FJobsDone; }
@@ -170,6 +175,8 @@ private:
     bool Move(const QString& level, const QString& SUID, const QString& SerInstUID, const TProgress& ProgBar,
               const QString& DestAET);
     void MoveCallback();
+    void BeginImages(int expected);
+    void CountImages(int done, int all);
     void SetUp(IDcmStoreScu& sender, const QString& PreferredTransferSyntax, bool AlwaysOfferLEI) const;
     bool Store(IDcmStoreScu& sender);
     void StoreCallback();
@@ -203,6 +210,8 @@ private:
     bool FStatProgBarMode = false;
     int FStatParts = 0, FStatPos = 0;
     TFileSent m_onFile;
+    int m_imagesBefore = 0, m_imagesAnnounced = 0;  ///< by earlier requests; of this one
+    std::atomic<int> m_imagesDone = 0, m_imagesExpected = 0;
 
     std::atomic<bool> m_isCancelled = false;
     std::mutex m_requestLock;   ///< guards what follows

@@ -79,8 +79,11 @@ public:
 
     int Id() const { return m_id; }  ///< from 1 up, given by the queue; the number in the log
     TJobState State() const;
-    int JobCount() const { return FJobCount; }                ///< units of work
-    int JobsDone() const { return FJobsDone; }                ///< units begun
+    int JobCount() const { return FJobCount; }  ///< units of work
+    int JobsDone() const { return FJobsDone; }  ///< units begun
+    /// Images that have arrived, of how many the node has told so far.
+    int ImagesDone() const { return m_client.ImagesDone(); }
+    int ImagesExpected() const { return m_client.ImagesExpected(); }
     int CurrentSerCount() const { return FCurrentSerCount; }  ///< highest series index of the present study
     QString CurrentSUID() const;
     QString CurrentSERInstUID() const;

@@ -40,6 +40,17 @@ void TDCMNetClass::StaticProgressbarMode(int Parts, int Index) {
     FStatPos = Index;
 }
 
+void TDCMNetClass::BeginImages(int expected) {
+    m_imagesBefore = m_imagesDone;
+    m_imagesAnnounced = expected;
+    CountImages(0, expected);
+}
+
+void TDCMNetClass::CountImages(int done, int all) {
+    m_imagesDone = m_imagesBefore + done;
+    m_imagesExpected = m_imagesBefore + std::max(all, m_imagesAnnounced);
+}
+
 bool TDCMNetClass::Move(const QString& level, const QString& SUID, const QString& SerInstUID,
                         const TProgress& ProgBar, const QString& DestAET) {
     const QString source = "MoveSCU";
@@ -52,6 +63,7 @@ bool TDCMNetClass::Move(const QString& level, const QString& SUID, const QString
 
     FProgBar = ProgBar;
     m_mostCompleted = 0;
+    BeginImages(0);
     FMoveResponse = {};
     FMoveResponse.numberOfCompletedSubOperations = notTold;
     mover->SetAbstractSyntax(studyRootMove);
@@ -79,6 +91,11 @@ bool TDCMNetClass::Move(const QString& level, const QString& SUID, const QString
 void TDCMNetClass::MoveCallback() {
     const int completed = told(FMoveResponse.numberOfCompletedSubOperations);
     m_mostCompleted = std::max(m_mostCompleted, completed + FMoveResponse.numberOfWarningSubOperations);
+    m_imagesAnnounced =
+        std::max(m_imagesAnnounced, completed + told(FMoveResponse.numberOfWarningSubOperations) +
+                                        told(FMoveResponse.numberOfFailedSubOperations) +
+                                        told(FMoveResponse.numberOfRemainingSubOperations));
+    CountImages(m_mostCompleted, m_imagesAnnounced);
     if (!FProgBar) return;
     const int all = completed + FMoveResponse.numberOfRemainingSubOperations;
     if (!FStatProgBarMode || all == 0) {
@@ -110,6 +127,7 @@ bool TDCMNetClass::StoreSCU(const QString& Path, const QString& PreferredTransfe
     m_onFile = {};
     FProgBar = ProgBar;
     if (sender->AddFolder(asUtf16(Path), true) == 0) return Fail("No DICOM files in " + Path, "StoreSCU");
+    BeginImages(int(sender->GetFileCount()));
     return Store(*sender);
 }
 
@@ -119,6 +137,7 @@ bool TDCMNetClass::StoreFiles(const QStringList& Paths, const QString& Preferred
     if (!MayStart(sender.get(), "StoreSCU")) return false;
     SetUp(*sender, PreferredTransferSyntax, AlwaysOfferLEI);
     m_onFile = OnFile;
+    BeginImages(int(Paths.size()));
     FProgBar = {};
     QString unreadable;
     for (const QString& path : Paths) {
@@ -151,6 +170,7 @@ void TDCMNetClass::StoreCallback() {
         problem = TDICOM::GetInstance()->GetRequestError();
         if (problem.isEmpty()) problem = QStringLiteral("Status 0x%1").arg(status, 4, 16);
     }
+    CountImages(int(m_storeResponse.sent), int(m_storeResponse.total));
     if (FProgBar) FProgBar(int(m_storeResponse.sent + m_storeResponse.failed), int(m_storeResponse.total));
     const bool goesOn = !m_onFile || m_onFile(QString::fromUtf16(m_storeResponse.filename), problem);
     if (!goesOn || m_isCancelled) TDICOM::GetInstance()->CancelRequest(m_request);

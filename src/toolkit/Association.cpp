@@ -104,9 +104,11 @@ bool Association::open(const Peer& peer, const std::vector<Context>& contexts) {
                                                 int(syntaxes.size()));
         id += 2;
     }
+    m_isOpening = true;
     if (result.good())
         result = ASC_requestAssociation(m_network, parameters, &m_association, nullptr, nullptr, DUL_NOBLOCK,
                                         acseSeconds);
+    m_isOpening = false;
     if (result.bad()) {
         T_ASC_RejectParameters reasons = {};
         const bool isRejected = result == DUL_ASSOCIATIONREJECTED;

@@ -32,7 +32,8 @@ public:
         std::vector<std::string> transferSyntaxes;
     };
 
-    explicit Association(Request& request) : m_request(request) {}
+    explicit Association(Request& request)
+        : m_request(request), m_transport([this] { return m_isOpening && m_request.isCancelled(); }) {}
     ~Association();
     Association(const Association&) = delete;
     Association& operator=(const Association&) = delete;
@@ -67,6 +68,7 @@ private:
     void drop();
 
     Request& m_request;
+    bool m_isOpening = false;  ///< a request that is cancelled now just ends
     GuardedTransportLayer m_transport;
     T_ASC_Network* m_network = nullptr;
     T_ASC_Association* m_association = nullptr;

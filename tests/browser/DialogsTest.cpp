@@ -170,8 +170,9 @@ TEST_F(Dialogs, JobsAreSeenWhileTheyRunAndWhatBecameOfThem) {
     ASSERT_TRUE(QTest::qWaitFor([&] { return history->model()->rowCount() == 1; }));
     const auto cell = [history](int column) { return history->model()->index(0, column).data().toString(); };
     EXPECT_EQ(cell(JobHistoryModel::colProcessType), "SEND");
-    EXPECT_EQ(cell(JobHistoryModel::colRemoteAET), "READING");
-    EXPECT_EQ(cell(JobHistoryModel::colStatus), "Errors");
+    EXPECT_EQ(cell(JobHistoryModel::colNode), "Reading");
+    EXPECT_EQ(cell(JobHistoryModel::colProcessed), "0 of 5");
+    EXPECT_EQ(cell(JobHistoryModel::colStatus), "Errors: Connection refused");
     const QString details = history->model()->index(0, 0).data(Qt::ToolTipRole).toString();
     EXPECT_TRUE(details.contains("refused")) << details.toStdString();
     EXPECT_TRUE(QTest::qWaitFor([&] { return running->model()->rowCount() == 1; }));

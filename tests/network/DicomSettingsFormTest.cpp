@@ -1,10 +1,13 @@
 #include <QClipboard>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTableView>
+#include <QTcpServer>
 
 #include "FormsTest.h"
+#include "network/BackgroundRequest.h"
 #include "network/forms/DicomSettingsForm.h"
 #include "network/forms/NodeModel.h"
 #include "support/AnsweringPeer.h"
@@ -95,6 +98,41 @@ TEST_F(DicomSettingsFormTest, NodesAreAddedChangedAndDeleted) {
     EXPECT_EQ(Info()->GetDicomSettings()->DicomNodes.size(), 3u) << "Cancel keeps the settings";
 }
 
+TEST_F(DicomSettingsFormTest, WhatIsTypedIsSavedOrSaysWhyNot) {
+    TDicomSettingsForm form;
+    form.show();
+    const QWidget& page = *Find<QWidget>(form, "tsQueryRetrieve");
+    auto* save = Find<QPushButton>(form, "btnSave");
+    const auto says = [&](const QString& text) {
+        for (const QLabel* label : page.findChildren<QLabel*>())
+            if (label->text() == text) return true;
+        return false;
+    };
+    Type(page, "edDicomName", "First");
+    Type(page, "edDicomAET", "FIRST");
+    EXPECT_FALSE(save->isEnabled());
+    EXPECT_TRUE(says("Still needed: IP address, Port number"));
+    Type(page, "edDicomIP", "10.0.0.1");
+    Type(page, "edDicomPort", "104");
+    EXPECT_TRUE(save->isEnabled());
+    Type(page, "edDicomPort", "");
+    save->click();
+    EXPECT_TRUE(form.isVisible()) << "half an entry is not thrown away";
+    Type(page, "edDicomPort", "105");
+    save->click();
+    EXPECT_EQ(SavedNames(), QStringList("First"));
+
+    form.show();
+    ClickCell(page, 0, 1);
+    Type(page, "edDicomPort", "106");
+    save->click();
+    EXPECT_EQ(Info()->GetDicomSettings()->GetDicomNode("First")->Port, "106");
+    form.show();
+    Type(page, "edDicomName", "First");
+    for (const char* field : {"edDicomAET", "edDicomIP", "edDicomPort"}) Type(page, field, "1");
+    EXPECT_TRUE(says("There is already an entry of this name."));
+}
+
 TEST_F(DicomSettingsFormTest, APasteLosesWhatAFieldCannotHold) {
     const struct {
         const char *field, *copied, *expected;
@@ -128,4 +166,20 @@ TEST_F(DicomSettingsFormTest, AConnectionIsTestedBesideTheWindow) {
     ClickCell(form, 1, 0);
     EXPECT_TRUE(QTest::qWaitFor([&] { return answers.Asked().size() == 2; }));
     EXPECT_EQ(answers.Asked().value(1), "Failed!");
+}
+
+TEST_F(DicomSettingsFormTest, ATestOfASilentNodeCanBeStopped) {
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    AddNode("Silent", "SILENT", silent.serverPort());
+    TDicomSettingsForm form;
+    form.show();
+    const QAbstractItemModel* nodes = Find<QTableView>(form, "DicomNodeGrid")->model();
+    ClickCell(form, 0, 0);
+    EXPECT_EQ(nodes->index(0, 0).data(), "STOP");
+    ClickCell(form, 0, 0);
+    EXPECT_EQ(nodes->index(0, 0).data(), "ECHO");
+    EXPECT_TRUE(BackgroundRequest::WaitForAll(std::chrono::seconds(10)));
+    QTest::qWait(20);
+    EXPECT_TRUE(answers.Asked().isEmpty());
 }

@@ -169,6 +169,8 @@ TEST_F(JobsTest, RetrievesRunOneAfterTheOtherAndSendsBesideThem) {
     EXPECT_EQ(send->State(), jsRunning);
 
     ASSERT_TRUE(WaitForEnd(second));
+    EXPECT_EQ(second->ImagesDone(), 20);
+    EXPECT_EQ(second->ImagesExpected(), 20);
     EXPECT_TRUE(local->Success());
     EXPECT_FALSE(send->Success());
     EXPECT_EQ(ended.size(), 4);
@@ -242,6 +244,8 @@ TEST_F(JobsTest, APausedSendGoesOnWhereItStopped) {
     ASSERT_TRUE(WaitForEnd(job));
     EXPECT_TRUE(job->Success());
     EXPECT_EQ(job->JobsDone(), 60);
+    EXPECT_EQ(job->ImagesDone(), 60);
+    EXPECT_EQ(job->ImagesExpected(), 60) << "also over two associations";
     EXPECT_EQ(QDir(Path("received")).entryList({"CT.*"}).size(), 60);
 }
 
@@ -256,6 +260,8 @@ TEST_F(JobsTest, ASendNamesTheFilesThatWereRefused) {
     ASSERT_TRUE(WaitForEnd(job));
     EXPECT_FALSE(job->Success());
     EXPECT_EQ(job->JobsDone(), 6);
+    EXPECT_EQ(job->ImagesDone(), 5);
+    EXPECT_EQ(job->ImagesExpected(), 6);
     EXPECT_EQ(QDir(Path("received")).entryList({"CT.*"}).size(), 5);
     ASSERT_EQ(job->Failures().size(), 1);
     EXPECT_EQ(job->Failures()[0].What, "vanished.dcm");

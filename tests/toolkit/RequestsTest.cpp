@@ -4,6 +4,9 @@
 #include <dcmtk/dcmnet/dcmtrans.h>
 #include <dcmtk/dcmnet/dimse.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <QDir>
 #include <QElapsedTimer>
@@ -318,6 +321,32 @@ TEST(Requests, ACancelledQueryEndsThoughThePeerIsSilent) {
     user.join();
     EXPECT_EQ(requestError(), "Cancelled");
     EXPECT_LT(clock.elapsed(), 10000) << "far below the 300 seconds of an answer";
+}
+
+TEST(Requests, ACancelledRequestDoesNotWaitForTheAssociation) {
+    // Takes the connection and says nothing.
+    const FreePort port;
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    const int on = 1;
+    setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(std::uint16_t(int(port)));
+    ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+    ASSERT_EQ(listen(listener, 1), 0);
+    const Owned<IDcmEchoScu> echo(toolkit().CreateEchoScu());
+    std::thread user([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        toolkit().CancelRequest(echo.get());
+    });
+    QElapsedTimer clock;
+    clock.start();
+    EXPECT_FALSE(echo->Echo(u"TEST", u"SILENT", localhost, std::uint16_t(int(port))));
+    user.join();
+    close(listener);
+    EXPECT_EQ(requestError(), "Cancelled");
+    EXPECT_LT(clock.elapsed(), 10000) << "far below the 30 seconds of an association";
 }
 
 TEST(Requests, TheWorklistIsRead) {

@@ -1,6 +1,6 @@
 #include "browser/dialogs/JobHistory.h"
 
-#include "browser/JobEnds.h"
+#include "browser/JobTexts.h"
 #include "browser/dialogs/JobTable.h"
 #include "core/Dates.h"
 #include "network/DCMNetThrdClass.h"
@@ -30,10 +30,10 @@ void JobHistoryModel::SetTexts(const QStringList& headers, const QStringList& st
 void JobHistoryModel::Add(const TDCMNetClass& request) {
     Row row;
     row.kind = requestKind(request.ProcessType());
-    row.remoteTitle = request.RemoteAET().trimmed();
-    row.count = request.JobCount();
-    row.done = request.JobsDone();
+    row.node = request.ServerAlias.isEmpty() ? request.RemoteAET().trimmed() : request.ServerAlias;
+    row.processed = QString::number(request.JobsDone());
     row.status = request.Success() ? Status::Success : Status::Errors;
+    row.reason = LocalizedReason(request.LastError());
     if (!request.LastError().isEmpty())
         row.details = request.NodeDescription() + "\n" + LocalizedReason(request.LastError());
     Append(row);
@@ -42,10 +42,11 @@ void JobHistoryModel::Add(const TDCMNetClass& request) {
 void JobHistoryModel::Add(const TDCMNetThrdClass& job) {
     Row row;
     row.kind = JobKindText(job.ProcessType);
-    row.remoteTitle = job.RemoteAET().trimmed();
-    row.count = job.JobCount();
-    row.done = job.JobsDone();
-    row.status = row.count != row.done ? Status::Aborted : job.Success() ? Status::Success : Status::Errors;
+    row.patient = JobPatients(job);
+    row.node = JobNode(job);
+    row.processed = ImagesText(job.ImagesDone(), job.ImagesExpected());
+    row.status = job.AbortAssociation() ? Status::Aborted : job.Success() ? Status::Success : Status::Errors;
+    row.reason = FirstReasonOf(job);
     row.details = FailuresOf(job);
     Append(row);
 }
@@ -86,14 +87,14 @@ QVariant JobHistoryModel::data(const QModelIndex& index, int role) const {
             return FormatSettings().TimeToStr(row.finished);
         case colProcessType:
             return row.kind;
-        case colRemoteAET:
-            return row.remoteTitle;
-        case colCount:
-            return row.count;
+        case colPatient:
+            return row.patient;
+        case colNode:
+            return row.node;
         case colProcessed:
-            return row.done;
+            return row.processed;
         default:
-            return m_states.value(int(row.status));
+            return m_states.value(int(row.status)) + (row.reason.isEmpty() ? "" : ": " + row.reason);
     }
 }
 

@@ -11,7 +11,7 @@ class TDCMNetThrdClass;
 class JobHistoryModel : public QAbstractTableModel {
     Q_OBJECT
 public:
-    enum Column { colFinished, colProcessType, colRemoteAET, colCount, colProcessed, colStatus, Columns };
+    enum Column { colFinished, colProcessType, colPatient, colNode, colProcessed, colStatus, Columns };
     enum class Status { Success, Errors, Aborted };
 
     using QAbstractTableModel::QAbstractTableModel;
@@ -31,10 +31,9 @@ public:
 private:
     struct Row {
         QTime finished = QTime::currentTime();
-        QString kind, remoteTitle;
-        int count = 0, done = 0;
+        QString kind, patient, node, processed;
         Status status = Status::Success;
-        QString details;
+        QString reason, details;
     };
     void Append(const Row& row);
 

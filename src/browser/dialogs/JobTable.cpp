@@ -2,6 +2,7 @@
 
 #include <QFont>
 
+#include "browser/JobTexts.h"
 #include "core/Dates.h"
 #include "network/DcmNetThreadHandler.h"
 #include "ui/Styles.h"
@@ -18,9 +19,12 @@ QString elapsed(const QDateTime& start) {
         .arg(seconds % 60, 2, 10, QChar('0'));
 }
 
-QString processedText(const TDCMNetThrdClass& job) {
-    const int done = job.JobsDone(), all = job.JobCount();
-    return all > 0 ? QString("%1 (%2%)").arg(done).arg(done * 100LL / all) : QString();
+JobTableModel::Status statusOf(const TDCMNetThrdClass& job) {
+    using Status = JobTableModel::Status;
+    if (job.AbortAssociation()) return Status::Aborted;
+    if (job.State() == jsWaiting || job.State() == jsPaused) return Status::Suspended;
+    if (!job.Success()) return Status::Errors;
+    return job.ImagesDone() > 0 ? Status::Good : Status::Silent;
 }
 
 QVariant statusColor(JobTableModel::Status status) {
@@ -32,9 +36,11 @@ QVariant statusColor(JobTableModel::Status status) {
         case JobTableModel::Status::Suspended:
             return colors.Warning;
         case JobTableModel::Status::Errors:
+        case JobTableModel::Status::Aborted:
         case JobTableModel::Status::NotRunning:
             return colors.Danger;
         case JobTableModel::Status::Listening:
+        case JobTableModel::Status::Silent:
             break;
     }
     return {};
@@ -72,7 +78,9 @@ JobTableModel::Row JobTableModel::ServerRow() const {
     const Status status = receives       ? Status::Receiving
                           : m_serverRuns ? Status::Listening
                                          : Status::NotRunning;
-    return {0, "STORE SCP", FServerStartTime, m_images > 0 ? QString::number(m_images) : QString(), status};
+    return {0,     "STORE SCP",      {},
+            {},    FServerStartTime, m_images > 0 ? QString::number(m_images) : QString(),
+            status};
 }
 
 QList<JobTableModel::Row> JobTableModel::Read() const {
@@ -80,11 +88,10 @@ QList<JobTableModel::Row> JobTableModel::Read() const {
     const auto& queue = TDcmNetThreadHandler::Instance();
     for (int i = 0; i < queue.Count(); ++i) {
         const auto job = queue.At(i);
-        const bool stands = job->State() == jsWaiting || job->State() == jsPaused;
-        rows << Row{job->Id(), JobKindText(job->ProcessType), job->StartTime(), processedText(*job),
-                    stands           ? Status::Suspended
-                    : job->Success() ? Status::Good
-                                     : Status::Errors};
+        rows << Row{job->Id(),         JobKindText(job->ProcessType),
+                    JobPatients(*job), JobNode(*job),
+                    job->StartTime(),  ImagesText(job->ImagesDone(), job->ImagesExpected()),
+                    statusOf(*job)};
     }
     return rows;
 }
@@ -145,6 +152,10 @@ QVariant JobTableModel::data(const QModelIndex& index, int role) const {
             return row.id ? QString::number(row.id) : QString("[SERVER]");
         case colProcessType:
             return row.kind;
+        case colPatient:
+            return row.patient;
+        case colNode:
+            return row.node;
         case colRunningSince:
             return row.start.isValid() ? FormatSettings().TimeToStr(row.start.time()) : QString();
         case colElapsed:

@@ -12,13 +12,16 @@ public:
     enum Column {
         colThreadID,
         colProcessType,
+        colPatient,
+        colNode,
         colRunningSince,
         colElapsed,
         colProcessed,
         colStatus,
         Columns
     };
-    enum class Status { Good, Suspended, Errors, Listening, Receiving, NotRunning };
+    /// Silent: the node has not answered yet.
+    enum class Status { Good, Suspended, Errors, Listening, Receiving, Aborted, NotRunning, Silent };
 
     explicit JobTableModel(QObject* parent = nullptr);
 
@@ -39,7 +42,7 @@ public:
 private:
     struct Row {
         int id = 0;
-        QString kind;
+        QString kind, patient, node;
         QDateTime start;
         QString processed;
         Status status = Status::Good;

@@ -36,6 +36,7 @@ QTableView* makeTable(const char* name, QAbstractItemModel* model) {
     table->setProperty("framed", true);
     table->setModel(model);
     SetUpTable(table);
+    table->horizontalHeader()->setSectionResizeMode(QHeaderView::ResizeToContents);
     table->setSelectionMode(QAbstractItemView::SingleSelection);
     return table;
 }
@@ -50,7 +51,6 @@ JobsPage::JobsPage(QWidget* parent)
       btnTerminate(new QPushButton("Terminate job")) {
     ActiveThreads = makeTable("ActiveThreads", m_running);
     JobHistory = makeTable("JobHistory", m_finished);
-    JobHistory->horizontalHeader()->setSectionResizeMode(QHeaderView::Fixed);
     btnSuspend->setObjectName("btnSuspend");
     btnSuspend->setProperty("translated", false);
     btnTerminate->setObjectName("btnTerminate");
@@ -91,21 +91,16 @@ void JobsPage::SetTexts(const QStringList& headers, const QStringList& words) {
         for (const int line : lines) picked << texts.value(line);
         return picked;
     };
-    const QString notRunning = TNyLocalize::Localize("ServerNotRunning", "not running");
-    m_running->SetTexts(pick(headers, {0, 1, 2, 3, 4, 5}),
-                        pick(words, {Good, Suspended, Errors, Listening, Receiving}) << notRunning);
-    m_finished->SetTexts(pick(headers, {6, 1, 7, 8, 4, 5}), pick(words, {Success, Failed, Aborted}));
+    const QStringList whose{TNyLocalize::Localize("JobPatient", "Patient"),
+                            TNyLocalize::Localize("JobNode", "Node")};
+    m_running->SetTexts(pick(headers, {0, 1}) + whose + pick(headers, {2, 3, 4, 5}),
+                        pick(words, {Good, Suspended, Errors, Listening, Receiving, Aborted})
+                            << TNyLocalize::Localize("ServerNotRunning", "not running")
+                            << TNyLocalize::Localize("NoAnswerYet", "no answer yet"));
+    m_finished->SetTexts(pick(headers, {6, 1}) + whose + pick(headers, {4, 5}),
+                         pick(words, {Success, Failed, Aborted}));
     SetEmptyText(JobHistory, TNyLocalize::Localize("NoFinishedJobs", "Nothing yet"));
     ShowButtons();
-}
-
-// All columns of one width; the last takes what is left.
-void JobsPage::resizeEvent(QResizeEvent* event) {
-    QWidget::resizeEvent(event);
-    const int room = layout()->contentsRect().width() - 2;  // the tables have theirs only later
-    for (QTableView* table : {ActiveThreads, JobHistory})
-        for (int column = 0; column + 1 < table->model()->columnCount(); ++column)
-            table->setColumnWidth(column, room / table->model()->columnCount());
 }
 
 int JobsPage::SelectedJob() const {
@@ -123,7 +118,7 @@ void JobsPage::ShowButtons() {
     btnSuspend->setText(Localize.value(found && job->State() == jsPaused ? Resume : Suspend));
     // A waiting job stands anyway.
     btnSuspend->setEnabled(found && job->State() != jsWaiting);
-    btnTerminate->setEnabled(found);
+    btnTerminate->setEnabled(found && !job->AbortAssociation());
 }
 
 void JobsPage::SuspendClick() {

@@ -18,9 +18,6 @@ public:
     JobTableModel* Running() const { return m_running; }
     JobHistoryModel* Finished() const { return m_finished; }
 
-protected:
-    void resizeEvent(QResizeEvent* event) override;
-
 private:
     int SelectedJob() const;
     void Update();

@@ -135,10 +135,9 @@ void TLogForm::UpdateCompProperties() {
 
 void TLogForm::UpdateLanguage() {
     TNyForm::UpdateLanguage();
-    const QStringList headers =
-        LocalizeLines(objectName(), "GridHeaders",
-                      {"ThreadID", "Process type", "Running since", "Time eleapsed", "Items Procesed",
-                       "Status", "Time finished", "Remote AET", "Items count"});
+    const QStringList headers = LocalizeLines(objectName(), "GridHeaders",
+                                              {"ThreadID", "Process type", "Running since", "Time elapsed",
+                                               "Items processed", "Status", "Time finished"});
     const QStringList words =
         LocalizeLines(objectName(), "Localize",
                       {"Suspend job", "Resume job", "good", "suspended", "listening", "receiving", "//",

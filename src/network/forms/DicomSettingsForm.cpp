@@ -16,7 +16,7 @@
 
 namespace {
 
-enum Text { EmptyFields, NotSaved, Success, Failed };
+enum Text { NotSaved, Success, Failed };
 
 const QString verification = "CONNECTION VERIFY";
 
@@ -104,8 +104,10 @@ TDicomSettingsForm::TDicomSettingsForm(QWidget* AOwner)
     for (NodePage* page : {m_nodes, m_printers}) {
         connect(page, &NodePage::Edited, this, edited);
         connect(page, &NodePage::EchoRequested, this, &TDicomSettingsForm::Verify);
-        connect(page, &NodePage::FieldsAreEmpty, this,
-                [this] { ShowMessage(this, {.text = Messages[EmptyFields], .type = QMessageBox::Warning}); });
+        connect(page, &NodePage::EchoCancelled, this, [this] {
+            m_verification.Cancel();
+            unsetCursor();
+        });
     }
     UpdateLanguage();
 }
@@ -114,8 +116,7 @@ void TDicomSettingsForm::UpdateLanguage() {
     TNyCustomForm::UpdateLanguage();
     Messages =
         LocalizeLines(objectName(), "Messages",
-                      {"No empty fields allowed!", "An error occurred when trying to save the dicom values.",
-                       "Success!", "Failed!"});
+                      {"An error occurred when trying to save the dicom values.", "Success!", "Failed!"});
     const QStringList headers = LocalizeLines(
         objectName(), "DicomGridCols", {"C-ECHO", "Name", "DICOM AE title", "IP address", "Port number"});
     m_nodes->SetHeaders(headers);
@@ -183,13 +184,16 @@ void TDicomSettingsForm::SaveSettings() {
 }
 
 void TDicomSettingsForm::done(int result) {
-    m_verification.Cancel();
-    unsetCursor();
     if (result == Accepted) {
-        m_nodes->AddPendingEntry();
-        m_printers->AddPendingEntry();
+        for (NodePage* page : {m_nodes, m_printers}) {
+            if (page->TakePendingEntry()) continue;
+            m_tabs->setCurrentWidget(page);
+            return;
+        }
         SaveSettings();
     }
+    m_verification.Cancel();
+    unsetCursor();
     TNyCustomForm::done(result);
     if (result == Accepted) GetInfo()->Observers()->NotifyDicomSettingsObservers();
 }
@@ -209,6 +213,7 @@ void TDicomSettingsForm::Verify(const NodeRow& row) {
 
 void TDicomSettingsForm::VerifyEnded(const TDCMNetClass& client) {
     unsetCursor();
+    for (NodePage* page : {m_nodes, m_printers}) page->EchoEnded();
     const QString title = "[" + client.RemoteAET().trimmed() + "]";
     if (client.LastError().isEmpty()) {
         GetLogger()->Log(LOG_BASIC, verification, title + " C-ECHO successful.");

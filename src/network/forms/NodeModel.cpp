@@ -32,6 +32,11 @@ void NodeModel::Remove(int at) {
     endRemoveRows();
 }
 
+void NodeModel::SetTested(int at) {
+    m_tested = at;
+    if (!m_rows.isEmpty()) emit dataChanged(index(0, 0), index(rowCount() - 1, 0));
+}
+
 void NodeModel::Move(int from, int to) {
     if (!beginMoveRows({}, from, from, {}, to > from ? to + 1 : to)) return;
     m_rows.move(from, to);
@@ -44,7 +49,8 @@ int NodeModel::rowCount(const QModelIndex& parent) const {
 
 QVariant NodeModel::data(const QModelIndex& index, int role) const {
     if (role != Qt::DisplayRole) return {};
-    return index.column() == 0 ? QString("ECHO") : m_rows[index.row()][index.column() - 1];
+    if (index.column() > 0) return m_rows[index.row()][index.column() - 1];
+    return index.row() == m_tested ? "STOP" : "ECHO";
 }
 
 QVariant NodeModel::headerData(int section, Qt::Orientation orientation, int role) const {

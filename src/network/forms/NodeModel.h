@@ -27,6 +27,9 @@ public:
     void Append(const NodeRow& row);
     void Replace(int index, const NodeRow& row);
     void Remove(int index);
+    /// The row whose connection is being tested: its button stops that. -1: none.
+    void SetTested(int index);
+    int Tested() const { return m_tested; }
     /// Puts a row at the place of another one.
     void Move(int from, int to);
 
@@ -40,6 +43,7 @@ public:
 private:
     QList<NodeRow> m_rows;
     QStringList m_headers;
+    int m_tested = -1;
 };
 
 /// Draws the test of a row as a small button.

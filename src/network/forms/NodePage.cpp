@@ -13,6 +13,7 @@
 #include "ui/DialogParts.h"
 #include "ui/InputFilters.h"
 #include "ui/Lists.h"
+#include "ui/language/Language.h"
 
 // A table whose rows are put into another order with the mouse.
 class NodeGrid : public QTableView {
@@ -26,9 +27,7 @@ public:
         setItemDelegateForColumn(0, new EchoDelegate(this));
         setDragDropMode(InternalMove);
         setDragDropOverwriteMode(true);
-        horizontalHeader()->setStretchLastSection(false);
         horizontalHeader()->setSectionResizeMode(QHeaderView::ResizeToContents);
-        horizontalHeader()->setSectionResizeMode(NodeRow::Name + 1, QHeaderView::Stretch);
     }
 
 protected:
@@ -53,7 +52,8 @@ private:
 NodePage::NodePage(const QString& gridName, const QString& prefix, const std::array<Choice, 3>& choices)
     : m_choices(choices),
       m_model(new NodeModel(this)),
-      m_grid(new NodeGrid(m_model, [this] { emit Edited(); })) {
+      m_grid(new NodeGrid(m_model, [this] { emit Edited(); })),
+      m_problem(MakeLabel("note")) {
     m_grid->setObjectName(gridName);
     MakeFields(prefix, choices);
     const auto makeButton = [](const char* name, const char* caption) {
@@ -72,6 +72,7 @@ NodePage::NodePage(const QString& gridName, const QString& prefix, const std::ar
     layout->setSpacing(16);
     layout->addWidget(m_grid, 1);
     layout->addLayout(LayOutFields());
+    layout->addWidget(m_problem);
 
     connect(btnAdd, &QPushButton::clicked, this, &NodePage::btnAddClick);
     connect(btnChange, &QPushButton::clicked, this, &NodePage::btnChangeClick);
@@ -79,7 +80,13 @@ NodePage::NodePage(const QString& gridName, const QString& prefix, const std::ar
     connect(btnClear, &QPushButton::clicked, this, &NodePage::ClearFields);
     connect(m_grid->selectionModel(), &QItemSelectionModel::selectionChanged, this, &NodePage::SelectRow);
     connect(m_grid, &QTableView::clicked, this, [this](const QModelIndex& cell) {
-        if (cell.column() == 0) emit EchoRequested(Rows()[cell.row()]);
+        if (cell.column() > 0) return;
+        if (cell.row() == m_model->Tested()) {
+            emit EchoCancelled();
+            return EchoEnded();
+        }
+        m_model->SetTested(cell.row());
+        emit EchoRequested(Rows()[cell.row()]);
     });
 }
 
@@ -181,11 +188,6 @@ int NodePage::SelectedIndex() const {
     return selected.isEmpty() ? -1 : selected.first().row();
 }
 
-bool NodePage::IsComplete(const NodeRow& entry) const {
-    return std::none_of(entry.texts.begin(), entry.texts.begin() + NodeRow::First,
-                        [](const QString& text) { return text.isEmpty(); });
-}
-
 // Nodes are looked up by name everywhere.
 bool NodePage::NameIsTaken(const QString& name, int exceptRow) const {
     for (int i = 0; i < Rows().size(); ++i)
@@ -193,14 +195,30 @@ bool NodePage::NameIsTaken(const QString& name, int exceptRow) const {
     return false;
 }
 
+// Why an entry that somebody has begun cannot be taken; empty for none and for a good one.
+QString NodePage::Problem(const NodeRow& entry, int selected) const {
+    QStringList missing;
+    for (const QLineEdit* edit : m_edits)
+        if (edit->text().trimmed().isEmpty()) missing << edit->accessibleName();
+    if (missing.size() == qsizetype(m_edits.size()) && selected < 0) return {};
+    if (!missing.isEmpty())
+        return TNyLocalize::Localize("StillNeeded", "Still needed: %s").replace("%s", missing.join(", "));
+    return NameIsTaken(entry[NodeRow::Name], selected)
+               ? TNyLocalize::Localize("NameIsTaken", "There is already an entry of this name.")
+               : QString();
+}
+
 void NodePage::DicomChange() {
     const NodeRow entry = Entry();
     const int selected = SelectedIndex();
-    const bool isComplete = IsComplete(entry);
-    btnAdd->setEnabled(isComplete && !NameIsTaken(entry[NodeRow::Name], -1));
-    btnChange->setEnabled(isComplete && selected >= 0 && !NameIsTaken(entry[NodeRow::Name], selected) &&
-                          !Rows().contains(entry));
+    const QString problem = Problem(entry, selected);
+    const bool isGood = problem.isEmpty() && !entry[NodeRow::Name].isEmpty();
+    btnAdd->setEnabled(isGood && !NameIsTaken(entry[NodeRow::Name], -1));
+    btnChange->setEnabled(isGood && selected >= 0 && !Rows().contains(entry));
     btnDelete->setEnabled(selected >= 0);
+    m_problem->setText(problem);
+    Mark(m_problem, "kind", "note");
+    if (btnAdd->isEnabled() || btnChange->isEnabled()) emit Edited();
 }
 
 void NodePage::SelectRow() {
@@ -210,10 +228,6 @@ void NodePage::SelectRow() {
 }
 
 void NodePage::btnAddClick() {
-    if (!IsComplete(Entry())) {
-        emit FieldsAreEmpty();
-        return;
-    }
     m_model->Append(Entry());
     ClearFields();
     FocusName();
@@ -232,6 +246,17 @@ void NodePage::btnDeleteClick() {
     emit Edited();
 }
 
-void NodePage::AddPendingEntry() {
-    if (btnAdd->isEnabled()) btnAddClick();
+bool NodePage::TakePendingEntry() {
+    if (btnAdd->isEnabled())
+        btnAddClick();
+    else if (btnChange->isEnabled())
+        btnChangeClick();
+    if (m_problem->text().isEmpty()) return true;
+    Mark(m_problem, "kind", "danger");
+    FocusName();
+    return false;
+}
+
+void NodePage::EchoEnded() {
+    m_model->SetTested(-1);
 }

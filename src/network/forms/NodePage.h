@@ -35,13 +35,15 @@ public:
     void SetHeaders(const QStringList& headers);
     void ClearFields();
     void FocusName();
-    /// Takes in an entry that was typed but not added.
-    void AddPendingEntry();
+    /// Takes in what was typed but not added or changed. False, and the page says why, when it cannot be
+    /// kept.
+    bool TakePendingEntry();
+    void EchoEnded();
 
 signals:
-    void Edited();  ///< the list has changed
+    void Edited();  ///< the list has changed, or would with what is typed
     void EchoRequested(const NodeRow& row);
-    void FieldsAreEmpty();  ///< an entry cannot be added
+    void EchoCancelled();
 
 private:
     void MakeFields(const QString& prefix, const std::array<Choice, 3>& choices);
@@ -55,7 +57,7 @@ private:
     void Take(const NodeRow& row);
     NodeRow Entry() const;
     int SelectedIndex() const;
-    bool IsComplete(const NodeRow& entry) const;
+    QString Problem(const NodeRow& entry, int selected) const;
     bool NameIsTaken(const QString& name, int exceptRow) const;
 
     std::array<Choice, 3> m_choices;
@@ -64,5 +66,6 @@ private:
     std::array<QLineEdit*, 4> m_edits;
     std::array<QComboBox*, 3> m_boxes;
     std::array<QLabel*, 3> m_boxLabels;
+    QLabel* m_problem;  ///< why the entry cannot be added
     QPushButton *btnAdd, *btnChange, *btnDelete, *btnClear;
 };
