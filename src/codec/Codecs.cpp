@@ -248,8 +248,9 @@ bool Codecs::hasAllPixels(DcmDataset& dataset) {
     const FrameHeader header = readFrameHeader(dataset);
     const auto layout = FrameLayout::check(header);
     if (!layout) return false;
-    if (DcmXfer(dataset.getOriginalXfer()).isEncapsulated())
-        return pixels->getLength(dataset.getOriginalXfer()) > 0;
+    // A received object may have been converted since.
+    if (DcmXfer(dataset.getCurrentXfer()).isEncapsulated())
+        return pixels->getLength(dataset.getCurrentXfer()) > 0;
     const bool isSubsampled = header.photometricInterpretation == "YBR_FULL_422";
     return pixels->getLength() >=
            (isSubsampled ? layout->subsampledFrameBytes() * layout->frames : layout->totalBytes());

@@ -1,8 +1,10 @@
 #include "database/DatabaseWatch.h"
 
 #include <QElapsedTimer>
+#include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <algorithm>
 
 #include "core/Logger.h"
 #include "database/Archive.h"
@@ -46,19 +48,26 @@ void DatabaseWatch::Gather() {
 
 void DatabaseWatch::StudyRegistered(const QString& notice) {
     m_noticed = true;
-    const QJsonObject uids = QJsonDocument::fromJson(notice.toUtf8()).object();
-    const QString study = uids["study_iuid"].toString(), series = uids["series_iuid"].toString(),
-                  image = uids["sop_iuid"].toString();
-    if (OutsideNames::isValidUID(study) && OutsideNames::isValidUID(series) &&
-        OutsideNames::isValidUID(image)) {
-        m_registered[study][series] << image;
-    } else {
+    const QJsonDocument news = QJsonDocument::fromJson(notice.toUtf8());
+    const QJsonArray images = news.isArray() ? news.array() : QJsonArray{news.object()};
+    const bool isComplete = std::all_of(images.begin(), images.end(), [this](const QJsonValue& image) {
+        return ImageRegistered(image["study_iuid"].toString(), image["series_iuid"].toString(),
+                               image["sop_iuid"].toString());
+    });
+    if (!isComplete) {
         m_refresh = true;
         if (!notice.isEmpty())
             TLogger::getInstance()->LogError("Received JSON is not valid. Skipping...",
                                              "WMNewStudyRegistered");
     }
     Gather();
+}
+
+bool DatabaseWatch::ImageRegistered(const QString& study, const QString& series, const QString& image) {
+    for (const QString& uid : {study, series, image})
+        if (!OutsideNames::isValidUID(uid)) return false;
+    m_registered[study][series] << image;
+    return true;
 }
 
 void DatabaseWatch::TakeIn() {

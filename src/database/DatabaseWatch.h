@@ -14,7 +14,8 @@ public:
 
     /// Begins, or goes on with a database that was opened anew.
     void Start();
-    /// A notice of the server: the UIDs of one stored image as JSON, or nothing: something has changed.
+    /// A notice of the server: the UIDs of a stored image as JSON, or a list of them; or nothing: something
+    /// has changed.
     void StudyRegistered(const QString& notice);
     /// Now and then: notices can be lost.
     void Beat();
@@ -25,6 +26,7 @@ signals:
     void RefreshWanted();
 
 private:
+    bool ImageRegistered(const QString& study, const QString& series, const QString& image);
     void Gather();
     void DBNotifyTimerTimer();
     void TakeIn();

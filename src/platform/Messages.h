@@ -16,14 +16,14 @@ inline constexpr char scanner[] = "Tessaro-BriskWM";        ///< Brisk
 inline constexpr char dictation[] = "Tessaro-MurmelWM";     ///< Murmel
 
 // Message numbers. Texts travel as UTF-16 bytes, their length in units as first integer.
-inline constexpr quint32 copyData = 74;           ///< a record of the RIS interface
-/// A command line for the running viewer. The answer is callHasOpened when its studies stand on the screen now; any
-/// other one when the viewer itself will show what there is.
+inline constexpr quint32 copyData = 74;  ///< a record of the RIS interface
+/// A command line for the running viewer. The answer is callHasOpened when its studies stand on the screen
+/// now; any other one when the viewer itself will show what there is.
 inline constexpr quint32 commandLine = 1125;
 inline constexpr int callHasOpened = 1;
 inline constexpr quint32 imageReceived = 1126;    ///< calling AE title of a received image
 inline constexpr quint32 startComplete = 1324;    ///< end of the viewer's start-up, to itself
-inline constexpr quint32 studyRegistered = 1627;  ///< JSON: study_iuid, series_iuid, sop_iuid; empty: refresh
+inline constexpr quint32 studyRegistered = 1627;  ///< JSON list of images by their UIDs; empty: refresh
 inline constexpr quint32 scan = 1725;
 inline constexpr quint32 selectSource = 1726;
 inline constexpr quint32 scanToFile = 1727;

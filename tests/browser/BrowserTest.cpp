@@ -174,7 +174,7 @@ TEST_F(Browser, ShowsWhatOtherViewersDoWhileImagesArrive) {
     ASSERT_TRUE(other.waitForFinished());
     ASSERT_EQ(other.exitCode(), 0);
     auto* watch = form->findChild<DatabaseWatch*>();
-    watch->StudyRegistered(R"({"study_iuid":"1.2.3.4","series_iuid":"1.2.3.5","sop_iuid":"1.2.3.6"})");
+    watch->StudyRegistered(R"([{"study_iuid":"1.2.3.4","series_iuid":"1.2.3.5","sop_iuid":"1.2.3.6"}])");
     ASSERT_TRUE(until([&] { return Names().size() >= 2; }));
     EXPECT_FALSE(TSQLiteConnection::GetInstance()->GetImageBySopIUID("1.2.3.6"))
         << "what nobody has looked at fills no memory";
