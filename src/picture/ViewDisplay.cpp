@@ -109,7 +109,8 @@ void ViewDisplay::SetParts(const QList<ViewDisplay*>& parts, QSize grid) {
 }
 
 ViewDisplay* ViewDisplay::activePart() const {
-    const auto active = std::find_if(m_parts.begin(), m_parts.end(), [](auto* part) { return part->m_active; });
+    const auto active =
+        std::find_if(m_parts.begin(), m_parts.end(), [](auto* part) { return part->m_active; });
     return active == m_parts.end() ? nullptr : *active;
 }
 
@@ -253,7 +254,8 @@ void ViewDisplay::refreshZoom() {
         return;
     }
     const QSize picture = GeometryOf(m_state, m_state.client).turnedSize();
-    if (m_state.fitInZoom && !m_settings.NoDynamicZoom) m_state.zoomPct = FittedZoomPct(picture, m_state.client);
+    if (m_state.fitInZoom && !m_settings.NoDynamicZoom)
+        m_state.zoomPct = FittedZoomPct(picture, m_state.client);
     const double zoom = m_state.zoomPct / 100.0;
     m_state.position = m_state.fitInZoom ? CentredPosition(picture, zoom, m_state.client)
                                          : KeptInView(m_state.position, picture, zoom, m_state.client);
@@ -293,7 +295,8 @@ void ViewDisplay::StepZoom(int percent, QPointF about) {
 
 void ViewDisplay::ZoomTo(double percent, QPointF about) {
     const double before = m_state.zoomPct;
-    const int zoom = int(std::nearbyint(std::clamp(percent, double(SmallestZoomPct), double(LargestZoomPct))));
+    const int zoom =
+        int(std::nearbyint(std::clamp(percent, double(SmallestZoomPct), double(LargestZoomPct))));
     SetPlacement({false, zoom, about + (m_state.position - about) * (zoom / before)});
 }
 

@@ -14,9 +14,9 @@ struct ViewSettings;
 /// How one picture is shown: grey scale, turn, zoom, filters, and what stands above it. It is no widget: each
 /// TdView has one, and a picture that is being prepared without any view can have one of its own. UI thread.
 ///
-/// What the user changes takes effect at once, is recorded in the presentation state of the image's series when
-/// the settings name a container of them, and is told by Changed. With parts, the tiles of a view, it holds for
-/// all of them; turns and filters are for the active one.
+/// What the user changes takes effect at once, is recorded in the presentation state of the image's series
+/// when the settings name a container of them, and is told by Changed. With parts, the tiles of a view, it
+/// holds for all of them; turns and filters are for the active one.
 ///
 /// Points are pixels of the area whose size SetClient gives.
 class ViewDisplay : public QObject {
@@ -30,9 +30,9 @@ public:
     const ViewState& State() const { return m_state; }
     const ViewGeometry& Geometry() const { return m_geometry; }
     bool HasImage() const { return m_state.image && m_state.image->frame; }
-    /// The image takes the place of the one before, with all that is recorded for it. `filtered` is its picture
-    /// after the filters that RecordedFor tells; null: as it was read. Without an image nothing is shown, and the
-    /// series before is forgotten. No signal: who calls it knows.
+    /// The image takes the place of the one before, with all that is recorded for it. `filtered` is its
+    /// picture after the filters that RecordedFor tells; null: as it was read. Without an image nothing is
+    /// shown, and the series before is forgotten. No signal: who calls it knows.
     void Show(const LoadedImagePtr& image, const PixelFramePtr& filtered = nullptr);
     /// The filters that belong to an image, whether it is shown or not yet.
     FilterStrengths RecordedFor(const LoadedImage& image);
@@ -84,7 +84,8 @@ public:
     void AdjustImageToZoomPct(int percent);  ///< about the middle
     /// For steps of the wheel, of this picture alone: recorded when no further step follows.
     void StepZoom(int percent, QPointF about);
-    /// For tools: the picture's point under `about` stays there. Nothing is recorded before StorePRDisplayedArea.
+    /// For tools: the picture's point under `about` stays there. Nothing is recorded before
+    /// StorePRDisplayedArea.
     void ZoomTo(double percent, QPointF about);
     void MoveTo(QPointF position);
     /// For a change that is taken back: nothing is recorded.
@@ -128,10 +129,11 @@ public:
     void SetScope(int value);  ///< 1: changes hold for the image, 0: for its series
     /// @}
 
-    /// The whole picture at 100 % with its window, without anything above it: the import makes its object from it.
+    /// The whole picture at 100 % with its window, without anything above it: the import makes its object
+    /// from it.
     QImage GetOriginalBitmap() const;
-    /// Makes a text part of the shown pixels: upper left corner and height in image pixels. The file and other
-    /// displays keep theirs; showing the image anew takes it away.
+    /// Makes a text part of the shown pixels: upper left corner and height in image pixels. The file and
+    /// other displays keep theirs; showing the image anew takes it away.
     void BurnAnnotationIntoBuffer(const QString& text, int x, int y, int size);
 
 signals:
