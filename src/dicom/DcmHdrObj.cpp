@@ -235,11 +235,13 @@ void TdcmHdrObj::AddTags(const TdcmHdrObj& source) {
 
 void TdcmHdrObj::AssignStudyLevelTags(const TdcmHdrObj& source) {
     // The texts are copied as they are stored, so their character set comes with them.
-    static constexpr TTagArray copied[] = {{0x0008, 0x0005}, {0x0020, 0x000D}, {0x0020, 0x0010},
+    constexpr TTagArray characterSet{0x0008, 0x0005};
+    static constexpr TTagArray copied[] = {characterSet,     {0x0020, 0x000D}, {0x0020, 0x0010},
                                            {0x0008, 0x1030}, {0x0010, 0x0010}, {0x0010, 0x0020},
                                            {0x0010, 0x0030}, {0x0010, 0x0040}, {0x0008, 0x0050},
                                            {0x0008, 0x0020}, {0x0008, 0x0030}, {0x0008, 0x0090}};
     for (const TTagArray tag : copied) AddTag(tag, source.ReadTagValueAsANSIString(tag));
+    if (source.ReadTagValue(characterSet).isEmpty()) DeleteTag(characterSet);  // it must not be empty
 
     constexpr TTagArray slope{0x0028, 0x1053}, intercept{0x0028, 0x1052}, type{0x0028, 0x1054};
     const bool hasRescale =

@@ -60,10 +60,13 @@ struct DICOMdata {
 
     int OverlayLayers = -1;  ///< 0 when the image has an overlay plane
 
-    QString ShutterShape;  ///< may hold "RECTANGULAR" and "CIRCULAR"
+    /// What stays visible, in columns and rows as the elements count them: from 1, the edges included.
+    QString ShutterShape;  ///< may hold "RECTANGULAR", "CIRCULAR" and "POLYGONAL"
     QRect ShutterRect;     ///< edges as given: left, top, right and bottom in the order of QRect::setCoords
     QPoint ShutterCircleCenter;
     int ShutterCircleRadius = 0;
+    QList<QPoint> ShutterPolygon;
+    int ShutterGrey = 0;  ///< of what is covered, 0 to 255
 
     TUSRegionArray USRegion;
     bool HasUSRegion = false;

@@ -63,10 +63,11 @@ void placePicture(ViewState& next, const TdcmPRObj* recorded, DisplayMemory& mem
         next.area = area;
         return;
     }
-    const QSize picture = GeometryOf(next, next.client).turnedSize();
+    const ViewGeometry geometry = GeometryOf(next, next.client);
+    const QSize picture = geometry.turnedSize();
     if (!recorded && picture == memory.picture && next.data.SerInstUID == memory.series) return;
-    const Placement placed = PlaceArea(area, {next.fitInZoom, next.zoomPct, next.position}, picture,
-                                       next.client, {memory.picture, memory.forImage, memory.forceFit});
+    const Placement placed = PlaceArea(area, {next.fitInZoom, next.zoomPct, next.position}, geometry,
+                                       {memory.picture, memory.forImage, memory.forceFit});
     next.fitInZoom = placed.fit;
     next.zoomPct = placed.zoomPct;
     next.position = placed.position;
@@ -132,11 +133,15 @@ void ApplyRecorded(ViewState& state, const TdcmPRObj& presentation, WindowWishes
         state.angle = turn->angle;
     }
     state.filters = RecordedFilters(presentation, image);
-    const auto window = [](const std::optional<PRWindow>& w) {
-        return w ? std::optional(GreyWindow{w->width, w->center}) : std::nullopt;
+    // A window counts what it was set on: the image's VOI table may be in use now when it was not then.
+    const auto recorded = presentation.GetWindow(image);
+    if (recorded && recorded->of == PRWindow::ModalityValues) state.grey.voiTable = nullptr;
+    const auto window = [&](const std::optional<PRWindow>& w) {
+        const bool fits = w && (w->of != PRWindow::TableOutput || state.grey.voiTable);
+        return fits ? std::optional(GreyWindow{w->width, w->center}) : std::nullopt;
     };
     wishes.recordedForImage = window(presentation.GetOwnWindow(image));
-    wishes.recordedForSeries = window(presentation.GetWindow(image));
+    wishes.recordedForSeries = window(recorded);
 }
 
 void ApplyForeign(ViewState& state, const TdcmPRObj& presentation) {
@@ -155,6 +160,7 @@ void ApplyForeign(ViewState& state, const TdcmPRObj& presentation) {
     } else {
         state.grey.voiTable = beginningBelowZero(given.voiTable, GreyScaleValue(frame, state.grey, lowest));
     }
+    state.grey.presentationTable = given.presentationTable;
     state.grey.scheme = given.inverse ? ColorScheme::GreyNegative : ColorScheme::Grey;
     if (const auto turn = presentation.GetTurn(image)) {
         state.flipRight = turn->flipRight;
@@ -166,6 +172,7 @@ void ApplyForeign(ViewState& state, const TdcmPRObj& presentation) {
         state.shape.Y = aspect;
     }
     state.area = presentation.GetFieldOfView(image);
+    ReadShutters(*presentation.Dataset, state.data);
 }
 
 ViewGeometry GeometryOf(const ViewState& state, QSize client) {
@@ -182,10 +189,9 @@ ViewGeometry GeometryOf(const ViewState& state, QSize client) {
     double zoom =
         std::min(double(client.width()) / picture.width(), double(client.height()) / picture.height());
     QPointF position = CentredPosition(picture, zoom, client);
-    if (state.area && !state.area->topLeft.isNull()) {
-        const Placement placement = PlaceArea(state.area, {}, picture, client, {});
-        zoom = placement.zoomPct / 100.0;
-        position = placement.position;
+    if (const Placement placed = PlaceArea(state.area, {}, geometry, {}); !placed.fit) {
+        zoom = placed.zoomPct / 100.0;
+        position = placed.position;
     } else if (!state.fitInZoom && !state.client.isEmpty()) {
         const double factor = std::min(double(client.width()) / state.client.width(),
                                        double(client.height()) / state.client.height());

@@ -11,31 +11,31 @@ int withinLimits(double percent) {
     return int(std::clamp(std::nearbyint(percent), double(SmallestZoomPct), double(LargestZoomPct)));
 }
 
-bool isEmpty(const PRArea& area) {
-    return area.topLeft.isNull() && area.bottomRight.isNull();
+// Where the recorded part stands in the turned picture.
+QRectF turnedPart(const PRArea& area, const ViewGeometry& geometry) {
+    if (area.isTurned) return {QPointF(area.topLeft), QPointF(area.bottomRight)};
+    return QRectF(geometry.turnedFromImage(area.topLeft), geometry.turnedFromImage(area.bottomRight))
+        .normalized();
 }
 
-bool coversWhole(const PRArea& area, QSize picture) {
-    return area.topLeft.x() <= 0 && area.topLeft.y() <= 0 &&
-           (area.bottomRight.x() >= picture.width() || area.bottomRight.x() < 1) &&
-           (area.bottomRight.y() >= picture.height() || area.bottomRight.y() < 1);
+// A part that begins before the picture and ends behind it, or says nothing.
+bool isWhole(const QRectF& part, QSize picture) {
+    return part.left() <= 0 && part.top() <= 0 && (part.right() >= picture.width() || part.right() < 1) &&
+           (part.bottom() >= picture.height() || part.bottom() < 1);
 }
 
 // The part of the view that shows the middle of the area.
-QPointF around(const PRArea& area, double zoom, QSize client) {
-    const QPointF middle = QPointF(area.topLeft + area.bottomRight) / 2;
-    return QPointF(client.width() / 2, client.height() / 2) - middle * zoom;
+QPointF around(const QRectF& part, double zoom, QSize client) {
+    return QPointF(client.width() / 2, client.height() / 2) - part.center() * zoom;
 }
 
-Placement partOfPicture(const PRArea& area, QSize picture, QSize client) {
-    const double width = area.bottomRight.x() - area.topLeft.x(),
-                 height = area.bottomRight.y() - area.topLeft.y();
-    const int byWidth = withinLimits(100 * client.width() / width),
-              byHeight = withinLimits(100 * client.height() / height);
+Placement partOfPicture(const QRectF& part, QSize picture, QSize client) {
+    const int byWidth = withinLimits(100 * client.width() / part.width()),
+              byHeight = withinLimits(100 * client.height() / part.height());
     const bool wholeFits = std::trunc(picture.width() * byWidth / 100.0) < client.width() &&
                            std::trunc(picture.height() * byWidth / 100.0) < client.height();
     const int percent = wholeFits ? std::max(byWidth, byHeight) : std::min(byWidth, byHeight);
-    return {false, percent, around(area, percent / 100.0, client)};
+    return {false, percent, around(part, percent / 100.0, client)};
 }
 
 }  // namespace
@@ -61,30 +61,33 @@ QPointF KeptInView(QPointF position, QSize picture, double zoom, QSize client) {
             kept(position.y(), picture.height() * zoom, client.height())};
 }
 
-PRArea AreaOf(const Placement& placement, QSize picture, QSize client) {
+PRArea AreaOf(const ViewGeometry& geometry, bool fit) {
     PRArea area;
-    if (placement.fit) {
-        area.bottomRight = {picture.width(), picture.height()};
+    if (fit) {
+        area.bottomRight = {geometry.storedSize().width(), geometry.storedSize().height()};
         return area;
     }
-    const double zoom = placement.zoomPct / 100.0;
-    const auto pixel = [zoom](double screen) { return int(std::nearbyint(screen / zoom)); };
-    area.topLeft = {pixel(-placement.position.x()), pixel(-placement.position.y())};
-    area.bottomRight = {pixel(client.width() - placement.position.x()),
-                        pixel(client.height() - placement.position.y())};
+    const QSize client = geometry.clientSize();
+    const QRectF part(geometry.imageFromScreen({0, 0}),
+                      geometry.imageFromScreen(QPointF(client.width(), client.height())));
+    area.topLeft = part.normalized().topLeft().toPoint();
+    area.bottomRight = part.normalized().bottomRight().toPoint();
     area.mode = PRArea::Magnify;
-    area.magnification = zoom;
+    area.magnification = geometry.zoom();
     return area;
 }
 
-Placement PlaceArea(const std::optional<PRArea>& recorded, const Placement& present, QSize picture,
-                    QSize client, const AreaContext& context) {
+Placement PlaceArea(const std::optional<PRArea>& recorded, const Placement& present,
+                    const ViewGeometry& geometry, const AreaContext& context) {
     const PRArea area = recorded.value_or(PRArea());
+    const QSize picture = geometry.turnedSize(), client = geometry.clientSize();
+    const bool isEmpty = area.topLeft.isNull() && area.bottomRight.isNull();
     const bool changed = !context.previousPicture.isEmpty() && context.previousPicture != picture;
+    const QRectF part = turnedPart(area, geometry);
     if (area.mode == PRArea::Magnify) {
         Placement result{false, withinLimits(area.magnification * 100), {}};
         const double zoom = result.zoomPct / 100.0;
-        result.position = isEmpty(area) ? CentredPosition(picture, zoom, client) : around(area, zoom, client);
+        result.position = isEmpty ? CentredPosition(picture, zoom, client) : around(part, zoom, client);
         if (changed && context.forImage) {
             const QSize difference = context.previousPicture - picture;
             result.position += QPointF(difference.width(), difference.height()) * zoom / 2;
@@ -92,12 +95,11 @@ Placement PlaceArea(const std::optional<PRArea>& recorded, const Placement& pres
         return result;
     }
     if (area.mode != PRArea::ScaleToFit) return present;
-    if ((changed && context.forImage) || coversWhole(area, picture) ||
-        area.bottomRight.x() <= area.topLeft.x() || area.bottomRight.y() <= area.topLeft.y()) {
-        if (isEmpty(area) && present.zoomPct == 100 && !context.forceFit)
+    if ((changed && context.forImage) || isEmpty || isWhole(part, picture) || part.isEmpty()) {
+        if (isEmpty && present.zoomPct == 100 && !context.forceFit)
             return {false, 100, CentredPosition(picture, 1, client)};
         const int percent = FittedZoomPct(picture, client);
         return {true, percent, CentredPosition(picture, percent / 100.0, client)};
     }
-    return partOfPicture(area, picture, client);
+    return partOfPicture(part, picture, client);
 }

@@ -4,6 +4,7 @@
 #include <QSize>
 #include <optional>
 
+#include "picture/ViewGeometry.h"
 #include "picture/states/PresentationState.h"
 
 inline constexpr int SmallestZoomPct = 1, LargestZoomPct = 2000;
@@ -21,8 +22,8 @@ QPointF CentredPosition(QSize picture, double zoom, QSize client);
 /// The position, changed so that at least 20 pixels of the picture stay in view on each axis.
 QPointF KeptInView(QPointF position, QSize picture, double zoom, QSize client);
 
-/// What a presentation state records of the placement.
-PRArea AreaOf(const Placement& placement, QSize picture, QSize client);
+/// What a presentation state records of the placement that the geometry shows.
+PRArea AreaOf(const ViewGeometry& geometry, bool fit);
 
 /// What else decides about a recorded area.
 struct AreaContext {
@@ -31,6 +32,7 @@ struct AreaContext {
     bool forceFit = true;   ///< also at 100 %, when nothing is recorded
 };
 
-/// Turns a recorded area, or none, back into a placement. `present` is that of the image before.
-Placement PlaceArea(const std::optional<PRArea>& recorded, const Placement& present, QSize picture,
-                    QSize client, const AreaContext& context);
+/// Turns a recorded area, or none, back into a placement. `present` is that of the image before; the geometry
+/// tells size and turn of the picture.
+Placement PlaceArea(const std::optional<PRArea>& recorded, const Placement& present,
+                    const ViewGeometry& geometry, const AreaContext& context);

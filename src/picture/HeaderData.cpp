@@ -1,6 +1,7 @@
 #include "picture/HeaderData.h"
 
 #include <QStringList>
+#include <algorithm>
 #include <cmath>
 
 #include "dicom/DcmHdrObj.h"
@@ -13,28 +14,49 @@ struct TextField {
 };
 
 const TextField texts[] = {
-    {{0x0002, 0x0010}, &DICOMdata::TransferSyntax}, {{0x0008, 0x0008}, &DICOMdata::ImgType},
-    {{0x0008, 0x0012}, &DICOMdata::ImgDate},        {{0x0008, 0x0013}, &DICOMdata::ImgTime},
-    {{0x0008, 0x0016}, &DICOMdata::SopClassUID},    {{0x0008, 0x0018}, &DICOMdata::SopInstUID},
-    {{0x0008, 0x0020}, &DICOMdata::StudyDate},      {{0x0008, 0x0021}, &DICOMdata::SeriesDate},
-    {{0x0008, 0x0022}, &DICOMdata::AcqDate},        {{0x0008, 0x0023}, &DICOMdata::ContDate},
-    {{0x0008, 0x0030}, &DICOMdata::StudyTime},      {{0x0008, 0x0031}, &DICOMdata::SeriesTime},
-    {{0x0008, 0x0032}, &DICOMdata::AcqTime},        {{0x0008, 0x0033}, &DICOMdata::ContTime},
-    {{0x0008, 0x0050}, &DICOMdata::AccessNo},       {{0x0008, 0x0060}, &DICOMdata::modality},
-    {{0x0008, 0x0070}, &DICOMdata::Manufacturer},   {{0x0008, 0x0080}, &DICOMdata::InstName},
-    {{0x0008, 0x0090}, &DICOMdata::RefPhys},        {{0x0008, 0x1030}, &DICOMdata::StudyDescr},
-    {{0x0008, 0x103E}, &DICOMdata::SerDescr},       {{0x0008, 0x1050}, &DICOMdata::PerfPhys},
-    {{0x0008, 0x1080}, &DICOMdata::AdmDiagnosis},   {{0x0008, 0x1090}, &DICOMdata::ModelName},
-    {{0x0010, 0x0010}, &DICOMdata::PatientName},    {{0x0010, 0x0020}, &DICOMdata::PatientID},
-    {{0x0010, 0x0030}, &DICOMdata::Birthdate},      {{0x0010, 0x0040}, &DICOMdata::Sex},
-    {{0x0018, 0x0010}, &DICOMdata::Contrast},       {{0x0018, 0x0015}, &DICOMdata::BodyPart},
-    {{0x0018, 0x1030}, &DICOMdata::ProtocolName},   {{0x0018, 0x1150}, &DICOMdata::ExposureTime},
-    {{0x0018, 0x1152}, &DICOMdata::Exposure},       {{0x0018, 0x115E}, &DICOMdata::Dose},
-    {{0x0018, 0x1600}, &DICOMdata::ShutterShape},   {{0x0018, 0x5100}, &DICOMdata::PatientPos},
-    {{0x0018, 0x5101}, &DICOMdata::ViewPosition},   {{0x0020, 0x000D}, &DICOMdata::SUID},
-    {{0x0020, 0x000E}, &DICOMdata::SerInstUID},     {{0x0020, 0x0010}, &DICOMdata::StudyID},
-    {{0x0020, 0x0020}, &DICOMdata::PatientOrient},  {{0x0020, 0x0052}, &DICOMdata::FrameOfRefUID},
-    {{0x0020, 0x4000}, &DICOMdata::ImageComment},   {{0x0028, 0x0004}, &DICOMdata::PhotometricInterpretation},
+    {{0x0002, 0x0010}, &DICOMdata::TransferSyntax},
+    {{0x0008, 0x0008}, &DICOMdata::ImgType},
+    {{0x0008, 0x0012}, &DICOMdata::ImgDate},
+    {{0x0008, 0x0013}, &DICOMdata::ImgTime},
+    {{0x0008, 0x0016}, &DICOMdata::SopClassUID},
+    {{0x0008, 0x0018}, &DICOMdata::SopInstUID},
+    {{0x0008, 0x0020}, &DICOMdata::StudyDate},
+    {{0x0008, 0x0021}, &DICOMdata::SeriesDate},
+    {{0x0008, 0x0022}, &DICOMdata::AcqDate},
+    {{0x0008, 0x0023}, &DICOMdata::ContDate},
+    {{0x0008, 0x0030}, &DICOMdata::StudyTime},
+    {{0x0008, 0x0031}, &DICOMdata::SeriesTime},
+    {{0x0008, 0x0032}, &DICOMdata::AcqTime},
+    {{0x0008, 0x0033}, &DICOMdata::ContTime},
+    {{0x0008, 0x0050}, &DICOMdata::AccessNo},
+    {{0x0008, 0x0060}, &DICOMdata::modality},
+    {{0x0008, 0x0070}, &DICOMdata::Manufacturer},
+    {{0x0008, 0x0080}, &DICOMdata::InstName},
+    {{0x0008, 0x0090}, &DICOMdata::RefPhys},
+    {{0x0008, 0x1030}, &DICOMdata::StudyDescr},
+    {{0x0008, 0x103E}, &DICOMdata::SerDescr},
+    {{0x0008, 0x1050}, &DICOMdata::PerfPhys},
+    {{0x0008, 0x1080}, &DICOMdata::AdmDiagnosis},
+    {{0x0008, 0x1090}, &DICOMdata::ModelName},
+    {{0x0010, 0x0010}, &DICOMdata::PatientName},
+    {{0x0010, 0x0020}, &DICOMdata::PatientID},
+    {{0x0010, 0x0030}, &DICOMdata::Birthdate},
+    {{0x0010, 0x0040}, &DICOMdata::Sex},
+    {{0x0018, 0x0010}, &DICOMdata::Contrast},
+    {{0x0018, 0x0015}, &DICOMdata::BodyPart},
+    {{0x0018, 0x1030}, &DICOMdata::ProtocolName},
+    {{0x0018, 0x1150}, &DICOMdata::ExposureTime},
+    {{0x0018, 0x1152}, &DICOMdata::Exposure},
+    {{0x0018, 0x115E}, &DICOMdata::Dose},
+    {{0x0018, 0x5100}, &DICOMdata::PatientPos},
+    {{0x0018, 0x5101}, &DICOMdata::ViewPosition},
+    {{0x0020, 0x000D}, &DICOMdata::SUID},
+    {{0x0020, 0x000E}, &DICOMdata::SerInstUID},
+    {{0x0020, 0x0010}, &DICOMdata::StudyID},
+    {{0x0020, 0x0020}, &DICOMdata::PatientOrient},
+    {{0x0020, 0x0052}, &DICOMdata::FrameOfRefUID},
+    {{0x0020, 0x4000}, &DICOMdata::ImageComment},
+    {{0x0028, 0x0004}, &DICOMdata::PhotometricInterpretation},
 };
 
 struct NumberField {
@@ -55,7 +77,6 @@ struct CountField {
 
 const CountField counts[] = {
     {{0x0018, 0x1063}, &DICOMdata::FrameRate},
-    {{0x0018, 0x1612}, &DICOMdata::ShutterCircleRadius},
     {{0x0020, 0x0011}, &DICOMdata::SeriesNum},
     {{0x0020, 0x0012}, &DICOMdata::AcquNum},
     {{0x0020, 0x0013}, &DICOMdata::ImageNum},
@@ -76,17 +97,6 @@ std::optional<double> number(const TdcmHdrObj& header, TTagArray tag, int value 
 
 void readCount(const TdcmHdrObj& header, TTagArray tag, int& field, int value = 1) {
     if (const auto n = number(header, tag, value); n && std::abs(*n) < 1e9) field = int(std::nearbyint(*n));
-}
-
-void readShutter(const TdcmHdrObj& header, DICOMdata& record) {
-    int left = 0, right = 0, top = 0, bottom = 0;
-    readCount(header, {0x0018, 0x1602}, left);
-    readCount(header, {0x0018, 0x1604}, right);
-    readCount(header, {0x0018, 0x1606}, top);
-    readCount(header, {0x0018, 0x1608}, bottom);
-    record.ShutterRect.setCoords(left, top, right, bottom);
-    readCount(header, {0x0018, 0x1610}, record.ShutterCircleCenter.ry(), 1);  // row before column
-    readCount(header, {0x0018, 0x1610}, record.ShutterCircleCenter.rx(), 2);
 }
 
 TUSRegionArray readUSRegions(const TdcmHdrObj& header) {
@@ -179,6 +189,23 @@ TPixelSpacing PixelShape(const DICOMdata& record) {
     return shape;
 }
 
+void ReadShutters(const TdcmHdrObj& header, DICOMdata& record) {
+    const auto count = [&header](int element, int value = 1) {
+        int result = 0;
+        readCount(header, {0x0018, element}, result, value);
+        return result;
+    };
+    record.ShutterShape = header.ReadTagValue({0x0018, 0x1600});
+    record.ShutterRect.setCoords(count(0x1602), count(0x1606), count(0x1604), count(0x1608));
+    record.ShutterCircleCenter = {count(0x1610, 2), count(0x1610, 1)};  // row before column
+    record.ShutterCircleRadius = count(0x1612);
+    record.ShutterPolygon.clear();
+    const QStringList corners = header.ReadTagValue({0x0018, 0x1620}).split('\\', Qt::SkipEmptyParts);
+    for (qsizetype i = 0; i + 1 < corners.size(); i += 2)
+        record.ShutterPolygon += QPoint(corners[i + 1].toInt(), corners[i].toInt());
+    record.ShutterGrey = std::clamp(count(0x1622), 0, 0xFFFF) >> 8;
+}
+
 void LoadHeaderData(const TdcmHdrObj& header, int frame, DICOMdata& record) {
     for (const TextField& field : texts)
         if (header.TagExists(field.tag)) record.*field.field = header.ReadTagValue(field.tag);
@@ -197,7 +224,7 @@ void LoadHeaderData(const TdcmHdrObj& header, int frame, DICOMdata& record) {
     if (header.TagExists({0x6000, 0x0010})) record.OverlayLayers = 0;
 
     readPlane(header, frame, record);
-    readShutter(header, record);
+    ReadShutters(header, record);
     record.USRegion = readUSRegions(header);
     record.HasUSRegion = !record.USRegion.isEmpty();
     record.IsStructuredReport = record.SopClassUID.startsWith(QLatin1String("1.2.840.10008.5.1.4.1.1.88."));

@@ -8,6 +8,9 @@ class TdcmHdrObj;
 /// or no numbers keep what the caller set. Only reads the header: any thread.
 void LoadHeaderData(const TdcmHdrObj& header, int frame, DICOMdata& record);
 
+/// Takes the shutters of an image or presentation state into the record, in place of all that it had.
+void ReadShutters(const TdcmHdrObj& header, DICOMdata& record);
+
 /// Pixel Spacing, unless Imager Pixel Spacing says the same: then the length is one at the detector.
 TPixelSpacing ChoosePixelSpacing(const TPixelSpacing& pixelSpacing, const TPixelSpacing& imagerPixelSpacing);
 

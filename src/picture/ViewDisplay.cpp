@@ -160,10 +160,12 @@ void ViewDisplay::SetWindow(double width, double center) {
     if (!HasImage()) return;
     WindowMemory& memory = m_memory.windows;
     memory.last = {std::max(1.0, width), center};
-    if (const GreyWindow file = FileWindow(m_state.data); file.width >= 1)
+    if (const GreyWindow file = FileWindow(m_state.data, m_state.grey); file.width >= 1)
         memory.difference = {memory.last.width - file.width, center - file.center};
     record([&](TdcmPRObj& presentation, const PRImage& image) {
-        presentation.SetWindow(image, {center, memory.last.width, m_state.grey.function});
+        presentation.SetWindow(image,
+                               {center, memory.last.width, m_state.grey.function,
+                                m_state.grey.voiTable ? PRWindow::TableOutput : PRWindow::ModalityValues});
     });
     DragWindow(width, center);
 }
@@ -232,7 +234,6 @@ void ViewDisplay::setTurn(bool flipRight, bool flipDown, double degrees) {
         presentation.SetTurn(image, {m_state.flipRight, m_state.flipDown, m_state.angle});
     });
     refreshZoom();
-    if (!m_state.fitInZoom) StorePRDisplayedArea();  // the area that was recorded lies elsewhere now
     emit Changed();
     emit SeriesChanged();
 }
@@ -315,7 +316,7 @@ void ViewDisplay::SetPlacement(const Placement& placement) {
 void ViewDisplay::StorePRDisplayedArea() {
     if (!HasImage()) return;
     record([this](TdcmPRObj& presentation, const PRImage& image) {
-        presentation.SetFieldOfView(image, AreaOf(GetPlacement(), m_geometry.turnedSize(), m_state.client));
+        presentation.SetFieldOfView(image, AreaOf(m_geometry, m_state.fitInZoom));
     });
     m_memory.picture = m_geometry.turnedSize();
     emit Recorded(DisplayedAreaChanged);

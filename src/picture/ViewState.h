@@ -48,9 +48,11 @@ struct GreyScale {
     double slope = 1, intercept = 0;
     std::shared_ptr<const ValueTable> modalityTable;  ///< in place of slope and intercept
     std::shared_ptr<const ValueTable> voiTable;       ///< null when not in use
-    double width = -1, center = 0;                    ///< a width below 1 is no window
-    QString function;                                 ///< VOI LUT Function
-    int scheme = 1;                                   ///< colour scheme number, see ColorSchemes.h
+    /// Behind the window, from the state of another maker; null when there is none.
+    std::shared_ptr<const ValueTable> presentationTable;
+    double width = -1, center = 0;  ///< a width below 1 is no window
+    QString function;               ///< VOI LUT Function
+    int scheme = 1;                 ///< colour scheme number, see ColorSchemes.h
     bool operator==(const GreyScale&) const = default;
 };
 

@@ -136,6 +136,12 @@ TEST(ComputedWindow, CountsOnlyTheRegionAskedFor) {
     EXPECT_LT(ComputedWindow(frame, {}, false, {7, 0, 2, 1}).width, 1);
 }
 
+TEST(ComputedWindow, WorksBehindAVoiTable) {
+    GreyScale grey;
+    grey.voiTable = tableOf(0, 12, {0, 4000, 50, 300});  // need not rise
+    EXPECT_EQ(ComputedWindow(frameOf({0, 3}, 12, false), grey, false), (GreyWindow{4001, 2000.5}));
+}
+
 TEST(ChooseWindow, TakesTheFirstThatApplies) {
     const PixelFrame frame = frameOf({0, 999}, 12, false);
     const LoadedImage image = imageWith(frame, 400, 200);

@@ -159,33 +159,60 @@ TEST(DisplayedArea, FittedPicturesShowAllFourEdges) {
     EXPECT_EQ(FittedZoomPct({10, 10}, {1024, 1024}), 2000);
 }
 
+namespace {
+
+ViewGeometry geometryOf(const Placement& placement, QSize client, bool flip = false, double degrees = 0) {
+    ViewGeometry geometry;
+    geometry.setImage({400, 600}, {}, {});
+    geometry.setTurn(flip, false, degrees);
+    geometry.setClient(client);
+    geometry.setZoom(placement.zoomPct, placement.position);
+    return geometry;
+}
+
+}  // namespace
+
 TEST(DisplayedArea, ComesBackAsItWasRecorded) {
-    const QSize picture(400, 600), client(700, 500);
+    const QSize client(700, 500);
     const Placement shown{false, 200, {-120, -350}};
-    const PRArea area = AreaOf(shown, picture, client);
-    EXPECT_EQ(area.mode, PRArea::Magnify);
-    const Placement back = PlaceArea(area, {}, picture, client, {});
-    EXPECT_FALSE(back.fit);
-    EXPECT_EQ(back.zoomPct, 200);
-    EXPECT_EQ(back.position, shown.position);
-    EXPECT_TRUE(PlaceArea(AreaOf({true, 83, {}}, picture, client), shown, picture, client, {}).fit);
+    for (bool flip : {false, true})
+        for (double degrees : {0, 90, 180, 270}) {
+            const ViewGeometry geometry = geometryOf(shown, client, flip, degrees);
+            const PRArea area = AreaOf(geometry, false);
+            EXPECT_EQ(area.mode, PRArea::Magnify);
+            const Placement back = PlaceArea(area, {}, geometry, {});
+            EXPECT_FALSE(back.fit);
+            EXPECT_EQ(back.zoomPct, 200);
+            EXPECT_EQ(back.position, shown.position) << flip << degrees;
+            EXPECT_TRUE(PlaceArea(AreaOf(geometry, true), shown, geometry, {}).fit);
+
+            // The same part of the image after a turn: its middle stays in the middle.
+            const ViewGeometry turned = geometryOf(shown, client, !flip, degrees + 90);
+            const Placement there = PlaceArea(area, {}, turned, {});
+            const QPointF middle(client.width() / 2, client.height() / 2),
+                looked = geometry.imageFromScreen(middle),
+                found = geometryOf(there, client, !flip, degrees + 90).imageFromScreen(middle);
+            EXPECT_NEAR(found.x(), looked.x(), 1) << flip << degrees;
+            EXPECT_NEAR(found.y(), looked.y(), 1) << flip << degrees;
+        }
 }
 
 TEST(DisplayedArea, SurvivesDamagedStates) {
-    const QSize picture(400, 600), client(700, 500);
+    const ViewGeometry geometry = geometryOf({}, {700, 500});
     PRArea area;
     area.mode = PRArea::Magnify;
     area.magnification = 1e9;
-    EXPECT_EQ(PlaceArea(area, {}, picture, client, {}).zoomPct, 2000);
+    EXPECT_EQ(PlaceArea(area, {}, geometry, {}).zoomPct, 2000);
     area = {};
     area.topLeft = area.bottomRight = {50, 50};  // an empty area counts as none
-    EXPECT_TRUE(PlaceArea(area, {}, picture, client, {}).fit);
+    EXPECT_TRUE(PlaceArea(area, {}, geometry, {}).fit);
 }
 
 TEST(DisplayedArea, AtFullSizeNothingRecordedMeansNoChange) {
     const Placement present{false, 100, {5, 5}};
-    EXPECT_TRUE(PlaceArea({}, present, {400, 600}, {700, 500}, {}).fit);
-    const Placement kept = PlaceArea({}, present, {400, 600}, {700, 500}, {{}, false, false});
+    const ViewGeometry geometry = geometryOf(present, {700, 500});
+    EXPECT_TRUE(PlaceArea({}, present, geometry, {}).fit);
+    const Placement kept = PlaceArea({}, present, geometry, {{}, false, false});
     EXPECT_FALSE(kept.fit);
     EXPECT_EQ(kept.position, QPointF(150, -50));
 }

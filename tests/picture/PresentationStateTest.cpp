@@ -3,8 +3,10 @@
 #include <QImage>
 #include <QProcess>
 #include <QThread>
+#include <cmath>
 
 #include "dicom/DcmHdrObj.h"
+#include "picture/DisplayedArea.h"
 #include "picture/RenderView.h"
 #include "picture/ViewState.h"
 #include "picture/measuring/ExactPoints.h"
@@ -247,6 +249,119 @@ TEST_F(PresentationState, ShowsTheSamePictureInOtherPrograms) {
             const QImage ours = RenderView(StateOfFile({files[0], 1}, &stored), {}, ViewLayer::Picture);
             EXPECT_LE(differenceOf(ours, QImage(picture)), 1) << series.kind << " in position " << position;
         }
+    }
+}
+
+// An S-shaped table over all values of the image, as mammograms have it.
+void addVoiTable(const QString& file, int first, int count) {
+    TdcmHdrObj image;
+    image.SetReadPixelData(true);
+    image.SetFileName(file);
+    QByteArray entries;
+    for (int i = 0; i < count; ++i) {
+        const auto value = quint16(4095 / (1 + std::exp(-8.0 * (double(i) / count - 0.4))));
+        entries.append(char(value & 0xFF)).append(char(value >> 8));
+    }
+    TdcmHdrObj* table = image.AddSequence(PRTag::VoiLutSequence)->AddItem();
+    table->AddTag(PRTag::LutDescriptor, QByteArray::number(count) + '\\' + QByteArray::number(first) + "\\12",
+                  first < 0 ? "SS" : "US");
+    table->AddTag(PRTag::LutData, entries, "OW");
+    image.SetWriteWithPreamble(true);
+    ASSERT_TRUE(image.WriteDCMHeader(file, true));
+}
+
+TEST_F(PresentationState, AWindowBehindTheImagesTableIsSeenElsewhereToo) {
+    for (const auto& [kind, first, count] : {std::tuple(Phantom::MR, 0, 4096), {Phantom::CT, -1000, 3000}}) {
+        Open(Phantom(kind));
+        for (const QString& file : std::as_const(files)) addVoiTable(file, first, count);
+        const QImage plain = RenderView(StateOfFile({files[0], 1}), {}, ViewLayer::Picture);
+        for (const PRWindow& window : {PRWindow{1500, 2000, {}, PRWindow::TableOutput}, PRWindow{300, 900}}) {
+            state.SetWindow(Image(0), window);
+            const QString file = Save(state), picture = installation.path("out.pgm");
+            EXPECT_EQ(faultsOf(file).join('\n').toStdString(), "");
+            output("dcmp2pgm", {"-p", file, files[0], picture});
+            const TdcmPRObj stored(file);
+            EXPECT_EQ(stored.GetWindow(Image(0)), window);
+            const QImage ours = RenderView(StateOfFile({files[0], 1}, &stored), {}, ViewLayer::Picture);
+            EXPECT_LE(differenceOf(ours, QImage(picture)), 1) << kind << " " << window.of;
+            EXPECT_GT(differenceOf(ours, plain), 1);
+        }
+    }
+}
+
+// Other viewers look for the pixels that stand in two corners of the view.
+TEST_F(PresentationState, TheDisplayedAreaIsThatOfTheImageInEveryPosition) {
+    Open(phantom);
+    const QSize size(phantom.columns, phantom.rows), view(40, 30);
+    for (bool flip : {false, true})
+        for (double degrees : {0, 90, 180, 270, 30}) {
+            ViewGeometry geometry;
+            geometry.setImage(size, {}, {});
+            geometry.setTurn(flip, false, degrees);
+            geometry.setClient(view);
+            geometry.setZoom(200, {-30, -20});
+            state.SetTurn(Image(0), {flip, false, degrees});
+            state.SetFieldOfView(Image(0), AreaOf(geometry, false));
+            const QString file = Save(state);
+            EXPECT_EQ(faultsOf(file).join('\n').toStdString(), "") << flip << degrees;
+            const TdcmPRObj stored(file);
+            EXPECT_EQ(stored.GetTurn(Image(0)).value_or(PRTurn()), (PRTurn{flip, false, degrees}));
+            EXPECT_EQ(stored.GetFieldOfView(Image(0)), state.GetFieldOfView(Image(0))) << flip << degrees;
+            if (degrees == 30) continue;
+            const TdcmHdrObj& area = *stored.Dataset->GetSubSequenceItem(PRTag::DisplayedAreaSequence, 1);
+            const auto text = [](QPoint pixel) {
+                return QString("%1\\%2").arg(pixel.x() + 1).arg(pixel.y() + 1);
+            };
+            EXPECT_EQ(area.ReadTagValue(PRTag::AreaTopLeft), text(*geometry.pixelAt({0, 0})));
+            EXPECT_EQ(area.ReadTagValue(PRTag::AreaBottomRight),
+                      text(*geometry.pixelAt({view.width() - 1, view.height() - 1})));
+        }
+}
+
+TEST_F(PresentationState, OfOtherMakersShowsTheirTablesAndShutters) {
+    Open(phantom);
+    state.SetWindow(Image(0), {300, 1500});
+    TdcmHdrObj other(Save(state));
+    other.DeleteTag(PRTag::PrivateCreator71);
+    other.DeleteTag(PRTag::PresentationLutShape);
+    QByteArray negative;
+    for (int i = 0; i < 1024; ++i) negative.append(char((1023 - i) & 0xFF)).append(char((1023 - i) >> 8));
+    TdcmHdrObj* table = other.AddSequence(PRTag::PresentationLutSequence)->AddItem();
+    table->AddTag(PRTag::LutDescriptor, "1024\\0\\10", "US");
+    table->AddTag(PRTag::LutData, negative, "OW");
+    other.AddTag(PRTag::ShutterShape, "RECTANGULAR");
+    other.AddTag(PRTag::ShutterLeft, "11");
+    other.AddTag(PRTag::ShutterRight, "20");
+    other.AddTag(PRTag::ShutterUpper, "21");
+    other.AddTag(PRTag::ShutterLower, "25");
+    other.AddTag(PRTag::ShutterValue, "32768");
+    const QString file = installation.path("other.pre"), picture = installation.path("out.pgm");
+    other.SetWriteWithPreamble(true);
+    ASSERT_TRUE(other.SaveAsDicom(file));
+    const TdcmPRObj stored(file);
+    ASSERT_FALSE(stored.IsOwn());
+    const ViewState shown = StateOfFile({files[0], 1}, &stored);
+    output("dcmp2pgm", {"-p", file, files[0], picture});
+    EXPECT_LE(differenceOf(RenderView(shown, {}, ViewLayer::Picture), QImage(picture)), 1);
+
+    const QImage covered = RenderView(shown, {}, ViewLayer::Picture | ViewLayer::Shutters);
+    const QImage plain = RenderView(shown, {}, ViewLayer::Picture);
+    for (int y = 0; y < covered.height(); ++y)
+        for (int x = 0; x < covered.width(); ++x) {
+            const bool visible = x >= 10 && x < 20 && y >= 20 && y < 25;
+            ASSERT_EQ(qGray(covered.pixel(x, y)), visible ? qGray(plain.pixel(x, y)) : 128) << x << " " << y;
+        }
+}
+
+TEST_F(PresentationState, NamesACharacterSetOnlyWhenTheImageDoes) {
+    for (const char* characterSet : {"", "ISO_IR 192"}) {
+        Phantom series(Phantom::CT);
+        series.characterSet = characterSet;
+        Open(series);
+        state.AssignStudyLevelTags(TdcmHdrObj(files[0]));
+        const TdcmHdrObj stored(Save(state));
+        EXPECT_EQ(stored.TagExists(PRTag::SpecificCharacterSet), *characterSet != 0);
+        EXPECT_EQ(stored.ReadTagValue(PRTag::SpecificCharacterSet), characterSet);
     }
 }
 

@@ -72,7 +72,12 @@ GreyTable::GreyTable(const PixelFrame& frame, const GreyScale& given) {
     }
     const GreyScale grey = completed(frame, given);
     const ColorTable& scheme = ColorsOf(grey.scheme);
-    const auto color = [&scheme](double level) {
+    const ValueTable* presentation = grey.presentationTable.get();
+    const auto color = [&](double level) {
+        level = std::clamp(level, 0.0, 1.0);
+        if (presentation)
+            level = presentation->at(level * double(presentation->entries.size() - 1)) /
+                    (std::ldexp(1.0, presentation->bits) - 1);
         return scheme[size_t(255 * std::clamp(level, 0.0, 1.0) + 0.5)];
     };
     const Shape shape = shapeOf(grey.function);

@@ -48,10 +48,15 @@ GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool a
         lowest = valueBehind(values.cbegin(), spare);
         highest = valueBehind(values.crbegin(), spare);
     }
-    double low = GreyScaleValue(frame, grey, lowest), high = GreyScaleValue(frame, grey, highest);
-    if (grey.modalityTable)  // need not rise: look at every value between
+    // What the window works on: with a VOI table in use, the output of that.
+    const auto valueOf = [&](int stored) {
+        const double value = GreyScaleValue(frame, grey, stored);
+        return grey.voiTable ? double(grey.voiTable->at(value)) : value;
+    };
+    double low = valueOf(lowest), high = valueOf(highest);
+    if (grey.modalityTable || grey.voiTable)  // need not rise: look at every value between
         for (int v = lowest; v <= highest; ++v) {
-            const double value = GreyScaleValue(frame, grey, v);
+            const double value = valueOf(v);
             low = std::min(low, value);
             high = std::max(high, value);
         }
@@ -60,14 +65,18 @@ GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool a
     return {width, low + width / 2};
 }
 
-GreyWindow FileWindow(const DICOMdata& data) {
+GreyWindow FileWindow(const DICOMdata& data, const GreyScale& grey) {
+    if (grey.voiTable) {
+        const double width = std::ldexp(1.0, grey.voiTable->bits);
+        return {width, width / 2};
+    }
     return data.WindowWidth >= 1 ? GreyWindow{data.WindowWidth, data.WindowCenter} : GreyWindow{};
 }
 
 GreyWindow ChooseWindow(const LoadedImage& image, const GreyScale& grey, const WindowMemory& memory,
                         const WindowWishes& wishes) {
     const PixelFrame& frame = *image.frame;
-    const GreyWindow file = FileWindow(image.data);
+    const GreyWindow file = FileWindow(image.data, grey);
     if (wishes.automatic) return ComputedWindow(frame, grey, true);
     if (wishes.recordedForImage) return *wishes.recordedForImage;
     if (wishes.useLast && memory.last.width >= 1 && memory.lastSamples == frame.samples &&
@@ -77,11 +86,7 @@ GreyWindow ChooseWindow(const LoadedImage& image, const GreyScale& grey, const W
     if (wishes.dynamic && changed && file.width >= 1)
         return {std::max(1.0, file.width + memory.difference.width), file.center + memory.difference.center};
     if (wishes.recordedForSeries) return *wishes.recordedForSeries;
-    if (grey.voiTable) {
-        const double width = std::ldexp(1.0, grey.voiTable->bits);
-        return {width, width / 2};
-    }
     if (file.width >= 1) return file;
-    if (frame.samples == 3 || image.data.Allocbits_per_pixel == 8) return neutral;
+    if (frame.samples == 3 || frame.bitsStored == 8) return neutral;
     return ComputedWindow(frame, grey, false);
 }

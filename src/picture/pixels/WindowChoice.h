@@ -6,19 +6,19 @@
 #include "dicom/Frames.h"
 #include "picture/ViewState.h"
 
-/// Width and centre in modality values; a width below 1 is no window.
+/// Width and centre in modality values, or in those of the VOI table that is in use; a width below 1 is no
+/// window.
 struct GreyWindow {
     double width = -1, center = 0;
     bool operator==(const GreyWindow&) const = default;
 };
 
-/// The window between the lowest and highest modality value of the frame, or of an area of it, padding left
-/// out. `automatic` leaves out half a percent of the pixels at each end. A width below 1 when nothing is
-/// left.
+/// The window between the lowest and highest value of the frame, or of an area of it, padding left out.
+/// `automatic` leaves out half a percent of the pixels at each end. A width below 1 when nothing is left.
 GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool automatic, QRect area = {});
 
-/// The file's own window; a width below 1 when it has none.
-GreyWindow FileWindow(const DICOMdata& data);
+/// The file's own window, the whole range of a VOI table that is in use; a width below 1 when it has none.
+GreyWindow FileWindow(const DICOMdata& data, const GreyScale& grey);
 
 /// What a view remembers of windows from one image to the next.
 struct WindowMemory {

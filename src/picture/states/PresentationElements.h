@@ -82,6 +82,7 @@ inline constexpr TTagArray ModalityLutType{0x0028, 0x3004};
 inline constexpr TTagArray LutData{0x0028, 0x3006};
 inline constexpr TTagArray VoiLutSequence{0x0028, 0x3010};
 inline constexpr TTagArray SoftcopyVoiLutSequence{0x0028, 0x3110};
+inline constexpr TTagArray PresentationLutSequence{0x2050, 0x0010};
 inline constexpr TTagArray PresentationLutShape{0x2050, 0x0020};
 
 inline constexpr TTagArray GraphicAnnotationSequence{0x0070, 0x0001};
@@ -124,6 +125,9 @@ inline constexpr TTagArray PrivateCreator9{0x0009, 0x0010};
 inline constexpr int FirstFilter = 0x0100;  ///< (0009,0100) to (0009,0105), by kind
 inline constexpr TTagArray ColorScheme{0x0009, 0x0200};
 inline constexpr TTagArray ReferencedFilename{0x0009, 0x1010};
+inline constexpr TTagArray Conventions{0x0009, 0x1020};   ///< absent in files of older programs
+inline constexpr TTagArray TableWindow{0x0009, 0x1021};   ///< centre and width behind the image's VOI table
+inline constexpr TTagArray FreeRotation{0x0009, 0x1022};  ///< degrees beyond the quarter turn that others see
 inline constexpr TTagArray PrivateCreator71{0x0071, 0x0010};
 inline constexpr TTagArray VersionNumber{0x0071, 0x0020};
 inline constexpr TTagArray PrivateFilename{0x0071, 0x0030};

@@ -81,9 +81,9 @@ std::optional<QRect> commonShutter(const QList<MeasurementEntry>& entries, const
 
 void writeShutter(TdcmHdrObj& dataset, const QRect& shutter) {
     dataset.AddTag(PRTag::ShutterShape, "RECTANGULAR");
-    dataset.AddTag(PRTag::ShutterLeft, QByteArray::number(shutter.x()));
+    dataset.AddTag(PRTag::ShutterLeft, QByteArray::number(shutter.x() + 1));
     dataset.AddTag(PRTag::ShutterRight, QByteArray::number(shutter.x() + shutter.width()));
-    dataset.AddTag(PRTag::ShutterUpper, QByteArray::number(shutter.y()));
+    dataset.AddTag(PRTag::ShutterUpper, QByteArray::number(shutter.y() + 1));
     dataset.AddTag(PRTag::ShutterLower, QByteArray::number(shutter.y() + shutter.height()));
     dataset.AddTag(PRTag::ShutterValue, "0");
 }

@@ -25,8 +25,9 @@ std::optional<PRTurn> readTurn(const TdcmHdrObj& item) {
     if (!item.TagExists(PRTag::ImageRotation) && !item.TagExists(PRTag::ImageHorizontalFlip))
         return std::nullopt;
     const bool flip = item.ReadTagValue(PRTag::ImageHorizontalFlip) == QLatin1String("Y");
-    const double angle = item.ReadTagValue(PRTag::ImageRotation).toDouble();
-    return PRTurn{flip, false, angle360(flip ? 360.0 - angle : angle)};
+    const double angle = item.ReadTagValue(PRTag::ImageRotation).toDouble(),
+                 rest = item.ReadTagValue(PRTag::FreeRotation).toDouble();
+    return PRTurn{flip, false, angle360((flip ? 360.0 - angle : angle) + rest)};
 }
 
 std::shared_ptr<const ValueTable> readTable(const TdcmHdrObj* item) {
@@ -89,6 +90,7 @@ public:
 
     void Read() {
         m_state.m_own = m_data.ReadTagValue(PRTag::PrivateCreator71) == QLatin1String(PRCreator);
+        m_old = m_state.m_own && !m_data.TagExists(PRTag::Conventions);
         ReadReferences();
         ReadAreas();
         ReadWindows();
@@ -162,7 +164,7 @@ private:
         }
     }
 
-    // Our own areas count from 0. One that begins at 1 and is fitted is the whole image, recorded by nobody.
+    // The two corners as they are displayed: on a turned picture the first one need not be the smaller one.
     std::optional<PRArea> ReadArea(const TdcmHdrObj& item) const {
         PRArea area{readPoint(item, PRTag::AreaTopLeft), readPoint(item, PRTag::AreaBottomRight)};
         const QString mode = item.ReadTagValue(PRTag::SizeMode).toUpper();
@@ -173,11 +175,28 @@ private:
         else if (mode == QLatin1String("TRUE SIZE"))
             area.mode = PRArea::TrueSize;
         if (area.mode == PRArea::Magnify && !(area.magnification > 0)) return std::nullopt;
-        if (!m_state.m_own)
-            area.topLeft -= QPoint(1, 1);
-        else if (area.mode == PRArea::ScaleToFit && area.topLeft == QPoint(1, 1))
-            return std::nullopt;
+        if (m_old) {
+            // One that begins at 1 and is fitted is the whole image, recorded by nobody.
+            if (area.mode == PRArea::ScaleToFit && area.topLeft == QPoint(1, 1)) return std::nullopt;
+            area.isTurned = true;
+            return area;
+        }
+        // What this system fits is the whole image.
+        if (m_state.m_own && area.mode == PRArea::ScaleToFit) return std::nullopt;
+        if (area.topLeft.x() > area.bottomRight.x()) std::swap(area.topLeft.rx(), area.bottomRight.rx());
+        if (area.topLeft.y() > area.bottomRight.y()) std::swap(area.topLeft.ry(), area.bottomRight.ry());
+        area.topLeft -= QPoint(1, 1);
         return area;
+    }
+
+    // Behind the image's table when it was set there: others get a table that has it worked in.
+    std::optional<PRWindow> ReadWindow(const TdcmHdrObj& item) const {
+        std::optional<PRWindow> window = readWindow(item);
+        if (const double width = item.ReadTagValue(PRTag::TableWindow, 2).toDouble(); width >= 1)
+            return PRWindow{item.ReadTagValue(PRTag::TableWindow, 1).toDouble(), width,
+                            item.ReadTagValue(PRTag::VoiLutFunction), PRWindow::TableOutput};
+        if (window && m_old) window->of = PRWindow::WhatIsShown;
+        return window;
     }
 
     void ReadWindows() {
@@ -186,7 +205,7 @@ private:
             // Written for other programs: what the image has by itself.
             if (m_state.m_own && item->ReadTagValue(PRTag::WindowExplanation) == QLatin1String(PROwnWindow))
                 continue;
-            const auto window = readWindow(*item);
+            const auto window = ReadWindow(*item);
             if (!window) continue;
             if (!item->GetSubSequenceItem(PRTag::ReferencedImageSequence, 1))
                 m_state.m_forSeries.window = window;
@@ -229,6 +248,7 @@ private:
 
     TdcmPRObj& m_state;
     const TdcmHdrObj& m_data;
+    bool m_old = false;  // written by an older program of this system
 };
 
 bool TdcmPRObj::LoadFromFile(const QString& fileName) {
@@ -261,6 +281,7 @@ PRGreyScale TdcmPRObj::GreyScale(const PRImage& image) const {
         grey.voiTable = readTable(item->GetSubSequenceItem(PRTag::VoiLutSequence, 1));
         if (!grey.voiTable) grey.window = readWindow(*item);
     }
+    grey.presentationTable = readTable(Dataset->GetSubSequenceItem(PRTag::PresentationLutSequence, 1));
     grey.inverse = Dataset->ReadTagValue(PRTag::PresentationLutShape) == QLatin1String("INVERSE");
     return grey;
 }

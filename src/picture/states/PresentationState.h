@@ -31,17 +31,22 @@ struct PRImage {
 };
 
 struct PRWindow {
+    /// What width and centre count. An image with a VOI table can be windowed behind it, or without it.
+    enum Of { ModalityValues, TableOutput, WhatIsShown };  ///< the last one: older programs do not say
     double center = 0, width = 0;
     QString function = {};  ///< (0028,1056), empty for the usual linear one
+    Of of = ModalityValues;
     bool operator==(const PRWindow&) const = default;
 };
 
-/// The part of an image that is shown: corners in pixels counted from 0, and how large.
+/// The part of an image that is shown: corners in pixels of the stored frame, counted from 0, and how large.
+/// It does not change when the picture is turned.
 struct PRArea {
     enum Mode { ScaleToFit = 0, TrueSize = 1, Magnify = 2 };
     QPoint topLeft, bottomRight;
     Mode mode = ScaleToFit;
     double magnification = 0;  ///< screen pixels for an image pixel, with Magnify
+    bool isTurned = false;     ///< corners in the turned picture, as older programs wrote them
     bool operator==(const PRArea&) const = default;
 };
 
@@ -57,6 +62,7 @@ struct PRGreyScale {
     double slope = 1, intercept = 0;
     std::shared_ptr<const ValueTable> modalityTable, voiTable;
     std::optional<PRWindow> window;  ///< without window and table: the whole range of the stored bits
+    std::shared_ptr<const ValueTable> presentationTable;  ///< behind the window
     bool inverse = false;
 };
 

@@ -8,8 +8,11 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/MetaInformation.h"
 #include "dicom/Uids.h"
+#include "picture/HeaderData.h"
+#include "picture/ViewGeometry.h"
 #include "picture/measuring/ExactPoints.h"
 #include "picture/pixels/ColorSchemes.h"
+#include "picture/pixels/GreyTable.h"
 #include "picture/pixels/WindowChoice.h"
 #include "picture/states/PresentationElements.h"
 #include "picture/states/PresentationGraphics.h"
@@ -23,32 +26,45 @@ QByteArray pairText(QPoint point) {
 // What an image has by itself and other programs must be told.
 struct ImageFacts {
     QSize size;
-    QByteArray pixelAspect = "1\\1";  // vertical, horizontal
+    TPixelSpacing shape;
     PRWindow window;
     std::shared_ptr<const TdcmHdrObj> header;  // null when the file cannot be read
-    bool voiTable = false;
+    std::shared_ptr<const ValueTable> voiTable;
 };
 
-QByteArray pixelAspectOf(const TdcmHdrObj& header, const FrameInfo& info) {
-    QStringList sizes = info.pixelSpacing.split('\\');
-    if (sizes.size() != 2) sizes = header.ReadTagValue(0x0018, 0x1164).split('\\');
-    if (sizes.size() != 2) sizes = header.ReadTagValue(0x0028, 0x0034).split('\\');
-    const double vertical = sizes.value(0).toDouble(), across = sizes.value(1).toDouble();
-    if (!(vertical > 0 && across > 0) || std::abs(vertical / across - 1) <= 0.01) return "1\\1";
-    return QByteArray::number(qRound(1000 * vertical / across)) + "\\1000";
+// Vertical and horizontal size of a pixel, as whole numbers.
+QByteArray aspectText(const TPixelSpacing& shape) {
+    if (!(shape.X > 0 && shape.Y > 0) || std::abs(shape.Y / shape.X - 1) <= 0.01) return "1\\1";
+    return QByteArray::number(qRound(1000 * shape.Y / shape.X)) + "\\1000";
 }
 
 PRWindow ownWindow(TdcmHdrObj& header, const FrameInfo& info, int frame) {
     if (info.windowWidth >= 1) return {info.windowCenter, info.windowWidth, info.voiFunction};
     if (header.ReadTagValue(0x0028, 0x0100) == QLatin1String("1")) return {1, 2};  // black and white
     const PixelFramePtr pixels = header.ReadFrame(frame);
-    if (!pixels || pixels->samples != 1 || pixels->bitsAllocated == 8) return {128, 256};  // changes nothing
+    if (!pixels || pixels->samples != 1 || pixels->bitsStored == 8) return {128, 256};  // changes nothing
     GreyScale grey;
     grey.slope = info.slope;
     grey.intercept = info.intercept;
     grey.modalityTable = info.modalityTable;
     const GreyWindow window = ComputedWindow(*pixels, grey, false);
     return {window.center, window.width};
+}
+
+// The image's VOI table with a window behind it, as one table.
+void writeWindowedTable(TdcmHdrObj& table, const ValueTable& voiTable, const PRWindow& window) {
+    const size_t count = voiTable.entries.size();
+    QByteArray entries;
+    for (quint16 entry : voiTable.entries) {
+        const double level = WindowLevel(entry, window.width, window.center, window.function);
+        const auto value = quint16(std::nearbyint(0xFFFF * std::clamp(level, 0.0, 1.0)));
+        entries.append(char(value & 0xFF)).append(char(value >> 8));
+    }
+    table.AddTag(PRTag::LutDescriptor,
+                 QByteArray::number(count == 65536 ? 0 : qint64(count)) + '\\' +
+                     QByteArray::number(voiTable.first) + "\\16",
+                 voiTable.first < 0 ? "SS" : "US");
+    table.AddTag(PRTag::LutData, entries, "OW");
 }
 
 // The facts of all frames of one file that are wanted.
@@ -65,8 +81,10 @@ struct FileFacts {
             facts.header = header;
             facts.size = {header->ReadTagValue(0x0028, 0x0011).toInt(),
                           header->ReadTagValue(0x0028, 0x0010).toInt()};
-            facts.pixelAspect = pixelAspectOf(*header, info);
-            facts.voiTable = info.voiTable != nullptr;
+            DICOMdata data;
+            LoadHeaderData(*header, frame, data);
+            facts.shape = PixelShape(data);
+            facts.voiTable = info.voiTable;
             if (!facts.voiTable) facts.window = ownWindow(*header, info, frame);
         }
     }
@@ -140,6 +158,8 @@ private:
         for (const PRLabel& label : PRLabels)
             if (m_state.m_label == label.group) m_data.AddTag(PRTag::ContentLabel, label.text);
         if (!m_data.TagExists(PRTag::VersionNumber)) m_state.AddVersionNumber(QStringLiteral("1"));
+        m_data.AddTag(PRTag::PrivateCreator9, PRCreator);
+        m_data.AddTag(PRTag::Conventions, "1");
         m_data.AddTag(PRTag::PrivateCreator71, PRCreator);
         m_data.AddTag(PRTag::SpecificScope, QByteArray::number(m_state.m_scope));
         m_data.DeleteTag(PRTag::NoSeriesScope);  // older files say it there
@@ -237,12 +257,9 @@ private:
     // --- grey scale
 
     void WriteGreyScale() {
-        m_data.DeleteTag(PRTag::PrivateCreator9);
         m_data.DeleteTag(PRTag::ColorScheme);
-        if (m_state.m_forSeries.scheme) {
-            m_data.AddTag(PRTag::PrivateCreator9, PRCreator);
+        if (m_state.m_forSeries.scheme)
             m_data.AddTag(PRTag::ColorScheme, SchemeValue(*m_state.m_forSeries.scheme));
-        }
         const ImageFacts& first = FirstFacts();
         if (!first.header) {
             if (!m_data.TagExists(PRTag::RescaleSlope)) WriteRescale(1, 0, "US");
@@ -275,30 +292,50 @@ private:
         m_data.AddTag(PRTag::RescaleType, type);
     }
 
+    // What is recorded for the image and takes effect on it.
+    std::optional<PRWindow> RecordedWindow(const PRImage& image) const {
+        std::optional<PRWindow> window = m_state.GetWindow(image);
+        const ImageFacts& own = FactsOf(image);
+        if (!window || !own.header) return window;
+        if (window->of == PRWindow::WhatIsShown)
+            window->of = own.voiTable ? PRWindow::TableOutput : PRWindow::ModalityValues;
+        return window->of == PRWindow::TableOutput && !own.voiTable ? std::nullopt : window;
+    }
+
     // Each image has a window in the file: the recorded one or its own, else other programs choose one.
     void WriteWindows() {
         const auto keyOf = [this](const PRImage& image) {
-            const auto recorded = m_state.GetWindow(image);
+            const auto recorded = RecordedWindow(image);
             const ImageFacts& own = FactsOf(image);
-            if (!recorded && own.voiTable)
-                return "T" + own.header->GetSubSequenceItem(PRTag::VoiLutSequence, 1)->SaveToBuffer();
             const PRWindow& window = recorded ? *recorded : own.window;
+            const bool usesTable = own.voiTable && (!recorded || recorded->of == PRWindow::TableOutput);
             return (recorded ? "R" : "W") + PRNumberText(window.center) + '\\' + PRNumberText(window.width) +
-                   window.function.toLatin1();
+                   window.function.toLatin1() +
+                   (usesTable ? own.header->GetSubSequenceItem(PRTag::VoiLutSequence, 1)->SaveToBuffer()
+                              : QByteArray());
         };
         WriteGrouped(PRTag::SoftcopyVoiLutSequence, keyOf, [this](TdcmHdrObj& item, const PRImage& image) {
-            const auto recorded = m_state.GetWindow(image);
+            const auto recorded = RecordedWindow(image);
             const ImageFacts& own = FactsOf(image);
+            if (!recorded) item.AddTag(PRTag::WindowExplanation, PROwnWindow);
             if (!recorded && own.voiTable) {
-                item.AddTag(PRTag::WindowExplanation, PROwnWindow);
                 const TdcmHdrObj* table = own.header->GetSubSequenceItem(PRTag::VoiLutSequence, 1);
                 item.AddSequence(PRTag::VoiLutSequence)->AddItem()->AddTags(*table);
                 return;
             }
             const PRWindow& window = recorded ? *recorded : own.window;
-            item.AddTag(PRTag::WindowCenter, PRNumberText(window.center));
-            item.AddTag(PRTag::WindowWidth, PRNumberText(window.width));
-            if (!recorded) item.AddTag(PRTag::WindowExplanation, PROwnWindow);
+            const QByteArray center = PRNumberText(window.center), width = PRNumberText(window.width);
+            if (window.of == PRWindow::TableOutput) {
+                item.AddTag(PRTag::PrivateCreator9, PRCreator);
+                item.AddTag(PRTag::TableWindow, center + '\\' + width);
+            }
+            if (window.of == PRWindow::TableOutput && own.voiTable) {
+                writeWindowedTable(*item.AddSequence(PRTag::VoiLutSequence)->AddItem(), *own.voiTable,
+                                   window);
+                return;
+            }
+            item.AddTag(PRTag::WindowCenter, center);
+            item.AddTag(PRTag::WindowWidth, width);
             if (!window.function.isEmpty()) item.AddTag(PRTag::VoiLutFunction, window.function.toLatin1());
         });
     }
@@ -306,12 +343,19 @@ private:
     // --- area and turn
 
     // What the view flips before it turns, a state turns before it flips: so each flip reverses the turn.
+    // Others know quarter turns only.
     static void WriteTurn(TdcmHdrObj& item, const PRTurn& turn) {
         const bool flip = turn.flipRight != turn.flipDown;
-        const int angle = int(std::nearbyint(turn.angle)) + (turn.flipDown ? 180 : 0);
+        const int quarter = QuarterTurn(turn), angle = quarter + (turn.flipDown ? 180 : 0);
         item.AddTag(PRTag::ImageHorizontalFlip, flip ? "Y" : "N");
         item.AddTag(PRTag::ImageRotation, QByteArray::number(((flip ? -angle : angle) % 360 + 360) % 360));
+        item.DeleteTag(PRTag::FreeRotation);
+        if (turn.angle == quarter) return;
+        item.AddTag(PRTag::PrivateCreator9, PRCreator);
+        item.AddTag(PRTag::FreeRotation, PRNumberText(turn.angle - quarter));
     }
+
+    static int QuarterTurn(const PRTurn& turn) { return 90 * int(std::nearbyint(turn.angle / 90)); }
 
     // What all images have; else that of the series, and those that differ say so in their areas.
     PRTurn CommonTurn() const {
@@ -333,9 +377,10 @@ private:
         };
         const auto keyOf = [&](const PRImage& image) {
             const PRArea area = AreaOf(image);
-            QByteArray key = pairText(area.topLeft) + '/' + pairText(area.bottomRight) + '/' +
+            const auto corners = DisplayedCorners(area, TurnOf(image));
+            QByteArray key = pairText(corners.first) + '/' + pairText(corners.second) + '/' +
                              QByteArray::number(area.mode) + '/' + PRNumberText(area.magnification) + '/' +
-                             FactsOf(image).pixelAspect;
+                             aspectText(FactsOf(image).shape);
             if (const auto turn = ownTurn(image))
                 key += '/' + QByteArray::number(turn->flipRight + 2 * turn->flipDown) + '/' +
                        PRNumberText(turn->angle);
@@ -343,22 +388,46 @@ private:
         };
         WriteGrouped(PRTag::DisplayedAreaSequence, keyOf, [&](TdcmHdrObj& item, const PRImage& image) {
             const PRArea area = AreaOf(image);
-            item.AddTag(PRTag::AreaTopLeft, pairText(area.topLeft));
-            item.AddTag(PRTag::AreaBottomRight, pairText(area.bottomRight));
+            const auto corners = DisplayedCorners(area, TurnOf(image));
+            item.AddTag(PRTag::AreaTopLeft, pairText(corners.first));
+            item.AddTag(PRTag::AreaBottomRight, pairText(corners.second));
             item.AddTag(PRTag::SizeMode, area.mode == PRArea::Magnify ? "MAGNIFY" : "SCALE TO FIT");
             if (area.mode == PRArea::Magnify)
                 item.AddTag(PRTag::Magnification, PRNumberText(area.magnification));
-            item.AddTag(PRTag::PresentationPixelAspectRatio, FactsOf(image).pixelAspect);
+            item.AddTag(PRTag::PresentationPixelAspectRatio, aspectText(FactsOf(image).shape));
             if (const auto turn = ownTurn(image)) WriteTurn(item, *turn);
         });
     }
 
-    // What is recorded; else the whole image, in the standard's own counting from 1, by which our reader
-    // knows it.
+    PRTurn TurnOf(const PRImage& image) const { return m_state.GetTurn(image).value_or(PRTurn()); }
+
+    // What is recorded, else the whole image.
     PRArea AreaOf(const PRImage& image) const {
-        if (const auto area = m_state.GetFieldOfView(image)) return *area;
-        const QSize size = FactsOf(image).size;
-        return {{1, 1}, {std::max(1, size.width()), std::max(1, size.height())}};
+        const ImageFacts& own = FactsOf(image);
+        PRArea area = m_state.GetFieldOfView(image).value_or(
+            PRArea{{0, 0}, {std::max(1, own.size.width()), std::max(1, own.size.height())}});
+        if (!std::exchange(area.isTurned, false)) return area;
+        const PRTurn turn = TurnOf(image);
+        ViewGeometry geometry;
+        geometry.setImage(own.size, {}, own.shape);
+        geometry.setTurn(turn.flipRight, turn.flipDown, turn.angle);
+        const QRectF part(geometry.imageFromTurned(area.topLeft), geometry.imageFromTurned(area.bottomRight));
+        area.topLeft = part.normalized().topLeft().toPoint();
+        area.bottomRight = part.normalized().bottomRight().toPoint();
+        return area;
+    }
+
+    // The pixels that stand in the upper left and the lower right corner once the picture is turned, counted
+    // from 1.
+    static std::pair<QPoint, QPoint> DisplayedCorners(const PRArea& area, const PRTurn& turn) {
+        ViewGeometry pixel;
+        pixel.setImage({1, 1}, {}, {});
+        pixel.setTurn(turn.flipRight, turn.flipDown, QuarterTurn(turn));
+        const QPoint corner = pixel.imageFromTurned({0, 0}).toPoint();  // 0 or 1 on both axes
+        QPoint upperLeft = area.topLeft + QPoint(1, 1), lowerRight = area.bottomRight;
+        if (corner.x() == 1) std::swap(upperLeft.rx(), lowerRight.rx());
+        if (corner.y() == 1) std::swap(upperLeft.ry(), lowerRight.ry());
+        return {upperLeft, lowerRight};
     }
 
     // --- measurements
