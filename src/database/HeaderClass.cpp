@@ -144,6 +144,7 @@ bool THeaderClass::ReadHeader(const TdcmHdrObj& Header, TStudyInfo& Study, bool 
     readElements(Header, studyElements, Study);
     readElements(Header, seriesElements, series);
     readElements(Header, imageElements, image);
+    if (!image.NumberOfFrames.isEmpty()) image.NumberOfFrames = QString::number(Header.FrameCount());
     if (ReplaceCommas) showToPeople(Study);
     if (!sopClass.isEmpty() && !SOPClassSupported(sopClass)) Study.IsReadable = Readable::UnknownClass;
     const QString syntax = Header.ReadTagValue({0x0002, 0x0010});

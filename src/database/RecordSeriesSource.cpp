@@ -1,4 +1,5 @@
 #include <QDir>
+#include <QFileInfo>
 #include <algorithm>
 
 #include "core/Texts.h"
@@ -19,7 +20,10 @@ namespace {
 const char* const pdfDocument = "1.2.840.10008.5.1.4.1.1.104.1";
 
 int framesOf(const TImageInfo& image) {
-    return qMax(1, image.NumberOfFrames.toInt());
+    constexpr int unsuspicious = 1000;  // the records of a DICOMDIR claim what they like
+    const qint64 claimed = image.NumberOfFrames.toLongLong();
+    return claimed <= unsuspicious ? BelievableFrames(claimed)
+                                   : BelievableFrames(claimed, QFileInfo(image.ImgFilename).size());
 }
 
 // The values by which the database would order the image.

@@ -3,9 +3,10 @@
 #include <algorithm>
 
 #include "database/ColumnValues.h"
+#include "dicom/Frames.h"
 
 int TImage::FrameCount() const {
-    return std::max(1, number_of_frames.toInt());
+    return BelievableFrames(number_of_frames.toLongLong());
 }
 
 bool TSeries::ContainsMultiFrame() const {

@@ -20,6 +20,7 @@ std::span<const DictionaryEntry> DictionaryEntries() {
 
 const DictionaryEntry* FindDictionaryEntry(int group, int element) {
     if (group < 0 || group > 0xFFFF || element < 0 || element > 0xFFFF) return nullptr;
+    if (group > 0x6000 && group <= 0x601E && group % 2 == 0) group = 0x6000;  // all overlay planes are alike
     const quint32 key = quint32(group) << 16 | quint32(element);
     const auto* found =
         std::lower_bound(std::begin(entries), std::end(entries), key,

@@ -20,8 +20,8 @@ constexpr TTagArray orientationTag{0x0020, 0x0037}, positionTag{0x0020, 0x0032},
 constexpr TTagArray thicknessTag{0x0018, 0x0050}, locationTag{0x0020, 0x1041};
 constexpr TTagArray centerTag{0x0028, 0x1050}, widthTag{0x0028, 0x1051}, functionTag{0x0028, 0x1056};
 constexpr TTagArray slopeTag{0x0028, 0x1053}, interceptTag{0x0028, 0x1052};
-constexpr int mostFrames = 200'000;  // a higher count comes from a damaged header
 constexpr TTagArray modalityTables{0x0028, 0x3000}, voiTables{0x0028, 0x3010};
+constexpr TTagArray gridFrameOffsets{0x3004, 0x000C}, doseGridScaling{0x3004, 0x000E};
 
 // The first item of a functional group: the frame's own, else the one that all frames share.
 const TdcmHdrObj* functionalGroup(const TdcmHdrObj& header, int frame, TTagArray group) {
@@ -77,6 +77,16 @@ void readRescale(const TdcmHdrObj& object, FrameInfo& info) {
     info.intercept = object.ReadTagValue(interceptTag).toDouble();
 }
 
+// The planes of a dose grid: one position for all, and how far each lies from the first.
+void placeOnGrid(const std::vector<double>& offsets, size_t frame, FrameInfo& info) {
+    const std::vector<double> first = numbers(info.position);
+    const Vec3 normal = planeNormal(info.orientation);
+    if (frame >= offsets.size() || first.size() != 3 || normal == Vec3{}) return;
+    const Vec3 place = Vec3{first[0], first[1], first[2]} + normal * (offsets[frame] - offsets[0]);
+    const auto text = [](double value) { return QString::number(value, 'g', 12); };
+    info.position = text(place.x) + '\\' + text(place.y) + '\\' + text(place.z);
+}
+
 FrameInfo topLevelInfo(const TdcmHdrObj& header) {
     FrameInfo info;
     info.orientation = header.ReadTagValue(orientationTag);
@@ -89,6 +99,7 @@ FrameInfo topLevelInfo(const TdcmHdrObj& header) {
         info.acquisitionTime = header.ReadTagValue(0x0008, 0x0022) + header.ReadTagValue(0x0008, 0x0032);
     readWindow(header, info);
     readRescale(header, info);
+    if (const double dose = header.ReadTagValue(doseGridScaling).toDouble(); dose > 0) info.slope = dose;
     const bool isSigned = header.ReadTagValue(0x0028, 0x0103) == "1";
     info.modalityTable = ReadValueTable(header, modalityTables, isSigned);
     info.voiTable = ReadValueTable(header, voiTables,
@@ -125,17 +136,31 @@ void readGroups(const TdcmHdrObj& header, int frame, FrameInfo& info) {
 }  // namespace
 
 int TdcmHdrObj::FrameCount() const {
-    return std::max(1, ReadTagValue(0x0028, 0x0008).toInt());
+    const auto number = [this](int element) { return ReadTagValue(0x0028, element).toLongLong(); };
+    const qint64 claimed = number(0x0008);
+    if (claimed < 2) return 1;
+    const ElementRef pixels = GetObject({0x7FE0, 0x0010});
+    // Compressed: a fragment or more for each frame, behind the table of their offsets.
+    if (pixels.sequence && pixels.sequence->HasItems())
+        return BelievableFrames(claimed, pixels.sequence->ItemsCount() - 1, 1);
+    const qint64 bits = number(0x0010) * number(0x0011) * number(0x0002) * number(0x0100);
+    if (ImageSize() == 0 || bits <= 0) return BelievableFrames(claimed);
+    const qint64 inFile = m_file->age.Size > 0 ? m_file->age.Size - ImageOffset() : ImageSize();
+    // Colours can be stored for two pixels at a time; frames of single bits follow each other within a byte.
+    const qint64 smallest = ReadTagValue(0x0028, 0x0004) == "YBR_FULL_422" ? bits / 3 * 2 : bits;
+    return BelievableFrames(claimed, 8 * std::min(ImageSize(), inFile), smallest);
 }
 
 FrameTable TdcmHdrObj::Frames() const {
     FileState& state = State();
     if (state.frames) return state.frames;
     const FrameInfo common = topLevelInfo(*this);
-    const bool isEnhanced = IsEnhSOPC();
-    std::vector<FrameInfo> frames(size_t(std::min(FrameCount(), mostFrames)), common);
+    const bool hasGroups = TagExists(perFrameGroups) || TagExists(sharedGroups);
+    const std::vector<double> offsets = numbers(ReadTagValue(gridFrameOffsets));
+    std::vector<FrameInfo> frames(size_t(FrameCount()), common);
     for (size_t i = 0; i < frames.size(); ++i) {
-        if (isEnhanced) readGroups(*this, int(i) + 1, frames[i]);
+        if (hasGroups) readGroups(*this, int(i) + 1, frames[i]);
+        placeOnGrid(offsets, i, frames[i]);
         if (frames[i].sliceLocation.isEmpty()) frames[i].sliceLocation = calculatedLocation(frames[i]);
     }
     state.frames = std::make_shared<const std::vector<FrameInfo>>(std::move(frames));

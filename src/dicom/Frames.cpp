@@ -17,6 +17,12 @@ QString FrameKey::text(int frameCount) const {
     return frameCount < 2 ? file : file + "#FRM" + QString::number(frame);
 }
 
+int BelievableFrames(qint64 claimed, qint64 room, qint64 smallestFrame) {
+    constexpr qint64 most = 200'000;  // some hours of film
+    const qint64 held = room / smallestFrame + (room % smallestFrame ? 1 : 0);
+    return int(std::max<qint64>(1, std::min({claimed, held, most})));
+}
+
 int ValueTable::at(double value) const {
     if (entries.empty()) return 0;
     const double place = std::clamp(std::nearbyint(value) - first, 0.0, double(entries.size() - 1));

@@ -6,6 +6,7 @@
 
 #include <QByteArray>
 #include <QString>
+#include <limits>
 #include <memory>
 #include <vector>
 
@@ -20,6 +21,11 @@ struct FrameKey {
     QString text(int frameCount) const;  ///< the plain file name when frameCount < 2
     bool operator==(const FrameKey&) const = default;
 };
+
+/// The number of frames of an object, of as many as it claims: damaged and made-up headers claim any number.
+/// At least 1, and no more than the file has room for: its bytes at first, or both values in another unit.
+int BelievableFrames(qint64 claimed, qint64 room = std::numeric_limits<qint64>::max(),
+                     qint64 smallestFrame = 10);
 
 /// A decoded frame. Never changed once made, so that threads can share it.
 struct PixelFrame {

@@ -24,7 +24,7 @@ FrameHeader frameHeader(const TdcmHdrObj& header) {
     result.highBit = number(0x0102, -1);
     result.pixelRepresentation = number(0x0103, 0);
     result.planarConfiguration = number(0x0006, 0);
-    result.frames = number(0x0008, 1);
+    result.frames = header.FrameCount();
     result.photometricInterpretation = header.ReadTagValue(0x0028, 0x0004).toStdString();
     return result;
 }

@@ -58,8 +58,6 @@ struct DICOMdata {
     QString PatientOrient, PatientPos, ViewPosition;
     QString ImagePosPat, ImageOrientPat, FrameOfRefUID, SliceLocation, SliceThickness;
 
-    int OverlayLayers = -1;  ///< 0 when the image has an overlay plane
-
     /// What stays visible, in columns and rows as the elements count them: from 1, the edges included.
     QString ShutterShape;  ///< may hold "RECTANGULAR", "CIRCULAR" and "POLYGONAL"
     QRect ShutterRect;     ///< edges as given: left, top, right and bottom in the order of QRect::setCoords

@@ -150,7 +150,7 @@ void readPlane(const TdcmHdrObj& header, int frame, DICOMdata& record) {
         record.IntenIntercept = 0;
     }
     QString imager = header.ReadTagValue({0x0018, 0x1164});
-    if (header.IsEnhSOPC()) header.GetEnhPixSpacing(frame, {0x0018, 0x1164}, imager);
+    if (QString own; header.GetEnhPixSpacing(frame, {0x0018, 0x1164}, own)) imager = own;
     record.PixelSpacing = ChoosePixelSpacing(ParsePixelSpacing(info.pixelSpacing, "PixelSpacing"),
                                              ParsePixelSpacing(imager, "ImagerPixelSpacing"));
     record.PixelSpacingPresent = record.PixelSpacing.HasValidPixelSpacing();
@@ -221,7 +221,6 @@ void LoadHeaderData(const TdcmHdrObj& header, int frame, DICOMdata& record) {
         if (const auto ratio = number(header, {0x0028, 0x0034}, value); ratio && *ratio > 0 && *ratio < 1e6)
             (value == 1 ? record.AspectRatio.rx() : record.AspectRatio.ry()) =
                 int(std::nearbyint(*ratio * 100));
-    if (header.TagExists({0x6000, 0x0010})) record.OverlayLayers = 0;
 
     readPlane(header, frame, record);
     ReadShutters(header, record);

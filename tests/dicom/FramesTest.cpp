@@ -33,12 +33,23 @@ public:
     bool isDeflated = false;
 
     PixelFramePtr read(int frame = 1) const {
+        write();
+        return TdcmHdrObj(m_folder.filePath("image")).ReadFrame(frame);
+    }
+    int count() const {
+        write();
+        return TdcmHdrObj(m_folder.filePath("image")).FrameCount();
+    }
+
+private:
+    void write() const {
         const auto number = [](int value) { return QByteArray(reinterpret_cast<const char*>(&value), 2); };
         DatasetBytes bytes;
         bytes.add(0x00280002, "US", number(samples))
             .add(0x00280004, "CS", model.size() % 2 ? model + ' ' : model)
             .add(0x00280006, "US", number(planar))
-            .add(0x00280008, "IS", QByteArray::number(frames) + (frames < 10 ? " " : ""))
+            .add(0x00280008, "IS",
+                 QByteArray::number(frames) + (QByteArray::number(frames).size() % 2 ? " " : ""))
             .add(0x00280010, "US", number(rows))
             .add(0x00280011, "US", number(columns))
             .add(0x00280100, "US", number(allocated))
@@ -52,10 +63,8 @@ public:
         const QByteArray packed = qCompress(dataset).mid(6).chopped(4);
         WriteFile(m_folder.filePath("image"),
                   isDeflated ? DatasetBytes().file("1.2.840.10008.1.2.1.99") + packed : dataset);
-        return TdcmHdrObj(m_folder.filePath("image")).ReadFrame(frame);
     }
 
-private:
     QTemporaryDir m_folder;
 };
 
@@ -310,6 +319,26 @@ TEST(Frames, FindOverlaysBesideAndInsideThePixels) {
     frame = image.read();
     ASSERT_NE(frame, nullptr);
     EXPECT_EQ(frame->overlay, QByteArray("\0\0\0\xFF", 4));
+
+    image.more
+        .add(0x601E0010, "US", words({1}))  // a second one, with a side marker
+        .add(0x601E0011, "US", words({1}))
+        .add(0x601E3000, "OW", QByteArray("\x01\0", 2));
+    frame = image.read();
+    ASSERT_NE(frame, nullptr);
+    EXPECT_EQ(frame->overlay, QByteArray("\xFF\0\0\xFF", 4));
+}
+
+TEST(Frames, AreNoMoreThanTheFileHolds) {
+    SmallImage image;
+    image.frames = 2'147'483'647;
+    image.pixels = words({1, 2, 3, 4, 5, 6, 7, 8, 9, 10});  // the third one is cut off
+    EXPECT_EQ(valuesOf(image.read(2)), (std::vector<int>{5, 6, 7, 8}));
+    EXPECT_EQ(image.count(), 3);
+    EXPECT_EQ(BelievableFrames(0), 1);
+    EXPECT_EQ(BelievableFrames(2'147'483'647), 200'000);
+    EXPECT_EQ(BelievableFrames(2'147'483'647, 39'000), 3900);
+    EXPECT_EQ(BelievableFrames(20, 39'000), 20);
 }
 
 TEST(Frames, RefuseHeadersThatContradictThemselves) {
@@ -350,6 +379,39 @@ TEST(FrameInfo, ComesFromTheFrameOfAnEnhancedObject) {
     EXPECT_EQ(text, seventh.position);
     EXPECT_TRUE(header.GetEnhIOP(7, text));
     EXPECT_FALSE(header.GetEnhSliceLocation(7, text));
+}
+
+// Segmentations and others have the groups, too.
+TEST(FrameInfo, FindsFunctionalGroupsInAnyObject) {
+    TdcmHdrObj header;
+    header.AddTag(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.66.4");
+    header.AddTag(0x0028, 0x0008, "2");
+    TdcmHdrObj* shared = header.AddSequence({0x5200, 0x9229})->AddItem();
+    shared->AddSequence({0x0028, 0x9110})->AddItem()->AddTag(0x0028, 0x0030, "0.5\\0.25");
+    TdcmHdrObj* frames = header.AddSequence({0x5200, 0x9230});
+    for (const char* place : {"0\\0\\1", "0\\0\\4"})
+        frames->AddItem()->AddSequence({0x0020, 0x9113})->AddItem()->AddTag(0x0020, 0x0032, place);
+    const FrameTable table = header.Frames();
+    ASSERT_EQ(table->size(), 2u);
+    EXPECT_EQ((*table)[1].position, "0\\0\\4");
+    EXPECT_EQ((*table)[1].pixelSpacing, "0.5\\0.25");
+}
+
+TEST(FrameInfo, PlacesEachPlaneOfADoseGrid) {
+    TdcmHdrObj header;
+    header.AddTag(0x0020, 0x0032, "-10\\20\\-50.5");
+    header.AddTag(0x0020, 0x0037, "1\\0\\0\\0\\1\\0");
+    header.AddTag(0x0028, 0x0008, "3");
+    header.AddTag(0x3004, 0x000E, "1.5e-4");
+    for (const char* offsets :
+         {"0\\3\\7.5", "-50.5\\-47.5\\-43"}) {  // from the first plane, or of the patient
+        header.AddTag(0x3004, 0x000C, offsets);
+        const FrameTable table = header.Frames();
+        EXPECT_EQ((*table)[0].position, "-10\\20\\-50.5");
+        EXPECT_EQ((*table)[2].position, "-10\\20\\-43");
+        EXPECT_EQ((*table)[2].sliceLocation, "-43");
+        EXPECT_DOUBLE_EQ((*table)[2].slope, 1.5e-4);
+    }
 }
 
 TEST(FrameInfo, ComesFromTheTopLevelOtherwise) {

@@ -143,6 +143,13 @@ TEST_F(BuiltInTexts, SayWhoseImageItIsAndHowItWasMade) {
                   c.text.toStdString());
 }
 
+TEST_F(BuiltInTexts, KeepTheDecimalsOfNarrowWindows) {
+    ViewState dose = StateOf(CT, {});
+    dose.grey.width = 2.756;
+    dose.grey.center = 1.4;
+    EXPECT_EQ(MakeCornerTexts(dose, 1).Text(CornerTexts::LeftBottom4), "W2.76 / C1.4");
+}
+
 TEST_F(BuiltInTexts, GiveWayToTheTemplatesOfTheirClass) {
     TdcmOverlay all, other;
     for (TdcmOverlay* overlay : {&all, &other})

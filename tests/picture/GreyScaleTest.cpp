@@ -174,7 +174,8 @@ TEST(ChooseWindow, KeepsEachSliceBrightnessUnderOneCommonChange) {
 TEST(ChooseWindow, WithoutAnyWindowLooksAtThePixels) {
     EXPECT_EQ(ChooseWindow(imageWith(frameOf({10, 109}, 12, false), NoWindow, NoWindow), {}, {}, {}),
               (GreyWindow{100, 60}));
-    LoadedImage ultrasound = imageWith(frameOf({0, 255}, 8, false), NoWindow, NoWindow);
-    ultrasound.data.Allocbits_per_pixel = 8;
-    EXPECT_EQ(ChooseWindow(ultrasound, {}, {}, {}), (GreyWindow{255, 127}));
+    const PixelFrame full = frameOf({0, 255}, 8, false), half = frameOf({0, 127}, 7, false);
+    EXPECT_EQ(ChooseWindow(imageWith(full, NoWindow, NoWindow), {}, {}, {}), (GreyWindow{255, 127}));
+    EXPECT_EQ(ChooseWindow(imageWith(half, NoWindow, NoWindow), {}, {}, {}), (GreyWindow{128, 64}));
+    EXPECT_EQ(levelOf(half, {}, 127), 255) << "seven bits reach white, too";
 }

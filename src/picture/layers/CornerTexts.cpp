@@ -8,6 +8,12 @@
 
 namespace {
 
+// Whole numbers, but of a narrow window: those of doses and parameter maps lie between 0 and 1.
+double readable(double value, const GreyScale& grey) {
+    constexpr double narrow = 10;
+    return grey.width < narrow ? std::nearbyint(value * 100) / 100 : std::nearbyint(value);
+}
+
 struct Source {
     const char* prefix;
     const QString& value;
@@ -92,8 +98,8 @@ private:
         show(CornerTexts::LeftBottom3, "TE: ", m_data.TE);
         show(CornerTexts::LeftBottom2, "TR: ", m_data.TR);
         Of(CornerTexts::LeftBottom4) = QStringLiteral("W%1 / C%2")
-                                           .arg(GeneralNumber(std::nearbyint(m_state.grey.width)),
-                                                GeneralNumber(std::nearbyint(m_state.grey.center)));
+                                           .arg(GeneralNumber(readable(m_state.grey.width, m_state.grey)),
+                                                GeneralNumber(readable(m_state.grey.center, m_state.grey)));
     }
 
     void Series() {
@@ -143,7 +149,8 @@ CornerTexts MakeCornerTexts(const ViewState& state, double exactZoom) {
     BuiltInTexts(state, zoom, texts).Build();
     if (!state.texts) return texts;
     const CornerTextSource source{state.image->header.get(), state.frameNumber(),
-                                  std::nearbyint(state.grey.width), std::nearbyint(state.grey.center), zoom};
+                                  readable(state.grey.width, state.grey),
+                                  readable(state.grey.center, state.grey), zoom};
     for (const TdcmOverlay& overlay : *state.texts)
         if (overlay.SOPClassUID == state.data.SopClassUID || overlay.SOPClassUID == QLatin1String("{ALL}"))
             applyOverlayTemplate(overlay, source, texts);

@@ -82,7 +82,7 @@ GreyTable::GreyTable(const PixelFrame& frame, const GreyScale& given) {
     };
     const Shape shape = shapeOf(grey.function);
     const double unit = std::ldexp(1.0, frame.shift);
-    const bool neutral = frame.bitsAllocated == 8 && changesNothing(given) && !grey.voiTable &&
+    const bool neutral = frame.bitsStored == 8 && changesNothing(given) && !grey.voiTable &&
                          !grey.modalityTable && grey.slope == 1 && grey.intercept == 0;
     m_colors.resize(frame.bitsAllocated == 8 ? 256 : 65536);
     for (size_t raw = 0; raw < m_colors.size(); ++raw) {
