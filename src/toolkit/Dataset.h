@@ -6,7 +6,9 @@
 
 #include <exception>
 #include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "toolkit/tolvane_api.h"
 
@@ -155,6 +157,7 @@ private:
     std::string m_bytes;
 
     DcmFileCache m_fileCache;
+    std::optional<std::vector<std::uint32_t>> m_frameStarts;  ///< searched for once: findFrames
     std::uint32_t m_nextFrame = 0,
                   m_nextFragment = 0;  ///< spares the search for the frame behind the last one
 };

@@ -1,3 +1,8 @@
+#include <dcmtk/config/osconfig.h>
+#include <dcmtk/dcmdata/dcpixseq.h>
+#include <dcmtk/dcmdata/dcpxitem.h>
+
+#include <array>
 #include <vector>
 
 #include "codec/Codecs.h"
@@ -22,6 +27,32 @@ OFCondition readBits(DcmPixelData& pixels, const FrameLayout& layout, std::uint3
         to[i] = std::uint8_t(bytes[i] >> shift | bytes[i + 1] << (8 - shift));
     if (bits % 8) to[layout.frameBytes() - 1] &= std::uint8_t((1u << bits % 8) - 1);
     return result;
+}
+
+bool beginsStream(const std::array<Uint8, 4>& bytes) {
+    const bool isJpeg = bytes[0] == 0xFF && bytes[1] == 0xD8;
+    return isJpeg || bytes == std::array<Uint8, 4>{0xFF, 0x4F, 0xFF, 0x51};
+}
+
+// The fragments in which frames begin, when there are more of them than frames and no offset table tells.
+// Else empty: DCMTK finds them.
+std::vector<std::uint32_t> findFrames(DcmPixelData& pixels, std::uint32_t frames, DcmFileCache* cache) {
+    E_TransferSyntax syntax = EXS_Unknown;
+    const DcmRepresentationParameter* parameter = nullptr;
+    DcmPixelSequence* fragments = nullptr;
+    DcmPixelItem* item = nullptr;
+    pixels.getOriginalRepresentationKey(syntax, parameter);
+    if (pixels.getEncapsulatedRepresentation(syntax, parameter, fragments).bad() ||
+        fragments->card() <= frames + 1 || fragments->getItem(item, 0).bad() || item->getLength() > 0)
+        return {};
+    std::vector<std::uint32_t> starts;
+    for (Uint32 i = 1; i < fragments->card(); ++i) {
+        std::array<Uint8, 4> start{};
+        if (fragments->getItem(item, i).good() && item->getLength() >= start.size() &&
+            item->getPartialValue(start.data(), 0, Uint32(start.size()), cache).good() && beginsStream(start))
+            starts.push_back(i);
+    }
+    return starts;
 }
 
 }  // namespace
@@ -60,6 +91,10 @@ OFCondition Dataset::readFrame(std::uint32_t frameNo, std::unique_ptr<std::uint8
         return readBits(*pixels, *layout, frameNo, buffer.get(), &m_fileCache);
     }
     Uint32 fragment = frameNo == m_nextFrame ? m_nextFragment : 0;
+    if (fragment == 0 && frameNo > 0) {
+        if (!m_frameStarts) m_frameStarts = findFrames(*pixels, layout->frames, &m_fileCache);
+        if (frameNo < m_frameStarts->size()) fragment = (*m_frameStarts)[frameNo];
+    }
     result = pixels->getUncompressedFrame(static_cast<DcmItem*>(m_root), frameNo, fragment, buffer.get(),
                                           room, colours, &m_fileCache);
     m_nextFrame = result.good() ? frameNo + 1 : 0;

@@ -1,6 +1,7 @@
 // Pixels and geometry of single frames, against phantoms whose values are calculated.
 #include <gtest/gtest.h>
 
+#include <QProcess>
 #include <QTemporaryDir>
 
 #include "DatasetBytes.h"
@@ -135,6 +136,20 @@ TEST(Frames, AreTheSameInEveryLosslessSyntax) {
             EXPECT_TRUE(header.NeedsToolkitForPixels());
             expectPixels(header.ReadFrame(3), phantom, 2, syntax);
         }
+}
+
+TEST(Frames, AreFoundAmongFragmentsWithoutAnOffsetTable) {
+    const QTemporaryDir folder;
+    Phantom phantom(Phantom::EnhancedMR);
+    phantom.columns = phantom.rows = 200;
+    const QString plain = phantom.write(folder.path())[0];
+    for (const char* program : {"dcmcjpls", "dcmcjpeg"}) {
+        const QString compressed = folder.filePath(program);
+        ASSERT_EQ(QProcess::execute(program, {"+fs", "1", "-ot", plain, compressed}), 0);
+        TdcmHdrObj header(compressed);
+        ASSERT_GT(header.GetObject(0x7FE0, 0x0010).sequence->ItemsCount(), phantom.slices + 1);
+        for (int frame : {4, 2, 3, 1, 5}) expectPixels(header.ReadFrame(frame), phantom, frame - 1, program);
+    }
 }
 
 // Lossy colours come as RGB, close to the original.
