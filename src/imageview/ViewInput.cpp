@@ -8,15 +8,14 @@
 #include <QScrollBar>
 #include <cmath>
 
-#include "dicom/SopClassNames.h"
 #include "imageview/Cursors.h"
 #include "imageview/DocumentPanel.h"
 #include "imageview/SelectedImages.h"
 #include "imageview/TileGrid.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
+#include "picture/NoPicture.h"
 #include "ui/Icons.h"
-#include "ui/language/Language.h"
 
 namespace {
 
@@ -29,29 +28,6 @@ void useDevicePixels(QPainter& painter, double ratio) {
     painter.scale(1 / ratio, 1 / ratio);
     const QTransform t = painter.deviceTransform();
     painter.translate(qRound(t.dx()) - t.dx(), qRound(t.dy()) - t.dy());
-}
-
-QString noticeFor(const LoadedImage& image) {
-    using Problem = LoadedImage::Problem;
-    switch (image.problem) {
-        case Problem::None:
-            return {};
-        case Problem::Missing:
-            return TNyLocalize::Localize("TdView", "TdView.Missing", "The file does not exist any more.");
-        case Problem::NoDicom:
-            return TNyLocalize::Localize("TdView", "TdView.NoDicom", "This file is no DICOM file.");
-        case Problem::NoPicture:
-            return TNyLocalize::Localize("TdView", "TdView.NoPicture",
-                                         "This object holds no picture and cannot be shown here:") +
-                   "\n" + SOPClassUIDToName(image.data.SopClassUID);
-        case Problem::Undecodable:
-            if (!image.header) return QStringLiteral("Error reading image.");
-            return TNyLocalize::Localize(
-                       "TdView", "TdView.Undecodable",
-                       "This object is damaged or of an unknown kind and cannot be shown:") +
-                   "\n" + SOPClassUIDToName(image.data.SopClassUID);
-    }
-    return {};
 }
 
 }  // namespace
@@ -133,7 +109,7 @@ ViewState TdView::paintedState() const {
 }
 
 void TdView::paintNotice(QPainter& painter) const {
-    const QString text = State().image ? noticeFor(*State().image) : QString();
+    const QString text = State().image ? WhyNoPicture(*State().image) : QString();
     if (text.isEmpty()) return;
     painter.save();
     QFont font = painter.font();

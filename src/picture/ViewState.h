@@ -29,7 +29,7 @@ struct LoadedImage {
     PixelFramePtr frame;    ///< stored values; null when there is no picture
     PixelFramePtr picture;  ///< what is shown: the frame, in the colours of its palette when it has one
     QByteArray document;    ///< HTML or PDF of the other kinds
-    enum class Problem { None, Missing, NoDicom, NoPicture, Undecodable };
+    enum class Problem { None, Missing, NoDicom, NoPicture, FloatValues, Undecodable };
     Problem problem = Problem::None;  ///< why there is nothing to show
     QDateTime fileTime;               ///< of the file when it was read
     qint64 fileSize = 0;

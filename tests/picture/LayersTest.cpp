@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "dicom/DcmHdrObj.h"
 #include "picture/DisplayState.h"
+#include "picture/NoPicture.h"
 #include "picture/RenderView.h"
 #include "picture/ViewGeometry.h"
 #include "picture/ViewMarks.h"
@@ -47,10 +49,11 @@ TEST_F(Layers, ShuttersLeaveWhatTheyFrameInEveryPosition) {
     const struct {
         const char* shape;
         QPointF middle;
-    } cases[] = {{"CIRCULAR", {300, 100}}, {"RECTANGULAR", {75, 200}}};
+    } cases[] = {{"CIRCULAR", {300, 100}}, {"RECTANGULAR", {75, 200}}, {"POLYGONAL", {320, 220}}};
     state.data.ShutterCircleCenter = {300, 100};  // row 100, column 300
     state.data.ShutterCircleRadius = 40;
     state.data.ShutterRect.setCoords(50, 180, 100, 220);
+    state.data.ShutterPolygon = {{300, 220}, {320, 190}, {340, 220}, {320, 250}};
     for (const auto& c : cases)
         for (bool flip : {false, true})
             for (double angle : quarters) {
@@ -66,6 +69,24 @@ TEST_F(Layers, ShuttersLeaveWhatTheyFrameInEveryPosition) {
     state.data.ShutterShape = "RECTANGULAR\\CIRCULAR";
     EXPECT_EQ(MiddleOf(RenderView(state, {}, ViewLayer::Picture | ViewLayer::Shutters)), QPointF(-1, -1))
         << "both hold, and they have nothing in common";
+}
+
+TEST_F(Layers, WhatHasNoPictureSaysWhy) {
+    const auto reasonOf = [&](const char* sopClass, TTagArray pixels) {
+        TdcmHdrObj object;
+        object.AddTag(0x0008, 0x0016, sopClass);
+        object.AddTag(0x0028, 0x0010, "1");
+        object.AddTag(0x0028, 0x0011, "2");
+        if (pixels.Group) object.AddTag(pixels, QByteArray(8, '\0'), "OF");
+        const QString file = installation.path("object.dcm");
+        object.SetWriteWithPreamble(true);
+        EXPECT_TRUE(object.WriteDCMHeader(file, true));
+        return WhyNoPicture(*StateOfFile({file, 1}).image);
+    };
+    EXPECT_TRUE(reasonOf("1.2.840.10008.5.1.4.1.1.30", {0x7FE0, 0x0008}).contains("floating-point"));
+    EXPECT_TRUE(reasonOf("1.2.840.10008.5.1.4.1.1.88.59", {}).contains("KeyObjectSelection"));
+    EXPECT_TRUE(WhyNoPicture(*StateOfFile({installation.path("gone.dcm"), 1}).image).contains("exist"));
+    EXPECT_EQ(WhyNoPicture(*Open(Phantom(Phantom::CT)).image), "");
 }
 
 TEST_F(Layers, ScoutLinesStandWhereTheOtherImageCuts) {

@@ -2,6 +2,7 @@
 
 #include "Commands.h"
 #include "core/Error.h"
+#include "picture/NoPicture.h"
 #include "picture/RenderView.h"
 #include "picture/ViewState.h"
 #include "picture/states/PresentationState.h"
@@ -77,7 +78,7 @@ int runRender(const QStringList& args) {
         state.grey.function.clear();
     }
     const QImage picture = RenderView(state, wishes.size, wishes.layers);
-    if (picture.isNull()) throw Error(wishes.file + " holds no picture that can be shown");
+    if (picture.isNull()) throw Error(wishes.file + " is not shown. " + WhyNoPicture(*state.image).replace('\n', ' '));
     if (!picture.save(wishes.out)) throw Error("cannot write " + wishes.out);
     return 0;
 }

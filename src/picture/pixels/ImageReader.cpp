@@ -141,6 +141,10 @@ void ImageReader::readDicom(const FrameKey& key, LoadedImage& image) {
         image.problem = LoadedImage::Problem::NoPicture;
         return;
     }
+    if (m_header->TagExists({0x7FE0, 0x0008}) || m_header->TagExists({0x7FE0, 0x0009})) {
+        image.problem = LoadedImage::Problem::FloatValues;
+        return;
+    }
     if (!PixelAttributesAreCompatible(image.data)) {
         log(LOG_ERROR,
             QStringLiteral("Unable to display the image. The image pixel attributes descriptions are "
