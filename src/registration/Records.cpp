@@ -1,9 +1,21 @@
 #include "registration/Records.h"
 
+#include "dicom/DcmHdrObj.h"
+
 namespace {
 
 QString text(const char16_t* value) {
     return QString::fromUtf16(value).trimmed();
+}
+
+// A header can claim any number. Only long films are worth a look into the file: the others must not cost the
+// server any time.
+QString framesOf(const DcmStoredObject& data) {
+    constexpr qint64 unsuspicious = 1000;
+    const QString claimed = text(data.numberOfFrames);
+    return claimed.toLongLong() <= unsuspicious
+               ? claimed
+               : QString::number(TdcmHdrObj(QString::fromUtf16(data.fileName)).FrameCount());
 }
 
 }  // namespace
@@ -17,7 +29,7 @@ TStudyInfo studyOf(const DcmStoredObject& data) {
     image.ImageDate = text(data.instanceCreationDate);
     image.ImageTime = text(data.instanceCreationTime);
     image.EchoNumber = text(data.echoNumbers);
-    image.NumberOfFrames = text(data.numberOfFrames);
+    image.NumberOfFrames = framesOf(data);
     image.SliceLocation = text(data.sliceLocation);
     image.ImOrPat = text(data.imageOrientationPatient);
     image.ImPosPat = text(data.imagePositionPatient);

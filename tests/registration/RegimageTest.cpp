@@ -264,3 +264,15 @@ TEST_F(Regimage, AgreesWithTheFilesBesideABusyViewer) {
                    "JOIN patient USING (local_patient_id) ORDER BY sop_iuid"),
               kept);
 }
+
+TEST_F(Regimage, CountsTheFramesThatTheFileHolds) {
+    Phantom clip(Phantom::UltrasoundClip);
+    const QString file = clip.write(installation.path("clip"))[0];
+    ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-m", "(0028,0008)=2147483647", file}), 0);
+    Record record(store(file));
+    record.data.numberOfFrames = u"2147483647";
+    ASSERT_EQ(regimage(&record.data), 1);
+    EXPECT_EQ(look(qPrintable("SELECT number_of_frames FROM image WHERE sop_iuid = '" +
+                              clip.sopInstanceUid(0) + "'")),
+              QStringList{QString::number(clip.slices)});
+}
