@@ -198,6 +198,7 @@ void PriorStudies::Show(const TStudyInfo& prior, bool isChosen) {
     TStudyInfo study = prior;
     study.Local = true;
     study.Series.clear();
+    m_searched << study.PatientID.trimmed();  // of a similar name, perhaps: one search leads to no other
     m_parts.studies.Add({study});
     const QList<TdView*> beside =
         m_parts.views.DualMonitor() ? m_parts.views.VisibleViews(2) : QList<TdView*>();

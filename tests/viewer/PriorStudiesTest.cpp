@@ -9,6 +9,7 @@
 #include "support/AnsweringPeer.h"
 #include "ui/CommandTable.h"
 #include "viewer/SeriesPlacement.h"
+#include "viewer/StudyDisplay.h"
 #include "viewer/StudyTabs.h"
 #include "viewer/ViewPool.h"
 
@@ -123,4 +124,17 @@ TEST_F(PriorStudiesOnScreen, AreNotMissedWhenAnArchiveIsOff) {
     EXPECT_EQ(Parts().studies.Count(), 1);
     Open({Dated("77", "20240629", "19500101")});
     ASSERT_TRUE(Until([&] { return command->toolTip().contains("NIGHT"); }));
+}
+
+TEST_F(PriorStudiesOnScreen, BringNoPriorsOfTheirOwn) {
+    const TStudyInfo reference = Dated("12", "20240630");
+    Dated("X7", "20230101");  // the same name and birth date
+    Dated("X7", "20210901");  // too old for the reference, but not for that one
+    Open({reference});
+    ASSERT_TRUE(Until([&] { return Parts().studies.Count() == 2; }));
+    Parts().display.ShowStudy(1);
+    ASSERT_TRUE(Until([&] { return Shown() == QStringList("20230101"); }));
+    ASSERT_TRUE(Painted());
+    QTest::qWait(200);
+    EXPECT_EQ(Parts().studies.Count(), 2);
 }
