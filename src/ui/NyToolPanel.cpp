@@ -79,6 +79,8 @@ void TNyToolPanel::AddEndButton(QAction* action) {
 
 void TNyToolPanel::UpdateNyToolPanel(const QString& Path, bool LRPellamMode) {
     const IniFile file(Path);
+    std::iota(std::begin(FVisibleList), std::end(FVisibleList), 0);
+    FNumberOfVisibleButtons = SlotCount;
     SetNumberOfVisibleButtons(file.ReadInteger(section, "VisibleTools", SlotCount));
     for (int slot = 0; slot < SlotCount; ++slot)
         UpdateBtnSlot(slot, file.ReadString(section, slotKey(slot), defaultTool(slot, LRPellamMode)));

@@ -30,7 +30,8 @@ public:
     void AddEndButton(QAction* action);
 
     /// Reads section "BottomBar" of the layout file; what it lacks gets the defaults, those of the reduced
-    /// edition with `LRPellamMode`. "INVALID" and unknown names leave their slot as it is.
+    /// edition with `LRPellamMode`. "INVALID" and unknown names give their slot the tool that
+    /// was registered in its place.
     void UpdateNyToolPanel(const QString& Path, bool LRPellamMode);
     /// Writes the section into the file; false when that fails.
     bool SaveStateToIni(const QString& IniPath) const;

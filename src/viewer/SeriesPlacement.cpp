@@ -43,6 +43,7 @@ bool SeriesPlacement::LoadSeriesIntoView(TdView* view, const SeriesPlace& place,
     image = std::clamp(image, 0, int(files->entries.size()) - 1);
 
     const SeriesPlace before = PlaceOf(view);
+    if (before.studyUid != place.studyUid) emit StudyComes(view, place.studyUid);
     m_places.insert(view, place);
     m_cleared.remove(view);
     view->FLoadedStudyNumber = m_studies.IndexOf(place.studyUid);

@@ -58,6 +58,8 @@ public:
     bool IsPlaced = false;  ///< FHPApplied: the active study has its layout, views may be filled
 
 signals:
+    /// A series of another study than before is about to take the view.
+    void StudyComes(TdView* view, const QString& studyUid);
     /// Another series stands in the view, or none.
     void SeriesShown(TdView* view, const SeriesPlace& place);
     /// It belongs to another study than what stood there before. After SeriesShown.

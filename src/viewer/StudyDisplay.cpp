@@ -31,10 +31,10 @@ StudyDisplay::StudyDisplay(const ViewerParts& parts, StudyLoader& loader) : m_pa
 }
 
 void StudyDisplay::resetViews() {
-    m_parts.hanging.Forget();
-    for (TdView* view : m_parts.views.Views()) view->FAutoContrast = m_parts.data.autoContrast;
     m_parts.placement.IsPlaced = false;
     m_parts.views.Reset();
+    m_parts.hanging.Forget();
+    for (TdView* view : m_parts.views.Views()) view->FAutoContrast = m_parts.data.autoContrast;
     m_parts.tools.Choose(ToolSet::Stack);
 }
 
@@ -109,9 +109,13 @@ void StudyDisplay::loaded(const QString& studyUid) {
 
 // A scope that the stored states agree on goes before that of a protocol.
 void StudyDisplay::applyStoredScope() {
-    const int scope = m_loader.ScopeOf(m_parts.studies.ActiveStudyUid());
+    const QString studyUid = m_parts.studies.ActiveStudyUid();
+    const int scope = m_loader.ScopeOf(studyUid);
     m_parts.hanging.FSkipScopeChange = scope >= 0;
-    if (scope >= 0) m_parts.viewCommands.SetScope(scope);
+    if (scope < 0) return;
+    ViewChoice choice = m_parts.viewCommands.Own();
+    choice.scope = scope;
+    m_parts.viewCommands.Rule(studyUid, choice);
 }
 
 void StudyDisplay::layOut() {

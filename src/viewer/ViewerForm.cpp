@@ -138,10 +138,6 @@ void TViewerForm::ConnectParts() {
         connect(view, &TdView::OnDblClick, this, [this, view] { m_d->placement.ToggleSplitView(view); });
         connect(view, &TdView::OnLockSidebars, m_d->frame, &ViewerFrame::SetSidebarsAreLocked);
     }
-    connect(&m_d->placement, &SeriesPlacement::SeriesShown, this,
-            [this](TdView* view, const SeriesPlace& place) {
-                view->Display().SetShowBitmapOverlay(m_d->hanging.ShowsBitmapOverlay(place.studyUid));
-            });
     connect(&m_d->display, &StudyDisplay::LaidOut, this, [this] {
         if (ProfilingIsOn()) GetLogger()->Log(LOG_BASIC, "PROFILING > Viewer is shown");
     });

@@ -4,6 +4,9 @@
 #include "ViewerInstallation.h"
 #include "core/IniFile.h"
 #include "ui/CommandTable.h"
+#include "ui/NyToolPanel.h"
+#include "ui/controls/SidePanel.h"
+#include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
 
 namespace {
@@ -71,6 +74,78 @@ TEST_F(Hanging, AProtocolRulesItsOwnStudyAlone) {
     Open({Row(mr.studyUid)});
     EXPECT_FALSE(form->GetActViewer()->FAutoContrast);
     EXPECT_TRUE(form->GetActViewer()->Display().FitInZoom());
+}
+
+TEST_F(Hanging, NothingOfAProtocolBecomesTheReadersOwn) {
+    write(
+        "MR.ini",
+        "[GENERAL]\nAutoLayout=0\nMonitor1Cols=3\nMonitor1Rows=2\nDefaultWindowing=1\nScope=1\nTextOverlay="
+        "0\n"
+        "BitmapOverlay=0\nDefaultTool=7\nPresentationMode=3\n[BottomBar]\nSlot0=EraseBtn\nVisibleTools=4\n");
+    Settings().AutoTileViews = false;
+    Settings().ApplyEmbeddedVOILut = Settings().ShowBitmapOverlays = true;
+    Settings().CurrentMonitor1Split = {2, 1};
+    Settings().LeftToolBarIndex = 4;
+    QFile own(TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "DefaultTools.ini");
+    ASSERT_TRUE(own.open(QIODevice::WriteOnly));
+    own.write("[BottomBar]\nSlot1=ModifyBtn\n");
+    own.close();
+    MakeWindow();
+    const auto toolBar = [&] {
+        return QStringList{Parts().toolPanel.GetBtnName(0), Parts().toolPanel.GetBtnName(1),
+                           Parts().toolPanel.GetBtnName(11)};
+    };
+    const QStringList before = toolBar();
+    EXPECT_EQ(before[1], "ModifyBtn");
+
+    Phantom mr(Phantom::MR);
+    Import(mr);
+    const TStudyInfo other = Study("Patient", {"A"});
+    const auto isRuled = [&](bool ruled) {
+        const TdView* view = form->GetActViewer();
+        EXPECT_EQ(Parts().views.Grid(1), ruled ? QPoint(3, 2) : QPoint(2, 1));
+        EXPECT_EQ(view->Display().UseVoiLut(), !ruled);
+        EXPECT_EQ(view->Display().Scope(), ruled ? 1 : 0);
+        EXPECT_EQ(view->Display().ShowOverlay(), !ruled);
+        EXPECT_EQ(view->Display().State().showOverlay, !ruled);
+        EXPECT_EQ(view->Tool(), ruled ? 7 : 0);
+        EXPECT_EQ(Parts().sideBar.ToolbarMode(), ruled ? 3 : 4);
+        if (ruled)
+            EXPECT_EQ(toolBar(), (QStringList{"EraseBtn", "WindowDynBtn", "INVALID"}));
+        else
+            EXPECT_EQ(toolBar(), before);
+        EXPECT_TRUE(Settings().ApplyEmbeddedVOILut && Settings().ShowBitmapOverlays);
+        EXPECT_EQ(Settings().CurrentMonitor1Split, QPoint(2, 1));
+        EXPECT_EQ(Settings().LeftToolBarIndex, 4);
+    };
+    Open({Row(mr.studyUid)});
+    isRuled(true);
+    Open({other});
+    isRuled(false);
+
+    // Side by side each study has its own.
+    Open({Row(mr.studyUid), other});
+    TdView* second = Parts().views.View(2);
+    Parts().placement.LoadSeriesIntoView(second, Parts().studies.PlaceOf(1, "1/0"));
+    ASSERT_TRUE(Painted());
+    EXPECT_TRUE(second->Display().UseVoiLut() && second->Display().ShowOverlay());
+    EXPECT_FALSE(form->GetActViewer()->Display().UseVoiLut());
+}
+
+TEST_F(Hanging, WhatTheReaderHasSetGoesBeforeTheProtocol) {
+    write("CT.ini",
+          "[A]\nNumberOfSeries=0\nSeriesDescription[0]=A\nViewNumber[0]=1\nRotation[0]=90\nWindowType[0]=2\n"
+          "WinWidth[0]=1400\nWinCenter[0]=-400\nZoomType[0]=1\n");
+    const TStudyInfo study = Study("Patient", {"A"});
+    Open({study});
+    ViewDisplay& display = form->GetActViewer()->Display();
+    ASSERT_EQ(display.ImageRotationAngle(), 90);
+    display.SetImageRotationAngle(180);
+    display.SetWindow(300, 20);
+    Open({study});
+    EXPECT_EQ(display.ImageRotationAngle(), 180);
+    EXPECT_EQ(display.WindowWidth(), 300);
+    EXPECT_EQ(display.ImageZoomPct(), 100);
 }
 
 TEST_F(Hanging, NothingOutsideTheFolderIsRead) {

@@ -36,55 +36,98 @@ ViewCommands::ViewCommands(CommandTable& commands, ViewPool& views, StudyModel& 
     addTiles(commands);
     addScope(commands);
     addResets(commands);
+    connect(&studies, &StudyModel::Opened, this, [this] { m_texts = true; });
+    connect(&placement, &SeriesPlacement::StudyComes, this, &ViewCommands::applyTo);
 }
 
 // --- what stands above the picture, and the window of the file
 
 void ViewCommands::addSwitches(CommandTable& commands) {
-    const auto forAll = [this](auto change) {
-        for (TdView* view : m_views.Views()) change(view);
-    };
     commands.Add({.names = {"Overlay1", "OverlayBtn"},
                   .caption = "Text Overlay",
                   .icon = "texts",
-                  .run =
-                      [this, forAll] {
-                          const bool show = !m_views.ActiveView()->Display().ShowOverlay();
-                          forAll([show](TdView* view) { view->Display().SetShowOverlay(show); });
-                      },
-                  .checked = [this] { return m_views.ActiveView()->Display().ShowOverlay(); },
+                  .run = [this] { SetTexts(!shown().texts); },
+                  .checked = [this] { return shown().texts; },
                   .shortCaption = "Texts"});
     commands.Add({.names = {"BitmapOverlay1"},
                   .caption = "Bitmap Overlay",
-                  .run =
-                      [forAll] {
-                          bool& show = settings().ShowBitmapOverlays;
-                          show = !show;
-                          forAll([show](TdView* view) { view->Display().SetShowBitmapOverlay(show); });
-                      },
-                  .checked = [] { return settings().ShowBitmapOverlays; }});
+                  .run = [this] { SetBitmapOverlay(!shown().bitmapOverlay); },
+                  .checked = [this] { return shown().bitmapOverlay; }});
     commands.Add({.names = {"miEmbeddedShutters"},
                   .caption = "Embedded Shutters",
                   .run =
-                      [forAll] {
+                      [this] {
                           bool& show = settings().ShowEmbeddedShutters;
                           show = !show;
-                          forAll([show](TdView* view) { view->Display().SetShowEmbeddedShutters(show); });
+                          for (TdView* view : m_views.Views()) view->Display().SetShowEmbeddedShutters(show);
                       },
                   .checked = [] { return settings().ShowEmbeddedShutters; }});
     commands.Add({.names = {"VOILUT1"},
                   .caption = "VOI LUT",
-                  .run =
-                      [forAll] {
-                          bool& use = settings().ApplyEmbeddedVOILut;
-                          use = !use;
-                          forAll([use](TdView* view) { view->Display().SetUseVoiLut(use); });
-                      },
-                  .checked = [] { return settings().ApplyEmbeddedVOILut; }});
+                  .run = [this] { SetVoiLut(!shown().voiLut); },
+                  .checked = [this] { return shown().voiLut; }});
     commands.Add({.names = {"Autokontrast1"},
                   .caption = "Auto Contrast",
                   .run = [this] { setAutoContrast(!m_views.ActiveView()->FAutoContrast); },
                   .checked = [this] { return m_views.ActiveView()->FAutoContrast; }});
+}
+
+ViewChoice ViewCommands::Own() const {
+    return {m_texts, settings().ShowBitmapOverlays, settings().ApplyEmbeddedVOILut, m_scope};
+}
+
+ViewChoice ViewCommands::ChoiceFor(const QString& studyUid) const {
+    return !studyUid.isEmpty() && studyUid == m_ruledStudy ? m_rule : Own();
+}
+
+ViewChoice ViewCommands::shown() const {
+    return ChoiceFor(m_studies.ActiveStudyUid());
+}
+
+void ViewCommands::SetTexts(bool show) {
+    m_texts = m_rule.texts = show;
+    apply();
+}
+
+void ViewCommands::SetBitmapOverlay(bool show) {
+    settings().ShowBitmapOverlays = m_rule.bitmapOverlay = show;
+    apply();
+}
+
+void ViewCommands::SetVoiLut(bool use) {
+    settings().ApplyEmbeddedVOILut = m_rule.voiLut = use;
+    apply();
+}
+
+void ViewCommands::SetScope(int scope) {
+    m_scope = m_rule.scope = scope == 1 ? 1 : 0;
+    apply();
+}
+
+void ViewCommands::Rule(const QString& studyUid, const ViewChoice& choice) {
+    m_ruledStudy = studyUid;
+    m_rule = choice;
+    apply();
+}
+
+void ViewCommands::apply() {
+    for (TdView* view : m_views.Views()) {
+        const QString studyUid = m_placement.PlaceOf(view).studyUid;
+        applyTo(view, studyUid.isEmpty() ? m_studies.ActiveStudyUid() : studyUid);
+    }
+    emit ScopeChanged(shown().scope);
+}
+
+void ViewCommands::applyTo(TdView* view, const QString& studyUid) {
+    const ViewChoice choice = ChoiceFor(studyUid);
+    ViewDisplay& display = view->Display();
+    if (display.ShowOverlay() != choice.texts) display.SetShowOverlay(choice.texts);
+    if (display.State().showOverlay != choice.bitmapOverlay)
+        display.SetShowBitmapOverlay(choice.bitmapOverlay);
+    display.SetUseVoiLut(choice.voiLut);
+    if (display.Scope() == choice.scope) return;
+    display.SetScope(choice.scope);
+    view->DynWindow = choice.scope == 0;
 }
 
 void ViewCommands::setAutoContrast(bool on) {
@@ -138,16 +181,7 @@ void ViewCommands::addScope(CommandTable& commands) {
                       .menu = menu,
                       .group = "scope",
                       .run = [this, value] { SetScope(value); },
-                      .checked = [this, value] { return m_scope == value; }});
-}
-
-void ViewCommands::SetScope(int value) {
-    m_scope = value == 1 ? 1 : 0;
-    for (TdView* view : m_views.Views()) {
-        view->DynWindow = m_scope == 0;
-        view->Display().SetScope(m_scope);
-    }
-    emit ScopeChanged(m_scope);
+                      .checked = [this, value] { return shown().scope == value; }});
 }
 
 // --- the way back

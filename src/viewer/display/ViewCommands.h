@@ -10,6 +10,12 @@ class TdView;
 class ViewPool;
 struct ReadingData;
 
+/// What the views of a study show and do alike.
+struct ViewChoice {
+    bool texts = true, bitmapOverlay = true, voiLut = true;
+    int scope = 0;  ///< 0: changes hold for the series, 1: for the image alone
+};
+
 /// What holds for the views as such: texts, overlays and shutters above the picture, windows from the file,
 /// tiles, the scope of changes, and the way back to the untouched view.
 class ViewCommands : public QObject {
@@ -18,12 +24,21 @@ public:
     ViewCommands(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement,
                  ReadingData& data);
 
-    /// 0: changes hold for the series, 1: for the image alone.
-    int Scope() const { return m_scope; }
-    void SetScope(int value);
+    /// The reader's choice, for all studies. It lies above what rules a study, too.
+    void SetTexts(bool show);
+    void SetBitmapOverlay(bool show);
+    void SetVoiLut(bool use);
+    void SetScope(int scope);
+    ViewChoice Own() const;
+
+    /// A protocol, or stored states, say what holds for this study. The reader's own choice is kept and holds
+    /// for all others. One study at a time.
+    void Rule(const QString& studyUid, const ViewChoice& choice);
+    void EndRule() { Rule({}, {}); }
+    ViewChoice ChoiceFor(const QString& studyUid) const;
 
 signals:
-    void ScopeChanged(int scope);
+    void ScopeChanged(int scope);  ///< of the active study
 
 private:
     void addSwitches(CommandTable& commands);
@@ -31,6 +46,9 @@ private:
     void addScope(CommandTable& commands);
     void addResets(CommandTable& commands);
 
+    ViewChoice shown() const;  ///< for the active study
+    void apply();
+    void applyTo(TdView* view, const QString& studyUid);
     void tile(int columns, int rows);
     void setAutoContrast(bool on);
     void clearPresentationState(TdView& view);
@@ -40,5 +58,8 @@ private:
     StudyModel& m_studies;
     SeriesPlacement& m_placement;
     ReadingData& m_data;
+    bool m_texts = true;
     int m_scope = 0;
+    QString m_ruledStudy;
+    ViewChoice m_rule;
 };

@@ -4,11 +4,13 @@
 #include <QFile>
 #include <QMenu>
 #include <algorithm>
+#include <tuple>
 
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
+#include "picture/DisplayState.h"
 #include "platform/Folders.h"
 #include "platform/OutsideNames.h"
 #include "ui/CommandTable.h"
@@ -17,38 +19,38 @@
 #include "ui/language/Texts.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
+#include "viewer/display/ViewCommands.h"
+#include "viewer/reading/ToolSet.h"
 
 namespace {
 
 const QString LogSource = QStringLiteral("Hanging Protocols");
 
-// The commands by the numbers of "DefaultTool".
-constexpr const char* toolCommands[] = {"Stack1",
-                                        "Fenstern1",
-                                        "Distanzmessung1",
-                                        "Angle1",
-                                        "Annotation2",
-                                        "Shutter",
-                                        "ShortZoomBtn",
-                                        "ScrollZoom1",
-                                        "ZoomPan1",
-                                        "Ratio2",
-                                        "CobbsAngle2",
-                                        "ROIDichtemessung1",
-                                        "RoundROI2",
-                                        "PolygonalROI2",
-                                        "PerpendicularDistance2",
-                                        "miInteriorAngle",
-                                        "miPointToLineDistance",
-                                        "NorbergAngle2"};
+// By the numbers of "DefaultTool".
+constexpr ToolChoice defaultTools[] = {{ToolSet::Stack},
+                                       {ToolSet::Window},
+                                       {int(Measurement::Distance)},
+                                       {int(Measurement::Angle)},
+                                       {int(Measurement::Annotation)},
+                                       {int(Measurement::Shutter)},
+                                       {ToolSet::Magnifier},
+                                       {ToolSet::ZoomPan, ToolChoice::WithWheel},
+                                       {ToolSet::ZoomPan},
+                                       {int(Measurement::Ratio)},
+                                       {int(Measurement::CobbAngle)},
+                                       {int(Measurement::Rectangle)},
+                                       {int(Measurement::Ellipse)},
+                                       {int(Measurement::Polygon)},
+                                       {int(Measurement::Perpendicular)},
+                                       {int(Measurement::InteriorAngle)},
+                                       {int(Measurement::Perpendicular), ToolChoice::FromPoint},
+                                       {int(Measurement::NorbergAngle)}};
 
-void run(const CommandTable& commands, const QString& name) {
-    if (QAction* action = commands.Find(name)) action->trigger();
-}
-
-void turn(const CommandTable& commands, const QString& name, bool on) {
-    QAction* action = commands.Find(name);
-    if (action && action->isChecked() != on) action->trigger();
+// Whether something is recorded for the picture of the view.
+template <class Value>
+bool recorded(const TdView& view, std::optional<Value> (TdcmPRObj::*value)(const PRImage&) const) {
+    const TdcmPRObj* state = view.PR();
+    return state && (state->*value)(RecordedImage(*view.State().image));
 }
 
 void log(const QString& text) {
@@ -120,14 +122,10 @@ void HangingProtocols::Forget() {
     m_model.Clear();
     m_alternatives.clear();
     m_current = 0;
-    FHangingProtocolSettings.AffectedStudyUID.clear();
+    m_parts.viewCommands.EndRule();
+    if (m_hasToolBar) loadToolBar({});
     if (m_readersAutoContrast) m_parts.data.autoContrast = *std::exchange(m_readersAutoContrast, {});
     fillPopup();
-}
-
-bool HangingProtocols::ShowsBitmapOverlay(const QString& studyUid) const {
-    return studyUid == FHangingProtocolSettings.AffectedStudyUID ? FHangingProtocolSettings.ShowBitmapOverlay
-                                                                 : defaults().bitmapOverlay;
 }
 
 bool HangingProtocols::ApplyHangingProtocol(const QString& fileName, int protocolIndex) {
@@ -149,11 +147,16 @@ bool HangingProtocols::ApplyHangingProtocol(const QString& fileName, int protoco
         section = file.FindSection(m_model.StudyDescription());
     }
     m_current = protocolIndex;
+    // What the window remembers of grids and modes is the reader's own.
+    TCustomSettings& custom = *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
+    const auto own =
+        std::tuple(custom.CurrentMonitor1Split, custom.CurrentMonitor2Split, custom.LeftToolBarIndex);
     if (section.isEmpty())
         applyGeneral(file, protocolIndex);
     else
         applySpecific(file, section, protocolIndex);
-    loadToolBar(file);
+    std::tie(custom.CurrentMonitor1Split, custom.CurrentMonitor2Split, custom.LeftToolBarIndex) = own;
+    if (m_hasToolBar || file.HasToolBar()) loadToolBar(file.HasToolBar() ? file.Path() : QString());
     m_parts.commands.Refresh();
     return true;
 }
@@ -176,7 +179,8 @@ void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QStr
         entry->FSerInstUID = uid;
     }
     placeSeries();
-    choosePresentationMode(protocol.presentationMode);
+    // Once the series are in their places: only views with images can be coupled.
+    m_parts.sideBar.SetToolbarMode(protocol.presentationMode);
 }
 
 void HangingProtocols::applyGeneral(const HangingProtocolFile& file, int protocolIndex) {
@@ -200,37 +204,31 @@ void HangingProtocols::applyGeneral(const HangingProtocolFile& file, int protoco
     m_parts.placement.IsPlaced = true;
     m_parts.placement.AutoLoadSeries(1);
     if (m_parts.views.DualMonitor()) m_parts.placement.AutoLoadSeries(2);
-    choosePresentationMode(protocol.presentationMode);
+    m_parts.sideBar.SetToolbarMode(protocol.presentationMode);
     if (protocol.defaultZoom == 1)
         for (TdView* view : m_parts.views.VisibleViews())
-            whenShown(view, [view] { view->Display().AdjustImageToZoomPct(100); });
+            whenShown(view, [view] {
+                if (!recorded(*view, &TdcmPRObj::GetFieldOfView)) view->Display().AdjustImageToZoomPct(100);
+            });
 }
 
 void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
-    const CommandTable& commands = m_parts.commands;
-    if (protocol.defaultTool >= 0 && protocol.defaultTool < int(std::size(toolCommands)))
-        run(commands, toolCommands[protocol.defaultTool]);
-    turn(commands, "Overlay1", protocol.textOverlay);
-    FHangingProtocolSettings = {protocol.bitmapOverlay, m_parts.studies.ActiveStudyUid()};
-    for (TdView* view : m_parts.views.Views())
-        if (m_parts.placement.PlaceOf(view).studyUid == m_parts.studies.ActiveStudyUid())
-            view->Display().SetShowBitmapOverlay(protocol.bitmapOverlay);
+    if (protocol.defaultTool >= 0 && protocol.defaultTool < int(std::size(defaultTools)))
+        m_parts.tools.Choose(defaultTools[protocol.defaultTool]);
+    const QString studyUid = m_parts.studies.ActiveStudyUid();
+    ViewChoice choice = m_parts.viewCommands.Own();
+    choice.texts = protocol.textOverlay;
+    choice.bitmapOverlay = protocol.bitmapOverlay;
     if (protocol.defaultWindowing == 0 || protocol.defaultWindowing == 1)
-        turn(commands, "VOILUT1", protocol.defaultWindowing == 0);
+        choice.voiLut = protocol.defaultWindowing == 0;
+    choice.scope = FSkipScopeChange      ? m_parts.viewCommands.ChoiceFor(studyUid).scope
+                   : protocol.scope == 0 ? 0
+                                         : 1;
+    m_parts.viewCommands.Rule(studyUid, choice);
     if (!m_readersAutoContrast) m_readersAutoContrast = m_parts.data.autoContrast;
     m_parts.data.autoContrast = protocol.defaultWindowing == 2;
     for (TdView* view : m_parts.views.Views())
         if (view->Filename().isEmpty()) view->FAutoContrast = m_parts.data.autoContrast;
-    if (!FSkipScopeChange) run(commands, protocol.scope == 0 ? "Series2" : "Image4");
-}
-
-// Once the series are in their places: only views with images can be coupled. The reader's own choice stays
-// the one for studies without protocol.
-void HangingProtocols::choosePresentationMode(int mode) {
-    int& chosenMode = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->LeftToolBarIndex;
-    const int before = chosenMode;
-    m_parts.sideBar.SetToolbarMode(mode);
-    chosenMode = before;
 }
 
 void HangingProtocols::placeSeries() {
@@ -247,15 +245,15 @@ void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
     view->FAutoContrast = m_parts.data.autoContrast || entry.FWindowType == 1;
     if (!m_parts.placement.LoadSeriesIntoView(view, place)) return;
     whenShown(view, [this, view, entry] {
-        const int scope = view->PR() ? view->PR()->Scope() : 0;
-        view->Display().SetScope(0);
-        view->Display().SetImageRotationAngle(entry.FRotation);
-        if (entry.FWindowType == 2 && entry.FWidth > 0)
-            view->Display().SetWindow(entry.FWidth, entry.FCenter);
-        if (entry.FZoomType == 1) view->Display().AdjustImageToZoomPct(100);
-        if (entry.FZoomType == 2 && entry.FZoom >= 5)
-            view->Display().AdjustImageToZoomPct(std::min(entry.FZoom, 2000));
-        view->Display().SetScope(scope);
+        ViewDisplay& display = view->Display();
+        const int scope = display.Scope();
+        display.SetScope(0);
+        if (!recorded(*view, &TdcmPRObj::GetTurn)) display.SetImageRotationAngle(entry.FRotation);
+        if (entry.FWindowType == 2 && entry.FWidth > 0 && !recorded(*view, &TdcmPRObj::GetWindow))
+            display.SetWindow(entry.FWidth, entry.FCenter);
+        const int zoom = entry.FZoomType == 1 ? 100 : entry.FZoomType == 2 ? std::min(entry.FZoom, 2000) : 0;
+        if (zoom >= 5 && !recorded(*view, &TdcmPRObj::GetFieldOfView)) display.AdjustImageToZoomPct(zoom);
+        display.SetScope(scope);
         // Last: the tiles take over what is recorded for the series.
         const QPoint tiles = entry.GetTiling();
         view->SetTiling(std::clamp(tiles.x(), 1, 5), std::clamp(tiles.y(), 1, 5));
@@ -282,9 +280,11 @@ void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
     });
 }
 
-void HangingProtocols::loadToolBar(const HangingProtocolFile& file) {
+// An empty path: the reader's own.
+void HangingProtocols::loadToolBar(const QString& protocol) {
     const QString own = TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "DefaultTools.ini";
-    m_parts.toolPanel.UpdateNyToolPanel(file.HasToolBar() ? file.Path() : own, Folders::isDiscEdition());
+    m_hasToolBar = !protocol.isEmpty();
+    m_parts.toolPanel.UpdateNyToolPanel(m_hasToolBar ? protocol : own, Folders::isDiscEdition());
 }
 
 void HangingProtocols::choose(int protocolIndex) {

@@ -11,8 +11,10 @@
 class QMenu;
 class TdView;
 
-/// Hangs the active study as the protocol file of its modalities says: grid, tool, texts and scope are set by
-/// the window's own commands, the series go into their views.
+/// Hangs the active study as the protocol file of its modalities says: grid, tool, tool panel, texts, scope,
+/// and each series in its view. All of it holds for this study alone, and nothing of it becomes the reader's
+/// own setting. What is recorded for a series (a stored state, or the reader's work) goes before its
+/// protocol.
 class HangingProtocols : public QObject {
     Q_OBJECT
 public:
@@ -31,8 +33,6 @@ public:
     const THangingProtocolClass& Model() const { return m_model; }
     /// Stored presentation states have set the scope; a protocol leaves it alone.
     bool FSkipScopeChange = false;
-    /// What a view shows that no protocol speaks of: the setting, or the protocol's word for this study.
-    bool ShowsBitmapOverlay(const QString& studyUid) const;
 
 signals:
     /// The reader wants another alternative.
@@ -46,11 +46,10 @@ private:
     void applySpecific(const HangingProtocolFile& file, const QString& section, int protocolIndex);
     void applyGeneral(const HangingProtocolFile& file, int protocolIndex);
     void applyCommon(const HangingProtocol& protocol);
-    void choosePresentationMode(int mode);
     void placeSeries();
     void hang(TdView* view, const SeriesPlace& place, const THPArray& entry);
     void whenShown(TdView* view, std::function<void()> action);
-    void loadToolBar(const HangingProtocolFile& file);
+    void loadToolBar(const QString& protocol);
     void choose(int protocolIndex);
     void fillPopup();
 
@@ -60,8 +59,5 @@ private:
     int m_current = 0;
     std::optional<bool> m_readersAutoContrast;  ///< what holds again for studies without protocol
     QMenu* HPPopup = nullptr;
-    struct {
-        bool ShowBitmapOverlay = true;
-        QString AffectedStudyUID;
-    } FHangingProtocolSettings;
+    bool m_hasToolBar = false;  ///< the tool panel shows that of a protocol
 };

@@ -34,7 +34,7 @@ void logMode(int mode, const char* what) {
 }  // namespace
 
 SideBarModes::SideBarModes(const ViewerParts& parts, SliceSync& sync, ScoutLines& lines)
-    : m_sync(sync), m_lines(lines), m_steps(parts.steps), m_viewCommands(parts.viewCommands) {
+    : m_sync(sync), m_lines(lines), m_steps(parts.steps) {
     CommandTable& commands = parts.commands;
     int index = 0;
     for (const ModeEntry& entry : modes) {
@@ -47,7 +47,7 @@ SideBarModes::SideBarModes(const ViewerParts& parts, SliceSync& sync, ScoutLines
                       .checked = [this, index] { return m_mode == index; }});
         ++index;
     }
-    connect(&m_viewCommands, &ViewCommands::ScopeChanged, this, [&commands](int scope) {
+    connect(&parts.viewCommands, &ViewCommands::ScopeChanged, this, [&commands](int scope) {
         commands.Find("ScopeBtn")->setIcon(NyIcon(scope == 1 ? "scope-image" : "scope-series"));
     });
     for (const ModeEntry& entry : modes) {
@@ -64,7 +64,6 @@ void SideBarModes::choose(int next) {
     m_steps.ThroughSeries = m_mode == Bind;
     if (m_mode == Sync) m_sync.CoupleAll();
     if (m_mode == Off) m_sync.ReleaseAll();
-    if (m_mode == Scope) m_viewCommands.SetScope(m_viewCommands.Scope());
     m_lines.SetActive(m_mode == Lines);
     logMode(m_mode, " activated");
     if (before != m_mode) logMode(before, " deactivated");

@@ -5,7 +5,6 @@
 class ImageSteps;
 class ScoutLines;
 class SliceSync;
-class ViewCommands;
 struct ViewerParts;
 
 /// The five modes of the side bar: how the views work together. Exactly one is on; marks of synchronised
@@ -24,6 +23,5 @@ private:
     SliceSync& m_sync;
     ScoutLines& m_lines;
     ImageSteps& m_steps;
-    ViewCommands& m_viewCommands;
     int m_mode = Off;
 };

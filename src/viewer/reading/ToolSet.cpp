@@ -12,30 +12,30 @@
 
 namespace {
 
-// What a view needs to know beside the number of its tool.
-enum class Way { Usual, AllAlike, WithWheel, FromPoint };
-
 struct MouseTool {
     const char* names;  // of its command, the one of the menu entry first
     const char* caption;
     const char* shortCaption;
     const char* icon;
-    int tool;
-    Way way = Way::Usual;
+    ToolChoice choice;
 };
 
 constexpr MouseTool viewTools[] = {
-    {"Stack1 ScrollBtn", "Stack", "", "stack", ToolSet::Stack},
-    {"Fenstern1 WindowDynBtn", "Window (dynamic)", "Window", "window", ToolSet::Window},
-    {"miWindowForAllImages WindowBtn", "Window", "", "window", ToolSet::Window, Way::AllAlike},
-    {"miMagnifier ShortZoomBtn", "Magnifier", "", "magnifier", ToolSet::Magnifier},
-    {"ScrollZoom1 btnScrollZoom", "Scroll Zoom", "Zoom", "zoom-in", ToolSet::ZoomPan, Way::WithWheel},
-    {"ZoomPan1 ZoomPanBtn", "Zoom/Pan", "", "zoom-pan", ToolSet::ZoomPan},
-    {"miAdjustAngle btnRotate", "Adjust Angle", "Angle", "rotate", ToolSet::Rotate},
+    {"Stack1 ScrollBtn", "Stack", "", "stack", {ToolSet::Stack}},
+    {"Fenstern1 WindowDynBtn", "Window (dynamic)", "Window", "window", {ToolSet::Window}},
+    {"miWindowForAllImages WindowBtn", "Window", "", "window", {ToolSet::Window, ToolChoice::AllAlike}},
+    {"miMagnifier ShortZoomBtn", "Magnifier", "", "magnifier", {ToolSet::Magnifier}},
+    {"ScrollZoom1 btnScrollZoom",
+     "Scroll Zoom",
+     "Zoom",
+     "zoom-in",
+     {ToolSet::ZoomPan, ToolChoice::WithWheel}},
+    {"ZoomPan1 ZoomPanBtn", "Zoom/Pan", "", "zoom-pan", {ToolSet::ZoomPan}},
+    {"miAdjustAngle btnRotate", "Adjust Angle", "Angle", "rotate", {ToolSet::Rotate}},
 };
 constexpr MouseTool editTools[] = {
-    {"Modify2 Modify1 ModifyBtn", "Modify", "", "modify", ToolSet::Modify},
-    {"Erase1 Erasemeasurement1 EraseBtn", "Erase", "", "erase", 15},
+    {"Modify2 Modify1 ModifyBtn", "Modify", "", "modify", {ToolSet::Modify}},
+    {"Erase1 Erasemeasurement1 EraseBtn", "Erase", "", "erase", {15}},
 };
 
 const std::vector<MouseTool>& tools() {
@@ -43,10 +43,14 @@ const std::vector<MouseTool>& tools() {
         std::vector<MouseTool> list(std::begin(viewTools), std::end(viewTools));
         for (const MeasurementKind* kind : MeasurementKinds()) {
             const MeasurementKind::Facts& facts = kind->facts;
-            const Way way = facts.gesture == Gesture::LineAndPoint ? Way::FromPoint : Way::Usual;
+            const auto way =
+                facts.gesture == Gesture::LineAndPoint ? ToolChoice::FromPoint : ToolChoice::Usual;
             if (facts.gesture != Gesture::None)
-                list.push_back(
-                    {facts.commands, facts.caption, facts.shortCaption, facts.icon, int(facts.number), way});
+                list.push_back({facts.commands,
+                                facts.caption,
+                                facts.shortCaption,
+                                facts.icon,
+                                {int(facts.number), way}});
         }
         list.insert(list.end(), std::begin(editTools), std::end(editTools));
         return list;
@@ -76,7 +80,7 @@ ToolSet::ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window)
                       .group = Group,
                       .run = [this, index] { choose(index); },
                       .enabled =
-                          [this, magnifies = tool.tool == Magnifier] {
+                          [this, magnifies = tool.choice.tool == Magnifier] {
                               return !magnifies || !MagnifierWindowIsOpen || !MagnifierWindowIsOpen();
                           },
                       .checked = [this, index] { return m_chosen == index; },
@@ -106,45 +110,43 @@ void ToolSet::addMagnifierCommands() {
                         .run =
                             [this, factor] {
                                 settings().MagnifierScaleFactor = factor;
-                                m_commands.Find("ShortZoomBtn")->trigger();
+                                if (!MagnifierWindowIsOpen || !MagnifierWindowIsOpen()) Choose(Magnifier);
                             },
                         .checked = [factor] { return settings().MagnifierScaleFactor == factor; }});
 }
 
 int ToolSet::Current() const {
-    return tools()[size_t(m_chosen)].tool;
+    return tools()[size_t(m_chosen)].choice.tool;
 }
 
-void ToolSet::Choose(const QString& name) {
-    if (QAction* action = m_commands.Find(name)) action->trigger();
-}
-
-void ToolSet::Choose(int tool) {
-    if (tool == Current()) {
-        choose(m_chosen);
-        return;
-    }
+void ToolSet::Choose(const ToolChoice& wanted) {
     for (int index = 0; index < int(tools().size()); ++index)
-        if (tools()[size_t(index)].tool == tool) {
+        if (tools()[size_t(index)].choice == wanted) {
             choose(index);
             m_commands.Refresh();
             return;
         }
-    if (tool != WindowFromRegion) return;
-    for (TdView* view : m_views.Views()) view->Set_DCMtool(tool);
+}
+
+void ToolSet::Choose(int tool) {
+    if (tool == Current()) return choose(m_chosen);
+    if (tool == WindowFromRegion)
+        for (TdView* view : m_views.Views()) view->Set_DCMtool(tool);
+    else
+        Choose(ToolChoice{tool});
 }
 
 void ToolSet::choose(int index) {
-    const MouseTool& tool = tools()[size_t(index)];
+    const auto [tool, way] = tools()[size_t(index)].choice;
     if (m_calibrating) endCalibration();
     m_chosen = index;
     for (TdView* view : m_views.Views()) {
-        view->FPointToLineMode = tool.way == Way::FromPoint;
+        view->FPointToLineMode = way == ToolChoice::FromPoint;
         // A change to one image only is none to the others.
-        if (tool.tool == Window) view->DynWindow = tool.way != Way::AllAlike && view->Display().Scope() == 0;
-        if (tool.tool == ZoomPan) view->FUseScrollZoom = tool.way == Way::WithWheel;
-        if (tool.tool == Magnifier) view->FShortZoomFactor = settings().MagnifierScaleFactor;
-        view->Set_DCMtool(tool.tool);
+        if (tool == Window) view->DynWindow = way != ToolChoice::AllAlike && view->Display().Scope() == 0;
+        if (tool == ZoomPan) view->FUseScrollZoom = way == ToolChoice::WithWheel;
+        if (tool == Magnifier) view->FShortZoomFactor = settings().MagnifierScaleFactor;
+        view->Set_DCMtool(tool);
     }
 }
 
@@ -154,7 +156,7 @@ void ToolSet::gestureEnded() {
 }
 
 void ToolSet::StartCalibration() {
-    Choose("Distanzmessung1");
+    Choose(Distance);
     m_calibrating = true;
     for (TdView* view : m_views.Views()) view->Marking().StartCalibration();
 }

@@ -8,6 +8,20 @@ class TdView;
 class TNyForm;
 class ViewPool;
 
+/// A mouse tool as the reader chooses it: the number of the views' tool, and what they need to know beside
+/// it.
+struct ToolChoice {
+    enum Way {
+        Usual,
+        AllAlike,   ///< the window is one for all images
+        WithWheel,  ///< the wheel zooms, too
+        FromPoint   ///< a distance from a point, not between two lines
+    };
+    int tool = 0;
+    Way way = Usual;
+    bool operator==(const ToolChoice&) const = default;
+};
+
 /// The mouse tools, of which exactly one is chosen, for all views at once. Menus, tool bar, context menu and
 /// keys show and choose the same commands.
 class ToolSet : public QObject {
@@ -33,9 +47,9 @@ public:
     ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window);
 
     int Current() const;
-    /// By a name of the tool's command, "ScrollBtn".
-    void Choose(const QString& name);
-    /// By the number of the view's tool; other numbers change nothing.
+    /// Without effect when there is no such tool.
+    void Choose(const ToolChoice& choice);
+    /// By its number alone: when it is chosen already, its way stays.
     void Choose(int tool);
     void StartCalibration();
     /// A press on a view while another one is being calibrated gives the calibration up.
