@@ -18,6 +18,14 @@ int digitsAt(const QString& text, int start, int count) {
     return isNumber ? number : -1;
 }
 
+// Also as devices wrote it before DICOM: "1994.11.05".
+QDate dicomDate(QString text) {
+    if (text.size() == 10 && text[4] == '.' && text[7] == '.') text.remove('.');
+    return text.size() == 8 && digitsAt(text, 0, 8) >= 0
+               ? QDate(digitsAt(text, 0, 4), digitsAt(text, 4, 2), digitsAt(text, 6, 2))
+               : QDate();
+}
+
 }  // namespace
 
 QString CalcAge(const QDateTime& reference, const QDateTime& birth) {
@@ -48,8 +56,7 @@ bool TryDicomDateToDate(const QString& text, QDate& date) {
         date = *local;
         return true;
     }
-    const QDate parsed =
-        text.size() == 8 ? QDate(digitsAt(text, 0, 4), digitsAt(text, 4, 2), digitsAt(text, 6, 2)) : QDate();
+    const QDate parsed = dicomDate(text);
     if (parsed.isValid()) date = parsed;
     return parsed.isValid();
 }
@@ -61,8 +68,7 @@ QDate DicomDateToDate(const QString& text) {
 }
 
 QString FormatDicomDate(const QString& text) {
-    if (text.size() != 8 || digitsAt(text, 0, 8) < 0) return text;
-    const QDate date(digitsAt(text, 0, 4), digitsAt(text, 4, 2), digitsAt(text, 6, 2));
+    const QDate date = dicomDate(text);
     return date.isValid() ? FormatSettings().DateToStr(date) : text;
 }
 

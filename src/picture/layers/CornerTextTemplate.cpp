@@ -1,6 +1,6 @@
 #include "picture/layers/CornerTextTemplate.h"
 
-#include <QStringList>
+#include <algorithm>
 #include <optional>
 
 #include "core/Texts.h"
@@ -174,13 +174,12 @@ CornerTextTemplate::Segment CornerTextTemplate::Parse(QString text) {
         segment.trim = true;
         text.remove(place, trim.size());
     }
-    if (const auto place = text.indexOf(test); place >= 0) {
+    for (auto place = text.indexOf(test); place >= 0; place = text.indexOf(test)) {
         text = text.mid(place + test.size());
         const auto open = text.indexOf('('), close = text.indexOf(')', open);
-        if (open >= 0 && close >= 0) {
-            segment.condition = text.mid(open + 1, close - open - 1);
-            text = text.mid(close + 1);
-        }
+        if (open < 0 || close < 0) continue;
+        segment.conditions << text.mid(open + 1, close - open - 1);
+        text = text.mid(close + 1);
     }
     segment.text = text;
     return segment;
@@ -191,7 +190,8 @@ CornerText CornerTextTemplate::Fill(const CornerTextSource& source) const {
     for (const Segment& segment : m_segments) {
         caption.bold = segment.bold;
         caption.trim = segment.trim;
-        if (source.header && holds(segment.condition, source))
+        const auto isMet = [&source](const QString& condition) { return holds(condition, source); };
+        if (source.header && std::all_of(segment.conditions.cbegin(), segment.conditions.cend(), isMet))
             caption.text = Filling(source).Segment(segment.text);
     }
     return caption;

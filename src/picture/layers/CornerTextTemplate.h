@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 #include <vector>
 
 class TdcmHdrObj;
@@ -25,7 +25,8 @@ struct CornerTextSource {
 ///   [gggg,eeee]                       the value of an element; [EMPTY] nothing
 ///   $DECIMAL(n)                       right behind a value: at most n decimals, the rest is cut off
 ///   $IF(TAGEXISTS[gggg,eeee])         shows the segment only when the element has a value
-///   $IF(TAGCONTAINS[gggg,eeee]text)   ... when its value holds the text, in any case
+///   $IF(TAGCONTAINS[gggg,eeee]text)   ... when its value holds the text, in any case;
+///                                     of several conditions all must hold
 ///   $SEQ_BEG([gggg,eeee],n)...$SEQ_END  elements of item n of a sequence, counted from 0; the next such
 ///   block looks
 ///                                     in that item. Of the per-frame groups it is the item of the shown
@@ -47,7 +48,8 @@ public:
 
 private:
     struct Segment {
-        QString condition, text;
+        QStringList conditions;  ///< all must hold
+        QString text;
         bool bold = false, trim = false;
     };
     static Segment Parse(QString text);

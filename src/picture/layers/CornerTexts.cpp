@@ -50,19 +50,28 @@ public:
 
 private:
     QString& Of(CornerTexts::Label label) { return m_texts.labels[label].text; }
+    // No name stands without its value.
+    static QString Named(const char* name, const QString& value) {
+        return value.isEmpty() ? value : QLatin1String(name) + value;
+    }
+    static QString Joined(QStringList parts, const char* separator) {
+        parts.removeAll({});
+        return parts.join(separator);
+    }
     QString Read(int group, int element) const { return m_header.ReadTagValue(group, element); }
 
     void Patient() {
         Of(CornerTexts::LeftTop1) = PNToDisplayName(Read(0x0010, 0x0010));
         Of(CornerTexts::LeftTop2) = m_data.Sex + ' ' + FormatDicomDate(m_data.Birthdate);
-        Of(CornerTexts::LeftTop3) = QStringLiteral("ID: ") + Read(0x0010, 0x0020);
-        Of(CornerTexts::LeftTop4) = QStringLiteral("Acc: ") + Read(0x0008, 0x0050);
+        Of(CornerTexts::LeftTop3) = Named("ID: ", Read(0x0010, 0x0020));
+        Of(CornerTexts::LeftTop4) = Named("Acc: ", Read(0x0008, 0x0050));
     }
 
     void Study() {
         Of(CornerTexts::RightTop1) = Read(0x0008, 0x0080);
-        Of(CornerTexts::RightTop2) = QStringLiteral("Ref: ") + PNToDisplayName(Read(0x0008, 0x0090)) +
-                                     QStringLiteral(" / Perf: ") + PNToDisplayName(Read(0x0008, 0x1050));
+        Of(CornerTexts::RightTop2) = Joined({Named("Ref: ", PNToDisplayName(Read(0x0008, 0x0090))),
+                                             Named("Perf: ", PNToDisplayName(Read(0x0008, 0x1050)))},
+                                            " / ");
         Of(CornerTexts::RightTop3) = firstOf({{"Instance date: ", m_data.ImgDate},
                                               {"Content date: ", m_data.ContDate},
                                               {"Acq. date: ", m_data.AcqDate},
@@ -79,14 +88,14 @@ private:
     }
 
     void Slice() {
-        QString& slice = Of(CornerTexts::LeftBottom1);
-        slice = QStringLiteral("SP: ") + FormatDecimalText(m_data.SliceLocation);
+        const QString thickness = FormatDecimalText(m_data.SliceThickness);
+        QString technique;
         if (hasSlices(m_data.SopClassUID))
-            slice = (slice + QStringLiteral(" ST: ") + FormatDecimalText(m_data.SliceThickness) +
-                     QStringLiteral(" mm"))
-                        .trimmed();
+            technique = thickness.isEmpty() ? thickness : "ST: " + thickness + " mm";
         else if (m_data.sValue > 0)
-            slice = (slice + QStringLiteral(" S-Value: ") + GeneralNumber(m_data.sValue)).trimmed();
+            technique = "S-Value: " + GeneralNumber(m_data.sValue);
+        Of(CornerTexts::LeftBottom1) =
+            Joined({Named("SP: ", FormatDecimalText(m_data.SliceLocation)), technique}, " ");
     }
 
     void Technique() {
@@ -108,7 +117,7 @@ private:
         Of(CornerTexts::RightBottom2) = QStringLiteral("%1 IMA %2")
                                             .arg(m_data.SeriesNum)
                                             .arg(frame != 1 ? m_data.ImageNum + frame - 1 : m_data.ImageNum);
-        Of(CornerTexts::RightBottom3) = QStringLiteral("Pos: ") + Read(0x0018, 0x5100);
+        Of(CornerTexts::RightBottom3) = Named("Pos: ", Read(0x0018, 0x5100));
         Of(CornerTexts::RightBottom4) = Read(0x0018, 0x0015);
         Of(CornerTexts::MiddleTop) = m_data.SerDescr.isEmpty() ? Read(0x0018, 0x1030) : Read(0x0008, 0x103E);
         Of(CornerTexts::MiddleBottom) = Read(0x0020, 0x4000);

@@ -8,6 +8,7 @@
 #include "picture/layers/MarkLayers.h"
 #include "picture/layers/OverlayTexts.h"
 #include "picture/layers/Ruler.h"
+#include "picture/layers/TextLine.h"
 #include "picture/measuring/Kind.h"
 #include "picture/measuring/RegionStatistics.h"
 #include "ui/Colors.h"
@@ -36,16 +37,19 @@ public:
 
     void Paint() {
         const bool shown = m_state.showTexts && !m_state.cineTexts;
-        if (m_state.cineTexts)
-            CineTexts();
-        else
-            OrientationLetters(shown ? MiddleTexts() : edge);
+        const QStringList notes = shown ? Notes() : QStringList();
+        if (shown) CountLines(int(notes.size()));
+        TopLines(shown);
+        BottomLines(shown);
+        const auto [left, above] = m_geometry.edgeLetters(m_state.data.PatientOrient);
+        Text({edge, m_height / 2 + m_lineHeight / 2 + 6}, left, Qt::white);
         if (shown) {
-            Corners();
+            int y = m_height / 2 - m_lineHeight / 2 - 6 - int(notes.size()) * m_lineHeight;
+            for (const QString& note : notes) {
+                Text({edge, y}, note, Color());
+                y += m_lineHeight;
+            }
             PointedPixel();
-            Notes();
-        } else if (!m_state.cineTexts && m_state.tool == windowTool) {
-            Corner(m_texts.windowLabel);
         }
         Ruler();
     }
@@ -70,63 +74,89 @@ private:
         return QFontMetrics(own).size(Qt::TextSingleLine, text).width();
     }
 
-    // --- corners
+    // --- lines at the top and the bottom
 
-    void Corners() {
-        for (int label = CornerTexts::LeftTop1; label <= CornerTexts::RightBottom4; ++label) Corner(label);
+    // In a low view the lines nearest to the middle fall away; the first one, with the patient's name, stays.
+    void CountLines(int notes) {
+        const int between = notes + 3;  // letter of the left edge, value and place of the pointed pixel
+        const int lines = std::clamp((m_height - 2 * edge) / m_lineHeight - between, 1, 8);
+        m_topLines = (lines + 1) / 2;
+        m_bottomLines = lines / 2;
     }
 
-    void Corner(int label) {
-        if (label > CornerTexts::RightBottom4) return;
-        const CornerText& caption = m_texts.labels[size_t(label)];
-        const QString text = Trimmed(caption);
-        const int line = label % 4, corner = label / 4;
-        const bool right = corner % 2, bottom = corner >= 2;
-        const int y = bottom ? m_height - (line + 1) * m_lineHeight - edge : edge + line * m_lineHeight;
-        int x = edge;
-        if (right) x = m_width - WidthOf(text, caption.bold) - edge;
-        if (label == CornerTexts::RightTop1) {
-            if (m_state.selectBox) x -= selectBoxSize;
-            if (m_state.synchronized) x -= chainWidth + 2;
+    void TopLines(bool shown) {
+        QList<TextLine> lines(4);
+        int next = 0;  // where the letter stands
+        if (m_state.cineTexts) {
+            const QStringList texts = MakeCineTexts(m_state);
+            for (int line = 0; line < std::min(texts.size(), lines.size()); ++line)
+                lines[line].left.text = texts[line];
+        } else if (shown) {
+            for (int line = 0; line < m_topLines; ++line) {
+                lines[line].left = Corner(CornerTexts::LeftTop1 + line);
+                lines[line].right = Corner(CornerTexts::RightTop1 + line);
+            }
+            lines[0].middle = Corner(CornerTexts::MiddleTop);
+            if (!lines[0].middle.text.isEmpty()) next = 1;
         }
-        Text({x, y}, text, Color(), caption.bold);
+        lines[0].keepsLeft = true;
+        const QString above = m_geometry.edgeLetters(m_state.data.PatientOrient).second;
+        if (!above.isEmpty()) {
+            lines[next].middle = {above};
+            lines[next++].keepsMiddle = true;
+        }
+        const bool warns =
+            m_state.patientMix.ShowWarning && m_state.patientMix.PatientDiffers && !m_state.printPreview;
+        if (warns) {
+            lines[next].middle = {m_state.patientMix.Caption, true};
+            lines[next].keepsMiddle = true;
+        }
+        const int marks =
+            (m_state.selectBox ? selectBoxSize : 0) + (m_state.synchronized ? chainWidth + 2 : 0);
+        const QColor color = m_state.cineTexts ? Qt::white : Color();
+        for (int line = 0; line < lines.size(); ++line)
+            Line(edge + line * m_lineHeight, Fitted(lines[line], m_font, m_width, line == 0 ? marks : 0),
+                 color,
+                 warns && line == next     ? Qt::red
+                 : lines[line].keepsMiddle ? QColor(Qt::white)
+                                           : color);
     }
 
-    // Cut to the free margin beside the picture.
-    QString Trimmed(const CornerText& caption) const {
-        if (!caption.trim || caption.text.isEmpty()) return caption.text;
+    void BottomLines(bool shown) {
+        for (int line = 0; line < 4; ++line) {
+            const int left = CornerTexts::LeftBottom1 + line, right = CornerTexts::RightBottom1 + line;
+            TextLine texts;
+            if (shown && line < m_bottomLines) {
+                texts = {Corner(left), {}, Corner(right)};
+                if (line == 0) texts.middle = Corner(CornerTexts::MiddleBottom);
+                if (line == 1) texts.middle = Corner(CornerTexts::MiddleDiagnosis);
+            } else if (!m_state.showTexts && !m_state.cineTexts && m_state.tool == windowTool) {
+                if (left == m_texts.windowLabel) texts.left = Corner(left);
+                if (right == m_texts.windowLabel) texts.right = Corner(right);
+            }
+            Line(m_height - (line + 1) * m_lineHeight - edge, Fitted(texts, m_font, m_width), Color(),
+                 Color());
+        }
+    }
+
+    void Line(int y, const TextLine& line, const QColor& sides, const QColor& middle) {
+        Text({line.left.x, y}, line.left.text, sides, line.left.bold);
+        Text({line.middle.x, y}, line.middle.text, middle, line.middle.bold);
+        Text({line.right.x, y}, line.right.text, sides, line.right.bold);
+    }
+
+    // One that is to be trimmed is cut to the free margin beside the picture.
+    TextLine::Part Corner(int label) const {
+        const CornerText& caption = m_texts.labels[size_t(label)];
+        if (!caption.trim || caption.text.isEmpty()) return {caption.text, caption.bold};
         const double margin = std::nearbyint((m_width - m_geometry.pictureRect().width()) / 2.0);
         const double letter = double(WidthOf(caption.text, caption.bold)) / double(caption.text.size());
-        return letter > 0 ? caption.text.left(std::max(0, int(std::nearbyint(margin / letter))))
-                          : caption.text;
+        const int letters =
+            letter > 0 ? std::max(0, int(std::nearbyint(margin / letter))) : int(caption.text.size());
+        return {caption.text.left(letters), caption.bold};
     }
 
-    void Centred(int y, const QString& text, const QColor& color, bool bold = false) {
-        Text({int(std::nearbyint(m_width / 2.0 - WidthOf(text, bold) / 2.0)), y}, text, color, bold);
-    }
-
-    // Returns where the next text at the top goes.
-    int MiddleTexts() {
-        const CornerText& top = m_texts.labels[CornerTexts::MiddleTop];
-        const CornerText& bottom = m_texts.labels[CornerTexts::MiddleBottom];
-        const CornerText& diagnosis = m_texts.labels[CornerTexts::MiddleDiagnosis];
-        Centred(edge, top.text, Color(), top.bold);
-        Centred(m_height - m_lineHeight - edge, bottom.text, Color(), bottom.bold);
-        Centred(m_height - 2 * m_lineHeight - edge, diagnosis.text, Color(), diagnosis.bold);
-        return top.text.isEmpty() ? edge : edge + m_lineHeight;
-    }
-
-    // --- edges
-
-    void OrientationLetters(int top) {
-        const auto [left, above] = m_geometry.edgeLetters(m_state.data.PatientOrient);
-        Centred(top, above, Qt::white);
-        Text({edge, m_height / 2 + m_lineHeight / 2 + 6}, left, Qt::white);
-        if (!m_state.showTexts || m_state.printPreview || !m_state.patientMix.ShowWarning ||
-            !m_state.patientMix.PatientDiffers)
-            return;
-        Centred(above.isEmpty() ? top : top + m_lineHeight, m_state.patientMix.Caption, Qt::red, true);
-    }
+    // --- beside the picture
 
     // The value and the place of the pixel under the pointer.
     void PointedPixel() {
@@ -134,21 +164,17 @@ private:
         const PixelFramePtr& frame = m_state.image->frame;
         if (m_state.printPreview || pixel.x() < 0 || pixel.y() < 0 || !frame || frame->samples != 1) return;
         if (pixel.x() >= frame->columns || pixel.y() >= frame->rows) return;
-        Text({edge, m_height - 5 * m_lineHeight - edge},
+        Text({edge, m_height - (m_bottomLines + 1) * m_lineHeight - edge},
              QStringLiteral("X/Y: %1/%2").arg(pixel.x()).arg(pixel.y()), Color());
         const double value = ModalityValue(*frame, m_state.image->info, frame->value(pixel.x(), pixel.y()));
         Text({edge, m_height / 2 - m_lineHeight / 2}, ValueText(value, *m_state.image), Color());
     }
 
     // Where lengths come from, while one is shown; and that the picture has lost something on its way.
-    void Notes() {
+    QStringList Notes() const {
         QStringList lines = CalibrationNote();
         if (m_state.data.LossyCompression) lines += QStringLiteral("Lossy Compression!");
-        int y = m_height / 2 - m_lineHeight / 2 - 6 - int(lines.size()) * m_lineHeight;
-        for (const QString& line : lines) {
-            Text({edge, y}, line, Color());
-            y += m_lineHeight;
-        }
+        return lines;
     }
 
     QStringList CalibrationNote() const {
@@ -168,14 +194,6 @@ private:
         return {};
     }
 
-    void CineTexts() {
-        QPoint at(6, 6);
-        for (const QString& line : MakeCineTexts(m_state)) {
-            DrawOutlinedText(m_painter, at, line);
-            at += QPoint(0, std::max(m_size + 3, m_painter.fontMetrics().height()));
-        }
-    }
-
     // --- ruler
 
     void Ruler() {
@@ -185,7 +203,10 @@ private:
         const bool upright = std::fmod(m_geometry.degrees(), 180) == 90;
         const QPointF step = upright ? QPointF(1 / unit.x, 0) : QPointF(0, 1 / unit.y);
         const QPointF screen = m_geometry.screenFromImage(step) - m_geometry.screenFromImage({0, 0});
-        const auto ruler = TRuler::For(std::hypot(screen.x(), screen.y()), m_height);
+        // Between the lines at the right, with its caption below.
+        const int lines = std::max(m_topLines, m_bottomLines + 1),
+                  room = m_height - 2 * (edge + lines * m_lineHeight + 5);
+        const auto ruler = TRuler::For(std::hypot(screen.x(), screen.y()), std::min(m_height, 2 * room));
         if (!ruler) return;
 
         const int across = std::max(6, m_width / 30), right = m_width - 10;
@@ -209,6 +230,7 @@ private:
     const int m_width, m_height, m_size;
     const QFont m_font;
     int m_lineHeight;
+    int m_topLines = 0, m_bottomLines = 0;  // in each corner
 };
 
 class TextLayer : public Layer {

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <QFont>
+#include <QString>
+
+/// One line of texts above a picture: at the left, in the middle and at the right. None covers another,
+/// however small the picture is.
+struct TextLine {
+    struct Part {
+        QString text{};
+        bool bold = false;
+        int x = 0;  ///< where it begins
+    };
+    Part left{}, middle{}, right{};
+    bool keepsLeft = false;    ///< it is shortened rather than left out
+    bool keepsMiddle = false;  ///< the sides give way to it; else it has the room between them, shortened
+};
+
+/// Gives each text its place in a view of this width. What finds none is empty afterwards; the right one goes
+/// first. `taken`: pixels at the right end that belong to something else.
+TextLine Fitted(TextLine line, const QFont& font, int width, int taken = 0);

@@ -1,0 +1,91 @@
+#include <gtest/gtest.h>
+
+#include <QFontMetrics>
+
+#include "dicom/DcmHdrObj.h"
+#include "picture/DisplayState.h"
+#include "picture/RenderView.h"
+#include "picture/layers/OverlayTexts.h"
+#include "picture/layers/TextLine.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
+
+namespace {
+
+const QFont font = OverlayFont(8);
+
+int widthOf(const TextLine::Part& part) {
+    return QFontMetrics(font).horizontalAdvance(part.text);
+}
+
+// Pixels of a colour: texts are white or grey, warnings red.
+int count(const QImage& picture, QRect area, bool (*counts)(QRgb)) {
+    int found = 0;
+    for (int y = area.top(); y <= area.bottom(); ++y)
+        for (int x = area.left(); x <= area.right(); ++x) found += counts(picture.pixel(x, y));
+    return found;
+}
+
+bool isRed(QRgb pixel) {
+    return qRed(pixel) > 150 && qGreen(pixel) < 80;
+}
+
+bool isBright(QRgb pixel) {
+    return qGreen(pixel) > 120;
+}
+
+}  // namespace
+
+TEST(TextLine, NoTextCoversAnotherHoweverNarrowTheViewIs) {
+    for (const bool keepsMiddle : {false, true}) {
+        QString previous;
+        for (int width = 700; width >= 30; --width) {
+            TextLine line{{"Lindqvist, Maren"}, {"Sag T2 frFSE lumbar spine"}, {"Instance date: 1 Jan 2007"}};
+            line.keepsLeft = true;
+            line.keepsMiddle = keepsMiddle;
+            line = Fitted(line, font, width, 20);
+            int end = 0;
+            for (const TextLine::Part* part : {&line.left, &line.middle, &line.right}) {
+                if (part->text.isEmpty()) continue;
+                if (part == &line.middle && keepsMiddle) {
+                    EXPECT_EQ(part->text, "Sag T2 frFSE lumbar spine");
+                    EXPECT_NEAR(part->x + widthOf(*part) / 2, width / 2, 1);
+                    if (width < widthOf(*part)) break;  // nothing else has room then
+                }
+                EXPECT_GE(part->x, end) << width << ' ' << part->text.toStdString();
+                end = part->x + widthOf(*part);
+                EXPECT_LE(end, width) << width << ' ' << part->text.toStdString();
+            }
+        }
+    }
+}
+
+TEST(TextLine, TheDescriptionGoesBeforeTheName) {
+    const auto texts = [](int width) {
+        TextLine line{{"Lindqvist, Maren"}, {"Sag T2 frFSE lumbar spine"}, {"Hospital"}};
+        line.keepsLeft = true;
+        line = Fitted(line, font, width);
+        return QStringList{line.left.text, line.middle.text, line.right.text};
+    };
+    EXPECT_EQ(texts(600), (QStringList{"Lindqvist, Maren", "Sag T2 frFSE lumbar spine", "Hospital"}));
+    const QStringList narrow = texts(230);
+    EXPECT_TRUE(narrow[1].startsWith("Sag") && narrow[1].endsWith(QChar(0x2026))) << narrow[1].toStdString();
+    EXPECT_EQ(texts(110), (QStringList{"Lindqvist, Maren", "", ""}));
+}
+
+TEST(Texts, DirectionsAndWarningStayWhileCineRuns) {
+    TestInstallation installation;
+    ViewState state = StateOfFile({Phantom(Phantom::CT).write(installation.path("ct"))[0], 1});
+    state.patientMix.PatientDiffers = true;
+    state.showRuler = false;
+    for (const QSize size : {QSize(600, 500), QSize(160, 120)})
+        for (const bool cine : {false, true})
+            for (const bool texts : {false, true}) {
+                state.cineTexts = cine;
+                state.showTexts = texts;
+                const QImage picture = RenderView(state, size, ViewLayer::Texts);
+                const QRect top(0, 0, size.width(), size.height() / 3), left(0, size.height() / 2, 20, 20);
+                EXPECT_GT(count(picture, top, isRed), 20) << size.width() << cine << texts;
+                EXPECT_GT(count(picture, left, isBright), 3) << size.width() << cine << texts;
+            }
+}
