@@ -1,4 +1,5 @@
 #include "database/HeaderFacts.h"
+#include "database/PresentationStateFiles.h"
 #include "database/SQLiteConnection.h"
 #include "database/SeriesAnswers.h"
 #include "database/SeriesListing.h"
@@ -91,6 +92,15 @@ public:
 
     QStringList PresentationStates() const override {
         return m_connection.Box().presentationStates(m_study.StudyInstanceUID);
+    }
+
+    QStringList StateObjects() const override {
+        QStringList files;
+        if (const std::shared_ptr<TStudy> study = m_connection.GetStudyBySUID(m_study.StudyInstanceUID))
+            for (const TSeries* series : std::as_const(study->Series))
+                for (const TImage* image : series->Images)
+                    if (image->sop_cuid == PresentationStateFiles::sopClass) files.append(fileOf(*image));
+        return files;
     }
 
     QString ReferenceFile() const override {

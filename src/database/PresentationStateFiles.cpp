@@ -30,6 +30,20 @@ bool PresentationStateFiles::isOwn(const TdcmHdrObj& header) {
     return header.ReadTagValue({0x0071, 0x0010}) == "ORV_TESSARO";
 }
 
+QString PresentationStateFiles::describe(const TdcmHdrObj& header,
+                                         const std::function<QString(const QString&)>& nameOf) {
+    QStringList series;
+    constexpr TTagArray referencedSeries{0x0008, 0x1115};
+    for (int number = 1; const TdcmHdrObj* item = header.GetSubSequenceItem(referencedSeries, number);
+         ++number) {
+        const QString uid = item->ReadTagValue({0x0020, 0x000E});
+        series << (nameOf ? nameOf(uid) : uid);
+    }
+    const QString maker = header.ReadTagValue({0x0008, 0x0070});
+    return QStringLiteral("presentation state of %1 for series %2")
+        .arg(maker.isEmpty() ? QStringLiteral("an unknown maker") : maker, series.join(", "));
+}
+
 bool PresentationStateFiles::copyInto(const QString& studyFolder, const QString& fileName) {
     try {
         const TdcmHdrObj state(fileName);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <functional>
 
 class TdcmHdrObj;
 
@@ -12,6 +13,10 @@ inline const char* const sopClass = "1.2.840.10008.5.1.4.1.1.11.1";
 
 /// Written by this program, not by another one.
 bool isOwn(const TdcmHdrObj& header);
+
+/// What people call it: "presentation state of Siemens for series 1.2.3".
+QString describe(const TdcmHdrObj& header,
+                 const std::function<QString(const QString& seriesUid)>& nameOf = {});
 
 /// Copies the file into the study folder, unless one of its name is there that is as new. False when it is
 /// another program's, or cannot be copied.

@@ -108,6 +108,8 @@ public:
         return files;
     }
 
+    QStringList StateObjects() const override { return PresentationStates(); }
+
     QString ReferenceFile() const override {
         for (const TSeriesInfo& series : m_study.Series)
             for (const TImageInfo& image : series.Images)

@@ -123,8 +123,10 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
     }
     const TSeriesInfo& series = placed.study.Series.first();
     TImageInfo& image = placed.study.Series.first().Images.first();
-    if (image.SopClassUID == PresentationStateFiles::sopClass && !PresentationStateFiles::isOwn(header))
+    if (image.SopClassUID == PresentationStateFiles::sopClass && !PresentationStateFiles::isOwn(header)) {
+        log->Log(LOG_WARNING, source, "Left out: " + PresentationStateFiles::describe(header));
         return {};
+    }
 
     const ImageBox box(options.imageBoxDir);
     placed.source = header.FileName();

@@ -74,6 +74,8 @@ public:
                                                                   TSortDCMImage order) = 0;
     /// Paths of the files with presentation states.
     virtual QStringList PresentationStates() const = 0;
+    /// The presentation states that lie among the images, also those of other makers.
+    virtual QStringList StateObjects() const = 0;
     /// The first image file, empty when there is none.
     virtual QString ReferenceFile() const = 0;
     /// -1 when the study has no series.

@@ -3,6 +3,7 @@
 #include "core/Background.h"
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/PersonNames.h"
 #include "imageview/ReadingData.h"
@@ -31,6 +32,17 @@ TPatientMixInfo patientOf(const QString& file, const QString& studyUid) {
     patient.PatientSex = data.Sex;
     patient.StudyInstanceUID = studyUid;
     return patient;
+}
+
+// A colleague's arrows and texts are not shown: somebody has to say so.
+void warnOfOtherMakers(const QStringList& states, const QHash<QString, QString>& seriesNames) {
+    for (const QString& file : states) {
+        const TdcmHdrObj state(file);
+        if (PresentationStateFiles::isOwn(state) || state.ReadTagValue({0x0008, 0x0016}).isEmpty()) continue;
+        const auto nameOf = [&](const QString& uid) { return seriesNames.value(uid, uid); };
+        TLogger::getInstance()->Log(LOG_WARNING, "Viewer",
+                                    "Not shown: " + PresentationStateFiles::describe(state, nameOf));
+    }
 }
 
 // More of its images, and of its states, are on their way.
@@ -73,7 +85,13 @@ void StudyLoader::Load(const QString& studyUid) {
 }
 
 void StudyLoader::read(const QString& studyUid, const QStringList& states, const QString& reference) {
-    const auto read = [studyUid, states, reference, since = m_lastClosed.value(studyUid)] {
+    const int index = m_studies.IndexOf(studyUid);
+    QHash<QString, QString> names;
+    for (const SeriesDescription& series : m_studies.Series(index))
+        names.insert(series.uid, series.number + ": " + series.description);
+    const QStringList objects = IsLoaded(studyUid) ? QStringList() : m_studies.Source(index)->StateObjects();
+    const auto read = [studyUid, states, reference, objects, names, since = m_lastClosed.value(studyUid)] {
+        warnOfOtherMakers(objects, names);
         auto answer = std::make_shared<Answer>();
         answer->patient = patientOf(reference, studyUid);
         answer->states = TprivatePRContainer::ReadStates(states, since);

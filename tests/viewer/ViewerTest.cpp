@@ -1,11 +1,15 @@
 #include <QDir>
 #include <QListView>
 #include <QMenu>
+#include <QMutex>
+#include <QProcess>
 #include <QScrollBar>
 #include <QTest>
 #include <QToolButton>
 
 #include "ViewerInstallation.h"
+#include "core/Logger.h"
+#include "database/ReadStudies.h"
 #include "imageview/ReadingData.h"
 #include "support/TriggerCommands.h"
 #include "ui/CommandTable.h"
@@ -297,6 +301,28 @@ TEST_F(Viewer, OpensFilesWithoutDatabase) {
     Open({study});
     EXPECT_EQ(form->GetActViewer()->DicomData().SopInstUID, ct.sopInstanceUid(0));
     EXPECT_FALSE(Parts().studies.Source(0)->CanStore());
+}
+
+TEST_F(Viewer, NamesStatesOfOtherMakersThatAreNotShown) {
+    Phantom ct(Phantom::CT);
+    ct.seriesDescription = "Axial";
+    const QString image = ct.write(installation.path("disc")).first(), state = installation.path("state.dcm");
+    ASSERT_EQ(QProcess::execute("dcmpsmk", {image, state}), 0);
+    ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-i", "Manufacturer=Somebody", state}), 0);
+    QMutex mutex;
+    QStringList warnings;
+    TLogger::getInstance()->SetLogDestination(TLogger::ToCallback);
+    TLogger::getInstance()->SetLogLimit(LOG_WARNING);
+    TLogger::getInstance()->SetOnLogNotify([&](const TLogRecord& record) {
+        const QMutexLocker lock(&mutex);
+        if (record.Level == LOG_WARNING) warnings << record.LogMessage;
+    });
+    Open(ReadStudies({image, state}, true));
+    TLogger::getInstance()->SetOnLogNotify({});
+    const QMutexLocker lock(&mutex);
+    ASSERT_EQ(warnings.size(), 1);
+    EXPECT_TRUE(warnings[0].contains("Somebody") && warnings[0].contains("1: Axial"))
+        << warnings[0].toStdString();
 }
 
 TEST_F(Viewer, ClosesAndOpensAgain) {
