@@ -12,6 +12,8 @@ pkg_check_modules(openjpeg REQUIRED IMPORTED_TARGET libopenjp2)
 pkg_check_modules(poppler REQUIRED IMPORTED_TARGET poppler-qt6)
 pkg_check_modules(libburn REQUIRED IMPORTED_TARGET libburn-1)
 pkg_check_modules(libzip REQUIRED IMPORTED_TARGET libzip)
+pkg_check_modules(libcurl REQUIRED IMPORTED_TARGET libcurl)
+pkg_check_modules(gmime REQUIRED IMPORTED_TARGET gmime-3.0)
 
 find_path(TINYXML_INCLUDE_DIR tinyxml.h REQUIRED)
 find_library(TINYXML_LIBRARY tinyxml REQUIRED)

@@ -118,6 +118,11 @@ void DecryptFile(const QString& sourcePath, const QString& destPath, quint16 sta
     codeFile(sourcePath, destPath, startKey, &Scrambler::Decrypt);
 }
 
+QByteArray EncryptContent(QByteArray content, quint16 startKey) {
+    Scrambler(startKey).Encrypt(content);
+    return content;
+}
+
 QByteArray DecryptFileContent(const QString& sourcePath, quint16 startKey) {
     QByteArray content;
     codeFile(sourcePath, startKey, &Scrambler::Decrypt, [&](const QByteArray& block) { content += block; });

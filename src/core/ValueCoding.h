@@ -25,6 +25,8 @@ QString DecryptString(const QString& text, quint16 startKey);
 /// In blocks, so of any size. The destination may be the source; it is never half written. Throws Error.
 void EncryptFile(const QString& sourcePath, const QString& destPath, quint16 startKey);
 void DecryptFile(const QString& sourcePath, const QString& destPath, quint16 startKey);
+/// What EncryptFile makes of a file with this content.
+QByteArray EncryptContent(QByteArray content, quint16 startKey);
 /// The content of a scrambled file, without writing it anywhere. Throws Error.
 QByteArray DecryptFileContent(const QString& sourcePath, quint16 startKey);
 
