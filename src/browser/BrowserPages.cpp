@@ -18,11 +18,23 @@ BrowserPages::BrowserPages(QWidget* parent) : QTabWidget(parent) {
     m_folders = new FolderPage;
     m_folders->setObjectName("tsFilesystem");
     addTab(m_folders, "Filesystem");
+    addTab(MakePage("tsEmail", new QVBoxLayout), "Email");
+    setTabVisible(int(BrowserPage::Email), false);
     connect(this, &QTabWidget::currentChanged, this, [this](int page) {
+        if (BrowserPage(page) == BrowserPage::Email) {
+            ShowPage(m_shown);
+            emit MailChosen();
+            return;
+        }
+        m_shown = BrowserPage(page);
         if (m_byCode) return;
-        m_chosen = BrowserPage(page);
+        m_chosen = m_shown;
         emit PageChosen(m_chosen);
     });
+}
+
+void BrowserPages::AllowMail() {
+    setTabVisible(int(BrowserPage::Email), true);
 }
 
 QWidget* BrowserPages::MakeListPage(const char* pageName, const char* listName, const QString& onlyEntry) {

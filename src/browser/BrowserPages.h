@@ -21,6 +21,9 @@ public:
     FolderPage* Folders() const { return m_folders; }
     /// Without a study database the page says why; an empty text makes it usable again.
     void SetDatabaseProblem(const QString& reason);
+    /// The page Email, which is hidden before. It shows nothing itself: whoever chooses it stays on the page
+    /// before.
+    void AllowMail();
 
     /// The archives of the settings; those that were ticked stay so.
     void FillArchives();
@@ -31,6 +34,7 @@ public:
 
 signals:
     void PageChosen(BrowserPage page);  ///< by the user
+    void MailChosen();
 
 private:
     QWidget* MakeListPage(const char* pageName, const char* listName, const QString& onlyEntry);
@@ -39,4 +43,5 @@ private:
     FolderPage* m_folders;
     BrowserPage m_chosen = BrowserPage::Database;  ///< by the user: the next start begins there
     bool m_byCode = false;
+    BrowserPage m_shown = BrowserPage::Network;
 };

@@ -201,30 +201,49 @@ void TStudyBrowserForm::RefreshDatabaseView() {
     ListReplaced(false);
 }
 
-void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(bool)> then,
-                                   bool withSubfolders) {
-    if (ScanRuns() || !m_opening->MayBegin()) return;
+// False while other work goes on.
+bool TStudyBrowserForm::BeginScan(const QString& folder) {
+    if (ScanRuns() || !m_opening->MayBegin()) return false;
     m_parts.search->Cancel();
     m_nothingAsked = false;
     m_emptyReason.clear();
     ActivateFilesystemTab();
-    m_parts.pages->Folders()->ShowFolder(commonFolder(paths));
+    if (!folder.isEmpty()) m_parts.pages->Folders()->ShowFolder(folder);
     m_parts.list->SetPatientFilter({});
     m_parts.list->SetStudies({});
     ListReplaced(false);
+    return true;
+}
+
+// Whether there is something; nothing once the list belongs to another page.
+bool TStudyBrowserForm::ShowFound(const TArrStudyInfo& studies, bool cancelled) {
+    if (m_parts.pages->Page() != BrowserPage::Filesystem) return false;
+    TArrStudyInfo rows = studies;
+    for (TStudyInfo& row : rows) Archive::Instance().ApplyFlags(row);
+    m_parts.list->SetStudies(rows);
+    m_parts.table->setCurrentIndex(m_parts.list->index(0, 0));
+    ListReplaced(false);
+    if (rows.isEmpty() && !cancelled) ShowStatus(BrowserText(BrowserMessage::NoDicomFiles));
+    return !rows.isEmpty();
+}
+
+void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(bool)> then,
+                                   bool withSubfolders) {
+    if (!BeginScan(commonFolder(paths))) return;
     m_parts.scan->Scan(
         paths,
         [this, then](const TArrStudyInfo& studies, bool cancelled) {
-            if (m_parts.pages->Page() != BrowserPage::Filesystem) return;  // the list is another page's now
-            TArrStudyInfo rows = studies;
-            for (TStudyInfo& row : rows) Archive::Instance().ApplyFlags(row);
-            m_parts.list->SetStudies(rows);
-            m_parts.table->setCurrentIndex(m_parts.list->index(0, 0));
-            ListReplaced(false);
-            if (rows.isEmpty() && !cancelled) ShowStatus(BrowserText(BrowserMessage::NoDicomFiles));
-            if (then && !cancelled) then(!rows.isEmpty());
+            const bool found = ShowFound(studies, cancelled);
+            const bool isShown = m_parts.pages->Page() == BrowserPage::Filesystem;
+            if (then && isShown && !cancelled) then(found);
         },
         withSubfolders);
+}
+
+void TStudyBrowserForm::ScanReceivedFiles(std::function<void(bool)> then) {
+    if (!BeginScan({})) return then(false);
+    m_parts.scan->ScanReceivedFiles(
+        [this, then](const TArrStudyInfo& studies, bool cancelled) { then(ShowFound(studies, cancelled)); });
 }
 
 // ------------------------------------------------------------------------------- rows below a study

@@ -74,6 +74,8 @@ public:
     /// Reads folders and files on the page Filesystem.
     void ScanFolder(const QStringList& paths, std::function<void(bool found)> then = {},
                     bool withSubfolders = false);
+    /// The same for what has come by mail. `then` is always called.
+    void ScanReceivedFiles(std::function<void(bool found)> then);
     void ShowStatus(const QString& text);
     /// An empty list that says why, until something else is searched or arrives for the search before.
     void ShowNothing(const QString& reason);
@@ -155,6 +157,8 @@ private:
     void RefreshPreviews();
     void PControlChange(BrowserPage page);
     void suchenClick();
+    bool BeginScan(const QString& folder);
+    bool ShowFound(const TArrStudyInfo& studies, bool cancelled);
     bool ConfirmUnfilteredNetworkQuery();
     void SearchForPatient(const TStudyInfo& patient);
     void SearchStarted(const QStringList& archives);

@@ -5,12 +5,12 @@
 #include "browser/ProgressPanel.h"
 #include "browser/ServerWatch.h"
 #include "browser/dialogs/Questions.h"
-#include "browser/studies/StudySearch.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/PresentationStateFiles.h"
+#include "network/RetrieveJob.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
 #include "viewer/ViewerForm.h"
@@ -295,16 +295,7 @@ void StudyOpening::Retrieve(const TArrStudyInfo& studies, const Then& then) {
 
 void StudyOpening::AddRetrieveJob(const TArrStudyInfo& missing, const std::function<void(bool)>& ended,
                                   bool showPanel) {
-    const TAdditionalSettings& settings = *info().GetAdditionalSettings();
-    const QString server = info().GetServerSettings()->AETitle;
-    auto job = std::make_shared<TDCMNetThrdClass>();
-    job->ProcessType = TDCMNetThrdClass::Retrieve;
-    job->SetStudyInfoArray(missing);
-    job->SetLocalAET(StudySearch::GetCallingAETitle());
-    job->DestinationAET = server.isEmpty() ? "Quorin" : server;
-    job->SeriesLevelMove = settings.SeriesLevelMove;
-    job->NoFindBeforeMove = settings.NoFindBeforeMove;
-    job->AlwaysReload = info().GetCustomSettings()->AlwaysReload;
+    const TDcmNetThreadHandler::Job job = MakeRetrieveJob(missing);
     showPanel = showPanel && !m_parts.progress->IsActive();
     TDcmNetThreadHandler::Instance().Add(job);
     const int id = job->Id();

@@ -3,10 +3,10 @@
 #include "browser/BrowserPages.h"
 #include "browser/BrowserParts.h"
 #include "browser/BrowserTexts.h"
-#include "browser/studies/StudySearch.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "imageview/ReadingData.h"
+#include "network/RetrieveJob.h"
 #include "network/SendFiles.h"
 #include "ui/language/Texts.h"
 #include "viewer/CreatedObjects.h"
@@ -83,7 +83,7 @@ void TransferMenu::SendStudies(const TArrStudyInfo& studies, const QString& node
         job->Port = first.ServerPort;
         job->ServerAlias = first.Server;
         job->SetRemoteAET(first.ServerAET);
-        job->SetLocalAET(StudySearch::GetCallingAETitle());
+        job->SetLocalAET(GetCallingAETitle());
         job->DestinationAET = target->AETitle;
         job->SetStudyInfoArray(rows);
         TDcmNetThreadHandler::Instance().Add(job);

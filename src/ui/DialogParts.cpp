@@ -45,19 +45,24 @@ QSize TButtonRow::ButtonSize() const {
     return size;
 }
 
+int TButtonRow::ButtonsWidth() const {
+    const auto isShown = [](const QPushButton* button) { return !button->isHidden(); };
+    const int shown = int(std::count_if(m_buttons.begin(), m_buttons.end(), isShown));
+    return shown * ButtonSize().width() + qMax(0, shown - 1) * spacing;
+}
+
 QSize TButtonRow::sizeHint() const {
-    const int shown =
-        std::count_if(m_buttons.begin(), m_buttons.end(), [](auto* b) { return !b->isHidden(); });
-    const QSize button = ButtonSize();
-    const int left = m_left ? m_left->sizeHint().width() + 2 * spacing : 0;
-    return {left + shown * button.width() + qMax(0, shown - 1) * spacing, button.height()};
+    const QSize left = m_left ? m_left->sizeHint() + QSize(2 * spacing, 0) : QSize(0, 0);
+    return {left.width() + ButtonsWidth(), qMax(left.height(), ButtonSize().height())};
 }
 
 void TButtonRow::Arrange() {
     const QSize size = ButtonSize();
-    if (m_left)
-        m_left->setGeometry(0, (height() - size.height()) / 2, m_left->sizeHint().width(), size.height());
-    int x = width() - sizeHint().width() + (m_left ? m_left->sizeHint().width() + 2 * spacing : 0);
+    int x = width() - ButtonsWidth();
+    if (m_left) {
+        const bool grows = m_left->sizePolicy().horizontalPolicy() & QSizePolicy::ExpandFlag;
+        m_left->setGeometry(0, 0, grows ? x - 2 * spacing : m_left->sizeHint().width(), height());
+    }
     for (QPushButton* button : std::as_const(m_buttons)) {
         if (button->isHidden()) continue;
         button->setGeometry(x, (height() - size.height()) / 2, size.width(), size.height());

@@ -24,7 +24,7 @@ public:
     QPushButton* AddButton(const QString& name, const QString& caption);
     /// The same, orange and pressed by Enter: one in a window at most, and never one that deletes.
     QPushButton* AddMainButton(const QString& name, const QString& caption);
-    /// Something else for the left end of the row, of its own width.
+    /// Something else for the left end of the row. It has its own width, or all that is left when it expands.
     void AddAtLeft(QWidget* widget);
 
     QSize sizeHint() const override;
@@ -36,6 +36,7 @@ protected:
 
 private:
     QSize ButtonSize() const;
+    int ButtonsWidth() const;
     void Arrange();
     QList<QPushButton*> m_buttons;
     QWidget* m_left = nullptr;

@@ -13,6 +13,7 @@
 #include "browser/dialogs/ImageBoxDeletion.h"
 #include "browser/dialogs/LocalSettingsForm.h"
 #include "browser/dialogs/LogForm.h"
+#include "browser/dialogs/MailWindows.h"
 #include "browser/dialogs/PreviewImageForm.h"
 #include "core/Config.h"
 #include "core/Logger.h"
@@ -100,6 +101,7 @@ void ProvideWindows(TStudyBrowserForm& browser, TLogForm& log) {
     actions.Provide("miAbout", [&browser] { showAbout(browser); });
     actions.Provide("miPreview", [&browser] { showPreview(browser); });
     ProvideDiscs(browser);
+    ProvideMail(browser);
     browser.AllowConfiguration([&browser] { showFirstStart(browser); });
 
     QObject::connect(&browser, &TStudyBrowserForm::ImageReceived, &log, &TLogForm::ImageReceived);

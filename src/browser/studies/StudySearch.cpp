@@ -10,6 +10,7 @@
 #include "database/Archive.h"
 #include "database/PartialStudies.h"
 #include "network/BackgroundRequest.h"
+#include "network/RetrieveJob.h"
 #include "network/hosts.h"
 #include "ui/language/Language.h"
 
@@ -40,14 +41,6 @@ StudySearch::StudySearch(StudyTableModel* list, QObject* parent) : QObject(paren
 }
 
 StudySearch::~StudySearch() = default;
-
-QString StudySearch::GetCallingAETitle() {
-    const TNyInfo* info = TConfig::GetInstance()->GetInfo();
-    const QString own = info->GetCustomSettings()->AlternativeCalledAET;
-    if (!own.isEmpty()) return own;
-    const QString server = info->GetServerSettings()->AETitle;
-    return server.isEmpty() ? "Quorin" : server;
-}
 
 std::optional<TStudyInfo> StudySearch::RowOfArchive(const TStudyInfo& study) {
     const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(study.StudyInstanceUID);

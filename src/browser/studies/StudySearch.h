@@ -49,8 +49,6 @@ public:
     /// A local study of which a retrieve has not brought all, as a row of the archive that has the rest.
     /// Nothing for others, and when the settings do not know the archive any more.
     static std::optional<TStudyInfo> RowOfArchive(const TStudyInfo& study);
-    /// Title by which this workstation asks and retrieves.
-    static QString GetCallingAETitle();
 
 signals:
     void Started(const QStringList& archives);

@@ -38,6 +38,7 @@ TArrStudyInfo Studies() {
 
 QWidget* MakeBrowser(BrowserPage page) {
     auto* form = new TStudyBrowserForm;
+    form->Parts().pages->AllowMail();
     form->Parts().pages->ShowPage(page);
     form->Parts().list->SetStudies(Studies());
     form->Parts().list->TickStudy("1.2.1", true);

@@ -1,4 +1,4 @@
-#include "browser/files/ZipArchive.h"
+#include "exchange/ZipArchive.h"
 
 #include <zip.h>
 
@@ -7,8 +7,10 @@
 #include <QSaveFile>
 #include <memory>
 
+#include "core/Error.h"
 #include "core/Files.h"
 #include "core/Logger.h"
+#include "core/Texts.h"
 #include "platform/OutsideNames.h"
 
 namespace {
@@ -58,6 +60,28 @@ int extract(zip_t* archive, zip_uint64_t index, const QString& path) {
     return code;
 }
 
+// What is compressed or scrambled already only costs time.
+bool isWorthPacking(const QString& file) {
+    static const QStringList small{"enc", "jpg", "jpeg", "zip"};
+    return !small.contains(QFileInfo(file).suffix().toLower());
+}
+
+using GoOn = std::function<bool(int percent)>;
+
+struct PackingProgress {
+    const GoOn& goOn;
+    bool isCancelled = false;
+};
+
+void showProgress(zip_t*, double share, void* progress) {
+    auto& state = *static_cast<PackingProgress*>(progress);
+    state.isCancelled = state.isCancelled || !state.goOn(int(share * 100));
+}
+
+int isCancelled(zip_t*, void* progress) {
+    return static_cast<PackingProgress*>(progress)->isCancelled ? 1 : 0;
+}
+
 }  // namespace
 
 ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& target, const Questions& questions,
@@ -76,6 +100,7 @@ ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& targe
 
     const zip_int64_t count = zip_get_num_entries(archive.get(), 0);
     bool asked = false;
+    QByteArrayList passwords;  // still to be tried
     for (zip_int64_t i = 0; i < count;) {
         if (!questions.goOn(int(i * 100 / count))) return Outcome::Cancelled;
         const auto index = zip_uint64_t(i);
@@ -94,14 +119,52 @@ ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& targe
         const bool isEncrypted =
             (facts.valid & ZIP_STAT_ENCRYPTION_METHOD) && facts.encryption_method != ZIP_EM_NONE;
         if (isWrongPassword(code) || (isEncrypted && (code == ZIP_ER_CRC || code == ZIP_ER_ZLIB))) {
-            const QString password = questions.password(asked);
-            if (password.isEmpty()) return Outcome::Cancelled;
-            asked = true;
-            zip_set_default_password(archive.get(), password.toUtf8().constData());
+            // Umlauts are written in one of two ways.
+            if (passwords.isEmpty()) {
+                const QString password = questions.password(asked);
+                if (password.isEmpty()) return Outcome::Cancelled;
+                asked = true;
+                passwords = {password.toUtf8(), EncodeAnsi(password)};
+                if (passwords[0] == passwords[1]) passwords.removeLast();
+            }
+            zip_set_default_password(archive.get(), passwords.takeFirst().constData());
             continue;
         }
+        passwords.clear();
         if (code != 0) return fail(code, name);
         ++i;
     }
     return Outcome::Unpacked;
+}
+
+bool ZipArchive::Pack(const QString& path, const QStringList& files, const QString& password,
+                      const GoOn& goOn) {
+    int code = 0;
+    Archive archive(zip_open(QFile::encodeName(path).constData(), ZIP_CREATE | ZIP_TRUNCATE, &code));
+    const auto check = [&](bool isDone) {
+        if (isDone) return;
+        throw Error(path + ": " + QString::fromUtf8(archive ? zip_strerror(archive.get()) : strerror(errno)));
+    };
+    check(archive != nullptr);
+    for (const QString& file : files) {
+        zip_source_t* source = zip_source_file(archive.get(), QFile::encodeName(file).constData(), 0, -1);
+        check(source != nullptr);
+        const zip_int64_t index = zip_file_add(archive.get(), QFileInfo(file).fileName().toUtf8().constData(),
+                                               source, ZIP_FL_ENC_GUESS);
+        if (index < 0) zip_source_free(source);
+        check(index >= 0);
+        const auto entry = zip_uint64_t(index);
+        if (!isWorthPacking(file)) zip_set_file_compression(archive.get(), entry, ZIP_CM_STORE, 0);
+        if (!password.isEmpty())
+            check(zip_file_set_encryption(archive.get(), entry, ZIP_EM_TRAD_PKWARE, EncodeAnsi(password)) ==
+                  0);
+    }
+    PackingProgress progress{goOn};
+    zip_register_progress_callback_with_state(archive.get(), 0.01, &showProgress, nullptr, &progress);
+    zip_register_cancel_callback_with_state(archive.get(), &isCancelled, nullptr, &progress);
+    const bool isWritten = zip_close(archive.get()) == 0;
+    if (isWritten) archive.release();
+    if (progress.isCancelled) return false;
+    check(isWritten);
+    return true;
 }

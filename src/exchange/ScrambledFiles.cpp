@@ -1,14 +1,25 @@
-#include "browser/files/ScrambledFiles.h"
+#include "exchange/ScrambledFiles.h"
 
 #include <QDir>
 #include <QFileInfo>
+#include <QRandomGenerator>
+#include <QStringEncoder>
+#include <algorithm>
 
 #include "core/Error.h"
+#include "core/Files.h"
 #include "core/Texts.h"
 #include "core/ValueCoding.h"
 
 namespace {
-constexpr int passwordLine = 26;  // of 65; the others are noise
+constexpr int passwordLine = 26, lines = 65;  // the others are noise
+
+// Up to 29 different signs.
+QString noise() {
+    QString signs = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz+/";
+    std::shuffle(signs.begin(), signs.end(), *QRandomGenerator::system());
+    return signs.left(QRandomGenerator::system()->bounded(30));
+}
 
 bool isKey(const QString& file) {
     return QFileInfo(file).fileName().compare("key.enc", Qt::CaseInsensitive) == 0;
@@ -47,4 +58,18 @@ QStringList ScrambledFiles::Unscramble(const QStringList& files, const QString& 
         }
     }
     return plain;
+}
+
+void ScrambledFiles::Scramble(const QString& file) {
+    const QString scrambled = QFileInfo(file).path() + '/' + QFileInfo(file).completeBaseName() + ".enc";
+    EncryptFile(file, scrambled, CodingKeys::Installed().FileKey);
+    if (!QFile::remove(file)) throw Error(file + ": the plain copy could not be deleted");
+}
+
+void ScrambledFiles::WriteKey(const QString& folder, const QString& password) {
+    QString text;
+    for (int i = 0; i < lines; ++i) text += (i == passwordLine ? password : noise()) + "\r\n";
+    QStringEncoder encode(QStringConverter::Utf16LE, QStringConverter::Flag::WriteBom);
+    const QByteArray content = encode(text);
+    WriteFile(folder + "key.enc", EncryptContent(content, CodingKeys::Installed().FileKey));
 }

@@ -1,9 +1,10 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 #include <functional>
 
-/// Unpacks a ZIP archive. Entries whose names lead out of the target folder, and links, are refused.
+/// ZIP archives. Those from outside write nothing but files in the target folder: entries whose names lead
+/// out of it, and links, are refused.
 class ZipArchive {
 public:
     /// Both are called in the thread that unpacks.
@@ -18,4 +19,9 @@ public:
     /// For a worker. The target folder exists. Failed: `problem` names the archive and the reason.
     static Outcome Unpack(const QString& archive, const QString& target, const Questions& questions,
                           QString& problem);
+
+    /// Makes an archive of these files, without their folders. A password protects them as every ZIP program
+    /// understands it. False when `goOn` (percent done) said so; throws Error. For a worker.
+    static bool Pack(const QString& archive, const QStringList& files, const QString& password,
+                     const std::function<bool(int percent)>& goOn);
 };

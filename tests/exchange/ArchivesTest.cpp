@@ -5,11 +5,11 @@
 #include <QDir>
 #include <QFile>
 
-#include "browser/files/ScrambledFiles.h"
-#include "browser/files/ZipArchive.h"
 #include "core/Files.h"
 #include "core/Texts.h"
 #include "core/ValueCoding.h"
+#include "exchange/ScrambledFiles.h"
+#include "exchange/ZipArchive.h"
 #include "platform/Installation.h"
 #include "support/TestInstallation.h"
 
@@ -117,4 +117,44 @@ TEST(ScrambledFiles, AreReadAgainAndAgainAndStayAsTheyAre) {
         EXPECT_EQ(read(folder + "1.2.3.enc"), scrambled);
     }
     EXPECT_EQ(QDir(folder).entryList(QDir::Files), QStringList({"1.2.3.enc", "KEY.ENC", "plain"}));
+}
+
+TEST(ScrambledFiles, AreOpenedByTheirPassword) {
+    const TestInstallation installation;
+    ASSERT_TRUE(Installation::prepare());
+    const QString folder = installation.path("mail/");
+    QDir().mkpath(folder);
+    WriteFile(folder + "1.2.3.dcm", "image");
+    ScrambledFiles::Scramble(folder + "1.2.3.dcm");
+    ScrambledFiles::WriteKey(folder, "Öffne dich");
+    EXPECT_EQ(QDir(folder).entryList(QDir::Files), QStringList({"1.2.3.enc", "key.enc"}));
+    EXPECT_NE(read(folder + "1.2.3.enc"), "image");
+    EXPECT_EQ(ScrambledFiles::PasswordOf(folder + "key.enc"), "Öffne dich");
+    const QStringList plain =
+        ScrambledFiles::Unscramble({folder + "1.2.3.enc"}, folder + "key.enc", installation.path("temp/"));
+    EXPECT_EQ(read(plain.value(0)), "image");
+}
+
+TEST(ZipArchive, WhatIsPackedComesBackWithItsPasswordOnly) {
+    const TestInstallation installation;
+    const QString archive = installation.path("x.zip"), target = installation.path("target/");
+    QDir().mkpath(target);
+    WriteFile(installation.path("a.dcm"), QByteArray(100000, 'a'));
+    WriteFile(installation.path("b.enc"), "b");
+    const QStringList files{installation.path("a.dcm"), installation.path("b.enc")};
+    const auto goOn = [](int) { return true; };
+    for (const QString& password : {QString(), QString("geheim"), QString("Schlüssel")}) {
+        ASSERT_TRUE(ZipArchive::Pack(archive, files, password, goOn));
+        EXPECT_LT(QFileInfo(archive).size(), 1000) << "packed";
+        QStringList answers{"wrong", password};
+        const ZipArchive::Questions questions{[&](bool) { return answers.takeFirst(); }, goOn};
+        QString problem;
+        EXPECT_EQ(ZipArchive::Unpack(archive, target, questions, problem), ZipArchive::Outcome::Unpacked);
+        EXPECT_EQ(answers.size(), password.isEmpty() ? 2 : 0);
+        EXPECT_EQ(read(target + "a.dcm"), QByteArray(100000, 'a'));
+        EXPECT_EQ(read(target + "b.enc"), "b");
+    }
+    EXPECT_FALSE(ZipArchive::Pack(archive, files, {}, [](int) { return false; }));
+    EXPECT_ANY_THROW(ZipArchive::Pack(archive, {installation.path("absent")}, {}, goOn));
+    EXPECT_ANY_THROW(ZipArchive::Pack(installation.path("no/folder/x.zip"), files, {}, goOn));
 }

@@ -2,9 +2,9 @@
 
 #include <QStringList>
 
-/// Exports that were scrambled for their way by mail: ".enc" files with one "key.enc" beside them. The
-/// password and the files' content never touch the disc where they lie: plain copies go to the user's
-/// temporary folder.
+/// Files that are scrambled for their way by mail: ".enc" files with one "key.enc" beside them. When they are
+/// read, password and content never touch the disc where they lie: plain copies go to the user's temporary
+/// folder.
 class ScrambledFiles {
 public:
     /// The key files among these names, in any case.
@@ -14,4 +14,9 @@ public:
     /// Puts plain copies of the ".enc" files beside the key in place of them; other files stay in the list.
     /// For a worker. Throws Error.
     static QStringList Unscramble(const QStringList& files, const QString& keyFile, const QString& folder);
+
+    /// Puts "name.enc" in place of a file. Throws Error.
+    static void Scramble(const QString& file);
+    /// Writes the key file that goes with them; the password is never on the disc in clear. Throws Error.
+    static void WriteKey(const QString& folder, const QString& password);
 };

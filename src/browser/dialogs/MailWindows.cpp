@@ -1,0 +1,71 @@
+#include "browser/dialogs/MailWindows.h"
+
+#include "browser/BrowserPages.h"
+#include "browser/StudyActions.h"
+#include "browser/StudyBrowserForm.h"
+#include "browser/StudyOpening.h"
+#include "browser/studies/StudyTableModel.h"
+#include "exchange/hosts.h"
+#include "exchange/mail/AddrManagerForm.h"
+#include "exchange/mail/EMailInterface.h"
+#include "exchange/mail/MailSettingsForm.h"
+#include "exchange/mail/SendMailForm.h"
+
+namespace {
+
+/// The windows, made on first use; they go with the browser.
+class MailWindows : public QObject, public IReceivedFiles {
+public:
+    explicit MailWindows(TStudyBrowserForm& browser) : QObject(&browser), m_browser(browser) {}
+
+    // Archives are asked when the mail is sent; files from folders and discs go through the database.
+    void Send() {
+        const TArrStudyInfo ticked = m_browser.Parts().list->TickedStudies();
+        if (m_browser.Parts().pages->Page() == BrowserPage::Network) return Show(ticked);
+        m_browser.Opening()->MakeLocal(ticked, [this](const TArrStudyInfo& studies) { Show(studies); });
+    }
+    void OpenMailbox() {
+        if (!m_mailbox) {
+            m_mailbox = new TEMailInterface(&m_browser);
+            m_mailbox->SetHost(this);
+        }
+        m_mailbox->ShowModal();
+    }
+    void OpenAddressBook() { SendForm()->AddrManagerForm()->ShowModal(); }
+
+    void ScanReceivedFiles(std::function<void(bool)> then) override {
+        m_browser.ScanReceivedFiles(std::move(then));
+    }
+
+private:
+    TSendMailForm* SendForm() {
+        if (!m_send) m_send = new TSendMailForm(&m_browser);
+        return m_send;
+    }
+    void Show(const TArrStudyInfo& studies) {
+        if (studies.isEmpty()) return;
+        SendForm()->SetStudies(studies);
+        SendForm()->ShowModal();
+        m_browser.UncheckAllStudiesAndUpdateFlags();
+    }
+
+    TStudyBrowserForm& m_browser;
+    TSendMailForm* m_send = nullptr;
+    TEMailInterface* m_mailbox = nullptr;
+};
+
+}  // namespace
+
+void ProvideMail(TStudyBrowserForm& browser) {
+    auto* windows = new MailWindows(browser);
+    StudyActions& actions = *browser.Actions();
+    actions.Provide("btnMail", [windows] { windows->Send(); });
+    actions.Provide("miMailSettings", [&browser] { TMailSettingsForm(&browser).ShowModal(); });
+    actions.Provide("miAddressBook", [windows] { windows->OpenAddressBook(); });
+    BrowserPages* pages = browser.Parts().pages;
+    pages->AllowMail();
+    // Queued: the page before is shown again by then.
+    QObject::connect(
+        pages, &BrowserPages::MailChosen, windows, [windows] { windows->OpenMailbox(); },
+        Qt::QueuedConnection);
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <functional>
+
+/// What the e-mail window asks of the program that it runs in. The study browser implements it.
+class IReceivedFiles {
+public:
+    virtual ~IReceivedFiles() = default;
+    /// Lists what lies in the folder of received files; `then` tells whether studies were found.
+    virtual void ScanReceivedFiles(std::function<void(bool found)> then) = 0;
+};

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "exchange/mail/AddressBook.h"
+#include "ui/NyForm.h"
+
+class AddressTable;
+class QLineEdit;
+class QPushButton;
+class QTableView;
+
+/// The address book: add, change, delete, and choose whom a mail goes to. Accepted: take FAddress.
+class TAddrManagerForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    explicit TAddrManagerForm(QWidget* AOwner = nullptr);
+
+    QString FAddress;  ///< the chosen one, as FormatAddress writes it
+    /// Every entry in this form, in their order.
+    QStringList GetEMailAddresses() const;
+
+    void UpdateLanguage() override;
+
+protected:
+    void showEvent(QShowEvent* event) override;
+
+private:
+    QWidget* MakeFields();
+    void LoadAddresses();
+    void EditChange();
+    void SelectRow(int row);
+    void Deselect();
+    bool AddEntry();
+    void AddAddressClick();
+    void ChangeEntryClick();
+    void DeleteEntryClick();
+    void SaveDataClick();
+    void MailAddrGridDblClick();
+    void SetChanged(bool changed);
+    int SelectedRow() const;
+
+    AddressBook m_book;
+    AddressTable* m_entries;
+    QTableView* MailAddrGrid;
+    QLineEdit *Edit1, *Edit2;  ///< name, address
+    QPushButton *btnAdd, *btnDelete, *btnChange, *btnApply;
+    QStringList Messages;
+    bool m_isChanged = false;  ///< since the file was read
+};

@@ -1,0 +1,61 @@
+#include "exchange/mail/AddressBook.h"
+
+#include <QFile>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+
+#include "core/Error.h"
+#include "core/Files.h"
+#include "core/Logger.h"
+#include "core/Texts.h"
+
+namespace {
+const QString member = "email addresses";
+}
+
+QList<MailAddress> AddressBook::Load() {
+    m_isUnreadable = false;
+    QFile file(m_fileName);
+    if (!file.exists()) return {};
+    QJsonParseError error{0, QJsonParseError::NoError};
+    const QByteArray text = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    const QJsonValue list = QJsonDocument::fromJson(text, &error).object().value(member);
+    if (!list.isArray()) {
+        m_isUnreadable = true;
+        TLogger::getInstance()->LogError("The e-mail addresses cannot be read: " + m_fileName + " (" +
+                                         (file.isOpen() ? error.errorString() : file.errorString()) + ')');
+        return {};
+    }
+    QList<MailAddress> entries;
+    const QJsonArray array = list.toArray();
+    for (qsizetype i = 0; i < array.size(); ++i) {
+        const QJsonObject entry = array[i].toObject();
+        if (entry.value("name").isString() && entry.value("address").isString()) {
+            entries.append({entry.value("name").toString(), entry.value("address").toString()});
+            continue;
+        }
+        m_isUnreadable = true;  // its copy keeps what is left out here
+        TLogger::getInstance()->LogError(QString("Exception trying to read e-mail address #%1").arg(i));
+    }
+    return entries;
+}
+
+bool AddressBook::Save(const QList<MailAddress>& entries) {
+    QJsonArray array;
+    for (const MailAddress& entry : entries)
+        array += QJsonObject{{"name", entry.name}, {"address", entry.address}};
+    const QByteArray text = AsciiJson(QJsonDocument(QJsonObject{{member, array}}));
+    try {
+        if (m_isUnreadable && QFile::exists(m_fileName) && KeepUnreadableFile(m_fileName).isEmpty())
+            throw Error("The damaged file could not be kept");
+        m_isUnreadable = false;
+        WriteFile(m_fileName, text);
+        return true;
+    } catch (const Error& e) {
+        TLogger::getInstance()->LogError(
+            "An error occurred when trying to save the addresses. Filepath: " + m_fileName +
+            " JSON: " + QString::fromLatin1(text) + " (" + e.Message() + ')');
+        return false;
+    }
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QList>
+#include <QString>
+
+/// Somebody who gets mail. The name may be empty.
+struct MailAddress {
+    QString name, address;
+
+    bool operator==(const MailAddress&) const = default;
+};
+
+/// Whom the text of a recipients' field names: `"Berg, Thomas" <t.berg@harbour.example>;
+/// board@lakeside.example`. Entries stand between commas, semicolons or blanks; several addresses in one pair
+/// of brackets share a name. What is no address comes back as one, so that IsValidEmailAddress refuses it.
+QList<MailAddress> ReadMailAddresses(const QString& text);
+
+/// Letters, digits and signs before the "@", or a quoted text; at least two labels behind it.
+bool IsValidEmailAddress(const QString& text);
+/// At least one address, and every one is valid.
+bool AreValidAddresses(const QList<MailAddress>& addresses);
+
+/// As people read it and ReadMailAddresses takes it: `"Name" <address>`, or the address alone.
+QString FormatAddress(const QString& name, const QString& address);

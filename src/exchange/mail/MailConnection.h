@@ -1,0 +1,46 @@
+#pragma once
+
+#include <curl/curl.h>
+
+#include <QByteArray>
+
+#include "exchange/mail/MailServer.h"
+
+/// The connection that SMTP and POP3 clients talk over: login, encryption, progress, and what a failure
+/// means. One thread; blocks it. Nothing of the conversation is kept but what the server refuses with, so no
+/// password is.
+class MailConnection {
+public:
+    /// `scheme` is "smtp" or "pop3".
+    MailConnection(const MailServer& server, const char* scheme, MailProgress progress);
+    ~MailConnection();
+    MailConnection(const MailConnection&) = delete;
+    MailConnection& operator=(const MailConnection&) = delete;
+
+    template <class Value>
+    void Set(CURLoption option, Value value) {
+        curl_easy_setopt(m_curl, option, value);
+    }
+    MailResult Perform();
+    /// A session that breaks off is not taken up again unseen.
+    void StayInSession() { m_mayConnect = false; }
+
+private:
+    enum class Stage { Begin, Greeting, Login, Sender, Recipient, Content };
+
+    void NoteCommand(const QByteArray& line);
+    MailResult ResultOf(CURLcode code) const;
+
+    static int Debug(CURL*, curl_infotype type, char* data, size_t size, void* self);
+    static size_t TakeLine(char* data, size_t size, size_t count, void* self);
+    static int ShowProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent);
+    static curl_socket_t OpenSocket(void* self, curlsocktype, curl_sockaddr* address);
+
+    CURL* m_curl;
+    char m_problem[CURL_ERROR_SIZE] = "";
+    QByteArray m_refusal;  ///< the server's last "no"
+    QString m_recipient;
+    Stage m_stage = Stage::Begin;
+    bool m_mayConnect = true;
+    MailProgress m_progress;
+};

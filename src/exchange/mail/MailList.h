@@ -1,0 +1,38 @@
+#pragma once
+
+#include <QAbstractTableModel>
+
+#include "exchange/mail/MailboxWork.h"
+
+/// The mails of a mailbox as rows: subject, sender, date, size.
+class MailList : public QAbstractTableModel {
+public:
+    enum Column { Subject, From, Date, Size, Columns };
+
+    using QAbstractTableModel::QAbstractTableModel;
+
+    const MailboxEntry& At(int row) const { return m_rows[row].entry; }
+    void SetHeaders(const QStringList& headers);
+    void Clear();
+    void Append(const QList<MailboxEntry>& entries);
+    void Remove(const QStringList& keys);
+
+    /// All mails that carry an archive together with this one, in the order of its parts, each part once;
+    /// fewer than that when some are missing. A mail of its own comes back alone.
+    QList<int> PartsOf(int row) const;
+
+    int rowCount(const QModelIndex& parent = {}) const override {
+        return parent.isValid() ? 0 : int(m_rows.size());
+    }
+    int columnCount(const QModelIndex& = {}) const override { return Columns; }
+    QVariant data(const QModelIndex& index, int role) const override;
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
+
+private:
+    struct Row {
+        MailboxEntry entry;
+        QStringList texts;
+    };
+    QList<Row> m_rows;
+    QStringList m_headers;
+};

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <QDateTime>
+#include <QHash>
+#include <QStringList>
+
+#include "exchange/mail/MailAddresses.h"
+
+/// Mails as files and as what people see of them.
+
+struct OutgoingMail {
+    MailAddress from;
+    QList<MailAddress> to;
+    QString subject, text;
+    QStringList files;  ///< attached under their own names
+};
+
+/// Writes the whole mail, ready for the way. Attached files are never in memory as a whole. Throws Error.
+void WriteMail(const OutgoingMail& mail, const QString& fileName);
+
+struct MailHead {
+    QString subject, from, to, cc;
+    QDateTime date;  ///< of the sender, in local time; invalid without one
+};
+
+/// The lines in front of a mail's content.
+MailHead ReadMailHead(const QByteArray& lines);
+
+struct ReceivedMail : MailHead {
+    QString text;
+    bool isHtml = false;
+    int parts = 0;                      ///< directly below the mail
+    QHash<QString, QByteArray> inside;  ///< pictures of the text, by their content id
+    QStringList attachments;            ///< paths of the saved files
+};
+
+/// Reads a mail from outside and saves the files that it brings (archives, objects: all "application" parts)
+/// in the folder, which is made when missing; nothing is written anywhere else. Equal names are numbered.
+/// Throws Error.
+ReceivedMail ReadMail(const QString& fileName, const QString& folder);

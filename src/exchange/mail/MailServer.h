@@ -1,0 +1,57 @@
+#pragma once
+
+#include <QString>
+#include <functional>
+
+struct TPOP3Settings;
+struct TSMTPSettings;
+
+/// A server for mail and the way to it.
+struct MailServer {
+    enum Encryption { None, Upgraded, FromStart };
+
+    QString host, port;
+    QString account, password;  ///< without an account there is no login
+    Encryption encryption = None;
+    QString certificates{};  ///< a file in place of the system's store of trusted certificates
+
+    /// "mail.northgate.example:587"
+    QString Title() const { return host + ':' + port; }
+};
+
+/// Encrypted from the first byte, when that is wanted.
+MailServer IncomingServer(const TPOP3Settings& settings);
+/// On port 465 always so, else upgraded when encryption is wanted.
+MailServer OutgoingServer(const TSMTPSettings& settings);
+
+/// How a conversation with a mail server ended.
+struct MailResult {
+    enum Reason {
+        Done,
+        Cancelled,
+        NotFound,      ///< no computer of that name
+        NotReached,    ///< it does not answer
+        NoEncryption,  ///< the server offers none, or talks another protocol
+        Certificate,   ///< of an unknown issuer, for another name, or out of date
+        Login,         ///< account or password refused
+        Sender,        ///< the address that the mail comes from
+        Recipient,     ///< `subject` names it
+        Refused,       ///< anything else that the server said no to
+        Gone,          ///< a mail that is not there any more
+        Interrupted,   ///< the connection broke
+        File           ///< something of this computer: the disc is full
+    };
+    Reason reason = Done;
+    QString subject{};  ///< what it is about
+    QString answer{};   ///< the server's own words, or those of the system
+
+    explicit operator bool() const { return reason == Done; }
+};
+
+/// For the user, in his language, with the server's words behind it. UI thread.
+QString InWords(const MailResult& result);
+/// For the log.
+QString ForLog(const MailResult& result);
+
+/// Called some times a second with the bytes that went over the line so far; false ends the conversation.
+using MailProgress = std::function<bool(qint64 bytes)>;

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <QObject>
+#include <atomic>
+#include <memory>
+
+#include "exchange/mail/MailMessage.h"
+#include "exchange/mail/MailServer.h"
+#include "exchange/mail/StudyMail.h"
+
+/// A mail on the server. Its key is the same in every session, its place in the mailbox is not.
+struct MailboxEntry {
+    QString key;
+    qint64 size = 0;
+    MailHead head;
+    MailPart part;  ///< by the subject
+};
+
+/// What stands in a mailbox after a command.
+struct MailboxState {
+    MailResult result;
+    int count = 0;
+    qint64 size = 0;
+};
+
+/// What the e-mail window asks of a POP3 server: each command is a session of its own, beside the UI thread,
+/// to which this object belongs. One at a time; deleting the object cancels.
+class MailboxWork : public QObject {
+    Q_OBJECT
+public:
+    explicit MailboxWork(QObject* parent = nullptr) : QObject(parent) {}
+    ~MailboxWork() override { *m_cancelled = true; }
+
+    bool IsRunning() const { return m_isRunning; }
+    void Check(const MailServer& server);
+    /// Empties the folder, then saves what the mails bring, each in a folder of its own: "1/", "2/".
+    void Retrieve(const MailServer& server, const QList<MailboxEntry>& mails, const QString& folder);
+    /// Other mails stay, whatever has come or gone since they were listed.
+    void Delete(const MailServer& server, const QStringList& keys);
+
+signals:
+    void Connected(int count, qint64 size);
+    void Found(const QList<MailboxEntry>& entries, int done, int count);  ///< some of them, in order
+    void Checked(const MailboxState& state);
+    void Receiving(int mail, qint64 bytes);
+    void Retrieved(const MailResult& result, const QList<ReceivedMail>& mails);
+    void Deleted(const MailboxState& state, const QStringList& keys);  ///< those that are gone
+
+private:
+    template <class Work, class Use>
+    void Run(Work work, Use use);
+    /// For workers: calls `tell` on the UI thread while this object is there.
+    std::function<void(std::function<void(MailboxWork&)>)> Teller();
+
+    std::shared_ptr<std::atomic<bool>> m_cancelled = std::make_shared<std::atomic<bool>>(false);
+    bool m_isRunning = false;
+};

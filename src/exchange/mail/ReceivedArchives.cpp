@@ -1,0 +1,61 @@
+#include "exchange/mail/ReceivedArchives.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+#include "core/Error.h"
+#include "core/Files.h"
+#include "core/FolderContents.h"
+#include "exchange/mail/StudyMail.h"
+
+namespace {
+
+// Each mail's own part, whatever else is attached to it and however the mail programs have named it.
+QString joined(const QList<ReceivedMail>& mails, const QString& folder) {
+    const QString archive = folder + MailArchiveName;
+    for (int i = 0; i < mails.size(); ++i) {
+        const QString ending = QString("%1_%2").arg(i + 1).arg(mails.size());
+        const QString place = folder + QFileInfo(archive).completeBaseName() + '.' + ending;
+        if (QFile::exists(place)) continue;  // of a try before
+        QString part;
+        for (const QString& file : mails[i].attachments)
+            if (QFileInfo(file).suffix() == ending) part = file;
+        if (part.isEmpty() || !QFile::rename(part, place))
+            throw Error(QString("Part %1 of %2 is missing").arg(i + 1).arg(mails.size()));
+    }
+    JoinFileParts(archive, archive, int(mails.size()));
+    return archive;
+}
+
+QStringList archivesOf(const QList<ReceivedMail>& mails) {
+    QStringList archives;
+    for (const ReceivedMail& mail : mails)
+        for (const QString& file : mail.attachments)
+            if (file.endsWith(".zip", Qt::CaseInsensitive)) archives << file;
+    return archives;
+}
+
+}  // namespace
+
+ReceivedArchives ReceivedArchives::Unpack(const QList<ReceivedMail>& mails, bool areParts,
+                                          const QString& folder, const ZipArchive::Questions& questions) {
+    ReceivedArchives result;
+    try {
+        const QStringList archives = areParts ? QStringList(joined(mails, folder)) : archivesOf(mails);
+        for (int i = 0; i < archives.size() && result.outcome == ZipArchive::Outcome::Unpacked; ++i) {
+            const QString target = folder + QString("Archive%1/").arg(i + 1);
+            DeleteFolder(target, folder);  // of a try with another password
+            QDir().mkpath(target);
+            result.outcome = ZipArchive::Unpack(archives[i], target, questions, result.problem);
+        }
+    } catch (const std::exception& e) {
+        result.outcome = ZipArchive::Outcome::Failed;
+        result.problem = QString::fromUtf8(e.what());
+    }
+    for (const char* kind : {"*.dcm", "*.enc"}) {
+        QStringList files;
+        ScanSubFolder(folder, kind, files);
+        result.files += int(files.size());
+    }
+    return result;
+}

@@ -1,0 +1,376 @@
+#include "exchange/mail/SendMailForm.h"
+
+#include <QButtonGroup>
+#include <QComboBox>
+#include <QGridLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QShowEvent>
+#include <QSpinBox>
+
+#include "core/Config.h"
+#include "exchange/Pseudonyms.h"
+#include "exchange/mail/AddrManagerForm.h"
+#include "exchange/mail/MailServerDialog.h"
+#include "exchange/mail/MailSettingsForm.h"
+#include "ui/DialogParts.h"
+#include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
+
+namespace {
+
+enum Text { Unprotected, UnprotectedPictures, PreparingText, SendingText, DownloadingText, Failed, Yes, No };
+
+constexpr int optionsWidth = 296;
+
+QPushButton* makeButton(const char* name, const char* caption) {
+    auto* button = new QPushButton(caption);
+    button->setObjectName(name);
+    button->setAutoDefault(false);
+    return button;
+}
+
+QRadioButton* makeChoice(const char* name, const char* caption, QButtonGroup* group) {
+    auto* choice = new QRadioButton(caption);
+    choice->setObjectName(name);
+    group->addButton(choice);
+    return choice;
+}
+
+}  // namespace
+
+TSendMailForm::TSendMailForm(QWidget* AOwner) : TNyCustomForm(AOwner) {
+    setWindowTitle("Send email");
+    auto* content = new QHBoxLayout;
+    content->setSpacing(32);
+    content->addLayout(MakeLetter(), 1);
+    content->addLayout(MakeOptions());
+    auto* buttons = new TButtonRow;
+    Button2 = buttons->AddButton("Button2", "Cancel");
+    connect(Button2, &QPushButton::clicked, this, &QDialog::reject);
+    Button1 = buttons->AddMainButton("Button1", "Send");
+    Button1->setDefault(false);  // Enter in a field sends no half-written mail
+    connect(Button1, &QPushButton::clicked, this, &TSendMailForm::SendButtonClick);
+    buttons->AddAtLeft(MakeStatus());
+    LayOutDialog(this, content, buttons);
+    setMinimumSize(720, 480);
+    resize(924, 504);
+    UpdateLanguage();
+}
+
+TSendMailForm::~TSendMailForm() = default;
+
+QLayout* TSendMailForm::MakeLetter() {
+    ComboBox1 = new QComboBox;
+    ComboBox1->setObjectName("ComboBox1");
+    ComboBox1->setProperty("translated", false);
+    ComboBox1->setEditable(true);
+    ComboBox1->setInsertPolicy(QComboBox::NoInsert);
+    ComboBox1->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    ComboBox1->setMinimumContentsLength(20);
+    QPushButton* book = makeButton("btnAddressBook", "Address book");
+    connect(book, &QPushButton::clicked, this, &TSendMailForm::AddressBookClick);
+    auto* to = new QHBoxLayout;
+    to->setSpacing(8);
+    to->addLayout(MakeField("lbTo", "To:", ComboBox1), 1);
+    to->addWidget(book, 0, Qt::AlignBottom);
+
+    Edit1 = new QLineEdit;
+    Edit1->setObjectName("Edit1");
+    Memo1 = new QPlainTextEdit;
+    Memo1->setObjectName("Memo1");
+    Memo1->setTabChangesFocus(true);
+    auto* letter = new QVBoxLayout;
+    letter->setSpacing(12);
+    letter->addLayout(to);
+    letter->addLayout(MakeField("lbSubject", "Subject:", Edit1));
+    letter->addLayout(MakeField("lbText", "Text", Memo1), 1);
+    return letter;
+}
+
+QLayout* TSendMailForm::MakeOptions() {
+    auto* grid = new QGridLayout;
+    grid->setHorizontalSpacing(16);
+    grid->setVerticalSpacing(8);
+    int row = 0;
+    const auto addRow = [&](const char* name, const char* caption, QWidget* value) {
+        if (caption) grid->addWidget(MakeLabel("note", caption, name), row, 0);
+        grid->addWidget(value, row++, 1);
+    };
+    const auto addHeading = [&](const char* name, const char* caption) {
+        if (row > 0) grid->setRowMinimumHeight(row++, 12);
+        grid->addWidget(MakeLabel("heading", caption, name), row++, 0, 1, 2);
+    };
+    const auto addButton = [&](const char* name, const char* caption, void (TSendMailForm::*run)()) {
+        QPushButton* button = makeButton(name, caption);
+        connect(button, &QPushButton::clicked, this, run);
+        grid->addWidget(button, row++, 0, 1, 2, Qt::AlignLeft);
+    };
+
+    auto* types = new QButtonGroup(this);
+    m_dicom = makeChoice("rgTypeDicom", "DICOM", types);
+    m_pictures = makeChoice("rgTypeJpeg", "JPEG/ non-DICOM", types);
+    connect(m_pictures, &QRadioButton::toggled, this, [this](bool checked) {
+        GetInfo()->GetMailSettings()->ExportType = checked ? 1 : 0;
+        UpdateAttachmentInfo();
+    });
+    Label7 = MakeLabel("");
+    lbCompressionType = MakeLabel("");
+    Label9 = MakeLabel("");
+    addHeading("GroupBox1", "Image attachment");
+    addRow("lbType", "Type:", m_dicom);
+    addRow("", nullptr, m_pictures);
+    addRow("lbEncryption", "Encryption:", Label7);
+    addRow("lbCompression", "Compression:", lbCompressionType);
+    addRow("lbAnonymization", "Anonymization:", Label9);
+    addButton("btnOptions", "Change settings", &TSendMailForm::MailOptionsClick);
+
+    SpinEdit1 = new QSpinBox;
+    SpinEdit1->setObjectName("SpinEdit1");
+    SpinEdit1->setRange(1, 100);
+    connect(SpinEdit1, &QSpinBox::valueChanged, this,
+            [this](int value) { GetInfo()->GetMailSettings()->AttachmentSplitValue = value; });
+    auto* limit = new QWidget;
+    auto* limitRow = new QHBoxLayout(limit);
+    limitRow->setContentsMargins(0, 0, 0, 0);
+    limitRow->addWidget(SpinEdit1);
+    limitRow->addWidget(new QLabel("MB"));
+    limitRow->addStretch();
+    auto* clients = new QButtonGroup(this);
+    RadioButton1 = makeChoice("RadioButton1", "System default", clients);
+    RadioButton2 = makeChoice("RadioButton2", "Internal", clients);
+    connect(RadioButton2, &QRadioButton::toggled, this,
+            [this](bool checked) { GetInfo()->GetMailSettings()->UseInternalMailClient = checked; });
+    addHeading("GroupBox2", "Settings");
+    addRow("lbLimit", "Attachment size limit:", limit);
+    addRow("lbClient", "Email client:", RadioButton1);
+    addRow("", nullptr, RadioButton2);
+    addButton("btnSetup", "Set up SMTP server", &TSendMailForm::SetupMailServerClick);
+
+    grid->setRowStretch(row, 1);
+    grid->setColumnStretch(1, 1);
+    auto* column = new QVBoxLayout;
+    column->addLayout(grid);
+    column->addStrut(optionsWidth);
+    return column;
+}
+
+QWidget* TSendMailForm::MakeStatus() {
+    lStatus = MakeLabel("");
+    m_reason = MakeLabel("note");
+    m_reason->setWordWrap(true);
+    SendProgress = new QProgressBar;
+    SendProgress->setTextVisible(false);
+    QSizePolicy place = SendProgress->sizePolicy();
+    place.setRetainSizeWhenHidden(true);
+    SendProgress->setSizePolicy(place);
+    auto* texts = new QHBoxLayout;
+    texts->setSpacing(12);
+    texts->addWidget(lStatus);
+    texts->addWidget(m_reason, 1);
+    auto* status = new QWidget;
+    status->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    auto* layout = new QVBoxLayout(status);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(6);
+    layout->addLayout(texts);
+    layout->addWidget(SendProgress);
+    return status;
+}
+
+void TSendMailForm::UpdateLanguage() {
+    TNyCustomForm::UpdateLanguage();
+    Messages = LocalizeLines(
+        objectName(), "Messages",
+        {"WARNING: The email encryption and/or anonymization functions are disabled. Therefore, the selected "
+         "DICOM "
+         "objects cannot be sent safely. The unprotected sending of patient-related data may violate "
+         "existing data "
+         "protection laws. Do you wish to send the email(s) anyway?",
+         "WARNING: The selected data cannot be encrypted or anonymized as JPEG / non-DICOM objects. "
+         "Therefore, it "
+         "cannot be sent safely. The unprotected sending of patient-related data may violate existing data "
+         "protection laws. Do you wish to send the email(s) anyway?",
+         "Preparing", "Sending", "Downloading", "Sending to %s failed", "Yes", "No"});
+    UpdateAttachmentInfo();
+}
+
+void TSendMailForm::showEvent(QShowEvent* event) {
+    if (!event->spontaneous()) {
+        const TMailSettings& settings = *GetInfo()->GetMailSettings();
+        (settings.ExportType == 0 ? m_dicom : m_pictures)->setChecked(true);
+        (settings.UseInternalMailClient ? RadioButton2 : RadioButton1)->setChecked(true);
+        SpinEdit1->setValue(settings.AttachmentSplitValue);
+        UpdateAttachmentInfo();
+        Memo1->clear();
+        Edit1->clear();
+        FillAddressCombo();
+        ComboBox1->clearEditText();
+        ShowStatus({});
+        SendProgress->hide();
+        ComboBox1->setFocus();
+        FAnonDataList = std::make_shared<Pseudonyms>();
+    }
+    TNyCustomForm::showEvent(event);
+}
+
+void TSendMailForm::done(int result) {
+    EndMailing();
+    FAnonDataList.reset();
+    TNyCustomForm::done(result);
+}
+
+// --------------------------------------------------------------------------------------- what will be sent
+// how
+
+bool TSendMailForm::IsProtectedExport() const {
+    const TMailSettings& settings = *GetInfo()->GetMailSettings();
+    return settings.ExportType == 0 && settings.UseAnonymization && settings.UseEncryption;
+}
+
+void TSendMailForm::UpdateAttachmentInfo() {
+    const TMailSettings& settings = *GetInfo()->GetMailSettings();
+    const bool isDicom = settings.ExportType == 0;
+    const auto show = [&](QLabel* label, bool isOn) {
+        label->setText(Messages[isOn ? Yes : No]);
+        Mark(label, "kind", isOn ? "" : "warning");
+    };
+    show(Label7, isDicom && settings.UseEncryption);
+    show(Label9, isDicom && settings.UseAnonymization);
+    QStringList compression;
+    if (isDicom) compression << TMailSettingsForm::GetCompressionString(settings);
+    if (settings.UseZIPCompression) compression << "ZIP";
+    compression.removeAll(QString());
+    lbCompressionType->setText(compression.isEmpty() ? Messages[No] : compression.join(" + "));
+    SpinEdit1->setEnabled(settings.UseZIPCompression);
+}
+
+void TSendMailForm::MailOptionsClick() {
+    TMailSettingsForm(this).ShowModal();
+    UpdateAttachmentInfo();
+}
+
+void TSendMailForm::SetupMailServerClick() {
+    TMailServerDialog dialog(this);
+    dialog.SelectSMTPSettings();
+    dialog.ShowModal();
+}
+
+// --------------------------------------------------------------------------------------------------
+// recipients
+
+TAddrManagerForm* TSendMailForm::AddrManagerForm() {
+    if (!FAddrManagerForm) FAddrManagerForm = new TAddrManagerForm(this);
+    return FAddrManagerForm;
+}
+
+void TSendMailForm::AddressBookClick() {
+    const bool isChosen = AddrManagerForm()->ShowModal() == Accepted;
+    FillAddressCombo();
+    if (isChosen && !AddrManagerForm()->FAddress.isEmpty())
+        ComboBox1->setEditText(AddrManagerForm()->FAddress);
+}
+
+void TSendMailForm::FillAddressCombo() {
+    const QString text = ComboBox1->currentText();
+    ComboBox1->clear();
+    ComboBox1->addItems(AddrManagerForm()->GetEMailAddresses());
+    ComboBox1->setEditText(text);
+}
+
+bool TSendMailForm::CheckRecipients() {
+    if (AreValidAddresses(ReadMailAddresses(ComboBox1->currentText()))) return true;
+    MessageDlgCentered(this, LocalizeLines("AddrManagerForm", "Messages", {"No valid email address"})[0]);
+    ComboBox1->setFocus();
+    return false;
+}
+
+bool TSendMailForm::ConfirmUnprotected() {
+    if (IsProtectedExport()) return true;
+    const bool isDicom = GetInfo()->GetMailSettings()->ExportType == 0;
+    return ShowMessage(this, {.text = Messages[isDicom ? Unprotected : UnprotectedPictures],
+                              .type = QMessageBox::Warning,
+                              .buttons = QMessageBox::Yes | QMessageBox::No,
+                              .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
+}
+
+// -----------------------------------------------------------------------------------------------------
+// sending
+
+void TSendMailForm::SendButtonClick() {
+    if (!CheckRecipients() || !ConfirmUnprotected()) return;
+    m_run = new MailRun({.studies = m_studies,
+                         .to = ReadMailAddresses(ComboBox1->currentText()),
+                         .subject = Edit1->text(),
+                         .text = Memo1->toPlainText(),
+                         .settings = *GetInfo()->GetMailSettings()},
+                        FAnonDataList, this);
+    m_run->OnMissing = [this](const QStringList& missing) {
+        return ShowMessage(
+                   this, {.text = TNyLocalize::Localize(
+                              "MailIncomplete", "Not everything can be sent. Do you want to send the rest?"),
+                          .details = missing.join('\n'),
+                          .type = QMessageBox::Warning,
+                          .buttons = QMessageBox::Yes | QMessageBox::No,
+                          .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
+    };
+    connect(m_run, &MailRun::Progress, this, &TSendMailForm::ShowProgress);
+    connect(m_run, &MailRun::Finished, this, &TSendMailForm::MailingEnded);
+    DisableControlsExcept({Button2, lStatus, m_reason, SendProgress});
+    ShowProgress(MailRun::Preparing, -1);
+    m_run->Start();
+}
+
+void TSendMailForm::ShowProgress(MailRun::Step step, int percent) {
+    const QString text = Messages[step == MailRun::Downloading ? DownloadingText
+                                  : step == MailRun::Preparing ? PreparingText
+                                                               : SendingText];
+    ShowStatus(percent < 0 ? text : text + QString(" %1%").arg(percent));
+    SendProgress->setRange(0, percent < 0 ? 0 : 100);
+    SendProgress->setValue(qMax(0, percent));
+    SendProgress->show();
+}
+
+void TSendMailForm::ShowStatus(const QString& text, const QString& reason) {
+    Mark(lStatus, "kind", reason.isEmpty() ? "" : "danger");
+    lStatus->setText(text);
+    m_reason->setText(reason);
+}
+
+void TSendMailForm::MailingEnded(const MailResult& result, const QString& problem) {
+    EndMailing();
+    if (result) return accept();
+    ShowStatus({});
+    SendProgress->setRange(0, 100);
+    SendProgress->reset();
+    SendProgress->setVisible(result.reason != MailResult::Cancelled);
+    if (result.reason == MailResult::Cancelled) return;
+    if (!problem.isEmpty()) {
+        ShowMessage(this, {.text = TNyLocalize::Localize("MailNotPrepared",
+                                                         "The mail could not be made. Nothing was sent."),
+                           .details = problem,
+                           .type = QMessageBox::Critical});
+    } else if (GetInfo()->GetMailSettings()->UseInternalMailClient) {
+        const QString server = OutgoingServer(GetInfo()->GetMailSettings()->SMTP).Title();
+        const QString text = QString(Messages[Failed]).replace("%s", server);
+        GetLogger()->LogError(text, "email send");
+        ShowStatus(text, InWords(result));
+    } else {
+        ShowMessage(this,
+                    {.text = TNyLocalize::Localize("MailProgramFailed",
+                                                   "Email not sent (error or aborted). See application log."),
+                     .type = QMessageBox::Critical});
+    }
+}
+
+void TSendMailForm::EndMailing() {
+    if (!m_run) return;
+    m_run->disconnect(this);
+    m_run->deleteLater();
+    m_run = nullptr;
+    EnableControls();
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "database/StudyInfo.h"
+#include "exchange/mail/MailRun.h"
+#include "ui/NyForm.h"
+
+class QComboBox;
+class QLabel;
+class QLineEdit;
+class QPlainTextEdit;
+class QProgressBar;
+class QPushButton;
+class QRadioButton;
+class QSpinBox;
+class TAddrManagerForm;
+
+/// Sends studies by e-mail: to whom, with which words, in which form.
+///
+///     form.SetStudies(ticked);
+///     form.ShowModal();
+class TSendMailForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    explicit TSendMailForm(QWidget* AOwner = nullptr);
+    ~TSendMailForm() override;
+
+    /// Ticked rows of the study list, from whatever source.
+    void SetStudies(const TArrStudyInfo& studies) { m_studies = studies; }
+    TAddrManagerForm* AddrManagerForm();  ///< made on first use
+
+    void UpdateLanguage() override;
+    void done(int result) override;
+
+protected:
+    void showEvent(QShowEvent* event) override;
+
+private:
+    QLayout* MakeLetter();
+    QLayout* MakeOptions();
+    QWidget* MakeStatus();
+    void UpdateAttachmentInfo();
+    void FillAddressCombo();
+    bool CheckRecipients();
+    bool ConfirmUnprotected();
+    bool IsProtectedExport() const;
+
+    void SendButtonClick();
+    void MailOptionsClick();
+    void SetupMailServerClick();
+    void AddressBookClick();
+    void ShowProgress(MailRun::Step step, int percent);
+    void ShowStatus(const QString& text, const QString& reason = {});
+    void MailingEnded(const MailResult& result, const QString& problem);
+    void EndMailing();
+
+    QComboBox* ComboBox1;  ///< recipients
+    QLineEdit* Edit1;      ///< subject
+    QPlainTextEdit* Memo1;
+    QRadioButton *m_dicom, *m_pictures, *RadioButton1, *RadioButton2;
+    QLabel *Label7, *lbCompressionType, *Label9;  ///< encryption, compression, pseudonyms
+    QSpinBox* SpinEdit1;
+    QLabel *lStatus, *m_reason;
+    QProgressBar* SendProgress;
+    QPushButton *Button1, *Button2;  ///< send, cancel
+    QStringList Messages;
+
+    TAddrManagerForm* FAddrManagerForm = nullptr;
+    TArrStudyInfo m_studies;
+    std::shared_ptr<Pseudonyms> FAnonDataList;  ///< the same in all mailings of one showing
+    MailRun* m_run = nullptr;
+};

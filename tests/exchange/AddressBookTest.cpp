@@ -1,0 +1,93 @@
+// The address book: its file, and its window.
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTableView>
+#include <QTest>
+
+#include "core/Config.h"
+#include "core/Files.h"
+#include "exchange/mail/AddrManagerForm.h"
+#include "platform/Installation.h"
+#include "support/FileContent.h"
+#include "support/TestInstallation.h"
+#include "ui/PreparedAnswers.h"
+
+namespace {
+
+class AddressBookWindow : public testing::Test {
+protected:
+    AddressBookWindow() {
+        FreeAllSingletons();
+        EXPECT_TRUE(Installation::prepare());
+        TConfig::GetInstance()->GetInfo()->InitializeObject();
+    }
+    ~AddressBookWindow() override { FreeAllSingletons(); }
+
+    QString File() const {
+        return TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "email_addresses.json";
+    }
+    void Open() {
+        form = std::make_unique<TAddrManagerForm>();
+        form->show();
+    }
+    QPushButton* Button(const char* name) const { return form->findChild<QPushButton*>(name); }
+    void Type(const char* field, const QString& text) const {
+        auto* edit = form->findChild<QLineEdit*>(field);
+        edit->clear();
+        edit->insert(text);
+    }
+
+    const TestInstallation installation;
+    std::unique_ptr<TAddrManagerForm> form;
+};
+
+}  // namespace
+
+TEST_F(AddressBookWindow, KeepsWhatWasEntered) {
+    Open();
+    EXPECT_FALSE(Button("Button4")->isEnabled()) << "nothing to apply";
+    Type("Edit1", "Müller \"Ö\"");
+    Type("Edit2", "nobody");
+    {
+        PreparedAnswers answers;
+        Button("Button1")->click();
+        EXPECT_EQ(answers.Asked(), QStringList("No valid email address"));
+    }
+    Type("Edit2", "m@b.example; n@b.example");
+    Button("Button1")->click();
+    Type("Edit2", "solo@b.example");
+    Button("Button4")->click();
+    EXPECT_EQ(form->result(), QDialog::Accepted);
+    EXPECT_EQ(form->FAddress, "solo@b.example");
+    const QByteArray file = contentOf(File());
+    EXPECT_TRUE(std::all_of(file.begin(), file.end(), [](char c) { return c > 0; })) << "plain ASCII";
+
+    Open();
+    EXPECT_EQ(form->GetEMailAddresses(),
+              QStringList({"\"Müller \"\"Ö\"\"\" <m@b.example; n@b.example>", "solo@b.example"}));
+    auto* grid = form->findChild<QTableView*>("MailAddrGrid");
+    grid->selectRow(0);
+    EXPECT_TRUE(Button("Button2")->isEnabled());
+    EXPECT_FALSE(Button("Button1")->isEnabled()) << "it is there already";
+    Button("Button2")->click();
+    form->reject();
+    Open();
+    EXPECT_EQ(form->GetEMailAddresses().size(), 2) << "Cancel deletes nothing";
+}
+
+TEST_F(AddressBookWindow, ADamagedFileIsKept) {
+    const QByteArray damaged = "{\"email addresses\": [{\"name\": \"A\", \"address\": \"a@b.example\"}, 5";
+    WriteFile(File(), damaged);
+    Open();
+    EXPECT_TRUE(form->GetEMailAddresses().isEmpty());
+    Type("Edit2", "new@b.example");
+    Button("Button4")->click();
+    EXPECT_TRUE(contentOf(File()).contains("new@b.example"));
+    const QFileInfo file(File());
+    const QStringList kept = file.dir().entryList({file.fileName() + ".damaged*"});
+    ASSERT_EQ(kept.size(), 1);
+    EXPECT_EQ(contentOf(file.path() + '/' + kept[0]), damaged);
+}

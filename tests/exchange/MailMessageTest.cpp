@@ -1,0 +1,121 @@
+// Mails as files: what is written comes back, and a hostile one stays in its folder.
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QDirIterator>
+
+#include "core/Error.h"
+#include "core/Files.h"
+#include "exchange/mail/MailMessage.h"
+#include "support/FileContent.h"
+#include "support/TestInstallation.h"
+
+namespace {
+
+QStringList filesBelow(const QString& folder) {
+    QStringList files;
+    QDirIterator all(folder, QDir::Files | QDir::Hidden | QDir::System, QDirIterator::Subdirectories);
+    while (all.hasNext()) files << QDir(folder).relativeFilePath(all.next());
+    files.sort();
+    return files;
+}
+
+// A part with this name, as a foreign program would write it.
+QByteArray part(const QByteArray& name, const QByteArray& type = "application/octet-stream") {
+    return "--x\r\nContent-Type: " + type + "; name=\"" + name +
+           "\"\r\nContent-Transfer-Encoding: base64\r\nContent-Disposition: attachment; filename=\"" + name +
+           "\"\r\n\r\n" + QByteArray("content").toBase64() + "\r\n";
+}
+
+}  // namespace
+
+TEST(MailMessage, ComesBackAsItWasWritten) {
+    const TestInstallation installation;
+    QByteArray bytes(300000, '\0');
+    for (int i = 0; i < bytes.size(); ++i) bytes[i] = char(i * 7 % 251);
+    WriteFile(installation.path("1.2.3.dcm"), bytes);
+    WriteFile(installation.path("DICOM-MAIL.1_3"), bytes.left(5));
+    WriteFile(installation.path("picture.JPG"), "jpeg");
+    const QString text = "Sehr geehrte Kollegin,\n.\n\nviele Grüße " + QString(2000, 'x') + "\n";
+    WriteMail({.from = {"Röntgen Nord", "x@north.example"},
+               .to = {{"Berg, Thomas", "t@harbour.example"}, {"", "b@lakeside.example"}},
+               .subject = "Knie – Übersicht " + QString(200, 'y'),
+               .text = text,
+               .files = {installation.path("1.2.3.dcm"), installation.path("DICOM-MAIL.1_3"),
+                         installation.path("picture.JPG")}},
+              installation.path("mail.eml"));
+
+    const QByteArray written = contentOf(installation.path("mail.eml"));
+    for (const QByteArray& line : written.split('\n')) {
+        ASSERT_TRUE(line.isEmpty() || line.endsWith('\r')) << line.constData();
+        ASSERT_LE(line.size(), 999) << "longer lines are cut on the way";
+    }
+    const ReceivedMail mail = ReadMail(installation.path("mail.eml"), installation.path("in/"));
+    EXPECT_EQ(mail.subject, "Knie – Übersicht " + QString(200, 'y'));
+    EXPECT_EQ(ReadMailAddresses(mail.from), (QList<MailAddress>{{"Röntgen Nord", "x@north.example"}}));
+    EXPECT_EQ(ReadMailAddresses(mail.to),
+              (QList<MailAddress>{{"Berg, Thomas", "t@harbour.example"}, {"", "b@lakeside.example"}}));
+    EXPECT_LT(qAbs(mail.date.secsTo(QDateTime::currentDateTime())), 60);
+    EXPECT_EQ(QString(mail.text).remove('\r'), text);
+    EXPECT_FALSE(mail.isHtml);
+    EXPECT_EQ(filesBelow(installation.path("in")), QStringList({"1.2.3.dcm", "DICOM-MAIL.1_3"}));
+    EXPECT_EQ(contentOf(installation.path("in/1.2.3.dcm")), bytes);
+    EXPECT_EQ(ReadMailHead(written.left(written.indexOf("\r\n\r\n"))).subject, mail.subject);
+}
+
+TEST(MailMessage, HostileNamesStayInTheFolder) {
+    const TestInstallation installation;
+    const QByteArray absolute = QFile::encodeName(installation.path("absolute"));
+    QByteArray mail = "Subject: x\r\nContent-Type: multipart/mixed; boundary=x\r\n\r\n";
+    for (const QByteArray& name :
+         QByteArrayList{"../../up", "..\\\\back", absolute, "..", ".", "", "same.zip", "same.zip",
+                        "new\tline", "sub/dir/deep.dcm", "=?utf-8?q?..=2F..=2Fcoded?="})
+        mail += part(name);
+    WriteFile(installation.path("mail.eml"), mail + "--x--\r\n");
+    // A link that lies there already is not written through.
+    QDir().mkpath(installation.path("in"));
+    QFile::link(installation.path("elsewhere"), installation.path("in/same.zip"));
+
+    const ReceivedMail read = ReadMail(installation.path("mail.eml"), installation.path("in/"));
+    EXPECT_EQ(read.attachments.size(), 11);
+    for (const QString& file : read.attachments) {
+        EXPECT_EQ(QFileInfo(file).path(), installation.path("in")) << file.toStdString();
+        EXPECT_EQ(contentOf(file), "content") << file.toStdString();
+    }
+    QStringList outside = filesBelow(installation.path());
+    outside.removeIf([](const QString& file) { return file.startsWith("in/"); });
+    EXPECT_EQ(outside, QStringList("mail.eml"));
+}
+
+TEST(MailMessage, TextIsFoundWhereverItStands) {
+    const TestInstallation installation;
+    const auto read = [&](const QByteArray& mail) {
+        WriteFile(installation.path("mail.eml"), mail);
+        return ReadMail(installation.path("mail.eml"), installation.path("in/"));
+    };
+    const ReceivedMail nested = read(
+        "Subject: x\r\nContent-Type: multipart/mixed; boundary=a\r\n\r\n"
+        "--a\r\nContent-Type: multipart/related; boundary=b\r\n\r\n"
+        "--b\r\nContent-Type: multipart/alternative; boundary=c\r\n\r\n"
+        "--c\r\nContent-Type: text/plain\r\n\r\nplain\r\n--c\r\nContent-Type: "
+        "text/html\r\n\r\n<b>rich</b>\r\n--c--\r\n"
+        "--b\r\nContent-Type: image/png\r\nContent-ID: <logo>\r\n\r\npng\r\n--b--\r\n"
+        "--a\r\nContent-Type: text/plain\r\n\r\nnote of a mailing list\r\n--a--\r\n");
+    EXPECT_TRUE(nested.isHtml);
+    EXPECT_EQ(nested.text.trimmed(), "<b>rich</b>");
+    EXPECT_EQ(nested.inside.value("logo"), "png");
+
+    const ReceivedMail latin = read(
+        "Content-Type: text/plain; charset=iso-8859-1\r\n\r\nGr\xFC\xDF"
+        "e\r\n");
+    EXPECT_EQ(latin.text.trimmed(), "Grüße");
+    EXPECT_FALSE(latin.date.isValid());
+
+    QByteArray deep = "Subject: x\r\n";
+    for (int i = 0; i < 20000; ++i) {
+        const QByteArray boundary = 'b' + QByteArray::number(i);
+        deep += "Content-Type: multipart/mixed; boundary=" + boundary + "\r\n\r\n--" + boundary + "\r\n";
+    }
+    EXPECT_EQ(read(deep).attachments, QStringList()) << "nested to exhaust the stack";
+    EXPECT_THROW(ReadMail(installation.path("absent"), installation.path("in/")), Error);
+}

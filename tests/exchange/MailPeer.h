@@ -1,0 +1,56 @@
+#pragma once
+
+#include <QByteArrayList>
+#include <QStringList>
+#include <atomic>
+#include <mutex>
+#include <thread>
+
+#include "exchange/mail/MailServer.h"
+
+class MailSocket;
+
+/// A mail server with one mailbox: what comes by SMTP lies there for POP3. One conversation at a time, while
+/// the object lives.
+class MailPeer {
+public:
+    struct Rules {
+        QString account = "reading2", password = "secret";
+        QString certificate{}, key{};  ///< files; with them encryption is offered
+        bool isSecure = false;         ///< encrypted from the first byte
+        QString refusedRecipient{};
+    };
+    explicit MailPeer(Rules rules);
+    MailPeer() : MailPeer(Rules()) {}
+    ~MailPeer();
+
+    /// As a client of this peer would set them up.
+    MailServer smtp() const { return serverAt(m_smtpPort); }
+    MailServer pop3() const { return serverAt(m_pop3Port); }
+
+    QByteArrayList mails() const;
+    void put(const QByteArray& mail);
+    void remove(int index);
+    /// Whether this went over an unencrypted line.
+    bool heardInClear(const QByteArray& text) const;
+
+private:
+    struct Mail {
+        int id;
+        QByteArray text;
+    };
+
+    MailServer serverAt(int port) const;
+    void run();
+    void talkSmtp(MailSocket& socket);
+    void talkPop3(MailSocket& socket);
+
+    const Rules m_rules;
+    std::atomic<int> m_smtpPort = 0, m_pop3Port = 0;
+    std::atomic<bool> m_ends = false;
+    mutable std::mutex m_lock;  ///< guards what follows
+    QList<Mail> m_mails;
+    QByteArray m_heard;
+    int m_lastId = 0;
+    std::thread m_thread;
+};

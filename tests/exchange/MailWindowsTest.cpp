@@ -1,0 +1,239 @@
+// Studies by mail, as a person sends and receives them: both windows, a server, a database.
+#include <gtest/gtest.h>
+
+#include <QComboBox>
+#include <QDir>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QTest>
+#include <QThreadPool>
+#include <QTreeView>
+
+#include "MailPeer.h"
+#include "core/Config.h"
+#include "core/FolderContents.h"
+#include "database/Archive.h"
+#include "database/ImportFileToDatabase.h"
+#include "exchange/ScrambledFiles.h"
+#include "exchange/hosts.h"
+#include "exchange/mail/EMailInterface.h"
+#include "exchange/mail/MailList.h"
+#include "exchange/mail/SendMailForm.h"
+#include "platform/Installation.h"
+#include "support/FileContent.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
+#include "ui/CommandTable.h"
+#include "ui/PreparedAnswers.h"
+
+namespace {
+
+bool until(const std::function<bool()>& fact) {
+    return QTest::qWaitFor(fact, 30000);
+}
+
+/// Notes when it is asked to list received files.
+class Receiver : public IReceivedFiles {
+public:
+    void ScanReceivedFiles(std::function<void(bool)> then) override {
+        const QString folder = TConfig::GetInstance()->GetInfo()->AttachDir();
+        for (const char* kind : {"*.dcm", "*.enc"}) ScanSubFolder(folder, kind, files);
+        then(!files.isEmpty());
+    }
+    QStringList files;
+};
+
+class MailWindows : public testing::Test {
+protected:
+    MailWindows() {
+        FreeAllSingletons();
+        EXPECT_TRUE(Installation::prepare());
+        Info().InitializeObject();
+        Info().GetServerSettings()->ReadServerConfig();
+        EXPECT_EQ(Archive::Instance().Open(), "");
+        TMailSettings& settings = *Info().GetMailSettings();
+        settings.SMTP = {.Account = "reading2",
+                         .LoginType = "Simple Login",
+                         .Password = "secret",
+                         .ServerName = peer.smtp().host,
+                         .ServerPort = peer.smtp().port,
+                         .UseSSLTLS = false};
+        settings.POP3 = {.Account = "reading2",
+                         .EMail = "me@north.example",
+                         .Password = "secret",
+                         .ServerName = peer.pop3().host,
+                         .ServerPort = peer.pop3().port,
+                         .UseSSLTLS = false};
+        settings.UseInternalMailClient = true;
+        settings.AttachmentSplitValue = 1;
+        settings.UseAnonymization = settings.UseEncryption = settings.UseZIPPassword = true;
+        settings.EncryptionPassword = "open";
+        settings.ZIPPassword = "sesame";
+    }
+    ~MailWindows() override {
+        send.reset();
+        receive.reset();
+        QThreadPool::globalInstance()->waitForDone();
+        FreeAllSingletons();
+    }
+
+    static TNyInfo& Info() { return *TConfig::GetInstance()->GetInfo(); }
+
+    // A study in the database, ticked; its files.
+    TStudyInfo Import(int slices) {
+        Phantom phantom(Phantom::CT);
+        phantom.columns = phantom.rows = 512;
+        phantom.slices = slices;
+        for (const QString& file : phantom.write(installation.path("new")))
+            stored << ImportFileToDatabase(file, false);
+        EXPECT_FALSE(stored.contains(QString()));
+        TStudyInfo study = Archive::Instance().Row(phantom.studyUid).value_or(TStudyInfo());
+        study.Checked = TriStateCheck::Checked;
+        return study;
+    }
+    void Write(const TStudyInfo& study) {
+        send = std::make_unique<TSendMailForm>();
+        send->SetStudies({study});
+        send->show();
+        send->findChild<QComboBox*>("ComboBox1")->setEditText("\"Berg, T\" <t@b.example>");
+        send->findChild<QLineEdit*>("Edit1")->setText("Knee");
+        send->findChild<QPlainTextEdit*>("Memo1")->setPlainText("Dear colleague");
+    }
+    // Nothing of a mailing stays in the temporary folder.
+    static bool IsTidy() { return QDir(Info().TempDir()).entryList({"Mail*"}, QDir::Dirs).isEmpty(); }
+    bool Shows(const QString& text) const {
+        for (const QLabel* label : send->findChildren<QLabel*>())
+            if (label->isVisible() && label->text().contains(text)) return true;
+        return false;
+    }
+
+    const TestInstallation installation;
+    MailPeer peer;
+    QStringList stored;
+    std::unique_ptr<TSendMailForm> send;
+    std::unique_ptr<TEMailInterface> receive;
+};
+
+}  // namespace
+
+TEST_F(MailWindows, AStudyLeavesInPartsAndComesBack) {
+    Write(Import(4));
+    send->findChild<QPushButton*>("Button1")->click();
+    ASSERT_TRUE(until([this] { return !send->isVisible(); }));
+    EXPECT_EQ(send->result(), QDialog::Accepted);
+    ASSERT_EQ(peer.mails().size(), 3);
+    EXPECT_TRUE(until(IsTidy));
+    for (const QByteArray& mail : peer.mails()) EXPECT_LT(mail.size(), 1 << 20);
+    peer.put("Subject: Appointment\r\n\r\nFriday\r\n");
+
+    Receiver browser;
+    receive = std::make_unique<TEMailInterface>();
+    receive->SetHost(&browser);
+    receive->show();
+    auto* list = receive->findChild<QTreeView*>("lvHeaders");
+    CommandTable& commands = *receive->Commands();
+    commands.Find("CheckMail")->trigger();
+    ASSERT_TRUE(until([&] { return commands.Find("CheckMail")->isEnabled(); }));
+    ASSERT_EQ(list->model()->rowCount(), 4);
+    EXPECT_EQ(list->currentIndex().row(), 3) << "the newest";
+    QTest::mouseClick(list->viewport(), Qt::LeftButton, {},
+                      list->visualRect(list->model()->index(1, 0)).center());
+    EXPECT_EQ(list->selectionModel()->selectedRows().size(), 3) << "all parts of the mail";
+
+    peer.remove(3);  // others use the mailbox, too
+    peer.put("Subject: New\r\n\r\nnew\r\n");
+    commands.Find("Retrieve")->trigger();
+    auto* import = receive->findChild<QPushButton*>("BitBtn1");
+    ASSERT_TRUE(until([&] { return import->isVisible() && import->isEnabled(); }));
+
+    PreparedAnswers answers;
+    for (const char* password : {"wrong", "sesame"})
+        answers.Use([password](QDialog& dialog) {
+            dialog.findChild<QLineEdit*>("edPassword")->setText(password);
+            return int(QDialog::Accepted);
+        });
+    answers.Press(QMessageBox::Yes);
+    import->click();
+    ASSERT_TRUE(until([this] { return !receive->isVisible(); }));
+    EXPECT_TRUE(receive->HasImported());
+    EXPECT_EQ(answers.Asked().last(), "Delete message from server?");
+    ASSERT_EQ(peer.mails().size(), 1);
+    EXPECT_TRUE(peer.mails()[0].startsWith("Subject: New"));
+
+    const QString key = ScrambledFiles::KeysIn(browser.files).value(0);
+    EXPECT_EQ(ScrambledFiles::PasswordOf(key), "open");
+    const QStringList plain = ScrambledFiles::Unscramble(browser.files, key, installation.path("plain/"));
+    ASSERT_EQ(plain.size(), 4);
+    for (const QString& file : plain) {
+        const QByteArray content = contentOf(file);
+        EXPECT_FALSE(content.contains("Phantom^Anna"));
+        const bool isSamePicture = std::any_of(stored.begin(), stored.end(), [&](const QString& original) {
+            return content.endsWith(contentOf(original).right(512 * 512 * 2));
+        });
+        EXPECT_TRUE(isSamePicture) << file.toStdString();
+    }
+}
+
+TEST_F(MailWindows, AFailureKeepsTheLetterAndTellsTheReason) {
+    Write(Import(1));
+    Info().GetMailSettings()->SMTP.Password = "wrong";
+    send->findChild<QPushButton*>("Button1")->click();
+    EXPECT_FALSE(send->findChild<QLineEdit*>("Edit1")->isEnabled());
+    ASSERT_TRUE(until([this] { return send->findChild<QLineEdit*>("Edit1")->isEnabled(); }));
+    EXPECT_TRUE(send->isVisible());
+    EXPECT_TRUE(Shows("Sending to " + peer.smtp().Title() + " failed"));
+    EXPECT_TRUE(Shows("The server refused account or password."));
+    EXPECT_EQ(send->findChild<QPlainTextEdit*>("Memo1")->toPlainText(), "Dear colleague");
+    EXPECT_TRUE(until(IsTidy));
+}
+
+TEST_F(MailWindows, NothingLeavesLessCompleteOrProtectedThanTheUserKnows) {
+    const TStudyInfo study = Import(2);
+    const auto press = [this](const QList<QMessageBox::StandardButton>& buttons) {
+        PreparedAnswers answers;
+        for (const auto button : buttons) answers.Press(button);
+        send->findChild<QPushButton*>("Button1")->click();
+        EXPECT_TRUE(until(
+            [this] { return !send->isVisible() || send->findChild<QLineEdit*>("Edit1")->isEnabled(); }));
+        return answers.Asked();
+    };
+    TMailSettings& settings = *Info().GetMailSettings();
+    settings.UseEncryption = false;
+    Write(study);
+    EXPECT_TRUE(press({QMessageBox::No}).value(0).startsWith("WARNING: The email encryption"));
+    EXPECT_TRUE(peer.mails().isEmpty());
+
+    settings.UseEncryption = true;
+    QFile::remove(stored[0]);
+    EXPECT_EQ(press({QMessageBox::No}),
+              QStringList("Not everything can be sent. Do you want to send the rest?"));
+    EXPECT_TRUE(peer.mails().isEmpty());
+    press({QMessageBox::Yes});
+    EXPECT_FALSE(send->isVisible());
+    EXPECT_EQ(peer.mails().size(), 1);
+
+    // No object that pseudonyms can be written into.
+    QFile damaged(stored[1]);
+    ASSERT_TRUE(damaged.open(QIODevice::WriteOnly) && damaged.write("Phantom^Anna") > 0);
+    damaged.close();
+    Write(study);
+    EXPECT_EQ(press({}), QStringList("The mail could not be made. Nothing was sent."));
+    EXPECT_EQ(peer.mails().size(), 1);
+}
+
+TEST_F(MailWindows, AMissingPartIsTold) {
+    for (const char* part : {"1:3", "2:3", "2:3"})
+        peer.put(QByteArray("Subject: DICOM-MAIL <PART") + part + "> MsgID abcde :Knee\r\n\r\nx\r\n");
+    receive = std::make_unique<TEMailInterface>();
+    receive->show();
+    CommandTable& commands = *receive->Commands();
+    commands.Find("CheckMail")->trigger();
+    ASSERT_TRUE(until([&] { return commands.Find("Retrieve")->isEnabled(); }));
+    PreparedAnswers answers;
+    commands.Find("Retrieve")->trigger();
+    EXPECT_EQ(answers.Asked(),
+              QStringList("This is a multi-part DICOM E-mail. There are still parts missing."));
+    EXPECT_TRUE(commands.Find("CheckMail")->isEnabled());
+}
