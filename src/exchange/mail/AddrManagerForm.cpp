@@ -79,8 +79,8 @@ TAddrManagerForm::TAddrManagerForm(QWidget* AOwner)
     MailAddrGrid->setModel(m_entries);
     SetUpTable(MailAddrGrid);
     MailAddrGrid->setSelectionMode(QAbstractItemView::SingleSelection);
-    MailAddrGrid->horizontalHeader()->setSectionResizeMode(0, QHeaderView::Stretch);
-    MailAddrGrid->horizontalHeader()->setSectionResizeMode(1, QHeaderView::Stretch);
+    MailAddrGrid->setWordWrap(false);
+    MailAddrGrid->horizontalHeader()->resizeSection(0, 190);
     connect(MailAddrGrid->selectionModel(), &QItemSelectionModel::currentRowChanged, this,
             [this](const QModelIndex& row) { SelectRow(row.row()); });
     connect(MailAddrGrid, &QTableView::doubleClicked, this, &TAddrManagerForm::MailAddrGridDblClick);

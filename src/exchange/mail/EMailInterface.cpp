@@ -67,14 +67,15 @@ TEMailInterface::TEMailInterface(QWidget* AOwner)
     lvHeaders->setObjectName("lvHeaders");
     lvHeaders->setModel(m_mails);
     lvHeaders->setRootIsDecorated(false);
+    lvHeaders->setAllColumnsShowFocus(true);
     SetUpTree(lvHeaders);
     lvHeaders->setSelectionMode(QAbstractItemView::ExtendedSelection);
     QHeaderView* header = lvHeaders->header();
     header->setStretchLastSection(false);
     header->setSectionResizeMode(MailList::Subject, QHeaderView::Stretch);
     header->resizeSection(MailList::From, 160);
-    header->resizeSection(MailList::Date, 160);
-    header->resizeSection(MailList::Size, 80);
+    for (const int column : {MailList::Date, MailList::Size})
+        header->setSectionResizeMode(column, QHeaderView::ResizeToContents);
     connect(lvHeaders, &QTreeView::clicked, this, &TEMailInterface::HeaderClicked);
     connect(lvHeaders, &QTreeView::doubleClicked, this, [this] {
         if (!m_isBusy) RetrieveExecute();
@@ -130,7 +131,8 @@ void TEMailInterface::AddCommands() {
                .menu = "MessageFunctions1",
                .key = QKeySequence::Refresh,
                .run = [this] { CheckMailExecute(); },
-               .enabled = isFree});
+               .enabled = isFree,
+               .shortCaption = "Check mail"});
     table.Add({.names = {"Retrieve"},
                .caption = "&Retrieve",
                .hint = "Retrieve current message",
@@ -153,18 +155,21 @@ void TEMailInterface::AddCommands() {
                .run = [this] { DeleteMessages(true, true); },
                .enabled = [this] { return !m_isBusy && m_mails->rowCount() > 0; }});
     table.Add({.names = {"Setup"},
-               .caption = "&Setup",
+               .caption = "Setup",
                .hint = "Setup POP/SMTP",
                .icon = "settings",
                .run = [this] { SetupExecute(); },
                .enabled = isFree});
+    // In a menu bar an icon would take the caption's place.
+    table.Add(
+        {.names = {"Setup1"}, .caption = "&Setup", .run = [this] { SetupExecute(); }, .enabled = isFree});
 }
 
 QWidget* TEMailInterface::MakeTop() {
     auto* menu = new QMenuBar;
     menu->addAction(Commands()->Find("Exit1"));
     Commands()->FillMenuBar(menu);
-    menu->addAction(Commands()->Find("Setup"));
+    menu->addAction(Commands()->Find("Setup1"));
     m_bar = new TToolBar(*Commands(), {"CheckMail", "Retrieve", "Delete", "", "Setup"});
     pnlServerName = MakeLabel("");
     StatusBarHeader = MakeLabel("note");

@@ -97,8 +97,12 @@ QLayout* TSendMailForm::MakeOptions() {
     grid->setHorizontalSpacing(16);
     grid->setVerticalSpacing(8);
     int row = 0;
-    const auto addRow = [&](const char* name, const char* caption, QWidget* value) {
-        if (caption) grid->addWidget(MakeLabel("note", caption, name), row, 0);
+    const auto addRow = [&](const char* name, const char* caption, QWidget* value, QWidget* field = nullptr) {
+        if (caption) {
+            QLabel* label = MakeLabel("note", caption, name);
+            label->setBuddy(field);
+            grid->addWidget(label, row, 0);
+        }
         grid->addWidget(value, row++, 1);
     };
     const auto addHeading = [&](const char* name, const char* caption) {
@@ -146,7 +150,7 @@ QLayout* TSendMailForm::MakeOptions() {
     connect(RadioButton2, &QRadioButton::toggled, this,
             [this](bool checked) { GetInfo()->GetMailSettings()->UseInternalMailClient = checked; });
     addHeading("GroupBox2", "Settings");
-    addRow("lbLimit", "Attachment size limit:", limit);
+    addRow("lbLimit", "Attachment size limit:", limit, SpinEdit1);
     addRow("lbClient", "Email client:", RadioButton1);
     addRow("", nullptr, RadioButton2);
     addButton("btnSetup", "Set up SMTP server", &TSendMailForm::SetupMailServerClick);
@@ -273,6 +277,7 @@ void TSendMailForm::AddressBookClick() {
     FillAddressCombo();
     if (isChosen && !AddrManagerForm()->FAddress.isEmpty())
         ComboBox1->setEditText(AddrManagerForm()->FAddress);
+    ComboBox1->lineEdit()->home(false);
 }
 
 void TSendMailForm::FillAddressCombo() {
