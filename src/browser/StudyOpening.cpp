@@ -5,6 +5,7 @@
 #include "browser/ProgressPanel.h"
 #include "browser/ServerWatch.h"
 #include "browser/dialogs/Questions.h"
+#include "browser/studies/StudySearch.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "core/Logger.h"

@@ -3,6 +3,7 @@
 #include "browser/BrowserPages.h"
 #include "browser/BrowserParts.h"
 #include "browser/BrowserTexts.h"
+#include "browser/studies/StudySearch.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "imageview/ReadingData.h"
