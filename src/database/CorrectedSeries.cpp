@@ -19,6 +19,10 @@ bool CorrectedSeries::mark(const QString& folder) {
     return QFile(markIn(folder)).open(QIODevice::WriteOnly) && DurableFiles::flush(folder);
 }
 
+void CorrectedSeries::unmark(const QString& folder) {
+    QFile::remove(markIn(folder));
+}
+
 bool CorrectedSeries::isMarked(const QString& folder) {
     return QFileInfo::exists(markIn(folder));
 }

@@ -8,6 +8,7 @@ namespace CorrectedSeries {
 
 /// `folder`: of the series in the image box. False when the mark cannot be made.
 bool mark(const QString& folder);
+void unmark(const QString& folder);
 bool isMarked(const QString& folder);
 
 }  // namespace CorrectedSeries

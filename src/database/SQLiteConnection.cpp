@@ -5,6 +5,7 @@
 #include "core/Error.h"
 #include "core/Logger.h"
 #include "database/CacheLoader.h"
+#include "database/Correction.h"
 #include "database/DatabaseFile.h"
 #include "database/DeletedFiles.h"
 #include "database/HeaderClass.h"
@@ -80,6 +81,7 @@ void TSQLiteConnection::SettleLeftovers() {
             ResentFiles::settle(FImageBox, study);
             RenewStudy(study, Regeneration::ReadStudy(FImageBox, study));
         }
+    FinishCorrections();
     for (const QString& file : UnfinishedFiles::find(FImageBox)) {
         PlacedFile placed{.study = {}, .path = file, .source = file};
         if (!THeaderClass().ReadImageHeader(file, placed.study, false)) {
@@ -93,6 +95,20 @@ void TSQLiteConnection::SettleLeftovers() {
         }
         ::EnterRows(placed);
     }
+}
+
+void TSQLiteConnection::FinishCorrections() {
+    InstanceLock correcting(Correction::lockName);
+    if (!correcting.lock()) return;
+    for (const Correction& correction : Correction::Resume(FImageBox)) try {
+            const QList<PlacedFile> objects =
+                Regeneration::Read(correction.Places(), FImageBox.folder()).objects;
+            ReplaceRows(correction.OriginalUids(), objects);
+            correction.Finish();
+        } catch (const std::exception& e) {
+            TLogger::getInstance()->LogException("Modify", e);
+            correction.Undo();
+        }
 }
 
 DatabaseFile& TSQLiteConnection::File() const {

@@ -164,6 +164,7 @@ private:
     void ReadAnew(const QString& studyUid);
     void TakeIn(const TStudyInfo& study, const QString& path);
     void SettleLeftovers();
+    void FinishCorrections();
     void SetFlag(const char* update, const QString& study, bool value, bool StudyRow::*flag);
 
     QString FDatabaseDir;

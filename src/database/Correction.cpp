@@ -1,0 +1,189 @@
+#include "database/Correction.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QSet>
+
+#include "core/Error.h"
+#include "core/Files.h"
+#include "core/FolderContents.h"
+#include "core/Logger.h"
+#include "database/CorrectedSeries.h"
+#include "database/ImageBox.h"
+#include "platform/DurableFiles.h"
+
+namespace {
+
+const QString runs = QStringLiteral(".modified/");
+const QString listName = QStringLiteral("objects.json");
+
+void makeFolder(const QString& folder) {
+    if (!QDir().mkpath(folder)) throw Error(folder + " cannot be made");
+}
+
+void rename(const QString& from, const QString& to) {
+    if (!DurableFiles::rename(from, to)) throw Error(from + " cannot be moved to " + to);
+}
+
+QString folderOf(const QString& file) {
+    return QFileInfo(file).path() + '/';
+}
+
+bool isImage(const QString& file) {
+    return file.endsWith(".dcm", Qt::CaseInsensitive);
+}
+
+// Of a series and its study. What is not empty stays.
+void removeEmptyFolders(const QString& file) {
+    QDir series(folderOf(file));
+    if (series.isEmpty()) CorrectedSeries::unmark(series.path());  // a hidden file
+    const QString study = QFileInfo(series.path()).path();
+    if (QDir().rmdir(series.path()) && isImage(file)) QDir().rmdir(study);
+}
+
+}  // namespace
+
+Correction::Correction(const QString& box, const QString& folder) : m_box(box), m_folder(folder) {}
+
+Correction::Correction(const ImageBox& box) : m_box(box.folder()) {
+    int number = 1;
+    while (QFileInfo::exists(m_box + runs + QString::number(number))) ++number;
+    m_folder = m_box + runs + QString::number(number) + '/';
+    makeFolder(m_folder + "old");
+}
+
+void Correction::SaveList() const {
+    QJsonArray objects;
+    for (const Object& object : m_objects)
+        objects << QJsonArray{object.original.mid(m_box.size()), object.copy.mid(m_folder.size()),
+                              object.place.mid(m_box.size())};
+    WriteFile(
+        m_folder + listName,
+        QJsonDocument(QJsonObject{{"objects", objects}, {"marked", QJsonArray::fromStringList(m_marked)}})
+            .toJson(QJsonDocument::Compact));
+    if (!DurableFiles::flush(m_folder + listName) || !DurableFiles::flush(m_folder))
+        throw Error(m_folder + " cannot be written");
+}
+
+bool Correction::ReadList() {
+    QFile file(m_folder + listName);
+    if (!file.open(QFile::ReadOnly)) return false;
+    const QJsonObject list = QJsonDocument::fromJson(file.readAll()).object();
+    for (const QJsonValue& entry : list["objects"].toArray())
+        m_objects << Object{m_box + entry[0].toString(), m_folder + entry[1].toString(),
+                            m_box + entry[2].toString()};
+    for (const QJsonValue& folder : list["marked"].toArray()) m_marked << folder.toString();
+    return !m_objects.isEmpty();
+}
+
+void Correction::TakePlaces(const QList<Object>& objects) {
+    m_objects = objects;
+    QSet<QString> folders;
+    for (const Object& object : objects) {
+        if (!DurableFiles::flush(object.copy)) throw Error(object.copy + " cannot be written");
+        if (isImage(object.place)) folders << folderOf(object.place);
+    }
+    for (const QString& folder : std::as_const(folders))
+        if (!CorrectedSeries::isMarked(folder)) m_marked << folder;
+    SaveList();
+    try {
+        Move();
+    } catch (const Error&) {
+        Undo();
+        throw;
+    }
+}
+
+// Can be done again after any interruption.
+void Correction::Move() const {
+    // What a device sends again from now on is older.
+    for (const QString& folder : m_marked) {
+        makeFolder(folder);
+        if (!CorrectedSeries::mark(folder)) throw Error(folder + " cannot be written");
+    }
+    makeFolder(m_folder + "old");
+    for (qsizetype i = 0; i < m_objects.size(); ++i) {
+        const Object& object = m_objects[i];
+        if (!QFileInfo::exists(object.copy)) continue;  // in its place already
+        if (QFileInfo::exists(object.original) && !QFileInfo::exists(AsideOf(i)))
+            rename(object.original, AsideOf(i));
+        makeFolder(folderOf(object.place));
+        rename(object.copy, object.place);
+    }
+}
+
+void Correction::Undo() const {
+    bool isComplete = true;
+    for (qsizetype i = 0; i < m_objects.size(); ++i) {
+        const Object& object = m_objects[i];
+        const bool isAside = QFileInfo::exists(AsideOf(i));
+        if (!isAside) continue;
+        if (!QFileInfo::exists(object.copy)) isComplete &= DurableFiles::rename(object.place, object.copy);
+        isComplete &=
+            QDir().mkpath(folderOf(object.original)) && DurableFiles::rename(AsideOf(i), object.original);
+    }
+    for (const QString& folder : m_marked) CorrectedSeries::unmark(folder);
+    for (const Object& object : m_objects) removeEmptyFolders(object.place);
+    if (isComplete) return Drop();
+    TLogger::getInstance()->LogError(
+        "Originals are still in " + m_folder + "; the next start puts them right", "Modify");
+}
+
+void Correction::Finish() const {
+    QFile::remove(m_folder + listName);
+    for (const Object& object : m_objects) {
+        if (!isImage(object.original)) continue;
+        QFile::remove(ImageBox::htmlPage(object.original));
+        QFile::remove(object.original.chopped(4) + ".bmp");
+        if (object.original != object.place) removeEmptyFolders(object.original);
+    }
+    Erase();
+}
+
+void Correction::Drop() const {
+    if (QDir(m_folder + "old").isEmpty()) Erase();
+}
+
+void Correction::Erase() const {
+    QFile::remove(m_folder + listName);
+    DeleteFolder(m_folder, m_box);
+    QDir(m_box).rmdir(runs.chopped(1));
+}
+
+QStringList Correction::Places() const {
+    QStringList places;
+    for (const Object& object : m_objects)
+        if (isImage(object.place)) places << object.place;
+    return places;
+}
+
+QStringList Correction::OriginalUids() const {
+    QStringList uids;
+    for (const Object& object : m_objects)
+        if (isImage(object.original)) uids << QFileInfo(object.original).completeBaseName();
+    return uids;
+}
+
+QList<Correction> Correction::Resume(const ImageBox& box) {
+    QList<Correction> resumed;
+    const QDir folder(box.folder() + runs);
+    for (const QString& name : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        Correction correction(box.folder(), folder.filePath(name) + '/');
+        if (!correction.ReadList()) {
+            correction.Drop();  // killed while copies were written
+            continue;
+        }
+        try {
+            correction.Move();
+            resumed << correction;
+        } catch (const Error& e) {
+            TLogger::getInstance()->LogError(e.Message(), "Modify");
+            correction.Undo();
+        }
+    }
+    return resumed;
+}

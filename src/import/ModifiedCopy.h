@@ -1,0 +1,58 @@
+#pragma once
+
+#include <QHash>
+#include <QSet>
+#include <QStringList>
+
+#include "core/Error.h"
+#include "core/Tags.h"
+
+class IDcmDataset;
+class TdcmHdrObj;
+
+/// An element's new value, in DICOM's form, and its name for people.
+struct ModifiedElement {
+    TTagArray tag;
+    QString label, text;
+};
+
+/// What becomes of the objects of a study or of some of its series.
+struct ModificationOrder {
+    QString studyUid, newStudyUid;  ///< equal: it stays the same study
+    QSet<QString> series;           ///< empty: all
+    QList<ModifiedElement> elements;
+    QString characterSet;             ///< all texts are brought into it; empty: each object keeps its own
+    bool acceptLostTexts = false;     ///< the user goes on with letters that a character set lacks
+    QHash<QString, QString> newUids;  ///< of series and objects, old to new
+    bool makeNewUids = false;         ///< the run fills newUids
+};
+
+/// A text that cannot be stored as it is. The message is a question for the user.
+class LostText : public Error {
+public:
+    using Error::Error;
+};
+
+/// Whether an item, or a presentation state, speaks of nothing but series of the order.
+bool SpeaksOfOrder(const TdcmHdrObj& object, const ModificationOrder& order);
+
+/// Writes corrected copies of DICOM files: pixels and transfer syntax stay, references between the objects of
+/// the order follow new UIDs. Any thread.
+class ModifiedCopies {
+public:
+    explicit ModifiedCopies(const ModificationOrder& order) : m_order(order) {}
+
+    /// Throws Error, or LostText unless the order accepts them; then there is no copy. `stateName`: the new
+    /// name of a presentation state's file, when it has one.
+    void Write(const QString& source, const QString& copy, const QString& stateName = {}) const;
+
+private:
+    void ConvertTexts(IDcmDataset& dataset) const;
+    void PutElement(IDcmDataset& dataset, const ModifiedElement& element) const;
+    QString NewUids(const QString& uids) const;
+    bool HoldsOldUids(const TdcmHdrObj& item) const;
+    void ReplaceUids(const TdcmHdrObj& header, IDcmDataset& dataset, bool isTopLevel) const;
+    void WriteState(const QString& copy, const QString& stateName) const;
+
+    const ModificationOrder& m_order;
+};

@@ -1,0 +1,240 @@
+// Corrections of studies in the local database: files, rows and what refers to them.
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <QDirIterator>
+#include <QElapsedTimer>
+#include <QRandomGenerator>
+#include <QThreadPool>
+
+#include "core/Config.h"
+#include "database/Archive.h"
+#include "database/ImageBox.h"
+#include "database/ImportFileToDatabase.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
+#include "import/ModificationRun.h"
+#include "platform/Installation.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
+
+namespace {
+
+constexpr const char* stateClass = "1.2.840.10008.5.1.4.1.1.11.1";
+
+void openArchive() {
+    FreeAllSingletons();
+    EXPECT_TRUE(Installation::prepare());
+    TNyInfo& info = *TConfig::GetInstance()->GetInfo();
+    info.InitializeObject();
+    info.GetServerSettings()->ReadServerConfig();
+    EXPECT_EQ(Archive::Instance().Open(), "");
+}
+
+// A state as this suite writes it, with a measurement on one image.
+QString writeState(const QString& file, const Phantom& phantom) {
+    TdcmHdrObj state;
+    const std::pair<TTagArray, QString> elements[] = {{Tag::SOPClassUID, stateClass},
+                                                      {Tag::SOPInstanceUID, phantom.seriesUid + ".99"},
+                                                      {Tag::StudyInstanceUID, phantom.studyUid},
+                                                      {Tag::SeriesInstanceUID, phantom.seriesUid + ".9"},
+                                                      {Tag::Modality, "PR"},
+                                                      {Tag::PatientName, phantom.patientName},
+                                                      {Tag::PatientID, phantom.patientId},
+                                                      {{0x0071, 0x0010}, "ORV_TESSARO"},
+                                                      {{0x0071, 0x0030}, "PS0.pre"}};
+    for (const auto& [tag, value] : elements) state.AddTag(tag, value.toLatin1());
+    state.AddTag({0x0071, 0x0120}, (phantom.sopInstanceUid(1) + ",5,10,10,20,20,12.5 mm").toLatin1(), "UT");
+    TdcmHdrObj* series = state.AddSequence(Tag::ReferencedSeriesSequence)->AddItem();
+    series->AddTag(Tag::SeriesInstanceUID, phantom.seriesUid.toLatin1());
+    series->AddSequence(Tag::ReferencedImageSequence)
+        ->AddItem()
+        ->AddTag(Tag::ReferencedSOPInstanceUID, phantom.sopInstanceUid(1).toLatin1());
+    state.SetWriteWithPreamble(true);
+    EXPECT_TRUE(state.SaveAsDicom(file));
+    return file;
+}
+
+std::pair<ModificationRun::Outcome, QString> modify(const ModificationOrder& order) {
+    ModificationRun run;
+    std::optional<std::pair<ModificationRun::Outcome, QString>> result;
+    QObject::connect(&run, &ModificationRun::Finished, [&](auto outcome, const QString& text) {
+        result = {outcome, text};
+    });
+    run.Start(order);
+    QElapsedTimer elapsed;
+    elapsed.start();
+    while (!result && elapsed.elapsed() < 60000)
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
+    return result.value();
+}
+
+// One study of two series and a state on the first.
+class Modification : public testing::Test {
+protected:
+    Modification() {
+        openArchive();
+        second.studyUid = first.studyUid;
+        first.slices = second.slices = 4;
+        first.transferSyntax = "1.2.840.10008.1.2.4.70";
+        second.seriesNumber = 2;
+        for (const Phantom* phantom : {&first, &second})
+            for (const QString& file : phantom->write(installation.path("source" + phantom->seriesUid)))
+                sources << file;
+        sources << writeState(installation.path("state.dcm"), first);
+        for (const QString& file : std::as_const(sources)) EXPECT_NE(ImportFileToDatabase(file, false), "");
+    }
+    ~Modification() override { FreeAllSingletons(); }
+
+    ModificationOrder order(const QString& name) const {
+        return {
+            .studyUid = first.studyUid,
+            .newStudyUid = first.studyUid,
+            .series = {},
+            .elements = {{Tag::PatientName, "Patient's name", name}, {Tag::PatientID, "Patient ID", "77"}},
+            .characterSet = {},
+            .newUids = {}};
+    }
+    // Every file of the image box by its SOP instance UID.
+    QMap<QString, QString> objects() const {
+        QMap<QString, QString> found;
+        QDirIterator files(Archive::Instance().Box().folder(), {"*.dcm", "*.pre"}, QDir::Files | QDir::Hidden,
+                           QDirIterator::Subdirectories);
+        while (files.hasNext()) {
+            const QString file = files.next();
+            found[TdcmHdrObj(file).ReadTagValue(Tag::SOPInstanceUID) + file.right(4)] = file;
+        }
+        return found;
+    }
+
+    TestInstallation installation;
+    Phantom first{Phantom::CT}, second{Phantom::MR};
+    QStringList sources;
+};
+
+const QString cyrillic = QString::fromUtf8("Сорокина^Анна");
+
+}  // namespace
+
+TEST_F(Modification, ANewNameReachesFilesRowsAndStates) {
+    Archive::Instance().SetLocked(first.studyUid, true);
+    const QMap<QString, QString> before = objects();
+    const QByteArray pixels = TdcmHdrObj(before[first.sopInstanceUid(2) + ".dcm"]).ReadFrame(1)->bytes;
+    ASSERT_EQ(modify(order(cyrillic)), std::pair(ModificationRun::Done, QString()));
+    EXPECT_EQ(objects(), before);  // each at its place
+    for (const QString& file : before) EXPECT_EQ(TdcmHdrObj(file).ReadTagValue(Tag::PatientName), cyrillic);
+    EXPECT_EQ(TdcmHdrObj(before[first.sopInstanceUid(2) + ".dcm"]).ReadFrame(1)->bytes, pixels);
+    const std::optional<TStudyInfo> row = Archive::Instance().Row(first.studyUid);
+    ASSERT_TRUE(row);
+    EXPECT_EQ(row->PatientID, "77");
+    EXPECT_TRUE(row->Locked);
+    EXPECT_EQ(Archive::Instance().SeriesOf(first.studyUid).size(), 3);
+
+    // The device sends its images once more.
+    for (const QString& file : std::as_const(sources)) ImportFileToDatabase(file, false);
+    for (const QString& file : before) EXPECT_EQ(TdcmHdrObj(file).ReadTagValue(Tag::PatientID), "77");
+    EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, "77");
+}
+
+TEST_F(Modification, ASeriesMovesIntoAStudyOfItsOwnAndBack) {
+    ModificationOrder split = order("Berg^Ole");
+    split.newStudyUid = "1.2.3.4.5";
+    split.series = {first.seriesUid};
+    ASSERT_EQ(modify(split).first, ModificationRun::Done);
+    EXPECT_EQ(Archive::Instance().Row("1.2.3.4.5")->PatientName, "Berg, Ole");
+    EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, first.patientId);
+    const ImageBox& box = Archive::Instance().Box();
+    EXPECT_EQ(box.presentationStates("1.2.3.4.5").size(), 1);  // it speaks of the first series only
+    EXPECT_TRUE(box.presentationStates(first.studyUid).isEmpty());
+
+    ModificationOrder merge = order(first.patientName);
+    merge.studyUid = "1.2.3.4.5";
+    merge.elements[1].text = first.patientId;
+    ASSERT_EQ(modify(merge).first, ModificationRun::Done);
+    EXPECT_FALSE(Archive::Instance().Row("1.2.3.4.5"));
+    EXPECT_EQ(Archive::Instance().ImagesOf(first.studyUid, first.seriesUid).size(), 4);
+    EXPECT_EQ(objects().size(), 10);
+}
+
+TEST_F(Modification, ReferencesFollowNewUids) {
+    ModificationOrder anonymous = order("Anonymous^1");
+    anonymous.makeNewUids = true;
+    anonymous.newStudyUid = "1.2.3.4.5";
+    ASSERT_EQ(modify(anonymous).first, ModificationRun::Done);
+    const QMap<QString, QString> after = objects();
+    EXPECT_EQ(after.size(), 10);
+    const TdcmHdrObj state(Archive::Instance().Box().presentationStates("1.2.3.4.5").value(0));
+    const QString image = state.ReadTagValue({0x0071, 0x0120}).section(',', 0, 0);
+    EXPECT_TRUE(after.contains(image + ".dcm")) << image.toStdString();
+    EXPECT_EQ(state.GetSubSequenceItem(Tag::ReferencedSeriesSequence, 1)
+                  ->GetSubSequenceItem(Tag::ReferencedImageSequence, 1)
+                  ->ReadTagValue(Tag::ReferencedSOPInstanceUID),
+              image);
+    const TdcmHdrObj moved(after[image + ".dcm"]);
+    EXPECT_EQ(moved.ReadTagValue(Tag::StudyInstanceUID), "1.2.3.4.5");
+    EXPECT_EQ(moved.ReadTagValue({0x0002, 0x0003}), image);
+}
+
+TEST_F(Modification, AnObjectThatCannotBeWrittenLeavesAllAsItWas) {
+    const QMap<QString, QString> before = objects();
+    QFile::resize(before[second.sopInstanceUid(3) + ".dcm"], 200);
+    EXPECT_EQ(modify(order("Berg^Ole")).first, ModificationRun::Failed);
+    EXPECT_EQ(TdcmHdrObj(before.first()).ReadTagValue(Tag::PatientID), first.patientId);
+    EXPECT_FALSE(QDir(Archive::Instance().Box().folder() + ".modified").exists());
+}
+
+TEST(KilledModification, LeavesEachImageOnceUnderOneName) {
+    const TestInstallation installation;
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 12;
+    const QStringList files = phantom.write(installation.path("source"));
+    // Programs of their own, by fork: this one must have neither threads nor an open database.
+    const auto run = [](auto work) {
+        const pid_t program = fork();
+        if (program == 0) {
+            openArchive();
+            _exit(work());
+        }
+        return program;
+    };
+    const auto wait = [](pid_t program) {
+        int status = -1;
+        waitpid(program, &status, 0);
+        return status;
+    };
+    ASSERT_EQ(wait(run([&] {
+                  for (const QString& file : files) ImportFileToDatabase(file, false);
+                  return 0;
+              })),
+              0);
+    for (int round = 0; round < 20; ++round) {
+        const pid_t program = run([&] {
+            for (int name = 0;; ++name)
+                modify({.studyUid = phantom.studyUid,
+                        .newStudyUid = phantom.studyUid,
+                        .series = {},
+                        .elements = {{Tag::PatientID, "Patient ID", QString::number(name)}},
+                        .characterSet = {},
+                        .newUids = {}});
+            return 0;
+        });
+        usleep(useconds_t(QRandomGenerator::global()->bounded(30'000, 250'000)));
+        kill(program, SIGKILL);
+        wait(program);
+        ASSERT_EQ(wait(run([&] {
+                      const std::optional<TStudyInfo> row = Archive::Instance().Row(phantom.studyUid);
+                      const QList<TImageInfo> images =
+                          Archive::Instance().ImagesOf(phantom.studyUid, phantom.seriesUid);
+                      if (!row || images.size() != files.size()) return 1;
+                      for (const TImageInfo& image : images)
+                          if (TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientID) != row->PatientID)
+                              return 2;
+                      return 0;
+                  })),
+                  0)
+            << "after round " << round;
+    }
+}
