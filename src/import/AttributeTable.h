@@ -1,0 +1,78 @@
+#pragma once
+
+#include <QAbstractTableModel>
+#include <QTableView>
+
+#include "core/Tags.h"
+
+/// What a DICOM attribute takes, while it is typed and when it is pasted.
+enum class AttributeRule {
+    CodeString,  ///< capitals, digits, blank and "_"
+    IntegerString,
+    ShortString,
+    LongString,
+    DecimalString,
+    Time,
+    Uid,
+    Date,  ///< as people write it here
+    Sex,
+    FreeText
+};
+
+struct Attribute {
+    TTagArray tag;
+    QString name;
+    AttributeRule rule;
+    QString stored = {};  ///< what the objects have now
+    QString value = {};   ///< what they shall have
+
+    bool IsChanged() const { return value != stored; }
+};
+
+/// Attributes and their values. What differs from the objects is bold, what will be emptied stands there
+/// struck out.
+class AttributeModel : public QAbstractTableModel {
+    Q_OBJECT
+public:
+    AttributeModel(const QList<Attribute>& rows, const QString& title, QObject* parent = nullptr);
+
+    const QList<Attribute>& Rows() const { return m_rows; }
+    QString Value(TTagArray tag) const;
+    /// A tag that the table lacks changes nothing.
+    void SetValue(TTagArray tag, const QString& value);
+    void SetStored(TTagArray tag, const QString& value);  ///< and shown
+    void SetTitle(const QString& title, const QString& valueTitle);
+    void SetReadOnly(bool readOnly) { m_readOnly = readOnly; }
+    void Remove(TTagArray tag);
+    void RemoveEmpty();
+
+    int rowCount(const QModelIndex& parent = {}) const override;
+    int columnCount(const QModelIndex& = {}) const override { return 2; }
+    QVariant data(const QModelIndex& index, int role) const override;
+    bool setData(const QModelIndex& index, const QVariant& value, int role) override;
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
+    Qt::ItemFlags flags(const QModelIndex& index) const override;
+
+private:
+    qsizetype RowOf(TTagArray tag) const;
+    QList<Attribute> m_rows;
+    QString m_title, m_valueTitle;
+    bool m_readOnly = false;
+};
+
+/// Shows them, all at once, and edits the values. Arrow keys go on in the next table.
+class AttributeTable : public QTableView {
+    Q_OBJECT
+public:
+    explicit AttributeTable(AttributeModel* model, QWidget* parent = nullptr);
+
+    void SetNeighbours(AttributeTable* above, AttributeTable* below);
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override { return sizeHint(); }
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    AttributeTable *m_above = nullptr, *m_below = nullptr;
+};

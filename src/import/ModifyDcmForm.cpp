@@ -1,0 +1,456 @@
+#include "import/ModifyDcmForm.h"
+
+#include <QCheckBox>
+#include <QHBoxLayout>
+#include <QProgressBar>
+#include <QVBoxLayout>
+
+#include "core/Config.h"
+#include "core/LocalSettings.h"
+#include "database/Archive.h"
+#include "database/ImageBox.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/DicomDates.h"
+#include "dicom/PersonNames.h"
+#include "dicom/Tags.h"
+#include "dicom/TextFields.h"
+#include "dicom/Uids.h"
+#include "import/AttributeTable.h"
+#include "network/forms/WorklistBrowserForm.h"
+#include "ui/DialogParts.h"
+#include "ui/Icons.h"
+#include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
+
+namespace {
+
+using Rule = AttributeRule;
+
+const QList<Attribute> studyRows = {
+    {Tag::PatientName, "Patient's name", Rule::FreeText},
+    {Tag::PatientID, "Patient ID", Rule::LongString},
+    {Tag::OtherPatientIDs, "Other patient ID", Rule::LongString},
+    {Tag::AccessionNumber, "Accession number", Rule::ShortString},
+    {Tag::PatientsBirthDate, "Patient's date of birth", Rule::Date},
+    {Tag::PatientsSex, "Patient's sex", Rule::Sex},
+    {Tag::PatientsSize, "Patient's size", Rule::DecimalString},
+    {Tag::PatientsWeight, "Patient's weight", Rule::DecimalString},
+    {Tag::StudyDate, "Study date", Rule::Date},
+    {Tag::StudyTime, "Study time", Rule::Time},
+    {Tag::StudyDescription, "Study description", Rule::LongString},
+    {Tag::AdmittingDiagnosesDescription, "Admitting diagnoses", Rule::LongString},
+    {Tag::ReferringPhysiciansName, "Referring physician's name", Rule::FreeText},
+    {Tag::NameOfPhysiciansReadingStudy, "Reading physician's name", Rule::FreeText},
+    {Tag::InstitutionName, "Institution name", Rule::LongString},
+    {Tag::StudyInstanceUID, "Study instance UID", Rule::Uid}};
+
+const QList<Attribute> seriesRows = {
+    {Tag::Modality, "Modality", Rule::CodeString},
+    {Tag::InstitutionName, "Institution name", Rule::LongString},
+    {Tag::SeriesNumber, "Series number", Rule::IntegerString},
+    {Tag::SeriesDate, "Series date", Rule::Date},
+    {Tag::SeriesTime, "Series time", Rule::Time},
+    {Tag::SeriesDescription, "Series description", Rule::LongString},
+    {Tag::PatientPosition, "Patient position", Rule::CodeString},
+    {Tag::BodyPartExamined, "Body part examined", Rule::CodeString},
+    {Tag::Laterality, "Laterality", Rule::CodeString},
+    {Tag::PerformingPhysiciansName, "Performing physician's name", Rule::FreeText},
+    {Tag::OperatorsName, "Operator's name", Rule::FreeText},
+    {Tag::SeriesInstanceUID, "Series instance UID", Rule::Uid}};
+
+QList<Attribute> translated(QList<Attribute> rows) {
+    for (Attribute& row : rows) row.name = TNyLocalize::Localize("Attribute " + row.name, row.name);
+    return rows;
+}
+
+QString firstFile(const QString& study, const QString& series) {
+    const QList<TImageInfo> images = Archive::Instance().ImagesOf(study, series);
+    return images.isEmpty() ? QString()
+                            : Archive::Instance().Box().imageFile(study, series, images.first().SopInstUID);
+}
+
+// As people type it: dates in their own form, the rest as the file has it.
+void load(AttributeModel& values, const TdcmHdrObj& header, bool asStored) {
+    for (const Attribute& row : QList<Attribute>(values.Rows())) {
+        const QString text = header.ReadTagValue(row.tag);
+        const QString shown = row.rule == Rule::Date ? FormatDicomDate(text) : text;
+        asStored ? values.SetStored(row.tag, shown) : values.SetValue(row.tag, shown);
+    }
+}
+
+QString dicomText(const Attribute& row) {
+    if (row.rule == Rule::Date) return LocalDateToDicomDate(row.value);
+    if (row.tag == Tag::PatientName || row.tag == Tag::ReferringPhysiciansName)
+        return SanitizeFieldText(row.value).replace("^ ", "^");
+    return row.value;
+}
+
+}  // namespace
+
+TModifyDcmForm::TModifyDcmForm(QWidget* AOwner)
+    : TNyCustomForm(AOwner),
+      m_studyValues(new AttributeModel(translated(studyRows), "DICOM attribute (study level)", this)),
+      m_seriesValues(new AttributeModel(translated(seriesRows), "DICOM attributes (series level)", this)),
+      ModifyGridStudy(new AttributeTable(m_studyValues)),
+      ModifyGridSeries(new AttributeTable(m_seriesValues)),
+      lblSeriesNotification(MakeLabel("")),
+      lblSeriesList(MakeLabel("note")),
+      m_target(MakeLabel("", "They move into this study:", "lblTargetStudy")),
+      m_conversion(MakeLabel("note")),
+      m_step(MakeLabel("")),
+      m_count(MakeLabel("note")),
+      chkConversion(new QCheckBox("Convert character set")),
+      pbModify(new QProgressBar),
+      m_lastLine(new QWidget),
+      m_progress(new QWidget),
+      m_run(new ModificationRun(this)) {
+    setWindowTitle("Modify DICOM header data");
+    ModifyGridStudy->setObjectName("ModifyGridStudy");
+    ModifyGridSeries->setObjectName("ModifyGridSeries");
+    ModifyGridStudy->SetNeighbours(nullptr, ModifyGridSeries);
+    ModifyGridSeries->SetNeighbours(ModifyGridStudy, nullptr);
+    chkConversion->setObjectName("chkConversion");
+    pbModify->setTextVisible(false);
+
+    const auto tool = [](const char* name, const char* caption, const char* icon, const char* hint) {
+        auto* button = new QPushButton(NyIcon(icon), caption);
+        button->setObjectName(name);
+        button->setToolTip(hint);
+        button->setAutoDefault(false);
+        return button;
+    };
+    btnWorkList = tool("btnWorkList", "Worklist", "worklist", "DICOM Modality Worklist");
+    btnAnonymize = tool("btnAnonymize", "Anonymize", "anonymize", "Anonymize");
+    auto* tools = new QHBoxLayout;
+    tools->setSpacing(8);
+    tools->addWidget(btnWorkList);
+    tools->addWidget(btnAnonymize);
+    tools->addStretch();
+
+    auto* tables = new QHBoxLayout;
+    tables->setSpacing(16);
+    tables->addWidget(ModifyGridStudy, 0, Qt::AlignTop);
+    tables->addWidget(ModifyGridSeries, 0, Qt::AlignTop);
+
+    auto* conversion = new QHBoxLayout(m_lastLine);
+    conversion->setContentsMargins(0, 0, 0, 0);
+    conversion->addWidget(chkConversion);
+    conversion->addStretch();
+    conversion->addWidget(m_conversion);
+
+    auto* progress = new QVBoxLayout(m_progress);
+    progress->setContentsMargins(0, 0, 0, 0);
+    auto* step = new QHBoxLayout;
+    step->addWidget(m_step);
+    step->addStretch();
+    step->addWidget(m_count);
+    progress->addLayout(step);
+    progress->addWidget(pbModify);
+    m_progress->hide();
+
+    auto* content = new QVBoxLayout;
+    content->setSpacing(8);
+    content->addLayout(tools);
+    content->addWidget(lblSeriesNotification);
+    content->addWidget(lblSeriesList);
+    content->addWidget(m_target);
+    content->addLayout(tables);
+    content->addWidget(m_lastLine);
+    content->addWidget(m_progress);
+
+    auto* buttons = new TButtonRow;
+    btnCancel = buttons->AddButton("btnCancel", "Cancel");
+    btnSplit = buttons->AddButton("btnSplit", "Save as new study");
+    btnSplit->setToolTip("Save as new study (split series)");
+    btnAccept = buttons->AddMainButton("btnAccept", "Accept");
+    connect(btnWorkList, &QPushButton::clicked, this, &TModifyDcmForm::btnWorkListClick);
+    connect(btnAnonymize, &QPushButton::clicked, this, &TModifyDcmForm::btnAnonymizeClick);
+    connect(btnCancel, &QPushButton::clicked, this, &QDialog::reject);
+    connect(btnSplit, &QPushButton::clicked, this, &TModifyDcmForm::btnSplitClick);
+    connect(btnAccept, &QPushButton::clicked, this, &TModifyDcmForm::btnAcceptClick);
+    connect(chkConversion, &QCheckBox::toggled, this, &TModifyDcmForm::ShowConversion);
+    connect(m_run, &ModificationRun::Finished, this, &TModifyDcmForm::RunEnded);
+    connect(m_run, &ModificationRun::Registering, this, [this] {
+        m_step->setText(TNyLocalize::Localize("ModifyRegistering", "Registering modified images..."));
+    });
+    connect(m_run, &ModificationRun::Progress, this, [this](int done, int all) {
+        pbModify->setRange(0, all);
+        pbModify->setValue(done);
+        m_count->setText(FillPlaceholders(TNyLocalize::Localize("ProgressOf", "%d of %d"),
+                                          {QString::number(done), QString::number(all)}));
+    });
+    chkConversion->setChecked(GetInfo()->GetLocalSettings() &&
+                              GetInfo()->GetLocalSettings()->ConvertCharacterSet);
+    LayOutDialog(this, content, buttons);
+    UpdateLanguage();
+}
+
+void TModifyDcmForm::UpdateLanguage() {
+    TNyCustomForm::UpdateLanguage();
+    const QString value = TNyLocalize::Localize("ModifyValue", "Value");
+    m_studyValues->SetTitle(TNyLocalize::Localize("ModifyStudyLevel", "DICOM attribute (study level)"),
+                            value);
+    m_seriesValues->SetTitle(TNyLocalize::Localize("ModifySeriesLevel", "DICOM attributes (series level)"),
+                             value);
+}
+
+void TModifyDcmForm::LoadStudy(const TStudyInfo& StudyInfo) {
+    FStudy = StudyInfo;
+    m_series.clear();
+    const QList<TSeriesInfo> all = Archive::Instance().SeriesOf(FStudy.StudyInstanceUID);
+    const TdcmHdrObj header(all.isEmpty() ? QString()
+                                          : firstFile(FStudy.StudyInstanceUID, all.first().SerInstUID));
+    load(*m_studyValues, header, true);
+    FOriginalCharSet = header.ReadTagValue(Tag::SpecificCharacterSet);
+    FTargetCharSet = GetInfo()->GetLocalSettings()
+                         ? GetInfo()->GetLocalSettings()->GetCharSetAccordingToBehavior(FOriginalCharSet)
+                         : FOriginalCharSet;
+}
+
+void TModifyDcmForm::LoadSeries(const QList<TSeriesInfo>& SeriesInfo) {
+    m_series = SeriesInfo;
+    if (m_series.size() == 1)
+        load(*m_seriesValues, TdcmHdrObj(firstFile(FStudy.StudyInstanceUID, m_series.first().SerInstUID)),
+             true);
+}
+
+void TModifyDcmForm::SetTargetStudyForMerge(const TStudyInfo& Study) {
+    FTargetStudyInstanceUID = Study.StudyInstanceUID;
+    const QList<TSeriesInfo> all = Archive::Instance().SeriesOf(Study.StudyInstanceUID);
+    if (!all.isEmpty())
+        load(*m_studyValues, TdcmHdrObj(firstFile(Study.StudyInstanceUID, all.first().SerInstUID)), false);
+}
+
+QStringList TModifyDcmForm::ModifiedStudies() const {
+    QStringList studies{m_order.newStudyUid};
+    if (m_order.newStudyUid != m_order.studyUid && Archive::Instance().Row(m_order.studyUid))
+        studies << m_order.studyUid;
+    return studies;
+}
+
+// What a mode does not offer is not there.
+void TModifyDcmForm::Arrange() {
+    const bool isOneSeries = m_series.size() == 1 && !IsMerge();
+    btnWorkList->setVisible(!IsMerge());
+    btnAnonymize->setVisible(IsStudyLevel());
+    btnSplit->setVisible(!IsStudyLevel() && !IsMerge());
+    ModifyGridSeries->setVisible(isOneSeries);
+    m_lastLine->setVisible(!IsMerge());
+    if (isOneSeries) m_studyValues->Remove(Tag::InstitutionName);
+    if (IsMerge()) m_studyValues->SetReadOnly(true);
+    const bool listsSeries = m_series.size() > 1 || IsMerge();
+    for (QLabel* label : {lblSeriesNotification, lblSeriesList}) label->setVisible(listsSeries);
+    m_target->setVisible(IsMerge());
+    if (listsSeries) {
+        QStringList names;
+        for (const TSeriesInfo& series : m_series) names << series.SeriesNumber + ": " + series.SerDesc;
+        lblSeriesNotification->setText(
+            FillPlaceholders(TNyLocalize::Localize("ModifySelectedSeries", "There are %s selected series:"),
+                             {QString::number(m_series.size())}));
+        lblSeriesList->setText(names.join("; "));
+        lblSeriesList->setWordWrap(true);
+    }
+    ShowConversion();
+    adjustSize();
+}
+
+void TModifyDcmForm::showEvent(QShowEvent* event) {
+    if (!event->spontaneous()) Arrange();
+    TNyCustomForm::showEvent(event);
+    if (IsMerge()) return btnAccept->setFocus();
+    ModifyGridStudy->setFocus();
+    ModifyGridStudy->setCurrentIndex(m_studyValues->index(0, 1));
+}
+
+void TModifyDcmForm::ShowConversion() {
+    const bool converts = chkConversion->isChecked() && FOriginalCharSet != FTargetCharSet;
+    m_conversion->setText(
+        converts ? FillPlaceholders(TNyLocalize::Localize("ModifyConverting", "Converting \"%s\" to \"%s\""),
+                                    {FOriginalCharSet, FTargetCharSet})
+                 : QString());
+}
+
+void TModifyDcmForm::btnWorkListClick() {
+    TWorklistBrowserForm* worklist = TWorklistBrowserForm::GetInstance();
+    worklist->CenterInRect(GetAbsoluteClientRect());
+    if (worklist->ShowModal() != QDialog::Accepted) return;
+    const TStudyInfo& entry = worklist->SelectedWorklistStudy();
+    const TWorklistSettings& wanted = GetInfo()->GetDicomSettings()->Worklist;
+    struct Value {
+        TTagArray tag;
+        bool isWanted;
+        QString text;
+    };
+    const Value values[] = {
+        {Tag::PatientName, wanted.QueryPatName, DisplayNameToPN(entry.PatientName)},
+        {Tag::PatientID, wanted.QueryPatID, entry.PatientID},
+        {Tag::AccessionNumber, wanted.QueryAccNo, entry.AccessionNumber},
+        {Tag::PatientsBirthDate, wanted.QueryPatBD, FormatDicomDate(entry.PatientBD)},
+        {Tag::PatientsSex, wanted.QueryPatSex, entry.PatientSex},
+        {Tag::StudyDate, wanted.QueryStudyDate, FormatDicomDate(entry.StudyDate)},
+        {Tag::StudyDescription, wanted.QueryStudyDescr, entry.StudyDescription},
+        {Tag::ReferringPhysiciansName, wanted.QueryRefPhys, DisplayNameToPN(entry.PhysiciansName)},
+        {Tag::StudyInstanceUID, wanted.QueryStudyUID, entry.StudyInstanceUID}};
+    // Of somebody else nothing stays that the new entry does not tell.
+    if (wanted.QueryPatID && !entry.PatientID.isEmpty() &&
+        entry.PatientID != m_studyValues->Value(Tag::PatientID))
+        for (const TTagArray tag : {Tag::OtherPatientIDs, Tag::PatientsBirthDate, Tag::PatientsSex,
+                                    Tag::PatientsSize, Tag::PatientsWeight})
+            m_studyValues->SetValue(tag, {});
+    for (const Value& value : values)
+        if (value.isWanted && !value.text.isEmpty()) m_studyValues->SetValue(value.tag, value.text);
+}
+
+void TModifyDcmForm::btnAnonymizeClick() {
+    m_studyValues->SetValue(Tag::PatientName, GenerateAnonymousName());
+    for (const TTagArray tag : {Tag::PatientID, Tag::AccessionNumber})
+        m_studyValues->SetValue(tag, GenerateAnonymousID());
+    if (!m_studyValues->Value(Tag::OtherPatientIDs).isEmpty())
+        m_studyValues->SetValue(Tag::OtherPatientIDs, GenerateAnonymousID());
+    for (const TTagArray tag : {Tag::PatientsBirthDate, Tag::StudyDate})
+        m_studyValues->SetValue(tag, AnonymizeBirthDate(m_studyValues->Value(tag)));
+    for (const TTagArray tag : {Tag::PatientsSize, Tag::PatientsWeight, Tag::StudyTime, Tag::InstitutionName})
+        m_studyValues->SetValue(tag, {});
+    for (const TTagArray tag : {Tag::ReferringPhysiciansName, Tag::NameOfPhysiciansReadingStudy})
+        if (!m_studyValues->Value(tag).isEmpty()) m_studyValues->SetValue(tag, GenerateAnonymousName());
+}
+
+void TModifyDcmForm::btnSplitClick() {
+    if (m_studyValues->Value(Tag::StudyInstanceUID) == FStudy.StudyInstanceUID)
+        m_studyValues->SetValue(Tag::StudyInstanceUID, GenerateUID(2));
+    btnAcceptClick();
+}
+
+void TModifyDcmForm::btnAcceptClick() {
+    setFocus();  // an open field gives its text
+    if (!DatesAreValid() || !FillMandatoryValues()) return;
+    const auto changed = [this](TTagArray tag) {
+        for (const Attribute& row : m_studyValues->Rows())
+            if (row.tag == tag) return row.IsChanged();
+        return false;
+    };
+    const bool isSame = m_studyValues->Value(Tag::StudyInstanceUID) == FStudy.StudyInstanceUID;
+    const bool isOtherPatient = changed(Tag::PatientName) || changed(Tag::PatientID);
+    const bool alwaysNew = GetInfo()->GetCustomSettings()->ModifyAlwaysGenerateNewUIDs;
+    // A study has one patient: series that get another one leave it.
+    if (isSame && !IsMerge() && (alwaysNew || (!IsStudyLevel() && isOtherPatient)))
+        m_studyValues->SetValue(Tag::StudyInstanceUID, GenerateUID(2));
+    if (!ConfirmNewStudy()) return;
+    GetInfo()->GetLocalSettings()->ConvertCharacterSet = chkConversion->isChecked();
+    Run(MakeOrder());
+}
+
+bool TModifyDcmForm::DatesAreValid() {
+    QList<Attribute> rows = m_studyValues->Rows();
+    if (ModifyGridSeries->isVisible()) rows += m_seriesValues->Rows();
+    for (const Attribute& row : std::as_const(rows)) {
+        QDate date;
+        if (row.rule != Rule::Date || row.value.isEmpty() || TryDicomDateToDate(row.value, date)) continue;
+        ShowMessage(this, {.text = row.name + ": " +
+                                   TNyLocalize::Localize(
+                                       "ModifyWrongDate",
+                                       "Wrong date format! Please use your current system format.") +
+                                   " (" + FormatDicomDate(DateToDicomDate(QDate::currentDate())) + ')',
+                           .type = QMessageBox::Warning});
+        return false;
+    }
+    return true;
+}
+
+bool TModifyDcmForm::FillMandatoryValues() {
+    const auto fill = [](AttributeModel& values, TTagArray tag, auto make) {
+        if (values.Value(tag).isEmpty()) values.SetValue(tag, make());
+    };
+    fill(*m_studyValues, Tag::PatientName, GenerateAnonymousName);
+    fill(*m_studyValues, Tag::PatientID, GenerateAnonymousID);
+    fill(*m_studyValues, Tag::StudyInstanceUID, [] { return GenerateUID(2); });
+    QStringList uids{m_studyValues->Value(Tag::StudyInstanceUID)};
+    if (ModifyGridSeries->isVisible()) {
+        fill(*m_seriesValues, Tag::Modality, [] { return QStringLiteral("OT"); });
+        fill(*m_seriesValues, Tag::SeriesNumber, [] { return QStringLiteral("1"); });
+        fill(*m_seriesValues, Tag::SeriesInstanceUID, [] { return GenerateUID(3); });
+        uids << m_seriesValues->Value(Tag::SeriesInstanceUID);
+    }
+    if (std::all_of(uids.begin(), uids.end(), IsValidUID)) return true;
+    ShowMessage(this, {.text = TNyLocalize::Localize(
+                           "ModifyInvalidUid",
+                           "Invalid UID string. Please refer to the DICOM standard regarding "
+                           "the correct UID format."),
+                       .type = QMessageBox::Warning});
+    return false;
+}
+
+bool TModifyDcmForm::ConfirmNewStudy() {
+    if (IsMerge() || m_studyValues->Value(Tag::StudyInstanceUID) == FStudy.StudyInstanceUID) return true;
+    return ShowMessage(this, {.text = TNyLocalize::Localize(
+                                  "ModifyOtherStudy",
+                                  "Attention: Changing the Study Instance UID of a study may "
+                                  "result in inconsistent data. Do you really wish to proceed "
+                                  "anyway?"),
+                              .type = QMessageBox::Warning,
+                              .buttons = QMessageBox::Yes | QMessageBox::No}) == QMessageBox::Yes;
+}
+
+ModificationOrder TModifyDcmForm::MakeOrder() const {
+    ModificationOrder order;
+    order.studyUid = FStudy.StudyInstanceUID;
+    order.newStudyUid = m_studyValues->Value(Tag::StudyInstanceUID);
+    for (const TSeriesInfo& series : m_series) order.series << series.SerInstUID;
+    const auto take = [&](const AttributeModel& values) {
+        for (const Attribute& row : values.Rows())
+            if (row.IsChanged() && row.rule != Rule::Uid)
+                order.elements << ModifiedElement{row.tag, row.name, dicomText(row)};
+    };
+    take(*m_studyValues);
+    if (m_series.size() == 1 && !IsMerge()) {
+        take(*m_seriesValues);
+        const QString before = m_series.first().SerInstUID,
+                      after = m_seriesValues->Value(Tag::SeriesInstanceUID);
+        if (before != after) order.newUids[before] = after;
+    }
+    if (chkConversion->isChecked() && !IsMerge()) order.characterSet = FTargetCharSet;
+    order.makeNewUids = GetInfo()->GetCustomSettings()->ModifyAlwaysGenerateNewUIDs;
+    return order;
+}
+
+void TModifyDcmForm::Run(const ModificationOrder& order) {
+    m_order = order;
+    ShowWork(true);
+    m_step->setText(TNyLocalize::Localize("ModifyHeaders", "Modifying headers..."));
+    m_run->Start(order);
+}
+
+void TModifyDcmForm::ShowWork(bool works) {
+    m_isWorking = works;
+    for (QWidget* widget : std::initializer_list<QWidget*>{btnWorkList, btnAnonymize, btnSplit, btnAccept,
+                                                           btnCancel, ModifyGridStudy, ModifyGridSeries})
+        widget->setEnabled(!works);
+    m_lastLine->setVisible(!works && !IsMerge());
+    m_progress->setVisible(works);
+}
+
+void TModifyDcmForm::RunEnded(ModificationRun::Outcome outcome, const QString& text) {
+    ShowWork(false);
+    if (outcome == ModificationRun::Done) return accept();
+    if (outcome == ModificationRun::Failed) {
+        ShowMessage(this, {.text = TNyLocalize::Localize("ModifyFailed", "Nothing was modified."),
+                           .details = text,
+                           .type = QMessageBox::Critical});
+        return;
+    }
+    if (ShowMessage(this, {.text = text,
+                           .type = QMessageBox::Warning,
+                           .buttons = QMessageBox::Yes | QMessageBox::No}) != QMessageBox::Yes) {
+        GetLogger()->Log(LOG_WARNING, "Modify", "User chose to abort the modification.");
+        return;
+    }
+    GetLogger()->Log(LOG_WARNING, "Modify", "User chose to convert anyway.");
+    ModificationOrder again = m_order;
+    again.acceptLostTexts = true;
+    Run(again);
+}
+
+void TModifyDcmForm::done(int result) {
+    if (!m_isWorking) TNyCustomForm::done(result);
+}

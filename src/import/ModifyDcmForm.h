@@ -1,0 +1,69 @@
+#pragma once
+
+#include "database/StudyInfo.h"
+#include "import/ModificationRun.h"
+#include "ui/NyForm.h"
+
+class AttributeModel;
+class AttributeTable;
+class QCheckBox;
+class QLabel;
+class QProgressBar;
+class QPushButton;
+
+/// Corrects the attributes of a study in the local database or of some of its series, makes it anonymous,
+/// makes a study of its own out of series, or moves them into another study.
+///
+///     TModifyDcmForm form(this);
+///     form.LoadStudy(study);                 // the whole study
+///     form.LoadSeries(series);               // or only these of it
+///     form.SetTargetStudyForMerge(target);   // they go there
+///     if (form.ShowModal() == QDialog::Accepted) Show(form.ModifiedStudies());
+class TModifyDcmForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    explicit TModifyDcmForm(QWidget* AOwner = nullptr);
+
+    void LoadStudy(const TStudyInfo& StudyInfo);
+    void LoadSeries(const QList<TSeriesInfo>& SeriesInfo);
+    void SetTargetStudyForMerge(const TStudyInfo& Study);
+    /// After it was accepted: where the objects are now, and the study that they have left when some stayed.
+    QStringList ModifiedStudies() const;
+
+    void UpdateLanguage() override;
+
+protected:
+    void showEvent(QShowEvent* event) override;
+    void done(int result) override;
+
+private:
+    void Arrange();
+    void ShowConversion();
+    void btnWorkListClick();
+    void btnAnonymizeClick();
+    void btnSplitClick();
+    void btnAcceptClick();
+    bool DatesAreValid();
+    bool FillMandatoryValues();
+    bool ConfirmNewStudy();
+    ModificationOrder MakeOrder() const;
+    void Run(const ModificationOrder& order);
+    void RunEnded(ModificationRun::Outcome outcome, const QString& text);
+    void ShowWork(bool works);
+    bool IsStudyLevel() const { return m_series.isEmpty(); }
+    bool IsMerge() const { return !FTargetStudyInstanceUID.isEmpty(); }
+
+    TStudyInfo FStudy;
+    QList<TSeriesInfo> m_series;  ///< empty: the whole study
+    QString FTargetStudyInstanceUID, FOriginalCharSet, FTargetCharSet;
+    AttributeModel *m_studyValues, *m_seriesValues;
+    AttributeTable *ModifyGridStudy, *ModifyGridSeries;
+    QPushButton *btnWorkList, *btnAnonymize, *btnSplit, *btnAccept, *btnCancel;
+    QLabel *lblSeriesNotification, *lblSeriesList, *m_target, *m_conversion, *m_step, *m_count;
+    QCheckBox* chkConversion;
+    QProgressBar* pbModify;
+    QWidget *m_lastLine, *m_progress;
+    ModificationRun* m_run;
+    ModificationOrder m_order;
+    bool m_isWorking = false;
+};
