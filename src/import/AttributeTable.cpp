@@ -76,9 +76,12 @@ public:
         const Rule rule = ruleOf(AttributeRule(index.data(Qt::UserRole).toInt()));
         auto* edit = new QLineEdit(parent);
         edit->setFrame(false);
+        edit->setAccessibleName(index.siblingAtColumn(0).data().toString());
         if (rule.length > 0) edit->setMaxLength(rule.length);
         edit->setValidator(new RuleValidator(rule, edit));
         PasteWhatFits(edit);
+        // The view selects the whole text; whoever corrects a letter begins at the end.
+        QMetaObject::invokeMethod(edit, [edit] { edit->end(false); }, Qt::QueuedConnection);
         return edit;
     }
 
@@ -134,12 +137,6 @@ void AttributeModel::Remove(TTagArray tag) {
     beginRemoveRows({}, row, row);
     m_rows.removeAt(row);
     endRemoveRows();
-}
-
-void AttributeModel::RemoveEmpty() {
-    beginResetModel();
-    m_rows.removeIf([](const Attribute& row) { return row.value.isEmpty(); });
-    endResetModel();
 }
 
 int AttributeModel::rowCount(const QModelIndex& parent) const {
@@ -210,16 +207,21 @@ AttributeTable::AttributeTable(AttributeModel* model, QWidget* parent) : QTableV
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setTabKeyNavigation(false);
+    setWordWrap(false);
     setColumnWidth(0, nameWidth);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    const auto fit = [this] { updateGeometry(); };
-    connect(model, &QAbstractItemModel::rowsRemoved, this, fit);
-    connect(model, &QAbstractItemModel::modelReset, this, fit);
+    connect(model, &QAbstractItemModel::rowsRemoved, this, [this] { updateGeometry(); });
 }
 
 void AttributeTable::SetNeighbours(AttributeTable* above, AttributeTable* below) {
     m_above = above;
     m_below = below;
+}
+
+void AttributeTable::HideEmpty() {
+    for (int row = 0; row < model()->rowCount(); ++row)
+        setRowHidden(row, model()->index(row, 1).data(Qt::EditRole).toString().isEmpty());
+    updateGeometry();
 }
 
 QSize AttributeTable::sizeHint() const {

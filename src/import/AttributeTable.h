@@ -44,7 +44,6 @@ public:
     void SetTitle(const QString& title, const QString& valueTitle);
     void SetReadOnly(bool readOnly) { m_readOnly = readOnly; }
     void Remove(TTagArray tag);
-    void RemoveEmpty();
 
     int rowCount(const QModelIndex& parent = {}) const override;
     int columnCount(const QModelIndex& = {}) const override { return 2; }
@@ -67,6 +66,7 @@ public:
     explicit AttributeTable(AttributeModel* model, QWidget* parent = nullptr);
 
     void SetNeighbours(AttributeTable* above, AttributeTable* below);
+    void HideEmpty();
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override { return sizeHint(); }
 

@@ -206,6 +206,7 @@ void TModifyDcmForm::LoadStudy(const TStudyInfo& StudyInfo) {
     FTargetCharSet = GetInfo()->GetLocalSettings()
                          ? GetInfo()->GetLocalSettings()->GetCharSetAccordingToBehavior(FOriginalCharSet)
                          : FOriginalCharSet;
+    Arrange();
 }
 
 void TModifyDcmForm::LoadSeries(const QList<TSeriesInfo>& SeriesInfo) {
@@ -213,6 +214,7 @@ void TModifyDcmForm::LoadSeries(const QList<TSeriesInfo>& SeriesInfo) {
     if (m_series.size() == 1)
         load(*m_seriesValues, TdcmHdrObj(firstFile(FStudy.StudyInstanceUID, m_series.first().SerInstUID)),
              true);
+    Arrange();
 }
 
 void TModifyDcmForm::SetTargetStudyForMerge(const TStudyInfo& Study) {
@@ -220,6 +222,7 @@ void TModifyDcmForm::SetTargetStudyForMerge(const TStudyInfo& Study) {
     const QList<TSeriesInfo> all = Archive::Instance().SeriesOf(Study.StudyInstanceUID);
     if (!all.isEmpty())
         load(*m_studyValues, TdcmHdrObj(firstFile(Study.StudyInstanceUID, all.first().SerInstUID)), false);
+    Arrange();
 }
 
 QStringList TModifyDcmForm::ModifiedStudies() const {
@@ -238,7 +241,10 @@ void TModifyDcmForm::Arrange() {
     ModifyGridSeries->setVisible(isOneSeries);
     m_lastLine->setVisible(!IsMerge());
     if (isOneSeries) m_studyValues->Remove(Tag::InstitutionName);
-    if (IsMerge()) m_studyValues->SetReadOnly(true);
+    if (IsMerge()) {
+        m_studyValues->SetReadOnly(true);
+        ModifyGridStudy->HideEmpty();
+    }
     const bool listsSeries = m_series.size() > 1 || IsMerge();
     for (QLabel* label : {lblSeriesNotification, lblSeriesList}) label->setVisible(listsSeries);
     m_target->setVisible(IsMerge());
@@ -252,11 +258,11 @@ void TModifyDcmForm::Arrange() {
         lblSeriesList->setWordWrap(true);
     }
     ShowConversion();
+    layout()->activate();
     adjustSize();
 }
 
 void TModifyDcmForm::showEvent(QShowEvent* event) {
-    if (!event->spontaneous()) Arrange();
     TNyCustomForm::showEvent(event);
     if (IsMerge()) return btnAccept->setFocus();
     ModifyGridStudy->setFocus();

@@ -5,6 +5,7 @@
 #include "browser/ServerWatch.h"
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
+#include "browser/StudyModification.h"
 #include "browser/dialogs/AboutForm.h"
 #include "browser/dialogs/DBMigrationForm.h"
 #include "browser/dialogs/DBRegeneratorForm.h"
@@ -102,6 +103,8 @@ void ProvideWindows(TStudyBrowserForm& browser, TLogForm& log) {
     actions.Provide("miPreview", [&browser] { showPreview(browser); });
     ProvideDiscs(browser);
     ProvideMail(browser);
+    actions.Provide("miModify", [&browser] { StudyModification(&browser).Modify(); });
+    actions.Provide("miMerge", [&browser] { StudyModification(&browser).Merge(); });
     browser.AllowConfiguration([&browser] { showFirstStart(browser); });
 
     QObject::connect(&browser, &TStudyBrowserForm::ImageReceived, &log, &TLogForm::ImageReceived);

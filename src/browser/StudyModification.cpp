@@ -1,0 +1,97 @@
+#include "browser/StudyModification.h"
+
+#include "browser/BrowserTexts.h"
+#include "browser/StudyBrowserForm.h"
+#include "browser/TransferMenu.h"
+#include "browser/studies/StudyTableModel.h"
+#include "core/Config.h"
+#include "database/Archive.h"
+#include "import/ModifyDcmForm.h"
+#include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
+
+namespace {
+
+// The ticked series, with what the database knows of them; none when the whole study is ticked.
+QList<TSeriesInfo> tickedSeries(const TStudyInfo& study) {
+    QStringList ticked;
+    for (const TSeriesInfo& series : study.Series)
+        if (series.Checked) ticked << series.SerInstUID;
+    QList<TSeriesInfo> found;
+    for (const TSeriesInfo& series : Archive::Instance().SeriesOf(study.StudyInstanceUID))
+        if (study.Checked == TriStateCheck::Mix && ticked.contains(series.SerInstUID)) found << series;
+    return found;
+}
+
+QString describe(const TStudyInfo& study) {
+    QStringList parts{study.PatientName, study.StudyDate, study.StudyDescription};
+    parts.removeAll(QString());
+    return parts.join(", ");
+}
+
+}  // namespace
+
+bool StudyModification::IsFree(const TArrStudyInfo& studies) const {
+    QStringList inUse;
+    for (const TStudyInfo& study : studies)
+        if (const QStringList uses = Archive::Instance().UsesOf(study.StudyInstanceUID); !uses.isEmpty())
+            inUse << describe(study) + " (" + UsesText(uses) + ')';
+    if (!inUse.isEmpty())
+        ShowMessage(m_browser, {.text = BrowserText(BrowserMessage::InUse), .details = inUse.join('\n')});
+    return inUse.isEmpty();
+}
+
+void StudyModification::Modify() {
+    const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
+    if (studies.size() != 1 || !IsFree(studies)) return;
+    TModifyDcmForm form(m_browser);
+    form.LoadStudy(studies.first());
+    if (const QList<TSeriesInfo> series = tickedSeries(studies.first()); !series.isEmpty())
+        form.LoadSeries(series);
+    Show(form);
+}
+
+void StudyModification::Merge() {
+    const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
+    if (studies.size() != 2 || !IsFree(studies)) return;
+    const QString first = describe(studies[0]), second = describe(studies[1]);
+    const auto answer = ShowMessage(
+        m_browser, {.text = TNyLocalize::Localize("MergeInto", "Which study do the images move into?"),
+                    .details = "1: " + first + "\n2: " + second,
+                    .type = QMessageBox::Question,
+                    .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
+                    .defaultButton = QMessageBox::Cancel,
+                    .captions = {BrowserText(BrowserMessage::MoveInto, {"1", "2"}),
+                                 BrowserText(BrowserMessage::MoveInto, {"2", "1"})}});
+    if (answer != QMessageBox::Yes && answer != QMessageBox::No) return;
+    const TStudyInfo &target = studies[answer == QMessageBox::Yes ? 1 : 0],
+                     &source = studies[answer == QMessageBox::Yes ? 0 : 1];
+    TModifyDcmForm form(m_browser);
+    form.LoadStudy(source);
+    const QList<TSeriesInfo> series = tickedSeries(source);
+    form.LoadSeries(series.isEmpty() ? Archive::Instance().SeriesOf(source.StudyInstanceUID) : series);
+    form.SetTargetStudyForMerge(target);
+    Show(form);
+}
+
+void StudyModification::Show(TModifyDcmForm& form) {
+    form.CenterInRect(m_browser->GetAbsoluteClientRect());
+    if (form.ShowModal() == QDialog::Accepted) ShowResult(form.ModifiedStudies());
+}
+
+// Ticked are exactly the studies that were modified, also when the search does not find them any more.
+void StudyModification::ShowResult(const QStringList& studies) {
+    m_browser->RefreshDatabaseView();
+    StudyTableModel* list = m_browser->Parts().list;
+    TArrStudyInfo rows;
+    for (const QString& study : studies)
+        if (const std::optional<TStudyInfo> row = Archive::Instance().Row(study)) {
+            rows << *row;
+            list->PutStudy(*row);
+        }
+    list->TickOnly(studies);
+    const TNyInfo* info = TConfig::GetInstance()->GetInfo();
+    const QString node = info->GetCustomSettings()->ModifyDicomSendDestination;
+    if (!node.isEmpty() && info->GetDicomSettings()->NodeCanReceive(node))
+        TransferMenu::SendStudies(rows, node, false);
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "browser/BrowserParts.h"
+#include "database/StudyInfo.h"
+
+class TModifyDcmForm;
+class TStudyBrowserForm;
+
+/// Corrects the ticked study, or merges two: the window, and the list afterwards.
+class StudyModification {
+public:
+    explicit StudyModification(TStudyBrowserForm* browser) : m_browser(browser) {}
+
+    void Modify();
+    void Merge();
+
+private:
+    bool IsFree(const TArrStudyInfo& studies) const;
+    void Show(TModifyDcmForm& form);
+    void ShowResult(const QStringList& studies);
+
+    TStudyBrowserForm* m_browser;
+};
