@@ -1,5 +1,7 @@
 #include "viewer/StudyLoader.h"
 
+#include <QFileInfo>
+
 #include "core/Background.h"
 #include "core/Config.h"
 #include "core/Logger.h"
@@ -55,8 +57,11 @@ bool isArriving(const QString& studyUid) {
 
 StudyLoader::StudyLoader(StudyModel& studies, ReadingData& data, ViewPool& views)
     : m_studies(studies), m_data(data), m_views(views), m_work(data) {
-    connect(&studies, &StudyModel::StudyChanged, this,
-            [this](int index) { Load(this->m_studies.StudyUid(index)); });
+    connect(&studies, &StudyModel::StudyChanged, this, [this](int index) {
+        const QString studyUid = this->m_studies.StudyUid(index);
+        Load(studyUid);
+        showReplacedImages(studyUid);
+    });
 }
 
 void StudyLoader::Forget() {
@@ -110,12 +115,44 @@ void StudyLoader::take(const QString& studyUid, Answer& answer) {
     if (!answer.patient.StudyInstanceUID.isEmpty()) setPatient(answer.patient);
     const int scope = answer.states.empty() ? -1 : addStates(studyUid, answer);
     if (IsLoaded(studyUid)) {
-        for (TdView* view : m_views.VisibleViews())
-            if (view->DicomData().SUID == studyUid) view->UpdateView();
+        updateViewsOf(studyUid);
         return;
     }
     m_scopes.insert(studyUid, scope);
     emit Loaded(studyUid);
+}
+
+void StudyLoader::showReplacedImages(const QString& studyUid) {
+    QList<LoadedImagePtr> images = m_data.cache.ImagesOf(studyUid);
+    for (const TdView* view : m_views.VisibleViews())
+        if (view->State().image && view->DicomData().SUID == studyUid) images << view->State().image;
+    const QString reference =
+        m_studies.IndexOf(studyUid) == 0 ? m_studies.Source(0)->ReferenceFile() : QString();
+    struct Replaced {
+        QList<LoadedImagePtr> images;
+        TPatientMixInfo patient;
+    };
+    const auto find = [images, studyUid, reference] {
+        Replaced replaced{images, {}};
+        replaced.images.removeIf([](const LoadedImagePtr& image) {
+            const QFileInfo file(image->key.file);
+            return !file.exists() ||
+                   (file.lastModified() == image->fileTime && file.size() == image->fileSize);
+        });
+        if (!replaced.images.isEmpty()) replaced.patient = patientOf(reference, studyUid);
+        return replaced;
+    };
+    RunInBackground(this, find, [this, studyUid, asked = m_generation](const Replaced& replaced) {
+        if (asked != m_generation || replaced.images.isEmpty()) return;
+        for (const LoadedImagePtr& image : replaced.images) m_data.cache.Drop(image);
+        if (!replaced.patient.StudyInstanceUID.isEmpty()) setPatient(replaced.patient);
+        updateViewsOf(studyUid);
+    });
+}
+
+void StudyLoader::updateViewsOf(const QString& studyUid) {
+    for (TdView* view : m_views.VisibleViews())
+        if (view->DicomData().SUID == studyUid) view->UpdateView();
 }
 
 // Returns the scope of the states. What the reader has done to a series meanwhile goes before its state;

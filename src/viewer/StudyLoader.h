@@ -16,6 +16,9 @@ struct ReadingData;
 ///
 /// What the reader has done to the study in an earlier opening comes back, too.
 ///
+/// Images that are replaced while their study is open, since its patient was corrected for instance, are read
+/// again.
+///
 /// A study counts as loaded when its first images are there. States that arrive after them join, too; what
 /// the reader has changed meanwhile stays.
 class StudyLoader : public QObject {
@@ -39,6 +42,8 @@ private:
     struct Answer;
     void read(const QString& studyUid, const QStringList& states, const QString& reference);
     void take(const QString& studyUid, Answer& answer);
+    void updateViewsOf(const QString& studyUid);
+    void showReplacedImages(const QString& studyUid);
     int addStates(const QString& studyUid, Answer& answer);
     void setPatient(const TPatientMixInfo& patient);
 

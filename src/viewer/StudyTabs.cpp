@@ -17,6 +17,7 @@ StudyTabs::StudyTabs(StudyModel& studies, QWidget* parent)
     setUsesScrollButtons(true);
     connect(&studies, &StudyModel::Opened, this, &StudyTabs::UpdateStudyTabs);
     connect(&studies, &StudyModel::StudyAdded, this, &StudyTabs::UpdateStudyTabs);
+    connect(&studies, &StudyModel::StudyChanged, this, &StudyTabs::UpdateStudyTabs);
     connect(&studies, &StudyModel::ActiveStudyChanged, this, [this](int index) {
         const QSignalBlocker blocker(this);
         setCurrentIndex(index);

@@ -11,6 +11,7 @@
 #include "core/Logger.h"
 #include "database/ReadStudies.h"
 #include "imageview/ReadingData.h"
+#include "picture/PatientMix.h"
 #include "support/TriggerCommands.h"
 #include "ui/CommandTable.h"
 #include "ui/PreparedAnswers.h"
@@ -129,6 +130,26 @@ TEST_F(Viewer, AStudyThatGrowsLeavesTheReaderInPeace) {
     EXPECT_EQ(Parts().data.measurements.All().size(), 1);
     EXPECT_EQ(thumbs()->GetAllSeriesDescriptions(), (QStringList{"0: Late", "1: Phantom series"}));
     EXPECT_EQ(thumbs()->FullFocusedThumbID(), "2/0");
+}
+
+TEST_F(Viewer, ACorrectedNameReplacesTheWrongOneOnTheScreen) {
+    Phantom ct(Phantom::CT);
+    ct.patientName = "Wrong^Name";
+    Import(ct);
+    Open({Row(ct.studyUid)});
+    TdView* view = form->GetActViewer();
+    const auto show = [&](int image) { return Parts().placement.ShowSeriesImage(view, image) && Painted(); };
+    for (int image = ct.slices - 1; image >= 0; --image) ASSERT_TRUE(show(image));
+    ct.patientName = "Right^Name";
+    Import(ct);
+    form->UpdateTimerTimer();
+    EXPECT_TRUE(tabs()->tabToolTip(0).startsWith("Right, Name")) << tabs()->tabToolTip(0).toStdString();
+    EXPECT_TRUE(Until([&] { return view->DicomData().PatientName == ct.patientName; }));
+    for (int image = 0; image < ct.slices; ++image) {
+        ASSERT_TRUE(show(image));
+        EXPECT_EQ(view->DicomData().PatientName.toStdString(), "Right^Name") << "image " << image;
+        EXPECT_FALSE(ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers);
+    }
 }
 
 TEST_F(Viewer, OnlyAClickChangesTheStudy) {

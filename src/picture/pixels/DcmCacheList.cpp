@@ -59,6 +59,17 @@ LoadedImagePtr TdcmCacheList::GetPixelPresentation(const FrameKey& key) const {
     return entry ? entry->image : nullptr;
 }
 
+QList<LoadedImagePtr> TdcmCacheList::ImagesOf(const QString& studyUid) const {
+    QList<LoadedImagePtr> images;
+    for (const Entry& entry : FCache)
+        if (entry.image && entry.image->data.SUID == studyUid) images << entry.image;
+    return images;
+}
+
+void TdcmCacheList::Drop(const LoadedImagePtr& image) {
+    if (GetPixelPresentation(image->key) == image) change(image->key, [](Entry& entry) { entry = {}; });
+}
+
 void TdcmCacheList::AddFilteredFrame(const FrameKey& key, const FilterStrengths& filters,
                                      const PixelFramePtr& frame) {
     change(key, [&](Entry& entry) {

@@ -34,6 +34,11 @@ public:
     LoadedImagePtr GetPixelPresentation(const FrameKey& key) const;  ///< null when there is none
     bool HasPixelPresentation(const FrameKey& key) const { return GetPixelPresentation(key) != nullptr; }
 
+    /// Of one study.
+    QList<LoadedImagePtr> ImagesOf(const QString& studyUid) const;
+    /// Forgets the image, and what was derived from it, unless another one stands in its place.
+    void Drop(const LoadedImagePtr& image);
+
     /// The frame after filters.
     void AddFilteredFrame(const FrameKey& key, const FilterStrengths& filters, const PixelFramePtr& frame);
     PixelFramePtr GetFilteredFrame(const FrameKey& key, const FilterStrengths& filters) const;
