@@ -24,6 +24,7 @@
 #include "browser/StudyOpening.h"
 #include "browser/TransferMenu.h"
 #include "browser/WelcomeNote.h"
+#include "browser/dialogs/ImportWindow.h"
 #include "browser/files/FileScan.h"
 #include "browser/files/FolderCopy.h"
 #include "browser/files/FolderPage.h"
@@ -37,6 +38,7 @@
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/DatabaseWatch.h"
+#include "import/StagedFiles.h"
 #include "network/DcmNetThreadHandler.h"
 #include "ui/CommandTable.h"
 #include "ui/DialogParts.h"
@@ -481,6 +483,12 @@ void TStudyBrowserForm::dropEvent(QDropEvent* event) {
     for (const QUrl& url : event->mimeData()->urls())
         if (url.isLocalFile()) paths << url.toLocalFile();
     takeAsCopy(event);
+    const bool arePictures = !paths.isEmpty() && std::all_of(paths.begin(), paths.end(), IsImportable);
     // The program that the files come from waits until the drop has been handled.
-    QTimer::singleShot(0, this, [this, paths] { ScanFolder(paths); });
+    QTimer::singleShot(0, this, [this, paths, arePictures] {
+        if (arePictures && m_actions->IsProvided("btnImport"))
+            ShowImport(*this, paths);
+        else
+            ScanFolder(paths);
+    });
 }

@@ -19,6 +19,13 @@ TransferMenu::TransferMenu(const BrowserParts& parts, QWidget* parent) : QMenu(p
 
 void TransferMenu::ShowTransferPopup(TransferKind kind, const QPoint& position) {
     m_kind = kind;
+    m_send = {};
+    Fill();
+    popup(position);
+}
+
+void TransferMenu::ShowFor(const QPoint& position, std::function<void(const QString& node)> send) {
+    m_send = std::move(send);
     Fill();
     popup(position);
 }
@@ -33,6 +40,7 @@ void TransferMenu::Fill() {
 }
 
 void TransferMenu::TransferpopupClick(const QString& node) {
+    if (m_send) return m_send(node);
     switch (m_kind) {
         case TransferKind::CheckedStudies:
             SendStudies(m_parts.list->TickedStudies(), node,

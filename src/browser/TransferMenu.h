@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QMenu>
+#include <functional>
 
 #include "database/StudyInfo.h"
 #include "viewer/hosts.h"
@@ -15,6 +16,8 @@ public:
     explicit TransferMenu(const BrowserParts& parts, QWidget* parent = nullptr);
 
     void ShowTransferPopup(TransferKind kind, const QPoint& position);
+    /// For a window that sends what it has made: `send` hears the node that was chosen.
+    void ShowFor(const QPoint& position, std::function<void(const QString& node)> send);
     /// Studies of the list to a node of the settings; local ones are sent, others move from their archive.
     static void SendStudies(const TArrStudyInfo& studies, const QString& node, bool fromFiles);
 
@@ -26,5 +29,6 @@ private:
     void TransferpopupClick(const QString& node);
 
     const BrowserParts& m_parts;
+    std::function<void(const QString& node)> m_send;  ///< empty: the menu sends by its kind
     TransferKind m_kind = TransferKind::CheckedStudies;
 };

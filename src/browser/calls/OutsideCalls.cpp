@@ -9,6 +9,7 @@
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyOpening.h"
 #include "browser/calls/GDTFileParser.h"
+#include "browser/dialogs/ImportWindow.h"
 #include "browser/files/FileScan.h"
 #include "browser/studies/SearchMask.h"
 #include "browser/studies/StudyTableModel.h"
@@ -82,12 +83,19 @@ CallEnd OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool
     const bool fromFile = parameters.IsParamPresent("g");
     if (fromFile) {
         const QString file = parameters.GetValueByParameterName("g");
-        const QString id = TGDTFileParser::GetStudyInfo(file, *info().GetBDTGDTSettings()).PatientID;
+        const TStudyInfo patient = TGDTFileParser::GetStudyInfo(file, *info().GetBDTGDTSettings());
+        const QString& id = patient.PatientID;
         if (id.isEmpty())
             return ShowList(CallEnd::Nothing,
                             TNyLocalize::Localize("NoPatientInFile", "No patient ID can be read from %s")
                                 .replace("%s", file),
                             append);
+        if (parameters.IsParamPresent("i")) {
+            // The caller does not wait for the window's end.
+            QMetaObject::invokeMethod(
+                m_browser, [this, patient] { ShowImportFor(*m_browser, patient); }, Qt::QueuedConnection);
+            return CallEnd::Begun;
+        }
         keys.PatientIDs = {id};
     }
     if (keys.StudyInstanceUIDs.isEmpty() && keys.AccessionNumbers.isEmpty() && keys.PatientIDs.isEmpty()) {

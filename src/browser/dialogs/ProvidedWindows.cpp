@@ -12,6 +12,7 @@
 #include "browser/dialogs/DiscWindow.h"
 #include "browser/dialogs/FirstStartDialog.h"
 #include "browser/dialogs/ImageBoxDeletion.h"
+#include "browser/dialogs/ImportWindow.h"
 #include "browser/dialogs/LocalSettingsForm.h"
 #include "browser/dialogs/LogForm.h"
 #include "browser/dialogs/MailWindows.h"
@@ -102,6 +103,7 @@ void ProvideWindows(TStudyBrowserForm& browser, TLogForm& log) {
     actions.Provide("miAbout", [&browser] { showAbout(browser); });
     actions.Provide("miPreview", [&browser] { showPreview(browser); });
     ProvideDiscs(browser);
+    ProvideImport(browser);
     ProvideMail(browser);
     actions.Provide("miModify", [&browser] { StudyModification(&browser).Modify(); });
     actions.Provide("miMerge", [&browser] { StudyModification(&browser).Merge(); });

@@ -1,0 +1,133 @@
+#include "browser/dialogs/ImportWindow.h"
+
+#include <QDropEvent>
+#include <QMimeData>
+#include <QTimer>
+#include <QToolButton>
+
+#include "browser/StudyActions.h"
+#include "browser/StudyBrowserForm.h"
+#include "browser/TransferMenu.h"
+#include "browser/studies/StudyTableModel.h"
+#include "core/Config.h"
+#include "database/Archive.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/PersonNames.h"
+#include "dicom/Tags.h"
+#include "import/Import2DcmForm.h"
+#include "network/SendFiles.h"
+#include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
+#include "viewer/CreatedObjects.h"
+#include "viewer/ViewerForm.h"
+
+namespace {
+
+// Objects that went through the server are sent as their studies.
+void send(const ImportedObjects& objects, const QString& node) {
+    if (!objects.files.isEmpty()) {
+        SendFiles(objects.files, node);
+        return;
+    }
+    TArrStudyInfo studies;
+    for (const QString& uid : objects.studies)
+        if (auto row = Archive::Instance().Row(uid)) {
+            row->Local = true;
+            studies << *row;
+        }
+    TransferMenu::SendStudies(studies, node, false);
+}
+
+TImport2DcmForm* importForm(TStudyBrowserForm& browser) {
+    if (auto* form = browser.findChild<TImport2DcmForm*>()) return form;
+    auto* form = new TImport2DcmForm(&browser);
+    form->OnCreated = [&browser](const QString& file, const QString& study) {
+        if (TViewerForm* viewer = browser.Parts().viewer) viewer->Parts().created.Add(file, study);
+    };
+    auto* nodes = new TransferMenu(browser.Parts(), form);
+    form->OnTransferPopup = [nodes](const QPoint& position, const ImportedObjects& objects) {
+        nodes->ShowFor(position, [objects](const QString& node) { send(objects, node); });
+    };
+    return form;
+}
+
+void importInto(TStudyBrowserForm& browser, const QString& studyUid) {
+    const std::optional<TStudyInfo> study = Archive::Instance().Row(studyUid);
+    if (!study) return ShowImport(browser);
+    const auto use = Archive::Instance().Use(studyUid, "modified");
+    TImport2DcmForm* form = importForm(browser);
+    int highest = 0;
+    QString file;
+    for (const TSeriesInfo& series : Archive::Instance().SeriesOf(studyUid)) {
+        highest = std::max(highest, series.SeriesNumber.toInt());
+        if (file.isEmpty())
+            file = Archive::Instance().ImagesOf(studyUid, series.SerInstUID).value(0).ImgFilename;
+    }
+    form->SetOriginalCharacterSet(TdcmHdrObj(file).ReadTagValue(Tag::SpecificCharacterSet));
+    if (TConfig::GetInstance()->GetInfo()->IsVetVersion() && !file.isEmpty())
+        form->LoadStudyInformations(file);
+    else
+        form->LoadStudyInformations(*study);
+    form->SetHighestSeriesNumber(highest);
+    form->ShowModal();
+}
+
+// Takes a study dragged from the list.
+class StudyDrop : public QObject {
+public:
+    StudyDrop(TStudyBrowserForm& browser, QWidget* button) : QObject(button), m_browser(browser) {
+        button->setAcceptDrops(true);
+        button->installEventFilter(this);
+    }
+
+protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        const bool isDrag = event->type() == QEvent::DragEnter || event->type() == QEvent::DragMove;
+        if (!isDrag && event->type() != QEvent::Drop) return false;
+        auto* drop = static_cast<QDropEvent*>(event);
+        const QByteArray uid = drop->mimeData()->data(StudyTableModel::StudyMimeType);
+        if (uid.isEmpty()) return false;
+        drop->acceptProposedAction();
+        if (!isDrag)  // the drag must end before a window opens
+            QTimer::singleShot(0, &m_browser,
+                               [&browser = m_browser, uid] { importInto(browser, QString::fromUtf8(uid)); });
+        return true;
+    }
+
+private:
+    TStudyBrowserForm& m_browser;
+};
+
+}  // namespace
+
+void ProvideImport(TStudyBrowserForm& browser) {
+    browser.Actions()->Provide("btnImport", [&browser] { ShowImport(browser); });
+    for (auto* button : browser.ToolBar()->findChildren<QToolButton*>("btnImport"))
+        new StudyDrop(browser, button);
+}
+
+void ShowImport(TStudyBrowserForm& browser, const QStringList& files) {
+    TImport2DcmForm* form = importForm(browser);
+    form->OpenFiles(files);
+    if (!form->isVisible()) form->ShowModal();
+}
+
+void ShowImportFor(TStudyBrowserForm& browser, const TStudyInfo& study) {
+    TImport2DcmForm* form = importForm(browser);
+    if (form->isVisible()) {
+        form->raise();
+        form->activateWindow();
+        // Pictures that wait there belong to the patient before.
+        if (form->HasItems()) {
+            ShowMessage(form, {.text = TNyLocalize::Localize(
+                                           "ImportNotFinished",
+                                           "Another program asks for images of %s. Please finish this "
+                                           "import first.")
+                                           .replace("%s", PNToDisplayName(study.PatientName)),
+                               .type = QMessageBox::Warning});
+            return;
+        }
+    }
+    form->LoadStudyInformations(study);
+    if (!form->isVisible()) form->ShowModal();
+}

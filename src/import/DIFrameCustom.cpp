@@ -1,0 +1,396 @@
+#include "import/DIFrameCustom.h"
+
+#include <QComboBox>
+#include <QDateEdit>
+#include <QLabel>
+#include <QLineEdit>
+#include <QStandardItemModel>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "core/Config.h"
+#include "core/Dates.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/DicomDates.h"
+#include "dicom/PersonNames.h"
+#include "dicom/Tags.h"
+#include "import/ImageFields.h"
+#include "ui/DialogParts.h"
+#include "ui/Icons.h"
+#include "ui/InputFilters.h"
+#include "ui/controls/DateField.h"
+#include "ui/controls/SmallControls.h"
+
+namespace {
+
+const QString entries = QStringLiteral("Entries");
+
+QToolButton* makeSmallButton(const QString& name, const char* icon, const char* hint) {
+    auto* button = new TNyMaterialSpeedButton;
+    button->setObjectName(name);
+    button->setToolTip(hint);
+    button->SetIcon(icon, 18);
+    return button;
+}
+
+// Rows name people as they are read; elements as DICOM has it.
+QString personName(const QString& name) {
+    return name.contains('^') ? name : DisplayNameToPN(name);
+}
+
+}  // namespace
+
+TDIFrameCustom::TDIFrameCustom(const QString& IniDirectory, QWidget* AOwner)
+    : QWidget(AOwner), m_ini(IniDirectory + "ImportToDicom.ini") {
+    setObjectName("DicomImportFrame");
+    Image = new ImageFields(this);
+    Image->hide();
+    m_lists = {Image->cbBodyPart, Image->cbLaterality, Image->cbViewPosition};
+    dtpBirth = new TDateField;
+    dtpBirth->setObjectName("dtpBirth");
+    cbSex = new QComboBox;
+    cbSex->setObjectName("cbSex");
+    cbSex->addItems({"O", "M", "F"});
+    cbSex->setProperty("translated", false);
+    m_patient = new QVBoxLayout;
+    m_patient->setSpacing(10);
+
+    cbDependencies = new QComboBox;
+    cbDependencies->setObjectName("cbDependencies");
+    cbDependencies->addItems({"different studies", "same study but different series", "same series"});
+    cbDependencies->setCurrentIndex(2);
+
+    auto* all = new QVBoxLayout(this);
+    all->setContentsMargins(16, 12, 16, 16);
+    all->setSpacing(10);
+    all->addLayout(MakeHeading());
+    lbAdded = MakeLabel("note", "The images are added to this study.", "lbAdded");
+    lbAdded->hide();
+    all->addWidget(lbAdded);
+    all->addWidget(MakeLabel("heading", "Patient", "gbPatient"));
+    all->addLayout(m_patient);
+    all->addSpacing(8);
+    all->addLayout(MakeStudy());
+    all->addStretch();
+    all->addLayout(MakeField("lbDependencies", "Images belong to", cbDependencies));
+    m_studyLevel = {btnWorklist,        btnClear, edAccession, edReferringPhys,
+                    edStudyDescription, dtpStudy, dtpBirth,    cbSex};
+}
+
+QLayout* TDIFrameCustom::MakeHeading() {
+    btnWorklist = new QPushButton("Worklist");
+    btnWorklist->setObjectName("btnWorklist");
+    btnWorklist->setIcon(NyIcon("worklist"));
+    btnClear = new QPushButton("Clear");
+    btnClear->setObjectName("btnClear");
+    for (QPushButton* button : {btnWorklist, btnClear}) button->setAutoDefault(false);
+    connect(btnWorklist, &QPushButton::clicked, this, &TDIFrameCustom::WorklistImportClicked);
+    connect(btnClear, &QPushButton::clicked, this, [this] {
+        ClearInputMaskContent();
+        emit Cleared();
+    });
+    auto* row = new QHBoxLayout;
+    row->setSpacing(8);
+    row->addWidget(MakeLabel("heading", "DICOM"), 1);
+    row->addWidget(btnWorklist);
+    row->addWidget(btnClear);
+    return row;
+}
+
+QLayout* TDIFrameCustom::MakeStudy() {
+    dtpStudy = new QDateEdit(QDate::currentDate());
+    dtpStudy->setObjectName("dtpStudy");
+    dtpStudy->setCalendarPopup(true);
+    dtpStudy->setDisplayFormat(FormatSettings().ShortDateFormat());
+    cbModality = MakeList("cbModality");
+    FilterInput(cbModality, TInputKind::AETitle);
+    connect(cbModality->lineEdit(), &QLineEdit::editingFinished, this, [this] {
+        if (cbModality->currentText().trimmed().isEmpty()) cbModality->setEditText("OT");
+    });
+    edAccession = MakeEdit("edAccession");
+    edStudyDescription = MakeEdit("edStudyDescription");
+    edReferringPhys = MakeEdit("edReferringPhys");
+    cbPerformingPhys = MakeList("cbPerformingPhys");
+    cbPerformingRad = MakeList("cbPerformingRad");
+    cbInstitution = MakeList("cbInstitution");
+    FilterInput(edAccession, TInputKind::ShortString);
+    FilterInput(edStudyDescription, TInputKind::LongString);
+    FilterInput(edReferringPhys, TInputKind::LongString);
+    for (QComboBox* list : {cbPerformingPhys, cbPerformingRad, cbInstitution})
+        FilterInput(list, TInputKind::LongString);
+
+    auto* study = new QVBoxLayout;
+    study->setSpacing(10);
+    study->addWidget(MakeLabel("heading", "Study", "gbStudy"));
+    study->addLayout(MakeRow({{MakeField("lbStudyDate", "Study date", dtpStudy), 0},
+                              {MakeField("lbModality", "Modality", cbModality), 0},
+                              {MakeField("lbAccession", "Accession number", edAccession), 1}}));
+    study->addLayout(MakeField("lbStudyDescription", "Study Description", edStudyDescription));
+    study->addLayout(MakeField("lbReferringPhys", "Referring physician", edReferringPhys));
+    study->addLayout(MakeEditableField("lbPerformingPhys", "Performing physician", cbPerformingPhys));
+    study->addLayout(MakeEditableField("lbPerformingRad", "Performing radiographer", cbPerformingRad));
+    study->addLayout(MakeEditableField("lbInstitution", "Institution", cbInstitution));
+    return study;
+}
+
+QLayout* TDIFrameCustom::MakeRow(std::initializer_list<std::pair<QLayout*, int>> fields) {
+    auto* row = new QHBoxLayout;
+    row->setSpacing(12);
+    for (const auto& [field, share] : fields) row->addLayout(field, share);
+    return row;
+}
+
+QLineEdit* TDIFrameCustom::MakeEdit(const char* name) {
+    auto* edit = new QLineEdit;
+    edit->setObjectName(name);
+    connect(edit, &QLineEdit::textChanged, this, [this] { MarkMissing(m_hasItems); });
+    return edit;
+}
+
+QComboBox* TDIFrameCustom::MakeList(const char* name) {
+    auto* list = new QComboBox;
+    list->setObjectName(name);
+    list->setEditable(true);
+    list->setInsertPolicy(QComboBox::NoInsert);
+    list->setProperty("translated", false);
+    list->setMaxVisibleItems(30);
+    list->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    list->setMinimumWidth(70);
+    m_lists << list;
+    return list;
+}
+
+QLayout* TDIFrameCustom::MakeEditableField(const char* label, const char* caption, QComboBox* list) {
+    const QString name = list->objectName().mid(2);
+    QToolButton* add = makeSmallButton("btnAdd" + name, "add", "Keep this entry");
+    QToolButton* remove = makeSmallButton("btnRemove" + name, "remove", "Remove this entry");
+    connect(add, &QToolButton::clicked, this, [this, list] { ComboBoxAddClick(list); });
+    connect(remove, &QToolButton::clicked, this, [this, list] { ComboBoxRemoveClick(list); });
+    auto* row = new QHBoxLayout;
+    row->setSpacing(4);
+    row->addLayout(MakeField(label, caption, list), 1);
+    row->addWidget(add, 0, Qt::AlignBottom);
+    row->addWidget(remove, 0, Qt::AlignBottom);
+    return row;
+}
+
+// --- lists
+
+QString TDIFrameCustom::SectionOf(const QComboBox* list) const {
+    return list->objectName().mid(2);
+}
+
+void TDIFrameCustom::FillList(QComboBox* list) {
+    QStringList texts = m_ini.ReadSection(SectionOf(list));
+    texts.sort(Qt::CaseInsensitive);
+    list->clear();
+    if (!list->isEditable()) list->addItem({});  // what was chosen by mistake can be taken back
+    list->addItems(texts);
+    list->setCurrentIndex(list->isEditable() ? -1 : 0);
+}
+
+void TDIFrameCustom::LoadLists() {
+    for (QComboBox* list : std::as_const(m_lists)) FillList(list);
+    for (QComboBox* list : {cbPerformingPhys, cbPerformingRad, cbInstitution})
+        list->setCurrentIndex(m_ini.ReadInteger(entries, SectionOf(list), -1));
+    cbModality->setEditText("OT");
+}
+
+void TDIFrameCustom::ComboBoxAddClick(QComboBox* list) {
+    const QString text = list->currentText().trimmed();
+    if (text.isEmpty() || m_ini.ValueExists(SectionOf(list), text)) return;
+    m_ini.WriteString(SectionOf(list), text, {});
+    m_ini.UpdateFile();
+    FillList(list);
+    list->setCurrentText(text);
+}
+
+void TDIFrameCustom::ComboBoxRemoveClick(QComboBox* list) {
+    m_ini.DeleteKey(SectionOf(list), list->currentText().trimmed());
+    m_ini.UpdateFile();
+    FillList(list);
+    list->clearEditText();
+}
+
+void TDIFrameCustom::PrepareDestruction() {
+    if (m_ini.FileState() == IniFile::Unreadable) return;
+    for (QComboBox* list : {cbPerformingPhys, cbPerformingRad, cbInstitution})
+        m_ini.WriteInteger(entries, SectionOf(list), list->findText(list->currentText()));
+    m_ini.UpdateFile();
+}
+
+// --- values
+
+void TDIFrameCustom::SplitAndFillNames(const QString& name, QLineEdit* family, QLineEdit* given) {
+    const QChar separator = name.contains('^') ? '^' : ',';
+    family->setText(name.section(separator, 0, 0).trimmed());
+    given->setText(name.section(separator, 1).trimmed());
+}
+
+QString TDIFrameCustom::JoinNames(const QLineEdit* family, const QLineEdit* given) {
+    return StripTrailingCarets(DisplayNameToPN(family->text() + ',' + given->text()));
+}
+
+QString TDIFrameCustom::PatientName() const {
+    const auto [family, given] = GetNameControls();
+    return JoinNames(family, given);
+}
+
+void TDIFrameCustom::SetPatientName(const QString& name) {
+    const auto [family, given] = GetNameControls();
+    SplitAndFillNames(name, family, given);
+}
+
+QDate TDIFrameCustom::PatientBirthDate() const {
+    return dtpBirth->Date();
+}
+
+QDate TDIFrameCustom::StudyDate() const {
+    return dtpStudy->date();
+}
+
+void TDIFrameCustom::SetStudyDate(const QDate& date) {
+    dtpStudy->setDate(date);
+}
+
+QString TDIFrameCustom::PatientAge() const {
+    const QDate birth = PatientBirthDate();
+    return birth.isValid() ? CalcDicomAge(StudyDate().startOfDay(), birth.startOfDay()) : QString();
+}
+
+void TDIFrameCustom::ClearInputMaskContent() {
+    Image->Clear();
+    for (QLineEdit* edit : {edStudyDescription, edAccession, edReferringPhys}) edit->clear();
+    cbModality->setEditText("OT");
+    dtpBirth->clear();
+    cbSex->setCurrentIndex(0);
+    FStudyTime.clear();
+}
+
+void TDIFrameCustom::SwitchStudyLevelTags(bool enable) {
+    for (QWidget* field : std::as_const(m_studyLevel)) field->setEnabled(enable);
+    lbAdded->setVisible(!enable);
+    // One study cannot become several.
+    static_cast<QStandardItemModel*>(cbDependencies->model())->item(0)->setEnabled(enable);
+    if (!enable && cbDependencies->currentIndex() == 0) cbDependencies->setCurrentIndex(1);
+    Image->Clear();
+}
+
+void TDIFrameCustom::ShowStudy(const TStudyInfo& study) {
+    SetPatientName(study.PatientName);
+    SetPatientID(study.PatientID);
+    cbSex->setCurrentIndex(std::max(0, cbSex->findText(study.PatientSex)));
+    dtpBirth->SetDate(study.BirthDay().value_or(QDate()));
+    SetStudyDate(study.StudyDay().value_or(QDate::currentDate()));
+    const std::optional<QTime> clock = study.StudyClock();
+    FStudyTime = clock ? clock->toString("HHmmss") : QString();
+    edAccession->setText(study.AccessionNumber);
+    edReferringPhys->setText(PNToDisplayName(study.PhysiciansName));
+    edStudyDescription->setText(study.StudyDescription);
+    if (!study.InstitutionName.isEmpty()) cbInstitution->setEditText(study.InstitutionName);
+    const QString modality = study.Modalities.section('\\', 0, 0);
+    cbModality->setEditText(modality.isEmpty() ? "OT" : modality);
+}
+
+void TDIFrameCustom::ShowWorklistEntry(const TStudyInfo& entry, const TWorklistSettings& settings) {
+    TStudyInfo taken;
+    const auto take = [&](bool isWanted, QString TStudyInfo::*value) {
+        if (isWanted) taken.*value = entry.*value;
+    };
+    take(settings.QueryPatName, &TStudyInfo::PatientName);
+    take(settings.QueryPatSex, &TStudyInfo::PatientSex);
+    take(settings.QueryPatID, &TStudyInfo::PatientID);
+    take(settings.QueryPatBD, &TStudyInfo::PatientBD);
+    take(settings.QueryStudyDate, &TStudyInfo::StudyDate);
+    take(settings.QueryAccNo, &TStudyInfo::AccessionNumber);
+    take(settings.QueryModality, &TStudyInfo::Modalities);
+    take(settings.QueryRefPhys, &TStudyInfo::PhysiciansName);
+    take(settings.QueryStudyDescr, &TStudyInfo::StudyDescription);
+    ShowStudy(taken);
+}
+
+void TDIFrameCustom::ShowFile(const TdcmHdrObj& file) {
+    TStudyInfo study;
+    study.PatientName = file.ReadTagValue(Tag::PatientName);
+    study.PatientID = file.ReadTagValue(Tag::PatientID);
+    study.PatientSex = file.ReadTagValue(Tag::PatientsSex);
+    study.PatientBD = file.ReadTagValue(Tag::PatientsBirthDate);
+    study.StudyDate = file.ReadTagValue(Tag::StudyDate);
+    study.StudyTime = file.ReadTagValue(Tag::StudyTime);
+    study.AccessionNumber = file.ReadTagValue(Tag::AccessionNumber);
+    study.PhysiciansName = file.ReadTagValue(Tag::ReferringPhysiciansName);
+    study.Modalities = file.ReadTagValue(Tag::Modality);
+    study.StudyDescription = file.ReadTagValue(Tag::StudyDescription);
+    ShowStudy(study);
+}
+
+void TDIFrameCustom::TakeInto(FinalObject& object) const {
+    const QDate birth = PatientBirthDate();
+    const QString institution = cbInstitution->currentText().trimmed();
+    object.elements << Elements{
+        {Tag::PatientName, PatientName()},
+        {Tag::PatientID, PatientID()},
+        {Tag::PatientsBirthDate, birth.isValid() ? EncodeDicomDate(birth) : QString()},
+        {Tag::PatientsAge, PatientAge()},
+        {Tag::PatientsSex, cbSex->currentText()},
+        {Tag::AccessionNumber, edAccession->text().trimmed()},
+        {Tag::ReferringPhysiciansName, personName(edReferringPhys->text().trimmed())},
+        {Tag::StudyDate, EncodeDicomDate(StudyDate())},
+        {Tag::StudyDescription, edStudyDescription->text().trimmed()},
+        {Tag::StudyID, "1"},
+        {Tag::InstitutionName, TConfig::GetInstance()->GetInfo()->GetCustomSettings()->InstitutionName}};
+    object.ofPicture << Elements{
+        {Tag::PerformingPhysiciansName, personName(cbPerformingPhys->currentText().trimmed())},
+        {Tag::OperatorsName, personName(cbPerformingRad->currentText().trimmed())},
+        {Tag::Modality, cbModality->currentText().trimmed()}};
+    if (!institution.isEmpty()) object.ofPicture << std::pair(Tag::InstitutionName, institution);
+}
+
+void TDIFrameCustom::MarkMissing(bool hasItems) {
+    m_hasItems = hasItems;
+    for (QLineEdit* edit : std::as_const(m_wanted))
+        Mark(edit, "marked", hasItems && edit->isEnabled() && edit->text().trimmed().isEmpty());
+}
+
+bool TDIFrameCustom::CheckDates() {
+    if (dtpBirth->IsWrong()) dtpBirth->setFocus();
+    return !dtpBirth->IsWrong();
+}
+
+// ------------------------------------------------------------------------------------------------- human
+
+TDIFrameHuman::TDIFrameHuman(const QString& IniDirectory, QWidget* AOwner)
+    : TDIFrameCustom(IniDirectory, AOwner) {
+    edPatientLastName = MakeEdit("edPatientLastName");
+    edPatientFirstName = MakeEdit("edPatientFirstName");
+    edPatientID = MakeEdit("edPatientID");
+    for (QLineEdit* edit : {edPatientLastName, edPatientFirstName, edPatientID}) {
+        FilterInput(edit, TInputKind::LongString);
+        m_studyLevel << edit;
+    }
+    m_wanted = {edPatientLastName, edPatientID};
+    m_patient->addLayout(MakeRow({{MakeField("lbPatientLastName", "Last Name", edPatientLastName), 1},
+                                  {MakeField("lbPatientFirstName", "First Name", edPatientFirstName), 1}}));
+    m_patient->addLayout(MakeRow({{MakeField("lbPatientID", "Patient ID", edPatientID), 1},
+                                  {MakeField("lbBirth", "Date of birth", dtpBirth), 0},
+                                  {MakeField("lbSex", "Sex", cbSex), 0}}));
+    setFocusProxy(edPatientLastName);
+    LoadLists();
+}
+
+QString TDIFrameHuman::PatientID() const {
+    return edPatientID->text().trimmed();
+}
+
+void TDIFrameHuman::SetPatientID(const QString& id) {
+    edPatientID->setText(id);
+}
+
+void TDIFrameHuman::ClearInputMaskContent() {
+    TDIFrameCustom::ClearInputMaskContent();
+    for (QLineEdit* edit : {edPatientLastName, edPatientFirstName, edPatientID}) edit->clear();
+}
+
+std::pair<QLineEdit*, QLineEdit*> TDIFrameHuman::GetNameControls() const {
+    return {edPatientLastName, edPatientFirstName};
+}

@@ -1,0 +1,221 @@
+#include "import/DIFrameVet.h"
+
+#include <QApplication>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QRadioButton>
+#include <QTabWidget>
+#include <QVBoxLayout>
+
+#include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
+#include "ui/DialogParts.h"
+#include "ui/InputFilters.h"
+#include "ui/controls/DateField.h"
+
+namespace {
+
+QWidget* makePage(const char* name, std::initializer_list<QLayout*> rows) {
+    auto* content = new QVBoxLayout;
+    content->setSpacing(10);
+    for (QLayout* row : rows) content->addLayout(row);
+    content->addStretch();
+    QWidget* page = MakePage(name, content);
+    content->setContentsMargins(0, 12, 0, 0);
+    return page;
+}
+
+QLayout* makeChoice(QRadioButton*& choice, const char* name, const char* caption) {
+    choice = new QRadioButton(caption);
+    choice->setObjectName(name);
+    auto* row = new QVBoxLayout;
+    row->addWidget(choice);
+    return row;
+}
+
+// Fields of a page in the order of Tab.
+QList<QWidget*> fieldsOf(QWidget* page) {
+    QList<QWidget*> fields;
+    for (QWidget* field = page->nextInFocusChain(); field != page; field = field->nextInFocusChain())
+        if (page->isAncestorOf(field) && field->focusPolicy() & Qt::TabFocus && field->isEnabled() &&
+            !field->focusProxy())
+            fields << field;
+    return fields;
+}
+
+}  // namespace
+
+TDIFrameVet::TDIFrameVet(const QString& IniDirectory, QWidget* AOwner)
+    : TDIFrameCustom(IniDirectory, AOwner) {
+    edAnimalName = MakeEdit("edAnimalName");
+    edAnimalID = MakeEdit("edAnimalID");
+    m_wanted = {edAnimalName, edAnimalID};
+    m_patient->addLayout(MakeRow({{MakeField("lbAnimalName", "Animal name", edAnimalName), 1},
+                                  {MakeField("lbAnimalID", "Animal ID", edAnimalID), 1}}));
+    m_pages = new QTabWidget;
+    m_pages->setObjectName("pcPatient");
+    m_pages->addTab(MakeAnimal(), "Animal");
+    m_pages->addTab(MakeOwner(), "Owner");
+    m_pages->addTab(MakeStudbook(), "Studbook");
+    m_patient->addWidget(m_pages);
+
+    for (QLineEdit* edit : {edAnimalName, edAnimalID, edRespPersonLast, edResPersonFirst, edRespOrg,
+                            edOwnerMail, edStudbookName, edAID})
+        FilterInput(edit, TInputKind::LongString);
+    for (QComboBox* list : {cbSpecies, cbBreed, cbAIDIssuer}) FilterInput(list, TInputKind::LongString);
+    for (QComboBox* list : {cbSexNeutered, cbAIDType}) FilterInput(list, TInputKind::AETitle);
+    for (QWidget* field : std::initializer_list<QWidget*>{edAnimalName, edAnimalID, m_pages})
+        m_studyLevel << field;
+    setFocusProxy(edAnimalName);
+    connect(cbSpecies, &QComboBox::currentTextChanged, this, &TDIFrameVet::LoadBreeds);
+    for (QRadioButton* choice : {rbRespPerson, rbRespOrg})
+        connect(choice, &QRadioButton::toggled, this, &TDIFrameVet::SwitchOwner);
+    rbRespPerson->setChecked(true);
+    LoadLists();
+}
+
+QWidget* TDIFrameVet::MakeAnimal() {
+    cbSexNeutered = MakeList("cbSexNeutered");
+    cbSpecies = MakeList("cbSpecies");
+    cbBreed = MakeList("cbBreed");
+    return makePage("tsAnimal", {MakeRow({{MakeField("lbSex", "Sex", cbSex), 0},
+                                          {MakeField("lbBirth", "Date of birth", dtpBirth), 0},
+                                          {MakeField("lbSexNeutered", "Sex neutered", cbSexNeutered), 1}}),
+                                 MakeEditableField("lbSpecies", "Species", cbSpecies),
+                                 MakeEditableField("lbBreed", "Breed Description", cbBreed)});
+}
+
+QWidget* TDIFrameVet::MakeOwner() {
+    edRespPersonLast = MakeEdit("edRespPersonLast");
+    edResPersonFirst = MakeEdit("edResPersonFirst");
+    edRespOrg = MakeEdit("edRespOrg");
+    edRespOrg->setAccessibleName("Responsible organization");
+    edOwnerMail = MakeEdit("edOwnerMail");
+    QLayout* person = makeChoice(rbRespPerson, "rbRespPerson", "Responsible person");
+    QLayout* organization = makeChoice(rbRespOrg, "rbRespOrg", "Responsible organization");
+    organization->addWidget(edRespOrg);
+    return makePage("tsOwner", {person,
+                                MakeRow({{MakeField("lbRespPersonLast", "Last name", edRespPersonLast), 1},
+                                         {MakeField("lbResPersonFirst", "First name", edResPersonFirst), 1}}),
+                                organization, MakeField("lbOwnerMail", "Contact e-mail", edOwnerMail)});
+}
+
+QWidget* TDIFrameVet::MakeStudbook() {
+    cbAIDIssuer = MakeList("cbAIDIssuer");
+    edStudbookName = MakeEdit("edStudbookName");
+    cbAIDType = MakeList("cbAIDType");
+    edAID = MakeEdit("edAID");
+    return makePage("tsStudbook", {MakeEditableField("lbAIDIssuer", "Issuer of ID", cbAIDIssuer),
+                                   MakeField("lbStudbookName", "Studbook name", edStudbookName),
+                                   MakeRow({{MakeField("lbAIDType", "Type of ID", cbAIDType), 1},
+                                            {MakeField("lbAID", "Additional ID", edAID), 2}})});
+}
+
+bool TDIFrameVet::focusNextPrevChild(bool next) {
+    const QList<QWidget*> fields = fieldsOf(m_pages->currentWidget());
+    const int page = m_pages->currentIndex() + (next ? 1 : -1);
+    if (fields.isEmpty() || QApplication::focusWidget() != (next ? fields.last() : fields.first()) ||
+        page < 0 || page >= m_pages->count())
+        return TDIFrameCustom::focusNextPrevChild(next);
+    m_pages->setCurrentIndex(page);
+    const QList<QWidget*> there = fieldsOf(m_pages->currentWidget());
+    (next ? there.first() : there.last())->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    return true;
+}
+
+// --- lists: breeds belong to their species
+
+QString TDIFrameVet::SectionOf(const QComboBox* list) const {
+    return list == cbBreed ? cbSpecies->currentText().trimmed() + "Breed" : TDIFrameCustom::SectionOf(list);
+}
+
+void TDIFrameVet::LoadBreeds() {
+    FillList(cbBreed);
+    cbBreed->clearEditText();
+}
+
+void TDIFrameVet::ComboBoxAddClick(QComboBox* list) {
+    if (list == cbBreed && cbSpecies->currentText().trimmed().isEmpty()) return cbSpecies->setFocus();
+    TDIFrameCustom::ComboBoxAddClick(list);
+}
+
+void TDIFrameVet::ComboBoxRemoveClick(QComboBox* list) {
+    if (list == cbSpecies) m_ini.EraseSection(SectionOf(cbBreed));
+    TDIFrameCustom::ComboBoxRemoveClick(list);
+}
+
+void TDIFrameVet::SwitchOwner() {
+    const bool isPerson = rbRespPerson->isChecked();
+    edRespPersonLast->setEnabled(isPerson);
+    edResPersonFirst->setEnabled(isPerson);
+    edRespOrg->setEnabled(!isPerson);
+}
+
+// --- values
+
+std::pair<QLineEdit*, QLineEdit*> TDIFrameVet::GetNameControls() const {
+    return {edRespPersonLast, edAnimalName};
+}
+
+QString TDIFrameVet::PatientID() const {
+    return edAnimalID->text().trimmed();
+}
+
+void TDIFrameVet::SetPatientID(const QString& id) {
+    edAnimalID->setText(id);
+}
+
+QString TDIFrameVet::ResponsiblePerson() const {
+    return JoinNames(edRespPersonLast, edResPersonFirst);
+}
+
+void TDIFrameVet::ClearInputMaskContent() {
+    TDIFrameCustom::ClearInputMaskContent();
+    for (QComboBox* list : {cbSpecies, cbBreed, cbSexNeutered, cbAIDIssuer, cbAIDType}) {
+        list->setCurrentIndex(-1);
+        list->clearEditText();
+    }
+    for (QLineEdit* edit : {edAnimalName, edAnimalID, edRespPersonLast, edResPersonFirst, edRespOrg,
+                            edOwnerMail, edStudbookName, edAID})
+        edit->clear();
+}
+
+void TDIFrameVet::SwitchStudyLevelTags(bool enable) {
+    TDIFrameCustom::SwitchStudyLevelTags(enable);
+    if (enable) rbRespPerson->setChecked(true);
+}
+
+void TDIFrameVet::ShowFile(const TdcmHdrObj& file) {
+    TDIFrameCustom::ShowFile(file);
+    const auto value = [&file](TTagArray tag) { return file.ReadTagValue(tag); };
+    const TdcmHdrObj* other = file.GetSubSequenceItem(Tag::OtherPatientIDsSequence, 1);
+    edAID->setText(other ? other->ReadTagValue(Tag::PatientID) : QString());
+    cbAIDType->setEditText(other ? other->ReadTagValue(Tag::TypeOfPatientID) : QString());
+    cbAIDIssuer->setEditText(other ? other->ReadTagValue(Tag::IssuerOfPatientID) : QString());
+    cbSexNeutered->setEditText(value(Tag::PatientsSexNeutered));
+    cbSpecies->setEditText(value(Tag::PatientSpeciesDescription));
+    cbBreed->setEditText(value(Tag::PatientBreedDescription));
+    edRespOrg->setText(value(Tag::ResponsibleOrganization));
+    edOwnerMail->setText(value(Tag::PatientsAddress));
+    edStudbookName->setText(value(Tag::OtherPatientNames));
+    if (const QString person = value(Tag::ResponsiblePerson); !person.isEmpty())
+        SplitAndFillNames(person, edRespPersonLast, edResPersonFirst);
+    (edRespOrg->text().isEmpty() ? rbRespPerson : rbRespOrg)->setChecked(true);
+}
+
+void TDIFrameVet::TakeInto(FinalObject& object) const {
+    TDIFrameCustom::TakeInto(object);
+    object.elements << Elements{{Tag::PatientsSexNeutered, cbSexNeutered->currentText().trimmed()},
+                                {Tag::PatientSpeciesDescription, cbSpecies->currentText().trimmed()},
+                                {Tag::PatientBreedDescription, cbBreed->currentText().trimmed()},
+                                {Tag::PatientsAddress, edOwnerMail->text().trimmed()},
+                                {Tag::OtherPatientNames, edStudbookName->text().trimmed()}};
+    if (rbRespPerson->isChecked())
+        object.elements << Elements{{Tag::ResponsiblePerson, ResponsiblePerson()},
+                                    {Tag::ResponsiblePersonRole, "OWNER"}};
+    else
+        object.elements << std::pair(Tag::ResponsibleOrganization, edRespOrg->text().trimmed());
+    object.otherPatientId = {{Tag::PatientID, edAID->text().trimmed()},
+                             {Tag::TypeOfPatientID, cbAIDType->currentText().trimmed()},
+                             {Tag::IssuerOfPatientID, cbAIDIssuer->currentText().trimmed()}};
+}

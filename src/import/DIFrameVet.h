@@ -1,0 +1,44 @@
+#pragma once
+
+#include "import/DIFrameCustom.h"
+
+class QRadioButton;
+class QTabWidget;
+
+/// An animal, its owner and its studbook, on three pages.
+class TDIFrameVet : public TDIFrameCustom {
+    Q_OBJECT
+public:
+    explicit TDIFrameVet(const QString& IniDirectory, QWidget* AOwner = nullptr);
+
+    QString PatientID() const override;
+    void SetPatientID(const QString& id) override;
+    QString ResponsiblePerson() const override;
+    void ClearInputMaskContent() override;
+    void SwitchStudyLevelTags(bool enable) override;
+    void ShowFile(const TdcmHdrObj& file) override;
+    void TakeInto(FinalObject& object) const override;
+
+    QLineEdit *edAnimalName, *edAnimalID;
+    QComboBox *cbSpecies, *cbBreed, *cbSexNeutered;
+    QRadioButton *rbRespPerson, *rbRespOrg;
+    QLineEdit *edRespPersonLast, *edResPersonFirst, *edRespOrg, *edOwnerMail;
+    QComboBox *cbAIDIssuer, *cbAIDType;
+    QLineEdit *edStudbookName, *edAID;
+
+protected:
+    std::pair<QLineEdit*, QLineEdit*> GetNameControls() const override;
+    QString SectionOf(const QComboBox* list) const override;
+    void ComboBoxAddClick(QComboBox* list) override;
+    void ComboBoxRemoveClick(QComboBox* list) override;
+    bool focusNextPrevChild(bool next) override;  ///< through all three pages
+
+private:
+    QWidget* MakeAnimal();
+    QWidget* MakeOwner();
+    QWidget* MakeStudbook();
+    void LoadBreeds();
+    void SwitchOwner();
+
+    QTabWidget* m_pages;
+};

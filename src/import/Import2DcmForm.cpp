@@ -1,0 +1,460 @@
+#include "import/Import2DcmForm.h"
+
+#include <QDropEvent>
+#include <QFileInfo>
+#include <QLabel>
+#include <QMimeData>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QTimer>
+#include <QUrl>
+
+#include "core/Config.h"
+#include "core/FolderContents.h"
+#include "core/Logger.h"
+#include "database/Archive.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/PersonNames.h"
+#include "dicom/Tags.h"
+#include "import/DIFrameVet.h"
+#include "import/ImportDialogs.h"
+#include "import/StagedPreview.h"
+#include "import/StagingQueue.h"
+#include "network/forms/WorklistBrowserForm.h"
+#include "ui/CommandTable.h"
+#include "ui/DialogParts.h"
+#include "ui/FileDialogs.h"
+#include "ui/MessageDialog.h"
+#include "ui/NyToolPanel.h"
+#include "ui/controls/DateField.h"
+#include "ui/controls/ToolBar.h"
+#include "ui/language/Language.h"
+
+namespace {
+
+constexpr int dataWidth = 432, stripHeight = 112, toolHeight = 67;
+constexpr int lastOfOthers = 90;  // series of an import begin behind those of the devices
+
+enum Text { PendingImages = 2, DeleteImages = 3, WrongRawSettings = 4 };
+
+const char fileFilter[] =
+    "Supported (*.jpg *.jpeg *.bmp *.tiff *.tif *.png *.raw *.pdf);;JPEG-Image (*.jpg *.jpeg);;Bitmap "
+    "(*.bmp);;"
+    "TIFF-Image (*.tiff *.tif);;RAW-Image (*.raw);;PDF Document (*.pdf)";
+
+QString localFile(const QUrl& url) {
+    return url.toLocalFile();
+}
+
+QStringList filesOf(const QMimeData& data) {
+    QStringList files;
+    for (const QUrl& url : data.urls())
+        if (QFileInfo(localFile(url)).isFile()) files << localFile(url);
+    return files;
+}
+
+}  // namespace
+
+TImport2DcmForm::TImport2DcmForm(QWidget* AOwner)
+    : TNyForm(AOwner),
+      FImageList(new StagingModel(this)),
+      m_list(new StagingList(FImageList)),
+      m_queue(new StagingQueue(GetInfo()->SpoolerDir(), this)) {
+    setWindowTitle("Create DICOM images");
+    setMinimumSize(1024, 730);
+    resize(1400, 980);
+    setAcceptDrops(true);
+    SetCloseOnEscape(false);
+    m_preview = new StagedPreview(FImageList, this);
+    const QString lists = GetInfo()->CommonAppDataDir();
+    FDIFrame = GetInfo()->IsVetVersion() ? static_cast<TDIFrameCustom*>(new TDIFrameVet(lists))
+                                         : new TDIFrameHuman(lists);
+    AddCommands();
+
+    TNyToolPanel* tools = m_preview->MakeToolPanel();
+    tools->setFixedHeight(toolHeight);
+    auto* left = new QVBoxLayout;
+    left->setSpacing(0);
+    left->addWidget(MakeSources());
+    left->addWidget(m_preview, 1);
+    left->addWidget(tools);
+    left->addWidget(MakeLine());
+    left->addWidget(FDIFrame->Image);
+    FDIFrame->Image->show();
+    auto* all = new QHBoxLayout(this);
+    all->setContentsMargins(0, 0, 0, 0);
+    all->setSpacing(0);
+    all->addLayout(left, 1);
+    all->addWidget(MakeLine(Qt::Vertical));
+    all->addWidget(MakeData());
+
+    connect(m_list->selectionModel(), &QItemSelectionModel::currentChanged, this,
+            [this](const QModelIndex& item) { ShowItem(item.row()); });
+    connect(m_list, &StagingList::DeleteWanted, this, [this](int row) { DeleteItem(FImageList->Item(row)); });
+    connect(m_queue, &StagingQueue::Staged, this, &TImport2DcmForm::AddThumbnail);
+    connect(m_queue, &StagingQueue::Failed, this, &TImport2DcmForm::StagingFailed);
+    connect(m_queue, &StagingQueue::Emptied, this, &TImport2DcmForm::StagingEnded);
+    connect(m_preview, &StagedPreview::EditingEnded, this, &TImport2DcmForm::UpdateTexts);
+    connect(FDIFrame, &TDIFrameCustom::WorklistImportClicked, this, &TImport2DcmForm::WorklistImportClicked);
+    connect(FDIFrame, &TDIFrameCustom::Cleared, this, [this] { ImportStudyUID.clear(); });
+    for (QLineEdit* edit : FDIFrame->findChildren<QLineEdit*>())
+        connect(edit, &QLineEdit::textChanged, this, &TImport2DcmForm::UpdateTexts);
+    UpdateLanguage();
+    FormCreate();
+}
+
+TImport2DcmForm::~TImport2DcmForm() {
+    FDIFrame->PrepareDestruction();
+    delete m_preview;  // its commands stand in this window's table
+    m_preview = nullptr;
+}
+
+// ------------------------------------------------------------------------------------------------- window
+
+void TImport2DcmForm::AddCommands() {
+    CommandTable& table = *Commands();
+    table.Add({.names = {"LoadFromFileBtn"},
+               .caption = "Open File",
+               .icon = "folder-open",
+               .key = QKeySequence::Open,
+               .run = [this] { LoadFromFileBtnClick(); }});
+    table.Add({.names = {"DeleteBtn"},
+               .caption = "Delete all",
+               .hint = "Delete all Files",
+               .icon = "delete",
+               .run = [this] { DeleteBtnClick(); },
+               .enabled = [this] { return FImageList->rowCount() > 0; }});
+}
+
+QWidget* TImport2DcmForm::MakeSources() {
+    auto* sources = new TToolBar(*Commands(), {"LoadFromFileBtn"});
+    auto* deletion = new TToolBar(*Commands(), {"DeleteBtn"});
+    for (QWidget* button : deletion->findChildren<QToolButton*>("DeleteBtn")) {
+        button->setAcceptDrops(true);  // a thumbnail dropped on it goes alone
+        button->installEventFilter(this);
+    }
+    auto* strip = new QWidget;
+    strip->setFixedHeight(stripHeight);
+    auto* row = new QHBoxLayout(strip);
+    row->setContentsMargins(8, 0, 8, 0);
+    row->setSpacing(8);
+    row->addWidget(sources, 0, Qt::AlignVCenter);
+    row->addWidget(MakeLine(Qt::Vertical));
+    row->addWidget(m_list, 1);
+    row->addWidget(deletion, 0, Qt::AlignVCenter);
+    return strip;
+}
+
+QWidget* TImport2DcmForm::MakeData() {
+    auto* area = new QScrollArea;
+    area->setWidget(FDIFrame);
+    area->setWidgetResizable(true);
+    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_notice = MakeLabel("warning");
+    m_notice->setWordWrap(true);
+    m_notice->setContentsMargins(16, 8, 16, 8);
+    m_notice->hide();
+
+    CloseBtn = new QPushButton("Close");
+    CloseBtn->setObjectName("CloseBtn");
+    CloseBtn->setToolTip("Close Import Dialog");
+    Imp2DCMBtn = new QPushButton("Import in local database");
+    Imp2DCMBtn->setObjectName("Imp2DCMBtn");
+    Imp2DCMBtn->setProperty("main", true);
+    // Enter must not store a patient half typed.
+    for (QPushButton* button : {CloseBtn, Imp2DCMBtn}) button->setAutoDefault(false);
+    connect(CloseBtn, &QPushButton::clicked, this, &QWidget::close);
+    connect(Imp2DCMBtn, &QPushButton::clicked, this, &TImport2DcmForm::OnImport2DCMClick);
+    auto* buttons = new QHBoxLayout;
+    buttons->setContentsMargins(16, 12, 16, 12);
+    buttons->setSpacing(8);
+    buttons->addWidget(CloseBtn, 1);
+    buttons->addWidget(Imp2DCMBtn, 1);
+
+    auto* column = new QWidget;
+    column->setFixedWidth(dataWidth);
+    auto* layout = new QVBoxLayout(column);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(area, 1);
+    layout->addWidget(m_notice);
+    layout->addWidget(MakeLine());
+    layout->addLayout(buttons);
+    return column;
+}
+
+void TImport2DcmForm::InitializeVariables() {
+    if (TAppForms* forms = GetInfo()->GetApplicationsForms()) FFormSizePos = &forms->ImportForm;
+}
+
+void TImport2DcmForm::InitializeControls() {
+    FDIFrame->cbDependencies->setCurrentIndex(
+        qBound(0, GetInfo()->GetAdditionalSettings()->ImageSplitMode - 1, 2));
+}
+
+void TImport2DcmForm::UpdateLanguage() {
+    TNyForm::UpdateLanguage();
+    Messages = LocalizeLines(
+        objectName(), "Messages",
+        {"", "",
+         "You have imported images pending that haven't been saved or forwarded. Proceeding will "
+         "delete those images. Do you want to close?",
+         "Do you want to delete all imported images?",
+         "Wrong image settings specified for raw file import."});
+    UpdateTexts();
+}
+
+QString TImport2DcmForm::PatientText() const {
+    QStringList parts = {PNToDisplayName(FDIFrame->PatientName()), FDIFrame->PatientID(),
+                         FDIFrame->dtpBirth->text()};
+    parts.removeAll({});
+    return parts.join("   ");
+}
+
+// The title says whose the pictures will be, whatever lies over the form.
+void TImport2DcmForm::UpdateTexts() {
+    const QString title =
+        TNyLocalize::Localize(objectName(), objectName() + ".Caption", "Create DICOM images");
+    const QString patient = PatientText();
+    setWindowTitle(patient.isEmpty() ? title : title + " - " + patient);
+
+    const int count = FImageList->rowCount(), shown = m_list->currentIndex().row() + 1;
+    QString heading = TNyLocalize::Localize("ImportImage", "Image");
+    if (shown > 0) heading = TNyLocalize::Localize("ImportImageOf", "Image %1 of %2").arg(shown).arg(count);
+    if (const int waiting = m_queue->Waiting())
+        heading +=
+            "   " + TNyLocalize::Localize("ImportConverting", "(%1 more are being converted)").arg(waiting);
+    FDIFrame->Image->SetHeading(heading);
+    FDIFrame->Image->setEnabled(!m_preview->Shown() || !m_preview->Shown()->staged.isDocument);
+    FDIFrame->MarkMissing(count > 0);
+    Imp2DCMBtn->setEnabled(count > 0 && !IsConverting() && !m_run);
+    Commands()->Refresh();
+}
+
+void TImport2DcmForm::showEvent(QShowEvent* event) {
+    if (!event->spontaneous()) FormShow();
+    TNyForm::showEvent(event);
+}
+
+void TImport2DcmForm::FormShow() {
+    for (const QString& folder : {GetInfo()->SpoolerDir(), GetInfo()->ConverterDir()}) {
+        if (!CreateDirectoryLogged(folder))
+            GetLogger()->LogError("Could not create \"" + folder + "\". File conversion will fail.",
+                                  "Import");
+        DeleteFilesInFolder(folder, "*", false);
+    }
+    if (m_isStored && FSeriesNumber <= 0) FSeriesNumber = lastOfOthers;
+    m_preview->ResetMarkers();
+    m_notice->hide();
+    FDIFrame->setFocus();
+    UpdateTexts();
+    OpenFiles(std::exchange(m_waitingFiles, {}));
+}
+
+bool TImport2DcmForm::HasItems() const {
+    return FImageList->rowCount() > 0 || m_queue->Waiting() > 0;
+}
+
+bool TImport2DcmForm::IsConverting() const {
+    return m_queue->Waiting() > 0 || m_preview->IsEditing();
+}
+
+bool TImport2DcmForm::FormCloseQuery() {
+    if (m_run) return false;
+    if (!HasItems()) return true;
+    return ShowMessage(this, {.text = Messages[PendingImages],
+                              .type = QMessageBox::Warning,
+                              .buttons = QMessageBox::Yes | QMessageBox::No,
+                              .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
+}
+
+void TImport2DcmForm::done(int result) {
+    if (!FormCloseQuery()) return;
+    FormClose();
+    TNyForm::done(result);
+}
+
+void TImport2DcmForm::FormClose() {
+    DeleteAll();
+    ImportStudyUID.clear();
+    m_isStored = false;
+    FOriginalCharacterSet.clear();
+    FSeriesNumber = 0;
+    FDIFrame->ClearInputMaskContent();
+    FDIFrame->SetStudyDate(QDate::currentDate());
+    GetInfo()->GetAdditionalSettings()->ImageSplitMode = FDIFrame->cbDependencies->currentIndex() + 1;
+}
+
+// -------------------------------------------------------------------------------------------------- study
+
+void TImport2DcmForm::LoadStudyInformations(const TStudyInfo& study) {
+    FDIFrame->ShowStudy(study);
+    AddTo(study.StudyInstanceUID);
+}
+
+void TImport2DcmForm::LoadStudyInformations(const QString& filename) {
+    const TdcmHdrObj file(filename);
+    FDIFrame->ShowFile(file);
+    AddTo(file.ReadTagValue(Tag::StudyInstanceUID));
+}
+
+void TImport2DcmForm::AddTo(const QString& studyUid) {
+    ImportStudyUID = studyUid;
+    m_isStored = !studyUid.isEmpty() && Archive::Instance().Row(studyUid).has_value();
+    FDIFrame->SwitchStudyLevelTags(!m_isStored);
+    UpdateTexts();
+}
+
+void TImport2DcmForm::WorklistImportClicked() {
+    TWorklistBrowserForm* worklist = TWorklistBrowserForm::GetInstance();
+    worklist->CenterInRect(GetAbsoluteClientRect());
+    if (worklist->ShowModal() != QDialog::Accepted) return;
+    const TWorklistSettings& settings = GetInfo()->GetDicomSettings()->Worklist;
+    const TStudyInfo& entry = worklist->SelectedWorklistStudy();
+    FDIFrame->ShowWorklistEntry(entry, settings);
+    ImportStudyUID = settings.QueryStudyUID ? entry.StudyInstanceUID : QString();
+    UpdateTexts();
+}
+
+// --------------------------------------------------------------------------------------------------- list
+
+void TImport2DcmForm::LoadFromFileBtnClick() {
+    OpenFiles(OpenFileNames(this, TNyLocalize::Localize("ImportOpenFiles", "Open pictures and documents"), {},
+                            fileFilter));
+}
+
+void TImport2DcmForm::OpenFiles(const QStringList& files) {
+    if (!isVisible()) {
+        m_waitingFiles << files;
+        return;
+    }
+    m_problems.clear();
+    m_showsNext = !files.isEmpty();
+    bool isRemembered = false, isAccepted = false;
+    for (const QString& file : files) {
+        if (!IsRawFile(file)) {
+            m_queue->Add(file);
+            continue;
+        }
+        if (!m_raw) m_raw = new TRawImageForm(this);
+        if (!isRemembered) {
+            m_raw->SetFile(file);
+            isAccepted = m_raw->ShowModal() == QDialog::Accepted;
+            isRemembered = m_raw->IsForAllItems();
+        }
+        if (!isAccepted) continue;
+        if (m_raw->ValidImageSettings(file))
+            m_queue->Add(file, false, m_raw->Layout());
+        else
+            ShowMessage(this, {.text = Messages[WrongRawSettings],
+                               .details = QFileInfo(file).fileName(),
+                               .type = QMessageBox::Warning,
+                               .topMost = true});
+    }
+    if (m_raw) m_raw->ForgetAllItems();
+    UpdateTexts();
+}
+
+void TImport2DcmForm::AddThumbnail(const StagedFile& file) {
+    UpdatePropertiesOfCurrentImage();
+    auto item = std::make_shared<TImportThumb>();
+    item->staged = file;
+    // Side, markers and dose belong to one picture alone.
+    if (const ImportThumbPtr& shown = m_preview->Shown()) {
+        item->values.BodyPart = shown->values.BodyPart;
+        item->values.Description = shown->values.Description;
+    }
+    KeepFirstVersion(file.file);
+    FImageList->Add(item);
+    if (std::exchange(m_showsNext, false) || !m_preview->Shown())
+        m_list->setCurrentIndex(FImageList->index(FImageList->rowCount() - 1));
+    UpdateTexts();
+}
+
+void TImport2DcmForm::StagingFailed(const QString& source, bool, StagingProblem problem) {
+    const auto reason = [problem] {
+        switch (problem) {
+            case StagingProblem::Unsupported:
+                return TNyLocalize::Localize("ImportUnsupported", "no picture, PDF or DICOM file");
+            case StagingProblem::NotWritten:
+                return TNyLocalize::Localize("ImportNotWritten", "could not be converted: is the disc full?");
+            default:
+                return TNyLocalize::Localize("ImportUnreadable", "cannot be read");
+        }
+    };
+    m_problems << QFileInfo(source).fileName() + ": " + reason();
+}
+
+void TImport2DcmForm::StagingEnded() {
+    UpdateTexts();
+    if (m_problems.isEmpty()) return;
+    ShowMessage(this, {.text = TNyLocalize::Localize("ImportNotOpened", "Some files could not be opened."),
+                       .details = std::exchange(m_problems, {}).join('\n'),
+                       .type = QMessageBox::Warning});
+}
+
+void TImport2DcmForm::UpdatePropertiesOfCurrentImage() {
+    if (const ImportThumbPtr& shown = m_preview->Shown()) FDIFrame->Image->TakeInto(shown->values);
+}
+
+void TImport2DcmForm::ShowItem(int row) {
+    UpdatePropertiesOfCurrentImage();
+    const ImportThumbPtr item = FImageList->Item(row);
+    m_preview->Show(item);
+    FDIFrame->Image->Show(item ? item->values : ImageValues());
+    UpdateTexts();
+}
+
+void TImport2DcmForm::DeleteItem(const ImportThumbPtr& item) {
+    if (!item) return;
+    FImageList->Remove(item);
+    DeleteStagedFile(item->staged.file);
+    UpdateTexts();
+}
+
+void TImport2DcmForm::RemoveItems(const QList<ImportThumbPtr>& items) {
+    const ImportThumbPtr shown = m_preview->Shown();
+    FImageList->Remove(items);
+    const int row = int(FImageList->Items().indexOf(shown));
+    if (FImageList->rowCount() > 0)
+        m_list->setCurrentIndex(FImageList->index(std::max(0, row)));
+    else
+        ShowItem(-1);
+}
+
+void TImport2DcmForm::DeleteAll() {
+    m_queue->Drop();
+    RemoveItems(FImageList->Items());
+    DeleteFilesInFolder(GetInfo()->SpoolerDir(), "*", false);
+    UpdateTexts();
+}
+
+void TImport2DcmForm::DeleteBtnClick() {
+    if (ShowMessage(this, {.text = Messages[DeleteImages],
+                           .type = QMessageBox::Question,
+                           .buttons = QMessageBox::Yes | QMessageBox::No,
+                           .defaultButton = QMessageBox::No}) == QMessageBox::Yes)
+        DeleteAll();
+}
+
+// Files are taken anywhere in the window, a thumbnail by the button that deletes.
+void TImport2DcmForm::dragEnterEvent(QDragEnterEvent* event) {
+    if (!filesOf(*event->mimeData()).isEmpty()) event->acceptProposedAction();
+}
+
+void TImport2DcmForm::dropEvent(QDropEvent* event) {
+    const QStringList files = filesOf(*event->mimeData());
+    event->acceptProposedAction();
+    // The program that they come from waits until the drop has been handled.
+    QTimer::singleShot(0, this, [this, files] { OpenFiles(files); });
+}
+
+bool TImport2DcmForm::eventFilter(QObject* watched, QEvent* event) {
+    const bool isDrag = event->type() == QEvent::DragEnter || event->type() == QEvent::DragMove;
+    if (!isDrag && event->type() != QEvent::Drop) return TNyForm::eventFilter(watched, event);
+    auto* drop = static_cast<QDropEvent*>(event);
+    const QByteArray row = drop->mimeData()->data(StagingList::MimeType);
+    drop->setAccepted(!row.isEmpty());
+    if (!isDrag && !row.isEmpty()) DeleteItem(FImageList->Item(row.toInt()));
+    return true;
+}

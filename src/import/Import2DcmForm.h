@@ -1,0 +1,127 @@
+#pragma once
+
+#include <QPointer>
+#include <functional>
+
+#include "import/StagingList.h"
+#include "ui/NyForm.h"
+
+class ImportRun;
+class QLabel;
+class QPushButton;
+class QScrollArea;
+class StagedPreview;
+class StagingQueue;
+class TDIFrameCustom;
+class TNyToolPanel;
+class TProgressForm;
+class TRawImageForm;
+enum class StagingProblem;
+struct FinalObject;
+
+/// What an import has brought into the archive.
+struct ImportedObjects {
+    QStringList files;    ///< in the image box; empty when they went through the server
+    QStringList studies;  ///< their Study Instance UIDs
+};
+
+/// Makes DICOM objects of pictures, documents and scans, and brings them into a study.
+///
+///   +---------------------------------------+------------------+
+///   | sources | StagingList     | delete    |                  |
+///   +---------------------------------------+  TDIFrameCustom  |
+///   | StagedPreview                         |  whose they are  |
+///   | its tools                             |                  |
+///   | ImageFields: this one picture         | close | import   |
+///   +---------------------------------------+------------------+
+class TImport2DcmForm : public TNyForm {
+    Q_OBJECT
+public:
+    explicit TImport2DcmForm(QWidget* AOwner = nullptr);
+    ~TImport2DcmForm() override;
+
+    /// Before the window is shown; without any of them the pictures make a new study.
+    /// A row without study UID, as other programs hand it over, only fills the fields.
+    void LoadStudyInformations(const TStudyInfo& study);
+    void LoadStudyInformations(const QString& filename);  ///< also what only files know of an animal
+    void SetHighestSeriesNumber(int ANumber) { FSeriesNumber = ANumber; }
+    void SetOriginalCharacterSet(const QString& CharacterSet) { FOriginalCharacterSet = CharacterSet; }
+    /// Opens files as if the user had chosen them; before the window is shown they wait for it.
+    void OpenFiles(const QStringList& files);
+
+    bool HasItems() const;
+    bool IsConverting() const;  ///< files are opened or changed; an import waits for it
+
+    /// Hears of each new file in the image box, and its study.
+    std::function<void(const QString& file, const QString& studyUid)> OnCreated;
+    std::function<void(const QPoint& position, const ImportedObjects& objects)> OnTransferPopup;
+
+    void done(int result) override;
+    void UpdateLanguage() override;
+
+protected:
+    void InitializeVariables() override;
+    void InitializeControls() override;
+    void showEvent(QShowEvent* event) override;
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    // The window
+    void AddCommands();
+    QWidget* MakeSources();
+    QWidget* MakeData();
+    void AddTo(const QString& studyUid);
+    void FormShow();
+    void FormClose();
+    bool FormCloseQuery();
+    void UpdateTexts();
+    QString PatientText() const;
+
+    // The list
+    void LoadFromFileBtnClick();
+    void AddThumbnail(const StagedFile& file);
+    void StagingFailed(const QString& source, bool isTemporary, StagingProblem problem);
+    void StagingEnded();
+    void ShowItem(int row);
+    void UpdatePropertiesOfCurrentImage();
+    void DeleteItem(const ImportThumbPtr& item);
+    void RemoveItems(const QList<ImportThumbPtr>& items);
+    void DeleteAll();
+    void DeleteBtnClick();
+
+    // The import
+    void WorklistImportClicked();
+    void OnImport2DCMClick();
+    QList<FinalObject> MakeObjects();
+    void ObjectEnded(int number, const QString& stored, const QString& problem);
+    void ImportEnded();
+    void NextStudy();
+
+    StagingModel* FImageList;
+    StagingList* m_list;
+    StagingQueue* m_queue;
+    StagedPreview* m_preview;
+    TDIFrameCustom* FDIFrame;
+    QPushButton *Imp2DCMBtn, *CloseBtn;
+    QLabel* m_notice;
+    QPointer<TRawImageForm> m_raw;
+    QStringList Messages;
+
+    QStringList m_waitingFiles;  ///< until the window is shown
+    QStringList m_problems;      ///< of the files opened last
+    bool m_showsNext = false;    ///< the next staged file is what the user asked for
+
+    QString ImportStudyUID;   ///< of the next import; empty: a new one
+    bool m_isStored = false;  ///< that study exists already
+    QString FOriginalCharacterSet;
+    int FSeriesNumber = 0;
+
+    ImportRun* m_run = nullptr;
+    TProgressForm* FProgressForm = nullptr;
+    bool m_isCancelled = false;
+    QList<ImportThumbPtr> m_running, m_stored;
+    QStringList m_studyOf;  ///< of each running object
+    ImportedObjects m_imported;
+};

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <functional>
+
+#include "import/StagedFiles.h"
+#include "ui/NyForm.h"
+
+class QCheckBox;
+class QComboBox;
+class QLabel;
+class QProgressBar;
+class QPushButton;
+class QSpinBox;
+
+/// Asks how the pixels of a file without header lie.
+class TRawImageForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    explicit TRawImageForm(QWidget* AOwner = nullptr);
+    ~TRawImageForm() override;
+
+    void SetFile(const QString& fileName);
+    RawLayout Layout() const;
+    /// Whether the file is as long as the layout needs; bits of grey values with 12 are counted closely.
+    bool ValidImageSettings(const QString& Filename) const;
+
+    bool IsForAllItems() const;
+    void ForgetAllItems();
+
+private:
+    QCheckBox* chRememberOptions;
+    QSpinBox *seX, *seY;  ///< rows, columns
+    QComboBox* cbPixPres;
+    QCheckBox* cbInverse;
+};
+
+/// Blocks the import window while it works.
+class TProgressForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    /// `patient`: whose the pictures are.
+    explicit TProgressForm(const QString& patient, QWidget* AOwner = nullptr);
+
+    void SetProgress(int done, int all);
+    /// Cancel and Escape wait for the item under way; only this closes the window.
+    void Finish() { TNyCustomForm::done(QDialog::Accepted); }
+    void done(int result) override;
+
+signals:
+    void Cancelled();
+
+private:
+    QProgressBar* ProgressBar1;
+    QLabel* m_count;
+    QPushButton* TntButton1;
+};
+
+/// What has become of an import, and what comes next.
+class TImportInfoDialog : public TNyCustomForm {
+    Q_OBJECT
+public:
+    enum Choice { Close = 1, NextStudy = 2, NextSeries = 3 };
+    struct Result {
+        int stored = 0, failed = 0, all = 0;
+        bool isCancelled = false;
+        QStringList details{};  ///< which were not stored, and why
+        bool canSend = false;
+    };
+    TImportInfoDialog(const Result& result, QWidget* AOwner = nullptr);
+
+    /// At the mouse; the menu of nodes.
+    std::function<void(const QPoint&)> OnTransferPopup;
+    Choice ShowChoice();
+};

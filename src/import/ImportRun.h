@@ -1,0 +1,53 @@
+#pragma once
+
+#include <QObject>
+#include <memory>
+
+#include "core/Tags.h"
+#include "database/Registration.h"
+
+class TDCMNetClass;
+
+using Elements = QList<std::pair<TTagArray, QString>>;
+
+/// What a staged file gets on its way into a study. Texts are as people read them.
+struct FinalObject {
+    QString staged;
+    QString target;                ///< where the finished object is written
+    QString characterSet;          ///< gives way to Unicode when it lacks a character
+    Elements elements;             ///< for every object
+    Elements ofPicture;            ///< not for documents
+    Elements otherPatientId = {};  ///< an item of Other Patient IDs Sequence
+};
+
+/// Throws Error. Any thread.
+void WriteFinalObject(const FinalObject& object);
+
+/// Stores finished objects one after the other, in a worker: in the local database, or through the storage
+/// server. What fails keeps its staged file, and the run goes on.
+class ImportRun : public QObject {
+    Q_OBJECT
+public:
+    ImportRun(QList<FinalObject> objects, bool throughServer, QObject* parent = nullptr);
+    ~ImportRun() override;
+
+    void Start() { Next(); }
+    void Cancel() { m_isCancelled = true; }  ///< after the object under way
+
+signals:
+    /// `stored` is its file in the image box, empty when the server took it. With a problem it was not
+    /// stored. `number` counts from 0.
+    void ObjectEnded(int number, const QString& stored, const QString& problem);
+    void Ended();
+
+private:
+    struct Step;  ///< what a worker has made of one object
+    void Next();
+    void End(const Step& step);
+
+    QList<FinalObject> m_objects;
+    int m_number = 0;
+    bool m_isCancelled = false;
+    std::shared_ptr<TDCMNetClass> m_server;  ///< null: straight into the database
+    PlacingOptions m_options;
+};

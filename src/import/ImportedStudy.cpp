@@ -1,0 +1,197 @@
+// TImport2DcmForm: the staged files become objects of a study.
+#include <QComboBox>
+#include <QTime>
+
+#include "core/Config.h"
+#include "core/Texts.h"
+#include "dicom/Tags.h"
+#include "dicom/Uids.h"
+#include "import/DIFrameCustom.h"
+#include "import/Import2DcmForm.h"
+#include "import/ImportDialogs.h"
+#include "import/StagedPicture.h"
+#include "import/StagedPreview.h"
+#include "ui/language/Language.h"
+
+namespace {
+
+enum Grouping { DifferentStudies, DifferentSeries, SameSeries };
+constexpr char secondaryCapture[] = "1.2.840.10008.5.1.4.1.1.7";
+constexpr int mostNamed = 12;  // images in the message
+
+// DICOM has a point whatever the place.
+QString textOf(double number) {
+    return QString::number(number, 'g', 10);
+}
+
+// Entrance Dose holds whole dGy only.
+Elements doseOf(const ImageValues& values) {
+    if (values.Dose <= 0) return {};
+    if (values.DoseEntity == "mGy") return {{Tag::EntranceDoseInmGy, textOf(values.Dose)}};
+    if (values.DoseEntity != "dGy")
+        return {{Tag::CommentsOnRadiationDose, textOf(values.Dose) + values.DoseEntity}};
+    if (values.Dose == int(values.Dose)) return {{Tag::EntranceDose, textOf(values.Dose)}};
+    return {{Tag::EntranceDoseInmGy, textOf(values.Dose * 100)}};
+}
+
+Elements elementsOf(const TImportThumb& item, bool withMarkers) {
+    const ImageValues& values = item.values;
+    Elements elements = doseOf(values);
+    const auto add = [&elements](TTagArray tag, const QString& value) {
+        if (!value.isEmpty()) elements << std::pair(tag, value);
+    };
+    if (item.window) {
+        add(Tag::WindowWidth, QString::number(std::max(1, qRound(item.window->width))));
+        add(Tag::WindowCenter, QString::number(qRound(item.window->center)));
+    }
+    if (values.kvp > 0) add(Tag::KVP, textOf(values.kvp));
+    if (values.mAS > 0) add(Tag::XRayTubeCurrentInmA, textOf(values.mAS));
+    add(Tag::ImageComments, values.Description);
+    add(Tag::BodyPartExamined, values.BodyPart);
+    add(Tag::ViewPosition, values.ViewPosition);
+    add(Tag::Laterality, values.Laterality);
+    if (!item.staged.isFilm) add(Tag::SOPClassUID, secondaryCapture);
+    const QString orientation = QString(values.Left ? "L" : "R") + '\\' + (values.Head ? 'F' : 'H');
+    elements << std::pair(Tag::PatientOrientation, withMarkers ? orientation : QString());
+    return elements;
+}
+
+// "Image 5, Image 6" and what they have in common.
+QStringList problemsOf(const QList<ImportThumbPtr>& items) {
+    QMap<QString, QStringList> images;
+    for (int i = 0; i < items.size(); ++i)
+        if (!items[i]->problem.isEmpty())
+            images[items[i]->problem]
+                << TNyLocalize::Localize("ImportImage", "Image") + ' ' + QString::number(i + 1);
+    QStringList lines;
+    for (auto problem = images.begin(); problem != images.end(); ++problem) {
+        QStringList named = problem->mid(0, mostNamed);
+        if (named.size() < problem->size()) named << "...";
+        lines << named.join(", ") << problem.key();
+    }
+    return lines;
+}
+
+}  // namespace
+
+QList<FinalObject> TImport2DcmForm::MakeObjects() {
+    const QTime now = QTime::currentTime();
+    FinalObject common;
+    common.characterSet = GetInfo()->GetLocalSettings()->GetCharSetAccordingToBehavior(FOriginalCharacterSet);
+    FDIFrame->TakeInto(common);
+    common.elements << std::pair(
+        Tag::StudyTime, FDIFrame->FStudyTime.isEmpty() ? now.toString("HHmmss") : FDIFrame->FStudyTime);
+    common.ofPicture << std::pair(Tag::AcquisitionTime, now.toString("HHmmss"));
+
+    const int grouping = FDIFrame->cbDependencies->currentIndex();
+    const bool isOneStudy = grouping != DifferentStudies || m_isStored;
+    if (ImportStudyUID.isEmpty()) ImportStudyUID = GenerateUID(2);
+    QString series = GenerateUID(3);
+    if (grouping == SameSeries) ++FSeriesNumber;
+
+    QList<FinalObject> objects;
+    m_studyOf.clear();
+    for (const ImportThumbPtr& item : m_running) {
+        const QString number = QString("%1").arg(objects.size() + 1, 4, 10, QChar('0'));
+        if (grouping != SameSeries) series = GenerateUID(3);
+        if (grouping != SameSeries && isOneStudy) ++FSeriesNumber;
+        m_studyOf << (isOneStudy ? ImportStudyUID : GenerateUID(2));
+        FinalObject object = common;
+        object.staged = item->staged.file;
+        object.target = GetInfo()->ConverterDir() + "Image" + number + ".dcm";
+        object.elements << Elements{{Tag::StudyInstanceUID, m_studyOf.last()},
+                                    {Tag::SeriesInstanceUID, series},
+                                    {Tag::SOPInstanceUID, GenerateUID(4)},
+                                    {Tag::SeriesNumber, isOneStudy ? IntToStr5(FSeriesNumber) : "0001"},
+                                    {Tag::InstanceNumber, grouping == SameSeries ? number : "0001"}};
+        object.ofPicture << elementsOf(*item, m_preview->MarkersAreOn());
+        objects << object;
+    }
+    return objects;
+}
+
+void TImport2DcmForm::OnImport2DCMClick() {
+    if (m_run || !FDIFrame->CheckDates()) return;
+    UpdatePropertiesOfCurrentImage();
+    m_running = FImageList->Items();
+    m_stored.clear();
+    m_imported = {};
+    m_isCancelled = false;
+    for (const ImportThumbPtr& item : std::as_const(m_running)) item->problem.clear();
+
+    FProgressForm = new TProgressForm(PatientText(), this);
+    FProgressForm->setWindowModality(Qt::WindowModal);
+    FProgressForm->SetProgress(0, int(m_running.size()));
+    m_run = new ImportRun(MakeObjects(), GetInfo()->GetCustomSettings()->ImportUseStore, this);
+    connect(FProgressForm, &TProgressForm::Cancelled, this, [this] {
+        m_isCancelled = true;
+        m_run->Cancel();
+    });
+    connect(m_run, &ImportRun::ObjectEnded, this, &TImport2DcmForm::ObjectEnded);
+    connect(m_run, &ImportRun::Ended, this, &TImport2DcmForm::ImportEnded);
+    FProgressForm->show();
+    UpdateTexts();
+    m_run->Start();
+}
+
+void TImport2DcmForm::ObjectEnded(int number, const QString& stored, const QString& problem) {
+    const ImportThumbPtr& item = m_running[number];
+    FProgressForm->SetProgress(number + 1, int(m_running.size()));
+    item->problem = problem;
+    if (!problem.isEmpty()) return;
+    m_stored << item;
+    DeleteStagedFile(item->staged.file);
+    const QString& study = m_studyOf[number];
+    if (!m_imported.studies.contains(study)) m_imported.studies << study;
+    if (stored.isEmpty()) return;
+    m_imported.files << stored;
+    if (OnCreated) OnCreated(stored, study);
+}
+
+void TImport2DcmForm::ImportEnded() {
+    m_run->deleteLater();
+    m_run = nullptr;
+    FProgressForm->Finish();
+    FProgressForm->deleteLater();
+    FProgressForm = nullptr;
+
+    TImportInfoDialog::Result result;
+    result.all = int(m_running.size());
+    result.stored = int(m_stored.size());
+    RemoveItems(m_stored);
+    const QList<ImportThumbPtr> left = FImageList->Items();
+    result.details = problemsOf(left);
+    for (const ImportThumbPtr& item : left) {
+        result.failed += !item->problem.isEmpty();
+        FImageList->Changed(item);
+    }
+    result.isCancelled = m_isCancelled && result.stored < result.all;
+    result.canSend = result.stored > 0;
+    // What follows belongs to the study that exists now.
+    if (result.stored > 0 && m_studyOf.first() == ImportStudyUID) m_isStored = true;
+    if (m_isStored) FDIFrame->SwitchStudyLevelTags(false);
+    m_running.clear();
+    UpdateTexts();
+
+    TImportInfoDialog dialog(result, this);
+    dialog.OnTransferPopup = [this](const QPoint& position) {
+        if (OnTransferPopup) OnTransferPopup(position, m_imported);
+    };
+    const TImportInfoDialog::Choice choice = dialog.ShowChoice();
+    if (choice == TImportInfoDialog::NextStudy)
+        NextStudy();
+    else if (choice == TImportInfoDialog::Close && result.stored == result.all)
+        close();
+}
+
+// Of the same patient.
+void TImport2DcmForm::NextStudy() {
+    ImportStudyUID.clear();
+    m_isStored = false;
+    FSeriesNumber = 0;
+    FDIFrame->SwitchStudyLevelTags(true);
+    FDIFrame->FStudyTime.clear();
+    for (QLineEdit* edit : {FDIFrame->edAccession, FDIFrame->edReferringPhys, FDIFrame->edStudyDescription})
+        edit->clear();
+    UpdateTexts();
+}

@@ -1,0 +1,168 @@
+#include "import/StagedFiles.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QImageReader>
+
+#include "core/Logger.h"
+#include "dicom/DcmPDFObj.h"
+#include "dicom/Tags.h"
+#include "dicom/Transcoding.h"
+#include "dicom/Uids.h"
+#include "import/StagedPicture.h"
+#include "picture/RenderView.h"
+#include "picture/ViewState.h"
+
+namespace {
+
+constexpr int largestPicture = 2048;  // MB in memory: a film scanned in full
+
+QString ending(const QString& fileName) {
+    return QFileInfo(fileName).suffix().toLower();
+}
+
+bool isPicture(const QString& fileName) {
+    static const QStringList endings = {"bmp", "jpg", "jpeg", "tif", "tiff", "png"};
+    return endings.contains(ending(fileName));
+}
+
+QImage thumbnailOf(const QImage& picture) {
+    constexpr int size = StagedThumbnailSize;
+    const QImage rough = picture.width() > 8 * size || picture.height() > 8 * size
+                             ? picture.scaled(4 * size, 4 * size, Qt::KeepAspectRatio)
+                             : picture;
+    return rough.scaled(size, size, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+}
+
+// A film scanned with 16 bits keeps them.
+bool saveDeepGrey(const QImage& picture, const QString& target) {
+    PixelFrame frame;
+    frame.columns = picture.width();
+    frame.rows = picture.height();
+    frame.bitsAllocated = frame.bitsStored = 16;
+    for (int row = 0; row < frame.rows; ++row)
+        frame.bytes.append(reinterpret_cast<const char*>(picture.constScanLine(row)), frame.columns * 2);
+    TdcmSCObj capture;
+    if (!capture.LoadImage(picture.copy(0, 0, 1, 1), SC_16bit)) return false;
+    PutPicture(capture.Dataset, frame, "MONOCHROME2");
+    return capture.SaveSCObject(target);
+}
+
+bool savePicture(const QImage& picture, const QString& target) {
+    if (picture.format() == QImage::Format_Grayscale16) return saveDeepGrey(picture, target);
+    TStudyInfo study;
+    study.StudyInstanceUID = GenerateUID(2);
+    return CreateDcmImage(picture, picture.allGray() ? SC_8bit : SC_24bit, study,
+                          {GenerateUID(3), GenerateUID(4), 1, 1, "Secondary Capture Sequence"}, target);
+}
+
+bool canBeReadBack(const QString& file) {
+    const TdcmHdrObj header(file);
+    return header.IsValid() &&
+           (header.TagExists(Tag::PixelData) || header.TagExists(Tag::EncapsulatedDocument));
+}
+
+StagingProblem stagePages(const QString& source, const std::function<QString()>& nextName,
+                          QList<StagedFile>& files) {
+    if (QImageReader::allocationLimit() < largestPicture) QImageReader::setAllocationLimit(largestPicture);
+    QImageReader reader(source);
+    reader.setDecideFormatFromContent(true);
+    reader.setAutoTransform(true);  // telephones store how they were held
+    const auto turnPage = [&reader, hasPages = reader.format() == "tiff"] {
+        if (!hasPages) return false;
+        reader.device()->seek(0);  // where its reader looks for the list of pages
+        return reader.jumpToNextImage();
+    };
+    do {
+        const QImage page = reader.read();
+        if (page.isNull()) {
+            TLogger::getInstance()->LogError(source + ": " + reader.errorString(), "AddImage");
+            return StagingProblem::Unreadable;
+        }
+        files.append({nextName(), thumbnailOf(page)});
+        if (!savePicture(page, files.last().file)) return StagingProblem::NotWritten;
+    } while (turnPage());
+    return StagingProblem::None;
+}
+
+StagingProblem stageRaw(const QString& source, const QString& target, const RawLayout& raw,
+                        QList<StagedFile>& files) {
+    TdcmSCObj capture;
+    if (!capture.LoadImage(source, raw.type, raw.rows, raw.columns)) return StagingProblem::TooShort;
+    if (raw.isInverse && raw.type != SC_24bit)
+        capture.Dataset.AddTag(Tag::PhotometricInterpretation, "MONOCHROME1");
+    files.append({target, {}});
+    if (!capture.SaveSCObject(target)) return StagingProblem::NotWritten;
+    files.last().thumbnail = StagedThumbnail(target);
+    return StagingProblem::None;
+}
+
+StagingProblem stagePdf(const QString& source, const QString& target, QList<StagedFile>& files) {
+    QFile file(source);
+    if (!file.open(QFile::ReadOnly) || !file.peek(1024).contains("%PDF-")) return StagingProblem::Unreadable;
+    TdcmPDFObj document;
+    document.CreateNewDocument({GenerateUID(2), GenerateUID(3), GenerateUID(4)}, "Orv PDF IMPORT", false);
+    document.LoadPDF(source);
+    files.append({target, {}, true});
+    return document.SaveAsDICOM(target) ? StagingProblem::None : StagingProblem::NotWritten;
+}
+
+// A copy with plain pixels, which can be edited without touching the original.
+StagingProblem stageDicom(const QString& source, const QString& target, QList<StagedFile>& files) {
+    const TdcmHdrObj header(source);
+    const bool isDocument = header.TagExists(Tag::EncapsulatedDocument);
+    if (!header.IsValid() || (!isDocument && !header.TagExists(Tag::PixelData)))
+        return StagingProblem::Unsupported;
+    files.append({target, {}, isDocument, header.FrameCount() > 1});
+    QString error;
+    if (!DecompressDicomFile(source, target, error)) {
+        TLogger::getInstance()->LogError(source + ": " + error, "AddImage");
+        return StagingProblem::NotWritten;
+    }
+    if (!isDocument) files.last().thumbnail = StagedThumbnail(target);
+    return StagingProblem::None;
+}
+
+StagingProblem stage(const QString& source, const std::function<QString()>& nextName, const RawLayout& raw,
+                     QList<StagedFile>& files) {
+    if (!QFileInfo(source).isReadable()) return StagingProblem::Unreadable;
+    if (isPicture(source)) return stagePages(source, nextName, files);
+    if (IsRawFile(source)) return stageRaw(source, nextName(), raw, files);
+    return IsPdfFile(source) ? stagePdf(source, nextName(), files) : stageDicom(source, nextName(), files);
+}
+
+}  // namespace
+
+StagingOutcome StageSource(const QString& source, const std::function<QString()>& nextName,
+                           const RawLayout& raw) {
+    StagingOutcome outcome;
+    try {
+        outcome.problem = stage(source, nextName, raw, outcome.files);
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException("AddImage", e, source);
+        outcome.problem = StagingProblem::NotWritten;
+    }
+    for (const StagedFile& staged : std::as_const(outcome.files))
+        if (outcome.problem == StagingProblem::None && !canBeReadBack(staged.file))
+            outcome.problem = StagingProblem::NotWritten;
+    if (outcome.problem == StagingProblem::None) return outcome;
+    for (const StagedFile& staged : std::as_const(outcome.files)) QFile::remove(staged.file);
+    outcome.files.clear();
+    return outcome;
+}
+
+QImage StagedThumbnail(const QString& file) {
+    return thumbnailOf(RenderView(StateOfFile(FrameKey{file}), {}, ViewLayer::Picture | ViewLayer::Shutters));
+}
+
+bool IsPdfFile(const QString& fileName) {
+    return ending(fileName) == "pdf";
+}
+
+bool IsRawFile(const QString& fileName) {
+    return ending(fileName) == "raw";
+}
+
+bool IsImportable(const QString& fileName) {
+    return isPicture(fileName) || IsPdfFile(fileName);
+}

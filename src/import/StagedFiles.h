@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QImage>
+#include <QStringList>
+#include <functional>
+#include <optional>
+
+#include "import/DcmSCObj.h"
+
+/// One picture, page or document that waits to be imported: a DICOM file of its own, still without patient.
+struct StagedFile {
+    QString file;
+    QImage thumbnail;  ///< null for a document
+    /// Neither documents nor films can be edited, and documents have no values of a picture.
+    bool isDocument = false, isFilm = false;
+};
+
+enum class StagingProblem { None, Unreadable, Unsupported, TooShort, NotWritten };
+
+struct StagingOutcome {
+    QList<StagedFile> files;  ///< one for each page; empty when anything went wrong
+    StagingProblem problem = StagingProblem::None;
+};
+
+/// How the pixels of a file without any header lie.
+struct RawLayout {
+    int rows = 0, columns = 0;
+    TSCType type = SC_8bit;
+    bool isInverse = false;
+};
+
+/// Makes DICOM files of a picture, a PDF document, raw pixels or a DICOM file; the source stays as it is.
+/// `nextName` gives each file its path. Files are read back before they count. Any thread.
+StagingOutcome StageSource(const QString& source, const std::function<QString()>& nextName,
+                           const RawLayout& raw = {});
+
+/// How a staged picture looks now, for the strip. Any thread.
+QImage StagedThumbnail(const QString& file);
+inline constexpr int StagedThumbnailSize = 90;
+
+bool IsPdfFile(const QString& fileName);  ///< by the ending, as the next ones
+bool IsRawFile(const QString& fileName);
+/// Pictures and PDF documents: what people drop to have it imported.
+bool IsImportable(const QString& fileName);

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <QThreadPool>
+#include <QWidget>
+
+#include "import/StagedPicture.h"
+#include "import/StagingList.h"
+#include "picture/pixels/DcmCacheList.h"
+#include "picture/states/PrivatePRContainer.h"
+
+class CommandTable;
+class QLabel;
+class QMenu;
+class TChip;
+class TdView;
+class TNyCustomForm;
+class TNyToolPanel;
+class TOverlayDialogForm;
+
+/// Shows one staged picture, large, and edits it. What is changed goes into the staged file at once, one
+/// change after the other, in a worker. The commands stand in the window's table.
+class StagedPreview : public QWidget {
+    Q_OBJECT
+public:
+    StagedPreview(StagingModel* model, TNyCustomForm* window);
+    ~StagedPreview() override;
+
+    void Show(const ImportThumbPtr& item);  ///< null: nothing
+    const ImportThumbPtr& Shown() const { return m_item; }
+    /// Changes are under way that an import has to wait for.
+    bool IsEditing() const { return m_editing > 0; }
+    bool MarkersAreOn() const { return m_markers; }
+    void ResetMarkers();
+    /// The bar with the tools; the caller places it.
+    TNyToolPanel* MakeToolPanel();
+
+    TdView* PreviewImage;
+    TChip *HBox, *FBox, *LBox, *RBox;  ///< above, below, right, left
+
+signals:
+    void EditingEnded();
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    using Work = std::function<bool(const QString& file)>;
+    using Then = std::function<void(TImportThumb& item)>;
+
+    void AddCommands();
+    void AddEdit(const char* name, const char* caption, const char* shortCaption, const char* icon,
+                 const Work& work);
+    bool CanEdit() const;
+    void SetMode(int mode);
+    void ViewPressed(QMouseEvent* event);
+    void ViewReleased();
+    void TakeWindow();
+    void AddText(QMouseEvent* event);
+    /// A change that can be taken back.
+    void Edit(const Work& work);
+    void Run(const Work& work, const Then& then);
+    void Reload();
+    void SetMarker(TChip* chosen);
+    void ShowMarkers();
+
+    StagingModel* m_model;
+    TNyCustomForm* m_window;
+    ImportThumbPtr m_item;
+    int FMode = 1;                         ///< 0 text, 1 window, 12 shutter
+    std::optional<StagedWindow> m_before;  ///< while the mouse is down
+    bool m_markers = false;
+    int m_editing = 0;
+    QThreadPool m_pool;  ///< of one thread: changes keep their order
+    TprivatePRContainer m_windows;
+    TdcmCacheList m_cache;
+    QLabel* m_empty;
+    TOverlayDialogForm* FAnnotationDialog = nullptr;
+};

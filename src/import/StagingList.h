@@ -1,0 +1,72 @@
+#pragma once
+
+#include <QAbstractListModel>
+#include <QListView>
+#include <memory>
+#include <optional>
+
+#include "import/ImageFields.h"
+#include "import/StagedFiles.h"
+
+/// The window of a picture, as the user has set it.
+struct StagedWindow {
+    double width = 0, center = 0;
+};
+
+/// One staged file with all that the user has said and done about it.
+struct TImportThumb {
+    StagedFile staged;
+    ImageValues values;
+    std::optional<StagedWindow> window, firstWindow;  ///< nothing: not shown yet
+    QList<std::optional<StagedWindow>> steps;         ///< the window before each change
+    QString problem;                                  ///< why it could not be stored
+};
+using ImportThumbPtr = std::shared_ptr<TImportThumb>;
+
+/// The staged files in the order in which they are imported.
+class StagingModel : public QAbstractListModel {
+    Q_OBJECT
+public:
+    using QAbstractListModel::QAbstractListModel;
+
+    const QList<ImportThumbPtr>& Items() const { return FImageList; }
+    ImportThumbPtr Item(int row) const { return FImageList.value(row); }
+    void Add(const ImportThumbPtr& item);
+    /// The one that receives the drop goes to the place of the one that was dragged.
+    void Drop(int dragged, int receiver);
+    void Remove(const ImportThumbPtr& item);
+    /// Many at once; the view then shows none.
+    void Remove(const QList<ImportThumbPtr>& items);
+    void Changed(const ImportThumbPtr& item);
+
+    int rowCount(const QModelIndex& parent = {}) const override;
+    QVariant data(const QModelIndex& index, int role) const override;
+
+private:
+    QList<ImportThumbPtr> FImageList;
+};
+
+/// Their thumbnails, in a row. They can be dragged onto each other and onto the button that deletes them.
+class StagingList : public QListView {
+    Q_OBJECT
+public:
+    static constexpr char MimeType[] = "application/x-tessaro-staged";
+
+    explicit StagingList(StagingModel* model, QWidget* parent = nullptr);
+
+    QSize sizeHint() const override;
+
+signals:
+    void DeleteWanted(int row);
+
+protected:
+    void startDrag(Qt::DropActions) override;
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dragMoveEvent(QDragMoveEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
+
+private:
+    StagingModel* m_model;
+};

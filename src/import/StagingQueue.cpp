@@ -1,0 +1,62 @@
+#include "import/StagingQueue.h"
+
+#include <QFile>
+#include <algorithm>
+
+#include "core/Background.h"
+#include "core/Logger.h"
+
+namespace {
+constexpr int mostAtOnce = 4;  // photographs take a hundred megabytes each while they are converted
+}
+
+StagingQueue::StagingQueue(const QString& folder, QObject* parent) : QObject(parent), m_folder(folder) {
+    m_pool.setMaxThreadCount(std::clamp(QThread::idealThreadCount() - 1, 1, mostAtOnce));
+}
+
+StagingQueue::~StagingQueue() {
+    m_pool.clear();
+    m_pool.waitForDone();
+}
+
+QString StagingQueue::NextName() {
+    return m_folder + "TImage" + QString::number(FNewIndex++) + ".dcm";
+}
+
+void StagingQueue::Add(const QString& source, bool isTemporary, const RawLayout& raw) {
+    auto job = std::make_shared<Job>(Job{source, isTemporary, {}});
+    m_jobs.push_back(job);
+    RunInBackground(
+        this,
+        [this, source, raw] {
+            return StageSource(
+                source, [this] { return NextName(); }, raw);
+        },
+        [this, job](const StagingOutcome& outcome) {
+            job->outcome = outcome;
+            Deliver();
+        },
+        &m_pool);
+}
+
+bool StagingQueue::Holds(const QString& source) const {
+    return std::any_of(m_jobs.begin(), m_jobs.end(), [&](const auto& job) { return job->source == source; });
+}
+
+void StagingQueue::Drop() {
+    m_pool.clear();
+    m_jobs.clear();
+}
+
+void StagingQueue::Deliver() {
+    while (!m_jobs.empty() && m_jobs.front()->outcome) {
+        const std::shared_ptr<Job> job = m_jobs.front();
+        m_jobs.pop_front();
+        for (const StagedFile& file : std::as_const(job->outcome->files)) emit Staged(file);
+        if (job->outcome->problem != StagingProblem::None)
+            emit Failed(job->source, job->isTemporary, job->outcome->problem);
+        else if (job->isTemporary && !QFile::remove(job->source))
+            TLogger::getInstance()->LogError(job->source + " cannot be deleted", "Import");
+        if (m_jobs.empty()) emit Emptied();
+    }
+}

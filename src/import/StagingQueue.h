@@ -1,0 +1,45 @@
+#pragma once
+
+#include <QObject>
+#include <QThreadPool>
+#include <atomic>
+#include <deque>
+
+#include "import/StagedFiles.h"
+
+/// Turns files into staged ones, several at a time, and hands them over in the order in which they were
+/// added.
+class StagingQueue : public QObject {
+    Q_OBJECT
+public:
+    explicit StagingQueue(const QString& folder, QObject* parent = nullptr);
+    ~StagingQueue() override;
+
+    /// A temporary source goes once its staged files have been read back.
+    void Add(const QString& source, bool isTemporary = false, const RawLayout& raw = {});
+    int Waiting() const { return int(m_jobs.size()); }
+    bool Holds(const QString& source) const;
+    /// What is not staged yet is forgotten; its sources stay.
+    void Drop();
+
+    /// "TImage7.dcm" in the folder; never given twice.
+    QString NextName();
+
+signals:
+    void Staged(const StagedFile& file);
+    void Failed(const QString& source, bool isTemporary, StagingProblem problem);
+    void Emptied();
+
+private:
+    struct Job {
+        QString source;
+        bool isTemporary;
+        std::optional<StagingOutcome> outcome;
+    };
+    void Deliver();
+
+    QString m_folder;
+    std::atomic<int> FNewIndex = 1;
+    std::deque<std::shared_ptr<Job>> m_jobs;
+    QThreadPool m_pool;
+};

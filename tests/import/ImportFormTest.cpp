@@ -1,0 +1,166 @@
+#include <gtest/gtest.h>
+
+#include <QLineEdit>
+#include <QPainter>
+#include <QPdfWriter>
+#include <QPushButton>
+#include <QTest>
+#include <QThreadPool>
+
+#include "core/Config.h"
+#include "core/Files.h"
+#include "core/Singleton.h"
+#include "database/Archive.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
+#include "import/DIFrameCustom.h"
+#include "import/ImageFields.h"
+#include "import/Import2DcmForm.h"
+#include "import/ImportDialogs.h"
+#include "platform/Installation.h"
+#include "support/FreePort.h"
+#include "support/TestInstallation.h"
+#include "support/TriggerCommands.h"
+#include "ui/FileDialogs.h"
+
+namespace {
+
+constexpr int patience = 60000;
+
+class ImportFormTest : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(Installation::prepare(nullptr));
+        Info().InitializeObject();
+        ASSERT_EQ(Archive::Instance().Open(), QString());
+        form = std::make_unique<TImport2DcmForm>();
+    }
+    void TearDown() override {
+        form.reset();
+        QThreadPool::globalInstance()->waitForDone();
+        FreeAllSingletons();
+    }
+
+    static TNyInfo& Info() { return *TConfig::GetInstance()->GetInfo(); }
+    QString Picture(const QString& name) const {
+        QImage picture(40, 30, QImage::Format_RGB32);
+        picture.fill(Qt::red);
+        EXPECT_TRUE(picture.save(folder.path(name)));
+        return folder.path(name);
+    }
+    QString Pdf(const QString& name) const {
+        QPdfWriter writer(folder.path(name));
+        QPainter(&writer).drawText(100, 100, "letter");
+        return folder.path(name);
+    }
+    QAbstractItemModel& List() const { return *form->findChild<StagingModel*>(); }
+    void Open(const QStringList& files, int expected) {
+        form->show();
+        form->OpenFiles(files);
+        ASSERT_TRUE(QTest::qWaitFor([&] { return List().rowCount() == expected && !form->IsConverting(); },
+                                    patience));
+    }
+    void Type(const char* field, const QString& text) const {
+        form->findChild<QLineEdit*>(field)->setText(text);
+    }
+    /// Presses "Import" and answers what is asked at the end.
+    void Import(TImportInfoDialog::Choice choice = TImportInfoDialog::Close) {
+        bool isAnswered = false;
+        answers.Use([&](QDialog&) {
+            isAnswered = true;
+            return int(choice);
+        });
+        form->findChild<QPushButton*>("Imp2DCMBtn")->click();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return isAnswered; }, patience));
+        QTest::qWait(0);
+    }
+    static QList<TImageInfo> ImagesOf(const TStudyInfo& study) {
+        QList<TImageInfo> images;
+        for (const TSeriesInfo& series : Archive::Instance().SeriesOf(study.StudyInstanceUID))
+            images += Archive::Instance().ImagesOf(study.StudyInstanceUID, series.SerInstUID);
+        return images;
+    }
+
+    TestInstallation folder;
+    PreparedAnswers answers;
+    std::unique_ptr<TImport2DcmForm> form;
+};
+
+}  // namespace
+
+TEST_F(ImportFormTest, PicturesAndDocumentsBecomeOneStudyOfTheirPatient) {
+    Open({Picture("a.jpg"), Picture("b.bmp"), Pdf("letter.pdf")}, 3);
+    Type("edPatientLastName", QString::fromUtf8("Сорокина"));
+    Type("edPatientFirstName", QString::fromUtf8("Анна"));
+    Type("edPatientID", "12");
+    form->findChild<ImageFields*>()->seDose->setText("1.5");
+    Import();
+    EXPECT_FALSE(form->isVisible());
+
+    const TArrStudyInfo studies = Archive::Instance().Find(TStudyInfo());
+    ASSERT_EQ(studies.size(), 1);
+    EXPECT_EQ(studies[0].PatientName, QString::fromUtf8("Сорокина, Анна"));
+    const QList<TImageInfo> images = ImagesOf(studies[0]);
+    ASSERT_EQ(images.size(), 3);
+    const auto value = [&](int image, TTagArray tag) {
+        return TdcmHdrObj(images[image].ImgFilename).ReadTagValue(tag).toStdString();
+    };
+    EXPECT_EQ(value(0, Tag::EntranceDoseInmGy), "150") << "the element for dGy holds whole numbers";
+    EXPECT_EQ(value(1, Tag::EntranceDoseInmGy), "") << "a dose belongs to one picture";
+    EXPECT_EQ(value(0, Tag::SeriesNumber), "00001");
+    EXPECT_EQ(value(1, Tag::InstanceNumber), "0002");
+    EXPECT_EQ(value(0, Tag::StudyTime), value(2, Tag::StudyTime));
+}
+
+TEST_F(ImportFormTest, WhatTheServerDoesNotTakeStaysWithItsReason) {
+    Info().GetCustomSettings()->ImportUseStore = true;
+    Info().GetServerSettings()->ServerPort = QString::number(FreePort());
+    Open({Picture("a.jpg"), Picture("b.jpg")}, 2);
+    Import();
+    EXPECT_TRUE(form->isVisible());
+    ASSERT_EQ(List().rowCount(), 2);
+    EXPECT_TRUE(List().index(0, 0).data(Qt::ToolTipRole).toString().contains("127.0.0.1"));
+
+    Info().GetCustomSettings()->ImportUseStore = false;
+    Import(TImportInfoDialog::NextSeries);
+    EXPECT_EQ(List().rowCount(), 0);
+    Open({Picture("c.jpg")}, 1);
+    Import();
+    const TArrStudyInfo studies = Archive::Instance().Find(TStudyInfo());
+    ASSERT_EQ(studies.size(), 1) << "the next series joins the study";
+    EXPECT_EQ(Archive::Instance().SeriesOf(studies[0].StudyInstanceUID).size(), 2);
+}
+
+TEST_F(ImportFormTest, ClosingAsksWhilePicturesAreLeft) {
+    Open({Picture("a.jpg")}, 1);
+    form->close();
+    EXPECT_TRUE(form->isVisible());
+    answers.Press(QMessageBox::Yes);
+    form->close();
+    EXPECT_FALSE(form->isVisible());
+    EXPECT_EQ(List().rowCount(), 0);
+}
+
+TEST_F(ImportFormTest, TheNextWorklistEntryLeavesNothingOfTheOneBefore) {
+    TStudyInfo first, second;
+    first.PatientName = "Doe^John";
+    first.PatientBD = "19600131";
+    first.AccessionNumber = "A1";
+    second.PatientName = "Roe";
+    TWorklistSettings all;
+    all.QueryPatName = all.QueryPatBD = all.QueryAccNo = true;
+    auto* frame = form->findChild<TDIFrameCustom*>();
+    frame->ShowWorklistEntry(first, all);
+    EXPECT_EQ(frame->PatientName(), "Doe^John");
+    frame->ShowWorklistEntry(second, all);
+    EXPECT_EQ(frame->PatientName(), "Roe");
+    EXPECT_EQ(frame->PatientAge(), "");
+    EXPECT_EQ(frame->edAccession->text(), "");
+}
+
+TEST_F(ImportFormTest, EveryCommandRuns) {
+    Open({Picture("a.jpg")}, 1);
+    const QStringList ran = TriggerEveryCommand(*form->Commands());
+    EXPECT_TRUE(ran.contains("RotateRight"));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !form->IsConverting(); }, patience));
+}

@@ -1,0 +1,142 @@
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QImageWriter>
+#include <QtEndian>
+
+#include "core/Files.h"
+#include "dicom/Tags.h"
+#include "import/StagedFiles.h"
+#include "import/StagedPicture.h"
+#include "picture/pixels/ImageReader.h"
+#include "support/TestInstallation.h"
+
+namespace {
+
+// Three pages of 16 bits, which Qt reads but does not write: one strip each.
+QByteArray deepTiff(int pages, int columns, int rows) {
+    QByteArray file("II*\0\0\0\0\0", 8);
+    const auto put16 = [&](quint16 v) { file.append(reinterpret_cast<const char*>(&v), 2); };
+    const auto put32 = [&](quint32 v) { file.append(reinterpret_cast<const char*>(&v), 4); };
+    qsizetype link = 4;
+    for (int page = 0; page < pages; ++page) {
+        const quint32 pixels = quint32(file.size());
+        for (int i = 0; i < columns * rows; ++i) put16(quint16(1000 * page + i));
+        qToLittleEndian(quint32(file.size()), file.data() + link);
+        const std::pair<quint16, quint32> entries[] = {
+            {256, columns}, {257, rows}, {258, 16},
+            {259, 1},       {262, 1},    {273, pixels},
+            {277, 1},       {278, rows}, {279, columns * rows * 2}};
+        put16(quint16(std::size(entries)));
+        for (const auto& [tag, value] : entries) {
+            put16(tag);
+            put16(4);
+            put32(1);
+            put32(value);
+        }
+        link = file.size();
+        put32(0);
+    }
+    return file;
+}
+
+class StagedFilesTest : public testing::Test {
+protected:
+    StagingOutcome Stage(const QString& name, const RawLayout& raw = {}) {
+        return StageSource(
+            folder.path(name), [this] { return folder.path(QString("staged%1.dcm").arg(++number)); }, raw);
+    }
+    // Bright at the upper left corner, which is red.
+    QString StagedPicture() {
+        QImage picture(30, 20, QImage::Format_RGB32);
+        picture.fill(Qt::black);
+        picture.setPixel(0, 0, qRgb(255, 0, 0));
+        picture.save(folder.path("corner.bmp"));
+        return Stage("corner.bmp").files.value(0).file;
+    }
+    static QPoint RedPixel(const QString& file) {
+        const PixelFramePtr frame = ImageReader().Read({file})->frame;
+        for (int y = 0; y < frame->rows; ++y)
+            for (int x = 0; x < frame->columns; ++x)
+                if (frame->value(x, y, 0) > 200 && frame->value(x, y, 1) < 50) return {x, y};
+        return {-1, -1};
+    }
+
+    TestInstallation folder;
+    int number = 0;
+};
+
+}  // namespace
+
+TEST_F(StagedFilesTest, EachPageOfATiffKeepsItsDepth) {
+    WriteFile(folder.path("film.tif"), deepTiff(3, 5, 4));
+    const StagingOutcome outcome = Stage("film.tif");
+    ASSERT_EQ(outcome.files.size(), 3);
+    const PixelFramePtr frame = ImageReader().Read({outcome.files[2].file})->frame;
+    ASSERT_TRUE(frame);
+    EXPECT_EQ(frame->value(4, 3), 2019);
+}
+
+TEST_F(StagedFilesTest, PicturesOfTelephonesStandUpright) {
+    QImage picture(40, 20, QImage::Format_RGB32);
+    picture.fill(Qt::blue);
+    QImageWriter writer(folder.path("phone.jpg"));
+    writer.setTransformation(QImageIOHandler::TransformationRotate90);
+    ASSERT_TRUE(writer.write(picture));
+    const StagingOutcome outcome = Stage("phone.jpg");
+    ASSERT_EQ(outcome.files.size(), 1);
+    EXPECT_EQ(TdcmHdrObj(outcome.files[0].file).ReadTagValue(Tag::Columns), "20");
+}
+
+TEST_F(StagedFilesTest, WhatCannotBeReadLeavesNothing) {
+    WriteFile(folder.path("broken.jpg"), "no picture");
+    WriteFile(folder.path("broken.pdf"), "no document");
+    WriteFile(folder.path("short.raw"), QByteArray(99, 'x'));
+    WriteFile(folder.path("notes.txt"), "no DICOM");
+    EXPECT_EQ(Stage("broken.jpg").problem, StagingProblem::Unreadable);
+    EXPECT_EQ(Stage("broken.pdf").problem, StagingProblem::Unreadable);
+    EXPECT_EQ(Stage("short.raw", {10, 10, SC_8bit}).problem, StagingProblem::TooShort);
+    EXPECT_EQ(Stage("notes.txt").problem, StagingProblem::Unsupported);
+    EXPECT_TRUE(QDir(folder.path()).entryList({"staged*"}).isEmpty());
+}
+
+TEST_F(StagedFilesTest, TurnsThePictureAndItsShutter) {
+    struct Case {
+        PictureTurn turn;
+        QPoint corner;
+        QList<int> shutter;  // left, right, upper, lower
+    };
+    for (const Case& c : {Case{PictureTurn::UpsideDown, {0, 19}, {2, 12, 15, 17}},
+                          Case{PictureTurn::LeftToRight, {29, 0}, {18, 28, 3, 5}},
+                          Case{PictureTurn::Clockwise, {19, 0}, {15, 17, 2, 12}},
+                          Case{PictureTurn::Anticlockwise, {0, 29}, {3, 5, 18, 28}}}) {
+        const QString file = StagedPicture();
+        ASSERT_TRUE(SetStagedShutter(file, QRect(2, 3, 10, 2)));
+        ASSERT_TRUE(TurnStagedPicture(file, c.turn));
+        EXPECT_EQ(RedPixel(file), c.corner);
+        const TdcmHdrObj header(file);
+        QList<int> edges;
+        for (TTagArray tag : {Tag::ShutterLeftVerticalEdge, Tag::ShutterRightVerticalEdge,
+                              Tag::ShutterUpperHorizontalEdge, Tag::ShutterLowerHorizontalEdge})
+            edges << header.ReadTagValue(tag).toInt();
+        EXPECT_EQ(edges, c.shutter) << int(c.turn);
+    }
+}
+
+TEST_F(StagedFilesTest, ChangesCanBeTakenBackOneByOne) {
+    const QString file = StagedPicture();
+    ASSERT_TRUE(KeepFirstVersion(file));
+    ASSERT_TRUE(TurnStagedPicture(file, PictureTurn::LeftToRight));
+    ASSERT_TRUE(TurnStagedPicture(file, PictureTurn::UpsideDown));
+    ASSERT_TRUE(InvertStagedPicture(file));
+    EXPECT_EQ(RedPixel(file), QPoint(-1, -1));
+    ASSERT_TRUE(StepBack(file));
+    EXPECT_EQ(RedPixel(file), QPoint(29, 19));
+    ASSERT_TRUE(SetBackToOrigin(file));
+    EXPECT_EQ(RedPixel(file), QPoint(0, 0));
+    ASSERT_TRUE(StepBack(file));
+    EXPECT_EQ(RedPixel(file), QPoint(29, 0));
+    ASSERT_TRUE(StepBack(file));
+    EXPECT_FALSE(StepBack(file));
+    EXPECT_EQ(RedPixel(file), QPoint(0, 0));
+}
