@@ -700,11 +700,17 @@ TEST_F(BrowserWithServer, StudiesComeFromTheArchiveInEachWayThatCanBeChosen) {
 
 TEST_F(BrowserWithServer, ALateStudyNeverTakesThePlaceOfAnotherPatient) {
     Find({"P1", "P2"});
-    Info().GetLocalSettings()->RetrievalOption = roShowAfterRetrieval;
+    TRetrievalOption& option = Info().GetLocalSettings()->RetrievalOption;
+    option = roJustRetrieve;
+    Open(1);
+    ASSERT_TRUE(until([&] { return List().Studies()[1].Local; }));
+    option = roShowAfterRetrieval;
     Open(0);
-    Open(1);  // the reader has changed his mind
-    ASSERT_TRUE(until([&] { return List().Studies()[0].Local && List().Studies()[1].Local; }));
+    Open(1);  // the reader has changed his mind, and this one is here already
+    ASSERT_TRUE(until([&] { return Opened() == QStringList("P2"); }));
+    ASSERT_TRUE(until([&] { return List().Studies()[0].Local; }));
     ASSERT_TRUE(until([&] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
+    QTest::qWait(100);
     EXPECT_EQ(Opened(), QStringList("P2"));
 }
 
