@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QScrollBar>
+#include <QTextBlock>
 #include <QTextBrowser>
 #include <QUrl>
 #include <QVBoxLayout>
@@ -10,8 +11,6 @@
 #include "imageview/PDFiumViewer.h"
 
 namespace {
-
-constexpr int reportFontSize = 13;
 
 // Reports come from outside: pictures and styles are taken from the report's own folder only, and nothing is
 // followed.
@@ -35,6 +34,29 @@ QString decoded(const QByteArray& page) {
     if (head.contains("iso-8859-1") || head.contains("windows-1252")) return QString::fromLatin1(page);
     const QString text = QString::fromUtf8(page);
     return text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(page) : text;
+}
+
+// Links within the report work. Others lead out of it, where nothing is followed: they are plain text.
+void keepOwnLinks(QTextDocument& report) {
+    QList<std::pair<int, int>> others;
+    for (QTextBlock block = report.begin(); block.isValid(); block = block.next())
+        for (auto part = block.begin(); !part.atEnd(); ++part) {
+            const QTextFragment text = part.fragment();
+            const QString target = text.charFormat().anchorHref();
+            if (!target.isEmpty() && !target.startsWith('#'))
+                others << std::pair(text.position(), text.position() + text.length());
+        }
+    for (const auto& [begin, end] : others) {
+        QTextCursor cursor(&report);
+        cursor.setPosition(begin);
+        cursor.setPosition(end, QTextCursor::KeepAnchor);
+        QTextCharFormat plain;
+        plain.setAnchor(false);
+        plain.setAnchorHref({});
+        plain.setFontUnderline(false);
+        plain.setForeground(Qt::black);
+        cursor.mergeCharFormat(plain);
+    }
 }
 
 }  // namespace
@@ -65,16 +87,27 @@ void DocumentPanel::showReport(const LoadedImage& document) {
         page->setStyleSheet(
             "QTextBrowser { background: white; color: black; border: 0; border-radius: 0; padding: 0 }");
         page->document()->setDefaultStyleSheet("a { color: #1F5F99 }");
-        QFont font = page->font();
-        font.setPointSize(reportFontSize);
-        page->document()->setDefaultFont(font);
         page->document()->setDocumentMargin(24);
         layout()->addWidget(page);
         page->viewport()->installEventFilter(this);
+        connect(page, &QTextBrowser::anchorClicked, page,
+                [page](const QUrl& link) { page->scrollToAnchor(link.fragment()); });
         m_report = page;
     }
     static_cast<ReportPage*>(m_report)->folder = QFileInfo(document.key.file).absolutePath();
     m_report->setHtml(decoded(document.document));
+    keepOwnLinks(*m_report->document());
+    applyTextSize();
+}
+
+void DocumentPanel::SetTextSize(int points) {
+    if (std::exchange(m_textSize, points) != points && m_report) applyTextSize();
+}
+
+void DocumentPanel::applyTextSize() {
+    QFont font = m_report->font();
+    font.setPointSize(m_textSize);
+    m_report->document()->setDefaultFont(font);
 }
 
 void DocumentPanel::showPdf(const LoadedImage& document) {

@@ -16,6 +16,7 @@ public:
     explicit DocumentPanel(QWidget* parent);
 
     void ShowDocument(const LoadedImage& document);
+    void SetTextSize(int points);  ///< of reports
     bool IsPdfShown() const;
     bool IsReportShown() const;
 
@@ -35,9 +36,11 @@ signals:
 
 private:
     void showReport(const LoadedImage& document);
+    void applyTextSize();
     void showPdf(const LoadedImage& document);
 
     QTextBrowser* m_report = nullptr;
     TPDFiumViewer* m_pdf = nullptr;
     QByteArray m_content;
+    int m_textSize = 13;
 };

@@ -44,6 +44,14 @@ std::shared_ptr<Poppler::Document> opened(const QByteArray& content) {
     return document;
 }
 
+// A part of a page, in shares of its size, as it lies before the page is turned clockwise.
+QRectF unturned(const QRectF& part, int quarters) {
+    QRectF result = part;
+    for (int turn = 0; turn < quarters; ++turn)
+        result = {result.y(), 1 - result.right(), result.height(), result.width()};
+    return result;
+}
+
 bool write(QWidget* owner, const QString& file, const QByteArray& content) {
     QSaveFile out(file);
     if (out.open(QIODevice::WriteOnly) && out.write(content) == content.size() && out.commit()) return true;
@@ -306,11 +314,11 @@ void TPDFiumViewer::SpeedButtonShowInfoClick() {
 }
 
 void TPDFiumViewer::CopyToClipboard() {
-    const QRectF part = m_area->Selection();
+    const QRectF part = unturned(m_area->Selection(), m_quarters);
     if (!m_document || part.isNull()) return;
     const std::unique_ptr<Poppler::Page> sheet = m_document->page(m_page);
-    const QSizeF size = pageSize();
+    const QSizeF size = sheet->pageSizeF();
     const QRectF inPoints(part.x() * size.width(), part.y() * size.height(), part.width() * size.width(),
                           part.height() * size.height());
-    if (m_quarters == 0) QGuiApplication::clipboard()->setText(sheet->text(inPoints));
+    QGuiApplication::clipboard()->setText(sheet->text(inPoints));
 }

@@ -46,6 +46,7 @@ TdView::TdView(QWidget* parent)
     m_lateTimer->setSingleShot(true);
     connect(m_lateTimer, &QTimer::timeout, this, &TdView::clearLatePicture);
     connect(&m_display, &ViewDisplay::Changed, this, [this] {
+        if (IsReportActive()) layOut();  // the size of texts may be another one
         emit StateChanged(this);
         update();
     });

@@ -15,11 +15,13 @@
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
 #include "picture/NoPicture.h"
+#include "picture/layers/OverlayTexts.h"
 #include "ui/Icons.h"
 
 namespace {
 
 constexpr int windowTool = 1;
+constexpr int reportTextIsLarger = 5;  // points, than that of pictures
 constexpr int borderWidth = 4, selectBoxSize = 15, selectBoxMargin = 4, chainSize = 16;
 const QColor ActiveColor(0xEE, 0x7F, 0x00), BoxColor(0xC0, 0xC0, 0xC0), NoticeColor(0xC8, 0xC8, 0xC8);
 
@@ -49,7 +51,10 @@ void TdView::layOut() {
     const QRect area(0, 0, width() - bar, height());
     ScrollBar->setGeometry(area.right() + 1, 0, bar, height());
     const int line = int(std::ceil(borderWidth / 2 / devicePixelRatioF()));  // the active view's frame
-    if (m_document) m_document->setGeometry(area.adjusted(line, line, -line, -line));
+    if (m_document) {
+        m_document->setGeometry(area.adjusted(line, line, -line, -line));
+        m_document->SetTextSize(GetOverlayFontSize(textStyle, clientSize()) + reportTextIsLarger);
+    }
     if (m_tiles) m_tiles->Arrange(area);
     m_display.SetClient(clientSize());
     update();

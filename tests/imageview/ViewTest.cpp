@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QClipboard>
 #include <QComboBox>
 #include <QFile>
 #include <QLabel>
@@ -11,11 +12,13 @@
 #include <QScrollBar>
 #include <QSignalSpy>
 #include <QTest>
+#include <QTextBrowser>
 #include <QThreadPool>
 #include <QToolButton>
 
 #include "database/ReadStudies.h"
 #include "database/SeriesSource.h"
+#include "imageview/DocumentPanel.h"
 #include "imageview/PDFiumViewer.h"
 #include "imageview/SelectedImages.h"
 #include "imageview/View.h"
@@ -726,6 +729,59 @@ TEST_F(ViewTest, LeafsThroughADocumentAndNeverShowsThePageOfAnother) {
     QTest::qWait(20);
     EXPECT_TRUE(sheet->pixmap().isNull());
     EXPECT_FALSE(sheet->text().isEmpty());
+}
+
+TEST_F(ViewTest, TextIsCopiedFromATurnedPage) {
+    const QString letter = installation.path("letter.pdf");
+    writeLetter(letter, 1);  // its text stands in the upper left corner
+    QFile file(letter);
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    TPDFiumViewer viewer;
+    viewer.resize(500, 600);
+    viewer.show();
+    ASSERT_TRUE(viewer.LoadDocument(file.readAll(), "letter.pdf"));
+    auto* sheet = qobject_cast<QLabel*>(viewer.findChild<QScrollArea*>()->widget());
+    const QPointF corners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};  // where it stands after each turn
+    for (int turn = 0; turn < 4; ++turn) {
+        const bool lies = turn % 2;
+        ASSERT_TRUE(QTest::qWaitFor(
+            [&] { return !sheet->pixmap().isNull() && (sheet->width() > sheet->height()) == lies; }, 10000));
+        for (const QPointF& corner : corners) {
+            const QPoint begin(1 + int(corner.x() * (sheet->width() - 3)),
+                               1 + int(corner.y() * (sheet->height() - 3)));
+            QTest::mousePress(sheet, Qt::LeftButton, {}, begin);
+            QMouseEvent move(QEvent::MouseMove, sheet->rect().center(),
+                             sheet->mapToGlobal(sheet->rect().center()), Qt::NoButton, Qt::LeftButton, {});
+            QApplication::sendEvent(sheet, &move);
+            viewer.CopyToClipboard();
+            EXPECT_EQ(QGuiApplication::clipboard()->text().trimmed(), corner == corners[turn] ? "Letter" : "")
+                << turn << " turns, corner " << corner.x() << corner.y();
+        }
+        viewer.findChild<QToolButton*>("SpeedButtonRotateRight")->click();
+    }
+}
+
+TEST_F(ViewTest, LinksOfAReportWorkOrAreNone) {
+    QFile report(installation.path("report.htm"));
+    ASSERT_TRUE(report.open(QIODevice::WriteOnly));
+    report.write("<body><a href='#end'>Summary</a> <a href='http://localhost/image'>Image</a>" +
+                 QByteArray("<p>Text</p>").repeated(200) + "<h2><a name='end'>End</a></h2></body>");
+    report.close();
+    view.show();
+    ASSERT_TRUE(show(report.fileName()));
+    QTextBrowser* page = view.Document()->HTMLview();
+    const auto linkAt = [&](const char* text) {
+        return page->document()->find(text).charFormat().anchorHref();
+    };
+    EXPECT_EQ(linkAt("Summary"), "#end");
+    EXPECT_EQ(linkAt("Image"), "");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return page->verticalScrollBar()->maximum() > 0; }));
+    emit page->anchorClicked(QUrl("#end"));
+    EXPECT_GT(page->verticalScrollBar()->value(), 0);
+
+    const double before = page->document()->defaultFont().pointSizeF();
+    view.Display().SetTextStyle({.divider = 20});
+    EXPECT_GT(page->document()->defaultFont().pointSizeF(), before) << "as large as the other texts";
 }
 
 TEST_F(ViewTest, ThumbnailsBelongToTheImageNotToItsPlace) {
