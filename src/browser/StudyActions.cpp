@@ -109,7 +109,8 @@ void StudyActions::AddStudyCommands() {
     };
     const auto line = [form] { form->Commands()->AddSeparator("Study1"); };
 
-    Add({"BitBtn1", "&Viewer", "viewer", "Study1", [form] { form->ViewerButtonClick(); }, ticked});
+    Add({"BitBtn1", "&Viewer", "viewer", "Study1", [form] { form->ViewerButtonClick(); },
+         [form, ticked] { return ticked() || form->ViewerIsShowing(); }});
     Add({"miAppendSelectionInViewer", "&append selection in the viewer", "", "Study1",
          [form] { form->miAppendSelectionInViewerClick(); },
          [form, ticked] { return ticked() && form->ViewerIsShowing(); }});

@@ -113,7 +113,7 @@ public:
     void ServerConfigurationChanged(bool foldersChanged);
     bool CanDelete() const;
     bool ScanRuns() const;
-    QString ManualFile() const;
+    QString ManualFile() const override;
 
     // For the viewer
     bool DatabaseIsActive() const override;

@@ -57,7 +57,11 @@ void StudyOpening::OpenWithSecViewer() {
 void StudyOpening::Open(bool append, bool inMammography) {
     m_inMammography = inMammography;
     TViewerForm* viewer = m_parts.viewer;
-    if (!viewer || m_parts.list->TickedCount() == 0) return;
+    if (!viewer) return;
+    if (m_parts.list->TickedCount() == 0) {
+        if (viewer->isVisible()) viewer->BringToFront();  // the way back to what is open
+        return;
+    }
     const bool isShowing = viewer->isVisible();
     if (isShowing) viewer->CheckAddedFiles();
     if (ProfilingIsOn()) {

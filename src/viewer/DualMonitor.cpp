@@ -77,6 +77,10 @@ int TDualMonitorHandler::SuggestedPair(const QList<QRect>& monitors) {
     return -1;
 }
 
+bool TDualMonitorHandler::HasPair() {
+    return SuggestedPair(monitors()) >= 0;
+}
+
 bool TDualMonitorHandler::ApplyDualModeTo(TNyCustomForm& form) {
     const QList<QRect> areas = monitors();
     const int pair = SuggestedPair(areas), active = monitorOf(form);

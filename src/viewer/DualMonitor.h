@@ -23,6 +23,7 @@ public:
     /// there is none.
     static bool ShowOverPair(TNyCustomForm& form);
 
+    static bool HasPair();
     /// The left one of the first pair, -1 when there is none.
     static int SuggestedPair(const QList<QRect>& monitors);
 };

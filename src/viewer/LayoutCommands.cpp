@@ -131,6 +131,7 @@ void LayoutCommands::addMonitors() {
                           .caption = "Dual",
                           .menu = menu,
                           .run = [this] { setDualMonitor(true); },
+                          .enabled = &TDualMonitorHandler::HasPair,
                           .checked = [] { return additional().DualMonitor; }});
 }
 

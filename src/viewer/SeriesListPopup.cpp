@@ -12,7 +12,6 @@
 #include "ui/language/Texts.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SeriesThumbnails.h"
-#include "viewer/StudyDisplay.h"
 #include "viewer/StudyModel.h"
 #include "viewer/StudyTabs.h"
 #include "viewer/ViewPool.h"
@@ -38,11 +37,27 @@ SeriesListPopup::SeriesListPopup(const ViewerParts& parts)
     SeriesList->setStyle(style);
     connect(SeriesList, &QMenu::aboutToShow, this, &SeriesListPopup::fill);
     connect(&parts.thumbnails, &SeriesThumbnails::MenuWanted, this,
-            [this](const QPoint& position) { SeriesList->popup(position); });
+            [this](const QPoint& position) { open(position); });
     parts.commands.Add({.names = {"SeriesPopupList1"},
                         .caption = "Series Popup List",
-                        .run = [this] { SeriesList->popup(QCursor::pos()); },
+                        .run = [this] { open(QCursor::pos()); },
                         .enabled = [this] { return m_parts.studies.Count() > 0; }});
+}
+
+void SeriesListPopup::open(const QPoint& position) {
+    FSeriesPopupPos = position;
+    SeriesList->popup(position);
+}
+
+// What stands in the views stays: the reader chooses what comes beside it.
+void SeriesListPopup::choose(int study) {
+    const QString studyUid = m_parts.studies.StudyUid(study);
+    if (studyUid != m_parts.placement.MainStudy() && studyUid != m_parts.placement.SecondStudy())
+        m_parts.placement.OpenSecondStudy(studyUid);
+    m_parts.studies.SetActiveIndex(study);
+    // Later: the menu that was clicked is still closing.
+    QMetaObject::invokeMethod(
+        this, [this] { open(FSeriesPopupPos); }, Qt::QueuedConnection);
 }
 
 void SeriesListPopup::fill() {
@@ -55,7 +70,7 @@ void SeriesListPopup::fill() {
         if (index == active) continue;
         SeriesList->addSeparator();
         SeriesList->addAction(AsCaption(GetStudyTabCaption(m_parts.studies.Study(index))), this,
-                              [this, index] { m_parts.display.ShowStudy(index); });
+                              [this, index] { choose(index); });
     }
 }
 

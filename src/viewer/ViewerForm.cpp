@@ -189,6 +189,7 @@ void TViewerForm::UpdateLanguage() {
 
 void TViewerForm::SetHosts(IStudyBrowser* browser, IRisNotifier* ris) {
     m_d->hosts = {browser, ris};
+    Commands()->Find("PellamVersion1")->setVisible(browser && !browser->ManualFile().isEmpty());
     UpdateLanguage();
     Commands()->Refresh();
 }
@@ -201,16 +202,19 @@ void TViewerForm::ShowStudies(const TArrStudyInfo& studies, bool append) {
         CheckAddedFiles();
         ClearViewer();
     }
-    // The layout follows the window's size, so the window comes first.
-    setWindowState(windowState() & ~Qt::WindowMinimized);
-    if (!isVisible()) m_d->layout.ShowWindow();
-    raise();
-    activateWindow();
+    BringToFront();  // the layout follows the window's size
     m_d->views->setFocus();
     if (adds)
         AddStudiesToViewer(studies);
     else
         OpenStudies(studies);
+}
+
+void TViewerForm::BringToFront() {
+    setWindowState(windowState() & ~Qt::WindowMinimized);
+    if (!isVisible()) m_d->layout.ShowWindow();
+    raise();
+    activateWindow();
 }
 
 void TViewerForm::OpenStudies(const TArrStudyInfo& studies) {

@@ -35,6 +35,7 @@ public:
     /// Opens the studies and brings the window to the front. `append` adds them to the ones on the screen,
     /// when the window shows any; a study that is open already gets its tab chosen.
     void ShowStudies(const TArrStudyInfo& studies, bool append);
+    void BringToFront();
     /// Takes all studies off the screen; the window stays.
     void ClearViewer();
 

@@ -23,6 +23,7 @@ public:
     virtual void HideProgressPanel() = 0;
     virtual void ShowJobs() = 0;
     virtual void ShowManual() = 0;
+    virtual QString ManualFile() const = 0;  ///< empty when there is none
     virtual void ShowAboutForm() = 0;
     virtual void BringToFront() = 0;
     virtual QString GetFormCaption() const = 0;

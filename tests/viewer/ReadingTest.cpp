@@ -517,6 +517,65 @@ TEST_F(Reading, CopiedRegionsAreMeasuredWhereTheyLie) {
     EXPECT_NEAR(measurements().At(pasted[0])->text.toDouble(), sum / 49, 0.06);
 }
 
+TEST_F(Reading, WhatWasCopiedLastIsPastedByKeyAndMenu) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    addLine(view());
+    addLine(view());
+    run("CopyToClipboard1");
+    key(Qt::Key_Down);
+    ASSERT_TRUE(comesTo(1));
+    key(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(measurements().Of(ct.sopInstanceUid(1), 1).size(), 2);
+    key(Qt::Key_C, Qt::ControlModifier);
+    key(Qt::Key_Down);
+    ASSERT_TRUE(comesTo(2));
+    run("InsertFromClipboard1");
+    EXPECT_EQ(measurements().Of(ct.sopInstanceUid(2), 1).size(), 1);
+}
+
+TEST_F(Reading, AFilterReachesAllViewsOfTheImage) {
+    Phantom ct(Phantom::CT), other(Phantom::CT);
+    Read({&ct, &other});
+    Parts().placement.LoadSeriesIntoView(view(2), Parts().placement.PlaceOf(view(1)));
+    ASSERT_TRUE(Painted());
+    const auto isFiltered = [&](int number) {
+        return view(number)->State().picture != view(number)->State().image->picture;
+    };
+    run("Soften1");
+    EXPECT_TRUE(Until([&] { return isFiltered(1) && isFiltered(2); }));
+    run("Reset1");
+    EXPECT_TRUE(Until([&] { return !isFiltered(1) && !isFiltered(2); }));
+}
+
+TEST_F(Reading, WhatCannotBeDoneIsGreyed) {
+    Phantom colour(Phantom::Ultrasound), grey(Phantom::CT);
+    Read({&colour, &grey});
+    const auto isOffered = [&](const QString& preset) {
+        form->Commands()->Refresh();
+        QMenu* menu = form->Commands()->Menu("WindowLevelPopup");
+        for (const QAction* action : menu->actions())
+            if (action->text().startsWith(preset)) return action->isEnabled();
+        return false;
+    };
+    QTest::mouseClick(view(2), Qt::LeftButton, {}, {50, 50});
+    EXPECT_TRUE(Until([&] { return isOffered("Brain"); }));
+    QTest::mouseClick(view(1), Qt::LeftButton, {}, {50, 50});
+    EXPECT_TRUE(Until([&] { return !isOffered("Brain"); }));
+    EXPECT_FALSE(form->Commands()->Find("Dual1")->isEnabled()) << "there is one monitor";
+
+    QFile page(installation.path("report.htm"));
+    ASSERT_TRUE(page.open(QIODevice::WriteOnly));
+    page.write("<p>Findings</p>");
+    page.close();
+    view(1)->SetFilename(page.fileName());
+    ASSERT_TRUE(Until([&] { return view(1)->IsReportActive(); }));
+    form->Commands()->Refresh();
+    EXPECT_FALSE(form->Commands()->Find("LineBtn")->isEnabled());
+    EXPECT_FALSE(form->Commands()->Find("CalibrateBtn")->isEnabled());
+    EXPECT_TRUE(form->Commands()->Find("ScrollBtn")->isEnabled());
+}
+
 TEST_F(Reading, TheRightButtonOpensTheMenuOrZooms) {
     Phantom ct(Phantom::CT);
     Read({&ct});
@@ -541,6 +600,8 @@ TEST_F(Reading, TheRightButtonOpensTheMenuOrZooms) {
 
 TEST_F(Reading, TheMagnifierFollowsTheMouse) {
     Phantom ct(Phantom::CT);
+    ct.windowCenter = 0;
+    ct.windowWidth = 3000;  // no part looks like another
     Read({&ct});
     auto* magnifier = form->findChild<TLupeForm*>();
     run("btnMagnWindow");
@@ -550,8 +611,24 @@ TEST_F(Reading, TheMagnifierFollowsTheMouse) {
     slider->setValue(203);
     EXPECT_EQ(magnifier->Zoom(), 200) << "steps of five";
     EXPECT_EQ(Settings().MagnifierZoomValue, 200);
+    slider->setValue(1000);  // the whole picture would not move
+    const auto picture = [&] {
+        return magnifier->findChild<QLabel*>("Image")->pixmap(Qt::ReturnByValue).toImage();
+    };
+    const QImage first = picture();
+    EXPECT_FALSE(first.isNull()) << "before the mouse has moved";
+    QMouseEvent move(QEvent::MouseMove, QPointF(60, 60), view()->mapToGlobal(QPointF(60, 60)), Qt::NoButton,
+                     {}, {});
+    QApplication::sendEvent(view(), &move);
+    const QImage second = picture();
+    EXPECT_NE(second, first) << "no button is needed";
+    wheel(view(), 1);
+    ASSERT_TRUE(comesTo(1));
+    EXPECT_NE(picture(), second) << "another image under the same pointer";
+    wheel(view(), -1);
+    ASSERT_TRUE(comesTo(0));
+
     QTest::mousePress(view(), Qt::LeftButton, {}, {100, 100});
-    EXPECT_FALSE(magnifier->findChild<QLabel*>("Image")->pixmap(Qt::ReturnByValue).isNull());
     QTest::mouseMove(view(), {100, 160});
     QTest::mouseRelease(view(), Qt::LeftButton, {}, {100, 160});
     EXPECT_EQ(image(), 0) << "it leads the magnifier and steps no images";

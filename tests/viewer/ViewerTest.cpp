@@ -411,6 +411,16 @@ TEST_F(Viewer, TheSeriesListOpensSeries) {
     list->actions()[3]->trigger();
     list->close();
     ASSERT_TRUE(Until([&] { return Shown().value(0) == "B"; }));
+
+    // Another study comes beside the present one, and its series into the menu.
+    list->popup({});
+    list->actions()[5]->trigger();
+    list->close();
+    ASSERT_TRUE(Until([&] { return list->isVisible(); }));
+    EXPECT_EQ(list->actions()[2]->text(), "1: C");
+    EXPECT_EQ(Shown().value(0), "B");
+    EXPECT_EQ(thumbs("SeriesScrollBox2")->GetAllSeriesDescriptions(), QStringList{"1: C"});
+    list->close();
 }
 
 TEST_F(Viewer, ANetworkStudyAppearsWhenItsImagesArrive) {

@@ -55,8 +55,10 @@ void showFirstStart(TStudyBrowserForm& browser) {
     browser.ServerConfigurationChanged(false);
 }
 
+// Above the window that called it.
 void showAbout(TStudyBrowserForm& browser) {
-    TAboutForm form(&browser);
+    QWidget* caller = browser.TopmostWindow();
+    TAboutForm form(caller ? caller : &browser);
     if (form.IsLoaded()) form.ShowModal();
 }
 

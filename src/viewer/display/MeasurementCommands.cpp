@@ -120,11 +120,7 @@ void MeasurementCommands::DeleteGrabbed() {
 }
 
 void MeasurementCommands::CopyCurrent() {
-    FWidget = shown()->Marking().GetCurrentWidget();
-}
-
-void MeasurementCommands::PasteCurrent() {
-    if (FWidget) shown()->Marking().SetWidget(*FWidget);
+    if (const auto entry = shown()->Marking().GetCurrentWidget()) FAnnoClipbrdList = {*entry};
 }
 
 void MeasurementCommands::clearAll() {
@@ -149,6 +145,8 @@ void MeasurementCommands::insert(const QList<MeasurementEntry>& entries, const Q
 }
 
 void MeasurementCommands::InsertFromClipboard() {
+    if (!shown()->HasImage()) return;
+    if (FAnnoClipbrdList.size() == 1) return shown()->Marking().SetWidget(FAnnoClipbrdList.first());
     const ViewState& state = shown()->State();
     m_store.Undo().beginMacro({});
     insert(FAnnoClipbrdList, state.sopInstanceUid(), state.frameNumber());

@@ -20,9 +20,10 @@ public:
     void Redo();
     /// Deletes the measurement that was grabbed last.
     void DeleteGrabbed();
-    /// Ctrl+C and Ctrl+V: the measurement grabbed last, else the newest of the image.
+    /// Ctrl+C: the measurement grabbed last, else the newest of the image.
     void CopyCurrent();
-    void PasteCurrent();
+    /// Ctrl+V and the menu: whatever was copied last, one measurement or those of an image.
+    void InsertFromClipboard();
 
 private:
     enum class Target { SelectedImages, WholeSeries };
@@ -31,7 +32,6 @@ private:
     TdView* shown() const;
     QList<MeasurementEntry> ofShownImage() const;
     void insert(const QList<MeasurementEntry>& entries, const QString& sopUid, int frame);
-    void InsertFromClipboard();
     void copyTo(Target target);
     void clearAll();
     void step(const QList<MeasurementStore::Image>& images, void (QUndoStack::*way)());
@@ -43,6 +43,5 @@ private:
     MeasurementStore& m_store;
     const SelectedImages& m_selected;
     QList<MeasurementEntry> FAnnoClipbrdList;
-    std::optional<MeasurementEntry> FWidget;
     QMetaObject::Connection m_whenShown;  ///< a step that waits for its image
 };

@@ -246,12 +246,20 @@ void PictureCommands::addFilters(CommandTable& commands) {
         commands.Add({.names = QString(filter.names).split(' '),
                       .caption = filter.caption,
                       .menu = FilterMenu,
-                      .run = [this, apply = filter.apply] { (display().*apply)(1, false); },
+                      .run =
+                          [this, apply = filter.apply] {
+                              (display().*apply)(1, false);
+                              changed();
+                          },
                       .enabled = possible});
     commands.AddSeparator(FilterMenu);
     commands.Add({.names = {"Reset1", "Reset2"},
                   .caption = "Reset",
                   .menu = FilterMenu,
-                  .run = [this] { display().DCMResetAllFilter(); },
+                  .run =
+                      [this] {
+                          display().DCMResetAllFilter();
+                          changed();
+                      },
                   .enabled = [this] { return hasPicture() && shown().State().filters.any(); }});
 }

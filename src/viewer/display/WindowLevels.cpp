@@ -8,7 +8,9 @@
 #include "picture/pixels/WindowChoice.h"
 #include "ui/CommandTable.h"
 #include "ui/language/Texts.h"
+#include "viewer/ActiveView.h"
 #include "viewer/ViewPool.h"
+#include "viewer/ViewerParts.h"
 #include "viewer/display/PictureCommands.h"
 #include "viewer/display/WinSettingsDialog.h"
 #include "viewer/reading/ToolSet.h"
@@ -18,20 +20,31 @@ constexpr int presetsWithKey = 9;
 constexpr const char* isPreset = "preset";
 }  // namespace
 
-WindowLevels::WindowLevels(CommandTable& commands, ViewPool& views, ToolSet& tools, TNyForm& window)
-    : m_views(views), m_tools(tools), m_window(window), m_dialog(new TWinSettingsDialog(&window)) {
-    addCommands(commands);
+WindowLevels::WindowLevels(const ViewerParts& parts)
+    : m_views(parts.views),
+      m_tools(parts.tools),
+      m_window(parts.window),
+      m_dialog(new TWinSettingsDialog(&parts.window)) {
+    addCommands(parts.commands);
     BuildWindowLevelPopup();
+    connect(&parts.active, &ActiveView::Updated, this, &WindowLevels::enablePresets);
+}
+
+bool WindowLevels::hasGreyPicture() const {
+    const TdView* view = m_views.ActiveView()->GetActiveView();
+    return view->HasImage() && view->DicomData().SamplesPerPixel == 1;
+}
+
+void WindowLevels::enablePresets() {
+    for (QAction* action : WindowLevelPopup->actions())
+        if (action->property(isPreset).toBool()) action->setEnabled(hasGreyPicture());
 }
 
 void WindowLevels::addCommands(CommandTable& commands) {
     const QString menu = "WindowLevelPopup";
     WindowLevelPopup = commands.AddMenu(menu, "Window Presets", {}, true);
     const auto possible = [this] { return m_views.ActiveView()->GetActiveView()->HasImage(); };
-    const auto isGrey = [this] {
-        const TdView* view = m_views.ActiveView()->GetActiveView();
-        return view->HasImage() && view->DicomData().SamplesPerPixel == 1;
-    };
+    const auto isGrey = [this] { return hasGreyPicture(); };
     commands.Add({.names = {"Item1"},
                   .caption = "Auto Contrast",
                   .menu = menu,
@@ -72,6 +85,7 @@ void WindowLevels::BuildWindowLevelPopup() {
         connect(action, &QAction::triggered, this, [this, index] { ApplyWindowPreset(index); });
         WindowLevelPopup->insertAction(m_before, action);
     }
+    enablePresets();
 }
 
 bool WindowLevels::ApplyWindowPreset(int index) {
@@ -83,7 +97,7 @@ bool WindowLevels::ApplyWindowPreset(int index) {
         return false;
     }
     TdView* view = m_views.ActiveView();
-    if (view->GetActiveView()->DicomData().SamplesPerPixel != 1) return false;
+    if (!hasGreyPicture()) return false;
     view->Display().SetWindow(std::nearbyint(values->width), std::nearbyint(values->center));
     view->FUseLastWindowValues = true;
     RefreshOtherViews(m_views, *view->GetActiveView());

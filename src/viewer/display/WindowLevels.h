@@ -11,13 +11,14 @@ class TNyForm;
 class TWinSettingsDialog;
 class ToolSet;
 class ViewPool;
+struct ViewerParts;
 
 /// Windows by a click or a digit: the user's presets, auto contrast, the window of a region, and back to the
 /// file's own. The menu stands at the window tool, in the main menu and in the context menu.
 class WindowLevels : public QObject {
     Q_OBJECT
 public:
-    WindowLevels(CommandTable& commands, ViewPool& views, ToolSet& tools, TNyForm& window);
+    explicit WindowLevels(const ViewerParts& parts);
 
     /// The preset at this place of the list, from 0. False when there is none, or when its numbers cannot be
     /// read.
@@ -26,6 +27,8 @@ public:
 
 private:
     void addCommands(CommandTable& commands);
+    bool hasGreyPicture() const;
+    void enablePresets();
     void autoContrast();
     void editPresets();
 

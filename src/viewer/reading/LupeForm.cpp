@@ -7,7 +7,6 @@
 
 #include "core/Config.h"
 #include "imageview/Cursors.h"
-#include "imageview/View.h"
 #include "ui/DialogParts.h"
 #include "ui/language/Language.h"
 
@@ -96,7 +95,12 @@ void TLupeForm::tbZoomChange() {
 }
 
 void TLupeForm::Follow(TdView* view, QPoint position) {
-    CurrViewer = view;
+    if (CurrViewer != view) {
+        if (CurrViewer) disconnect(CurrViewer, nullptr, this, nullptr);
+        CurrViewer = view;
+        for (auto signal : {&TdView::StateChanged, &TdView::OnFilenameChange})
+            connect(view, signal, this, &TLupeForm::CalculateFOV);
+    }
     CurrMousePos = position;
     CalculateFOV();
 }
@@ -113,6 +117,7 @@ void TLupeForm::CalculateFOV() {
 }
 
 void TLupeForm::Clear() {
+    if (CurrViewer) disconnect(CurrViewer, nullptr, this, nullptr);
     CurrViewer = nullptr;
     Image->clear();
 }

@@ -1,12 +1,13 @@
 #pragma once
 
 #include <QPoint>
+#include <QPointer>
 
+#include "imageview/View.h"
 #include "ui/NyForm.h"
 
 class QLabel;
 class QSlider;
-class TdView;
 
 /// The window "Magnifier": a part of an image around the mouse, enlarged, in a window that stands wherever
 /// the reader puts it.
@@ -15,7 +16,8 @@ class TLupeForm : public TNyForm {
 public:
     explicit TLupeForm(QWidget* AOwner);
 
-    /// Shows the surroundings of a point of the view, in its device pixels.
+    /// Shows the surroundings of a point of the view, in its device pixels, and goes with what the view
+    /// shows.
     void Follow(TdView* view, QPoint position);
     /// Draws the field anew; without an image the last picture stays.
     void CalculateFOV();
@@ -41,7 +43,7 @@ private:
     void showZoom();
 
     QPoint CurrMousePos;
-    TdView* CurrViewer = nullptr;
+    QPointer<TdView> CurrViewer;
     QSlider* tbZoom;
     QLabel *Label1, *Image;
 };

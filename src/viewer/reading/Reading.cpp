@@ -35,7 +35,7 @@ const QString ContextMenu = QStringLiteral("pmContextPopup");
 struct Reading::Features {
     explicit Features(const ViewerParts& p)
         : navigation(p),
-          windows(p.commands, p.views, p.tools, p.window),
+          windows(p),
           measurements(p),
           sync(p.views, p.studies, p.placement, p.steps),
           scoutPanel(new ScoutPanel(p.commands, p.views)),
@@ -136,7 +136,9 @@ void Reading::addMagnifierWindow() {
                           .shortCaption = "Magn.Win."});
     // Only the stack tool leads it.
     connect(magnifier, &TLupeForm::Activated, this, [this] { m_parts.tools.Choose(ToolSet::Stack); });
-    connect(magnifier, &TLupeForm::Shown, this, [this] {
+    connect(magnifier, &TLupeForm::Shown, this, [this, magnifier](bool on) {
+        TdView* view = m_parts.views.ActiveView()->GetActiveView();
+        if (on) magnifier->Follow(view, QRect({}, view->State().client).center());
         for (TdView* view : m_parts.views.Views()) view->SetToolCursor();
         m_parts.commands.Refresh();
     });

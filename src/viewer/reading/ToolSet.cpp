@@ -80,8 +80,11 @@ ToolSet::ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window)
                       .group = Group,
                       .run = [this, index] { choose(index); },
                       .enabled =
-                          [this, magnifies = tool.choice.tool == Magnifier] {
-                              return !magnifies || !MagnifierWindowIsOpen || !MagnifierWindowIsOpen();
+                          [this, wanted = tool.choice.tool] {
+                              const TdView* view = m_views.ActiveView();
+                              if (view->IsPDFViewerActive() || view->IsReportActive()) return wanted == Stack;
+                              return wanted != Magnifier || !MagnifierWindowIsOpen ||
+                                     !MagnifierWindowIsOpen();
                           },
                       .checked = [this, index] { return m_chosen == index; },
                       .shortCaption = tool.shortCaption});
@@ -91,7 +94,8 @@ ToolSet::ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window)
                   .caption = "Calibrate",
                   .icon = "calibrate",
                   .menu = MeasurementMenu,
-                  .run = [this] { StartCalibration(); }});
+                  .run = [this] { StartCalibration(); },
+                  .enabled = [this] { return m_views.ActiveView()->GetActiveView()->HasImage(); }});
     addMagnifierCommands();
     for (TdView* view : views.Views()) {
         connect(view, &TdView::OnCalibEnd, this, &ToolSet::endCalibration);

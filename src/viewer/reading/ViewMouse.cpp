@@ -146,6 +146,8 @@ void ViewMouse::moved(TdView* part, QMouseEvent* event) {
     m_parts.navigation.PointerIsOver(part);
     m_parts.cursor.PointerMoved(part);
     const QPoint position = event->globalPosition().toPoint();
+    if (m_parts.magnifier.isVisible() && event->buttons() == Qt::NoButton)
+        m_parts.magnifier.Follow(part, devicePoint(part, event->position()));
     if (leadsMagnifier(event->buttons())) {
         m_parts.magnifier.Follow(part, devicePoint(part, event->position()));
     } else if (m_right.down && event->buttons() == Qt::RightButton) {

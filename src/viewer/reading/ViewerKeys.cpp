@@ -173,7 +173,7 @@ bool ViewerKeys::controlKey(int key) {
             m_parts.measurements.CopyCurrent();
             return true;
         case Qt::Key_V:
-            m_parts.measurements.PasteCurrent();
+            m_parts.measurements.InsertFromClipboard();
             return true;
         case Qt::Key_Z:
             m_parts.measurements.Undo();
