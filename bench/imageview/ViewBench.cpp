@@ -15,6 +15,7 @@
 #include "database/ReadStudies.h"
 #include "database/SeriesSource.h"
 #include "imageview/View.h"
+#include "picture/PictureFile.h"
 #include "picture/RenderView.h"
 #include "picture/measuring/RegionStatistics.h"
 #include "picture/pixels/DcmCacheList.h"
@@ -46,6 +47,40 @@ bool showAndWait(TdView& view, const QString& name) {
         });
         view.SetFilename(name);
     });
+}
+
+// The shortest of several runs: other work on the machine comes and goes.
+double shortest(const std::function<void()>& work) {
+    double best = 1e9;
+    for (int i = 0; i < 5; ++i) {
+        QElapsedTimer timer;
+        timer.start();
+        work();
+        best = std::min(best, milliseconds(timer));
+    }
+    return best;
+}
+
+void exporting(const TestInstallation& installation, const QString& name) {
+    ViewState state;
+    QImage picture;
+    report("4096 x 5120: read", shortest([&] { state = StateOfFile({name, 1}); }), "");
+    report("4096 x 5120: rendered", shortest([&] { picture = RenderView(state, {}, ViewLayer::Picture); }),
+           "");
+    report("4096 x 5120: rendered with all layers", shortest([&] { RenderView(state, {}); }), "");
+    report("4096 x 5120: rendered for a screen", shortest([&] { RenderView(state, {1600, 2000}); }), "");
+    const std::tuple<const char*, const char*, const char*> forms[] = {{"ours.bmp", "+ob", "bitmap"},
+                                                                       {"ours.jpg", "+oj", "JPEG"}};
+    for (const auto& [file, option, form] : forms) {
+        const QString ours = installation.path(file), theirs = installation.path("theirs");
+        const double peer = shortest([&] {
+            QProcess::execute("dcmj2pnm", {"+Wi", "1", option, name, theirs});
+        });
+        report(qPrintable(QStringLiteral("4096 x 5120: file to %1 file").arg(form)), shortest([&] {
+                   SavePicture(RenderView(StateOfFile({name, 1}), {}, ViewLayer::Picture), ours);
+               }),
+               qPrintable(QStringLiteral("dcmj2pnm %1").arg(peer, 0, 'f', 0)));
+    }
 }
 
 void windowing(TestInstallation& installation) {
@@ -87,14 +122,7 @@ void windowing(TestInstallation& installation) {
                "limit 50");
     }
 
-    timer.restart();
-    const QImage picture = RenderView(StateOfFile({name, 1}), {}, ViewLayer::Picture);
-    picture.save(installation.path("ours.bmp"));
-    const double ours = milliseconds(timer);
-    timer.restart();
-    QProcess::execute("dcm2pnm", {"+Wi", "1", "+ob", name, installation.path("theirs.bmp")});
-    report("4096 x 5120: file to bitmap file", ours,
-           qPrintable(QString("dcm2pnm %1").arg(milliseconds(timer), 0, 'f', 0)));
+    exporting(installation, name);
 }
 
 void paging(TestInstallation& installation, int slices) {

@@ -3,9 +3,11 @@
 #include <QBuffer>
 #include <QFileInfo>
 #include <QImageWriter>
+#include <atomic>
 
 #include "core/Error.h"
 #include "core/Files.h"
+#include "picture/pixels/Rows.h"
 
 namespace {
 
@@ -18,6 +20,28 @@ const char* formatOf(const QString& extension) {
     for (const auto& [ending, format] : formats)
         if (extension.compare(QLatin1String(ending), Qt::CaseInsensitive) == 0) return format;
     return nullptr;
+}
+
+// Grey pictures with a byte for each pixel: a quarter of the work, and a third of the file. Others stay as
+// they are.
+QImage withoutColour(const QImage& picture) {
+    if (picture.format() != QImage::Format_RGB32) return picture;
+    QImage grey(picture.size(), QImage::Format_Grayscale8);
+    uchar* const lines = grey.bits();
+    std::atomic<bool> hasColour = false;
+    ForRows(0, picture.height(), [&](int begin, int end) {
+        for (int y = begin; y < end && !hasColour; ++y) {
+            const auto* in = reinterpret_cast<const QRgb*>(picture.constScanLine(y));
+            uchar* out = lines + y * grey.bytesPerLine();
+            QRgb differences = 0;  // of green and blue from red
+            for (int x = 0; x < picture.width(); ++x) {
+                differences |= (in[x] ^ in[x] >> 8) & 0xFFFF;
+                out[x] = uchar(in[x]);
+            }
+            if (differences) hasColour = true;
+        }
+    });
+    return hasColour ? picture : grey;
 }
 
 }  // namespace
@@ -33,10 +57,12 @@ void SavePicture(const QImage& picture, const QString& fileName) {
         throw Error("File extension (" + extension.toUpper() + ") is not a supported export format.");
     if (picture.isNull()) throw Error(fileName + " was not written: there is no picture");
     // In memory first: the writers of pictures do not notice a full disc.
+    const QImage written = withoutColour(picture);
     QBuffer content;
+    content.buffer().reserve(written.sizeInBytes() + 4096);
     content.open(QIODevice::WriteOnly);
     QImageWriter writer(&content, format);
     writer.setQuality(jpegQuality);
-    if (!writer.write(picture)) throw Error(fileName + ": " + writer.errorString());
+    if (!writer.write(written)) throw Error(fileName + ": " + writer.errorString());
     WriteFile(fileName, content.data());
 }

@@ -5,6 +5,8 @@
 #include "picture/DisplayState.h"
 #include "picture/Layer.h"
 #include "picture/ViewMarks.h"
+#include "picture/layers/PictureLayers.h"
+#include "picture/pixels/ColorSchemes.h"
 #include "picture/pixels/Filters.h"
 #include "picture/pixels/ImageReader.h"
 
@@ -41,6 +43,12 @@ std::shared_ptr<const ViewMarks> marksIn(const TdcmPRObj& presentation, const Vi
     auto marks = std::make_shared<ViewMarks>();
     marks->entries = MarksOf(measurements, state.sopInstanceUid(), state.frameNumber());
     return marks;
+}
+
+bool isGrey(const ViewState& state) {
+    const int scheme = state.grey.scheme;
+    return state.picture->samples == 1 &&
+           (scheme == ColorScheme::Grey || scheme == ColorScheme::GreyNegative);
 }
 
 // A state that was kept or sent without its pixels gets them back.
@@ -80,8 +88,17 @@ QImage RenderView(const ViewState& given, QSize size, ViewLayers layers) {
     const ViewState state = withPicture(given);
     if (!state.picture) return {};
     const ViewGeometry geometry = size.isEmpty() ? PixelGeometryOf(state) : GeometryOf(state, size);
-    QImage image(geometry.clientSize(), QImage::Format_RGB32);
-    image.fill(Qt::black);
+    QImage image;
+    if (layers.testFlag(ViewLayer::Picture)) {
+        const ViewLayers grey = ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters;
+        image = PageWithPicture(
+            state, geometry,
+            !(layers & ~grey) && isGrey(state) ? QImage::Format_Grayscale8 : QImage::Format_RGB32);
+        layers.setFlag(ViewLayer::Picture, false);
+    } else {
+        image = QImage(geometry.clientSize(), QImage::Format_RGB32);
+        image.fill(Qt::black);
+    }
     QPainter painter(&image);
     paintLayers(painter, state, geometry, layers);
     return image;

@@ -18,5 +18,6 @@ ViewState StateOfFile(const FrameKey& key, const TdcmPRObj* presentation = nullp
 
 /// Paints the state into a picture of any size, without a window; any thread. An empty size means one pixel
 /// for each pixel of the stored frame, whatever its proportion. Reads a frame that is missing. Null when
-/// there is no picture.
+/// there is no picture. A grey image without drawings and texts comes with a byte for each pixel
+/// (Grayscale8): convert it before you paint colours on it.
 QImage RenderView(const ViewState& state, QSize size, ViewLayers layers = ViewLayer::All);

@@ -14,6 +14,7 @@
 namespace {
 
 constexpr QSize Size(200, 200);
+constexpr QImage::Format format = QImage::Format_RGB32;
 
 QString frameMark(const FrameKey& key) {
     return key.frame > 1 ? "_#FRM" + QString::number(key.frame) : QString();
@@ -55,15 +56,16 @@ bool save(const QImage& picture, const QString& name) {
 QImage Thumbnail(const FrameKey& key) {
     const QString beside = placeBeside(key);
     if (!beside.isEmpty() && isCurrent(beside, key))
-        if (const QImage kept(beside); !kept.isNull()) return kept;
+        if (const QImage kept(beside); !kept.isNull()) return kept.convertToFormat(format);
     const QString own = placeOfOurOwn(key);
-    if (const QImage kept(own); !kept.isNull()) return kept;
+    if (const QImage kept(own); !kept.isNull()) return kept.convertToFormat(format);
 
     const ViewState state = StateOfFile(key);
     if (!state.picture) return {};
     const QSize size = GeometryOf(state, Size).pictureRect().size();
     const QImage picture =
-        RenderView(state, size, ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters);
+        RenderView(state, size, ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters)
+            .convertToFormat(format);
     if (picture.isNull() || (!beside.isEmpty() && save(picture, beside))) return picture;
     if (!own.isEmpty() && QDir().mkpath(QFileInfo(own).path())) save(picture, own);
     return picture;

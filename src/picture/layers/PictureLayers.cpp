@@ -41,6 +41,16 @@ void PictureLayer::paint(QPainter& painter, const ViewState& state, const ViewGe
     painter.drawImage(m_scaled->place.topLeft(), m_image);
 }
 
+QImage PageWithPicture(const ViewState& state, const ViewGeometry& geometry, QImage::Format format) {
+    QImage page(geometry.clientSize(), format);
+    const QRect whole(QPoint(0, 0), geometry.clientSize());
+    if (!geometry.pictureRect().contains(whole)) page.fill(Qt::black);
+    TdcmImgObj object(state.picture, BackgroundValue(*state.picture, state.data.Monochrome));
+    if (const ScaledPixelsPtr pixels = object.GetInterpolatedBuffer(geometry, whole))
+        TdcmImgObj::PaintPixels(*pixels, GreyTable(*state.picture, state.grey), page);
+    return page;
+}
+
 void OverlayPlaneLayer::paint(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
                               const QRect&) {
     if (!state.showOverlay || !state.image || !state.image->frame || state.image->frame->overlay.isEmpty())

@@ -25,6 +25,10 @@ private:
     QImage m_image;
 };
 
+/// A page with the image alone, black beside it: where pictures without a window begin. Drawing the layer
+/// there would copy it once more.
+QImage PageWithPicture(const ViewState& state, const ViewGeometry& geometry, QImage::Format format);
+
 /// The overlay plane of the image, white. It is a layer of its own, so that it never counts as density.
 class OverlayPlaneLayer : public Layer {
 public:

@@ -2,9 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
-#include <thread>
-#include <vector>
+
+#include "picture/pixels/Rows.h"
 
 namespace {
 
@@ -35,36 +34,23 @@ Kernel kernelOf(Filter filter) {
     return {{0, 0, 0, 0, 1, 0, 0, 0, 0}, 1};
 }
 
-// Does the rows from 1 to rows - 2 on all processors.
-template <class Work>
-void forInnerRows(int rows, const Work& work) {
-    constexpr int band = 64;
-    std::atomic<int> next{1};
-    const auto run = [&] {
-        for (int top = next.fetch_add(band); top < rows - 1; top = next.fetch_add(band))
-            for (int y = top; y < std::min(top + band, rows - 1); ++y) work(y);
-    };
-    const int helpers = std::min<int>((rows - 2) / band, int(std::thread::hardware_concurrency()) - 1);
-    std::vector<std::jthread> threads;
-    for (int i = 0; i < helpers; ++i) threads.emplace_back(run);
-    run();
-}
-
 template <class Value>
 void convolve(const PixelFrame& in, PixelFrame& out, const Kernel& kernel, int lowest, int highest) {
     const int width = in.columns * in.samples, step = in.samples;
     const auto* source = reinterpret_cast<const Value*>(in.bytes.constData());
     auto* target = reinterpret_cast<Value*>(out.bytes.data());
     const auto& k = kernel.weights;
-    forInnerRows(in.rows, [&](int y) {
-        const Value* row = source + qsizetype(y) * width;
-        const Value *above = row - width, *below = row + width;
-        Value* result = target + qsizetype(y) * width;
-        for (int i = step; i < width - step; ++i) {
-            const int sum = k[0] * above[i - step] + k[1] * above[i] + k[2] * above[i + step] +
-                            k[3] * row[i - step] + k[4] * row[i] + k[5] * row[i + step] +
-                            k[6] * below[i - step] + k[7] * below[i] + k[8] * below[i + step];
-            result[i] = Value(std::clamp(sum / kernel.divisor, lowest, highest));
+    ForRows(1, in.rows - 1, [&](int begin, int end) {
+        for (int y = begin; y < end; ++y) {
+            const Value* row = source + qsizetype(y) * width;
+            const Value *above = row - width, *below = row + width;
+            Value* result = target + qsizetype(y) * width;
+            for (int i = step; i < width - step; ++i) {
+                const int sum = k[0] * above[i - step] + k[1] * above[i] + k[2] * above[i + step] +
+                                k[3] * row[i - step] + k[4] * row[i] + k[5] * row[i + step] +
+                                k[6] * below[i - step] + k[7] * below[i] + k[8] * below[i + step];
+                result[i] = Value(std::clamp(sum / kernel.divisor, lowest, highest));
+            }
         }
     });
 }

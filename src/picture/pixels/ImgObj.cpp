@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <type_traits>
 #include <vector>
+
+#include "picture/pixels/Rows.h"
 
 namespace {
 
@@ -60,8 +63,8 @@ bool isUnscaled(const std::vector<Tap>& taps) {
 }
 
 template <class Value, int Samples>
-void scale(const PixelFrame& frame, const std::vector<Tap>& columns, const std::vector<Tap>& rows,
-           Value* out) {
+void scaleRows(const PixelFrame& frame, const std::vector<Tap>& columns, std::span<const Tap> rows,
+               Value* out) {
     const size_t width = columns.size() * Samples;
     const Value* pixels = values<Value>(frame);
     std::vector<float> upper(width), lower(width);
@@ -94,17 +97,29 @@ void scale(const PixelFrame& frame, const std::vector<Tap>& columns, const std::
     }
 }
 
+template <class Value, int Samples>
+void scale(const PixelFrame& frame, const std::vector<Tap>& columns, const std::vector<Tap>& rows,
+           Value* out) {
+    const size_t width = columns.size() * Samples;
+    ForRows(0, int(rows.size()), [&](int begin, int end) {
+        scaleRows<Value, Samples>(frame, columns, std::span(rows).subspan(size_t(begin), size_t(end - begin)),
+                                  out + size_t(begin) * width);
+    });
+}
+
 // Columns become rows. In squares, which keeps both sides in the processor's cache.
 template <class Value, int Samples>
 void transpose(const Value* in, int width, int height, Value* out) {
     constexpr int Square = 32;
-    for (int top = 0; top < height; top += Square)
-        for (int left = 0; left < width; left += Square)
-            for (int x = left; x < std::min(width, left + Square); ++x)
-                for (int y = top; y < std::min(height, top + Square); ++y)
-                    for (int s = 0; s < Samples; ++s)
-                        out[(qsizetype(x) * height + y) * Samples + s] =
-                            in[(qsizetype(y) * width + x) * Samples + s];
+    ForRows(0, width, [&](int begin, int end) {
+        for (int top = 0; top < height; top += Square)
+            for (int left = begin; left < end; left += Square)
+                for (int x = left; x < std::min(end, left + Square); ++x)
+                    for (int y = top; y < std::min(height, top + Square); ++y)
+                        for (int s = 0; s < Samples; ++s)
+                            out[(qsizetype(x) * height + y) * Samples + s] =
+                                in[(qsizetype(y) * width + x) * Samples + s];
+    });
 }
 
 template <class Value, int Samples>
@@ -147,26 +162,69 @@ void scaleTurned(const PixelFrame& frame, const QTransform& toFrame, const QRect
 
 template <class Value, int Samples>
 void reduce(const PixelFrame& frame, int size, PixelFrame& out) {
-    auto* target = reinterpret_cast<Value*>(out.bytes.data());
+    auto* reduced = reinterpret_cast<Value*>(out.bytes.data());
     const int width = frame.columns * Samples;
-    std::vector<std::conditional_t<std::is_signed_v<Value>, qint32, quint32>> sums(
-        static_cast<size_t>(width));
-    for (int top = 0; top < frame.rows; top += size) {
-        const int height = std::min(size, frame.rows - top);
-        std::fill(sums.begin(), sums.end(), 0);
-        for (int y = top; y < top + height; ++y) {
-            const Value* row = values<Value>(frame) + qsizetype(y) * width;
-            for (int i = 0; i < width; ++i) sums[size_t(i)] += row[i];
-        }
-        for (int left = 0; left < frame.columns; left += size) {
-            const int columns = std::min(size, frame.columns - left);
-            for (int s = 0; s < Samples; ++s) {
-                qint64 sum = 0;
-                for (int x = left; x < left + columns; ++x) sum += sums[size_t(x) * Samples + s];
-                *target++ = Value(std::nearbyint(double(sum) / (columns * height)));
+    ForRows(0, out.rows, [&](int begin, int end) {
+        std::vector<std::conditional_t<std::is_signed_v<Value>, qint32, quint32>> sums(
+            static_cast<size_t>(width));
+        Value* target = reduced + qsizetype(begin) * out.columns * Samples;
+        for (int top = begin * size; top < std::min(end * size, frame.rows); top += size) {
+            const int height = std::min(size, frame.rows - top);
+            std::fill(sums.begin(), sums.end(), 0);
+            for (int y = top; y < top + height; ++y) {
+                const Value* row = values<Value>(frame) + qsizetype(y) * width;
+                for (int i = 0; i < width; ++i) sums[size_t(i)] += row[i];
+            }
+            for (int left = 0; left < frame.columns; left += size) {
+                const int columns = std::min(size, frame.columns - left);
+                for (int s = 0; s < Samples; ++s) {
+                    qint64 sum = 0;
+                    for (int x = left; x < left + columns; ++x) sum += sums[size_t(x) * Samples + s];
+                    *target++ = Value(std::nearbyint(double(sum) / (columns * height)));
+                }
             }
         }
-    }
+    });
+}
+
+template <class Color, class Value>
+void mapRow(const Value* in, int width, const std::vector<Color>& colors, Color* out) {
+    for (int x = 0; x < width; ++x) out[x] = colors[in[x]];
+}
+
+void mapColourRow(const quint8* in, int width, const std::vector<quint8>& levels, QRgb* out) {
+    for (int x = 0; x < width; ++x, in += 3) out[x] = qRgb(levels[in[0]], levels[in[1]], levels[in[2]]);
+}
+
+template <class Color>
+std::vector<Color> colorsOf(const GreyTable& table) {
+    if constexpr (std::is_same_v<Color, QRgb>)
+        return table.colors();
+    else
+        return {table.colors().begin(),
+                table.colors().end()};  // the lowest byte: blue, as bright as the others
+}
+
+template <class Color>
+void mapPixels(const ScaledPixels& pixels, const GreyTable& table, uchar* target, qsizetype step) {
+    const int width = pixels.place.width();
+    const auto* bytes = reinterpret_cast<const quint8*>(pixels.bytes.constData());
+    const std::vector<Color> colors = colorsOf<Color>(table);
+    ForRows(0, pixels.place.height(), [&](int begin, int end) {
+        for (int y = begin; y < end; ++y) {
+            auto* out = reinterpret_cast<Color*>(target + y * step);
+            const qsizetype first = qsizetype(y) * width;
+            if constexpr (std::is_same_v<Color, QRgb>)
+                if (pixels.samples == 3) {
+                    mapColourRow(bytes + first * 3, width, table.levels(), out);
+                    continue;
+                }
+            if (pixels.bitsAllocated == 8)
+                mapRow(bytes + first, width, colors, out);
+            else
+                mapRow(reinterpret_cast<const quint16*>(bytes) + first, width, colors, out);
+        }
+    });
 }
 
 }  // namespace
@@ -229,6 +287,10 @@ ScaledPixelsPtr TdcmImgObj::GetInterpolatedBuffer(const ViewGeometry& geometry, 
     result->place = place;
     result->samples = frame.samples;
     result->bitsAllocated = frame.bitsAllocated;
+    if (toFrame.isIdentity() && place == QRect(0, 0, frame.columns, frame.rows)) {
+        result->bytes = frame.bytes;
+        return result;
+    }
     result->bytes.resize(qsizetype(place.width()) * place.height() * frame.samples * frame.bitsAllocated / 8);
     withSampleType(frame, [&](auto type) {
         using Value = decltype(type);
@@ -244,23 +306,16 @@ ScaledPixelsPtr TdcmImgObj::GetInterpolatedBuffer(const ViewGeometry& geometry, 
 }
 
 QImage TdcmImgObj::CachedBufferToBitmap(const ScaledPixels& pixels, const GreyTable& table) {
-    const int width = pixels.place.width(), height = pixels.place.height();
-    QImage image(width, height, QImage::Format_RGB32);
-    const auto* bytes = reinterpret_cast<const quint8*>(pixels.bytes.constData());
-    const auto* words = reinterpret_cast<const quint16*>(bytes);
-    for (int y = 0; y < height; ++y) {
-        auto* line = reinterpret_cast<QRgb*>(image.scanLine(y));
-        const qsizetype begin = qsizetype(y) * width;
-        if (pixels.samples == 3) {
-            const quint8* levels = table.levels().data();
-            const quint8* in = bytes + begin * 3;
-            for (int x = 0; x < width; ++x, in += 3)
-                line[x] = qRgb(levels[in[0]], levels[in[1]], levels[in[2]]);
-        } else if (pixels.bitsAllocated == 8) {
-            for (int x = 0; x < width; ++x) line[x] = table.colors()[bytes[begin + x]];
-        } else {
-            for (int x = 0; x < width; ++x) line[x] = table.colors()[words[begin + x]];
-        }
-    }
+    QImage image(pixels.place.size(), QImage::Format_RGB32);
+    mapPixels<QRgb>(pixels, table, image.bits(), image.bytesPerLine());
     return image;
+}
+
+void TdcmImgObj::PaintPixels(const ScaledPixels& pixels, const GreyTable& table, QImage& page) {
+    const QPoint corner = pixels.place.topLeft();
+    uchar* const row = page.bits() + corner.y() * page.bytesPerLine();
+    if (page.format() == QImage::Format_Grayscale8)
+        mapPixels<quint8>(pixels, table, row + corner.x(), page.bytesPerLine());
+    else
+        mapPixels<QRgb>(pixels, table, row + corner.x() * qsizetype(sizeof(QRgb)), page.bytesPerLine());
 }

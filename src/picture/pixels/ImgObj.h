@@ -28,6 +28,8 @@ public:
     ScaledPixelsPtr GetInterpolatedBuffer(const ViewGeometry& geometry, const QRect& client);
 
     static QImage CachedBufferToBitmap(const ScaledPixels& pixels, const GreyTable& table);
+    /// The same into a page (RGB32, or Grayscale8 for grey tables), at the pixels' own place.
+    static void PaintPixels(const ScaledPixels& pixels, const GreyTable& table, QImage& page);
 
     const PixelFramePtr& frame() const { return m_frame; }
 
