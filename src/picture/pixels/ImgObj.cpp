@@ -26,6 +26,16 @@ void withSampleType(const PixelFrame& frame, Work&& work) {
         work(quint16());
 }
 
+// As std::nearbyint for samples, which is a call for each of them: behind this sum no binary places are left.
+float nearest(float value) {
+    constexpr float shift = 0x1.8p23f;
+    return value + shift - shift;
+}
+double nearest(double value) {
+    constexpr double shift = 0x1.8p52;
+    return value + shift - shift;
+}
+
 // Where a screen pixel falls between two columns or rows of the frame.
 struct Tap {
     int first, second;
@@ -89,9 +99,9 @@ void scaleRows(const PixelFrame& frame, const std::vector<Tap>& columns, std::sp
         if (tap.part > 0) {
             load(lower, lowerRow, tap.second);
             for (size_t i = 0; i < width; ++i)
-                out[i] = Value(std::nearbyint(upper[i] + tap.part * (lower[i] - upper[i])));
+                out[i] = Value(nearest(upper[i] + tap.part * (lower[i] - upper[i])));
         } else {
-            for (size_t i = 0; i < width; ++i) out[i] = Value(std::nearbyint(upper[i]));
+            for (size_t i = 0; i < width; ++i) out[i] = Value(nearest(upper[i]));
         }
         out += width;
     }
@@ -155,7 +165,7 @@ void scaleTurned(const PixelFrame& frame, const QTransform& toFrame, const QRect
                 const int a = column.first * Samples + s, b = column.second * Samples + s;
                 const float top = upper[a] + column.part * float(upper[b] - upper[a]);
                 const float bottom = lower[a] + column.part * float(lower[b] - lower[a]);
-                out[s] = Value(std::nearbyint(top + row.part * (bottom - top)));
+                out[s] = Value(nearest(top + row.part * (bottom - top)));
             }
         }
 }
@@ -180,7 +190,7 @@ void reduce(const PixelFrame& frame, int size, PixelFrame& out) {
                 for (int s = 0; s < Samples; ++s) {
                     qint64 sum = 0;
                     for (int x = left; x < left + columns; ++x) sum += sums[size_t(x) * Samples + s];
-                    *target++ = Value(std::nearbyint(double(sum) / (columns * height)));
+                    *target++ = Value(nearest(double(sum) / (columns * height)));
                 }
             }
         }
