@@ -23,6 +23,7 @@ BrowserPages::BrowserPages(QWidget* parent) : QTabWidget(parent) {
     connect(this, &QTabWidget::currentChanged, this, [this](int page) {
         if (BrowserPage(page) == BrowserPage::Email) {
             ShowPage(m_shown);
+            if (m_shown == BrowserPage::Filesystem) m_folders->Activate();
             emit MailChosen();
             return;
         }

@@ -1,5 +1,6 @@
 #include "ui/SuiteStyle.h"
 
+#include <QAbstractButton>
 #include <QCalendarWidget>
 #include <QHeaderView>
 #include <QPainter>
@@ -91,6 +92,8 @@ void SuiteStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* opt
                                const QWidget* widget) const {
     if (element == PE_IndicatorBranch)
         drawBranch(*option, *painter);
+    else if (element == PE_FrameFocusRect && qobject_cast<const QAbstractButton*>(widget))
+        return;  // the sheet colours their own outline
     else if (element == PE_FrameFocusRect)
         drawFocus(*option, *painter);
     else

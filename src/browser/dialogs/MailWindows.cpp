@@ -29,9 +29,9 @@ public:
             m_mailbox = new TEMailInterface(&m_browser);
             m_mailbox->SetHost(this);
         }
-        m_mailbox->ShowModal();
+        ShowInside(*m_mailbox);
     }
-    void OpenAddressBook() { SendForm()->AddrManagerForm()->ShowModal(); }
+    void OpenAddressBook() { ShowInside(*SendForm()->AddrManagerForm()); }
 
     void ScanReceivedFiles(std::function<void(bool)> then) override {
         m_browser.ScanReceivedFiles(std::move(then));
@@ -45,8 +45,14 @@ private:
     void Show(const TArrStudyInfo& studies) {
         if (studies.isEmpty()) return;
         SendForm()->SetStudies(studies);
-        SendForm()->ShowModal();
+        ShowInside(*SendForm());
         m_browser.UncheckAllStudiesAndUpdateFlags();
+    }
+
+    // Each time: window managers add their frame to the place of a window that comes back.
+    void ShowInside(TNyCustomForm& form) {
+        form.CenterInRect(m_browser.GetAbsoluteClientRect());
+        form.ShowModal();
     }
 
     TStudyBrowserForm& m_browser;

@@ -294,6 +294,17 @@ bool TSendMailForm::CheckRecipients() {
     return false;
 }
 
+// A recipient could not answer, and some servers complete such a name to an address of their own.
+bool TSendMailForm::CheckSender() {
+    const TMailSettings& settings = *GetInfo()->GetMailSettings();
+    if (!settings.UseInternalMailClient || settings.POP3.EMail.contains('@')) return true;
+    MessageDlgCentered(
+        this, TNyLocalize::Localize("MailOwnAddress", "Please enter your own e-mail address first."));
+    TMailServerDialog dialog(this);
+    dialog.SelectPOP3Settings();
+    return dialog.ShowModal() == Accepted && settings.POP3.EMail.contains('@');
+}
+
 bool TSendMailForm::ConfirmUnprotected() {
     if (IsProtectedExport()) return true;
     const bool isDicom = GetInfo()->GetMailSettings()->ExportType == 0;
@@ -307,7 +318,7 @@ bool TSendMailForm::ConfirmUnprotected() {
 // sending
 
 void TSendMailForm::SendButtonClick() {
-    if (!CheckRecipients() || !ConfirmUnprotected()) return;
+    if (!CheckRecipients() || !CheckSender() || !ConfirmUnprotected()) return;
     m_run = new MailRun({.studies = m_studies,
                          .to = ReadMailAddresses(ComboBox1->currentText()),
                          .subject = Edit1->text(),
@@ -349,6 +360,7 @@ void TSendMailForm::ShowStatus(const QString& text, const QString& reason) {
 void TSendMailForm::MailingEnded(const MailResult& result, const QString& problem) {
     EndMailing();
     if (result) return accept();
+    Button1->setFocus();
     ShowStatus({});
     SendProgress->setRange(0, 100);
     SendProgress->reset();

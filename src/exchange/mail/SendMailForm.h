@@ -41,6 +41,7 @@ private:
     void UpdateAttachmentInfo();
     void FillAddressCombo();
     bool CheckRecipients();
+    bool CheckSender();
     bool ConfirmUnprotected();
     bool IsProtectedExport() const;
 
