@@ -41,7 +41,8 @@ void writeToDebugger(const QString& line) {
 bool appendLine(const QString& filePath, const QString& line) {
     QFile file(filePath);
     if (filePath.isEmpty() || !file.open(QIODevice::Append | QIODevice::Unbuffered)) return false;
-    const QString record = QChar(0xFEFF) + line + "\r\n";
+    // The mark of its encoding stands at the head of the file.
+    const QString record = (file.size() == 0 ? QString(QChar(0xFEFF)) : QString()) + line + "\r\n";
     QByteArray bytes;
     bytes.reserve(record.size() * 2);
     for (const QChar character : record) {

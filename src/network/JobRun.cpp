@@ -121,8 +121,7 @@ QString JobRun::Reason(const QString& withoutFailure) const {
 }
 
 QString LogName(const TStudyInfo& row) {
-    return row.PatientID + ";" + row.AccessionNumber + ";" + row.Modalities + ";" +
-           row.GetCompositeBodyParts() + ", Study: " + row.StudyDescription;
+    return row.Modalities + ", Study: " + row.StudyInstanceUID;
 }
 
 QString DisplayName(const TStudyInfo& row) {

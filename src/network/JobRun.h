@@ -59,7 +59,7 @@ private:
     void Log(TLogLevel level, const QString& text) const;
 };
 
-/// "12345;A-1;CT;..., Study: Head": a row in the log.
+/// "CT, Study: 1.2.3": a row in the log, which names no patient.
 QString LogName(const TStudyInfo& row);
 /// "Doe, John: CT Head, 31.01.2024": a row for people.
 QString DisplayName(const TStudyInfo& row);

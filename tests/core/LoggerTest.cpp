@@ -30,18 +30,15 @@ protected:
         logger->SetLogDestination(TLogger::ToFile);
     }
 
-    // The records of the file, each without the mark that it begins with.
+    // The records of the file, without the mark that it begins with.
     QStringList Lines() const {
         QFile file(path);
         if (!file.open(QIODevice::ReadOnly)) return {};
         const QByteArray bytes = file.readAll();
         const QString text(reinterpret_cast<const QChar*>(bytes.constData()), bytes.size() / 2);
-        QStringList lines = text.split("\r\n");
+        EXPECT_EQ(text.lastIndexOf(QChar(0xFEFF)), 0);
+        QStringList lines = text.mid(1).split("\r\n");
         EXPECT_EQ(lines.takeLast(), "");
-        for (QString& line : lines) {
-            EXPECT_TRUE(line.startsWith(QChar(0xFEFF))) << line.toStdString();
-            line.remove(0, 1);
-        }
         return lines;
     }
 

@@ -71,8 +71,9 @@ qint64 TOrvHisRisInterface::Handle(const MailMessage& message) {
 }
 
 CallEnd TOrvHisRisInterface::HandleCommandLine(const QString& text) {
+    // Names and numbers of patients stay out of the usual log.
     TLogger::getInstance()->Log(
-        LOG_BASIC, "Command Line",
+        LOG_DEBUG, "Command Line",
         "start parameters [" + QString(text).replace(QChar(0x7F), ' ').trimmed() + "]");
     TCommandLineParser parameters;
     try {
@@ -84,7 +85,8 @@ CallEnd TOrvHisRisInterface::HandleCommandLine(const QString& text) {
     const bool append = parameters.IsParamPresent("app");
     if (isOpenRequest(parameters) && !parameters.IsParamPresent("load"))
         return FTarget->RemoteOpenStudy(parameters, append);
-    return parameters.Paths().isEmpty() ? CallEnd::List : FTarget->ImagesAsParameter(parameters.Paths(), append);
+    return parameters.Paths().isEmpty() ? CallEnd::List
+                                        : FTarget->ImagesAsParameter(parameters.Paths(), append);
 }
 
 void TOrvHisRisInterface::HandleImageReceived(const QString& text) {
