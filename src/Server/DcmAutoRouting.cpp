@@ -12,7 +12,6 @@
 namespace {
 
 constexpr int cycleMs = 500;
-constexpr int defaultConnectionTimeout = 30;
 
 std::mutex instanceMutex;
 std::unique_ptr<DcmAutoRouting> instance;
@@ -48,7 +47,7 @@ bool DcmAutoRouting::Init(const DcmConfiguration& configuration, const std::stri
     OFLOG_INFO(getScuLogger(), productName << " " << productVersion << " - Auto-Routing module (Version "
                                            << fileVersion << ")");
     const int timeout = configuration.autorouting.general.connectiontimeout;
-    dcmConnectionTimeout.set(timeout > 0 ? timeout : defaultConnectionTimeout);
+    dcmConnectionTimeout.set(timeout > 0 ? timeout : DcmStoreSCU::longestTry);
     m_processes.Init(configuration);
     m_rules = configuration.routing;
     m_enabled = configuration.autorouting.general.enabled;

@@ -11,6 +11,7 @@
 #include "ServerLib/Loggers.h"
 #include "ServerLib/TagValues.h"
 #include "codec/CharacterSets.h"
+#include "serveradmin/model/ServerNotices.h"
 
 namespace Server {
 
@@ -183,7 +184,12 @@ bool DcmDatabase::open(std::unique_lock<std::mutex>& lock) {
     const char16_t* const problem = m_registry->Open(m_databaseFolder.c_str(), m_imageBox.c_str());
     lock.lock();
     const std::string text = problem ? CharacterSets::utf8(problem) : std::string();
-    if (text != m_problem && problem) OFLOG_ERROR(getScpLogger(), "Study database: " << text);
+    if (text != m_problem && problem) {
+        OFLOG_ERROR(getScpLogger(), "Study database: " << text);
+        ServerNotice::Tell(
+            m_registry->IsDamaged() ? ServerNotice::databaseDamaged : ServerNotice::databaseProblem,
+            {QString::fromStdString(text)});
+    }
     m_problem = text;
     m_hasFailed = problem != nullptr;
     m_isSettled = false;

@@ -1,9 +1,11 @@
 #include "Server/DcmRoutingProcess.h"
 
 #include <exception>
+#include <map>
 
 #include "ServerLib/Loggers.h"
 #include "platform/WakeEvent.h"
+#include "serveradmin/model/ServerNotices.h"
 
 DcmRoutingProcess::DcmRoutingProcess(uint32_t associationId, unsigned number,
                                      const std::string& callingAETitle, const DcmRoutingRule& rule,
@@ -23,6 +25,22 @@ std::string DcmRoutingProcess::Describe() const {
     const std::lock_guard lock(m_mutex);
     return "calling AET: " + m_callingAETitle + ", destination AET: " + m_rule.aetitle +
            ", files: " + std::to_string(m_files.size());
+}
+
+void DcmRoutingProcess::TellWhatIsLeft() const {
+    std::map<std::string, int> studies;
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const RoutedFile& file : m_files) ++studies[file.study];
+    }
+    for (const auto& [study, count] : studies) {
+        SCU_LOG(ERROR, m_name,
+                "Not delivered by the rule for " << m_rule.filteraet << " to " << m_destination << ": "
+                                                 << count << " files of study " << study);
+        ServerNotice::Tell(
+            ServerNotice::notForwarded,
+            {QString::fromStdString(m_destination), QString::fromStdString(study), QString::number(count)});
+    }
 }
 
 bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
@@ -79,7 +97,7 @@ void DcmRoutingProcess::SetRunning() {
 }
 
 void DcmRoutingProcess::SetFailed() {
-    const std::lock_guard lock(m_mutex);
+    std::unique_lock lock(m_mutex);
     ++m_attempts;
     if (m_attempts < m_retries) {
         m_status = eRoutingFailed;
@@ -91,6 +109,8 @@ void DcmRoutingProcess::SetFailed() {
     SCU_LOG(ERROR, m_name,
             "Auto-routing failed " << m_attempts << " times, no further try (" << m_files.size()
                                    << " files not delivered)");
+    lock.unlock();
+    TellWhatIsLeft();
 }
 
 void DcmRoutingProcess::StartRouting() {

@@ -37,6 +37,9 @@ public:
     /// "calling AET: ..., destination AET: ..., files: ..."
     std::string Describe() const;
 
+    /// Names what has not been delivered and will not be any more, study by study, in the log and to people.
+    void TellWhatIsLeft() const;
+
     /// Takes files until the sender has finished. False when it is too late.
     bool AddFile(const RoutedFile& file);
     bool IsCollecting() const;

@@ -141,9 +141,11 @@ void DcmRoutingProcessList::End() {
         std::this_thread::sleep_for(std::chrono::milliseconds(endStepMs));
     }
     const std::lock_guard lock(m_mutex);
-    for (const auto& process : m_processes)
-        if (process->GetStatus() != eRoutingFinished)
-            SCU_LOG(WARN, process->GetName(),
-                    "Auto-routing stopped before all was delivered (" << process->Describe() << ")");
+    for (const auto& process : m_processes) {
+        if (process->GetStatus() == eRoutingFinished) continue;
+        SCU_LOG(WARN, process->GetName(),
+                "Auto-routing stopped before all was delivered (" << process->Describe() << ")");
+        process->TellWhatIsLeft();
+    }
     m_processes.clear();
 }

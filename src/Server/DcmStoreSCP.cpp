@@ -16,6 +16,7 @@
 #include "codec/Codecs.h"
 #include "platform/Messages.h"
 #include "serveradmin/model/ServerFolders.h"
+#include "serveradmin/model/ServerNotices.h"
 #include "serveradmin/model/UidRoot.h"
 
 namespace {
@@ -40,9 +41,14 @@ DcmStoreSCP::DcmStoreSCP() {
 
 DcmStoreSCP::~DcmStoreSCP() = default;
 
+// What can keep the server from starting comes first. The port before the database: a second server must not
+// look at what the first one is just writing.
 OFCondition DcmStoreSCP::Init() {
-    loadSettings();
+    ServerNotice::Prepare();
+    if (!loadSettings()) return EC_InternalError;
+    if (!setUpPort()) return EC_IllegalParameter;
     if (!initDatabase()) return EC_InternalError;
+    emptyIncomingFolder();
 
     Codecs::registerAll();
     setUpAssociationControl();
@@ -51,31 +57,43 @@ OFCondition DcmStoreSCP::Init() {
     setUpNetworkMode();
     setUpParsing();
     logThumbnails();
-    if (!setUpPort()) return EC_IllegalParameter;
-    emptyIncomingFolder();
+    return m_configuration.autorouting.general.enabled ? InitAutoRouting() : OFCondition(EC_Normal);
+}
 
-    if (m_configuration.autorouting.general.enabled) {
-        const OFCondition result = InitAutoRouting();
-        if (result.bad()) return result;
-    }
+// Whoever asks for the server's state hears that it runs only when it does.
+void DcmStoreSCP::OnListening() {
     const OFCondition result = StartStatusServer();
     if (result.bad())
         OFLOG_WARN(getScpLogger(), "Cannot start status server (" << result.text() << ")");
     else
         OFLOG_DEBUG(getScpLogger(), "Status server started");
     OFLOG_INFO(getScpLogger(), "Server started");
-    return EC_Normal;
 }
 
-void DcmStoreSCP::loadSettings() {
+void DcmStoreSCP::OnPortRefused(const std::string& reason) {
+    ServerNotice::Tell(ServerNotice::portTaken, {QString::number(GetPort()), QString::fromStdString(reason)});
+}
+
+bool DcmStoreSCP::loadSettings() {
     ReadVersionInfo();
-    const bool loaded = m_configuration.Load(GetConfigurationFile());
+    const bool isLoaded = m_configuration.LoadOwn();
     InitLogging();
     OFLOG_INFO(getScpLogger(), m_version.productName << " (Version " << m_version.fileVersion << ")");
     logUidRoots();
-    if (loaded) return;
-    OFLOG_WARN(getScpLogger(), "Cannot load configuration (" << m_configuration.GetError() << ")");
-    OFLOG_INFO(getScpLogger(), "Use default configuration");
+    const std::string& error = m_configuration.GetError();
+    const QString file = QString::fromStdString(GetConfigurationFile());
+    if (isLoaded && error.empty()) {
+        DcmConfiguration::KeepOwn();
+    } else if (isLoaded) {
+        OFLOG_ERROR(getScpLogger(), "Cannot load configuration (" << error << ")");
+        OFLOG_WARN(getScpLogger(), "Use what could be read of it last");
+        ServerNotice::Tell(ServerNotice::configurationDamaged, {file});
+    } else {
+        // With other settings it would store somewhere else, and nobody would notice.
+        OFLOG_ERROR(getScpLogger(), "Cannot load configuration (" << error << ")");
+        ServerNotice::Tell(ServerNotice::cannotStart, {QString::fromStdString(error)});
+    }
+    return isLoaded;
 }
 
 void DcmStoreSCP::setUpHostLookup() {
@@ -102,6 +120,7 @@ bool DcmStoreSCP::setUpPort() {
     if (IsPortInUse(GetPort())) {
         OFLOG_ERROR(getScpLogger(), "Cannot bind server to network port "
                                         << GetPort() << " (network port in use by other application)");
+        OnPortRefused("network port in use by other application");
         return false;
     }
     OFLOG_INFO(getScpLogger(), "Bind server to network port " << GetPort());
@@ -164,6 +183,7 @@ bool DcmStoreSCP::initDatabase() {
         return true;
     } catch (const std::exception& error) {
         OFLOG_ERROR(getScpLogger(), "Database initialization failed: " << error.what());
+        ServerNotice::Tell(ServerNotice::cannotStart, {error.what()});
         return false;
     }
 }
@@ -268,7 +288,8 @@ OFCondition DcmStoreSCP::InitAutoRouting() {
 
 OFCondition DcmStoreSCP::StartStatusServer() {
     StopStatusServer();
-    m_statusServer = std::make_unique<DcmStatusServer>(&DcmBaseSCP::RequestStop, !m_serviceMode, true);
+    m_statusServer = std::make_unique<DcmStatusServer>(&DcmBaseSCP::RequestStop, !m_serviceMode,
+                                                       [this] { return m_database->GetProblem(); });
     return m_statusServer->Start(Messages::statusPipe) ? EC_Normal : EC_IllegalCall;
 }
 

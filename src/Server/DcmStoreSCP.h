@@ -13,6 +13,7 @@
 
 #include "Server/DcmDatabase.h"
 #include "Server/FilesInWork.h"
+#include "Server/RefusedObjects.h"
 #include "ServerLib/DcmBaseSCP.h"
 #include "ServerLib/DcmStatusServer.h"
 #include "codec/FileStructure.h"
@@ -51,6 +52,8 @@ public:
 
 protected:
     OFCondition Init() override;
+    void OnListening() override;
+    void OnPortRefused(const std::string& reason) override;
     OFCondition Clean() override;
     OFCondition NegotiateAssociation(uint32_t id, T_ASC_Association* association) override;
     OFCondition ReceiveAndHandleCommands(uint32_t id, T_ASC_Association* association) override;
@@ -69,7 +72,7 @@ private:
         std::string productName, productVersion, fileVersion;
     };
 
-    void loadSettings();
+    bool loadSettings();
     void ReadVersionInfo();
     void InitLogging();
     void logUidRoots() const;
@@ -96,7 +99,7 @@ private:
                                T_ASC_PresentationContextID presentationContext);
     OFCondition receiveObject(StoreData& data, const T_DIMSE_C_StoreRQ& request,
                               T_ASC_PresentationContextID presentationContext);
-    static void refuse(StoreData& data, const Refusal& refusal);
+    void refuse(StoreData& data, const Refusal& refusal);
     void storeInTurn(StoreData& data, const T_DIMSE_C_StoreRQ& request);
     void storeReceived(StoreData& data, const T_DIMSE_C_StoreRQ& request);
     OFCondition respond(const StoreData& data, const T_DIMSE_C_StoreRQ& request,
@@ -129,6 +132,7 @@ private:
     Version m_version;
     std::set<std::string> m_imageSOPClasses;  ///< they get a thumbnail
     FilesInWork m_filesInWork;
+    RefusedObjects m_refusedObjects;
     std::timed_mutex m_largeObject;
     std::unique_ptr<Server::DcmDatabase> m_database;
     std::unique_ptr<DcmStatusServer> m_statusServer;

@@ -67,6 +67,7 @@ RoutedFile RoutedFile::Read(const std::string& path) {
         return result;
     }
     result.sopClass = textValue(*file.getDataset(), DCM_SOPClassUID);
+    result.study = textValue(*file.getDataset(), DCM_StudyInstanceUID);
     file.getDataset()->findAndGetUint16(DCM_BitsStored, result.bitsStored);
     return result;
 }
@@ -87,7 +88,7 @@ bool DcmStoreSCU::Store(const std::string& callingAETitle, const std::string& ca
     for (const RoutedFile& file : files) propose(file.sopClass);
     if (m_settings.converttosc && !m_sopClasses.empty()) propose(UID_SecondaryCaptureImageStorage);
 
-    const OFCondition connected = RequestAssociation(callingAETitle, calledAETitle, host, port);
+    const OFCondition connected = connect(callingAETitle, calledAETitle, host, port);
     if (connected.bad()) {
         SCU_LOG(ERROR, LogTag(), "Can not connect to '" << calledAETitle << "' (" << connected.text() << ")");
         return false;
@@ -95,6 +96,19 @@ bool DcmStoreSCU::Store(const std::string& callingAETitle, const std::string& ca
     const OFCondition result = SendFiles(files);
     endAssociation(result);
     return result.good() && files.empty();
+}
+
+// Without a time-out a node that does not answer at all is tried until it does, or the server stops.
+OFCondition DcmStoreSCU::connect(const std::string& callingAETitle, const std::string& calledAETitle,
+                                 const std::string& host, uint16_t port) {
+    while (true) {
+        QElapsedTimer timer;
+        timer.start();
+        const OFCondition result = RequestAssociation(callingAETitle, calledAETitle, host, port);
+        const bool isSilent = result.bad() && timer.hasExpired(longestTry * 1000 - 500);
+        if (!isSilent || m_settings.connectiontimeout > 0 || m_stop.IsSet()) return result;
+        m_isNodeSilent = true;
+    }
 }
 
 OFCondition DcmStoreSCU::AddPresentationContexts(T_ASC_Parameters* parameters) {

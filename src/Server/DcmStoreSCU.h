@@ -18,6 +18,7 @@ class WakeEvent;
 struct RoutedFile {
     std::string path;
     std::string sopClass;     ///< empty when the file could not be read
+    std::string study;        ///< its UID
     uint16_t bitsStored = 0;  ///< 0: unknown, or no image
     std::string problem;      ///< why it could not be read
 
@@ -30,6 +31,8 @@ struct RoutedFile {
 class DcmStoreSCU : public DcmBaseSCU {
 public:
     using Settings = DcmConfiguration::AutoRouting::General;
+    /// Seconds after which a single try to connect ends when no time-out is set.
+    static constexpr int longestTry = 30;
 
     /// `name` begins every message. `syntax` is proposed for each SOP class, implicit little endian beside
     /// it. Soon after `stop` is set, a run ends. `isNodeSilent` is true while the node has owed an answer for
@@ -48,6 +51,8 @@ protected:
 private:
     enum class Outcome { Delivered, NotAccepted, Failed };
 
+    OFCondition connect(const std::string& callingAETitle, const std::string& calledAETitle,
+                        const std::string& host, uint16_t port);
     OFCondition SendFiles(std::vector<RoutedFile>& files);
     Outcome sendFile(const std::string& path, OFCondition& exchange);
     T_ASC_PresentationContextID prepare(const std::string& failure, DcmFileFormat& file,

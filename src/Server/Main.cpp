@@ -18,6 +18,7 @@ int main(int argc, char** argv) {
 
     QCoreApplication application(argc, argv);
     setlocale(LC_NUMERIC, "C");
+    Installation::closeFilesToOthers();
     QString error;
     if (!Installation::prepare(&error)) {
         fprintf(stderr, "%s\n", qPrintable(error));

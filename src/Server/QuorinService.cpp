@@ -5,11 +5,14 @@
 
 #include "Server/DcmStoreSCP.h"
 #include "Server/ServiceEvents.h"
+#include "serveradmin/model/DcmConfiguration.h"
 #include "serveradmin/model/ServerControl.h"
+#include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/StatusPipeClient.h"
 
 namespace {
 
+constexpr int startStepMs = 20;
 constexpr int lookEveryMs = 500;
 constexpr int stopStepMs = 1000;
 constexpr quint32 mostStopSteps = 200;
@@ -20,7 +23,7 @@ public:
     explicit ServerThread(bool asService) : m_server(std::make_unique<DcmStoreSCP>()), m_running(true) {
         m_server->SetServiceMode(asService);
         m_thread = std::thread([this] {
-            m_server->Start();
+            m_hasFailed = !m_server->Start();
             m_running = false;
             dcmtk::log4cplus::threadCleanup();
         });
@@ -37,11 +40,18 @@ public:
     }
 
     bool IsRunning() const { return m_running; }
+    bool IsListening() const { return m_server->IsListening(); }
+    // Waits for the thread's end.
+    bool HasFailed() {
+        if (m_thread.joinable()) m_thread.join();
+        return m_hasFailed;
+    }
     bool WaitForStop(uint32_t milliseconds) { return !m_running || DcmBaseSCP::RequestStop(milliseconds); }
 
 private:
     std::unique_ptr<DcmStoreSCP> m_server;
     std::atomic<bool> m_running;
+    bool m_hasFailed = false;  ///< read after the thread's end
     std::thread m_thread;
 };
 
@@ -73,12 +83,24 @@ void QuorinService::PrintUsage() {
         stdout);
 }
 
+QStringList QuorinService::Folders() const {
+    DcmConfiguration configuration;
+    configuration.LoadOwn();
+    QStringList folders;
+    for (const std::string& folder :
+         {configuration.server.general.imagebox, configuration.server.general.database})
+        if (const QString path = QString::fromStdString(StoredFolder(folder));
+            path.startsWith('/') && !folders.contains(path))
+            folders << path;
+    return folders;
+}
+
 void QuorinService::OnStop() {
     m_stopRequested.Set();
     SetStatus(ServiceStatus::StopPending, 1, 10000);
 }
 
-void QuorinService::Run() {
+bool QuorinService::Run() {
     SetStatus(ServiceStatus::StartPending, 1, 5000);
     std::unique_ptr<ServerThread> server;
     try {
@@ -86,10 +108,14 @@ void QuorinService::Run() {
     } catch (const std::system_error&) {
         SetStatus(ServiceStatus::StopPending);
         LogEvent(EventLog::Type::Error, ServiceEvents::CannotStart, "server thread not started");
-        return;
+        return false;
     }
-    SetStatus(ServiceStatus::Running);
-    LogEvent(EventLog::Type::Information, ServiceEvents::Started, DisplayName());
+    while (server->IsRunning() && !server->IsListening() && !m_stopRequested.Wait(startStepMs)) {
+    }
+    if (server->IsListening()) {
+        SetStatus(ServiceStatus::Running);
+        LogEvent(EventLog::Type::Information, ServiceEvents::Started, DisplayName());
+    }
     while (server->IsRunning() && !m_stopRequested.Wait(lookEveryMs)) {
     }
     quint32 checkPoint = 1;
@@ -99,7 +125,12 @@ void QuorinService::Run() {
         if (checkPoint <= mostStopSteps) continue;
         LogEvent(EventLog::Type::Error, ServiceEvents::CannotStop, "timeout reached");
         server.release()->Abandon();
-        return;
+        return false;
+    }
+    if (server->HasFailed()) {
+        LogEvent(EventLog::Type::Error, ServiceEvents::CannotStart, "see the server's log");
+        return false;
     }
     LogEvent(EventLog::Type::Information, ServiceEvents::Stopped, DisplayName());
+    return true;
 }

@@ -14,8 +14,9 @@ public:
 
 protected:
     void PrintUsage() override;
-    void Run() override;
+    bool Run() override;
     void OnStop() override;
+    QStringList Folders() const override;
 
 private:
     WakeEvent m_stopRequested;

@@ -38,12 +38,9 @@ int CService::ProcessCommandLine(const QStringList& arguments) {
         print(stopped ? "Service stopped.\n" : error + "Stopping the service failed.\n");
         return stopped ? 0 : 1;
     }
-    if (argument == "--console" || argument == "-c")
-        RunConsole();
-    else if (argument == "--help" || argument == "-h" || argument == "-?")
-        PrintUsage();
-    else
-        StartDispatcher();
+    if (argument == "--console" || argument == "-c") return RunConsole() ? 0 : 1;
+    if (argument != "--help" && argument != "-h" && argument != "-?") return StartDispatcher() ? 0 : 1;
+    PrintUsage();
     return 0;
 }
 
@@ -58,7 +55,7 @@ bool CService::fail(QString& errorText, const char* step, quint32 event) {
 
 bool CService::Install(QString& errorText) {
     const ServiceDescription service{m_name, m_displayName, m_description,
-                                     QCoreApplication::applicationFilePath()};
+                                     QCoreApplication::applicationFilePath(), Folders()};
     if (!m_manager.create(service)) return fail(errorText, "Failed call to CreateService, Error: ", 0);
     LogEvent(EventLog::Type::Information, ServiceEvents::Installed, m_displayName);
     return true;
@@ -82,20 +79,23 @@ bool CService::Stop(QString& errorText, int timeoutMs) {
     return true;
 }
 
-void CService::StartDispatcher() {
+// Without a service manager there is nothing to do.
+bool CService::StartDispatcher() {
     m_host = ServiceHost::attach();
-    if (!m_host) return;
+    if (!m_host) return true;
     const TerminationSignals termination([this] { OnStop(); });
-    Run();
+    const bool isDone = Run();
     SetStatus(ServiceStatus::Stopped);
+    return isDone;
 }
 
-void CService::RunConsole() {
+bool CService::RunConsole() {
     m_consoleMode = true;
     const TerminationSignals termination([this] { OnStop(); });
     print("console mode (debug) ...\n");
-    Run();
+    const bool isDone = Run();
     print("stopped ...\n");
+    return isDone;
 }
 
 bool CService::SetStatus(ServiceStatus::State state, quint32 checkPoint, quint32 waitHint) {

@@ -30,10 +30,13 @@ public:
 
 protected:
     virtual void PrintUsage() = 0;
-    /// The service's work, until OnStop ends it.
-    virtual void Run() = 0;
+    /// The service's work, until OnStop ends it. False when it could not be done: then the program ends with
+    /// an error, and the service manager starts it again.
+    virtual bool Run() = 0;
     /// From any thread, also more than once.
     virtual void OnStop() = 0;
+    /// What the service must find at its start, as an installation on a disc of its own.
+    virtual QStringList Folders() const { return {}; }
 
     /// Tells the service manager, when there is one, how the service is getting on.
     bool SetStatus(ServiceStatus::State state, quint32 checkPoint = 0, quint32 waitHint = 0);
@@ -42,8 +45,8 @@ protected:
     const QString& DisplayName() const { return m_displayName; }
 
 private:
-    void StartDispatcher();
-    void RunConsole();
+    bool StartDispatcher();
+    bool RunConsole();
     bool fail(QString& errorText, const char* step, quint32 event);
 
     const QString m_name;

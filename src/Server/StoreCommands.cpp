@@ -152,9 +152,8 @@ OFCondition DcmStoreSCP::ReceiveAndHandleCommands(uint32_t id, T_ASC_Association
     }
     if (name.valid() && name.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
         SCP_LOG(INFO, id, "The peer was " << name.get() << " (" << address << ")");
-    // One file takes the bytes of every object in turn: making and removing one each time costs more than
-    // writing it.
     QFile::remove(QString::fromStdString(receivedFile(id)));
+    m_refusedObjects.AssociationEnded(id);
     if (DcmAutoRouting* routing = canStore ? enabledRouting() : nullptr) routing->AssociationFinished(id);
     return result;
 }
@@ -251,6 +250,8 @@ void DcmStoreSCP::refuse(StoreData& data, const Refusal& refusal) {
     data.comment = refusal.what();
     data.fileName.clear();
     SCP_LOG(ERROR, data.associationId, "Failed to store file (" << refusal.what() << ")");
+    m_refusedObjects.Add(data.associationId, data.association->params->DULparams.callingAPTitle,
+                         refusal.what());
 }
 
 OFCondition DcmStoreSCP::respond(const StoreData& data, const T_DIMSE_C_StoreRQ& request,

@@ -126,12 +126,9 @@ bool DcmBaseSCP::limitReached(uint32_t id, const std::string& callingAETitle) {
     m_threads.RemoveFinished();
     SCP_LOG(TRACE, id, "(3) Verify maximum association allowed (only in multi threaded mode)");
     unsigned count = m_threads.Count();
+    const bool isFull = count >= GetMaxAssociations();
     SCP_LOG(TRACE, id,
             "Open associations: " << count << " (max associations allowed: " << GetMaxAssociations() << ")");
-    if (count >= GetMaxAssociations()) {
-        SCP_LOG(ERROR, id, "Reject association (maximum associations reached)");
-        return true;
-    }
     SCP_LOG(TRACE, id, "(4) Verify maximum association allowed per entity (only in multi threaded mode)");
     count = m_threads.CountByName(callingAETitle);
     SCP_LOG(TRACE, id,
@@ -141,7 +138,13 @@ bool DcmBaseSCP::limitReached(uint32_t id, const std::string& callingAETitle) {
         SCP_LOG(ERROR, id, "Reject association (maximum associations per reached)");
         return true;
     }
-    return false;
+    if (!isFull) return false;
+    if (m_openAssociations.EndLongestIdle()) {
+        SCP_LOG(WARN, id, "Maximum associations reached (the one that has been idle longest is ended)");
+        return false;
+    }
+    SCP_LOG(ERROR, id, "Reject association (maximum associations reached)");
+    return true;
 }
 
 bool DcmBaseSCP::CheckDULParams(uint32_t id, const DUL_ASSOCIATESERVICEPARAMETERS& parameters) const {

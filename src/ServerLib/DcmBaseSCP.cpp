@@ -141,18 +141,21 @@ bool DcmBaseSCP::Start() {
         OFLOG_WARN(getScpLogger(), "No data dictionary loaded, check environment variable: "
                                        << DCM_DICT_ENVIRONMENT_VARIABLE);
     if (result.good()) result = openNetworks();
-    if (result.good())
+    const bool hasStarted = result.good();
+    if (hasStarted) {
+        OnListening();
+        m_isListening = true;
         acceptUntilStopped();
-    else
+    } else {
         OFLOG_ERROR(getScpLogger(), "An error occurred; shutdown server (" << result.text() << ")");
-
+    }
     const OFCondition dropped = dropNetworks();
     endAssociations();
     result = Clean();
     if (result.good()) result = dropped;
     OFLOG_DEBUG(getScpLogger(), "Server stopped");
     stopState().stopped.Set();
-    return result.good();
+    return hasStarted && result.good();
 }
 
 // The time-out of the toolkit's networks is the one for the end of an association: a request is handed to it
@@ -162,6 +165,7 @@ OFCondition DcmBaseSCP::openNetworks() {
         const OFCondition result = ASC_initializeNetwork(NET_ACCEPTOR, GetPort(), closingSeconds, &m_network);
         if (result.bad()) {
             OFLOG_ERROR(getScpLogger(), "Cannot initialize default network (" << result.text() << ")");
+            OnPortRefused(result.text());
             return result;
         }
         ASC_setTransportLayer(m_network, &m_plainLayer, 0);

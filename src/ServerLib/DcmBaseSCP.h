@@ -3,6 +3,7 @@
 #include <dcmtk/config/osconfig.h>
 #include <dcmtk/dcmnet/assoc.h>
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -47,13 +48,14 @@ public:
     DcmBaseSCP(const DcmBaseSCP&) = delete;
     DcmBaseSCP& operator=(const DcmBaseSCP&) = delete;
 
-    /// Listens until a stop is requested. False when the shutdown failed; why a start failed stands in the
-    /// log.
+    /// Listens until a stop is requested. False when the start failed, or the shutdown; the log tells why.
     bool Start();
 
     /// Asks the listener to stop and waits so long for it. True when it has stopped. From any thread.
     static bool RequestStop(uint32_t milliseconds);
     static bool IsStopRequested();
+    /// From any thread. True from the moment when the port is open.
+    bool IsListening() const { return m_isListening; }
 
     bool IsInsecureNetworkEnabled() const { return m_insecureEnabled; }
     uint16_t GetPort() const { return m_port; }
@@ -77,6 +79,10 @@ public:
 protected:
     /// Before the port is opened. A bad result ends Start.
     virtual OFCondition Init() = 0;
+    /// The port is open, and the first association about to be accepted.
+    virtual void OnListening() {}
+    /// The port cannot be opened.
+    virtual void OnPortRefused(const std::string& /*reason*/) {}
     /// At the end of Start, when no association is left; also after a failed Init.
     virtual OFCondition Clean() = 0;
     /// Accepts the presentation contexts of a request.
@@ -139,6 +145,7 @@ private:
     uint32_t m_maxAssociations = 10;
     uint32_t m_maxAssociationsPerEntity = 10;
 
+    std::atomic<bool> m_isListening = false;
     GuardedTransportLayer m_plainLayer;
     T_ASC_Network* m_network = nullptr;
     T_ASC_Network* m_secureNetwork = nullptr;

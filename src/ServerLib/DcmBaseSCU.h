@@ -10,9 +10,8 @@
 #include "ServerLib/TlsSettings.h"
 #include "codec/GuardedTransport.h"
 
-/// Opens one association to a peer, keeps it while a derived class sends over it, and closes it again. An
-/// object can be used for one association after the other, by one thread at a time. All messages begin with
-/// "<tag> ".
+/// An association to a node, over which a derived class sends what it has. One object serves for several of
+/// them, one after the other, and belongs to one thread at a time. All messages begin with "<tag> ".
 class DcmBaseSCU {
 public:
     explicit DcmBaseSCU(const std::string& logTag);

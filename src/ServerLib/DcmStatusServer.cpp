@@ -37,7 +37,8 @@ bool DcmNamedPipeServer::Stop(int milliseconds) {
 bool DcmStatusServer::HandleRequest(const DcmPipeMessage& request, DcmPipeMessage& reply) {
     switch (request.command) {
         case PipeIsRunning:
-            reply.status = m_running ? PipeServerRunning : PipeServerNotReady;
+            if (m_problem) reply.SetText(m_problem());
+            reply.status = reply.text[0] == '\0' ? PipeServerRunning : PipeServerNotReady;
             break;
         case PipeMode:
             reply.status = m_applicationMode ? PipeApplicationMode : PipeServiceMode;

@@ -2,6 +2,7 @@
 
 #include <QThread>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -35,8 +36,11 @@ public:
     /// Asks for a stop and waits so many milliseconds for it.
     using StopHandler = bool (*)(uint32_t);
 
-    DcmStatusServer(StopHandler stopHandler, bool applicationMode, bool running)
-        : m_stopHandler(stopHandler), m_applicationMode(applicationMode), m_running(running) {}
+    /// Why the server cannot take objects now; empty when it can.
+    using ProblemSource = std::function<std::string()>;
+
+    DcmStatusServer(StopHandler stopHandler, bool applicationMode, ProblemSource problem = {})
+        : m_stopHandler(stopHandler), m_applicationMode(applicationMode), m_problem(std::move(problem)) {}
 
     bool HandleRequest(const DcmPipeMessage& request, DcmPipeMessage& reply) override;
 
@@ -45,5 +49,5 @@ private:
 
     const StopHandler m_stopHandler;
     const bool m_applicationMode;
-    const bool m_running;
+    const ProblemSource m_problem;
 };

@@ -19,6 +19,7 @@ void OpenAssociations::SetBusy(uint32_t id, bool busy) {
     const auto entry = m_entries.find(id);
     if (entry == m_entries.end()) return;
     entry->second.busy = busy;
+    entry->second.since = std::chrono::steady_clock::now();
     if (!busy) Sockets::acknowledgeAtOnce(entry->second.socket);
 }
 
@@ -26,6 +27,23 @@ void OpenAssociations::EndIdle() {
     std::lock_guard lock(m_mutex);
     for (const auto& [id, entry] : m_entries)
         if (!entry.busy) Sockets::endReading(entry.socket);
+}
+
+bool OpenAssociations::EndLongestIdle() {
+    std::lock_guard lock(m_mutex);
+    auto longest = m_entries.end();
+    for (auto entry = m_entries.begin(); entry != m_entries.end(); ++entry)
+        if (!entry->second.busy &&
+            (longest == m_entries.end() || entry->second.since < longest->second.since))
+            longest = entry;
+    constexpr std::chrono::seconds pauseOfSenders(5);
+    if (longest == m_entries.end() ||
+        std::chrono::steady_clock::now() - longest->second.since < pauseOfSenders)
+        return false;
+    Sockets::endReading(longest->second.socket);
+    // Busy with its end: the next one asks somebody else to go.
+    longest->second.busy = true;
+    return true;
 }
 
 void OpenAssociations::EndAll() {

@@ -18,6 +18,9 @@ public:
 
     /// Ends those that wait for a command.
     void EndIdle();
+    /// Ends the one that has waited for a command longest. False when none has waited for some seconds:
+    /// between two objects everybody does.
+    bool EndLongestIdle();
     /// Ends all, whatever they are doing.
     void EndAll();
     /// False when some were still open after this time.
@@ -27,6 +30,7 @@ private:
     struct Entry {
         int socket;
         bool busy = false;
+        std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();  ///< busy or idle
     };
     std::mutex m_mutex;
     std::condition_variable m_removed;

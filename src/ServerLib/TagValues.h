@@ -7,8 +7,8 @@
 
 class DcmItem;
 
-/// All values of an element joined by "\", without blanks at both ends, in Unicode. The default when there is
-/// no item or no such element; an element that is present but empty gives an empty text.
+/// All values of an element joined by "\", without blanks at both ends, in Unicode. The default stands for
+/// an element that is missing, not for an empty one.
 std::u16string GetTagValueW(DcmItem* item, const DcmTagKey& tag, const std::u16string& defaultValue = {},
                             bool searchIntoSub = false);
 

@@ -69,6 +69,7 @@ BrowserStatusBar::BrowserStatusBar(const StudyTableModel* list, const ServerWatc
     connect(list, &StudyTableModel::CountChanged, this, &BrowserStatusBar::ShowCounts);
     connect(list, &StudyTableModel::TicksChanged, this, &BrowserStatusBar::ShowCounts);
     connect(server, &ServerWatch::Changed, this, &BrowserStatusBar::ShowServer);
+    connect(server, &ServerWatch::Told, this, &BrowserStatusBar::ShowServer);
     connect(&TDcmNetThreadHandler::Instance(), &TDcmNetThreadHandler::Changed, this,
             &BrowserStatusBar::ShowJobs);
     connect(m_jobs, &QToolButton::clicked, this, &BrowserStatusBar::JobsClicked);
@@ -115,11 +116,15 @@ void BrowserStatusBar::ShowJobs() {
 
 void BrowserStatusBar::ShowServer() {
     const StyleColors& colors = StyleColors::Current();
-    m_light->setIcon(light(m_server->IsRunning() ? colors.Success : colors.Danger));
+    const QStringList news = m_server->News();
+    m_light->setIcon(light(!m_server->IsRunning() ? colors.Danger
+                           : news.isEmpty()       ? colors.Success
+                                                  : colors.Warning));
     m_light->setText(statusText("StatusServer", "Server"));
     const QString state = m_server->IsRunning()
                               ? statusText("ServerRuns", "The storage server is running.")
                               : statusText("ServerStands", "The storage server does not answer.");
-    m_light->setToolTip(ToolTipText(m_server->Text().isEmpty() ? state : m_server->Text()));
+    const QString text = m_server->Text().isEmpty() ? state : m_server->Text();
+    m_light->setToolTip(ToolTipText((QStringList(text) + news).join('\n')));
     m_light->setAccessibleDescription(state);
 }

@@ -5,6 +5,7 @@
 #include <QThreadPool>
 #include <array>
 
+#include "browser/ServerNews.h"
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "network/ServerCtrl.h"
@@ -74,7 +75,9 @@ void ServerWatch::TimerServerHeartbeatTimer() {
             status = ask();
         }
         text.back() = 0;
-        const Answer answer{!TServerCtrl::IsError(status), QString::fromUtf16(text.data())};
+        Answer answer{status == TServerCtrl::IsReady, QString::fromUtf16(text.data()), {}};
+        for (QStringList notice = server->GetNotice(); !notice.isEmpty(); notice = server->GetNotice())
+            answer.notices << notice;
         QMetaObject::invokeMethod(
             qApp,
             [self, answer] {
@@ -102,6 +105,21 @@ void ServerWatch::Take(const Answer& answer) {
     m_text = answer.text;
     m_port = port;
     if (changed) emit Changed();
+    TakeNews(answer.notices);
     for (const auto& then : std::exchange(m_waiting, {})) then(answer.running);
     emit Beaten();
+}
+
+void ServerWatch::TakeNews(const QList<QStringList>& notices) {
+    for (const QStringList& notice : notices) {
+        TLogger::getInstance()->LogError(ServerNewsText(notice), source);
+        m_news << ServerNewsText(notice, NameOfStudy);
+    }
+    if (!notices.isEmpty()) emit Told(m_news.last());
+}
+
+void ServerWatch::ForgetNews() {
+    if (m_news.isEmpty()) return;
+    m_news.clear();
+    emit Changed();
 }

@@ -19,6 +19,11 @@ public:
     bool IsRunning() const { return FServerHasStarted; }
     /// What the server says, for people.
     QString Text() const { return m_text; }
+    /// What it has told since the last look, a line for each.
+    QStringList News() const { return m_news; }
+    void ForgetNews();
+    /// For news of studies: the name that people know one by.
+    std::function<QString(const QString& studyUid)> NameOfStudy;
     /// Answers at once when the last beat found the server; otherwise makes one more.
     void Ensure(const std::function<void(bool running)>& then);
     /// After a change of its configuration.
@@ -26,6 +31,7 @@ public:
 
 signals:
     void Changed();
+    void Told(const QString& news);
     void Beaten();                ///< after each beat, whatever it found
     void ConfigurationChanged();  ///< its configuration program has run
 
@@ -33,14 +39,17 @@ private:
     struct Answer {
         bool running = false;
         QString text;
+        QList<QStringList> notices;
     };
     void TimerServerHeartbeatTimer();
     void Take(const Answer& answer);
+    void TakeNews(const QList<QStringList>& notices);
 
     QTimer TimerServerHeartbeat;
     std::shared_ptr<TServerCtrl> FServerCtrl;
     QList<std::function<void(bool)>> m_waiting;
     QString m_text, m_port;
+    QStringList m_news;
     bool m_beating = false;
     bool m_isConfigured = false;  ///< by the server's configuration program, right now
     bool FServerHasStarted = false;

@@ -199,11 +199,20 @@ void TStudyBrowserForm::Connect() {
                        ? TNyLocalize::Localize("StatusServerRuns", "The server is running on port %s.")
                              .replace("%s", port)
                        : BrowserText(BrowserMessage::ServerNotRunning));
+        // The server has made a damaged database anew.
+        if (m_parts.server->IsRunning() && !Archive::Instance().IsOpen()) ServerConfigurationChanged(false);
     });
+    connect(m_parts.server, &ServerWatch::Told, this, &TStudyBrowserForm::ShowStatus);
+    m_parts.server->NameOfStudy = [](const QString& study) {
+        const std::optional<TStudyInfo> row = Archive::Instance().Row(study);
+        return row ? row->PatientName + ", " + row->StudyDate : study;
+    };
     connect(m_folderCopy, &FolderCopy::Finished, this, &TStudyBrowserForm::ShowStatus);
     connect(TransferPopup, &TransferMenu::Sent, this, [this] { m_parts.list->TickAll(false); });
     connect(m_welcome, &WelcomeNote::FolderWanted, this, &TStudyBrowserForm::OpenFolder);
     connect(StatusBar1, &BrowserStatusBar::JobsClicked, this, &TStudyBrowserForm::ShowJobs);
+    // The news stand in the log, too.
+    connect(StatusBar1, &BrowserStatusBar::LogClicked, m_parts.server, &ServerWatch::ForgetNews);
     connect(StatusBar1, &BrowserStatusBar::LogClicked, Commands()->Find("btnLog"), &QAction::trigger);
     connect(qApp, &QApplication::focusChanged, this,
             [this](QWidget*, QWidget* now) { OnActiveFormChange(now); });

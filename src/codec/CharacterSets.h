@@ -26,8 +26,8 @@ public:
     /// True for UTF-8 ("ISO_IR 192").
     bool isUtf8() const;
 
-    /// Nothing when the bytes do not belong to the character set. Without (0008,0005) bytes above 127 are
-    /// read as Windows-1252, which never fails.
+    /// Nothing when the bytes do not belong to the character set. An object that names none is taken
+    /// for Windows-1252, which never fails.
     std::optional<std::string> toUtf8(std::string_view bytes, Text kind = Text::Values) const;
     std::optional<std::u16string> toUtf16(std::string_view bytes, Text kind = Text::Values) const;
 

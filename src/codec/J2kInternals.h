@@ -45,7 +45,7 @@ struct ImageParameters {
     Sint32 frames = 1;
     OFString photometricInterpretation;
 
-    /// Two when Bits Stored or Bits Allocated is above 8, else one.
+    /// Some headers contradict themselves: the larger number counts.
     std::uint32_t bytesPerSample() const { return bitsStored > 8 || bitsAllocated > 8 ? 2 : 1; }
     std::uint64_t samples() const { return std::uint64_t(columns) * rows * samplesPerPixel; }
     std::uint64_t frameBytes() const { return samples() * bytesPerSample(); }

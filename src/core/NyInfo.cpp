@@ -71,6 +71,10 @@ void TNyInfo::InitializeObject() {
     ReadLanguageFileList();
 }
 
+QString TNyInfo::ServerConfigFilePath() const {
+    return Folders::server() + "server.xml";
+}
+
 void TNyInfo::ReadLanguageFileList() {
     FLanguageFileList.clear();
     for (const QFileInfo& file :

@@ -87,7 +87,7 @@ public:
     QString StylesDir() const { return InstallDir() + "Styles/"; }
     QString GetPellamSourceDir() const { return CommonAppDataDir() + "Pellam/"; }
 
-    QString ServerConfigFilePath() const { return CommonAppDataDir() + "Server/server.xml"; }
+    QString ServerConfigFilePath() const;
     QString GetCustomIniPath() const { return CommonAppDataDir() + "custom.ini"; }
     QString GetPriorConfigurationsPath() const { return CommonAppDataDir() + "prior_configurations.json"; }
     /// The viewer's own file. Tools, tests and modules in other programs go by its settings too.

@@ -8,7 +8,6 @@
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/FolderContents.h"
-#include "core/Processes.h"
 #include "core/Texts.h"
 #include "platform/Folders.h"
 
@@ -20,9 +19,14 @@ QString asFolder(const QString& path) {
     return path == Direct || path.endsWith('/') ? path : path + '/';
 }
 
-void load(TiXmlDocument& document, const QString& path) {
-    if (!document.LoadFile(QFile::encodeName(path).constData(), TIXML_ENCODING_UTF8))
-        throw Error(path + ": " + QString::fromUtf8(document.ErrorDesc()));
+// Of a damaged file the server uses what it could read last, and so does everybody else.
+void loadWhatTheServerUses(TiXmlDocument& document, const QString& path) {
+    if (document.LoadFile(QFile::encodeName(path).constData(), TIXML_ENCODING_UTF8)) return;
+    const QString reason = path + ": " + QString::fromUtf8(document.ErrorDesc());
+    if (!document.LoadFile(QFile::encodeName(Folders::lastServerConfiguration()).constData(),
+                           TIXML_ENCODING_UTF8))
+        throw Error(reason);
+    TLogger::getInstance()->LogError(reason, "ReadServerConfig");
 }
 
 TiXmlElement& childOf(TiXmlNode* parent, const char* name) {
@@ -93,7 +97,7 @@ void TServerSettings::ReadServerConfig() {
     }
     try {
         TiXmlDocument document;
-        load(document, FConfigFilePath);
+        loadWhatTheServerUses(document, FConfigFilePath);
         TiXmlElement* const root = document.RootElement();
         const TiXmlElement& general = childOf(&childOf(root, "server"), "general");
         // What the server itself takes for attributes that are left out.
@@ -155,11 +159,6 @@ void TServerSettings::UpdateAETitleAndPortOnServerConfig() {
     } catch (const Error& e) {
         GetLogger()->LogException("UpdateAETitleAndPortOnServerConfig", e);
     }
-}
-
-void TServerSettings::ConvertServerIniToXML() {
-    const QString iniPath = FServerDir + "server.ini";
-    if (QFile::exists(iniPath)) ShellExecuteAndWait(FServerDir, "Steward.exe", {"-c", iniPath});
 }
 
 void TServerSettings::EnableHardDiskCaching(const QString& cacheFolder) {

@@ -26,9 +26,6 @@ public:
     void ReadAETAndPortFromIni(const QString& serverIniPath);
     /// Changes these two attributes of the server's file and nothing else in it.
     void UpdateAETitleAndPortOnServerConfig();
-    /// Lets the configuration program turn an older server.ini into the server's file. Handles events while
-    /// it waits.
-    void ConvertServerIniToXML();
 
     void EnableHardDiskCaching(const QString& cacheFolder);  // "direct" when the folder cannot be made
     void DisableHardDiskCaching();

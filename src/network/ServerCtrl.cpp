@@ -1,5 +1,7 @@
 #include "network/ServerCtrl.h"
 
+#include <array>
+
 #include "platform/Module.h"
 
 TServerCtrl::TServerCtrl(const QString& LibPath) {
@@ -12,8 +14,16 @@ TServerCtrl::TServerCtrl(const QString& LibPath) {
     FGetProcessType = library.resolve<ServerFunction>("GetProcessType");
     FStart = library.resolve<ServerFunction>("Start");
     FStop = library.resolve<ServerFunction>("Stop");
-    if (!FGetStatus || !FGetProcessType || !FStart || !FStop)
+    FGetNotice = library.resolve<ServerFunction>("GetNotice");
+    if (!FGetNotice || !FGetStatus || !FGetProcessType || !FStart || !FStop)
         GetLogger()->LogError("Failed to assign all functions of (" + LibPath + ")");
+}
+
+QStringList TServerCtrl::GetNotice() const {
+    std::array<char16_t, 1024> text{};
+    return Call(FGetNotice, text.data(), quint32(text.size())) == 1
+               ? QString::fromUtf16(text.data()).split('\n')
+               : QStringList();
 }
 
 quint32 TServerCtrl::Call(ServerFunction function, char16_t* error, quint32 errlen) {

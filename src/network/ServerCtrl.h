@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <QStringList>
 
 #include "core/LoggableObject.h"
 #include "servercontrol/halvex_api.h"
@@ -12,6 +13,8 @@
 /// of `errlen` characters.
 class TServerCtrl : public TLoggableObject {
 public:
+    /// GetStatus of a server that runs and can take images.
+    static constexpr quint32 IsReady = 1;
     /// What an operation answers that the module does not have.
     static constexpr quint32 NotBound = 0xF000;
 
@@ -25,10 +28,15 @@ public:
     quint32 Start(char16_t* error, quint32 errlen) const { return Call(FStart, error, errlen); }
     quint32 Stop(char16_t* error, quint32 errlen) const { return Call(FStop, error, errlen); }
 
+    /// Something that the server has told and this user has not heard yet: its name, then its values. Empty:
+    /// no more.
+    QStringList GetNotice() const;
+
     static bool IsError(quint32 status) { return (status & 0xF000) == 0xF000; }
 
 private:
     static quint32 Call(ServerFunction function, char16_t* error, quint32 errlen);
 
-    ServerFunction FGetStatus = nullptr, FGetProcessType = nullptr, FStart = nullptr, FStop = nullptr;
+    ServerFunction FGetStatus = nullptr, FGetProcessType = nullptr, FStart = nullptr, FStop = nullptr,
+                   FGetNotice = nullptr;
 };

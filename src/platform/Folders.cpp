@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "branding/vendor_api.h"
+#include "platform/MachineSettings.h"
 #include "platform/Module.h"
 
 namespace {
@@ -109,8 +110,13 @@ QString Folders::logs() {
 QString Folders::siteDiscFiles() {
     return data() + "Pellam/";
 }
+// An administrator can have put it elsewhere.
 QString Folders::server() {
-    return data() + "Server/";
+    const QString path = MachineSettings::value(MachineSettings::productKey, "ConfigurationPath");
+    return folder(QDir::fromNativeSeparators(path)) + "Server/";
+}
+QString Folders::lastServerConfiguration() {
+    return server() + "server.xml.last";
 }
 QString Folders::database() {
     return data() + "Tessaro_Database/";

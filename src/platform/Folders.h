@@ -31,7 +31,9 @@ public:
     static QString hangings();
     static QString logs();
     static QString siteDiscFiles();
-    static QString server();
+    static QString server();  ///< the storage server's configuration, for all who read or write it
+    /// What the server could read last of its configuration, for the day when server.xml is damaged.
+    static QString lastServerConfiguration();
     static QString database();
     static QString run();
 

@@ -9,6 +9,7 @@
 #include <QDir>
 #include <QDirIterator>
 #include <QFileInfo>
+#include <QProcess>
 #include <QSaveFile>
 #include <algorithm>
 #include <cstddef>
@@ -16,6 +17,7 @@
 #include "platform/Folders.h"
 #include "platform/InstanceLock.h"
 #include "platform/Messages.h"
+#include "platform/Program.h"
 
 namespace {
 
@@ -23,6 +25,7 @@ constexpr int standardPort = 104;
 constexpr int usualOtherPort = 11112;
 constexpr int lastPort = 65535;
 constexpr int longestWaitMs = 30000;
+constexpr char convertingMarker[] = "TESSARO_CONVERTS_SERVER_INI";
 
 constexpr QFile::Permissions owner = QFile::ReadOwner | QFile::WriteOwner;
 constexpr QFile::Permissions ownerFolder = owner | QFile::ExeOwner;
@@ -82,7 +85,9 @@ bool copyDefaults() {
     QDirIterator files(from, QDir::Files, QDirIterator::Subdirectories);
     while (files.hasNext()) {
         const QString source = files.next();
-        const QString target = Folders::data() + source.mid(from.size());
+        const QString name = source.mid(from.size());
+        const QString target =
+            name.startsWith("Server/") ? Folders::server() + name.mid(7) : Folders::data() + name;
         if (!makeFolder(QFileInfo(target).path()) || !copyOnce(source, target)) return false;
     }
     if (!copyOnce(Folders::languages() + "English.ini", Folders::data() + "custom.ini")) return false;
@@ -92,9 +97,20 @@ bool copyDefaults() {
     return !QFileInfo::exists(secrets) || QFile::setPermissions(secrets, mode);
 }
 
+// By the configuration program, which comes by here itself: the variable tells it.
+bool convertOlderConfiguration(const QString& older) {
+    QProcess steward;
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(convertingMarker, "1");
+    steward.setProcessEnvironment(environment);
+    steward.start(Program::find("Steward.exe"), {"-c", older});
+    return steward.waitForFinished(longestWaitMs) && steward.exitCode() == 0;
+}
+
 bool writeServerConfiguration() {
-    const QString file = Folders::server() + "server.xml";
-    if (QFileInfo::exists(file) || QFileInfo::exists(Folders::server() + "server.ini")) return true;
+    const QString file = Folders::server() + "server.xml", older = Folders::server() + "server.ini";
+    if (QFileInfo::exists(file)) return true;
+    if (QFileInfo::exists(older) && convertOlderConfiguration(older)) return QFileInfo::exists(file);
     const QByteArray text = Installation::serverConfiguration(Installation::choosePort());
     QSaveFile out(file);
     return out.open(QFile::WriteOnly) && out.write(text) == text.size() && out.flush() && out.commit();
@@ -128,12 +144,17 @@ QByteArray Installation::serverConfiguration(int port) {
         .toUtf8();
 }
 
+void Installation::closeFilesToOthers() {
+    umask(Folders::isMachineWide() ? 007 : 077);
+}
+
 bool Installation::prepare(QString* error) {
     const auto refuse = [error](const QString& reason) {
         if (error) *error = reason;
         return false;
     };
     if (Folders::isMachineWide()) umask(007);
+    if (qEnvironmentVariableIsSet(convertingMarker)) return true;
     const QString data = Folders::data();
     if (!makeFolder(data) || !makeFolder(Folders::run()) || access(QFile::encodeName(data), W_OK) != 0)
         return refuse(

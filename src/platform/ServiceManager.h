@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <QStringList>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -11,7 +12,8 @@ struct ServiceDescription {
     QString name;
     QString displayName;
     QString description;
-    QString program;  ///< absolute path, started without arguments
+    QString program;           ///< absolute path, started without arguments
+    QStringList folders = {};  ///< on what discs it works: it waits for them
 };
 
 /// Services of the operating system: programs that run without a user. Under systemd they are units, of the

@@ -44,8 +44,11 @@ QString SystemdServices::unitFile(const QString& name) const {
 
 QByteArray SystemdServices::unitText(const ServiceDescription& service) const {
     QByteArray text =
-        "[Unit]\nDescription=" + service.description.toUtf8().replace("%", "%%") +
-        "\nAfter=network.target\n\n[Service]\nType=notify\nExecStart=" + quoted(service.program) +
+        "[Unit]\nDescription=" + service.description.toUtf8().replace("%", "%%") + "\nAfter=network.target\n";
+    for (const QString& folder : service.folders) text += "RequiresMountsFor=" + quoted(folder) + "\n";
+    // The pause is longer than the time in which a few failures would make systemd give up.
+    text +=
+        "\n[Service]\nType=notify\nRestart=on-failure\nRestartSec=10\nExecStart=" + quoted(service.program) +
         "\nEnvironment=" + ServiceHost::marker + "=" + service.name.toUtf8() + "\n";
     if (m_ofMachine)
         text += QByteArray("User=") + ServiceManager::account + "\nGroup=" + ServiceManager::account +

@@ -88,6 +88,8 @@ public:
         }
     }
 
+    bool IsDamaged() const override { return m_isDamaged; }
+
     bool Settle() override {
         if (m_unsettled.isEmpty()) return false;
         const QString study = m_unsettled.takeFirst();

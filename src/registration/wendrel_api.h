@@ -54,9 +54,9 @@ struct DcmRegistrationData {
 };
 static_assert(sizeof(DcmRegistrationData) == 42 * sizeof(void*));
 
-/// Enters the file in the study database and tells the running viewers, without waiting for them. 1: the file
-/// stands in the database, now or from before; 0: nothing was changed, the reason is in the system log. May
-/// be called from changing threads, one at a time, and repeated without harm.
+/// For programs that enter one file now and then, in the database of this installation's server. Running
+/// viewers are told, and not waited for. 0 is a failure, whose reason stands in the system log; a file that
+/// is known already is none. May be called from changing threads, one at a time.
 using RegimageFunction = std::uint8_t (*)(const DcmRegistrationData*);
 
 extern "C" std::uint8_t regimage(const DcmRegistrationData* data);
@@ -88,6 +88,8 @@ public:
     /// Opens the database in place of a former one. Null when that went well, else the reason, valid until
     /// the next call. A damaged file is put aside and replaced, as soon as no other program has it open.
     virtual const char16_t* Open(const char16_t* databaseFolder, const char16_t* imageBox) = 0;
+    /// After Open: whether it could not be opened for this.
+    virtual bool IsDamaged() const = 0;
     /// Brings the rows of one study into line with its files. False when there is none left to look at.
     virtual bool Settle() = 0;
     /// Before a file gets its place: notes on the disc that its study has to be settled after a crash. False

@@ -1,9 +1,13 @@
+#include <QDateTime>
+#include <QFile>
+#include <QSaveFile>
 #include <algorithm>
 #include <string>
 
+#include "platform/Folders.h"
 #include "serveradmin/model/DcmConfiguration.h"
 #include "serveradmin/model/ServerControl.h"
-#include "serveradmin/model/ServerFolders.h"
+#include "serveradmin/model/ServerNotices.h"
 #include "serveradmin/model/StatusPipeClient.h"
 #include "serveradmin/model/TextUtilities.h"
 #include "servercontrol/halvex_api.h"
@@ -40,14 +44,15 @@ HALVEX_EXPORT uint32_t GetProcessType(char16_t* error, uint32_t errlen) {
 }
 
 HALVEX_EXPORT uint32_t Start(char16_t* error, uint32_t errlen) {
-    if (IsServerRunning()) return answer(PipeServerRunning, {}, error, errlen);
+    if (IsServerThere()) return ask(PipeIsRunning, error, errlen);
     DcmConfiguration configuration;
-    configuration.Load(GetConfigurationFile());
+    configuration.LoadOwn();
     ServerControl control;
     const ServerControl::Result launched = control.LaunchServer(configuration.server.control.mode);
     if (!launched.succeeded()) return answer(serverUnreachable, launched.reason, error, errlen);
-    if (control.WaitForServer(longestStartMs)) return answer(PipeServerRunning, {}, error, errlen);
-    return answer(serverUnreachable, "The server does not answer.", error, errlen);
+    if (control.WaitForServer(longestStartMs)) return ask(PipeIsRunning, error, errlen);
+    const std::string reason = control.StartFailure();
+    return answer(serverUnreachable, reason.empty() ? "The server does not answer." : reason, error, errlen);
 }
 
 HALVEX_EXPORT uint32_t Stop(char16_t* error, uint32_t errlen) {
@@ -58,4 +63,23 @@ HALVEX_EXPORT uint32_t Stop(char16_t* error, uint32_t errlen) {
     const ServerControl::Result stopped = ServerControl().StopServer();
     return stopped.succeeded() ? answer(0, {}, error, errlen)
                                : answer(serverUnreachable, stopped.reason, error, errlen);
+}
+
+// One for each call, as long as there are some. What a user has heard stands in his own folder, so that the
+// next viewer does not tell it again.
+HALVEX_EXPORT uint32_t GetNotice(char16_t* notice, uint32_t length) {
+    constexpr qint64 dayMs = 24 * 3600 * 1000;
+    static const QString file = Folders::userConfig() + "ServerNotices";
+    static qint64 heard = [] {
+        QFile former(file);
+        const qint64 time = former.open(QFile::ReadOnly) ? former.readAll().toLongLong() : 0;
+        return std::max(time, QDateTime::currentMSecsSinceEpoch() - dayMs);
+    }();
+    const QList<ServerNotice> notices = ServerNotice::After(heard);
+    if (notices.isEmpty()) return answer(0, {}, notice, length);
+    heard = notices.first().time;
+    QSaveFile now(file);
+    if (now.open(QFile::WriteOnly) && now.write(QByteArray::number(heard)) > 0) now.commit();
+    return answer(1, (QStringList(notices.first().kind) + notices.first().values).join('\n').toStdString(),
+                  notice, length);
 }

@@ -16,7 +16,7 @@ using ServerFunction = std::uint32_t (*)(char16_t* error, std::uint32_t errlen);
 
 extern "C" {
 
-/// 1 the server runs, 2 it answers but is not ready.
+/// 1 the server runs, 2 it answers but is not ready; `error` then says why.
 std::uint32_t GetStatus(char16_t* error, std::uint32_t errlen);
 /// 4 it runs as an application, 8 as a service.
 std::uint32_t GetProcessType(char16_t* error, std::uint32_t errlen);
@@ -24,4 +24,7 @@ std::uint32_t GetProcessType(char16_t* error, std::uint32_t errlen);
 std::uint32_t Start(char16_t* error, std::uint32_t errlen);
 /// 0 when it was asked to stop.
 std::uint32_t Stop(char16_t* error, std::uint32_t errlen);
+/// 1 when the server has told something that this user has not heard yet: its name and its values in lines,
+/// as serveradmin/model/ServerNotices.h lists them. 0 when there is no more.
+std::uint32_t GetNotice(char16_t* notice, std::uint32_t length);
 }

@@ -10,6 +10,7 @@
 
 #include "QuorinProcess.h"
 #include "StoragePeer.h"
+#include "serveradmin/model/ServerNotices.h"
 #include "support/FileContent.h"
 #include "support/PeerPrograms.h"
 #include "support/Phantom.h"
@@ -142,6 +143,12 @@ TEST_F(RoutingTest, GivesUpAfterTheLastAttemptAndTellsWhatIsMissing) {
     EXPECT_TRUE(
         routingLog(server).contains("Auto-routing failed 3 times, no further try (2 files not delivered)"));
     EXPECT_EQ(server.storedFiles().size(), 2);
+    const ServerNotice notice = ServerNotice::After(0).last();
+    EXPECT_EQ(notice.kind, ServerNotice::notForwarded);
+    EXPECT_TRUE(notice.values[0].endsWith(QString("@localhost:%1").arg(peer.port())) ||
+                notice.values[0].endsWith(QString("@127.0.0.1:%1").arg(peer.port())))
+        << qPrintable(notice.values[0]);
+    EXPECT_EQ(notice.values.mid(1), QStringList({value(files[0], DCM_StudyInstanceUID), "2"}));
 }
 
 TEST_F(RoutingTest, ObjectThatBreaksTheExchangeHoldsNoOtherBack) {
@@ -302,6 +309,7 @@ TEST_F(RoutingTest, SilentNodesDoNotHoldTheServersEnd) {
     EXPECT_TRUE(server.stop());
     EXPECT_LT(timer.elapsed(), 8000);
     EXPECT_EQ(routingLog(server).count("Auto-routing stopped before all was delivered"), 3);
+    EXPECT_EQ(ServerNotice::After(0).size(), 3);
 }
 
 TEST_F(RoutingTest, OneAssociationAtATimeWhenSoConfigured) {

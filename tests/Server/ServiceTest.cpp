@@ -5,16 +5,20 @@
 
 #include <QCoreApplication>
 #include <QFile>
+#include <QFileInfo>
 #include <QProcess>
+#include <QTcpServer>
 #include <QThread>
 
 #include "QuorinProcess.h"
+#include "platform/Folders.h"
 #include "platform/Module.h"
 #include "platform/ServiceHost.h"
 #include "platform/ServiceManager.h"
 #include "platform/SystemdServices.h"
 #include "serveradmin/model/ServerControl.h"
 #include "serveradmin/model/ServerFolders.h"
+#include "serveradmin/model/ServerNotices.h"
 #include "serveradmin/model/StatusPipeClient.h"
 #include "servercontrol/halvex_api.h"
 
@@ -103,12 +107,65 @@ TEST_F(ServiceTest, StopAlsoEndsAServerThatIsNoService) {
 
 TEST_F(ServiceTest, SecondServerLeavesThePortAlone) {
     m_server.start();
-    EXPECT_EQ(quorin("-c").exitCode, 0);
+    EXPECT_EQ(quorin("-c").exitCode, 1);
     EXPECT_TRUE(
         m_server.log().contains(QString("Cannot bind server to network port %1 (network port in use by other "
                                         "application)")
                                     .arg(m_server.port())));
     EXPECT_TRUE(IsServerRunning());
+}
+
+// The viewer asks through the module why there is no server.
+TEST_F(ServiceTest, WhoTakesThePortIsNoServer) {
+    QTcpServer other;
+    ASSERT_TRUE(other.listen(QHostAddress::Any, quint16(m_server.port())));
+    Module module("halvex.dll");
+    ASSERT_TRUE(module.load()) << qPrintable(module.errorString());
+    char16_t text[256] = u"";
+    const auto call = [&](const char* name) { return module.resolve<ServerFunction>(name)(text, 256); };
+    const QString port = QString::number(m_server.port());
+    EXPECT_EQ(call("Start"), serverUnreachable);
+    EXPECT_TRUE(QString::fromUtf16(text).startsWith(port + ": ")) << qPrintable(QString::fromUtf16(text));
+    ASSERT_EQ(call("GetNotice"), 1u);
+    EXPECT_TRUE(QString::fromUtf16(text).startsWith("PortTaken\n" + port + "\n"));
+    EXPECT_EQ(call("GetNotice"), 0u);
+    other.close();
+    EXPECT_EQ(call("Start"), 1u);
+}
+
+TEST_F(ServiceTest, DamagedConfigurationGivesWayToTheLastOne) {
+    QFile file(QString::fromStdString(GetConfigurationFile()));
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("<Quorin><server>");
+    file.close();
+    m_server.start();  // with its own port
+    EXPECT_TRUE(m_server.stop());
+    EXPECT_EQ(ServerNotice::After(0).last().kind, ServerNotice::configurationDamaged);
+
+    ASSERT_TRUE(QFile::remove(Folders::lastServerConfiguration()));
+    EXPECT_EQ(quorin("-c").exitCode, 1) << "with other settings it would store somewhere else";
+    EXPECT_EQ(ServerNotice::After(0).last().kind, ServerNotice::cannotStart);
+}
+
+TEST_F(ServiceTest, SettingsOfAnOlderServerAreTakenOverByWhoComesFirst) {
+    ASSERT_TRUE(QFile::remove(QString::fromStdString(GetConfigurationFile())));
+    QFile older(Folders::server() + "server.ini");
+    ASSERT_TRUE(older.open(QFile::WriteOnly));
+    older.write("-aet=RECEIVER\r\nPort=10400\r\n-od=/images\r\nAdminPassword=secret\r\n");
+    older.close();
+    EXPECT_EQ(quorin("--help").exitCode, 0);
+    DcmConfiguration configuration;
+    ASSERT_TRUE(configuration.Load(GetConfigurationFile()));
+    EXPECT_EQ(configuration.server.general.aetitle, "RECEIVER");
+    EXPECT_EQ(configuration.server.general.port, 10400);
+    EXPECT_EQ(configuration.server.general.imagebox, "/images");
+    EXPECT_TRUE(DcmConfiguration::CheckPassword(configuration.GetPassword(), "secret"));
+}
+
+TEST_F(ServiceTest, FilesAreTheUsersAlone) {
+    m_server.start();
+    const QFile::Permissions others = QFile::ReadGroup | QFile::ExeGroup | QFile::ReadOther | QFile::ExeOther;
+    EXPECT_FALSE(QFileInfo(m_server.path("Tessaro_Database/.incoming")).permissions() & others);
 }
 
 TEST_F(ServiceTest, CrashedServerIsReplaced) {
@@ -132,7 +189,8 @@ TEST(SystemdTest, UnitIsWrittenAndCommandsAreGiven) {
     qputenv("PATH", folder.path().toUtf8() + ":" + searchPath);
 
     ServiceManager manager(std::make_unique<SystemdServices>(true, folder.path() + "/"));
-    const ServiceDescription service{"Quorin", "Quorin", "100 % DICOM", "/opt/my suite/Quorin"};
+    const ServiceDescription service{
+        "Quorin", "Quorin", "100 % DICOM", "/opt/my suite/Quorin", {"/my images/"}};
     EXPECT_TRUE(manager.create(service));
     EXPECT_FALSE(manager.create(service));
     EXPECT_EQ(manager.error(), ServiceManager::Exists);
@@ -146,7 +204,8 @@ TEST(SystemdTest, UnitIsWrittenAndCommandsAreGiven) {
     for (const char* line :
          {"Type=notify\n", "ExecStart=\"/opt/my suite/Quorin\"\n", "Description=100 %% DICOM\n",
           "Environment=TESSARO_SERVICE=Quorin\n", "User=tessaro\n", "WantedBy=multi-user.target\n",
-          "AmbientCapabilities=CAP_NET_BIND_SERVICE\n"})
+          "AmbientCapabilities=CAP_NET_BIND_SERVICE\n", "Restart=on-failure\n",
+          "RequiresMountsFor=\"/my images/\"\n"})
         EXPECT_TRUE(text.contains(line)) << line;
     EXPECT_TRUE(manager.remove("Quorin"));
     EXPECT_FALSE(manager.query("Quorin"));

@@ -9,6 +9,9 @@
 
 #include "QuorinProcess.h"
 #include "dcmtk/dcmdata/dctk.h"
+#include "platform/SharedUse.h"
+#include "serveradmin/model/ServerNotices.h"
+#include "serveradmin/model/StatusPipeClient.h"
 #include "support/Phantom.h"
 #include "support/RawDicomPeer.h"
 
@@ -255,6 +258,9 @@ TEST_F(StoreTest, FullDiscLosesNothingThatWasAcknowledged) {
     EXPECT_EQ(peer->store(ctImage, "1.2.3.1.2", object("1.2.3", "1.2.3.1", "1.2.3.1.2")), 0)
         << "the association goes on";
     peer.reset();
+    const ServerNotice notice = ServerNotice::After(0).last();
+    EXPECT_EQ(notice.kind, ServerNotice::objectsRefused);
+    EXPECT_EQ(notice.values, QStringList({"RAW", "1", "File too large"}));
     EXPECT_EQ(server.storedFiles().size(), 6);
     EXPECT_EQ(server.leftovers(), QStringList());
 }
@@ -330,6 +336,35 @@ TEST_F(StoreTest, LengthsAreNotBelievedWhateverIsIgnored) {
     EXPECT_EQ(peer.store(ctImage, "1.2.3.1.1", object("1.2.3", "1.2.3.1", "1.2.3.1.1") + pixels + "12"),
               0xC000);
     EXPECT_EQ(server.storedFiles(), QStringList());
+}
+
+TEST_F(StoreTest, DamagedDatabaseIsMadeAnewWhenNobodyUsesIt) {
+    const QStringList files = phantom(Phantom(Phantom::CT));
+    QuorinProcess server;
+    ASSERT_EQ(server.send(files), 0);
+    server.query("update study set read = 1, locked = 1");
+    ASSERT_TRUE(server.stop());
+    const QString folder = server.path("Tessaro_Database/");
+    QFile database(folder + "Tessaro_Database.db");
+    ASSERT_TRUE(database.open(QFile::ReadWrite));
+    // Somewhere in the images; patients and studies come first in the file.
+    ASSERT_TRUE(database.seek(database.size() - 8192) && database.write(QByteArray(8192, 'x')) == 8192);
+    database.close();
+
+    auto viewer = std::make_unique<SharedUse>(database.fileName() + "-use");
+    ASSERT_TRUE(viewer->Share(1000));
+    server.start();
+    EXPECT_EQ(AskServer(PipeIsRunning), PipeServerNotReady);
+    EXPECT_NE(server.send(files), 0);
+    EXPECT_EQ(ServerNotice::After(0).first().kind, ServerNotice::databaseDamaged);
+    viewer.reset();
+    for (int i = 0; i < 200 && !IsServerRunning(); ++i) QThread::msleep(50);
+    EXPECT_EQ(server.send(files), 0);
+    EXPECT_EQ(
+        server.query("select count(*), sum(read), sum(locked) from study join series using (study_iuid) join "
+                     "image using (series_iuid)"),
+        QStringList("5|5|5"));
+    EXPECT_EQ(QDir(folder).entryList({"*.damaged-*"}, QDir::Files).size(), 1);
 }
 
 TEST_F(StoreTest, OptionsForStoredObjects) {

@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QElapsedTimer>
+#include <QThread>
 #include <memory>
 #include <vector>
 
@@ -93,6 +94,18 @@ TEST(ListenerTest, RejectionsTellTheirReason) {
     std::vector<int> answer = {0};
     for (int i = 0; i < 100 && !answer.empty(); ++i) answer = rejection(listener.port(), request("C"));
     EXPECT_TRUE(answer.empty()) << "a closed association makes room";
+}
+
+TEST(ListenerTest, WhoHasBeenIdleLongestMakesRoom) {
+    TestListener listener({.maxAssociations = 2, .maxAssociationsPerEntity = 2});
+    RawDicomPeer idle(listener.port()), other(listener.port());
+    ASSERT_TRUE(idle.associate(verification, implicitSyntax, "A"));
+    ASSERT_TRUE(other.associate(verification, implicitSyntax, "A"));
+    const QByteArray request = RawDicomPeer::associationRequest(verification, implicitSyntax, "B");
+    EXPECT_EQ(rejection(listener.port(), request), (std::vector{2, 3, 2})) << "both could be sending";
+    for (int i = 0; i < 100 && !rejection(listener.port(), request).empty(); ++i) QThread::msleep(100);
+    EXPECT_TRUE(idle.waitForClose(5000));
+    EXPECT_FALSE(other.waitForClose(100));
 }
 
 TEST(ListenerTest, PeerThatStaysAfterTheEndKeepsItsPlaceForSecondsOnly) {

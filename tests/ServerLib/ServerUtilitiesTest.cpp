@@ -91,7 +91,8 @@ TEST_F(StatusPipeTest, AnswersByModeAndState) {
     };
     for (const Case& c : cases) {
         stopCalled = false;
-        DcmStatusServer server(c.stoppable ? &noteStop : nullptr, c.application, c.running);
+        DcmStatusServer server(c.stoppable ? &noteStop : nullptr, c.application,
+                               [&] { return std::string(c.running ? "" : "no database"); });
         ASSERT_TRUE(server.Start("Quorin"));
         std::string error;
         DcmPipeMessage request, reply;
@@ -99,6 +100,7 @@ TEST_F(StatusPipeTest, AnswersByModeAndState) {
         EXPECT_EQ(SendPipeRequest(error, "Quorin", request, reply), PipeOk) << error;
         EXPECT_EQ(reply.status, c.expected) << "command " << c.command;
         EXPECT_EQ(reply.command, 0u);
+        EXPECT_EQ(reply.GetText(), c.expected == 2 ? "no database" : "");
         EXPECT_EQ(stopCalled, c.command == 4 && c.expected == 0);
         EXPECT_TRUE(server.Stop(5000));
     }
@@ -116,7 +118,7 @@ TEST_F(StatusPipeTest, QueriesWithoutServerFailAtOnce) {
 }
 
 TEST_F(StatusPipeTest, SilentClientDisturbsNobody) {
-    DcmStatusServer server(nullptr, false, true);
+    DcmStatusServer server(nullptr, false);
     ASSERT_TRUE(server.Start("Quorin"));
     const std::unique_ptr<MessagePipe> silent =
         MessagePipe::connectTo("Quorin", 1000, DcmPipeMessage::wireSize);
@@ -124,7 +126,7 @@ TEST_F(StatusPipeTest, SilentClientDisturbsNobody) {
     int mode = -1;
     EXPECT_TRUE(GetServerMode(mode));
     EXPECT_EQ(mode, 1);
-    DcmStatusServer second(nullptr, true, true);
+    DcmStatusServer second(nullptr, true);
     EXPECT_FALSE(second.Start("Quorin")) << "the name belongs to the living server";
     EXPECT_TRUE(second.Stop(1000));
     EXPECT_TRUE(server.Stop(5000));

@@ -66,7 +66,7 @@ TEST_F(ConfigurationTest, ValuesThatAreRefusedLeaveTheFormerOne) {
         {"server", "general", "port", "abc", 0},
         {"server", "logging", "maxsize", "500", 10485760},
         {"server", "advanced", "sendtimeout", "-1", -1},
-        {"server", "advanced", "maxpdu", "4095", 16384},
+        {"server", "advanced", "maxpdu", "4095", 131072},
         {"server", "logging", "enabled", "maybe", 1},
         {"server", "logging", "enabled", "Off", 0},
         {"server", "advanced", "thumbnailenabled", "yes", 1},

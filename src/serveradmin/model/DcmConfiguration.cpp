@@ -1,7 +1,9 @@
 #include "serveradmin/model/DcmConfiguration.h"
 
 #include <QCryptographicHash>
+#include <QFile>
 #include <QFileInfo>
+#include <QSaveFile>
 
 #include "platform/Folders.h"
 #include "serveradmin/model/ConfigurationKeys.h"
@@ -118,6 +120,23 @@ bool DcmConfiguration::Load(const std::string& path) {
     }
     readRules(file, *this);
     return true;
+}
+
+bool DcmConfiguration::LoadOwn() {
+    if (Load(GetConfigurationFile())) return true;
+    const std::string reason = m_error, last = Folders::lastServerConfiguration().toStdString();
+    const bool isLoaded = QFileInfo(Folders::lastServerConfiguration()).isFile() && Load(last);
+    m_error = reason;
+    return isLoaded;
+}
+
+void DcmConfiguration::KeepOwn() {
+    QFile own(QString::fromStdString(GetConfigurationFile())), last(Folders::lastServerConfiguration());
+    if (!own.open(QFile::ReadOnly)) return;
+    const QByteArray text = own.readAll();
+    if (last.open(QFile::ReadOnly) && last.readAll() == text) return;
+    QSaveFile copy(last.fileName());
+    if (copy.open(QFile::WriteOnly) && copy.write(text) == text.size()) copy.commit();
 }
 
 bool DcmConfiguration::Save(const std::string& path) {

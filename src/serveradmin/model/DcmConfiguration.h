@@ -12,8 +12,7 @@ class DcmConfiguration {
 public:
     struct Logging {
         bool enabled = true;
-        int loglevel =
-            30000;  ///< 0 trace, 10000 debug, 20000 info, 30000 warning, 40000 error, 50000 fatal, 60000 off
+        int loglevel = 30000;  ///< from 0, every step, in ten thousands up to 60000, nothing; here: warnings
         std::string logfile;
         int maxsize = 10485760;  ///< bytes of one file before it rolls over
         int count = 5;           ///< files kept
@@ -51,7 +50,7 @@ public:
             int dimsetimeout = 0;  ///< 0 waits without limit
             int sendtimeout = 60;
             int receivetimeout = 60;
-            int maxpdu = 16384;
+            int maxpdu = 131072;  ///< what senders may put into one: the more, the faster they are
             int maxassociations = 30;
             bool thumbnailenabled = false;
             int thumbnailwidth = 200;
@@ -121,6 +120,11 @@ public:
     /// skipped. False, with the reason in GetError, when the file is no configuration: then nothing has
     /// changed. A missing file is false too, and is written with the present values.
     bool Load(const std::string& path);
+    /// The same for this installation's own file. A damaged one gives way to what could be read of it last:
+    /// then the result is true, and GetError tells the reason all the same.
+    bool LoadOwn();
+    /// Keeps what LoadOwn has read for such a day.
+    static void KeepOwn();
     /// Writes everything. On failure a former file stays as it was, and GetError tells the reason.
     bool Save(const std::string& path);
 

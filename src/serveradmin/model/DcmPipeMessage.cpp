@@ -3,6 +3,14 @@
 #include <QtEndian>
 #include <cstring>
 
+void DcmPipeMessage::SetText(const std::string& value) {
+    text[value.copy(text, sizeof(text) - 1)] = '\0';
+}
+
+std::string DcmPipeMessage::GetText() const {
+    return std::string(text, strnlen(text, sizeof(text)));
+}
+
 QByteArray DcmPipeMessage::toBytes() const {
     QByteArray bytes(wireSize, '\0');
     qToLittleEndian(command, bytes.data());

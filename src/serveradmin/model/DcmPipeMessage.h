@@ -2,6 +2,7 @@
 
 #include <QByteArray>
 #include <cstdint>
+#include <string>
 
 /// The only message on the status pipe of the storage server: a connection carries one as request and one as
 /// reply.
@@ -11,7 +12,10 @@ struct DcmPipeMessage {
 
     uint32_t command = 0;  ///< a DcmPipeCommand in a request, 0 in a reply
     uint32_t status = 0;   ///< a DcmPipeStatus in a reply
-    char text[512] = {};   ///< unused
+    char text[512] = {};   ///< of a server that is not ready: why, in UTF-8
+
+    void SetText(const std::string& value);
+    std::string GetText() const;
 
     QByteArray toBytes() const;
     /// What is missing at the end counts as zero.

@@ -1,8 +1,13 @@
 #include "serveradmin/model/DcmRoutingList.h"
 
+#include <QByteArray>
 #include <algorithm>
 
 namespace {
+
+std::string trimmed(const std::string& text) {
+    return QByteArray::fromStdString(text).trimmed().toStdString();
+}
 
 bool isAETitle(const std::string& text) {
     return !text.empty() && text.size() <= 16;
@@ -12,15 +17,18 @@ bool isAETitle(const std::string& text) {
 
 bool DcmRoutingList::AddRule(const std::string& filteraet, const std::string& aetitle,
                              const std::string& host, uint16_t port, E_TransferSyntax syntax) {
-    if (!isAETitle(filteraet))
+    // Blanks at the ends belong to no title, and would make a rule that never applies.
+    const DcmRoutingRule added{trimmed(filteraet), trimmed(aetitle), trimmed(host), port, syntax};
+    if (!isAETitle(added.filteraet))
         return refuse("CONFIG: FilterAET '" + filteraet + "' not valid (skip routing entry)");
-    if (!isAETitle(aetitle)) return refuse("CONFIG: AET '" + aetitle + "' not valid (skip routing entry)");
-    if (host.empty()) return refuse("CONFIG: IP '' not valid (skip routing entry)");
+    if (!isAETitle(added.aetitle))
+        return refuse("CONFIG: AET '" + aetitle + "' not valid (skip routing entry)");
+    if (added.host.empty()) return refuse("CONFIG: IP '' not valid (skip routing entry)");
     for (const DcmRoutingRule& rule : rules)
-        if (rule.filteraet == filteraet && rule.aetitle == aetitle)
-            return refuse("CONFIG: Doubled routing entry for FilterAET=" + filteraet + " - AET=" + aetitle +
-                          " (skip routing entry)");
-    rules.push_back({filteraet, aetitle, host, port, syntax});
+        if (rule.filteraet == added.filteraet && rule.aetitle == added.aetitle)
+            return refuse("CONFIG: Doubled routing entry for FilterAET=" + added.filteraet +
+                          " - AET=" + added.aetitle + " (skip routing entry)");
+    rules.push_back(added);
     return true;
 }
 

@@ -164,6 +164,8 @@ bool ReadOldServerIni(DcmConfiguration& configuration, const std::string& path) 
     }
     configuration.server.general.imagebox = old.imageFolder;
     configuration.server.general.database = old.databaseFolder.empty() ? old.imageFolder : old.databaseFolder;
+    if (const int port = TextToInteger(old.port.c_str()); port >= 1 && port <= 65535)
+        configuration.server.general.port = uint16_t(port);
     if (!old.password.empty()) configuration.SetPassword(old.password);
     ApplyOldServerOptions(configuration, old.commandLine());
     return true;

@@ -1,5 +1,6 @@
 #include "serveradmin/model/ServerControl.h"
 
+#include <QDateTime>
 #include <QDeadlineTimer>
 #include <QElapsedTimer>
 #include <QProcess>
@@ -7,6 +8,7 @@
 
 #include "platform/Program.h"
 #include "platform/ServiceManager.h"
+#include "serveradmin/model/ServerNotices.h"
 #include "serveradmin/model/StatusPipeClient.h"
 
 namespace {
@@ -27,8 +29,8 @@ bool ServerControl::waitUntil(bool running, int milliseconds, Caption step) {
     const QDeadlineTimer deadline(milliseconds);
     QElapsedTimer sinceProgress;
     sinceProgress.start();
-    while (IsServerRunning() != running) {
-        if (deadline.hasExpired()) return false;
+    while (IsServerThere() != running) {
+        if (deadline.hasExpired() || (running && !StartFailure().empty())) return false;
         if (sinceProgress.elapsed() >= progressEveryMs) {
             sinceProgress.restart();
             m_progress(step);
@@ -43,11 +45,10 @@ bool ServerControl::WaitForServer(int milliseconds, Caption step) {
 }
 
 ServerControl::Result ServerControl::StopServer() {
-    if (!IsServerRunning()) return {};
     const uint32_t mode = AskServer(PipeMode);
     if (mode != PipeApplicationMode && mode != PipeServiceMode) return {};
     const Result result = mode == PipeServiceMode ? stopService() : stopApplication();
-    if (result.succeeded() && IsServerRunning()) return {CannotStop, NoCaption, {}};
+    if (result.succeeded() && IsServerThere()) return {CannotStop, NoCaption, {}};
     return result;
 }
 
@@ -74,7 +75,15 @@ ServerControl::Result ServerControl::stopService() {
     return {CannotStopService, NoCaption, ServiceManager::errorText(manager.error()).toStdString()};
 }
 
+std::string ServerControl::StartFailure() const {
+    for (const ServerNotice& notice : ServerNotice::After(m_launchTime))
+        if (notice.kind == ServerNotice::portTaken || notice.kind == ServerNotice::cannotStart)
+            return notice.values.join(": ").toStdString();
+    return {};
+}
+
 ServerControl::Result ServerControl::LaunchServer(int mode) {
+    m_launchTime = QDateTime::currentMSecsSinceEpoch();
     if (mode == 1) {
         m_progress(StartingService);
         ServiceManager manager;
@@ -91,7 +100,7 @@ ServerControl::Result ServerControl::StartServer(int mode) {
     const Result launched = LaunchServer(mode);
     if (!launched.succeeded()) return launched;
     if (WaitForServer(longestWaitMs, mode == 1 ? StartingService : StartingApplication)) return {};
-    return {CannotStart, NoCaption, {}};
+    return {CannotStart, NoCaption, StartFailure()};
 }
 
 ServerControl::Result ServerControl::InstallService() {

@@ -50,8 +50,10 @@ public:
 
     /// Starts without waiting for the server's answer.
     Result LaunchServer(int mode);
-    /// True as soon as the server answers, false when it did not in this time.
+    /// True as soon as the server answers, false when it did not in this time or has given up.
     bool WaitForServer(int milliseconds, Caption step = NoCaption);
+    /// Why the server that was launched has given up; empty when it has not.
+    std::string StartFailure() const;
 
 private:
     Result stopApplication();
@@ -60,4 +62,5 @@ private:
     bool waitUntil(bool running, int milliseconds, Caption step);
 
     const std::function<void(Caption)> m_progress;
+    qint64 m_launchTime = 0;
 };

@@ -15,7 +15,7 @@ std::string GetConfigurationPath() {
 }
 
 std::string GetServerPath() {
-    return GetConfigurationPath() + "Server/";
+    return Folders::server().toStdString();
 }
 
 std::string GetLogPath() {

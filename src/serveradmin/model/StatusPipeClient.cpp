@@ -41,7 +41,7 @@ uint32_t AskServer(DcmPipeCommand command, std::string* errorText) {
     DcmPipeMessage request, reply;
     request.command = command;
     const DcmPipeResult result = SendPipeRequest(error, Messages::statusPipe, request, reply);
-    if (errorText) *errorText = error;
+    if (errorText) *errorText = result == PipeOk ? reply.GetText() : error;
     return result == PipeOk ? reply.status : uint32_t(result);
 }
 
@@ -49,8 +49,12 @@ bool IsServerRunning() {
     return AskServer(PipeIsRunning) == PipeServerRunning;
 }
 
+bool IsServerThere() {
+    const uint32_t status = AskServer(PipeIsRunning);
+    return status == PipeServerRunning || status == PipeServerNotReady;
+}
+
 bool GetServerMode(int& mode) {
-    if (!IsServerRunning()) return false;
     const uint32_t status = AskServer(PipeMode);
     if (status != PipeApplicationMode && status != PipeServiceMode) return false;
     mode = status == PipeServiceMode ? 1 : 0;

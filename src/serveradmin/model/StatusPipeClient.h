@@ -20,11 +20,13 @@ DcmPipeResult SendPipeRequest(std::string& errorText, const std::string& pipeNam
                               const DcmPipeMessage& request, DcmPipeMessage& reply);
 
 /// Sends a command to the storage server. Result: its DcmPipeStatus, or the DcmPipeResult of a failure, which
-/// every value above 0xF000 is; `errorText` then tells it.
+/// every value above 0xF000 is; `errorText` then tells it, and why a server is not ready.
 uint32_t AskServer(DcmPipeCommand command, std::string* errorText = nullptr);
 
 /// True when the storage server answers that it runs.
 bool IsServerRunning();
+/// The same for one that is not ready, too: there is a process, and it has its port.
+bool IsServerThere();
 
 /// 0 application, 1 service. False when the server does not run or does not tell.
 bool GetServerMode(int& mode);

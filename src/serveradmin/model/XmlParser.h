@@ -50,7 +50,7 @@ private:
     std::unique_ptr<TiXmlDocument> m_document;
 };
 
-/// "1", "Y", "YES", "T", "TRUE", "ON" and "0", "N", "NO", "F", "FALSE", "OFF" in any case; else the current
+/// Understands digits, letters and English words, however they are written. Anything else leaves the current
 /// value.
 bool ParseConfigBool(const char* text, bool current);
 /// The current value when the text is missing, empty or not within the bounds.

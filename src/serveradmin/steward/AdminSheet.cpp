@@ -96,9 +96,9 @@ QString CAdminSheet::GetConfigurationFilePath() {
 }
 
 void CAdminSheet::LoadConfiguration() {
-    const QString path = GetConfigurationFilePath();
-    const bool existed = QFileInfo::exists(path);
-    if (m_config.Load(path.toStdString())) {
+    const bool existed = QFileInfo::exists(GetConfigurationFilePath());
+    const bool isLoaded = m_config.LoadOwn();
+    if (isLoaded && m_config.GetError().empty()) {
         m_saved = m_config;
     } else {
         m_fileIsUnreadable = existed;

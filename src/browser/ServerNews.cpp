@@ -1,0 +1,40 @@
+#include "browser/ServerNews.h"
+
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
+
+QString ServerNewsText(const QStringList& notice,
+                       const std::function<QString(const QString& studyUid)>& nameOfStudy) {
+    const auto sentence = [](const char* key, const char* english, const QStringList& values) {
+        return FillPlaceholders(TNyLocalize::Localize(key, english), values);
+    };
+    const QString kind = notice.value(0), first = notice.value(1), second = notice.value(2),
+                  third = notice.value(3);
+    if (kind == "PortTaken")
+        return sentence(
+            "NewsPortTaken",
+            "The storage server cannot start: %s. (The port %s might be in use by another application)",
+            {second, first});
+    if (kind == "CannotStart")
+        return sentence("NewsCannotStart", "The storage server cannot start: %s", {first});
+    if (kind == "ConfigurationDamaged")
+        return sentence("NewsConfigurationDamaged",
+                        "The storage server's settings are damaged. It uses those of before. File: %s",
+                        {first});
+    if (kind == "DatabaseDamaged")
+        return sentence(
+            "NewsDatabaseDamaged",
+            "The study database is damaged, and no images can be received. Please close this program on "
+            "every screen and start it again: the server makes the database anew meanwhile.",
+            {});
+    if (kind == "DatabaseProblem")
+        return sentence("NewsDatabaseProblem", "No images can be received: %s", {first});
+    if (kind == "ObjectsRefused" && second == "1")
+        return sentence("NewsOneRefused", "An image from %s was refused: %s", {first, third});
+    if (kind == "ObjectsRefused")
+        return sentence("NewsManyRefused", "%s images from %s were refused: %s", {second, first, third});
+    if (kind == "NotForwarded")
+        return sentence("NewsNotForwarded", "%s images were not forwarded to %s. Study: %s",
+                        {third, first, nameOfStudy ? nameOfStudy(second) : second});
+    return notice.join(' ');
+}

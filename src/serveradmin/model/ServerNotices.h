@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QList>
+#include <QString>
+#include <QStringList>
+
+/// What a person has to know of the storage server although he does not read its log: that it does not start,
+/// that it refuses objects, that copies were not sent on. The server tells it in a file beside its
+/// configuration, where every user's viewer finds what is new to him.
+struct ServerNotice {
+    QString kind;        ///< one of the names below
+    QStringList values;  ///< what stands behind each name
+    qint64 time = 0;     ///< milliseconds since 1970; grows from notice to notice
+
+    // Names, and their values.
+    static constexpr char portTaken[] = "PortTaken";                        ///< port, reason
+    static constexpr char cannotStart[] = "CannotStart";                    ///< reason
+    static constexpr char configurationDamaged[] = "ConfigurationDamaged";  ///< file
+    static constexpr char databaseDamaged[] = "DatabaseDamaged";
+    static constexpr char databaseProblem[] = "DatabaseProblem";  ///< reason
+    static constexpr char objectsRefused[] = "ObjectsRefused";    ///< AE title of the sender, number, reason
+    static constexpr char notForwarded[] = "NotForwarded";        ///< destination, study UID, number of files
+
+    /// At the server's start, while there is room on the disc.
+    static void Prepare();
+    /// Any thread.
+    static void Tell(const char* kind, const QStringList& values);
+    /// Those that were told later than this time, the oldest first.
+    static QList<ServerNotice> After(qint64 time);
+};
