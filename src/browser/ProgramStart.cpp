@@ -101,18 +101,25 @@ void ProgramStart::OpenMailboxes() {
     m_ris->Open();
 }
 
+// Before the settings are read: it has to tell what is wrong with them.
 void ProgramStart::StartLog() {
     TLogger* log = TLogger::getInstance();
     log->SetDailyFile(info()->LogDir(), info()->GetApplicationName());
     log->SetLogDestination(TLogger::ToCallback | TLogger::ToFile);
+    log->SetLogLimit(LOG_BASIC);
+}
+
+void ProgramStart::SetUpLog() {
+    TLogger* log = TLogger::getInstance();
     log->SetSuppressDICOMMessages(!info()->GetAdditionalSettings()->LogDICOMComm);
     log->SetLogLimit(info()->GetAdditionalSettings()->LogOnDebugLevel ? LOG_DEBUG : LOG_BASIC);
 }
 
 bool ProgramStart::ReadSettings() {
     if (!TSystemCheck::Complies(*info())) return false;
-    info()->InitializeObject();
     StartLog();
+    info()->InitializeObject();
+    SetUpLog();
     QList<QRect> workAreas;
     for (const QScreen* screen : QApplication::screens()) workAreas << screen->availableGeometry();
     info()->GetApplicationsForms()->AssureWindowsAreLocatedOnScreen(
@@ -180,15 +187,7 @@ bool ProgramStart::Begin(const QStringList& parameters) {
 }
 
 void ProgramStart::ReadServerSettings() {
-    TServerSettings* server = info()->GetServerSettings();
-    const QString older = QFileInfo(info()->ServerConfigFilePath()).path() + "/server.ini";
-    const bool isOlder = !QFileInfo::exists(info()->ServerConfigFilePath()) && QFileInfo::exists(older);
-    if (isOlder) server->ConvertServerIniToXML();
-    server->ReadServerConfig();
-    if (!isOlder) return;
-    // The conversion leaves the port out, and the devices go on sending to it.
-    server->ReadAETAndPortFromIni(older);
-    server->UpdateAETitleAndPortOnServerConfig();
+    info()->GetServerSettings()->ReadServerConfig();
 }
 
 void ProgramStart::DeleteOldStudies() {
@@ -204,6 +203,17 @@ void ProgramStart::DeleteOldStudies() {
     m_browser->ShowStatus({});
 }
 
+void ProgramStart::TellOfDamagedSettings() {
+    const QStringList files = TConfig::GetInstance()->UnreadableFiles();
+    if (files.isEmpty()) return;
+    ShowMessage(m_browser.get(), {.text = TNyLocalize::Localize(
+                                      "SettingsDamaged",
+                                      "Some settings are damaged and could not be read. The program begins "
+                                      "with its own; the damaged files are kept."),
+                                  .details = files.join('\n'),
+                                  .type = QMessageBox::Warning});
+}
+
 void ProgramStart::Complete(const QStringList& parameters) {
     m_splash.reset();
     // Asked to end while a message of the start was open: exit() has ended the message's event loop only.
@@ -214,6 +224,7 @@ void ProgramStart::Complete(const QStringList& parameters) {
     m_ris->Start(m_calls, TRemoteCall::BuildForwardedParameters(parameters));
     QThreadPool::globalInstance()->start([] { CleanUp(); });
     RegisterUrlScheme();
+    TellOfDamagedSettings();
 }
 
 void ProgramStart::CleanUp() {

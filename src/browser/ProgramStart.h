@@ -32,6 +32,8 @@ private:
     void OpenMailboxes();
     bool ReadSettings();
     void StartLog();
+    void SetUpLog();
+    void TellOfDamagedSettings();
     void ShowSplashScreen();
     void MakeWindows();
     static void ReadServerSettings();

@@ -34,10 +34,19 @@ void TConfig::Finalize() {
 }
 
 bool TConfig::ReadIni() {
-    const bool first = readFile(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
+    m_unreadable.clear();
+    const auto read = [this](const QString& filePath, const std::vector<SettingsSection>& sections) {
+        if (!readFile(filePath, sections)) m_unreadable << filePath;
+    };
+    read(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
     FInfo->GetLocalSettings()->EnsureRanges();
-    const bool second = readFile(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
-    return first && second;
+    read(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
+    return m_unreadable.isEmpty();
+}
+
+QStringList TConfig::UnreadableFiles() const {
+    const TDicomSettings* nodes = FInfo->GetDicomSettings();
+    return nodes && nodes->IsUnreadable() ? m_unreadable + QStringList(nodes->FilePath()) : m_unreadable;
 }
 
 bool TConfig::WriteIni() {

@@ -15,6 +15,8 @@ public:
     /// Missing files and keys give the defaults, and so does a file that cannot be read; that one is logged,
     /// and kept under another name before the first WriteIni. True when both files were read or missing.
     bool ReadIni();
+    /// The settings files that could not be read, the list of DICOM nodes among them.
+    QStringList UnreadableFiles() const;
     /// Changes only what differs, so that unchanged settings leave the files as they are. True when both were
     /// written; failures are logged.
     bool WriteIni();
@@ -25,4 +27,5 @@ protected:
 
 private:
     std::unique_ptr<TNyInfo> FInfo;
+    QStringList m_unreadable;
 };

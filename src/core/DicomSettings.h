@@ -79,6 +79,9 @@ public:
     /// Writes the file; false, and a line in the log, when that fails. A file that could not be read is kept
     /// under another name first.
     bool SaveData();
+    /// The file exists, but nothing of it could be read.
+    bool IsUnreadable() const { return FUnreadable; }
+    QString FilePath() const { return FDataFilePath; }
 
 private:
     void Read();
