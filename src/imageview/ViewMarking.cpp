@@ -43,12 +43,11 @@ std::shared_ptr<const ViewMarks> ViewMarking::Snapshot() const {
         }
         if (state.image) {
             made->entries = MarksOf(*store, state.sopInstanceUid(), state.frameNumber());
-            const MeasurementScale scale(m_view.DicomData(), CalibrationOf(*made));
-            for (ViewMarks::Mark& mark : made->entries) {
-                if (!mark.entry.text.isEmpty()) continue;
-                mark.entry = Measured(Completed(mark.entry, scale), *state.image);
-                store->FillIn(mark.id, mark.entry);
-            }
+            const QList<ViewMarks::Mark> before = made->entries;
+            MeasureNew(*made, *state.image);
+            for (qsizetype i = 0; i < before.size(); ++i)
+                if (made->entries[i].entry != before[i].entry)
+                    store->FillIn(before[i].id, made->entries[i].entry);
         }
     }
     m_followed = m_view.FMeasureList;

@@ -13,9 +13,9 @@ std::shared_ptr<const ViewMarks> marksFor(const LoadedImage& image, const Displa
         const MeasurementEntry& entry = mark.entry;
         if (entry.sopUid != image.data.SopInstUID || (entry.frame != 0 && entry.frame != image.key.frame))
             continue;
-        const bool isNew = entry.IsRegion() && entry.text.isEmpty();
-        marks->entries += {mark.id, isNew ? Measured(entry, image) : entry};
+        marks->entries += mark;
     }
+    MeasureNew(*marks, image);
     return marks;
 }
 

@@ -5,6 +5,7 @@
 #include "viewer/SeriesListPopup.h"
 #include "viewer/display/ImageOrder.h"
 #include "viewer/display/PictureCommands.h"
+#include "viewer/output/StateStore.h"
 #include "viewer/reading/LightBox.h"
 #include "viewer/reading/Reading.h"
 
@@ -25,6 +26,7 @@ constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
     make<PriorStudies>,
     make<Reading>,
     make<SeriesListPopup>,
+    make<StateStore>,
 };
 // clang-format on
 

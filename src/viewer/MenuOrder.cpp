@@ -20,7 +20,7 @@ constexpr MenuOrder orders[] = {
      "MultiPhase1 ScrollZoom1 ZoomPan1 ZoomPopup miAdjustAngle - LUTPopup RotatePopup ToolPopup1 - "
      "CreateSecondaryCaptureImage1 Report1 - Overlay1 BitmapOverlay1 miEmbeddedShutters VOILUT1 - "
      "SplitViewMenue Scoutpilot1 SeriesPopupList1 DICOMHeaderDump1 - "
-     "Clearallmeassurements1 Clearlastmeassurement1 ClearPresentationState1 Storemeasurements1 - "
+     "Clearallmeassurements1 Clearlastmeassurement1 ClearPresentationState1 popupStore - "
      "Rcksetzen1 ClearView1"},
     {"Ansicht1",
      "SerienVorschau1 FixBottombar FixSidebar Monitor1 miLightBox - Scoutlines1 ScopePopup Autokontrast1 "

@@ -47,13 +47,12 @@ void warnOfOtherMakers(const QStringList& states, const QHash<QString, QString>&
     }
 }
 
-// More of its images, and of its states, are on their way.
-bool isArriving(const QString& studyUid) {
+}  // namespace
+
+bool IsArriving(const QString& studyUid) {
     const TDcmNetThreadHandler::Job job = TDcmNetThreadHandler::Instance().RunningRetrieve();
     return job && job->CurrentSUID() == studyUid;
 }
-
-}  // namespace
 
 StudyLoader::StudyLoader(StudyModel& studies, ReadingData& data, ViewPool& views)
     : m_studies(studies), m_data(data), m_views(views), m_work(data) {
@@ -79,7 +78,7 @@ void StudyLoader::Load(const QString& studyUid) {
         m_data.presentations.StudyAlreadyLoaded(studyUid))
         return;
     const QStringList states = m_studies.Source(index)->PresentationStates();
-    if (IsLoaded(studyUid) && (states.isEmpty() || isArriving(studyUid))) return;
+    if (IsLoaded(studyUid) && (states.isEmpty() || IsArriving(studyUid))) return;
     const QString reference = index == 0 ? m_studies.Source(index)->ReferenceFile() : QString();
     m_reading.append(studyUid);
     if (!m_lastClosed.contains(studyUid)) m_lastClosed.insert(studyUid, m_work.BringBack(studyUid));
@@ -173,7 +172,7 @@ int StudyLoader::addStates(const QString& studyUid, Answer& answer) {
     int scope = -1;
     working.AddStates(answer.states, scope);
     working.AddMeasurementsTo(m_data.measurements, studyUid);
-    if (!isArriving(studyUid)) working.SetStudyLoaded(studyUid);
+    if (!IsArriving(studyUid)) working.SetStudyLoaded(studyUid);
     TLogger::getInstance()->Log(
         LOG_DEBUG, "ThrdLoadStudy",
         QStringLiteral("%1 Presentation state objects loaded.").arg(answer.states.size()));

@@ -10,6 +10,9 @@ class StudyModel;
 class ViewPool;
 struct ReadingData;
 
+/// More images of the study, and more of its states, are on their way.
+bool IsArriving(const QString& studyUid);
+
 /// Reads what a study needs before its first picture is shown: its stored presentation states with their
 /// measurements, the patient whom all other images are compared with, and what SeriesSource::Prepare fetches.
 /// Workers read the files.

@@ -11,33 +11,12 @@
 #include "picture/measuring/ExactPoints.h"
 #include "picture/measuring/Kind.h"
 #include "picture/measuring/RegionStatistics.h"
+#include "support/DrawnPoints.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 #include "ui/Icons.h"
 
 namespace {
-
-// Points as the mouse gives them, inside an image of 300 x 200 pixels.
-QList<QPointF> drawnBy(const MeasurementKind& kind) {
-    switch (kind.facts.gesture) {
-        case Gesture::OneLine:
-        case Gesture::Text:
-            return {{20.25, 30.5}, {120.75, 40}};
-        case Gesture::TwoLines:
-            return {{20.25, 90.5}, {60.75, 90}, {220.5, 120.5}, {180, 115}};
-        case Gesture::LineAndPoint:
-        case Gesture::TwoArms:
-            return {{20.25, 30.5}, {120.75, 40}, {90, 160.5}};
-        case Gesture::Box:
-        case Gesture::Frame:
-            return {{30, 40}, {200, 150}};
-        case Gesture::Corners:
-            return {{30, 40}, {200, 60}, {150, 150}};
-        case Gesture::None:
-            break;
-    }
-    return {};
-}
 
 struct MeasurementKindsTest : testing::Test {
     MeasurementKindsTest() {
@@ -54,7 +33,7 @@ struct MeasurementKindsTest : testing::Test {
         empty.frame = 1;
         empty.kind = kind.facts.number;
         empty.text = kind.facts.gesture == Gesture::Text ? "Lesion" : "";
-        return kind.Made(empty, drawnBy(kind), MeasurementScale(state));
+        return kind.Made(empty, DrawnBy(kind), MeasurementScale(state));
     }
 
     QImage Picture(const QList<MeasurementEntry>& entries, ViewLayers layers) {

@@ -7,6 +7,7 @@
 
 #include "dicom/DcmHdrObj.h"
 #include "picture/measuring/Kind.h"
+#include "picture/measuring/MeasurementValues.h"
 #include "picture/pixels/ValueCounts.h"
 
 namespace {
@@ -79,6 +80,17 @@ MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image) {
     const QPointF spacing = FilePixelSpacing(image);
     region.area = rounded(double(std::max<qint64>(0, found.count - 1)) * spacing.x() * spacing.y(), 1);
     return region;
+}
+
+void MeasureNew(ViewMarks& marks, const LoadedImage& image) {
+    const auto isNew = [](const ViewMarks::Mark& mark) { return mark.entry.text.isEmpty(); };
+    if (std::none_of(marks.entries.cbegin(), marks.entries.cend(), isNew)) return;
+    const MeasurementScale scale(image.data, CalibrationOf(marks));
+    for (ViewMarks::Mark& mark : marks.entries) {
+        const bool lacksValue = isNew(mark);
+        mark.entry = Completed(mark.entry, scale);
+        if (lacksValue) mark.entry = Measured(mark.entry, image);
+    }
 }
 
 QPointF FilePixelSpacing(const LoadedImage& image) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "picture/ViewMarks.h"
 #include "picture/ViewState.h"
 #include "picture/measuring/MeasurementStore.h"
 
@@ -7,6 +8,10 @@
 /// lies inside. Flips, turns, zoom, window and filters make no difference. Values are modality values, on
 /// colour images 0. An entry that is no region comes back unchanged.
 MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image);
+
+/// Gives the marks of an image the values that they lack: copies come without any. A calibration among them
+/// changes those of the others.
+void MeasureNew(ViewMarks& marks, const LoadedImage& image);
 
 /// The size of a pixel that stored areas are counted in: the one between the detector's elements when the
 /// image has it, else the header's spacing; 1 x 1 without any.

@@ -251,6 +251,17 @@ private:
     bool m_old = false;  // written by an older program of this system
 };
 
+QString TdcmPRObj::FileNameOf(int number) {
+    return QStringLiteral("PS%1.pre").arg(number);
+}
+
+int TdcmPRObj::NumberOf(const QString& fileName) {
+    static const QRegularExpression numbered(QStringLiteral("^PS(\\d{1,9})\\.pre$"),
+                                             QRegularExpression::CaseInsensitiveOption);
+    const auto match = numbered.match(QFileInfo(fileName).fileName());
+    return match.hasMatch() ? match.captured(1).toInt() : -1;
+}
+
 bool TdcmPRObj::LoadFromFile(const QString& fileName) {
     auto dataset = std::make_unique<TdcmHdrObj>();
     dataset->ReadDCMHeader(fileName);
@@ -262,10 +273,7 @@ bool TdcmPRObj::LoadFromFile(const QString& fileName) {
     FFileName = fileName;
     FLoadedFromFile = true;
     Active = false;
-    static const QRegularExpression numbered(QStringLiteral("^PS(\\d{1,9})\\.pre$"),
-                                             QRegularExpression::CaseInsensitiveOption);
-    const auto match = numbered.match(QFileInfo(fileName).fileName());
-    Number = match.hasMatch() ? match.captured(1).toInt() : -1;
+    Number = NumberOf(fileName);
     PRFileReader(*this).Read();
     return true;
 }

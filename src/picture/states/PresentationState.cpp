@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dicom/DcmHdrObj.h"
+#include "picture/measuring/Kind.h"
 #include "picture/measuring/MeasurementStore.h"
 #include "picture/states/PresentationElements.h"
 
@@ -27,6 +28,17 @@ constexpr TTagArray groupElements[] = {
     PRTag::MeasurementData,
     PRTag::ExactPoints,
 };
+
+// Values follow from what the reader has drawn: a copy gets its own only when a view shows it.
+bool isSameFinding(MeasurementEntry a, MeasurementEntry b) {
+    for (MeasurementEntry* entry : {&a, &b}) {
+        if (KindOf(*entry).facts.gesture != Gesture::Text) entry->text.clear();
+        if (!entry->IsCalibration()) entry->length = 0;
+        entry->note.clear();
+        entry->minimum = entry->maximum = entry->deviation = entry->area = 0;
+    }
+    return a == b;
+}
 
 }  // namespace
 
@@ -247,9 +259,9 @@ void TdcmPRObj::AddMeasurements(const MeasurementStore& store) {
         entries += *store.At(id);
         entries.last().old = false;
     }
-    if (entries == m_measurements) return;
+    Active |= !std::equal(entries.cbegin(), entries.cend(), m_measurements.cbegin(), m_measurements.cend(),
+                          isSameFinding);
     m_measurements = entries;
-    Active = true;
 }
 
 void TdcmPRObj::AddPrivateTagToList(MeasurementStore& store) const {

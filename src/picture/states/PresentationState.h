@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDateTime>
 #include <QHash>
 #include <QList>
 #include <QPoint>
@@ -79,8 +80,12 @@ public:
 
     QString FFileName;  ///< the file that it was last read from or written to
     bool FLoadedFromFile = false;
-    bool Active = false;  ///< holds changes to store
-    int Number = -1;      ///< n of its file "PSn.pre", -1 when it has none
+    bool Active = false;         ///< holds changes to store
+    bool IsBeingStored = false;  ///< its changes are on their way into a file
+    int Number = -1;             ///< n of its file "PSn.pre", -1 when it has none
+    /// Of two states the later one counts, and clocks of other stations may be ahead: the file's time of
+    /// creation is after this one. Invalid: the present time.
+    QDateTime LaterThan;
 
     /// Patient, study and the state's own identity. The recorded values are written into it on saving only.
     std::unique_ptr<TdcmHdrObj> Dataset;
@@ -108,11 +113,14 @@ public:
     bool LoadFromFile(const QString& fileName);
     /// Written by this system: other states are shown only when they are named (StateOfFile).
     bool IsOwn() const { return m_own; }
+    /// "PS3.pre", the name that a state has in the folder of its study, and back: -1 for another name.
+    static QString FileNameOf(int number);
+    static int NumberOf(const QString& fileName);
     /// The groups that the state speaks of, as its label says.
     PRGroups Carries() const { return m_label; }
     /// Writes a complete Part 10 file. Grey scale and windows that nobody changed are taken from the headers
-    /// of the referenced images, which are read here: use a worker for long series. False when the file was
-    /// not written.
+    /// of the referenced images, and copied measurements that no view has shown are measured: use a worker.
+    /// False when the file was not written.
     bool SaveToFile(const QString& fileName);
     /// @}
 

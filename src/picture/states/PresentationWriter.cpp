@@ -11,8 +11,10 @@
 #include "picture/HeaderData.h"
 #include "picture/ViewGeometry.h"
 #include "picture/measuring/ExactPoints.h"
+#include "picture/measuring/RegionStatistics.h"
 #include "picture/pixels/ColorSchemes.h"
 #include "picture/pixels/GreyTable.h"
+#include "picture/pixels/ImageReader.h"
 #include "picture/pixels/WindowChoice.h"
 #include "picture/states/PresentationElements.h"
 #include "picture/states/PresentationGraphics.h"
@@ -120,8 +122,8 @@ private:
     void ReadImages() {
         std::map<QString, FileFacts> byFile;
         ForImages([&](const PRImage& image) {
+            if (!IsAtHand(image)) return;
             const FrameKey key = FrameKey::parse(image.key);
-            if (!QFileInfo(key.file).isAbsolute()) return;  // as stored: without its folder
             FileFacts& file = byFile[key.file];
             file.file = key.file;
             file.frames[key.frame];
@@ -151,7 +153,8 @@ private:
     void WriteIdentity() {
         if (const auto& header = FirstFacts().header; header && m_state.StudyUID().isEmpty())
             m_state.AssignStudyLevelTags(*header);
-        const QDateTime now = QDateTime::currentDateTime();
+        QDateTime now = QDateTime::currentDateTime();
+        if (m_state.LaterThan.isValid()) now = std::max(now, m_state.LaterThan.addMSecs(1));
         m_data.AddTag(PRTag::PresentationCreationDate, now.toString(QStringLiteral("yyyyMMdd")).toLatin1());
         // To the millisecond: of two states of one study the later one counts.
         m_data.AddTag(PRTag::PresentationCreationTime, now.toString(QStringLiteral("HHmmss.zzz")).toLatin1());
@@ -439,6 +442,7 @@ private:
               PRTag::ShutterValue, PRTag::MeasurementData, PRTag::ExactPoints})
             m_data.DeleteTag(tag);
         if (m_state.m_measurements.isEmpty()) return;
+        MeasureCopies();
         const QList<MeasurementEntry>& entries = m_state.m_measurements;
         QStringList texts;
         for (const MeasurementEntry& entry : entries) texts += WriteEntry(entry);
@@ -446,6 +450,40 @@ private:
         const QString exact = ExactPoints::Write(entries);
         if (!exact.isEmpty()) m_data.AddTag(PRTag::ExactPoints, exact.toLatin1());
         WriteGraphics(m_data, entries, m_state);
+    }
+
+    // Copies that no view has shown have no values yet.
+    void MeasureCopies() {
+        struct Marked {
+            FrameKey picture;
+            ViewMarks marks;
+        };
+        QList<MeasurementEntry>& entries = m_state.m_measurements;
+        QHash<QString, QList<int>> places;  // by image
+        QSet<QString> unmeasured;
+        for (int i = 0; i < entries.size(); ++i) {
+            places[entries[i].sopUid] += i;
+            if (entries[i].text.isEmpty() && entries[i].kind != Measurement::Shutter)
+                unmeasured += entries[i].sopUid;
+        }
+        QList<Marked> pictures;
+        ForImages([&](const PRImage& image) {
+            if (!unmeasured.contains(image.sopInstanceUid) || !IsAtHand(image)) return;
+            Marked marked{FrameKey::parse(image.key), {}};
+            for (int place : std::as_const(places[image.sopInstanceUid]))
+                if (entries[place].frame == 0 || entries[place].frame == image.frame)
+                    marked.marks.entries += {MeasurementStore::Id(place), entries[place]};
+            pictures += marked;
+        });
+        QtConcurrent::blockingMap(
+            pictures, [](Marked& marked) { MeasureNew(marked.marks, *ImageReader().Read(marked.picture)); });
+        for (const Marked& marked : std::as_const(pictures))
+            for (const ViewMarks::Mark& mark : marked.marks.entries) entries[int(mark.id)] = mark.entry;
+    }
+
+    // Its file is known: references that were read from a state name it without its folder.
+    static bool IsAtHand(const PRImage& image) {
+        return QFileInfo(FrameKey::parse(image.key).file).isAbsolute();
     }
 
     TdcmPRObj& m_state;

@@ -106,7 +106,7 @@ void TprivatePRContainer::ResetStudy(const QString& studyUid) {
 QSet<QString> TprivatePRContainer::ChangedStudies() const {
     QSet<QString> studies;
     for (const Item& item : m_states)
-        if (item.state->Active) studies.insert(item.studyUid);
+        if (item.state->Active || item.state->IsBeingStored) studies.insert(item.studyUid);
     return studies;
 }
 

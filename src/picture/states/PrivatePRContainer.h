@@ -52,7 +52,7 @@ public:
     void SetStudyLoaded(const QString& studyUid) { m_loadedStudies.insert(studyUid); }
     /// Forgets what the states of a study record, but for the filters.
     void ResetStudy(const QString& studyUid);
-    /// Studies of which a state holds changes to store.
+    /// Studies of which a state holds changes that no file has yet.
     QSet<QString> ChangedStudies() const;
     /// Forgets the states of all other studies; and which states have been loaded, of all.
     void Keep(const QSet<QString>& studyUids);

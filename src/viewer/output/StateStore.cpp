@@ -1,0 +1,173 @@
+#include "viewer/output/StateStore.h"
+
+#include <algorithm>
+
+#include "core/Background.h"
+#include "core/Config.h"
+#include "database/Archive.h"
+#include "database/PresentationStateFiles.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
+#include "imageview/ReadingData.h"
+#include "picture/StudyCaption.h"
+#include "ui/CommandTable.h"
+#include "ui/MessageDialog.h"
+#include "ui/NyForm.h"
+#include "ui/language/Language.h"
+#include "viewer/CreatedObjects.h"
+#include "viewer/StudyLoader.h"
+#include "viewer/StudyModel.h"
+#include "viewer/output/StateFiles.h"
+
+namespace {
+
+struct Entry {
+    QStringList names;
+    const char* caption;
+    PRGroup groups;
+};
+
+StateFileOptions options() {
+    const TNyInfo& info = *TConfig::GetInstance()->GetInfo();
+    return {info.ConverterDir(),
+            info.GetApplicationVersion(),
+            *info.GetLocalSettings(),
+            {Archive::Instance().Box().folder(), !info.GetCustomSettings()->NoTSConversionOnImport}};
+}
+
+// All images of the series in their order, also those that no view has shown: copies lie on them, too.
+void referToAll(TdcmPRObj& state, const QString& seriesUid, const SeriesFiles& files) {
+    state.DeleteRefSerSeqItem(seriesUid);
+    for (const SeriesEntry& entry : files.entries)
+        state.AddImageReference({entry.sopClassUid, entry.sopInstanceUid, entry.frame, entry.key}, seriesUid);
+}
+
+QString nameOf(const TStudyInfo& study, const SeriesDescription& series) {
+    return GetStudyTabCaption(study) + ", " + series.number + " " + series.description;
+}
+
+// Why nothing of the study can be stored now; usually nothing.
+QString obstacleOf(const QString& studyUid, const SeriesSource& source) {
+    if (!source.CanStore())
+        return TNyLocalize::Localize("NotInDatabase", "The study is not in the database of this computer.");
+    if (IsArriving(studyUid))
+        return TNyLocalize::Localize("ImagesArriving", "Images of the study are still arriving.");
+    return {};
+}
+
+}  // namespace
+
+StateStore::StateStore(const ViewerParts& parts) : m_parts(parts) {
+    const QString menu = "popupStore";
+    parts.commands.AddMenu(menu, "Store presentation in database", {}, true);
+    const Entry entries[] = {{{"StoreMeasurementsOnly1"}, "Store Measurements Only", PRGroup::Measurements},
+                             {{"StoreFieldOfViewOnly1"}, "Store Field Of View Only", PRGroup::Area},
+                             {{"StoreWindowOnly1"}, "Store Window Only", PRGroup::Window},
+                             {{"StoreFlipandRotationOnly1"}, "Store Flip and Rotation Only", PRGroup::Turn},
+                             {{"Storemeasurements1", "btnStore"}, "Store All Changes", PRGroup::All}};
+    const auto possible = [this] {
+        for (int study = 0; study < m_parts.studies.Count(); ++study)
+            if (m_parts.studies.Source(study)->CanStore()) return true;
+        return false;
+    };
+    for (const Entry& entry : entries) {
+        const bool isWhole = entry.groups == PRGroup::All;
+        parts.commands.Add({.names = entry.names,
+                            .caption = entry.caption,
+                            .icon = isWhole ? "store" : "",
+                            .menu = menu,
+                            .run = [this, groups = entry.groups] { Store(groups); },
+                            .enabled = possible,
+                            .shortCaption = isWhole ? "Store" : ""});
+    }
+}
+
+StateStore::~StateStore() = default;
+
+void StateStore::Store(PRGroups groups) {
+    auto order = std::make_shared<Order>();
+    for (int study = 0; study < m_parts.studies.Count(); ++study) collect(study, groups, *order);
+    m_orders += order;
+    if (m_orders.size() == 1) next();
+}
+
+// Copies of the study's states that hold changes.
+void StateStore::collect(int study, PRGroups groups, Order& order) {
+    StudyModel& studies = m_parts.studies;
+    const QString studyUid = studies.StudyUid(study);
+    SeriesSource& source = *studies.Source(study);
+    const QString obstacle = obstacleOf(studyUid, source);
+    QList<int> numbers;  // a file of older programs can be that of several series
+    for (const SeriesDescription& series : studies.Series(study))
+        if (const TdcmPRObj* state = m_parts.data.presentations.GetPRObj(series.uid))
+            numbers += state->Number;
+
+    for (const SeriesDescription& series : studies.Series(study)) {
+        TdcmPRObj* working = m_parts.data.presentations.GetPRObj(series.uid);
+        if (!working) continue;
+        referToAll(*working, series.uid, *source.Files(series.uid, -1, studies.SortType(series.uid)));
+        working->AddMeasurements(m_parts.data.measurements);
+        if (!working->Active) continue;
+        const QString what = nameOf(studies.Study(study), series);
+        if (!obstacle.isEmpty()) {
+            order.failures += what + ": " + obstacle;
+            continue;
+        }
+        StateFile file{std::make_unique<TdcmPRObj>(), studyUid, series.uid, what, {}};
+        file.state->TakeFrom(*working, groups);
+        if (groups == PRGroup::All) {
+            if (numbers.count(working->Number) == 1) file.state->Number = working->Number;
+            working->Active = false;
+            working->IsBeingStored = true;
+        }
+        order.files.push_back(std::move(file));
+    }
+}
+
+void StateStore::next() {
+    const std::shared_ptr<Order> order = m_orders.first();
+    RunInBackground(
+        this,
+        [order, options = options()] {
+            PlaceStates(order->files, options);
+            return order;
+        },
+        [this](const std::shared_ptr<Order>& written) {
+            enter(*written);
+            m_orders.removeFirst();
+            if (!m_orders.isEmpty()) next();
+        });
+}
+
+// The rows, and with them the copy in the study's folder, where it is looked for when the study opens again.
+void StateStore::enter(Order& order) {
+    Archive& archive = Archive::Instance();
+    QList<PlacedFile> placed;
+    for (const StateFile& file : order.files) {
+        if (file.placed) placed += *file.placed;
+        m_parts.data.presentations.SetStudyLoaded(file.studyUid);
+    }
+    const QStringList refused = archive.Enter(placed);
+    for (const StateFile& file : order.files) {
+        const QString path = archive.Box().studyFolder(file.studyUid) + file.Name();
+        const bool isStored =
+            file.placed && !refused.contains(file.placed->source) &&
+            PresentationStateFiles::isCopyOf(path, file.state->Dataset->ReadTagValue(Tag::SOPInstanceUID));
+        if (isStored)
+            m_parts.created.Add(path, file.studyUid);
+        else
+            order.failures +=
+                file.what + ": " + TNyLocalize::Localize("StateNotWritten", "The file could not be written.");
+        TdcmPRObj* working = m_parts.data.presentations.GetPRObj(file.seriesUid);
+        if (!working) continue;
+        working->FLoadedFromFile |= isStored;
+        if (file.state->Carries() != PRGroup::All) continue;
+        working->IsBeingStored = false;
+        working->Active |= !isStored;
+        if (isStored) working->Number = file.state->Number;
+    }
+    if (order.failures.isEmpty()) return;
+    ShowMessage(&m_parts.window, {.text = TNyLocalize::Localize("NotStored", "Your changes were not stored."),
+                                  .details = order.failures.join('\n'),
+                                  .type = QMessageBox::Warning});
+}

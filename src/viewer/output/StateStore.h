@@ -1,0 +1,34 @@
+#pragma once
+
+#include <QObject>
+#include <vector>
+
+#include "picture/states/PresentationState.h"
+#include "viewer/ViewerParts.h"
+
+struct StateFile;
+
+/// Stores what the reader has measured, marked and set in the open studies as presentation states, in the
+/// study database. Workers write the files, so reading goes on, and closing the studies loses nothing. What
+/// could not be stored is named in one message and stays with its study.
+class StateStore : public QObject {
+    Q_OBJECT
+public:
+    explicit StateStore(const ViewerParts& parts);
+    ~StateStore() override;
+
+    /// All that has changed, or one group of it alone, beside what is stored already.
+    void Store(PRGroups groups);
+
+private:
+    struct Order {
+        std::vector<StateFile> files;
+        QStringList failures;  ///< what is not stored and why, for people
+    };
+    void collect(int study, PRGroups groups, Order& order);
+    void next();
+    void enter(Order& order);
+
+    const ViewerParts m_parts;
+    QList<std::shared_ptr<Order>> m_orders;  ///< the first one is being written
+};
