@@ -6,7 +6,9 @@ QString GetStudyTabCaption(const TStudyInfo& study) {
     QString caption = study.PatientName.trimmed();
     if (!study.PatientBD.isEmpty()) caption += ", " + study.PatientBD;
     if (!caption.isEmpty()) caption += ": ";
-    caption += study.Modalities;
+    QStringList modalities = study.Modalities.split('\\');
+    modalities.removeAll("PR");  // what the reader has stored is no kind of image
+    caption += modalities.join('\\');
     if (const QString description = study.StudyDescription.trimmed(); !description.isEmpty())
         caption += " (" + description + ")";
     if (!study.StudyDate.isEmpty())

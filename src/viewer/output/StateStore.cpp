@@ -74,7 +74,7 @@ StateStore::StateStore(const ViewerParts& parts) : m_parts(parts) {
         const bool isWhole = entry.groups == PRGroup::All;
         parts.commands.Add({.names = entry.names,
                             .caption = entry.caption,
-                            .icon = isWhole ? "store" : "",
+                            .icon = isWhole ? "save" : "",
                             .menu = menu,
                             .run = [this, groups = entry.groups] { Store(groups); },
                             .enabled = possible,
