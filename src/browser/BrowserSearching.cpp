@@ -50,6 +50,12 @@ void TStudyBrowserForm::ShowStatus(const QString& text) {
     StatusBar1->ShowEvent(text);
 }
 
+// What was told of the list before says nothing of the next one.
+void TStudyBrowserForm::ForgetEvents() {
+    m_emptyReason.clear();
+    ShowStatus({});
+}
+
 void TStudyBrowserForm::ShowNothing(const QString& reason) {
     const TStudyKeys nobody{.StudyInstanceUIDs = {"0"}};
     if (m_parts.list->Count() > 0) SearchExactly(nobody);  // nor does whoever arrives now belong to the call
@@ -65,7 +71,7 @@ void TStudyBrowserForm::PControlChange(BrowserPage page) {
     PageShown();
     if (page == BrowserPage::Filesystem) m_parts.pages->Folders()->Activate();
     m_nothingAsked = true;
-    m_emptyReason.clear();
+    ForgetEvents();
     if (page == BrowserPage::Database) return PerformSearch(false);
     m_parts.list->SetStudies({});
     ListReplaced(false);
@@ -90,7 +96,7 @@ void TStudyBrowserForm::ShowDatabasePage() {
 
 void TStudyBrowserForm::SearchExactly(const TStudyKeys& keys) {
     ShowDatabasePage();
-    m_emptyReason.clear();
+    ForgetEvents();
     m_parts.list->SetPatientFilter({});
     m_parts.search->SearchExactly(keys);
     ListReplaced(false);
@@ -121,7 +127,7 @@ bool TStudyBrowserForm::ConfirmUnfilteredNetworkQuery() {
 
 void TStudyBrowserForm::PerformSearch(bool fromPatientTable, bool keepList, std::function<void()> then) {
     m_nothingAsked = false;
-    m_emptyReason.clear();
+    ForgetEvents();
     try {
         if (!keepList) m_parts.list->SetPatientFilter({});
         if (m_parts.pages->Page() == BrowserPage::Network) {
@@ -206,7 +212,7 @@ bool TStudyBrowserForm::BeginScan(const QString& folder) {
     if (ScanRuns() || !m_opening->MayBegin()) return false;
     m_parts.search->Cancel();
     m_nothingAsked = false;
-    m_emptyReason.clear();
+    ForgetEvents();
     ActivateFilesystemTab();
     if (!folder.isEmpty()) m_parts.pages->Folders()->ShowFolder(folder);
     m_parts.list->SetPatientFilter({});

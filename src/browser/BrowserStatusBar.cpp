@@ -48,7 +48,7 @@ BrowserStatusBar::BrowserStatusBar(const StudyTableModel* list, const ServerWatc
       m_list(list),
       m_server(server),
       m_counts(new QLabel),
-      m_event(MakeLabel("note")),
+      m_event(MakeLabel("note", {}, "lblStatusEvent")),
       m_retrieve(new QLabel),
       m_gauge(new QProgressBar),
       m_jobs(makeButton("btnStatusJobs")),

@@ -157,6 +157,7 @@ private:
     void RefreshPreviews();
     void PControlChange(BrowserPage page);
     void suchenClick();
+    void ForgetEvents();
     bool BeginScan(const QString& folder);
     bool ShowFound(const TArrStudyInfo& studies, bool cancelled);
     bool ConfirmUnfilteredNetworkQuery();

@@ -560,6 +560,7 @@ TEST_F(Browser, ACallThatOpensNothingLeavesNobodyOnTheScreen) {
         return Mailbox::send(Mailbox::find(Messages::risInterface),
                              MailMessage::withText(Messages::commandLine, text));
     };
+    const auto* event = form->findChild<QLabel*>("lblStatusEvent");
     const QStringList cases[] = {{"/g", installation.path("missing.gdt")},
                                  {"/g", write("nobody.gdt", "")},
                                  {"/g", write("many.gdt", "B")},
@@ -572,6 +573,7 @@ TEST_F(Browser, ACallThatOpensNothingLeavesNobodyOnTheScreen) {
     for (const QStringList& parameters : cases) {
         ASSERT_EQ(call({"/pid", "AB 12"}), Messages::callHasOpened);
         ASSERT_EQ(Opened(), QStringList("Holm, Ida"));
+        EXPECT_EQ(event->text(), "") << "of the call before";
         EXPECT_EQ(call(parameters), 0) << parameters.join(' ').toStdString();
         EXPECT_TRUE(until([&] { return Opened().isEmpty(); })) << parameters.join(' ').toStdString();
         if (parameters[1 % parameters.size()].endsWith("many.gdt"))

@@ -61,7 +61,8 @@ CallEnd OutsideCalls::OpenTicked(bool append) {
 }
 
 CallEnd OutsideCalls::RefuseCall(const QString& reason, bool append) {
-    const QString text = TNyLocalize::Localize("CallRefused", "The call of another program is not understood: %s");
+    const QString text =
+        TNyLocalize::Localize("CallRefused", "The call of another program is not understood: %s");
     return ShowList(CallEnd::Nothing, QString(text).replace("%s", reason), append);
 }
 
@@ -109,8 +110,7 @@ CallEnd OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool
     parts.mask->SetIdentities(keys.PatientIDs.value(0), {}, {});
     m_browser->SearchExactly(keys);
     const int found = parts.list->Count();
-    if (found == 0)
-        return ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), append);
+    if (found == 0) return ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), append);
     if (fromFile && found > info().GetCustomSettings()->GDTMaxAutoOpenStudies)
         return ShowList(CallEnd::List,
                         TNyLocalize::Localize("ChooseStudies", "The patient has %d studies: choose")
@@ -122,13 +122,9 @@ CallEnd OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool
 
 CallEnd OutsideCalls::ImagesAsParameter(const QStringList& paths, bool append) {
     const QStringList missing = missingOf(paths);
-    if (!missing.isEmpty()) {
-        const QString text =
-            TNyLocalize::Localize("PathsMissing", "Not found: %s").replace("%s", missing.join(", "));
-        if (missing.size() == paths.size()) return ShowList(CallEnd::Nothing, text, append);
-        TLogger::getInstance()->Log(LOG_WARNING, source, text);
-        m_browser->ShowStatus(text);
-    }
+    const QString text =
+        TNyLocalize::Localize("PathsMissing", "Not found: %s").replace("%s", missing.join(", "));
+    if (missing.size() == paths.size()) return ShowList(CallEnd::Nothing, text, append);
     if (!append) {
         m_browser->Opening()->BeginOpening();
         m_browser->Parts().scan->Cancel();
@@ -137,11 +133,16 @@ CallEnd OutsideCalls::ImagesAsParameter(const QStringList& paths, bool append) {
     m_browser->ScanFolder(
         paths,
         [this, append](bool found) {
-            if (!found) return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NoDicomFiles), append));
+            if (!found)
+                return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NoDicomFiles), append));
             m_browser->Parts().list->TickAll(true);
             OpenTicked(append);
         },
         true);
+    if (!missing.isEmpty()) {
+        TLogger::getInstance()->Log(LOG_WARNING, source, text);
+        m_browser->ShowStatus(text);
+    }
     return CallEnd::Begun;
 }
 
