@@ -235,7 +235,10 @@ void TStudyBrowserForm::ConnectTables() {
     connect(list, &StudyTableModel::CountChanged, this, &TStudyBrowserForm::UpdateWelcome);
     connect(table, &StudyTable::Opened, this, &TStudyBrowserForm::StudyRowClicked);
     connect(table, &StudyTable::MenuWanted, this, &TStudyBrowserForm::ShowStudyPopup);
-    connect(table, &StudyTable::DeleteWanted, Commands()->Find("miDelete"), &QAction::trigger);
+    connect(table, &StudyTable::DeleteWanted, this, [this] {
+        Commands()->Refresh();  // another row may have been chosen
+        Commands()->Find("miDelete")->trigger();
+    });
 
     connect(vstPatientTable, &PatientTable::PatientChosen, this, [list](const TStudyInfo& patient) {
         list->SetPatientFilter([id = patient.PatientID, name = patient.PatientName](const TStudyInfo& study) {

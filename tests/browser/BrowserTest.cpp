@@ -436,7 +436,8 @@ TEST_F(Browser, DeletesWhatIsTickedButNothingInUse) {
 
 TEST_F(Browser, DeleteTakesWhatTheQuestionNames) {
     Phantom first(Phantom::CT), second(Phantom::CT);
-    first.slices = second.slices = 3;
+    first.slices = 4;
+    second.slices = 3;
     second.studyUid = first.studyUid;
     second.seriesNumber = 2;
     for (const Phantom& phantom : {first, second})
@@ -458,7 +459,7 @@ TEST_F(Browser, DeleteTakesWhatTheQuestionNames) {
     const auto remove = [&] {
         PreparedAnswers yes;
         yes.Press(QMessageBox::Yes);
-        form->DeleteSelection(form.get());
+        QTest::keyClick(table, Qt::Key_Delete);
         until([&] { return !form->Parts().progress->IsActive(); });
         return yes.Details().value(0).section(": ", -1);
     };
@@ -466,6 +467,11 @@ TEST_F(Browser, DeleteTakesWhatTheQuestionNames) {
     // An image: its series and its study stay, also when they are ticked.
     table->expand(study());
     table->expand(List().IndexOf(first.studyUid, first.seriesUid));
+    table->setCurrentIndex(study());
+    EXPECT_EQ(remove(), "") << "nothing is ticked";
+    table->setCurrentIndex(List().index(4, 0, List().IndexOf(first.studyUid, first.seriesUid)));
+    EXPECT_EQ(remove(), "image 4 of series 1");
+    ASSERT_TRUE(until([&] { return List().rowCount(List().IndexOf(first.studyUid, first.seriesUid)) == 4; }));
     List().TickAll(true);
     clickRight(List().index(2, 0, List().IndexOf(first.studyUid, first.seriesUid)));
     EXPECT_EQ(List().TickedCount(), 0);
