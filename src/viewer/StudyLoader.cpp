@@ -179,7 +179,11 @@ int StudyLoader::addStates(const QString& studyUid, Answer& answer) {
     return scope;
 }
 
-void StudyLoader::setPatient(const TPatientMixInfo& patient) {
+void StudyLoader::setPatient(TPatientMixInfo patient) {
+    // The row tells whose study it is: a correction may have reached only some of the files.
+    const int index = m_studies.IndexOf(patient.StudyInstanceUID);
+    if (index >= 0 && m_studies.Source(index)->CanStore())
+        patient.PatientName = m_studies.Study(index).PatientName;
     for (TdView* view : m_views.Views()) {
         view->PatientMixInfo = patient;
         view->PatientMixInfo.Caption = TNyLocalize::Localize("PatientMix", "Potential patient mix!");

@@ -9,6 +9,7 @@
 
 #include "ViewerInstallation.h"
 #include "core/Logger.h"
+#include "database/ImportFileToDatabase.h"
 #include "database/ReadStudies.h"
 #include "imageview/ReadingData.h"
 #include "picture/PatientMix.h"
@@ -150,6 +151,21 @@ TEST_F(Viewer, ACorrectedNameReplacesTheWrongOneOnTheScreen) {
         EXPECT_EQ(view->DicomData().PatientName.toStdString(), "Right^Name") << "image " << image;
         EXPECT_FALSE(ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers);
     }
+}
+
+TEST_F(Viewer, AHalfCorrectedStudyWarnsOnTheImagesWithTheOldName) {
+    Phantom ct(Phantom::CT);
+    ct.patientName = "Wrong^Name";
+    Import(ct);
+    ct.patientName = "Right^Name";
+    ASSERT_FALSE(ImportFileToDatabase(ct.write(installation.path("corrected")).last(), false).isEmpty());
+    Open({Row(ct.studyUid)});
+    const TdView* view = form->GetActViewer();
+    EXPECT_EQ(view->DicomData().PatientName.toStdString(), "Wrong^Name");
+    EXPECT_TRUE(ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers);
+    ASSERT_TRUE(Parts().placement.ShowSeriesImage(form->GetActViewer(), ct.slices - 1) && Painted());
+    EXPECT_EQ(view->DicomData().PatientName.toStdString(), "Right^Name");
+    EXPECT_FALSE(ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers);
 }
 
 TEST_F(Viewer, OnlyAClickChangesTheStudy) {
