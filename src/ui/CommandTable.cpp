@@ -27,7 +27,7 @@ QAction* CommandTable::Add(const Command& command) {
                 command.hint,
                 command.shortCaption,
                 {}};
-    if (m_keys == Keys::Shown) entry.key = command.key.toString(QKeySequence::NativeText);
+    entry.key = command.key;
     m_entries.insert(action, entry);
     m_actions << action;
 
@@ -133,9 +133,15 @@ void CommandTable::SetShortCaption(QAction* action, const QString& shortCaption)
     ShowTexts(action);
 }
 
-void CommandTable::ShowKey(QAction* action, const QString& keyText) {
-    m_entries[action].key = keyText;
+void CommandTable::ShowKey(QAction* action, const QKeySequence& key) {
+    m_entries[action].key = key;
     ShowTexts(action);
+}
+
+QString CommandTable::UseOf(const QKeySequence& key) const {
+    for (const QAction* action : m_actions)
+        if (!key.isEmpty() && m_entries[action].key == key) return WithoutAccessKey(Caption(action));
+    return OtherKeys ? OtherKeys(key) : QString();
 }
 
 void CommandTable::Run(QAction* action, const std::function<void()>& run) {
@@ -160,11 +166,10 @@ void CommandTable::RefreshAction(QAction* action) {
 void CommandTable::ShowTexts(QAction* action) {
     const Entry& entry = m_entries[action];
     const QString plain = WithoutAccessKey(entry.caption);
-    action->setText(entry.key.isEmpty() ? entry.caption : entry.caption + '\t' + entry.key);
+    const QString key = entry.key.toString(QKeySequence::NativeText);
+    // Menus show the key of a shortcut by themselves.
+    action->setText(key.isEmpty() || m_keys == Keys::Shortcuts ? entry.caption : entry.caption + '\t' + key);
     action->setIconText(entry.shortCaption.isEmpty() ? plain : entry.shortCaption);
-
-    const QString key =
-        m_keys == Keys::Shown ? entry.key : action->shortcut().toString(QKeySequence::NativeText);
     QString hint = entry.hint.isEmpty() ? plain : entry.hint;
     if (!key.isEmpty()) hint += QStringLiteral(" (%1)").arg(key);
     action->setToolTip(ToolTipText(hint));

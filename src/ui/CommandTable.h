@@ -84,7 +84,11 @@ public:
     QString ShortCaption(const QAction* action) const;
     void SetShortCaption(QAction* action, const QString& shortCaption);
     /// The key shown beside the command, for windows that handle keys themselves.
-    void ShowKey(QAction* action, const QString& keyText);
+    void ShowKey(QAction* action, const QKeySequence& key);
+    /// What the window does with a key of its own accord: the caption of a command; empty when nothing.
+    QString UseOf(const QKeySequence& key) const;
+    /// The same for keys that a window handles without naming them here.
+    std::function<QString(const QKeySequence& key)> OtherKeys;
 
 signals:
     /// After a command has run.
@@ -94,7 +98,8 @@ private:
     struct Entry {
         QStringList names;
         std::function<bool()> enabled, checked;
-        QString caption, hint, shortCaption, key;
+        QString caption, hint, shortCaption;
+        QKeySequence key;
     };
     void Run(QAction* action, const std::function<void()>& run);
     void RefreshAction(QAction* action);

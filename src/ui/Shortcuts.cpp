@@ -132,6 +132,14 @@ QStringList TShortCuts::FillKeyList() {
     return names;
 }
 
+QKeySequence TShortCuts::ToSequence(int Key, int AdditionalKey) {
+    int key = isLetterOrDigit(Key) ? Key : Key >= f1 && Key <= f12 ? int(Qt::Key_F1) + Key - f1 : 0;
+    for (const NamedKey& named : namedKeys)
+        if (named.code == Key) key = named.qtKey;
+    const int additional = AdditionalKey == 1 ? int(Qt::CTRL) : AdditionalKey == 2 ? int(Qt::ALT) : 0;
+    return key ? QKeySequence(key | additional) : QKeySequence();
+}
+
 int TShortCuts::KeyCode(const QKeyEvent& event) {
     const int key = event.key();
     if (isLetterOrDigit(key)) return event.modifiers() & Qt::KeypadModifier ? 0 : key;

@@ -42,6 +42,7 @@ public:
     static QString GetKeyString(int Key);  ///< "F1", "Arrow Up Key"; empty for a key that cannot be bound
     static int GetKeyValue(const QString& Text);  ///< 0 for no key
     static QStringList FillKeyList();             ///< what the user may choose from
+    static QKeySequence ToSequence(int Key, int AdditionalKey);
     /// The code of a pressed key; 0 for one that has none.
     static int KeyCode(const QKeyEvent& event);
 

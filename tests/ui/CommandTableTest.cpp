@@ -105,7 +105,7 @@ TEST_F(Commands, AWindowThatHandlesKeysItselfOnlyShowsThem) {
     EXPECT_EQ(next->text(), "&Next\tN");
     EXPECT_EQ(CommandTable::Caption(next), "&Next");
     EXPECT_EQ(next->iconText(), "Next");
-    shown.ShowKey(next, "F3");
+    shown.ShowKey(next, QKeySequence(Qt::Key_F3));
     shown.SetCaption(next, "&Weiter");
     EXPECT_EQ(next->text(), "&Weiter\tF3");
 }

@@ -78,7 +78,7 @@ TEST_F(Keys, TheOverviewAddsAndDeletes) {
     TKeyboardForm form(nullptr, &table, &keys);
     auto* functions = form.findChildren<QListWidget*>()[1];
     auto* grid = form.findChild<QTableWidget*>();
-    ASSERT_EQ(functions->count(), 1) << "disabled commands are not offered";
+    ASSERT_EQ(functions->count(), 2) << "also what cannot be done just now";
     EXPECT_EQ(functions->item(0)->text(), "LeftToolbar: Stack");
 
     form.findChildren<QListWidget*>()[0]->setCurrentRow(0);
@@ -94,6 +94,25 @@ TEST_F(Keys, TheOverviewAddsAndDeletes) {
     form.findChild<QPushButton*>("btnAdd")->click();
     EXPECT_EQ(answers.Asked(),
               QStringList{"This shortcut is already in use. Please choose another key combination"});
+    // Keys with a function in the window itself.
+    table.ShowKey(off, QKeySequence("Ctrl+F5"));
+    table.OtherKeys = [](const QKeySequence& key) { return key == QKeySequence("F6") ? "Presets" : ""; };
+    const auto choose = [&](int key, const char* additional) {
+        auto* list = form.findChildren<QListWidget*>()[0];
+        for (int row = 0; row < list->count(); ++row)
+            if (list->item(row)->data(Qt::UserRole).toInt() == key) list->setCurrentRow(row);
+        form.findChild<QRadioButton*>(additional)->click();
+        form.findChild<QPushButton*>("btnAdd")->click();
+    };
+    choose(116, "rbCtrl");
+    EXPECT_TRUE(answers.Asked().last().contains("Off")) << answers.Asked().last().toStdString();
+    choose(117, "rbNone");
+    EXPECT_TRUE(answers.Asked().last().contains("Presets"));
+    EXPECT_EQ(keys.Count(), 1);
+    answers.Press(QMessageBox::Yes);
+    choose(117, "rbNone");
+    EXPECT_EQ(keys.FindShortCut(117, 0), stack);
+    EXPECT_TRUE(keys.DeleteIndex(1));
     grid->selectRow(0);
     form.findChild<QPushButton*>("btnDelete")->click();
     EXPECT_EQ(keys.Count(), 0);

@@ -1,4 +1,5 @@
 #include <QDir>
+#include <QLabel>
 #include <QListView>
 #include <QMenu>
 #include <QMutex>
@@ -13,10 +14,12 @@
 #include "database/ReadStudies.h"
 #include "imageview/ReadingData.h"
 #include "picture/PatientMix.h"
+#include "platform/Folders.h"
 #include "support/TriggerCommands.h"
 #include "ui/CommandTable.h"
 #include "ui/PreparedAnswers.h"
 #include "ui/ThumbBar.h"
+#include "ui/language/Language.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyTabs.h"
@@ -399,6 +402,34 @@ TEST_F(Viewer, EveryCommandRuns) {
     for (QWidget* popup : QApplication::topLevelWidgets())
         if (qobject_cast<QMenu*>(popup)) popup->close();
     EXPECT_TRUE(Painted());
+}
+
+// All that the window says: captions and hints.
+QStringList textsOf(TViewerForm& form) {
+    QStringList texts;
+    for (const QAction* action : form.Commands()->All())
+        texts << action->objectName() + ": " + action->text() + " | " + action->toolTip() + " | " +
+                     action->iconText();
+    for (const QMenu* menu : form.Commands()->Menus())
+        for (const QAction* action : menu->actions()) texts << menu->title() + ": " + action->text();
+    for (const QWidget* widget : form.findChildren<QWidget*>())
+        if (!widget->toolTip().isEmpty()) texts << widget->objectName() + ": " + widget->toolTip();
+    for (const QLabel* label : form.findChildren<QLabel*>())
+        texts << label->objectName() + ": " + label->text();
+    return texts;
+}
+
+TEST_F(Viewer, AnotherLanguageHoldsAtOnceAndEverywhere) {
+    const QStringList english = textsOf(*form);
+    ASSERT_TRUE(ReadLanguageIni(Folders::languages() + "Deutsch.ini"));
+    const QStringList changed = textsOf(*form);
+    MakeWindow();
+    const QStringList german = textsOf(*form);
+    LanguageIni.reset();
+    EXPECT_NE(german, english);
+    ASSERT_EQ(changed.size(), german.size());
+    for (qsizetype i = 0; i < german.size(); ++i)
+        EXPECT_EQ(changed[i].toStdString(), german[i].toStdString());
 }
 
 TEST_F(Viewer, EverySecondImageOfASeriesIsSelected) {

@@ -11,6 +11,7 @@
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
 #include "ui/Lists.h"
+#include "ui/MessageDialog.h"
 #include "ui/Shortcuts.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
@@ -117,7 +118,7 @@ void TKeyboardForm::FillFunctions() {
     lbFunctions->clear();
     m_commands->Refresh();
     for (QAction* action : m_commands->All()) {
-        if (!action->isEnabled()) continue;
+        if (!action->isVisible()) continue;
         QStringList path = m_commands->MenuPath(action);
         if (path.isEmpty()) path << Localize[0];
         path << WithoutAccessKey(CommandTable::Caption(action));
@@ -147,8 +148,21 @@ QAction* TKeyboardForm::SelectedFunction() const {
     return item ? qobject_cast<QAction*>(item->data(Qt::UserRole).value<QObject*>()) : nullptr;
 }
 
+// A key that the window uses itself can have another meaning; but who takes it has to know.
+bool TKeyboardForm::mayTake(int key) {
+    const QString use = m_commands->UseOf(TShortCuts::ToSequence(key, m_rgAddKeys->checkedId()));
+    if (use.isEmpty()) return true;
+    const QString text = TNyLocalize::Localize(objectName(), objectName() + ".BuiltIn",
+                                               "This key is in use already: %1. Do you want to replace it?");
+    return ShowMessage(this, {.text = text.arg(use),
+                              .type = QMessageBox::Warning,
+                              .buttons = QMessageBox::Yes | QMessageBox::No,
+                              .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
+}
+
 void TKeyboardForm::btnAddClick() {
     const int key = lbShortCuts->currentItem()->data(Qt::UserRole).toInt();
+    if (!m_shortCuts->FindShortCut(key, m_rgAddKeys->checkedId()) && !mayTake(key)) return;
     if (m_shortCuts->AddShortCut(key, m_rgAddKeys->checkedId(), SelectedFunction()))
         FillGrid();
     else

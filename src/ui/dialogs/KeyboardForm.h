@@ -17,6 +17,7 @@ public:
     void UpdateLanguage() override;
 
 private:
+    bool mayTake(int key);
     void btnAddClick();
     void btnDeleteClick();
     QString KeyName(int key) const;

@@ -28,7 +28,6 @@ QLineEdit* numberEdit() {
 
 TWinSettingsDialog::TWinSettingsDialog(QWidget* AOwner)
     : TNyCustomForm(AOwner),
-      m_saved(WindowPresets::Load()),
       WindowGrid(new QTableWidget(0, 3)),
       edName(new QLineEdit),
       edCenter(numberEdit()),
@@ -69,8 +68,8 @@ TWinSettingsDialog::TWinSettingsDialog(QWidget* AOwner)
     content->addWidget(changes);
     LayOutDialog(this, content, buttons);
     resize(520, 460);
-    show(m_saved);
     UpdateLanguage();
+    show(m_saved);
 }
 
 void TWinSettingsDialog::UpdateLanguage() {
@@ -78,6 +77,8 @@ void TWinSettingsDialog::UpdateLanguage() {
     WindowGrid->setHorizontalHeaderLabels({text("lbName.Caption", "Window name"),
                                            text("lbCenter.Caption", "Window centre"),
                                            text("lbWidth.Caption", "Window width")});
+    m_saved = WindowPresets::Load();
+    emit PresetsChanged();
 }
 
 int TWinSettingsDialog::ShowModal() {

@@ -19,6 +19,10 @@ public:
     int ShowModal() override;
     void UpdateLanguage() override;
 
+signals:
+    /// The built-in ones have names in another language.
+    void PresetsChanged();
+
 private:
     void selectRow();
     void editChanged();

@@ -28,6 +28,7 @@ WindowLevels::WindowLevels(const ViewerParts& parts)
     addCommands(parts.commands);
     BuildWindowLevelPopup();
     connect(&parts.active, &ActiveView::Updated, this, &WindowLevels::enablePresets);
+    connect(m_dialog, &TWinSettingsDialog::PresetsChanged, this, &WindowLevels::BuildWindowLevelPopup);
 }
 
 bool WindowLevels::hasGreyPicture() const {

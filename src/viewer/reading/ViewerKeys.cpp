@@ -4,8 +4,10 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QMenu>
 #include <QMenuBar>
 #include <QScrollBar>
+#include <span>
 
 #include "imageview/DocumentPanel.h"
 #include "imageview/PDFiumViewer.h"
@@ -15,6 +17,7 @@
 #include "ui/NyForm.h"
 #include "ui/Shortcuts.h"
 #include "ui/dialogs/LightBoxForm.h"
+#include "ui/language/Texts.h"
 #include "viewer/ViewPool.h"
 #include "viewer/display/MeasurementCommands.h"
 #include "viewer/display/WindowLevels.h"
@@ -40,6 +43,15 @@ constexpr KeyCommand plainKeys[] = {{Qt::Key_Left, "PreviousSequence1"},
                                     {Qt::Key_L, "actShowLightBox"},
                                     {Qt::Key_M, "Storemeasurements1"},
                                     {Qt::Key_P, "Druckvorschau1"}};
+// What the other keys do, as the menus call it.
+constexpr KeyCommand otherKeys[] = {{Qt::Key_S, "Selectactiveimage1"},
+                                    {Qt::Key_Escape, "BtnStopCine"},
+                                    {Qt::Key_Delete, "Erase1"},
+                                    {int(Qt::CTRL) | Qt::Key_S, "SelectStudy"},
+                                    {int(Qt::CTRL) | Qt::Key_C, "CopyToClipboard1"},
+                                    {int(Qt::CTRL) | Qt::Key_V, "InsertFromClipboard1"},
+                                    {int(Qt::CTRL) | Qt::Key_Z, "OneStepBack1"},
+                                    {int(Qt::CTRL) | Qt::Key_Y, "OneStepBack1"}};
 
 constexpr Qt::KeyboardModifiers meaningful = Qt::ShiftModifier | Qt::ControlModifier | Qt::AltModifier;
 
@@ -54,6 +66,18 @@ QKeyEvent withoutKeypad(const QKeyEvent& event) {
 
 ViewerKeys::ViewerKeys(const Parts& parts) : m_parts(parts) {
     qApp->installEventFilter(this);
+    parts.commands.OtherKeys = [this](const QKeySequence& key) { return useOf(key); };
+}
+
+QString ViewerKeys::useOf(const QKeySequence& key) const {
+    const int code = key.isEmpty() ? 0 : key[0].toCombined();
+    if (code >= Qt::Key_1 && code <= Qt::Key_9)
+        return WithoutAccessKey(m_parts.commands.Menu("WindowLevelPopup")->title());
+    for (const auto& keys : {std::span<const KeyCommand>(plainKeys), std::span<const KeyCommand>(otherKeys)})
+        for (const KeyCommand& entry : keys)
+            if (const QAction* command = entry.key == code ? m_parts.commands.Find(entry.command) : nullptr)
+                return WithoutAccessKey(CommandTable::Caption(command));
+    return {};
 }
 
 // It hands its keys on to the viewer.

@@ -34,6 +34,7 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    QString useOf(const QKeySequence& key) const;
     bool isActive() const;
     bool lightBoxIsActive() const;
     bool isOurs(const QKeyEvent& event) const;
