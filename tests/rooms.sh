@@ -24,6 +24,7 @@ only 'tinyxml' core serveradmin
 only 'openjpeg' codec
 only 'poppler' imageview printing exchange
 only 'libburn' platform/disc
+only 'sane/' companions
 only 'zip\.h|curl/|gmime/' exchange
 only 'QApplication|QWidget|QtWidgets|QDialog|QMenu|QAction|QPainter|QImage' \
     ui picture imageview viewer browser 'network/forms' printing import exchange edition companions serveradmin/steward

@@ -375,7 +375,7 @@ SettingsSection windowPositions(const TNyInfo& info) {
     TAppForms& f = *info.GetApplicationsForms();
     SettingsSection section{"WindowPositions", {}};
     addForm(section, "DcmHeaderDumpForm", f.DcmHeaderDumpForm, {670, 475}, stateless);
-    addForm(section, "ImportForm", f.ImportForm, {1000, 750}, 0);
+    addForm(section, "ImportForm", f.ImportForm, {1400, 980}, 0);
     addForm(section, "LightBoxForm", f.LightBoxForm, {500, 300}, 2);
     addForm(section, "LogForm", f.LogForm, {1000, 500}, 0);
     addForm(section, "MagnifierForm", f.MagnifierForm, {400, 400}, stateless);

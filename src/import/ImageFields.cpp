@@ -29,7 +29,7 @@ QComboBox* makeList(const char* name) {
     auto* list = new QComboBox;
     list->setObjectName(name);
     list->setProperty("translated", false);
-    list->setMinimumWidth(70);
+    list->setMinimumWidth(64);
     return list;
 }
 
@@ -78,7 +78,7 @@ ImageFields::ImageFields(QWidget* parent) : QWidget(parent), m_heading(MakeLabel
     add(dose);
 
     m_grid = new QGridLayout;
-    m_grid->setHorizontalSpacing(12);
+    m_grid->setHorizontalSpacing(10);
     m_grid->setVerticalSpacing(8);
     auto* all = new QVBoxLayout(this);
     all->setContentsMargins(16, 12, 16, 16);

@@ -18,8 +18,11 @@
 #include "dicom/Tags.h"
 #include "import/DIFrameVet.h"
 #include "import/ImportDialogs.h"
+#include "import/ScanFolder.h"
+#include "import/ScannerLink.h"
 #include "import/StagedPreview.h"
 #include "import/StagingQueue.h"
+#include "import/VideoCapture.h"
 #include "network/forms/WorklistBrowserForm.h"
 #include "ui/CommandTable.h"
 #include "ui/DialogParts.h"
@@ -69,6 +72,8 @@ TImport2DcmForm::TImport2DcmForm(QWidget* AOwner)
     const QString lists = GetInfo()->CommonAppDataDir();
     FDIFrame = GetInfo()->IsVetVersion() ? static_cast<TDIFrameCustom*>(new TDIFrameVet(lists))
                                          : new TDIFrameHuman(lists);
+    m_scanner = new ScannerLink(this);
+    m_scanFolder = new ScanFolder(this);
     AddCommands();
 
     TNyToolPanel* tools = m_preview->MakeToolPanel();
@@ -94,6 +99,23 @@ TImport2DcmForm::TImport2DcmForm(QWidget* AOwner)
     connect(m_queue, &StagingQueue::Staged, this, &TImport2DcmForm::AddThumbnail);
     connect(m_queue, &StagingQueue::Failed, this, &TImport2DcmForm::StagingFailed);
     connect(m_queue, &StagingQueue::Emptied, this, &TImport2DcmForm::StagingEnded);
+    connect(m_scanner, &ScannerLink::Changed, this, &TImport2DcmForm::UpdateTexts);
+    connect(m_scanner, &ScannerLink::Scanned, this, [this](const QStringList& files) {
+        m_showsNext = true;
+        for (const QString& file : files) m_queue->Add(file, true);
+        UpdateTexts();
+    });
+    connect(m_scanner, &ScannerLink::Failed, this, [this](const QString& problem) {
+        if (problem.isEmpty()) return;
+        ShowMessage(this,
+                    {.text = TNyLocalize::Localize("ImportNotScanned", "The page could not be scanned."),
+                     .details = problem,
+                     .type = QMessageBox::Warning});
+    });
+    connect(m_scanFolder, &ScanFolder::Arrived, this, [this](const QString& file) {
+        m_queue->Add(file, true);
+        UpdateTexts();
+    });
     connect(m_preview, &StagedPreview::EditingEnded, this, &TImport2DcmForm::UpdateTexts);
     connect(FDIFrame, &TDIFrameCustom::WorklistImportClicked, this, &TImport2DcmForm::WorklistImportClicked);
     connect(FDIFrame, &TDIFrameCustom::Cleared, this, [this] { ImportStudyUID.clear(); });
@@ -118,6 +140,24 @@ void TImport2DcmForm::AddCommands() {
                .icon = "folder-open",
                .key = QKeySequence::Open,
                .run = [this] { LoadFromFileBtnClick(); }});
+    table.Add({.names = {"TwainBtn"},
+               .caption = "Scan",
+               .hint = "Scan pages. Right click: choose the scanner",
+               .icon = "scanner",
+               .run = [this] { TwainBtnClick(); },
+               .enabled = [this] { return !m_scanner->IsScanning(); }});
+    table.AddMenu("ScannerPopup", "Scan", {}, true);
+    table.Add({.names = {"miSelectScanner"},
+               .caption = "Choose the scanner...",
+               .menu = "ScannerPopup",
+               .run = [this] { m_scanner->SelectSource(); },
+               .enabled = [this] { return !m_scanner->IsScanning(); }});
+    table.Add({.names = {"CaptureBtn"},
+               .caption = "Capture",
+               .hint = "Still pictures of a video source",
+               .icon = "capture",
+               .run = [this] { CaptureBtnClick(); },
+               .enabled = [this] { return HasVideoCapture() && !IsConverting(); }});
     table.Add({.names = {"DeleteBtn"},
                .caption = "Delete all",
                .hint = "Delete all Files",
@@ -127,7 +167,13 @@ void TImport2DcmForm::AddCommands() {
 }
 
 QWidget* TImport2DcmForm::MakeSources() {
-    auto* sources = new TToolBar(*Commands(), {"LoadFromFileBtn"});
+    auto* sources = new TToolBar(*Commands(), {"LoadFromFileBtn", "TwainBtn", "CaptureBtn"});
+    for (auto* button : sources->findChildren<QToolButton*>("TwainBtn")) {
+        button->setMenu(Commands()->Menu("ScannerPopup"));
+        button->setPopupMode(QToolButton::MenuButtonPopup);
+        button->setContextMenuPolicy(Qt::CustomContextMenu);
+        connect(button, &QWidget::customContextMenuRequested, m_scanner, &ScannerLink::SelectSource);
+    }
     auto* deletion = new TToolBar(*Commands(), {"DeleteBtn"});
     for (QWidget* button : deletion->findChildren<QToolButton*>("DeleteBtn")) {
         button->setAcceptDrops(true);  // a thumbnail dropped on it goes alone
@@ -246,6 +292,8 @@ void TImport2DcmForm::FormShow() {
     if (m_isStored && FSeriesNumber <= 0) FSeriesNumber = lastOfOthers;
     m_preview->ResetMarkers();
     m_notice->hide();
+    m_scanner->Open();
+    m_scanFolder->Start(GetInfo()->GetTwainSettings()->ImageFolderToScan);
     FDIFrame->setFocus();
     UpdateTexts();
     OpenFiles(std::exchange(m_waitingFiles, {}));
@@ -275,6 +323,8 @@ void TImport2DcmForm::done(int result) {
 }
 
 void TImport2DcmForm::FormClose() {
+    m_scanFolder->Stop();
+    m_scanner->Close();
     DeleteAll();
     ImportStudyUID.clear();
     m_isStored = false;
@@ -371,7 +421,7 @@ void TImport2DcmForm::AddThumbnail(const StagedFile& file) {
     UpdateTexts();
 }
 
-void TImport2DcmForm::StagingFailed(const QString& source, bool, StagingProblem problem) {
+void TImport2DcmForm::StagingFailed(const QString& source, bool isTemporary, StagingProblem problem) {
     const auto reason = [problem] {
         switch (problem) {
             case StagingProblem::Unsupported:
@@ -382,15 +432,53 @@ void TImport2DcmForm::StagingFailed(const QString& source, bool, StagingProblem 
                 return TNyLocalize::Localize("ImportUnreadable", "cannot be read");
         }
     };
-    m_problems << QFileInfo(source).fileName() + ": " + reason();
+    const QString text = QFileInfo(source).fileName() + ": " + reason();
+    if (m_scanFolder->Holds(source)) {
+        const bool staysThere = problem == StagingProblem::NotWritten;
+        return Notice(text + '\n' + (staysThere ? source : m_scanFolder->MoveAside(source)));
+    }
+    m_problems << text;
+    if (problem == StagingProblem::NotWritten && !IsRawFile(source))
+        m_unwritten.append({source, isTemporary});
 }
 
 void TImport2DcmForm::StagingEnded() {
     UpdateTexts();
     if (m_problems.isEmpty()) return;
-    ShowMessage(this, {.text = TNyLocalize::Localize("ImportNotOpened", "Some files could not be opened."),
-                       .details = std::exchange(m_problems, {}).join('\n'),
-                       .type = QMessageBox::Warning});
+    const auto unwritten = std::exchange(m_unwritten, {});
+    const QMessageBox::StandardButtons again = QMessageBox::Retry | QMessageBox::Cancel;
+    const auto button = ShowMessage(
+        this, {.text = TNyLocalize::Localize("ImportNotOpened", "Some files could not be opened."),
+               .details = std::exchange(m_problems, {}).join('\n'),
+               .type = QMessageBox::Warning,
+               .buttons = unwritten.isEmpty() ? QMessageBox::Ok : again});
+    if (button != QMessageBox::Retry) return;
+    for (const auto& [source, isTemporary] : unwritten) m_queue->Add(source, isTemporary);
+    UpdateTexts();
+}
+
+void TImport2DcmForm::Notice(const QString& text) {
+    m_notice->setText(text);
+    m_notice->show();
+}
+
+void TImport2DcmForm::TwainBtnClick() {
+    const bool isOneFile = GetInfo()->GetTwainSettings()->TransferMode == 1;
+    const QString number = QString::number(++m_scans);
+    m_scanner->Scan(
+        isOneFile ? GetInfo()->ConverterDir() + number + '-' : GetInfo()->SpoolerDir() + "TWAIN" + number,
+        isOneFile);
+}
+
+void TImport2DcmForm::CaptureBtnClick() {
+    const QString folder = GetInfo()->ConverterDir();
+    DeleteFilesInFolder(folder, "*", false);
+    CaptureStills(folder);
+    QStringList stills;
+    FindFilesToList(folder, "*.bmp", stills);
+    m_showsNext = !stills.isEmpty();
+    for (const QString& still : std::as_const(stills)) m_queue->Add(still, true);
+    UpdateTexts();
 }
 
 void TImport2DcmForm::UpdatePropertiesOfCurrentImage() {

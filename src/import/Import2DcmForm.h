@@ -9,7 +9,8 @@
 class ImportRun;
 class QLabel;
 class QPushButton;
-class QScrollArea;
+class ScanFolder;
+class ScannerLink;
 class StagedPreview;
 class StagingQueue;
 class TDIFrameCustom;
@@ -81,6 +82,9 @@ private:
 
     // The list
     void LoadFromFileBtnClick();
+    void TwainBtnClick();
+    void CaptureBtnClick();
+    void Notice(const QString& text);  ///< of what happens beside the user's work
     void AddThumbnail(const StagedFile& file);
     void StagingFailed(const QString& source, bool isTemporary, StagingProblem problem);
     void StagingEnded();
@@ -103,6 +107,8 @@ private:
     StagingList* m_list;
     StagingQueue* m_queue;
     StagedPreview* m_preview;
+    ScannerLink* m_scanner;
+    ScanFolder* m_scanFolder;
     TDIFrameCustom* FDIFrame;
     QPushButton *Imp2DCMBtn, *CloseBtn;
     QLabel* m_notice;
@@ -111,7 +117,10 @@ private:
 
     QStringList m_waitingFiles;  ///< until the window is shown
     QStringList m_problems;      ///< of the files opened last
-    bool m_showsNext = false;    ///< the next staged file is what the user asked for
+    QList<std::pair<QString, bool>>
+        m_unwritten;  ///< of these what can be tried again, and whether they are temporary
+    int m_scans = 0;
+    bool m_showsNext = false;  ///< the next staged file is what the user asked for
 
     QString ImportStudyUID;   ///< of the next import; empty: a new one
     bool m_isStored = false;  ///< that study exists already

@@ -7,8 +7,8 @@
 
 #include "core/Background.h"
 #include "imageview/View.h"
+#include "imageview/ViewSetup.h"
 #include "ui/CommandTable.h"
-#include "ui/DialogParts.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyToolPanel.h"
 #include "ui/controls/SmallControls.h"
@@ -36,9 +36,6 @@ StagedPreview::StagedPreview(StagingModel* model, TNyCustomForm* window)
     : PreviewImage(new TdView(this)), m_model(model), m_window(window) {
     m_pool.setMaxThreadCount(1);
     m_cache.SetMaxCacheInMB(cacheSize);
-    m_empty = MakeLabel("note", "Open pictures or PDF files, or scan a page", "lbEmpty");
-    m_empty->setParent(this);
-    m_empty->setAlignment(Qt::AlignCenter);
     PreviewImage->setObjectName("PreviewImage");
     PreviewImage->PresState = &m_windows;
     PreviewImage->CacheList = &m_cache;
@@ -49,6 +46,7 @@ StagedPreview::StagedPreview(StagingModel* model, TNyCustomForm* window)
     PreviewImage->Display().SetShowRuler(false);
     PreviewImage->Display().SetShowEmbeddedShutters(true);
     PreviewImage->Display().SetFitInZoom(true);
+    ApplyTextStyle({PreviewImage});
     PreviewImage->hide();
     PreviewImage->FShutterNotify = [this](const QRect& area) {
         Edit([area](const QString& file) { return SetStagedShutter(file, area); });
@@ -202,8 +200,8 @@ void StagedPreview::SetMode(int mode) {
 void StagedPreview::Show(const ImportThumbPtr& item) {
     m_item = item;
     PreviewImage->setVisible(bool(item));
-    m_empty->setVisible(!item);
     PreviewImage->SetFilename(item ? item->staged.file : QString());
+    update();
     if (item) PreviewImage->Set_DCMtool(FMode);
     ShowMarkers();
     m_window->Commands()->Refresh();
@@ -228,7 +226,6 @@ void StagedPreview::TakeWindow() {
 void StagedPreview::resizeEvent(QResizeEvent* event) {
     QWidget::resizeEvent(event);
     PreviewImage->setGeometry(rect().adjusted(margin, margin, -margin, -margin));
-    m_empty->setGeometry(rect());
     const auto place = [](TChip* chip, int x, int y) {
         chip->adjustSize();
         chip->move(x - chip->width() / 2, y - chip->height() / 2);
@@ -240,7 +237,12 @@ void StagedPreview::resizeEvent(QResizeEvent* event) {
 }
 
 void StagedPreview::paintEvent(QPaintEvent*) {
-    QPainter(this).fillRect(rect(), Qt::black);
+    QPainter painter(this);
+    painter.fillRect(rect(), Qt::black);
+    if (m_item) return;
+    painter.setPen(Qt::gray);  // black is the ground in every style
+    painter.drawText(rect(), Qt::AlignCenter | Qt::TextWordWrap,
+                     TNyLocalize::Localize("ImportEmpty", "Open pictures or PDF files, or scan a page"));
 }
 
 // ------------------------------------------------------------------------------------------------ markers

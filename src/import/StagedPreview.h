@@ -9,7 +9,6 @@
 #include "picture/states/PrivatePRContainer.h"
 
 class CommandTable;
-class QLabel;
 class QMenu;
 class TChip;
 class TdView;
@@ -74,6 +73,5 @@ private:
     QThreadPool m_pool;  ///< of one thread: changes keep their order
     TprivatePRContainer m_windows;
     TdcmCacheList m_cache;
-    QLabel* m_empty;
     TOverlayDialogForm* FAnnotationDialog = nullptr;
 };

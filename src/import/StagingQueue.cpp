@@ -24,7 +24,7 @@ QString StagingQueue::NextName() {
 }
 
 void StagingQueue::Add(const QString& source, bool isTemporary, const RawLayout& raw) {
-    auto job = std::make_shared<Job>(Job{source, isTemporary, {}});
+    auto job = std::make_shared<Job>(Job{source, isTemporary, ComputeFileAge(source), {}});
     m_jobs.push_back(job);
     RunInBackground(
         this,
@@ -39,10 +39,6 @@ void StagingQueue::Add(const QString& source, bool isTemporary, const RawLayout&
         &m_pool);
 }
 
-bool StagingQueue::Holds(const QString& source) const {
-    return std::any_of(m_jobs.begin(), m_jobs.end(), [&](const auto& job) { return job->source == source; });
-}
-
 void StagingQueue::Drop() {
     m_pool.clear();
     m_jobs.clear();
@@ -55,7 +51,7 @@ void StagingQueue::Deliver() {
         for (const StagedFile& file : std::as_const(job->outcome->files)) emit Staged(file);
         if (job->outcome->problem != StagingProblem::None)
             emit Failed(job->source, job->isTemporary, job->outcome->problem);
-        else if (job->isTemporary && !QFile::remove(job->source))
+        else if (job->isTemporary && ComputeFileAge(job->source) == job->age && !QFile::remove(job->source))
             TLogger::getInstance()->LogError(job->source + " cannot be deleted", "Import");
         if (m_jobs.empty()) emit Emptied();
     }

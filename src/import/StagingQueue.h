@@ -5,6 +5,7 @@
 #include <atomic>
 #include <deque>
 
+#include "core/Files.h"
 #include "import/StagedFiles.h"
 
 /// Turns files into staged ones, several at a time, and hands them over in the order in which they were
@@ -18,7 +19,6 @@ public:
     /// A temporary source goes once its staged files have been read back.
     void Add(const QString& source, bool isTemporary = false, const RawLayout& raw = {});
     int Waiting() const { return int(m_jobs.size()); }
-    bool Holds(const QString& source) const;
     /// What is not staged yet is forgotten; its sources stay.
     void Drop();
 
@@ -34,6 +34,7 @@ private:
     struct Job {
         QString source;
         bool isTemporary;
+        TFileAge age;  ///< a temporary source that has changed since is another one
         std::optional<StagingOutcome> outcome;
     };
     void Deliver();

@@ -1,5 +1,7 @@
 #include "platform/MessagePipe.h"
 
+#include <unistd.h>
+
 #include <QDeadlineTimer>
 #include <QFile>
 #include <QLocalServer>
@@ -23,6 +25,10 @@ void tell(QString* error, const QString& text) {
 }
 
 }  // namespace
+
+QString UserPipe(const QString& name) {
+    return name + '.' + QString::number(getuid());
+}
 
 std::unique_ptr<MessagePipe> MessagePipe::connectTo(const QString& name, int timeoutMs, int fixedSize,
                                                     QString* error) {

@@ -10,6 +10,9 @@
 class QLocalServer;
 class SocketFile;
 
+/// The name of a pipe that each user of the computer has for himself.
+QString UserPipe(const QString& name);
+
 /// One end of a connected pipe that carries whole messages, each way, of any size. A pipe with a fixed size
 /// has no framing: every message is just so many bytes, a shorter one is filled up with zeros.
 class MessagePipe : public QObject {

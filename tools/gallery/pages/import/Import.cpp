@@ -5,7 +5,6 @@
 #include "Gallery.h"
 #include "core/Config.h"
 #include "core/IniFile.h"
-#include "import/DIFrameVet.h"
 #include "import/Import2DcmForm.h"
 #include "import/ImportDialogs.h"
 #include "ui/dialogs/OverlayDialogForm.h"
@@ -56,9 +55,21 @@ QWidget* makeForm(bool isEmpty) {
 
 const GalleryPage form("import", [] { return makeForm(false); });
 const GalleryPage empty("import-empty", [] { return makeForm(true); });
-const GalleryPage animal("import-animal", [] {
-    return new TDIFrameVet(TConfig::GetInstance()->GetInfo()->CommonAppDataDir());
-});
+
+// A list of species makes the edition for animals.
+QWidget* makeAnimalForm() {
+    TNyInfo* info = TConfig::GetInstance()->GetInfo();
+    IniFile lists(info->CommonAppDataDir() + "ImportToDicom.ini");
+    lists.WriteString("Species", "Cat", {});
+    lists.UpdateFile();
+    info->DetermineIsVetVersion();
+    QWidget* form = makeForm(true);
+    lists.EraseSection("Species");
+    lists.UpdateFile();
+    info->DetermineIsVetVersion();
+    return form;
+}
+const GalleryPage animal("import-animal", makeAnimalForm);
 const GalleryPage raw("import-raw", [] { return new TRawImageForm; });
 const GalleryPage text("overlay-text", [] { return new TOverlayDialogForm; });
 const GalleryPage progress("import-progress", [] {

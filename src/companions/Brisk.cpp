@@ -1,0 +1,34 @@
+// Brisk: scans for the viewer's import window, without a window of its own but the choice of the scanner. It
+// ends when that window has gone.
+#include <QApplication>
+#include <QTextStream>
+#include <clocale>
+
+#include "companions/ScanRequests.h"
+#include "core/Config.h"
+#include "ui/Icons.h"
+#include "ui/Styles.h"
+#include "ui/language/Language.h"
+
+int main(int argc, char** argv) {
+    QApplication application(argc, argv);
+    std::setlocale(LC_NUMERIC, "C");  // the application object has set that of the user
+    QApplication::setQuitOnLastWindowClosed(false);
+    int status = 1;
+    {
+        TNyInfo* info = TConfig::GetInstance()->GetInfo();
+        info->InitializeObject();
+        ApplyVCLStyle();
+        ReadLanguageIni(info->GetCustomIniPath());
+        QApplication::setWindowIcon(NyIcon("scanner"));
+        ScanRequests requests;
+        QObject::connect(&requests, &ScanRequests::Unneeded, &application, &QApplication::quit);
+        QString error;
+        if (requests.Open(&error))
+            status = QApplication::exec();
+        else
+            QTextStream(stderr) << error << Qt::endl;
+    }
+    FreeAllSingletons();
+    return status;
+}

@@ -1,0 +1,154 @@
+#include "companions/ScanRequests.h"
+
+#include <sys/stat.h>
+
+#include <QJsonArray>
+#include <QJsonDocument>
+
+#include "core/Background.h"
+#include "core/Logger.h"
+#include "platform/Messages.h"
+
+namespace {
+
+constexpr int heartbeat = 10000;
+constexpr int mostPages = 1000;
+constexpr int pipeDelay = 2000;
+
+struct Scanned {
+    QStringList files;
+    QString problem;
+};
+
+QString fileName(const QString& prefix, int page) {
+    return prefix + '(' + QString::number(page) + ").bmp";
+}
+
+Scanned scan(const ScanChoice& choice, const QString& prefix, bool isOneFile) {
+    Scanned result;
+    QString written;
+    const auto keep = [&](const QImage& page) {
+        const QString file =
+            isOneFile ? prefix + "twain.bmp" : fileName(prefix, int(result.files.size()) + 1);
+        if (page.save(file, "BMP")) {
+            result.files << file;
+            return true;
+        }
+        QFile::remove(file);
+        written = file + " cannot be written";
+        return false;
+    };
+    result.problem = ScanPages(choice, isOneFile ? 1 : mostPages, keep);
+    if (!written.isEmpty()) result.problem = written;
+    return result;
+}
+
+QByteArray utf16(const QString& text) {
+    return QByteArray(reinterpret_cast<const char*>(text.utf16()), text.size() * 2);
+}
+
+}  // namespace
+
+ScanRequests::ScanRequests(QObject* parent)
+    : QObject(parent),
+      m_mailbox(Messages::scanner,
+                [this](const MailMessage& message) {
+                    // The text has left before the message; its pipe is read first.
+                    QTimer::singleShot(0, this, [this, number = message.number] { Take(number); });
+                    return qint64(1);
+                }),
+      m_pipe(UserPipe(Messages::scannerPipe)) {
+    m_pool.setMaxThreadCount(1);
+    m_pool.setExpiryTimeout(-1);
+    connect(&m_pipe, &MessagePipeServer::connected, this, [this](MessagePipe* client) {
+        m_client = client;
+        m_prefix.clear();
+    });
+    connect(&m_pipe, &MessagePipeServer::received, this, [this](MessagePipe* client, const QByteArray& text) {
+        if (client == m_client) m_prefix = MailMessage{0, text.size() / 2, 0, text}.text();
+    });
+    connect(&m_heartbeat, &QTimer::timeout, this, [this] {
+        if (!Mailbox::find(Messages::importForm)) emit Unneeded();
+    });
+    m_heartbeat.start(heartbeat);
+}
+
+ScanRequests::~ScanRequests() {
+    m_pool.waitForDone();
+    delete m_form;
+}
+
+bool ScanRequests::Open(QString* error) {
+    const mode_t before = umask(077);  // nobody else names places for files here, or reads what was scanned
+    const bool isServing = m_pipe.listen();
+    umask(before);
+    if (!isServing) {
+        *error = m_pipe.errorString();
+        return false;
+    }
+    if (m_mailbox.open()) return true;
+    *error = m_mailbox.errorString();
+    return false;
+}
+
+void ScanRequests::Take(quint32 number) {
+    if (m_client) m_client->read(0);  // hands over what waits
+    // Also of a request that is dropped: the next one must not get an older name.
+    const QString prefix = std::exchange(m_prefix, {});
+    if (FLocked) return;
+    const bool needsPlace = number == Messages::scan || number == Messages::scanToFile;
+    if (!needsPlace && number != Messages::selectSource) return;
+    if (needsPlace && prefix.isEmpty())
+        return Reply(Messages::scanError, "No place for the files was named.");
+    FLocked = true;
+    Handle(number, prefix);
+}
+
+void ScanRequests::Handle(quint32 number, const QString& prefix) {
+    if (number == Messages::selectSource) return Choose(false, [this](bool) { FLocked = false; });
+    const bool isOneFile = number == Messages::scanToFile;
+    if (m_choice) return Scan(prefix, isOneFile);
+    Choose(true, [this, prefix, isOneFile](bool chosen) {
+        if (chosen) return Scan(prefix, isOneFile);
+        FLocked = false;
+        Reply(Messages::scanError, {});  // the viewer waits no longer, and nobody is told what he knows
+    });
+}
+
+void ScanRequests::Choose(bool scans, std::function<void(bool)> then) {
+    if (!m_form) m_form = new TScanForm;
+    m_form->SetScans(scans);
+    m_form->ShowSearching();
+    m_form->disconnect(this);
+    connect(m_form, &QDialog::finished, this, [this, then = std::move(then)](int result) {
+        if (result == QDialog::Accepted) m_choice = m_form->Choice();
+        then(result == QDialog::Accepted);
+    });
+    m_form->show();
+    m_form->CenterOnMonitorFromMousePosition();
+    m_form->raise();
+    m_form->activateWindow();
+    RunInBackground(
+        this, FindScanners, [this](const QList<ScannerInfo>& scanners) { m_form->ShowScanners(scanners); },
+        &m_pool);
+}
+
+void ScanRequests::Scan(const QString& prefix, bool isOneFile) {
+    RunInBackground(
+        this, [choice = *m_choice, prefix, isOneFile] { return scan(choice, prefix, isOneFile); },
+        [this, isOneFile](const Scanned& scanned) {
+            FLocked = false;
+            if (!scanned.problem.isEmpty()) Reply(Messages::scanError, scanned.problem);
+            if (scanned.files.isEmpty()) return;
+            if (isOneFile) return Reply(Messages::scanFileWritten, scanned.files.first());
+            const QJsonArray names = QJsonArray::fromStringList(scanned.files);
+            Reply(Messages::scanDone, QString::fromUtf8(QJsonDocument(names).toJson(QJsonDocument::Compact)));
+        },
+        &m_pool);
+}
+
+void ScanRequests::Reply(quint32 number, const QString& text) {
+    TLogger::getInstance()->Log(LOG_DEBUG, "Brisk", QString::number(number) + ": " + text);
+    if (m_client && m_client->write(utf16(text), pipeDelay))
+        Mailbox::post(Mailbox::find(Messages::importForm), {.number = number});
+}

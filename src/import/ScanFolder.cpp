@@ -1,0 +1,61 @@
+#include "import/ScanFolder.h"
+
+#include <QDir>
+
+#include "core/FolderContents.h"
+#include "core/Logger.h"
+
+namespace {
+constexpr int interval = 2000;
+const QString failedFolder = QStringLiteral("Failed Import/");
+}  // namespace
+
+ScanFolder::ScanFolder(QObject* parent) : QObject(parent) {
+    m_timer.setInterval(interval);
+    connect(&m_timer, &QTimer::timeout, this, &ScanFolder::Look);
+}
+
+void ScanFolder::Start(const QString& folder) {
+    m_seen.clear();
+    m_told.clear();
+    m_folder.clear();
+    if (folder.isEmpty()) return;
+    if (!SafeDirectoryExists(folder))
+        return TLogger::getInstance()->Log(LOG_WARNING, "Import",
+                                           "The defined image scan folder [" + folder + "] does not exist.");
+    m_folder = QDir(folder).absolutePath() + '/';
+    m_timer.start();
+}
+
+void ScanFolder::Look() {
+    static const QStringList pictures = {"*.bmp", "*.jpg", "*.jpeg", "*.tif", "*.tiff"};
+    QHash<QString, TFileAge> present;
+    QStringList complete;
+    for (const QFileInfo& info :
+         QDir(m_folder).entryInfoList(pictures, QDir::Files, QDir::Time | QDir::Reversed)) {
+        const QString file = info.absoluteFilePath();
+        const TFileAge age = ComputeFileAge(file);
+        present[file] = age;
+        if (age.Size > 0 && m_seen.value(file) == age && m_told.value(file) != age) complete << file;
+    }
+    m_seen = present;
+    m_told.removeIf([&present](auto told) { return !present.contains(told.key()); });
+    for (const QString& file : std::as_const(complete)) {
+        m_told[file] = present[file];
+        emit Arrived(file);
+    }
+}
+
+bool ScanFolder::Holds(const QString& file) const {
+    return !m_folder.isEmpty() && file.startsWith(m_folder);
+}
+
+QString ScanFolder::MoveAside(const QString& file) const {
+    const QString folder = m_folder + failedFolder, name = QFileInfo(file).fileName();
+    QString target = folder + name;
+    for (int i = 2; QFile::exists(target); ++i) target = folder + QString::number(i) + '-' + name;
+    const bool isMoved = QDir().mkpath(folder) && QFile::rename(file, target);
+    TLogger::getInstance()->LogError(
+        "Import of " + file + " failed." + (isMoved ? " Moved file into " + folder : QString()), "Import");
+    return isMoved ? target : file;
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QHash>
+#include <QObject>
+#include <QTimer>
+
+#include "core/Files.h"
+
+/// Watches the folder into which a scanner writes pictures. A file is told when it has stayed as it is for
+/// one look: before, it may still be written.
+class ScanFolder : public QObject {
+    Q_OBJECT
+public:
+    explicit ScanFolder(QObject* parent = nullptr);
+
+    /// An empty folder: none is watched.
+    void Start(const QString& folder);
+    void Stop() { m_timer.stop(); }
+    /// Puts a file that cannot be imported aside. Result: where it lies now.
+    QString MoveAside(const QString& file) const;
+    bool Holds(const QString& file) const;
+    /// Every two seconds by itself.
+    void Look();
+
+signals:
+    void Arrived(const QString& file);
+
+private:
+    QString m_folder;
+    QTimer m_timer;
+    QHash<QString, TFileAge> m_seen;
+    QHash<QString, TFileAge> m_told;  ///< until they are gone or written anew
+};

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <QObject>
+#include <QTimer>
+#include <functional>
+#include <memory>
+
+#include "platform/Mailbox.h"
+#include "platform/MessagePipe.h"
+
+/// The import window's way to Brisk, the program that scans. Brisk lives as long as the link is open.
+class ScannerLink : public QObject {
+    Q_OBJECT
+public:
+    explicit ScannerLink(QObject* parent = nullptr);
+
+    void Open();
+    void Close();
+    /// One page to "PREFIXtwain.bmp", or all that the scanner has to "PREFIX(1).bmp" and so on.
+    void Scan(const QString& prefix, bool isOneFile);
+    void SelectSource();
+    bool IsScanning() const { return m_isScanning; }
+
+signals:
+    void Scanned(const QStringList& files);
+    /// Pages that came before are told by Scanned. An empty text: the user has changed his mind.
+    void Failed(const QString& problem);
+    void Changed();  ///< a scan has begun or ended
+
+private:
+    /// Calls `request` as soon as Brisk answers; it may still be starting.
+    void WhenReady(const std::function<void(quint32 brisk)>& request);
+    void TakeAnswer(quint32 number);
+    void SetScanning(bool isScanning);
+
+    Mailbox m_mailbox;
+    std::unique_ptr<MessagePipe> m_pipe;
+    bool m_isScanning = false;
+    QTimer m_watch;  ///< whether Brisk still lives while it scans
+};

@@ -1,0 +1,121 @@
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QComboBox>
+#include <QDir>
+#include <QPushButton>
+#include <QSignalSpy>
+#include <QTest>
+
+#include "companions/ScanRequests.h"
+#include "core/Files.h"
+#include "import/ScanFolder.h"
+#include "import/ScannerLink.h"
+#include "import/VideoCapture.h"
+#include "platform/Installation.h"
+#include "platform/Messages.h"
+#include "support/TestInstallation.h"
+
+namespace {
+
+constexpr int patience = 60000;
+
+// The viewer's end and Brisk's, with SANE's own test scanner: its feeder holds ten pages.
+class ScannerTest : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(Installation::prepare(nullptr));
+        WriteFile(folder.path("dll.conf"), "test\n");
+        qputenv("SANE_CONFIG_DIR", folder.path().toLocal8Bit());
+        QString error;
+        ASSERT_TRUE(requests.Open(&error)) << error.toStdString();
+    }
+    /// Chooses the lowest resolution and scans.
+    static void Accept() {
+        TScanForm* form = nullptr;
+        const auto isReady = [&form] {
+            for (QWidget* window : QApplication::topLevelWidgets())
+                if (auto* found = qobject_cast<TScanForm*>(window); found && found->isVisible()) form = found;
+            return form && form->findChild<QPushButton*>("btnScan")->isEnabled();
+        };
+        ASSERT_TRUE(QTest::qWaitFor(isReady, patience));
+        form->findChild<QComboBox*>("cbResolution")->setCurrentIndex(0);
+        form->findChild<QPushButton*>("btnScan")->click();
+    }
+
+    TestInstallation folder;
+    ScanRequests requests;
+};
+
+QByteArray utf16(const QString& text) {
+    return QByteArray(reinterpret_cast<const char*>(text.utf16()), text.size() * 2);
+}
+
+}  // namespace
+
+TEST_F(ScannerTest, AllPagesOfTheFeederComeInOrder) {
+    ScannerLink link;
+    QSignalSpy scanned(&link, &ScannerLink::Scanned), failed(&link, &ScannerLink::Failed);
+    link.Open();
+    link.Scan(folder.path("page"), false);
+    Accept();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !link.IsScanning(); }, patience));
+    ASSERT_EQ(scanned.size(), 1) << failed.value(0).value(0).toString().toStdString();
+    const QStringList files = scanned[0][0].toStringList();
+    ASSERT_EQ(files.size(), 10);
+    EXPECT_EQ(files[9], folder.path("page(10).bmp"));
+    for (const QString& file : files) EXPECT_FALSE(QImage(file).isNull()) << file.toStdString();
+
+    // Where nothing can be written the user hears of it; the scanner is known now.
+    link.Scan(folder.path("no folder/page"), false);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !link.IsScanning(); }, patience));
+    ASSERT_EQ(failed.size(), 1);
+    EXPECT_TRUE(failed[0][0].toString().contains("no folder"));
+}
+
+TEST_F(ScannerTest, ARequestDuringAScanLeavesNoNameBehind) {
+    QList<quint32> answers;
+    Mailbox viewer(Messages::importForm, [&](const MailMessage& message) {
+        answers << message.number;
+        return qint64(1);
+    });
+    ASSERT_TRUE(viewer.open());
+    const auto pipe = MessagePipe::connectTo(UserPipe(Messages::scannerPipe), patience);
+    ASSERT_TRUE(pipe);
+    const auto ask = [&](const QString& prefix) {
+        ASSERT_TRUE(pipe->write(utf16(folder.path(prefix)), patience));
+        ASSERT_TRUE(Mailbox::post(Mailbox::find(Messages::scanner), {.number = Messages::scanToFile}));
+    };
+    ask("first-");
+    Accept();
+    ask("second-");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return answers.size() == 1; }, patience));
+    ask("third-");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return answers.size() == 2; }, patience));
+    EXPECT_EQ(QDir(folder.path()).entryList({"*.bmp"}), QStringList({"first-twain.bmp", "third-twain.bmp"}));
+}
+
+TEST(ScanFolderTest, AFileIsTakenWhenNobodyWritesItAnyMore) {
+    const TestInstallation installation;
+    ScanFolder folder;
+    QSignalSpy arrived(&folder, &ScanFolder::Arrived);
+    folder.Start(installation.path());
+    WriteFile(installation.path("scan.jpg"), "half");
+    WriteFile(installation.path("notes.txt"), "no picture");
+    folder.Look();
+    WriteFile(installation.path("scan.jpg"), "half and half");
+    folder.Look();
+    EXPECT_EQ(arrived.size(), 0);
+    folder.Look();
+    folder.Look();
+    ASSERT_EQ(arrived.size(), 1) << "and only once";
+    EXPECT_EQ(arrived[0][0].toString(), installation.path("scan.jpg"));
+    EXPECT_EQ(folder.MoveAside(installation.path("scan.jpg")), installation.path("Failed Import/scan.jpg"));
+}
+
+TEST(VideoCaptureTest, TheModuleGetsTheFolderForItsStills) {
+    const TestInstallation folder;
+    CaptureStills(folder.path() + '/', "stills.dll");
+    EXPECT_EQ(QDir(folder.path()).entryList({"*.bmp"}).size(), 2);
+    CaptureStills(folder.path() + '/', "absent.dll");
+}
