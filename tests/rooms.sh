@@ -25,7 +25,8 @@ only 'openjpeg' codec
 only 'poppler' imageview printing exchange
 only 'libburn' platform/disc
 only 'sane/' companions
+only 'libav' movie
 only 'zip\.h|curl/|gmime/' exchange
 only 'QApplication|QWidget|QtWidgets|QDialog|QMenu|QAction|QPainter|QImage' \
-    ui picture imageview viewer browser 'network/forms' printing import exchange edition companions serveradmin/steward
+    ui movie picture imageview viewer browser 'network/forms' printing import exchange edition companions serveradmin/steward
 exit $failed

@@ -135,7 +135,7 @@ bool TdcmSCObj::SaveSCObject(const QString& fileName) const {
     return Dataset.TagExists(Tag::PixelData) && Dataset.WriteDCMHeader(fileName, true);
 }
 
-bool CreateDcmImage(const QImage& picture, TSCType type, const TStudyInfo& study, const ImagePlace& place,
+bool CreateDcmImage(const QImage& picture, TSCType type, const TStudyInfo& study, const NewImagePlace& place,
                     const QString& outputFile) {
     // An older picture under that name would pass for this one.
     if (QFile::exists(outputFile) && !QFile::remove(outputFile)) return false;

@@ -31,12 +31,12 @@ private:
 };
 
 /// What a new image is called within its study.
-struct ImagePlace {
+struct NewImagePlace {
     QString seriesUid, sopUid;
     int seriesNumber = 1, imageNumber = 1;
     QString seriesDescription = {};
 };
 
 /// The whole road from a picture to a file of this study. False, and no file of that name, when it fails.
-bool CreateDcmImage(const QImage& picture, TSCType type, const TStudyInfo& study, const ImagePlace& place,
+bool CreateDcmImage(const QImage& picture, TSCType type, const TStudyInfo& study, const NewImagePlace& place,
                     const QString& outputFile);

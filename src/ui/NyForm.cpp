@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QKeyEvent>
+#include <QPointer>
 #include <QPushButton>
 #include <QScreen>
 #include <algorithm>
@@ -138,7 +139,8 @@ void TNyCustomForm::ToggleControls(QWidget* Parent, bool Value) {
 }
 
 void TNyCustomForm::EnableControls() {
-    for (QWidget* control : std::as_const(m_disabled)) control->setEnabled(true);
+    for (const QPointer<QWidget>& control : std::as_const(m_disabled))
+        if (control) control->setEnabled(true);
     m_disabled.clear();
 }
 
@@ -156,7 +158,6 @@ void TNyCustomForm::DisableControlsExcept(const QList<QWidget*>& ExcludedControl
             } else if (!child->testAttribute(Qt::WA_ForceDisabled)) {
                 child->setEnabled(false);
                 m_disabled << child;
-                connect(child, &QObject::destroyed, this, [this, child] { m_disabled.removeAll(child); });
             }
         }
     };

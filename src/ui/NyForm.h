@@ -3,6 +3,7 @@
 #include <QDialog>
 #include <QElapsedTimer>
 #include <QMessageBox>
+#include <QPointer>
 #include <QTimer>
 
 class CommandTable;
@@ -73,7 +74,7 @@ private:
     void HandleNilMonitorError();
 
     CommandTable* m_commands = nullptr;
-    QList<QWidget*> m_disabled;
+    QList<QPointer<QWidget>> m_disabled;
     bool m_closeOnEscape = true;
 };
 

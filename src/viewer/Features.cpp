@@ -5,6 +5,8 @@
 #include "viewer/SeriesListPopup.h"
 #include "viewer/display/ImageOrder.h"
 #include "viewer/display/PictureCommands.h"
+#include "viewer/output/ImageExport.h"
+#include "viewer/output/SecondaryCapture.h"
 #include "viewer/output/StateStore.h"
 #include "viewer/reading/LightBox.h"
 #include "viewer/reading/Reading.h"
@@ -19,12 +21,14 @@ std::unique_ptr<QObject> make(const ViewerParts& parts) {
 // A new feature is one line here. Where its commands stand in menus and tool panel says MenuOrder.cpp.
 // clang-format off
 constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
+    make<ImageExport>,
     make<ImageOrder>,
     make<ImageSelection>,
     make<LightBox>,
     make<PictureCommands>,
     make<PriorStudies>,
     make<Reading>,
+    make<SecondaryCapture>,
     make<SeriesListPopup>,
     make<StateStore>,
 };

@@ -1,0 +1,41 @@
+#include "ui/dialogs/ProgressForm.h"
+
+#include <QProgressBar>
+#include <QVBoxLayout>
+
+#include "ui/DialogParts.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
+
+TProgressForm::TProgressForm(const QString& caption, const QString& text, QWidget* AOwner)
+    : TNyCustomForm(AOwner), m_gauge(new QProgressBar), m_count(MakeLabel("note", " ")) {
+    setWindowTitle(caption);
+    m_gauge->setTextVisible(false);
+    m_gauge->setMinimumWidth(360);
+    auto* content = new QVBoxLayout;
+    content->setSpacing(8);
+    content->addWidget(MakeLabel("", text));
+    content->addWidget(m_gauge);
+    content->addWidget(m_count);
+    auto* buttons = new TButtonRow;
+    m_cancel = buttons->AddButton("btnCancel", "Cancel");
+    connect(m_cancel, &QPushButton::clicked, this, &QDialog::reject);
+    LayOutDialog(this, content, buttons);
+    const QString title = windowTitle();
+    UpdateLanguage();
+    setWindowTitle(title);
+}
+
+void TProgressForm::SetProgress(int done, int all) {
+    m_gauge->setRange(0, all);
+    m_gauge->setValue(done);
+    m_count->setText(FillPlaceholders(TNyLocalize::Localize("ProgressOf", "%d of %d"),
+                                      {QString::number(done), QString::number(all)}));
+}
+
+// Whoever works closes it, when the piece under way is done.
+void TProgressForm::done(int) {
+    if (!m_cancel->isEnabled()) return;
+    m_cancel->setEnabled(false);
+    emit Cancelled();
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "ui/NyForm.h"
+
+class QLabel;
+class QProgressBar;
+class QPushButton;
+
+/// Tells how far a longer piece of work is, and lets the user stop it. The window behind it can be used.
+class TProgressForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    TProgressForm(const QString& caption, const QString& text, QWidget* AOwner);
+
+    void SetProgress(int done, int all);
+
+signals:
+    void Cancelled();  ///< once
+
+protected:
+    void done(int result) override;
+
+private:
+    QProgressBar* m_gauge;
+    QLabel* m_count;
+    QPushButton* m_cancel;
+};

@@ -1,0 +1,243 @@
+#include "viewer/output/AviWriterForm.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFileInfo>
+#include <QProgressBar>
+#include <QRadioButton>
+#include <QSpinBox>
+#include <QTimer>
+#include <QVBoxLayout>
+#include <QtConcurrent>
+
+#include "core/Background.h"
+#include "core/Error.h"
+#include "ui/DialogParts.h"
+#include "ui/FileDialogs.h"
+#include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
+
+namespace {
+
+constexpr int maxSide = 2400;
+constexpr int maxFrameTime = 10000;
+constexpr int showEveryMs = 100;
+
+QSpinBox* spinBox(const char* name, int least, int most, int value, int step = 1) {
+    auto* box = new QSpinBox;
+    box->setObjectName(name);
+    box->setRange(least, most);
+    box->setValue(value);
+    box->setSingleStep(step);
+    return box;
+}
+
+}  // namespace
+
+// Shared with the worker.
+struct TAviWriterForm::Work {
+    const OutputPictures output;
+    const QList<FrameKey> images;
+    const int step;
+    const QString file;
+    const AviWriter::Options options;
+    std::atomic<int> done = 0;
+    std::atomic<bool> isStopped = false;
+
+    // The next picture is made while one is written. Result: why it failed.
+    QString Write() {
+        try {
+            AviWriter movie(file, options);
+            const auto render = [this](int first) {
+                return QtConcurrent::run([this, first] { return output.Page(images, first); });
+            };
+            QFuture<QImage> next = render(0);
+            for (int first = 0; first < images.size(); first += step) {
+                const QImage picture = next.takeResult();
+                if (isStopped) return {};
+                if (first + step < images.size()) next = render(first + step);
+                if (picture.isNull()) {
+                    next.waitForFinished();
+                    throw Error(images[first].file + " cannot be shown");
+                }
+                movie.Add(picture);
+                ++done;
+            }
+            movie.Finish();
+            return {};
+        } catch (const std::exception& e) {
+            return QString::fromUtf8(e.what());
+        }
+    }
+};
+
+TAviWriterForm::TAviWriterForm(const Material& material, QWidget* AOwner)
+    : TNyCustomForm(AOwner),
+      m_material(material),
+      FRatio(double(material.output.Size().height()) / qMax(8, material.output.Size().width())),
+      SpinEdit1(spinBox("SpinEdit1", 8, maxSide, material.output.Size().width(), 8)),
+      SpinEdit2(spinBox("SpinEdit2", 1, maxSide, material.output.Size().height())),
+      SpinEdit3(
+          spinBox("SpinEdit3", 1, maxFrameTime, material.frameTimeMs > 0 ? material.frameTimeMs : 1000)),
+      cbSeries(new QRadioButton("Current series")),
+      cbSelection(new QRadioButton("Current selection")),
+      cbCompressor(new QComboBox),
+      GrayScaleCheckBox(new QCheckBox("Grayscale")),
+      m_rate(MakeLabel("note")),
+      m_note(MakeLabel("note", "The frames carry the overlay texts with the patient's name.", "lbTexts")),
+      m_count(MakeLabel("note")),
+      pgVid(new QProgressBar),
+      m_timer(new QTimer(this)) {
+    setWindowTitle("Save as movie");
+    cbSeries->setObjectName("cbSeries");
+    cbSelection->setObjectName("cbSelection");
+    GrayScaleCheckBox->setObjectName("GrayScaleCheckBox");
+    cbSeries->setChecked(true);
+    cbSelection->setEnabled(!material.selection.isEmpty());
+    cbCompressor->addItem("Uncompressed", AviWriter::Uncompressed);
+    if (AviWriter::IsAvailable(AviWriter::Cinepak))
+        cbCompressor->addItem("Cinepak Codec", AviWriter::Cinepak);
+    if (AviWriter::IsAvailable(AviWriter::Video1))
+        cbCompressor->addItem("Microsoft Video Codec 1", AviWriter::Video1);
+    pgVid->setTextVisible(false);
+
+    auto* buttons = new TButtonRow;
+    btnCancel = buttons->AddButton("btnCancel", "Cancel");
+    TntBitBtn1 = buttons->AddMainButton("TntBitBtn1", "Save as AVI");
+    connect(btnCancel, &QPushButton::clicked, this, &QDialog::reject);
+    connect(TntBitBtn1, &QPushButton::clicked, this, &TAviWriterForm::TntBitBtn1Click);
+    connect(SpinEdit1, &QSpinBox::valueChanged, this, &TAviWriterForm::FollowWidth);
+    connect(SpinEdit1, &QSpinBox::editingFinished, this, &TAviWriterForm::SpinEdit1Exit);
+    connect(SpinEdit2, &QSpinBox::valueChanged, this, &TAviWriterForm::SpinEdit2Change);
+    connect(SpinEdit2, &QSpinBox::editingFinished, this, &TAviWriterForm::SpinEdit1Exit);
+    connect(SpinEdit3, &QSpinBox::valueChanged, this, &TAviWriterForm::ShowRate);
+    connect(cbSeries, &QRadioButton::toggled, this, &TAviWriterForm::ShowRate);
+    connect(m_timer, &QTimer::timeout, this, [this] {
+        pgVid->setValue(m_work->done);
+        m_count->setText(FillPlaceholders(TNyLocalize::Localize("ProgressOf", "%d of %d"),
+                                          {QString::number(m_work->done), QString::number(FrameCount())}));
+    });
+    LayOutDialog(this, MakeFields(), buttons);
+    UpdateLanguage();
+    SpinEdit1Exit();
+    ShowRate();
+    TntBitBtn1->setFocus();
+}
+
+TAviWriterForm::~TAviWriterForm() = default;
+
+QLayout* TAviWriterForm::MakeFields() {
+    auto* size = new QHBoxLayout;
+    size->setSpacing(16);
+    size->addLayout(MakeField("lbX", "X:", SpinEdit1));
+    size->addLayout(MakeField("lbY", "Y:", SpinEdit2));
+    size->addStretch();
+    auto* time = new QHBoxLayout;
+    time->setSpacing(16);
+    time->addLayout(MakeField("lbFrameTime", "Frame time in ms", SpinEdit3));
+    time->addWidget(m_rate, 1, Qt::AlignBottom);
+    auto* compressor = new QHBoxLayout;
+    compressor->setSpacing(16);
+    compressor->addLayout(MakeField("lbCompressor", "Compressor", cbCompressor));
+    compressor->addWidget(GrayScaleCheckBox, 1, Qt::AlignBottom);
+    auto* progress = new QHBoxLayout;
+    progress->addWidget(pgVid, 1);
+    progress->addWidget(m_count);
+    pgVid->hide();
+    m_note->setVisible(m_material.output.layers.testFlag(ViewLayer::Texts));
+
+    auto* content = new QVBoxLayout;
+    content->setSpacing(8);
+    content->addWidget(MakeLabel("heading", "Frame size in pixels", "lbFrameSize"));
+    content->addLayout(size);
+    content->addLayout(time);
+    content->addSpacing(8);
+    content->addWidget(MakeLabel("heading", "Selection", "lbSelection"));
+    content->addWidget(cbSeries);
+    content->addWidget(cbSelection);
+    content->addSpacing(8);
+    content->addLayout(compressor);
+    content->addSpacing(16);
+    content->addWidget(m_note);
+    content->addLayout(progress);
+    return content;
+}
+
+// Compressors want sides that 4 divides, some players widths that 8 divides.
+void TAviWriterForm::FollowWidth() {
+    const QSignalBlocker quiet(SpinEdit2);
+    SpinEdit2->setValue(qMax(4, qRound(SpinEdit1->value() * FRatio / 4) * 4));
+}
+
+void TAviWriterForm::SpinEdit1Exit() {
+    {
+        const QSignalBlocker quiet(SpinEdit1);
+        SpinEdit1->setValue(qMax(8, SpinEdit1->value() / 8 * 8));
+    }
+    FollowWidth();
+}
+
+void TAviWriterForm::SpinEdit2Change(int height) {
+    const QSignalBlocker quiet(SpinEdit1);
+    SpinEdit1->setValue(qMax(8, qRound(height / FRatio) / 8 * 8));
+}
+
+int TAviWriterForm::FrameCount() const {
+    const int step = m_material.output.ImagesOnPage();
+    return cbSelection->isChecked() ? int(m_material.selection.size())
+                                    : (int(m_material.series.size()) + step - 1) / step;
+}
+
+void TAviWriterForm::ShowRate() {
+    m_rate->setText(FillPlaceholders(
+        TNyLocalize::Localize("MovieRate", "%s frames per second, %s frames"),
+        {locale().toString(1000.0 / SpinEdit3->value(), 'g', 3), QString::number(FrameCount())}));
+}
+
+void TAviWriterForm::TntBitBtn1Click() {
+    const QString file = SaveFileName(this, windowTitle(), "AviExport.avi", "AVI Video (*.avi)");
+    if (file.isEmpty()) return;
+    if (QFileInfo(file).suffix().compare("avi", Qt::CaseInsensitive) != 0) {
+        ShowMessage(this, {.text = TNyLocalize::Localize("MovieExtension", "Extension must be AVI"),
+                           .type = QMessageBox::Warning});
+        return;
+    }
+    const bool isSelection = cbSelection->isChecked();
+    OutputPictures output = m_material.output;
+    if (isSelection) output.rules.like.tiles.clear();  // each of them is a frame
+    output.isNative = false;
+    m_work.reset(new Work{output,
+                          isSelection ? m_material.selection : m_material.series,
+                          output.ImagesOnPage(),
+                          file,
+                          {{SpinEdit1->value(), SpinEdit2->value()},
+                           SpinEdit3->value(),
+                           AviWriter::Compressor(cbCompressor->currentData().toInt()),
+                           GrayScaleCheckBox->isChecked()}});
+    DisableControlsExcept({btnCancel});
+    m_note->hide();
+    pgVid->show();
+    pgVid->setRange(0, FrameCount());
+    btnCancel->setFocus();
+    m_timer->start(showEveryMs);
+    RunInBackground(
+        this, [work = m_work] { return work->Write(); }, [this](const QString& failure) { Ended(failure); });
+}
+
+void TAviWriterForm::Ended(const QString& failure) {
+    m_timer->stop();
+    const std::shared_ptr<Work> work = std::exchange(m_work, nullptr);
+    if (!failure.isEmpty())
+        ShowMessage(this, {.text = TNyLocalize::Localize("MovieFailed", "The movie could not be written."),
+                           .details = failure,
+                           .type = QMessageBox::Critical});
+    TNyCustomForm::done(failure.isEmpty() && !work->isStopped ? Accepted : Rejected);
+}
+
+// While it writes, closing only stops it.
+void TAviWriterForm::done(int result) {
+    if (!m_work) return TNyCustomForm::done(result);
+    m_work->isStopped = true;
+    btnCancel->setEnabled(false);
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <QImage>
+
+#include "picture/DisplayRules.h"
+#include "picture/RenderView.h"
+
+class TdView;
+
+/// Pictures for other programs: files, movies, the clipboard. They show images as a view does, fitted,
+/// without its scroll bar and marks; the picture dialog decides on texts and resolution.
+struct OutputPictures {
+    explicit OutputPictures(const TdView& view);  ///< UI thread; the rest in any
+
+    /// The tiles of the view, filled from this image on.
+    QImage Page(const QList<FrameKey>& images, int first) const;
+    QImage Single(const FrameKey& image) const;
+    int ImagesOnPage() const;
+    QSize Size() const { return size; }
+
+    DisplayRules rules;
+    QSize size;
+    ViewLayers layers;
+    bool isNative;  ///< a pixel for each pixel of the image
+
+private:
+    QImage Render(const ViewState& state) const;
+};

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <QObject>
+#include <QStringList>
+#include <memory>
+
+#include "viewer/output/OutputPicture.h"
+
+class QTimer;
+class TProgressForm;
+
+/// A picture file to be written.
+struct PictureFile {
+    QList<FrameKey> images;
+    int first = 0;
+    bool isPage = false;  ///< with the tiles of the view
+    QString name;
+};
+
+/// Writes many picture files beside the reader's work: with progress and a button that stops it. Asks before
+/// a file is replaced; "No" ends it, and so does the first failure, with a message. Deletes itself.
+class PictureRun : public QObject {
+    Q_OBJECT
+public:
+    PictureRun(const OutputPictures& output, const QList<PictureFile>& files, QWidget* owner);
+    ~PictureRun() override;
+
+signals:
+    void Ended(int written);
+
+private:
+    struct Work;
+    void Next();
+    void BatchDone();
+    void End();
+
+    std::shared_ptr<Work> m_work;
+    QWidget* m_owner;
+    std::unique_ptr<TProgressForm> m_progress;
+    QTimer* m_timer;
+    int m_next = 0;
+};

@@ -1,0 +1,145 @@
+#include "viewer/output/SecondaryCapture.h"
+
+#include <QFile>
+#include <QInputDialog>
+#include <QTemporaryDir>
+
+#include "core/Background.h"
+#include "core/Config.h"
+#include "core/FolderContents.h"
+#include "database/Archive.h"
+#include "database/ImageBox.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
+#include "dicom/Uids.h"
+#include "imageview/View.h"
+#include "import/DcmSCObj.h"
+#include "picture/RenderView.h"
+#include "ui/CommandTable.h"
+#include "ui/MessageDialog.h"
+#include "ui/NyForm.h"
+#include "ui/language/Language.h"
+#include "viewer/ActiveView.h"
+#include "viewer/CreatedObjects.h"
+#include "viewer/StudyModel.h"
+
+namespace {
+
+// Patient and study as the captured image names them.
+TStudyInfo studyOf(const TdcmHdrObj& header, const QString& institution) {
+    TStudyInfo study;
+    const std::pair<QString TStudyInfo::*, TTagArray> fields[] = {
+        {&TStudyInfo::PatientName, Tag::PatientName},
+        {&TStudyInfo::PatientID, Tag::PatientID},
+        {&TStudyInfo::PatientSex, Tag::PatientsSex},
+        {&TStudyInfo::PatientBD, Tag::PatientsBirthDate},
+        {&TStudyInfo::StudyDate, Tag::StudyDate},
+        {&TStudyInfo::StudyTime, Tag::StudyTime},
+        {&TStudyInfo::StudyID, Tag::StudyID},
+        {&TStudyInfo::StudyInstanceUID, Tag::StudyInstanceUID},
+        {&TStudyInfo::AccessionNumber, Tag::AccessionNumber},
+        {&TStudyInfo::StudyDescription, Tag::StudyDescription},
+        {&TStudyInfo::PhysiciansName, Tag::ReferringPhysiciansName}};
+    for (const auto& [field, tag] : fields) study.*field = header.ReadTagValue(tag);
+    study.InstitutionName = institution;
+    return study;
+}
+
+bool isGrey(const ViewState& state) {
+    if (state.picture && state.picture->samples != 1) return false;
+    if (state.grey.scheme < -1 || state.grey.scheme > 1) return false;
+    return std::all_of(state.tiles.begin(), state.tiles.end(), isGrey);
+}
+
+// Any measurement but a shutter is drawn in colour.
+bool hasDrawings(const TdView& view) {
+    for (const ViewMarks::Mark& mark : view.Display().Rules().marks)
+        if (mark.entry.kind != Measurement::Shutter) return true;
+    return false;
+}
+
+struct Capture {
+    std::optional<PlacedFile> placed;
+};
+
+}  // namespace
+
+SecondaryCapture::SecondaryCapture(const ViewerParts& parts) : m_parts(parts) {
+    const QString menu = "CreateSecondaryCaptureImage1";
+    parts.commands.AddMenu(menu, "Create secondary capture image", "ools1");
+    const auto hasPicture = [this] {
+        const TdView* view = m_parts.active.View();
+        return view->HasImage() && view->Display().State().picture;
+    };
+    parts.commands.Add({.names = {"CreatenewSecCapseries1", "SecCapBtn"},
+                        .caption = "Create new SecCap series",
+                        .icon = "capture",
+                        .menu = menu,
+                        .run = [this] { CreateSecCapImage(false); },
+                        .enabled = hasPicture,
+                        .shortCaption = "Capture"});
+    parts.commands.Add({.names = {"AppendtoexistingSecCapseries1"},
+                        .caption = "Append to existing SecCap series",
+                        .menu = menu,
+                        .run = [this] { CreateSecCapImage(true); },
+                        .enabled = hasPicture});
+    connect(&parts.studies, &StudyModel::Opened, this, [this] { m_series.clear(); });
+}
+
+void SecondaryCapture::AskDescription(Series& series) {
+    if (series.FLastSeriesDescr.isEmpty()) series.FLastSeriesDescr = "Secondary Capture Sequence";
+    if (!TConfig::GetInstance()->GetInfo()->GetCustomSettings()->ShowSeriesDescriptionDialog) return;
+    bool isGiven = false;
+    const QString text =
+        QInputDialog::getText(&m_parts.window, TNyLocalize::Localize("SecCapCaption", "Input Box"),
+                              TNyLocalize::Localize("SecCapDescription", "Series Description"),
+                              QLineEdit::Normal, series.FLastSeriesDescr, &isGiven);
+    if (isGiven && !text.trimmed().isEmpty()) series.FLastSeriesDescr = text.trimmed();
+}
+
+void SecondaryCapture::CreateSecCapImage(bool Append) {
+    const TdView& view = *m_parts.active.View();
+    const ViewState state = StateOf(view);
+    const ViewState& shown = state.tiles.empty() ? state : state.tiles.front();
+    if (!shown.image || !shown.image->header) return;
+    const TStudyInfo study = studyOf(*shown.image->header,
+                                     TConfig::GetInstance()->GetInfo()->GetCustomSettings()->InstitutionName);
+
+    Series& series = m_series[study.StudyInstanceUID];
+    const bool isFirst = series.FSecCapSerNb == 0;
+    if (isFirst || !Append) {
+        series.FSecCapSerNb =
+            isFirst ? Archive::Instance().NextSeriesNumber(study.StudyInstanceUID) : series.FSecCapSerNb + 1;
+        series.FSecCapImgNb = 1;
+        series.FSecCaptureUID = GenerateUID(3);
+        AskDescription(series);
+    }
+    const NewImagePlace place{series.FSecCaptureUID, GenerateUID(4), series.FSecCapSerNb, series.FSecCapImgNb++,
+                           series.FLastSeriesDescr};
+    const TSCType type = isGrey(state) && !hasDrawings(view) ? SC_8bit : SC_24bit;
+    const QString work = TConfig::GetInstance()->GetInfo()->ConverterDir(),
+                  box = Archive::Instance().Box().folder();
+    const auto capture = [=] {
+        constexpr ViewLayers plain =
+            ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters | ViewLayer::Drawings;
+        Capture made;
+        if (!CreateDirectoryLogged(work)) return made;
+        const QTemporaryDir folder(work + "capture");
+        const QString file = folder.filePath("ScreenShot.dcm");
+        ViewState picture = state;
+        picture.showRuler = false;
+        if (CreateDcmImage(RenderView(picture, picture.client, plain), type, study, place, file))
+            made.placed = PlaceFile(file, {box, false});
+        return made;
+    };
+    RunInBackground(this, capture, [this, uid = study.StudyInstanceUID](const Capture& made) {
+        if (made.placed && Archive::Instance().Enter({*made.placed}).isEmpty()) {
+            m_parts.created.Add(made.placed->path, uid);
+            return m_parts.studies.Refresh(m_parts.studies.IndexOf(uid));
+        }
+        ShowMessage(&m_parts.window,
+                    {.text = TNyLocalize::Localize("SecCapFailed", "The capture could not be stored."),
+                     .details = TNyLocalize::Localize("SeeLog", "The log tells why."),
+                     .type = QMessageBox::Critical});
+    });
+}

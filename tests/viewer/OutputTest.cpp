@@ -1,0 +1,122 @@
+// Pictures, captures and movies of what the reader sees.
+#include <QDir>
+#include <QPushButton>
+#include <QTest>
+
+#include "ViewerInstallation.h"
+#include "core/Files.h"
+#include "database/Archive.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
+#include "imageview/ReadingData.h"
+#include "support/FileContent.h"
+#include "ui/CommandTable.h"
+#include "ui/PreparedAnswers.h"
+#include "viewer/ActiveView.h"
+#include "viewer/CreatedObjects.h"
+#include "viewer/StudyDisplay.h"
+#include "viewer/StudyModel.h"
+
+namespace {
+
+class Output : public ViewerInstallation {
+protected:
+    Output() { QDir().mkpath(folder); }
+
+    TStudyInfo Series(const QString& patient, int slices) {
+        Phantom phantom(Phantom::CT);
+        phantom.patientName = patient;
+        phantom.patientId = patient;
+        phantom.slices = slices;
+        Import(phantom);
+        return Row(phantom.studyUid);
+    }
+    void Run(const char* command) {
+        QAction* action = Parts().commands.Find(command);
+        ASSERT_TRUE(action) << command;
+        Parts().commands.Refresh();
+        ASSERT_TRUE(action->isEnabled()) << command;
+        action->trigger();
+    }
+    QStringList Written() const { return QDir(folder).entryList(QDir::Files, QDir::Name); }
+
+    const QString folder = installation.path("pictures/");
+};
+
+}  // namespace
+
+TEST_F(Output, ASeriesInTilesIsExportedPageByPage) {
+    Open({Series("Holm^Ida", 10)});
+    Parts().active.View()->SetTiling(2, 2);
+    ASSERT_TRUE(Painted());
+    PreparedAnswers answers;
+    answers.Choose({folder + "Holm.bmp"});
+    Run("aktuelleSerie1");
+    ASSERT_TRUE(Until([&] { return Written().size() == 3; })) << Written().join(' ').toStdString();
+    EXPECT_EQ(Written(), QStringList({"Holm S0 I0.bmp", "Holm S0 I4.bmp", "Holm S0 I8.bmp"}));
+    const QImage page(folder + "Holm S0 I0.bmp");
+    EXPECT_EQ(page.width() % 8, 0);
+}
+
+TEST_F(Output, NoToOverwritingEndsTheExport) {
+    Open({Series("Holm^Ida", 4)});
+    WriteFile(folder + "Holm S0 I2.jpg", "mine");
+    PreparedAnswers answers;
+    answers.Choose({folder + "Holm"}).Press(QMessageBox::No);
+    Run("ganzeStudie1");
+    ASSERT_TRUE(Until([&] { return answers.Asked().size() == 2; }));
+    EXPECT_EQ(Written(), QStringList({"Holm S0 I0.jpg", "Holm S0 I1.jpg", "Holm S0 I2.jpg"}));
+    EXPECT_EQ(contentOf(folder + "Holm S0 I2.jpg"), "mine");
+}
+
+TEST_F(Output, APictureThatCannotBeWrittenEndsTheExportWithItsName) {
+    Open({Series("Holm^Ida", 4)});
+    PreparedAnswers answers;
+    answers.Choose({folder + "missing/Holm.jpg"});
+    Run("ganzeStudie1");
+    ASSERT_TRUE(Until([&] { return answers.Asked().size() == 2; }));
+    EXPECT_TRUE(answers.Details().last().contains("Holm S0 I")) << answers.Details().last().toStdString();
+}
+
+TEST_F(Output, CapturesJoinTheirOwnStudy) {
+    const TStudyInfo ida = Series("Holm^Ida", 2), ole = Series("Berg^Ole", 2);
+    Open({ida, ole});
+    const auto capture = [&](const TStudyInfo& study, const char* command) {
+        const qsizetype before = Parts().created.Files().size();
+        Parts().display.ShowStudy(Parts().studies.IndexOf(study.StudyInstanceUID));
+        EXPECT_TRUE(Until([&] {
+            return Parts().active.View()->HasImage() &&
+                   Parts().active.View()->DicomData().PatientID == study.PatientID;
+        }));
+        EXPECT_TRUE(Painted());
+        Run(command);
+        EXPECT_TRUE(Until([&] { return Parts().created.Files().size() == before + 1; }));
+    };
+    capture(ida, "CreatenewSecCapseries1");
+    capture(ole, "AppendtoexistingSecCapseries1");
+    capture(ida, "AppendtoexistingSecCapseries1");
+    QSet<QString> series;
+    for (const QString& file : Parts().created.Files()) {
+        TdcmHdrObj object(file);
+        const bool isIda = object.ReadTagValue(Tag::StudyInstanceUID) == ida.StudyInstanceUID;
+        EXPECT_EQ(object.ReadTagValue(Tag::PatientName), isIda ? "Holm^Ida" : "Berg^Ole");
+        EXPECT_EQ(object.ReadTagValue(Tag::BitsStored), "8");
+        EXPECT_EQ(object.ReadTagValue(Tag::SamplesPerPixel), "1");
+        series << object.ReadTagValue(Tag::SeriesInstanceUID);
+    }
+    EXPECT_EQ(series.size(), 2);
+    EXPECT_EQ(Archive::Instance().SeriesOf(ida.StudyInstanceUID).size(), 2);
+}
+
+TEST_F(Output, ASeriesBecomesAMovie) {
+    Open({Series("Holm^Ida", 3)});
+    PreparedAnswers answers;
+    answers.Use([&](QDialog& form) {
+        answers.Choose({folder + "film.avi"});
+        form.findChild<QPushButton*>("TntBitBtn1")->click();
+        EXPECT_TRUE(Until([&] { return QFile::exists(folder + "film.avi"); }));
+        return int(QDialog::Accepted);
+    });
+    Run("ExportasAVI1");
+    EXPECT_EQ(contentOf(folder + "film.avi").left(4), "RIFF");
+}

@@ -1,0 +1,17 @@
+// What leaves the diagnostic window.
+#include "Gallery.h"
+#include "imageview/View.h"
+#include "ui/dialogs/ProgressForm.h"
+#include "viewer/output/AviWriterForm.h"
+
+static const GalleryPage movie("movie", [] {
+    static TdView view;
+    view.resize(1018, 762);
+    return new TAviWriterForm(
+        {.output = OutputPictures(view), .series = QList<FrameKey>(26), .selection = {}, .frameTimeMs = 100});
+});
+static const GalleryPage progress("progress", [] {
+    auto* form = new TProgressForm("Save image", "Writing pictures...", nullptr);
+    form->SetProgress(11, 26);
+    return form;
+});
