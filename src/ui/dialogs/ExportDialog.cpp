@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QGridLayout>
 #include <QRadioButton>
+#include <QStandardPaths>
 
 #include "ui/AnswerScript.h"
 #include "ui/DialogParts.h"
@@ -25,8 +26,11 @@ TExportDialog& TExportDialog::GetInstance() {
 }
 
 bool TExportDialog::Execute(QWidget* owner, const QString& FileName) {
+    // Where the last one went; the program's own folder is nobody's.
+    const QString folder =
+        !m_folder.isEmpty() ? m_folder : QStandardPaths::writableLocation(QStandardPaths::PicturesLocation);
     QFileDialog dialog(owner, TNyLocalize::Localize("ExportCaption", "Save image"),
-                       QFileInfo(FileName).path());
+                       QFileInfo(FileName).isAbsolute() ? QFileInfo(FileName).path() : folder);
     dialog.setOption(QFileDialog::DontUseNativeDialog);
     dialog.setAcceptMode(QFileDialog::AcceptSave);
     dialog.setNameFilters({"JPEG (*.jpg)", "Bitmap (*.bmp)", "Tiff (*.tiff)"});
@@ -64,6 +68,7 @@ bool TExportDialog::Execute(QWidget* owner, const QString& FileName) {
         m_fileName = dialog.exec() == QDialog::Accepted ? dialog.selectedFiles().value(0) : QString();
     }
     if (m_fileName.isEmpty()) return false;
+    m_folder = QFileInfo(m_fileName).path();
     FResolutionSelection = native->isChecked() ? Native : Visible;
     FShowOverlay = overlay->isChecked();
     return true;

@@ -25,6 +25,7 @@ private:
     TExportDialog() = default;
 
     QString m_fileName;
+    QString m_folder;  ///< of the last one
     Resolution FResolutionSelection = Visible;
     bool FShowOverlay = true;
 };
