@@ -10,7 +10,7 @@
 #include "core/Error.h"
 #include "picture/PictureFile.h"
 #include "ui/MessageDialog.h"
-#include "ui/dialogs/ProgressForm.h"
+#include "ui/dialogs/WorkProgressForm.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 
@@ -50,12 +50,15 @@ struct PictureRun::Work {
 };
 
 PictureRun::PictureRun(const OutputPictures& output, const QList<PictureFile>& files, QWidget* owner)
-    : QObject(owner), m_work(std::make_shared<Work>(output, files)), m_owner(owner), m_timer(new QTimer(this)) {
+    : QObject(owner),
+      m_work(std::make_shared<Work>(output, files)),
+      m_owner(owner),
+      m_timer(new QTimer(this)) {
     if (files.size() > 1) {
-        m_progress = std::make_unique<TProgressForm>(
+        m_progress = std::make_unique<TWorkProgressForm>(
             TNyLocalize::Localize("ExportCaption", "Save image"),
             TNyLocalize::Localize("ExportRuns", "Writing pictures..."), owner);
-        connect(m_progress.get(), &TProgressForm::Cancelled, this, [this] { m_work->isStopped = true; });
+        connect(m_progress.get(), &TWorkProgressForm::Cancelled, this, [this] { m_work->isStopped = true; });
         m_progress->show();
     }
     connect(m_timer, &QTimer::timeout, this, [this] {

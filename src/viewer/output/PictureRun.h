@@ -7,7 +7,7 @@
 #include "viewer/output/OutputPicture.h"
 
 class QTimer;
-class TProgressForm;
+class TWorkProgressForm;
 
 /// A picture file to be written.
 struct PictureFile {
@@ -36,7 +36,7 @@ private:
 
     std::shared_ptr<Work> m_work;
     QWidget* m_owner;
-    std::unique_ptr<TProgressForm> m_progress;
+    std::unique_ptr<TWorkProgressForm> m_progress;
     QTimer* m_timer;
     int m_next = 0;
 };

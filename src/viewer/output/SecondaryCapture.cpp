@@ -114,8 +114,8 @@ void SecondaryCapture::CreateSecCapImage(bool Append) {
         series.FSecCaptureUID = GenerateUID(3);
         AskDescription(series);
     }
-    const NewImagePlace place{series.FSecCaptureUID, GenerateUID(4), series.FSecCapSerNb, series.FSecCapImgNb++,
-                           series.FLastSeriesDescr};
+    const NewImagePlace place{series.FSecCaptureUID, GenerateUID(4), series.FSecCapSerNb,
+                              series.FSecCapImgNb++, series.FLastSeriesDescr};
     const TSCType type = isGrey(state) && !hasDrawings(view) ? SC_8bit : SC_24bit;
     const QString work = TConfig::GetInstance()->GetInfo()->ConverterDir(),
                   box = Archive::Instance().Box().folder();

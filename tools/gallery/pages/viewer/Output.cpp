@@ -1,7 +1,7 @@
 // What leaves the diagnostic window.
 #include "Gallery.h"
 #include "imageview/View.h"
-#include "ui/dialogs/ProgressForm.h"
+#include "ui/dialogs/WorkProgressForm.h"
 #include "viewer/output/AviWriterForm.h"
 
 static const GalleryPage movie("movie", [] {
@@ -11,7 +11,7 @@ static const GalleryPage movie("movie", [] {
         {.output = OutputPictures(view), .series = QList<FrameKey>(26), .selection = {}, .frameTimeMs = 100});
 });
 static const GalleryPage progress("progress", [] {
-    auto* form = new TProgressForm("Save image", "Writing pictures...", nullptr);
+    auto* form = new TWorkProgressForm("Save image", "Writing pictures...", nullptr);
     form->SetProgress(11, 26);
     return form;
 });

@@ -1,4 +1,4 @@
-#include "ui/dialogs/ProgressForm.h"
+#include "ui/dialogs/WorkProgressForm.h"
 
 #include <QProgressBar>
 #include <QVBoxLayout>
@@ -7,7 +7,7 @@
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 
-TProgressForm::TProgressForm(const QString& caption, const QString& text, QWidget* AOwner)
+TWorkProgressForm::TWorkProgressForm(const QString& caption, const QString& text, QWidget* AOwner)
     : TNyCustomForm(AOwner), m_gauge(new QProgressBar), m_count(MakeLabel("note", " ")) {
     setWindowTitle(caption);
     m_gauge->setTextVisible(false);
@@ -26,7 +26,7 @@ TProgressForm::TProgressForm(const QString& caption, const QString& text, QWidge
     setWindowTitle(title);
 }
 
-void TProgressForm::SetProgress(int done, int all) {
+void TWorkProgressForm::SetProgress(int done, int all) {
     m_gauge->setRange(0, all);
     m_gauge->setValue(done);
     m_count->setText(FillPlaceholders(TNyLocalize::Localize("ProgressOf", "%d of %d"),
@@ -34,7 +34,7 @@ void TProgressForm::SetProgress(int done, int all) {
 }
 
 // Whoever works closes it, when the piece under way is done.
-void TProgressForm::done(int) {
+void TWorkProgressForm::done(int) {
     if (!m_cancel->isEnabled()) return;
     m_cancel->setEnabled(false);
     emit Cancelled();

@@ -7,10 +7,10 @@ class QProgressBar;
 class QPushButton;
 
 /// Tells how far a longer piece of work is, and lets the user stop it. The window behind it can be used.
-class TProgressForm : public TNyCustomForm {
+class TWorkProgressForm : public TNyCustomForm {
     Q_OBJECT
 public:
-    TProgressForm(const QString& caption, const QString& text, QWidget* AOwner);
+    TWorkProgressForm(const QString& caption, const QString& text, QWidget* AOwner);
 
     void SetProgress(int done, int all);
 
