@@ -1,4 +1,5 @@
 #include <QDir>
+#include <QSet>
 #include <QTest>
 
 #include "ViewerInstallation.h"
@@ -8,10 +9,12 @@
 #include "imageview/ReadingData.h"
 #include "imageview/ViewMarking.h"
 #include "support/DrawnPoints.h"
+#include "support/FileContent.h"
 #include "ui/CommandTable.h"
 #include "ui/PreparedAnswers.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/SeriesPlacement.h"
+#include "viewer/StudyDisplay.h"
 #include "viewer/ViewPool.h"
 
 namespace {
@@ -76,6 +79,124 @@ TEST_F(Storing, MeasurementsOfEveryKindComeBackWithTheirValues) {
         QTest::qWait(100);
         EXPECT_EQ(Parts().created.Files(), QStringList()) << "nothing has changed";
     }
+}
+
+TEST_F(Storing, CopiesThatNobodyHasSeenAreMeasured) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    MeasurementEntry region;
+    region.sopUid = view().State().sopInstanceUid();
+    region.frame = 1;
+    region.kind = Measurement::Rectangle;
+    region.points = {{18, 10}, {23, 15}};  // holds the marker of one slice
+    measurements().Add(region);
+    form->Commands()->Refresh();
+    form->Commands()->Find("CopyToAllImagesOfSeries1")->trigger();
+    ASSERT_EQ(measurements().All().size(), series.slices);
+    Store("Storemeasurements1");
+
+    Restart(series);
+    ASSERT_EQ(measurements().All().size(), series.slices);
+    for (const MeasurementStore::Id id : measurements().All()) {
+        const MeasurementEntry& entry = *measurements().At(id);
+        const bool isMarked = entry.sopUid == series.sopInstanceUid(series.markerSlice);
+        EXPECT_FALSE(entry.text.isEmpty());
+        EXPECT_EQ(entry.maximum == series.markerValue(), isMarked) << WriteEntry(entry).toStdString();
+    }
+}
+
+TEST_F(Storing, OneKindAloneStandsBesideWhatIsStored) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    MeasureEverything();
+    const QStringList texts = measurements().Texts();
+    view().Display().SetWindow(300, 70);
+    Store("Storemeasurements1");
+    const QByteArray whole = contentOf(StatesOf(series).value(0));
+
+    view().Display().SetWindow(500, 90);
+    view().Display().SetImageFlipRight(true);
+    measurements().Remove({measurements().All().first()});
+    Store("StoreWindowOnly1");
+    Store("StoreWindowOnly1");
+    const QStringList files = StatesOf(series);
+    ASSERT_EQ(files.size(), 3);
+    EXPECT_EQ(contentOf(files[0]), whole) << "the earlier one stays as it was";
+    QSet<QString> objects;
+    for (const QString& file : files) objects += TdcmHdrObj(file).ReadTagValue(Tag::SOPInstanceUID);
+    EXPECT_EQ(objects.size(), 3);
+
+    Restart(series);
+    EXPECT_EQ(view().State().grey.width, 500);
+    EXPECT_FALSE(view().State().flipRight) << "was not to be stored";
+    EXPECT_EQ(measurements().Texts(), texts);
+}
+
+TEST_F(Storing, EachStudyKeepsItsOwnFindings) {
+    const TStudyInfo first = Study("First^Patient", {"A", "B"}), second = Study("Second^Patient", {"C", "D"});
+    Settings().CurrentMonitor1Split = {2, 1};
+    Open({first, second});
+    for (const TStudyInfo& study : {first, second}) {
+        Parts().display.ShowStudy(Parts().studies.IndexOf(study.StudyInstanceUID));
+        ASSERT_TRUE(Painted());
+        for (TdView* view : Parts().views.VisibleViews()) {
+            MeasurementEntry line;
+            line.sopUid = view->State().sopInstanceUid();
+            line.frame = 1;
+            line.points = {{5, 5}, {20, 5}};
+            measurements().Add(line);
+        }
+    }
+    Store("Storemeasurements1", 4);
+    for (const TStudyInfo& study : {first, second}) {
+        const QStringList files = Archive::Instance().Box().presentationStates(study.StudyInstanceUID);
+        ASSERT_EQ(files.size(), 2) << "one for each series";
+        for (const QString& file : files) {
+            const TdcmHdrObj state(file);
+            EXPECT_EQ(state.ReadTagValue(Tag::PatientID), study.PatientID);
+            MeasurementStore stored;
+            TdcmPRObj(file).AddPrivateTagToList(stored);
+            EXPECT_EQ(stored.All().size(), 1);
+        }
+    }
+}
+
+TEST_F(Storing, WhatFailsIsNamedAndCanBeStoredLater) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    view().Display().SetWindow(300, 70);
+    const QString work = QDir::cleanPath(TConfig::GetInstance()->GetInfo()->ConverterDir());
+    QDir(work).removeRecursively();
+    QFile inTheWay(work);
+    ASSERT_TRUE(inTheWay.open(QFile::WriteOnly));
+    inTheWay.close();
+    {
+        const PreparedAnswers answers;
+        form->Commands()->Find("Storemeasurements1")->trigger();
+        ASSERT_TRUE(Until([&] { return !answers.Asked().isEmpty(); }));
+        EXPECT_TRUE(answers.Details().value(0).contains(series.seriesDescription))
+            << answers.Details().value(0).toStdString();
+    }
+    EXPECT_EQ(Parts().created.Files(), QStringList());
+    inTheWay.remove();
+    Store("Storemeasurements1");
+    EXPECT_EQ(StatesOf(series).size(), 1);
+}
+
+// The reader presses the key and closes the window at once.
+TEST_F(Storing, GoesOnWhenTheStudyIsClosed) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    view().Display().SetWindow(300, 70);
+    form->Commands()->Find("Storemeasurements1")->trigger();
+    form->close();
+    EXPECT_TRUE(Until([&] { return StatesOf(series).size() == 1; }));
+    Open({Row(series.studyUid)});
+    EXPECT_EQ(view().State().grey.width, 300);
 }
 
 }  // namespace
