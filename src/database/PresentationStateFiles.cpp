@@ -8,6 +8,7 @@
 #include "core/Files.h"
 #include "core/Logger.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
 #include "platform/OutsideNames.h"
 
 namespace {
@@ -17,6 +18,25 @@ QString carriedName(const TdcmHdrObj& header) {
     static const QRegularExpression separators(R"([\\/:])");
     const QString name = header.ReadTagValue({0x0071, 0x0030}).split(separators).last();
     return OutsideNames::isPlainName(name) && name.endsWith(".pre", Qt::CaseInsensitive) ? name : QString();
+}
+
+// The series whose images it shows, and which kind of values.
+QString subjectOf(const TdcmHdrObj& state) {
+    QString subject = state.ReadTagValue(Tag::ContentLabel);
+    for (int i = 1; const TdcmHdrObj* series = state.GetSubSequenceItem(Tag::ReferencedSeriesSequence, i);
+         ++i)
+        subject += ' ' + series->ReadTagValue(Tag::SeriesInstanceUID);
+    return subject;
+}
+
+// The name that it carries. Two stations can have given it to states of different series: then a free one.
+QString nameIn(const QString& studyFolder, const TdcmHdrObj& state) {
+    QString name = carriedName(state);
+    for (int number = 0; !name.isEmpty() && QFileInfo::exists(studyFolder + name); ++number) {
+        if (subjectOf(TdcmHdrObj(studyFolder + name)) == subjectOf(state)) break;
+        name = QStringLiteral("PS%1.pre").arg(number);
+    }
+    return name;
 }
 
 // Creation date and time, in a form that sorts.
@@ -48,7 +68,7 @@ bool PresentationStateFiles::copyInto(const QString& studyFolder, const QString&
     try {
         const TdcmHdrObj state(fileName);
         if (!isOwn(state)) return false;
-        const QString name = carriedName(state);
+        const QString name = nameIn(studyFolder, state);
         if (name.isEmpty() || !QDir().mkpath(studyFolder)) return false;
         const QString target = studyFolder + name;
         if (QFileInfo::exists(target) && creation(state) <= creation(TdcmHdrObj(target))) return true;

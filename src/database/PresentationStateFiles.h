@@ -18,7 +18,8 @@ bool isOwn(const TdcmHdrObj& header);
 QString describe(const TdcmHdrObj& header,
                  const std::function<QString(const QString& seriesUid)>& nameOf = {});
 
-/// Copies the file into the study folder, unless one of its name is there that is as new. False when it is
+/// Copies the file into the study folder, unless one of its name is there that is as new. A state of another
+/// series keeps the name, and this one gets a free one. False when it is
 /// another program's, or cannot be copied.
 bool copyInto(const QString& studyFolder, const QString& fileName);
 

@@ -211,6 +211,31 @@ TEST(Registration, KeepsOwnPresentationStatesBesideTheSeries) {
     }
 }
 
+// Each station numbers its states by itself.
+TEST(Registration, StatesOfTwoStationsWithOneNameAreBothKept) {
+    TestArchive archive;
+    const QString folder = archive.boxFolder + TestArchive::studyUid(1) + '/';
+    for (const int series : {1, 2, 2, 1}) {
+        TdcmHdrObj state;
+        state.SetWriteWithPreamble(true);
+        state.AddTag({0x0002, 0x0010}, "1.2.840.10008.1.2.1");
+        state.AddTag({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.11.1");
+        state.AddTag({0x0008, 0x0018}, TestArchive::sopUid(1, 9, series).toLatin1());
+        state.AddTag({0x0020, 0x000D}, TestArchive::studyUid(1).toLatin1());
+        state.AddTag({0x0020, 0x000E}, TestArchive::seriesUid(1, 9).toLatin1());
+        state.AddSequence({0x0008, 0x1115})
+            ->AddItem()
+            ->AddTag({0x0020, 0x000E}, TestArchive::seriesUid(1, series).toLatin1());
+        state.AddTag({0x0070, 0x0082}, "20240131");
+        state.AddTag({0x0071, 0x0010}, "ORV_TESSARO");
+        state.AddTag({0x0071, 0x0030}, "PS0.pre");
+        archive.database.Filename = archive.installation.path("state.dcm");
+        ASSERT_TRUE(state.SaveAsDicom(archive.database.Filename));
+        EXPECT_TRUE(archive.database.RegisterImage());
+    }
+    EXPECT_EQ(QDir(folder).entryList(QDir::Files), (QStringList{"PS0.pre", "PS1.pre"}));
+}
+
 TEST(Registration, TakesTheReportPageOfADisc) {
     TestArchive archive;
     const QString disc = archive.installation.path("DICOM/disc/");

@@ -1,7 +1,7 @@
 #include "viewer/output/StateFiles.h"
 
 #include <QDir>
-#include <QSet>
+#include <QHash>
 #include <QTemporaryDir>
 #include <map>
 
@@ -19,25 +19,30 @@ const char source[] = "StorePresentationState";
 
 // What the states that a study has already leave to new ones.
 struct StoredStates {
-    QSet<int> numbers;
+    QHash<int, QStringList> numbers;  // of full states with their series, of all others without
     QDateTime newest;
     QString seriesUid;  // all of them are one series
 
     explicit StoredStates(const QStringList& files) {
         for (const QString& file : files) {
-            numbers += TdcmPRObj::NumberOf(file);
-            const TdcmHdrObj state(file);
+            const TdcmPRObj state(file);
+            numbers[state.Number] =
+                state.Carries() == PRGroup::All ? state.ReferencedSeries() : QStringList();
             QDate day;
             QTime time;
-            if (TryDicomDateToDate(state.ReadTagValue(Tag::PresentationCreationDate), day) &&
-                TryDicomTimeToTime(state.ReadTagValue(Tag::PresentationCreationTime), time) &&
+            if (TryDicomDateToDate(state.Dataset->ReadTagValue(Tag::PresentationCreationDate), day) &&
+                TryDicomTimeToTime(state.Dataset->ReadTagValue(Tag::PresentationCreationTime), time) &&
                 !(newest >= QDateTime(day, time)))
                 newest = QDateTime(day, time);
-            if (seriesUid.isEmpty()) seriesUid = state.ReadTagValue(Tag::SeriesInstanceUID);
+            if (seriesUid.isEmpty()) seriesUid = state.Dataset->ReadTagValue(Tag::SeriesInstanceUID);
         }
     }
 
-    int FreeNumber() const {
+    // The state's own number, unless its file is that of other series by now; else the lowest free one.
+    int NumberFor(const TdcmPRObj& state) const {
+        if (state.Number >= 0 &&
+            numbers.value(state.Number, state.ReferencedSeries()) == state.ReferencedSeries())
+            return state.Number;
         int number = 0;
         while (numbers.contains(number)) ++number;
         return number;
@@ -57,8 +62,8 @@ void convertCharacterSet(TdcmPRObj& state, const TLocalSettings& settings) {
 
 void write(StateFile& file, StoredStates& stored, const QString& folder, const StateFileOptions& options) {
     TdcmPRObj& state = *file.state;
-    if (state.Number < 0) state.Number = stored.FreeNumber();
-    stored.numbers += state.Number;
+    state.Number = stored.NumberFor(state);
+    stored.numbers[state.Number] = state.ReferencedSeries();
     if (stored.seriesUid.isEmpty()) stored.seriesUid = state.Dataset->ReadTagValue(Tag::SeriesInstanceUID);
     state.LaterThan = stored.newest;
 

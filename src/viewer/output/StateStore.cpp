@@ -1,6 +1,6 @@
 #include "viewer/output/StateStore.h"
 
-#include <algorithm>
+#include <QToolTip>
 
 #include "core/Background.h"
 #include "core/Config.h"
@@ -13,6 +13,7 @@
 #include "ui/CommandTable.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
+#include "ui/NyToolPanel.h"
 #include "ui/language/Language.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/StudyLoader.h"
@@ -97,11 +98,6 @@ void StateStore::collect(int study, PRGroups groups, Order& order) {
     const QString studyUid = studies.StudyUid(study);
     SeriesSource& source = *studies.Source(study);
     const QString obstacle = obstacleOf(studyUid, source);
-    QList<int> numbers;  // a file of older programs can be that of several series
-    for (const SeriesDescription& series : studies.Series(study))
-        if (const TdcmPRObj* state = m_parts.data.presentations.GetPRObj(series.uid))
-            numbers += state->Number;
-
     for (const SeriesDescription& series : studies.Series(study)) {
         TdcmPRObj* working = m_parts.data.presentations.GetPRObj(series.uid);
         if (!working) continue;
@@ -116,7 +112,7 @@ void StateStore::collect(int study, PRGroups groups, Order& order) {
         StateFile file{std::make_unique<TdcmPRObj>(), studyUid, series.uid, what, {}};
         file.state->TakeFrom(*working, groups);
         if (groups == PRGroup::All) {
-            if (numbers.count(working->Number) == 1) file.state->Number = working->Number;
+            file.state->Number = working->Number;
             working->Active = false;
             working->IsBeingStored = true;
         }
@@ -136,6 +132,7 @@ void StateStore::next() {
             enter(*written);
             m_orders.removeFirst();
             if (!m_orders.isEmpty()) next();
+            tell(*written);
         });
 }
 
@@ -166,8 +163,20 @@ void StateStore::enter(Order& order) {
         working->Active |= !isStored;
         if (isStored) working->Number = file.state->Number;
     }
-    if (order.failures.isEmpty()) return;
-    ShowMessage(&m_parts.window, {.text = TNyLocalize::Localize("NotStored", "Your changes were not stored."),
-                                  .details = order.failures.join('\n'),
-                                  .type = QMessageBox::Warning});
+}
+
+// Success is a word below the pictures, which goes by itself.
+void StateStore::tell(const Order& order) {
+    if (order.failures.isEmpty()) {
+        const QString text = order.files.empty()
+                                 ? TNyLocalize::Localize("NothingToStore", "Nothing has changed")
+                                 : TNyLocalize::Localize("Stored", "Stored");
+        if (m_parts.window.isVisible())
+            QToolTip::showText(m_parts.toolPanel.mapToGlobal(QPoint()), text, &m_parts.toolPanel, {}, 2000);
+        return;
+    }
+    ShowMessage(&m_parts.window,
+                {.text = TNyLocalize::Localize("NotStored", "These changes were not stored."),
+                 .details = order.failures.join('\n'),
+                 .type = QMessageBox::Warning});
 }

@@ -28,6 +28,7 @@ private:
     void collect(int study, PRGroups groups, Order& order);
     void next();
     void enter(Order& order);
+    void tell(const Order& order);
 
     const ViewerParts m_parts;
     QList<std::shared_ptr<Order>> m_orders;  ///< the first one is being written
