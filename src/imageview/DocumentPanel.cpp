@@ -27,15 +27,6 @@ public:
     }
 };
 
-// Pages written by older programs name their character set; without one they are UTF-8 or, failing that,
-// Latin 1.
-QString decoded(const QByteArray& page) {
-    const QByteArray head = page.left(1024).toLower();
-    if (head.contains("iso-8859-1") || head.contains("windows-1252")) return QString::fromLatin1(page);
-    const QString text = QString::fromUtf8(page);
-    return text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(page) : text;
-}
-
 // Links within the report work. Others lead out of it, where nothing is followed: they are plain text.
 void keepOwnLinks(QTextDocument& report) {
     QList<std::pair<int, int>> others;
@@ -60,6 +51,15 @@ void keepOwnLinks(QTextDocument& report) {
 }
 
 }  // namespace
+
+// Pages written by older programs name their character set; without one they are UTF-8 or, failing that,
+// Latin 1.
+QString ReportText(const QByteArray& page) {
+    const QByteArray head = page.left(1024).toLower();
+    if (head.contains("iso-8859-1") || head.contains("windows-1252")) return QString::fromLatin1(page);
+    const QString text = QString::fromUtf8(page);
+    return text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(page) : text;
+}
 
 DocumentPanel::DocumentPanel(QWidget* parent) : QWidget(parent) {
     auto* layout = new QVBoxLayout(this);
@@ -95,7 +95,7 @@ void DocumentPanel::showReport(const LoadedImage& document) {
         m_report = page;
     }
     static_cast<ReportPage*>(m_report)->folder = QFileInfo(document.key.file).absolutePath();
-    m_report->setHtml(decoded(document.document));
+    m_report->setHtml(ReportText(document.document));
     keepOwnLinks(*m_report->document());
     applyTextSize();
 }

@@ -9,6 +9,9 @@
 class QTextBrowser;
 class TPDFiumViewer;
 
+/// The text of a report's page, whatever its characters are stored in.
+QString ReportText(const QByteArray& page);
+
 /// Shows a report or a PDF document in place of a picture. Both kinds of page are made on first use.
 class DocumentPanel : public QWidget {
     Q_OBJECT

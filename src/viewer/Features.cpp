@@ -2,6 +2,7 @@
 
 #include "viewer/ImageSelection.h"
 #include "viewer/PriorStudies.h"
+#include "viewer/Printing.h"
 #include "viewer/SeriesListPopup.h"
 #include "viewer/display/ImageOrder.h"
 #include "viewer/display/PictureCommands.h"
@@ -27,6 +28,7 @@ constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
     make<LightBox>,
     make<PictureCommands>,
     make<PriorStudies>,
+    make<Printing>,
     make<Reading>,
     make<SecondaryCapture>,
     make<SeriesListPopup>,

@@ -27,6 +27,24 @@ QString writeArchiveConfiguration(const QString& folder, int targetPort) {
     return file.fileName();
 }
 
+QString writePrinterConfiguration(const QString& folder, int port) {
+    QDir().mkpath(folder);
+    QFile file(folder + "/printer.cfg");
+    if (!file.open(QIODevice::WriteOnly)) throw std::runtime_error("cannot write printer.cfg");
+    file.write(QStringLiteral("[[GENERAL]]\n[DATABASE]\nDirectory = %1\n[PRINT]\nDirectory = %1\n"
+                              "[[COMMUNICATION]]\n[FILM]\nType = LOCALPRINTER\nHostname = localhost\n"
+                              "Aetitle = FILM\nPort = %2\nDisplayFormat = 1,1\nFilmSizeID = 14INX17IN\n"
+                              "MediumType = PAPER\\CLEAR FILM\\BLUE FILM\nMagnificationType = NONE\n"
+                              "FilmDestination = MAGAZINE\\PROCESSOR\nBorderDensity = 150\\BLACK\n"
+                              "EmptyImageDensity = 0\\BLACK\nMaxDensity = 320\nMinDensity = 20\n"
+                              "SupportsTrim = true\nSupportsDecimateCrop = true\nSupportsImageSize = true\n"
+                              "Supports12Bit = true\n")
+                   .arg(folder)
+                   .arg(port)
+                   .toUtf8());
+    return file.fileName();
+}
+
 }  // namespace
 
 PeerProgram::PeerProgram(const QString& program, QStringList arguments, const QString& folder,
@@ -50,3 +68,7 @@ PeerProgram::~PeerProgram() {
 
 ArchiveProgram::ArchiveProgram(const QString& folder, int targetPort)
     : m_program("dcmqrscp", {"-c", writeArchiveConfiguration(folder, targetPort), "PORT"}, folder, m_port) {}
+
+PrinterProgram::PrinterProgram(const QString& folder)
+    : m_program("dcmprscp", {"-c", writePrinterConfiguration(folder, m_port), "-p", "FILM"}, folder, m_port) {
+}

@@ -19,6 +19,19 @@ private:
     QProcess m_process;
 };
 
+/// A DICOM printer called "FILM", which takes films of 14INX17IN only and leaves each as "HG_*.dcm" in the
+/// folder.
+class PrinterProgram {
+public:
+    explicit PrinterProgram(const QString& folder);
+
+    quint16 port() const { return m_program.port(); }
+
+private:
+    FreePort m_port;
+    PeerProgram m_program;
+};
+
 /// A query and retrieve server with an empty archive below folder, called "ARCHIVE". It sends to "TARGET" at
 /// targetPort.
 class ArchiveProgram {

@@ -26,6 +26,16 @@ bool IsDrag(QPoint from, QPoint to) {
     return std::hypot(way.x(), way.y()) >= ShortestDrag;
 }
 
+GreyWindow DraggedWindow(const GreyWindow& start, QPoint way, bool inverse) {
+    const double step = std::max(1.0, start.width / 256);
+    return {std::max(1.0, start.width + step * way.x()),
+            start.center - step * (inverse ? -way.y() : way.y())};
+}
+
+double DraggedZoom(int down) {
+    return std::pow(1.01, -down);
+}
+
 bool HasDensity(const TdView& view) {
     return view.HasImage() && view.State().image->frame->samples == 1;
 }

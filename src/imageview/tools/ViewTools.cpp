@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr double zoomPerPixel = 1.01;
 constexpr int largestZoom = 2000;
 
 class WindowTool : public Tool {
@@ -21,16 +20,15 @@ public:
         return true;
     }
 
-    // To the right wider, downwards brighter: a lower centre.
     void move(TdView& view, const ToolEvent& event) override {
         if (m_begins) begin(view, m_last);
         const QPoint way = event.screen - m_start;
         m_last = event.screen;
         if (!m_moved && way.isNull()) return;
         m_moved = true;
-        const double step = std::max(1.0, m_width / 256),
-                     down = view.FInverseMouseWindowing ? -way.y() : way.y();
-        view.Display().DragWindow(std::max(1.0, m_width + step * way.x()), m_center - step * down);
+        const GreyWindow window =
+            ToolGesture::DraggedWindow({m_width, m_center}, way, view.FInverseMouseWindowing);
+        view.Display().DragWindow(window.width, window.center);
     }
 
     void release(TdView& view, const ToolEvent&) override {
@@ -86,7 +84,7 @@ public:
             event.modifiers.testFlag(Qt::ShiftModifier) || event.buttons.testFlag(Qt::RightButton);
         if (zooms) {
             // Small steps would be lost in whole percents: they wait for the next move.
-            const double percent = view.Display().ImageZoomPct() * std::pow(zoomPerPixel, -step.y());
+            const double percent = view.Display().ImageZoomPct() * ToolGesture::DraggedZoom(step.y());
             if (int(std::nearbyint(percent)) == view.Display().ImageZoomPct() && step.y() != 0) return;
             view.Display().ZoomTo(percent, m_pressed);
         } else {

@@ -112,6 +112,10 @@ TDicomSettingsForm::TDicomSettingsForm(QWidget* AOwner)
     UpdateLanguage();
 }
 
+void TDicomSettingsForm::ShowPrinters() {
+    m_tabs->setCurrentWidget(m_printers);
+}
+
 void TDicomSettingsForm::UpdateLanguage() {
     TNyCustomForm::UpdateLanguage();
     Messages =

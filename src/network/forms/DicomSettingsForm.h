@@ -16,6 +16,9 @@ class TDicomSettingsForm : public TNyCustomForm {
 public:
     explicit TDicomSettingsForm(QWidget* AOwner = nullptr);
 
+    /// Opens on the page of the printers.
+    void ShowPrinters();
+
     void UpdateLanguage() override;
     void done(int result) override;
 

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <QImage>
+#include <optional>
+
+#include "picture/Layer.h"
+#include "printing/PrintPages.h"
+
+class QPainter;
+
+/// Where everything stands on a page that is painted so many pixels large, and what stands around the images.
+/// Preview and print use the same, so that paper shows what the preview shows.
+class PageFrame {
+public:
+    PageFrame(const PageStyle& style, const QStringList& captions, QSize pixels);
+
+    /// Room for one image in points: documents are laid out for it.
+    static QSizeF PlaceInPoints(const PageStyle& style);
+
+    /// Pixels of a point. The longer side of every page has 842 points, as A4 has.
+    double Point() const { return m_point; }
+    double PixelsPerMillimetre() const { return m_pixels.width() / m_style.millimetres.width(); }
+    QRect Place(int number) const;
+    /// The ground, title and captions, and places without image.
+    void Paint(QPainter& painter, int images) const;
+
+private:
+    struct Line {
+        QString text;
+        QFont font;
+        QPointF at;  ///< of its base line, in points
+    };
+    void addLine(const QString& text, double size, bool bold);
+
+    const PageStyle& m_style;
+    QSize m_pixels;
+    double m_point, m_margin, m_top;
+    QSizeF m_points;
+    QList<Line> m_lines;
+};
+
+/// One place of a page with what belongs there.
+class PageTile {
+public:
+    /// Reads the file; any thread.
+    static std::shared_ptr<const PageTile> Load(const PrintEntry& entry, int number,
+                                                const DisplayRules& rules);
+
+    bool HasImage() const { return state.picture != nullptr; }
+    QString Image() const { return state.image ? state.image->key.text(2) : QString(); }
+    QString Series() const { return state.data.SerInstUID; }
+    /// Of a pixel of the picture as it stands in a view; nothing when the size is not known.
+    std::optional<double> Millimetres() const;
+    /// The part shown, in shares of the whole picture.
+    QRectF Part(const TPrintScalingHelper& changes) const;
+    /// With that part in the middle of a place of this size. `zoom`: pixels of one of the picture; empty: the
+    /// part fills the place.
+    ViewGeometry Geometry(const QRectF& part, QSize place, std::optional<double> zoom) const;
+
+    ViewState state;  ///< of an image
+    DocumentPages document;
+    int number = 0;  ///< page of the document
+
+private:
+    QRectF m_part{0, 0, 1, 1};  ///< as the viewer showed it
+};
+
+/// Paints tiles. One that is kept for a place repeats only what has changed.
+class TilePainter {
+public:
+    TilePainter() : m_layers(MakeLayers()) {}
+    void Paint(QPainter& painter, const QRect& place, const PageTile& tile, const PageFrame& frame,
+               const PrintPages& pages, bool showTexts);
+
+private:
+    std::vector<std::unique_ptr<Layer>> m_layers;
+};

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <QObject>
+#include <QPageLayout>
+#include <atomic>
+#include <memory>
+
+#include "network/BackgroundRequest.h"
+#include "printing/PrintPages.h"
+
+/// Where pages go to.
+struct PrintTarget {
+    enum Kind {
+        Paper,  ///< a printer of the system
+        Film,   ///< a DICOM printer
+        Files   ///< nowhere: the pages stay in the spooler folder as pictures
+    };
+    Kind kind = Files;
+    QString name;
+
+    /// @name Paper
+    /// @{
+    QPageLayout layout;
+    QString file;  ///< a PDF document instead of the printer
+    int contrast = 0, brightness = 0;
+    bool isReduced = false;  ///< half as many pixels on each side
+    int mode = 0;            ///< 0: the page fills the paper; else WindowsPrintMode
+    /// @}
+
+    /// @name Film
+    /// @{
+    std::shared_ptr<TDCMNetClass> node;
+    TPrintConfig film;
+    /// @}
+};
+
+/// Prints pages, beside the UI thread. Paper gets its pages together when all of them are ready, so that a
+/// cancelled job prints nothing; films go out one by one.
+class PrintJob : public QObject {
+    Q_OBJECT
+public:
+    PrintJob(const PrintPages& pages, const PrintTarget& target, QObject* parent = nullptr);
+
+    void Start();
+    /// The page under way is finished or given up, then Finished comes.
+    void Cancel();
+    /// The answer to SendFailed.
+    void Retry(bool again);
+
+signals:
+    void Progress(int page, int percent);  ///< pages counted from 1, percent of the whole job
+    /// A film did not reach its printer. The job waits for Retry.
+    void SendFailed(int page, const QString& reason);
+    /// `problem`: empty when all pages were printed.
+    void Finished(const QString& problem);
+
+private:
+    void RenderNext();
+    void Rendered(const QString& problem);
+    void Send();
+    void PrintPaper();
+    QString PageFile(int page) const;
+
+    const std::shared_ptr<const PrintPages> m_pages;
+    PrintTarget m_target;
+    const int m_count;
+    int m_page = 0;  ///< from 0
+    std::shared_ptr<std::atomic<bool>> m_isCancelled = std::make_shared<std::atomic<bool>>(false);
+    BackgroundRequest m_request;
+};
+
+/// Draws a page file onto paper. `mode`: see PrintTarget. Throws an exception.
+void PrintBitmapFile(QPainter& painter, const QString& file, int mode, bool isReduced);

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <QHash>
+#include <QList>
+#include <QRectF>
+#include <QString>
+#include <optional>
+
+#include "picture/pixels/WindowChoice.h"
+
+/// What the user has done to the images of the pages: the part that a tile shows, and its window. Each holds
+/// for one image or for its whole series, as the scope says. A plain value, copied into a print job.
+class TPrintScalingHelper {
+public:
+    enum class TScope { Image, Series };
+
+    /// The part shown, in shares of the whole picture; nothing when it was not changed.
+    std::optional<QRectF> GetZoomProperties(const QString& image, const QString& series) const;
+    void StoreZoomProperties(const QString& image, const QString& series, const QRectF& part);
+    void ResetZoomProperties() { m_parts.clear(); }
+
+    TScope Scope() const { return m_scope; }
+    /// Another scope forgets the parts; windows stay.
+    void SetScope(TScope scope);
+
+    std::optional<GreyWindow> WindowOf(const QString& image, const QString& series) const;
+    void SetWindow(const QString& image, const QString& series, const GreyWindow& window);
+
+private:
+    struct Window {
+        QString series, image;  ///< without an image it holds for all of the series
+        GreyWindow values;
+    };
+    TScope m_scope = TScope::Image;
+    QHash<QString, QRectF> m_parts;  ///< by image or series
+    QList<Window> m_windows;         ///< the last that fits counts
+};

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QComboBox>
+
+/// The printers of the system and the DICOM printers. Entries of the first begin with "WindowsPrint: ", which
+/// settings and other programs know; painted, a sign stands in its place.
+class PrinterCombo : public QComboBox {
+public:
+    explicit PrinterCombo(QWidget* parent = nullptr);
+
+    /// DICOM printers follow those of the system and the one that only writes files.
+    void Fill(const QStringList& system, const QStringList& films);
+    /// Selects it; the first one when it is not there.
+    void Select(const QString& text);
+    /// A printer of the system, but not the one that only writes files.
+    bool IsSystemPrinter() const;
+    bool IsDummy() const;
+    QString PrinterName() const { return Shown(currentText()); }
+
+    static QString Shown(const QString& text);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+};

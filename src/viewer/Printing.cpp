@@ -1,0 +1,58 @@
+#include "viewer/Printing.h"
+
+#include "imageview/DocumentPanel.h"
+#include "imageview/PDFiumViewer.h"
+#include "imageview/ReadingData.h"
+#include "imageview/View.h"
+#include "printing/PrintPreviewForm.h"
+#include "ui/CommandTable.h"
+#include "ui/NyForm.h"
+#include "viewer/ActiveView.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/StudyModel.h"
+
+Printing::Printing(const ViewerParts& parts) : m_parts(parts) {
+    parts.commands.Add({.names = {"Druckvorschau1", "PrintBtn"},
+                        .caption = "Print...",
+                        .icon = "print",
+                        .menu = "Datei1",
+                        .run = [this] { Druckvorschau1Click(); },
+                        .enabled = [this] { return !m_parts.active.View()->Filename().isEmpty(); },
+                        .shortCaption = "Print"});
+}
+
+Printing::~Printing() = default;
+
+void Printing::Druckvorschau1Click() {
+    const TdView* view = m_parts.active.View();
+    if (view->IsPDFViewerActive()) {  // documents have their own pages
+        view->Document()->PdfiumViewer()->SpeedButtonPrintClick();
+        return;
+    }
+    if (!m_form) m_form = std::make_unique<TPrintPreviewForm>(&m_parts.window);
+    m_form->SetMaterial(Material());
+    m_form->ShowModal();
+}
+
+PrintMaterial Printing::Material() const {
+    const StudyModel& studies = m_parts.studies;
+    PrintMaterial material;
+    for (int index = 0; index < studies.Count(); ++index) {
+        PrintMaterial::Study study{studies.Study(index), {}};
+        for (const SeriesDescription& series : studies.Series(index)) {
+            PrintMaterial::Series images{series.uid, {}, series.report || series.pdf};
+            const auto files = studies.Source(index)->Files(series.uid, -1, studies.SortType(series.uid));
+            for (const SeriesEntry& entry : files->entries) images.images += FrameKey::parse(entry.key);
+            study.series += images;
+        }
+        material.studies += study;
+    }
+    TdView* view = m_parts.active.View();
+    const SeriesPlace place = m_parts.placement.PlaceOf(view);
+    material.shownStudy = place.studyUid;
+    material.shownSeries = place.seriesUid;
+    material.shownImage = view->GetActiveView()->Key();
+    material.selection = m_parts.data.selected.Keys();
+    material.rules = view->Display().Rules();
+    return material;
+}

@@ -1,0 +1,90 @@
+#include "PrintingInstallation.h"
+#include "printing/PrintPages.h"
+
+namespace {
+
+class PrintPagesTest : public PrintingInstallation {
+protected:
+    PrintPagesTest() {
+        Phantom first(Phantom::CT), second(Phantom::CT), other(Phantom::MR);
+        first.patientName = second.patientName = "Holm, Ida";
+        second.studyUid = first.studyUid;
+        other.patientName = "Berg, Ole";
+        other.slices = 2;
+        Add(other);
+        Add(first);
+        Add(second);
+        pages.style.layout = {2, 2};
+    }
+    QStringList Series() const {
+        QStringList series;
+        for (const PrintEntry& entry : pages.Entries()) series << entry.series;
+        return series;
+    }
+
+    PrintPages pages;
+};
+
+}  // namespace
+
+TEST_F(PrintPagesTest, TheScopeSaysWhichImagesAndTheLayoutHowManyPages) {
+    pages.Fill(material, PrintScope::Image);
+    EXPECT_EQ(pages.Entries().size(), 1);
+    EXPECT_EQ(pages.Count(), 1);
+    pages.Fill(material, PrintScope::Series);
+    EXPECT_EQ(Series(), QStringList(5, material.shownSeries));
+    EXPECT_EQ(pages.Count(), 2);
+    EXPECT_EQ(pages.On(1).size(), 1);
+    pages.Fill(material, PrintScope::Study);
+    EXPECT_EQ(pages.Entries().size(), 10) << "both series of the study, none of the other patient";
+    EXPECT_EQ(pages.Count(), 3);
+}
+
+TEST_F(PrintPagesTest, ImagesOfTwoPatientsAreNeverPrintedWithoutNames) {
+    material.selection = {material.shownImage, material.studies[0].series[0].images[1],
+                          material.studies[1].series[0].images[0]};
+    pages.style.showTexts = false;
+    pages.Fill(material, PrintScope::Selection);
+    EXPECT_EQ(pages.Captions(0), (QStringList{"Holm, Ida: ", "Berg, Ole: "}));
+    EXPECT_TRUE(pages.ShowsTexts(0));
+
+    pages.RemoveSeries(material.studies[0].series[0].uid);
+    EXPECT_EQ(Series(), (QStringList{material.shownSeries, material.studies[1].series[0].uid}))
+        << "one series goes, not the selection";
+    EXPECT_FALSE(pages.ShowsTexts(0));
+}
+
+TEST_F(PrintPagesTest, AReportTakesAsManyPlacesAsItNeeds) {
+    material.report = "<p>Line</p>";
+    for (int line = 0; line < 7; ++line) material.report += material.report;
+    pages.Fill(material, PrintScope::Selection);
+    pages.style.layout = {1, 1};
+    pages.SetEntries(PrintPages::MeasureDocuments(pages.Entries(), {560, 800}));
+    ASSERT_GT(pages.Count(), 2);
+    EXPECT_EQ(pages.On(2)[0].number, 2);
+    const QImage last = pages.Render(pages.Count() - 1);
+    EXPECT_EQ(last.size(), pages.style.pixels);
+    EXPECT_NE(last, pages.Render(0));
+}
+
+TEST_F(PrintPagesTest, ChangesHoldForTheImageOrItsSeries) {
+    using TScope = TPrintScalingHelper::TScope;
+    TPrintScalingHelper changes;
+    const QRectF half(0, 0, 0.5, 0.5);
+    changes.StoreZoomProperties("a", "series", half);
+    changes.SetWindow("a", "series", {100, 40});
+    EXPECT_EQ(changes.GetZoomProperties("a", "series"), half);
+    EXPECT_FALSE(changes.GetZoomProperties("b", "series"));
+    EXPECT_FALSE(changes.WindowOf("b", "series"));
+
+    changes.SetScope(TScope::Image);
+    EXPECT_TRUE(changes.GetZoomProperties("a", "series")) << "nothing has changed";
+    changes.SetScope(TScope::Series);
+    EXPECT_FALSE(changes.GetZoomProperties("a", "series"));
+    changes.StoreZoomProperties("a", "series", half);
+    EXPECT_EQ(changes.GetZoomProperties("b", "series"), half);
+    EXPECT_EQ(changes.WindowOf("a", "series"), (GreyWindow{100, 40}));
+    changes.SetWindow("b", "series", {200, 50});
+    EXPECT_EQ(changes.WindowOf("a", "series"), (GreyWindow{200, 50}));
+    EXPECT_FALSE(changes.WindowOf("a", "other"));
+}

@@ -1,0 +1,176 @@
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QRadioButton>
+#include <QSlider>
+#include <QTest>
+
+#include "PrintingInstallation.h"
+#include "picture/measuring/MeasurementStore.h"
+#include "printing/PageView.h"
+#include "printing/PrintPreviewForm.h"
+#include "printing/PrinterCombo.h"
+#include "support/TriggerCommands.h"
+#include "ui/CommandTable.h"
+
+namespace {
+
+class PrintPreviewFormTest : public PrintingInstallation {
+protected:
+    void SetUp() override {
+        Phantom ct(Phantom::CT);
+        ct.slices = 7;
+        Add(ct);
+        Open();
+    }
+    void TearDown() override { form.reset(); }
+    void Open() {
+        form = std::make_unique<TPrintPreviewForm>();
+        form->SetMaterial(material);
+        form->resize(1090, 1040);
+        form->show();
+        view = form->findChild<PageView*>();
+        ASSERT_TRUE(Until([this] { return !view->IsLoading(); }));
+    }
+    template <class Widget>
+    Widget* Part(const char* name) {
+        return form->findChild<Widget*>(name);
+    }
+    void Choose(const char* name) {
+        Part<QAbstractButton>(name)->click();
+        ASSERT_TRUE(Until([this] { return !view->IsLoading(); }));
+    }
+    QComboBox* Layouts() {
+        return Part<QWidget>("btnAddPrintLayout")->parentWidget()->findChildren<QComboBox*>()[0];
+    }
+    void Drag(QPoint from, QPoint to, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::mousePress(view, Qt::LeftButton, modifiers, from);
+        for (const QPoint at : {(from + to) / 2, to}) {
+            QMouseEvent move(QEvent::MouseMove, at, view->mapToGlobal(at), Qt::NoButton, Qt::LeftButton,
+                             modifiers);
+            QApplication::sendEvent(view, &move);
+        }
+        QTest::mouseRelease(view, Qt::LeftButton, modifiers, to);
+    }
+    QString PageText() {
+        for (const QLabel* label : form->findChildren<QLabel*>())
+            if (label->text().startsWith("Pages ") || label->text() == "One page") return label->text();
+        return {};
+    }
+    QImage Shown() { return view->grab().toImage(); }
+
+    std::unique_ptr<TPrintPreviewForm> form;
+    PageView* view = nullptr;
+    PreparedAnswers answers;
+};
+
+}  // namespace
+
+TEST_F(PrintPreviewFormTest, PagesFollowScopeAndLayout) {
+    EXPECT_EQ(PageText(), "One page");
+    EXPECT_TRUE(Part<QSlider>("PageTrack")->isHidden());
+    Choose("ImSelect2");
+    Layouts()->setEditText("2x3");
+    EXPECT_EQ(PageText(), "Pages 1/2 (7 images)");
+    QTest::keyClick(form.get(), Qt::Key_PageDown);
+    EXPECT_EQ(PageText(), "Pages 2/2 (7 images)");
+    QTest::keyClick(form.get(), Qt::Key_PageDown);
+    EXPECT_EQ(Part<QSlider>("PageTrack")->value(), 1);
+
+    Part<QAbstractButton>("PrintBtn")->click();
+    ASSERT_TRUE(Until([&] { return Part<QAbstractButton>("PrintBtn")->isEnabled(); }));
+    EXPECT_EQ(answers.Asked(), QStringList());
+    EXPECT_EQ(Spooled(), (QStringList{"PrintOut0.bmp", "PrintOut1.bmp"}));
+}
+
+TEST_F(PrintPreviewFormTest, LayoutsAndChoicesAreThereAgain) {
+    QLineEdit* typed = Layouts()->lineEdit();
+    typed->clear();
+    QTest::keyClicks(typed, "8x1");
+    EXPECT_EQ(typed->text(), "1") << "no digit above 7 and no letter first";
+    typed->clear();
+    QTest::keyClicks(typed, "7x7");
+    Choose("btnAddPrintLayout");
+    Part<QCheckBox>("ShowStudyInf")->click();
+    form->close();
+    Open();
+    EXPECT_EQ(Layouts()->currentText(), "7x7");
+    EXPECT_FALSE(Part<QCheckBox>("ShowStudyInf")->isChecked());
+    while (Layouts()->findText(Layouts()->currentText()) >= 0 && Layouts()->count() > 0)
+        Part<QAbstractButton>("btnRemovePrintLayout")->click();
+    EXPECT_EQ(Layouts()->currentText(), "1x1");
+    EXPECT_FALSE(QFile::exists(Info().ConfigDir() + "PrintLayout.cfg"));
+}
+
+TEST_F(PrintPreviewFormTest, PaperShowsWhatThePreviewShows) {
+    const QImage before = Shown();
+    const QPoint middle = view->Place(0).center();
+    Drag(middle, middle + QPoint(0, -60), Qt::ShiftModifier);
+    Drag(middle, middle + QPoint(70, 40));
+    Part<QAbstractButton>("WindowButton")->click();
+    Drag(middle, middle + QPoint(40, 90));
+    const QImage preview = Shown();
+    EXPECT_NE(preview, before);
+
+    Part<QAbstractButton>("PrintBtn")->click();
+    ASSERT_TRUE(Until([&] { return Part<QAbstractButton>("PrintBtn")->isEnabled(); }));
+    const QImage page(Info().SpoolerDir() + "PrintOut0.bmp");
+    ASSERT_FALSE(page.isNull());
+    const QSize small(32, 40);
+    const QRect paper = view->PaperPlace();
+    const QImage a = preview.copy(paper).scaled(small, Qt::IgnoreAspectRatio, Qt::SmoothTransformation),
+                 b = page.scaled(small, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    int difference = 0;
+    for (int y = 0; y < small.height(); ++y)
+        for (int x = 0; x < small.width(); ++x)
+            difference = std::max(difference, std::abs(qGray(a.pixel(x, y)) - qGray(b.pixel(x, y))));
+    EXPECT_LT(difference, 24);
+}
+
+TEST_F(PrintPreviewFormTest, ImagesAreArrangedAndRemoved) {
+    Choose("ImSelect2");
+    Layouts()->setEditText("2x2");
+    ASSERT_TRUE(Until([this] { return !view->IsLoading(); }));
+    const QImage before = Shown();
+    Part<QAbstractButton>("DragDropBtn")->click();
+    Drag(view->Place(3).center(), view->Place(0).center());
+    EXPECT_NE(Shown(), before);
+    Part<QAbstractButton>("BitBtn10")->click();
+    for (int left = 6; left >= 1; --left) {
+        QTest::mouseClick(view, Qt::LeftButton, {}, view->Place(0).center());
+        ASSERT_TRUE(Until([this] { return !view->IsLoading(); }));
+        EXPECT_EQ(PageText(), left > 4 ? QString("Pages 1/2 (%1 images)").arg(left) : "One page");
+    }
+    EXPECT_EQ(view->CurrentTool(), PageView::Zoom);
+    Part<QAbstractButton>("BitBtn10")->click();
+    EXPECT_TRUE(answers.Asked().value(0).contains("At least one image must remain."));
+    Choose("ImSelect2");
+    EXPECT_EQ(PageText(), "Pages 1/2 (7 images)") << "nothing was deleted";
+}
+
+TEST_F(PrintPreviewFormTest, RealSizeIsForImagesWhoseSizeIsKnown) {
+    auto* real = Part<QCheckBox>("cbRealSizePrint");
+    EXPECT_TRUE(real->isEnabled());
+    Part<QCheckBox>("ShowStudyInf")->setChecked(false);
+    real->click();
+    EXPECT_TRUE(Part<QCheckBox>("ShowStudyInf")->isChecked()) << "the name must be read";
+    EXPECT_FALSE(Layouts()->isEnabled());
+
+    Phantom clip(Phantom::Ultrasound);
+    Add(clip);
+    Open();
+    EXPECT_FALSE(Part<QCheckBox>("cbRealSizePrint")->isEnabled());
+}
+
+TEST_F(PrintPreviewFormTest, AReportIsPrintedAlone) {
+    for (int line = 0; line < 200; ++line) material.report += QString("<p>Line %1</p>").arg(line);
+    Open();
+    EXPECT_TRUE(Until([this] { return PageText().startsWith("Pages 1/"); }));
+    EXPECT_FALSE(Part<QRadioButton>("ImSelect1")->isEnabled());
+    EXPECT_FALSE(Layouts()->isEnabled());
+}
+
+TEST_F(PrintPreviewFormTest, EveryCommandRuns) {
+    TriggerEveryCommand(*form->Commands());
+}
