@@ -180,7 +180,7 @@ SettingsSection viewerSettings(const TNyInfo& info) {
 }
 
 SettingsSection headerSummary(const TNyInfo& info) {
-    constexpr TTagArray defaults[] = {{8, 4146}, {50, 16384}, {8, 144}, {8, 128}, {8, 4158}, {24, 21}};
+    constexpr TTagArray defaults[] = {{8, 4144}, {50, 16384}, {8, 144}, {8, 128}, {8, 4158}, {24, 21}};
     SettingsSection section{"CustomSettings", {}};
     for (int i = 0; i < 6; ++i) {
         TTagArray& tag = info.GetCustomSettings()->SummaryTags[size_t(i)];

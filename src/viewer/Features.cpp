@@ -6,6 +6,7 @@
 #include "viewer/SeriesListPopup.h"
 #include "viewer/display/ImageOrder.h"
 #include "viewer/display/PictureCommands.h"
+#include "viewer/output/HeaderViewer.h"
 #include "viewer/output/ImageExport.h"
 #include "viewer/output/SecondaryCapture.h"
 #include "viewer/output/StateStore.h"
@@ -22,6 +23,7 @@ std::unique_ptr<QObject> make(const ViewerParts& parts) {
 // A new feature is one line here. Where its commands stand in menus and tool panel says MenuOrder.cpp.
 // clang-format off
 constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
+    make<HeaderViewer>,
     make<ImageExport>,
     make<ImageOrder>,
     make<ImageSelection>,

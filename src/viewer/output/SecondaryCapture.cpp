@@ -1,7 +1,6 @@
 #include "viewer/output/SecondaryCapture.h"
 
 #include <QFile>
-#include <QInputDialog>
 #include <QTemporaryDir>
 
 #include "core/Background.h"
@@ -18,6 +17,7 @@
 #include "ui/CommandTable.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
+#include "ui/dialogs/TextQuery.h"
 #include "ui/language/Language.h"
 #include "viewer/ActiveView.h"
 #include "viewer/CreatedObjects.h"
@@ -89,12 +89,11 @@ SecondaryCapture::SecondaryCapture(const ViewerParts& parts) : m_parts(parts) {
 void SecondaryCapture::AskDescription(Series& series) {
     if (series.FLastSeriesDescr.isEmpty()) series.FLastSeriesDescr = "Secondary Capture Sequence";
     if (!TConfig::GetInstance()->GetInfo()->GetCustomSettings()->ShowSeriesDescriptionDialog) return;
-    bool isGiven = false;
-    const QString text =
-        QInputDialog::getText(&m_parts.window, TNyLocalize::Localize("SecCapCaption", "Input Box"),
-                              TNyLocalize::Localize("SecCapDescription", "Series Description"),
-                              QLineEdit::Normal, series.FLastSeriesDescr, &isGiven);
-    if (isGiven && !text.trimmed().isEmpty()) series.FLastSeriesDescr = text.trimmed();
+    const std::optional<QString> text =
+        AskText(&m_parts.window, {.caption = TNyLocalize::Localize("SecCapCaption", "Input Box"),
+                                  .label = TNyLocalize::Localize("SecCapDescription", "Series Description"),
+                                  .value = series.FLastSeriesDescr});
+    if (text && !text->trimmed().isEmpty()) series.FLastSeriesDescr = text->trimmed();
 }
 
 void SecondaryCapture::CreateSecCapImage(bool Append) {

@@ -1,0 +1,314 @@
+#include "printing/DcmHeaderDumpForm.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QComboBox>
+#include <QGridLayout>
+#include <QHeaderView>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QTabWidget>
+#include <QTableView>
+#include <QTreeView>
+
+#include "core/Config.h"
+#include "core/LocalSettings.h"
+#include "dicom/DICOM.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/HeaderExtensions.h"
+#include "platform/DurableFiles.h"
+#include "printing/HeaderModels.h"
+#include "ui/DialogParts.h"
+#include "ui/FileDialogs.h"
+#include "ui/Lists.h"
+#include "ui/MessageDialog.h"
+#include "ui/dialogs/EnterPwdDialog.h"
+#include "ui/dialogs/TextQuery.h"
+#include "ui/language/Language.h"
+
+namespace {
+
+constexpr int rowHeight = 24;
+constexpr int boxWidth = 272;
+constexpr int memoHeight = 92;
+constexpr int memos = 2;
+
+const char16_t* utf16(const QString& text) {
+    return reinterpret_cast<const char16_t*>(text.utf16());
+}
+
+QWidget* pageWithButtons(QWidget* content, TButtonRow* buttons) {
+    auto* page = new QWidget;
+    auto* layout = new QVBoxLayout(page);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(content, 1);
+    layout->addWidget(MakeLine());
+    auto* row = new QVBoxLayout;
+    row->setContentsMargins(16, 12, 16, 12);
+    row->addWidget(buttons);
+    layout->addLayout(row);
+    return page;
+}
+
+}  // namespace
+
+TDcmHeaderDumpForm::TDcmHeaderDumpForm(QWidget* AOwner)
+    : TNyForm(AOwner),
+      m_pages(new QTabWidget),
+      m_list(new HeaderListModel(this)),
+      m_tree(new HeaderTreeModel(this)) {
+    setWindowTitle("DICOM Header Viewer");
+    setMinimumSize(600, 500);
+    resize(613, 812);
+    SetCloseOnEscape(true);
+    m_pages->setDocumentMode(true);
+    const auto add = [this](QWidget* page, const char* name, const char* caption) {
+        page->setObjectName(name);
+        m_pages->addTab(page, caption);
+    };
+    add(MakeList(), "tsList", "List View");
+    add(MakeTree(), "tsTree", "Tree View");
+    add(MakeSummary(), "tsSummary", "Summary");
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(m_pages);
+    UpdateLanguage();
+    FormCreate();
+}
+
+TDcmHeaderDumpForm::~TDcmHeaderDumpForm() {
+    m_tree->SetHeader(nullptr);
+}
+
+void TDcmHeaderDumpForm::InitializeVariables() {
+    FFormSizePos = &GetInfo()->GetApplicationsForms()->DcmHeaderDumpForm;
+}
+
+void TDcmHeaderDumpForm::UpdateLanguage() {
+    TNyForm::UpdateLanguage();
+    m_list->SetTitles(TNyLocalize::Localize("HeaderAttribute", "Header Attribute"),
+                      TNyLocalize::Localize("HeaderValue", "Header Value"));
+}
+
+QWidget* TDcmHeaderDumpForm::MakeList() {
+    DumpGrid = new QTableView;
+    DumpGrid->setModel(m_list);
+    SetUpTable(DumpGrid);
+    DumpGrid->setItemDelegateForColumn(0, new HeaderDelegate(DumpGrid));
+    DumpGrid->verticalHeader()->setDefaultSectionSize(rowHeight);
+    DumpGrid->setWordWrap(false);
+    DumpGrid->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(DumpGrid, &QWidget::customContextMenuRequested, this, &TDcmHeaderDumpForm::ShowMenu);
+    return DumpGrid;
+}
+
+QWidget* TDcmHeaderDumpForm::MakeTree() {
+    TreeView1 = new QTreeView;
+    TreeView1->setModel(m_tree);
+    SetUpTree(TreeView1);
+    TreeView1->setHeaderHidden(true);
+    TreeView1->setItemDelegate(new HeaderDelegate(TreeView1));
+    auto* buttons = new TButtonRow;
+    connect(buttons->AddButton("btnExpandTreeView", "Expand all"), &QPushButton::clicked, TreeView1,
+            &QTreeView::expandAll);
+    connect(buttons->AddButton("btnCollapsTreeView", "Collapse all"), &QPushButton::clicked, TreeView1,
+            &QTreeView::collapseAll);
+    connect(buttons->AddButton("btnXML", "Save as XML"), &QPushButton::clicked, this,
+            &TDcmHeaderDumpForm::btnXMLClick);
+    return pageWithButtons(TreeView1, buttons);
+}
+
+QWidget* TDcmHeaderDumpForm::MakeSummary() {
+    auto* content = new QWidget;
+    auto* grid = new QGridLayout(content);
+    grid->setContentsMargins(16, 16, 16, 16);
+    grid->setSpacing(8);
+    for (int box = 0; box < int(m_tags.size()); ++box) {
+        auto* tag = new QComboBox;
+        tag->setObjectName(QStringLiteral("cbTag%1").arg(box + 1));
+        tag->setProperty("translated", false);
+        tag->setFixedWidth(boxWidth);
+        tag->setMaxVisibleItems(30);
+        connect(tag, &QComboBox::currentIndexChanged, this, [this, box] { ShowSummaryValue(box); });
+        QWidget* value = nullptr;
+        if (box < memos) {
+            auto* memo = new QPlainTextEdit;
+            memo->setReadOnly(true);
+            memo->setFixedHeight(memoHeight);
+            memo->setObjectName(QStringLiteral("memEd%1").arg(box + 1));
+            value = memo;
+        } else {
+            auto* edit = new QLineEdit;
+            edit->setReadOnly(true);
+            edit->setObjectName(QStringLiteral("edSummary%1").arg(box - memos + 1));
+            value = edit;
+        }
+        value->setProperty("translated", false);
+        grid->addWidget(tag, box, 0, Qt::AlignTop);
+        grid->addWidget(value, box, 1);
+        m_tags[size_t(box)] = tag;
+        m_values[size_t(box)] = value;
+    }
+    grid->setRowStretch(int(m_tags.size()), 1);
+    auto* buttons = new TButtonRow;
+    QPushButton* save = buttons->AddButton("btnSave", "Save Changes");
+    save->setToolTip("Show these attributes for every image");
+    save->setEnabled(false);
+    for (QComboBox* tag : m_tags)
+        connect(tag, &QComboBox::activated, save, [save] { save->setEnabled(true); });
+    connect(save, &QPushButton::clicked, this, [this, save] {
+        btnSaveClick();
+        save->setEnabled(false);
+    });
+    return pageWithButtons(content, buttons);
+}
+
+void TDcmHeaderDumpForm::ShowFile(const QString& fileName) {
+    FFilename = FrameKey::parse(fileName).file;
+    if (FFilename.endsWith(".htm", Qt::CaseInsensitive)) FFilename = FFilename.chopped(4) + ".dcm";
+    m_tree->SetHeader(nullptr);
+    FHeader = std::make_unique<TdcmHdrObj>(FFilename);
+    m_tree->SetHeader(FHeader.get());
+    m_list->SetHeader(*FHeader);
+    FitColumns();
+    FillSummary();
+    m_pages->setCurrentIndex(
+        qBound(0, GetInfo()->GetLocalSettings()->DumpFormPageIndex, m_pages->count() - 1));
+    DumpGrid->setCurrentIndex(m_list->index(0, 0));
+    m_pages->currentWidget()->setFocus();
+}
+
+void TDcmHeaderDumpForm::FillSummary() {
+    for (size_t box = 0; box < m_tags.size(); ++box) {
+        QComboBox& list = *m_tags[box];
+        const QSignalBlocker quiet(&list);
+        list.clear();
+        const TTagArray wanted = GetInfo()->GetCustomSettings()->SummaryTags[box];
+        int chosen = -1;
+        for (const TdcmHdrObj::Entry& entry : FHeader->Entries()) {
+            if (!entry.tag) continue;
+            if (entry.Tag() == wanted) chosen = list.count();
+            list.addItem(QStringLiteral("%1 [%2,%3]")
+                             .arg(entry.tag->Name(), FormatTagKey(entry.Tag().Group).mid(1),
+                                  FormatTagKey(entry.Tag().Element).mid(1)),
+                         entry.key);
+        }
+        list.setCurrentIndex(chosen);
+        ShowSummaryValue(int(box));
+    }
+}
+
+void TDcmHeaderDumpForm::ShowSummaryValue(int box) {
+    const QVariant key = m_tags[size_t(box)]->currentData();
+    QString text;
+    if (key.isValid())
+        if (const ElementRef found = FHeader->GetObject(int(key.toUInt() >> 16), int(key.toUInt() & 0xFFFF));
+            found.tag)
+            text = found.tag->GetConvertedValue(FHeader->GetRootCharset());
+    if (auto* memo = qobject_cast<QPlainTextEdit*>(m_values[size_t(box)]))
+        memo->setPlainText(text);
+    else
+        static_cast<QLineEdit*>(m_values[size_t(box)])->setText(text);
+}
+
+void TDcmHeaderDumpForm::btnSaveClick() {
+    for (size_t box = 0; box < m_tags.size(); ++box)
+        if (const QVariant key = m_tags[box]->currentData(); key.isValid())
+            GetInfo()->GetCustomSettings()->SummaryTags[box] = {int(key.toUInt() >> 16),
+                                                                int(key.toUInt() & 0xFFFF)};
+}
+
+void TDcmHeaderDumpForm::btnXMLClick() {
+    const QString file =
+        SaveFileName(this, TNyLocalize::Localize("HeaderSaveXml", "Save as XML"), {}, "XML (*.xml)");
+    if (file.isEmpty() || SaveHeaderAsXML(*FHeader, file)) return;
+    ShowMessage(this, {.text = TNyLocalize::Localize("HeaderNotSaved", "The header could not be saved."),
+                       .details = file,
+                       .type = QMessageBox::Critical});
+}
+
+void TDcmHeaderDumpForm::ShowMenu(const QPoint& position) {
+    const QModelIndex row = position.y() < 0 ? DumpGrid->currentIndex() : DumpGrid->indexAt(position);
+    if (!row.isValid() || !m_list->CanEdit(row.row())) return;
+    DumpGrid->setCurrentIndex(row);
+    QMenu menu(this);
+    connect(menu.addAction(TNyLocalize::Localize("HeaderEditValue", "Edit value")), &QAction::triggered, this,
+            &TDcmHeaderDumpForm::Edit1Click);
+    menu.exec(DumpGrid->viewport()->mapToGlobal(position));
+}
+
+void TDcmHeaderDumpForm::Edit1Click() {
+    const int row = DumpGrid->currentIndex().row();
+    if (row < 0 || !m_list->CanEdit(row) || !TEnterPwdDialog(this).UserAccessIsGranted(this)) return;
+    const QString element = m_list->index(row, 0).data(NumberRole).toString() + "  " +
+                            m_list->index(row, 0).data(NameRole).toString(),
+                  before = m_list->Value(row);
+    const std::optional<QString> value =
+        AskText(this, {.caption = TNyLocalize::Localize("HeaderChange", "Change DICOM header information"),
+                       .label = TNyLocalize::Localize("HeaderNewValue", "Enter new value"),
+                       .value = before,
+                       .note = element});
+    if (!value || *value == before) return;
+    const auto answer = ShowMessage(
+        this,
+        {.text = TNyLocalize::Localize(
+             "HeaderReallyChange", "Do you really want to change DICOM header information of this image?"),
+         .details = element + '\n' + before + QString::fromUtf8("  →  ") + *value,
+         .type = QMessageBox::Warning,
+         .buttons = QMessageBox::Yes | QMessageBox::No});
+    if (answer != QMessageBox::Yes) return;
+    if (const QString reason = ChangeValue(row, *value); !reason.isEmpty()) {
+        ShowMessage(this, {.text = TNyLocalize::Localize("HeaderError", "Error:") + ' ' + reason,
+                           .details = element + ": " + *value + '\n' +
+                                      TNyLocalize::Localize("HeaderNotChanged", "The file was not changed."),
+                           .type = QMessageBox::Critical});
+        return;
+    }
+    m_hasChangedFile = true;
+    m_list->SetValue(row, *value);
+}
+
+// In the form in which it was read: compressed pixels stay so.
+QString TDcmHeaderDumpForm::ChangeValue(int row, const QString& value) const {
+    const DatasetPtr dataset(TDICOM::GetInstance()->CreateDataset());
+    if (!dataset) return "The DICOM toolkit is missing";
+    const TTagArray tag = m_list->TagOf(row);
+    const QString written = FFilename + ".tmp";
+    const bool isWritten =
+        dataset->LoadFile(utf16(FFilename)) &&
+        dataset->PutAndInsertString(quint16(tag.Group), quint16(tag.Element), utf16(value), u"", true) &&
+        dataset->SaveFile(utf16(written), dataset->GetOriginalXfer(), 1, 3, 0, 0, 0);
+    const QString reason = isWritten ? QString() : QString::fromUtf16(dataset->GetLastError());
+    dataset->Clear();  // lets go of the file
+    if (isWritten && DurableFiles::flush(written) && DurableFiles::rename(written, FFilename)) return {};
+    QFile::remove(written);
+    GetLogger()->Log(LOG_DEBUG, "DICOM Writer", reason);
+    return reason.isEmpty() ? FFilename + " cannot be written" : reason;
+}
+
+// A third, and more for long names as long as the values keep half.
+void TDcmHeaderDumpForm::FitColumns() {
+    DumpGrid->resizeColumnToContents(0);
+    DumpGrid->setColumnWidth(0, qBound(width() / 3, DumpGrid->columnWidth(0), width() / 2));
+}
+
+void TDcmHeaderDumpForm::resizeEvent(QResizeEvent* event) {
+    TNyForm::resizeEvent(event);
+    FitColumns();
+}
+
+void TDcmHeaderDumpForm::keyPressEvent(QKeyEvent* event) {
+    if (!event->matches(QKeySequence::Copy)) return TNyForm::keyPressEvent(event);
+    if (DumpGrid->isVisible() && DumpGrid->currentIndex().isValid())
+        QApplication::clipboard()->setText(m_list->Value(DumpGrid->currentIndex().row()));
+    else if (TreeView1->isVisible())
+        QApplication::clipboard()->setText(TreeView1->currentIndex().data().toString());
+}
+
+void TDcmHeaderDumpForm::done(int result) {
+    GetInfo()->GetLocalSettings()->DumpFormPageIndex = m_pages->currentIndex();
+    TNyForm::done(result);
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <QString>
+#include <optional>
+
+class QWidget;
+
+struct TextQuery {
+    QString caption, label, value;
+    QString note = {};  ///< quiet, above the field: what the text is for
+};
+
+/// Asks for one line of text; nothing after Cancel.
+std::optional<QString> AskText(QWidget* owner, const TextQuery& query);
