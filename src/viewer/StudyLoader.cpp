@@ -132,20 +132,19 @@ void StudyLoader::showReplacedImages(const QString& studyUid) {
         TPatientMixInfo patient;
     };
     const auto find = [images, studyUid, reference] {
-        Replaced replaced{images, {}};
+        Replaced replaced{images, patientOf(reference, studyUid)};
         replaced.images.removeIf([](const LoadedImagePtr& image) {
             const QFileInfo file(image->key.file);
             return !file.exists() ||
                    (file.lastModified() == image->fileTime && file.size() == image->fileSize);
         });
-        if (!replaced.images.isEmpty()) replaced.patient = patientOf(reference, studyUid);
         return replaced;
     };
     RunInBackground(this, find, [this, studyUid, asked = m_generation](const Replaced& replaced) {
-        if (asked != m_generation || replaced.images.isEmpty()) return;
+        if (asked != m_generation) return;
         for (const LoadedImagePtr& image : replaced.images) m_data.cache.Drop(image);
-        if (!replaced.patient.StudyInstanceUID.isEmpty()) setPatient(replaced.patient);
-        updateViewsOf(studyUid);
+        const bool isRenamed = !replaced.patient.StudyInstanceUID.isEmpty() && setPatient(replaced.patient);
+        if (isRenamed || !replaced.images.isEmpty()) updateViewsOf(studyUid);
     });
 }
 
@@ -179,15 +178,18 @@ int StudyLoader::addStates(const QString& studyUid, Answer& answer) {
     return scope;
 }
 
-void StudyLoader::setPatient(TPatientMixInfo patient) {
+// Returns whether it has another name than before.
+bool StudyLoader::setPatient(TPatientMixInfo patient) {
     // The row tells whose study it is: a correction may have reached only some of the files.
     const int index = m_studies.IndexOf(patient.StudyInstanceUID);
     if (index >= 0 && m_studies.Source(index)->CanStore())
         patient.PatientName = m_studies.Study(index).PatientName;
+    const bool isRenamed = patient.PatientName != m_views.Views().first()->PatientMixInfo.PatientName;
     for (TdView* view : m_views.Views()) {
         view->PatientMixInfo = patient;
         view->PatientMixInfo.Caption = TNyLocalize::Localize("PatientMix", "Potential patient mix!");
         view->PatientMixInfo.ShowWarning =
             TConfig::GetInstance()->GetInfo()->GetCustomSettings()->ShowPatientMixWarning;
     }
+    return isRenamed;
 }

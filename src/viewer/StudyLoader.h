@@ -48,7 +48,7 @@ private:
     void updateViewsOf(const QString& studyUid);
     void showReplacedImages(const QString& studyUid);
     int addStates(const QString& studyUid, Answer& answer);
-    void setPatient(TPatientMixInfo patient);
+    bool setPatient(TPatientMixInfo patient);
 
     StudyModel& m_studies;
     ReadingData& m_data;

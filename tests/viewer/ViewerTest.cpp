@@ -169,6 +169,11 @@ TEST_F(Viewer, AHalfCorrectedStudyWarnsOnTheImagesWithTheOldName) {
     ASSERT_TRUE(Parts().placement.ShowSeriesImage(form->GetActViewer(), ct.slices - 1) && Painted());
     EXPECT_EQ(view->DicomData().PatientName.toStdString(), "Right^Name");
     EXPECT_FALSE(ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers);
+
+    ct.patientName = "Third^Name";  // of an image that is not on the screen
+    ASSERT_FALSE(ImportFileToDatabase(ct.write(installation.path("third")).first(), false).isEmpty());
+    form->UpdateTimerTimer();
+    EXPECT_TRUE(Until([&] { return ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers; }));
 }
 
 TEST_F(Viewer, OnlyAClickChangesTheStudy) {
