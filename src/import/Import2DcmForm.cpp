@@ -6,6 +6,7 @@
 #include <QMimeData>
 #include <QPushButton>
 #include <QScrollArea>
+#include <QStandardPaths>
 #include <QTimer>
 #include <QUrl>
 
@@ -68,6 +69,7 @@ TImport2DcmForm::TImport2DcmForm(QWidget* AOwner)
     resize(1400, 980);
     setAcceptDrops(true);
     SetCloseOnEscape(false);
+    m_folder = QStandardPaths::writableLocation(QStandardPaths::PicturesLocation);
     m_preview = new StagedPreview(FImageList, this);
     const QString lists = GetInfo()->CommonAppDataDir();
     FDIFrame = GetInfo()->IsVetVersion() ? static_cast<TDIFrameCustom*>(new TDIFrameVet(lists))
@@ -330,6 +332,7 @@ void TImport2DcmForm::FormClose() {
     m_isStored = false;
     FOriginalCharacterSet.clear();
     FSeriesNumber = 0;
+    FDIFrame->SwitchStudyLevelTags(true);
     FDIFrame->ClearInputMaskContent();
     FDIFrame->SetStudyDate(QDate::currentDate());
     GetInfo()->GetAdditionalSettings()->ImageSplitMode = FDIFrame->cbDependencies->currentIndex() + 1;
@@ -369,8 +372,11 @@ void TImport2DcmForm::WorklistImportClicked() {
 // --------------------------------------------------------------------------------------------------- list
 
 void TImport2DcmForm::LoadFromFileBtnClick() {
-    OpenFiles(OpenFileNames(this, TNyLocalize::Localize("ImportOpenFiles", "Open pictures and documents"), {},
-                            fileFilter));
+    const QStringList files = OpenFileNames(
+        this, TNyLocalize::Localize("ImportOpenFiles", "Open pictures and documents"), m_folder, fileFilter);
+    if (files.isEmpty()) return;
+    m_folder = QFileInfo(files.first()).path();
+    OpenFiles(files);
 }
 
 void TImport2DcmForm::OpenFiles(const QStringList& files) {

@@ -115,6 +115,7 @@ private:
     QPointer<TRawImageForm> m_raw;
     QStringList Messages;
 
+    QString m_folder;            ///< from which files were opened last
     QStringList m_waitingFiles;  ///< until the window is shown
     QStringList m_problems;      ///< of the files opened last
     QList<std::pair<QString, bool>>

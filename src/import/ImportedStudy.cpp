@@ -1,6 +1,7 @@
 // TImport2DcmForm: the staged files become objects of a study.
 #include <QComboBox>
 #include <QTime>
+#include <optional>
 
 #include "core/Config.h"
 #include "core/Texts.h"
@@ -22,6 +23,10 @@ constexpr int mostNamed = 12;  // images in the message
 // DICOM has a point whatever the place.
 QString textOf(double number) {
     return QString::number(number, 'g', 10);
+}
+
+QString fourDigits(int number) {
+    return QString("%1").arg(number, 4, 10, QChar('0'));
 }
 
 // Entrance Dose holds whole dGy only.
@@ -86,24 +91,28 @@ QList<FinalObject> TImport2DcmForm::MakeObjects() {
     const int grouping = FDIFrame->cbDependencies->currentIndex();
     const bool isOneStudy = grouping != DifferentStudies || m_isStored;
     if (ImportStudyUID.isEmpty()) ImportStudyUID = GenerateUID(2);
-    QString series = GenerateUID(3);
-    if (grouping == SameSeries) ++FSeriesNumber;
 
+    struct Series {
+        QString uid, number;
+        int images = 0;
+    };
+    // A series has one kind of objects: documents have their own.
+    std::optional<Series> pictures, documents;
     QList<FinalObject> objects;
     m_studyOf.clear();
     for (const ImportThumbPtr& item : m_running) {
-        const QString number = QString("%1").arg(objects.size() + 1, 4, 10, QChar('0'));
-        if (grouping != SameSeries) series = GenerateUID(3);
-        if (grouping != SameSeries && isOneStudy) ++FSeriesNumber;
+        std::optional<Series>& series = item->staged.isDocument ? documents : pictures;
+        if (!series || grouping != SameSeries)
+            series = {GenerateUID(3), isOneStudy ? IntToStr5(++FSeriesNumber) : "0001"};
         m_studyOf << (isOneStudy ? ImportStudyUID : GenerateUID(2));
         FinalObject object = common;
         object.staged = item->staged.file;
-        object.target = GetInfo()->ConverterDir() + "Image" + number + ".dcm";
+        object.target = GetInfo()->ConverterDir() + "Image" + fourDigits(int(objects.size()) + 1) + ".dcm";
         object.elements << Elements{{Tag::StudyInstanceUID, m_studyOf.last()},
-                                    {Tag::SeriesInstanceUID, series},
+                                    {Tag::SeriesInstanceUID, series->uid},
                                     {Tag::SOPInstanceUID, GenerateUID(4)},
-                                    {Tag::SeriesNumber, isOneStudy ? IntToStr5(FSeriesNumber) : "0001"},
-                                    {Tag::InstanceNumber, grouping == SameSeries ? number : "0001"}};
+                                    {Tag::SeriesNumber, series->number},
+                                    {Tag::InstanceNumber, fourDigits(++series->images)}};
         object.ofPicture << elementsOf(*item, m_preview->MarkersAreOn());
         objects << object;
     }
@@ -174,6 +183,8 @@ void TImport2DcmForm::ImportEnded() {
     UpdateTexts();
 
     TImportInfoDialog dialog(result, this);
+    dialog.adjustSize();
+    dialog.CenterInRect(GetAbsoluteClientRect());
     dialog.OnTransferPopup = [this](const QPoint& position) {
         if (OnTransferPopup) OnTransferPopup(position, m_imported);
     };

@@ -131,6 +131,26 @@ TEST_F(ImportFormTest, WhatTheServerDoesNotTakeStaysWithItsReason) {
     EXPECT_EQ(Archive::Instance().SeriesOf(studies[0].StudyInstanceUID).size(), 2);
 }
 
+TEST_F(ImportFormTest, PicturesJoinAStudyBehindItsOtherSeries) {
+    Open({Picture("a.jpg")}, 1);
+    Type("edPatientID", "12");
+    Import();
+    const TStudyInfo study = Archive::Instance().Find(TStudyInfo()).value(0);
+    form->LoadStudyInformations(study);
+    form->SetHighestSeriesNumber(0);
+    Open({Picture("b.jpg"), Pdf("letter.pdf")}, 2);
+    EXPECT_FALSE(form->findChild<QLineEdit*>("edPatientID")->isEnabled());
+    Import();
+    QStringList series;
+    for (const TSeriesInfo& info : Archive::Instance().SeriesOf(study.StudyInstanceUID)) series << info.SeriesNumber;
+    EXPECT_EQ(series, QStringList({"1", "91", "92"})) << "a document is no image of a series";
+
+    // The next patient begins with empty fields.
+    form->show();
+    EXPECT_TRUE(form->findChild<QLineEdit*>("edPatientID")->isEnabled());
+    EXPECT_EQ(form->findChild<QLineEdit*>("edPatientID")->text(), "");
+}
+
 TEST_F(ImportFormTest, ClosingAsksWhilePicturesAreLeft) {
     Open({Picture("a.jpg")}, 1);
     form->close();
