@@ -1,4 +1,5 @@
 #include <QDir>
+#include <QProcess>
 #include <QSet>
 #include <QTest>
 
@@ -8,6 +9,7 @@
 #include "dicom/Tags.h"
 #include "imageview/ReadingData.h"
 #include "imageview/ViewMarking.h"
+#include "picture/RenderView.h"
 #include "support/DrawnPoints.h"
 #include "support/FileContent.h"
 #include "ui/CommandTable.h"
@@ -103,6 +105,31 @@ TEST_F(Storing, CopiesThatNobodyHasSeenAreMeasured) {
         const bool isMarked = entry.sopUid == series.sopInstanceUid(series.markerSlice);
         EXPECT_FALSE(entry.text.isEmpty());
         EXPECT_EQ(entry.maximum == series.markerValue(), isMarked) << WriteEntry(entry).toStdString();
+    }
+}
+
+TEST_F(Storing, OtherProgramsShowThePictureOfTheView) {
+    for (const Phantom::Kind kind : {Phantom::CT, Phantom::MR, Phantom::Radiograph}) {
+        Phantom series(kind);
+        series.slope = 2;
+        series.intercept = -500;
+        Import(series);
+        Open({Row(series.studyUid)});
+        view().Display().SetImageFlipDown(true);
+        view().Display().SetImageRotationAngle(270);
+        view().Display().SetWindow(700, 150);
+        const QImage shown = RenderView(view().State(), {}, ViewLayer::Picture);
+        Store("Storemeasurements1");
+
+        const QString picture = installation.path("out.pgm");
+        QProcess::execute("dcmp2pgm", {"-p", StatesOf(series).value(0), view().Filename(), picture});
+        const QImage elsewhere(picture);
+        ASSERT_EQ(elsewhere.size(), shown.size()) << kind;
+        for (int y = 0; y < shown.height(); ++y)
+            for (int x = 0; x < shown.width(); ++x)
+                ASSERT_LE(std::abs(qGray(shown.pixel(x, y)) - qGray(elsewhere.pixel(x, y))), 1)
+                    << kind << ": " << x << ", " << y;
+        MakeWindow();
     }
 }
 
