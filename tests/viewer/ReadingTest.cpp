@@ -517,6 +517,18 @@ TEST_F(Reading, CopiedRegionsAreMeasuredWhereTheyLie) {
     EXPECT_NEAR(measurements().At(pasted[0])->text.toDouble(), sum / 49, 0.06);
 }
 
+TEST_F(Reading, ACalibrationHoldsForItsFileOnce) {
+    Phantom film(Phantom::EnhancedMR);
+    Read({&film});
+    ASSERT_TRUE(view()->Marking().CalibrateFromLength(50, {5, 5}, {25, 5}));
+    run("CopyToAllImagesOfSeries1");
+    int calibrations = 0;
+    for (const MeasurementStore::Id id : measurements().All())
+        calibrations += measurements().At(id)->IsCalibration();
+    EXPECT_EQ(calibrations, 1);
+    EXPECT_EQ(measurements().All().size(), film.slices + 1);
+}
+
 TEST_F(Reading, WhatWasCopiedLastIsPastedByKeyAndMenu) {
     Phantom ct(Phantom::CT);
     Read({&ct});

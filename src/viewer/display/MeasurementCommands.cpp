@@ -139,9 +139,11 @@ QList<MeasurementEntry> MeasurementCommands::ofShownImage() const {
 }
 
 void MeasurementCommands::insert(const QList<MeasurementEntry>& entries, const QString& sopUid, int frame) {
-    for (const MeasurementEntry& entry : entries)
-        m_store.Add(
-            ShiftDuplicateMeasurement(CopiedTo(sopUid, entry.frame == 0 ? 0 : frame, entry), m_store));
+    for (const MeasurementEntry& entry : entries) {
+        const bool isOfImage = entry.frame == 0;  // a calibration holds for all frames already
+        if (isOfImage && entry.sopUid == sopUid) continue;
+        m_store.Add(ShiftDuplicateMeasurement(CopiedTo(sopUid, isOfImage ? 0 : frame, entry), m_store));
+    }
 }
 
 void MeasurementCommands::InsertFromClipboard() {

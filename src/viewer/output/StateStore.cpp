@@ -142,7 +142,9 @@ void StateStore::enter(Order& order) {
     QList<PlacedFile> placed;
     for (const StateFile& file : order.files) {
         if (file.placed) placed += *file.placed;
-        m_parts.data.presentations.SetStudyLoaded(file.studyUid);
+        // Its states are those that the reader sees.
+        if (m_parts.studies.IndexOf(file.studyUid) >= 0)
+            m_parts.data.presentations.SetStudyLoaded(file.studyUid);
     }
     const QStringList refused = archive.Enter(placed);
     for (const StateFile& file : order.files) {
