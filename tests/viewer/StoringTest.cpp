@@ -161,6 +161,36 @@ TEST_F(Storing, OneKindAloneStandsBesideWhatIsStored) {
     EXPECT_EQ(measurements().Texts(), texts);
 }
 
+TEST_F(Storing, OneKindAloneChangesNoOther) {
+    struct Case {
+        const char *command, *changed;
+    };
+    for (const Case& one :
+         {Case{"StoreMeasurementsOnly1", "measurements"}, Case{"StoreFieldOfViewOnly1", "zoom"},
+          Case{"StoreWindowOnly1", "window"}, Case{"StoreFlipandRotationOnly1", "turn"}}) {
+        Phantom series(Phantom::CT);
+        Import(series);
+        Open({Row(series.studyUid)});
+        view().Display().SetWindow(300, 70);
+        Store("Storemeasurements1");
+
+        view().Display().SetImageFlipRight(true);
+        view().Display().SetWindow(500, 90);
+        view().Display().AdjustImageToZoomPct(700);
+        MeasureEverything();
+        Store(one.command);
+
+        Restart(series);
+        QStringList changed;
+        if (!measurements().IsEmpty()) changed += "measurements";
+        if (view().State().zoomPct == 700) changed += "zoom";
+        if (view().State().grey.width == 500) changed += "window";
+        if (view().State().flipRight) changed += "turn";
+        EXPECT_EQ(changed, QStringList(one.changed)) << one.command;
+        MakeWindow();
+    }
+}
+
 TEST_F(Storing, EachStudyKeepsItsOwnFindings) {
     const TStudyInfo first = Study("First^Patient", {"A", "B"}), second = Study("Second^Patient", {"C", "D"});
     Settings().CurrentMonitor1Split = {2, 1};
