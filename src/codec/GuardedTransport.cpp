@@ -13,13 +13,17 @@ namespace {
 
 constexpr unsigned char dataPdu = 4, commandBit = 1, lastBit = 2;
 
+constexpr int longestSilence = 60;  // seconds
+
 class GuardedConnection : public DcmTCPConnection {
 public:
     GuardedConnection(DcmNativeSocketType openSocket, const std::function<bool()>& isGivenUp)
         : DcmTCPConnection(openSocket), m_isGivenUp(isGivenUp) {}
 
-    // 0 is what a closed connection gives.
+    // 0 is what a closed connection gives. DCMTK reads without a look whether there is anything when it waits
+    // for an association: then only this notices that nobody wants it any more.
     ssize_t read(void* buffer, size_t size) override {
+        if (m_isGivenUp && !networkDataAvailable(longestSilence)) return 0;
         const ssize_t count = DcmTCPConnection::read(buffer, size);
         if (count <= 0 || m_watch.pass(static_cast<const unsigned char*>(buffer), std::size_t(count)))
             return count;

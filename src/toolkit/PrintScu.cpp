@@ -30,6 +30,7 @@ void putReference(DcmItem& item, const char* sopClass, const std::string& instan
 // DCMTK's print client takes every layer that it is given for an encrypted one.
 class PlainTransportLayer : public GuardedTransportLayer {
 public:
+    using GuardedTransportLayer::GuardedTransportLayer;
     DcmTransportConnection* createConnection(DcmNativeSocketType openSocket, OFBool) override {
         return GuardedTransportLayer::createConnection(openSocket, OFFalse);
     }
@@ -108,16 +109,16 @@ bool PrintScu::print(Request& request, const Peer& peer) {
     if (peer.host.size() > longestHost) return request.fail("The host name is too long");
     if (!loadImage(request)) return false;
 
-    PlainTransportLayer transport;
+    PlainTransportLayer transport([&request] { return request.isCancelled(); });
     DVPSPrintMessageHandler printer;
     printer.setTimeout(DIMSE_NONBLOCKING, printSeconds);
     const OFCondition result = printer.negotiateAssociation(
         &transport, peer.callingAE.c_str(), peer.calledAE.c_str(), peer.host.c_str(), peer.port,
         ASC_DEFAULTMAXPDU, OFFalse, OFFalse, OFFalse);
-    if (result.bad()) return request.fail(connectionProblem(result));
+    if (result.bad()) return request.fail(request.isCancelled() ? "Cancelled" : connectionProblem(result));
     if (!run(request, printer)) {
         printer.abortAssociation();
-        return false;
+        return request.isCancelled() ? request.fail("Cancelled") : false;
     }
     printer.releaseAssociation();
     return true;

@@ -11,6 +11,7 @@
 #include <QDir>
 #include <QElapsedTimer>
 #include <QFile>
+#include <QTcpServer>
 #include <QTemporaryDir>
 #include <atomic>
 #include <thread>
@@ -62,6 +63,14 @@ bool store(quint16 port, const QString& folder, const char16_t* syntax = u"0") {
     sender->AddTransferSyntaxUID(syntax);
     sender->AddFolder(utf16(folder), true);
     return sender->Store(u"TEST", u"ARCHIVE", localhost, port);
+}
+
+QString writeSmallFilm(const QTemporaryDir& folder) {
+    const QString image = folder.filePath("film.dcm");
+    const std::uint8_t pixels[4] = {};
+    EXPECT_TRUE(Owned<IDcmRawImageFile>(toolkit().CreateRawImageFile())
+                    ->Save(utf16(image), 1, u"MONOCHROME2", 2, 2, 8, 8, 0, 0, 4, pixels));
+    return image;
 }
 
 // A peer that accepts everything and answers nothing.
@@ -445,13 +454,27 @@ TEST(Requests, APrinterWithANestedAnswerEndsTheRequestAndNotTheProcess) {
     });
     while (!isReady) std::this_thread::yield();
     QTemporaryDir folder;
-    const QString image = folder.filePath("film.dcm");
-    const std::uint8_t pixels[4] = {};
-    ASSERT_TRUE(Owned<IDcmRawImageFile>(toolkit().CreateRawImageFile())
-                    ->Save(utf16(image), 1, u"MONOCHROME2", 2, 2, 8, 8, 0, 0, 4, pixels));
     const Owned<IDcmPrintScu> sender(toolkit().CreatePrintScu());
     sender->UsePrinterSopBeforePrint(true);
-    sender->SetImageBox(utf16(image), false, u"", u"");
+    sender->SetImageBox(utf16(writeSmallFilm(folder)), false, u"", u"");
     EXPECT_FALSE(sender->Print(u"TEST", u"FILM", localhost, quint16(int(port))));
     printer.join();
+}
+
+TEST(Requests, ACancelledPrintEndsThoughThePrinterIsSilent) {
+    QTcpServer printer;  // connections are taken, and that is all
+    ASSERT_TRUE(printer.listen(QHostAddress::LocalHost));
+    QTemporaryDir folder;
+    const Owned<IDcmPrintScu> sender(toolkit().CreatePrintScu());
+    sender->SetImageBox(utf16(writeSmallFilm(folder)), false, u"", u"");
+    std::thread user([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        toolkit().CancelRequest(sender.get());
+    });
+    QElapsedTimer clock;
+    clock.start();
+    EXPECT_FALSE(sender->Print(u"TEST", u"FILM", localhost, printer.serverPort()));
+    user.join();
+    EXPECT_EQ(requestError(), "Cancelled");
+    EXPECT_LT(clock.elapsed(), 20000) << "far below the 60 seconds of an answer";
 }
