@@ -145,7 +145,7 @@ ViewGeometry PageTile::Geometry(const QRectF& part, QSize place, std::optional<d
 void TilePainter::Paint(QPainter& painter, const QRect& place, const PageTile& tile, const PageFrame& frame,
                         const PrintPages& pages, bool showTexts) {
     const double point = frame.Point();
-    if (!tile.document.IsEmpty()) {
+    if (!tile.state.image) {
         tile.document.Paint(painter, tile.number, QSizeF(place.size()) / point, place);
         return;
     }

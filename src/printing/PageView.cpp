@@ -110,10 +110,11 @@ int PageView::ShownAt(QPointF position) const {
 
 void PageView::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    painter.fillRect(rect(), StyleColors::Current().Base);
+    const StyleColors& colors = StyleColors::Current();
+    painter.fillRect(rect(), colors.IsDark() ? colors.Base : colors.BevelShadow);  // white paper stands out
     painter.scale(1 / devicePixelRatioF(), 1 / devicePixelRatioF());
     const QRect paper = Paper();
-    painter.setPen(StyleColors::Current().BevelLight);
+    painter.setPen(colors.BevelLight);
     painter.drawRect(paper.adjusted(-1, -1, 0, 0));
     painter.setClipRect(paper);
     painter.translate(paper.topLeft());
@@ -127,7 +128,7 @@ void PageView::paintEvent(QPaintEvent*) {
             painter.fillRect(frame.Place(i), Qt::black);
     }
     if (m_target >= 0) {
-        painter.setPen(QPen(StyleColors::Current().ButtonHot, 3 * devicePixelRatioF()));
+        painter.setPen(QPen(colors.ButtonHot, 3 * devicePixelRatioF()));
         painter.drawRect(frame.Place(m_target).adjusted(1, 1, -2, -2));
     }
 }

@@ -165,14 +165,14 @@ void PrintJob::Send() {
         [file = PageFile(m_page), film = m_target.film](TDCMNetClass& node) { node.DicomPrint(file, film); },
         [this](TDCMNetClass& node) {
             if (TDCMNetClass::History) TDCMNetClass::History->LogDCMNetClassHistory(node);
-            if (*m_isCancelled)
+            if (node.Success() && ++m_page == m_count)
+                emit Finished({});
+            else if (*m_isCancelled)
                 emit Finished(cancelled());
-            else if (!node.Success())
-                emit SendFailed(m_page + 1, node.LastError());
-            else if (++m_page < m_count)
+            else if (node.Success())
                 RenderNext();
             else
-                emit Finished({});
+                emit SendFailed(m_page + 1, node.LastError());
         });
 }
 

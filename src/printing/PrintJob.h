@@ -44,6 +44,8 @@ public:
     void Start();
     /// The page under way is finished or given up, then Finished comes.
     void Cancel();
+    /// The page under way, counted from 1.
+    int Page() const { return std::min(m_page + 1, m_count); }
     /// The answer to SendFailed.
     void Retry(bool again);
 

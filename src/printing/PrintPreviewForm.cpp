@@ -67,6 +67,10 @@ QComboBox* makeList(const QStringList& items) {
     return list;
 }
 
+QString pageName(int page) {
+    return FillPlaceholders(TNyLocalize::Localize("PrintPage", "Page %s"), {QString::number(page)});
+}
+
 QSizeF turned(QSizeF size, bool isLandscape) {
     return (size.width() > size.height()) == isLandscape || size.width() == size.height() ? size
                                                                                           : size.transposed();
@@ -378,6 +382,8 @@ void TPrintPreviewForm::resizeEvent(QResizeEvent* event) {
 }
 
 void TPrintPreviewForm::keyPressEvent(QKeyEvent* event) {
+    const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (isEnter && cbPrintLayout->hasFocus()) return;  // ends the typing, and prints nothing
     if (event->key() == Qt::Key_PageDown || event->key() == Qt::Key_PageUp)
         GoToPage(m_view->Page() + (event->key() == Qt::Key_PageDown ? 1 : -1));
     else
@@ -743,7 +749,8 @@ PrintTarget TPrintPreviewForm::Target() const {
     target.node->IP = printer->IP;
     target.node->Port = printer->Port;
     target.node->ServerAlias = printer->Name;
-    target.node->SetLocalAET(info.GetServerSettings()->AETitle);
+    const QString own = info.GetServerSettings()->AETitle;
+    target.node->SetLocalAET(own.isEmpty() ? "Quorin" : own);
     target.node->SetRemoteAET(printer->AETitle);
     TPrintConfig& film = target.film;
     film.NumberOfCopies = quint16(print.NumberOfCopies);
@@ -778,15 +785,11 @@ void TPrintPreviewForm::PrintBtnClick() {
         m_progress->setValue(percent);
     });
     connect(m_job, &PrintJob::SendFailed, this, [this, name = target.name](int page, const QString& reason) {
-        const auto answer =
-            ShowMessage(this, {.text = Messages.value(AssociationFailed),
-                               .details = name + "\n" +
-                                          FillPlaceholders(TNyLocalize::Localize("PrintPage", "Page %s"),
-                                                           {QString::number(page)}) +
-                                          "\n" + reason,
-                               .type = QMessageBox::Question,
-                               .buttons = QMessageBox::Yes | QMessageBox::No,
-                               .defaultButton = QMessageBox::Yes});
+        const auto answer = ShowMessage(this, {.text = Messages.value(AssociationFailed),
+                                               .details = name + "\n" + pageName(page) + "\n" + reason,
+                                               .type = QMessageBox::Question,
+                                               .buttons = QMessageBox::Yes | QMessageBox::No,
+                                               .defaultButton = QMessageBox::Yes});
         m_job->Retry(answer == QMessageBox::Yes);
     });
     connect(m_job, &PrintJob::Finished, this, &TPrintPreviewForm::JobEnded, Qt::QueuedConnection);
@@ -799,6 +802,7 @@ void TPrintPreviewForm::PrintBtnClick() {
 }
 
 void TPrintPreviewForm::JobEnded(const QString& problem) {
+    const QString page = m_job ? pageName(m_job->Page()) + "\n" : QString();
     if (m_job) m_job->deleteLater();
     m_job = nullptr;
     ProcessPanel->hide();
@@ -807,6 +811,6 @@ void TPrintPreviewForm::JobEnded(const QString& problem) {
     if (problem.isEmpty()) return;
     ShowMessage(this,
                 {.text = TNyLocalize::Localize("PrintAborted", "Print job aborted or an error occurred."),
-                 .details = PrinterBox->PrinterName() + "\n" + problem,
+                 .details = PrinterBox->PrinterName() + "\n" + page + problem,
                  .type = QMessageBox::Warning});
 }
