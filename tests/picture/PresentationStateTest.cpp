@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <QImage>
-#include <QProcess>
 #include <QThread>
 #include <cmath>
 
@@ -13,6 +12,7 @@
 #include "picture/measuring/MeasurementStore.h"
 #include "picture/states/PresentationElements.h"
 #include "picture/states/PrivatePRContainer.h"
+#include "support/DcmtkTools.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 
@@ -58,21 +58,6 @@ struct PresentationState : testing::Test {
         return entry;
     }
 };
-
-QString output(const QString& program, const QStringList& arguments) {
-    QProcess process;
-    process.setProcessChannelMode(QProcess::MergedChannels);
-    process.start(program, arguments);
-    return process.waitForFinished(30000) ? QString::fromUtf8(process.readAll())
-                                          : QStringLiteral("cannot be run");
-}
-
-// What DCMTK's checking tool finds, but for the private elements that it takes for creators.
-QStringList faultsOf(const QString& file) {
-    QStringList faults = output("dcmpschk", {file}).split("Error: ").mid(1);
-    faults.removeIf([](const QString& fault) { return fault.contains("(0071,00"); });
-    return faults;
-}
 
 TEST_F(PresentationState, ScopeDecidesForWhichImagesAValueIsRecorded) {
     Open(phantom);

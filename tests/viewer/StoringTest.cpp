@@ -1,5 +1,4 @@
 #include <QDir>
-#include <QProcess>
 #include <QSet>
 #include <QTest>
 
@@ -10,6 +9,7 @@
 #include "imageview/ReadingData.h"
 #include "imageview/ViewMarking.h"
 #include "picture/RenderView.h"
+#include "support/DcmtkTools.h"
 #include "support/DrawnPoints.h"
 #include "support/FileContent.h"
 #include "ui/CommandTable.h"
@@ -50,7 +50,7 @@ protected:
         for (const MeasurementKind* kind : MeasurementKinds()) {
             if (kind->facts.gesture == Gesture::None) continue;
             empty.kind = kind->facts.number;
-            empty.text = kind->facts.gesture == Gesture::Text ? "Größe \\ «Опухоль»" : "";
+            empty.text = kind->facts.gesture == Gesture::Text ? "Größe \\ <<esc>> 12 µ" : "";
             for (const MeasurementEntry& entry : kind->Made(empty, DrawnBy(*kind), scale))
                 measurements().Add(entry);
         }
@@ -62,6 +62,7 @@ TEST_F(Storing, MeasurementsOfEveryKindComeBackWithTheirValues) {
     for (const Phantom::Kind kind :
          {Phantom::CT, Phantom::EnhancedMR, Phantom::Ultrasound, Phantom::Radiograph}) {
         Phantom series(kind);
+        series.characterSet = "ISO_IR 100";
         series.columns = 300;
         series.rows = 200;
         Import(series);
@@ -72,6 +73,7 @@ TEST_F(Storing, MeasurementsOfEveryKindComeBackWithTheirValues) {
         const QStringList texts = measurements().Texts();
         ASSERT_GT(texts.size(), 12);
         Store("Storemeasurements1");
+        EXPECT_EQ(faultsOf(StatesOf(series).value(0)).join('\n').toStdString(), "") << kind;
 
         Restart(series);
         EXPECT_EQ(measurements().Texts(), texts) << kind;
@@ -122,7 +124,7 @@ TEST_F(Storing, OtherProgramsShowThePictureOfTheView) {
         Store("Storemeasurements1");
 
         const QString picture = installation.path("out.pgm");
-        QProcess::execute("dcmp2pgm", {"-p", StatesOf(series).value(0), view().Filename(), picture});
+        output("dcmp2pgm", {"-p", StatesOf(series).value(0), view().Filename(), picture});
         const QImage elsewhere(picture);
         ASSERT_EQ(elsewhere.size(), shown.size()) << kind;
         for (int y = 0; y < shown.height(); ++y)

@@ -45,16 +45,20 @@ void addFigure(TdcmHdrObj& item, const QPolygonF& points, bool isEllipse) {
     if (isEllipse || (points.size() > 2 && points.isClosed())) graphic.AddTag(PRTag::GraphicFilled, "N");
 }
 
-void addText(TdcmHdrObj& item, const QString& text, QPointF anchor) {
+// In the character set of the whole state if it has all letters: not every program looks for another one
+// here.
+void addText(TdcmHdrObj& item, const QString& text, QPointF anchor, const QString& characterSet) {
     if (text.isEmpty()) return;
     const QStringList lines = text.split(QLatin1String("\r\n"));
     qsizetype longest = 0;
     for (const QString& line : lines) longest = std::max(longest, line.size());
     TdcmHdrObj& object = *item.AddSequence(PRTag::TextObjectSequence)->AddItem();
-    object.AddTag(PRTag::SpecificCharacterSet, "ISO_IR 192");
     object.AddTag(PRTag::BoundingBoxUnits, "PIXEL");
     object.AddTag(PRTag::AnchorPointUnits, "PIXEL");
-    object.AddTag(PRTag::TextValue, text.toUtf8());
+    if (!object.AddTagUnicode(PRTag::TextValue, text, characterSet)) {
+        object.AddTag(PRTag::SpecificCharacterSet, "ISO_IR 192");
+        object.AddTag(PRTag::TextValue, text.toUtf8());
+    }
     object.AddTag(PRTag::BoundingBoxTopLeft, pairText(anchor.x(), anchor.y()));
     object.AddTag(PRTag::BoundingBoxBottomRight, pairText(anchor.x() + double(longest) * letterWidth,
                                                           anchor.y() + double(lines.size()) * letterHeight));
@@ -100,6 +104,7 @@ void writeLayer(TdcmHdrObj& dataset) {
 void WriteGraphics(TdcmHdrObj& dataset, const QList<MeasurementEntry>& measurements, const TdcmPRObj& state) {
     if (const auto shutter = commonShutter(measurements, state)) writeShutter(dataset, *shutter);
 
+    const QString characterSet = dataset.ReadTagValue(PRTag::SpecificCharacterSet);
     TdcmHdrObj* annotations = nullptr;
     for (const MeasurementEntry& entry : measurements) {
         const auto image = state.FindReference(entry.sopUid);
@@ -108,7 +113,7 @@ void WriteGraphics(TdcmHdrObj& dataset, const QList<MeasurementEntry>& measureme
             if (!annotations) annotations = dataset.AddSequence(PRTag::GraphicAnnotationSequence);
             TdcmHdrObj& item = addAnnotation(*annotations, graphic.label, entry, *image);
             addFigure(item, graphic.points, graphic.isEllipse);
-            addText(item, graphic.text, graphic.anchor);
+            addText(item, graphic.text, graphic.anchor, characterSet);
         }
     }
     if (annotations) writeLayer(dataset);
