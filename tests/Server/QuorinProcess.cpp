@@ -45,8 +45,8 @@ void QuorinProcess::start() {
     m_process.waitForStarted();
     QElapsedTimer timer;
     timer.start();
-    // The pipe answers a moment before the port does.
-    while (!IsPortInUse(uint16_t(m_port))) {
+    // Either of them can be the first to answer.
+    while (!IsPortInUse(uint16_t(m_port)) || !IsServerThere()) {
         if (timer.elapsed() > 15000 || m_process.waitForFinished(0))
             throw std::runtime_error("Quorin does not answer");
         QThread::msleep(20);
