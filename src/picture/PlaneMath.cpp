@@ -13,9 +13,13 @@ std::optional<Vec3> normalOf(const ViewGeometry& plane) {
     return (*right - *corner).cross(*below - *corner).normalized();
 }
 
+// Between two planes with these normals, 0 to 90.
+double degreesBetween(const Vec3& a, const Vec3& b) {
+    return std::acos(std::min(std::abs(a.dot(b)), 1.0)) * 180 / std::numbers::pi;
+}
+
 bool atRightAngles(const Vec3& a, const Vec3& b) {
-    const double degrees = std::acos(std::clamp(a.dot(b), -1.0, 1.0)) * 180 / std::numbers::pi;
-    return degrees > 85 && degrees < 95;
+    return degreesBetween(a, b) > 85;
 }
 
 // Where a straight slope between two distances reaches 0, as a share of the way.
@@ -67,8 +71,10 @@ std::optional<PlaneDistance> CalculateDistanceNonAbs(const DICOMdata& source, co
 
 std::optional<ScoutFigure> ProjectImage(const ViewGeometry& reference, const ViewGeometry& onto) {
     const double w = reference.storedSize().width(), h = reference.storedSize().height();
-    if (w <= 0 || h <= 0) return std::nullopt;
+    const auto normal = normalOf(reference), ontoNormal = normalOf(onto);
+    if (w <= 0 || h <= 0 || !normal || !ontoNormal) return std::nullopt;
     ScoutFigure figure;
+    figure.degrees = degreesBetween(*normal, *ontoNormal);
     double away[4];
     const QPointF corners[4] = {{0, 0}, {w, 0}, {w, h}, {0, h}};
     for (int i = 0; i < 4; ++i) {

@@ -35,6 +35,7 @@ ViewGeometry PlaneOf(QSize size, const QString& orientation, const QString& posi
 struct ScoutFigure {
     QPolygonF outline;          ///< its four corners, projected
     std::optional<QLineF> cut;  ///< where the planes cut, as far as the image reaches
+    double degrees = 0;         ///< between the planes, 0 to 90
 };
 /// Nothing when one of them has no plane.
 std::optional<ScoutFigure> ProjectImage(const ViewGeometry& reference, const ViewGeometry& onto);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <numbers>
+
 #include "dicom/DcmHdrObj.h"
 #include "picture/DisplayState.h"
 #include "picture/NoPicture.h"
@@ -115,6 +117,20 @@ TEST_F(Layers, ScoutLinesStandWhereTheOtherImageCuts) {
             EXPECT_NEAR(found.x(), expected.x(), 1) << flip << angle;
             EXPECT_NEAR(found.y(), expected.y(), 1) << flip << angle;
         }
+    // A smaller image beside this one: drawn when it is seen at an angle, not when it is parallel.
+    marks->scoutMode = slPlaneProjection;
+    sagittal.columns = sagittal.rows = 100;
+    sagittal.origin = {70, 50, 0};
+    sagittal.rowDirection = {1, 0, 0};
+    const auto isDrawn = [&](double degrees) {
+        sagittal.columnDirection = {0, std::cos(degrees * std::numbers::pi / 180),
+                                    std::sin(degrees * std::numbers::pi / 180)};
+        marks->pilot = ScoutPilot(Open(sagittal).data);
+        return MiddleOf(RenderView(state, {}, ViewLayer::Drawings)) != QPointF(-1, -1);
+    };
+    EXPECT_FALSE(isDrawn(0));
+    EXPECT_FALSE(isDrawn(5));
+    EXPECT_TRUE(isDrawn(30));
     marks->pilot->frameOfReferenceUid += "1";
     EXPECT_EQ(MiddleOf(RenderView(state, {}, ViewLayer::Drawings)), QPointF(-1, -1))
         << "another patient's space";

@@ -11,6 +11,7 @@ namespace {
 
 const QColor ScoutColor(238, 127, 0);
 constexpr int crossGap = 10, border = 5;
+constexpr double parallel = 10;  // degrees; the outline of such an image says nothing about this one
 
 // The longest line between two corners when all corners lie on it, within a pixel and a half.
 std::optional<QLineF> seenFromTheSide(const QPolygonF& outline) {
@@ -57,7 +58,7 @@ private:
                    (p.y() < border || p.y() > picture.height() - border);
         };
         const bool inside = !std::all_of(figure->outline.begin(), figure->outline.end(), atBorder);
-        if (marks.scoutMode != slPlaneIntersection && inside)
+        if (marks.scoutMode != slPlaneIntersection && inside && figure->degrees > parallel)
             DrawOutline(painter, geometry.imageToScreen().map(figure->outline));
         if (marks.scoutMode == slPlaneProjection || !figure->cut) return;
         if (atBorder(figure->cut->p1()) && atBorder(figure->cut->p2())) return;
