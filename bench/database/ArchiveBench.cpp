@@ -7,13 +7,13 @@
 #include <QDir>
 #include <QElapsedTimer>
 #include <QFile>
-#include <QThreadPool>
 #include <algorithm>
 #include <cstdio>
 #include <vector>
 
 #include "core/Files.h"
 #include "core/Logger.h"
+#include "core/Workers.h"
 #include "database/DatabaseFile.h"
 #include "database/SQLiteAdapter.h"
 #include "database/SQLiteConnection.h"
@@ -179,6 +179,6 @@ int main(int argc, char** argv) {
     measure("register an object", 2 * flush + 0.5, 1000,
             [&](int i) { EnterRows(objectOf(added, i + 1), path); });
     measure("delete a study of 1000 images", 50, 1, [&](int) { database.DeleteStudy(added); });
-    QThreadPool::globalInstance()->waitForDone();
+    Workers().waitForDone();
     FreeAllSingletons();
 }

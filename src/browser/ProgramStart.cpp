@@ -6,7 +6,6 @@
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QScreen>
-#include <QThreadPool>
 #include <QTimer>
 #include <QWindow>
 
@@ -20,6 +19,7 @@
 #include "companions/UrlScheme.h"
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "core/Workers.h"
 #include "database/Archive.h"
 #include "database/DatabaseWatch.h"
 #include "dicom/DICOM.h"
@@ -222,7 +222,7 @@ void ProgramStart::Complete(const QStringList& parameters) {
     m_browser->StartWatching();
     OfferMigration(*m_browser);
     m_ris->Start(m_calls, TRemoteCall::BuildForwardedParameters(parameters));
-    QThreadPool::globalInstance()->start([] { CleanUp(); });
+    Workers().start([] { CleanUp(); });
     RegisterUrlScheme();
     TellOfDamagedSettings();
 }
@@ -250,7 +250,7 @@ void ProgramStart::End() {
                      .details = info()->CommonAppDataDir(),
                      .type = QMessageBox::Warning});
     const bool ended = TDcmNetThreadHandler::Instance().WaitForEnd(10s) && BackgroundRequest::WaitForAll(5s);
-    QThreadPool::globalInstance()->waitForDone();
+    Workers().waitForDone();
     if (ended) return;
     // A thread that still waits for a node must not outlive what it uses.
     TLogger::getInstance()->LogError("Network jobs did not end in time");

@@ -2,11 +2,11 @@
 
 #include <QDir>
 #include <QFileInfo>
-#include <QThreadPool>
 #include <QUuid>
 
 #include "core/FolderContents.h"
 #include "core/Logger.h"
+#include "core/Workers.h"
 #include "database/ImageBox.h"
 
 namespace {
@@ -16,7 +16,7 @@ QString asideFolder(const QString& boxFolder) {
 }
 
 void eraseInBackground(const QString& folder, const QString& boxFolder) {
-    QThreadPool::globalInstance()->start([=] { DeleteFolder(folder, asideFolder(boxFolder)); });
+    Workers().start([=] { DeleteFolder(folder, asideFolder(boxFolder)); });
 }
 
 bool moveTo(const QString& from, const QString& to) {

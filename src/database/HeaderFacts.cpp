@@ -51,7 +51,7 @@ void HeaderFacts::fetch(const QStringList& files) {
             }
             return Facts();
         };
-        return QtConcurrent::blockingMapped<QList<Facts>>(unread, readOne);
+        return QtConcurrent::blockingMapped<QList<Facts>>(&PartWorkers(), unread, readOne);
     };
     RunInBackground(&m_context, work, [this, unread](const QList<Facts>& facts) {
         for (qsizetype i = 0; i < unread.size(); ++i) m_facts.insert(unread[i], facts[i]);

@@ -3,9 +3,25 @@
 #include <QSemaphore>
 #include <QTest>
 #include <QThread>
-#include <QThreadPool>
 
 #include "core/Background.h"
+
+// Painting uses the common pool: a window would wait for what is busy there.
+TEST(Background, LeavesTheCommonPoolToPainting) {
+    QSemaphore begun, end;
+    QObject owner;
+    const int many = Workers().maxThreadCount();
+    const auto work = [&] {
+        begun.release();
+        end.acquire();
+        return 0;
+    };
+    for (int i = 0; i < many; ++i) RunInBackground(&owner, work, [](int) {});
+    begun.acquire(many);
+    EXPECT_EQ(QThreadPool::globalInstance()->activeThreadCount(), 0);
+    end.release(many);
+    Workers().waitForDone();
+}
 
 TEST(Background, TellsItsOwnerInItsThreadAndNobodyWhenItHasGone) {
     int argc = 0;
@@ -26,7 +42,7 @@ TEST(Background, TellsItsOwnerInItsThreadAndNobodyWhenItHasGone) {
     RunInBackground(gone.get(), work, [&](int) { ++toldTheGone; });
     gone.reset();
     begin.release(2);
-    QThreadPool::globalInstance()->waitForDone();
+    Workers().waitForDone();
     EXPECT_TRUE(QTest::qWaitFor([&] { return told == 7; }, 10000));
     QCoreApplication::processEvents();
     EXPECT_EQ(toldTheGone, 0);

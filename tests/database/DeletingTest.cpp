@@ -2,10 +2,10 @@
 
 #include <QDir>
 #include <QFile>
-#include <QThreadPool>
 
 #include "TestArchive.h"
 #include "core/FolderContents.h"
+#include "core/Workers.h"
 #include "database/DeletedFiles.h"
 #include "database/ImageBox.h"
 
@@ -24,7 +24,7 @@ protected:
 
     // Files and rows, which must always agree.
     QString stock() {
-        QThreadPool::globalInstance()->waitForDone();
+        Workers().waitForDone();
         QStringList files;
         ScanSubFolder(archive.boxFolder, "*.dcm", files);
         const QStringList rows = archive.look(

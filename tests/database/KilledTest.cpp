@@ -5,9 +5,9 @@
 
 #include <QFileInfo>
 #include <QRandomGenerator>
-#include <QThreadPool>
 
 #include "core/FolderContents.h"
+#include "core/Workers.h"
 #include "database/DatabaseFile.h"
 #include "database/SQLiteAdapter.h"
 #include "database/SQLiteConnection.h"
@@ -45,7 +45,7 @@ int workOn(const TestInstallation& installation, const QStringList& files) {
 int compare(const TestInstallation& installation) {
     TSQLiteAdapter viewer;
     openViewer(viewer, installation);
-    QThreadPool::globalInstance()->waitForDone();
+    Workers().waitForDone();
     QStringList files, rows;
     ScanSubFolder(installation.path("box"), "*.*", files);
     for (QString& file : files) file = QFileInfo(file).fileName();

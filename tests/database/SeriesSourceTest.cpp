@@ -4,7 +4,9 @@
 #include <QDir>
 
 #include "TestArchive.h"
+#include "core/Workers.h"
 #include "database/HeaderClass.h"
+#include "database/HeaderFacts.h"
 #include "database/ReadStudies.h"
 #include "database/SeriesSource.h"
 #include "dicom/DcmHdrObj.h"
@@ -232,4 +234,13 @@ TEST(HeaderClass, MarksWhatTheServerRefuses) {
     EXPECT_EQ(study.IsReadable, Readable::UnknownClass);
     EXPECT_TRUE(reader.TSIsSupported("1.2.840.10008.1.2.1."));
     EXPECT_FALSE(reader.TSIsSupported("1.2.840.10008.1.2"));
+}
+
+TEST(HeaderFacts, OfManyStudiesAtOnceDoNotWaitForEachOther) {
+    HeaderFacts facts({});
+    const int many = 2 * Workers().maxThreadCount();
+    int answers = 0;
+    for (int i = 0; i < many; ++i)
+        facts.fetch({QString("/nowhere/%1").arg(i), QString("/nowhere/%1.dcm").arg(i)}, [&] { ++answers; });
+    while (answers < many) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
 }

@@ -3,7 +3,8 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QThreadPool>
+
+#include "core/Workers.h"
 
 TestArchive::TestArchive() {
     QDir().mkpath(boxFolder);
@@ -12,7 +13,7 @@ TestArchive::TestArchive() {
 }
 
 TestArchive::~TestArchive() {
-    QThreadPool::globalInstance()->waitForDone();
+    Workers().waitForDone();
     FreeAllSingletons();
 }
 

@@ -8,12 +8,12 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTest>
-#include <QThreadPool>
 #include <QTreeView>
 
 #include "MailPeer.h"
 #include "core/Config.h"
 #include "core/FolderContents.h"
+#include "core/Workers.h"
 #include "database/Archive.h"
 #include "database/ImportFileToDatabase.h"
 #include "exchange/ScrambledFiles.h"
@@ -75,7 +75,7 @@ protected:
     ~MailWindows() override {
         send.reset();
         receive.reset();
-        QThreadPool::globalInstance()->waitForDone();
+        Workers().waitForDone();
         FreeAllSingletons();
     }
 

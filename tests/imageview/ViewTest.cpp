@@ -13,9 +13,9 @@
 #include <QSignalSpy>
 #include <QTest>
 #include <QTextBrowser>
-#include <QThreadPool>
 #include <QToolButton>
 
+#include "core/Workers.h"
 #include "database/ReadStudies.h"
 #include "database/SeriesSource.h"
 #include "imageview/DocumentPanel.h"
@@ -725,7 +725,7 @@ TEST_F(ViewTest, LeafsThroughADocumentAndNeverShowsThePageOfAnother) {
     EXPECT_EQ(viewer.findChild<QComboBox*>("ComboBoxZoom")->currentText(), "101%");
 
     EXPECT_FALSE(viewer.LoadDocument("no document", "other.pdf"));  // the page above is still being drawn
-    QThreadPool::globalInstance()->waitForDone();
+    Workers().waitForDone();
     QTest::qWait(20);
     EXPECT_TRUE(sheet->pixmap().isNull());
     EXPECT_FALSE(sheet->text().isEmpty());

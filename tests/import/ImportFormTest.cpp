@@ -5,11 +5,11 @@
 #include <QPdfWriter>
 #include <QPushButton>
 #include <QTest>
-#include <QThreadPool>
 
 #include "core/Config.h"
 #include "core/Files.h"
 #include "core/Singleton.h"
+#include "core/Workers.h"
 #include "database/Archive.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
@@ -37,7 +37,7 @@ protected:
     }
     void TearDown() override {
         form.reset();
-        QThreadPool::globalInstance()->waitForDone();
+        Workers().waitForDone();
         FreeAllSingletons();
     }
 

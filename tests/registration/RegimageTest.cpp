@@ -7,12 +7,12 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QProcess>
-#include <QThreadPool>
 #include <deque>
 #include <mutex>
 #include <thread>
 
 #include "core/FolderContents.h"
+#include "core/Workers.h"
 #include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
@@ -102,7 +102,7 @@ protected:
     }
 
     ~Regimage() override {
-        QThreadPool::globalInstance()->waitForDone();
+        Workers().waitForDone();
         FreeAllSingletons();
     }
 

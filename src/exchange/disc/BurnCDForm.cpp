@@ -326,7 +326,7 @@ void TBurnCDForm::done(int result) {
     const QString temp = GetInfo()->TempDir(),
                   old = temp + QUuid::createUuid().toString(QUuid::WithoutBraces);
     if (QFile::rename(StagingFolder().chopped(1), old))
-        QThreadPool::globalInstance()->start([old, temp] { DeleteFolder(old, temp); });
+        Workers().start([old, temp] { DeleteFolder(old, temp); });
     TNyCustomForm::done(result);
 }
 

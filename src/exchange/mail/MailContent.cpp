@@ -4,13 +4,13 @@
 #include <QFileInfo>
 #include <QMutex>
 #include <QSet>
-#include <QThreadPool>
 #include <QtConcurrent>
 
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
+#include "core/Workers.h"
 #include "database/ImageBox.h"
 #include "database/SeriesListing.h"
 #include "dicom/Transcoding.h"
@@ -141,8 +141,7 @@ QStringList MailContent::Prepare(const TArrStudyInfo& studies) {
             unprotected = QString::fromUtf8(e.what());
         }
     };
-    QThreadPool pool;  // the caller itself runs in the common one
-    QtConcurrent::blockingMap(&pool, objects, prepare);
+    QtConcurrent::blockingMap(&PartWorkers(), objects, prepare);
     if (!unprotected.isEmpty()) throw Error(unprotected);
     QStringList missing;
     for (const Object& object : std::as_const(objects))

@@ -6,7 +6,6 @@
 #include <QElapsedTimer>
 #include <QPointer>
 #include <QProcess>
-#include <QThreadPool>
 
 #include "core/Background.h"
 #include "core/Config.h"
@@ -115,8 +114,7 @@ struct MailRun::Folder {
     }
     ~Folder() {
         if (stays) return;
-        QThreadPool::globalInstance()->start(
-            [path = path] { DeleteFolder(path, QFileInfo(path.chopped(1)).path()); });
+        Workers().start([path = path] { DeleteFolder(path, QFileInfo(path.chopped(1)).path()); });
     }
     Folder(const Folder&) = delete;
     Folder& operator=(const Folder&) = delete;

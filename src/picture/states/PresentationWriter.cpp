@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 
+#include "core/Workers.h"
 #include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/MetaInformation.h"
@@ -130,7 +131,7 @@ private:
         });
         QList<FileFacts> files;
         for (auto& [name, file] : byFile) files += std::move(file);
-        QtConcurrent::blockingMap(files, [](FileFacts& file) { file.Read(); });
+        QtConcurrent::blockingMap(&PartWorkers(), files, [](FileFacts& file) { file.Read(); });
         for (FileFacts& file : files) m_facts[file.file] = std::move(file.frames);
     }
 
@@ -475,8 +476,9 @@ private:
                     marked.marks.entries += {MeasurementStore::Id(place), entries[place]};
             pictures += marked;
         });
-        QtConcurrent::blockingMap(
-            pictures, [](Marked& marked) { MeasureNew(marked.marks, *ImageReader().Read(marked.picture)); });
+        QtConcurrent::blockingMap(&PartWorkers(), pictures, [](Marked& marked) {
+            MeasureNew(marked.marks, *ImageReader().Read(marked.picture));
+        });
         for (const Marked& marked : std::as_const(pictures))
             for (const ViewMarks::Mark& mark : marked.marks.entries) entries[int(mark.id)] = mark.entry;
     }

@@ -7,6 +7,7 @@
 #include <QTest>
 
 #include "DiscArchive.h"
+#include "core/Workers.h"
 #include "exchange/disc/BurnCDForm.h"
 #include "exchange/disc/CDSize.h"
 #include "platform/Folders.h"
@@ -30,7 +31,7 @@ protected:
     }
     void TearDown() override {
         form.reset();
-        QThreadPool::globalInstance()->waitForDone();
+        Workers().waitForDone();
     }
     QPushButton* Button(const char* name) const { return form->findChild<QPushButton*>(name); }
     /// Presses a button and waits until the window has nothing more to do.
