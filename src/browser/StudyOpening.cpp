@@ -1,5 +1,7 @@
 #include "browser/StudyOpening.h"
 
+#include <algorithm>
+
 #include "browser/BrowserPages.h"
 #include "browser/BrowserTexts.h"
 #include "browser/ProgressPanel.h"
@@ -34,6 +36,22 @@ QStringList presentationStatesOf(const TArrStudyInfo& studies) {
             for (const TImageInfo& image : series.Images)
                 if (image.SopClassUID == PresentationStateFiles::sopClass) files << image.ImgFilename;
     return files;
+}
+
+// With the first image of each series and the presentation states a study can be laid out: they are taken
+// first. Returns their number.
+int putAhead(const TArrStudyInfo& studies, QStringList& files) {
+    const QStringList states = presentationStatesOf(studies);
+    QSet<QString> ahead(states.begin(), states.end());
+    const auto isBefore = [](const TImageInfo& a, const TImageInfo& b) {
+        return a.ImageNumber.toInt() < b.ImageNumber.toInt();
+    };
+    for (const TStudyInfo& study : studies)
+        for (const TSeriesInfo& series : study.Series)
+            if (!series.Images.isEmpty())
+                ahead << std::min_element(series.Images.begin(), series.Images.end(), isBefore)->ImgFilename;
+    const auto isAhead = [&ahead](const QString& file) { return ahead.contains(file); };
+    return int(std::stable_partition(files.begin(), files.end(), isAhead) - files.begin());
 }
 
 QString titleOf(const TStudyInfo& study) {
@@ -158,11 +176,19 @@ void StudyOpening::WhenStillWanted(int number, const TArrStudyInfo& studies,
 void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, bool append) {
     if (!append && !justRetrieve()) m_parts.viewer->ClearViewer();
     const int number = FOpeningNumber;
-    MakeLocal(studies, [this, studies, number, append](const TArrStudyInfo& local) {
+    const auto isOpen = std::make_shared<bool>(false);
+    const Then open = [this, studies, number, append, isOpen](const TArrStudyInfo& local) {
+        if (std::exchange(*isOpen, true)) {
+            for (const TStudyInfo& study : local) m_parts.viewer->MarkStudyLocal(study.StudyInstanceUID);
+            return;
+        }
         Untick(studies);
         if (justRetrieve()) return;
         WhenStillWanted(number, local, [&] { Show(local, append); });
-    });
+    };
+    if (!TakesFilesOver()) return MakeLocal(studies, open);
+    const bool wantsAll = m_inMammography || justRetrieve();
+    TakeOver(studies, open, wantsAll ? Then() : open);
 }
 
 void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
@@ -209,7 +235,7 @@ bool StudyOpening::TakesFilesOver() const {
 
 void StudyOpening::MakeLocal(const TArrStudyInfo& studies, Then then) {
     if (m_parts.pages->Page() == BrowserPage::Network) return Retrieve(studies, then);
-    if (TakesFilesOver()) return TakeOver(studies, then);
+    if (TakesFilesOver()) return TakeOver(studies, then, {});
     const TArrStudyInfo rest = BrokenOff(studies);
     if (rest.isEmpty()) return then(studies);
     Retrieve(rest, [studies, then](const TArrStudyInfo&) { then(studies); });
@@ -246,12 +272,18 @@ bool StudyOpening::MayBegin() const {
     return false;
 }
 
-void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then) {
+void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then, const Then& withFirstImages) {
     if (!MayBegin()) return;
     QStringList files;
     TStudyInfoHelper::GetCheckedFilenames(studies, files);
+    FileTakeOver::Ahead ahead{putAhead(studies, files), {}};
+    if (withFirstImages)
+        ahead.then = [this, studies, withFirstImages] {
+            const TArrStudyInfo local = LocalRows(studies);
+            if (local.size() == studies.size()) withFirstImages(local);
+        };
     m_parts.progress->Begin(BrowserText(BrowserWord::Loading), [this] { m_takeOver.Cancel(); });
-    m_takeOver.Start(files, [this, studies, then](const FileTakeOver::Result& result) {
+    const auto ended = [this, studies, then](const FileTakeOver::Result& result) {
         m_parts.progress->End();
         if (result.cancelled) return;
         QStringList failed = result.failed;
@@ -266,7 +298,8 @@ void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then) {
                          .type = QMessageBox::Warning});
         }
         then(LocalRows(studies));
-    });
+    };
+    m_takeOver.Start(files, ended, ahead);
 }
 
 // A local study need not hold the series that are ticked, nor all that the archive has.

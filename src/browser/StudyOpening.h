@@ -49,7 +49,8 @@ private:
     bool TakesFilesOver() const;
     void Show(TArrStudyInfo studies, bool append);
     void WhenStillWanted(int number, const TArrStudyInfo& studies, const std::function<void()>& open);
-    void TakeOver(const TArrStudyInfo& studies, const Then& then);
+    /// `withFirstImages` is called before the end, when there is something to see of every study.
+    void TakeOver(const TArrStudyInfo& studies, const Then& then, const Then& withFirstImages);
     void Retrieve(const TArrStudyInfo& studies, const Then& then);
     void AddRetrieveJob(const TArrStudyInfo& missing, const std::function<void(bool aborted)>& ended,
                         bool showPanel);

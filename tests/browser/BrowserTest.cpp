@@ -244,6 +244,34 @@ TEST_F(Browser, FoldersAreReadAndTheirStudiesTakenOver) {
     EXPECT_EQ(QDir(installation.path("disc/a")).entryList(QDir::Files).size(), 2);
 }
 
+TEST_F(Browser, AStudyOfADiscOpensWithItsFirstImages) {
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 150;
+    QStringList files = phantom.write(installation.path("disc"));
+    phantom.seriesUid += ".2";
+    phantom.slices = 2;
+    files += phantom.write(installation.path("disc/second"));
+    form->ScanFolder(files);
+    ASSERT_TRUE(until([&] { return List().Count() == 1 && !form->ScanRuns(); }));
+    List().TickAll(true);
+    StudyModel& studies = viewer->Parts().studies;
+    const auto images = [&studies] {
+        QList<int> counts;
+        for (const SeriesDescription& series : studies.Series(0)) counts << series.images;
+        std::sort(counts.begin(), counts.end());
+        return counts;
+    };
+    QList<int> first;
+    QObject::connect(&studies, &StudyModel::Opened, viewer.get(), [&] {
+        if (studies.Count() > 0) first = images();
+    });
+    form->ViewerButtonClick();
+    ASSERT_TRUE(until([&] { return images() == QList<int>({2, 150}); }));
+    ASSERT_EQ(first.size(), 2) << "all series are there to be laid out";
+    EXPECT_LT(first.last(), 150);
+    EXPECT_EQ(Opened().size(), 1);
+}
+
 TEST_F(Browser, ForeignPresentationStatesOfADiscAreNoFailure) {
     const QStringList files = Write("Holm^Ida", "1", "disc", 3);
     ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-q", "-m", "0008,0016=1.2.840.10008.5.1.4.1.1.11.1",

@@ -1,6 +1,5 @@
 #include "browser/files/FileTakeOver.h"
 
-#include <QThreadPool>
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
@@ -11,6 +10,7 @@
 // Several workers take the next file each, and put it where the event loop finds it.
 struct FileTakeOver::Placing {
     struct Item {
+        int number;
         QString source;
         std::optional<PlacedFile> file;
     };
@@ -31,7 +31,7 @@ struct FileTakeOver::Placing {
 
     void Run() {
         for (int i = next++; i < files.size() && !cancelled; i = next++) {
-            Item item{files[i], PlaceFile(files[i], options)};
+            Item item{i, files[i], PlaceFile(files[i], options)};
             std::unique_lock guard(lock);
             taken.wait(guard, [this] { return placed.size() < most || cancelled; });
             placed.push_back(std::move(item));
@@ -42,6 +42,7 @@ struct FileTakeOver::Placing {
 };
 
 FileTakeOver::FileTakeOver(QObject* parent) : QObject(parent) {
+    m_workers.setMaxThreadCount(4);
     m_turn.setInterval(20);
     connect(&m_turn, &QTimer::timeout, this, &FileTakeOver::EnterSome);
 }
@@ -51,17 +52,19 @@ FileTakeOver::~FileTakeOver() {
     Cancel();
 }
 
-void FileTakeOver::Start(const QStringList& files, std::function<void(const Result&)> then) {
+void FileTakeOver::Start(const QStringList& files, std::function<void(const Result&)> then,
+                         const Ahead& ahead) {
     const TNyInfo* info = TConfig::GetInstance()->GetInfo();
     const PlacingOptions options{info->GetServerSettings()->ImageBoxDir,
                                  !info->GetCustomSettings()->NoTSConversionOnImport};
     m_then = std::move(then);
+    m_ahead = ahead;
+    m_aheadLeft = ahead.count;
     m_result = {};
     m_done = 0;
-    constexpr int workers = 4;
-    m_placing = std::make_shared<Placing>(files, options, workers);
-    for (int i = 0; i < workers; ++i)
-        QThreadPool::globalInstance()->start([placing = m_placing] { placing->Run(); });
+    m_placing = std::make_shared<Placing>(files, options, m_workers.maxThreadCount());
+    for (int i = 0; i < m_workers.maxThreadCount(); ++i)
+        m_workers.start([placing = m_placing] { placing->Run(); });
     m_turn.start();
 }
 
@@ -87,6 +90,7 @@ void FileTakeOver::EnterSome() {
 
     QList<PlacedFile> files;
     for (const Placing::Item& item : items) {
+        m_aheadLeft -= item.number < m_ahead.count;
         if (!item.file)
             m_result.failed << item.source;
         else if (m_placing->cancelled)
@@ -97,7 +101,11 @@ void FileTakeOver::EnterSome() {
     if (!files.isEmpty()) m_result.failed << EnterRows(files);
     m_done += int(items.size());
     emit Progress(m_done, int(m_placing->files.size()));
-    if (!ended) return;
+    if (!ended) {
+        if (m_aheadLeft > 0 || m_placing->cancelled) return;
+        if (const auto then = std::exchange(m_ahead.then, nullptr)) then();
+        return;
+    }
     m_turn.stop();
     m_result.cancelled = m_placing->cancelled;
     m_placing.reset();

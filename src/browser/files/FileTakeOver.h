@@ -2,6 +2,7 @@
 
 #include <QObject>
 #include <QStringList>
+#include <QThreadPool>
 #include <QTimer>
 #include <functional>
 #include <memory>
@@ -21,8 +22,13 @@ public:
     explicit FileTakeOver(QObject* parent = nullptr);
     ~FileTakeOver() override;
 
+    /// Called before the end, when the first `count` files are entered.
+    struct Ahead {
+        int count = 0;
+        std::function<void()> then;
+    };
     /// One run at a time. `then` is called once, on the UI thread.
-    void Start(const QStringList& files, std::function<void(const Result&)> then);
+    void Start(const QStringList& files, std::function<void(const Result&)> then, const Ahead& ahead);
     /// What is in the database stays there.
     void Cancel();
 
@@ -33,9 +39,11 @@ private:
     struct Placing;  ///< shared with the worker
     void EnterSome();
 
+    QThreadPool m_workers;
     std::shared_ptr<Placing> m_placing;
     QTimer m_turn;
-    int m_done = 0;
+    Ahead m_ahead;
+    int m_aheadLeft = 0, m_done = 0;
     Result m_result;
     std::function<void(const Result&)> m_then;
 };
