@@ -1,8 +1,7 @@
 #pragma once
 
-/// A picture and what the header says of it, in one fixed layout for all callers: nobody above this room
-/// looks at colour models, planes, overlay bits or functional groups. TdcmHdrObj (dicom/DcmHdrObj.h) delivers
-/// these types.
+/// A picture and what the header says of it, always in the same layout: how the file stores colours, overlays
+/// and the values of single frames ends here. TdcmHdrObj (dicom/DcmHdrObj.h) delivers these types.
 
 #include <QByteArray>
 #include <QString>
@@ -15,8 +14,7 @@ struct FrameKey {
     QString file;
     int frame = 1;
 
-    /// Only "#FRM" and one to nine digits at the very end are a frame; any other text is a file name,
-    /// frame 1.
+    /// Without "#FRM" and one to nine digits at the very end it is the first frame of a file of that name.
     static FrameKey parse(const QString& text);
     QString text(int frameCount) const;  ///< the plain file name when frameCount < 2
     bool operator==(const FrameKey&) const = default;
@@ -30,14 +28,14 @@ int BelievableFrames(qint64 claimed, qint64 room = std::numeric_limits<qint64>::
 /// A decoded frame. Never changed once made, so that threads can share it.
 struct PixelFrame {
     int columns = 0, rows = 0;
-    int samples = 1;        ///< 1, or 3: R, G, B of a pixel side by side
+    int samples = 1;        ///< 1, or 3 for red, green and blue
     int bitsAllocated = 8;  ///< 8 or 16; 16 only with one sample
     int bitsStored = 8;
     bool isSigned = false;
-    int shift = 0;                ///< 32-bit samples stand here divided by 2^shift
+    int shift = 0;                ///< the file's values are 2^shift times as large
     int lowest = 0, highest = 0;  ///< of the stored values, padding left out
-    QByteArray bytes;             ///< no gaps between rows; 16-bit samples in machine order
-    QByteArray overlay;           ///< a byte for each pixel, 0 or 255; empty when absent
+    QByteArray bytes;             ///< row by row; numbers of two bytes as the processor has them
+    QByteArray overlay;           ///< 255 where a mark of any plane lies, else 0; empty without planes
 
     /// The stored value of one sample; the caller keeps x, y and sample within the frame.
     int value(int x, int y, int sample = 0) const {
@@ -49,9 +47,9 @@ struct PixelFrame {
 };
 using PixelFramePtr = std::shared_ptr<const PixelFrame>;
 
-/// The first item of a modality or VOI LUT sequence.
+/// A table that values go through: modality or VOI LUT, of which the first one counts.
 struct ValueTable {
-    /// Value that the first entry belongs to; signed when the values looked up can be negative.
+    /// What the first entry stands for; can be below 0.
     int first = 0;
     int bits = 8;  ///< what the highest entry needs, at least 8
     std::vector<quint16> entries;

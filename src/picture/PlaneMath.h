@@ -13,8 +13,8 @@
 /// plane.
 bool PlanesAreParallel(const DICOMdata& a, const DICOMdata& b);
 
-/// Distance of the target's pointed pixel from the plane of the source, in mm; -1 when there is none, also
-/// for a pointer in the first column or row.
+/// How far the pixel under the target's pointer lies from the plane of the source, in mm; -1 when there is
+/// none. The first column and row count as none.
 double CalculateDistance(const DICOMdata& source, const DICOMdata& target);
 
 /// Signed distance of the target's middle from the plane of the source: 0 and not parallel for planes at

@@ -14,8 +14,8 @@
 /// The one map between the spaces of a view. Everything that draws, points or measures asks it and calculates
 /// nothing itself.
 ///
-///   patient  millimetres in the frame of reference of the image
-///   image    pixels of the stored frame; pixel i covers i to i + 1
+///   patient  millimetres in the patient's own space, which images of one examination share
+///   image    columns and rows as they are stored; the first pixel reaches from 0 to 1
 ///   turned   pixels after stretching to true proportion, flips and turn
 ///   screen   device pixels of the view's client area
 ///
