@@ -199,7 +199,7 @@ private:
 
     FramePlane planeOf(const ListedImage& listed) const {
         const TImage& image = *listed.image;
-        if (!TdcmHdrObj::IsEnhSOPC(image.sop_cuid))
+        if (!image.IsMultiFrame() && !TdcmHdrObj::IsEnhSOPC(image.sop_cuid))
             return makePlane(image.image_orientation_patient, image.image_position_patient);
         const HeaderFacts::Facts* facts = m_headers.find(fileOf(image));
         return facts ? makePlane(facts->frames, listed.frame) : FramePlane();

@@ -20,7 +20,7 @@ HeaderFacts::Facts HeaderFacts::read(const QString& file, const ReportPage& repo
     facts.sequenceStarts = TSplitMultiFrameStrategy::SplitMultiFrameObject(header);
     if (IsSRSOPClass(header.ReadTagValue(Tag::SOPClassUID))) {
         facts.page = reportPage(header);
-    } else if (header.IsEnhSOPC()) {
+    } else if (header.IsEnhSOPC() || header.FrameCount() > 1) {
         facts.frames = header.Frames();
     } else {
         facts.orientation = header.ReadTagValue(Tag::ImageOrientationPatient);

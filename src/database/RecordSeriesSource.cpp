@@ -68,8 +68,7 @@ public:
         QStringList files;
         for (const TSeriesInfo& series : std::as_const(m_study.Series))
             for (const TImageInfo& image : series.Images)
-                if (kindOfObject(image.SopClassUID) == ObjectKind::Report ||
-                    (framesOf(image) > 1 && TdcmHdrObj::IsEnhSOPC(image.SopClassUID)))
+                if (kindOfObject(image.SopClassUID) == ObjectKind::Report || framesOf(image) > 1)
                     files.append(image.ImgFilename);
         m_headers.fetch(files, std::move(then));
     }
@@ -177,7 +176,7 @@ private:
 
     FramePlane planeOf(const TImageInfo& image, int frame) const {
         const FramePlane plane = makePlane(image.ImOrPat, image.ImPosPat);
-        if (plane.valid) return plane;
+        if (plane.valid && framesOf(image) == 1) return plane;  // of several frames each has its own
         const HeaderFacts::Facts* facts = m_headers.find(image.ImgFilename);
         if (!facts) return {};
         return facts->frames ? makePlane(facts->frames, frame)

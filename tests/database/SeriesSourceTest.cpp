@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 #include <QDir>
+#include <QProcess>
 
 #include "TestArchive.h"
 #include "core/Workers.h"
@@ -81,6 +82,22 @@ TEST(SeriesSource, GivesTheSameFromDatabaseAndFiles) {
     EXPECT_TRUE(clip->entries.at(2).key.endsWith(".dcm#FRM3"));
     EXPECT_EQ(clip->indexOf(FrameKey::parse(clip->entries.at(0).key)), 0);
     EXPECT_EQ(clip->indexOf({"elsewhere.dcm", 1}), -1);
+}
+
+TEST(SeriesSource, EachFrameHasItsOwnPlaneWhateverTheObjectIs) {
+    TestArchive archive;
+    Phantom mr(Phantom::EnhancedMR);
+    const QString file = mr.write(archive.installation.path("mr")).first();
+    constexpr const char* segmentation = "(0008,0016)=1.2.840.10008.5.1.4.1.1.66.4";
+    ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-m", segmentation, file}), 0);
+    archive.database.Filename = file;
+    ASSERT_TRUE(archive.database.RegisterImage());
+    const TStudyInfo study = ReadStudies({file}, true).first();
+    const std::unique_ptr<SeriesSource> sources[] = {FromDatabase(study), FromRecord(study)};
+    for (const auto& source : sources) {
+        prepare(*source);
+        EXPECT_EQ(positionsOf(*source, 0, stInstanceNo), "50 53 56 59 62");
+    }
 }
 
 TEST(SeriesSource, GrowsOnlyWithItsStudy) {
