@@ -90,8 +90,10 @@ public:
         return planes = std::make_shared<const std::vector<FramePlane>>(std::move(list));
     }
 
-    QStringList PresentationStates() const override {
-        return m_connection.Box().presentationStates(m_study.StudyInstanceUID);
+    std::function<QStringList()> PresentationStates() const override {
+        return [box = m_connection.Box(), study = m_study.StudyInstanceUID] {
+            return box.presentationStates(study);
+        };
     }
 
     QStringList StateObjects() const override {

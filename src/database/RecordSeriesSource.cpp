@@ -99,15 +99,17 @@ public:
         return answer(uid, order).planes;
     }
 
-    QStringList PresentationStates() const override {
+    std::function<QStringList()> PresentationStates() const override {
+        return [files = StateObjects()] { return files; };
+    }
+
+    QStringList StateObjects() const override {
         QStringList files;
         for (const TSeriesInfo& series : m_study.Series)
             for (const TImageInfo& image : series.Images)
                 if (image.SopClassUID == PresentationStateFiles::sopClass) files.append(image.ImgFilename);
         return files;
     }
-
-    QStringList StateObjects() const override { return PresentationStates(); }
 
     QString ReferenceFile() const override {
         for (const TSeriesInfo& series : m_study.Series)

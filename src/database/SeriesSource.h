@@ -72,8 +72,8 @@ public:
     /// One plane for each entry of Files. Never null.
     virtual std::shared_ptr<const std::vector<FramePlane>> Planes(const QString& seriesUid, int sequence,
                                                                   TSortDCMImage order) = 0;
-    /// Paths of the files with presentation states.
-    virtual QStringList PresentationStates() const = 0;
+    /// Finds the files with presentation states. That may read a folder: a worker calls the answer.
+    virtual std::function<QStringList()> PresentationStates() const = 0;
     /// The presentation states that lie among the images, also those of other makers.
     virtual QStringList StateObjects() const = 0;
     /// The first image file, empty when there is none.

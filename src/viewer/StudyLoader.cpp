@@ -77,28 +77,28 @@ void StudyLoader::Load(const QString& studyUid) {
     if (m_studies.Series(index).isEmpty() || m_reading.contains(studyUid) ||
         m_data.presentations.StudyAlreadyLoaded(studyUid))
         return;
-    const QStringList states = m_studies.Source(index)->PresentationStates();
-    if (IsLoaded(studyUid) && (states.isEmpty() || IsArriving(studyUid))) return;
+    if (IsLoaded(studyUid) && IsArriving(studyUid)) return;
     const QString reference = index == 0 ? m_studies.Source(index)->ReferenceFile() : QString();
     m_reading.append(studyUid);
     if (!m_lastClosed.contains(studyUid)) m_lastClosed.insert(studyUid, m_work.BringBack(studyUid));
     // What only the files tell comes first, so that the study is laid out once.
-    m_studies.Source(index)->Prepare([this, studyUid, states, reference, asked = m_generation] {
-        if (asked == m_generation) read(studyUid, states, reference);
+    m_studies.Source(index)->Prepare([this, studyUid, reference, asked = m_generation] {
+        if (asked == m_generation) read(studyUid, reference);
     });
 }
 
-void StudyLoader::read(const QString& studyUid, const QStringList& states, const QString& reference) {
+void StudyLoader::read(const QString& studyUid, const QString& reference) {
     const int index = m_studies.IndexOf(studyUid);
     QHash<QString, QString> names;
     for (const SeriesDescription& series : m_studies.Series(index))
         names.insert(series.uid, series.number + ": " + series.description);
     const QStringList objects = IsLoaded(studyUid) ? QStringList() : m_studies.Source(index)->StateObjects();
-    const auto read = [studyUid, states, reference, objects, names, since = m_lastClosed.value(studyUid)] {
+    const auto read = [studyUid, states = m_studies.Source(index)->PresentationStates(), reference, objects,
+                       names, since = m_lastClosed.value(studyUid)] {
         warnOfOtherMakers(objects, names);
         auto answer = std::make_shared<Answer>();
         answer->patient = patientOf(reference, studyUid);
-        answer->states = TprivatePRContainer::ReadStates(states, since);
+        answer->states = TprivatePRContainer::ReadStates(states(), since);
         return answer;
     };
     RunInBackground(this, read,
@@ -112,9 +112,10 @@ void StudyLoader::take(const QString& studyUid, Answer& answer) {
     m_reading.removeAll(studyUid);
     if (m_studies.IndexOf(studyUid) < 0) return;
     if (!answer.patient.StudyInstanceUID.isEmpty()) setPatient(answer.patient);
-    const int scope = answer.states.empty() ? -1 : addStates(studyUid, answer);
+    const bool hasStates = !answer.states.empty();
+    const int scope = hasStates ? addStates(studyUid, answer) : -1;
     if (IsLoaded(studyUid)) {
-        updateViewsOf(studyUid);
+        if (hasStates) updateViewsOf(studyUid);
         return;
     }
     m_scopes.insert(studyUid, scope);

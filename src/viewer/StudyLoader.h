@@ -43,7 +43,7 @@ signals:
 
 private:
     struct Answer;
-    void read(const QString& studyUid, const QStringList& states, const QString& reference);
+    void read(const QString& studyUid, const QString& reference);
     void take(const QString& studyUid, Answer& answer);
     void updateViewsOf(const QString& studyUid);
     void showReplacedImages(const QString& studyUid);
