@@ -135,8 +135,7 @@ QString TStudyBrowserForm::FocusedFile() const {
 }
 
 bool TStudyBrowserForm::FocusedRowHasFile() const {
-    const QString file = FocusedFile();
-    return !file.isEmpty() && QFileInfo::exists(file);
+    return !FocusedFile().isEmpty();
 }
 
 TImageInfo TStudyBrowserForm::ImageToPreview() const {
@@ -153,7 +152,9 @@ TImageInfo TStudyBrowserForm::ImageToPreview() const {
 
 void TStudyBrowserForm::miBrowseToDirectoryClick() {
     const QFileInfo file(FocusedFile());
-    ShellOpenFile(file.isDir() ? file.filePath() : file.path());
+    const QString folder = file.isDir() ? file.filePath() : file.path();
+    if (!QFileInfo(folder).isDir() || !ShellOpenFile(folder))
+        ShowStatus(TNyLocalize::Localize("PathsMissing", "Not found: %s").replace("%s", folder));
 }
 
 // ------------------------------------------------------------------------------------------- other windows

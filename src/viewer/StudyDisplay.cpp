@@ -4,6 +4,7 @@
 
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "database/Archive.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
@@ -84,6 +85,12 @@ bool StudyDisplay::readerIsBusy() const {
            QGuiApplication::mouseButtons() != Qt::NoButton;
 }
 
+QString StudyDisplay::reasonForNoImages() const {
+    return Archive::Instance().NumberOfFiles(m_parts.studies.ActiveStudyUid()) > 0
+               ? TNyLocalize::Localize("NothingToShow", "This study holds nothing that can be shown here.")
+               : TNyLocalize::Localize("NoImagesYet", "No images of this study have arrived yet.");
+}
+
 void StudyDisplay::UpdateTimerTimer() {
     const int active = m_parts.studies.ActiveIndex();
     if (active < 0) return;
@@ -93,9 +100,7 @@ void StudyDisplay::UpdateTimerTimer() {
     for (int index = 0; index < m_parts.studies.Count(); ++index) m_parts.studies.Refresh(index);
     if (FAutoTileActivated) return;  // also when the study has been deleted: its picture stays
     const bool isEmpty = m_parts.studies.Series(active).isEmpty();
-    m_parts.views.SetNotice(
-        isEmpty ? TNyLocalize::Localize("NoImagesYet", "No images of this study have arrived yet.")
-                : QString());
+    m_parts.views.SetNotice(isEmpty ? reasonForNoImages() : QString());
     if (isEmpty) return;
     if (m_loader.IsLoaded(m_parts.studies.ActiveStudyUid()))
         layOut();

@@ -40,6 +40,7 @@ private:
     void chooseAlternative(int protocolIndex);
     void resetViews();
     bool readerIsBusy() const;
+    QString reasonForNoImages() const;
 
     const ViewerParts m_parts;
     StudyLoader& m_loader;
