@@ -1,13 +1,11 @@
 #include "viewer/output/StateStore.h"
 
+#include <QFileInfo>
 #include <QToolTip>
 
 #include "core/Background.h"
 #include "core/Config.h"
 #include "database/Archive.h"
-#include "database/PresentationStateFiles.h"
-#include "dicom/DcmHdrObj.h"
-#include "dicom/Tags.h"
 #include "imageview/ReadingData.h"
 #include "picture/StudyCaption.h"
 #include "ui/CommandTable.h"
@@ -44,7 +42,7 @@ void referToAll(TdcmPRObj& state, const QString& seriesUid, const SeriesFiles& f
 }
 
 QString nameOf(const TStudyInfo& study, const SeriesDescription& series) {
-    return GetStudyTabCaption(study) + ", " + series.number + " " + series.description;
+    return GetStudyTabCaption(study) + ", " + (series.number + " " + series.description).trimmed();
 }
 
 // Why nothing of the study can be stored now; usually nothing.
@@ -54,6 +52,11 @@ QString obstacleOf(const QString& studyUid, const SeriesSource& source) {
     if (IsArriving(studyUid))
         return TNyLocalize::Localize("ImagesArriving", "Images of the study are still arriving.");
     return {};
+}
+
+// Without reading it: the state of a long series is large.
+bool isCopied(const QString& file, const QString& copy) {
+    return QFileInfo::exists(copy) && QFileInfo(copy).lastModified() >= QFileInfo(file).lastModified();
 }
 
 }  // namespace
@@ -150,8 +153,7 @@ void StateStore::enter(Order& order) {
     for (const StateFile& file : order.files) {
         const QString path = archive.Box().studyFolder(file.studyUid) + file.Name();
         const bool isStored =
-            file.placed && !refused.contains(file.placed->source) &&
-            PresentationStateFiles::isCopyOf(path, file.state->Dataset->ReadTagValue(Tag::SOPInstanceUID));
+            file.placed && !refused.contains(file.placed->source) && isCopied(file.placed->path, path);
         if (isStored)
             m_parts.created.Add(path, file.studyUid);
         else
