@@ -273,7 +273,6 @@ void TDIFrameCustom::SwitchStudyLevelTags(bool enable) {
     // One study cannot become several.
     static_cast<QStandardItemModel*>(cbDependencies->model())->item(0)->setEnabled(enable);
     if (!enable && cbDependencies->currentIndex() == 0) cbDependencies->setCurrentIndex(1);
-    Image->Clear();
 }
 
 void TDIFrameCustom::ShowStudy(const TStudyInfo& study) {

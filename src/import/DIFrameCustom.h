@@ -28,7 +28,7 @@ public:
     /// Keeps the choices that the next start shows again.
     void PrepareDestruction();
     virtual void ClearInputMaskContent();
-    /// False: the study exists, and its own data cannot change here. Empties the fields of the picture.
+    /// False: the study exists, and its own data cannot change here.
     virtual void SwitchStudyLevelTags(bool enable);
     /// "Doe^John".
     QString PatientName() const;

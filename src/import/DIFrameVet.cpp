@@ -4,6 +4,7 @@
 #include <QComboBox>
 #include <QLineEdit>
 #include <QRadioButton>
+#include <QTabBar>
 #include <QTabWidget>
 #include <QVBoxLayout>
 
@@ -117,6 +118,7 @@ bool TDIFrameVet::focusNextPrevChild(bool next) {
     if (fields.isEmpty() || QApplication::focusWidget() != (next ? fields.last() : fields.first()) ||
         page < 0 || page >= m_pages->count())
         return TDIFrameCustom::focusNextPrevChild(next);
+    m_pages->tabBar()->setFocus();  // a page that vanishes with the focus would hand it on by itself
     m_pages->setCurrentIndex(page);
     const QList<QWidget*> there = fieldsOf(m_pages->currentWidget());
     (next ? there.first() : there.last())->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
@@ -205,17 +207,22 @@ void TDIFrameVet::ShowFile(const TdcmHdrObj& file) {
 
 void TDIFrameVet::TakeInto(FinalObject& object) const {
     TDIFrameCustom::TakeInto(object);
-    object.elements << Elements{{Tag::PatientsSexNeutered, cbSexNeutered->currentText().trimmed()},
-                                {Tag::PatientSpeciesDescription, cbSpecies->currentText().trimmed()},
-                                {Tag::PatientBreedDescription, cbBreed->currentText().trimmed()},
-                                {Tag::PatientsAddress, edOwnerMail->text().trimmed()},
-                                {Tag::OtherPatientNames, edStudbookName->text().trimmed()}};
-    if (rbRespPerson->isChecked())
-        object.elements << Elements{{Tag::ResponsiblePerson, ResponsiblePerson()},
-                                    {Tag::ResponsiblePersonRole, "OWNER"}};
-    else
-        object.elements << std::pair(Tag::ResponsibleOrganization, edRespOrg->text().trimmed());
-    object.otherPatientId = {{Tag::PatientID, edAID->text().trimmed()},
-                             {Tag::TypeOfPatientID, cbAIDType->currentText().trimmed()},
-                             {Tag::IssuerOfPatientID, cbAIDIssuer->currentText().trimmed()}};
+    const auto add = [](Elements& elements, TTagArray tag, const QString& text) {
+        if (!text.trimmed().isEmpty()) elements << std::pair(tag, text.trimmed());
+    };
+    add(object.elements, Tag::PatientsSexNeutered, cbSexNeutered->currentText());
+    add(object.elements, Tag::PatientSpeciesDescription, cbSpecies->currentText());
+    add(object.elements, Tag::PatientBreedDescription, cbBreed->currentText());
+    add(object.elements, Tag::PatientsAddress, edOwnerMail->text());
+    add(object.elements, Tag::OtherPatientNames, edStudbookName->text());
+    if (rbRespOrg->isChecked()) {
+        add(object.elements, Tag::ResponsibleOrganization, edRespOrg->text());
+    } else if (!ResponsiblePerson().isEmpty()) {
+        add(object.elements, Tag::ResponsiblePerson, ResponsiblePerson());
+        add(object.elements, Tag::ResponsiblePersonRole, "OWNER");
+    }
+    if (edAID->text().trimmed().isEmpty()) return;
+    add(object.otherPatientId, Tag::PatientID, edAID->text());
+    add(object.otherPatientId, Tag::TypeOfPatientID, cbAIDType->currentText());
+    add(object.otherPatientId, Tag::IssuerOfPatientID, cbAIDIssuer->currentText());
 }

@@ -50,6 +50,16 @@ QString localFile(const QUrl& url) {
     return url.toLocalFile();
 }
 
+bool isStored(const QString& study) {
+    return !study.isEmpty() && Archive::Instance().Row(study).has_value();
+}
+
+int highestSeries(const QString& study) {
+    if (!isStored(study)) return 0;
+    const int highest = Archive::Instance().NextSeriesNumber(study) - 1;
+    return highest > 0 ? highest : lastOfOthers;
+}
+
 QStringList filesOf(const QMimeData& data) {
     QStringList files;
     for (const QUrl& url : data.urls())
@@ -253,8 +263,9 @@ void TImport2DcmForm::UpdateLanguage() {
 }
 
 QString TImport2DcmForm::PatientText() const {
-    QStringList parts = {PNToDisplayName(FDIFrame->PatientName()), FDIFrame->PatientID(),
-                         FDIFrame->dtpBirth->text()};
+    QStringList names = PNToDisplayName(FDIFrame->PatientName()).split(", ");
+    names.removeAll({});
+    QStringList parts = {names.join(", "), FDIFrame->PatientID(), FDIFrame->dtpBirth->text()};
     parts.removeAll({});
     return parts.join("   ");
 }
@@ -291,7 +302,6 @@ void TImport2DcmForm::FormShow() {
                                   "Import");
         DeleteFilesInFolder(folder, "*", false);
     }
-    if (m_isStored && FSeriesNumber <= 0) FSeriesNumber = lastOfOthers;
     m_preview->ResetMarkers();
     m_notice->hide();
     m_scanner->Open();
@@ -353,7 +363,8 @@ void TImport2DcmForm::LoadStudyInformations(const QString& filename) {
 
 void TImport2DcmForm::AddTo(const QString& studyUid) {
     ImportStudyUID = studyUid;
-    m_isStored = !studyUid.isEmpty() && Archive::Instance().Row(studyUid).has_value();
+    m_isStored = isStored(studyUid);
+    FSeriesNumber = highestSeries(studyUid);
     FDIFrame->SwitchStudyLevelTags(!m_isStored);
     UpdateTexts();
 }
@@ -366,6 +377,7 @@ void TImport2DcmForm::WorklistImportClicked() {
     const TStudyInfo& entry = worklist->SelectedWorklistStudy();
     FDIFrame->ShowWorklistEntry(entry, settings);
     ImportStudyUID = settings.QueryStudyUID ? entry.StudyInstanceUID : QString();
+    FSeriesNumber = highestSeries(ImportStudyUID);
     UpdateTexts();
 }
 

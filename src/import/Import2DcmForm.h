@@ -45,7 +45,6 @@ public:
     /// A row without study UID, as other programs hand it over, only fills the fields.
     void LoadStudyInformations(const TStudyInfo& study);
     void LoadStudyInformations(const QString& filename);  ///< also what only files know of an animal
-    void SetHighestSeriesNumber(int ANumber) { FSeriesNumber = ANumber; }
     void SetOriginalCharacterSet(const QString& CharacterSet) { FOriginalCharacterSet = CharacterSet; }
     /// Opens files as if the user had chosen them; before the window is shown they wait for it.
     void OpenFiles(const QStringList& files);
@@ -126,7 +125,7 @@ private:
     QString ImportStudyUID;   ///< of the next import; empty: a new one
     bool m_isStored = false;  ///< that study exists already
     QString FOriginalCharacterSet;
-    int FSeriesNumber = 0;
+    int FSeriesNumber = 0;  ///< of the series before the next one
 
     ImportRun* m_run = nullptr;
     TProgressForm* FProgressForm = nullptr;

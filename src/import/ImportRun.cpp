@@ -32,12 +32,20 @@ bool put(TdcmHdrObj& object, const Elements& elements, const QString& characterS
     });
 }
 
+// A DICOM file that was opened can be another patient's.
+void forgetPatient(TdcmHdrObj& object) {
+    constexpr int patientGroup = 0x0010;
+    QList<TTagArray> tags;
+    for (const TdcmHdrObj::Entry& entry : object.Entries())
+        if (entry.Tag().Group == patientGroup) tags << entry.Tag();
+    for (TTagArray tag : std::as_const(tags)) object.DeleteTag(tag);
+}
+
 bool putAll(TdcmHdrObj& object, const FinalObject& order, const QString& characterSet) {
     if (!object.ConvertCharacterSet(characterSet) || !put(object, order.elements, characterSet)) return false;
     if (!object.TagExists(Tag::EncapsulatedDocument) && !put(object, order.ofPicture, characterSet))
         return false;
     if (order.otherPatientId.isEmpty()) return true;
-    object.DeleteTag(Tag::OtherPatientIDsSequence);
     return put(*object.AddSequence(Tag::OtherPatientIDsSequence)->AddItem(), order.otherPatientId,
                characterSet);
 }
@@ -50,6 +58,7 @@ void WriteFinalObject(const FinalObject& order) {
     object.SetWriteWithPreamble(true);
     object.ReadDCMHeader(order.staged);
     if (!object.IsValid()) throw Error(order.staged + " cannot be read");
+    forgetPatient(object);
     if (!putAll(object, order, order.characterSet)) {
         TLogger::getInstance()->Log(
             LOG_BASIC, source,

@@ -1,6 +1,7 @@
 #include "import/ScanFolder.h"
 
 #include <QDir>
+#include <algorithm>
 
 #include "core/FolderContents.h"
 #include "core/Logger.h"
@@ -31,13 +32,16 @@ void ScanFolder::Look() {
     static const QStringList pictures = {"*.bmp", "*.jpg", "*.jpeg", "*.tif", "*.tiff"};
     QHash<QString, TFileAge> present;
     QStringList complete;
-    for (const QFileInfo& info :
-         QDir(m_folder).entryInfoList(pictures, QDir::Files, QDir::Time | QDir::Reversed)) {
+    for (const QFileInfo& info : QDir(m_folder).entryInfoList(pictures, QDir::Files)) {
         const QString file = info.absoluteFilePath();
         const TFileAge age = ComputeFileAge(file);
         present[file] = age;
         if (age.Size > 0 && m_seen.value(file) == age && m_told.value(file) != age) complete << file;
     }
+    // In the order in which they were scanned; names decide where the clock cannot.
+    std::stable_sort(complete.begin(), complete.end(), [&present](const QString& a, const QString& b) {
+        return present[a].Modified < present[b].Modified;
+    });
     m_seen = present;
     m_told.removeIf([&present](auto told) { return !present.contains(told.key()); });
     for (const QString& file : std::as_const(complete)) {

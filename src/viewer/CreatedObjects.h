@@ -17,6 +17,9 @@ public:
     void Add(const QString& file, const QString& studyUid);
     QStringList Files() const { return m_files.keys(); }
     void Clear() { m_files.clear(); }
+    void Remove(const QStringList& files) {  ///< others have sent them
+        for (const QString& file : files) m_files.remove(file);
+    }
 
     /// Before other studies take the place of the open ones: asks whether to send the objects, each to the
     /// node that its study came from. Those of studies without a node are forgotten.

@@ -1,19 +1,24 @@
 #include <gtest/gtest.h>
 
+#include <QApplication>
+#include <QComboBox>
 #include <QLineEdit>
 #include <QPainter>
 #include <QPdfWriter>
 #include <QPushButton>
+#include <QTabWidget>
 #include <QTest>
+#include <QToolButton>
 
 #include "core/Config.h"
 #include "core/Files.h"
+#include "core/IniFile.h"
 #include "core/Singleton.h"
 #include "core/Workers.h"
 #include "database/Archive.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
-#include "import/DIFrameCustom.h"
+#include "import/DIFrameVet.h"
 #include "import/ImageFields.h"
 #include "import/Import2DcmForm.h"
 #include "import/ImportDialogs.h"
@@ -137,13 +142,13 @@ TEST_F(ImportFormTest, PicturesJoinAStudyBehindItsOtherSeries) {
     Import();
     const TStudyInfo study = Archive::Instance().Find(TStudyInfo()).value(0);
     form->LoadStudyInformations(study);
-    form->SetHighestSeriesNumber(0);
     Open({Picture("b.jpg"), Pdf("letter.pdf")}, 2);
     EXPECT_FALSE(form->findChild<QLineEdit*>("edPatientID")->isEnabled());
     Import();
     QStringList series;
-    for (const TSeriesInfo& info : Archive::Instance().SeriesOf(study.StudyInstanceUID)) series << info.SeriesNumber;
-    EXPECT_EQ(series, QStringList({"1", "91", "92"})) << "a document is no image of a series";
+    for (const TSeriesInfo& info : Archive::Instance().SeriesOf(study.StudyInstanceUID))
+        series << info.SeriesNumber;
+    EXPECT_EQ(series, QStringList({"1", "2", "3"})) << "a document is no image of a series";
 
     // The next patient begins with empty fields.
     form->show();
@@ -176,6 +181,34 @@ TEST_F(ImportFormTest, TheNextWorklistEntryLeavesNothingOfTheOneBefore) {
     EXPECT_EQ(frame->PatientName(), "Roe");
     EXPECT_EQ(frame->PatientAge(), "");
     EXPECT_EQ(frame->edAccession->text(), "");
+}
+
+// Names of animals and of their owners, and Tab through all pages.
+TEST_F(ImportFormTest, AnAnimalHasItsOwner) {
+    TDIFrameVet frame(folder.path() + '/');
+    frame.show();
+    frame.SetPatientName("Smith, Rex");
+    EXPECT_EQ(frame.edRespPersonLast->text() + frame.edAnimalName->text(), "SmithRex");
+    frame.cbSpecies->setEditText("Dog");
+    frame.findChild<QToolButton*>("btnAddSpecies")->click();
+    frame.cbBreed->setEditText("Spitz");
+    frame.findChild<QToolButton*>("btnAddBreed")->click();
+    EXPECT_TRUE(IniFile(folder.path("ImportToDicom.ini")).ValueExists("DogBreed", "Spitz"));
+
+    auto* pages = frame.findChild<QTabWidget*>();
+    frame.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&frame));
+    frame.cbSexNeutered->setFocus();
+    for (int i = 0; i < 30 && !frame.edAID->hasFocus(); ++i)
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    EXPECT_TRUE(frame.edAID->hasFocus());
+    EXPECT_EQ(pages->currentIndex(), 2);
+    EXPECT_FALSE(pages->widget(0)->isVisible());
+    EXPECT_FALSE(pages->widget(1)->isVisible());
+
+    frame.findChild<QToolButton*>("btnRemoveSpecies")->click();
+    EXPECT_FALSE(IniFile(folder.path("ImportToDicom.ini")).SectionExists("DogBreed"));
+    EXPECT_TRUE(IniFile(folder.path("ImportToDicom.ini")).SectionExists("Species")) << "it makes the edition";
 }
 
 TEST_F(ImportFormTest, EveryCommandRuns) {

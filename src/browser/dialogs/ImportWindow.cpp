@@ -24,9 +24,9 @@
 namespace {
 
 // Objects that went through the server are sent as their studies.
-void send(const ImportedObjects& objects, const QString& node) {
+void send(TViewerForm* viewer, const ImportedObjects& objects, const QString& node) {
     if (!objects.files.isEmpty()) {
-        SendFiles(objects.files, node);
+        if (SendFiles(objects.files, node) && viewer) viewer->Parts().created.Remove(objects.files);
         return;
     }
     TArrStudyInfo studies;
@@ -45,8 +45,9 @@ TImport2DcmForm* importForm(TStudyBrowserForm& browser) {
         if (TViewerForm* viewer = browser.Parts().viewer) viewer->Parts().created.Add(file, study);
     };
     auto* nodes = new TransferMenu(browser.Parts(), form);
-    form->OnTransferPopup = [nodes](const QPoint& position, const ImportedObjects& objects) {
-        nodes->ShowFor(position, [objects](const QString& node) { send(objects, node); });
+    form->OnTransferPopup = [nodes, viewer = browser.Parts().viewer](const QPoint& position,
+                                                                     const ImportedObjects& objects) {
+        nodes->ShowFor(position, [viewer, objects](const QString& node) { send(viewer, objects, node); });
     };
     return form;
 }
@@ -56,19 +57,13 @@ void importInto(TStudyBrowserForm& browser, const QString& studyUid) {
     if (!study) return ShowImport(browser);
     const auto use = Archive::Instance().Use(studyUid, "modified");
     TImport2DcmForm* form = importForm(browser);
-    int highest = 0;
-    QString file;
-    for (const TSeriesInfo& series : Archive::Instance().SeriesOf(studyUid)) {
-        highest = std::max(highest, series.SeriesNumber.toInt());
-        if (file.isEmpty())
-            file = Archive::Instance().ImagesOf(studyUid, series.SerInstUID).value(0).ImgFilename;
-    }
+    const QString series = Archive::Instance().SeriesOf(studyUid).value(0).SerInstUID;
+    const QString file = Archive::Instance().ImagesOf(studyUid, series).value(0).ImgFilename;
     form->SetOriginalCharacterSet(TdcmHdrObj(file).ReadTagValue(Tag::SpecificCharacterSet));
     if (TConfig::GetInstance()->GetInfo()->IsVetVersion() && !file.isEmpty())
         form->LoadStudyInformations(file);
     else
         form->LoadStudyInformations(*study);
-    form->SetHighestSeriesNumber(highest);
     form->ShowModal();
 }
 
