@@ -43,10 +43,6 @@ Scanned scan(const ScanChoice& choice, const QString& prefix, bool isOneFile) {
     return result;
 }
 
-QByteArray utf16(const QString& text) {
-    return QByteArray(reinterpret_cast<const char*>(text.utf16()), text.size() * 2);
-}
-
 }  // namespace
 
 ScanRequests::ScanRequests(QObject* parent)
@@ -149,6 +145,6 @@ void ScanRequests::Scan(const QString& prefix, bool isOneFile) {
 
 void ScanRequests::Reply(quint32 number, const QString& text) {
     TLogger::getInstance()->Log(LOG_DEBUG, "Brisk", QString::number(number) + ": " + text);
-    if (m_client && m_client->write(utf16(text), pipeDelay))
+    if (m_client && m_client->write(MailMessage::withText(0, text).bytes, pipeDelay))
         Mailbox::post(Mailbox::find(Messages::importForm), {.number = number});
 }

@@ -10,7 +10,7 @@
 
 #include "core/Config.h"
 #include "core/Dates.h"
-#include "dicom/DcmHdrObj.h"
+#include "database/HeaderClass.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
 #include "dicom/Tags.h"
@@ -310,16 +310,7 @@ void TDIFrameCustom::ShowWorklistEntry(const TStudyInfo& entry, const TWorklistS
 
 void TDIFrameCustom::ShowFile(const TdcmHdrObj& file) {
     TStudyInfo study;
-    study.PatientName = file.ReadTagValue(Tag::PatientName);
-    study.PatientID = file.ReadTagValue(Tag::PatientID);
-    study.PatientSex = file.ReadTagValue(Tag::PatientsSex);
-    study.PatientBD = file.ReadTagValue(Tag::PatientsBirthDate);
-    study.StudyDate = file.ReadTagValue(Tag::StudyDate);
-    study.StudyTime = file.ReadTagValue(Tag::StudyTime);
-    study.AccessionNumber = file.ReadTagValue(Tag::AccessionNumber);
-    study.PhysiciansName = file.ReadTagValue(Tag::ReferringPhysiciansName);
-    study.Modalities = file.ReadTagValue(Tag::Modality);
-    study.StudyDescription = file.ReadTagValue(Tag::StudyDescription);
+    THeaderClass().ReadImageHeader(file, study, false);
     ShowStudy(study);
 }
 

@@ -12,10 +12,6 @@ namespace {
 
 constexpr int startTime = 5000, attemptPause = 100, pipeDelay = 2000, watchInterval = 1000;
 
-QByteArray utf16(const QString& text) {
-    return QByteArray(reinterpret_cast<const char*>(text.utf16()), text.size() * 2);
-}
-
 QStringList namesOf(const QString& json) {
     QStringList names;
     for (const QJsonValue& name : QJsonDocument::fromJson(json.toUtf8()).array()) names << name.toString();
@@ -76,7 +72,7 @@ void ScannerLink::Scan(const QString& prefix, bool isOneFile) {
     SetScanning(true);
     WhenReady([this, prefix, isOneFile](quint32 brisk) {
         // The text first: Brisk reads it when the message comes.
-        if (m_pipe->write(utf16(prefix), pipeDelay) &&
+        if (m_pipe->write(MailMessage::withText(0, prefix).bytes, pipeDelay) &&
             Mailbox::post(brisk, {.number = isOneFile ? Messages::scanToFile : Messages::scan}))
             return m_watch.start();
         SetScanning(false);
