@@ -73,7 +73,9 @@ TImport2DcmForm::TImport2DcmForm(QWidget* AOwner)
     : TNyForm(AOwner),
       FImageList(new StagingModel(this)),
       m_list(new StagingList(FImageList)),
-      m_queue(new StagingQueue(GetInfo()->SpoolerDir(), this)) {
+      m_queue(new StagingQueue(GetInfo()->SpoolerDir() + "Import/", this)),
+      m_spooler(GetInfo()->SpoolerDir() + "Import/"),
+      m_converter(GetInfo()->ConverterDir() + "Import/") {
     setWindowTitle("Create DICOM images");
     setMinimumSize(1024, 730);
     resize(1400, 980);
@@ -291,12 +293,12 @@ void TImport2DcmForm::UpdateTexts() {
 }
 
 void TImport2DcmForm::showEvent(QShowEvent* event) {
-    if (!event->spontaneous()) FormShow();
+    if (!event->spontaneous() && !HasItems()) FormShow();
     TNyForm::showEvent(event);
 }
 
 void TImport2DcmForm::FormShow() {
-    for (const QString& folder : {GetInfo()->SpoolerDir(), GetInfo()->ConverterDir()}) {
+    for (const QString& folder : {m_spooler, m_converter}) {
         if (!CreateDirectoryLogged(folder))
             GetLogger()->LogError("Could not create \"" + folder + "\". File conversion will fail.",
                                   "Import");
@@ -483,13 +485,11 @@ void TImport2DcmForm::Notice(const QString& text) {
 void TImport2DcmForm::TwainBtnClick() {
     const bool isOneFile = GetInfo()->GetTwainSettings()->TransferMode == 1;
     const QString number = QString::number(++m_scans);
-    m_scanner->Scan(
-        isOneFile ? GetInfo()->ConverterDir() + number + '-' : GetInfo()->SpoolerDir() + "TWAIN" + number,
-        isOneFile);
+    m_scanner->Scan(isOneFile ? m_converter + number + '-' : m_spooler + "TWAIN" + number, isOneFile);
 }
 
 void TImport2DcmForm::CaptureBtnClick() {
-    const QString folder = GetInfo()->ConverterDir();
+    const QString folder = m_converter;
     DeleteFilesInFolder(folder, "*", false);
     CaptureStills(folder);
     QStringList stills;
@@ -531,7 +531,7 @@ void TImport2DcmForm::RemoveItems(const QList<ImportThumbPtr>& items) {
 void TImport2DcmForm::DeleteAll() {
     m_queue->Drop();
     RemoveItems(FImageList->Items());
-    DeleteFilesInFolder(GetInfo()->SpoolerDir(), "*", false);
+    DeleteFilesInFolder(m_spooler, "*", false);
     UpdateTexts();
 }
 

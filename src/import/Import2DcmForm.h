@@ -114,9 +114,11 @@ private:
     QPointer<TRawImageForm> m_raw;
     QStringList Messages;
 
-    QString m_folder;            ///< from which files were opened last
-    QStringList m_waitingFiles;  ///< until the window is shown
-    QStringList m_problems;      ///< of the files opened last
+    // Below the folders in which others work, too
+    const QString m_spooler, m_converter;  ///< of staged files; of finished objects, scans and stills
+    QString m_folder;                      ///< from which files were opened last
+    QStringList m_waitingFiles;            ///< until the window is shown
+    QStringList m_problems;                ///< of the files opened last
     QList<std::pair<QString, bool>>
         m_unwritten;  ///< of these what can be tried again, and whether they are temporary
     int m_scans = 0;

@@ -107,7 +107,7 @@ QList<FinalObject> TImport2DcmForm::MakeObjects() {
         m_studyOf << (isOneStudy ? ImportStudyUID : GenerateUID(2));
         FinalObject object = common;
         object.staged = item->staged.file;
-        object.target = GetInfo()->ConverterDir() + "Image" + fourDigits(int(objects.size()) + 1) + ".dcm";
+        object.target = m_converter + "Image" + fourDigits(int(objects.size()) + 1) + ".dcm";
         object.elements << Elements{{Tag::StudyInstanceUID, m_studyOf.last()},
                                     {Tag::SeriesInstanceUID, series->uid},
                                     {Tag::SOPInstanceUID, GenerateUID(4)},
