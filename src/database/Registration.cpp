@@ -137,7 +137,7 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
     placed.isNew = !QFileInfo::exists(placed.path);
     if (!placed.isNew) {
         const std::optional<TStudyInfo> stored = storedObject(placed.path);
-        if (stored && CorrectedSeries::isMarked(QFileInfo(placed.path).path())) {
+        if (stored && !options.isOwnWork && CorrectedSeries::isMarked(QFileInfo(placed.path).path())) {
             log->Log(LOG_WARNING, source, "Was corrected here and stays as it is: " + placed.path);
             placed.study = *stored;
             return placed;

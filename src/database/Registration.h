@@ -10,6 +10,7 @@
 struct PlacingOptions {
     QString imageBoxDir;
     bool decompress = true;  ///< store compressed files decompressed
+    bool isOwnWork = false;  ///< made here a moment ago: newer than what was corrected here
 };
 
 /// A file in its place in the image box, not yet in the database.

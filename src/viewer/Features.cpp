@@ -8,6 +8,7 @@
 #include "viewer/display/PictureCommands.h"
 #include "viewer/output/HeaderViewer.h"
 #include "viewer/output/ImageExport.h"
+#include "viewer/output/ReportWriting.h"
 #include "viewer/output/SecondaryCapture.h"
 #include "viewer/output/StateStore.h"
 #include "viewer/reading/LightBox.h"
@@ -32,6 +33,7 @@ constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
     make<PriorStudies>,
     make<Printing>,
     make<Reading>,
+    make<ReportWriting>,
     make<SecondaryCapture>,
     make<SeriesListPopup>,
     make<StateStore>,

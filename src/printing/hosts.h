@@ -1,0 +1,14 @@
+#pragma once
+
+#include "database/StudyInfo.h"
+
+/// What the report writer asks of the window that shows the study. The diagnostic window implements it.
+class IReportedStudy {
+public:
+    virtual ~IReportedStudy() = default;
+    virtual TStudyInfo ActiveStudy() const = 0;
+    /// The image or report in the active view; may be empty.
+    virtual QString ShownFile() const = 0;
+    /// A report was stored; `sent`: it is on its way to the study's archive already.
+    virtual void ReportStored(const QString& file, const QString& studyUid, bool sent) = 0;
+};

@@ -1,0 +1,85 @@
+#include "printing/report/ReportFile.h"
+
+#include <QDateTime>
+
+#include "core/Error.h"
+#include "core/Logger.h"
+#include "dicom/DcmSRObj.h"
+#include "dicom/DicomDates.h"
+#include "dicom/PersonNames.h"
+#include "dicom/Tags.h"
+
+namespace {
+
+constexpr const char* basicTextReport = "1.2.840.10008.5.1.4.1.1.88.11";
+constexpr const char* unicode = "ISO_IR 192";
+constexpr const char *observerCode = "209069", *textCodes[] = {"209109", "209002", "209006"};
+constexpr TTagArray verifyingObservers{0x0040, 0xA073}, verifyingName{0x0040, 0xA075},
+    verifyingOrganization{0x0040, 0xA027};
+
+bool build(const ReportFile::Order& order, const QString& characterSet, TdcmSRObj& report, bool isEdited) {
+    if (isEdited) {
+        report.DeleteContentSequence();
+        report.Header.DeleteTag(verifyingObservers);
+        if (!report.SetCharacterSet(characterSet)) return false;
+    } else {
+        report.InitializeDataset();
+        report.SetSeriesNumber(order.seriesNumber);
+        if (!report.SetCharacterSet(characterSet) || !report.AssignStudyLevelTags(TdcmHdrObj(order.base)))
+            return false;
+    }
+    const ReportText& text = order.text;
+    if (!report.AddContent("Observer", observerCode, text.observer, VT_PName, RT_HasObsContext)) return false;
+    report.SetCompletionFlag(text.isComplete ? CF_Complete : CF_Partial);
+    report.SetVerificationFlag(text.isVerified ? VF_Verified : VF_Unverified);
+    const QDateTime now = QDateTime::currentDateTime();
+    if (text.isVerified &&
+        !report.AddVerifyingObserverSequence({DisplayNameToPN(text.verifier), text.institution,
+                                              EncodeDicomDate(now.date()) + EncodeDicomTime(now.time())}))
+        return false;
+    const QString* texts[] = {&text.technique, &text.observation, &text.summary};
+    for (int part = 0; part < 3; ++part)
+        if (!texts[part]->isEmpty() && !report.AddContent(order.captions[part], textCodes[part],
+                                                          texts[part]->trimmed(), VT_Text, RT_Contains))
+            return false;
+    return true;
+}
+
+}  // namespace
+
+bool ReportFile::IsReport(const QString& file) {
+    return TdcmHdrObj(file).ReadTagValue(Tag::SOPClassUID) == basicTextReport;
+}
+
+ReportText ReportFile::Read(const QString& file) {
+    const TdcmSRObj report(file);
+    ReportText text;
+    text.observer = PNToDisplayName(report.GetContent(observerCode));
+    text.technique = report.GetContent(textCodes[0]);
+    text.observation = report.GetContent(textCodes[1]);
+    text.summary = report.GetContent(textCodes[2]);
+    text.isComplete = report.CompletionFlag() == CF_Complete;
+    text.isVerified = report.VerificationFlag() == VF_Verified;
+    if (const TdcmHdrObj* observers = report.Header.GetObject(verifyingObservers).sequence;
+        observers && observers->HasItems()) {
+        const TdcmHdrObj& last = *observers->GetSequenceItem(observers->ItemsCount());
+        text.verifier = PNToDisplayName(last.ReadTagValue(verifyingName));
+        text.institution = last.ReadTagValue(verifyingOrganization);
+    }
+    return text;
+}
+
+void ReportFile::Write(const Order& order, const QString& file) {
+    const bool isEdited = IsReport(order.base);
+    for (const QString& characterSet : {order.characterSet, QString(unicode)}) {
+        TdcmSRObj report(isEdited ? order.base : QString());
+        if (build(order, characterSet, report, isEdited)) {
+            if (!report.SaveFile(file)) throw Error(file + " cannot be written");
+            return;
+        }
+        TLogger::getInstance()->LogError("Structured Report could not be encoded with: " + characterSet +
+                                             ", used ISO_IR 192 (Unicode) instead",
+                                         "TReportWriterForm.CreateSR");
+    }
+    throw Error("A text cannot be stored");
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "ui/NyForm.h"
+
+class QLineEdit;
+class QPlainTextEdit;
+
+/// Name and text of one text module.
+class TReportPresetsForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    TReportPresetsForm(const QString& caption, const QString& name, const QString& text, bool isNew,
+                       QWidget* AOwner = nullptr);
+
+    QString NodeName() const;
+    QString Text() const;
+
+private:
+    QLineEdit* Edit1;
+    QPlainTextEdit* RichEdit1;
+};

@@ -1,0 +1,713 @@
+#include "printing/report/ReportWriterForm.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QClipboard>
+#include <QCloseEvent>
+#include <QComboBox>
+#include <QFile>
+#include <QHBoxLayout>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QSpinBox>
+#include <QSplitter>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <QToolButton>
+#include <QTreeView>
+
+#include "core/Background.h"
+#include "core/Config.h"
+#include "core/Error.h"
+#include "core/FolderContents.h"
+#include "core/IniFile.h"
+#include "core/LocalSettings.h"
+#include "core/Texts.h"
+#include "database/Archive.h"
+#include "database/ImageBox.h"
+#include "database/SeriesListing.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/DcmSRObj.h"
+#include "dicom/DicomDates.h"
+#include "dicom/Tags.h"
+#include "network/SendFiles.h"
+#include "printing/PrintPreviewForm.h"
+#include "printing/report/MacroTree.h"
+#include "printing/report/ReportPresetsForm.h"
+#include "ui/DialogParts.h"
+#include "ui/Icons.h"
+#include "ui/Lists.h"
+#include "ui/MessageDialog.h"
+#include "ui/controls/FoldPanel.h"
+#include "ui/dialogs/TextQuery.h"
+#include "ui/language/Language.h"
+
+namespace {
+
+constexpr int lookAgainMs = 2000;
+constexpr const char* sections[] = {"cbObserver", "cbVerPhysician", "cbInstitution"};
+constexpr const char *textNames[] = {"memTec", "memObservation", "memConclusion"},
+                     *panelNames[] = {"pnTechnique", "pnObservation", "pnSummary"},
+                     *panelCaptions[] = {"Technique", "Observation", "Summary"};
+
+QString text(const char* key, const char* english) {
+    return TNyLocalize::Localize(key, english);
+}
+
+QToolButton* iconButton(const char* name, const char* icon, const QString& hint) {
+    auto* button = new QToolButton;
+    button->setObjectName(name);
+    button->setIcon(NyIcon(icon));
+    button->setToolTip(hint);
+    button->setAccessibleName(hint);
+    button->setAutoRaise(true);
+    return button;
+}
+
+// A module replaces what is selected, or goes to the caret, wherever it is dropped.
+class ReportEdit : public QPlainTextEdit {
+protected:
+    void dropEvent(QDropEvent* event) override {
+        if (isReadOnly()) return;
+        insertPlainText(event->mimeData()->text());
+        event->acceptProposedAction();
+        // The base class ends its own drag state, without another text.
+        QMimeData nothing;
+        QDropEvent end(event->position(), event->possibleActions(), &nothing, event->buttons(),
+                       event->modifiers());
+        QPlainTextEdit::dropEvent(&end);
+        setFocus();
+    }
+};
+
+QString listFile() {
+    return TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "StructuredReport.ini";
+}
+
+QString firstFileOf(const QString& studyUid) {
+    for (const TSeriesInfo& series : Archive::Instance().SeriesOf(studyUid))
+        for (const TImageInfo& image : Archive::Instance().ImagesOf(studyUid, series.SerInstUID))
+            return Archive::Instance().Box().imageFile(studyUid, series.SerInstUID, image.SopInstUID);
+    return {};
+}
+
+}  // namespace
+
+TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
+    : TNyForm(AOwner), m_host(host), m_macros(new MacroTree(this)), tmAssignNewDCMObject(new QTimer(this)) {
+    setWindowTitle("Report");
+    setMinimumSize(700, 560);
+    resize(1210, 1000);
+    auto* body = new QSplitter(Qt::Horizontal);
+    body->setChildrenCollapsible(false);
+    body->addWidget(MakeTexts());
+    body->addWidget(MakeModules());
+    body->setStretchFactor(0, 1);
+    body->setSizes({930, 280});
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(MakeHeader());
+    layout->addWidget(MakeLine());
+    layout->addWidget(body, 1);
+    layout->addWidget(MakeLine());
+    layout->addLayout(MakeNames());
+    layout->addWidget(MakeLine());
+    layout->addLayout(MakeStatus());
+    connect(tmAssignNewDCMObject, &QTimer::timeout, this, &TReportWriterForm::AssignNewDCMObjectTimer);
+    m_lastText = m_texts[1];
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
+        for (QPlainTextEdit* edit : m_texts)
+            if (edit == now) m_lastText = edit;
+    });
+    LoadContentOfBoxes();
+    UpdateLanguage();
+    FormCreate();
+    const int size = GetInfo()->GetAdditionalSettings()->ReportFontSize;
+    seFontSize->setValue(size > 0 ? size : 10);
+    ApplyFontSize(seFontSize->value());
+}
+
+TReportWriterForm::~TReportWriterForm() = default;
+
+void TReportWriterForm::InitializeVariables() {
+    FFormSizePos = &GetInfo()->GetApplicationsForms()->ReportWriterForm;
+}
+
+void TReportWriterForm::UpdateLanguage() {
+    TNyForm::UpdateLanguage();
+    for (size_t i = 0; i < m_panels.size(); ++i)
+        m_panels[i]->SetCaption(text(panelCaptions[i], panelCaptions[i]));
+    m_modules->SetCaption(text("TextModules", "Text modules"));
+    if (!FStudyInfo.StudyInstanceUID.isEmpty()) UpdateDisplayedPatientData();
+}
+
+QWidget* TReportWriterForm::MakeHeader() {
+    lbPatientName = MakeLabel("title");
+    m_facts = MakeLabel("note");
+    m_facts->setWordWrap(true);
+    m_state = MakeLabel("note");
+    seFontSize = new QSpinBox;
+    seFontSize->setObjectName("seFontSize");
+    seFontSize->setRange(1, 100);
+    connect(seFontSize, &QSpinBox::valueChanged, this, &TReportWriterForm::ApplyFontSize);
+    auto* copy = iconButton("btnClipboard", "copy", text("ReportCopy", "Copy text to clipboard"));
+    btnPrint = iconButton("btnPrint", "print", text("ReportPrint", "Transfer to print manager"));
+    connect(copy, &QToolButton::clicked, this, &TReportWriterForm::btnClipboardClick);
+    connect(btnPrint, &QToolButton::clicked, this, &TReportWriterForm::btnPrintClick);
+
+    auto* study = new QVBoxLayout;
+    study->setSpacing(4);
+    study->addWidget(lbPatientName);
+    study->addWidget(m_facts);
+    study->addWidget(m_state);
+    auto* tools = new QHBoxLayout;
+    tools->setSpacing(8);
+    tools->addWidget(MakeLabel("note", "Font size:", "lbFontSize"));
+    tools->addWidget(seFontSize);
+    tools->addWidget(copy);
+    tools->addWidget(btnPrint);
+    auto* header = new QWidget;
+    auto* layout = new QHBoxLayout(header);
+    layout->setContentsMargins(16, 12, 16, 12);
+    layout->addLayout(study, 1);
+    layout->addLayout(tools);
+    layout->setAlignment(tools, Qt::AlignTop);
+    return header;
+}
+
+QWidget* TReportWriterForm::MakeTexts() {
+    auto* texts = new QSplitter(Qt::Vertical);
+    texts->setChildrenCollapsible(false);
+    for (size_t i = 0; i < m_texts.size(); ++i) {
+        auto* edit = new ReportEdit;
+        edit->setObjectName(textNames[i]);
+        edit->setProperty("translated", false);
+        edit->setAccessibleName(panelCaptions[i]);
+        edit->setTabChangesFocus(true);
+        connect(edit, &QPlainTextEdit::textChanged, this, &TReportWriterForm::ContentChanged);
+        auto* panel = new TFoldPanel(TFoldOrientation::foVertical);
+        panel->setObjectName(panelNames[i]);
+        auto* layout = new QVBoxLayout(panel->ContentsWidget());
+        layout->setContentsMargins(0, 0, 16, 8);
+        layout->addWidget(MakeLabel("heading", panelCaptions[i], QString("lb") + panelCaptions[i]));
+        layout->addWidget(edit);
+        texts->addWidget(panel);
+        m_texts[i] = edit;
+        m_panels[i] = panel;
+    }
+    texts->setStretchFactor(1, 1);
+    texts->setSizes({140, 400, 180});
+    return texts;
+}
+
+QWidget* TReportWriterForm::MakeModules() {
+    m_moduleView = new QTreeView;
+    m_moduleView->setObjectName("MacroTree");
+    m_moduleView->setModel(m_macros);
+    SetUpTree(m_moduleView);
+    m_moduleView->setHeaderHidden(true);
+    m_moduleView->setDragEnabled(true);
+    m_moduleView->setContextMenuPolicy(Qt::CustomContextMenu);
+    SetEmptyText(m_moduleView, text("NoTextModules", "No text modules"));
+    connect(m_moduleView, &QWidget::customContextMenuRequested, this, &TReportWriterForm::ShowModuleMenu);
+    connect(m_moduleView, &QAbstractItemView::activated, this, &TReportWriterForm::InsertModule);
+    auto* menu = iconButton("btnMacroMenu", "menu", text("ModuleMenu", "Change the text modules"));
+    connect(menu, &QToolButton::clicked, this, [this, menu] {
+        ShowModuleMenu(m_moduleView->viewport()->mapFromGlobal(menu->mapToGlobal(menu->rect().bottomLeft())));
+    });
+    m_modules = new TFoldPanel(TFoldOrientation::foHorizontal);
+    m_modules->setObjectName("pnMacros");
+    auto* layout = new QVBoxLayout(m_modules->ContentsWidget());
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(menu, 0, Qt::AlignRight);
+    layout->addWidget(m_moduleView, 1);
+    QLabel* hint =
+        MakeLabel("note", "Drag a text module into one of the texts, or press Enter on it.", "lbDrag");
+    hint->setWordWrap(true);
+    hint->setMargin(6);
+    layout->addWidget(hint);
+    m_modules->SetLastDim(280);
+    return m_modules;
+}
+
+TReportWriterForm::PickList TReportWriterForm::MakePickList(const char* section) {
+    PickList list{new QComboBox, iconButton("", "add", text("ReportKeepName", "Keep this name in the list")),
+                  iconButton("", "remove", text("ReportForgetName", "Take this name from the list"))};
+    list.box->setObjectName(section);
+    list.box->setProperty("translated", false);
+    list.box->setEditable(true);
+    list.box->setInsertPolicy(QComboBox::NoInsert);
+    list.box->setMaxVisibleItems(30);
+    list.box->model()->sort(0);
+    connect(list.box, &QComboBox::editTextChanged, this, &TReportWriterForm::ContentChanged);
+    connect(list.add, &QToolButton::clicked, this, [this, list] { ComboBoxAddClick(list); });
+    connect(list.remove, &QToolButton::clicked, this, [this, list] { ComboBoxRemoveClick(list); });
+    return list;
+}
+
+QLayout* TReportWriterForm::MakeNames() {
+    constexpr const char *labels[] = {"lbObserver", "lbVerifier", "lbInstitution"},
+                         *captions[] = {"Observer", "Verifier", "Institution"};
+    auto* row = new QHBoxLayout;
+    row->setSpacing(16);
+    for (size_t i = 0; i < m_names.size(); ++i) {
+        m_names[i] = MakePickList(sections[i]);
+        auto* field = new QHBoxLayout;
+        field->setSpacing(4);
+        field->addLayout(MakeField(labels[i], captions[i], m_names[i].box), 1);
+        field->addWidget(m_names[i].add, 0, Qt::AlignBottom);
+        field->addWidget(m_names[i].remove, 0, Qt::AlignBottom);
+        row->addLayout(field, 1);
+    }
+    m_missing = MakeLabel("danger");
+    m_missing->hide();
+    auto* layout = new QVBoxLayout;
+    layout->setContentsMargins(16, 12, 16, 12);
+    layout->addLayout(row);
+    layout->addWidget(m_missing);
+    return layout;
+}
+
+QLayout* TReportWriterForm::MakeStatus() {
+    chkComplete = new QCheckBox("Complete");
+    chkComplete->setObjectName("chkComplete");
+    chkVerified = new QCheckBox("Verified");
+    chkVerified->setObjectName("chkVerified");
+    for (QCheckBox* box : {chkComplete, chkVerified})
+        connect(box, &QCheckBox::toggled, this, &TReportWriterForm::ContentChanged);
+    auto* buttons = new TButtonRow;
+    btnApprove = buttons->AddButton("btnApprove", "Approve");
+    btnApprove->setToolTip(
+        text("ReportApproveHint", "Locks the report and sends it to the archive (Ctrl+Enter)"));
+    btnSaveClose = buttons->AddMainButton("btnSaveClose", "Save && Close");
+    connect(btnApprove, &QPushButton::clicked, this, &TReportWriterForm::btnApproveClick);
+    connect(btnSaveClose, &QPushButton::clicked, this, &TReportWriterForm::btnSaveCloseClick);
+    auto* row = new QHBoxLayout;
+    row->setContentsMargins(16, 12, 16, 12);
+    row->setSpacing(12);
+    row->addWidget(MakeLabel("note", "Status", "lbStatus"));
+    row->addWidget(chkComplete);
+    row->addWidget(chkVerified);
+    row->addStretch();
+    row->addWidget(buttons);
+    return row;
+}
+
+// --- the study ---
+
+void TReportWriterForm::ShowReport() {
+    if (isVisible()) {
+        if (isMinimized()) showNormal();
+        raise();
+        return activateWindow();
+    }
+    FStudyInfo = m_host.ActiveStudy();
+    m_base.clear();
+    m_stored = {};
+    SetEditable(true);
+    SetText({});
+    UpdateDisplayedPatientData();
+    m_macros->Load(GetInfo()->CommonAppDataDir() + "ReportPresets.xml",
+                   GetInfo()->InstallDir() + "ReportPresets.cfg");
+    XMLTreeChanged = false;
+    if (FindBaseObject())
+        LoadReport();
+    else
+        tmAssignNewDCMObject->start(lookAgainMs);
+    ShowState();
+    show();
+}
+
+void TReportWriterForm::showEvent(QShowEvent* event) {
+    TNyForm::showEvent(event);
+    for (size_t i = 0; i < m_texts.size(); ++i)
+        if (m_panels[i]->isExpanded()) return m_texts[i]->setFocus();
+}
+
+// An image of another study may be the active one while two are compared: only the study in the header
+// counts.
+bool TReportWriterForm::FindBaseObject() {
+    QString shown = FrameKey::parse(m_host.ShownFile()).file;
+    if (shown.endsWith(".htm", Qt::CaseInsensitive)) shown = shown.chopped(4) + ".dcm";
+    const bool isOfStudy = !shown.isEmpty() && TdcmHdrObj(shown).ReadTagValue(Tag::StudyInstanceUID) ==
+                                                   FStudyInfo.StudyInstanceUID;
+    m_base = isOfStudy ? shown : firstFileOf(FStudyInfo.StudyInstanceUID);
+    // A report that is not on the screen is nobody's draft.
+    if (!isOfStudy && !m_base.isEmpty() && ReportFile::IsReport(m_base)) m_base.clear();
+    return !m_base.isEmpty();
+}
+
+void TReportWriterForm::AssignNewDCMObjectTimer() {
+    m_base = firstFileOf(FStudyInfo.StudyInstanceUID);
+    if (m_base.isEmpty()) return;
+    tmAssignNewDCMObject->stop();
+    ShowState();
+}
+
+void TReportWriterForm::LoadReport() {
+    if (!ReportFile::IsReport(m_base)) return;
+    m_stored = ReportFile::Read(m_base);
+    SetText(m_stored);
+    SetEditable(!m_stored.IsLocked());
+}
+
+void TReportWriterForm::UpdateDisplayedPatientData() {
+    const std::optional<QDate> birth = FStudyInfo.BirthDay(), day = FStudyInfo.StudyDay();
+    const QString age = birth && day ? CalcAge(*day, *birth) : QString();
+    lbPatientName->setText(FStudyInfo.PatientName + " (" + (age.isEmpty() ? "N/A" : age) + ", " +
+                           FStudyInfo.PatientSex + ')');
+    QStringList parts;
+    for (const TSeriesInfo& series : Archive::Instance().SeriesOf(FStudyInfo.StudyInstanceUID))
+        if (!series.BodyPart.isEmpty() && !parts.contains(series.BodyPart)) parts << series.BodyPart;
+    const std::optional<QTime> time = FStudyInfo.StudyClock();
+    const std::pair<QString, QString> facts[] = {
+        {text("ReportPatientID", "Patient ID:"), FStudyInfo.PatientID},
+        {text("ReportAccession", "Accession number:"), FStudyInfo.AccessionNumber},
+        {text("ReportStudyDate", "Study date:"),
+         FormatDicomDate(FStudyInfo.StudyDate) + (time ? ' ' + time->toString("HH:mm") : QString())},
+        {text("ReportDescription", "Study description:"), FStudyInfo.StudyDescription},
+        {text("ReportModality", "Modality:"), FStudyInfo.Modalities},
+        {text("ReportBodyParts", "Body parts:"), parts.join('\\')}};
+    QStringList lines;
+    for (const auto& [caption, value] : facts)
+        if (!value.isEmpty()) lines << caption + ' ' + value;
+    m_facts->setText(lines.join("     "));
+}
+
+// --- the texts ---
+
+void TReportWriterForm::SetText(const ReportText& value) {
+    const QSignalBlocker quiet[] = {QSignalBlocker(m_texts[0]), QSignalBlocker(m_texts[1]),
+                                    QSignalBlocker(m_texts[2])};
+    m_texts[0]->setPlainText(value.technique);
+    m_texts[1]->setPlainText(value.observation);
+    m_texts[2]->setPlainText(value.summary);
+    m_names[0].box->setEditText(value.observer);
+    m_names[1].box->setEditText(value.verifier);
+    m_names[2].box->setEditText(value.institution);
+    chkComplete->setChecked(value.isComplete);
+    chkVerified->setChecked(value.isVerified);
+    ContentChanged();
+}
+
+ReportText TReportWriterForm::Text() const {
+    return {m_texts[0]->toPlainText(),
+            m_texts[1]->toPlainText(),
+            m_texts[2]->toPlainText(),
+            m_names[0].box->currentText().trimmed(),
+            m_names[1].box->currentText().trimmed(),
+            m_names[2].box->currentText().trimmed(),
+            chkComplete->isChecked(),
+            chkVerified->isChecked()};
+}
+
+void TReportWriterForm::ContentChanged() {
+    m_missing->hide();
+    for (const PickList& list : m_names)
+        if (list.box) Mark(list.box, "marked", false);
+}
+
+void TReportWriterForm::SetEditable(bool editable) {
+    m_isEditable = editable;
+    for (QPlainTextEdit* edit : m_texts) {
+        edit->setReadOnly(!editable);
+        Mark(edit, "locked", !editable);
+    }
+    for (const PickList& list : m_names) {
+        list.box->setEnabled(editable);
+        list.add->setVisible(editable);
+        list.remove->setVisible(editable);
+    }
+    for (QCheckBox* box : {chkComplete, chkVerified}) box->setEnabled(editable);
+    ShowState();
+}
+
+void TReportWriterForm::ShowState() {
+    const bool isReady = !m_base.isEmpty() && !m_isStoring;
+    btnApprove->setEnabled(isReady && m_isEditable);
+    btnSaveClose->setEnabled(isReady && m_isEditable);
+    btnPrint->setEnabled(isReady);
+    m_state->setText(m_base.isEmpty() ? text("ReportWaits", "Waiting for the first image of the study")
+                     : m_isEditable   ? QString()
+                                    : text("ReportLocked", "This report is approved and cannot be changed."));
+    m_state->setVisible(!m_state->text().isEmpty());
+}
+
+void TReportWriterForm::ApplyFontSize(int size) {
+    for (QWidget* widget :
+         std::initializer_list<QWidget*>{m_texts[0], m_texts[1], m_texts[2], m_moduleView}) {
+        QFont font = widget->font();
+        font.setPointSize(size);
+        widget->setFont(font);
+    }
+}
+
+// --- names ---
+
+void TReportWriterForm::LoadContentOfBoxes() {
+    IniFile file(listFile());
+    // Names of older installations go over before their file does.
+    QFile older(GetInfo()->InstallDir() + "ReportObservers.cfg");
+    if (older.open(QFile::ReadOnly)) {
+        for (const QString& name : DecodeFileText(older.readAll()).split('\n'))
+            if (!name.trimmed().isEmpty()) file.WriteString(sections[0], name.trimmed(), {});
+        if (file.UpdateFile()) older.remove();
+    }
+    for (size_t i = 0; i < m_names.size(); ++i) {
+        QStringList names = file.ReadSection(sections[i]);
+        names.sort(Qt::CaseInsensitive);
+        m_names[i].box->addItems(names);
+        m_names[i].box->setCurrentIndex(-1);
+    }
+}
+
+void TReportWriterForm::ComboBoxAddClick(const PickList& list) {
+    const QString name = list.box->currentText().trimmed();
+    if (name.isEmpty() || list.box->findText(name) >= 0) return;
+    IniFile file(listFile());
+    file.WriteString(list.box->objectName(), name, {});
+    if (file.UpdateFile()) list.box->addItem(name);
+}
+
+void TReportWriterForm::ComboBoxRemoveClick(const PickList& list) {
+    const int entry = list.box->findText(list.box->currentText().trimmed());
+    if (entry < 0) return;
+    IniFile file(listFile());
+    file.DeleteKey(list.box->objectName(), list.box->itemText(entry));
+    if (!file.UpdateFile()) return;
+    list.box->removeItem(entry);
+    list.box->setEditText({});
+}
+
+bool TReportWriterForm::NamesAreGiven() {
+    QComboBox* first = nullptr;
+    const size_t needed = chkVerified->isChecked() ? m_names.size() : 1;
+    for (size_t i = 0; i < needed; ++i) {
+        if (!m_names[i].box->currentText().trimmed().isEmpty()) continue;
+        Mark(m_names[i].box, "marked", true);
+        if (!first) first = m_names[i].box;
+    }
+    if (!first) return true;
+    m_missing->setText(
+        first == m_names[0].box
+            ? text("ReportNoObserver", "Please name the observer.")
+            : text("ReportNoVerifier", "A verified report names who verified it, and the institution."));
+    m_missing->show();
+    first->setFocus();
+    return false;
+}
+
+// --- storing ---
+
+void TReportWriterForm::btnSaveCloseClick() {
+    if (btnSaveClose->isEnabled() && NamesAreGiven()) Store(false);
+}
+
+void TReportWriterForm::btnApproveClick() {
+    if (!btnApprove->isEnabled()) return;
+    const bool wasComplete = chkComplete->isChecked(), wasVerified = chkVerified->isChecked();
+    chkComplete->setChecked(true);
+    chkVerified->setChecked(true);
+    if (NamesAreGiven()) return Store(true);
+    const QSignalBlocker quiet[] = {QSignalBlocker(chkComplete),
+                                    QSignalBlocker(chkVerified)};  // the marks stay
+    chkComplete->setChecked(wasComplete);
+    chkVerified->setChecked(wasVerified);
+}
+
+void TReportWriterForm::Store(bool approve) {
+    if (GetInfo()->GetAdditionalSettings()->CopyReportToClipboardOnSave) btnClipboardClick();
+    m_isStoring = true;
+    ShowState();
+    ReportFile::Order order{
+        Text(), m_base, Archive::Instance().NextSeriesNumber(FStudyInfo.StudyInstanceUID), {}, {}};
+    order.characterSet = GetInfo()->GetLocalSettings()->GetCharSetAccordingToBehavior(
+        TdcmHdrObj(m_base).ReadTagValue(Tag::SpecificCharacterSet));
+    for (size_t i = 0; i < m_panels.size(); ++i) order.captions[i] = m_panels[i]->Caption();
+    struct Result {
+        std::optional<PlacedFile> placed;
+        QString failure;
+    };
+    const QString work = GetInfo()->ConverterDir(), box = Archive::Instance().Box().folder();
+    const auto write = [order, work, box] {
+        Result result;
+        try {
+            if (!CreateDirectoryLogged(work)) throw Error(work + " cannot be made");
+            const QTemporaryDir folder(work + "report");
+            ReportFile::Write(order, folder.filePath("SR.dcm"));
+            result.placed = PlaceFile(folder.filePath("SR.dcm"), {box, false, true});
+            if (!result.placed) throw Error("The image box does not take it");
+            // The page beside it still shows the text before.
+            QFile::remove(ImageBox::htmlPage(result.placed->path));
+            makeReportPage(result.placed->path);
+        } catch (const Error& e) {
+            result.failure = e.Message();
+        }
+        return result;
+    };
+    RunInBackground(this, write, [this, approve](const Result& result) {
+        QString failure = result.failure;
+        if (result.placed && !Archive::Instance().Enter({*result.placed}).isEmpty())
+            failure = text("ReportNotEntered", "The study database does not take it.");
+        Stored(result.placed ? result.placed->path : QString(), failure, approve);
+    });
+}
+
+void TReportWriterForm::Stored(const QString& path, const QString& failure, bool approve) {
+    m_isStoring = false;
+    ShowState();
+    if (!failure.isEmpty()) {
+        GetLogger()->LogError("Structured report could not be imported into local database.",
+                              "TReportWriterForm");
+        ShowMessage(this, {.text = text("ReportNotSaved", "Structured report could not be saved."),
+                           .details = failure,
+                           .type = QMessageBox::Critical});
+        if (approve)
+            for (QCheckBox* box : {chkComplete, chkVerified})
+                box->setChecked(box == chkComplete ? m_stored.isComplete : m_stored.isVerified);
+        return;
+    }
+    m_stored = Text();
+    const QString node = FStudyInfo.Server;
+    const bool sends = approve && !node.isEmpty() && node != "Filesystem" &&
+                       GetInfo()->GetDicomSettings()->NodeCanReceive(node) && SendFiles({path}, node);
+    m_host.ReportStored(path, FStudyInfo.StudyInstanceUID, sends);
+    close();
+}
+
+void TReportWriterForm::btnClipboardClick() {
+    QStringList lines{"Patient Name: " + FStudyInfo.PatientName, "Patient ID: " + FStudyInfo.PatientID,
+                      "Date Of Birth: " + FormatDicomDate(FStudyInfo.PatientBD),
+                      "Study from: " + FormatDicomDate(FStudyInfo.StudyDate)};
+    const QString captions[] = {text("ReportObserver", "Observer:"), text("ReportVerifier", "Verifier:"),
+                                text("ReportInstitution", "Institution:")};
+    for (size_t i = 0; i < m_names.size(); ++i)
+        if (const QString name = m_names[i].box->currentText(); !name.isEmpty())
+            lines << captions[i] + ' ' + name;
+    lines << QString();
+    for (size_t i = 0; i < m_texts.size(); ++i)
+        lines << QString() << m_panels[i]->Caption() + ':' << m_texts[i]->toPlainText();
+    QApplication::clipboard()->setText(lines.join('\n'));
+}
+
+// The page is made of the text as it stands here, stored or not.
+void TReportWriterForm::btnPrintClick() {
+    if (!NamesAreGiven()) return;
+    const QTemporaryDir folder(GetInfo()->TempDir() + "report");
+    const QString report = folder.filePath("SR.dcm"), page = folder.filePath("SR.htm");
+    PrintMaterial material;
+    material.studies = {{FStudyInfo, {}}};
+    material.shownStudy = FStudyInfo.StudyInstanceUID;
+    try {
+        ReportFile::Write({Text(),
+                           m_base,
+                           1,
+                           "ISO_IR 192",
+                           {m_panels[0]->Caption(), m_panels[1]->Caption(), m_panels[2]->Caption()}},
+                          report);
+        ConvertSRToHtmlFile(report, page, folder.path());
+        QFile html(page);
+        if (!html.open(QFile::ReadOnly)) throw Error(html.errorString());
+        material.report = QString::fromUtf8(html.readAll());
+    } catch (const Error& e) {
+        ShowMessage(this, {.text = text("ReportNotPrinted", "The report cannot be printed."),
+                           .details = e.Message(),
+                           .type = QMessageBox::Critical});
+        return;
+    }
+    TPrintPreviewForm preview(this);
+    preview.SetMaterial(material);
+    preview.ShowModal();
+}
+
+// --- text modules ---
+
+void TReportWriterForm::ShowModuleMenu(const QPoint& position) {
+    const bool isNode = m_moduleView->currentIndex().isValid();
+    QMenu menu(this);
+    const auto add = [&](const QString& caption, void (TReportWriterForm::*run)(), bool enabled) {
+        QAction* action = menu.addAction(caption);
+        action->setEnabled(enabled);
+        connect(action, &QAction::triggered, this, run);
+    };
+    add(text("ModuleNew", "New macro"), &TReportWriterForm::NewMacroAddClick, true);
+    add(text("ModuleChild", "New child node"), &TReportWriterForm::est1Click, isNode);
+    add(text("ModuleEdit", "Edit text data"), &TReportWriterForm::Addtextdata1Click, isNode);
+    add(text("ModuleDelete", "Delete node"), &TReportWriterForm::test21Click, isNode);
+    menu.exec(m_moduleView->viewport()->mapToGlobal(position));
+}
+
+void TReportWriterForm::NewMacroAddClick() {
+    const std::optional<QString> name = AskText(
+        this,
+        {.caption = text("ModuleNew", "New macro"), .label = text("ModuleName", "Node name"), .value = {}});
+    if (!name || name->trimmed().isEmpty()) return;
+    m_macros->appendRow(MacroTree::MakeNode(name->trimmed(), name->trimmed()));
+    XMLTreeChanged = true;
+}
+
+void TReportWriterForm::est1Click() {
+    TReportPresetsForm form(text("ModuleChild", "New child node"), text("NewTextModule", "New text module"),
+                            {}, true, this);
+    if (form.ShowModal() != QDialog::Accepted) return;
+    const QModelIndex parent = m_moduleView->currentIndex();
+    m_macros->itemFromIndex(parent)->appendRow(MacroTree::MakeNode(form.NodeName(), form.Text()));
+    m_moduleView->expand(parent);
+    XMLTreeChanged = true;
+}
+
+void TReportWriterForm::Addtextdata1Click() {
+    QStandardItem* node = m_macros->itemFromIndex(m_moduleView->currentIndex());
+    TReportPresetsForm form(text("ModuleEdit", "Edit text data"), node->text(),
+                            node->data(MacroTree::TextRole).toString(), false, this);
+    if (form.ShowModal() != QDialog::Accepted) return;
+    node->setText(form.NodeName());
+    node->setData(form.Text(), MacroTree::TextRole);
+    XMLTreeChanged = true;
+}
+
+void TReportWriterForm::test21Click() {
+    const QModelIndex node = m_moduleView->currentIndex();
+    m_macros->removeRow(node.row(), node.parent());
+    XMLTreeChanged = true;
+}
+
+// For the keyboard: into the text that was worked on last.
+void TReportWriterForm::InsertModule() {
+    if (!m_lastText->isReadOnly())
+        m_lastText->insertPlainText(m_moduleView->currentIndex().data(MacroTree::TextRole).toString());
+}
+
+// --- end ---
+
+void TReportWriterForm::keyPressEvent(QKeyEvent* event) {
+    const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (isEnter && event->modifiers() & Qt::ControlModifier) return btnApproveClick();
+    if (event->key() == Qt::Key_Escape) return void(close());
+    TNyForm::keyPressEvent(event);
+}
+
+void TReportWriterForm::closeEvent(QCloseEvent* event) {
+    if (m_isStoring) return event->ignore();
+    const ReportText now = Text();
+    const bool hasText = !(now.technique + now.observation + now.summary).trimmed().isEmpty();
+    if (m_isEditable && hasText && now != m_stored &&
+        ShowMessage(this,
+                    {.text = text("ReportNotYetSaved",
+                                  "Report was not yet saved or printed, do you want to close it anyway?"),
+                     .details = FStudyInfo.PatientName + ": " + FStudyInfo.Modalities + ' ' +
+                                FStudyInfo.StudyDescription + ", " + FormatDicomDate(FStudyInfo.StudyDate),
+                     .type = QMessageBox::Warning,
+                     .buttons = QMessageBox::Yes | QMessageBox::No}) != QMessageBox::Yes)
+        return event->ignore();
+    if (XMLTreeChanged && !m_macros->Save(GetInfo()->CommonAppDataDir() + "ReportPresets.xml")) {
+        ShowMessage(this, {.text = text("ModulesNotSaved", "The text modules could not be saved."),
+                           .type = QMessageBox::Critical});
+        return event->ignore();
+    }
+    XMLTreeChanged = false;
+    tmAssignNewDCMObject->stop();
+    GetInfo()->GetAdditionalSettings()->ReportFontSize = seFontSize->value();
+    TNyForm::closeEvent(event);
+}

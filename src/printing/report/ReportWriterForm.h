@@ -1,0 +1,104 @@
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include "printing/PrintMaterial.h"
+#include "printing/hosts.h"
+#include "printing/report/ReportFile.h"
+#include "ui/NyForm.h"
+
+class MacroTree;
+class QCheckBox;
+class QComboBox;
+class QLabel;
+class QPlainTextEdit;
+class QPushButton;
+class QSpinBox;
+class QSplitter;
+class QToolButton;
+class QTreeView;
+class TFoldPanel;
+
+/// Here the physician writes the report of the study that the diagnostic window showed when it was opened. It
+/// stays with this study when the reader goes on to others.
+class TReportWriterForm : public TNyForm {
+    Q_OBJECT
+public:
+    explicit TReportWriterForm(IReportedStudy& host, QWidget* AOwner = nullptr);
+    ~TReportWriterForm() override;
+
+    /// Begins the report of the study on the screen, or comes to the front with the one that is being
+    /// written.
+    void ShowReport();
+
+    void UpdateLanguage() override;
+
+protected:
+    void InitializeVariables() override;
+    void showEvent(QShowEvent* event) override;
+    void closeEvent(QCloseEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    struct PickList {
+        QComboBox* box;
+        QToolButton *add, *remove;
+    };
+    QWidget* MakeHeader();
+    QWidget* MakeTexts();
+    QWidget* MakeModules();
+    QLayout* MakeNames();
+    QLayout* MakeStatus();
+    PickList MakePickList(const char* section);
+
+    void UpdateDisplayedPatientData();
+    bool FindBaseObject();
+    void AssignNewDCMObjectTimer();
+    void LoadReport();
+    void SetText(const ReportText& text);
+    ReportText Text() const;
+    void ContentChanged();
+    void SetEditable(bool editable);
+    void ShowState();
+
+    void LoadContentOfBoxes();
+    void ComboBoxAddClick(const PickList& list);
+    void ComboBoxRemoveClick(const PickList& list);
+
+    bool NamesAreGiven();
+    void btnSaveCloseClick();
+    void btnApproveClick();
+    void Store(bool approve);
+    void Stored(const QString& path, const QString& failure, bool approve);
+    void btnClipboardClick();
+    void btnPrintClick();
+    void ApplyFontSize(int size);
+
+    void ShowModuleMenu(const QPoint& position);
+    void NewMacroAddClick();
+    void est1Click();
+    void Addtextdata1Click();
+    void test21Click();
+    void InsertModule();
+
+    IReportedStudy& m_host;
+    TStudyInfo FStudyInfo;
+    QString m_base;       ///< an image of the study, or the report that is written on; empty: none yet
+    ReportText m_stored;  ///< as the file has it
+    bool m_isEditable = true, m_isStoring = false, XMLTreeChanged = false;
+
+    QLabel *lbPatientName, *m_facts, *m_state, *m_missing;
+    std::array<QPlainTextEdit*, 3> m_texts{};  ///< memTec, memObservation, memConclusion
+    QPlainTextEdit* m_lastText;  ///< that had the focus
+    std::array<TFoldPanel*, 3> m_panels{};
+    std::array<PickList, 3> m_names{};  ///< observer, verifier, institution
+    QSpinBox* seFontSize;
+    QCheckBox *chkComplete, *chkVerified;
+    QPushButton *btnApprove, *btnSaveClose;
+    QToolButton* btnPrint;
+    TFoldPanel* m_modules;
+    QTreeView* m_moduleView;
+    MacroTree* m_macros;
+    QTimer* tmAssignNewDCMObject;
+};

@@ -1,0 +1,44 @@
+#include "viewer/output/ReportWriting.h"
+
+#include "database/ImageBox.h"
+#include "imageview/View.h"
+#include "printing/report/ReportWriterForm.h"
+#include "ui/CommandTable.h"
+#include "ui/NyForm.h"
+#include "viewer/ActiveView.h"
+#include "viewer/CreatedObjects.h"
+#include "viewer/StudyModel.h"
+#include "viewer/ViewPool.h"
+
+ReportWriting::ReportWriting(const ViewerParts& parts) : m_parts(parts) {
+    parts.commands.Add({.names = {"Report1", "ReportBtn"},
+                        .caption = "Report",
+                        .icon = "report",
+                        .run =
+                            [this] {
+                                if (!m_form) m_form = new TReportWriterForm(*this, &m_parts.window);
+                                m_form->ShowReport();
+                            },
+                        .enabled =
+                            [this] {
+                                const SeriesSource* source =
+                                    m_parts.studies.Source(m_parts.studies.ActiveIndex());
+                                return source && source->CanStore();
+                            },
+                        .shortCaption = "Report"});
+}
+
+TStudyInfo ReportWriting::ActiveStudy() const {
+    return m_parts.studies.Study(m_parts.studies.ActiveIndex());
+}
+
+QString ReportWriting::ShownFile() const {
+    return m_parts.active.View()->Filename();
+}
+
+void ReportWriting::ReportStored(const QString& file, const QString& studyUid, bool sent) {
+    if (!sent) m_parts.created.Add(file, studyUid);
+    if (const int index = m_parts.studies.IndexOf(studyUid); index >= 0) m_parts.studies.Refresh(index);
+    for (TdView* view : m_parts.views.Views())
+        if (view->Filename() == ImageBox::htmlPage(file)) view->ReloaddView();
+}
