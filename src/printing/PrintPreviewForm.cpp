@@ -1,22 +1,17 @@
 #include "printing/PrintPreviewForm.h"
 
-#include <QAction>
 #include <QCheckBox>
 #include <QKeyEvent>
-#include <QLineEdit>
 #include <QMenu>
 #include <QPageSetupDialog>
 #include <QPrinterInfo>
 #include <QProgressBar>
 #include <QRadioButton>
-#include <QRegularExpressionValidator>
-#include <QScrollArea>
-#include <QScrollBar>
+#include <QRegularExpression>
 #include <QSignalBlocker>
 #include <QSlider>
 #include <QToolButton>
 #include <QToolTip>
-#include <QVBoxLayout>
 #include <algorithm>
 
 #include "core/Background.h"
@@ -28,7 +23,6 @@
 #include "printing/PrintJob.h"
 #include "printing/PrinterCombo.h"
 #include "ui/CommandTable.h"
-#include "ui/DialogParts.h"
 #include "ui/Icons.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyToolPanel.h"
@@ -38,34 +32,11 @@
 
 namespace {
 
-constexpr int optionsWidth = 300, slotGap = 15, frame = 6, largestPrinterPage = 3000, leastPageWidth = 1500;
+constexpr int slotGap = 15, frame = 6, largestPrinterPage = 3000, leastPageWidth = 1500;
 constexpr int hintTime = 60000;  // ms
 constexpr double millimetresOfInch = 25.4;
 
 enum Text { AssociationFailed, OneMustRemain, RemoveImage, RemoveSeries, RealSizeWarning };
-
-QToolButton* makeSmallButton(const char* name, const char* hint, const char* icon) {
-    auto* button = new QToolButton;
-    button->setObjectName(name);
-    button->setProperty("small", true);
-    button->setIcon(NyIcon(icon));
-    button->setToolTip(hint);
-    return button;
-}
-
-template <class Button>
-Button* makeChoice(const char* name, const char* caption) {
-    auto* choice = new Button(caption);
-    choice->setObjectName(name);
-    return choice;
-}
-
-QComboBox* makeList(const QStringList& items) {
-    auto* list = new QComboBox;
-    list->addItems(items);
-    list->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    return list;
-}
 
 QString pageName(int page) {
     return FillPlaceholders(TNyLocalize::Localize("PrintPage", "Page %s"), {QString::number(page)});
@@ -78,270 +49,7 @@ QSizeF turned(QSizeF size, bool isLandscape) {
 
 }  // namespace
 
-TPrintPreviewForm::TPrintPreviewForm(QWidget* AOwner) : TNyForm(AOwner) {
-    setWindowTitle("Print preview");
-    setMinimumSize(770, 640);
-    resize(1090, 1040);
-    SetCloseOnEscape(true);
-    m_view = new PageView(m_pages);
-
-    auto* page = new QVBoxLayout;
-    page->setSpacing(0);
-    page->addWidget(MakeTools());
-    page->addWidget(MakeLine());
-    page->addWidget(m_view, 1);
-    page->addWidget(MakeLine());
-    page->addWidget(MakePageBar());
-    auto* whole = new QHBoxLayout(this);
-    whole->setContentsMargins(0, 0, 0, 0);
-    whole->setSpacing(0);
-    whole->addLayout(page, 1);
-    whole->addWidget(MakeLine(Qt::Vertical));
-    whole->addWidget(MakeOptions());
-    ProcessPanel = MakeProcessPanel();
-
-    connect(m_view, &PageView::Loaded, this, &TPrintPreviewForm::EnableControlsByPrinter);
-    connect(m_view, &PageView::PageTurned, this, [this](int step) { GoToPage(m_view->Page() + step); });
-    connect(m_view, &PageView::RemoveWanted, this, &TPrintPreviewForm::DeletePressed);
-    connect(m_view, &PageView::Dropped, this, [this](int from, int to) {
-        m_pages.Move(from, to);
-        m_view->ShowPage(m_view->Page());
-    });
-    GetInfo()->Observers()->AddDicomSettingsObserver(this, [this] { FillPrinters(); });
-    UpdateLanguage();
-    FormCreate();
-}
-
 TPrintPreviewForm::~TPrintPreviewForm() = default;
-
-// --- the window
-
-QWidget* TPrintPreviewForm::MakeTools() {
-    CommandTable& commands = *Commands();
-    const auto addTool = [&](const char* name, const char* caption, const char* hint, const char* icon,
-                             PageView::Tool tool) {
-        return commands.Add(
-            {.names = {name},
-             .caption = hint,
-             .icon = icon,
-             .group = "tool",
-             .run = [this, tool] { tool == PageView::Remove ? BitBtn10Click() : SetTool(tool); },
-             .checked = [this, tool] { return m_view->CurrentTool() == tool; },
-             .shortCaption = caption});
-    };
-    using TScope = TPrintScalingHelper::TScope;
-    const auto addScope = [&](const char* name, const char* caption, const char* hint, const char* icon,
-                              TScope scope) {
-        return commands.Add({.names = {name},
-                             .caption = hint,
-                             .icon = icon,
-                             .group = "scope",
-                             .run = [this, scope] { SetScope(scope); },
-                             .checked = [this, scope] { return m_pages.changes.Scope() == scope; },
-                             .shortCaption = caption});
-    };
-    const QList<QAction*> tools{
-        addTool("ZoomButton", "Zoom/Pan", "Move and zoom", "zoom-pan", PageView::Zoom),
-        addTool("WindowButton", "Window", "Window", "window", PageView::Window),
-        addTool("DragDropBtn", "Arrange", "Drag an image to another place", "images", PageView::Arrange),
-        addTool("BitBtn10", "Remove", "Remove from the print-out; the image stays in the study", "delete",
-                PageView::Remove)};
-    const QList<QAction*> scopes{
-        addScope("btnScopeImage", "Per image", "Zoom and position hold for this image", "scope-image",
-                 TScope::Image),
-        addScope("btnScopeSeries", "Per series", "Zoom and position hold for its whole series",
-                 "scope-series", TScope::Series)};
-    m_tools = new QWidget;
-    auto* row = new QHBoxLayout(m_tools);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(8);
-    row->addStretch();
-    for (const auto& actions : {tools, scopes}) {
-        auto* panel = new TNyToolPanel;
-        for (QAction* action : actions) panel->AddTool(action->objectName(), action);
-        panel->SetNumberOfVisibleButtons(int(actions.size()));
-        if (row->count() > 1) {
-            QFrame* line = MakeLine(Qt::Vertical);
-            line->setFixedHeight(32);
-            row->addWidget(line);
-        }
-        row->addWidget(panel);
-    }
-    row->addStretch();
-    return m_tools;
-}
-
-QWidget* TPrintPreviewForm::MakePageBar() {
-    PageNbLabel = MakeLabel("");
-    PageTrack = new QSlider(Qt::Horizontal);
-    PageTrack->setObjectName("PageTrack");
-    PageTrack->setAccessibleName("Page");
-    PageTrack->setFixedWidth(240);
-    PageTrack->setPageStep(1);
-    connect(PageTrack, &QSlider::valueChanged, this, &TPrintPreviewForm::GoToPage);
-    auto* bar = new QWidget;
-    bar->setFixedHeight(48);
-    auto* row = new QHBoxLayout(bar);
-    row->setContentsMargins(16, 0, 16, 0);
-    row->setSpacing(16);
-    row->addStretch();
-    row->addWidget(PageNbLabel);
-    row->addWidget(PageTrack);
-    row->addStretch();
-    return bar;
-}
-
-QWidget* TPrintPreviewForm::MakeOptions() {
-    auto* groups = new QWidget;
-    auto* column = new QVBoxLayout(groups);
-    column->setContentsMargins(16, 12, 16, 16);
-    column->setSpacing(24);
-    for (QLayout* group : {MakeScopes(), MakeLayoutRow(), MakePrinterPart(), MakeChecks()})
-        column->addLayout(group);
-    column->addStretch();
-    auto* scroll = new QScrollArea;
-    scroll->setWidgetResizable(true);
-    scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    scroll->setWidget(groups);
-
-    PrintBtn = new QPushButton("Print");
-    PrintBtn->setObjectName("PrintBtn");
-    PrintBtn->setIcon(NyIcon("print", StyleColors::Current().TextOnHot));
-    PrintBtn->setProperty("main", true);
-    PrintBtn->setDefault(true);
-    connect(PrintBtn, &QPushButton::clicked, this, &TPrintPreviewForm::PrintBtnClick);
-    auto* foot = new QHBoxLayout;
-    foot->setContentsMargins(16, 10, 16, 10);
-    foot->addWidget(PrintBtn);
-
-    m_options = new QWidget;
-    m_options->setFixedWidth(optionsWidth);
-    auto* whole = new QVBoxLayout(m_options);
-    whole->setContentsMargins(0, 0, 0, 0);
-    whole->setSpacing(0);
-    whole->addWidget(scroll, 1);
-    whole->addWidget(MakeLine());
-    whole->addLayout(foot);
-    return m_options;
-}
-
-QLayout* TPrintPreviewForm::MakeScopes() {
-    const char* captions[] = {"Current image", "Current series", "Current study", "Selection"};
-    auto* column = new QVBoxLayout;
-    column->setSpacing(8);
-    column->addWidget(MakeLabel("heading", "Images", "GroupBox1"));
-    for (int i = 0; i < 4; ++i) {
-        ImSelect[i] = makeChoice<QRadioButton>(qPrintable(QString("ImSelect%1").arg(i + 1)), captions[i]);
-        connect(ImSelect[i], &QRadioButton::clicked, this, &TPrintPreviewForm::ImSelect2Click);
-        column->addWidget(ImSelect[i]);
-    }
-    ImSelect[0]->setChecked(true);
-    return column;
-}
-
-QLayout* TPrintPreviewForm::MakeLayoutRow() {
-    cbPrintLayout = makeList({});
-    cbPrintLayout->setEditable(true);
-    cbPrintLayout->setInsertPolicy(QComboBox::NoInsert);
-    cbPrintLayout->setMaxVisibleItems(30);
-    cbPrintLayout->setAccessibleName("Layout");
-    cbPrintLayout->setValidator(
-        new QRegularExpressionValidator(QRegularExpression("[1-7]x[1-7]"), cbPrintLayout));
-    connect(cbPrintLayout, &QComboBox::currentTextChanged, this, &TPrintPreviewForm::cbPrintLayoutChanged);
-    btnAddPrintLayout = makeSmallButton("btnAddPrintLayout", "Keep this layout", "add");
-    btnRemovePrintLayout = makeSmallButton("btnRemovePrintLayout", "Delete this layout", "remove");
-    connect(btnAddPrintLayout, &QToolButton::clicked, this, &TPrintPreviewForm::btnAddPrintLayoutClick);
-    connect(btnRemovePrintLayout, &QToolButton::clicked, this, &TPrintPreviewForm::btnRemovePrintLayoutClick);
-    auto* row = new QHBoxLayout;
-    row->setSpacing(4);
-    for (QWidget* part : {static_cast<QWidget*>(cbPrintLayout), static_cast<QWidget*>(btnAddPrintLayout),
-                          static_cast<QWidget*>(btnRemovePrintLayout)})
-        row->addWidget(part);
-    auto* column = new QVBoxLayout;
-    column->setSpacing(8);
-    column->addWidget(MakeLabel("heading", "Layout", "gbLayout"));
-    column->addLayout(row);
-    return column;
-}
-
-QLayout* TPrintPreviewForm::MakePrinterPart() {
-    PrinterBox = new PrinterCombo;
-    PrinterBox->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    PrinterBox->setAccessibleName("Printer");
-    connect(PrinterBox, &QComboBox::activated, this, &TPrintPreviewForm::PrinterComboChange);
-    SettingsBtn = makeSmallButton("SettingsBtn", "Set up the printer", "settings");
-    connect(SettingsBtn, &QToolButton::clicked, this, &TPrintPreviewForm::SettingsClick);
-    auto* printer = new QHBoxLayout;
-    printer->setSpacing(4);
-    printer->addWidget(PrinterBox);
-    printer->addWidget(SettingsBtn);
-
-    FormatBox = makeList(FilmSizes());
-    FormatBox->setMaxVisibleItems(30);
-    QualBox = makeList({"Portrait", "Landscape"});
-    for (QComboBox* box : {FormatBox, QualBox})
-        connect(box, &QComboBox::activated, this, &TPrintPreviewForm::UpdatePage);
-    auto* paper = new QHBoxLayout;
-    paper->setSpacing(8);
-    paper->addLayout(MakeField("lbFilmSize", "Film size", FormatBox), 1);
-    paper->addLayout(MakeField("lbOrientation", "Orientation", QualBox), 1);
-
-    auto* column = new QVBoxLayout;
-    column->setSpacing(8);
-    column->addWidget(MakeLabel("heading", "Printer", "gbPrinter"));
-    column->addLayout(printer);
-    column->addLayout(paper);
-    return column;
-}
-
-QLayout* TPrintPreviewForm::MakeChecks() {
-    ShowOverlay = makeChoice<QCheckBox>("ShowOverlay", "Print overlay");
-    ShowStudyInf = makeChoice<QCheckBox>("ShowStudyInf", "Study information");
-    cbBackgrnd = makeChoice<QCheckBox>("cbBackgrnd", "Black text background");
-    cbPrintJobCompr = makeChoice<QCheckBox>("cbPrintJobCompr", "Reduce print job size");
-    cbRealSizePrint = makeChoice<QCheckBox>("cbRealSizePrint", "Real size printing");
-    for (QCheckBox* box : {ShowOverlay, ShowStudyInf, cbBackgrnd})
-        connect(box, &QCheckBox::clicked, this, &TPrintPreviewForm::UpdatePage);
-    connect(cbRealSizePrint, &QCheckBox::clicked, this, &TPrintPreviewForm::cbRealSizePrintClick);
-    imWarningSign = new QLabel;
-    imWarningSign->hide();
-
-    auto* column = new QVBoxLayout;
-    column->setSpacing(8);
-    column->addWidget(MakeLabel("heading", "Options", "gbPrintOptions"));
-    for (QCheckBox* box : {ShowOverlay, ShowStudyInf, cbBackgrnd, cbPrintJobCompr}) column->addWidget(box);
-    auto* row = new QHBoxLayout;
-    row->setSpacing(8);
-    row->addWidget(cbRealSizePrint);
-    row->addWidget(imWarningSign);
-    row->addStretch();
-    column->addLayout(row);
-    return column;
-}
-
-QFrame* TPrintPreviewForm::MakeProcessPanel() {
-    auto* panel = new QFrame(this);
-    panel->setProperty("card", true);
-    panel->setFixedWidth(320);
-    m_progressText = MakeLabel("note");
-    m_progress = new QProgressBar;
-    m_progress->setTextVisible(false);
-    btnCancel = new QPushButton("Cancel");
-    btnCancel->setObjectName("btnCancel");
-    connect(btnCancel, &QPushButton::clicked, this, [this] {
-        btnCancel->setEnabled(false);
-        m_job->Cancel();
-    });
-    auto* column = new QVBoxLayout(panel);
-    column->setContentsMargins(24, 20, 24, 16);
-    column->setSpacing(12);
-    column->addWidget(MakeLabel("title", "Printing...", "lbPrinting"), 0, Qt::AlignHCenter);
-    column->addWidget(m_progressText, 0, Qt::AlignHCenter);
-    column->addWidget(m_progress);
-    column->addWidget(btnCancel, 0, Qt::AlignHCenter);
-    panel->hide();
-    return panel;
-}
 
 void TPrintPreviewForm::InitializeVariables() {
     if (TAppForms* forms = GetInfo()->GetApplicationsForms()) FFormSizePos = &forms->PrintPreviewForm;
@@ -364,8 +72,7 @@ void TPrintPreviewForm::UpdateLanguage() {
          "Remove a whole series.",
          "When using the real-size printing it is not possible to ensure that the text overlay can always be "
          "fully read. To securely provide patient and study information on the print-outs, it would, "
-         "therefore, "
-         "be recommended to use the page header option for real-size printing."});
+         "therefore, be recommended to use the page header option for real-size printing."});
     const QStringList orientations = LocalizeLines(objectName(), "Orientations", {"Portrait", "Landscape"});
     for (int i = 0; i < orientations.size(); ++i) QualBox->setItemText(i, orientations[i]);
     m_pages.style.notRealSize = TNyLocalize::Localize("PrintNotRealSize", "Not in real size");
@@ -385,7 +92,7 @@ void TPrintPreviewForm::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (isEnter && cbPrintLayout->hasFocus()) return;  // ends the typing, and prints nothing
     if (event->key() == Qt::Key_PageDown || event->key() == Qt::Key_PageUp)
-        GoToPage(m_view->Page() + (event->key() == Qt::Key_PageDown ? 1 : -1));
+        GoToPage(m_page + (event->key() == Qt::Key_PageDown ? 1 : -1));
     else
         TNyForm::keyPressEvent(event);
 }
@@ -434,10 +141,11 @@ void TPrintPreviewForm::SetMaterial(const PrintMaterial& material) {
             !isReport && kept >= 0 && kept < cbPrintLayout->count() ? kept : cbPrintLayout->findText("1x1"));
         if (isReport) cbPrintLayout->setEditText("1x1");
     }
+    m_pages.Fill(m_material, Scope());
+    m_page = 0;
     PrinterBox->clear();
     FillPrinters();
     SetTool(PageView::Zoom);
-    ImSelect2Click();
 }
 
 void TPrintPreviewForm::showEvent(QShowEvent* event) {
@@ -473,9 +181,8 @@ PrintScope TPrintPreviewForm::Scope() const {
 
 void TPrintPreviewForm::ImSelect2Click() {
     m_pages.Fill(m_material, Scope());
-    m_pages.changes.ResetZoomProperties();
+    m_page = 0;
     UpdatePage();
-    GoToPage(0);
 }
 
 // A report says only when it is read how many places it needs.
@@ -490,9 +197,9 @@ void TPrintPreviewForm::EntriesChanged() {
             [this, turn](const QList<PrintEntry>& entries) {
                 if (turn != m_measuring) return;
                 m_pages.SetEntries(entries);
-                GoToPage(m_view->Page());
+                GoToPage(m_page);
             });
-    GoToPage(m_view->Page());
+    GoToPage(m_page);
 }
 
 void TPrintPreviewForm::SetTool(int tool) {
@@ -545,19 +252,20 @@ void TPrintPreviewForm::UpdateLabels() {
                              ? TNyLocalize::Localize("PrintOnePage", "One page")
                              : QStringLiteral("%1 %2/%3 (%4)")
                                    .arg(TNyLocalize::Localize("PrintPages", "Pages"))
-                                   .arg(m_view->Page() + 1)
+                                   .arg(m_page + 1)
                                    .arg(pages)
                                    .arg(images == 1 ? TNyLocalize::Localize("PrintOneImage", "One image")
                                                     : QString::number(images) + ' ' +
                                                           TNyLocalize::Localize("PrintImages", "images")));
     const QSignalBlocker quiet(PageTrack);
     PageTrack->setRange(0, pages - 1);
-    PageTrack->setValue(m_view->Page());
+    PageTrack->setValue(m_page);
     PageTrack->setVisible(pages > 1);
 }
 
 void TPrintPreviewForm::GoToPage(int page) {
-    m_view->ShowPage(std::clamp(page, 0, m_pages.Count() - 1));
+    m_page = std::clamp(page, 0, m_pages.Count() - 1);
+    m_view->ShowPage(m_page);
     UpdateLabels();
 }
 
@@ -571,6 +279,7 @@ void TPrintPreviewForm::UpdatePage() {
     style.blackTiles = !PrinterBox->IsSystemPrinter() && !PrinterBox->IsDummy();
     style.isBlack = style.blackTiles || GetInfo()->GetPrintSettings()->WindowsPrintBlackPaper;
     SetPaper();
+    EnableControls();
     ShowWarning();
     EntriesChanged();
 }
@@ -685,10 +394,11 @@ void TPrintPreviewForm::SetPaper() {
     style.pixels = pixels.toSize();
 }
 
-void TPrintPreviewForm::EnableControlsByPrinter() {
+void TPrintPreviewForm::EnableControls() {
     const bool isPaper = m_printer != nullptr, isReport = !m_material.report.isEmpty();
     FormatBox->setEnabled(!isPaper);
     cbPrintJobCompr->setEnabled(isPaper);
+    if (m_view->IsLoading()) return;
     // The other ways to fill the paper change the size of the page.
     const bool keepsSize = !isPaper || !GetInfo()->GetPrintSettings()->WindowsPrintUseExtendedModi;
     const bool canBeReal = keepsSize && m_view->HasSizes();
@@ -697,8 +407,7 @@ void TPrintPreviewForm::EnableControlsByPrinter() {
         cbRealSizePrint->setChecked(false);
         cbRealSizePrintClick();
     }
-    for (QWidget* part : {static_cast<QWidget*>(cbPrintLayout), static_cast<QWidget*>(btnAddPrintLayout),
-                          static_cast<QWidget*>(btnRemovePrintLayout)})
+    for (QWidget* part : QWidgetList{cbPrintLayout, btnAddPrintLayout, btnRemovePrintLayout})
         part->setEnabled(!cbRealSizePrint->isChecked() && !isReport);
 }
 
@@ -707,7 +416,6 @@ void TPrintPreviewForm::cbRealSizePrintClick() {
         const QSignalBlocker quiet(cbPrintLayout);
         cbPrintLayout->setEditText("1x1");
         ShowStudyInf->setChecked(true);
-        m_pages.changes.ResetZoomProperties();
     }
     UpdatePage();
 }
@@ -793,7 +501,7 @@ void TPrintPreviewForm::PrintBtnClick() {
         m_job->Retry(answer == QMessageBox::Yes);
     });
     connect(m_job, &PrintJob::Finished, this, &TPrintPreviewForm::JobEnded, Qt::QueuedConnection);
-    for (QWidget* part : {m_tools, m_options, static_cast<QWidget*>(m_view)}) part->setEnabled(false);
+    for (QWidget* part : QWidgetList{m_tools, m_options, m_view}) part->setEnabled(false);
     btnCancel->setEnabled(true);
     ProcessPanel->show();
     ProcessPanel->raise();
@@ -806,7 +514,7 @@ void TPrintPreviewForm::JobEnded(const QString& problem) {
     if (m_job) m_job->deleteLater();
     m_job = nullptr;
     ProcessPanel->hide();
-    for (QWidget* part : {m_tools, m_options, static_cast<QWidget*>(m_view)}) part->setEnabled(true);
+    for (QWidget* part : QWidgetList{m_tools, m_options, m_view}) part->setEnabled(true);
     PrintBtn->setFocus();
     if (problem.isEmpty()) return;
     ShowMessage(this,

@@ -49,6 +49,7 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
+    // The window: PrintPreviewParts.cpp
     QWidget* MakeTools();
     QWidget* MakePageBar();
     QWidget* MakeOptions();
@@ -84,7 +85,7 @@ private:
     void SetPaper();
     void cbRealSizePrintClick();
     void ShowWarning();
-    void EnableControlsByPrinter();
+    void EnableControls();  ///< by what printer and images allow
 
     // The job
     void PrintBtnClick();
@@ -96,7 +97,8 @@ private:
     std::unique_ptr<QPrinter> m_printer;  ///< the chosen one, with its paper; null: a DICOM printer or none
     PrintJob* m_job = nullptr;
     bool m_deletesSeries = false;
-    int m_measuring = 0;
+    int m_page = 0;
+    int m_measuring = 0;  ///< grows when other documents are to be counted
     QStringList Messages;
 
     PageView* m_view;
