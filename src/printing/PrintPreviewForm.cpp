@@ -248,15 +248,15 @@ void TPrintPreviewForm::DeletePressed(int number) {
 void TPrintPreviewForm::UpdateLabels() {
     const int pages = m_pages.Count();
     const auto images = m_pages.Entries().size();
-    PageNbLabel->setText(pages == 1
-                             ? TNyLocalize::Localize("PrintOnePage", "One page")
-                             : QStringLiteral("%1 %2/%3 (%4)")
-                                   .arg(TNyLocalize::Localize("PrintPages", "Pages"))
-                                   .arg(m_page + 1)
-                                   .arg(pages)
-                                   .arg(images == 1 ? TNyLocalize::Localize("PrintOneImage", "One image")
-                                                    : QString::number(images) + ' ' +
-                                                          TNyLocalize::Localize("PrintImages", "images")));
+    QString text = TNyLocalize::Localize("PrintOnePage", "One page");
+    if (pages > 1)
+        text = QStringLiteral("%1 %2/%3")
+                   .arg(TNyLocalize::Localize("PrintPages", "Pages"))
+                   .arg(m_page + 1)
+                   .arg(pages);
+    if (pages > 1 && images > 1)
+        text += QStringLiteral(" (%1 %2)").arg(images).arg(TNyLocalize::Localize("PrintImages", "images"));
+    PageNbLabel->setText(text);
     const QSignalBlocker quiet(PageTrack);
     PageTrack->setRange(0, pages - 1);
     PageTrack->setValue(m_page);
@@ -396,6 +396,7 @@ void TPrintPreviewForm::SetPaper() {
 
 void TPrintPreviewForm::EnableControls() {
     const bool isPaper = m_printer != nullptr, isReport = !m_material.report.isEmpty();
+    m_tools->setEnabled(!isReport);
     FormatBox->setEnabled(!isPaper);
     cbPrintJobCompr->setEnabled(isPaper);
     if (m_view->IsLoading()) return;
@@ -514,7 +515,8 @@ void TPrintPreviewForm::JobEnded(const QString& problem) {
     if (m_job) m_job->deleteLater();
     m_job = nullptr;
     ProcessPanel->hide();
-    for (QWidget* part : QWidgetList{m_tools, m_options, m_view}) part->setEnabled(true);
+    for (QWidget* part : QWidgetList{m_options, m_view}) part->setEnabled(true);
+    EnableControls();
     PrintBtn->setFocus();
     if (problem.isEmpty()) return;
     ShowMessage(this,

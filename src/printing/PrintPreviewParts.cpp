@@ -20,16 +20,16 @@
 #include "ui/Icons.h"
 #include "ui/NyToolPanel.h"
 #include "ui/Styles.h"
+#include "ui/controls/SmallControls.h"
 
 namespace {
 
 constexpr int optionsWidth = 300;
 
 QToolButton* makeSmallButton(const char* name, const char* hint, const char* icon) {
-    auto* button = new QToolButton;
+    auto* button = new TNyMaterialSpeedButton;
     button->setObjectName(name);
-    button->setProperty("small", true);
-    button->setIcon(NyIcon(icon));
+    button->SetIcon(icon, 16);
     button->setToolTip(hint);
     return button;
 }
