@@ -10,8 +10,11 @@
 CreatedObjects::CreatedObjects(TNyForm& window, StudyModel& studies) : m_window(window), m_studies(studies) {}
 
 void CreatedObjects::Add(const QString& file, const QString& studyUid) {
-    const QString server = m_studies.Study(m_studies.IndexOf(studyUid)).Server;
-    m_files.insert(file, {studyUid, server == "Filesystem" ? QString() : server});
+    Add(file, m_studies.Study(m_studies.IndexOf(studyUid)));
+}
+
+void CreatedObjects::Add(const QString& file, const TStudyInfo& study) {
+    m_files.insert(file, {study.StudyInstanceUID, study.Server == "Filesystem" ? QString() : study.Server});
 }
 
 void CreatedObjects::Send() {

@@ -6,6 +6,7 @@
 
 class StudyModel;
 class TNyForm;
+struct TStudyInfo;
 
 /// The objects that the reader has made while the studies were open (captures, stored states, reports): kept
 /// in mind until they are sent, or until the reader says that they stay here.
@@ -15,6 +16,8 @@ public:
     CreatedObjects(TNyForm& window, StudyModel& studies);
 
     void Add(const QString& file, const QString& studyUid);
+    /// Of a study that may have been closed meanwhile.
+    void Add(const QString& file, const TStudyInfo& study);
     QStringList Files() const { return m_files.keys(); }
     void Clear() { m_files.clear(); }
     void Remove(const QStringList& files) {  ///< others have sent them

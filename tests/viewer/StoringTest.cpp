@@ -249,12 +249,16 @@ TEST_F(Storing, WhatFailsIsNamedAndCanBeStoredLater) {
 TEST_F(Storing, GoesOnWhenTheStudyIsClosed) {
     Phantom series(Phantom::CT);
     Import(series);
-    Open({Row(series.studyUid)});
+    TStudyInfo row = Row(series.studyUid);
+    row.Server = "Archive";
+    Open({row});
     view().Display().SetWindow(300, 70);
     form->Commands()->Find("Storemeasurements1")->trigger();
     form->close();
     EXPECT_TRUE(Until([&] { return StatesOf(series).size() == 1; }));
-    Open({Row(series.studyUid)});
+    const PreparedAnswers answers;
+    Open({row});
+    EXPECT_EQ(answers.Asked().size(), 1) << "whether to send it to the archive";
     EXPECT_EQ(view().State().grey.width, 300);
 }
 

@@ -93,8 +93,10 @@ void PlaceStates(std::vector<StateFile>& files, const StateFileOptions& options)
     const ImageBox box(options.placing.imageBoxDir);
     std::map<QString, StoredStates> studies;
     for (StateFile& file : files) try {
-            auto& stored =
-                studies.try_emplace(file.studyUid, box.presentationStates(file.studyUid)).first->second;
+            auto& stored = studies
+                               .try_emplace(file.study.StudyInstanceUID,
+                                            box.presentationStates(file.study.StudyInstanceUID))
+                               .first->second;
             write(file, stored, folder.path(), options);
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException(source, e, file.seriesUid);

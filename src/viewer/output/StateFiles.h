@@ -11,7 +11,8 @@
 /// A copy of a working state on its way into the study database.
 struct StateFile {
     std::unique_ptr<TdcmPRObj> state;
-    QString studyUid, seriesUid;
+    TStudyInfo study;
+    QString seriesUid;
     QString what;                      ///< study and series, for people
     std::optional<PlacedFile> placed;  ///< nothing: it was not written, the reason is in the log
 

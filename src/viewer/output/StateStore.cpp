@@ -98,21 +98,21 @@ void StateStore::Store(PRGroups groups) {
 // Copies of the study's states that hold changes.
 void StateStore::collect(int study, PRGroups groups, Order& order) {
     StudyModel& studies = m_parts.studies;
-    const QString studyUid = studies.StudyUid(study);
+    const TStudyInfo record = studies.Study(study);
     SeriesSource& source = *studies.Source(study);
-    const QString obstacle = obstacleOf(studyUid, source);
+    const QString obstacle = obstacleOf(record.StudyInstanceUID, source);
     for (const SeriesDescription& series : studies.Series(study)) {
         TdcmPRObj* working = m_parts.data.presentations.GetPRObj(series.uid);
         if (!working) continue;
         referToAll(*working, series.uid, *source.Files(series.uid, -1, studies.SortType(series.uid)));
         working->AddMeasurements(m_parts.data.measurements);
         if (!working->Active) continue;
-        const QString what = nameOf(studies.Study(study), series);
+        const QString what = nameOf(record, series);
         if (!obstacle.isEmpty()) {
             order.failures += what + ": " + obstacle;
             continue;
         }
-        StateFile file{std::make_unique<TdcmPRObj>(), studyUid, series.uid, what, {}};
+        StateFile file{std::make_unique<TdcmPRObj>(), record, series.uid, what, {}};
         file.state->TakeFrom(*working, groups);
         if (groups == PRGroup::All) {
             file.state->Number = working->Number;
@@ -146,16 +146,16 @@ void StateStore::enter(Order& order) {
     for (const StateFile& file : order.files) {
         if (file.placed) placed += *file.placed;
         // Its states are those that the reader sees.
-        if (m_parts.studies.IndexOf(file.studyUid) >= 0)
-            m_parts.data.presentations.SetStudyLoaded(file.studyUid);
+        if (m_parts.studies.IndexOf(file.study.StudyInstanceUID) >= 0)
+            m_parts.data.presentations.SetStudyLoaded(file.study.StudyInstanceUID);
     }
     const QStringList refused = archive.Enter(placed);
     for (const StateFile& file : order.files) {
-        const QString path = archive.Box().studyFolder(file.studyUid) + file.Name();
+        const QString path = archive.Box().studyFolder(file.study.StudyInstanceUID) + file.Name();
         const bool isStored =
             file.placed && !refused.contains(file.placed->source) && isCopied(file.placed->path, path);
         if (isStored)
-            m_parts.created.Add(path, file.studyUid);
+            m_parts.created.Add(path, file.study);
         else
             order.failures +=
                 file.what + ": " + TNyLocalize::Localize("StateNotWritten", "The file could not be written.");
