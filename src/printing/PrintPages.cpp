@@ -64,6 +64,8 @@ QList<PrintEntry> PrintPages::MeasureDocuments(QList<PrintEntry> entries, QSizeF
         if (!entry.isDocument) continue;
         if (entry.document.IsEmpty()) {
             const LoadedImagePtr read = ImageReader().Read(entry.key);
+            entry.isDocument = read->kind != LoadedImage::Kind::Picture && !read->document.isEmpty();
+            if (!entry.isDocument) continue;  // its place tells why there is nothing to show
             entry.document = read->kind == LoadedImage::Kind::Pdf
                                  ? DocumentPages::OfPdf(read->document)
                                  : DocumentPages::OfReport(ReportText(read->document));

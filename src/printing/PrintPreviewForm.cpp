@@ -32,7 +32,7 @@
 
 namespace {
 
-constexpr int slotGap = 15, frame = 6, largestPrinterPage = 3000, leastPageWidth = 1500;
+constexpr int slotGap = 15, frame = 6, largestPrinterPage = 3000, largestMargin = 40, leastPageWidth = 1500;
 constexpr int hintTime = 60000;  // ms
 constexpr double millimetresOfInch = 25.4;
 
@@ -109,7 +109,8 @@ void TPrintPreviewForm::SetMaterial(const PrintMaterial& material) {
     style.title = print.PageTitle;
     style.smallestHeader = print.StudyHeaderMinSize;
     style.showRuler = print.ShowRuler;
-    style.margin = print.PaperPrintMarginSize / 100.0;
+    m_margin = std::clamp(print.PaperPrintMarginSize, 0, largestMargin);
+    style.margin = m_margin / 100.0;
     style.texts.color = int(info.GetColorSettings()->ViewerOverlay & 0xFFFFFF);
     style.texts.divider = std::clamp(print.OverlayTextScaling, 1, 1000);
     style.texts.minSize = info.GetLocalSettings()->OverlayMinTextSize;
@@ -168,6 +169,9 @@ void TPrintPreviewForm::done(int result) {
     print.SelectedFilmFormat = FormatBox->currentIndex();
     if (m_material.report.isEmpty() && !cbRealSizePrint->isChecked())
         print.PrintLayoutIndex = cbPrintLayout->findText(cbPrintLayout->currentText());
+    m_material = {};  // the window may be kept, but no patient's images
+    m_pages.SetEntries({});
+    EntriesChanged();
     TNyForm::done(result);
 }
 
@@ -185,9 +189,10 @@ void TPrintPreviewForm::ImSelect2Click() {
     UpdatePage();
 }
 
-// A report says only when it is read how many places it needs.
+// A report says only when it is read how many places it needs: until then nothing can be printed.
 void TPrintPreviewForm::EntriesChanged() {
     const int turn = ++m_measuring;
+    PrintBtn->setEnabled(!m_pages.HasDocuments());
     if (m_pages.HasDocuments())
         RunInBackground(
             this,
@@ -197,6 +202,7 @@ void TPrintPreviewForm::EntriesChanged() {
             [this, turn](const QList<PrintEntry>& entries) {
                 if (turn != m_measuring) return;
                 m_pages.SetEntries(entries);
+                PrintBtn->setEnabled(true);
                 GoToPage(m_page);
             });
     GoToPage(m_page);
@@ -370,7 +376,6 @@ bool TPrintPreviewForm::IsLandscape() const {
 }
 
 void TPrintPreviewForm::SetPaper() {
-    const TPrintSettings& print = *GetInfo()->GetPrintSettings();
     PageStyle& style = m_pages.style;
     QSizeF pixels;
     if (m_printer) {
@@ -385,8 +390,7 @@ void TPrintPreviewForm::SetPaper() {
         resolution.remove(QRegularExpression("[^0-9]"));
         pixels = inches * (resolution.toInt() > 0 ? resolution.toInt() / 2.54 : 100);
         style.millimetres = inches * millimetresOfInch;
-        const double margin = 2 * print.PaperPrintMarginSize;
-        if (style.realSize) style.millimetres -= QSizeF(margin, margin);
+        if (style.realSize) style.millimetres -= QSizeF(2 * m_margin, 2 * m_margin);
     }
     int& largest = GetInfo()->GetAdditionalSettings()->MaxPrintBMPPixel;
     largest = std::max(largest, leastPageWidth);

@@ -98,6 +98,7 @@ private:
     PrintJob* m_job = nullptr;
     bool m_deletesSeries = false;
     int m_page = 0;
+    int m_margin = 0;     ///< per cent of the page, in real size millimetres
     int m_measuring = 0;  ///< grows when other documents are to be counted
     QStringList Messages;
 

@@ -1,3 +1,5 @@
+#include <QFile>
+
 #include "PrintingInstallation.h"
 #include "printing/PrintPages.h"
 
@@ -65,6 +67,17 @@ TEST_F(PrintPagesTest, AReportTakesAsManyPlacesAsItNeeds) {
     const QImage last = pages.Render(pages.Count() - 1);
     EXPECT_EQ(last.size(), pages.style.pixels);
     EXPECT_NE(last, pages.Render(0));
+
+    // One that has gone is no empty page: its place says so.
+    material.report.clear();
+    material.studies[0].series[0].isDocument = true;
+    material.selection = {material.studies[0].series[0].images[0]};
+    QFile::remove(material.selection[0].file);
+    pages.Fill(material, PrintScope::Selection);
+    ASSERT_TRUE(pages.HasDocuments());
+    pages.SetEntries(PrintPages::MeasureDocuments(pages.Entries(), {560, 800}));
+    EXPECT_FALSE(pages.HasDocuments());
+    EXPECT_EQ(pages.Count(), 1);
 }
 
 TEST_F(PrintPagesTest, ChangesHoldForTheImageOrItsSeries) {
