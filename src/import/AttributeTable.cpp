@@ -81,7 +81,8 @@ public:
         edit->setValidator(new RuleValidator(rule, edit));
         PasteWhatFits(edit);
         // The view selects the whole text; whoever corrects a letter begins at the end.
-        QMetaObject::invokeMethod(edit, [edit] { edit->end(false); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(
+            edit, [edit] { edit->end(false); }, Qt::QueuedConnection);
         return edit;
     }
 

@@ -109,6 +109,7 @@ TImport2DcmForm::TImport2DcmForm(QWidget* AOwner)
 
     connect(m_list->selectionModel(), &QItemSelectionModel::currentChanged, this,
             [this](const QModelIndex& item) { ShowItem(item.row()); });
+    connect(FImageList, &QAbstractItemModel::rowsMoved, this, &TImport2DcmForm::UpdateTexts);
     connect(m_list, &StagingList::DeleteWanted, this, [this](int row) { DeleteItem(FImageList->Item(row)); });
     connect(m_queue, &StagingQueue::Staged, this, &TImport2DcmForm::AddThumbnail);
     connect(m_queue, &StagingQueue::Failed, this, &TImport2DcmForm::StagingFailed);
@@ -304,7 +305,6 @@ void TImport2DcmForm::FormShow() {
                                   "Import");
         DeleteFilesInFolder(folder, "*", false);
     }
-    m_preview->ResetMarkers();
     m_notice->hide();
     m_scanner->Open();
     m_scanFolder->Start(GetInfo()->GetTwainSettings()->ImageFolderToScan);
@@ -340,6 +340,8 @@ void TImport2DcmForm::FormClose() {
     m_scanFolder->Stop();
     m_scanner->Close();
     DeleteAll();
+    DeleteFilesInFolder(m_converter, "*", false);
+    m_preview->Reset();
     ImportStudyUID.clear();
     m_isStored = false;
     FOriginalCharacterSet.clear();

@@ -247,9 +247,13 @@ void StagedPreview::paintEvent(QPaintEvent*) {
 
 // ------------------------------------------------------------------------------------------------ markers
 
-void StagedPreview::ResetMarkers() {
+void StagedPreview::Reset() {
+    Show({});
+    m_windows.Clear();
+    m_cache.Clear();
+    m_cache.SetMaxCacheInMB(cacheSize);
     m_markers = false;
-    ShowMarkers();
+    SetMode(WindowMode);
 }
 
 void StagedPreview::SetMarker(TChip* chosen) {

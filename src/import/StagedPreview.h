@@ -29,7 +29,7 @@ public:
     /// Changes are under way that an import has to wait for.
     bool IsEditing() const { return m_editing > 0; }
     bool MarkersAreOn() const { return m_markers; }
-    void ResetMarkers();
+    void Reset();  ///< forgets all pictures and what was set for them
     /// The bar with the tools; the caller places it.
     TNyToolPanel* MakeToolPanel();
 

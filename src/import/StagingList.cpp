@@ -125,6 +125,10 @@ QVariant StagingModel::data(const QModelIndex& index, int role) const {
     return {};
 }
 
+Qt::ItemFlags StagingModel::flags(const QModelIndex& index) const {
+    return QAbstractListModel::flags(index) | Qt::ItemIsDragEnabled;
+}
+
 // -------------------------------------------------------------------------------------------------- view
 
 StagingList::StagingList(StagingModel* model, QWidget* parent) : QListView(parent), m_model(model) {

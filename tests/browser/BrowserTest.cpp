@@ -20,6 +20,7 @@
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/calls/OutsideCalls.h"
+#include "browser/dialogs/ImportWindow.h"
 #include "browser/files/FileScan.h"
 #include "browser/studies/PatientTable.h"
 #include "browser/studies/StudyTable.h"
@@ -572,6 +573,34 @@ TEST_F(Browser, DroppedFilesAreCopiesWhateverIsProposed) {
     EXPECT_TRUE(drop.isAccepted());
     EXPECT_EQ(drop.dropAction(), Qt::CopyAction);
     EXPECT_TRUE(until([&] { return Names() == QStringList("Holm, Ida"); }));
+}
+
+// Dropped on the window they begin a new study; a practice program names the patient.
+TEST_F(Browser, PicturesGoToTheImport) {
+    ProvideImport(*form);
+    PreparedAnswers answers;
+    QStringList patients;
+    const auto note = [&patients](QDialog& dialog) {
+        patients << dialog.objectName() + dialog.findChild<QLineEdit*>("edPatientID")->text();
+        return 0;
+    };
+    answers.Use(note).Use(note);
+    QMimeData files;
+    files.setUrls({QUrl::fromLocalFile("/wound.jpg"), QUrl::fromLocalFile("/letter.PDF")});
+    QDragEnterEvent enter({10, 10}, Qt::CopyAction, &files, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(form.get(), &enter);
+    QDropEvent drop(QPointF(10, 10), Qt::CopyAction, &files, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(form.get(), &drop);
+    ASSERT_TRUE(until([&] { return patients.size() == 1; }));
+
+    QFile file(installation.path("patient.gdt"));
+    ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write("0133000K77\r\n") > 0);
+    file.close();
+    TCommandLineParser line;
+    line.SetCommandLine(QStringList({" /i", "/g", file.fileName(), ""}).join(QChar(0x7F)));
+    EXPECT_EQ(OutsideCalls(form.get()).RemoteOpenStudy(line, false), CallEnd::Begun);
+    ASSERT_TRUE(until([&] { return patients.size() == 2; }));
+    EXPECT_EQ(patients, QStringList({"Import2DcmForm", "Import2DcmFormK77"}));
 }
 
 TEST_F(Browser, ACallThatOpensNothingLeavesNobodyOnTheScreen) {
