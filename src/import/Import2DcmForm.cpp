@@ -31,6 +31,7 @@
 #include "ui/MessageDialog.h"
 #include "ui/NyToolPanel.h"
 #include "ui/controls/DateField.h"
+#include "ui/controls/SmallControls.h"
 #include "ui/controls/ToolBar.h"
 #include "ui/language/Language.h"
 
@@ -184,8 +185,7 @@ void TImport2DcmForm::AddCommands() {
 QWidget* TImport2DcmForm::MakeSources() {
     auto* sources = new TToolBar(*Commands(), {"LoadFromFileBtn", "TwainBtn", "CaptureBtn"});
     for (auto* button : sources->findChildren<QToolButton*>("TwainBtn")) {
-        button->setMenu(Commands()->Menu("ScannerPopup"));
-        button->setPopupMode(QToolButton::MenuButtonPopup);
+        SetCornerMenu(button, Commands()->Menu("ScannerPopup"));
         button->setContextMenuPolicy(Qt::CustomContextMenu);
         connect(button, &QWidget::customContextMenuRequested, m_scanner, &ScannerLink::SelectSource);
     }

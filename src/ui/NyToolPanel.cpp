@@ -9,6 +9,7 @@
 #include <numeric>
 
 #include "core/IniFile.h"
+#include "ui/controls/SmallControls.h"
 
 namespace {
 
@@ -45,8 +46,7 @@ void TNyToolPanel::AddTool(const QString& name, QAction* action, QMenu* variants
     button->setFocusPolicy(Qt::TabFocus);
     button->setDefaultAction(action);
     if (variants) {
-        button->setMenu(variants);
-        button->setPopupMode(QToolButton::MenuButtonPopup);
+        SetCornerMenu(button, variants);
         connect(variants, &QMenu::aboutToShow, this, [this, name] { emit PopupEdgeClick(name); });
         // Entries that only change how the tool works are none of its variants.
         const auto show = [this, name, group = action->actionGroup()](QAction* variant) {

@@ -74,6 +74,22 @@ TEST_F(ToolPanel, SlotsAreCentredOnTheBarOrOnOneMonitor) {
     EXPECT_EQ(panel.SlotLeft(0) + 3, 500 - 6 * 72 / 2 - 250);
 }
 
+TEST_F(ToolPanel, AButtonIsNotHotAnyMoreWhenTheMouseHasLeftItsMenu) {
+    QMenu menu;
+    menu.addAction("one");
+    panel.AddTool("MoreBtn", table.Add({.names = {"MoreBtn"}, .caption = "More"}), &menu);
+    panel.show();
+    auto* button = panel.findChild<QToolButton*>("MoreBtn");
+    button->setGeometry(10, 10, 50, 50);
+    for (const bool stays : {true, false}) {
+        button->setAttribute(Qt::WA_UnderMouse);
+        menu.popup(button->mapToGlobal(QPoint(0, 0)));
+        QCursor::setPos(button->mapToGlobal(stays ? QPoint(20, 20) : QPoint(200, 20)));
+        menu.hide();
+        EXPECT_EQ(button->underMouse(), stays);
+    }
+}
+
 TEST_F(ToolPanel, TheLayoutSurvivesItsFile) {
     panel.UpdateBtnSlot(0, "printbtn");
     panel.UpdateBtnSlot(1, "NoSuchBtn");

@@ -3,6 +3,7 @@
 #include <QAbstractItemView>
 #include <QKeyEvent>
 #include <QLocale>
+#include <QMenu>
 #include <QStyleOptionButton>
 #include <QStylePainter>
 #include <QValidator>
@@ -161,4 +162,15 @@ void TNyMaterialSpeedButton::SetIcon(const QString& AIconString, int AFontSize) 
     FIconString = AIconString;
     setIcon(NyIcon(AIconString));
     setIconSize({AFontSize, AFontSize});
+}
+
+void SetCornerMenu(QToolButton* button, QMenu* menu) {
+    button->setMenu(menu);
+    button->setPopupMode(QToolButton::MenuButtonPopup);
+    // Nobody tells the button that the mouse has left it while the menu was open.
+    QObject::connect(menu, &QMenu::aboutToHide, button, [button] {
+        if (button->rect().contains(button->mapFromGlobal(QCursor::pos()))) return;
+        button->setAttribute(Qt::WA_UnderMouse, false);
+        button->update();
+    });
 }

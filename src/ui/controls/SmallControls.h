@@ -6,6 +6,8 @@
 #include <QSlider>
 #include <QToolButton>
 
+class QMenu;
+
 /// A field for a number in a range. "-" anywhere turns the sign; "." and "," both give the decimal separator
 /// of the locale. Equal limits mean none.
 class TNumEdit : public QLineEdit {
@@ -99,6 +101,9 @@ public:
 private:
     QString FIconString;
 };
+
+/// Opens a menu from the corner of a button.
+void SetCornerMenu(QToolButton* button, QMenu* menu);
 
 constexpr double SignOf(double X) {
     return X > 0 ? 1.0 : X < 0 ? -1.0 : 0.0;

@@ -8,6 +8,7 @@
 #include "ui/CommandTable.h"
 #include "ui/Icons.h"
 #include "ui/controls/SidePanel.h"
+#include "ui/controls/SmallControls.h"
 #include "viewer/ViewerParts.h"
 #include "viewer/display/ViewCommands.h"
 #include "viewer/reading/ImageSteps.h"
@@ -52,9 +53,8 @@ SideBarModes::SideBarModes(const ViewerParts& parts, SliceSync& sync, ScoutLines
     });
     for (const ModeEntry& entry : modes) {
         QToolButton* button = parts.sideBar.AddButton(commands.Find(entry.name));
-        if (button->defaultAction() != commands.Find("ScopeBtn")) continue;
-        button->setMenu(commands.Menu("ScopePopup"));
-        button->setPopupMode(QToolButton::MenuButtonPopup);
+        if (button->defaultAction() == commands.Find("ScopeBtn"))
+            SetCornerMenu(button, commands.Menu("ScopePopup"));
     }
 }
 
