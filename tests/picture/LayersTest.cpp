@@ -129,8 +129,8 @@ TEST_F(Layers, ScoutLinesStandWhereTheOtherImageCuts) {
         return MiddleOf(RenderView(state, {}, ViewLayer::Drawings)) != QPointF(-1, -1);
     };
     EXPECT_FALSE(isDrawn(0));
-    EXPECT_FALSE(isDrawn(5));
-    EXPECT_TRUE(isDrawn(30));
+    EXPECT_FALSE(isDrawn(27));
+    EXPECT_TRUE(isDrawn(40));
     marks->pilot->frameOfReferenceUid += "1";
     EXPECT_EQ(MiddleOf(RenderView(state, {}, ViewLayer::Drawings)), QPointF(-1, -1))
         << "another patient's space";

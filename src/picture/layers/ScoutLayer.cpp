@@ -11,9 +11,11 @@ namespace {
 
 const QColor ScoutColor(238, 127, 0);
 constexpr int crossGap = 10, border = 5;
-constexpr double parallel = 10;  // degrees; the outline of such an image says nothing about this one
+// Degrees. Up to there an image lies along this one, as slices through a disc along axial ones: its outline
+// would only be a rectangle over the picture.
+constexpr double alongside = 30;
 
-// The longest line between two corners when all corners lie on it, within a pixel and a half.
+// The longest line between two corners when all corners lie on it, within four pixels.
 std::optional<QLineF> seenFromTheSide(const QPolygonF& outline) {
     QLineF line;
     for (const QPointF& a : outline)
@@ -21,7 +23,7 @@ std::optional<QLineF> seenFromTheSide(const QPolygonF& outline) {
             if (QLineF(a, b).length() > line.length()) line = {a, b};
     const auto lies = [&line](const QPointF& corner) {
         const QPointF way = corner - line.p1();
-        return std::abs(line.dx() * way.y() - line.dy() * way.x()) <= 1.5 * line.length();
+        return std::abs(line.dx() * way.y() - line.dy() * way.x()) <= 4 * line.length();
     };
     return std::all_of(outline.begin(), outline.end(), lies) ? std::optional(line) : std::nullopt;
 }
@@ -57,20 +59,21 @@ private:
             return (p.x() < border || p.x() > picture.width() - border) &&
                    (p.y() < border || p.y() > picture.height() - border);
         };
+        const bool cuts = marks.scoutMode != slPlaneProjection && figure->cut &&
+                          !(atBorder(figure->cut->p1()) && atBorder(figure->cut->p2()));
+        if (cuts) painter.drawLine(geometry.imageToScreen().map(*figure->cut));
         const bool inside = !std::all_of(figure->outline.begin(), figure->outline.end(), atBorder);
-        if (marks.scoutMode != slPlaneIntersection && inside && figure->degrees > parallel)
-            DrawOutline(painter, geometry.imageToScreen().map(figure->outline));
-        if (marks.scoutMode == slPlaneProjection || !figure->cut) return;
-        if (atBorder(figure->cut->p1()) && atBorder(figure->cut->p2())) return;
-        painter.drawLine(geometry.imageToScreen().map(*figure->cut));
+        if (marks.scoutMode == slPlaneIntersection || !inside || figure->degrees <= alongside) return;
+        // An image seen from the side is one line.
+        const QPolygonF outline = geometry.imageToScreen().map(figure->outline);
+        const auto line = seenFromTheSide(outline);
+        if (!line)
+            DrawOutline(painter, outline);
+        else if (!cuts)
+            painter.drawLine(*line);
     }
 
-    // Dashed; but an image seen from the side is one line, and its dashes would lie upon each other.
     static void DrawOutline(QPainter& painter, const QPolygonF& outline) {
-        if (const auto line = seenFromTheSide(outline)) {
-            painter.drawLine(*line);
-            return;
-        }
         painter.save();
         QPen dashed = painter.pen();
         dashed.setStyle(Qt::DashLine);
