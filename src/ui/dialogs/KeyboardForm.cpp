@@ -70,12 +70,12 @@ TKeyboardForm::TKeyboardForm(QWidget* AOwner, CommandTable* commands, TShortCuts
     content->addLayout(MakeField("lbFunction", "Function", lbFunctions), 0, 1, 2, 1);
     content->addLayout(actions, 0, 2, 2, 1);
     content->addLayout(MakeField("TntLabel4", "Shortcut", ShortCutsGrid), 0, 3, 2, 1);
-    content->setColumnStretch(1, 3);
-    content->setColumnStretch(3, 4);
+    content->setColumnStretch(1, 1);
+    content->setColumnStretch(3, 1);
     auto* buttons = new TButtonRow;
     QPushButton* close = buttons->AddButton("btnClose", "Close");
     LayOutDialog(this, content, buttons);
-    resize(1000, 600);
+    resize(1200, 600);
 
     connect(btnAdd, &QPushButton::clicked, this, &TKeyboardForm::btnAddClick);
     connect(btnDelete, &QPushButton::clicked, this, &TKeyboardForm::btnDeleteClick);
