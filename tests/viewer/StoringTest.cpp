@@ -245,6 +245,25 @@ TEST_F(Storing, WhatFailsIsNamedAndCanBeStoredLater) {
     EXPECT_EQ(StatesOf(series).size(), 1);
 }
 
+TEST_F(Storing, TheLastWordCountsWhateverClocksSay) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    view().Display().SetWindow(300, 70);
+    Store("Storemeasurements1");
+    output("dcmodify", {"-nb", "-m", "(0070,0082)=20991231", StatesOf(series).value(0)});
+
+    Restart(series);
+    view().Display().SetWindow(500, 90);
+    Store("StoreWindowOnly1");
+    Restart(series);
+    EXPECT_EQ(view().State().grey.width, 500);
+    view().Display().SetWindow(700, 90);
+    Store("Storemeasurements1");
+    Restart(series);
+    EXPECT_EQ(view().State().grey.width, 700);
+}
+
 // The reader presses the key and closes the window at once.
 TEST_F(Storing, GoesOnWhenTheStudyIsClosed) {
     Phantom series(Phantom::CT);

@@ -92,13 +92,13 @@ void PlaceStates(std::vector<StateFile>& files, const StateFileOptions& options)
 
     const ImageBox box(options.placing.imageBoxDir);
     std::map<QString, StoredStates> studies;
-    for (StateFile& file : files) try {
-            auto& stored = studies
-                               .try_emplace(file.study.StudyInstanceUID,
-                                            box.presentationStates(file.study.StudyInstanceUID))
-                               .first->second;
-            write(file, stored, folder.path(), options);
+    for (StateFile& file : files) {
+        const QString& study = file.study.StudyInstanceUID;
+        try {
+            const auto stored = studies.try_emplace(study, box.presentationStates(study)).first;
+            write(file, stored->second, folder.path(), options);
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException(source, e, file.seriesUid);
         }
+    }
 }
