@@ -180,7 +180,7 @@ void PrintJob::Retry(bool again) {
     if (again)
         Send();
     else
-        emit Finished(m_target.node->LastError());
+        emit Finished({});
 }
 
 void PrintJob::PrintPaper() {

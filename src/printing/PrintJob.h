@@ -53,7 +53,8 @@ signals:
     void Progress(int page, int percent);  ///< pages counted from 1, percent of the whole job
     /// A film did not reach its printer. The job waits for Retry.
     void SendFailed(int page, const QString& reason);
-    /// `problem`: empty when all pages were printed.
+    /// `problem`: what the user does not know yet; empty when all pages were printed, or when he wanted no
+    /// more.
     void Finished(const QString& problem);
 
 private:

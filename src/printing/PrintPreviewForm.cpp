@@ -32,7 +32,8 @@
 
 namespace {
 
-constexpr int slotGap = 15, frame = 6, largestPrinterPage = 3000, largestMargin = 40, leastPageWidth = 1500;
+constexpr int warningWidth = 256, slotGap = 15, frame = 6, largestPrinterPage = 3000, largestMargin = 40,
+              leastPageWidth = 1500;
 constexpr int hintTime = 60000;  // ms
 constexpr double millimetresOfInch = 25.4;
 
@@ -76,7 +77,10 @@ void TPrintPreviewForm::UpdateLanguage() {
     const QStringList orientations = LocalizeLines(objectName(), "Orientations", {"Portrait", "Landscape"});
     for (int i = 0; i < orientations.size(); ++i) QualBox->setItemText(i, orientations[i]);
     m_pages.style.notRealSize = TNyLocalize::Localize("PrintNotRealSize", "Not in real size");
-    imWarningSign->setToolTip(ToolTipText(Messages.value(RealSizeWarning)));
+    // Only tables have a width of their own in hints.
+    imWarningSign->setToolTip(QStringLiteral("<table width='%1'><tr><td>%2</td></tr></table>")
+                                  .arg(warningWidth)
+                                  .arg(Messages.value(RealSizeWarning).toHtmlEscaped()));
     UpdateLabels();
 }
 

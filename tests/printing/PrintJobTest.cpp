@@ -122,7 +122,7 @@ TEST_F(PrintJobTest, AFilmThatIsRefusedIsAskedAboutAndTheOthersStay) {
     const PrinterProgram printer(installation.path("printer"));
     PrintTarget target = Film(printer.port());
     target.film.FilmSize = "A4";
-    EXPECT_EQ(Run(target), "Invalid attribute value");
+    EXPECT_EQ(Run(target), "") << "the user knows";
     EXPECT_EQ(failures, QStringList(2, "1: Invalid attribute value")) << "once more, then no more";
     EXPECT_EQ(QDir(installation.path("printer")).entryList({"HG_*.dcm"}).size(), 0);
 }
