@@ -165,6 +165,7 @@ void PageView::mousePressEvent(QMouseEvent* event) {
     if (gesture != Arrange && (!tile || !tile->HasImage())) return;
     m_pressed = pressed;
     m_gesture = gesture;
+    m_button = event->button();
     m_start = m_last = (event->position() * devicePixelRatioF()).toPoint();
     if (tile) {
         const GreyScale& grey = tile->state.grey;
@@ -225,8 +226,7 @@ void PageView::DragPart(QPoint step, bool zooms) {
 }
 
 void PageView::mouseReleaseEvent(QMouseEvent* event) {
-    const Qt::MouseButton begun = m_gesture == Window && m_tool != Window ? Qt::MiddleButton : Qt::LeftButton;
-    if (m_pressed < 0 || (event->button() != begun && event->button() == Qt::RightButton)) return;
+    if (m_pressed < 0 || event->button() != m_button) return;
     const int from = std::exchange(m_pressed, -1), to = std::exchange(m_target, -1);
     ShowCursor(event->position());
     update();

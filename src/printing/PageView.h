@@ -19,7 +19,6 @@ public:
 
     /// Shows the page with the images that stand there now. Those that were shown already are not read again.
     void ShowPage(int page);
-    int Page() const { return m_page; }
     void SetTool(Tool tool);
     Tool CurrentTool() const { return m_tool; }
     void SetInverseWindowing(bool inverse) { m_inverseWindowing = inverse; }
@@ -67,9 +66,10 @@ private:
     Tool m_tool = Zoom;
     bool m_inverseWindowing = false;
 
-    int m_pressed = -1;      ///< the image that the gesture began on
-    Tool m_gesture = Zoom;   ///< the middle button sets the window, whatever the tool is
-    QPoint m_start, m_last;  ///< device pixels
-    GreyWindow m_window;     ///< before the gesture
-    int m_target = -1;       ///< where a dragged image would go
+    int m_pressed = -1;                         ///< the image that the gesture began on
+    Tool m_gesture = Zoom;                      ///< the middle button sets the window, whatever the tool is
+    Qt::MouseButton m_button = Qt::LeftButton;  ///< began it, and ends it
+    QPoint m_start, m_last;                     ///< device pixels
+    GreyWindow m_window;                        ///< before the gesture
+    int m_target = -1;                          ///< where a dragged image would go
 };

@@ -113,6 +113,11 @@ TEST_F(PrintPreviewFormTest, PaperShowsWhatThePreviewShows) {
     const QImage preview = Shown();
     EXPECT_NE(preview, before);
 
+    // The middle button sets the window with every tool, and only while it is down.
+    QTest::mouseClick(view, Qt::MiddleButton, {}, middle);
+    QTest::mouseMove(view, middle + QPoint(90, 0));
+    EXPECT_EQ(Shown(), preview);
+
     Part<QAbstractButton>("PrintBtn")->click();
     ASSERT_TRUE(Until([&] { return Part<QAbstractButton>("PrintBtn")->isEnabled(); }));
     const QImage page(Info().SpoolerDir() + "PrintOut0.bmp");
