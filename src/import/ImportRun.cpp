@@ -13,6 +13,7 @@
 #include "dicom/Tags.h"
 #include "network/DCMNetClass.h"
 #include "network/forms/RequestErrors.h"
+#include "picture/pixels/GreyTable.h"
 #include "ui/language/Language.h"
 
 namespace {
@@ -50,6 +51,21 @@ bool putAll(TdcmHdrObj& object, const FinalObject& order, const QString& charact
                characterSet);
 }
 
+void applyWindow(TdcmHdrObj& object, const GreyWindow& window) {
+    if (object.ReadTagValue(Tag::PhotometricInterpretation) != "RGB") return;
+    PixelFrame colours;
+    colours.samples = 3;
+    GreyScale scale;
+    scale.width = window.width;
+    scale.center = window.center;
+    const std::vector<quint8> levels = GreyTable(colours, scale).levels();
+    QByteArray pixels = object.ReadTagValueAsANSIString(Tag::PixelData);
+    for (char& sample : pixels) sample = char(levels[quint8(sample)]);
+    object.AddTag(Tag::PixelData, pixels, "OB", "PixelData");
+    object.AddTag(Tag::WindowCenter, "128");
+    object.AddTag(Tag::WindowWidth, "256");
+}
+
 }  // namespace
 
 void WriteFinalObject(const FinalObject& order) {
@@ -65,6 +81,7 @@ void WriteFinalObject(const FinalObject& order) {
             order.characterSet + " lacks a character: " + order.target + " is in " + unicode);
         putAll(object, order, unicode);
     }
+    if (order.window) applyWindow(object, *order.window);
     if (!object.WriteDCMHeader(order.target, true)) throw Error(order.target + " cannot be written");
 }
 

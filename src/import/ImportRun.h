@@ -5,6 +5,7 @@
 
 #include "core/Tags.h"
 #include "database/Registration.h"
+#include "picture/pixels/WindowChoice.h"
 
 class TDCMNetClass;
 
@@ -13,10 +14,12 @@ using Elements = QList<std::pair<TTagArray, QString>>;
 /// What a staged file gets on its way into a study. Texts are as people read them.
 struct FinalObject {
     QString staged;
-    QString target;                ///< where the finished object is written
-    QString characterSet;          ///< gives way to Unicode when it lacks a character
-    Elements elements;             ///< for every object
-    Elements ofPicture;            ///< not for documents
+    QString target;           ///< where the finished object is written
+    QString characterSet;     ///< gives way to Unicode when it lacks a character
+    Elements elements = {};   ///< for every object
+    Elements ofPicture = {};  ///< not for documents
+    /// Made part of a colour picture: other viewers show colours as they are stored.
+    std::optional<GreyWindow> window = {};
     Elements otherPatientId = {};  ///< an item of Other Patient IDs Sequence
 };
 

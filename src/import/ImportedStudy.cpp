@@ -114,6 +114,7 @@ QList<FinalObject> TImport2DcmForm::MakeObjects() {
                                     {Tag::SeriesNumber, series->number},
                                     {Tag::InstanceNumber, fourDigits(++series->images)}};
         object.ofPicture << elementsOf(*item, m_preview->MarkersAreOn());
+        if (item->window != item->firstWindow) object.window = item->window;
         objects << object;
     }
     return objects;

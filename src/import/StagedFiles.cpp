@@ -4,6 +4,7 @@
 #include <QFileInfo>
 #include <QImageReader>
 
+#include "codec/FileStructure.h"
 #include "core/Logger.h"
 #include "dicom/DcmPDFObj.h"
 #include "dicom/Tags.h"
@@ -57,9 +58,7 @@ bool savePicture(const QImage& picture, const QString& target) {
 }
 
 bool canBeReadBack(const QString& file) {
-    const TdcmHdrObj header(file);
-    return header.IsValid() &&
-           (header.TagExists(Tag::PixelData) || header.TagExists(Tag::EncapsulatedDocument));
+    return FileStructure::check(file.toStdString()).isSound();
 }
 
 StagingProblem stagePages(const QString& source, const std::function<QString()>& nextName,

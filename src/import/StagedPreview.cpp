@@ -168,7 +168,7 @@ void StagedPreview::AddCommands() {
                .key = QKeySequence::Undo,
                .run =
                    [this] {
-                       const std::optional<StagedWindow> before = m_item->steps.takeLast();
+                       const std::optional<GreyWindow> before = m_item->steps.takeLast();
                        Run(StepBack, [before](TImportThumb& item) { item.window = before; });
                    },
                .enabled = [this] { return CanEdit() && !m_item->steps.isEmpty(); }});
@@ -288,7 +288,7 @@ void StagedPreview::ViewPressed(QMouseEvent* event) {
 
 // The window stands in no pixel: the step back only needs the file as it is.
 void StagedPreview::ViewReleased() {
-    const std::optional<StagedWindow> before = std::exchange(m_before, {});
+    const std::optional<GreyWindow> before = std::exchange(m_before, {});
     if (!before || !CanEdit() || !m_item->window) return;
     if (before->width == m_item->window->width && before->center == m_item->window->center) return;
     if (!KeepVersion(m_item->staged.file)) return;

@@ -66,8 +66,8 @@ private:
     StagingModel* m_model;
     TNyCustomForm* m_window;
     ImportThumbPtr m_item;
-    int FMode = 1;                         ///< 0 text, 1 window, 12 shutter
-    std::optional<StagedWindow> m_before;  ///< while the mouse is down
+    int FMode = 1;                       ///< 0 text, 1 window, 12 shutter
+    std::optional<GreyWindow> m_before;  ///< while the mouse is down
     bool m_markers = false;
     int m_editing = 0;
     QThreadPool m_pool;  ///< of one thread: changes keep their order

@@ -7,19 +7,15 @@
 
 #include "import/ImageFields.h"
 #include "import/StagedFiles.h"
-
-/// The window of a picture, as the user has set it.
-struct StagedWindow {
-    double width = 0, center = 0;
-};
+#include "picture/pixels/WindowChoice.h"
 
 /// One staged file with all that the user has said and done about it.
 struct TImportThumb {
     StagedFile staged;
     ImageValues values;
-    std::optional<StagedWindow> window, firstWindow;  ///< nothing: not shown yet
-    QList<std::optional<StagedWindow>> steps;         ///< the window before each change
-    QString problem;                                  ///< why it could not be stored
+    std::optional<GreyWindow> window, firstWindow;  ///< nothing: not shown yet
+    QList<std::optional<GreyWindow>> steps;         ///< the window before each change
+    QString problem;                                ///< why it could not be stored
 };
 using ImportThumbPtr = std::shared_ptr<TImportThumb>;
 

@@ -6,8 +6,11 @@
 
 #include "core/Files.h"
 #include "dicom/Tags.h"
+#include "import/ImportRun.h"
 #include "import/StagedFiles.h"
 #include "import/StagedPicture.h"
+#include "picture/RenderView.h"
+#include "picture/ViewState.h"
 #include "picture/pixels/ImageReader.h"
 #include "support/TestInstallation.h"
 
@@ -51,6 +54,7 @@ protected:
         QImage picture(30, 20, QImage::Format_RGB32);
         picture.fill(Qt::black);
         picture.setPixel(0, 0, qRgb(255, 0, 0));
+        picture.setPixel(9, 9, qRgb(40, 60, 20));
         picture.save(folder.path("corner.bmp"));
         return Stage("corner.bmp").files.value(0).file;
     }
@@ -121,6 +125,19 @@ TEST_F(StagedFilesTest, TurnsThePictureAndItsShutter) {
             edges << header.ReadTagValue(tag).toInt();
         EXPECT_EQ(edges, c.shutter) << int(c.turn);
     }
+}
+
+// Elsewhere a photograph must look as it did when it was imported.
+TEST_F(StagedFilesTest, TheWindowOfAPhotographBecomesPartOfIt) {
+    const QString file = StagedPicture();
+    const GreyWindow bright{100, 50};
+    WriteFinalObject(
+        {.staged = file, .target = folder.path("final.dcm"), .characterSet = "ISO_IR 100", .window = bright});
+    ViewState seen = StateOfFile(FrameKey{file});
+    seen.grey.width = bright.width;
+    seen.grey.center = bright.center;
+    EXPECT_EQ(RenderView(StateOfFile(FrameKey{folder.path("final.dcm")}), {}), RenderView(seen, {}));
+    EXPECT_NE(RenderView(StateOfFile(FrameKey{file}), {}), RenderView(seen, {}));
 }
 
 TEST_F(StagedFilesTest, ChangesCanBeTakenBackOneByOne) {
