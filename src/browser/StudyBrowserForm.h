@@ -26,7 +26,6 @@ class TFoldPanel;
 class TToolBar;
 class TransferMenu;
 class WelcomeNote;
-struct TStudyKeys;
 
 /// The study browser, the program's main window. It makes the parts below and connects them; what they do
 /// lies in their own classes.

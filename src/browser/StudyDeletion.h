@@ -12,8 +12,8 @@ class StudyTable;
 class StudyTableModel;
 class TNyCustomForm;
 
-/// Deletes what is ticked, or the focused image, from the local database: one question, then one study in
-/// each turn of the event loop. Studies in use are left out.
+/// Deletes what is ticked, or the focused image, from the local database: one question, then one study
+/// after the other while the window goes on. Studies in use are left out.
 class StudyDeletion : public QObject {
     Q_OBJECT
 public:

@@ -22,15 +22,15 @@ public:
     /// The same in the other one of viewer and mammography program.
     void OpenWithSecViewer();
     bool HasSecondViewer() const { return m_mammography.IsConnected(); }
-    /// Sees to it that the studies are in the local database, then calls `then` with their rows there. What
-    /// could not be brought is left out and named.
+    /// Brings the studies into the local database and hands their rows there to `then`. The user is told
+    /// which ones could not be brought.
     using Then = std::function<void(const TArrStudyInfo& studies)>;
     void MakeLocal(const TArrStudyInfo& studies, Then then);
 
     /// A retrieve has ended and the database's cache knows its studies: what waits for it goes on.
     void RetrieveEnded(const TDCMNetThrdClass& job);
 
-    /// Everything that is still on its way under an older number is not opened any more.
+    /// What an earlier call or click has set out to open will not come up any more.
     void BeginOpening();
     /// False, and the user is told, while other work has the progress panel.
     bool MayBegin() const;

@@ -15,7 +15,6 @@
 class PartialStudies;
 class StudyUses;
 class TSQLiteAdapter;
-struct TStudyKeys;
 
 /// The local study database, for every room above this one: lists and searches, takes in, renews, deletes and
 /// marks. There is one for the process, and its rows are copies. What a window shows of a study that is open

@@ -7,7 +7,7 @@
 class TdcmDirObj;
 class TdcmHdrObj;
 
-/// Turns DICOM files into rows of the study list, and marks rows that the storage server would not accept.
+/// Reads what the study list shows of a DICOM file, and marks rows that the storage server would not accept.
 /// Reading is const: several threads can share one object once the profile is read.
 class THeaderClass {
 public:

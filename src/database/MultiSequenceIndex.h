@@ -27,7 +27,7 @@ public:
 
     int Count();             ///< 1 without a series, 0 for a series that is not split
     int CurrentFileCount();  ///< 0 for a series that is not split
-    /// SOP instance UIDs or frame references of the current sub-sequence.
+    /// What the current sub-sequence consists of: images by their UIDs, or frames of one image.
     void GetCurrentFileList(QStringList& FileList);
 
     bool IsAutoSplitMultiSequenceEnabled() const;

@@ -9,7 +9,7 @@
 
 /// Makes the rows of the study database anew from the files of the image box, one study after the other.
 /// Files stay where they are, but for those that lie in a wrong place; studies that arrive meanwhile stay,
-/// too. It can end at any time: each study has its old or its new rows. Headers are read by a worker.
+/// too. It can end at any time: no study is left half done. Headers are read by a worker.
 class Regeneration : public QObject {
     Q_OBJECT
 public:

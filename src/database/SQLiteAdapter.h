@@ -30,7 +30,7 @@ public:
     // Registration
     QString Filename;             ///< what the next RegisterImage registers
     bool DecompressImage = true;  ///< RegisterImage stores compressed files decompressed
-    /// The path that the last RegisterImage gave the file in the image box.
+    /// Where the file of the last RegisterImage lies now.
     QString FilenameInDatabase() const { return FOutFn; }
     bool RegisterImage() override;
     /// Copies a presentation state of this program into the study folder ImageBoxDir, unless a newer one of
@@ -52,7 +52,7 @@ public:
     bool DeleteStudy(const QString& StudyInstanceUID) override;
     void UpdateLockFlag(const QString& SUID, bool LockStudy) override;
     void UpdateReadFlag(const QString& SUID, bool MarkAsRead) override;
-    /// Patient ID, accession number, modalities and body parts of a study, for log lines.
+    /// What log lines say of a study.
     QString StudyToLogString(const QString& SUID);
     /// Deletes the studies that are older than so many days and not locked.
     void ManageStudyOverflow(unsigned NumberOfDays, const std::function<void(int NewMaxValue)>& OnProgressMax,

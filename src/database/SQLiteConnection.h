@@ -12,12 +12,6 @@
 class CacheLoader;
 class DatabaseFile;
 
-/// Values by which studies are looked up as a whole: without wildcards, not as beginnings. A study fits when
-/// it has one of the values of every list that is not empty.
-struct TStudyKeys {
-    QStringList PatientIDs = {}, StudyInstanceUIDs = {}, AccessionNumbers = {};
-};
-
 enum class TDeletion {
     Done,
     Unknown,    ///< the database has no such object
@@ -26,10 +20,10 @@ enum class TDeletion {
 
 /// The process's one connection to the study database, and the cache of its rows.
 ///
-/// All patients and studies are in the cache from the start; series and images come with the study that needs
-/// them. Other processes write the same file: LoadModelFromDB and LoadSeriesFromDB bring in what they
-/// changed. Every change is one transaction, and after its commit Notices tells of it. Errors of the database
-/// are logged and thrown on (std::exception).
+/// All patients and studies are in the cache from the start; what lies below a study is read with the first
+/// question about it. Other processes write the same file: LoadModelFromDB and LoadSeriesFromDB bring in what
+/// they changed. Every change is one transaction, and after its commit Notices tells of it. Errors of the
+/// database are logged and thrown on (std::exception).
 ///
 /// In the viewer all of it belongs to the thread that called InitializeDB (the UI thread); calls from others
 /// throw. A process that only registers leaves InitializeDB out and may call from changing threads, one at a

@@ -13,7 +13,7 @@
 
 /// One thing that a view can show.
 struct SeriesEntry {
-    QString key;  ///< frame key text, or the path of a report's HTML page
+    QString key;  ///< names a frame (FrameKey::text), or the page made of a report
     QString sopInstanceUid, sopClassUid;
     int frame = 1;
 };
@@ -63,8 +63,8 @@ public:
     virtual void Prepare(std::function<void()> then) = 0;
     /// Grows when anything below may answer differently.
     virtual quint64 Revision() const = 0;
-    /// In display order, without presentation states and audio. With some series of the study record ticked
-    /// and others not, only the ticked ones.
+    /// In display order, without presentation states and audio. A choice of ticked series in the record
+    /// counts.
     virtual QList<SeriesDescription> Series() const = 0;
     /// Sub-sequence from 0; -1: all images, not split. Never null; an unknown series gives an empty list.
     virtual std::shared_ptr<const SeriesFiles> Files(const QString& seriesUid, int sequence,

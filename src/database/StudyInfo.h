@@ -127,6 +127,12 @@ struct TStudyInfo {
 
 using TArrStudyInfo = QList<TStudyInfo>;
 
+/// Values by which studies are looked up as a whole: without wildcards, not as beginnings. A study fits when
+/// it has one of the values of every list that is not empty.
+struct TStudyKeys {
+    QStringList PatientIDs = {}, StudyInstanceUIDs = {}, AccessionNumbers = {};
+};
+
 /// An entry to sort: the key, and the row that goes with it.
 struct TSISortRecord {
     std::variant<double, QString> Index;

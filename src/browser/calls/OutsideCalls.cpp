@@ -16,7 +16,6 @@
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "database/DatabaseWatch.h"
-#include "database/SQLiteConnection.h"
 #include "imageview/ReadingData.h"
 #include "picture/RenderView.h"
 #include "ui/ImageUtils.h"

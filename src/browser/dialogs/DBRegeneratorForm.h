@@ -9,7 +9,7 @@ class QPushButton;
 class QRadioButton;
 class StudyResending;
 
-/// Makes the study database anew when it no longer matches the files of the image box.
+/// Makes the study database anew from the image box, when the two have come apart.
 class TDBRegeneratorForm : public TNyCustomForm {
     Q_OBJECT
 public:

@@ -9,8 +9,8 @@
 
 #include "database/Registration.h"
 
-/// Takes files over into the local database: workers put them into the image box, their rows are entered in
-/// turns of the event loop, so that the windows stay usable.
+/// Takes files over into the local database: workers put them into the image box, and their rows follow a few
+/// at a time, so that the windows stay usable.
 class FileTakeOver : public QObject {
     Q_OBJECT
 public:

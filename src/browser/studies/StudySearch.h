@@ -8,7 +8,6 @@
 #include <optional>
 #include <vector>
 
-#include "database/SQLiteConnection.h"
 #include "database/StudyInfo.h"
 
 class BackgroundRequest;

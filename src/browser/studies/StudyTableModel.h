@@ -12,7 +12,7 @@
 /// The browser's study list with its ticks, as a tree of studies, series and images.
 ///
 /// The first row below a study and below a series holds captions. Studies that a filter hides leave the list
-/// unticked and come back when it is taken away, so nothing invisible is ever sent, deleted or opened. Rows
+/// unticked and come back when it is taken away, so a command never means a row that nobody sees. Rows
 /// are remembered by Study Instance UID: positions change whenever images arrive.
 class StudyTableModel : public QAbstractItemModel {
     Q_OBJECT

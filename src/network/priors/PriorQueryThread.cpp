@@ -3,7 +3,6 @@
 #include <QHash>
 
 #include "database/Archive.h"
-#include "database/SQLiteConnection.h"
 #include "dicom/DicomDates.h"
 #include "network/priors/PriorFilters.h"
 #include "network/priors/PriorFunctions.h"
