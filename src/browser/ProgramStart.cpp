@@ -25,6 +25,7 @@
 #include "dicom/DICOM.h"
 #include "network/BackgroundRequest.h"
 #include "network/DcmNetThreadHandler.h"
+#include "platform/Folders.h"
 #include "platform/Messages.h"
 #include "platform/QuitSignals.h"
 #include "ui/ImageUtils.h"
@@ -69,7 +70,7 @@ void deleteOlderThan(const QString& folder, const QDateTime& start) {
 
 }  // namespace
 
-ProgramStart::ProgramStart() = default;
+ProgramStart::ProgramStart(Furnish furnish) : m_furnish(std::move(furnish)) {}
 
 ProgramStart::~ProgramStart() = default;
 
@@ -151,7 +152,7 @@ void ProgramStart::MakeWindows() {
     m_browser = std::make_unique<TStudyBrowserForm>();
     m_viewer = std::make_unique<TViewerForm>();
     m_browser->SetViewer(m_viewer.get(), m_ris.get());
-    ProvideWindows(*m_browser, *m_log);
+    m_furnish(*m_browser, *m_log);
     m_calls = new OutsideCalls(m_browser.get());
     // quit() would ask every other window first, and one that stays open would keep the program alive.
     QObject::connect(m_browser.get(), &TStudyBrowserForm::Closed, qApp, [this] {
@@ -219,8 +220,10 @@ void ProgramStart::Complete(const QStringList& parameters) {
     // Asked to end while a message of the start was open: exit() has ended the message's event loop only.
     if (m_isClosed) return QCoreApplication::exit();
     connectToolkitLog();
-    m_browser->StartWatching();
-    OfferMigration(*m_browser);
+    if (!Folders::isDiscEdition()) {
+        m_browser->StartWatching();
+        OfferMigration(*m_browser);
+    }
     m_ris->Start(m_calls, TRemoteCall::BuildForwardedParameters(parameters));
     Workers().start([] { CleanUp(); });
     RegisterUrlScheme();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QStringList>
+#include <functional>
 #include <memory>
 
 #include "platform/Mailbox.h"
@@ -18,7 +19,10 @@ class TViewerForm;
 /// application object exists.
 class ProgramStart {
 public:
-    ProgramStart();
+    /// Gives the browser the windows of the rooms beside it.
+    using Furnish = std::function<void(TStudyBrowserForm&, TLogForm&)>;
+
+    explicit ProgramStart(Furnish furnish);
     ~ProgramStart();
     ProgramStart(const ProgramStart&) = delete;
     ProgramStart& operator=(const ProgramStart&) = delete;
@@ -42,6 +46,7 @@ private:
     static void CleanUp();
     qint64 TakeMessage(const MailMessage& message);
 
+    const Furnish m_furnish;
     std::unique_ptr<Mailbox> m_mailbox, m_viewerMailbox;
     std::unique_ptr<TOrvHisRisInterface> m_ris;
     std::unique_ptr<TSplashScreen> m_splash;  ///< until the browser can be used

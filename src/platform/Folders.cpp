@@ -121,8 +121,9 @@ QString Folders::lastServerConfiguration() {
 QString Folders::database() {
     return data() + "Tessaro_Database/";
 }
+// Also a second start from a disc finds the first, whose data folder is its own.
 QString Folders::run() {
-    return data() + "Run/";
+    return (isDiscEdition() ? userCache() : data()) + "Run/";
 }
 
 QString Folders::userConfig() {

@@ -77,6 +77,14 @@ bool makeFolder(const QString& folder) {
     return Folders::isMachineWide() || QFile::setPermissions(folder, ownerFolder);
 }
 
+bool copyFromDisc() {
+    const QString from = Folders::program(), to = Folders::data();
+    return copyOnce(from + "OM.CFG", to + "OverlayMapping.script") &&
+           copyOnce(from + "Pellam.ini", to + "Pellam.ini") &&
+           copyOnce(from + "custom.ini", to + "custom.ini") &&
+           copyOnce(from + "window_settings.json", to + "window_settings.json");
+}
+
 bool copyDefaults() {
     const QString from = Folders::defaults();
     // The numbers that scramble stored passwords.
@@ -170,10 +178,9 @@ bool Installation::prepare(QString* error) {
     for (const QString& folder : {Folders::config(), Folders::hangings(), Folders::logs(),
                                   Folders::siteDiscFiles(), Folders::server(), Folders::database()})
         if (!makeFolder(folder)) return refuse(QStringLiteral("The folder %1 cannot be made.").arg(folder));
-    if (!copyDefaults()) return refuse(QStringLiteral("Default files cannot be copied to %1.").arg(data));
-    if (Folders::isDiscEdition())
-        return copyOnce(Folders::program() + "OM.CFG", data + "OverlayMapping.script") ||
-               refuse(QStringLiteral("Default files cannot be copied to %1.").arg(data));
-    return writeServerConfiguration() ||
+    // What the disc brings goes before the defaults.
+    if ((Folders::isDiscEdition() && !copyFromDisc()) || !copyDefaults())
+        return refuse(QStringLiteral("Default files cannot be copied to %1.").arg(data));
+    return Folders::isDiscEdition() || writeServerConfiguration() ||
            refuse(QStringLiteral("%1server.xml cannot be written.").arg(Folders::server()));
 }

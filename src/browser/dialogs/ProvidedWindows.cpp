@@ -91,7 +91,7 @@ void showPreview(TStudyBrowserForm& browser) {
 
 }  // namespace
 
-void ProvideWindows(TStudyBrowserForm& browser, TLogForm& log) {
+void ProvideReading(TStudyBrowserForm& browser, TLogForm& log) {
     StudyActions& actions = *browser.Actions();
     actions.Provide("btnJobs", [&log] {
         log.ActivateJobTab();
@@ -101,20 +101,24 @@ void ProvideWindows(TStudyBrowserForm& browser, TLogForm& log) {
         log.ActivateLogTab();
         log.ShowInFront();
     });
-    actions.Provide("miLocalSettings", [&browser] { showLocalSettings(browser); });
     actions.Provide("miAbout", [&browser] { showAbout(browser); });
     actions.Provide("miPreview", [&browser] { showPreview(browser); });
+
+    QObject::connect(&browser, &TStudyBrowserForm::ImageReceived, &log, &TLogForm::ImageReceived);
+    const ServerWatch* server = browser.Parts().server;
+    QObject::connect(server, &ServerWatch::Beaten, &log,
+                     [&log, server] { log.SetServerRunning(server->IsRunning()); });
+}
+
+void ProvideWork(TStudyBrowserForm& browser) {
+    StudyActions& actions = *browser.Actions();
+    actions.Provide("miLocalSettings", [&browser] { showLocalSettings(browser); });
     ProvideDiscs(browser);
     ProvideImport(browser);
     ProvideMail(browser);
     actions.Provide("miModify", [&browser] { StudyModification(&browser).Modify(); });
     actions.Provide("miMerge", [&browser] { StudyModification(&browser).Merge(); });
     browser.AllowConfiguration([&browser] { showFirstStart(browser); });
-
-    QObject::connect(&browser, &TStudyBrowserForm::ImageReceived, &log, &TLogForm::ImageReceived);
-    const ServerWatch* server = browser.Parts().server;
-    QObject::connect(server, &ServerWatch::Beaten, &log,
-                     [&log, server] { log.SetServerRunning(server->IsRunning()); });
 }
 
 void OfferMigration(TStudyBrowserForm& browser) {

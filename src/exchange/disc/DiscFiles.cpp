@@ -48,7 +48,8 @@ QList<DiscFile> DiscFiles(bool withViewer) {
     const QString data = Folders::data();
     list.Add({viewer}, "Pellam");
     list.Add({siteViewer}, "Pellam.exe");
-    list.AddFolder(Folders::discFiles() + "Library/", "Library/");
+    for (const QString folder : {"Library/", "Lang/", "Styles/", "Defaults/"})
+        list.AddFolder(Folders::discFiles() + folder, folder);
     list.Add({discSource("Pellam.ini")}, "Pellam.ini");
     list.Add({discSource("CD-Viewer-Manual.pdf")}, "MANUAL.PDF");
     list.Add({data + "window_settings.json"}, "window_settings.json");

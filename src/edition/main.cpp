@@ -1,5 +1,5 @@
-// Tessaro, the viewer: study browser and diagnostic window. A second call hands its command line to the
-// viewer that runs.
+// The viewer: study browser and diagnostic window. A second call hands its command line to the viewer that
+// runs.
 #include <QApplication>
 #include <QMessageBox>
 #include <QTextStream>
@@ -8,6 +8,7 @@
 #include "browser/ProgramStart.h"
 #include "companions/RemoteCall.h"
 #include "core/Config.h"
+#include "edition/Edition.h"
 #include "platform/Folders.h"
 #include "platform/Installation.h"
 #include "platform/InstanceLock.h"
@@ -35,7 +36,8 @@ int callRunningViewer(int argc, char** argv) {
     QCoreApplication application(argc, argv);
     TRemoteCall::ActivateRunningInstance(TConfig::GetInstance()->GetInfo()->GetApplicationIniPath());
     QString error;
-    const bool taken = TRemoteCall::HandleCommandLineParameters(application.arguments().mid(1), &error);
+    const bool taken =
+        TRemoteCall::HandleCommandLineParameters(Edition::Parameters(application.arguments().mid(1)), &error);
     FreeAllSingletons();
     return taken ? 0 : fail(error);
 }
@@ -46,8 +48,8 @@ int runViewer(int argc, char** argv) {
     QApplication::setQuitOnLastWindowClosed(false);
     int status = 1;
     {
-        ProgramStart program;
-        if (program.Begin(application.arguments().mid(1))) {
+        ProgramStart program(&Edition::Furnish);
+        if (program.Begin(Edition::Parameters(application.arguments().mid(1)))) {
             status = QApplication::exec();
             program.End();
         }
@@ -60,6 +62,7 @@ int runViewer(int argc, char** argv) {
 
 int main(int argc, char** argv) {
     std::setlocale(LC_NUMERIC, "C");
+    Edition::Begin();
     QString error;
     if (!Installation::prepare(&error)) return failBeforeStart(argc, argv, error);
     InstanceLock lock(Messages::viewerLock);
