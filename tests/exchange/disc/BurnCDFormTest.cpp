@@ -26,6 +26,7 @@ protected:
         ticked = {archive.Add(phantom)};
         form = std::make_unique<TBurnCDForm>();
         form->NewBurnProject(ticked);
+        form->findChild<QCheckBox*>("CheckBox1")->setChecked(false);  // the disc is smaller than the viewer
         form->show();
         ASSERT_TRUE(QTest::qWaitFor([this] { return Button("btnStartBurn")->isEnabled(); }, patience));
     }
