@@ -29,4 +29,12 @@ only 'libav' movie
 only 'zip\.h|curl/|gmime/' exchange
 only 'QApplication|QWidget|QtWidgets|QDialog|QMenu|QAction|QPainter|QImage' \
     ui movie picture imageview viewer browser 'network/forms' printing import exchange edition companions serveradmin/steward
+
+# Qt paints with its common thread pool: a window would wait for what is busy there.
+found=$(grep -rnE --include='*.h' --include='*.cpp' \
+    'QThreadPool::globalInstance|QtConcurrent::[a-zA-Z]+(<.*>)?\((\[|[a-zA-Z.]+, \[|$)' .)
+if [ -n "$found" ]; then
+    printf 'Name a pool of core/Workers.h here:\n%s\n' "$found"
+    failed=1
+fi
 exit $failed

@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QProgressBar>
 #include <QRadioButton>
+#include <QScopeGuard>
 #include <QSpinBox>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -50,17 +51,19 @@ struct TAviWriterForm::Work {
         try {
             AviWriter movie(file, options);
             const auto render = [this](int first) {
-                return QtConcurrent::run([this, first] { return output.Page(images, first); });
+                return QtConcurrent::run(&PartWorkers(),
+                                         [this, first] { return output.Page(images, first); });
             };
             QFuture<QImage> next = render(0);
+            // It uses what lies here.
+            const auto end = qScopeGuard([&next] {
+                if (next.isValid()) next.waitForFinished();
+            });
             for (int first = 0; first < images.size(); first += step) {
                 const QImage picture = next.takeResult();
                 if (isStopped) return {};
                 if (first + step < images.size()) next = render(first + step);
-                if (picture.isNull()) {
-                    next.waitForFinished();
-                    throw Error(images[first].file + " cannot be shown");
-                }
+                if (picture.isNull()) throw Error(images[first].file + " cannot be shown");
                 movie.Add(picture);
                 ++done;
             }
