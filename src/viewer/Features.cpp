@@ -11,6 +11,7 @@
 #include "viewer/output/ReportWriting.h"
 #include "viewer/output/SecondaryCapture.h"
 #include "viewer/output/StateStore.h"
+#include "viewer/phases/MultiPhase.h"
 #include "viewer/reading/LightBox.h"
 #include "viewer/reading/Reading.h"
 
@@ -29,6 +30,7 @@ constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
     make<ImageOrder>,
     make<ImageSelection>,
     make<LightBox>,
+    make<MultiPhase>,
     make<PictureCommands>,
     make<PriorStudies>,
     make<Printing>,

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <QSet>
+#include <QWidget>
+
+#include "viewer/phases/MultiPhaseManager.h"
+
+/// Curves over time with their axes. With several of them each has its number at its end.
+class CurveChart : public QWidget {
+    Q_OBJECT
+public:
+    explicit CurveChart(QWidget* parent = nullptr);
+
+    void SetCurves(const QList<TimeCurve>& curves);
+    void SetCurveVisible(int curve, bool visible);
+    bool IsCurveVisible(int curve) const { return !m_hidden.contains(curve); }
+    static QColor CurveColor(int curve, bool isDark);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    QList<TimeCurve> m_curves;
+    QSet<int> m_hidden;
+};

@@ -1,0 +1,170 @@
+#include "viewer/phases/MultiPhase.h"
+
+#include <QRegularExpression>
+
+#include "core/Background.h"
+#include "dicom/DcmHdrObj.h"
+#include "imageview/ReadingData.h"
+#include "imageview/View.h"
+#include "picture/measuring/RegionStatistics.h"
+#include "picture/pixels/ImageReader.h"
+#include "ui/CommandTable.h"
+#include "ui/ThumbBar.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/SeriesThumbnails.h"
+#include "viewer/ViewPool.h"
+#include "viewer/phases/SeriesGroupSelectionForm.h"
+#include "viewer/phases/TimeIntensityCurveForm.h"
+#include "viewer/reading/SliceMath.h"
+
+namespace {
+
+constexpr double samePlace = 5;  // mm from slice to slice: more, and it is other tissue
+
+// Date and time together: studies go on over midnight.
+QDateTime momentOf(const LoadedImage& image) {
+    const auto read = [](const QString& text) {
+        const QDateTime seconds = QDateTime::fromString(text.left(14), "yyyyMMddHHmmss");
+        const QString fraction = text.mid(14).section(QRegularExpression("[+-]"), 0, 0);
+        return seconds.addMSecs(qRound64(fraction.toDouble() * 1000));
+    };
+    const QDateTime acquired = read(image.info.acquisitionTime);
+    if (acquired.isValid() || !image.header) return acquired;
+    return read(image.header->ReadTagValue(0x0008, 0x0023) + image.header->ReadTagValue(0x0008, 0x0033));
+}
+
+// The region as it was drawn, and the image of each phase.
+struct Sampling {
+    MeasurementEntry region;
+    QList<SeriesEntry> images;
+    QSize size{};   ///< of these images; another one shows other tissue at the same pixels
+    int drawn = 0;  ///< the image that it was drawn on
+
+    struct Sample {
+        MeasurementEntry region;  ///< without text where it could not be measured
+        QDateTime time;
+    };
+    QList<Sample> Run() const {
+        ImageReader reader;
+        QList<Sample> samples;
+        for (const SeriesEntry& entry : images) {
+            const LoadedImagePtr image = reader.Read(FrameKey::parse(entry.key));
+            Sample sample{CopiedTo(entry.sopInstanceUid, entry.frame, region), momentOf(*image)};
+            const PixelFramePtr& frame = image->frame;
+            if (frame && frame->samples == 1 && QSize(frame->columns, frame->rows) == size)
+                sample.region = Measured(sample.region, *image);
+            samples << sample;
+        }
+        return samples;
+    }
+};
+
+}  // namespace
+
+MultiPhase::MultiPhase(const ViewerParts& parts) : m_parts(parts), m_manager(parts.data.measurements) {
+    const QString menu = "MultiPhase1";
+    const auto hasStudy = [this] { return m_parts.studies.Count() > 0; };
+    parts.commands.AddMenu(menu, "Multi-Phase", "ools1");
+    parts.commands.Add({.names = {"GroupSeries1"},
+                        .caption = "Group series",
+                        .icon = "phases",
+                        .menu = menu,
+                        .run = [this] { GroupSeries1Click(); },
+                        .enabled = hasStudy});
+    parts.commands.Add({.names = {"TimeIntensityCurve1"},
+                        .caption = "Time intensity curve (TIC)",
+                        .menu = menu,
+                        .run = [this] { TimeIntensityCurve1Click(); },
+                        .enabled = hasStudy});
+    for (const TdView* view : parts.views.Views()) {
+        connect(view, &TdView::OnROICreate, this, &MultiPhase::RegionCreated);
+        connect(view, &TdView::OnROIDelete, this, [this](const QString& region) {
+            m_parts.data.measurements.Remove(m_manager.OthersOf(region));
+        });
+    }
+    connect(&parts.studies, &StudyModel::ActiveStudyChanged, this, &MultiPhase::showStudy);
+    connect(&parts.studies, &StudyModel::Opened, this, &MultiPhase::showStudy);
+}
+
+void MultiPhase::GroupSeries1Click() {
+    const int study = m_parts.studies.ActiveIndex();
+    const QString studyUid = m_parts.studies.StudyUid(study);
+    const TThumbBar& bar = m_parts.thumbnails.GetThumbBarOfStudy(studyUid);
+    TSeriesGroupSelectionForm form(&m_parts.window);
+    for (const SeriesPlace& place : m_parts.studies.Places(study))
+        form.AddSelectionItem(place, bar.GetThumbDescription(m_parts.studies.ThumbId(place)),
+                              m_manager.IsSequenceGrouped(place));
+    if (form.ShowModal() == QDialog::Accepted) m_manager.SetGroup(studyUid, form.Chosen());
+}
+
+void MultiPhase::TimeIntensityCurve1Click() {
+    if (!m_form) m_form = new TTimeIntensityCurveForm(m_manager, &m_parts.window);
+    showStudy();
+    if (!m_form->isVisible()) m_form->CenterOnMonitorFromMousePosition();
+    m_form->showNormal();
+    m_form->raise();
+    m_form->activateWindow();
+}
+
+void MultiPhase::showStudy() {
+    if (m_form) m_form->LoadROIDataIntoDiagram(m_parts.studies.Study(m_parts.studies.ActiveIndex()));
+}
+
+// The image of the phase that the reader sees, unless it lies elsewhere in the patient: views need not go on
+// together. Then, and where the phase is not on the screen, the one of the same place.
+std::optional<int> MultiPhase::imageOf(const SeriesPlace& phase, const ImagePlace& drawn) const {
+    const StudyModel& studies = m_parts.studies;
+    std::optional<int> shown;
+    for (const TdView* view : m_parts.views.VisibleViews())
+        if (m_parts.placement.PlaceOf(view) == phase && view->Tiles().isEmpty() && view->HasImage())
+            shown = studies.Files(phase)->indexOf(view->State().image->key);
+
+    const FramePlane plane = studies.Planes(drawn.series)->at(drawn.image);
+    const SlicePlanes& planes = *studies.Planes(phase);
+    const auto nearest = SliceNearestTo(plane.position, planes);
+    const bool isComparable = studies.Description(phase).frameOfReferenceUid ==
+                              studies.Description(drawn.series).frameOfReferenceUid;
+    if (!plane.valid || !nearest || !isComparable) return shown.value_or(drawn.image);
+    const auto isSamePlace = [](const std::optional<NearestSlice>& slice) {
+        return slice && slice->distance < samePlace;
+    };
+    if (shown && *shown >= 0 && isSamePlace(SliceNearestTo(plane.position, {planes[*shown]}))) return shown;
+    return isSamePlace(nearest) ? std::optional(nearest->index) : std::nullopt;
+}
+
+void MultiPhase::RegionCreated(const TdView* view) {
+    const SeriesPlace place = m_parts.placement.PlaceOf(view->isTileView() ? view->ParentView() : view);
+    if (!m_manager.IsSequenceGrouped(place)) return;
+    MeasurementStore& store = m_parts.data.measurements;
+    const ViewState& state = view->State();
+    const ImagePlace drawn{place, m_parts.studies.Files(place)->indexOf(state.image->key)};
+    const QList<MeasurementStore::Id> present = store.Of(state.sopInstanceUid(), state.frameNumber());
+    if (drawn.image < 0 || present.isEmpty()) return;
+    const MeasurementStore::Id region = present.last();
+
+    const PixelFrame& frame = *state.image->frame;
+    Sampling sampling{*store.At(region), {}, QSize(frame.columns, frame.rows)};
+    for (const SeriesPlace& phase : m_manager.Group(place.studyUid)) {
+        const bool isDrawn = phase == place;
+        const std::optional<int> image = isDrawn ? drawn.image : imageOf(phase, drawn);
+        const auto files = m_parts.studies.Files(phase);
+        if (!image || *image < 0 || *image >= files->entries.size()) continue;
+        if (isDrawn) sampling.drawn = int(sampling.images.size());
+        sampling.images << files->entries[*image];
+    }
+    RunInBackground(
+        this, [sampling] { return sampling.Run(); },
+        [=, this, &store](const QList<Sampling::Sample>& samples) {
+            if (!store.At(region)) return;  // deleted meanwhile, or its study is closed
+            TROIDataSeries series;
+            store.Undo().beginMacro({});
+            for (int i = 0; i < samples.size(); ++i) {
+                if (i == sampling.drawn)
+                    series << PhaseRegion{region, samples[i].time};
+                else if (!samples[i].region.text.isEmpty())
+                    series << PhaseRegion{store.Add(samples[i].region), samples[i].time};
+            }
+            store.Undo().endMacro();
+            if (series.size() > 1) m_manager.AddROIDataSeries(place.studyUid, series);
+        });
+}

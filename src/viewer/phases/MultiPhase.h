@@ -1,0 +1,27 @@
+#pragma once
+
+#include <QPointer>
+
+#include "viewer/ViewerParts.h"
+#include "viewer/phases/MultiPhaseManager.h"
+
+class TdView;
+class TTimeIntensityCurveForm;
+
+/// Dynamic studies: the reader groups the phases, and a region drawn in one of them is measured in all.
+class MultiPhase : public QObject {
+    Q_OBJECT
+public:
+    explicit MultiPhase(const ViewerParts& parts);
+
+private:
+    void GroupSeries1Click();
+    void TimeIntensityCurve1Click();
+    void RegionCreated(const TdView* view);
+    std::optional<int> imageOf(const SeriesPlace& phase, const ImagePlace& drawn) const;
+    void showStudy();
+
+    const ViewerParts m_parts;
+    TMultiPhaseManager m_manager;
+    QPointer<TTimeIntensityCurveForm> m_form;
+};

@@ -1,0 +1,88 @@
+#include "viewer/phases/TimeIntensityCurveForm.h"
+
+#include <QCheckBox>
+#include <QHBoxLayout>
+#include <QVBoxLayout>
+
+#include "picture/StudyCaption.h"
+#include "ui/DialogParts.h"
+#include "ui/language/Language.h"
+#include "viewer/phases/CurveChart.h"
+
+TTimeIntensityCurveForm::TTimeIntensityCurveForm(TMultiPhaseManager& manager, QWidget* AOwner)
+    : TNyCustomForm(AOwner),
+      FMultiPhaseManager(manager),
+      m_study(MakeLabel("heading")),
+      Chart1(new CurveChart),
+      m_legend(new QWidget),
+      ClearButton(new QPushButton("Clear")) {
+    setWindowTitle("Time Intensity Curve");
+    setMinimumSize(560, 400);
+    resize(960, 600);
+    ClearButton->setObjectName("ClearButton");
+    ClearButton->setAutoDefault(false);
+    connect(ClearButton, &QPushButton::clicked, this,
+            [this] { FMultiPhaseManager.ClearAllROIDataSeries(FStudyInfo.StudyInstanceUID); });
+    auto* legend = new QHBoxLayout(m_legend);
+    legend->setContentsMargins(0, 0, 0, 0);
+    legend->setSpacing(16);
+
+    auto* buttons = new TButtonRow;
+    buttons->AddAtLeft(ClearButton);
+    QPushButton* CloseButton = buttons->AddButton("CloseButton", "Close");
+    connect(CloseButton, &QPushButton::clicked, this, &QDialog::close);
+    auto* content = new QVBoxLayout;
+    content->setSpacing(12);
+    content->addWidget(m_study);
+    content->addWidget(Chart1, 1);
+    content->addWidget(m_legend);
+    LayOutDialog(this, content, buttons);
+    connect(&manager, &TMultiPhaseManager::Changed, this, &TTimeIntensityCurveForm::Refresh);
+    CloseButton->setFocus();
+    UpdateLanguage();
+}
+
+void TTimeIntensityCurveForm::LoadROIDataIntoDiagram(const TStudyInfo& study) {
+    FStudyInfo = study;
+    Refresh();
+}
+
+void TTimeIntensityCurveForm::UpdateLanguage() {
+    TNyCustomForm::UpdateLanguage();
+    FillLegend(0);
+    Refresh();
+}
+
+void TTimeIntensityCurveForm::showEvent(QShowEvent* event) {
+    TNyCustomForm::showEvent(event);
+    Refresh();
+}
+
+void TTimeIntensityCurveForm::Refresh() {
+    if (!isVisible()) return;
+    const QList<TimeCurve> curves = FMultiPhaseManager.Curves(FStudyInfo.StudyInstanceUID);
+    m_study->setText(FStudyInfo.StudyInstanceUID.isEmpty() ? QString() : GetStudyTabCaption(FStudyInfo));
+    Chart1->SetCurves(curves);
+    ClearButton->setEnabled(!curves.isEmpty());
+    FillLegend(int(curves.size()));
+}
+
+// One box for each curve; none for a single one, which is always shown.
+void TTimeIntensityCurveForm::FillLegend(int curves) {
+    const int boxes = curves > 1 ? curves : 0;
+    QList<QCheckBox*> present = m_legend->findChildren<QCheckBox*>();
+    if (present.size() == boxes) return;
+    qDeleteAll(present);
+    auto* layout = static_cast<QHBoxLayout*>(m_legend->layout());
+    while (QLayoutItem* item = layout->takeAt(0)) delete item;
+    for (int i = 0; i < curves; ++i) Chart1->SetCurveVisible(i, true);
+    for (int i = 0; i < boxes; ++i) {
+        auto* box = new QCheckBox(TNyLocalize::Localize("Curve", "Curve") + ' ' + QString::number(i + 1));
+        box->setChecked(true);
+        connect(box, &QCheckBox::toggled, Chart1,
+                [this, i](bool visible) { Chart1->SetCurveVisible(i, visible); });
+        layout->addWidget(box);
+    }
+    layout->addStretch();
+    m_legend->setVisible(boxes > 0);
+}

@@ -1,0 +1,150 @@
+// Regions over the phases of a dynamic study.
+#include <QListWidget>
+#include <QTest>
+
+#include "ViewerInstallation.h"
+#include "imageview/ReadingData.h"
+#include "imageview/ViewMarking.h"
+#include "picture/measuring/Kind.h"
+#include "ui/CommandTable.h"
+#include "ui/PreparedAnswers.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/ViewPool.h"
+#include "viewer/phases/MultiPhaseManager.h"
+#include "viewer/reading/ToolSet.h"
+
+namespace {
+
+using Points = QList<QPointF>;
+
+class Phases : public ViewerInstallation {
+protected:
+    // Three phases and a series that is none. Each stands in a view with its first slice; the first phase
+    // then shows its third one. The same tissue is brighter by 200 there than in the second phase.
+    void SetUp() override {
+        QString studyUid, frameOfReferenceUid;
+        for (const auto& [time, intercept] :
+             {std::pair("235950", 300), {"235930", 100}, {"000010", 200}, {"101500", 0}}) {
+            Phantom phase(Phantom::CT);
+            if (studyUid.isEmpty()) {
+                studyUid = phase.studyUid;
+                frameOfReferenceUid = phase.frameOfReferenceUid;
+            }
+            phase.studyUid = studyUid;
+            phase.frameOfReferenceUid = frameOfReferenceUid;
+            phase.seriesNumber = ++m_series;
+            phase.studyTime = time;
+            if (QString(time) == "000010") phase.studyDate = "20240201";
+            phase.intercept = intercept;
+            Import(phase);
+        }
+        Open({Row(studyUid)});
+        ASSERT_EQ(Parts().studies.Places(0).size(), 4);
+        view = Parts().views.ActiveView();
+        Parts().placement.LoadSeriesIntoView(view, Parts().studies.Places(0)[0], 2);
+        ASSERT_TRUE(Painted());
+    }
+    void Group(int phases) {
+        PreparedAnswers answers;
+        answers.Use([&](QDialog& form) {
+            auto* list = form.findChild<QListWidget*>();
+            EXPECT_EQ(list->count(), 4);
+            for (int row = 0; row < phases; ++row) list->item(row)->setCheckState(Qt::Checked);
+            return int(QDialog::Accepted);
+        });
+        Parts().commands.Find("GroupSeries1")->trigger();
+    }
+    void DrawRegion() {
+        Parts().tools.Choose(int(Measurement::Rectangle));
+        const auto at = [this](QPointF pixel) {
+            return (view->Geometry().screenFromImage(pixel) / view->devicePixelRatioF()).toPoint();
+        };
+        QTest::mousePress(view, Qt::LeftButton, {}, at({30, 20}));
+        QTest::mouseMove(view, at({40, 30}));
+        QTest::mouseRelease(view, Qt::LeftButton, {}, at({40, 30}));
+    }
+    QList<MeasurementStore::Id> Regions() { return Parts().data.measurements.All(); }
+
+    TdView* view = nullptr;
+
+private:
+    int m_series = 0;
+};
+
+}  // namespace
+
+TEST_F(Phases, ARegionIsMeasuredInAllPhasesAndGoesFromAllOfThem) {
+    Group(3);
+    DrawRegion();
+    ASSERT_TRUE(Until([&] { return Regions().size() == 3; })) << Regions().size();
+    MeasurementStore& store = Parts().data.measurements;
+    QList<double> means;
+    for (const MeasurementStore::Id id : Regions()) means << store.At(id)->text.toDouble();
+    EXPECT_EQ(means, QList<double>({means[0], means[0] - 200, means[0] - 100}));
+
+    view->Marking().Delete(Regions().first());
+    EXPECT_TRUE(Regions().isEmpty());
+}
+
+TEST_F(Phases, ARegionOutsideTheGroupStaysAlone) {
+    Group(0);
+    DrawRegion();
+    EXPECT_EQ(Regions().size(), 1);
+    QTest::qWait(0);
+    EXPECT_EQ(Regions().size(), 1);
+}
+
+TEST(TimeCurves, FollowTheirRegionsInTheOrderOfTime) {
+    MeasurementStore store;
+    TMultiPhaseManager manager(store);
+    const auto region = [&](int phase, int mean) {
+        MeasurementEntry entry;
+        entry.sopUid = QString::number(phase);
+        entry.kind = Measurement::Rectangle;
+        entry.text = QString::number(mean);
+        entry.points = {{1, 1}, {5, 5}};
+        return store.Add(entry);
+    };
+    const QDateTime midnight(QDate(2024, 2, 1), QTime(0, 0));
+    const MeasurementStore::Id second = region(2, 50);
+    manager.AddROIDataSeries("study", {{second, midnight.addSecs(10)},
+                                       {region(1, 10), midnight.addSecs(-20)},
+                                       {region(3, 30), midnight.addSecs(40)}});
+    ASSERT_EQ(manager.Curves("study").size(), 1);
+    EXPECT_TRUE(manager.Curves("study")[0].overTime);
+    EXPECT_EQ(manager.Curves("study")[0].points, Points({{0, 10}, {30, 50}, {60, 30}}));
+
+    MeasurementEntry moved = *store.At(second);
+    moved.text = "70";
+    store.Replace(second, moved);
+    EXPECT_EQ(manager.Curves("study")[0].points[1], QPointF(30, 70));
+
+    // The study is closed and opens again.
+    QList<MeasurementEntry> kept;
+    for (const MeasurementStore::Id id : store.All()) kept << *store.At(id);
+    store.Clear();
+    EXPECT_TRUE(manager.Curves("study").isEmpty());
+    store.AddMissing(kept);
+    EXPECT_EQ(manager.Curves("study")[0].points, Points({{0, 10}, {30, 70}, {60, 30}}));
+
+    manager.ClearAllROIDataSeries("study");
+    EXPECT_TRUE(manager.Curves("study").isEmpty());
+    EXPECT_EQ(store.All().size(), 3);
+}
+
+TEST(TimeCurves, EqualTimesAreNumbered) {
+    MeasurementStore store;
+    TMultiPhaseManager manager(store);
+    MeasurementEntry region;
+    region.kind = Measurement::Rectangle;
+    region.points = {{1, 1}, {5, 5}};
+    const QDateTime time(QDate(2024, 2, 1), QTime(10, 0));
+    TROIDataSeries series;
+    for (const char* mean : {"7", "5", "9"}) {
+        region.text = mean;
+        series << PhaseRegion{store.Add(region), time};
+    }
+    manager.AddROIDataSeries("study", series);
+    EXPECT_FALSE(manager.Curves("study")[0].overTime);
+    EXPECT_EQ(manager.Curves("study")[0].points, Points({{0, 7}, {1, 5}, {2, 9}}));
+}
