@@ -4,6 +4,7 @@
 #include "viewer/PriorStudies.h"
 #include "viewer/Printing.h"
 #include "viewer/SeriesListPopup.h"
+#include "viewer/StudyCommands.h"
 #include "viewer/display/ImageOrder.h"
 #include "viewer/display/PictureCommands.h"
 #include "viewer/output/HeaderViewer.h"
@@ -39,6 +40,7 @@ constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
     make<SecondaryCapture>,
     make<SeriesListPopup>,
     make<StateStore>,
+    make<StudyCommands>,
 };
 // clang-format on
 

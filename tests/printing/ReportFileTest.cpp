@@ -52,6 +52,14 @@ TEST(ReportFile, IsReadAndWrittenOnAgain) {
     EXPECT_EQ(second.ReadTagValue(Tag::SOPInstanceUID), first.ReadTagValue(Tag::SOPInstanceUID));
     EXPECT_EQ(second.ReadTagValue(Tag::PatientName), phantom.patientName);
 
+    EXPECT_FALSE(ReportFile::IsForeignReport(file));
+    EXPECT_FALSE(ReportFile::IsForeignReport(image));
+    TdcmHdrObj foreign(file);
+    foreign.DeleteTag({0x0071, 0x0010});
+    foreign.SetWriteWithPreamble(true);
+    ASSERT_TRUE(foreign.SaveAsDicom(folder.path("foreign.dcm")));
+    EXPECT_TRUE(ReportFile::IsForeignReport(folder.path("foreign.dcm")));
+
     QProcess dump;
     dump.start("dsrdump", {file});
     ASSERT_TRUE(dump.waitForFinished());

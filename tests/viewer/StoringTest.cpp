@@ -281,4 +281,16 @@ TEST_F(Storing, GoesOnWhenTheStudyIsClosed) {
     EXPECT_EQ(view().State().grey.width, 300);
 }
 
+TEST_F(Storing, TheReadMarkIsThatOfTheStudyList) {
+    const Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    QAction* mark = form->Commands()->Find("btnRead");
+    for (const bool read : {true, false}) {
+        mark->trigger();
+        EXPECT_EQ(Archive::Instance().Row(series.studyUid)->Read, read);
+        EXPECT_EQ(mark->isChecked(), read);
+    }
+}
+
 }  // namespace

@@ -51,6 +51,12 @@ bool ReportFile::IsReport(const QString& file) {
     return TdcmHdrObj(file).ReadTagValue(Tag::SOPClassUID) == basicTextReport;
 }
 
+bool ReportFile::IsForeignReport(const QString& file) {
+    const TdcmHdrObj header(file);
+    return header.ReadTagValue(Tag::SOPClassUID).startsWith("1.2.840.10008.5.1.4.1.1.88.") &&
+           header.ReadTagValue({0x0071, 0x0010}) != "ORV_TESSARO";
+}
+
 ReportText ReportFile::Read(const QString& file) {
     const TdcmSRObj report(file);
     ReportText text;

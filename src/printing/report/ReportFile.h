@@ -19,6 +19,8 @@ namespace ReportFile {
 
 /// Whether the file is a report of this kind, which can be written on.
 bool IsReport(const QString& file);
+/// A report of any kind that another program has written: it would lose what this one does not know.
+bool IsForeignReport(const QString& file);
 ReportText Read(const QString& file);
 
 struct Order {

@@ -302,6 +302,11 @@ void TReportWriterForm::ShowReport() {
         raise();
         return activateWindow();
     }
+    if (ReportFile::IsForeignReport(ShownObject()))
+        return void(ShowMessage(
+            parentWidget(),
+            {.text = text("ReportForeign",
+                          "Only Structured Reports created with this application can be opened!")}));
     FStudyInfo = m_host.ActiveStudy();
     m_base.clear();
     m_stored = {};
@@ -325,11 +330,16 @@ void TReportWriterForm::showEvent(QShowEvent* event) {
         if (m_panels[i]->isExpanded()) return m_texts[i]->setFocus();
 }
 
+// A report is shown by the page beside it.
+QString TReportWriterForm::ShownObject() const {
+    const QString shown = FrameKey::parse(m_host.ShownFile()).file;
+    return shown.endsWith(".htm", Qt::CaseInsensitive) ? shown.chopped(4) + ".dcm" : shown;
+}
+
 // An image of another study may be the active one while two are compared: only the study in the header
 // counts.
 bool TReportWriterForm::FindBaseObject() {
-    QString shown = FrameKey::parse(m_host.ShownFile()).file;
-    if (shown.endsWith(".htm", Qt::CaseInsensitive)) shown = shown.chopped(4) + ".dcm";
+    const QString shown = ShownObject();
     const bool isOfStudy = !shown.isEmpty() && TdcmHdrObj(shown).ReadTagValue(Tag::StudyInstanceUID) ==
                                                    FStudyInfo.StudyInstanceUID;
     m_base = isOfStudy ? shown : firstFileOf(FStudyInfo.StudyInstanceUID);

@@ -53,6 +53,7 @@ private:
     PickList MakePickList(const char* section);
 
     void UpdateDisplayedPatientData();
+    QString ShownObject() const;
     bool FindBaseObject();
     void AssignNewDCMObjectTimer();
     void LoadReport();
@@ -90,7 +91,7 @@ private:
 
     QLabel *lbPatientName, *m_facts, *m_state, *m_missing;
     std::array<QPlainTextEdit*, 3> m_texts{};  ///< memTec, memObservation, memConclusion
-    QPlainTextEdit* m_lastText;  ///< that had the focus
+    QPlainTextEdit* m_lastText;                ///< that had the focus
     std::array<TFoldPanel*, 3> m_panels{};
     std::array<PickList, 3> m_names{};  ///< observer, verifier, institution
     QSpinBox* seFontSize;
