@@ -3,6 +3,7 @@
 #include <QMenu>
 #include <QScrollBar>
 #include <QSignalSpy>
+#include <QSpinBox>
 #include <QTest>
 #include <QToolButton>
 
@@ -12,6 +13,7 @@
 #include "imageview/ViewMarking.h"
 #include "ui/CommandTable.h"
 #include "ui/NyToolPanel.h"
+#include "ui/PreparedAnswers.h"
 #include "ui/Shortcuts.h"
 #include "ui/ThumbBar.h"
 #include "ui/controls/SidePanel.h"
@@ -402,6 +404,25 @@ TEST_F(Reading, FlipsMeanTheScreenHoweverThePictureIsTurned) {
     EXPECT_TRUE(form->Commands()->Find("AdjustBtn")->isChecked());
     run("Original1");
     EXPECT_FALSE(form->Commands()->Find("AdjustBtn")->isChecked());
+}
+
+TEST_F(Reading, ATypedAngleTurnsFurther) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    const auto turn = [&](int typed, QDialog::DialogCode result) {
+        PreparedAnswers answers;
+        answers.Use([=](QDialog& dialog) {
+            dialog.findChild<QSpinBox*>()->setValue(typed);
+            return int(result);
+        });
+        run("Winkelangeben1");
+        return view()->Display().ImageRotationAngle();
+    };
+    EXPECT_EQ(turn(-90, QDialog::Accepted), 270);
+    EXPECT_EQ(turn(30, QDialog::Rejected), 270);
+    EXPECT_EQ(turn(0, QDialog::Accepted), 270);
+    EXPECT_EQ(turn(105, QDialog::Accepted), 15);
+    EXPECT_TRUE(form->Commands()->Find("AdjustBtn")->isChecked());
 }
 
 TEST_F(Reading, WindowsComeByDigitsAndGoBack) {

@@ -8,6 +8,7 @@
 #include "ui/CommandTable.h"
 #include "viewer/ViewPool.h"
 #include "viewer/ViewerParts.h"
+#include "viewer/display/SelectRotationDialog.h"
 
 namespace {
 
@@ -80,7 +81,7 @@ void RefreshOtherViews(const ViewPool& views, const TdView& changed) {
     }
 }
 
-PictureCommands::PictureCommands(const ViewerParts& parts) : m_views(parts.views) {
+PictureCommands::PictureCommands(const ViewerParts& parts) : m_window(parts.window), m_views(parts.views) {
     addColours(parts.commands);
     addTurns(parts.commands);
     addZoom(parts.commands);
@@ -178,12 +179,24 @@ void PictureCommands::addTurns(CommandTable& commands) {
                       .caption = QString::fromUtf8(turn.caption),
                       .icon = turn.icon,
                       .menu = TurnMenu,
-                      .run =
-                          [this, degrees = turn.degrees] {
-                              display().SetImageRotationAngle(display().ImageRotationAngle() + degrees);
-                              changed();
-                          },
+                      .run = [this, degrees = turn.degrees] { this->turn(degrees); },
                       .enabled = possible});
+    commands.Add({.names = {"Winkelangeben1"},
+                  .caption = "Enter Angle",
+                  .icon = "angle",
+                  .menu = TurnMenu,
+                  .run =
+                      [this] {
+                          TSelectRotationDialog dialog(&m_window);
+                          dialog.CenterOnMonitorFromMousePosition();
+                          if (dialog.ShowModal() == QDialog::Accepted) turn(dialog.Degrees());
+                      },
+                  .enabled = possible});
+}
+
+void PictureCommands::turn(int degrees) {
+    display().SetImageRotationAngle(display().ImageRotationAngle() + degrees);
+    changed();
 }
 
 // The view flips before it turns: on a picture that lies on its side the two axes have changed places.

@@ -4,6 +4,7 @@
 
 class CommandTable;
 class TdView;
+class TNyForm;
 class ViewDisplay;
 class ViewPool;
 struct ViewerParts;
@@ -30,7 +31,9 @@ private:
     bool hasPicture() const;
     bool hasOwnColours() const;
     void flip(bool leftAndRight);
+    void turn(int degrees);  ///< clockwise, further than it is turned already
     void changed() const;
 
+    TNyForm& m_window;
     ViewPool& m_views;
 };
