@@ -1,16 +1,21 @@
 // Regions over the phases of a dynamic study.
 #include <QListWidget>
+#include <QPushButton>
 #include <QTest>
 
 #include "ViewerInstallation.h"
+#include "dicom/DcmPDFObj.h"
+#include "dicom/Tags.h"
 #include "imageview/ReadingData.h"
 #include "imageview/ViewMarking.h"
 #include "picture/measuring/Kind.h"
 #include "ui/CommandTable.h"
 #include "ui/PreparedAnswers.h"
+#include "viewer/CreatedObjects.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
 #include "viewer/phases/MultiPhaseManager.h"
+#include "viewer/phases/TimeIntensityCurveForm.h"
 #include "viewer/reading/ToolSet.h"
 
 namespace {
@@ -84,6 +89,24 @@ TEST_F(Phases, ARegionIsMeasuredInAllPhasesAndGoesFromAllOfThem) {
 
     view->Marking().Delete(Regions().first());
     EXPECT_TRUE(Regions().isEmpty());
+}
+
+TEST_F(Phases, TheCurveBecomesADocumentOfTheStudy) {
+    Group(3);
+    DrawRegion();
+    ASSERT_TRUE(Until([&] { return Regions().size() == 3; }));
+    Parts().commands.Find("TimeIntensityCurve1")->trigger();
+    auto* window = form->findChild<TTimeIntensityCurveForm*>();
+    ASSERT_TRUE(window);
+    window->findChild<QPushButton*>("ExportButton")->click();
+    ASSERT_TRUE(Until([&] { return !Parts().created.Files().isEmpty(); }));
+    const TdcmHdrObj object(Parts().created.Files().first());
+    EXPECT_EQ(object.ReadTagValue(Tag::PatientName), "Phantom^Anna");
+    EXPECT_EQ(object.ReadTagValue(Tag::PatientsBirthDate), "19600229");
+    EXPECT_EQ(object.ReadTagValue(Tag::StudyInstanceUID), Parts().studies.ActiveStudyUid());
+    EXPECT_EQ(object.ReadTagValue(Tag::SeriesNumber), "5");
+    EXPECT_TRUE(TdcmPDFObj::DocumentOf(object).startsWith("%PDF"));
+    EXPECT_EQ(Parts().studies.Places(0).size(), 5);
 }
 
 TEST_F(Phases, ARegionOutsideTheGroupStaysAlone) {

@@ -20,6 +20,7 @@ constexpr struct {
 struct Scale {
     double low = 0, high = 1, step = 1;
 
+    Scale() = default;
     // `marks`: as many as there is room for.
     Scale(double lowest, double highest, int marks) : low(lowest), high(highest) {
         if (high - low < 1e-6) high = low + 1;
@@ -40,6 +41,138 @@ struct Scale {
     }
 };
 
+struct ChartColors {
+    QColor text, muted, grid;
+    bool isDark;
+};
+
+// Paints the curves in an area that begins at 0, 0.
+class Plot {
+public:
+    Plot(QPainter& painter, QSize size, const QList<TimeCurve>& curves, const QSet<int>& hidden,
+         const ChartColors& colors)
+        : m_painter(painter),
+          m_curves(curves),
+          m_hidden(hidden),
+          m_colors(colors),
+          m_line(painter.fontMetrics().height()),
+          m_frame(QPoint(0, m_line / 2), QPoint(size.width() - 2 * m_line, size.height() - 3 * m_line)) {
+        findScales();
+    }
+
+    void Draw() {
+        m_painter.setRenderHint(QPainter::Antialiasing);
+        drawAxes();
+        if (m_curves.isEmpty()) return drawHint();
+        drawTitles();
+        drawCurves();
+        if (m_curves.size() > 1) drawNumbers();
+    }
+
+private:
+    void findScales() {
+        QList<double> x, y;
+        for (int i = 0; i < m_curves.size(); ++i) {
+            if (m_hidden.contains(i)) continue;
+            m_overTime |= m_curves[i].overTime;
+            for (const QPointF& point : m_curves[i].points) {
+                x << point.x();
+                y << point.y();
+            }
+        }
+        if (x.isEmpty()) x = y = {0, 1};
+        const auto [lowest, highest] = std::minmax_element(y.cbegin(), y.cend());
+        const int room = std::max(1, m_frame.height() - 2 * margin);
+        const double beyond = *highest > *lowest ? (*highest - *lowest) * margin / room : 1;
+        m_values = Scale(*lowest - beyond, *highest + beyond, m_frame.height() / (3 * m_line));
+        int widest = 0;
+        for (const double mark : m_values.Marks())
+            widest = std::max(widest, m_painter.fontMetrics().horizontalAdvance(m_values.Text(mark)));
+        m_frame.setLeft(widest + 2 * m_line);
+        m_times = Scale(0, *std::max_element(x.cbegin(), x.cend()), m_frame.width() / (5 * m_line));
+        if (!m_overTime) m_times.step = std::max(1.0, m_times.step);
+    }
+    QPointF place(const QPointF& point) const {
+        return {m_frame.left() + m_times.Share(point.x()) * m_frame.width(),
+                m_frame.bottom() - m_values.Share(point.y()) * m_frame.height()};
+    }
+
+    void drawAxes() {
+        const bool hasValues = !m_curves.isEmpty();
+        for (const double mark : m_values.Marks()) {
+            const double y = place({0, mark}).y();
+            m_painter.setPen(m_colors.grid);
+            m_painter.drawLine(QPointF(m_frame.left(), y), QPointF(m_frame.right(), y));
+            m_painter.setPen(m_colors.muted);
+            const QRectF text(0, y - m_line, m_frame.left() - m_line / 2.0, 2 * m_line);
+            if (hasValues) m_painter.drawText(text, Qt::AlignRight | Qt::AlignVCenter, m_values.Text(mark));
+        }
+        m_painter.setPen(m_colors.muted);
+        for (const double mark : m_times.Marks()) {
+            const double x = place({mark, 0}).x();
+            m_painter.drawLine(QPointF(x, m_frame.bottom()), QPointF(x, m_frame.bottom() + 4));
+            const QRectF text(x - 3 * m_line, m_frame.bottom() + 6, 6 * m_line, m_line);
+            if (hasValues) m_painter.drawText(text, Qt::AlignCenter, m_times.Text(mark));
+        }
+        m_painter.drawLine(m_frame.bottomLeft(), m_frame.bottomRight());
+        m_painter.drawLine(m_frame.topLeft(), m_frame.bottomLeft());
+    }
+
+    void drawTitles() {
+        m_painter.setPen(m_colors.text);
+        if (m_overTime)
+            m_painter.drawText(QRect(m_frame.left(), m_frame.bottom() + 2 * m_line, m_frame.width(), m_line),
+                               Qt::AlignCenter, TNyLocalize::Localize("TimeInSeconds", "Time in s"));
+        m_painter.save();
+        m_painter.translate(0, m_frame.bottom());
+        m_painter.rotate(-90);
+        m_painter.drawText(QRect(0, 0, m_frame.height(), m_line), Qt::AlignCenter,
+                           TNyLocalize::Localize("SignalIntensity", "Signal intensity"));
+        m_painter.restore();
+    }
+
+    void drawHint() {
+        m_painter.drawText(
+            m_frame, Qt::AlignCenter | Qt::TextWordWrap,
+            TNyLocalize::Localize("NoCurves", "Measure a region in grouped series to see its curve."));
+    }
+
+    void drawCurves() {
+        for (int i = 0; i < m_curves.size(); ++i) {
+            if (m_hidden.contains(i)) continue;
+            QPolygonF line;
+            for (const QPointF& point : m_curves[i].points) line << place(point);
+            m_painter.setPen(QPen(CurveChart::CurveColor(i, m_colors.isDark), 2));
+            m_painter.drawPolyline(line);
+        }
+    }
+
+    // At the ends of the curves, but apart from each other.
+    void drawNumbers() {
+        QList<std::pair<double, int>> ends;
+        for (int i = 0; i < m_curves.size(); ++i)
+            if (!m_hidden.contains(i)) ends << std::pair(place(m_curves[i].points.last()).y(), i);
+        std::sort(ends.begin(), ends.end());
+        double free = 0;
+        for (const auto& [end, curve] : ends) {
+            const double y = std::max(end, free);
+            free = y + std::max(numberSpace, m_line);
+            m_painter.setPen(CurveChart::CurveColor(curve, m_colors.isDark));
+            m_painter.drawText(QRectF(m_frame.right() + 6, y - m_line, 2 * m_line, 2 * m_line),
+                               Qt::AlignLeft | Qt::AlignVCenter, QString::number(curve + 1));
+        }
+    }
+
+    QPainter& m_painter;
+    const QList<TimeCurve>& m_curves;
+    const QSet<int>& m_hidden;
+    const ChartColors m_colors;
+    const int m_line;  // height of a line of text
+    QRect m_frame;     // between the axes
+    Scale m_values, m_times;
+    bool m_overTime = false;
+};
+
 }  // namespace
 
 CurveChart::CurveChart(QWidget* parent) : QWidget(parent) {
@@ -57,105 +190,23 @@ void CurveChart::SetCurves(const QList<TimeCurve>& curves) {
 }
 
 void CurveChart::SetCurveVisible(int curve, bool visible) {
-    visible ? void(m_hidden.remove(curve)) : void(m_hidden.insert(curve));
+    if (visible)
+        m_hidden.remove(curve);
+    else
+        m_hidden.insert(curve);
     update();
+}
+
+void CurveChart::DrawOnPaper(QPainter& painter, const QRect& area) const {
+    painter.save();
+    painter.translate(area.topLeft());
+    Plot(painter, area.size(), m_curves, m_hidden, {Qt::black, Qt::darkGray, Qt::lightGray, false}).Draw();
+    painter.restore();
 }
 
 void CurveChart::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    painter.setRenderHint(QPainter::Antialiasing);
     const StyleColors& style = StyleColors::Current();
-    const QFontMetrics metrics = painter.fontMetrics();
-    const int line = metrics.height();
-
-    QList<QPointF> points;
-    bool overTime = false;
-    for (int i = 0; i < m_curves.size(); ++i) {
-        if (!IsCurveVisible(i)) continue;
-        points += m_curves[i].points;
-        overTime |= m_curves[i].overTime;
-    }
-    const auto byY = [](const QPointF& a, const QPointF& b) { return a.y() < b.y(); };
-    const auto byX = [](const QPointF& a, const QPointF& b) { return a.x() < b.x(); };
-    if (points.isEmpty()) points = {{0, 0}, {1, 1}};
-    const double lowest = std::min_element(points.begin(), points.end(), byY)->y(),
-                 highest = std::max_element(points.begin(), points.end(), byY)->y(),
-                 longest = std::max_element(points.begin(), points.end(), byX)->x();
-
-    const int top = 2 * line, bottom = height() - 3 * line;
-    // The margin beyond the values belongs to the axis, too.
-    const double room = std::max(1, bottom - top - 2 * margin),
-                 beyond = std::max(1e-6, highest - lowest) * margin / room;
-    const Scale values(lowest - beyond, highest + beyond, (bottom - top) / (3 * line));
-    int left = 0;
-    for (const double mark : values.Marks())
-        left = std::max(left, metrics.horizontalAdvance(values.Text(mark)));
-    left += line;
-    const int right = width() - 2 * line;
-    Scale times(0, longest, (right - left) / (5 * line));
-    if (!overTime) times.step = std::max(1.0, times.step);
-    const auto place = [&](const QPointF& point) {
-        return QPointF(left + times.Share(point.x()) * (right - left),
-                       bottom - values.Share(point.y()) * (bottom - top));
-    };
-
-    // Axes.
-    const bool isEmpty = m_curves.isEmpty();
-    for (const double mark : values.Marks()) {
-        const double y = place({0, mark}).y();
-        painter.setPen(style.BevelLight);
-        painter.drawLine(QPointF(left, y), QPointF(right, y));
-        painter.setPen(style.Muted);
-        if (!isEmpty)
-            painter.drawText(QRectF(0, y - line, left - line / 2.0, 2 * line),
-                             Qt::AlignRight | Qt::AlignVCenter, values.Text(mark));
-    }
-    for (const double mark : times.Marks()) {
-        const double x = place({mark, 0}).x();
-        painter.setPen(style.Muted);
-        painter.drawLine(QPointF(x, bottom), QPointF(x, bottom + 4));
-        if (!isEmpty)
-            painter.drawText(QRectF(x - 3 * line, bottom + 6, 6 * line, line), Qt::AlignCenter,
-                             times.Text(mark));
-    }
-    painter.drawLine(left, bottom, right, bottom);
-    painter.drawLine(left, top, left, bottom);
-    painter.setPen(style.Text);
-    painter.drawText(QRect(0, 0, width(), line), Qt::AlignLeft | Qt::AlignVCenter,
-                     TNyLocalize::Localize("SignalIntensity", "Signal intensity"));
-    if (overTime)
-        painter.drawText(QRect(left, height() - line, right - left, line), Qt::AlignRight | Qt::AlignVCenter,
-                         TNyLocalize::Localize("TimeInSeconds", "Time in s"));
-    if (isEmpty) {
-        painter.setPen(style.Muted);
-        painter.drawText(
-            QRect(left + line, top, right - left - 2 * line, bottom - top),
-            Qt::AlignCenter | Qt::TextWordWrap,
-            TNyLocalize::Localize("NoCurves", "Measure a region in grouped series to see its curve."));
-    }
-
-    // Curves, and their numbers apart from each other.
-    struct Number {
-        int curve;
-        double y;
-    };
-    QList<Number> numbers;
-    for (int i = 0; i < m_curves.size(); ++i) {
-        if (!IsCurveVisible(i)) continue;
-        QPolygonF curve;
-        for (const QPointF& point : m_curves[i].points) curve << place(point);
-        painter.setPen(QPen(CurveColor(i, style.IsDark()), 2));
-        painter.drawPolyline(curve);
-        numbers << Number{i, curve.last().y()};
-    }
-    if (m_curves.size() < 2) return;
-    std::sort(numbers.begin(), numbers.end(), [](const Number& a, const Number& b) { return a.y < b.y; });
-    double free = 0;
-    for (const Number& number : numbers) {
-        const double y = std::max(number.y, free);
-        free = y + std::max(numberSpace, line);
-        painter.setPen(CurveColor(number.curve, style.IsDark()));
-        painter.drawText(QRectF(right + 4, y - line, 2 * line, 2 * line), Qt::AlignLeft | Qt::AlignVCenter,
-                         QString::number(number.curve + 1));
-    }
+    Plot(painter, size(), m_curves, m_hidden, {style.Text, style.Muted, style.BevelLight, style.IsDark()})
+        .Draw();
 }

@@ -13,7 +13,8 @@ public:
 
     void SetCurves(const QList<TimeCurve>& curves);
     void SetCurveVisible(int curve, bool visible);
-    bool IsCurveVisible(int curve) const { return !m_hidden.contains(curve); }
+    /// What stands here, for white paper.
+    void DrawOnPaper(QPainter& painter, const QRect& area) const;
     static QColor CurveColor(int curve, bool isDark);
 
 protected:

@@ -1,15 +1,29 @@
 #include "viewer/phases/MultiPhase.h"
 
 #include <QRegularExpression>
+#include <QTemporaryDir>
 
 #include "core/Background.h"
-#include "dicom/DcmHdrObj.h"
+#include "core/Config.h"
+#include "core/Error.h"
+#include "core/Files.h"
+#include "core/FolderContents.h"
+#include "core/Logger.h"
+#include "database/Archive.h"
+#include "database/ImageBox.h"
+#include "database/Registration.h"
+#include "database/StudyElements.h"
+#include "dicom/DcmPDFObj.h"
+#include "dicom/Uids.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "picture/measuring/RegionStatistics.h"
 #include "picture/pixels/ImageReader.h"
 #include "ui/CommandTable.h"
+#include "ui/MessageDialog.h"
 #include "ui/ThumbBar.h"
+#include "ui/language/Language.h"
+#include "viewer/CreatedObjects.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SeriesThumbnails.h"
 #include "viewer/ViewPool.h"
@@ -98,7 +112,10 @@ void MultiPhase::GroupSeries1Click() {
 }
 
 void MultiPhase::TimeIntensityCurve1Click() {
-    if (!m_form) m_form = new TTimeIntensityCurveForm(m_manager, &m_parts.window);
+    if (!m_form) {
+        m_form = new TTimeIntensityCurveForm(m_manager, &m_parts.window);
+        connect(m_form, &TTimeIntensityCurveForm::ExportWanted, this, &MultiPhase::store);
+    }
     showStudy();
     if (!m_form->isVisible()) m_form->CenterOnMonitorFromMousePosition();
     m_form->showNormal();
@@ -107,7 +124,47 @@ void MultiPhase::TimeIntensityCurve1Click() {
 }
 
 void MultiPhase::showStudy() {
-    if (m_form) m_form->LoadROIDataIntoDiagram(m_parts.studies.Study(m_parts.studies.ActiveIndex()));
+    if (!m_form) return;
+    const int index = m_parts.studies.ActiveIndex();
+    const SeriesSource* source = m_parts.studies.Source(index);
+    m_form->LoadROIDataIntoDiagram(m_parts.studies.Study(index), source && source->CanStore());
+}
+
+// The page joins the study.
+void MultiPhase::store() {
+    const TStudyInfo study = m_form->Study();
+    const QByteArray page = m_form->Page();
+    const TdcmPDFObj::Place place{study.StudyInstanceUID, GenerateUID(3), GenerateUID(4),
+                                  Archive::Instance().NextSeriesNumber(study.StudyInstanceUID)};
+    const QString work = TConfig::GetInstance()->GetInfo()->SpoolerDir(),
+                  box = Archive::Instance().Box().folder();
+    const auto write = [=]() -> std::optional<PlacedFile> {
+        if (!CreateDirectoryLogged(work)) return {};
+        const QTemporaryDir folder(work + "curve");
+        const QString pdf = folder.filePath("pdf.pdf"), file = folder.filePath("pdf.dcm");
+        try {
+            WriteFile(pdf, page);
+            TdcmPDFObj document;
+            document.CreateNewDocument(place, "Orv PDF IMPORT", true);
+            WriteStudyElements(document.Dataset, study);
+            document.LoadPDF(pdf);
+            if (document.SaveAsDICOM(file)) return PlaceFile(file, {box, false});
+        } catch (const Error& error) {
+            TLogger::getInstance()->LogError(error.what(), "MultiPhase");
+        }
+        return {};
+    };
+    RunInBackground(
+        this, write, [this, uid = study.StudyInstanceUID](const std::optional<PlacedFile>& placed) {
+            if (placed && Archive::Instance().Enter({*placed}).isEmpty()) {
+                m_parts.created.Add(placed->path, uid);
+                return m_parts.studies.Refresh(m_parts.studies.IndexOf(uid));
+            }
+            ShowMessage(m_form,
+                        {.text = TNyLocalize::Localize("CurveFailed", "The curve could not be stored."),
+                         .details = TNyLocalize::Localize("SeeLog", "The log tells why."),
+                         .type = QMessageBox::Critical});
+        });
 }
 
 // The image of the phase that the reader sees, unless it lies elsewhere in the patient: views need not go on

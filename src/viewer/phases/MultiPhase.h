@@ -20,6 +20,7 @@ private:
     void RegionCreated(const TdView* view);
     std::optional<int> imageOf(const SeriesPlace& phase, const ImagePlace& drawn) const;
     void showStudy();
+    void store();
 
     const ViewerParts m_parts;
     TMultiPhaseManager m_manager;

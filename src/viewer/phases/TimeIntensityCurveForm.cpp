@@ -1,13 +1,21 @@
 #include "viewer/phases/TimeIntensityCurveForm.h"
 
+#include <QBuffer>
 #include <QCheckBox>
 #include <QHBoxLayout>
+#include <QPainter>
+#include <QPdfWriter>
 #include <QVBoxLayout>
 
+#include "dicom/DicomDates.h"
+#include "dicom/PersonNames.h"
 #include "picture/StudyCaption.h"
 #include "ui/DialogParts.h"
+#include "ui/Styles.h"
 #include "ui/language/Language.h"
 #include "viewer/phases/CurveChart.h"
+
+constexpr int pageResolution = 96;  // dots per inch: sizes as on the screen
 
 TTimeIntensityCurveForm::TTimeIntensityCurveForm(TMultiPhaseManager& manager, QWidget* AOwner)
     : TNyCustomForm(AOwner),
@@ -31,6 +39,8 @@ TTimeIntensityCurveForm::TTimeIntensityCurveForm(TMultiPhaseManager& manager, QW
     buttons->AddAtLeft(ClearButton);
     QPushButton* CloseButton = buttons->AddButton("CloseButton", "Close");
     connect(CloseButton, &QPushButton::clicked, this, &QDialog::close);
+    ExportButton = buttons->AddMainButton("ExportButton", "Export");
+    connect(ExportButton, &QPushButton::clicked, this, &TTimeIntensityCurveForm::ExportWanted);
     auto* content = new QVBoxLayout;
     content->setSpacing(12);
     content->addWidget(m_study);
@@ -42,8 +52,9 @@ TTimeIntensityCurveForm::TTimeIntensityCurveForm(TMultiPhaseManager& manager, QW
     UpdateLanguage();
 }
 
-void TTimeIntensityCurveForm::LoadROIDataIntoDiagram(const TStudyInfo& study) {
+void TTimeIntensityCurveForm::LoadROIDataIntoDiagram(const TStudyInfo& study, bool canStore) {
     FStudyInfo = study;
+    m_canStore = canStore;
     Refresh();
 }
 
@@ -64,7 +75,41 @@ void TTimeIntensityCurveForm::Refresh() {
     m_study->setText(FStudyInfo.StudyInstanceUID.isEmpty() ? QString() : GetStudyTabCaption(FStudyInfo));
     Chart1->SetCurves(curves);
     ClearButton->setEnabled(!curves.isEmpty());
+    ExportButton->setEnabled(!curves.isEmpty() && m_canStore);
     FillLegend(int(curves.size()));
+    const QList<QCheckBox*> boxes = m_legend->findChildren<QCheckBox*>();
+    for (int i = 0; i < boxes.size(); ++i) {
+        QPixmap line(boxes[i]->iconSize());
+        line.fill(Qt::transparent);
+        QPainter(&line).fillRect(0, line.height() / 2 - 1, line.width(), 2,
+                                 CurveChart::CurveColor(i, StyleColors::Current().IsDark()));
+        boxes[i]->setIcon(line);
+    }
+}
+
+QByteArray TTimeIntensityCurveForm::Page() const {
+    const TStudyInfo& study = FStudyInfo;
+    QString age;
+    if (study.StudyDay() && study.BirthDay()) age = CalcAge(*study.StudyDay(), *study.BirthDay());
+    const QStringList heading{
+        QStringList{PNToDisplayName(study.PatientName), study.PatientSex, age}.join(' '),
+        study.StudyDate + ' ' + study.StudyTime, study.StudyDescription + ' ' + study.Modalities,
+        study.InstitutionName};
+
+    QByteArray document;
+    QBuffer buffer(&document);
+    buffer.open(QIODevice::WriteOnly);
+    QPdfWriter writer(&buffer);
+    writer.setResolution(pageResolution);
+    writer.setPageLayout({QPageSize(QPageSize::A4), QPageLayout::Landscape, QMarginsF(15, 15, 15, 15),
+                          QPageLayout::Millimeter});
+    QPainter painter(&writer);
+    QRect area(0, 0, writer.width(), writer.height()), text;
+    painter.drawText(area, Qt::AlignLeft | Qt::AlignTop | Qt::TextWordWrap, heading.join('\n'), &text);
+    area.setTop(text.bottom() + painter.fontMetrics().height());
+    Chart1->DrawOnPaper(painter, area);
+    painter.end();
+    return document;
 }
 
 // One box for each curve; none for a single one, which is always shown.

@@ -14,10 +14,17 @@ class TTimeIntensityCurveForm : public TNyCustomForm {
 public:
     TTimeIntensityCurveForm(TMultiPhaseManager& manager, QWidget* AOwner);
 
-    void LoadROIDataIntoDiagram(const TStudyInfo& study);
+    /// `canStore`: the study takes the exported page.
+    void LoadROIDataIntoDiagram(const TStudyInfo& study, bool canStore);
     void Refresh();  ///< without effect while the window is hidden
+    /// The curves that are shown, below patient and study: a PDF document of one page.
+    QByteArray Page() const;
+    const TStudyInfo& Study() const { return FStudyInfo; }
 
     void UpdateLanguage() override;
+
+signals:
+    void ExportWanted();
 
 protected:
     void showEvent(QShowEvent* event) override;
@@ -27,8 +34,9 @@ private:
 
     TMultiPhaseManager& FMultiPhaseManager;
     TStudyInfo FStudyInfo;
+    bool m_canStore = false;
     QLabel* m_study;
     CurveChart* Chart1;
     QWidget* m_legend;
-    QPushButton* ClearButton;
+    QPushButton *ClearButton, *ExportButton;
 };

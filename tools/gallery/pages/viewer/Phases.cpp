@@ -26,7 +26,7 @@ static const GalleryPage curves("curves", [] {
         manager.AddROIDataSeries(study.StudyInstanceUID, series);
     }
     auto* form = new TTimeIntensityCurveForm(manager, nullptr);
-    form->LoadROIDataIntoDiagram(study);
+    form->LoadROIDataIntoDiagram(study, true);
     return form;
 });
 static const GalleryPage group("group-series", [] {
