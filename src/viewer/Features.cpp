@@ -1,12 +1,13 @@
 #include "viewer/Features.h"
 
 #include "viewer/ImageSelection.h"
-#include "viewer/PriorStudies.h"
 #include "viewer/Printing.h"
+#include "viewer/PriorStudies.h"
 #include "viewer/SeriesListPopup.h"
 #include "viewer/StudyCommands.h"
 #include "viewer/display/ImageOrder.h"
 #include "viewer/display/PictureCommands.h"
+#include "viewer/hanging/HangingEditor.h"
 #include "viewer/output/HeaderViewer.h"
 #include "viewer/output/ImageExport.h"
 #include "viewer/output/ReportWriting.h"
@@ -26,6 +27,7 @@ std::unique_ptr<QObject> make(const ViewerParts& parts) {
 // A new feature is one line here. Where its commands stand in menus and tool panel says MenuOrder.cpp.
 // clang-format off
 constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
+    make<HangingEditor>,
     make<HeaderViewer>,
     make<ImageExport>,
     make<ImageOrder>,

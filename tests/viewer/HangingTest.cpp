@@ -1,13 +1,19 @@
 #include <QFile>
+#include <QLineEdit>
 #include <QMenu>
+#include <QPushButton>
+#include <QTableWidget>
 
 #include "ViewerInstallation.h"
 #include "core/IniFile.h"
 #include "ui/CommandTable.h"
 #include "ui/NyToolPanel.h"
+#include "ui/PreparedAnswers.h"
 #include "ui/controls/SidePanel.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
+#include "viewer/hanging/HangingProtocols.h"
+#include "viewer/reading/ToolSet.h"
 
 namespace {
 
@@ -157,4 +163,66 @@ TEST_F(Hanging, NothingOutsideTheFolderIsRead) {
     study.Modalities = "../x";
     Open({study});
     EXPECT_EQ(Parts().views.Grid(1), QPoint(1, 1));
+}
+
+TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
+    const TStudyInfo first = Study("First^Patient", {"Scan", "Scan", "Lung"});
+    const TStudyInfo next = Study("Next^Patient", {"Scan", "Scan", "Lung"});
+    Open({first});
+    const auto place = [&](int view, const char* series) {
+        Parts().placement.LoadSeriesIntoView(Parts().views.View(view), Parts().studies.PlaceOf(0, series));
+    };
+    const auto numbers = [&] {
+        QStringList ids;
+        for (const TdView* view : Parts().views.VisibleViews())
+            ids << Parts().studies.ThumbId(Parts().placement.PlaceOf(view));
+        return ids;
+    };
+    Parts().placement.SetSplitView(3, 1, 1);
+    place(1, "3/0");
+    place(2, "2/0");
+    place(3, "1/0");
+    ASSERT_TRUE(Painted());
+    Parts().views.View(1)->Display().SetImageRotationAngle(90);
+    Parts().views.View(1)->Display().SetWindow(1400, -400);
+    Parts().tools.Choose(ToolSet::Window);
+
+    QAction* command = form->Commands()->Find("HangingProtocolls1");
+    const auto save = [](const QString& name) {
+        return [name](QDialog& dialog) {
+            dialog.findChild<QLineEdit*>()->setText(name);
+            dialog.findChild<QTableWidget*>()->cellWidget(2, 5)->setProperty("currentIndex", 2);
+            dialog.findChild<QPushButton*>("btnSaveSpec")->click();
+            return dialog.result();
+        };
+    };
+    PreparedAnswers answers;
+    answers.Use([](QDialog&) { return int(QDialog::Rejected); });
+    command->trigger();
+    EXPECT_TRUE(Parts().hanging.FileOfStudy().isEmpty()) << "cancelled";
+    answers.Use(save("Lung first"));
+    command->trigger();
+
+    Open({next});
+    EXPECT_EQ(numbers(), (QStringList{"3/0", "2/0", "1/0"})) << "those of one description keep their order";
+    EXPECT_EQ(Parts().views.View(1)->Display().ImageRotationAngle(), 90);
+    EXPECT_EQ(Parts().views.View(1)->Display().WindowWidth(), 1400);
+    EXPECT_EQ(Parts().views.View(2)->Display().ImageRotationAngle(), 0);
+    EXPECT_EQ(Parts().tools.Current(), ToolSet::Window);
+
+    // Another one beside it, which rules at once.
+    Parts().placement.SetSplitView(1, 1, 1);
+    answers.Use(save("One")).Press(QMessageBox::Yes);
+    command->trigger();
+    EXPECT_EQ(form->Commands()->Menu("HPPopup")->actions().size(), 2);
+    EXPECT_FALSE(form->Commands()->Find("NextHangingProtokol1")->isEnabled());
+    EXPECT_EQ(Parts().views.VisibleViews().size(), 1);
+
+    answers.Use([](QDialog& dialog) {
+        dialog.findChild<QPushButton*>("btDelete")->click();
+        return dialog.result();
+    });
+    answers.Press(QMessageBox::Yes);
+    command->trigger();
+    EXPECT_TRUE(Parts().hanging.FileOfStudy().isEmpty());
 }

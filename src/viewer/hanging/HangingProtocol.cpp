@@ -77,9 +77,9 @@ THPArray* THangingProtocolClass::Add(const QString& key, std::unique_ptr<THPArra
     return FList.back().entry.get();
 }
 
-THPArray* THangingProtocolClass::Find(const QString& key) const {
-    const auto found =
-        std::find_if(FList.cbegin(), FList.cend(), [&](const Item& item) { return item.key == key; });
+THPArray* THangingProtocolClass::Find(const QString& key, int before) const {
+    const auto found = std::find_if(FList.cbegin(), FList.cend(),
+                                    [&](const Item& item) { return item.key == key && before-- == 0; });
     return found == FList.cend() ? nullptr : found->entry.get();
 }
 

@@ -43,7 +43,8 @@ public:
     void Match(const TStudyInfo& study);
 
     THPArray* Add(const QString& key, std::unique_ptr<THPArray> entry);
-    THPArray* Find(const QString& key) const;  ///< the first with exactly this key; null when there is none
+    /// With exactly this key; null when there is none. `before`: so many with the same key come first.
+    THPArray* Find(const QString& key, int before = 0) const;
     int Count() const { return int(FList.size()); }
     QString GetDescrAt(int index, const THPArray*& entry) const;
 

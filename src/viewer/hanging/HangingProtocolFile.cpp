@@ -1,5 +1,6 @@
 #include "viewer/hanging/HangingProtocolFile.h"
 
+#include <QFile>
 #include <algorithm>
 
 namespace {
@@ -23,15 +24,35 @@ QPoint readGrid(const IniFile& file, const QString& section, const QString& moni
             file.ReadInteger(section, monitor + "Rows" + suffix, 1)};
 }
 
+void writeGrid(IniFile& file, const QString& section, const QString& monitor, const QString& suffix,
+               const std::optional<QPoint>& grid) {
+    if (!grid) return;
+    file.WriteInteger(section, monitor + "Cols" + suffix, grid->x());
+    file.WriteInteger(section, monitor + "Rows" + suffix, grid->y());
+}
+
 }  // namespace
+
+bool HangingProtocolFile::IsSectionName(const QString& studyDescription) {
+    return !studyDescription.isEmpty() && !reserved.contains(studyDescription, Qt::CaseInsensitive);
+}
 
 QString HangingProtocolFile::FindSection(const QString& studyDescription) const {
     if (studyDescription.isEmpty()) return {};
     const QStringList wanted = sortedParts(studyDescription);
     for (const QString& section : m_file.ReadSections())
-        if (!reserved.contains(section, Qt::CaseInsensitive) && sortedParts(section) == wanted)
-            return section;
+        if (IsSectionName(section) && sortedParts(section) == wanted) return section;
     return {};
+}
+
+QString HangingProtocolFile::Match(THangingProtocolClass& model, const TStudyInfo& study) const {
+    model.FUseSubstrings = false;
+    model.SetSubStrings(SubStrings());
+    model.Match(study);
+    const QString section = FindSection(model.StudyDescription());
+    if (!section.isEmpty()) return section;
+    model.FUseSubstrings = true;
+    return FindSection(model.StudyDescription());
 }
 
 QStringList HangingProtocolFile::Alternatives(const QString& section) const {
@@ -97,4 +118,44 @@ HangingProtocol HangingProtocolFile::ReadGeneral(int alternative, const HangingD
         m_file.ReadBool(section, "BitmapOverlay" + suffixOf(alternative), defaults.bitmapOverlay);
     protocol.defaultZoom = m_file.ReadInteger(section, "DefaultZoom");
     return protocol;
+}
+
+int HangingProtocolFile::Add(const QString& section, const HangingProtocol& protocol) {
+    const int alternative = m_file.SectionExists(section) ? int(Alternatives(section).size()) : 0;
+    const QString suffix = suffixOf(alternative);
+    m_file.WriteInteger(section, "NumberOfHPs", alternative);
+    m_file.WriteString(section, "ProtocolName" + suffix, protocol.name);
+    m_file.WriteBool(section, "AutoLayout" + suffix, protocol.autoLayout);
+    writeGrid(m_file, section, "Monitor1", suffix, protocol.monitor1);
+    writeGrid(m_file, section, "Monitor2", suffix, protocol.monitor2);
+    m_file.WriteInteger(section, "PresentationMode" + suffix, protocol.presentationMode);
+    m_file.WriteInteger(section, "DefaultTool" + suffix, protocol.defaultTool);
+    m_file.WriteBool(section, "TextOverlay" + suffix, protocol.textOverlay);
+    m_file.WriteBool(section, "BitmapOverlay" + suffix, protocol.bitmapOverlay);
+    m_file.WriteInteger(section, "Scope" + suffix, protocol.scope);
+    m_file.WriteInteger(section, "NumberOfSeries" + suffix, int(protocol.series.size()) - 1);
+    for (int i = 0; i < protocol.series.size(); ++i) {
+        const QString end = QStringLiteral("[%1]").arg(i) + suffix;
+        const THPArray& hanging = protocol.series[i].hanging;
+        m_file.WriteString(section, "SeriesDescription" + end, protocol.series[i].key);
+        m_file.WriteString(section, "Tiling" + end, hanging.GetTilingAsString());
+        for (const auto& [key, value] : {std::pair("ViewNumber", hanging.FPosition),
+                                         {"Monitor", hanging.FMonitor},
+                                         {"Rotation", hanging.FRotation},
+                                         {"ZoomType", hanging.FZoomType},
+                                         {"Zoom", hanging.FZoom},
+                                         {"WindowType", hanging.FWindowType},
+                                         {"WinWidth", hanging.FWidth},
+                                         {"WinCenter", hanging.FCenter}})
+            m_file.WriteInteger(section, key + end, value);
+    }
+    return alternative;
+}
+
+bool HangingProtocolFile::Save() {
+    const QStringList sections = m_file.ReadSections();
+    const bool hasProtocol = std::any_of(sections.cbegin(), sections.cend(), [](const QString& section) {
+        return IsSectionName(section) || section.compare("GENERAL", Qt::CaseInsensitive) == 0;
+    });
+    return hasProtocol ? m_file.UpdateFile() : !QFile::exists(Path()) || QFile::remove(Path());
 }

@@ -8,7 +8,7 @@
 
 /// One protocol as a file holds it: the layout, how the window starts, and the place of each series.
 struct HangingProtocol {
-    /// A series by its key; the entry's UID is empty.
+    /// A series by its key; the entry's UID is empty when it comes from a file.
     struct Series {
         QString key;
         THPArray hanging;
@@ -44,11 +44,22 @@ public:
     /// The section for a study description, in whatever order its parts are written; empty when there is
     /// none.
     QString FindSection(const QString& studyDescription) const;
+    /// Matches the study by the file's substrings. Returns the section for it, empty when there is none.
+    QString Match(THangingProtocolClass& model, const TStudyInfo& study) const;
+    /// Whether a section may have this name.
+    static bool IsSectionName(const QString& studyDescription);
     /// Names of the alternatives of a section.
     QStringList Alternatives(const QString& section) const;
     HangingProtocol Read(const QString& section, int alternative, const HangingDefaults& defaults) const;
     /// `alternative`: only the bitmap overlay has one here.
     HangingProtocol ReadGeneral(int alternative, const HangingDefaults& defaults) const;
+
+    /// Adds an alternative behind the others, or the first one with its section. Returns its number.
+    int Add(const QString& section, const HangingProtocol& protocol);
+    void Erase(const QString& section) { m_file.EraseSection(section); }
+    /// Writes the changes; a file without any protocol is deleted. False, and a line in the log, when that
+    /// fails.
+    bool Save();
 
 private:
     void readCommon(HangingProtocol& protocol, const QString& section, const QString& suffix,

@@ -4,6 +4,7 @@
 #include <QFile>
 #include <QMenu>
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 
 #include "core/Config.h"
@@ -92,12 +93,16 @@ void HangingProtocols::addCommands() {
 }
 
 QString HangingProtocols::FileOfStudy() const {
+    const QString path = PathForStudy();
+    return QFile::exists(path) ? path : QString();
+}
+
+QString HangingProtocols::PathForStudy() const {
     const SeriesSource* source = m_parts.studies.Source(m_parts.studies.ActiveIndex());
     if (!source) return {};
     const QString name = THangingProtocolClass::GetHPIniFilename(source->Study().Modalities) + ".ini";
     if (!OutsideNames::isPlainName(name)) return {};
-    const QString path = TConfig::GetInstance()->GetInfo()->HangingsDir() + name;
-    return QFile::exists(path) ? path : QString();
+    return TConfig::GetInstance()->GetInfo()->HangingsDir() + name;
 }
 
 HangingDefaults HangingProtocols::defaults() const {
@@ -105,7 +110,7 @@ HangingDefaults HangingProtocols::defaults() const {
     return {custom.AutoTileViews, custom.ShowBitmapOverlays, custom.ApplyEmbeddedVOILut};
 }
 
-TStudyInfo HangingProtocols::matchedStudy() const {
+TStudyInfo HangingProtocols::StudyToMatch() const {
     TStudyInfo study = m_parts.studies.Study(m_parts.studies.ActiveIndex());
     study.Series.clear();
     for (const SeriesDescription& series : m_parts.studies.Series(m_parts.studies.ActiveIndex())) {
@@ -136,16 +141,10 @@ bool HangingProtocols::ApplyHangingProtocol(const QString& fileName, int protoco
         return false;
 
     m_model.FileName = fileName;
-    m_model.FUseSubstrings = false;
-    m_model.SetSubStrings(file.SubStrings());
-    m_model.Match(matchedStudy());
-    log("Comprehensive series description is: " + m_model.StudyDescription());
-    QString section = file.FindSection(m_model.StudyDescription());
-    if (section.isEmpty()) {
-        m_model.FUseSubstrings = true;
+    const QString section = file.Match(m_model, StudyToMatch());
+    log("Comprehensive series description is: " + m_model.FStudyDescr);
+    if (m_model.FUseSubstrings)
         log("Modified series descriptions after substring match: " + m_model.StudyDescription());
-        section = file.FindSection(m_model.StudyDescription());
-    }
     m_current = protocolIndex;
     // What the window remembers of grids and modes is the reader's own.
     TCustomSettings& custom = *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
@@ -171,8 +170,11 @@ void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QStr
     if (m_parts.views.DualMonitor())
         m_parts.placement.SetSplitView(protocol.monitor2->x(), protocol.monitor2->y(), 2);
     applyCommon(protocol);
+    // Series with the same description take their places in the order of the study.
+    QHash<QString, int> met;
     for (const HangingProtocol::Series& series : protocol.series) {
-        THPArray* entry = m_model.Find(m_model.SubStringMatch(series.key));
+        const QString key = m_model.SubStringMatch(series.key);
+        THPArray* entry = m_model.Find(key, met[key]++);
         if (!entry) continue;
         const QString uid = entry->FSerInstUID;
         *entry = series.hanging;
@@ -229,6 +231,52 @@ void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
     m_parts.data.autoContrast = protocol.defaultWindowing == 2;
     for (TdView* view : m_parts.views.Views())
         if (view->Filename().isEmpty()) view->FAutoContrast = m_parts.data.autoContrast;
+}
+
+HangingProtocol HangingProtocols::FromScreen(const THangingProtocolClass& study) const {
+    HangingProtocol protocol;
+    protocol.monitor1 = m_parts.views.Grid(1);
+    protocol.monitor2 = m_parts.views.Grid(2);
+    protocol.presentationMode = m_parts.sideBar.ToolbarMode();
+    const auto tool = std::find(std::begin(defaultTools), std::end(defaultTools), m_parts.tools.Chosen());
+    if (tool != std::end(defaultTools)) protocol.defaultTool = int(tool - std::begin(defaultTools));
+    const QString studyUid = m_parts.studies.ActiveStudyUid();
+    const ViewChoice choice = m_parts.viewCommands.ChoiceFor(studyUid);
+    protocol.textOverlay = choice.texts;
+    protocol.bitmapOverlay = choice.bitmapOverlay;
+    protocol.scope = choice.scope;
+
+    for (int i = 0; i < study.Count(); ++i) {
+        const THPArray* entry = nullptr;
+        const QString key = study.GetDescrAt(i, entry);
+        protocol.series.append({key, *entry});
+    }
+    for (TdView* view : m_parts.views.VisibleViews()) {
+        const SeriesPlace place = m_parts.placement.PlaceOf(view);
+        const auto series =
+            std::find_if(protocol.series.begin(), protocol.series.end(), [&](const auto& one) {
+                return place.studyUid == studyUid && one.hanging.FSerInstUID == place.seriesUid;
+            });
+        if (series != protocol.series.end()) takeFrom(view, series->hanging);
+    }
+    return protocol;
+}
+
+void HangingProtocols::takeFrom(TdView* view, THPArray& entry) const {
+    const ViewDisplay& display = view->GetActiveView()->Display();
+    entry.FMonitor = m_parts.views.MonitorOf(view);
+    // A view that stands alone may have any number.
+    entry.FPosition = m_parts.views.Grid(entry.FMonitor) == QPoint(1, 1)
+                          ? (entry.FMonitor - 1) * ViewPool::PerMonitor + 1
+                          : m_parts.views.NumberOf(view);
+    entry.SetTiling(view->GetTilingAsString());
+    const bool isFlipped = display.ImageFlipRight() || display.ImageFlipDown();
+    entry.FRotation = isFlipped ? 0 : int(std::lrint(display.ImageRotationAngle()));
+    entry.FZoom = display.ImageZoomPct();
+    entry.FZoomType = display.FitInZoom() ? 0 : entry.FZoom == 100 ? 1 : 2;
+    entry.FWidth = int(std::lrint(display.WindowWidth()));
+    entry.FCenter = int(std::lrint(display.WindowCenter()));
+    entry.FWindowType = view->FAutoContrast ? 1 : 0;
 }
 
 void HangingProtocols::placeSeries() {

@@ -22,6 +22,12 @@ public:
 
     /// The protocol file for the active study; empty when there is none.
     QString FileOfStudy() const;
+    /// Where that file is or would be; empty when the study can have none.
+    QString PathForStudy() const;
+    /// The active study with its series, as protocols are matched with it.
+    TStudyInfo StudyToMatch() const;
+    /// What the screen shows now, as a protocol for the series of the study matched.
+    HangingProtocol FromScreen(const THangingProtocolClass& study) const;
     /// True when the file's protocol for this kind of study, or its general one, now rules the screen; false
     /// for studies of split series, which are laid out automatically.
     bool ApplyHangingProtocol(const QString& fileName, int protocolIndex);
@@ -42,10 +48,10 @@ private:
     /// HangingBtn with the alternatives, and the steps between them.
     void addCommands();
     HangingDefaults defaults() const;
-    TStudyInfo matchedStudy() const;
     void applySpecific(const HangingProtocolFile& file, const QString& section, int protocolIndex);
     void applyGeneral(const HangingProtocolFile& file, int protocolIndex);
     void applyCommon(const HangingProtocol& protocol);
+    void takeFrom(TdView* view, THPArray& entry) const;
     void placeSeries();
     void hang(TdView* view, const SeriesPlace& place, const THPArray& entry);
     void whenShown(TdView* view, std::function<void()> action);

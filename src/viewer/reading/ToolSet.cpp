@@ -119,8 +119,8 @@ void ToolSet::addMagnifierCommands() {
                         .checked = [factor] { return settings().MagnifierScaleFactor == factor; }});
 }
 
-int ToolSet::Current() const {
-    return tools()[size_t(m_chosen)].choice.tool;
+ToolChoice ToolSet::Chosen() const {
+    return tools()[size_t(m_chosen)].choice;
 }
 
 void ToolSet::Choose(const ToolChoice& wanted) {

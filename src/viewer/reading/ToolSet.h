@@ -46,7 +46,8 @@ public:
     /// `window` is the owner of messages.
     ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window);
 
-    int Current() const;
+    int Current() const { return Chosen().tool; }
+    ToolChoice Chosen() const;
     /// Without effect when there is no such tool.
     void Choose(const ToolChoice& choice);
     /// By its number alone: when it is chosen already, its way stays.

@@ -1,0 +1,32 @@
+#include "viewer/hanging/HangingEditor.h"
+
+#include "ui/CommandTable.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/StudyDisplay.h"
+#include "viewer/hanging/HangingProtocolForm.h"
+#include "viewer/hanging/HangingProtocols.h"
+
+HangingEditor::HangingEditor(const ViewerParts& parts) : m_parts(parts) {
+    parts.commands.Add({.names = {"HangingProtocolls1"},
+                        .caption = "Hanging Protocols",
+                        .icon = "hanging",
+                        .run = [this] { open(); },
+                        .enabled = [this] { return !m_parts.hanging.PathForStudy().isEmpty(); }});
+}
+
+void HangingEditor::open() {
+    const HangingProtocolFile file(m_parts.hanging.PathForStudy());
+    THangingProtocolClass study;
+    const TStudyInfo record = m_parts.hanging.StudyToMatch();
+    const QString section = file.Match(study, record);
+    THangingProtocolForm form({.file = file.Path(),
+                               .section = section.isEmpty() ? study.StudyDescription() : section,
+                               .layout = m_parts.hanging.FromScreen(study),
+                               .study = record},
+                              &m_parts.window);
+    if (form.ShowModal() != QDialog::Accepted) return;
+    if (form.Result == 0) return m_parts.display.Show();
+    // What the reader has measured and set in the study stays.
+    m_parts.placement.IsPlaced = false;
+    m_parts.hanging.ApplyHangingProtocol(file.Path(), form.Result - 1);
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <QObject>
+
+#include "viewer/ViewerParts.h"
+
+/// Keeps what the reader has arranged as a hanging protocol for studies of this kind, and hangs the active
+/// study by it at once.
+class HangingEditor : public QObject {
+    Q_OBJECT
+public:
+    explicit HangingEditor(const ViewerParts& parts);
+
+private:
+    void open();
+    const ViewerParts m_parts;
+};
