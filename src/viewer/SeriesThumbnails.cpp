@@ -45,6 +45,8 @@ SeriesThumbnails::SeriesThumbnails(TThumbBar& main, TThumbBar& second, StudyMode
     connect(&m_start, &QTimer::timeout, this, &SeriesThumbnails::fetch);
     for (TThumbBar* bar : {&main, &second}) {
         connect(bar, &TThumbBar::OnDblClick, this, [this, bar] { open(*bar); });
+        connect(bar, &TThumbBar::OnMultiphaseButtonClick, this,
+                [this, bar] { emit PhasesWanted(bar->StudyInstanceUID); });
         connect(bar, &TThumbBar::ContextMenuRequested, this,
                 [this](const QString&, const QPoint& position) { emit MenuWanted(position); });
     }
@@ -93,7 +95,9 @@ void SeriesThumbnails::RefreshSeriesThumbnails(int index) {
 void SeriesThumbnails::fill(TThumbBar& bar, int index) {
     const std::vector<TThumbImage> thumbs = thumbnailsOf(index);
     QStringList texts{m_studies.StudyUid(index)};
-    for (const TThumbImage& thumb : thumbs) texts << thumb.ID + ' ' + thumb.Count + ' ' + thumb.Description;
+    for (const TThumbImage& thumb : thumbs)
+        texts << thumb.ID + (thumb.IsMemberOfSequenceGroup ? '+' : ' ') + thumb.Count + ' ' +
+                     thumb.Description;
     bar.ID = index < 0 ? QString() : QString::number(index);
     if (!m_wanted.isEmpty() && !m_start.isActive()) m_start.start();
     if (std::exchange(m_shown[&bar], texts) == texts && bar.StudyInstanceUID == texts.first()) return;
@@ -127,7 +131,8 @@ std::vector<TThumbImage> SeriesThumbnails::thumbnailsOf(int index) {
                           .Picture = known.picture,
                           .Description = captionOf(series, place.sequence),
                           .Count = QString::number(images),
-                          .SeriesInstanceUID = place.seriesUid});
+                          .SeriesInstanceUID = place.seriesUid,
+                          .IsMemberOfSequenceGroup = m_phases.value(place.studyUid).contains(place)});
     }
     const int announced = arriving ? job->CurrentSerCount() + 1 : 0;
     for (int i = int(places.size()); i < announced; ++i)
@@ -174,6 +179,11 @@ void SeriesThumbnails::arrived(const SeriesPlace& place, const FrameKey& image, 
 
 QImage SeriesThumbnails::Picture(const SeriesPlace& place) const {
     return m_pictures.value({place.seriesUid, place.sequence}).picture;
+}
+
+void SeriesThumbnails::MarkPhases(const QString& studyUid, const QList<SeriesPlace>& phases) {
+    m_phases[studyUid] = phases;
+    RefreshSeriesThumbnails(m_studies.IndexOf(studyUid));
 }
 
 void SeriesThumbnails::FocusActiveSeriesThumb() {

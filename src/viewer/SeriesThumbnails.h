@@ -35,10 +35,13 @@ public:
     void FocusActiveSeriesThumb();
     /// The picture of a series as far as it has come; null before.
     QImage Picture(const SeriesPlace& place) const;
+    /// The phases of a dynamic study have a button that lays all of them out.
+    void MarkPhases(const QString& studyUid, const QList<SeriesPlace>& phases);
     void Clear();
 
 signals:
-    void MenuWanted(const QPoint& position);  ///< by the right button in either bar; a point of the screen
+    void PhasesWanted(const QString& studyUid);  ///< by that button
+    void MenuWanted(const QPoint& position);     ///< by the right button in either bar; a point of the screen
 
 private:
     void fill(TThumbBar& bar, int index);
@@ -58,6 +61,7 @@ private:
     ViewPool& m_views;
     SeriesPlacement& m_placement;
     QHash<std::pair<QString, int>, Known> m_pictures;  ///< by series and sub-sequence
+    QHash<QString, QList<SeriesPlace>> m_phases;       ///< by study
     QHash<const TThumbBar*, QStringList>
         m_shown;  ///< what stands in a bar, to leave it alone when nothing differs
     QList<SeriesPlace> m_wanted;

@@ -11,8 +11,10 @@
 #include "picture/measuring/Kind.h"
 #include "ui/CommandTable.h"
 #include "ui/PreparedAnswers.h"
+#include "ui/ThumbBar.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/SeriesPlacement.h"
+#include "viewer/SeriesThumbnails.h"
 #include "viewer/ViewPool.h"
 #include "viewer/phases/MultiPhaseManager.h"
 #include "viewer/phases/TimeIntensityCurveForm.h"
@@ -107,6 +109,26 @@ TEST_F(Phases, TheCurveBecomesADocumentOfTheStudy) {
     EXPECT_EQ(object.ReadTagValue(Tag::SeriesNumber), "5");
     EXPECT_TRUE(TdcmPDFObj::DocumentOf(object).startsWith("%PDF"));
     EXPECT_EQ(Parts().studies.Places(0).size(), 5);
+}
+
+TEST_F(Phases, ComeOneAfterTheOtherAndAllAtOnce) {
+    Group(3);
+    const QList<SeriesPlace> places = Parts().studies.Places(0);
+    for (const auto& [command, phase] :
+         {std::pair("NextPhase1", 1), {"NextPhase1", 2}, {"NextPhase1", 0}, {"PreviousPhase1", 2}}) {
+        Parts().commands.Find(command)->trigger();
+        EXPECT_EQ(Parts().placement.PlaceOf(view), places[phase]);
+        EXPECT_EQ(view->LoadedImageNumber(), 2);
+        ASSERT_TRUE(Painted());
+    }
+    emit Parts().thumbnails.GetThumbBarOfStudy(places[0].studyUid).OnMultiphaseButtonClick();
+    QList<SeriesPlace> shown;
+    for (const TdView* other : Parts().views.VisibleViews())
+        if (!other->Filename().isEmpty()) {
+            shown << Parts().placement.PlaceOf(other);
+            EXPECT_TRUE(other->Synchronize());
+        }
+    EXPECT_EQ(shown, places.first(3));
 }
 
 TEST_F(Phases, ARegionOutsideTheGroupStaysAlone) {

@@ -90,6 +90,22 @@ MultiPhase::MultiPhase(const ViewerParts& parts) : m_parts(parts), m_manager(par
                         .menu = menu,
                         .run = [this] { TimeIntensityCurve1Click(); },
                         .enabled = hasStudy});
+    const auto isPhase = [this] {
+        return m_manager.IsSequenceGrouped(m_parts.placement.PlaceOf(m_parts.views.ActiveView()));
+    };
+    parts.commands.Add({.names = {"NextPhase1"},
+                        .caption = "Next phase",
+                        .menu = menu,
+                        .key = Qt::Key_Plus,
+                        .run = [this] { step(1); },
+                        .enabled = isPhase});
+    parts.commands.Add({.names = {"PreviousPhase1"},
+                        .caption = "Previous phase",
+                        .menu = menu,
+                        .key = Qt::Key_Minus,
+                        .run = [this] { step(-1); },
+                        .enabled = isPhase});
+    connect(&parts.thumbnails, &SeriesThumbnails::PhasesWanted, this, &MultiPhase::layOut);
     for (const TdView* view : parts.views.Views()) {
         connect(view, &TdView::OnROICreate, this, &MultiPhase::RegionCreated);
         connect(view, &TdView::OnROIDelete, this, [this](const QString& region) {
@@ -105,10 +121,50 @@ void MultiPhase::GroupSeries1Click() {
     const QString studyUid = m_parts.studies.StudyUid(study);
     const TThumbBar& bar = m_parts.thumbnails.GetThumbBarOfStudy(studyUid);
     TSeriesGroupSelectionForm form(&m_parts.window);
-    for (const SeriesPlace& place : m_parts.studies.Places(study))
+    for (const SeriesPlace& place : m_parts.studies.Places(study)) {
+        const SeriesDescription series = m_parts.studies.Description(place);
+        if (series.pdf || series.report) continue;
         form.AddSelectionItem(place, bar.GetThumbDescription(m_parts.studies.ThumbId(place)),
                               m_manager.IsSequenceGrouped(place));
-    if (form.ShowModal() == QDialog::Accepted) m_manager.SetGroup(studyUid, form.Chosen());
+    }
+    if (form.ShowModal() != QDialog::Accepted) return;
+    m_manager.SetGroup(studyUid, form.Chosen());
+    m_parts.thumbnails.MarkPhases(studyUid, form.Chosen());
+}
+
+// Sub-sequences go when their series is no longer divided.
+QList<SeriesPlace> MultiPhase::presentPhases(const QString& studyUid) const {
+    const QList<SeriesPlace> present = m_parts.studies.Places(m_parts.studies.IndexOf(studyUid));
+    QList<SeriesPlace> phases = m_manager.Group(studyUid);
+    phases.removeIf([&](const SeriesPlace& phase) { return !present.contains(phase); });
+    return phases;
+}
+
+// The same image of the next phase; behind the last one comes the first.
+void MultiPhase::step(int by) {
+    TdView* view = m_parts.views.ActiveView();
+    const SeriesPlace place = m_parts.placement.PlaceOf(view);
+    const QList<SeriesPlace> phases = presentPhases(place.studyUid);
+    const qsizetype index = phases.indexOf(place);
+    if (index < 0 || phases.size() < 2) return;
+    const SeriesPlace& next = phases[(index + by + phases.size()) % phases.size()];
+    m_parts.placement.LoadSeriesIntoView(view, next, view->LoadedImageNumber());
+}
+
+// All phases side by side, going on together.
+void MultiPhase::layOut(const QString& studyUid) {
+    const QList<SeriesPlace> phases = presentPhases(studyUid);
+    const QPoint grid = m_parts.placement.GetAutoSplitLayout(1, int(phases.size()));
+    m_parts.placement.SetSplitView(grid.x(), grid.y(), 1);
+    const QList<TdView*> views = m_parts.views.VisibleViews(1);
+    for (int i = 0; i < views.size(); ++i) {
+        if (i < phases.size())
+            m_parts.placement.LoadSeriesIntoView(views[i], phases[i]);
+        else
+            m_parts.placement.ClearView(views[i]);
+    }
+    m_parts.views.SetActiveView(views.first());
+    m_parts.commands.Find("SynchBtn")->trigger();
 }
 
 void MultiPhase::TimeIntensityCurve1Click() {

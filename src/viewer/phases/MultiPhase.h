@@ -19,6 +19,9 @@ private:
     void TimeIntensityCurve1Click();
     void RegionCreated(const TdView* view);
     std::optional<int> imageOf(const SeriesPlace& phase, const ImagePlace& drawn) const;
+    QList<SeriesPlace> presentPhases(const QString& studyUid) const;
+    void step(int by);
+    void layOut(const QString& studyUid);
     void showStudy();
     void store();
 

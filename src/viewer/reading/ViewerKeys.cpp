@@ -31,18 +31,16 @@ struct KeyCommand {
     int key;
     const char* command;
 };
-// Without any modifier. A command that a window does not have leaves its key alone.
-constexpr KeyCommand plainKeys[] = {{Qt::Key_Left, "PreviousSequence1"},
-                                    {Qt::Key_Right, "NextSeries1"},
-                                    {Qt::Key_PageUp, "PreviousSequence1"},
-                                    {Qt::Key_PageDown, "NextSeries1"},
-                                    {Qt::Key_Home, "FirstImageinseries1"},
-                                    {Qt::Key_End, "LastImageinseries1"},
-                                    {Qt::Key_B, "CloseBtn"},
-                                    {Qt::Key_H, "DICOMHeaderDump1"},
-                                    {Qt::Key_L, "actShowLightBox"},
-                                    {Qt::Key_M, "Storemeasurements1"},
-                                    {Qt::Key_P, "Druckvorschau1"}};
+// Without any modifier. A command that a window does not have leaves its key alone. "=" and "+" are one key
+// of many keyboards.
+constexpr KeyCommand plainKeys[] = {
+    {Qt::Key_Left, "PreviousSequence1"},   {Qt::Key_Right, "NextSeries1"},
+    {Qt::Key_PageUp, "PreviousSequence1"}, {Qt::Key_PageDown, "NextSeries1"},
+    {Qt::Key_Home, "FirstImageinseries1"}, {Qt::Key_End, "LastImageinseries1"},
+    {Qt::Key_Plus, "NextPhase1"},          {Qt::Key_Equal, "NextPhase1"},
+    {Qt::Key_Minus, "PreviousPhase1"},     {Qt::Key_B, "CloseBtn"},
+    {Qt::Key_H, "DICOMHeaderDump1"},       {Qt::Key_L, "actShowLightBox"},
+    {Qt::Key_M, "Storemeasurements1"},     {Qt::Key_P, "Druckvorschau1"}};
 // What the other keys do, as the menus call it.
 constexpr KeyCommand otherKeys[] = {{Qt::Key_S, "Selectactiveimage1"},
                                     {Qt::Key_Escape, "BtnStopCine"},
