@@ -1,8 +1,12 @@
 #include <QFile>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QMenu>
 #include <QPushButton>
+#include <QSpinBox>
+#include <QTabWidget>
 #include <QTableWidget>
+#include <QToolButton>
 
 #include "ViewerInstallation.h"
 #include "core/IniFile.h"
@@ -192,7 +196,7 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
         return [name](QDialog& dialog) {
             dialog.findChild<QLineEdit*>()->setText(name);
             dialog.findChild<QTableWidget*>()->cellWidget(2, 5)->setProperty("currentIndex", 2);
-            dialog.findChild<QPushButton*>("btnSaveSpec")->click();
+            dialog.findChild<QPushButton*>("btnSave")->click();
             return dialog.result();
         };
     };
@@ -224,5 +228,56 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
     });
     answers.Press(QMessageBox::Yes);
     command->trigger();
-    EXPECT_TRUE(Parts().hanging.FileOfStudy().isEmpty());
+    EXPECT_FALSE(HangingProtocolFile(Parts().hanging.FileOfStudy()).HasProtocols());
+}
+
+TEST_F(Hanging, TheEditorSaysHowAllOtherStudiesOpen) {
+    write("CT.ini",
+          "[Late.scan,Early]\nProtocolName=Old\nMonitor1Cols=2\nNumberOfSeries=1\n"
+          "SeriesDescription[0]=Late.scan\nViewNumber[0]=1\nSeriesDescription[1]=Early\nViewNumber[1]=2\n");
+    const TStudyInfo own = Study("First^Patient", {"Early", "Late scan"});
+    const TStudyInfo alike = Study("Next^Patient", {"Early", "Late, again"});
+    const TStudyInfo other = Study("Other^Patient", {"A", "B"});
+    PreparedAnswers answers;
+    const auto edit = [&](int page, const std::function<void(QDialog&)>& change) {
+        answers.Use([page, change](QDialog& dialog) {
+            dialog.findChild<QTabWidget*>()->setCurrentIndex(page);
+            change(dialog);
+            return dialog.result();
+        });
+        form->Commands()->Find("HangingProtocolls1")->trigger();
+    };
+    const auto save = [](QDialog& dialog) { dialog.findChild<QPushButton*>("btnSave")->click(); };
+
+    Open({other});
+    edit(1, [&](QDialog& dialog) {
+        dialog.findChildren<QSpinBox*>()[0]->setValue(3);
+        dialog.findChildren<QSpinBox*>()[1]->setValue(1);
+        save(dialog);
+    });
+    Open({other});
+    EXPECT_EQ(Shown(), (QStringList{"A", "B", ""}));
+    Open({alike});
+    EXPECT_EQ(Shown().size(), 3) << "not yet like those of the protocol";
+
+    // Series with "Late" count as alike; the protocol from before still holds.
+    edit(2, [&](QDialog& dialog) {
+        dialog.findChild<QTabWidget*>()->currentWidget()->findChild<QLineEdit*>()->setText("Late");
+        save(dialog);
+    });
+    for (const TStudyInfo& study : {own, alike}) {
+        Open({study});
+        EXPECT_EQ(Shown().size(), 2);
+        EXPECT_TRUE(Shown().value(0).startsWith("Late"));
+    }
+
+    edit(2, [&](QDialog& dialog) {
+        dialog.findChild<QListWidget*>()->setCurrentRow(0);
+        dialog.findChild<QToolButton*>("SpeedButton2")->click();
+        save(dialog);
+    });
+    EXPECT_EQ(Shown().size(), 3);
+    answers.Press(QMessageBox::Yes);
+    edit(1, [](QDialog& dialog) { dialog.findChild<QPushButton*>("btDelete")->click(); });
+    EXPECT_FALSE(HangingProtocolFile(Parts().hanging.FileOfStudy()).HasProtocols());
 }

@@ -15,18 +15,12 @@ HangingEditor::HangingEditor(const ViewerParts& parts) : m_parts(parts) {
 }
 
 void HangingEditor::open() {
-    const HangingProtocolFile file(m_parts.hanging.PathForStudy());
-    THangingProtocolClass study;
-    const TStudyInfo record = m_parts.hanging.StudyToMatch();
-    const QString section = file.Match(study, record);
-    THangingProtocolForm form({.file = file.Path(),
-                               .section = section.isEmpty() ? study.StudyDescription() : section,
-                               .layout = m_parts.hanging.FromScreen(study),
-                               .study = record},
-                              &m_parts.window);
+    const QString file = m_parts.hanging.PathForStudy();
+    const TStudyInfo study = m_parts.hanging.StudyToMatch();
+    THangingProtocolForm form({file, m_parts.hanging.FromScreen(study), study}, &m_parts.window);
     if (form.ShowModal() != QDialog::Accepted) return;
     if (form.Result == 0) return m_parts.display.Show();
     // What the reader has measured and set in the study stays.
     m_parts.placement.IsPlaced = false;
-    m_parts.hanging.ApplyHangingProtocol(file.Path(), form.Result - 1);
+    m_parts.hanging.ApplyHangingProtocol(file, form.Result - 1);
 }

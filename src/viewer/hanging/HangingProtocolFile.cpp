@@ -1,6 +1,5 @@
 #include "viewer/hanging/HangingProtocolFile.h"
 
-#include <QFile>
 #include <algorithm>
 
 namespace {
@@ -33,26 +32,52 @@ void writeGrid(IniFile& file, const QString& section, const QString& monitor, co
 
 }  // namespace
 
-bool HangingProtocolFile::IsSectionName(const QString& studyDescription) {
-    return !studyDescription.isEmpty() && !reserved.contains(studyDescription, Qt::CaseInsensitive);
-}
-
 QString HangingProtocolFile::FindSection(const QString& studyDescription) const {
     if (studyDescription.isEmpty()) return {};
     const QStringList wanted = sortedParts(studyDescription);
-    for (const QString& section : m_file.ReadSections())
-        if (IsSectionName(section) && sortedParts(section) == wanted) return section;
+    for (const QString& section : Sections())
+        if (sortedParts(section) == wanted) return section;
     return {};
+}
+
+QStringList HangingProtocolFile::Sections() const {
+    QStringList sections = m_file.ReadSections();
+    sections.removeIf([](const QString& name) { return reserved.contains(name, Qt::CaseInsensitive); });
+    return sections;
+}
+
+bool HangingProtocolFile::HasProtocols() const {
+    const QStringList sections = m_file.ReadSections();
+    return std::any_of(sections.cbegin(), sections.cend(), [](const QString& name) {
+        return name.compare("SubStringList", Qt::CaseInsensitive) != 0;
+    });
 }
 
 QString HangingProtocolFile::Match(THangingProtocolClass& model, const TStudyInfo& study) const {
     model.FUseSubstrings = false;
     model.SetSubStrings(SubStrings());
     model.Match(study);
-    const QString section = FindSection(model.StudyDescription());
-    if (!section.isEmpty()) return section;
+    QString found = FindSection(model.StudyDescription());
+    if (!found.isEmpty()) return found;
     model.FUseSubstrings = true;
-    return FindSection(model.StudyDescription());
+    found = FindSection(model.StudyDescription());
+    if (!found.isEmpty() || model.FStudyDescr.isEmpty()) return found;
+    // Sections that are older than the substrings.
+    const QStringList wanted = sortedParts(model.FStudyDescr);
+    for (const QString& section : Sections()) {
+        QStringList parts = SplitCommaText(section);
+        for (QString& part : parts) part = model.SubStringMatch(part);
+        if (sortedParts(JoinCommaText(parts)) == wanted) return section;
+    }
+    return {};
+}
+
+QString HangingProtocolFile::SectionFor(const TStudyInfo& study) const {
+    THangingProtocolClass model;
+    const QString section = Match(model, study);
+    if (!section.isEmpty()) return section;
+    const QString name = model.StudyDescription();
+    return reserved.contains(name, Qt::CaseInsensitive) ? QString() : name;
 }
 
 QStringList HangingProtocolFile::Alternatives(const QString& section) const {
@@ -120,11 +145,8 @@ HangingProtocol HangingProtocolFile::ReadGeneral(int alternative, const HangingD
     return protocol;
 }
 
-int HangingProtocolFile::Add(const QString& section, const HangingProtocol& protocol) {
-    const int alternative = m_file.SectionExists(section) ? int(Alternatives(section).size()) : 0;
-    const QString suffix = suffixOf(alternative);
-    m_file.WriteInteger(section, "NumberOfHPs", alternative);
-    m_file.WriteString(section, "ProtocolName" + suffix, protocol.name);
+void HangingProtocolFile::writeCommon(const HangingProtocol& protocol, const QString& section,
+                                      const QString& suffix) {
     m_file.WriteBool(section, "AutoLayout" + suffix, protocol.autoLayout);
     writeGrid(m_file, section, "Monitor1", suffix, protocol.monitor1);
     writeGrid(m_file, section, "Monitor2", suffix, protocol.monitor2);
@@ -133,6 +155,29 @@ int HangingProtocolFile::Add(const QString& section, const HangingProtocol& prot
     m_file.WriteBool(section, "TextOverlay" + suffix, protocol.textOverlay);
     m_file.WriteBool(section, "BitmapOverlay" + suffix, protocol.bitmapOverlay);
     m_file.WriteInteger(section, "Scope" + suffix, protocol.scope);
+}
+
+void HangingProtocolFile::WriteGeneral(const HangingProtocol& protocol) {
+    writeCommon(protocol, "GENERAL", {});
+    m_file.WriteInteger("GENERAL", "DefaultWindowing", protocol.defaultWindowing);
+    m_file.WriteInteger("GENERAL", "DefaultZoom", protocol.defaultZoom);
+}
+
+void HangingProtocolFile::WriteSubStrings(const QStringList& texts) {
+    m_file.EraseSection("SubStringList");
+    for (const QString& text : texts) m_file.WriteString("SubStringList", text, {});
+}
+
+void HangingProtocolFile::EraseAll() {
+    for (const QString& section : m_file.ReadSections()) m_file.EraseSection(section);
+}
+
+int HangingProtocolFile::Add(const QString& section, const HangingProtocol& protocol) {
+    const int alternative = Has(section) ? int(Alternatives(section).size()) : 0;
+    const QString suffix = suffixOf(alternative);
+    m_file.WriteInteger(section, "NumberOfHPs", alternative);
+    m_file.WriteString(section, "ProtocolName" + suffix, protocol.name);
+    writeCommon(protocol, section, suffix);
     m_file.WriteInteger(section, "NumberOfSeries" + suffix, int(protocol.series.size()) - 1);
     for (int i = 0; i < protocol.series.size(); ++i) {
         const QString end = QStringLiteral("[%1]").arg(i) + suffix;
@@ -150,12 +195,4 @@ int HangingProtocolFile::Add(const QString& section, const HangingProtocol& prot
             m_file.WriteInteger(section, key + end, value);
     }
     return alternative;
-}
-
-bool HangingProtocolFile::Save() {
-    const QStringList sections = m_file.ReadSections();
-    const bool hasProtocol = std::any_of(sections.cbegin(), sections.cend(), [](const QString& section) {
-        return IsSectionName(section) || section.compare("GENERAL", Qt::CaseInsensitive) == 0;
-    });
-    return hasProtocol ? m_file.UpdateFile() : !QFile::exists(Path()) || QFile::remove(Path());
 }

@@ -46,8 +46,12 @@ public:
     QString FindSection(const QString& studyDescription) const;
     /// Matches the study by the file's substrings. Returns the section for it, empty when there is none.
     QString Match(THangingProtocolClass& model, const TStudyInfo& study) const;
-    /// Whether a section may have this name.
-    static bool IsSectionName(const QString& studyDescription);
+    /// The same, or the name that a new section for the study gets; empty when it cannot have one.
+    QString SectionFor(const TStudyInfo& study) const;
+    QStringList Sections() const;  ///< for kinds of studies, so without "GENERAL"
+    bool Has(const QString& section) const { return Sections().contains(section); }
+    /// False when the file says nothing but which series count as alike.
+    bool HasProtocols() const;
     /// Names of the alternatives of a section.
     QStringList Alternatives(const QString& section) const;
     HangingProtocol Read(const QString& section, int alternative, const HangingDefaults& defaults) const;
@@ -56,13 +60,17 @@ public:
 
     /// Adds an alternative behind the others, or the first one with its section. Returns its number.
     int Add(const QString& section, const HangingProtocol& protocol);
+    void WriteGeneral(const HangingProtocol& protocol);
+    void WriteSubStrings(const QStringList& texts);
     void Erase(const QString& section) { m_file.EraseSection(section); }
-    /// Writes the changes; a file without any protocol is deleted. False, and a line in the log, when that
-    /// fails.
-    bool Save();
+    void EraseAll();
+    /// False, and a line in the log, when the file cannot be written. An empty one stays: else an
+    /// installation would bring its defaults back.
+    bool Save() { return m_file.UpdateFile(); }
 
 private:
     void readCommon(HangingProtocol& protocol, const QString& section, const QString& suffix,
                     const HangingDefaults& defaults) const;
+    void writeCommon(const HangingProtocol& protocol, const QString& section, const QString& suffix);
     IniFile m_file;
 };

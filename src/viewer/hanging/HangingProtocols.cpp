@@ -114,6 +114,10 @@ TStudyInfo HangingProtocols::StudyToMatch() const {
     TStudyInfo study = m_parts.studies.Study(m_parts.studies.ActiveIndex());
     study.Series.clear();
     for (const SeriesDescription& series : m_parts.studies.Series(m_parts.studies.ActiveIndex())) {
+        if (series.sequences > 1) {  // split series are laid out automatically
+            study.Series.clear();
+            break;
+        }
         TSeriesInfo info;
         info.SerDesc = series.description;
         info.SerModality = series.modality;
@@ -139,6 +143,7 @@ bool HangingProtocols::ApplyHangingProtocol(const QString& fileName, int protoco
     const QList<SeriesDescription>& series = m_parts.studies.Series(m_parts.studies.ActiveIndex());
     if (std::any_of(series.cbegin(), series.cend(), [](const auto& one) { return one.sequences > 1; }))
         return false;
+    if (!file.HasProtocols()) return false;
 
     m_model.FileName = fileName;
     const QString section = file.Match(m_model, StudyToMatch());
@@ -233,10 +238,10 @@ void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
         if (view->Filename().isEmpty()) view->FAutoContrast = m_parts.data.autoContrast;
 }
 
-HangingProtocol HangingProtocols::FromScreen(const THangingProtocolClass& study) const {
+HangingProtocol HangingProtocols::FromScreen(const TStudyInfo& study) const {
     HangingProtocol protocol;
     protocol.monitor1 = m_parts.views.Grid(1);
-    protocol.monitor2 = m_parts.views.Grid(2);
+    if (m_parts.views.DualMonitor()) protocol.monitor2 = m_parts.views.Grid(2);
     protocol.presentationMode = m_parts.sideBar.ToolbarMode();
     const auto tool = std::find(std::begin(defaultTools), std::end(defaultTools), m_parts.tools.Chosen());
     if (tool != std::end(defaultTools)) protocol.defaultTool = int(tool - std::begin(defaultTools));
@@ -244,11 +249,14 @@ HangingProtocol HangingProtocols::FromScreen(const THangingProtocolClass& study)
     const ViewChoice choice = m_parts.viewCommands.ChoiceFor(studyUid);
     protocol.textOverlay = choice.texts;
     protocol.bitmapOverlay = choice.bitmapOverlay;
+    protocol.defaultWindowing = choice.voiLut ? 0 : 1;
     protocol.scope = choice.scope;
 
-    for (int i = 0; i < study.Count(); ++i) {
+    THangingProtocolClass model;
+    HangingProtocolFile(PathForStudy()).Match(model, study);
+    for (int i = 0; i < model.Count(); ++i) {
         const THPArray* entry = nullptr;
-        const QString key = study.GetDescrAt(i, entry);
+        const QString key = model.GetDescrAt(i, entry);
         protocol.series.append({key, *entry});
     }
     for (TdView* view : m_parts.views.VisibleViews()) {

@@ -26,8 +26,8 @@ public:
     QString PathForStudy() const;
     /// The active study with its series, as protocols are matched with it.
     TStudyInfo StudyToMatch() const;
-    /// What the screen shows now, as a protocol for the series of the study matched.
-    HangingProtocol FromScreen(const THangingProtocolClass& study) const;
+    /// What the screen shows now, as a protocol for the series of the active study.
+    HangingProtocol FromScreen(const TStudyInfo& study) const;
     /// True when the file's protocol for this kind of study, or its general one, now rules the screen; false
     /// for studies of split series, which are laid out automatically.
     bool ApplyHangingProtocol(const QString& fileName, int protocolIndex);

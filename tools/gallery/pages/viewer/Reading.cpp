@@ -1,5 +1,7 @@
 // Windows that reading opens beside the diagnostic one.
 
+#include <QTabWidget>
+
 #include "Gallery.h"
 #include "viewer/display/SelectRotationDialog.h"
 #include "viewer/display/WinSettingsDialog.h"
@@ -10,10 +12,17 @@ namespace {
 
 const GalleryPage magnifierPage("magnifier", [] { return new TLupeForm(nullptr); });
 const GalleryPage rotationPage("rotation", [] { return new TSelectRotationDialog; });
-const GalleryPage hangingPage("hanging", [] {
-    HangingProtocol layout{.name = {}, .monitor1 = QPoint(2, 1), .monitor2 = {}, .series = {}};
-    for (const char* key : {"PD.FS.cor.3mm", "T1.sag.3mm", "Localizer"})
-        layout.series.append(HangingProtocol::Series{key, {}});
+QDialog* hangingForm(int page) {
+    HangingProtocol layout{.name = {}, .monitor1 = QPoint(2, 1), .monitor2 = QPoint(2, 2), .series = {}};
+    TStudyInfo study;
+    study.Modalities = "MR";
+    for (const char* text : {"PD FS cor 3mm", "T1 sag 3mm", "Localizer"}) {
+        TSeriesInfo series;
+        series.SerDesc = series.SerInstUID = text;
+        study.Series.append(series);
+        layout.series.append(HangingProtocol::Series{text, {}});
+        layout.series.last().hanging.FSerInstUID = text;
+    }
     THPArray& first = layout.series[0].hanging;
     first.FPosition = 1;
     first.FRotation = 90;
@@ -25,13 +34,13 @@ const GalleryPage hangingPage("hanging", [] {
     second.FWidth = 1400;
     second.FCenter = -400;
     second.FWindowType = 2;
-    TStudyInfo study;
-    study.Modalities = "MR";
-    return new THangingProtocolForm({.file = "MR.ini",
-                                     .section = "Localizer,PD.FS.cor.3mm,T1.sag.3mm",
-                                     .layout = layout,
-                                     .study = study});
-});
+    auto* form = new THangingProtocolForm({"MR.ini", layout, study});
+    form->findChild<QTabWidget*>()->setCurrentIndex(page);
+    return form;
+}
+const GalleryPage hangingPage("hanging", [] { return hangingForm(0); });
+const GalleryPage hangingGeneralPage("hanging-general", [] { return hangingForm(1); });
+const GalleryPage hangingSetupPage("hanging-setup", [] { return hangingForm(2); });
 const GalleryPage presetsPage("window-settings", [] { return new TWinSettingsDialog; });
 
 }  // namespace
