@@ -8,6 +8,7 @@
 #include "ui/Shortcuts.h"
 #include "ui/dialogs/KeyboardForm.h"
 #include "viewer/StudyTabs.h"
+#include "viewer/ToolButtonsForm.h"
 #include "viewer/ViewerParts.h"
 #include "viewer/hosts.h"
 
@@ -35,6 +36,15 @@ void addShortcutOverview(const ViewerParts& parts) {
          .enabled = [] { return ShortCuts != nullptr; }});
 }
 
+void addToolSelection(const ViewerParts& parts) {
+    parts.commands.Add({.names = {"oolsSelection1"},
+                        .caption = "Tools Selection",
+                        .icon = "tools",
+                        .run = [&window = parts.window, &panel = parts.toolPanel] {
+                            TToolButtonsForm(&window, panel).ShowModal();
+                        }});
+}
+
 }  // namespace
 
 void AddTopMenus(CommandTable& commands) {
@@ -55,6 +65,7 @@ void AddWindowCommands(const ViewerParts& parts) {
                         .run = [&window] { window.close(); },
                         .shortCaption = "Close"});
     addShortcutOverview(parts);
+    addToolSelection(parts);
     addHostCommand(parts, "StudyBrowserFront1", "Bring Study Browser to Front", {},
                    &IStudyBrowser::BringToFront);
     addHostCommand(parts, "PellamVersion1", "Manual", "Hilfe1", &IStudyBrowser::ShowManual);

@@ -1,7 +1,7 @@
 #include "viewer/display/SelectRotationDialog.h"
 
+#include <QHBoxLayout>
 #include <QSpinBox>
-#include <QVBoxLayout>
 
 #include "ui/DialogParts.h"
 
@@ -9,8 +9,12 @@ TSelectRotationDialog::TSelectRotationDialog(QWidget* AOwner)
     : TNyCustomForm(AOwner), SpinEdit1(new QSpinBox) {
     setWindowTitle("Enter rotation angle");
     SpinEdit1->setRange(-360, 360);
-    auto* content = new QVBoxLayout;
+    SpinEdit1->setSuffix("°");
+    auto* content = new QHBoxLayout;
+    content->setSpacing(12);
     content->addLayout(MakeField("Label1", "Enter the rotation angle in degrees:", SpinEdit1));
+    content->addWidget(MakeLabel("note", "clockwise; with a minus, the other way", "lbDirection"), 0,
+                       Qt::AlignBottom);
     auto* buttons = new TButtonRow;
     connect(buttons->AddButton("Button1", "Cancel"), &QPushButton::clicked, this, &QDialog::reject);
     connect(buttons->AddMainButton("Button2", "Accept"), &QPushButton::clicked, this, &QDialog::accept);

@@ -9,6 +9,7 @@
 #include "database/Archive.h"
 #include "database/ReadStudies.h"
 #include "viewer/DualMonitor.h"
+#include "viewer/ToolButtonsForm.h"
 #include "viewer/ViewerForm.h"
 
 namespace {
@@ -37,6 +38,10 @@ const GalleryPage page("viewer", [] {
     return form;
 });
 
+const GalleryPage toolsPage("tool-selection", [] {
+    auto* viewer = new TViewerForm;
+    return new TToolButtonsForm(viewer, viewer->Parts().toolPanel);
+});
 const GalleryPage monitorsPage("dual-mode-dialog", [] { return new TDualModeDialog; });
 
 }  // namespace
