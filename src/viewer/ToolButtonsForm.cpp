@@ -32,7 +32,8 @@ class ToolCell : public QStyledItemDelegate {
 public:
     explicit ToolCell(QListWidget* list) : QStyledItemDelegate(list), m_list(list) {}
 
-    void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override {
+    void paint(QPainter* painter, const QStyleOptionViewItem& option,
+               const QModelIndex& index) const override {
         const StyleColors& colors = StyleColors::Current();
         const bool isInBar = index.data(IsInBar).toBool();
         const QColor color = !index.data(IsAvailable).toBool() ? colors.Disabled
@@ -108,10 +109,7 @@ void addItem(QListWidget* list, const QToolButton& button, const QString& text, 
 }  // namespace
 
 TToolButtonsForm::TToolButtonsForm(QWidget* AOwner, TNyToolPanel& panel)
-    : TNyForm(AOwner),
-      m_panel(panel),
-      lvTools(makeList("lvTools")),
-      lvToolBar(makeList("lvToolBar")) {
+    : TNyForm(AOwner), m_panel(panel), lvTools(makeList("lvTools")), lvToolBar(makeList("lvToolBar")) {
     setWindowTitle("Tools");
     setMinimumSize(985, 550);
     SetCloseOnEscape(true);
@@ -129,10 +127,11 @@ TToolButtonsForm::TToolButtonsForm(QWidget* AOwner, TNyToolPanel& panel)
     content->addWidget(lvToolBar, 0, Qt::AlignHCenter);
 
     auto* buttons = new TButtonRow;
-    buttons->AddAtLeft(MakeLabel("note",
-                                 "The tool bar changes at once. Not saved as default, it lasts until the next "
-                                 "study.",
-                                 "lbDefault"));
+    buttons->AddAtLeft(
+        MakeLabel("note",
+                  "The tool bar changes at once. Not saved as default, it lasts until the next "
+                  "study.",
+                  "lbDefault"));
     QPushButton* save = buttons->AddMainButton("SaveasDefault1", "Save as Default");
     save->setDefault(false);  // Enter belongs to the list of tools
     connect(save, &QPushButton::clicked, this, &TToolButtonsForm::SaveAsDefault);
@@ -250,8 +249,8 @@ void TToolButtonsForm::ShowWhatCanBeDone() {
     else if (tool && !isAvailable)
         note = TNyLocalize::Localize("ToolNotAvailable", "“%1” is not available.").arg(tool->text());
     else if (slot && count == TNyToolPanel::SlotCount)
-        note = TNyLocalize::Localize("ToolBarFull", "The bar is full: Insert replaces “%1”.")
-                   .arg(slot->text());
+        note =
+            TNyLocalize::Localize("ToolBarFull", "The bar is full: Insert replaces “%1”.").arg(slot->text());
     m_note->setText(note);
 }
 
