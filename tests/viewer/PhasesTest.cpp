@@ -131,12 +131,15 @@ TEST_F(Phases, ComeOneAfterTheOtherAndAllAtOnce) {
     EXPECT_EQ(shown, places.first(3));
 }
 
-TEST_F(Phases, ARegionOutsideTheGroupStaysAlone) {
-    Group(0);
-    DrawRegion();
-    EXPECT_EQ(Regions().size(), 1);
-    QTest::qWait(0);
-    EXPECT_EQ(Regions().size(), 1);
+TEST_F(Phases, ARegionWithoutOtherPhasesStaysAlone) {
+    for (const int phases : {0, 1}) {
+        Group(phases);
+        DrawRegion();
+        QTest::qWait(100);
+        EXPECT_EQ(Regions().size(), 1);
+        Parts().data.measurements.Undo().undo();
+        EXPECT_TRUE(Regions().isEmpty());
+    }
 }
 
 TEST(TimeCurves, FollowTheirRegionsInTheOrderOfTime) {

@@ -108,6 +108,10 @@ MultiPhase::MultiPhase(const ViewerParts& parts) : m_parts(parts), m_manager(par
     connect(&parts.thumbnails, &SeriesThumbnails::PhasesWanted, this, &MultiPhase::layOut);
     for (const TdView* view : parts.views.Views()) {
         connect(view, &TdView::OnROICreate, this, &MultiPhase::RegionCreated);
+        // While a region is dragged, the store tells nobody: its curve follows the mouse.
+        connect(view, &TdView::OnMouseMove, this, [this](const TdView*, const QMouseEvent* event) {
+            if (m_form && event->buttons() & Qt::LeftButton) m_form->Refresh();
+        });
         connect(view, &TdView::OnROIDelete, this, [this](const QString& region) {
             m_parts.data.measurements.Remove(m_manager.OthersOf(region));
         });
@@ -268,16 +272,18 @@ void MultiPhase::RegionCreated(const TdView* view) {
     RunInBackground(
         this, [sampling] { return sampling.Run(); },
         [=, this, &store](const QList<Sampling::Sample>& samples) {
-            if (!store.At(region)) return;  // deleted meanwhile, or its study is closed
+            const auto isMeasured = [](const Sampling::Sample& sample) {
+                return !sample.region.text.isEmpty();
+            };
+            // It may have been deleted meanwhile, or its study closed.
+            if (!store.At(region) || std::count_if(samples.begin(), samples.end(), isMeasured) < 2) return;
             TROIDataSeries series;
             store.Undo().beginMacro({});
-            for (int i = 0; i < samples.size(); ++i) {
-                if (i == sampling.drawn)
-                    series << PhaseRegion{region, samples[i].time};
-                else if (!samples[i].region.text.isEmpty())
-                    series << PhaseRegion{store.Add(samples[i].region), samples[i].time};
-            }
+            for (int i = 0; i < samples.size(); ++i)
+                if (isMeasured(samples[i]))
+                    series << PhaseRegion{i == sampling.drawn ? region : store.Add(samples[i].region),
+                                          samples[i].time};
             store.Undo().endMacro();
-            if (series.size() > 1) m_manager.AddROIDataSeries(place.studyUid, series);
+            m_manager.AddROIDataSeries(place.studyUid, series);
         });
 }
