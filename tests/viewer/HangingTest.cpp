@@ -182,7 +182,8 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
             ids << Parts().studies.ThumbId(Parts().placement.PlaceOf(view));
         return ids;
     };
-    Parts().placement.SetSplitView(3, 1, 1);
+    Parts().placement.SetSplitView(4, 1, 1);
+    place(4, "3/0");
     place(1, "3/0");
     place(2, "2/0");
     place(3, "1/0");
@@ -208,7 +209,8 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
     command->trigger();
 
     Open({next});
-    EXPECT_EQ(numbers(), (QStringList{"3/0", "2/0", "1/0"})) << "those of one description keep their order";
+    EXPECT_EQ(numbers(), (QStringList{"3/0", "2/0", "1/0", "3/0"}))
+        << "those of one description keep their order";
     EXPECT_EQ(Parts().views.View(1)->Display().ImageRotationAngle(), 90);
     EXPECT_EQ(Parts().views.View(1)->Display().WindowWidth(), 1400);
     EXPECT_EQ(Parts().views.View(2)->Display().ImageRotationAngle(), 0);

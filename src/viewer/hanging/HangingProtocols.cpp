@@ -175,13 +175,16 @@ void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QStr
     if (m_parts.views.DualMonitor())
         m_parts.placement.SetSplitView(protocol.monitor2->x(), protocol.monitor2->y(), 2);
     applyCommon(protocol);
-    // Series with the same description take their places in the order of the study.
+    // Series with the same description take their places in the order of the study. More places than series:
+    // the first one stands there, too.
     QHash<QString, int> met;
     for (const HangingProtocol::Series& series : protocol.series) {
         const QString key = m_model.SubStringMatch(series.key);
         THPArray* entry = m_model.Find(key, met[key]++);
-        if (!entry) continue;
-        const QString uid = entry->FSerInstUID;
+        const THPArray* first = m_model.Find(key);
+        if (!first) continue;
+        const QString uid = (entry ? entry : first)->FSerInstUID;
+        if (!entry) entry = m_model.Add(key, std::make_unique<THPArray>());
         *entry = series.hanging;
         entry->FSerInstUID = uid;
     }
@@ -265,7 +268,14 @@ HangingProtocol HangingProtocols::FromScreen(const TStudyInfo& study) const {
             std::find_if(protocol.series.begin(), protocol.series.end(), [&](const auto& one) {
                 return place.studyUid == studyUid && one.hanging.FSerInstUID == place.seriesUid;
             });
-        if (series != protocol.series.end()) takeFrom(view, series->hanging);
+        if (series == protocol.series.end()) continue;
+        if (series->hanging.FPosition < 1) {
+            takeFrom(view, series->hanging);
+        } else {  // the same series stands in another view, too
+            HangingProtocol::Series again = *series;
+            takeFrom(view, again.hanging);
+            protocol.series.append(again);
+        }
     }
     return protocol;
 }
