@@ -15,7 +15,7 @@ namespace {
 constexpr int startStepMs = 20;
 constexpr int lookEveryMs = 500;
 constexpr int stopStepMs = 1000;
-constexpr quint32 mostStopSteps = 200;
+constexpr quint32 maxStopSteps = 200;
 
 // The storage server with the thread that it runs in.
 class ServerThread {
@@ -122,7 +122,7 @@ bool QuorinService::Run() {
     SetStatus(ServiceStatus::StopPending, checkPoint, 10000);
     while (!server->WaitForStop(stopStepMs)) {
         SetStatus(ServiceStatus::StopPending, ++checkPoint, 10000);
-        if (checkPoint <= mostStopSteps) continue;
+        if (checkPoint <= maxStopSteps) continue;
         LogEvent(EventLog::Type::Error, ServiceEvents::CannotStop, "timeout reached");
         server.release()->Abandon();
         return false;

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr Uint32 headerBytes = 64, mostSegments = 15;
+constexpr Uint32 headerBytes = 64, maxSegments = 15;
 
 bool hasSoundSegments(DcmPixelSequence& pixels, Uint32 fragment) {
     DcmPixelItem* item = nullptr;
@@ -16,7 +16,7 @@ bool hasSoundSegments(DcmPixelSequence& pixels, Uint32 fragment) {
     if (pixels.getItem(item, fragment).bad() || item->getLength() < headerBytes) return false;
     if (item->getUint8Array(bytes).bad() || !bytes) return false;
     const Uint32 segments = littleEndian(bytes);
-    if (segments < 1 || segments > mostSegments) return false;
+    if (segments < 1 || segments > maxSegments) return false;
     Uint32 before = headerBytes;
     for (Uint32 i = 1; i <= segments; ++i) {
         const Uint32 offset = littleEndian(bytes + 4 * i);

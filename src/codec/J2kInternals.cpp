@@ -39,7 +39,7 @@ namespace J2kInternals {
 namespace {
 
 // Which way the colours of older ultrasound and film objects lie when their header does not say so.
-Uint16 usualPlanarConfiguration(DcmItem& dataset, const OFString& photometricInterpretation) {
+Uint16 defaultPlanarConfiguration(DcmItem& dataset, const OFString& photometricInterpretation) {
     OFString sopClass;
     dataset.findAndGetOFString(DCM_SOPClassUID, sopClass);
     if (sopClass == UID_RETIRED_HardcopyColorImageStorage) return 1;
@@ -161,7 +161,7 @@ OFCondition ImageParameters::read(DcmItem* dataset, ImageParameters& parameters)
     dataset->findAndGetUint16(DCM_PlanarConfiguration, parameters.planarConfiguration);
     if (parameters.planarConfiguration > 1)
         parameters.planarConfiguration =
-            usualPlanarConfiguration(*dataset, parameters.photometricInterpretation);
+            defaultPlanarConfiguration(*dataset, parameters.photometricInterpretation);
     return result;
 }
 

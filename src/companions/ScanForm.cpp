@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int usualResolution = 300;
+constexpr int defaultResolution = 300;
 
 QComboBox* makeList(const char* name) {
     auto* list = new QComboBox;
@@ -102,7 +102,7 @@ void TScanForm::ShowScanner() {
 
     cbResolution->clear();
     for (int dpi : scanner.resolutions) cbResolution->addItem(QString("%1 dpi").arg(dpi), dpi);
-    const int usual = cbResolution->findData(before.resolution > 0 ? before.resolution : usualResolution);
+    const int usual = cbResolution->findData(before.resolution > 0 ? before.resolution : defaultResolution);
     cbResolution->setCurrentIndex(usual >= 0 ? usual : cbResolution->count() - 1);
 
     cbColour->clear();

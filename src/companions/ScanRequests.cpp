@@ -12,7 +12,7 @@
 namespace {
 
 constexpr int heartbeat = 10000;
-constexpr int mostPages = 1000;
+constexpr int maxPages = 1000;
 constexpr int pipeDelay = 2000;
 
 struct Scanned {
@@ -38,7 +38,7 @@ Scanned scan(const ScanChoice& choice, const QString& prefix, bool isOneFile) {
         written = file + " cannot be written";
         return false;
     };
-    result.problem = ScanPages(choice, isOneFile ? 1 : mostPages, keep);
+    result.problem = ScanPages(choice, isOneFile ? 1 : maxPages, keep);
     if (!written.isEmpty()) result.problem = written;
     return result;
 }

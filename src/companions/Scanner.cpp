@@ -202,14 +202,14 @@ QList<ScannerInfo> FindScanners() {
     return found;
 }
 
-QString ScanPages(const ScanChoice& choice, int mostPages, const std::function<bool(const QImage&)>& page) {
+QString ScanPages(const ScanChoice& choice, int maxPages, const std::function<bool(const QImage&)>& page) {
     if (!isReady()) return textOf(SANE_STATUS_UNSUPPORTED);
     Scanner scanner(choice.device);
     if (scanner.Status() != SANE_STATUS_GOOD) return textOf(scanner.Status());
     setUp(scanner, choice);
     SANE_Status status = SANE_STATUS_GOOD;
     int pages = 0;
-    while (pages < mostPages) {
+    while (pages < maxPages) {
         QImage scanned;
         status = readPage(scanner.Handle(), scanned);
         if (status != SANE_STATUS_GOOD) break;

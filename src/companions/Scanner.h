@@ -25,4 +25,4 @@ struct ScanChoice {
 QList<ScannerInfo> FindScanners();
 /// Each page is handed over as it comes; false ends the scan. An empty text, or why there is no page or no
 /// more: pages before that count.
-QString ScanPages(const ScanChoice& choice, int mostPages, const std::function<bool(const QImage&)>& page);
+QString ScanPages(const ScanChoice& choice, int maxPages, const std::function<bool(const QImage&)>& page);

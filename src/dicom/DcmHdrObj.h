@@ -26,8 +26,8 @@ struct ElementRef {
 /// one built in memory), a sequence (holds items, no elements) and an item of a sequence (holds elements as a
 /// header does). A header owns everything below it.
 ///
-/// Reading stops at the pixel data, whose place is kept. The toolkit's dataset of the same file is opened
-/// only when pixels are asked for. Look-ups are safe from several threads as long as nobody changes the
+/// Reading stops at the pixel data, whose place is kept. Whoever asks for pixels makes the toolkit
+/// open the file, too. Look-ups are safe from several threads as long as nobody changes the
 /// object.
 class TdcmHdrObj : public TdcmBaseObj {
 public:

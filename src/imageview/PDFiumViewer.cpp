@@ -28,7 +28,7 @@
 namespace {
 
 constexpr double pointsPerInch = 72, screenDpi = 96;
-constexpr int leastZoom = 5, mostZoom = 800;
+constexpr int leastZoom = 5, maxZoom = 800;
 constexpr int margin = 8;
 
 QString text(const QString& key, const QString& english) {
@@ -195,7 +195,7 @@ void TPDFiumViewer::updateCounter() {
 
 void TPDFiumViewer::SetZoomPercentage(int percent) {
     m_fit = Fit::None;
-    m_zoom = std::clamp(percent, leastZoom, mostZoom);
+    m_zoom = std::clamp(percent, leastZoom, maxZoom);
     render();
 }
 
@@ -216,7 +216,7 @@ void TPDFiumViewer::applyFit() {
     if (m_fit == Fit::Width) m_zoom = int(100 * (room.width() - bar) / size.width());
     if (m_fit == Fit::Page)
         m_zoom = int(100 * std::min(room.width() / size.width(), room.height() / size.height()));
-    m_zoom = std::clamp(m_zoom, leastZoom, mostZoom);
+    m_zoom = std::clamp(m_zoom, leastZoom, maxZoom);
     render();
 }
 

@@ -18,7 +18,7 @@ namespace {
 
 enum Grouping { DifferentStudies, DifferentSeries, SameSeries };
 constexpr char secondaryCapture[] = "1.2.840.10008.5.1.4.1.1.7";
-constexpr int mostNamed = 12;  // images in the message
+constexpr int maxNamed = 12;  // images in the message
 
 // DICOM has a point whatever the place.
 QString textOf(double number) {
@@ -70,7 +70,7 @@ QStringList problemsOf(const QList<ImportThumbPtr>& items) {
                 << TNyLocalize::Localize("ImportImage", "Image") + ' ' + QString::number(i + 1);
     QStringList lines;
     for (auto problem = images.begin(); problem != images.end(); ++problem) {
-        QStringList named = problem->mid(0, mostNamed);
+        QStringList named = problem->mid(0, maxNamed);
         if (named.size() < problem->size()) named << "...";
         lines << named.join(", ") << problem.key();
     }

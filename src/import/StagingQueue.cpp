@@ -7,11 +7,11 @@
 #include "core/Logger.h"
 
 namespace {
-constexpr int mostAtOnce = 4;  // photographs take a hundred megabytes each while they are converted
+constexpr int maxAtOnce = 4;  // photographs take a hundred megabytes each while they are converted
 }
 
 StagingQueue::StagingQueue(const QString& folder, QObject* parent) : QObject(parent), m_folder(folder) {
-    m_pool.setMaxThreadCount(std::clamp(QThread::idealThreadCount() - 1, 1, mostAtOnce));
+    m_pool.setMaxThreadCount(std::clamp(QThread::idealThreadCount() - 1, 1, maxAtOnce));
 }
 
 StagingQueue::~StagingQueue() {

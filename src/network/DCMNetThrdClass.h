@@ -57,8 +57,8 @@ public:
     TStoreSettings StoreSettings;     ///< those of the application at creation
     /// The owner's end handler, on the UI thread. An owner that dies before takes it off.
     std::function<void(TDCMNetThrdClass&)> OnTerminate;
-    /// Units of the job, and images of the move under way. On the UI thread, at most 20 times a second and
-    /// once at the end.
+    /// Units of the job, and images of the move under way. Called on the UI
+    /// thread, not for every image, but certainly for the last.
     std::function<void(int position, int maximum)> OnUnits, OnMove;
 
     /// Titles are kept as 16 characters. The remote one follows the rows of a retrieve.

@@ -11,9 +11,9 @@
 
 class QThread;
 
-/// The queue of all network jobs. Retrieves run one at a time in the order in which they came; sends and
-/// moves run at once beside them. Everything here belongs to the UI thread; jobs that end are told to their
-/// owner (OnTerminate), then to everybody (JobEnded).
+/// The queue of all network jobs. A retrieve waits for those before it, other jobs for nobody. Everything
+/// here belongs to the UI thread; jobs that end are told to their owner (OnTerminate), then to everybody
+/// (JobEnded).
 class TDcmNetThreadHandler : public QObject {
     Q_OBJECT
 public:

@@ -14,9 +14,9 @@
 namespace {
 
 // More than this many silent connections at a time are an attack or a fault: the oldest gives way.
-constexpr size_t mostWaiting = 256;
+constexpr size_t maxWaiting = 256;
 // Who comes with a whole request gets his turn before the newest could push him out.
-constexpr size_t mostAtOnce = 64;
+constexpr size_t maxAtOnce = 64;
 
 // Tells the system to report the socket as readable only when so many bytes are there (or its peer is gone).
 void wakeAt(int socket, size_t bytes) {
@@ -69,7 +69,7 @@ std::optional<IncomingConnections::Connection> IncomingConnections::Next(const W
                 close(connection.socket);
             }
             for (size_t i = 0; i < m_listening.size(); ++i)
-                for (size_t n = 0; entries[i + 1].revents && n < mostAtOnce && acceptFrom(m_listening[i]);)
+                for (size_t n = 0; entries[i + 1].revents && n < maxAtOnce && acceptFrom(m_listening[i]);)
                     ++n;
         }
         if (Clock::now() >= end) return {};
@@ -85,7 +85,7 @@ bool IncomingConnections::acceptFrom(int listening) {
         closeOldest();
         return false;
     }
-    if (m_waiting.size() >= mostWaiting) closeOldest();
+    if (m_waiting.size() >= maxWaiting) closeOldest();
     wakeAt(socket, m_headerSize);
     m_waiting.push_back({{socket, listening}, Clock::now() + m_timeLimit});
     return true;

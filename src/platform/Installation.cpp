@@ -22,7 +22,7 @@
 namespace {
 
 constexpr int standardPort = 104;
-constexpr int usualOtherPort = 11112;
+constexpr int defaultUserPort = 11112;
 constexpr int lastPort = 65535;
 constexpr int longestWaitMs = 30000;
 constexpr char convertingMarker[] = "TESSARO_CONVERTS_SERVER_INI";
@@ -130,7 +130,7 @@ int Installation::choosePort() {
     // A trial installation never takes the standard port, whoever starts it.
     if (qEnvironmentVariableIsEmpty("TESSARO_ROOT") && canListen(standardPort) && reserve(standardPort))
         return standardPort;
-    for (int port = usualOtherPort; port <= lastPort; ++port)
+    for (int port = defaultUserPort; port <= lastPort; ++port)
         if (canListen(port) && reserve(port)) return port;
     return 0;
 }

@@ -8,7 +8,7 @@
 namespace {
 
 // With so many waiting nobody is there to take them: one refresh serves for all.
-constexpr qsizetype mostImages = 5000;
+constexpr qsizetype maxImages = 5000;
 constexpr std::chrono::milliseconds gatheringTime(100);
 
 void postToBrowsers(const QString& text) {
@@ -39,7 +39,7 @@ void ViewerNotices::imageRegistered(const QString& study, const QString& series,
         QStringLiteral(R"({"study_iuid":"%1","series_iuid":"%2","sop_iuid":"%3"})").arg(study, series, sop);
     add([&](News& news) {
         news.images << text;
-        if (news.images.size() <= mostImages) return;
+        if (news.images.size() <= maxImages) return;
         news.images.clear();
         news.refresh = true;
     });

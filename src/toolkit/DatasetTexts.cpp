@@ -1,5 +1,5 @@
-// Texts, through the suite's own character sets: DCMTK's conversion knows no Japanese here and refuses every
-// byte above 127 when no set is named.
+// Texts, through the suite's own character sets. That of DCMTK lacks Japanese on Debian, and fails at
+// umlauts in files that name no set.
 #include <vector>
 
 #include "toolkit/Dataset.h"

@@ -10,7 +10,7 @@
 namespace {
 
 constexpr int storeSeconds = 300;
-constexpr std::size_t mostContexts = 128;
+constexpr std::size_t maxContexts = 128;
 
 const std::vector<std::string> plainSyntaxes = {UID_LittleEndianExplicitTransferSyntax,
                                                 UID_LittleEndianImplicitTransferSyntax};
@@ -159,7 +159,7 @@ std::vector<StoreScu::Batch> StoreScu::plan() const {
         if (m_convertsToSecondaryCapture && sopClass != UID_SecondaryCaptureImageStorage)
             for (const auto& context : contextsFor(UID_SecondaryCaptureImageStorage, members))
                 contexts.push_back(context);
-        if (batches.back().contexts.size() + contexts.size() > mostContexts) batches.emplace_back();
+        if (batches.back().contexts.size() + contexts.size() > maxContexts) batches.emplace_back();
         Batch& batch = batches.back();
         batch.contexts.insert(batch.contexts.end(), contexts.begin(), contexts.end());
         batch.files.insert(batch.files.end(), members.begin(), members.end());

@@ -349,8 +349,9 @@ bool ConvertSR2Html(const char16_t* inputDcmFile, char16_t* output, int* len, co
 bool ConvertSR2HtmlFile(const char16_t* inputDcmFile, const char16_t* outputHtmlFile, const char16_t* cssFile,
                         int readFlags, int renderFlags);
 
-/// Sends all that the named logger writes to the callback, and nowhere else. An empty pattern gives the
-/// message alone; a null callback detaches. Levels: 0, 10000, ... 60000 for everything, debug, ... nothing.
+/// Sends all that the named logger writes to the callback, and nowhere else. Without a pattern
+/// there is the message alone; without a callback the log goes its own way again. Levels: 0, 10000, ... 60000
+/// for everything, debug, ... nothing.
 void ConfigureCallbackAppender(const char16_t* logName, TolvaneLogCallback callback, const char16_t* pattern);
 void SetLogLevel(const char16_t* logName, std::uint32_t logLevel);
 const char16_t* GetLogNameDcmtk();
@@ -364,7 +365,7 @@ void SetUidRoot(const char16_t* root);
 /// Ends the Find, Move, Store or Print that runs on this request object, from any thread. The caller keeps
 /// the object alive meanwhile. The request then returns false, after 5 seconds at the latest.
 void CancelRequest(void* request);
-/// Why the calling thread's last request failed, in a few English words; empty after success. status becomes
+/// The reason of the last failure in this thread, in English, or an empty text. status becomes
 /// the DIMSE status that the peer gave, else 0. The text is valid until the thread's next request.
 const char16_t* GetRequestError(std::uint32_t* status);
 

@@ -49,7 +49,7 @@ public:
 
     /// Adds a command; its names must be new. The action belongs to the table.
     QAction* Add(const Command& command);
-    /// By any of its names, in any case; null when absent.
+    /// Every name finds it, however it is capitalised. Null: there is none.
     QAction* Find(const QString& name) const;
     /// All names of a command, the first being the objectName.
     QStringList Names(const QAction* action) const;

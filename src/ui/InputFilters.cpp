@@ -43,7 +43,7 @@ qsizetype longest(TInputKind kind) {
     }
 }
 
-// Says no and changes nothing: Qt then takes back the keystroke or the paste.
+// A refusal is enough: Qt restores the text before the input.
 class InputValidator : public QValidator {
 public:
     InputValidator(TInputKind kind, QObject* parent) : QValidator(parent), m_kind(kind) {}

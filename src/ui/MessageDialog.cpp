@@ -19,7 +19,7 @@ namespace {
 using Button = QMessageBox::StandardButton;
 
 constexpr int narrowestText = 320;
-constexpr int mostLines = 15;  // of the details; more of them scroll
+constexpr int maxLines = 15;  // of the details; more of them scroll
 
 struct ButtonText {
     Button button;
@@ -142,13 +142,13 @@ private:
     // However long a list is, the buttons stay on the screen.
     static QWidget* Details(const QString& text) {
         QLabel* label = TextLabel("note", text);
-        if (text.count('\n') < mostLines) return label;
+        if (text.count('\n') < maxLines) return label;
         auto* area = new QScrollArea;
         area->setFrameShape(QFrame::NoFrame);
         area->setWidgetResizable(true);
         area->setWidget(label);
         area->setMinimumWidth(label->minimumWidth() + area->verticalScrollBar()->sizeHint().width());
-        area->setFixedHeight(mostLines * label->fontMetrics().lineSpacing());
+        area->setFixedHeight(maxLines * label->fontMetrics().lineSpacing());
         return area;
     }
 

@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr int usualInterval = 5000, whileRetrieving = 2000;  // ms
+constexpr int defaultInterval = 5000, whileRetrieving = 2000;  // ms
 
 }  // namespace
 
@@ -95,7 +95,7 @@ void StudyDisplay::UpdateTimerTimer() {
     const int active = m_parts.studies.ActiveIndex();
     if (active < 0) return;
     const bool retrieving = TDcmNetThreadHandler::Instance().RunningRetrieve() != nullptr;
-    UpdateTimer.start(retrieving ? whileRetrieving : usualInterval);
+    UpdateTimer.start(retrieving ? whileRetrieving : defaultInterval);
     if (FAutoTileActivated && readerIsBusy()) return;
     for (int index = 0; index < m_parts.studies.Count(); ++index) m_parts.studies.Refresh(index);
     if (FAutoTileActivated) return;  // also when the study has been deleted: its picture stays

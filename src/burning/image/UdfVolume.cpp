@@ -31,7 +31,7 @@ constexpr std::uint16_t revision = 0x0102;
 constexpr std::uint32_t mainSequence = 32, reserveSequence = 48, sequenceBlocks = 16;
 constexpr std::uint32_t integrityBlock = 64, firstAnchor = 256;
 constexpr std::uint32_t largestExtent = (1u << 30) - blockSize;
-constexpr std::size_t tagSize = 16, mostExtents = 234;
+constexpr std::size_t tagSize = 16, maxExtents = 234;
 constexpr std::uint64_t firstUniqueId = 16;  // the numbers below belong to the system, 0 to the root
 constexpr std::uint32_t readable = 0x1084, readableAndExecutable = 0x14A5;
 constexpr int folderBit = 0x02, parentBit = 0x08;
@@ -141,7 +141,7 @@ UdfVolume::UdfVolume(const ImageEntry& root, const std::u16string& volumeName, c
         if (compressed(entry.name).size() > 255)
             throw std::length_error("'" + CharacterSets::utf8(entry.name) +
                                     "': the name is too long for a disc.");
-        if (entry.size > std::uint64_t(largestExtent) * mostExtents)
+        if (entry.size > std::uint64_t(largestExtent) * maxExtents)
             throw std::length_error("'" + CharacterSets::utf8(entry.name) +
                                     "': the file is too large for a disc.");
         m_items[index].firstChild = m_items.size();

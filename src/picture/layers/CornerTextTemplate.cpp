@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int mostTags = 6, mostBlocks = 6;
+constexpr int maxTags = 6, maxBlocks = 6;
 constexpr TTagArray instanceNumber{0x0020, 0x0013}, perFrameGroups{0x5200, 0x9230};
 const QString Empty = QStringLiteral("EMPTY"), Decimal = QStringLiteral("$DECIMAL("),
               SequenceBegin = QStringLiteral("$SEQ_BEG"), SequenceEnd = QStringLiteral("$SEQ_END");
@@ -60,7 +60,7 @@ public:
         bool width = false, center = false, zoom = false;
         for (qsizetype i = 0; i < text.size();) {
             const QStringView rest = QStringView(text).mid(i);
-            if (rest.startsWith(SequenceBegin) && m_blocks < mostBlocks && m_base) {
+            if (rest.startsWith(SequenceBegin) && m_blocks < maxBlocks && m_base) {
                 const auto end = text.indexOf(SequenceEnd, i);
                 if (end >= 0) {
                     ++m_blocks;
@@ -113,7 +113,7 @@ private:
     // Fills in the element at this place, with the directive behind it.
     bool Tag(const TdcmHdrObj* dataset, const QString& text, qsizetype& i, int& tags, QString& result) const {
         const auto end = text[i] == '[' ? text.indexOf(']', i) : -1;
-        if (end < 0 || tags >= mostTags) return false;
+        if (end < 0 || tags >= maxTags) return false;
         ++tags;
         const QString tag = text.mid(i + 1, end - i - 1);
         i = end + 1;

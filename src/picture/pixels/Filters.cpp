@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int mostRecordedPasses = 50;  // a damaged state must not freeze the view
+constexpr int maxRecordedPasses = 50;  // a damaged state must not freeze the view
 
 struct Kernel {
     std::array<int, 9> weights;  // row by row
@@ -80,7 +80,7 @@ int FilterPasses(Filter filter, int strength) {
         case Filter::LowPass:
             return std::min(strength, 10);
         default:
-            return std::min(strength, mostRecordedPasses);
+            return std::min(strength, maxRecordedPasses);
     }
 }
 

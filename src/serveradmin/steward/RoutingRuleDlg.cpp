@@ -15,7 +15,7 @@ CRoutingRuleDlg::CRoutingRuleDlg(const CCaptionTable& captions, const DcmRouting
       m_host(new QLineEdit),
       m_port(new CNumberEdit),
       m_syntax(new CListBox) {
-    constexpr int usualPort = 104, highestPort = 65535;
+    constexpr int defaultPort = 104, highestPort = 65535;
     setObjectName("RoutingRuleDlg");
     setWindowTitle(captions.GetCaption(9201));
     AcceptAETitle(m_filter);
@@ -50,7 +50,7 @@ CRoutingRuleDlg::CRoutingRuleDlg(const CCaptionTable& captions, const DcmRouting
         m_title->setText(QString::fromStdString(rule->aetitle));
         m_host->setText(QString::fromStdString(rule->host));
     }
-    m_port->setValue(rule ? rule->port : usualPort);
+    m_port->setValue(rule ? rule->port : defaultPort);
     m_syntax->setCurrentIndex(rule ? m_syntax->findData(int(rule->syntax)) : -1);
 }
 

@@ -63,13 +63,13 @@ QList<SettingRow> advancedRows() {
                                             {.value = 1, .text = caption(2521)}};
     const QList<SettingChoice> lengths{{.value = 0, .text = caption(2522)},
                                        {.value = 1, .text = caption(2523)}};
-    constexpr int mostThreads = 100;  // the server takes no more
+    constexpr int maxThreads = 100;  // the server takes no more
     // clang-format off
     return {
         {.kind = Row::Heading, .text = caption(2528)},
         {.kind = Row::Check, .text = caption(2506), .key = "server/advanced@multithreaded", .span = 2},
         {.kind = Row::Check, .text = caption(2508), .key = "server/advanced@enablehostlookup", .span = 2},
-        {.kind = Row::Number, .text = caption(2504), .key = "server/advanced@maxassociations", .span = 1, .highest = mostThreads, .enabledBy = "multithreaded"},
+        {.kind = Row::Number, .text = caption(2504), .key = "server/advanced@maxassociations", .span = 1, .highest = maxThreads, .enabledBy = "multithreaded"},
         {.kind = Row::Number, .text = caption(2501), .key = "server/advanced@acsetimeout", .span = 1},
         {.kind = Row::Number, .text = caption(2502), .key = "server/advanced@dimsetimeout", .span = 1},
         {.kind = Row::Number, .text = caption(2503), .key = "server/advanced@maxpdu", .span = 1},

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr int mostAlternatives = 100, mostSeries = 1000;
+constexpr int maxAlternatives = 100, maxSeries = 1000;
 const QStringList reserved{"GENERAL", "SubStringList", "BottomBar"};
 
 // Alternative 0 has plain keys.
@@ -82,7 +82,7 @@ QString HangingProtocolFile::SectionFor(const TStudyInfo& study) const {
 
 QStringList HangingProtocolFile::Alternatives(const QString& section) const {
     QStringList names;
-    const int highest = std::clamp(m_file.ReadInteger(section, "NumberOfHPs"), 0, mostAlternatives);
+    const int highest = std::clamp(m_file.ReadInteger(section, "NumberOfHPs"), 0, maxAlternatives);
     for (int i = 0; i <= highest; ++i)
         names.append(m_file.ReadString(section, "ProtocolName" + suffixOf(i), "none"));
     return names;
@@ -108,7 +108,7 @@ HangingProtocol HangingProtocolFile::Read(const QString& section, int alternativ
     readCommon(protocol, section, suffix, defaults);
     protocol.bitmapOverlay = m_file.ReadBool(section, "BitmapOverlay" + suffix, defaults.bitmapOverlay);
 
-    const int highest = std::min(m_file.ReadInteger(section, "NumberOfSeries" + suffix), mostSeries);
+    const int highest = std::min(m_file.ReadInteger(section, "NumberOfSeries" + suffix), maxSeries);
     for (int i = 0; i <= highest; ++i) {
         const QString end = QStringLiteral("[%1]").arg(i) + suffix;
         if (!m_file.ValueExists(section, "SeriesDescription" + end)) continue;

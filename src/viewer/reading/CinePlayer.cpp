@@ -13,7 +13,7 @@
 namespace {
 
 const QString Menu = QStringLiteral("CineModus1");
-constexpr int usualInterval = 40;
+constexpr int defaultInterval = 40;
 
 struct Rate {
     int perSecond;
@@ -150,7 +150,7 @@ void CinePlayer::choosePace() {
     for (const Rate& entry : rates)
         if (entry.perSecond == m_rate) m_interval = entry.interval;
     if (m_interval == 0) m_interval = (m_view ? m_view : m_views.ActiveView())->DicomData().FrameRate;
-    if (m_interval <= 0) m_interval = usualInterval;
+    if (m_interval <= 0) m_interval = defaultInterval;
     pnCine->SetSpeed(Speed());
     showPace(false);
 }

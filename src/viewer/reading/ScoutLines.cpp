@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int usualThickness = 2, largestThickness = 4;
+constexpr int defaultThickness = 2, largestThickness = 4;
 
 TAdditionalSettings& settings() {
     return *TConfig::GetInstance()->GetInfo()->GetAdditionalSettings();
@@ -25,7 +25,7 @@ TScoutLineMode modeOfSettings() {
 
 int thicknessOfSettings() {
     const int pixels = settings().ScoutLineThickness;
-    return pixels >= 1 && pixels <= largestThickness ? pixels : usualThickness;
+    return pixels >= 1 && pixels <= largestThickness ? pixels : defaultThickness;
 }
 
 }  // namespace
