@@ -36,7 +36,8 @@ public:
     OnItsWay Expect(const std::string& fileName, bool isReplacement);
     bool IsCorrected(const std::string& fileName) const;
 
-    /// Enters a file that has its place. The answer comes with the transaction.
+    /// Enters a file that has its place, and flushes the folder that lists it. The answer comes when both are
+    /// done; the future throws when the folder cannot be flushed.
     std::future<DcmEntry> RegisterFile(DcmItem* dataset, const std::string& fileName,
                                        const std::string& transferSyntaxUID,
                                        const std::string& callingAETitle, bool isReplacement);

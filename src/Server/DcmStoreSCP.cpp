@@ -71,7 +71,11 @@ void DcmStoreSCP::OnListening() {
 }
 
 void DcmStoreSCP::OnPortRefused(const std::string& reason) {
-    ServerNotice::Tell(ServerNotice::portTaken, {QString::number(GetPort()), QString::fromStdString(reason)});
+    const QString port = QString::number(GetPort()), text = QString::fromStdString(reason);
+    if (text.contains("in use"))
+        ServerNotice::Tell(ServerNotice::portTaken, {port});
+    else
+        ServerNotice::Tell(ServerNotice::cannotStart, {port + ": " + text});
 }
 
 bool DcmStoreSCP::loadSettings() {

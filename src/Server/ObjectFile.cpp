@@ -1,5 +1,9 @@
 #include "Server/ObjectFile.h"
 
+#include <algorithm>
+
+#include "platform/DurableFiles.h"
+
 namespace {
 
 constexpr int blockSize = 256 * 1024;
@@ -18,26 +22,25 @@ offile_off_t BlockWriter::avail() const {
 
 offile_off_t BlockWriter::write(const void* bytes, offile_off_t size) {
     const char* const text = static_cast<const char*>(bytes);
-    if (m_block.size() + size > blockSize) flush();
-    if (size >= blockSize)
-        put(text, size);
-    else
-        m_block.append(text, size);
+    for (offile_off_t taken = 0; taken < size;) {
+        const offile_off_t part = std::min<offile_off_t>(size - taken, blockSize - m_block.size());
+        m_block.append(text + taken, part);
+        taken += part;
+        if (m_block.size() == blockSize) flush();
+    }
     return size;
 }
 
 void BlockWriter::flush() {
-    put(m_block.constData(), m_block.size());
-    m_block.resize(0);
-}
-
-void BlockWriter::put(const char* bytes, qint64 size) {
-    while (size > 0 && m_problem.empty()) {
-        const qint64 written = m_file.write(bytes, size);
+    const qint64 start = m_file.pos();
+    for (qint64 done = 0; done < m_block.size() && m_problem.empty();) {
+        const qint64 written = m_file.write(m_block.constData() + done, m_block.size() - done);
         if (written <= 0) m_problem = m_file.errorString().toStdString();
-        bytes += written;
-        size -= written;
+        done += written;
     }
+    // The disc is at work while the sender is.
+    if (m_problem.empty()) DurableFiles::beginWriteOut(m_file.handle(), start, m_block.size());
+    m_block.resize(0);
 }
 
 void BlockWriter::Close() {

@@ -24,8 +24,6 @@ public:
     const std::string& Problem() const { return m_problem; }
 
 private:
-    void put(const char* bytes, qint64 size);
-
     QFile m_file;
     QByteArray m_block;
     std::string m_problem;

@@ -293,11 +293,9 @@ void DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
     std::future<DcmEntry> entry =
         m_database->RegisterFile(data.fileFormat.getDataset(), data.fileName, DcmXfer(syntax).getXferID(),
                                  data.association->params->DULparams.callingAPTitle, exists && isNew);
-    // The rows are entered while the disc takes the file.
-    std::string problem;
-    if (isNew && !(DurableFiles::flush(fileName(data.fileName)) &&
-                   DurableFiles::flush(fileName(folderOf(data.fileName)))))
-        problem = systemReason();
+    // Meanwhile the rows are entered, and the folder is flushed.
+    const std::string problem =
+        !isNew || DurableFiles::flush(fileName(data.fileName)) ? std::string() : systemReason();
     const DcmEntry result = entry.get();
     if (result == DcmEntry::Entered || result == DcmEntry::OtherPatient) {
         if (result == DcmEntry::OtherPatient)

@@ -18,6 +18,10 @@ bool DurableFiles::flush(const QString& path) {
     return flushed;
 }
 
+void DurableFiles::beginWriteOut(int handle, qint64 offset, qint64 size) {
+    sync_file_range(handle, offset, size, SYNC_FILE_RANGE_WRITE);
+}
+
 bool DurableFiles::writeOut(const QString& path) {
     const int handle = open(QFile::encodeName(path).constData(), O_RDWR | O_CLOEXEC);
     if (handle < 0) return false;

@@ -181,6 +181,7 @@ TEST(ListenerTest, FailedRequestsLeaveNothingOpen) {
 
 TEST(ListenerTest, SettersKeepWhatIsValid) {
     TestListener listener;
+    listener.stop();  // its threads read what is set here
     listener.SetGeneralNetworkParameter("SEVENTEEN-LETTERS", true, 0, false, 0);
     EXPECT_EQ(listener.GetAETitle(), "LISTENER");
     EXPECT_EQ(listener.GetPort(), listener.port());
