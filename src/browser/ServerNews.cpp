@@ -3,6 +3,17 @@
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 
+bool IsAboutServersState(const QStringList& notice) {
+    static const QStringList kinds{"PortTaken", "CannotStart", "DatabaseDamaged", "DatabaseProblem"};
+    return kinds.contains(notice.value(0));
+}
+
+// Refused objects of one sender, for the same reason: name, sender, number, reason.
+bool IsContinuedBy(const QStringList& notice, const QStringList& later) {
+    return notice.value(0) == "ObjectsRefused" && later.value(0) == notice[0] &&
+           later.value(1) == notice.value(1) && later.value(3) == notice.value(3);
+}
+
 QString ServerNewsText(const QStringList& notice,
                        const std::function<QString(const QString& studyUid)>& nameOfStudy) {
     const auto sentence = [](const char* key, const char* english, const QStringList& values) {
@@ -13,8 +24,7 @@ QString ServerNewsText(const QStringList& notice,
     if (kind == "PortTaken")
         return sentence(
             "NewsPortTaken",
-            "The storage server cannot start: %s. (The port %s might be in use by another application)",
-            {second, first});
+            "The storage server cannot start. (The port %s might be in use by another application)", {first});
     if (kind == "CannotStart")
         return sentence("NewsCannotStart", "The storage server cannot start: %s", {first});
     if (kind == "ConfigurationDamaged")

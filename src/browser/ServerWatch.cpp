@@ -68,12 +68,8 @@ void ServerWatch::TimerServerHeartbeatTimer() {
     m_beating = true;
     worker().start([server = FServerCtrl, self = QPointer<ServerWatch>(this)] {
         std::array<char16_t, 256> text{};
-        const auto ask = [&] { return server->GetStatus(text.data(), quint32(text.size())); };
-        quint32 status = ask();
-        if (TServerCtrl::IsError(status)) {
-            server->Start(text.data(), quint32(text.size()));
-            status = ask();
-        }
+        quint32 status = server->GetStatus(text.data(), quint32(text.size()));
+        if (TServerCtrl::IsError(status)) status = server->Start(text.data(), quint32(text.size()));
         text.back() = 0;
         Answer answer{status == TServerCtrl::IsReady, QString::fromUtf16(text.data()), {}};
         for (QStringList notice = server->GetNotice(); !notice.isEmpty(); notice = server->GetNotice())
@@ -98,9 +94,10 @@ void ServerWatch::Take(const Answer& answer) {
     } else if (FServerIgnoreError) {
         FServerIgnoreError = false;
     } else if (!FServerErrorLogged) {
-        log->LogError(answer.text, source);
+        if (answer.notices.isEmpty()) log->LogError(answer.text, source);
         FServerErrorLogged = true;
     }
+    if (answer.running) m_news.removeIf(&IsAboutServersState);
     FServerHasStarted = answer.running;
     m_text = answer.text;
     m_port = port;
@@ -112,10 +109,19 @@ void ServerWatch::Take(const Answer& answer) {
 
 void ServerWatch::TakeNews(const QList<QStringList>& notices) {
     for (const QStringList& notice : notices) {
+        // A server that does not start says so at each try, and one that has started is out of it.
+        if (IsAboutServersState(notice) && (FServerHasStarted || m_news.contains(notice))) continue;
+        m_news.removeIf([&](const QStringList& former) { return IsContinuedBy(former, notice); });
+        m_news << notice;
         TLogger::getInstance()->LogError(ServerNewsText(notice), source);
-        m_news << ServerNewsText(notice, NameOfStudy);
+        emit Told(ServerNewsText(notice, NameOfStudy));
     }
-    if (!notices.isEmpty()) emit Told(m_news.last());
+}
+
+QStringList ServerWatch::News() const {
+    QStringList texts;
+    for (const QStringList& notice : m_news) texts << ServerNewsText(notice, NameOfStudy);
+    return texts;
 }
 
 void ServerWatch::ForgetNews() {

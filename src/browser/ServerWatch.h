@@ -19,8 +19,9 @@ public:
     bool IsRunning() const { return FServerHasStarted; }
     /// What the server says, for people.
     QString Text() const { return m_text; }
-    /// What it has told since the last look, a line for each.
-    QStringList News() const { return m_news; }
+    /// What it has told since the last look, a line for each. What kept it from its work goes when it runs
+    /// again.
+    QStringList News() const;
     void ForgetNews();
     /// For news of studies: the name that people know one by.
     std::function<QString(const QString& studyUid)> NameOfStudy;
@@ -49,7 +50,7 @@ private:
     std::shared_ptr<TServerCtrl> FServerCtrl;
     QList<std::function<void(bool)>> m_waiting;
     QString m_text, m_port;
-    QStringList m_news;
+    QList<QStringList> m_news;
     bool m_beating = false;
     bool m_isConfigured = false;  ///< by the server's configuration program, right now
     bool FServerHasStarted = false;

@@ -40,6 +40,7 @@
 #include "database/DatabaseWatch.h"
 #include "import/StagedFiles.h"
 #include "network/DcmNetThreadHandler.h"
+#include "network/JobRun.h"
 #include "ui/CommandTable.h"
 #include "ui/DialogParts.h"
 #include "ui/Lists.h"
@@ -205,7 +206,7 @@ void TStudyBrowserForm::Connect() {
     connect(m_parts.server, &ServerWatch::Told, this, &TStudyBrowserForm::ShowStatus);
     m_parts.server->NameOfStudy = [](const QString& study) {
         const std::optional<TStudyInfo> row = Archive::Instance().Row(study);
-        return row ? row->PatientName + ", " + row->StudyDate : study;
+        return row ? DisplayName(*row) : study;
     };
     connect(m_folderCopy, &FolderCopy::Finished, this, &TStudyBrowserForm::ShowStatus);
     connect(TransferPopup, &TransferMenu::Sent, this, [this] { m_parts.list->TickAll(false); });

@@ -1,4 +1,5 @@
 #include <QDateTime>
+#include <QDir>
 #include <QFile>
 #include <QSaveFile>
 #include <algorithm>
@@ -78,6 +79,7 @@ HALVEX_EXPORT uint32_t GetNotice(char16_t* notice, uint32_t length) {
     const QList<ServerNotice> notices = ServerNotice::After(heard);
     if (notices.isEmpty()) return answer(0, {}, notice, length);
     heard = notices.first().time;
+    QDir().mkpath(Folders::userConfig());
     QSaveFile now(file);
     if (now.open(QFile::WriteOnly) && now.write(QByteArray::number(heard)) > 0) now.commit();
     return answer(1, (QStringList(notices.first().kind) + notices.first().values).join('\n').toStdString(),

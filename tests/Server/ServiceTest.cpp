@@ -125,9 +125,9 @@ TEST_F(ServiceTest, WhoTakesThePortIsNoServer) {
     const auto call = [&](const char* name) { return module.resolve<ServerFunction>(name)(text, 256); };
     const QString port = QString::number(m_server.port());
     EXPECT_EQ(call("Start"), serverUnreachable);
-    EXPECT_TRUE(QString::fromUtf16(text).startsWith(port + ": ")) << qPrintable(QString::fromUtf16(text));
+    EXPECT_EQ(QString::fromUtf16(text), "The port " + port + " might be in use by another application.");
     ASSERT_EQ(call("GetNotice"), 1u);
-    EXPECT_TRUE(QString::fromUtf16(text).startsWith("PortTaken\n" + port + "\n"));
+    EXPECT_EQ(QString::fromUtf16(text), "PortTaken\n" + port);
     EXPECT_EQ(call("GetNotice"), 0u);
     other.close();
     EXPECT_EQ(call("Start"), 1u);

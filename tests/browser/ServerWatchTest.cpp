@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <QDateTime>
+#include <QFile>
 #include <QSignalSpy>
 
 #include "browser/ServerWatch.h"
 #include "core/Config.h"
+#include "platform/Folders.h"
 #include "platform/Installation.h"
 #include "platform/InstanceLock.h"
 #include "platform/MessagePipe.h"
@@ -44,6 +47,36 @@ TEST(ServerWatch, TellsTheServersPortAgainAfterItWasConfigured) {
         watch.Start();
         EXPECT_EQ(configured.size(), 1);
         EXPECT_TRUE(changed.wait());
+    }
+    FreeAllSingletons();
+}
+
+TEST(ServerWatch, TellsWhatTheServerHasToldMeanwhile) {
+    const TestInstallation installation;
+    ASSERT_TRUE(Installation::prepare());
+    TConfig::GetInstance()->GetInfo()->InitializeObject();
+    const QString port = TConfig::GetInstance()->GetInfo()->GetServerSettings()->ServerPort;
+    {
+        ServerWatch watch;
+        watch.NameOfStudy = [](const QString&) { return QString("Doe, John"); };
+        MessagePipeServer pipe(Messages::statusPipe, Messages::statusPipeSize);
+        serveStatus(pipe);
+        QFile notices(Folders::server() + "notices.json");
+        ASSERT_TRUE(notices.open(QFile::WriteOnly));
+        const QByteArray now = QByteArray::number(QDateTime::currentMSecsSinceEpoch());
+        notices.write("[{\"kind\":\"PortTaken\",\"time\":" + now +
+                      ",\"values\":[\"104\"]},"
+                      "{\"kind\":\"NotForwarded\",\"time\":" +
+                      now + "1,\"values\":[\"PACS@host:104\",\"1.2.3\",\"43\"]}]");
+        notices.close();
+        QSignalSpy told(&watch, &ServerWatch::Told);
+        watch.Start();
+        ASSERT_TRUE(told.wait());
+        const QStringList news{"43 images were not forwarded to PACS@host:104. Study: Doe, John"};
+        EXPECT_EQ(told.size(), 1) << "it runs: that it did not start is an old story";
+        EXPECT_EQ(watch.News(), news);
+        watch.ForgetNews();
+        EXPECT_EQ(watch.News(), QStringList());
     }
     FreeAllSingletons();
 }

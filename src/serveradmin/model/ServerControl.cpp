@@ -76,9 +76,12 @@ ServerControl::Result ServerControl::stopService() {
 }
 
 std::string ServerControl::StartFailure() const {
-    for (const ServerNotice& notice : ServerNotice::After(m_launchTime))
-        if (notice.kind == ServerNotice::portTaken || notice.kind == ServerNotice::cannotStart)
-            return notice.values.join(": ").toStdString();
+    for (const ServerNotice& notice : ServerNotice::After(m_launchTime)) {
+        if (notice.kind == ServerNotice::cannotStart) return notice.values.first().toStdString();
+        if (notice.kind == ServerNotice::portTaken)
+            return "The port " + notice.values.first().toStdString() +
+                   " might be in use by another application.";
+    }
     return {};
 }
 

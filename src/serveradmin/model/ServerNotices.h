@@ -13,7 +13,7 @@ struct ServerNotice {
     qint64 time = 0;     ///< milliseconds since 1970; grows from notice to notice
 
     // Names, and their values.
-    static constexpr char portTaken[] = "PortTaken";                        ///< port, reason
+    static constexpr char portTaken[] = "PortTaken";                        ///< port
     static constexpr char cannotStart[] = "CannotStart";                    ///< reason
     static constexpr char configurationDamaged[] = "ConfigurationDamaged";  ///< file
     static constexpr char databaseDamaged[] = "DatabaseDamaged";
