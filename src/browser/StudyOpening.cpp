@@ -294,7 +294,8 @@ void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then, cons
             ShowMessage(m_parts.window,
                         {.text = TNyLocalize::Localize(
                              "FilesNotTakenOver", "Some files could not be taken over into the database."),
-                         .details = failed.mid(0, 10).join('\n') + more,
+                         .details = (result.problem.isEmpty() ? QString() : result.problem + "\n\n") +
+                                    failed.mid(0, 10).join('\n') + more,
                          .type = QMessageBox::Warning});
         }
         then(LocalRows(studies));

@@ -166,10 +166,10 @@ EnteredRows settle(const PlacedFile& file, const EnteredRows& entered) {
         return entered;
     }
     if (entered.isOtherPatient)
-        TLogger::getInstance()->Log(LOG_WARNING, source,
-                                    "Study " + file.study.StudyInstanceUID +
-                                        " is that of another patient. An image of " + file.study.PatientID +
-                                        ", " + file.study.PatientName + " has joined it: " + file.path);
+        TLogger::getInstance()->Log(
+            LOG_WARNING, source,
+            "Study " + file.study.StudyInstanceUID +
+                " is that of another patient than an image that has joined it: " + file.path);
     UnfinishedFiles::unmark(file.path);
     if (file.isMove && CanReplace(file.path, file.source) && DurableFiles::flush(QFileInfo(file.path).path()))
         QFile::remove(file.source);
@@ -198,10 +198,12 @@ bool CanReplace(const QString& stored, const QString& original) {
            copy.TagExists(pixels) == source.TagExists(pixels);
 }
 
-std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOptions& options) {
+std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOptions& options,
+                                    QString* problem) {
     try {
         return place(fileName, options);
     } catch (const std::exception& e) {
+        if (problem) *problem = QString::fromUtf8(e.what());
         TLogger::getInstance()->LogException(source, e, fileName);
         return {};
     }

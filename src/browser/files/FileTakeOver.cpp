@@ -13,6 +13,7 @@ struct FileTakeOver::Placing {
         int number;
         QString source;
         std::optional<PlacedFile> file;
+        QString problem;
     };
     static constexpr size_t most = 60;  // the image box does not fill up with files that nobody enters
 
@@ -31,7 +32,8 @@ struct FileTakeOver::Placing {
 
     void Run() {
         for (int i = next++; i < files.size() && !cancelled; i = next++) {
-            Item item{i, files[i], PlaceFile(files[i], options)};
+            Item item{i, files[i], {}, {}};
+            item.file = PlaceFile(files[i], options, &item.problem);
             std::unique_lock guard(lock);
             taken.wait(guard, [this] { return placed.size() < most || cancelled; });
             placed.push_back(std::move(item));
@@ -91,6 +93,7 @@ void FileTakeOver::EnterSome() {
     QList<PlacedFile> files;
     for (const Placing::Item& item : items) {
         m_aheadLeft -= item.number < m_ahead.count;
+        if (!item.problem.isEmpty()) m_result.problem = item.problem;
         if (!item.file)
             m_result.failed << item.source;
         else if (m_placing->cancelled)

@@ -16,6 +16,7 @@ class FileTakeOver : public QObject {
 public:
     struct Result {
         QStringList failed;  ///< their reasons stand in the log
+        QString problem;     ///< of the disc, when it was in the way
         bool cancelled = false;
     };
 
