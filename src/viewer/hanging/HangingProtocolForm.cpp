@@ -309,16 +309,12 @@ void THangingProtocolForm::showButtons() {
 }
 
 void THangingProtocolForm::saveClick() {
-    switch (pcMain->currentIndex()) {
-        case Specific:
-            if (!saveSpecific()) return;
-            break;
-        case General:
-            saveGeneral();
-            break;
-        default:
-            saveSetup();
+    saveSetup();  // holds for the other pages, too
+    if (pcMain->currentIndex() == Specific) {
+        m_section = m_file.SectionFor(m_material.study);
+        if (!saveSpecific()) return;
     }
+    if (pcMain->currentIndex() == General) saveGeneral();
     finish();
 }
 
