@@ -13,6 +13,7 @@
 #include "viewer/output/ReportWriting.h"
 #include "viewer/output/SecondaryCapture.h"
 #include "viewer/output/StateStore.h"
+#include "viewer/outside/OutsidePrograms.h"
 #include "viewer/phases/MultiPhase.h"
 #include "viewer/reading/LightBox.h"
 #include "viewer/reading/Reading.h"
@@ -34,6 +35,7 @@ constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
     make<ImageSelection>,
     make<LightBox>,
     make<MultiPhase>,
+    make<OutsidePrograms>,
     make<PictureCommands>,
     make<PriorStudies>,
     make<Printing>,

@@ -13,7 +13,7 @@ struct MenuOrder {
 };
 constexpr MenuOrder orders[] = {
     {"Datei1",
-     "Bilderexportieren1 miCopyImageToClipboard Postprocessing1 - Druckvorschau1 - StudyBrowserFront1 "
+     "Bilderexportieren1 miCopyImageToClipboard PostProcPopup - Druckvorschau1 - StudyBrowserFront1 "
      "CloseViewer1"},
     {"ools1",
      "CineModus1 Stack1 Fenstern1 miWindowForAllImages WindowLevelPopup miMagnifierMenu MagnifierWindow1 "

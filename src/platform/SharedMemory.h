@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QString>
+#include <memory>
+
+/// Memory under a name that a program of other makers opens. It holds what the user sees of a patient: only
+/// his own programs can open it, and the name goes with the object.
+class SharedMemory {
+public:
+    /// New memory, all zero, in place of an older one of that name. Null when the machine does not have so
+    /// much, with the reason in `error`.
+    static std::unique_ptr<SharedMemory> create(const QString& name, qint64 size, QString* error = nullptr);
+    /// What a program that ended by force has left.
+    static void remove(const QString& name);
+
+    ~SharedMemory();
+    SharedMemory(const SharedMemory&) = delete;
+    SharedMemory& operator=(const SharedMemory&) = delete;
+
+    char* data() const { return m_data; }
+    qint64 size() const { return m_size; }
+
+private:
+    SharedMemory(const QString& name, char* data, qint64 size) : m_name(name), m_data(data), m_size(size) {}
+
+    const QString m_name;
+    char* const m_data;
+    const qint64 m_size;
+};

@@ -1,0 +1,45 @@
+#include "viewer/outside/OutsidePrograms.h"
+
+#include <QMenu>
+
+#include "imageview/ReadingData.h"
+#include "imageview/View.h"
+#include "ui/CommandTable.h"
+#include "ui/language/Language.h"
+#include "viewer/ActiveView.h"
+
+namespace {
+
+const char* const menu = "PostProcPopup";
+
+}  // namespace
+
+OutsidePrograms::OutsidePrograms(const ViewerParts& parts)
+    : m_parts(parts), m_volume(parts, VolumeExport::InstalledProgram()) {
+    const QMenu* popup = parts.commands.AddMenu(menu, "&Post processing", {}, true);
+    Add(
+        "Ny3DMPRVRTMIPSDD1", "Ny-3D (MPR/VRT/MIP/SDD)", "cube", [this] { m_volume.ExportTo3D(); },
+        [this] { return m_volume.IsInstalled(); },
+        [this] {
+            return !m_volume.IsRunning() &&
+                   (m_parts.active.View()->HasImage() || !m_parts.data.selected.IsEmpty());
+        });
+    connect(popup, &QMenu::aboutToShow, this, &OutsidePrograms::ShowReasons);
+}
+
+void OutsidePrograms::Add(const char* name, const char* caption, const char* icon, std::function<void()> run,
+                          const std::function<bool()>& isInstalled, const std::function<bool()>& canRun) {
+    QAction* action = m_parts.commands.Add({.names = {name},
+                                            .caption = caption,
+                                            .icon = icon,
+                                            .menu = menu,
+                                            .run = std::move(run),
+                                            .enabled = [=] { return isInstalled() && canRun(); }});
+    m_programs << Program{action, isInstalled};
+}
+
+void OutsidePrograms::ShowReasons() const {
+    const QString absent = TNyLocalize::Localize("ProgramAbsent", "This program is not installed.");
+    for (const Program& program : m_programs)
+        m_parts.commands.SetHint(program.action, program.isInstalled() ? QString() : absent);
+}

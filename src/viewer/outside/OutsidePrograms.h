@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QObject>
+
+#include "viewer/ViewerParts.h"
+#include "viewer/outside/VolumeExport.h"
+
+class QAction;
+
+/// Programs of other makers that go on with the images on screen, in the menu "Post processing". Those that
+/// are not installed are greyed and say so.
+class OutsidePrograms : public QObject {
+    Q_OBJECT
+public:
+    explicit OutsidePrograms(const ViewerParts& parts);
+
+private:
+    struct Program {
+        QAction* action;
+        std::function<bool()> isInstalled;
+    };
+    void Add(const char* name, const char* caption, const char* icon, std::function<void()> run,
+             const std::function<bool()>& isInstalled, const std::function<bool()>& canRun);
+    void ShowReasons() const;
+
+    const ViewerParts m_parts;
+    VolumeExport m_volume;
+    QList<Program> m_programs;
+};

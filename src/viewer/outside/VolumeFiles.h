@@ -1,0 +1,37 @@
+#pragma once
+
+#include <QString>
+#include <atomic>
+#include <memory>
+
+#include "core/LocalSettings.h"
+#include "platform/SharedMemory.h"
+#include "viewer/outside/VolumeOrder.h"
+
+/// What the 3D program gets: the voxels of a volume, in memory or in files, and info.ini beside them.
+struct VolumeOrders {
+    enum Mode { Memory = 0, Files = 1, NoPixels = 2 };  ///< as the setting 3DCommunicationMode counts
+
+    VolumeOrder volume;
+    int mode = Memory;
+    QString folder;      ///< for the files, with "/"; what lies in it goes first
+    QString memoryName;  ///< of the shared memory
+    TLocalSettings settings;
+    QString language;
+    /// Where results come back to: a new series of the study, at the storage server.
+    QString newSeriesUid, serverPort, serverTitle;
+    int newSeriesNumber = 1;
+};
+
+/// Seen by both threads.
+struct VolumeProgress {
+    int all = 0;  ///< slices
+    std::atomic<int> done = 0;
+    std::atomic<bool> isStopped = false;
+};
+
+/// Writes the volume with several threads; info.ini comes last, and not after a stop. The voxels are the
+/// stored values. What finds no memory becomes files. Returns the memory, which the 3D program reads as long
+/// as the object lives; null without one. Throws Error when a slice cannot be read or is no slice of this
+/// volume: nothing is left out silently.
+std::shared_ptr<SharedMemory> WriteVolume(const VolumeOrders& orders, VolumeProgress& progress);
