@@ -85,6 +85,38 @@ const char* const schema[] = {
     "CREATE INDEX IF NOT EXISTS idx_series_study_iuid ON series (study_iuid)",
     "CREATE INDEX IF NOT EXISTS idx_image_series_iuid ON image (series_iuid)"};
 
+// "%" stands for any letters, "_" for one.
+bool matches(const QString& pattern, const QString& text) {
+    qsizetype p = 0, t = 0, behindAny = -1, tried = 0;
+    while (t < text.size()) {
+        if (p < pattern.size() && pattern[p] == '%') {
+            behindAny = ++p;
+            tried = t;
+        } else if (p < pattern.size() && (pattern[p] == '_' || pattern[p] == text[t])) {
+            ++p;
+            ++t;
+        } else if (behindAny >= 0) {
+            p = behindAny;
+            t = ++tried;
+        } else {
+            return false;
+        }
+    }
+    while (p < pattern.size() && pattern[p] == '%') ++p;
+    return p == pattern.size();
+}
+
+QString withoutCase(sqlite3_value* value) {
+    const auto* bytes = reinterpret_cast<const char*>(sqlite3_value_text(value));
+    return QString::fromUtf8(bytes, sqlite3_value_bytes(value)).toCaseFolded();
+}
+
+// SQLite's own LIKE knows the letters a to z only.
+void likeInEveryScript(sqlite3_context* context, int, sqlite3_value** values) {
+    if (sqlite3_value_type(values[1]) == SQLITE_NULL) return sqlite3_result_null(context);
+    sqlite3_result_int(context, matches(withoutCase(values[0]), withoutCase(values[1])));
+}
+
 // Runs a step of the database. The one place that sees its errors.
 template <class Step>
 auto logged(Step step) -> std::invoke_result_t<Step> {
@@ -163,6 +195,7 @@ DatabaseFile::DatabaseFile(const QString& folder)
                                   patienceMs);
       })) {
     logged([&] {
+        m_database.createFunction("like", 2, true, nullptr, likeInEveryScript, nullptr, nullptr, nullptr);
         useWriteAheadJournal(m_database);
         // The patient insert replaces the row that studies refer to, so references must not be enforced.
         m_database.exec("PRAGMA foreign_keys=OFF; PRAGMA temp_store=MEMORY; PRAGMA synchronous=FULL");

@@ -20,6 +20,11 @@ QString patternOrAny(const QString& typed) {
     return typed == "*" ? QString() : pattern(typed);
 }
 
+// The parts of a name are divided by "^", but typed with blanks.
+QString namePattern(const QString& typed) {
+    return pattern(typed.trimmed()).replace(' ', '_');
+}
+
 QString isoDate(const QString& date) {
     return ConvertDCMToTDate(date).toString("yyyy-MM-dd");
 }
@@ -58,10 +63,10 @@ void TSQLiteConnection::BuildAndRunFilterQuery(const TStudyInfo& Filter, QString
                 "?11)) AND "
                 "(?12 = '[]' OR EXISTS (SELECT 1 FROM series WHERE study_iuid = suid AND "
                 "modality IN (SELECT value FROM json_each(?12))))");
-    query << pattern(Filter.PatientID, "%") << pattern(Filter.PatientName) << Filter.PatientSex
+    query << pattern(Filter.PatientID, "%") << namePattern(Filter.PatientName) << Filter.PatientSex
           << isoDate(Filter.PatientBD)
           << (Filter.StudyInstanceUID.isEmpty() ? "" : Filter.StudyInstanceUID + '%')
-          << patternOrAny(Filter.StudyDescription) << pattern(Filter.PhysiciansName)
+          << patternOrAny(Filter.StudyDescription) << namePattern(Filter.PhysiciansName)
           << pattern(Filter.AccessionNumber, "%") << dates.from << dates.to
           << patternOrAny(Filter.InstitutionName)
           << jsonList(Filter.Modalities.split('\\', Qt::SkipEmptyParts));

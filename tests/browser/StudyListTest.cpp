@@ -57,6 +57,7 @@ TEST(StudySort, EachColumnHasItsOrder) {
         int column;
         QStringList names;  // ascending
     } cases[] = {{colPatientName, {"anna", "Berta", "Zoe"}},
+                 {colPatientName, {"Čapek", "Dora", "Özil"}},
                  {colPatientID, {"10", "9", "A"}},
                  {colStudyDate, {"31/12/2023", "01/02/2024", "20240301"}},
                  {colImages, {"9", "10", "200"}}};

@@ -122,3 +122,18 @@ TEST_F(Search, ComparesSeriesDatesInEveryLocalForm) {
     }
     QLocale::setDefault(QLocale::c());
 }
+
+TEST_F(Search, LettersOfEveryScriptAreFoundWithoutCase) {
+    add(4, "4", "Müller^Jörg", "", "CT", "");
+    add(5, "5", "Сорокина^Анна", "", "CT", "");
+    const std::pair<const char*, const char*> cases[] = {{"MÜLLER*", "4"}, {"müller jörg", "4"},
+                                                         {"сорок*", "5"},  {"*АННА", "5"},
+                                                         {"m*r*r*", "4"},  {"muller*", ""}};
+    for (const auto& [typed, expected] : cases) {
+        TStudyInfo filter;
+        filter.PatientName = typed;
+        QStringList found;
+        archive.connection.BuildAndRunFilterQuery(filter, found);
+        EXPECT_EQ(numbers(found), expected) << typed;
+    }
+}

@@ -22,10 +22,20 @@ bool PassesStatusFilter(const TStudyInfo& study, StatusFilter filter) {
     return true;
 }
 
-QString UpperAToZ(QString text) {
-    for (QChar& character : text)
-        if (character >= 'a' && character <= 'z') character = QChar(character.unicode() - 'a' + 'A');
-    return text;
+QString SortText(const QString& text) {
+    static const QHash<QChar, QString> plain = {{u'Ø', "O"},  {u'Ł', "L"},  {u'Đ', "D"},
+                                                {u'Æ', "AE"}, {u'Œ', "OE"}, {u'Þ', "TH"}};
+    QString letters;
+    letters.reserve(text.size());
+    for (const QChar character : text.toUpper().normalized(QString::NormalizationForm_D)) {
+        if (character.category() == QChar::Mark_NonSpacing) continue;
+        const auto known = character.unicode() < 0x80 ? plain.cend() : plain.constFind(character);
+        if (known == plain.cend())
+            letters += character;
+        else
+            letters += *known;
+    }
+    return letters;
 }
 
 QString StudySortKeys::DateKey(const QString& date) {
@@ -40,29 +50,29 @@ QString StudySortKeys::DateKey(const QString& date) {
 QString StudySortKeys::Key(const TStudyInfo& study) {
     switch (m_column) {
         case colModality:
-            return UpperAToZ(study.Modalities);
+            return SortText(study.Modalities);
         case colPatientName:
-            return UpperAToZ(study.PatientName);
+            return SortText(study.PatientName);
         case colPatientID:
-            return UpperAToZ(study.PatientID);
+            return SortText(study.PatientID);
         case colBirthDate:
             return DateKey(study.PatientBD);
         case colStudyDate:
             return DateKey(study.StudyDate) + '-' + study.StudyTime;
         case colPhysician:
-            return UpperAToZ(study.PhysiciansName);
+            return SortText(study.PhysiciansName);
         case colDescription:
-            return UpperAToZ(study.StudyDescription);
+            return SortText(study.StudyDescription);
         case colAccession:
-            return UpperAToZ(study.AccessionNumber);
+            return SortText(study.AccessionNumber);
         case colTime:
             return study.StudyTime;
         case colSex:
-            return UpperAToZ(study.PatientSex);
+            return SortText(study.PatientSex);
         case colRegistration:
             return DateKey(study.RegistrationDate);
         case colInstitution:
-            return study.InstitutionName;
+            return SortText(study.InstitutionName);
         case colImages:
             return QString::number(study.NumberOfFiles.toInt()).rightJustified(10, '0');
         default:
