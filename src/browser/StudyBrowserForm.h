@@ -126,7 +126,7 @@ public:
     void ShowManual() override;
     void ShowAboutForm() override;
     void BringToFront() override;
-    QString GetFormCaption() const override;
+    QString GetFormCaption() const;
 
     void UpdateLanguage() override;
 

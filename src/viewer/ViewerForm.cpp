@@ -14,6 +14,7 @@
 #include "ui/NyToolPanel.h"
 #include "ui/controls/SidePanel.h"
 #include "ui/controls/ThumbDrag.h"
+#include "ui/language/Language.h"
 #include "viewer/ActiveView.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/Features.h"
@@ -183,8 +184,8 @@ void TViewerForm::UpdateCompProperties() {
 void TViewerForm::UpdateLanguage() {
     TNyForm::UpdateLanguage();
     m_d->TabControl->UpdateStudyTabs();
-    setWindowTitle(m_d->hosts.browser ? m_d->hosts.browser->GetFormCaption()
-                                      : GetInfo()->GetApplicationName());
+    // Told apart from the study browser in the task bar.
+    setWindowTitle(GetInfo()->GetApplicationName() + " - " + TNyLocalize::Localize("ViewerTitle", "Images"));
 }
 
 void TViewerForm::SetHosts(IStudyBrowser* browser, IRisNotifier* ris) {

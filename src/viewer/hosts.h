@@ -26,7 +26,6 @@ public:
     virtual QString ManualFile() const = 0;  ///< empty when there is none
     virtual void ShowAboutForm() = 0;
     virtual void BringToFront() = 0;
-    virtual QString GetFormCaption() const = 0;
 };
 
 class IRisNotifier {

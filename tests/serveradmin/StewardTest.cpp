@@ -242,7 +242,7 @@ TEST_F(Steward, WrongEntriesAreRefusedInWords) {
              enter(control<QLineEdit>(p, "password"), "secret");
              enter(control<QLineEdit>(p, "repetition"), "Secret");
          },
-         "Password wrong."},
+         "The two passwords differ."},
     };
     const QByteArray before = File();
     for (const Case& each : cases) {
