@@ -15,15 +15,25 @@ const char* const menu = "PostProcPopup";
 }  // namespace
 
 OutsidePrograms::OutsidePrograms(const ViewerParts& parts)
-    : m_parts(parts), m_volume(parts, VolumeExport::InstalledProgram()) {
+    : m_parts(parts),
+      m_volume(parts, VolumeExport::InstalledProgram()),
+      m_orthoView(parts),
+      m_quilter(parts) {
+    const auto hasImages = [this] {
+        return m_parts.active.View()->HasImage() || !m_parts.data.selected.IsEmpty();
+    };
     const QMenu* popup = parts.commands.AddMenu(menu, "&Post processing", {}, true);
     Add(
         "Ny3DMPRVRTMIPSDD1", "Ny-3D (MPR/VRT/MIP/SDD)", "cube", [this] { m_volume.ExportTo3D(); },
         [this] { return m_volume.IsInstalled(); },
-        [this] {
-            return !m_volume.IsRunning() &&
-                   (m_parts.active.View()->HasImage() || !m_parts.data.selected.IsEmpty());
-        });
+        [this, hasImages] { return !m_volume.IsRunning() && hasImages(); });
+    Add(
+        "OrthoViewprothesisplanning1", "OrthoView (orthopaedic planning)", "angle",
+        [this] { m_orthoView.Export(); }, OrthoView::IsInstalled,
+        [this, hasImages] { return !m_orthoView.IsRunning() && hasImages(); });
+    Add(
+        "SeqTool1", "Quilter", "merge", [this] { m_quilter.Export(); }, Quilter::IsInstalled,
+        [this, hasImages] { return !m_quilter.IsRunning() && hasImages(); });
     connect(popup, &QMenu::aboutToShow, this, &OutsidePrograms::ShowReasons);
 }
 

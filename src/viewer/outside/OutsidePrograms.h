@@ -3,6 +3,8 @@
 #include <QObject>
 
 #include "viewer/ViewerParts.h"
+#include "viewer/outside/OrthoView.h"
+#include "viewer/outside/Quilter.h"
 #include "viewer/outside/VolumeExport.h"
 
 class QAction;
@@ -25,5 +27,7 @@ private:
 
     const ViewerParts m_parts;
     VolumeExport m_volume;
+    OrthoView m_orthoView;
+    Quilter m_quilter;
     QList<Program> m_programs;
 };

@@ -1,0 +1,47 @@
+#include "viewer/outside/ChosenFiles.h"
+
+#include <QFileInfo>
+#include <QProcess>
+
+#include "imageview/ReadingData.h"
+#include "viewer/ActiveView.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/StudyModel.h"
+
+ChosenFiles TickedFiles(const ViewerParts& parts) {
+    ChosenFiles chosen{{}, parts.placement.PlaceOf(parts.active.View()).studyUid};
+    for (const FrameKey& key : parts.data.selected.Keys()) chosen.files << key.file;
+    chosen.files.removeDuplicates();
+    return chosen;
+}
+
+ChosenFiles TickedFilesOrSeries(const ViewerParts& parts) {
+    ChosenFiles chosen = TickedFiles(parts);
+    if (!chosen.files.isEmpty()) return chosen;
+    const SeriesPlace shown = parts.placement.PlaceOf(parts.active.View());
+    for (const SeriesPlace& place : parts.studies.Places(parts.studies.IndexOf(shown.studyUid))) {
+        if (place.seriesUid != shown.seriesUid) continue;
+        for (const SeriesEntry& entry : parts.studies.Files(place)->entries)
+            chosen.files << FrameKey::parse(entry.key).file;
+    }
+    chosen.files.removeDuplicates();
+    return chosen;
+}
+
+void RunProgram(QObject* owner, const QString& file, const QStringList& arguments,
+                const std::function<void(const QString& problem)>& ended) {
+    auto* process = new QProcess;  // nobody's child: destroying it would end the program
+    process->setWorkingDirectory(QFileInfo(file).path());
+    process->setStandardInputFile(QProcess::nullDevice());
+    process->setStandardOutputFile(QProcess::nullDevice());
+    process->setStandardErrorFile(QProcess::nullDevice());
+    QObject::connect(process, &QProcess::finished, owner, [ended] { ended({}); });
+    QObject::connect(process, &QProcess::finished, process, &QObject::deleteLater);
+    QObject::connect(process, &QProcess::errorOccurred, owner,
+                     [process, ended](QProcess::ProcessError error) {
+                         if (error != QProcess::FailedToStart) return;  // all others end with finished()
+                         process->deleteLater();
+                         ended(process->program() + ": " + process->errorString());
+                     });
+    process->start(file, arguments);
+}

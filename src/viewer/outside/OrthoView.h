@@ -1,0 +1,23 @@
+#pragma once
+
+#include <QObject>
+
+#include "viewer/ViewerParts.h"
+
+/// Hands the ticked images, else the series on screen, to the orthopaedic planning program: over the network
+/// when it runs, else in a folder, with which it is started.
+class OrthoView : public QObject {
+    Q_OBJECT
+public:
+    explicit OrthoView(const ViewerParts& parts) : m_parts(parts) {}
+
+    static bool IsInstalled();
+    bool IsRunning() const { return m_isRunning; }
+    void Export();
+
+private:
+    void Ended(const QString& studyUid, const QString& problem);
+
+    const ViewerParts m_parts;
+    bool m_isRunning = false;  ///< a hand-over
+};
