@@ -6,8 +6,8 @@ class TDCMNetThrdClass;
 
 /// What people read about a network job, in the job list and in messages.
 
-/// "Lindqvist, Maren", or "Lindqvist, Maren (+2)" when there are others. Empty for files that the database does
-/// not know.
+/// "Lindqvist, Maren", or "Lindqvist, Maren (+2)" when there are others. Empty for files that the database
+/// does not know.
 QString JobPatients(const TDCMNetThrdClass& job);
 /// The other side by its name: where images come from, or where they go.
 QString JobNode(const TDCMNetThrdClass& job);

@@ -15,8 +15,8 @@ public:
     static QString BuildForwardedParameters(const QStringList& parameters);
 
     /// Sends the parameters to the running viewer, which may still be starting, and brings its window to the
-    /// front when it has opened what was asked for. With the switch "i" among them nobody waits for the viewer's work. False when no viewer took
-    /// them within the time; `error` then says so.
+    /// front when it has opened what was asked for. With the switch "i" among them nobody waits for the
+    /// viewer's work. False when no viewer took them within the time; `error` then says so.
     static bool HandleCommandLineParameters(const QStringList& parameters, QString* error,
                                             int waitForViewerMs = 30000);
 

@@ -21,8 +21,8 @@ public:
     /// False, after a notification, when the file is no DICOMDIR. One with damaged offsets gives what can be
     /// reached.
     bool LoadFromFile(const QString& fileName);
-    /// Adds the records of one DICOM file. referencedFileId is its path below the folder of the DICOMDIR,
-    /// components joined by "\". What the object lacks is invented, with a notification; without its UIDs it
+    /// Adds the records of one DICOM file. referencedFileId tells where it lies as seen from the DICOMDIR,
+    /// with "\" between folders. What the object lacks is invented, with a notification; without its UIDs it
     /// is refused: false, and ErrorState is set.
     bool AddDatasetToDir(TdcmHdrObj& dataset, const QString& referencedFileId);
     /// False when the file could not be written; a former file then stays. OnError is called after a failure,

@@ -53,7 +53,7 @@ public:
     bool NoFindBeforeMove = false;    ///< do not ask for the series of a study first
     bool SeriesLevelMove = false;     ///< retrieve series by series
     bool SendCompleteSeries = false;  ///< one association for each series of a row
-    bool OwnerReports = false;        ///< the owner tells the user about a failure itself
+    bool OwnerReports = false;        ///< of a failure, too: no other message appears
     TStoreSettings StoreSettings;     ///< those of the application at creation
     /// The owner's end handler, on the UI thread. An owner that dies before takes it off.
     std::function<void(TDCMNetThrdClass&)> OnTerminate;

@@ -24,7 +24,8 @@ public:
     TDcmNetThreadHandler();
     ~TDcmNetThreadHandler() override;
 
-    /// Takes the job in and starts what may run. A job that is in the queue is not added again.
+    /// The job runs as soon as its turn comes, perhaps at once. A job that is in the queue is not added
+    /// again.
     void Add(const Job& job);
     /// False from the moment the job has ended.
     bool Contains(const TDCMNetThrdClass* job) const;

@@ -11,7 +11,8 @@ public:
     /// absent.
     static QString find(const QString& name);
 
-    /// Starts a program that lives on by itself, without a terminal. Result: its process number, or 0 with a reason in `error`.
+    /// Starts a program that lives on by itself, without a terminal. Result: its process number, or 0 with a
+    /// reason in `error`.
     static qint64 start(const QString& name, const QStringList& arguments = {}, QString* error = nullptr,
                         const QString& workingFolder = {});
 

@@ -105,7 +105,7 @@ bool Dataset::ChooseRepresentation(int xfer, int quality, void*, bool) {
         options.jpegQuality = std::clamp(quality, 1, 100);
         options.jpeg2000Ratio = std::clamp(quality, 1, 1000);
         m_nextFrame = m_nextFragment = 0;
-    m_frameStarts.reset();
+        m_frameStarts.reset();
         m_fileCache.clear();
         return Codecs::convert(*m_file, wanted, options);
     });

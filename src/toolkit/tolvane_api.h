@@ -80,7 +80,7 @@ static_assert(sizeof(TStoreResponse) == 26 && offsetof(TStoreResponse, total) ==
               offsetof(TStoreResponse, sent) == 6 && offsetof(TStoreResponse, failed) == 10 &&
               offsetof(TStoreResponse, filename) == 14 && offsetof(TStoreResponse, filenamelen) == 22);
 
-/// Runs on the thread that called Find, Move, Print or Store, after the registered record was filled.
+/// Comes in the caller's own thread while its request runs; the record that it registered holds the news.
 using TolvaneCallback = void (*)();
 
 /// Receives what a library logger writes, on whatever thread logs.
@@ -118,8 +118,8 @@ public:
     virtual bool FindAndDeleteElement(std::uint16_t G, std::uint16_t E, bool allOccurrences,
                                       bool searchIntoSub) = 0;
     virtual bool GetSequenceItemCount(std::uint16_t G, std::uint16_t E, std::uint32_t& itemNum) = 0;
-    /// Items count from 0. Fills the caller's object with a copy of the item; a null variable gets a new
-    /// object, which the caller frees.
+    /// Items count from 0. What comes out is a copy, in the object that the
+    /// variable names; if it names none, in one that the caller has to free.
     virtual bool FindAndGetSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset*& item,
                                         int itemNum) = 0;
     /// The object given back writes into this object's own item and must be freed before it.
@@ -332,7 +332,7 @@ protected:
 ///   auto create = reinterpret_cast<decltype(&CreateDataset)>(address);
 extern "C" {
 
-/// A new, empty object; null when memory is out.
+/// Null when there is no memory left.
 IDcmDataset* CreateDataset();
 IDcmRawImageFile* CreateRawImageFile();
 IDcmEchoScu* CreateEchoScu();

@@ -55,7 +55,8 @@ TEST(AviWriter, FilmsOfAllCompressorsPlay) {
             const QImage expected = grey ? picture(2).convertToFormat(QImage::Format_Grayscale8) : picture(2);
             for (const int y : {10, 40}) {
                 EXPECT_NEAR(qRed(shown.pixel(30, y)), qRed(expected.pixel(30, y)), 12) << compressor << grey;
-                EXPECT_NEAR(qBlue(shown.pixel(30, y)), qBlue(expected.pixel(30, y)), 12) << compressor << grey;
+                EXPECT_NEAR(qBlue(shown.pixel(30, y)), qBlue(expected.pixel(30, y)), 12)
+                    << compressor << grey;
             }
         }
 }

@@ -78,7 +78,8 @@ int runRender(const QStringList& args) {
         state.grey.function.clear();
     }
     const QImage picture = RenderView(state, wishes.size, wishes.layers);
-    if (picture.isNull()) throw Error(wishes.file + " is not shown. " + WhyNoPicture(*state.image).replace('\n', ' '));
+    if (picture.isNull())
+        throw Error(wishes.file + " is not shown. " + WhyNoPicture(*state.image).replace('\n', ' '));
     if (!picture.save(wishes.out)) throw Error("cannot write " + wishes.out);
     return 0;
 }

@@ -18,8 +18,8 @@ enum class CallEnd {
     Nothing,  ///< there is nothing to show; the study list says why
 };
 
-/// What calls from outside ask of the windows. A call that does not open anything never leaves another patient on
-/// the screen as its answer.
+/// What calls from outside ask of the windows. A call that does not open anything never leaves another
+/// patient on the screen as its answer.
 class IRisTarget {
 public:
     virtual ~IRisTarget() = default;

@@ -19,7 +19,8 @@ QPointF ImagePoint(const TdView& view, const ToolEvent& event);
 /// The nearest corner of a pixel there.
 QPoint PixelCorner(const TdView& view, const ToolEvent& event);
 bool IsDrag(QPoint from, QPoint to);
-/// What a drag of the mouse makes of a window: to the right wider, downwards brighter, which is a lower centre.
+/// What a drag of the mouse makes of a window: to the right wider, downwards brighter, which is a lower
+/// centre.
 GreyWindow DraggedWindow(const GreyWindow& start, QPoint way, bool inverse);
 /// By how much a picture is enlarged when the mouse is dragged so far down.
 double DraggedZoom(int down);

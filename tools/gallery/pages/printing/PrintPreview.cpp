@@ -44,7 +44,8 @@ QWidget* makePreview(bool isReport) {
     PrintMaterial given = material();
     if (isReport) {
         given.report = "<h2>Report</h2>";
-        for (int line = 1; line < 90; ++line) given.report += QString("<p>Observation %1: normal.</p>").arg(line);
+        for (int line = 1; line < 90; ++line)
+            given.report += QString("<p>Observation %1: normal.</p>").arg(line);
     }
     form->SetMaterial(given);
     if (!isReport) form->findChild<QAbstractButton*>("ImSelect4")->click();

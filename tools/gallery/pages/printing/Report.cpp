@@ -37,7 +37,8 @@ static const GalleryPage report("report", [] {
     auto* form = new TReportWriterForm(host);
     form->ShowReport();
     form->findChild<QPlainTextEdit*>("memObservation")
-        ->setPlainText("Five lumbar vertebrae with normal alignment and preserved lordosis.\n\nL3/L4: No protrusion.");
+        ->setPlainText(
+            "Five lumbar vertebrae with normal alignment and preserved lordosis.\n\nL3/L4: No protrusion.");
     auto& macros = dynamic_cast<MacroTree&>(*form->findChild<QTreeView*>("MacroTree")->model());
     QStandardItem* spine = MacroTree::MakeNode("Spine", "Spine");
     spine->appendRow(MacroTree::MakeNode("Normal findings", "Normal."));
