@@ -1,7 +1,5 @@
 #include "companions/ScanRequests.h"
 
-#include <sys/stat.h>
-
 #include <QJsonArray>
 #include <QJsonDocument>
 
@@ -11,9 +9,7 @@
 
 namespace {
 
-constexpr int heartbeat = 10000;
 constexpr int maxPages = 1000;
-constexpr int pipeDelay = 2000;
 
 struct Scanned {
     QStringList files;
@@ -46,27 +42,11 @@ Scanned scan(const ScanChoice& choice, const QString& prefix, bool isOneFile) {
 }  // namespace
 
 ScanRequests::ScanRequests(QObject* parent)
-    : QObject(parent),
-      m_mailbox(Messages::scanner,
-                [this](const MailMessage& message) {
-                    // The text has left before the message; its pipe is read first.
-                    QTimer::singleShot(0, this, [this, number = message.number] { Take(number); });
-                    return qint64(1);
-                }),
-      m_pipe(UserPipe(Messages::scannerPipe)) {
+    : QObject(parent), m_inbox(Messages::scanner, Messages::scannerPipe, Messages::importForm) {
     m_pool.setMaxThreadCount(1);
     m_pool.setExpiryTimeout(-1);
-    connect(&m_pipe, &MessagePipeServer::connected, this, [this](MessagePipe* client) {
-        m_client = client;
-        m_prefix.clear();
-    });
-    connect(&m_pipe, &MessagePipeServer::received, this, [this](MessagePipe* client, const QByteArray& text) {
-        if (client == m_client) m_prefix = MailMessage{0, text.size() / 2, 0, text}.text();
-    });
-    connect(&m_heartbeat, &QTimer::timeout, this, [this] {
-        if (!Mailbox::find(Messages::importForm)) emit Unneeded();
-    });
-    m_heartbeat.start(heartbeat);
+    connect(&m_inbox, &RequestInbox::Requested, this, &ScanRequests::Take);
+    connect(&m_inbox, &RequestInbox::Unneeded, this, &ScanRequests::Unneeded);
 }
 
 ScanRequests::~ScanRequests() {
@@ -74,23 +54,7 @@ ScanRequests::~ScanRequests() {
     delete m_form;
 }
 
-bool ScanRequests::Open(QString* error) {
-    const mode_t before = umask(077);  // nobody else names places for files here, or reads what was scanned
-    const bool isServing = m_pipe.listen();
-    umask(before);
-    if (!isServing) {
-        *error = m_pipe.errorString();
-        return false;
-    }
-    if (m_mailbox.open()) return true;
-    *error = m_mailbox.errorString();
-    return false;
-}
-
-void ScanRequests::Take(quint32 number) {
-    if (m_client) m_client->read(0);  // hands over what waits
-    // Also of a request that is dropped: the next one must not get an older name.
-    const QString prefix = std::exchange(m_prefix, {});
+void ScanRequests::Take(quint32 number, const QString& prefix) {
     if (FLocked) return;
     const bool needsPlace = number == Messages::scan || number == Messages::scanToFile;
     if (!needsPlace && number != Messages::selectSource) return;
@@ -145,6 +109,5 @@ void ScanRequests::Scan(const QString& prefix, bool isOneFile) {
 
 void ScanRequests::Reply(quint32 number, const QString& text) {
     TLogger::getInstance()->Log(LOG_DEBUG, "Brisk", QString::number(number) + ": " + text);
-    if (m_client && m_client->write(MailMessage::withText(0, text).bytes, pipeDelay))
-        Mailbox::post(Mailbox::find(Messages::importForm), {.number = number});
+    if (m_inbox.Answer(text)) Mailbox::post(Mailbox::find(Messages::importForm), {.number = number});
 }

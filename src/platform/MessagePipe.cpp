@@ -137,6 +137,10 @@ void MessagePipeServer::close() {
     QFile::remove(m_file->path());
 }
 
+void MessagePipeServer::takeWaiting() {
+    if (m_server) m_server->waitForNewConnection(0);
+}
+
 void MessagePipeServer::takeConnection() {
     while (QLocalSocket* socket = m_server->nextPendingConnection()) {
         socket->setParent(nullptr);

@@ -59,6 +59,8 @@ public:
     /// False when another living program serves the name; what a crashed one left behind is replaced.
     bool listen();
     void close();
+    /// Takes a client that has connected while its event is still to come.
+    void takeWaiting();
     QString errorString() const { return m_error; }
 
 signals:

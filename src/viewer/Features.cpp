@@ -13,6 +13,7 @@
 #include "viewer/output/ReportWriting.h"
 #include "viewer/output/SecondaryCapture.h"
 #include "viewer/output/StateStore.h"
+#include "viewer/outside/Dictation.h"
 #include "viewer/outside/OutsidePrograms.h"
 #include "viewer/phases/MultiPhase.h"
 #include "viewer/reading/LightBox.h"
@@ -28,6 +29,7 @@ std::unique_ptr<QObject> make(const ViewerParts& parts) {
 // A new feature is one line here. Where its commands stand in menus and tool panel says MenuOrder.cpp.
 // clang-format off
 constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
+    make<Dictation>,
     make<HangingEditor>,
     make<HeaderViewer>,
     make<ImageExport>,

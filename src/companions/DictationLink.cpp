@@ -1,0 +1,63 @@
+#include "companions/DictationLink.h"
+
+#include <utility>
+
+#include "core/Logger.h"
+#include "platform/Mailbox.h"
+#include "platform/Messages.h"
+#include "platform/Program.h"
+
+namespace {
+
+constexpr int startTime = 10000, attemptPause = 100, pipeDelay = 2000, endTime = 2000;
+
+}  // namespace
+
+DictationLink::DictationLink(QObject* parent) : QObject(parent) {
+    m_murmel.setProcessChannelMode(QProcess::ForwardedChannels);
+    m_attempts.setInterval(attemptPause);
+    connect(&m_attempts, &QTimer::timeout, this, &DictationLink::Attempt);
+}
+
+DictationLink::~DictationLink() {
+    if (m_murmel.state() == QProcess::NotRunning) return;
+    m_murmel.terminate();
+    m_murmel.waitForFinished(endTime);
+}
+
+void DictationLink::StartMurmel() {
+    if (m_murmel.state() != QProcess::NotRunning || Mailbox::find(Messages::dictation)) return;
+    const QString program = Program::find("Murmel");
+    m_murmel.start(program, QStringList());
+    TLogger::getInstance()->Log(LOG_DEBUG, "Murmel has been started from: " + program);
+}
+
+void DictationLink::Dictate(const TDictateData& data) {
+    StartMurmel();
+    m_waiting = data;
+    m_deadline.setRemainingTime(startTime);
+    m_attempts.start();
+    Attempt();
+}
+
+void DictationLink::Attempt() {
+    const bool isSent = Send(DictateDataToJSON(*m_waiting));
+    if (!isSent && !m_deadline.hasExpired()) return;
+    m_attempts.stop();
+    const TDictateData data = *std::exchange(m_waiting, {});
+    if (isSent) return;
+    TLogger::getInstance()->LogError("Murmel does not answer; nothing was dictated.", "Dictation");
+    emit Failed(data.DictationName);
+}
+
+bool DictationLink::Send(const QString& text) {
+    const quint32 murmel = Mailbox::find(Messages::dictation);
+    if (!murmel) return false;
+    if (!m_pipe || !m_pipe->isConnected())
+        m_pipe = MessagePipe::connectTo(UserPipe(Messages::dictationPipe), 0);
+    // The text first: Murmel reads it when the message comes.
+    if (m_pipe && m_pipe->write(MailMessage::withText(0, text).bytes, pipeDelay))
+        return Mailbox::post(murmel, {.number = Messages::dictate});
+    m_pipe.reset();
+    return false;
+}

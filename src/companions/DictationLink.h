@@ -1,0 +1,38 @@
+#pragma once
+
+#include <QDeadlineTimer>
+#include <QObject>
+#include <QProcess>
+#include <QTimer>
+#include <memory>
+#include <optional>
+
+#include "companions/DictationModule.h"
+#include "platform/MessagePipe.h"
+
+/// The viewer's way to Murmel, which hands studies to the dictation program. Ends the Murmel that it started.
+class DictationLink : public QObject {
+    Q_OBJECT
+public:
+    explicit DictationLink(QObject* parent = nullptr);
+    ~DictationLink() override;
+
+    /// Nothing happens when one runs already.
+    void StartMurmel();
+    /// Murmel may still be starting: the study waits for it, unless another one is dictated meanwhile.
+    void Dictate(const TDictateData& data);
+
+signals:
+    /// Murmel did not come; nothing is dictated.
+    void Failed(const QString& dictationName);
+
+private:
+    void Attempt();
+    bool Send(const QString& text);
+
+    QProcess m_murmel;
+    std::unique_ptr<MessagePipe> m_pipe;
+    std::optional<TDictateData> m_waiting;
+    QTimer m_attempts;
+    QDeadlineTimer m_deadline;
+};

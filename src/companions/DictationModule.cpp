@@ -1,0 +1,98 @@
+#include "companions/DictationModule.h"
+
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QRegularExpression>
+#include <array>
+
+#include "platform/MachineSettings.h"
+
+namespace {
+
+constexpr int fileNameSize = 520;
+
+struct Field {
+    const char* name;
+    QString TDictateData::*value;
+};
+constexpr Field nameField = {"DictationName", &TDictateData::DictationName};
+// In the order in which the dictation program gets them.
+constexpr Field fields[] = {{"InstitutionName", &TDictateData::InstitutionName},
+                            {"ReferringPhysician", &TDictateData::ReferringPhysician},
+                            {"Modality", &TDictateData::Modality},
+                            {"StudyDescription", &TDictateData::StudyDescription},
+                            {"StudyDate", &TDictateData::StudyDate},
+                            {"StudyUID", &TDictateData::StudyUID},
+                            {"AccessionNumber", &TDictateData::AccessionNumber},
+                            {"PatientSex", &TDictateData::PatientSex},
+                            {"PatientBirthdate", &TDictateData::PatientBirthdate},
+                            {"PatientName", &TDictateData::PatientName},
+                            {"PatientID", &TDictateData::PatientID}};
+
+QString libraryName() {
+    const QString named = MachineSettings::value("SOFTWARE\\Veltmark\\Murmel", "libPath");
+    if (!named.isEmpty()) return named;
+    Module fennick("Fennick.dll");
+    const auto path = fennick.load() ? fennick.resolve<const char16_t* (*)()>("GetNCHDllPath") : nullptr;
+    return path ? QString::fromUtf16(path()) : QString();
+}
+
+// The dictation program makes a file of this name.
+QString validDictationName(QString name) {
+    static const QRegularExpression forbidden(R"(["*/:<>?\\|])");
+    return name.replace(forbidden, "_");
+}
+
+const char16_t* utf16(const QString& text) {
+    return reinterpret_cast<const char16_t*>(text.utf16());
+}
+
+// Libraries built for Windows carry the size of the arguments in their names.
+template <class F>
+F resolve(const Module& library, const char* name, const char* plainName) {
+    const F decorated = library.resolve<F>(name);
+    return decorated ? decorated : library.resolve<F>(plainName);
+}
+
+}  // namespace
+
+QString DictateDataToJSON(const TDictateData& data) {
+    QJsonObject json{{nameField.name, data.*nameField.value}};
+    for (const Field& field : fields) json.insert(QLatin1String(field.name), data.*field.value);
+    return QString::fromUtf8(QJsonDocument(json).toJson(QJsonDocument::Compact));
+}
+
+std::optional<TDictateData> JSONToDictateData(const QString& text) {
+    const QJsonDocument json = QJsonDocument::fromJson(text.toUtf8());
+    if (!json.isObject()) return {};
+    TDictateData data;
+    data.*nameField.value = json[QLatin1String(nameField.name)].toString();
+    for (const Field& field : fields) data.*field.value = json[QLatin1String(field.name)].toString();
+    return data;
+}
+
+TDictationModule::TDictationModule() : m_library(libraryName()) {
+    if (!m_library.load()) return;
+    FCheckNCHDictation = resolve<Check>(m_library, "_checkNCHDictation@8", "checkNCHDictation");
+    FActivateNCHDictation = resolve<TakeTwo>(m_library, "_activateNCHDictation@8", "activateNCHDictation");
+    FNewDictate = resolve<TakeTwo>(m_library, "_newDictate@8", "newDictate");
+    FSetDictateData = resolve<TakeThree>(m_library, "_setDictateData@12", "setDictateData");
+    FLoadedCorrectly = FCheckNCHDictation && FActivateNCHDictation && FNewDictate && FSetDictateData;
+}
+
+bool TDictationModule::IsVoiceInstalled() {
+    return !Module::find(libraryName()).isEmpty();
+}
+
+bool TDictationModule::Dictate(const TDictateData& data) const {
+    if (!FLoadedCorrectly) return false;
+    std::array<char16_t, fileNameSize + 1> program{};  // enough, whether the size counts bytes or characters
+    if (!FCheckNCHDictation(program.data(), fileNameSize)) return false;
+    FActivateNCHDictation(program.data(), u"");
+    // Else the fields would go to the dictation before.
+    if (!FNewDictate(utf16(validDictationName(data.DictationName)), u"")) return false;
+    bool isComplete = true;
+    for (const Field& field : fields)
+        isComplete &= FSetDictateData(utf16(QString(field.name)), utf16(data.*field.value), u"");
+    return isComplete;
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <QString>
+#include <optional>
+
+#include "platform/Module.h"
+
+/// What a dictation is filed under. On its way to Murmel it is a JSON object with members of these names.
+struct TDictateData {
+    QString DictationName{}, InstitutionName{}, ReferringPhysician{}, Modality{}, StudyDescription{},
+        StudyDate{}, StudyUID{}, AccessionNumber{}, PatientSex{}, PatientBirthdate{}, PatientName{},
+        PatientID{};
+};
+
+QString DictateDataToJSON(const TDictateData& data);
+/// Nothing when the text is no JSON object. Members that it lacks are empty.
+std::optional<TDictateData> JSONToDictateData(const QString& text);
+
+/// The library of the dictation program, which another house makes. The machine setting "libPath" names it,
+/// else the module Fennick; it lies where all modules do.
+class TDictationModule {
+public:
+    TDictationModule();
+
+    static bool IsVoiceInstalled();
+    /// The library has all that is needed.
+    bool LoadedCorrectly() const { return FLoadedCorrectly; }
+    QString ErrorString() const { return m_library.errorString(); }
+    /// Opens a new dictation for this study. False when the dictation program is not there or refuses.
+    bool Dictate(const TDictateData& data) const;
+
+private:
+    using Check = bool (*)(char16_t* file, int size);
+    using TakeTwo = bool (*)(const char16_t*, const char16_t*);
+    using TakeThree = bool (*)(const char16_t*, const char16_t*, const char16_t*);
+
+    Module m_library;
+    Check FCheckNCHDictation = nullptr;
+    TakeTwo FActivateNCHDictation = nullptr, FNewDictate = nullptr;
+    TakeThree FSetDictateData = nullptr;
+    bool FLoadedCorrectly = false;
+};

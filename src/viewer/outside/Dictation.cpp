@@ -1,0 +1,63 @@
+#include "viewer/outside/Dictation.h"
+
+#include "dicom/DcmHdrObj.h"
+#include "imageview/View.h"
+#include "picture/StudyCaption.h"
+#include "platform/Folders.h"
+#include "ui/CommandTable.h"
+#include "ui/MessageDialog.h"
+#include "ui/NyForm.h"
+#include "ui/language/Language.h"
+#include "viewer/ActiveView.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/StudyModel.h"
+
+namespace {
+
+constexpr TTagArray studyUid{0x0020, 0x000D};
+
+}  // namespace
+
+Dictation::Dictation(const ViewerParts& parts) : m_parts(parts) {
+    if (Folders::isDiscEdition()) return;
+    const bool isInstalled = TDictationModule::IsVoiceInstalled();
+    parts.commands.Add({.names = {"DictateBtn"},
+                        .caption = "Dictate",
+                        .hint = "Opens a dictation for this study. Needs a dictation program.",
+                        .icon = "dictate",
+                        .run = [this] { Dictate(); },
+                        .enabled = [=, this] { return isInstalled && Header(); }});
+    if (!isInstalled) return;
+    connect(&m_link, &DictationLink::Failed, this, [this](const QString& name) {
+        ShowMessage(&m_parts.window,
+                    {.text = TNyLocalize::Localize("DictationFailed", "The dictation could not be started."),
+                     .details = name,
+                     .type = QMessageBox::Warning});
+    });
+    m_link.StartMurmel();
+}
+
+std::shared_ptr<const TdcmHdrObj> Dictation::Header() const {
+    TdView* view = m_parts.active.View();
+    const std::shared_ptr<const TdcmHdrObj> header = view->GetActiveHdrObj();
+    const QString study = m_parts.placement.PlaceOf(view).studyUid;
+    return header && header->ReadTagValue(studyUid) == study ? header : nullptr;
+}
+
+void Dictation::Dictate() {
+    const std::shared_ptr<const TdcmHdrObj> header = Header();
+    const QString study = header->ReadTagValue(studyUid);
+    m_link.Dictate(
+        {.DictationName = GetStudyTabCaption(m_parts.studies.Study(m_parts.studies.IndexOf(study))),
+         .InstitutionName = header->ReadTagValue(0x0008, 0x0080),
+         .ReferringPhysician = header->ReadTagValue(0x0008, 0x0090),
+         .Modality = header->ReadTagValue(0x0008, 0x0060),
+         .StudyDescription = header->ReadTagValue(0x0008, 0x1030),
+         .StudyDate = header->ReadTagValue(0x0008, 0x0020),
+         .StudyUID = study,
+         .AccessionNumber = header->ReadTagValue(0x0008, 0x0050),
+         .PatientSex = header->ReadTagValue(0x0010, 0x0040),
+         .PatientBirthdate = header->ReadTagValue(0x0010, 0x0030),
+         .PatientName = header->ReadTagValue(0x0010, 0x0010),
+         .PatientID = header->ReadTagValue(0x0010, 0x0020)});
+}
