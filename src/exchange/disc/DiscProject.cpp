@@ -330,10 +330,9 @@ void DiscProject::AddDiscFiles() {
         if (!QFile::copy(file.source, target)) throw Error(target);
         Step(0);
     }
-    const bool hasViewer = !ViewerAmong(files).isEmpty();
-    if (m_order.withViewer && !hasViewer)
+    if (m_order.withViewer && ViewerAmong(files).isEmpty())
         TLogger::getInstance()->LogError(Folders::discFiles() + "Pellam not found.", logSource);
-    if (m_order.withAutorun && hasViewer)
+    if (m_order.withAutorun && QFile::exists(m_work + "Pellam.exe"))  // only Windows reads it
         WriteFile(m_work + "autorun.inf", "[autorun]\r\nopen=Pellam.exe\r\n");
     if (!m_pages) return;
     if (!DiscBanner().save(m_work + "IHE_PDI/BANNER.JPG", "JPG", 100))
