@@ -14,7 +14,9 @@
 #include "viewer/output/SecondaryCapture.h"
 #include "viewer/output/StateStore.h"
 #include "viewer/outside/Dictation.h"
+#include "viewer/outside/ExternalTools.h"
 #include "viewer/outside/OutsidePrograms.h"
+#include "viewer/outside/PostProcessing.h"
 #include "viewer/phases/MultiPhase.h"
 #include "viewer/reading/LightBox.h"
 #include "viewer/reading/Reading.h"
@@ -30,6 +32,7 @@ std::unique_ptr<QObject> make(const ViewerParts& parts) {
 // clang-format off
 constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
     make<Dictation>,
+    make<ExternalTools>,
     make<HangingEditor>,
     make<HeaderViewer>,
     make<ImageExport>,
@@ -39,6 +42,7 @@ constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
     make<MultiPhase>,
     make<OutsidePrograms>,
     make<PictureCommands>,
+    make<PostProcessing>,
     make<PriorStudies>,
     make<Printing>,
     make<Reading>,

@@ -31,6 +31,8 @@ constexpr MenuOrder orders[] = {
      "LastImageinseries1 - NextSeries1 PreviousSequence1 FirstSequence1 LastSequence1 - NextStudy1 "
      "PreviousStudy1 NextPatientinList1 PreviousPatientinList1 - NextHangingProtokol1 "
      "PreviousHangingProtokol1"},
+    {"PostProcPopup",  // behind the programs that the user names
+     "- Ny3DMPRVRTMIPSDD1 OrthoViewprothesisplanning1 SeqTool1 - miConfigurateExternalTools"},
     {"Filter1", "Sharpen1 EdgeEnhance1 Soften1 Blur1 LowPass HighPass1 - Reset1"},
     {"ToolPopup1", "- Modify2 Erase1 CopyMeasurement2"}};  // behind the kinds of measurement
 

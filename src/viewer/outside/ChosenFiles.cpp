@@ -15,17 +15,21 @@ ChosenFiles TickedFiles(const ViewerParts& parts) {
     return chosen;
 }
 
-ChosenFiles TickedFilesOrSeries(const ViewerParts& parts) {
-    ChosenFiles chosen = TickedFiles(parts);
-    if (!chosen.files.isEmpty()) return chosen;
+ChosenFiles ShownFiles(const ViewerParts& parts, bool wholeStudy) {
     const SeriesPlace shown = parts.placement.PlaceOf(parts.active.View());
+    ChosenFiles chosen{{}, shown.studyUid};
     for (const SeriesPlace& place : parts.studies.Places(parts.studies.IndexOf(shown.studyUid))) {
-        if (place.seriesUid != shown.seriesUid) continue;
+        if (!wholeStudy && place.seriesUid != shown.seriesUid) continue;
         for (const SeriesEntry& entry : parts.studies.Files(place)->entries)
             chosen.files << FrameKey::parse(entry.key).file;
     }
     chosen.files.removeDuplicates();
     return chosen;
+}
+
+ChosenFiles TickedFilesOrSeries(const ViewerParts& parts) {
+    const ChosenFiles ticked = TickedFiles(parts);
+    return ticked.files.isEmpty() ? ShownFiles(parts) : ticked;
 }
 
 void RunProgram(QObject* owner, const QString& file, const QStringList& arguments,

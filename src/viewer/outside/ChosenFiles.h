@@ -14,7 +14,9 @@ struct ChosenFiles {
 
 /// Those of the ticked images; without any an empty list.
 ChosenFiles TickedFiles(const ViewerParts& parts);
-/// The same, or the series on screen when nothing is ticked.
+/// Those of the series on screen, or of its whole study.
+ChosenFiles ShownFiles(const ViewerParts& parts, bool wholeStudy = false);
+/// Those of the ticked images, or of the series on screen when nothing is ticked.
 ChosenFiles TickedFilesOrSeries(const ViewerParts& parts);
 
 /// Starts a program in its own folder and tells when it has ended, or why it could not be started. It goes on

@@ -7,6 +7,7 @@
 #include "ui/CommandTable.h"
 #include "ui/language/Language.h"
 #include "viewer/ActiveView.h"
+#include "viewer/outside/PostProcessing.h"
 
 namespace {
 
@@ -22,7 +23,7 @@ OutsidePrograms::OutsidePrograms(const ViewerParts& parts)
     const auto hasImages = [this] {
         return m_parts.active.View()->HasImage() || !m_parts.data.selected.IsEmpty();
     };
-    const QMenu* popup = parts.commands.AddMenu(menu, "&Post processing", {}, true);
+    const QMenu* popup = PostProcessingMenu(parts.commands);
     Add(
         "Ny3DMPRVRTMIPSDD1", "Ny-3D (MPR/VRT/MIP/SDD)", "cube", [this] { m_volume.ExportTo3D(); },
         [this] { return m_volume.IsInstalled(); },

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <functional>
+
+#include "exchange/tools/ExtToolConfig.h"
+#include "ui/NyForm.h"
+
+class QCheckBox;
+class QComboBox;
+class QLabel;
+class QLineEdit;
+class QListWidget;
+class QToolButton;
+
+/// Edits the outside programs. Nothing is stored before "Save".
+class TExtConfigForm : public TNyCustomForm {
+    Q_OBJECT
+public:
+    /// The set-up outlives the form.
+    explicit TExtConfigForm(TExtToolConfigSetup& setup, QWidget* AOwner = nullptr);
+
+    std::function<void()> FOnConfigChanged;  ///< after each saving
+
+    void UpdateLanguage() override;
+    void done(int result) override;
+
+protected:
+    void showEvent(QShowEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    QLayout* MakeList();
+    QLayout* MakeFields();
+    QToolButton* MakeIconButton(const char* name, const char* icon, const char* hint);
+    void ShowConfigurations();
+    void Show(const TExtToolConfig& config);
+    TExtToolConfig Input() const;
+    void UpdateInputStates();
+    /// Puts the input into the entry that it was shown for. False, and the user is told, when its name is
+    /// another's.
+    bool Keep(int row);
+    bool IsNameFree(int except);
+    void ConfigListSelect(int row);
+
+    void NewClick();
+    void DeleteClick();
+    void Move(int step);
+    void SaveClick();
+    void SelectTargetClick();
+    void SelectProgramClick();
+    void InputEdited();
+
+    TExtToolConfigSetup& ExternalConfigSetup;
+    QList<TExtToolConfig> m_configs;  ///< as edited
+    int m_shown = -1;                 ///< whose values the fields hold
+    bool ContentHasChanged = false;
+
+    QListWidget* ConfigList;
+    QLineEdit *edName, *edTarget, *edExternalCall;
+    QComboBox *cbTransferType, *cbTransferLevel;
+    QCheckBox* chkDICOMDIR;
+    QLabel* m_nameTaken;
+    QToolButton *btnUp, *btnDown, *btnSelectTarget, *btnSelectExtProg;
+    QStringList Texts;
+};

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <QList>
+#include <QString>
+#include <QStringList>
+
+enum TTransferType { FileTransfer, ApplicationCall };
+enum TTransferLevel { TL_Image, TL_Selection, TL_Series, TL_Study, TL_ImageToJPEG };
+
+/// An outside program to which the viewer hands images: as files in a folder with a job beside them, or by a
+/// call with what is known of the present image.
+struct TExtToolConfig {
+    QString FName;
+    TTransferType FTransferType = FileTransfer;
+    TTransferLevel FTransferLevel = TL_Image;
+    QString Target;        ///< the folder in which jobs are made
+    QString ExternalCall;  ///< program and arguments, with "@PatientID" and its kin in place of values
+    bool DICOMDIRShallBeWritten = false;
+
+    bool operator==(const TExtToolConfig&) const = default;
+
+    // Files can be changed by hand.
+    bool HasValidTransferType() const {
+        return FTransferType >= FileTransfer && FTransferType <= ApplicationCall;
+    }
+    bool HasValidTransferLevel() const {
+        return FTransferLevel >= TL_Image && FTransferLevel <= TL_ImageToJPEG;
+    }
+
+    /// What can stand for values in ExternalCall.
+    static QStringList Variables();
+};
+
+/// The outside programs of an installation, as "ExternalTools.xml" names them.
+class TExtToolConfigSetup {
+public:
+    explicit TExtToolConfigSetup(const QString& folder) : PathToExternalFolder(folder) {}
+
+    QList<TExtToolConfig> Configurations;
+
+    QString GetExternalFilePath() const { return PathToExternalFolder + "ExternalTools.xml"; }
+    /// A missing file changes nothing. What cannot be read is left out and logged.
+    void LoadExternalToolConfigurations();
+    /// A file that could not be read whole is kept under another name first. False, and a line in the log,
+    /// when that or the writing fails.
+    bool SaveConfigurations();
+    const TExtToolConfig* GetConfig(const QString& name) const;  ///< null when there is none of this name
+    QStringList GetConfigNames() const;
+
+private:
+    QString PathToExternalFolder;
+    bool m_isUnreadable = false;
+};
