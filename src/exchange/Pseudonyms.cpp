@@ -4,28 +4,28 @@
 #include <QMutexLocker>
 
 #include "core/Error.h"
-#include "core/Tags.h"
 #include "dicom/DICOM.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
+#include "dicom/Tags.h"
 
 namespace {
 
-struct Tag {
-    quint16 group, element;
-};
+// They go from items, too, where they would tell what the new values hide.
+constexpr TTagArray traces[] = {Tag::PatientName,
+                                Tag::PatientID,
+                                Tag::PatientsBirthDate,
+                                Tag::OtherPatientIDs,
+                                Tag::OtherPatientNames,
+                                Tag::OtherPatientIDsSequence,
+                                Tag::PatientsBirthName,
+                                Tag::PatientsAddress,
+                                Tag::PatientsMothersBirthName,
+                                Tag::PatientsTelephoneNumbers};
 
-constexpr Tag studyUid{0x0020, 0x000D}, birthDate{0x0010, 0x0030}, studyDate{0x0008, 0x0020};
-
-// Other IDs and names, birth name, mother's birth name, address, telephone.
-constexpr Tag furtherTraces[] = {{0x0010, 0x1000}, {0x0010, 0x1001}, {0x0010, 0x1002}, {0x0010, 0x1005},
-                                 {0x0010, 0x1040}, {0x0010, 0x1060}, {0x0010, 0x2154}};
-// Within items they would tell what the new ones hide.
-constexpr Tag patient[] = {{0x0010, 0x0010}, {0x0010, 0x0020}, {0x0010, 0x0030}};
-
-QString textOf(IDcmDataset& object, Tag tag) {
+QString textOf(IDcmDataset& object, TTagArray tag) {
     const char16_t* text = nullptr;
-    return object.FindAndGetString(tag.group, tag.element, text, false) && text
+    return object.FindAndGetString(tag.Group, tag.Element, text, false) && text
                ? QString::fromUtf16(text).trimmed()
                : QString();
 }
@@ -43,7 +43,7 @@ QString yearOf(const QString& date) {
 }  // namespace
 
 Pseudonyms::TAnonymizedData Pseudonyms::DataFor(IDcmDataset& object) {
-    const QString study = textOf(object, studyUid);
+    const QString study = textOf(object, Tag::StudyInstanceUID);
     const QMutexLocker lock(&m_lock);
     auto data = FAnonDataList.find(study);
     if (data == FAnonDataList.end()) {
@@ -53,8 +53,9 @@ Pseudonyms::TAnonymizedData Pseudonyms::DataFor(IDcmDataset& object) {
             *name = GenerateAnonymousName();
         for (QString* number : {&data->PatientID, &data->AccessionNumber}) *number = GenerateAnonymousID();
     }
-    if (data->PatientBirthDate.isEmpty()) data->PatientBirthDate = yearOf(textOf(object, birthDate));
-    if (data->StudyDate.isEmpty()) data->StudyDate = yearOf(textOf(object, studyDate));
+    if (data->PatientBirthDate.isEmpty())
+        data->PatientBirthDate = yearOf(textOf(object, Tag::PatientsBirthDate));
+    if (data->StudyDate.isEmpty()) data->StudyDate = yearOf(textOf(object, Tag::StudyDate));
     return *data;
 }
 
@@ -68,28 +69,26 @@ void Pseudonyms::Apply(const QString& file) {
 
     const TAnonymizedData data = DataFor(*object);
     struct Value {
-        Tag tag;
+        TTagArray tag;
         const QString& text;
         bool isAlwaysWritten = false;
         bool isThere = false;
     };
-    Value values[] = {{{0x0010, 0x0010}, data.PatientName, true},
-                      {{0x0010, 0x0020}, data.PatientID, true},
-                      {birthDate, data.PatientBirthDate},
-                      {studyDate, data.StudyDate},
-                      {{0x0008, 0x0050}, data.AccessionNumber, true},
-                      {{0x0008, 0x0080}, data.InstitutionName},
-                      {{0x0008, 0x0090}, data.ReferringPhysicianName},
-                      {{0x0008, 0x1050}, data.PerformingPhysician},
-                      {{0x0008, 0x1070}, data.OperatorsName}};
+    Value values[] = {{Tag::PatientName, data.PatientName, true},
+                      {Tag::PatientID, data.PatientID, true},
+                      {Tag::PatientsBirthDate, data.PatientBirthDate},
+                      {Tag::StudyDate, data.StudyDate},
+                      {Tag::AccessionNumber, data.AccessionNumber, true},
+                      {Tag::InstitutionName, data.InstitutionName},
+                      {Tag::ReferringPhysiciansName, data.ReferringPhysicianName},
+                      {Tag::PerformingPhysiciansName, data.PerformingPhysician},
+                      {Tag::OperatorsName, data.OperatorsName}};
     for (Value& value : values)
-        value.isThere = value.isAlwaysWritten || object->TagExists(value.tag.group, value.tag.element, false);
-    for (const auto& [group, element] : furtherTraces)
-        object->FindAndDeleteElement(group, element, true, true);
-    for (const auto& [group, element] : patient) object->FindAndDeleteElement(group, element, true, true);
+        value.isThere = value.isAlwaysWritten || object->TagExists(value.tag.Group, value.tag.Element, false);
+    for (const auto& [group, element] : traces) object->FindAndDeleteElement(group, element, true, true);
     for (const Value& value : values)
         if (value.isThere)
-            check(object->PutAndInsertString(value.tag.group, value.tag.element, utf16(value.text),
+            check(object->PutAndInsertString(value.tag.Group, value.tag.Element, utf16(value.text),
                                              u"ISO_IR 100", true));
 
     const QString written = file + ".anm";

@@ -174,7 +174,7 @@ QStringList TAddrManagerForm::GetEMailAddresses() const {
     return texts;
 }
 
-// ------------------------------------------------------------------------------------- what can be done now
+// ---------------------------------------------------------------------------------- what can be done now
 
 int TAddrManagerForm::SelectedRow() const {
     const QModelIndexList rows = MailAddrGrid->selectionModel()->selectedRows();
@@ -211,7 +211,7 @@ void TAddrManagerForm::Deselect() {
     SetChanged(m_isChanged);
 }
 
-// ------------------------------------------------------------------------------------------------ commands
+// ---------------------------------------------------------------------------------------------- commands
 
 bool TAddrManagerForm::AddEntry() {
     const MailAddress entry{Edit1->text(), Edit2->text()};

@@ -271,8 +271,7 @@ void TEMailInterface::UpdateLanguage() {
     m_mails->SetHeaders(LocalizeLines(objectName(), "TableHeaders", {"Subject", "From", "Date", "size"}));
 }
 
-// ----------------------------------------------------------------------------------------------------
-// showing
+// ----------------------------------------------------------------------------------------------- showing
 
 void TEMailInterface::showEvent(QShowEvent* event) {
     if (!event->spontaneous()) {
@@ -377,8 +376,7 @@ void TEMailInterface::ShowMail(const ReceivedMail& mail) {
     html->ShowMail(mail);
 }
 
-// ------------------------------------------------------------------------------------------------- the
-// mailbox
+// ------------------------------------------------------------------------------------------- the mailbox
 
 void TEMailInterface::CheckMailExecute() {
     SetBusy(true);
@@ -492,8 +490,7 @@ void TEMailInterface::SetupExecute() {
     SetBusy(false);
 }
 
-// ------------------------------------------------------------------------------------------- received
-// studies
+// -------------------------------------------------------------------------------------- received studies
 
 QString TEMailInterface::AskZipPassword(bool again) {
     TEnterPwdDialog dialog(this);

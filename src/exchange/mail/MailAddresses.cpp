@@ -97,7 +97,7 @@ QString FormatAddress(const QString& name, const QString& address) {
     return DoubleQuotedStr(shown) + " <" + address + '>';
 }
 
-// --------------------------------------------------------------------------------------- the address check
+// ------------------------------------------------------------------------------------- the address check
 
 namespace {
 

@@ -29,6 +29,17 @@ void log(TLogLevel level, const QString& text) {
     TLogger::getInstance()->Log(level, source, text);
 }
 
+// Empty: all went well.
+QString problemIn(const std::function<void()>& work) {
+    try {
+        work();
+        return {};
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException(source, e);
+        return QString::fromUtf8(e.what());
+    }
+}
+
 QString nameOf(const TStudyInfo& study) {
     return study.PatientName + ", " + study.StudyDate + ", " + study.StudyDescription;
 }
@@ -104,6 +115,11 @@ struct MailRun::Folder {
     Folder() {
         const QString temp = TConfig::GetInstance()->GetInfo()->TempDir();
         QDir().mkpath(temp);
+        // What mail programs were given goes at the next start of the program, its folders here.
+        for (const QString& old : QDir(temp).entryList({"Mail*"}, QDir::Dirs)) {
+            QDir(temp).rmdir(old + "/Files");
+            QDir(temp).rmdir(old);
+        }
         qint64 number = QDateTime::currentMSecsSinceEpoch();
         while (!QDir().mkdir(temp + QString("Mail%1").arg(number))) {
             if (!QFileInfo::exists(temp + QString("Mail%1").arg(number)))
@@ -140,7 +156,7 @@ void MailRun::Start() {
     Retrieve(missing);
 }
 
-// ------------------------------------------------------------------------------------------ what is not here
+// -------------------------------------------------------------------------------------- what is not here
 
 void MailRun::Retrieve(const TArrStudyInfo& missing) {
     for (const TStudyInfo& study : missing)
@@ -166,7 +182,7 @@ void MailRun::RetrieveEnded(const TDCMNetThrdClass& job) {
     Prepare();
 }
 
-// ------------------------------------------------------------------------------------------------- the files
+// --------------------------------------------------------------------------------------------- the files
 
 void MailRun::Prepare() {
     emit Progress(Preparing, -1);
@@ -190,15 +206,12 @@ void MailRun::Prepare() {
         this,
         [studies, settings = m_order.settings, pseudonyms = m_pseudonyms, flag = m_cancelled] {
             Outcome outcome;
-            try {
+            outcome.problem = problemIn([&] {
                 outcome.folder = std::make_shared<Folder>();
                 outcome.content = std::make_shared<MailContent>(settings, pseudonyms, outcome.folder->path,
                                                                 [flag] { return !*flag; });
                 outcome.missing = outcome.content->Prepare(studies);
-            } catch (const std::exception& e) {
-                TLogger::getInstance()->LogException(source, e);
-                outcome.problem = QString::fromUtf8(e.what());
-            }
+            });
             return outcome;
         },
         [this](const Outcome& outcome) {
@@ -229,12 +242,7 @@ void MailRun::Pack() {
         this,
         [content = m_content, folder = m_folder] {
             Outcome outcome;
-            try {
-                outcome.mails = content->Pack();
-            } catch (const std::exception& e) {
-                TLogger::getInstance()->LogException(source, e);
-                outcome.problem = QString::fromUtf8(e.what());
-            }
+            outcome.problem = problemIn([&] { outcome.mails = content->Pack(); });
             return outcome;
         },
         [this](const Outcome& outcome) {
@@ -243,8 +251,7 @@ void MailRun::Pack() {
         });
 }
 
-// ------------------------------------------------------------------------------------------------- the way
-// out
+// ------------------------------------------------------------------------------------------- the way out
 
 void MailRun::Send(const QList<QStringList>& mails) {
     emit Progress(Sending, 0);
@@ -261,16 +268,14 @@ void MailRun::Send(const QList<QStringList>& mails) {
     };
     RunInBackground(
         this,
-        [order = m_order, mails, folder = m_folder, progress]() -> MailResult {
-            try {
-                if (order.settings.UseInternalMailClient)
-                    return sendToServer(order, mails, folder->path, progress);
-                folder->stays = true;
-                return handToMailProgram(order, mails, progress);
-            } catch (const std::exception& e) {
-                TLogger::getInstance()->LogException(source, e);
-                return {MailResult::File, {}, QString::fromUtf8(e.what())};
-            }
+        [order = m_order, mails, folder = m_folder, progress] {
+            MailResult result;
+            const QString problem = problemIn([&] {
+                folder->stays = !order.settings.UseInternalMailClient;
+                result = folder->stays ? handToMailProgram(order, mails, progress)
+                                       : sendToServer(order, mails, folder->path, progress);
+            });
+            return problem.isEmpty() ? result : MailResult{MailResult::File, {}, problem};
         },
         [this](const MailResult& result) { emit Finished(result, {}); });
 }

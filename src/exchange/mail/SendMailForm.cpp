@@ -228,8 +228,7 @@ void TSendMailForm::done(int result) {
     TNyCustomForm::done(result);
 }
 
-// --------------------------------------------------------------------------------------- what will be sent
-// how
+// --------------------------------------------------------------------------------- what will be sent how
 
 bool TSendMailForm::IsProtectedExport() const {
     const TMailSettings& settings = *GetInfo()->GetMailSettings();
@@ -264,8 +263,7 @@ void TSendMailForm::SetupMailServerClick() {
     dialog.ShowModal();
 }
 
-// --------------------------------------------------------------------------------------------------
-// recipients
+// -------------------------------------------------------------------------------------------- recipients
 
 TAddrManagerForm* TSendMailForm::AddrManagerForm() {
     if (!FAddrManagerForm) FAddrManagerForm = new TAddrManagerForm(this);
@@ -314,8 +312,7 @@ bool TSendMailForm::ConfirmUnprotected() {
                               .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
 }
 
-// -----------------------------------------------------------------------------------------------------
-// sending
+// ----------------------------------------------------------------------------------------------- sending
 
 void TSendMailForm::SendButtonClick() {
     if (!CheckRecipients() || !CheckSender() || !ConfirmUnprotected()) return;
