@@ -71,9 +71,12 @@ bool isSameObject(const std::string& a, const std::string& b) {
     return true;
 }
 
+bool isWhole(const FileStructure::Result& structure) {
+    return structure.isSound() && !structure.isCutOff;
+}
+
 bool isWhole(const std::string& path) {
-    DcmFileFormat file;
-    return Codecs::loadFile(file, path).good() && Codecs::hasAllPixels(*file.getDataset());
+    return isWhole(FileStructure::check(path));
 }
 
 std::string systemReason() {
@@ -269,7 +272,7 @@ bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
         SCP_LOG(WARN, data.associationId, name << "was corrected here (not replaced by what was received)");
         return false;
     }
-    if (!data.structure.isSound() || !Codecs::hasAllPixels(*data.fileFormat.getDataset()))
+    if (!isWhole(data.structure))
         throw Refusal(STATUS_STORE_Error_CannotUnderstand, "Damaged, and a sound one is stored");
     SCP_LOG(WARN, data.associationId, name << "had another content (replaced)");
     return true;

@@ -242,20 +242,6 @@ OFCondition Codecs::loadFile(DcmFileFormat& file, const std::string& path,
     return result;
 }
 
-bool Codecs::hasAllPixels(DcmDataset& dataset) {
-    DcmElement* pixels = nullptr;
-    if (dataset.findAndGetElement(DCM_PixelData, pixels).bad()) return !dataset.tagExists(DCM_Rows);
-    const FrameHeader header = readFrameHeader(dataset);
-    const auto layout = FrameLayout::check(header);
-    if (!layout) return false;
-    // A received object may have been converted since.
-    if (DcmXfer(dataset.getCurrentXfer()).isEncapsulated())
-        return pixels->getLength(dataset.getCurrentXfer()) > 0;
-    const bool isSubsampled = header.photometricInterpretation == "YBR_FULL_422";
-    return pixels->getLength() >=
-           (isSubsampled ? layout->subsampledFrameBytes() * layout->frames : layout->totalBytes());
-}
-
 OFCondition Codecs::readDataset(DcmDataset& dataset, const void* bytes, std::size_t size,
                                 E_TransferSyntax syntax) {
     Guarded<DcmInputBufferStream> stream;

@@ -35,9 +35,6 @@ OFCondition loadFile(DcmFileFormat& file, const std::string& path, bool acceptDa
 OFCondition loadFile(DcmFileFormat& file, const std::string& path, const FileStructure::Result& structure,
                      bool acceptDamaged);
 
-/// False when an image has fewer pixels than its header says: its sender, or a disc, has cut it off.
-bool hasAllPixels(DcmDataset& dataset);
-
 /// Reads a dataset that came over the network, with the same guard against nesting.
 OFCondition readDataset(DcmDataset& dataset, const void* bytes, std::size_t size, E_TransferSyntax syntax);
 

@@ -17,6 +17,8 @@
 #include <string_view>
 #include <vector>
 
+#include "codec/FrameLayout.h"
+
 namespace {
 
 constexpr std::uint64_t endless = UINT64_MAX;
@@ -183,6 +185,66 @@ struct Syntax {
     }
 };
 
+// What the dataset says of its pixels, and what there is of them.
+class PixelBalance {
+public:
+    // value: the first bytes of a short element of the dataset itself.
+    void note(std::uint32_t tag, std::string_view value, const Syntax& syntax) {
+        const auto number = [&](std::int64_t& target) {
+            if (value.size() >= 2)
+                target = syntax.number(reinterpret_cast<const unsigned char*>(value.data()), 2);
+        };
+        switch (tag) {
+            case 0x00280002:
+                return number(m_header.samplesPerPixel);
+            case 0x00280004:
+                m_header.photometricInterpretation = value;
+                return;
+            case 0x00280008:
+                m_header.frames = std::atoll(std::string(value).c_str());
+                return;
+            case 0x00280010:
+                return number(m_header.rows);
+            case 0x00280011:
+                return number(m_header.columns);
+            case 0x00280100:
+                return number(m_header.bitsAllocated);
+            case 0x00287FE0:
+                m_isElsewhere = true;
+                return;
+        }
+    }
+    void notePlain(std::uint64_t length) { m_plain = length; }
+    void noteFragment(std::uint32_t length) {
+        m_fragments += m_hasOffsets && length > 0;
+        m_hasOffsets = true;
+    }
+    // One stream holds all frames.
+    void noteSyntax(std::string_view uid) {
+        m_isFilm = uid.starts_with("1.2.840.10008.1.2.4.10") && uid.size() > 22;
+    }
+
+    // Headers that contradict themselves say nothing of what is missing.
+    bool isShort() const {
+        const auto layout = FrameLayout::check(m_header);
+        if (!layout || m_isElsewhere) return false;
+        if (m_hasOffsets) return m_fragments < (m_isFilm ? 1 : layout->frames);
+        const auto isStoredAs = [this](const char* sharing) {
+            return m_header.photometricInterpretation.find(sharing) != std::string::npos;
+        };
+        if (isStoredAs("_422")) return m_plain < layout->subsampledFrameBytes() * layout->frames;
+        return m_plain < (isStoredAs("_420") ? layout->totalBytes() / 2 : layout->totalBytes());
+    }
+    bool isComplete() const { return (m_plain > 0 || m_fragments > 0) && !isShort(); }
+
+private:
+    FrameHeader m_header;
+    std::uint64_t m_plain = 0;
+    std::uint32_t m_fragments = 0;  // without the table of offsets that stands before them
+    bool m_hasOffsets = false, m_isFilm = false;
+    bool m_isElsewhere = false;  // a server delivers them
+};
+
 enum class Length { Short, Long, None };  // how an explicit element writes its length; None: no such VR
 
 Length lengthOf(std::string_view vr) {
@@ -218,6 +280,11 @@ public:
         constexpr std::uint64_t elementSize = 500;  // measured with DCMTK, for the shortest ones
         m_result.memory = std::uint64_t(m_elements) * elementSize + m_inflatedSize;
         m_result.form = m_form;
+        if (m_result.isSound() && (m_elements == 0 || m_pixels.isShort())) {
+            m_result.isCutOff = true;
+            m_result.problem =
+                m_elements == 0 ? "The file ends before its first value" : "Pixels are missing";
+        }
         return m_result;
     }
 
@@ -240,7 +307,8 @@ private:
     };
 
     bool fail(FileStructure::Finding finding, std::string problem) {
-        m_result = {finding, std::move(problem), m_in->position(), 0, {}};
+        const bool isCutOff = finding == FileStructure::Finding::CutOff;
+        m_result = {finding, std::move(problem), m_in->position(), 0, {}, isCutOff};
         return false;
     }
     bool damaged(std::string problem) { return fail(FileStructure::Finding::Damaged, std::move(problem)); }
@@ -248,6 +316,11 @@ private:
         const bool isOutside = length > m_in->rest();
         return fail(isOutside ? FileStructure::Finding::CutOff : FileStructure::Finding::Damaged,
                     std::move(problem));
+    }
+    bool endsEarly(std::string problem, std::uint64_t length = 0) {
+        tooLong(length, std::move(problem));
+        m_result.isCutOff = true;
+        return false;
     }
 
     void walkFile() {
@@ -265,7 +338,7 @@ private:
         m_in = &inflated;
         walkDataset();
         m_inflatedSize = inflated.position();
-        if (m_result.isSound() && !inflated.isComplete()) damaged("The packed part of the file is damaged");
+        if (m_result.isSound() && !inflated.isComplete()) endsEarly("The packed part of the file is damaged");
     }
 
     static bool looksLikeDataset(const unsigned char* start, std::size_t size) {
@@ -289,11 +362,12 @@ private:
                 const std::size_t size = m_in->peek(value.data(), element.length);
                 syntaxUid.assign(value.begin(), value.begin() + std::ptrdiff_t(size));
             }
-            if (!m_in->skip(element.length)) return damaged("The file ends inside the meta information");
+            if (!m_in->skip(element.length)) return endsEarly("The file ends inside the meta information");
         }
         while (!syntaxUid.empty() && (syntaxUid.back() == '\0' || syntaxUid.back() == ' '))
             syntaxUid.pop_back();
         chooseSyntax(syntaxUid);
+        m_pixels.noteSyntax(syntaxUid);
         return true;
     }
 
@@ -336,7 +410,7 @@ private:
         if (m_in->peek(&next, 1) == 0) {
             // Edited DICOMDIRs often keep the lengths that their records had before.
             const bool isComplete = level.kind == Kind::Dataset || (m_isDirectory && level.end != endless);
-            if (!isComplete) return damaged("The file ends inside a sequence");
+            if (!isComplete) return endsEarly("The file ends inside a sequence");
             m_levels.pop_back();
             return true;
         }
@@ -364,8 +438,8 @@ private:
     bool takeItem() {
         const Level level = m_levels.back();
         std::array<unsigned char, 8> header;
-        if (!fits(8, level.limit) || m_in->peek(header.data(), 8) < 8)
-            return damaged("The file ends inside a sequence");
+        if (m_in->peek(header.data(), 8) < 8) return endsEarly("The file ends inside a sequence");
+        if (!fits(8, level.limit)) return damaged("An item is longer than its place");
         const std::uint32_t tag = level.syntax.tag(header.data());
         const std::uint32_t length = level.syntax.number(header.data() + 4, 4);
         if (tag != itemStart && tag != sequenceEnd)
@@ -378,8 +452,9 @@ private:
         if (length != undefinedLength && !fits(length, level.limit))
             return tooLong(length, "An item is longer than its place");
         if (level.kind == Kind::Fragments) {
-            if (length == undefinedLength || !m_in->skip(length))
-                return tooLong(length, "The file ends inside the pixel data");
+            if (length == undefinedLength) return damaged("Pixel data without a length");
+            if (!m_in->skip(length)) return endsEarly("The file ends inside the pixel data", length);
+            if (m_levels.size() == 2) m_pixels.noteFragment(length);
             return true;
         }
         noteLength(length);
@@ -391,7 +466,8 @@ private:
     bool readElement(const Syntax& form, std::uint64_t limit, Element& element) {
         std::array<unsigned char, 12> header;
         const std::size_t size = m_in->peek(header.data(), header.size());
-        if (size < 8 || !fits(8, limit)) return damaged("The file ends inside an element");
+        if (size < 8) return endsInElement();
+        if (!fits(8, limit)) return damaged("An element is longer than its place");
         element.tag = form.tag(header.data());
         if (!form.isExplicit || element.tag >> 16 == 0xFFFE) {
             element.length = form.number(header.data() + 4, 4);
@@ -406,9 +482,17 @@ private:
             element.length = form.number(header.data() + 6, 2);
             return m_in->skip(8);
         }
-        if (size < 12 || !fits(12, limit)) return damaged("The file ends inside an element");
+        if (size < 12) return endsInElement();
+        if (!fits(12, limit)) return damaged("An element is longer than its place");
         element.length = form.number(header.data() + 8, 4);
         return m_in->skip(12);
+    }
+
+    // Some writers leave a few bytes behind the pixels.
+    bool endsInElement() {
+        endsEarly("The file ends inside an element");
+        if (m_levels.size() == 1 && m_pixels.isComplete()) m_result.isCutOff = false;
+        return false;
     }
 
     bool takeElement() {
@@ -461,8 +545,20 @@ private:
         return true;
     }
 
+    void notePixels(const Syntax& syntax, const Element& element) {
+        constexpr std::uint32_t floats = 0x7FE00008, doubles = 0x7FE00009;
+        if (element.tag == pixelData || element.tag == floats || element.tag == doubles)
+            m_pixels.notePlain(element.length);
+        if (element.tag >> 16 != 0x0028) return;
+        std::array<unsigned char, 16> value;
+        const std::size_t size =
+            m_in->peek(value.data(), std::min<std::size_t>(element.length, value.size()));
+        m_pixels.note(element.tag, {reinterpret_cast<const char*>(value.data()), size}, syntax);
+    }
+
     bool enterValue(const Level& level, const Element& element) {
         const std::uint64_t end = m_in->position() + element.length;
+        if (level.kind == Kind::Dataset) notePixels(level.syntax, element);
         m_isDirectory = m_isDirectory || element.tag == directoryRecords;
         if (element.vr == "SQ") {
             noteLength(element.length);
@@ -478,12 +574,13 @@ private:
             m_levels.push_back({Kind::Sequence, inner, end, end, true});
             return true;
         }
-        return m_in->skip(element.length) || tooLong(element.length, "The file ends inside a value");
+        return m_in->skip(element.length) || endsEarly("The file ends inside a value", element.length);
     }
 
     Source* m_in;
     Syntax m_syntax;
     std::vector<Level> m_levels;
+    PixelBalance m_pixels;
     bool m_isDirectory = false;
     int m_elements = 0;
     std::uint64_t m_inflatedSize = 0;
@@ -499,7 +596,7 @@ FileStructure::Result FileStructure::check(const std::string& path) {
     const std::uint64_t size =
         std::filesystem::is_regular_file(name, error) ? std::filesystem::file_size(name, error) : 0;
     std::ifstream file(name, std::ios::binary);
-    if (error || !file) return {Finding::Unreadable, "The file cannot be read", 0, 0, {}};
+    if (error || !file) return {Finding::Unreadable, "The file cannot be read", 0, 0, {}, false};
     FileSource source(file, size);
     return Walk(source).run();
 }
@@ -507,4 +604,10 @@ FileStructure::Result FileStructure::check(const std::string& path) {
 FileStructure::Result FileStructure::check(const void* bytes, std::size_t size) {
     MemorySource source({static_cast<const char*>(bytes), size});
     return Walk(source).run();
+}
+
+std::string FileStructure::missingPart(const std::string& path) {
+    const Result result = check(path);
+    const bool isOther = result.finding == Finding::NoDicom || result.finding == Finding::Unreadable;
+    return result.isCutOff || isOther ? result.problem : std::string();
 }

@@ -37,10 +37,14 @@ public:
 
     struct Result {
         Finding finding = Finding::Sound;
-        std::string problem;       ///< a few English words; empty when sound
+        std::string problem;       ///< a few English words; empty when sound and whole
         std::uint64_t offset = 0;  ///< where in the file; deflated ones: after inflating
         std::uint64_t memory = 0;  ///< of the parsed object at least, without what can stay in the file
         Form form;                 ///< of a sound dataset
+        /// Something is missing that belongs to the object: a length leads outside the file, the file ends
+        /// within something, or there are fewer pixels than the header says. Odd but complete files are
+        /// whole.
+        bool isCutOff = false;
 
         bool isSound() const { return finding == Finding::Sound; }
     };
@@ -48,4 +52,8 @@ public:
     /// path: UTF-8.
     static Result check(const std::string& path);
     static Result check(const void* bytes, std::size_t size);
+
+    /// The answer for all who hand a file on or take one in: why a DICOM file is missing or cut off, in a few
+    /// English words. Empty when all is there, however odd it is.
+    static std::string missingPart(const std::string& path);
 };

@@ -102,11 +102,11 @@ std::optional<TStudyInfo> storedObject(const QString& path) {
 // What is there gives way to a whole file only.
 bool isWhole(const QString& fileName) {
     const FileStructure::Result result = FileStructure::check(fileName.toStdString());
-    if (!result.isSound())
-        TLogger::getInstance()->LogError("Refused in place of the stored object: " + fileName + ", " +
-                                             QString::fromStdString(result.problem),
-                                         source);
-    return result.isSound();
+    if (result.isSound() && !result.isCutOff) return true;
+    TLogger::getInstance()->LogError(
+        "Refused in place of the stored object: " + fileName + ", " + QString::fromStdString(result.problem),
+        source);
+    return false;
 }
 
 std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& options) {

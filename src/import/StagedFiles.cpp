@@ -58,7 +58,7 @@ bool savePicture(const QImage& picture, const QString& target) {
 }
 
 bool canBeReadBack(const QString& file) {
-    return FileStructure::check(file.toStdString()).isSound();
+    return FileStructure::missingPart(file.toStdString()).empty();
 }
 
 StagingProblem stagePages(const QString& source, const std::function<QString()>& nextName,

@@ -95,9 +95,7 @@ TEST_F(CodecsTest, LosslessSyntaxesReturnEveryBit) {
             fill(*file.getDataset(), picture);
             ASSERT_TRUE(Codecs::convert(file, syntax).good()) << name;
             EXPECT_TRUE(file.getDataset()->canWriteXfer(syntax)) << name;
-            EXPECT_TRUE(Codecs::hasAllPixels(*file.getDataset())) << name;
             ASSERT_TRUE(Codecs::convert(file, EXS_LittleEndianExplicit).good()) << name;
-            EXPECT_TRUE(Codecs::hasAllPixels(*file.getDataset())) << name;
             EXPECT_EQ(wordsOf(file), noise(picture)) << name;
             EXPECT_EQ(text(file, DCM_PhotometricInterpretation), picture.colours) << name;
             EXPECT_EQ(text(file, DCM_SOPInstanceUID), "1.2.3.4") << name;

@@ -171,6 +171,73 @@ TEST(FileStructure, LengthsThatLieAreFound) {
     EXPECT_EQ(check(file(tooLong)), Finding::Sound);
 }
 
+namespace {
+
+std::string number(std::uint32_t value) {
+    return little(value, 2);
+}
+
+// 4 x 2 pixels of this many bits, in two frames.
+std::string pixelHeader(std::uint32_t bits, const std::string& colours = "MONOCHROME2") {
+    return element(0x00280002, "US", number(colours[0] == 'Y' ? 3 : 1)) +
+           element(0x00280004, "CS", colours + (colours.size() % 2 ? " " : "")) +
+           element(0x00280008, "IS", "2 ") + element(0x00280010, "US", number(2)) +
+           element(0x00280011, "US", number(4)) + element(0x00280100, "US", number(bits));
+}
+
+std::string pixels(std::uint32_t tag, const char* vr, std::uint32_t size) {
+    return longElement(tag, vr, std::string(size, 'p'), size);
+}
+
+}  // namespace
+
+TEST(FileStructure, TellsWhatIsCutOff) {
+    const std::string frame = item("jpeg"), table = item("");
+    const auto compressed = [&](const std::string& fragments) {
+        return pixelHeader(8) + longElement(0x7FE00010, "OB", fragments + sequenceEnd, undefined);
+    };
+    const char* const jpeg = "1.2.840.10008.1.2.4.70";
+    const std::string icon =
+        longElement(0x00880200, "SQ", item(pixelHeader(8)), std::uint32_t(item(pixelHeader(8)).size()));
+    struct Case {
+        const char* name;
+        std::string bytes;
+        bool isCutOff;
+    };
+    const Case cases[] = {
+        {"whole", file(pixelHeader(16) + pixels(0x7FE00010, "OW", 32)), false},
+        {"a frame is missing", file(pixelHeader(16) + pixels(0x7FE00010, "OW", 16)), true},
+        {"pixels are missing", file(pixelHeader(16)), true},
+        {"parametric map", file(pixelHeader(32) + pixels(0x7FE00008, "OF", 64)), false},
+        {"half a parametric map", file(pixelHeader(64) + pixels(0x7FE00009, "OD", 64)), true},
+        {"shared colours", file(pixelHeader(8, "YBR_FULL_422") + pixels(0x7FE00010, "OB", 32)), false},
+        {"shared colours, a frame less", file(pixelHeader(8, "YBR_FULL_422") + pixels(0x7FE00010, "OB", 16)),
+         true},
+        {"compressed", file(compressed(table + frame + frame), jpeg), false},
+        {"compressed, a frame less", file(compressed(table + frame), jpeg), true},
+        {"film", file(compressed(table + frame), "1.2.840.10008.1.2.4.102"), false},
+        {"pixels stay on a server", file(pixelHeader(16) + longElement(0x00287FE0, "UR", "", 0)), false},
+        {"a header that contradicts itself", file(pixelHeader(12) + pixels(0x7FE00010, "OW", 4)), false},
+        {"a report", file(modality), false},
+        {"an icon without pixels", file(modality + icon), false},
+        {"a few bytes behind the pixels", file(pixelHeader(16) + pixels(0x7FE00010, "OW", 32) + "\0\0\0"),
+         false},
+    };
+    for (const auto& [name, bytes, isCutOff] : cases) {
+        const auto result = FileStructure::check(bytes.data(), bytes.size());
+        EXPECT_EQ(result.isCutOff, isCutOff) << name << ": " << result.problem;
+    }
+    const std::string packed =
+        file(deflated(pixelHeader(16) + pixels(0x7FE00010, "OW", 32)), "1.2.840.10008.1.2.1.99");
+    const std::pair<std::string, std::size_t> wholeFiles[] = {
+        {cases[0].bytes, file(pixelHeader(16)).size()},
+        {cases[7].bytes, file(pixelHeader(8), jpeg).size()},
+        {packed, file("", "1.2.840.10008.1.2.1.99").size()}};
+    for (const auto& [whole, first] : wholeFiles)
+        for (std::size_t size = first; size < whole.size(); ++size)
+            EXPECT_TRUE(FileStructure::check(whole.data(), size).isCutOff) << size << " of " << whole.size();
+}
+
 TEST(FileStructure, TellsWhatAWriterWouldChange) {
     const auto form = [](const std::string& dataset) {
         const std::string bytes = file(dataset);
