@@ -6,9 +6,11 @@
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "database/Archive.h"
+#include "dicom/DicomDates.h"
 #include "import/ModifyDcmForm.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 namespace {
 
@@ -54,7 +56,14 @@ void StudyModification::Modify() {
 void StudyModification::Merge() {
     const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
     if (studies.size() != 2 || !IsFree(studies)) return;
-    const QString first = describe(studies[0]), second = describe(studies[1]);
+    // The halves of a study that was taken apart differ in nothing else.
+    const auto details = [](const TStudyInfo& study) {
+        const int images = Archive::Instance().NumberOfFiles(study.StudyInstanceUID);
+        return describe(study) + ", " + FormatDicomTime(study.StudyTime, "HH:mm") + ", " +
+               FillPlaceholders(TNyLocalize::Localize("MergeImages", "images: %d"),
+                                {QString::number(images)});
+    };
+    const QString first = details(studies[0]), second = details(studies[1]);
     const auto answer = ShowMessage(
         m_browser, {.text = TNyLocalize::Localize("MergeInto", "Which study do the images move into?"),
                     .details = "1: " + first + "\n2: " + second,

@@ -14,6 +14,7 @@
 #include "core/Logger.h"
 #include "database/CorrectedSeries.h"
 #include "database/ImageBox.h"
+#include "database/StudyCorrections.h"
 #include "platform/DurableFiles.h"
 
 namespace {
@@ -61,29 +62,37 @@ void Correction::SaveList() const {
     for (const Object& object : m_objects)
         objects << QJsonArray{object.original.mid(m_box.size()), object.copy.mid(m_folder.size()),
                               object.place.mid(m_box.size())};
-    WriteFile(
-        m_folder + listName,
-        QJsonDocument(QJsonObject{{"objects", objects}, {"marked", QJsonArray::fromStringList(m_marked)}})
-            .toJson(QJsonDocument::Compact));
+    const QJsonObject list{
+        {"objects", objects}, {"marked", QJsonArray::fromStringList(m_marked)}, {"later", m_forLater}};
+    WriteFile(m_folder + listName, QJsonDocument(list).toJson(QJsonDocument::Compact));
     if (!DurableFiles::flush(m_folder + listName) || !DurableFiles::flush(m_folder))
         throw Error(m_folder + " cannot be written");
 }
 
-bool Correction::ReadList() {
-    QFile file(m_folder + listName);
-    if (!file.open(QFile::ReadOnly)) return false;
-    const QJsonObject list = QJsonDocument::fromJson(file.readAll()).object();
-    for (const QJsonValue& entry : list["objects"].toArray())
-        m_objects << Object{m_box + entry[0].toString(), m_folder + entry[1].toString(),
-                            m_box + entry[2].toString()};
-    for (const QJsonValue& folder : list["marked"].toArray()) m_marked << folder.toString();
-    return !m_objects.isEmpty();
+bool Correction::HasList() const {
+    return QFileInfo::exists(m_folder + listName);
 }
 
-void Correction::TakePlaces(const QList<Object>& objects) {
+void Correction::ReadList() {
+    QFile file(m_folder + listName);
+    if (!file.open(QFile::ReadOnly)) throw Error(file.fileName() + ": " + file.errorString());
+    const QJsonObject list = QJsonDocument::fromJson(file.readAll()).object();
+    const auto in = [](const QString& folder, const QJsonValue& name) {
+        return name.toString().isEmpty() ? QString() : folder + name.toString();
+    };
+    for (const QJsonValue& entry : list["objects"].toArray())
+        m_objects << Object{in(m_box, entry[0]), in(m_folder, entry[1]), in(m_box, entry[2])};
+    for (const QJsonValue& folder : list["marked"].toArray()) m_marked << folder.toString();
+    m_forLater = list["later"].toObject();
+    if (m_objects.isEmpty()) throw Error(file.fileName() + " cannot be read");
+}
+
+void Correction::TakePlaces(const QList<Object>& objects, const QJsonObject& forLater) {
     m_objects = objects;
+    m_forLater = forLater;
     QSet<QString> folders;
     for (const Object& object : objects) {
+        if (object.copy.isEmpty()) continue;
         if (!DurableFiles::flush(object.copy)) throw Error(object.copy + " cannot be written");
         if (isImage(object.place)) folders << folderOf(object.place);
     }
@@ -108,9 +117,10 @@ void Correction::Move() const {
     makeFolder(m_folder + "old");
     for (qsizetype i = 0; i < m_objects.size(); ++i) {
         const Object& object = m_objects[i];
-        if (!QFileInfo::exists(object.copy)) continue;  // in its place already
+        if (!object.copy.isEmpty() && !QFileInfo::exists(object.copy)) continue;  // in its place already
         if (QFileInfo::exists(object.original) && !QFileInfo::exists(AsideOf(i)))
             rename(object.original, AsideOf(i));
+        if (object.copy.isEmpty()) continue;
         makeFolder(folderOf(object.place));
         rename(object.copy, object.place);
     }
@@ -122,25 +132,34 @@ void Correction::Undo() const {
         const Object& object = m_objects[i];
         const bool isAside = QFileInfo::exists(AsideOf(i));
         if (!isAside) continue;
-        if (!QFileInfo::exists(object.copy)) isComplete &= DurableFiles::rename(object.place, object.copy);
+        if (!object.copy.isEmpty() && !QFileInfo::exists(object.copy))
+            isComplete &= DurableFiles::rename(object.place, object.copy);
         isComplete &=
             QDir().mkpath(folderOf(object.original)) && DurableFiles::rename(AsideOf(i), object.original);
     }
     for (const QString& folder : m_marked) CorrectedSeries::unmark(folder);
-    for (const Object& object : m_objects) removeEmptyFolders(object.place);
+    for (const Object& object : m_objects)
+        if (!object.place.isEmpty()) removeEmptyFolders(object.place);
     if (isComplete) return Drop();
     TLogger::getInstance()->LogError(
         "Originals are still in " + m_folder + "; the next start puts them right", "Modify");
 }
 
 void Correction::Finish() const {
-    QFile::remove(m_folder + listName);
     for (const Object& object : m_objects) {
         if (!isImage(object.original)) continue;
         QFile::remove(ImageBox::htmlPage(object.original));
         QFile::remove(object.original.chopped(4) + ".bmp");
         if (object.original != object.place) removeEmptyFolders(object.original);
     }
+    try {
+        if (!m_forLater.isEmpty()) StudyCorrections(ImageBox(m_box)).Add(m_forLater);
+    } catch (const Error& e) {
+        TLogger::getInstance()->LogError(e.Message(), "Modify");
+    }
+    // Without its list the folder is waste.
+    QFile::remove(m_folder + listName);
+    DurableFiles::flush(m_folder);
     Erase();
 }
 
@@ -173,8 +192,15 @@ QList<Correction> Correction::Resume(const ImageBox& box) {
     const QDir folder(box.folder() + runs);
     for (const QString& name : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
         Correction correction(box.folder(), folder.filePath(name) + '/');
-        if (!correction.ReadList()) {
-            correction.Drop();  // killed while copies were written
+        if (!correction.HasList()) {  // killed before its copies were ready, or after it was done
+            correction.Erase();
+            continue;
+        }
+        try {
+            correction.ReadList();
+        } catch (const Error& e) {
+            TLogger::getInstance()->LogError(
+                e.Message() + ". The originals of a correction stay in " + correction.m_folder, "Modify");
             continue;
         }
         try {

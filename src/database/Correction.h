@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QJsonObject>
 #include <QList>
 #include <QString>
 
@@ -17,7 +18,7 @@ class Correction {
 public:
     struct Object {
         QString original;  ///< where it lies in the image box
-        QString copy;      ///< its successor in Folder()
+        QString copy;      ///< its successor in Folder(); empty: there is none, the object goes
         QString place;     ///< where that goes: the same path, or another
     };
 
@@ -25,9 +26,11 @@ public:
     explicit Correction(const ImageBox& box);
 
     const QString& Folder() const { return m_folder; }
-    /// From here on a killed program's next start goes on with it.
-    void TakePlaces(const QList<Object>& objects);
-    /// The originals go for good, with what was drawn from them.
+    /// From here on a killed program's next start goes on with it. `forLater`: how the study was corrected,
+    /// see StudyCorrections; valid with Finish.
+    void TakePlaces(const QList<Object>& objects, const QJsonObject& forLater = {});
+    /// Decides that the correction is done. The originals go for good, with what was drawn from them; what a
+    /// killed program leaves of them, the next start erases.
     void Finish() const;
     void Undo() const;
     /// The copies go, unless originals still lie beside them.
@@ -36,21 +39,26 @@ public:
     /// Held while one works; another program of the installation then leaves its folder alone.
     static constexpr const char* lockName = "Modification";
     /// What killed programs have left: copies that were ready are in their places afterwards, all others are
-    /// gone. Rows follow, then Finish.
+    /// gone, and so are originals whose correction was done. Rows follow, then Finish. What cannot be read
+    /// stays as it is, and the log names it.
     static QList<Correction> Resume(const ImageBox& box);
     QStringList Places() const;
+    /// The study that was corrected; empty when it has nothing for later.
+    QString StudyUid() const { return m_forLater["from"].toString(); }
     /// UIDs of the originals, whose rows go.
     QStringList OriginalUids() const;
 
 private:
     Correction(const QString& box, const QString& folder);
     void SaveList() const;
-    bool ReadList();
+    void ReadList();
+    bool HasList() const;
     void Move() const;
     void Erase() const;
     QString AsideOf(qsizetype object) const { return m_folder + "old/" + QString::number(object); }
 
     QString m_box, m_folder;
     QList<Object> m_objects;
+    QJsonObject m_forLater;
     QStringList m_marked;  ///< series folders that bear the mark of a correction since this one
 };

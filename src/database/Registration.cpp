@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QTemporaryDir>
 #include <filesystem>
 
 #include "codec/FileStructure.h"
@@ -16,6 +17,7 @@
 #include "database/PresentationStateFiles.h"
 #include "database/ReportPages.h"
 #include "database/SQLiteConnection.h"
+#include "database/StudyCorrections.h"
 #include "database/UnfinishedFiles.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Transcoding.h"
@@ -109,9 +111,29 @@ bool isWhole(const QString& fileName) {
     return false;
 }
 
+// An object of a study that was corrected here, as it is now called. Others stay the file that they are.
+class CorrectedCopy {
+public:
+    CorrectedCopy(const QString& file, const ImageBox& box, bool isOwnWork) : m_path(file) {
+        const StudyCorrections corrections(box);
+        if (isOwnWork || !corrections.HasAny(TdcmHdrObj(file).ReadTagValue(0x0020, 0x000D))) return;
+        m_folder = std::make_unique<QTemporaryDir>();
+        if (const QString copy = corrections.Correct(file, m_folder->path()); !copy.isEmpty()) m_path = copy;
+        if (m_path == file) m_folder.reset();
+    }
+    const QString& path() const { return m_path; }
+    bool isNeeded() const { return m_folder != nullptr; }
+
+private:
+    std::unique_ptr<QTemporaryDir> m_folder;
+    QString m_path;
+};
+
 std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& options) {
     TLogger* log = TLogger::getInstance();
-    const TdcmHdrObj header(fileName);
+    const ImageBox box(options.imageBoxDir);
+    const CorrectedCopy corrected(fileName, box, options.isOwnWork);
+    const TdcmHdrObj header(corrected.path());
     PlacedFile placed;
     if (!THeaderClass().ReadImageHeader(header, placed.study, false)) {
         log->LogError("Not a valid DICOM file: " + fileName, source);
@@ -128,8 +150,7 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
         return {};
     }
 
-    const ImageBox box(options.imageBoxDir);
-    placed.source = header.FileName();
+    placed.source = corrected.isNeeded() ? QFileInfo(fileName).absoluteFilePath() : header.FileName();
     placed.path = box.imageFile(placed.study.StudyInstanceUID, series.SerInstUID, image.SopInstUID);
     image.ImgFilename = placed.path;
     if (isSameFile(placed.source, placed.path)) return placed;
@@ -142,14 +163,14 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
             placed.study = *stored;
             return placed;
         }
-        if (!isWhole(placed.source)) return {};
+        if (!isWhole(header.FileName())) return {};
         placed.isReplacement = stored != placed.study;
     }
     placed.isMove = isSameFile(QFileInfo(placed.source).absolutePath(), box.folder());
     const bool isPlain = header.ReadTagValue({0x0002, 0x0010}) == explicitLittleEndian;
     UnfinishedFiles::mark(placed.path);
     try {
-        placeInto(placed.source, placed.path, options.decompress && !isPlain);
+        placeInto(header.FileName(), placed.path, options.decompress && !isPlain);
     } catch (const std::exception&) {
         UnfinishedFiles::unmark(placed.path);
         removeEmptyFolders(placed.path);

@@ -13,6 +13,7 @@
 #include "database/PresentationStateFiles.h"
 #include "database/Regeneration.h"
 #include "database/ResentFiles.h"
+#include "database/StudyCorrections.h"
 #include "database/UnfinishedFiles.h"
 #include "dicom/Uids.h"
 #include "platform/InstanceLock.h"
@@ -100,7 +101,8 @@ void TSQLiteConnection::SettleLeftovers() {
 void TSQLiteConnection::FinishCorrections() {
     InstanceLock correcting(Correction::lockName);
     if (!correcting.lock()) return;
-    for (const Correction& correction : Correction::Resume(FImageBox)) try {
+    const auto finish = [this](const Correction& correction) {
+        try {
             const QList<PlacedFile> objects =
                 Regeneration::Read(correction.Places(), FImageBox.folder()).objects;
             ReplaceRows(correction.OriginalUids(), objects);
@@ -109,6 +111,20 @@ void TSQLiteConnection::FinishCorrections() {
             TLogger::getInstance()->LogException("Modify", e);
             correction.Undo();
         }
+    };
+    for (const Correction& correction : Correction::Resume(FImageBox)) {
+        finish(correction);
+        // What has arrived before the program was killed.
+        Correction late(FImageBox);
+        try {
+            late.TakePlaces(StudyCorrections(FImageBox).CorrectLate(correction.StudyUid(),
+                                                                    correction.Places(), late.Folder()));
+            finish(late);
+        } catch (const std::exception& e) {
+            TLogger::getInstance()->LogException("Modify", e);
+            late.Drop();
+        }
+    }
 }
 
 DatabaseFile& TSQLiteConnection::File() const {
@@ -358,6 +374,7 @@ TDeletion TSQLiteConnection::DeleteStudy(const QString& StudyInstanceUID) {
         return TDeletion::FilesStay;
     change.commit();
     files.eraseAfterCommit();
+    StudyCorrections(FImageBox).Forget(StudyInstanceUID);
     FORMCache.RemoveStudy(StudyInstanceUID);
     Changed(StudyInstanceUID);
     return TDeletion::Done;

@@ -9,10 +9,12 @@
 #include "database/Archive.h"
 #include "database/ImageBox.h"
 #include "database/Regeneration.h"
+#include "database/StudyCorrections.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "dicom/Uids.h"
 #include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 namespace {
 
@@ -44,11 +46,35 @@ QStringList filesOf(const ModificationOrder& order, const ImageBox& box) {
     return files;
 }
 
+// As people find them: "Series 2, image 17".
+QString namesOf(const QStringList& files) {
+    const Archive& archive = Archive::Instance();
+    QStringList names;
+    for (const QString& file : files) {
+        const ImageBox::Uids uids = archive.Box().uidsOf(file);
+        QString series, image;
+        for (const TSeriesInfo& row : archive.SeriesOf(uids.study))
+            if (row.SerInstUID == uids.series) series = row.SeriesNumber;
+        for (const TImageInfo& row : archive.ImagesOf(uids.study, uids.series))
+            if (row.SopInstUID == uids.sop) image = row.ImageNumber;
+        names << FillPlaceholders(TNyLocalize::Localize("ModifyImage", "Series %s, image %s"),
+                                  {series, image});
+    }
+    return names.join('\n');
+}
+
+// The files of an order that cannot be read.
+struct DamagedFiles {
+    QStringList files;
+};
+
 }  // namespace
 
 ModificationRun::ModificationRun(QObject* parent) : QObject(parent) {}
 
 void ModificationRun::Start(const ModificationOrder& order) {
+    m_order = order;
+    m_done.clear();
     m_lock = std::make_unique<InstanceLock>(Correction::lockName);
     if (!m_lock->lock())
         return End(Failed, TNyLocalize::Localize("ModifyOther", "Another window is just modifying a study."));
@@ -60,41 +86,56 @@ void ModificationRun::Start(const ModificationOrder& order) {
             if (prepared.correction)
                 Commit(prepared);
             else
-                End(prepared.outcome, prepared.text);
+                Ask(prepared);
         });
 }
 
 // In a worker. The owner keeps this object until Finished.
 ModificationRun::Prepared ModificationRun::Prepare(ModificationOrder order) {
     std::shared_ptr<Correction> correction;
+    Prepared failed;
     try {
         const ImageBox& box = Archive::Instance().Box();
         correction = std::make_shared<Correction>(box);
-        const QList<Correction::Object> objects = WriteCopies(order, *correction);
-        emit Registering();
-        correction->TakePlaces(objects);
+        WriteCopies(std::move(order), *correction);
         const Regeneration::Content content = Regeneration::Read(correction->Places(), box.folder());
-        if (content.failed.isEmpty()) return {correction, content.objects, Done, {}};
+        if (content.failed.isEmpty()) return {correction, content.objects, {}, {}, {}};
         correction->Undo();
-        return {nullptr, {}, Failed, content.failed.join('\n')};
-    } catch (const LostText& question) {
-        correction->Drop();
-        return {nullptr, {}, Question, question.Message()};
+        failed.problem = content.failed.join('\n');
+        return failed;
+    } catch (const LostText& lost) {
+        failed.lostText = lost.element;
+    } catch (const DamagedFiles& damaged) {
+        failed.damaged = damaged.files;
     } catch (const Error& e) {
         TLogger::getInstance()->LogError(e.Message(), "Modify");
-        if (correction) correction->Drop();
-        return {nullptr, {}, Failed, e.Message()};
+        failed.problem = e.Message();
     }
+    if (correction) correction->Drop();
+    return failed;
 }
 
-QList<Correction::Object> ModificationRun::WriteCopies(const ModificationOrder& given,
-                                                       const Correction& correction) {
-    ModificationOrder order = given;
+void ModificationRun::WriteCopies(ModificationOrder order, Correction& correction) {
     const ImageBox& box = Archive::Instance().Box();
     const QStringList files = filesOf(order, box);
     if (files.isEmpty()) throw Error("There are no files of study " + order.studyUid);
-    for (const QString& file : order.makeNewUids ? files : QStringList()) {
+    ModificationOrder whole = order;
+    whole.series.clear();
+    const bool isWhole = files.size() == filesOf(whole, box).size();
+    DamagedFiles damaged;
+    QSet<QString> patients;
+    QList<Correction::Object> objects;
+    QStringList sources;
+    for (const QString& file : files) {
+        if (order.deleted.contains(file)) {
+            objects << Correction::Object{file, {}, {}};
+            continue;
+        }
+        sources << file;
         const TdcmHdrObj header(file);
+        patients << StudyCorrections::PatientOf(header);
+        if (order.anonymizer) order.anonymizer->Learn(header);
+        if (!order.makeNewUids) continue;
         const QString series = header.ReadTagValue(Tag::SeriesInstanceUID),
                       sop = header.ReadTagValue(Tag::SOPInstanceUID);
         if (!order.newUids.contains(series)) order.newUids[series] = GenerateUID(3);
@@ -105,8 +146,7 @@ QList<Correction::Object> ModificationRun::WriteCopies(const ModificationOrder& 
     const bool isOtherStudy = order.newStudyUid != order.studyUid;
     QSet<QString> taken;
     QHash<QString, QString> names;  // of states: the object and its copy in the study's folder share one
-    QList<Correction::Object> objects;
-    for (const QString& file : files) {
+    for (const QString& file : std::as_const(sources)) {
         const QString number = QString::number(objects.size());
         Correction::Object object{file, correction.Folder() + number + (isState(file) ? ".pre" : ".dcm"), {}};
         QString stateName;
@@ -116,7 +156,13 @@ QList<Correction::Object> ModificationRun::WriteCopies(const ModificationOrder& 
             if (!names.contains(carried)) names[carried] = freeStateName(states, carried, taken);
             stateName = names[carried];
         }
-        copies.Write(file, object.copy, stateName);
+        try {
+            copies.Write(file, object.copy, stateName);
+        } catch (const DamagedObject& e) {
+            TLogger::getInstance()->LogError(e.Message(), "Modify");
+            damaged.files << file;
+            continue;
+        }
         const TdcmHdrObj written(object.copy);
         object.place = isState(file) ? states + (stateName.isEmpty() ? QFileInfo(file).fileName() : stateName)
                                      : box.imageFile(written.ReadTagValue(Tag::StudyInstanceUID),
@@ -126,23 +172,72 @@ QList<Correction::Object> ModificationRun::WriteCopies(const ModificationOrder& 
         objects << object;
         emit Progress(int(objects.size()), int(files.size()));
     }
-    return objects;
+    if (!damaged.files.isEmpty()) throw damaged;
+    emit Registering();
+    // Whoever has moved or corrected all of a study means the rest of it, too.
+    if (isWhole) order.series.clear();
+    correction.TakePlaces(objects, StudyCorrections::Describe(order, patients));
+}
+
+// What has arrived since the copies were begun.
+ModificationRun::Prepared ModificationRun::PrepareLate() const {
+    const ImageBox& box = Archive::Instance().Box();
+    const auto correction = std::make_shared<Correction>(box);
+    try {
+        const QList<Correction::Object> objects =
+            StudyCorrections(box).CorrectLate(m_order.studyUid, m_done, correction->Folder());
+        if (!objects.isEmpty()) {
+            correction->TakePlaces(objects);
+            return {correction, Regeneration::Read(correction->Places(), box.folder()).objects, {}, {}, {}};
+        }
+    } catch (const Error& e) {
+        TLogger::getInstance()->LogError(e.Message(), "Modify");
+    }
+    correction->Drop();
+    return {};
 }
 
 void ModificationRun::Commit(const Prepared& prepared) {
     const std::shared_ptr<Correction> correction = prepared.correction;
     const bool isDone = Archive::Instance().Replace(correction->OriginalUids(), prepared.objects);
+    m_done += correction->Places();
     RunInBackground(
         this,
-        [correction, isDone] {
+        [this, correction, isDone] {
             isDone ? correction->Finish() : correction->Undo();
-            return isDone;
+            return isDone ? PrepareLate() : Prepared();
         },
-        [this](bool done) {
-            End(done ? Done : Failed,
-                done ? QString()
-                     : TNyLocalize::Localize("ModifyRefused", "The study database has refused the change."));
+        [this, isDone](const Prepared& late) {
+            if (late.correction) return Commit(late);
+            End(isDone ? Done : Failed,
+                isDone
+                    ? QString()
+                    : TNyLocalize::Localize("ModifyRefused", "The study database has refused the change."));
         });
+}
+
+void ModificationRun::Ask(const Prepared& prepared) {
+    m_agreed = m_order;
+    if (!prepared.damaged.isEmpty()) {
+        m_agreed.deleted += QSet(prepared.damaged.begin(), prepared.damaged.end());
+        return End(Question, TNyLocalize::Localize("ModifyDamaged",
+                                                   "These images are damaged. Do you want to delete them and "
+                                                   "modify the others?") +
+                                 '\n' + namesOf(prepared.damaged));
+    }
+    if (!prepared.lostText) return End(Failed, prepared.problem);
+    m_agreed.acceptLostTexts = true;
+    const ModifiedElement& lost = *prepared.lostText;
+    End(Question,
+        lost.label.isEmpty()
+            ? TNyLocalize::Localize("ModifyConversion",
+                                    "The original data cannot be converted to the defined specific "
+                                    "character set. Continuing now with the conversion could result in "
+                                    "unreadable data. Do you really wish to proceed?")
+            : FillPlaceholders(
+                  TNyLocalize::Localize("ModifyInsertion",
+                                        "Could not insert %s: \"%s\". Do you wish to proceed anyway?"),
+                  {lost.label, lost.text}));
 }
 
 void ModificationRun::End(Outcome outcome, const QString& text) {

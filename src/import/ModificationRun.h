@@ -4,13 +4,14 @@
 #include <memory>
 
 #include "database/Correction.h"
+#include "database/ModifiedCopy.h"
 #include "database/Registration.h"
-#include "import/ModifiedCopy.h"
 #include "platform/InstanceLock.h"
 
 /// Corrects the objects of a study in the local database: copies are written and checked, then take the
 /// places of the originals, files and rows, all or none. A worker has the files. Also when the program is
-/// killed, each object is there once afterwards, under its old or its new name.
+/// killed, each object is there once afterwards, under its old or its new name. What arrives meanwhile or
+/// later is corrected alike.
 class ModificationRun : public QObject {
     Q_OBJECT
 public:
@@ -20,25 +21,32 @@ public:
 
     /// Finished follows, once; then it can start again.
     void Start(const ModificationOrder& order);
+    /// After a question: the answer is yes.
+    void GoOn() { Start(m_agreed); }
 
 signals:
     void Progress(int done, int all);
     void Registering();
-    /// text: the question, to which "yes" is another start with acceptLostTexts, or the reason.
+    /// text: the question, or the reason.
     void Finished(ModificationRun::Outcome outcome, const QString& text);
 
 private:
     struct Prepared {
         std::shared_ptr<Correction> correction;  ///< null: nothing has changed
         QList<PlacedFile> objects;
-        Outcome outcome = Done;
-        QString text;
+        QString problem;
+        std::optional<ModifiedElement> lostText;
+        QStringList damaged;  ///< files
     };
     Prepared Prepare(ModificationOrder order);
-    QList<Correction::Object> WriteCopies(const ModificationOrder& order, const Correction& correction);
+    Prepared PrepareLate() const;
+    void WriteCopies(ModificationOrder order, Correction& correction);
     void Commit(const Prepared& prepared);
+    void Ask(const Prepared& prepared);
     void End(Outcome outcome, const QString& text);
 
+    ModificationOrder m_order, m_agreed;
+    QStringList m_done;  ///< corrected files, in their places
     std::unique_ptr<InstanceLock> m_lock;
     std::vector<std::shared_ptr<void>> m_uses;
 };

@@ -5,6 +5,7 @@
 #include <QProgressBar>
 #include <QVBoxLayout>
 
+#include "core/Background.h"
 #include "core/Config.h"
 #include "core/LocalSettings.h"
 #include "database/Archive.h"
@@ -79,8 +80,36 @@ void load(AttributeModel& values, const TdcmHdrObj& header, bool asStored) {
     }
 }
 
+// They say whose images these are: all objects get what is shown.
+constexpr TTagArray identity[] = {Tag::PatientName, Tag::PatientID, Tag::PatientsBirthDate, Tag::PatientsSex};
+
+bool isIdentity(TTagArray tag) {
+    return std::find(std::begin(identity), std::end(identity), tag) != std::end(identity);
+}
+
+// Each patient that the files name, once.
+QStringList patientsIn(const QStringList& files) {
+    QStringList patients;
+    for (const QString& file : files) {
+        const TdcmHdrObj header(file);
+        QStringList values;
+        for (const TTagArray tag : identity) values << header.ReadTagValue(tag);
+        values[0] = PNToDisplayName(values[0]);
+        values[2] = FormatDicomDate(values[2]);
+        values.removeAll(QString());
+        if (const QString patient = values.join(", "); header.IsValid() && !patients.contains(patient))
+            patients << patient;
+    }
+    return patients;
+}
+
+bool isDocument(const QString& sopClass) {
+    return sopClass.startsWith("1.2.840.10008.5.1.4.1.1.104.");
+}
+
 QString dicomText(const Attribute& row) {
     if (row.rule == Rule::Date) return LocalDateToDicomDate(row.value);
+    if (!row.IsChanged()) return row.value;
     if (row.tag == Tag::PatientName || row.tag == Tag::ReferringPhysiciansName)
         return SanitizeFieldText(row.value).replace("^ ", "^");
     return row.value;
@@ -97,6 +126,7 @@ TModifyDcmForm::TModifyDcmForm(QWidget* AOwner)
       lblSeriesNotification(MakeLabel("")),
       lblSeriesList(MakeLabel("note")),
       m_target(MakeLabel("", "They move into this study:", "lblTargetStudy")),
+      m_note(MakeLabel("note")),
       m_conversion(MakeLabel("note")),
       m_step(MakeLabel("")),
       m_count(MakeLabel("note")),
@@ -148,6 +178,8 @@ TModifyDcmForm::TModifyDcmForm(QWidget* AOwner)
     progress->addLayout(step);
     progress->addWidget(pbModify);
     m_progress->hide();
+    m_note->setWordWrap(true);
+    m_note->hide();
 
     auto* content = new QVBoxLayout;
     content->setSpacing(8);
@@ -156,6 +188,7 @@ TModifyDcmForm::TModifyDcmForm(QWidget* AOwner)
     content->addWidget(lblSeriesList);
     content->addWidget(m_target);
     content->addLayout(tables);
+    content->addWidget(m_note);
     content->addWidget(m_lastLine);
     content->addWidget(m_progress);
 
@@ -207,6 +240,7 @@ void TModifyDcmForm::LoadStudy(const TStudyInfo& StudyInfo) {
                          ? GetInfo()->GetLocalSettings()->GetCharSetAccordingToBehavior(FOriginalCharSet)
                          : FOriginalCharSet;
     Arrange();
+    LookForDifferences();
 }
 
 void TModifyDcmForm::LoadSeries(const QList<TSeriesInfo>& SeriesInfo) {
@@ -215,6 +249,38 @@ void TModifyDcmForm::LoadSeries(const QList<TSeriesInfo>& SeriesInfo) {
         load(*m_seriesValues, TdcmHdrObj(firstFile(FStudy.StudyInstanceUID, m_series.first().SerInstUID)),
              true);
     Arrange();
+}
+
+void TModifyDcmForm::LookForDifferences() {
+    QStringList files;
+    for (const TSeriesInfo& series : Archive::Instance().SeriesOf(FStudy.StudyInstanceUID))
+        for (const TImageInfo& image :
+             Archive::Instance().ImagesOf(FStudy.StudyInstanceUID, series.SerInstUID))
+            files << image.ImgFilename;
+    RunInBackground(
+        this, [files] { return patientsIn(files); },
+        [this](const QStringList& patients) {
+            m_differences = patients.size() > 1 ? patients : QStringList();
+            ShowNote();
+        });
+}
+
+void TModifyDcmForm::ShowNote() {
+    QStringList lines;
+    if (!m_differences.isEmpty() && !IsMerge())
+        lines << TNyLocalize::Localize(
+                     "ModifyDifferences",
+                     "The images do not all name the same patient. All of them get the values "
+                     "shown here.") +
+                     '\n' + m_differences.mid(0, 4).join('\n');
+    if (m_isAnonymous)
+        lines << TNyLocalize::Localize("ModifyAnonymous",
+                                       "All that names the patient, the institution and its people goes from "
+                                       "the images, too. What is written into the pictures stays.");
+    m_note->setText(lines.join('\n'));
+    m_note->setVisible(!lines.isEmpty());
+    layout()->activate();
+    adjustSize();
 }
 
 void TModifyDcmForm::SetTargetStudyForMerge(const TStudyInfo& Study) {
@@ -252,8 +318,10 @@ void TModifyDcmForm::Arrange() {
         QStringList names;
         for (const TSeriesInfo& series : m_series) names << series.SeriesNumber + ": " + series.SerDesc;
         lblSeriesNotification->setText(
-            FillPlaceholders(TNyLocalize::Localize("ModifySelectedSeries", "There are %s selected series:"),
-                             {QString::number(m_series.size())}));
+            m_series.size() == 1 ? TNyLocalize::Localize("ModifyOneSeries", "One series is selected:")
+                                 : FillPlaceholders(TNyLocalize::Localize("ModifySelectedSeries",
+                                                                          "There are %s selected series:"),
+                                                    {QString::number(m_series.size())}));
         lblSeriesList->setText(names.join("; "));
         lblSeriesList->setWordWrap(true);
     }
@@ -320,12 +388,16 @@ void TModifyDcmForm::btnAnonymizeClick() {
         m_studyValues->SetValue(tag, {});
     for (const TTagArray tag : {Tag::ReferringPhysiciansName, Tag::NameOfPhysiciansReadingStudy})
         if (!m_studyValues->Value(tag).isEmpty()) m_studyValues->SetValue(tag, GenerateAnonymousName());
+    m_isAnonymous = true;
+    ShowNote();
 }
 
 void TModifyDcmForm::btnSplitClick() {
     if (m_studyValues->Value(Tag::StudyInstanceUID) == FStudy.StudyInstanceUID)
         m_studyValues->SetValue(Tag::StudyInstanceUID, GenerateUID(2));
+    m_splits = true;
     btnAcceptClick();
+    m_splits = false;
 }
 
 void TModifyDcmForm::btnAcceptClick() {
@@ -340,25 +412,34 @@ void TModifyDcmForm::btnAcceptClick() {
     const bool isOtherPatient = changed(Tag::PatientName) || changed(Tag::PatientID);
     const bool alwaysNew = GetInfo()->GetCustomSettings()->ModifyAlwaysGenerateNewUIDs;
     // A study has one patient: series that get another one leave it.
-    if (isSame && !IsMerge() && (alwaysNew || (!IsStudyLevel() && isOtherPatient)))
+    const bool leaves = isSame && !IsMerge() && !IsStudyLevel() && isOtherPatient;
+    if (!ConfirmNewStudy(leaves) || !ChooseDocuments()) return;
+    if (leaves || (isSame && !IsMerge() && alwaysNew))
         m_studyValues->SetValue(Tag::StudyInstanceUID, GenerateUID(2));
-    if (!ConfirmNewStudy()) return;
     GetInfo()->GetLocalSettings()->ConvertCharacterSet = chkConversion->isChecked();
     Run(MakeOrder());
 }
 
 bool TModifyDcmForm::DatesAreValid() {
-    QList<Attribute> rows = m_studyValues->Rows();
-    if (ModifyGridSeries->isVisible()) rows += m_seriesValues->Rows();
-    for (const Attribute& row : std::as_const(rows)) {
-        QDate date;
-        if (row.rule != Rule::Date || row.value.isEmpty() || TryDicomDateToDate(row.value, date)) continue;
-        ShowMessage(this, {.text = row.name + ": " +
+    for (AttributeTable* table : {ModifyGridStudy, ModifyGridSeries}) {
+        const QList<Attribute>& rows = (table == ModifyGridStudy ? m_studyValues : m_seriesValues)->Rows();
+        const auto wrong = std::find_if(rows.begin(), rows.end(), [](const Attribute& row) {
+            QDate date;
+            return row.rule == Rule::Date && !row.value.isEmpty() && row.IsChanged() &&
+                   !TryDicomDateToDate(row.value, date);
+        });
+        if (!table->isVisible() || wrong == rows.end()) continue;
+        ShowMessage(this, {.text = wrong->name + ": " +
                                    TNyLocalize::Localize(
                                        "ModifyWrongDate",
                                        "Wrong date format! Please use your current system format.") +
                                    " (" + FormatDicomDate(DateToDicomDate(QDate::currentDate())) + ')',
                            .type = QMessageBox::Warning});
+        // Whoever goes on typing corrects it.
+        const QModelIndex field = table->model()->index(int(wrong - rows.begin()), 1);
+        table->setFocus();
+        table->setCurrentIndex(field);
+        table->edit(field);
         return false;
     }
     return true;
@@ -387,15 +468,44 @@ bool TModifyDcmForm::FillMandatoryValues() {
     return false;
 }
 
-bool TModifyDcmForm::ConfirmNewStudy() {
-    if (IsMerge() || m_studyValues->Value(Tag::StudyInstanceUID) == FStudy.StudyInstanceUID) return true;
-    return ShowMessage(this, {.text = TNyLocalize::Localize(
-                                  "ModifyOtherStudy",
-                                  "Attention: Changing the Study Instance UID of a study may "
-                                  "result in inconsistent data. Do you really wish to proceed "
-                                  "anyway?"),
+bool TModifyDcmForm::ConfirmNewStudy(bool isOtherPatient) {
+    const bool isOtherUid = m_studyValues->Value(Tag::StudyInstanceUID) != FStudy.StudyInstanceUID;
+    if (IsMerge() || (!isOtherUid && !isOtherPatient)) return true;
+    const QString question =
+        isOtherPatient
+            ? TNyLocalize::Localize("ModifyOtherPatient",
+                                    "A study has one patient: what you have selected becomes a study "
+                                    "of its own. Do you want to go on?")
+        : m_splits ? TNyLocalize::Localize("ModifySplit",
+                                           "What you have selected leaves this study and becomes one of its "
+                                           "own. Do you want to go on?")
+                   : TNyLocalize::Localize("ModifyOtherStudy",
+                                           "Attention: Changing the Study Instance UID of a study may "
+                                           "result in inconsistent data. Do you really wish to proceed "
+                                           "anyway?");
+    return ShowMessage(this, {.text = question,
                               .type = QMessageBox::Warning,
                               .buttons = QMessageBox::Yes | QMessageBox::No}) == QMessageBox::Yes;
+}
+
+// Nobody can take the name out of a page.
+bool TModifyDcmForm::ChooseDocuments() {
+    m_documents.clear();
+    const Archive& archive = Archive::Instance();
+    for (const TSeriesInfo& series : archive.SeriesOf(FStudy.StudyInstanceUID))
+        for (const TImageInfo& image : archive.ImagesOf(FStudy.StudyInstanceUID, series.SerInstUID))
+            if (m_isAnonymous && isDocument(image.SopClassUID)) m_documents << image.ImgFilename;
+    if (m_documents.isEmpty()) return true;
+    const auto answer = ShowMessage(
+        this, {.text = TNyLocalize::Localize("ModifyDocuments",
+                                             "The study has documents, which can show the patient's name."),
+               .type = QMessageBox::Question,
+               .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
+               .defaultButton = QMessageBox::Cancel,
+               .captions = {TNyLocalize::Localize("ModifyDeleteDocuments", "Delete documents"),
+                            TNyLocalize::Localize("ModifyKeepDocuments", "Keep documents")}});
+    if (answer != QMessageBox::Yes) m_documents.clear();
+    return answer == QMessageBox::Yes || answer == QMessageBox::No;
 }
 
 ModificationOrder TModifyDcmForm::MakeOrder() const {
@@ -405,7 +515,7 @@ ModificationOrder TModifyDcmForm::MakeOrder() const {
     for (const TSeriesInfo& series : m_series) order.series << series.SerInstUID;
     const auto take = [&](const AttributeModel& values) {
         for (const Attribute& row : values.Rows())
-            if (row.IsChanged() && row.rule != Rule::Uid)
+            if (row.rule != Rule::Uid && (row.IsChanged() || (isIdentity(row.tag) && !row.value.isEmpty())))
                 order.elements << ModifiedElement{row.tag, row.name, dicomText(row)};
     };
     take(*m_studyValues);
@@ -416,6 +526,15 @@ ModificationOrder TModifyDcmForm::MakeOrder() const {
         if (before != after) order.newUids[before] = after;
     }
     if (chkConversion->isChecked() && !IsMerge()) order.characterSet = FTargetCharSet;
+    if (m_isAnonymous) {
+        order.anonymizer.emplace();
+        order.anonymizer->SetNames({m_studyValues->Value(Tag::PatientName),
+                                    m_studyValues->Value(Tag::PatientID),
+                                    m_studyValues->Value(Tag::AccessionNumber), GenerateAnonymousName()});
+        order.anonymizer->SetNewStudyDate(
+            QDate::fromString(LocalDateToDicomDate(m_studyValues->Value(Tag::StudyDate)), "yyyyMMdd"));
+        order.deleted = m_documents;
+    }
     order.makeNewUids = GetInfo()->GetCustomSettings()->ModifyAlwaysGenerateNewUIDs;
     return order;
 }
@@ -451,10 +570,9 @@ void TModifyDcmForm::RunEnded(ModificationRun::Outcome outcome, const QString& t
         GetLogger()->Log(LOG_WARNING, "Modify", "User chose to abort the modification.");
         return;
     }
-    GetLogger()->Log(LOG_WARNING, "Modify", "User chose to convert anyway.");
-    ModificationOrder again = m_order;
-    again.acceptLostTexts = true;
-    Run(again);
+    GetLogger()->Log(LOG_WARNING, "Modify", "User chose to go on.");
+    ShowWork(true);
+    m_run->GoOn();
 }
 
 void TModifyDcmForm::done(int result) {

@@ -45,7 +45,10 @@ private:
     void btnAcceptClick();
     bool DatesAreValid();
     bool FillMandatoryValues();
-    bool ConfirmNewStudy();
+    bool ConfirmNewStudy(bool isOtherPatient);
+    bool ChooseDocuments();
+    void LookForDifferences();
+    void ShowNote();
     ModificationOrder MakeOrder() const;
     void Run(const ModificationOrder& order);
     void RunEnded(ModificationRun::Outcome outcome, const QString& text);
@@ -59,11 +62,13 @@ private:
     AttributeModel *m_studyValues, *m_seriesValues;
     AttributeTable *ModifyGridStudy, *ModifyGridSeries;
     QPushButton *btnWorkList, *btnAnonymize, *btnSplit, *btnAccept, *btnCancel;
-    QLabel *lblSeriesNotification, *lblSeriesList, *m_target, *m_conversion, *m_step, *m_count;
+    QLabel *lblSeriesNotification, *lblSeriesList, *m_target, *m_note, *m_conversion, *m_step, *m_count;
     QCheckBox* chkConversion;
     QProgressBar* pbModify;
     QWidget *m_lastLine, *m_progress;
     ModificationRun* m_run;
     ModificationOrder m_order;
-    bool m_isWorking = false;
+    QStringList m_differences;  ///< of whom the study's objects speak, when of several
+    QSet<QString> m_documents;  ///< files that go, since they would name the patient
+    bool m_isAnonymous = false, m_splits = false, m_isWorking = false;
 };

@@ -25,6 +25,19 @@ bool NewFile::finish(std::optional<std::uint64_t> size) {
     return !error;
 }
 
+namespace {
+
+// DCMTK calls a full disc an interrupted stream.
+OFCondition reasonOr(const OFCondition& result, const std::string& path) {
+    std::error_code error;
+    const std::filesystem::space_info space = std::filesystem::space(pathOf(path).parent_path(), error);
+    constexpr std::uintmax_t nothing = 1 << 20;
+    if (error || space.available > nothing) return result;
+    return OFCondition(OFM_dcmdata, 1004, OF_error, "The disc is full");
+}
+
+}  // namespace
+
 OFCondition saveDicomFile(DcmFileFormat& file, const std::string& path, E_TransferSyntax syntax,
                           const SaveOptions& options) {
     NewFile target(path);
@@ -32,13 +45,13 @@ OFCondition saveDicomFile(DcmFileFormat& file, const std::string& path, E_Transf
     {
         DcmOutputFileStream stream(target.name().c_str());
         OFCondition result = stream.status();
-        if (result.bad()) return result;
+        if (result.bad()) return reasonOr(result, path);
         DcmWriteCache cache;
         file.transferInit();
         result = file.write(stream, syntax, options.encodingType, &cache, options.groupLength,
                             options.padding, options.padLength, options.subPadLength, 0, EWM_updateMeta);
         file.transferEnd();
-        if (result.bad()) return result;
+        if (result.bad()) return reasonOr(result, path);
         size = std::uint64_t(stream.tell());
     }
     // DCMTK reports success also when the last bytes found no room on the disc. The size that it counts is
@@ -47,5 +60,6 @@ OFCondition saveDicomFile(DcmFileFormat& file, const std::string& path, E_Transf
     const bool isComplete =
         isDeflated ? FileStructure::check(target.name()).isSound() && target.finish() : target.finish(size);
     if (isComplete) return EC_Normal;
-    return OFCondition(OFM_dcmdata, 1002, OF_error, "The file could not be written completely");
+    return reasonOr(OFCondition(OFM_dcmdata, 1002, OF_error, "The file could not be written completely"),
+                    path);
 }

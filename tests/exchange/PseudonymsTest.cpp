@@ -3,6 +3,7 @@
 #include "core/Error.h"
 #include "core/Files.h"
 #include "dicom/DICOM.h"
+#include "dicom/DcmHdrObj.h"
 #include "exchange/Pseudonyms.h"
 #include "support/FileContent.h"
 #include "support/Phantom.h"
@@ -22,14 +23,42 @@ QString valueOf(const QString& file, quint16 group, quint16 element) {
     return QString::fromUtf16(text);
 }
 
-// The patient's other names, also within the record of an earlier change.
+// What devices, archives and this suite write beside the name.
 void addTraces(const QString& file) {
+    TdcmHdrObj header;
+    header.SetReadPixelData(true);
+    header.SetFileName(file);
+    header.AddTag({0x0009, 0x0010}, "OTHER MAKER ", "LO");
+    header.AddTag({0x0009, 0x1001}, "Lindqvist 1 ", "LO");
+    header.SetWriteWithPreamble(true);
+    ASSERT_TRUE(header.WriteDCMHeader(file, true));
     const DatasetPtr object = NewDataset(), item = NewDataset();
     ASSERT_TRUE(object->LoadFile(utf16(file)));
-    ASSERT_TRUE(item->PutAndInsertString(0x0010, 0x0010, u"Phantom^Before", u"", true));
-    ASSERT_TRUE(object->InsertSequenceItem(0x0400, 0x0550, item.get(), -2));
-    for (const quint16 element : {0x1000, 0x1001, 0x1005, 0x1040, 0x1060, 0x2154})
-        ASSERT_TRUE(object->PutAndInsertString(0x0010, element, u"Phantom 1", u"", true)) << element;
+    ASSERT_TRUE(item->PutAndInsertString(0x0010, 0x0010, u"Lindqvist^Before", u"", true));
+    ASSERT_TRUE(item->PutAndInsertString(0x0040, 0x1001, u"Lindqvist 1", u"", true));
+    for (const auto& [group, element] : {std::pair<quint16, quint16>{0x0400, 0x0550}, {0x0040, 0x0275}})
+        ASSERT_TRUE(object->InsertSequenceItem(group, element, item.get(), -2));
+    struct Trace {
+        quint16 group, element;
+        const char16_t* text;
+    };
+    for (const Trace& trace :
+         std::initializer_list<Trace>{{0x0010, 0x1000, u"Lindqvist 1"},
+                                      {0x0010, 0x1001, u"Lindqvist 1"},
+                                      {0x0010, 0x1005, u"Birthname^A"},
+                                      {0x0010, 0x1040, u"Lindqvist 1"},
+                                      {0x0010, 0x1060, u"Lindqvist 1"},
+                                      {0x0010, 0x2154, u"0123/4567"},
+                                      {0x0010, 0x21B0, u"Lindqvist 1"},
+                                      {0x0010, 0x4000, u"Lindqvist 1"},
+                                      {0x0008, 0x0080, u"Lindqvist 1"},
+                                      {0x0008, 0x0081, u"Lindqvist 1"},
+                                      {0x0008, 0x1070, u"Operator^Olga"},
+                                      {0x0008, 0x0022, u"20240201"},
+                                      {0x0018, 0x1030, u"Knee of Mrs LINDQVIST, PH-0001"},
+                                      {0x0008, 0x2111, u"born 29.02.1960, call 0123/4567"}})
+        ASSERT_TRUE(object->PutAndInsertString(trace.group, trace.element, trace.text, u"", true))
+            << trace.group << ' ' << trace.element;
     ASSERT_TRUE(object->SaveFile(utf16(file), object->GetOriginalXfer(), 1, 3, 0, 0, 0));
 }
 
@@ -39,6 +68,7 @@ TEST(Pseudonyms, NothingNamesThePatientAnyMore) {
     const TestInstallation installation;
     Phantom phantom(Phantom::CT);
     phantom.slices = 2;
+    phantom.patientName = "Lindqvist^Maren";
     const QStringList files = phantom.write(installation.path("a"));
     const QString study = valueOf(files[0], 0x0020, 0x000D);
     for (const QString& file : files) addTraces(file);
@@ -47,9 +77,13 @@ TEST(Pseudonyms, NothingNamesThePatientAnyMore) {
 
     for (const QString& file : files) {
         const QByteArray content = contentOf(file);
-        for (const QString& trace : {QString("Phantom^"), QString("Phantom 1"), phantom.patientId,
-                                     phantom.birthDate, phantom.accessionNumber + ' '})
-            EXPECT_FALSE(content.contains(trace.toUtf8())) << trace.toStdString();
+        for (const QString& trace :
+             {QString("lindqvist"), QString("maren"), QString("birthname"), QString("olga"),
+              QString("29.02.1960"), QString("0123/4567"), QString("other maker"),
+              phantom.patientId.toLower(), phantom.birthDate, phantom.accessionNumber.toLower() + ' '})
+            EXPECT_FALSE(content.toLower().contains(trace.toUtf8())) << trace.toStdString();
+        EXPECT_EQ(valueOf(file, 0x0018, 0x1030), "Knee of Mrs ***, ***") << "what was examined stays";
+        EXPECT_EQ(valueOf(file, 0x0008, 0x0022), "20240102") << "a day after the study, as before";
         EXPECT_TRUE(valueOf(file, 0x0010, 0x0010).startsWith("Anonymous^"));
         EXPECT_EQ(valueOf(file, 0x0010, 0x0030), "19600101");
         EXPECT_EQ(valueOf(file, 0x0008, 0x0020), "20240101");

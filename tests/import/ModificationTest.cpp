@@ -7,6 +7,7 @@
 #include <QCoreApplication>
 #include <QDirIterator>
 #include <QElapsedTimer>
+#include <QEventLoop>
 #include <QRandomGenerator>
 #include <QThreadPool>
 
@@ -178,12 +179,101 @@ TEST_F(Modification, ReferencesFollowNewUids) {
     EXPECT_EQ(moved.ReadTagValue({0x0002, 0x0003}), image);
 }
 
-TEST_F(Modification, AnObjectThatCannotBeWrittenLeavesAllAsItWas) {
+TEST_F(Modification, WhatComesLaterGetsTheNewNameToo) {
+    const auto renamed = [this](const QString& patient) {
+        Phantom later = first;
+        later.slices = 8;
+        later.patientName = patient;
+        const QStringList files = later.write(installation.path("later" + patient));
+        for (const QString& file : files) ImportFileToDatabase(file, false);
+    };
+    ASSERT_EQ(modify(order("Berg^Ole")).first, ModificationRun::Done);
+    renamed(first.patientName);
+    const QList<TImageInfo> images = Archive::Instance().ImagesOf(first.studyUid, first.seriesUid);
+    EXPECT_EQ(images.size(), 8);
+    for (const TImageInfo& image : images)
+        EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientName), "Berg^Ole");
+
+    // Another patient's image stays as it is.
+    Phantom other = first;
+    other.patientName = "Other^Otto";
+    other.seriesUid += ".5";
+    ImportFileToDatabase(other.write(installation.path("other")).first(), false);
+    EXPECT_EQ(TdcmHdrObj(Archive::Instance().Box().imageFile(other.studyUid, other.seriesUid,
+                                                             other.sopInstanceUid(0)))
+                  .ReadTagValue(Tag::PatientName),
+              "Other^Otto");
+
+    // A deleted study comes back as it was.
+    ASSERT_TRUE(Archive::Instance().Delete(first.studyUid));
+    renamed(first.patientName);
+    EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, first.patientId);
+}
+
+TEST_F(Modification, AMergedSeriesKeepsItsNewStudy) {
+    ModificationOrder merge = order("Berg^Ole");
+    merge.newStudyUid = "1.2.3.4.5";
+    merge.series = {first.seriesUid};
+    ASSERT_EQ(modify(merge).first, ModificationRun::Done);
+    first.slices = 6;  // four are repeated, two are new
+    for (const QString& file : first.write(installation.path("again")))
+        EXPECT_NE(ImportFileToDatabase(file, false), "");
+    EXPECT_EQ(Archive::Instance().ImagesOf("1.2.3.4.5", first.seriesUid).size(), 6);
+    EXPECT_EQ(Archive::Instance().ImagesOf(first.studyUid, second.seriesUid).size(), 4);
+    EXPECT_EQ(Archive::Instance().Row("1.2.3.4.5")->PatientName, "Berg, Ole");
+}
+
+TEST_F(Modification, AnAnonymousStudyStaysSo) {
+    ModificationOrder anonymous = order("Anonymous^1");
+    anonymous.anonymizer.emplace();
+    ASSERT_EQ(modify(anonymous).first, ModificationRun::Done);
+    first.slices = 5;
+    for (const QString& file : first.write(installation.path("again"))) ImportFileToDatabase(file, false);
+    EXPECT_EQ(objects().size(), 11);
+    for (const QString& file : objects()) {
+        QFile content(file);
+        ASSERT_TRUE(content.open(QFile::ReadOnly));
+        EXPECT_FALSE(content.readAll().contains(first.patientId.toLatin1())) << file.toStdString();
+    }
+}
+
+TEST_F(Modification, ADamagedImageIsNamedAndCanGo) {
     const QMap<QString, QString> before = objects();
     QFile::resize(before[second.sopInstanceUid(3) + ".dcm"], 200);
-    EXPECT_EQ(modify(order("Berg^Ole")).first, ModificationRun::Failed);
+    ModificationRun run;
+    std::pair<ModificationRun::Outcome, QString> result;
+    QEventLoop loop;
+    QObject::connect(&run, &ModificationRun::Finished, [&](auto outcome, const QString& text) {
+        result = {outcome, text};
+        loop.quit();
+    });
+    run.Start(order("Berg^Ole"));
+    loop.exec();
+    EXPECT_EQ(result.first, ModificationRun::Question);
+    EXPECT_TRUE(result.second.endsWith("Series 2, image 4")) << result.second.toStdString();
     EXPECT_EQ(TdcmHdrObj(before.first()).ReadTagValue(Tag::PatientID), first.patientId);
     EXPECT_FALSE(QDir(Archive::Instance().Box().folder() + ".modified").exists());
+
+    run.GoOn();
+    loop.exec();
+    EXPECT_EQ(result.first, ModificationRun::Done) << result.second.toStdString();
+    EXPECT_EQ(objects().size(), before.size() - 1);
+    EXPECT_EQ(Archive::Instance().ImagesOf(second.studyUid, second.seriesUid).size(), 3);
+    EXPECT_EQ(TdcmHdrObj(before.first()).ReadTagValue(Tag::PatientID), "77");
+}
+
+TEST_F(Modification, TheNextStartErasesFormerNames) {
+    const QString runs = Archive::Instance().Box().folder() + ".modified/";
+    for (const char* run : {"1/old", "2/old"}) {
+        QDir().mkpath(runs + run);
+        ASSERT_TRUE(QFile::copy(sources.first(), runs + run + "/0"));
+    }
+    QFile unreadable(runs + "2/objects.json");
+    ASSERT_TRUE(unreadable.open(QFile::WriteOnly) && unreadable.write("{\"obj") > 0);
+    unreadable.close();
+    openArchive();
+    EXPECT_FALSE(QFileInfo::exists(runs + "1")) << "that correction was done";
+    EXPECT_TRUE(QFileInfo::exists(runs + "2/old/0")) << "nobody knows where it belongs";
 }
 
 TEST(KilledModification, LeavesEachImageOnceUnderOneName) {

@@ -13,6 +13,7 @@
 #include "core/Workers.h"
 #include "database/ImageBox.h"
 #include "database/SeriesListing.h"
+#include "dicom/DcmHdrObj.h"
 #include "dicom/Transcoding.h"
 #include "exchange/Pictures.h"
 #include "exchange/Pseudonyms.h"
@@ -20,6 +21,7 @@
 #include "exchange/StudyFiles.h"
 #include "exchange/ZipArchive.h"
 #include "exchange/mail/StudyMail.h"
+#include "ui/language/Language.h"
 
 struct MailContent::Object {
     QString source, target;  ///< target: without ending
@@ -121,10 +123,19 @@ void MailContent::MakePicture(const Object& object) const {
 QStringList MailContent::Prepare(const TArrStudyInfo& studies) {
     if (!QDir().mkpath(m_files)) throw Error(m_files + ": the folder could not be made");
     QList<Object> objects = ObjectsOf(studies);
+    const bool isAnonymous = IsDicom() && m_settings.UseAnonymization;
+    if (isAnonymous)
+        QtConcurrent::blockingMap(&PartWorkers(), objects, [&](Object& object) {
+            const TdcmHdrObj header(object.source);
+            m_pseudonyms->Learn(header);
+            if (!Anonymizer::HoldsDocument(header)) return;
+            object.isMissing = true;
+            object.title += ": " + TNyLocalize::Localize("MailDocument", "A document can show the name.");
+        });
     QMutex lock;
     QString unprotected;  // the reason why nothing may be sent
     const auto prepare = [&](Object& object) {
-        if (!m_goOn()) return;
+        if (object.isMissing || !m_goOn()) return;
         try {
             IsDicom() ? Copy(object) : MakePicture(object);
         } catch (const std::exception& e) {
@@ -134,7 +145,7 @@ QStringList MailContent::Prepare(const TArrStudyInfo& studies) {
         }
         if (!IsDicom()) return;
         try {
-            if (m_settings.UseAnonymization) m_pseudonyms->Apply(object.target + ".dcm");
+            if (isAnonymous) m_pseudonyms->Apply(object.target + ".dcm");
             if (m_settings.UseEncryption) ScrambledFiles::Scramble(object.target + ".dcm");
         } catch (const std::exception& e) {
             const QMutexLocker locked(&lock);

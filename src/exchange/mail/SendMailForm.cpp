@@ -125,6 +125,7 @@ QLayout* TSendMailForm::MakeOptions() {
     Label7 = MakeLabel("");
     lbCompressionType = MakeLabel("");
     Label9 = MakeLabel("");
+    Label9->setWordWrap(true);
     addHeading("GroupBox1", "Image attachment");
     addRow("lbType", "Type:", m_dicom);
     addRow("", nullptr, m_pictures);
@@ -244,6 +245,9 @@ void TSendMailForm::UpdateAttachmentInfo() {
     };
     show(Label7, isDicom && settings.UseEncryption);
     show(Label9, isDicom && settings.UseAnonymization);
+    if (isDicom && settings.UseAnonymization)
+        Label9->setText(Messages[Yes] + ", " +
+                        TNyLocalize::Localize("MailBurntIn", "but not what is written in the pictures"));
     QStringList compression;
     if (isDicom) compression << TMailSettingsForm::GetCompressionString(settings);
     if (settings.UseZIPCompression) compression << "ZIP";

@@ -3,9 +3,11 @@
 #include <QHash>
 #include <QSet>
 #include <QStringList>
+#include <optional>
 
 #include "core/Error.h"
 #include "core/Tags.h"
+#include "dicom/Anonymizer.h"
 
 class IDcmDataset;
 class TdcmHdrObj;
@@ -21,14 +23,24 @@ struct ModificationOrder {
     QString studyUid, newStudyUid;  ///< equal: it stays the same study
     QSet<QString> series;           ///< empty: all
     QList<ModifiedElement> elements;
+    std::optional<Anonymizer> anonymizer = {};  ///< it comes before the elements
+    QSet<QString> deleted = {};                 ///< files of objects that go instead
     QString characterSet;             ///< all texts are brought into it; empty: each object keeps its own
     bool acceptLostTexts = false;     ///< the user goes on with letters that a character set lacks
     QHash<QString, QString> newUids;  ///< of series and objects, old to new
     bool makeNewUids = false;         ///< the run fills newUids
 };
 
-/// A text that cannot be stored as it is. The message is a question for the user.
+/// A text that cannot be stored as it is.
 class LostText : public Error {
+public:
+    explicit LostText(const ModifiedElement& element = {})
+        : Error("A text does not fit the character set"), element(element) {}
+    const ModifiedElement element;  ///< without a label: a text of the object itself
+};
+
+/// A file that is no whole DICOM object.
+class DamagedObject : public Error {
 public:
     using Error::Error;
 };
@@ -42,9 +54,11 @@ class ModifiedCopies {
 public:
     explicit ModifiedCopies(const ModificationOrder& order) : m_order(order) {}
 
-    /// Throws Error, or LostText unless the order accepts them; then there is no copy. `stateName`: the new
-    /// name of a presentation state's file, when it has one.
+    /// Throws Error, DamagedObject, or LostText unless the order accepts them; then there is no copy.
+    /// `stateName`: the new name of a presentation state's file, when it has one.
     void Write(const QString& source, const QString& copy, const QString& stateName = {}) const;
+    /// The same for an object in memory, whose header was read from its file.
+    void Change(const TdcmHdrObj& header, IDcmDataset& dataset) const;
 
 private:
     void ConvertTexts(IDcmDataset& dataset) const;

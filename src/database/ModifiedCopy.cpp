@@ -1,4 +1,4 @@
-#include "import/ModifiedCopy.h"
+#include "database/ModifiedCopy.h"
 
 #include <QFile>
 #include <algorithm>
@@ -9,8 +9,6 @@
 #include "dicom/DatasetTags.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
-#include "ui/language/Language.h"
-#include "ui/language/Texts.h"
 
 namespace {
 
@@ -53,11 +51,9 @@ void ModifiedCopies::Write(const QString& original, const QString& copy, const Q
     const TdcmHdrObj header(original);
     const DatasetPtr dataset(TDICOM::GetInstance()->CreateDataset());
     if (!dataset || !header.IsValid() || !dataset->LoadFile(utf16(original)))
-        throw Error("Failed to load file " + original + " (" +
-                    (dataset ? QString::fromUtf16(dataset->GetLastError()) : QString()) + ")");
-    ConvertTexts(*dataset);
-    for (const ModifiedElement& element : m_order.elements) PutElement(*dataset, element);
-    ReplaceUids(header, *dataset, true);
+        throw DamagedObject("Failed to load file " + original + " (" +
+                            (dataset ? QString::fromUtf16(dataset->GetLastError()) : QString()) + ")");
+    Change(header, *dataset);
     if (!dataset->SaveFile(utf16(copy), dataset->GetOriginalXfer(), 1, 3, 0, 0, 0))
         throw Error("Could not save the modified file. Message: " +
                     QString::fromUtf16(dataset->GetLastError()));
@@ -69,6 +65,13 @@ void ModifiedCopies::Write(const QString& original, const QString& copy, const Q
         throw Error("The modified copy of " + original + " cannot be read back");
 }
 
+void ModifiedCopies::Change(const TdcmHdrObj& header, IDcmDataset& dataset) const {
+    if (m_order.anonymizer) m_order.anonymizer->Apply(header, dataset);
+    ConvertTexts(dataset);
+    for (const ModifiedElement& element : m_order.elements) PutElement(dataset, element);
+    ReplaceUids(header, dataset, true);
+}
+
 void ModifiedCopies::ConvertTexts(IDcmDataset& dataset) const {
     const QString& wanted = m_order.characterSet;
     QString present;
@@ -76,12 +79,7 @@ void ModifiedCopies::ConvertTexts(IDcmDataset& dataset) const {
     if (wanted.isEmpty() || present == wanted) return;
     if (!dataset.ConvertCharacterSetTo(utf16(wanted), m_order.acceptLostTexts, false)) {
         warn("Could not convert from \"" + present + "\" to \"" + wanted + '"');
-        if (!m_order.acceptLostTexts)
-            throw LostText(
-                TNyLocalize::Localize("ModifyConversion",
-                                      "The original data cannot be converted to the defined specific "
-                                      "character set. Continuing now with the conversion could result in "
-                                      "unreadable data. Do you really wish to proceed?"));
+        if (!m_order.acceptLostTexts) throw LostText();
         return;
     }
     SetTagString(dataset, Tag::SpecificCharacterSet, wanted);
@@ -95,11 +93,7 @@ void ModifiedCopies::PutElement(IDcmDataset& dataset, const ModifiedElement& ele
         if (SetTagString(dataset, element.tag, element.text)) return;
     }
     warn("Could not insert " + element.label + ": \"" + element.text + '"');
-    if (!m_order.acceptLostTexts)
-        throw LostText(FillPlaceholders(
-            TNyLocalize::Localize("ModifyInsertion",
-                                  "Could not insert %s: \"%s\". Do you wish to proceed anyway?"),
-            {element.label, element.text}));
+    if (!m_order.acceptLostTexts) throw LostText(element);
 }
 
 // In a private text UIDs stand among other things: "1.2.3#FRM2,...".
@@ -130,6 +124,7 @@ void ModifiedCopies::ReplaceUids(const TdcmHdrObj& header, IDcmDataset& dataset,
     for (const TdcmHdrObj::Entry& entry : header.Entries()) {
         const TTagArray tag = entry.Tag();
         if (tag.Group == 0x0002 || tag.Group == 0x7FE0) continue;
+        if (!dataset.TagExists(quint16(tag.Group), quint16(tag.Element), false)) continue;  // taken out
         if (entry.sequence) {
             for (int number = 1; number <= entry.sequence->ItemsCount(); ++number) {
                 const TdcmHdrObj& item = *entry.sequence->GetSequenceItem(number);

@@ -1,0 +1,347 @@
+#include "dicom/Anonymizer.h"
+
+#include <QRegularExpression>
+#include <algorithm>
+
+#include "core/Error.h"
+#include "dicom/DICOM.h"
+#include "dicom/DatasetTags.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/PersonNames.h"
+#include "dicom/Tags.h"
+
+namespace {
+
+// Of these groups only the named elements stay.
+constexpr int closedGroups[] = {0x0010, 0x0012, 0x0032, 0x0038, 0x0400, 0x4000, 0x4008};
+constexpr TTagArray stays[] = {Tag::PatientName,
+                               Tag::PatientID,
+                               Tag::PatientsBirthDate,
+                               Tag::PatientsSex,
+                               Tag::PatientsAge,
+                               Tag::PatientSpeciesDescription,
+                               Tag::PatientSpeciesCodeSequence,
+                               Tag::PatientsSexNeutered,
+                               Tag::PatientBreedDescription,
+                               {0x0010, 0x2293},  // code of the breed
+                               Tag::RequestedProcedureDescription,
+                               Tag::RequestedProcedureCodeSequence,
+                               Tag::RequestedContrastAgent};
+
+// Of all others these go: institution, people's addresses and numbers, orders, comments.
+constexpr TTagArray goes[] = {Tag::InstitutionName,
+                              Tag::InstitutionAddress,
+                              Tag::InstitutionCodeSequence,
+                              Tag::InstitutionalDepartmentName,
+                              {0x0008, 0x0051},  // issuer of the accession number
+                              {0x0008, 0x1041},  // kind of department
+                              Tag::ReferringPhysiciansAddress,
+                              Tag::ReferringPhysiciansTelephoneNumbers,
+                              Tag::ReferringPhysicianIdentificationSequence,
+                              {0x0008, 0x009D},  // consulting physician
+                              Tag::PhysiciansOfRecordIdentificationSequence,
+                              Tag::PerformingPhysicianIdentificationSequence,
+                              Tag::PhysiciansReadingStudyIdentificationSequence,
+                              Tag::OperatorIdentificationSequence,
+                              Tag::ReferencedPatientSequence,
+                              {0x0008, 0x1190},  // where it can be retrieved
+                              Tag::ACR_NEMA_IdentifyingComments,
+                              {0x0016, 0x002B},  // notes of a camera, its owner
+                              {0x0016, 0x004D},
+                              Tag::ACR_NEMA_AcquisitionComments,
+                              Tag::ImageComments,
+                              Tag::FrameComments,
+                              Tag::ACR_NEMA_ImagePresentationComments,
+                              Tag::ScheduledPerformingPhysicianIdentificationSequence,
+                              Tag::ScheduledProcedureStepID,
+                              Tag::ScheduledProcedureStepLocation,
+                              Tag::PerformedLocation,
+                              Tag::PerformedProcedureStepID,
+                              Tag::RequestAttributesSequence,
+                              Tag::CommentsOnThePerformedProcedureStep,
+                              Tag::CommentsOnRadiationDose,
+                              Tag::CommentsOnTheScheduledProcedureStep,
+                              Tag::SpecimenAccessionNumber,
+                              Tag::RequestedProcedureID,
+                              Tag::ReasonForTheRequestedProcedure,
+                              Tag::RequestedProcedureLocation,
+                              Tag::PlacerOrderNumberProcedure,
+                              Tag::FillerOrderNumberProcedure,
+                              Tag::ReasonForRequestedProcedureCodeSequence,
+                              Tag::IntendedRecipientsOfResultsIdentificationSequence,
+                              Tag::PersonIdentificationCodeSequence,
+                              Tag::PersonsAddress,
+                              Tag::PersonsTelephoneNumbers,
+                              {0x0040, 0x1104},  // the same in a newer form
+                              Tag::RequestedProcedureComments,
+                              {0x0040, 0x2001},
+                              {0x0040, 0x2006},
+                              {0x0040, 0x2007},
+                              Tag::OrderEnterersLocation,
+                              Tag::OrderCallbackPhoneNumber,
+                              {0x0040, 0x2011},
+                              Tag::PlacerOrderNumberImagingServiceRequest,
+                              Tag::FillerOrderNumberImagingServiceRequest,
+                              Tag::ImagingServiceRequestComments,
+                              Tag::PerformedStationGeographicLocationCodeSequence,
+                              {0x0040, 0x4035},  // who performed it
+                              Tag::HumanPerformersOrganization,
+                              {0x0040, 0xA07C},  // who keeps the document
+                              Tag::VerifyingObserverIdentificationCodeSequence,
+                              {0x0070, 0x0086},  // number of the content's creator
+                              Tag::IconImageSequence,
+                              Tag::TopicTitle,
+                              Tag::TopicSubject,
+                              Tag::TopicAuthor,
+                              Tag::TopicKeyWords};
+
+// Their objects must have them, and may have them empty.
+constexpr TTagArray isEmptied[] = {Tag::StudyID, Tag::StudyTime};
+
+// A patient can be called like a maker or like a side of the body.
+constexpr TTagArray isNoText[] = {Tag::Manufacturer, Tag::ManufacturersModelName, Tag::StationName,
+                                  Tag::CodeValue,    Tag::CodingSchemeDesignator, Tag::CodeMeaning};
+
+constexpr char mark[] = "***";
+
+template <class Values, class Value>
+bool contains(const Values& values, const Value& value) {
+    return std::find(std::begin(values), std::end(values), value) != std::end(values);
+}
+
+bool isOwnGroup(const TdcmHdrObj& object, int group) {
+    return object.ReadTagValue(group, 0x0010) == "ORV_TESSARO";
+}
+
+bool isRemoved(const TdcmHdrObj& object, TTagArray tag) {
+    const int group = tag.Group;
+    if (group % 2) return !isOwnGroup(object, group) || tag.Element >= 0x1100;
+    const bool isOverlayComment = (group & 0xFF00) == 0x6000 && tag.Element == 0x4000;
+    const bool isCurve = (group & 0xFF00) == 0x5000;
+    const bool isPosition = group == 0x0016 && tag.Element >= 0x0070 && tag.Element <= 0x008E;
+    if (isOverlayComment || isCurve || isPosition) return true;
+    return contains(closedGroups, group) ? !contains(stays, tag) : contains(goes, tag);
+}
+
+QDate dayOf(const QString& text) {
+    return QDate::fromString(QString(text).remove('.').left(8), "yyyyMMdd");
+}
+
+QString firstDayOfYear(const QString& date) {
+    const QDate day = dayOf(date);
+    return day.isValid() ? QString("%1-01-01").arg(day.year(), 4, 10, QChar('0')).remove('-') : QString();
+}
+
+// Of each value the day, whatever stands behind it. What is no whole day keeps its year.
+QString moved(const QString& dates, std::optional<qint64> days) {
+    QStringList values = dates.split('\\');
+    for (QString& value : values) {
+        const QDate day = dayOf(value);
+        const qsizetype rest = value.contains('.') && value.indexOf('.') == 4 ? 10 : 8;
+        if (!day.isValid())
+            value.truncate(4);
+        else
+            value = days ? day.addDays(*days).toString("yyyyMMdd") + value.mid(rest) : QString();
+    }
+    return values.join('\\');
+}
+
+QStringList wordsOf(const QString& personName) {
+    static const QRegularExpression separators(R"([^\p{L}\p{M}]+)");
+    QStringList words;
+    for (const QString& group : personName.split('='))
+        for (const QString& part : group.split('^').mid(0, 3))  // without titles
+            words += part.split(separators, Qt::SkipEmptyParts);
+    words.removeIf([](const QString& word) { return word.size() < 2; });
+    return words;
+}
+
+// Scripts that write no blanks between words.
+bool isUnspaced(const QString& word) {
+    static const QRegularExpression scripts(R"([\p{Han}\p{Hiragana}\p{Katakana}\p{Hangul}\p{Thai}])");
+    return word.contains(scripts);
+}
+
+// A short word is a name only with a capital: "No", not "no".
+QString patternOf(const QString& word) {
+    if (word.size() > 3 || isUnspaced(word)) return QRegularExpression::escape(word);
+    const QString lower = word.toLower();
+    return "(?-i:" + lower.left(1).toUpper() + lower.mid(1) + '|' + word.toUpper() + ')';
+}
+
+QRegularExpression anyOf(const QStringList& patterns, const QString& before, const QString& behind) {
+    if (patterns.isEmpty()) return QRegularExpression("(?!)");
+    return QRegularExpression(
+        before + "(?:" + patterns.join('|') + ')' + behind,
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::UseUnicodePropertiesOption);
+}
+
+// An object of the file, opened when something in it changes.
+class Place {
+public:
+    explicit Place(IDcmDataset& top) : m_dataset(&top) {}
+    Place(Place& parent, TTagArray sequence, int item)
+        : m_parent(&parent), m_sequence(sequence), m_item(item) {}
+
+    IDcmDataset& open() {
+        if (m_dataset) return *m_dataset;
+        IDcmDataset* opened = nullptr;
+        if (!m_parent->open().FindOrCreateSequenceItem(quint16(m_sequence.Group), quint16(m_sequence.Element),
+                                                       opened, m_item))
+            throw Error("An item cannot be changed");
+        m_own.reset(opened);
+        return *(m_dataset = opened);
+    }
+
+private:
+    Place* m_parent = nullptr;
+    TTagArray m_sequence;
+    int m_item = 0;
+    DatasetPtr m_own;
+    IDcmDataset* m_dataset = nullptr;
+};
+
+}  // namespace
+
+class Anonymizer::Work {
+public:
+    explicit Work(const Anonymizer& rules) : m_rules(rules) {
+        QStringList words, unspaced, numbers;
+        for (const QString& word : rules.m_words) (isUnspaced(word) ? unspaced : words) << patternOf(word);
+        for (const QString& number : rules.m_identities) numbers << QRegularExpression::escape(number);
+        m_words = anyOf(words, R"((?<![\p{L}\p{M}]))", R"((?:'?s)?(?![\p{L}\p{M}]))");
+        m_unspaced = anyOf(unspaced, "", "");
+        // A part of a UID is none.
+        m_numbers = anyOf(numbers, R"((?<![\p{L}\p{N}])(?<!\p{N}\.))", R"((?![\p{L}\p{N}])(?!\.\p{N}))");
+        const QDate before = rules.m_studyDate;
+        if (before.isValid())
+            m_days = before.daysTo(rules.m_newStudyDate.isValid() ? rules.m_newStudyDate
+                                                                  : QDate(before.year(), 1, 1));
+    }
+
+    void Clean(const TdcmHdrObj& object, Place& place) const {
+        for (const TdcmHdrObj::Entry& entry : object.Entries()) {
+            const TTagArray tag = entry.Tag();
+            if (tag.Group == 0x0002 || tag.Group == 0x7FE0) continue;
+            if (isRemoved(object, tag)) {
+                Remove(place, tag);
+            } else if (entry.sequence) {
+                for (int number = 1; number <= entry.sequence->ItemsCount(); ++number) {
+                    Place item(place, tag, number - 1);
+                    Clean(*entry.sequence->GetSequenceItem(number), item);
+                }
+            } else if (tag.Group % 2) {
+                CleanOwn(*entry.tag, place);
+            } else if (entry.tag->VrCode() == "UN") {
+                if (NamesPatient(QString::fromUtf8(entry.tag->Value()))) Remove(place, tag);
+            } else {
+                const QString before = object.ReadTagValue(tag),
+                              after = NewValue(tag, entry.tag->VrCode(), before);
+                if (after != before) Put(place, tag, after, object.GetRootCharset());
+            }
+        }
+    }
+
+    static void Put(Place& place, TTagArray tag, const QString& text, const QString& characterSet) {
+        if (!place.open().PutAndInsertString(quint16(tag.Group), quint16(tag.Element),
+                                             text.toStdU16String().c_str(),
+                                             characterSet.toStdU16String().c_str(), true))
+            throw Error(QString("(%1,%2) cannot be changed: ")
+                            .arg(tag.Group, 4, 16, QChar('0'))
+                            .arg(tag.Element, 4, 16, QChar('0')) +
+                        QString::fromUtf16(place.open().GetLastError()));
+    }
+
+private:
+    static void Remove(Place& place, TTagArray tag) {
+        if (!place.open().FindAndDeleteElement(quint16(tag.Group), quint16(tag.Element), false, false))
+            throw Error(QString::fromUtf16(place.open().GetLastError()));
+    }
+
+    bool NamesPatient(const QString& text) const {
+        return text.contains(m_words) || text.contains(m_unspaced) || text.contains(m_numbers);
+    }
+
+    QString WithoutNames(QString text) const {
+        return text.replace(m_numbers, mark).replace(m_words, mark).replace(m_unspaced, mark);
+    }
+
+    // Empty values stay empty.
+    QString NewValue(TTagArray tag, Vr vr, const QString& value) const {
+        if (value.isEmpty() || contains(isEmptied, tag)) return {};
+        if (tag == Tag::PatientID) return m_rules.m_names.patientId;
+        if (tag == Tag::AccessionNumber) return m_rules.m_names.accessionNumber;
+        if (tag == Tag::PatientName || (vr == "PN" && NamesPatient(value))) return m_rules.m_names.patient;
+        if (vr == "PN") return m_rules.m_names.otherPerson;
+        if (tag == Tag::PatientsBirthDate || m_rules.m_birthDates.contains(value))
+            return firstDayOfYear(value);
+        if (vr == "DA" || vr == "DT") return moved(value, m_days);
+        return vr.isEncodedText() && !contains(isNoText, tag) ? WithoutNames(value) : value;
+    }
+
+    // This suite writes its texts in UTF-8 wherever it must not lose a letter.
+    void CleanOwn(const TdcmTag& element, Place& place) const {
+        const Vr vr = element.VrCode();
+        if (vr.isBinary() && vr != "UN") return;
+        const QString before = QString::fromUtf8(element.Value());
+        const QString after = WithoutNames(before);
+        if (after != before &&
+            !place.open().PutAndInsertAnsiString(quint16(element.Group()), quint16(element.Element()),
+                                                 after.toUtf8().constData(), true))
+            Remove(place, {element.Group(), element.Element()});
+    }
+
+    const Anonymizer& m_rules;
+    QRegularExpression m_words, m_unspaced, m_numbers;
+    std::optional<qint64> m_days;
+};
+
+Anonymizer::Anonymizer()
+    : m_names{GenerateAnonymousName(), GenerateAnonymousID(), GenerateAnonymousID(),
+              GenerateAnonymousName()} {}
+
+void Anonymizer::Learn(const TdcmHdrObj& header) {
+    for (const TTagArray tag : {Tag::PatientName, Tag::OtherPatientNames, Tag::PatientsBirthName,
+                                Tag::PatientsMothersBirthName, Tag::ResponsiblePerson})
+        for (const QString& name : header.ReadTagValue(tag).split('\\'))
+            for (const QString& word : wordsOf(name)) m_words << word;
+    const auto addIdentity = [this](const QString& text) {
+        if (text.size() >= 5) m_identities << text;
+    };
+    for (const TTagArray tag :
+         {Tag::PatientID, Tag::OtherPatientIDs, Tag::AccessionNumber, Tag::PatientsTelephoneNumbers,
+          Tag::PatientsAddress, Tag::MedicalRecordLocator, Tag::AdmissionID})
+        for (const QString& text : header.ReadTagValue(tag).split('\\')) addIdentity(text.trimmed());
+    for (int i = 1; const TdcmHdrObj* other = header.GetSubSequenceItem(Tag::OtherPatientIDsSequence, i); ++i)
+        addIdentity(other->ReadTagValue(Tag::PatientID));
+    const QString birth = header.ReadTagValue(Tag::PatientsBirthDate);
+    if (const QDate day = dayOf(birth); day.isValid()) {
+        m_birthDates << birth;
+        for (const char* form : {"yyyyMMdd", "yyyy-MM-dd", "yyyy.MM.dd", "dd.MM.yyyy", "d.M.yyyy", "dd.MM.yy",
+                                 "dd/MM/yyyy", "MM/dd/yyyy", "M/d/yyyy"})
+            m_identities << day.toString(form);
+    }
+    for (const TTagArray tag :
+         {Tag::StudyDate, Tag::SeriesDate, Tag::AcquisitionDate, Tag::ContentDate, Tag::InstanceCreationDate})
+        if (!m_studyDate.isValid()) m_studyDate = dayOf(header.ReadTagValue(tag));
+}
+
+void Anonymizer::Apply(const TdcmHdrObj& header, IDcmDataset& dataset) const {
+    Place top(dataset);
+    Work(*this).Clean(header, top);
+    // Behind the pixels: signatures, which do not hold any more, and padding.
+    for (const quint16 last : {quint16(0xFFFA), quint16(0xFFFC)})
+        if (dataset.TagExists(last, last, false)) dataset.FindAndDeleteElement(last, last, false, false);
+    const QString characterSet = header.GetRootCharset();
+    for (const auto& [tag, text] : {std::pair{Tag::PatientName, m_names.patient},
+                                    {Tag::PatientID, m_names.patientId},
+                                    {Tag::AccessionNumber, m_names.accessionNumber}})
+        Work::Put(top, tag, text, characterSet);
+    if (HoldsDocument(header)) return;
+    Work::Put(top, {0x0012, 0x0062}, "YES", {});
+    Work::Put(top, {0x0012, 0x0063}, "Names, numbers and dates; text in the pixels stays", {});
+}
+
+bool Anonymizer::HoldsDocument(const TdcmHdrObj& header) {
+    return header.TagExists(Tag::EncapsulatedDocument);
+}

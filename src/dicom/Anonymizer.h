@@ -1,0 +1,50 @@
+#pragma once
+
+#include <QDate>
+#include <QSet>
+#include <QString>
+
+class IDcmDataset;
+class TdcmHdrObj;
+
+/// Takes out of the objects of a study what tells whose it is: names, numbers, addresses and visits of the
+/// patient, the people and the institution, comments, and private elements of other makers. UIDs, sex, age,
+/// descriptions, device data and times stay; all dates move by the same number of days, the study date to 1
+/// January. In texts that stay, the patient's names and numbers are replaced. What is written into pixels
+/// stays, too.
+///
+///     Anonymizer anonymizer;
+///     for (object of the study) anonymizer.Learn(object);
+///     for (object of the study) anonymizer.Apply(object, dataset);
+///
+/// A value: copies are cheap, and Apply can run in several threads.
+class Anonymizer {
+public:
+    /// The new names; random ones at first.
+    struct Names {
+        QString patient, patientId, accessionNumber, otherPerson;
+    };
+    Anonymizer();
+
+    const Names& NewNames() const { return m_names; }
+    void SetNames(const Names& names) { m_names = names; }
+    /// Where the study date goes; not valid: to 1 January.
+    QDate NewStudyDate() const { return m_newStudyDate; }
+    void SetNewStudyDate(const QDate& date) { m_newStudyDate = date; }
+
+    void Learn(const TdcmHdrObj& header);
+    /// `header` has been read from the same file. Throws Error.
+    void Apply(const TdcmHdrObj& header, IDcmDataset& dataset) const;
+
+    /// A page inside of the object: it counts as naming the patient, and nothing here changes that.
+    static bool HoldsDocument(const TdcmHdrObj& header);
+
+private:
+    class Work;
+
+    Names m_names;
+    QDate m_studyDate, m_newStudyDate;
+    QSet<QString> m_words;       ///< of names
+    QSet<QString> m_identities;  ///< IDs, telephone numbers, the date of birth in its usual forms
+    QSet<QString> m_birthDates;
+};
