@@ -123,8 +123,10 @@ void PriorStudies::SearchPriorsOfActiveImage() {
     Manager().SearchForPriors();
 }
 
-// The first picture stands: now there is time for the patient's other studies.
+// The first picture stands: now there is time for the patient's other studies. Whom the frame passes over is
+// not searched for.
 void PriorStudies::ApplyPriorActionIfSet() {
+    if (m_parts.studies.ActiveStudyUid() != m_parts.placement.MainStudy()) return;
     if (info().GetCustomSettings()->PriorAction() == paNoAction) return;
     const QString patient = ActivePatient();
     if (patient.isEmpty() || m_searched.contains(patient) || !CanSearch()) return;

@@ -8,7 +8,6 @@
 
 #include "ui/CommandTable.h"
 #include "ui/SeriesMenu.h"
-#include "ui/ThumbBar.h"
 #include "ui/language/Texts.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SeriesThumbnails.h"
@@ -49,38 +48,37 @@ void SeriesListPopup::open(const QPoint& position) {
     SeriesList->popup(position);
 }
 
-// What stands in the views stays: the reader chooses what comes beside it.
-void SeriesListPopup::choose(int study) {
-    const QString studyUid = m_parts.studies.StudyUid(study);
-    if (studyUid != m_parts.placement.MainStudy() && studyUid != m_parts.placement.SecondStudy())
-        m_parts.placement.OpenSecondStudy(studyUid);
-    m_parts.studies.SetActiveIndex(study);
-    // Later: the menu that was clicked is still closing.
-    QMetaObject::invokeMethod(
-        this, [this] { open(FSeriesPopupPos); }, Qt::QueuedConnection);
+// The list shows its series; which study is meant changes when one of them is opened. Later: the menu that
+// was clicked is still closing.
+void SeriesListPopup::choose(const QString& studyUid) {
+    const auto list = [this, studyUid] {
+        m_listed = studyUid;
+        open(FSeriesPopupPos);
+    };
+    QMetaObject::invokeMethod(this, list, Qt::QueuedConnection);
 }
 
 void SeriesListPopup::fill() {
     SeriesList->clear();
-    const int active = m_parts.studies.ActiveIndex();
-    SeriesList->addAction(AsCaption(GetStudyTabCaption(m_parts.studies.Study(active))))->setEnabled(false);
+    const int chosen = m_parts.studies.IndexOf(std::exchange(m_listed, {}));
+    const int listed = chosen < 0 ? m_parts.studies.ActiveIndex() : chosen;
+    SeriesList->addAction(AsCaption(GetStudyTabCaption(m_parts.studies.Study(listed))))->setEnabled(false);
     SeriesList->addSeparator();
-    addSeries(active);
+    addSeries(listed);
     for (int index = 0; index < m_parts.studies.Count(); ++index) {
-        if (index == active) continue;
+        if (index == listed) continue;
         SeriesList->addSeparator();
         SeriesList->addAction(AsCaption(GetStudyTabCaption(m_parts.studies.Study(index))), this,
-                              [this, index] { choose(index); });
+                              [this, index] { choose(m_parts.studies.StudyUid(index)); });
     }
 }
 
 // The descriptions also go to the clipboard, for a report.
 void SeriesListPopup::addSeries(int study) {
-    const TThumbBar& bar = m_parts.thumbnails.GetThumbBarOfStudy(m_parts.studies.StudyUid(study));
     QString texts;
     int number = 0;
     for (const SeriesPlace& place : m_parts.studies.Places(study)) {
-        const QString id = m_parts.studies.ThumbId(place), text = bar.GetThumbDescription(id);
+        const QString id = m_parts.studies.ThumbId(place), text = m_parts.thumbnails.Caption(place);
         QAction* entry = CreateSeriesListMenuItem(
             SeriesList, text, {id, ++number, place.sequence}, [this, place](const TSeriesListMenuItem&) {
                 m_parts.placement.LoadSeriesIntoView(m_parts.views.ActiveView(), place);

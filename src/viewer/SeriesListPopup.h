@@ -7,9 +7,8 @@
 
 class QMenu;
 
-/// The menu of the active study's series, with their pictures, and of the other studies: one of those comes
-/// into the second thumbnail bar, and its series into the menu. It comes up at the thumbnails by the right
-/// button, or from the tools menu.
+/// The menu of the active study's series, with their pictures, and of the other studies: a click on one of
+/// those lists its series. It comes up at the thumbnails by the right button, or from the tools menu.
 class SeriesListPopup : public QObject {
     Q_OBJECT
 public:
@@ -18,10 +17,11 @@ public:
 private:
     void open(const QPoint& position);
     void fill();
-    void choose(int study);
+    void choose(const QString& studyUid);
     void addSeries(int study);
 
     const ViewerParts m_parts;
     QMenu* SeriesList;
     QPoint FSeriesPopupPos;
+    QString m_listed;  ///< the study that the next opening lists; empty: the active one
 };

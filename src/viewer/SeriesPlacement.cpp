@@ -18,7 +18,11 @@ TCustomSettings& settings() {
 
 SeriesPlacement::SeriesPlacement(ViewPool& pool, StudyModel& studies) : m_pool(pool), m_studies(studies) {
     connect(&studies, &StudyModel::StudyChanged, this, &SeriesPlacement::takeStudyFiles);
-    connect(&studies, &StudyModel::ActiveStudyChanged, this, &SeriesPlacement::chooseMainStudy);
+    connect(&studies, &StudyModel::Opened, this, [this] { SetMainStudy(this->m_studies.ActiveStudyUid()); });
+    connect(&studies, &StudyModel::ActiveStudyChanged, this, [this] {
+        if (m_mainStudy.isEmpty()) SetMainStudy(this->m_studies.ActiveStudyUid());
+    });
+    connect(&pool, &ViewPool::ActiveViewChanged, this, &SeriesPlacement::takeMeantStudy);
     connect(&studies, &StudyModel::SortTypeChanged, this, [this](const SeriesPlace& changed) {
         for (TdView* view : this->m_pool.Views())
             if (changed.IsEmpty() || PlaceOf(view).seriesUid == changed.seriesUid) takeFiles(view);
@@ -53,8 +57,12 @@ bool SeriesPlacement::LoadSeriesIntoView(TdView* view, const SeriesPlace& place,
     view->SetLoadedImageNumber(image);
     view->SetFilename(files->entries[image].key);
     if (before != place) emit SeriesShown(view, place);
-    if (before.studyUid != place.studyUid) emit StudyShown(view, place.studyUid);
+    takeMeantStudy();
     return true;
+}
+
+void SeriesPlacement::takeMeantStudy() {
+    m_studies.SetActiveIndex(m_studies.IndexOf(PlaceOf(m_pool.ActiveView()).studyUid));
 }
 
 bool SeriesPlacement::ShowSeriesImage(TdView* view, int image) {
@@ -69,6 +77,15 @@ void SeriesPlacement::ClearView(TdView* view) {
     if (!view) return;
     view->SetFilename({});
     m_cleared.insert(view);
+}
+
+bool SeriesPlacement::Frame(const QString& studyUid) {
+    for (TdView* view : QList{m_pool.ActiveView()} + m_pool.VisibleViews()) {
+        if (PlaceOf(view).studyUid != studyUid) continue;
+        if (view != m_pool.ActiveView()) m_pool.SetActiveView(view);
+        return true;
+    }
+    return false;
 }
 
 void SeriesPlacement::takeFiles(TdView* view) {
@@ -110,7 +127,7 @@ void SeriesPlacement::ToggleSplitView(TdView* view) {
 
 int SeriesPlacement::announcedSeries() const {
     const TDcmNetThreadHandler::Job job = TDcmNetThreadHandler::Instance().RunningRetrieve();
-    return job && job->CurrentSUID() == m_studies.ActiveStudyUid() ? job->CurrentSerCount() + 1 : 0;
+    return job && job->CurrentSUID() == m_mainStudy ? job->CurrentSerCount() + 1 : 0;
 }
 
 QPoint SeriesPlacement::GetAutoSplitLayout(int monitor, int count) const {
@@ -171,12 +188,13 @@ void SeriesPlacement::fillViews(int monitor) {
 
 void SeriesPlacement::SetSecondStudy(const QString& studyUid) {
     if (m_secondStudy == studyUid) return;
+    emit SecondStudyLeaves();
     m_secondStudy = studyUid;
-    chooseMainStudy();
     emit SecondStudyChanged(studyUid);
 }
 
 void SeriesPlacement::OpenSecondStudy(const QString& studyUid) {
+    if (studyUid == m_mainStudy) return;  // it stands on the screen already
     SetSecondStudy(studyUid);
     if (!m_pool.DualMonitor()) return;
     m_pool.ClearMonitorViews(2);
@@ -197,12 +215,13 @@ void SeriesPlacement::layOutSecondStudy() {
 QString SeriesPlacement::StudyToStandBeside() const {
     if (!m_pool.DualMonitor() || m_studies.Count() < 2 || !m_secondStudy.isEmpty() || SecondStudyWasClosed)
         return {};
-    return m_studies.StudyUid((m_studies.ActiveIndex() + 1) % m_studies.Count());
+    return m_studies.StudyUid((m_studies.IndexOf(m_mainStudy) + 1) % m_studies.Count());
 }
 
-void SeriesPlacement::chooseMainStudy() {
-    const QString active = m_studies.ActiveStudyUid();
-    if (active.isEmpty() || active != m_secondStudy) m_mainStudy = active;
+void SeriesPlacement::SetMainStudy(const QString& studyUid) {
+    if (m_mainStudy == studyUid) return;
+    m_mainStudy = studyUid;
+    emit MainStudyChanged(studyUid);
 }
 
 int SeriesPlacement::studyOf(int monitor) const {

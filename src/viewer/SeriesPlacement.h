@@ -11,6 +11,10 @@ class TdView;
 class ViewPool;
 
 /// Puts series into views and knows what stands where. Every command that opens a series comes here.
+///
+/// It also sees to it that frame and tab agree: whichever view becomes the active one
+/// (ViewPool::SetActiveView) and whatever comes into it, the study shown there is the active study of
+/// StudyModel, and that is the one which commands mean. Above an empty view the tab stays.
 class SeriesPlacement : public QObject {
     Q_OBJECT
 public:
@@ -26,6 +30,10 @@ public:
     bool ShowSeriesImage(TdView* view, int image);
     /// The reader wants the view empty: images that arrive do not fill it.
     void ClearView(TdView* view);
+    bool IsCleared(const TdView* view) const { return m_cleared.contains(view); }
+    /// Takes the frame to a view that shows the study: it stays where it is when that one does. False when
+    /// none does.
+    bool Frame(const QString& studyUid);
 
     /// Changes the grid of a monitor, keeps it in the settings and fills the new views.
     void SetSplitView(int columns, int rows, int monitor);
@@ -48,8 +56,10 @@ public:
     /// when none is wanted.
     QString StudyToStandBeside() const;
     QString SecondStudy() const { return m_secondStudy; }
-    /// The other one: the active study, or the one before it while the reader works in the second study.
+    /// The study that was opened, or whose tab was clicked: the grid is its own, with all that the reader
+    /// puts there, and so are the first thumbnail bar and the hanging protocol.
     QString MainStudy() const { return m_mainStudy; }
+    void SetMainStudy(const QString& studyUid);
     /// With a study on each monitor the setting AllowCrossDrag decides whether the reader may mix them.
     bool MayStandIn(const TdView* view, const SeriesPlace& place) const;
 
@@ -62,8 +72,8 @@ signals:
     void StudyComes(TdView* view, const QString& studyUid);
     /// Another series stands in the view, or none.
     void SeriesShown(TdView* view, const SeriesPlace& place);
-    /// It belongs to another study than what stood there before. After SeriesShown.
-    void StudyShown(TdView* view, const QString& studyUid);
+    void MainStudyChanged(const QString& studyUid);
+    void SecondStudyLeaves();  ///< its views show it still
     void SecondStudyChanged(const QString& studyUid);
 
 private:
@@ -78,7 +88,7 @@ private:
     bool isShown(const SeriesPlace& place, int monitor) const;
     int announcedSeries() const;
     int studyOf(int monitor) const;
-    void chooseMainStudy();
+    void takeMeantStudy();
     void layOutSecondStudy();
 
     ViewPool& m_pool;

@@ -50,7 +50,7 @@ SeriesThumbnails::SeriesThumbnails(TThumbBar& main, TThumbBar& second, StudyMode
         connect(bar, &TThumbBar::ContextMenuRequested, this,
                 [this](const QString&, const QPoint& position) { emit MenuWanted(position); });
     }
-    connect(&studies, &StudyModel::ActiveStudyChanged, this, [this] { RefreshSeriesThumbnails(); });
+    connect(&placement, &SeriesPlacement::MainStudyChanged, this, [this] { RefreshSeriesThumbnails(); });
     connect(&studies, &StudyModel::StudyChanged, this, &SeriesThumbnails::RefreshSeriesThumbnails);
     connect(&placement, &SeriesPlacement::SeriesShown, this, [this](const TdView* view) {
         if (view == this->m_views.ActiveView()) FocusActiveSeriesThumb();
@@ -82,13 +82,11 @@ TThumbBar& SeriesThumbnails::GetThumbBarOfStudy(const QString& studyUid) const {
 }
 
 void SeriesThumbnails::RefreshSeriesThumbnails(int index) {
-    if (index < 0) index = m_studies.ActiveIndex();
-    const QString studyUid = m_studies.StudyUid(index);
-    // The reader may work in the second study while the first one keeps its bar.
-    if (!studyUid.isEmpty() && studyUid == m_placement.SecondStudy())
+    const QString studyUid = index < 0 ? m_placement.MainStudy() : m_studies.StudyUid(index);
+    if (studyUid == m_placement.MainStudy())
+        fill(m_main, m_studies.IndexOf(studyUid));
+    else if (studyUid == m_placement.SecondStudy())
         fill(m_second, index);
-    else if (index == m_studies.ActiveIndex() || studyUid == m_main.StudyInstanceUID)
-        fill(m_main, index);
 }
 
 // A bar is built anew only when something in it differs: the reader may be about to click.
@@ -175,6 +173,10 @@ void SeriesThumbnails::arrived(const SeriesPlace& place, const FrameKey& image, 
     known.picture = picture;
     for (TThumbBar* bar : {&m_main, &m_second})
         if (bar->StudyInstanceUID == place.studyUid) bar->SetPicture(m_studies.ThumbId(place), picture);
+}
+
+QString SeriesThumbnails::Caption(const SeriesPlace& place) const {
+    return captionOf(m_studies.Description(place), place.sequence);
 }
 
 QImage SeriesThumbnails::Picture(const SeriesPlace& place) const {

@@ -16,7 +16,7 @@ class TThumbBar;
 struct TThumbImage;
 class ViewPool;
 
-/// Fills the two thumbnail bars: the active study's, and beside it that of a second study. Places and
+/// Fills the two thumbnail bars: the main study's, and beside it that of a second study. Places and
 /// captions stand at once; the pictures come from workers after the first images have their chance. A double
 /// click opens a series in the active view.
 class SeriesThumbnails : public QObject {
@@ -27,12 +27,14 @@ public:
                      SeriesPlacement& placement);
     ~SeriesThumbnails() override;
 
-    /// Builds the bar that shows the study anew; without an index that of the active tab.
+    /// Builds the bar that shows the study anew; without an index the first one.
     void RefreshSeriesThumbnails(int index = -1);
     /// The bar that shows the study; the main one for a study that stands in none.
     TThumbBar& GetThumbBarOfStudy(const QString& studyUid) const;
     /// Frames the thumbnail of the active view's series.
     void FocusActiveSeriesThumb();
+    /// What stands below the thumbnail of a series, whether it has one or not.
+    QString Caption(const SeriesPlace& place) const;
     /// The picture of a series as far as it has come; null before.
     QImage Picture(const SeriesPlace& place) const;
     /// The phases of a dynamic study have a button that lays all of them out.

@@ -25,9 +25,11 @@ constexpr int defaultInterval = 5000, whileRetrieving = 2000;  // ms
 
 }  // namespace
 
-StudyDisplay::StudyDisplay(const ViewerParts& parts, StudyLoader& loader) : m_parts(parts), m_loader(loader) {
+StudyDisplay::StudyDisplay(const ViewerParts& parts, StudyLoader& loader)
+    : m_parts(parts), m_loader(loader), m_grids(parts.views, parts.placement, parts.studies) {
     connect(&UpdateTimer, &QTimer::timeout, this, &StudyDisplay::UpdateTimerTimer);
     connect(&loader, &StudyLoader::Loaded, this, &StudyDisplay::loaded);
+    connect(&parts.placement, &SeriesPlacement::SecondStudyLeaves, this, [this] { m_grids.KeepSecond(); });
     connect(&parts.hanging, &HangingProtocols::AlternativeChosen, this, &StudyDisplay::chooseAlternative);
 }
 
@@ -41,22 +43,66 @@ void StudyDisplay::resetViews() {
 
 void StudyDisplay::Show() {
     FAutoTileActivated = false;
+    m_grids.Clear();
     resetViews();
     UpdateTimerTimer();
 }
 
+QString StudyDisplay::mainStudy() const {
+    return m_parts.placement.MainStudy();
+}
+
 void StudyDisplay::ShowStudy(int index) {
-    StudyModel& studies = m_parts.studies;
+    const QString studyUid = m_parts.studies.StudyUid(index);
+    if (studyUid.isEmpty()) return;
+    if (studyUid == mainStudy())
+        frameMainStudy();
+    else
+        changeStudy(studyUid);
+    NotifyRisStudyOpen();
+}
+
+// Its grid may hold nothing but series of others by now.
+void StudyDisplay::frameMainStudy() {
+    if (m_parts.placement.Frame(mainStudy())) return;
+    const QList<SeriesPlace> series = m_parts.studies.PlacesToLayOut(m_parts.studies.IndexOf(mainStudy()));
+    if (!series.isEmpty()) m_parts.placement.LoadSeriesIntoView(m_parts.views.ActiveView(), series.first());
+}
+
+void StudyDisplay::changeStudy(const QString& studyUid) {
     SeriesPlacement& placement = m_parts.placement;
-    if (index < 0 || index >= studies.Count()) return;
-    // The study beside the active one gives way when it becomes the active one itself.
-    if (placement.SecondStudy() == studies.StudyUid(index))
-        placement.SetSecondStudy(studies.StudyUid((index + 1) % studies.Count()));
+    const QString before = mainStudy();
+    m_grids.Keep();
+    m_parts.hanging.Keep();
     if (m_parts.sideBar.ToolbarMode() == 0)
         m_parts.sideBar.SetToolbarMode(4);  // views of another study start uncoupled
-    studies.SetActiveIndex(index);
-    Show();
-    NotifyRisStudyOpen();
+    // The study beside the main one changes places with it.
+    if (placement.SecondStudy() == studyUid) placement.SetSecondStudy(before);
+    placement.SetMainStudy(studyUid);
+    FAutoTileActivated = false;
+    resetViews();
+    m_parts.studies.SetActiveIndex(m_parts.studies.IndexOf(studyUid));
+    if (m_grids.Has(studyUid)) bringBack();
+    UpdateTimerTimer();
+}
+
+void StudyDisplay::bringBack() {
+    SeriesPlacement& placement = m_parts.placement;
+    FAutoTileActivated = placement.IsPlaced = true;
+    m_parts.views.SetNotice({});
+    applyStoredScope();
+    m_parts.hanging.BringBack();
+    m_grids.BringBack(mainStudy(), 1);
+    if (m_parts.views.DualMonitor() && !placement.SecondStudy().isEmpty()) showSecondStudy();
+    frameMainStudy();
+}
+
+void StudyDisplay::showSecondStudy() {
+    const QString second = m_parts.placement.SecondStudy();
+    if (m_grids.Has(second))
+        m_grids.BringBack(second, 2);
+    else
+        m_parts.placement.OpenSecondStudy(second);
 }
 
 void StudyDisplay::NotifyRisStudyOpen() {
@@ -86,35 +132,35 @@ bool StudyDisplay::readerIsBusy() const {
 }
 
 QString StudyDisplay::reasonForNoImages() const {
-    return Archive::Instance().NumberOfFiles(m_parts.studies.ActiveStudyUid()) > 0
+    return Archive::Instance().NumberOfFiles(mainStudy()) > 0
                ? TNyLocalize::Localize("NothingToShow", "This study holds nothing that can be shown here.")
                : TNyLocalize::Localize("NoImagesYet", "No images of this study have arrived yet.");
 }
 
 void StudyDisplay::UpdateTimerTimer() {
-    const int active = m_parts.studies.ActiveIndex();
-    if (active < 0) return;
+    const int main = m_parts.studies.IndexOf(mainStudy());
+    if (main < 0) return;
     const bool retrieving = TDcmNetThreadHandler::Instance().RunningRetrieve() != nullptr;
     UpdateTimer.start(retrieving ? whileRetrieving : defaultInterval);
     if (FAutoTileActivated && readerIsBusy()) return;
     for (int index = 0; index < m_parts.studies.Count(); ++index) m_parts.studies.Refresh(index);
     if (FAutoTileActivated) return;  // also when the study has been deleted: its picture stays
-    const bool isEmpty = m_parts.studies.Series(active).isEmpty();
+    const bool isEmpty = m_parts.studies.Series(main).isEmpty();
     m_parts.views.SetNotice(isEmpty ? reasonForNoImages() : QString());
     if (isEmpty) return;
-    if (m_loader.IsLoaded(m_parts.studies.ActiveStudyUid()))
+    if (m_loader.IsLoaded(mainStudy()))
         layOut();
     else
-        m_loader.Load(m_parts.studies.ActiveStudyUid());
+        m_loader.Load(mainStudy());
 }
 
 void StudyDisplay::loaded(const QString& studyUid) {
-    if (studyUid == m_parts.studies.ActiveStudyUid() && !FAutoTileActivated) layOut();
+    if (studyUid == mainStudy() && !FAutoTileActivated) layOut();
 }
 
 // A scope that the stored states agree on goes before that of a protocol.
 void StudyDisplay::applyStoredScope() {
-    const QString studyUid = m_parts.studies.ActiveStudyUid();
+    const QString studyUid = mainStudy();
     const int scope = m_loader.ScopeOf(studyUid);
     m_parts.hanging.FSkipScopeChange = scope >= 0;
     if (scope < 0) return;
@@ -141,6 +187,11 @@ void StudyDisplay::layOut() {
         if (m_parts.views.DualMonitor()) m_parts.placement.AutoLoadSeries(2);
     }
     if (!applied) m_parts.sideBar.SetToolbarMode(custom.LeftToolBarIndex);
+    if (m_parts.views.DualMonitor() && m_grids.Has(m_parts.placement.SecondStudy())) {
+        m_parts.views.ClearMonitorViews(2);  // it was there before this one came
+        showSecondStudy();
+        frameMainStudy();
+    }
     emit LaidOut();
 }
 
@@ -148,7 +199,7 @@ void StudyDisplay::chooseAlternative(int protocolIndex) {
     const QString file = m_parts.hanging.Model().FileName;
     m_parts.placement.IsPlaced = false;
     m_parts.views.Reset();
-    m_parts.data.presentations.ResetStudy(m_parts.studies.ActiveStudyUid());
+    m_parts.data.presentations.ResetStudy(mainStudy());
     m_parts.hanging.ApplyHangingProtocol(file, protocolIndex);
 }
 

@@ -3,21 +3,23 @@
 #include <QObject>
 #include <QTimer>
 
+#include "viewer/StudyGrids.h"
 #include "viewer/ViewerParts.h"
 
 class StudyLoader;
 
-/// Brings the active study onto the screen: loads what it needs, hangs it by its protocol or lays it out by
-/// the settings, and from then on picks up the images that arrive, without moving anything in front of the
-/// reader.
+/// Brings the study that was opened, or whose tab was clicked, onto the screen: loads what it needs, hangs it
+/// by its protocol or lays it out by the settings, and from then on picks up the images that arrive, without
+/// moving anything in front of the reader. When he comes back from another tab, all stands as he left it.
 class StudyDisplay : public QObject {
     Q_OBJECT
 public:
     StudyDisplay(const ViewerParts& parts, StudyLoader& loader);
 
-    /// Takes everything off the screen and shows the active study anew.
+    /// Takes everything off the screen and lays the main study out anew.
     void Show();
-    /// Brings the study of a tab onto the screen. Without effect when there is no such tab.
+    /// A click on a tab: brings its study onto the screen. Only the frame goes there when the grid is that
+    /// study's already. Without effect when there is no such tab.
     void ShowStudy(int index);
     void NotifyRisStudyOpen();
     /// The reader has left: nothing is looked for any more.
@@ -35,6 +37,11 @@ signals:
 
 private:
     void loaded(const QString& studyUid);
+    QString mainStudy() const;
+    void frameMainStudy();
+    void changeStudy(const QString& studyUid);
+    void bringBack();
+    void showSecondStudy();
     void applyStoredScope();
     void layOut();
     void chooseAlternative(int protocolIndex);
@@ -45,5 +52,6 @@ private:
     const ViewerParts m_parts;
     StudyLoader& m_loader;
     QTimer UpdateTimer;
-    bool FAutoTileActivated = false;  ///< the active study has its layout
+    StudyGrids m_grids;
+    bool FAutoTileActivated = false;  ///< the main study has its layout
 };

@@ -49,8 +49,11 @@ public:
     SeriesSource* Source(int index) const;  ///< null for an index without study
     SeriesSource* Source(const QString& studyUid) const { return Source(IndexOf(studyUid)); }
 
-    int ActiveIndex() const { return m_active; }  ///< -1 without studies
+    /// The study that commands mean: the one in the view with the frame, and while that view is empty the one
+    /// before. -1 without studies.
+    int ActiveIndex() const { return m_active; }
     QString ActiveStudyUid() const { return StudyUid(m_active); }
+    /// For SeriesPlacement, which follows the frame, and for a study that comes to the screen.
     void SetActiveIndex(int index);
 
     /// @name Series

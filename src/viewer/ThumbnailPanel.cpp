@@ -66,7 +66,8 @@ ThumbnailPanel::ThumbnailPanel(StudyModel& studies, QWidget* parent)
 
 void ThumbnailPanel::SetPlacement(SeriesPlacement& where) {
     m_placement = &where;
-    connect(m_placement, &SeriesPlacement::SecondStudyChanged, this, &ThumbnailPanel::updateButtons);
+    for (auto signal : {&SeriesPlacement::MainStudyChanged, &SeriesPlacement::SecondStudyChanged})
+        connect(m_placement, signal, this, &ThumbnailPanel::updateButtons);
     updateButtons();
 }
 
@@ -117,10 +118,8 @@ void ThumbnailPanel::add() {
 }
 
 void ThumbnailPanel::close() {
-    const int remaining = m_studies.IndexOf(m_placement->MainStudy());
     m_placement->SecondStudyWasClosed = true;
     m_placement->SetSecondStudy({});
-    emit StudyWanted(remaining);
 }
 
 void ThumbnailPanel::next() {

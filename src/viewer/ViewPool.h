@@ -29,9 +29,11 @@ public:
     /// The views that stand on the monitor, in reading order; monitor 0: on both.
     QList<TdView*> VisibleViews(int monitor = 0) const;
 
-    /// The view that tools, keys and commands mean. Never null; it may be empty.
+    /// The view with the frame, which tools, keys and commands mean. Never null; it may be empty.
     TdView* ActiveView() const { return m_active; }
-    void SetActiveView(TdView* view);  ///< of a tile: its view, with that tile active
+    /// Click, wheel, key, drop and undo come here; the study's tab follows. Of a tile: its view, with that
+    /// tile active.
+    void SetActiveView(TdView* view);
 
     /// Columns and rows of a monitor's grid.
     QPoint Grid(int monitor) const { return monitor == 2 ? m_grids[1] : m_grids[0]; }

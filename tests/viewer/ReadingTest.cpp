@@ -179,15 +179,13 @@ TEST_F(Reading, WheelKeysAndLinesMeanTheViewUnderTheMouse) {
     EXPECT_TRUE(comesTo(4, 2));
     EXPECT_EQ(image(1), 0);
 
-    // The images of another study: its tab, and so its report, is chosen by a click only.
+    // The images of another study bring its tab to the front.
     Parts().placement.LoadSeriesIntoView(view(3), Parts().studies.PlaceOf(1, "1/0"));
     ASSERT_TRUE(Painted());
     wheel(view(3), 1);
     ASSERT_TRUE(comesTo(1, 3));
     pointAt(view(3));
     key(Qt::Key_Right);
-    EXPECT_EQ(Parts().studies.ActiveIndex(), 0);
-    QTest::mouseClick(view(3), Qt::LeftButton, {}, {50, 50});
     EXPECT_EQ(Parts().studies.ActiveIndex(), 1);
 
     TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->ScrollViewUnderMouse = false;

@@ -229,8 +229,8 @@ TEST_F(Viewer, AddedStudiesComeBesideTheShownOne) {
     thumbs("SeriesScrollBox2")->findChild<QListView*>()->setFocus();
     QTest::mouseClick(button("sbClose"), Qt::LeftButton);
     EXPECT_EQ(qobject_cast<QToolButton*>(QApplication::focusWidget()), nullptr) << "Space would press it";
-    EXPECT_EQ(Parts().studies.ActiveIndex(), 0);
-    ASSERT_TRUE(Until([&] { return Shown() == QStringList{"A"}; }));
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), QStringList{"Old"}) << "what stands in the views stays";
 
     form->ShowStudies({prior}, true);  // open already: its tab is chosen
     EXPECT_EQ(tabs()->count(), 2);
@@ -464,14 +464,13 @@ TEST_F(Viewer, TheSeriesListOpensSeries) {
     list->close();
     ASSERT_TRUE(Until([&] { return Shown().value(0) == "B"; }));
 
-    // Another study comes beside the present one, and its series into the menu.
+    // A click on another study lists its series.
     list->popup({});
     list->actions()[5]->trigger();
     list->close();
     ASSERT_TRUE(Until([&] { return list->isVisible(); }));
     EXPECT_EQ(list->actions()[2]->text(), "1: C");
     EXPECT_EQ(Shown().value(0), "B");
-    EXPECT_EQ(thumbs("SeriesScrollBox2")->GetAllSeriesDescriptions(), QStringList{"1: C"});
     list->close();
 }
 

@@ -62,6 +62,11 @@ void log(const QString& text) {
 
 HangingProtocols::HangingProtocols(const ViewerParts& parts) : m_parts(parts) {
     addCommands();
+    connect(&parts.studies, &StudyModel::Opened, this, [this] { m_left.clear(); });
+}
+
+int HangingProtocols::mainIndex() const {
+    return m_parts.studies.IndexOf(m_parts.placement.MainStudy());
 }
 
 void HangingProtocols::addCommands() {
@@ -98,7 +103,7 @@ QString HangingProtocols::FileOfStudy() const {
 }
 
 QString HangingProtocols::PathForStudy() const {
-    const SeriesSource* source = m_parts.studies.Source(m_parts.studies.ActiveIndex());
+    const SeriesSource* source = m_parts.studies.Source(mainIndex());
     if (!source) return {};
     const QString name = THangingProtocolClass::GetHPIniFilename(source->Study().Modalities) + ".ini";
     if (!OutsideNames::isPlainName(name)) return {};
@@ -111,9 +116,9 @@ HangingDefaults HangingProtocols::defaults() const {
 }
 
 TStudyInfo HangingProtocols::StudyToMatch() const {
-    TStudyInfo study = m_parts.studies.Study(m_parts.studies.ActiveIndex());
+    TStudyInfo study = m_parts.studies.Study(mainIndex());
     study.Series.clear();
-    for (const SeriesDescription& series : m_parts.studies.Series(m_parts.studies.ActiveIndex())) {
+    for (const SeriesDescription& series : m_parts.studies.Series(mainIndex())) {
         if (series.sequences > 1) {  // split series are laid out automatically
             study.Series.clear();
             break;
@@ -137,10 +142,35 @@ void HangingProtocols::Forget() {
     fillPopup();
 }
 
+void HangingProtocols::Keep() {
+    const QString studyUid = m_parts.placement.MainStudy();
+    m_left.erase(studyUid);
+    if (!m_readersAutoContrast) return;  // no protocol rules
+    m_left.emplace(studyUid, Ruling{std::move(m_model), m_alternatives, m_current,
+                                    m_parts.viewCommands.ChoiceFor(studyUid), m_parts.data.autoContrast});
+    m_model = {};
+}
+
+void HangingProtocols::BringBack() {
+    const QString studyUid = m_parts.placement.MainStudy();
+    const auto kept = m_left.find(studyUid);
+    if (kept == m_left.end()) return;
+    Ruling& ruling = kept->second;
+    m_model = std::move(ruling.model);
+    m_alternatives = ruling.alternatives;
+    m_current = ruling.current;
+    m_parts.viewCommands.Rule(studyUid, ruling.choice);
+    m_readersAutoContrast = std::exchange(m_parts.data.autoContrast, ruling.autoContrast);
+    m_left.erase(kept);
+    fillPopup();
+    if (const HangingProtocolFile file(m_model.FileName); file.HasToolBar()) loadToolBar(file.Path());
+    m_parts.commands.Refresh();
+}
+
 bool HangingProtocols::ApplyHangingProtocol(const QString& fileName, int protocolIndex) {
     const HangingProtocolFile file(fileName);
     if (protocolIndex == 0) Forget();
-    const QList<SeriesDescription>& series = m_parts.studies.Series(m_parts.studies.ActiveIndex());
+    const QList<SeriesDescription>& series = m_parts.studies.Series(mainIndex());
     if (std::any_of(series.cbegin(), series.cend(), [](const auto& one) { return one.sequences > 1; }))
         return false;
     if (!file.HasProtocols()) return false;
@@ -225,7 +255,7 @@ void HangingProtocols::applyGeneral(const HangingProtocolFile& file, int protoco
 void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
     if (protocol.defaultTool >= 0 && protocol.defaultTool < int(std::size(defaultTools)))
         m_parts.tools.Choose(defaultTools[protocol.defaultTool]);
-    const QString studyUid = m_parts.studies.ActiveStudyUid();
+    const QString studyUid = m_parts.placement.MainStudy();
     ViewChoice choice = m_parts.viewCommands.Own();
     choice.texts = protocol.textOverlay;
     choice.bitmapOverlay = protocol.bitmapOverlay;
@@ -248,7 +278,7 @@ HangingProtocol HangingProtocols::FromScreen(const TStudyInfo& study) const {
     protocol.presentationMode = m_parts.sideBar.ToolbarMode();
     const auto tool = std::find(std::begin(defaultTools), std::end(defaultTools), m_parts.tools.Chosen());
     if (tool != std::end(defaultTools)) protocol.defaultTool = int(tool - std::begin(defaultTools));
-    const QString studyUid = m_parts.studies.ActiveStudyUid();
+    const QString studyUid = m_parts.placement.MainStudy();
     const ViewChoice choice = m_parts.viewCommands.ChoiceFor(studyUid);
     protocol.textOverlay = choice.texts;
     protocol.bitmapOverlay = choice.bitmapOverlay;
@@ -303,7 +333,7 @@ void HangingProtocols::placeSeries() {
         m_model.GetDescrAt(i, entry);
         TdView* view = m_parts.views.View(entry->FPosition);
         if (view && !view->isHidden())
-            hang(view, {m_parts.studies.ActiveStudyUid(), entry->FSerInstUID}, *entry);
+            hang(view, {m_parts.placement.MainStudy(), entry->FSerInstUID}, *entry);
     }
 }
 

@@ -21,7 +21,6 @@
 #include "picture/pixels/ImageReader.h"
 #include "ui/CommandTable.h"
 #include "ui/MessageDialog.h"
-#include "ui/ThumbBar.h"
 #include "ui/language/Language.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/SeriesPlacement.h"
@@ -123,13 +122,11 @@ MultiPhase::MultiPhase(const ViewerParts& parts) : m_parts(parts), m_manager(par
 void MultiPhase::GroupSeries1Click() {
     const int study = m_parts.studies.ActiveIndex();
     const QString studyUid = m_parts.studies.StudyUid(study);
-    const TThumbBar& bar = m_parts.thumbnails.GetThumbBarOfStudy(studyUid);
     TSeriesGroupSelectionForm form(&m_parts.window);
     for (const SeriesPlace& place : m_parts.studies.Places(study)) {
         const SeriesDescription series = m_parts.studies.Description(place);
         if (series.pdf || series.report) continue;
-        form.AddSelectionItem(place, bar.GetThumbDescription(m_parts.studies.ThumbId(place)),
-                              m_manager.IsSequenceGrouped(place));
+        form.AddSelectionItem(place, m_parts.thumbnails.Caption(place), m_manager.IsSequenceGrouped(place));
     }
     if (form.ShowModal() != QDialog::Accepted) return;
     m_manager.SetGroup(studyUid, form.Chosen());

@@ -15,7 +15,7 @@ public:
     void PointerIsOver(TdView* part) { m_pointed = part; }  ///< a view, or a tile of one
     /// The view that a key, or the wheel, means: the one under the mouse when the setting
     /// ScrollViewUnderMouse says so, else the active one. It becomes the active one, so that commands, tools
-    /// and scout lines mean the same. The study's tab stays: only a click changes whose report is written.
+    /// and scout lines mean the same.
     TdView* TakeMeantView();
     TdView* TakeMeantView(TdView* pointed);  ///< when the view under the mouse is known
 

@@ -44,7 +44,7 @@ struct Reading::Features {
           modes(p, sync, lines),
           cine(p.commands, p.views, p.steps),
           magnifier(new TLupeForm(&p.window)),
-          mouse({p.views, p.studies, p.placement, p.steps, navigation, p.tools, sync, cursor, *magnifier,
+          mouse({p.views, p.steps, navigation, p.tools, sync, cursor, *magnifier,
                  *p.commands.AddMenu(ContextMenu, "Tools", {}, true), *p.commands.Menu("ZoomPopup")}),
           keys({p.window, p.commands, p.views, p.steps, navigation, cursor, windows, measurements}) {}
 
@@ -94,12 +94,6 @@ void Reading::connectFeatures() {
 }
 
 void Reading::connectStudies() {
-    // The tab follows a study that is put into the active view.
-    connect(&m_parts.placement, &SeriesPlacement::StudyShown, this,
-            [this](const TdView* view, const QString& studyUid) {
-                if (view == m_parts.views.ActiveView())
-                    m_parts.studies.SetActiveIndex(m_parts.studies.IndexOf(studyUid));
-            });
     connect(m_f->scoutPanel, &ScoutPanel::SeriesDropped, this, [this](const ThumbDrag& series) {
         const StudyModel& studies = m_parts.studies;
         const int study = studies.IndexOf(series.StudyInstanceUID);

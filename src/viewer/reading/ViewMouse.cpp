@@ -13,7 +13,6 @@
 #include "imageview/DocumentPanel.h"
 #include "imageview/View.h"
 #include "ui/language/Language.h"
-#include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
 #include "viewer/display/PictureCommands.h"
 #include "viewer/reading/Cursor3D.h"
@@ -65,8 +64,10 @@ void ViewMouse::connectTo(TdView* view) {
     connect(view, &TdView::OnMouseEnter, this, [this, view] { m_parts.navigation.PointerIsOver(view); });
     connect(view, &TdView::OnMouseWheel, this,
             [this, view](TdView*, QWheelEvent* event) { turned(view, event); });
-    connect(view, &TdView::OnScrollbarChange, this,
-            [this](TdView* scrolled) { m_parts.steps.Jump(scrolled, scrolled->LoadedImageNumber()); });
+    connect(view, &TdView::OnScrollbarChange, this, [this](TdView* scrolled) {
+        activate(scrolled);
+        m_parts.steps.Jump(scrolled, scrolled->LoadedImageNumber());
+    });
     connect(view, &TdView::OndViewMouseUp, this, [this](TdView* changed) {
         if (m_parts.tools.Current() != ToolSet::ZoomPan)
             RefreshOtherViews(m_parts.views, *changed->GetActiveView());
@@ -83,9 +84,7 @@ bool ViewMouse::eventFilter(QObject* watched, QEvent* event) {
 
 // --- presses
 
-void ViewMouse::activate(TdView* view, TdView* part) {
-    const int study = m_parts.studies.IndexOf(m_parts.placement.PlaceOf(view).studyUid);
-    if (study >= 0) m_parts.studies.SetActiveIndex(study);
+void ViewMouse::activate(TdView* part) {
     m_parts.views.SetActiveView(part);
     emit Activated();
 }
@@ -104,7 +103,7 @@ void ViewMouse::pressed(TdView* part, QMouseEvent* event) {
         return;
     }
     if (event->button() == Qt::LeftButton) m_parts.tools.Pressed(view);
-    activate(view, part);
+    activate(part);
     if (event->button() == Qt::RightButton) {
         if (view->IsReportActive())
             copyText(view, event->globalPosition().toPoint());

@@ -9,9 +9,7 @@ class Navigation;
 class QMenu;
 class QMouseEvent;
 class QWheelEvent;
-class SeriesPlacement;
 class SliceSync;
-class StudyModel;
 class TdView;
 class TLupeForm;
 class ToolSet;
@@ -27,8 +25,6 @@ class ViewMouse : public QObject {
 public:
     struct Parts {
         ViewPool& views;
-        StudyModel& studies;
-        SeriesPlacement& placement;
         ImageSteps& steps;
         Navigation& navigation;
         ToolSet& tools;
@@ -53,7 +49,7 @@ private:
     void moved(TdView* part, QMouseEvent* event);
     void released(TdView* part, QMouseEvent* event);
     void turned(TdView* view, QWheelEvent* event);
-    void activate(TdView* view, TdView* part);
+    void activate(TdView* part);
     void stack(TdView* view, int y);
     void zoom(TdView* part, QPoint position);
     void openMenu(TdView* view, QPoint position);

@@ -1,0 +1,62 @@
+#include "viewer/StudyGrids.h"
+
+#include "imageview/View.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/ViewPool.h"
+
+void StudyGrids::Keep() {
+    const QString main = m_placement.MainStudy();
+    if (main.isEmpty() || !m_placement.IsPlaced) return;
+    QList<Monitor>& kept = m_left[main] = {read(1)};
+    if (!m_views.DualMonitor()) return;
+    if (m_placement.SecondStudy().isEmpty())
+        kept << read(2);
+    else
+        KeepSecond();
+}
+
+void StudyGrids::KeepSecond() {
+    if (m_views.DualMonitor() && !m_placement.SecondStudy().isEmpty())
+        m_left[m_placement.SecondStudy()] = {read(2)};
+}
+
+StudyGrids::Monitor StudyGrids::read(int monitor) const {
+    const QList<TdView*> views = m_views.ViewsOf(monitor);
+    Monitor kept{m_views.Grid(monitor), m_views.LastGrid(monitor)};
+    kept.first = int(views.indexOf(m_views.VisibleViews(monitor).value(0)));
+    for (int number = 0; number < views.size(); ++number) {
+        const TdView* view = views[number];
+        if (const SeriesPlace place = m_placement.PlaceOf(view); !place.IsEmpty())
+            kept.shown << Shown{number, place, view->Key(), view->GetTiling()};
+        else if (m_placement.IsCleared(view))
+            kept.cleared << number;
+    }
+    return kept;
+}
+
+void StudyGrids::BringBack(const QString& studyUid, int monitor) {
+    const QList<Monitor> kept = m_left.value(studyUid);
+    if (!kept.isEmpty()) show(kept.first(), monitor);
+    const bool isAlone = monitor == 1 && m_views.DualMonitor() && m_placement.SecondStudy().isEmpty();
+    if (!isAlone) return;
+    if (kept.size() > 1)
+        show(kept.last(), 2);
+    else
+        m_placement.AutoLoadSeries(2);
+}
+
+void StudyGrids::show(const Monitor& kept, int monitor) {
+    const QList<TdView*> views = m_views.ViewsOf(monitor);
+    for (const int number : kept.cleared) m_placement.ClearView(views[number]);
+    for (const Shown& shown : kept.shown) {
+        TdView* view = views[shown.number];
+        const int image = m_studies.Files(shown.place)->indexOf(shown.image);
+        m_placement.LoadSeriesIntoView(view, shown.place, image);
+        view->SetTiling(shown.tiles.x(), shown.tiles.y());
+        if (view != m_views.ActiveView()) view->DisableTileViewFrames();
+    }
+    // A grid of one view shows the active one.
+    m_views.SetActiveView(views.value(kept.first, views.first()));
+    m_views.SetGrid(monitor, kept.grid);
+    m_views.SetLastGrid(monitor, kept.lastGrid);
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <QHash>
+#include <QPoint>
+
+#include "viewer/StudyModel.h"
+
+class SeriesPlacement;
+class ViewPool;
+
+/// What stands on the screen belongs to the study that was opened or whose tab was clicked, also where series
+/// of others are among it. When the reader goes to another tab, it is kept here, and comes back as he left
+/// it: grid, series, images and tiles. Over two monitors with a study on each, a study has the half that it
+/// stands on.
+class StudyGrids {
+public:
+    StudyGrids(ViewPool& views, SeriesPlacement& placement, StudyModel& studies)
+        : m_views(views), m_placement(placement), m_studies(studies) {}
+
+    /// Keeps what the monitors show now, for the main study and for the one beside it.
+    void Keep();
+    /// The study on the second monitor is about to go from there.
+    void KeepSecond();
+    bool Has(const QString& studyUid) const { return m_left.contains(studyUid); }
+    /// Puts what was kept into the empty views of the monitor. A study without another one beside it has
+    /// both.
+    void BringBack(const QString& studyUid, int monitor);
+    void Clear() { m_left.clear(); }
+
+private:
+    struct Shown {
+        int number;  ///< of the view on its monitor, from 0
+        SeriesPlace place;
+        FrameKey image;
+        QPoint tiles;
+    };
+    struct Monitor {
+        QPoint grid, lastGrid;
+        int first = 0;  ///< the view that a single one shows
+        QList<Shown> shown{};
+        QList<int> cleared{};  ///< by the reader
+    };
+    Monitor read(int monitor) const;
+    void show(const Monitor& kept, int monitor);
+
+    ViewPool& m_views;
+    SeriesPlacement& m_placement;
+    StudyModel& m_studies;
+    QHash<QString, QList<Monitor>> m_left;  ///< by study
+};

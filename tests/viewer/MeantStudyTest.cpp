@@ -1,0 +1,182 @@
+#include <QApplication>
+#include <QMenu>
+#include <QScrollBar>
+#include <QTest>
+
+#include "ViewerInstallation.h"
+#include "imageview/ReadingData.h"
+#include "ui/CommandTable.h"
+#include "ui/ThumbBar.h"
+#include "ui/controls/SidePanel.h"
+#include "ui/controls/ThumbDrag.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/StudyTabs.h"
+#include "viewer/ViewPool.h"
+#include "viewer/hosts.h"
+
+namespace {
+
+class Listener : public IRisNotifier {
+public:
+    void CallWindowControl(int) override {}
+    void CallStudyOpen(const TStudyInfo& study) override { heard << study.PatientName; }
+    QStringList heard;
+};
+
+// Two patients, and an earlier study of the first one.
+class MeantStudy : public ViewerInstallation {
+protected:
+    enum Tab { Today, Other, Prior };
+
+    // Views 1 to 4 show A and B of today, C of the other patient and the prior study.
+    void OpenThree() {
+        Settings().CurrentMonitor1Split = {4, 1};
+        Settings().AutoTileViews = false;
+        Settings().LeftToolBarIndex = 4;
+        form->SetHosts(nullptr, &ris);
+        Open({Study("Holm^Ida", {"A", "B"}), Study("Berg^Ole", {"C", "D"}), Study("Holm^Ida", {"Old"})});
+        Parts().placement.LoadSeriesIntoView(view(3), Parts().studies.PlaceOf(Other, "1/0"));
+        Parts().placement.LoadSeriesIntoView(view(4), Parts().studies.PlaceOf(Prior, "1/0"));
+        ASSERT_TRUE(Painted());
+        ASSERT_EQ(Shown(), grid);
+        form->activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(form.get()));
+        ris.heard.clear();
+    }
+    TdView* view(int number) { return Parts().views.View(number); }
+    TThumbBar* thumbs(const char* name = "SeriesScrollBox") { return form->findChild<TThumbBar*>(name); }
+    void click(TdView* target, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::mouseClick(target, Qt::LeftButton, modifiers, {50, 50});
+    }
+    void clickTab(int index) {
+        auto* tabs = form->findChild<StudyTabs*>();
+        QTest::mouseClick(tabs, Qt::LeftButton, {}, tabs->tabRect(index).center());
+    }
+    void wheel(TdView* target) {
+        QWheelEvent event(QPointF(9, 9), target->mapToGlobal(QPointF(9, 9)), {}, {0, -120}, {}, {},
+                          Qt::NoScrollPhase, false);
+        QApplication::sendEvent(target, &event);
+    }
+    void pointAt(TdView* target) {
+        for (TdView* other : Parts().views.Views()) other->setAttribute(Qt::WA_UnderMouse, other == target);
+        QEnterEvent event({9, 9}, {9, 9}, target->mapToGlobal(QPointF(9, 9)));
+        QApplication::sendEvent(target, &event);
+    }
+    void run(const char* command) {
+        form->Commands()->Refresh();
+        form->Commands()->Find(command)->trigger();
+    }
+    int meant() {
+        EXPECT_EQ(form->findChild<StudyTabs*>()->currentIndex(), Parts().studies.ActiveIndex());
+        return Parts().studies.ActiveIndex();
+    }
+
+    Listener ris;
+    const QStringList grid{"A", "B", "C", "Old"};
+};
+
+}  // namespace
+
+TEST_F(MeantStudy, IsTheOneInTheFrameHoweverTheFrameGotThere) {
+    OpenThree();
+    const struct {
+        const char* way;
+        std::function<void(TdView*)> go;
+    } ways[] = {{"click", [&](TdView* target) { click(target); }},
+                {"wheel", [&](TdView* target) { wheel(target); }},
+                {"key",
+                 [&](TdView* target) {
+                     pointAt(target);
+                     QTest::keyClick(form.get(), Qt::Key_Down);
+                 }},
+                {"scroll bar", [](TdView* target) { target->ScrollBar->setValue(3); }}};
+    for (const auto& [way, go] : ways) {
+        go(view(3));
+        EXPECT_EQ(meant(), Other) << way;
+        go(view(4));
+        EXPECT_EQ(meant(), Prior) << way;
+        go(view(1));
+        EXPECT_EQ(meant(), Today) << way;
+    }
+    // Nothing else has changed.
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), grid);
+    EXPECT_EQ(thumbs()->GetAllSeriesDescriptions(), (QStringList{"1: A", "2: B"}));
+    EXPECT_EQ(ris.heard, QStringList());
+
+    click(view(3));
+    Parts().placement.ClearView(view(3));
+    EXPECT_EQ(meant(), Other) << "above an empty view the tab stays";
+    Parts().placement.LoadSeriesIntoView(view(3), Parts().studies.PlaceOf(Today, "1/0"));
+    EXPECT_EQ(meant(), Today);
+}
+
+TEST_F(MeantStudy, StaysWhenSomethingIsOnlyShownOrCoupled) {
+    OpenThree();
+    click(view(3), Qt::ControlModifier);
+    EXPECT_EQ(meant(), Today);
+    QMenu* list = form->Commands()->Menu("SeriesList");
+    list->popup({});
+    list->actions().last()->trigger();  // the prior study
+    list->close();
+    ASSERT_TRUE(Until([&] { return list->isVisible() && list->actions()[2]->text() == "1: Old"; }));
+    list->close();
+    EXPECT_EQ(meant(), Today);
+    EXPECT_TRUE(Parts().placement.SecondStudy().isEmpty());
+    list->popup({});
+    EXPECT_EQ(list->actions()[2]->text(), "1: A") << "the next time it begins with the study in the frame";
+    list->close();
+}
+
+TEST_F(MeantStudy, EachTabBringsBackItsOwnGrid) {
+    OpenThree();
+    Parts().placement.ShowSeriesImage(view(2), 3);
+    view(2)->SetTiling(2, 1);
+    click(view(3));
+    clickTab(Today);
+    EXPECT_EQ(meant(), Today) << "the frame goes there, no more";
+    EXPECT_EQ(Shown(), grid);
+
+    click(view(3));
+    clickTab(Other);  // in front already, but not its own grid
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"C", "D", "", ""}));
+    EXPECT_EQ(thumbs()->GetAllSeriesDescriptions(), (QStringList{"1: C", "2: D"}));
+    Parts().placement.SetSplitView(1, 1, 1);
+
+    clickTab(Today);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(meant(), Today);
+    EXPECT_EQ(Shown(), grid);
+    EXPECT_EQ(view(2)->LoadedImageNumber(), 3);
+    EXPECT_EQ(view(2)->GetTiling(), QPoint(2, 1));
+    clickTab(Other);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), QStringList{"C"});
+    EXPECT_EQ(ris.heard, (QStringList{"Holm, Ida", "Berg, Ole", "Holm, Ida", "Berg, Ole"}));
+}
+
+TEST_F(MeantStudy, ChangesPlacesWithTheOneOnTheSecondMonitor) {
+    Settings().AutoTileViews = true;
+    Parts().views.SetDualMonitor(true);
+    Open({Study("Holm^Ida", {"A", "B"}), Study("Holm^Ida", {"Old", "Older", "Oldest"}),
+          Study("Berg^Ole", {"C"})});
+    ASSERT_EQ(Shown(), (QStringList{"A", "B", "Old", "Older", "Oldest", ""}));
+    Parts().placement.ShowSeriesImage(view(27), 2);
+    clickTab(1);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"Old", "Older", "Oldest", "", "A", "B"}));
+    EXPECT_EQ(view(1)->LoadedImageNumber(), 2);
+    EXPECT_EQ(form->GetActViewer(), view(1));
+    clickTab(2);  // the other monitor stays
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"C", "A", "B"}));
+    EXPECT_EQ(meant(), 2);
+    clickTab(1);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"Old", "Older", "Oldest", "", "A", "B"}));
+    EXPECT_EQ(view(1)->LoadedImageNumber(), 2);
+
+    QTest::mouseClick(form->findChild<QWidget*>("sbClose"), Qt::LeftButton);
+    EXPECT_EQ(Shown(), (QStringList{"Old", "Older", "Oldest", "", "A", "B"})) << "its pictures stay";
+}
