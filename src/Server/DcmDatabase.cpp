@@ -15,6 +15,7 @@
 #include "codec/CharacterSets.h"
 #include "platform/DurableFiles.h"
 #include "serveradmin/model/ServerNotices.h"
+#include "toolkit/Dataset.h"
 
 namespace Server {
 
@@ -131,6 +132,12 @@ DcmDatabase::OnItsWay DcmDatabase::Expect(const std::string& fileName, bool isRe
 
 bool DcmDatabase::IsCorrected(const std::string& fileName) const {
     return m_registry->IsCorrected(CharacterSets::utf16(fileName).c_str());
+}
+
+DcmCorrection DcmDatabase::Correct(const std::string& studyUid, const std::string& fileName) const {
+    Dataset workspace;
+    return m_registry->Correct(CharacterSets::utf16(studyUid).c_str(), CharacterSets::utf16(fileName).c_str(),
+                               workspace);
 }
 
 std::future<DcmEntry> DcmDatabase::RegisterFile(DcmItem* dataset, const std::string& fileName,

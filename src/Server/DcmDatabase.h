@@ -35,6 +35,8 @@ public:
     using OnItsWay = std::shared_lock<std::shared_mutex>;
     OnItsWay Expect(const std::string& fileName, bool isReplacement);
     bool IsCorrected(const std::string& fileName) const;
+    /// See StudyRegistry.
+    DcmCorrection Correct(const std::string& studyUid, const std::string& fileName) const;
 
     /// Enters a file that has its place, and flushes the folder that lists it. The answer comes when both are
     /// done; the future throws when the folder cannot be flushed.

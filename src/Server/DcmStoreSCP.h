@@ -110,6 +110,7 @@ private:
     /// Where an association's objects arrive.
     std::string receivedFile(uint32_t id) const;
 
+    void bringUpToDate(StoreData& data) const;
     std::string CreateFilename(StoreData& data);
     bool ownsItsSeries(DcmDataset& dataset) const;
     bool lacksCharacterSet(DcmDataset& dataset) const;

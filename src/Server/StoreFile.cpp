@@ -122,7 +122,22 @@ private:
 
 }  // namespace
 
+// An object of a study that was corrected here becomes what it is called now.
+void DcmStoreSCP::bringUpToDate(StoreData& data) const {
+    const std::string study = textValue(*data.fileFormat.getDataset(), DCM_StudyInstanceUID);
+    const DcmCorrection correction = m_database->Correct(study, data.receivedFile);
+    if (correction == DcmCorrection::None) return;
+    if (correction == DcmCorrection::Failed)
+        throw Refusal(STATUS_STORE_Refused_OutOfResources, "Its study was corrected, and it cannot be");
+    SCP_LOG(INFO, data.associationId, "Object of a corrected study (corrected, too)");
+    data.fileFormat.clear();
+    data.structure = FileStructure::check(data.receivedFile);
+    const OFCondition loaded = Codecs::loadFile(data.fileFormat, data.receivedFile, data.structure, false);
+    if (loaded.bad()) throw Refusal(STATUS_STORE_Refused_OutOfResources, loaded.text());
+}
+
 void DcmStoreSCP::SaveFile(StoreData& data) {
+    bringUpToDate(data);
     DcmDataset& dataset = *data.fileFormat.getDataset();
     const std::string path = CreateFilename(data);
     data.fileName = path + ".dcm";

@@ -49,7 +49,8 @@ bool SpeaksOfOrder(const TdcmHdrObj& object, const ModificationOrder& order) {
 
 void ModifiedCopies::Write(const QString& original, const QString& copy, const QString& stateName) const {
     const TdcmHdrObj header(original);
-    const DatasetPtr dataset(TDICOM::GetInstance()->CreateDataset());
+    const DatasetPtr own(m_workspace ? nullptr : TDICOM::GetInstance()->CreateDataset());
+    IDcmDataset* const dataset = m_workspace ? m_workspace : own.get();
     if (!dataset || !header.IsValid() || !dataset->LoadFile(utf16(original)))
         throw DamagedObject("Failed to load file " + original + " (" +
                             (dataset ? QString::fromUtf16(dataset->GetLastError()) : QString()) + ")");

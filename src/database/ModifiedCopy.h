@@ -52,7 +52,9 @@ bool SpeaksOfOrder(const TdcmHdrObj& object, const ModificationOrder& order);
 /// the order follow new UIDs. Any thread.
 class ModifiedCopies {
 public:
-    explicit ModifiedCopies(const ModificationOrder& order) : m_order(order) {}
+    /// `workspace`: for programs without the module tolvane; it loses what it holds.
+    explicit ModifiedCopies(const ModificationOrder& order, IDcmDataset* workspace = nullptr)
+        : m_order(order), m_workspace(workspace) {}
 
     /// Throws Error, DamagedObject, or LostText unless the order accepts them; then there is no copy.
     /// `stateName`: the new name of a presentation state's file, when it has one.
@@ -69,4 +71,5 @@ private:
     void WriteState(const QString& copy, const QString& stateName) const;
 
     const ModificationOrder& m_order;
+    IDcmDataset* const m_workspace;
 };

@@ -168,7 +168,7 @@ std::optional<QJsonObject> StudyCorrections::Next(const TdcmHdrObj& header, qint
     return {};
 }
 
-QString StudyCorrections::Correct(const QString& file, const QString& folder) const {
+QString StudyCorrections::Correct(const QString& file, const QString& folder, IDcmDataset* workspace) const {
     QString current = file;
     qint64 last = 0;
     for (int step = 0;; ++step) {
@@ -180,7 +180,7 @@ QString StudyCorrections::Correct(const QString& file, const QString& folder) co
         ModificationOrder order = orderOf(*correction);
         if (order.anonymizer) order.anonymizer->Learn(header);
         const QString next = QDir(folder).filePath(QString("%1.dcm").arg(step));
-        ModifiedCopies(order).Write(current, next);
+        ModifiedCopies(order, workspace).Write(current, next);
         if (current != file) QFile::remove(current);
         current = next;
     }

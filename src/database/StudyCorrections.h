@@ -32,7 +32,7 @@ public:
     bool HasAny(const QString& studyUid) const;
     /// Brings an object that has arrived up to date: a corrected copy in `folder`, or nothing when it can
     /// stay as it is. Throws Error.
-    QString Correct(const QString& file, const QString& folder) const;
+    QString Correct(const QString& file, const QString& folder, IDcmDataset* workspace = nullptr) const;
     /// The same for what has joined a study while it was corrected: all of its files but those that are
     /// `done`. Copies lie in `folder`.
     QList<Correction::Object> CorrectLate(const QString& studyUid, const QStringList& done,

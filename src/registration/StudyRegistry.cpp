@@ -2,6 +2,7 @@
 
 #include <QDirIterator>
 #include <QSet>
+#include <QTemporaryDir>
 #include <algorithm>
 #include <memory>
 
@@ -14,6 +15,8 @@
 #include "database/PresentationStateFiles.h"
 #include "database/ReceivedStudies.h"
 #include "database/Regeneration.h"
+#include "database/StudyCorrections.h"
+#include "platform/DurableFiles.h"
 #include "platform/EventLog.h"
 #include "registration/Records.h"
 #include "registration/ViewerNotices.h"
@@ -104,6 +107,22 @@ public:
 
     bool Expect(const char16_t* fileName, bool isReplacement) override {
         return isDirect() || m_received->Note(QString::fromUtf16(fileName), isReplacement);
+    }
+
+    DcmCorrection Correct(const char16_t* studyUid, const char16_t* fileName,
+                          IDcmDataset& workspace) override {
+        const StudyCorrections corrections(m_box);
+        if (isDirect() || !corrections.HasAny(QString::fromUtf16(studyUid))) return DcmCorrection::None;
+        const QString file = QString::fromUtf16(fileName);
+        try {
+            const QTemporaryDir folder(file + "XXXXXX");
+            const QString copy = corrections.Correct(file, folder.path(), &workspace);
+            if (copy.isEmpty()) return DcmCorrection::None;
+            if (DurableFiles::rename(copy, file)) return DcmCorrection::Done;
+        } catch (const std::exception& e) {
+            TLogger::getInstance()->LogException(source, e, file);
+        }
+        return DcmCorrection::Failed;
     }
 
     bool IsCorrected(const char16_t* fileName) override {

@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
+class IDcmDataset;
+
 /// The border of the module Wendrel, which enters stored files in the study database. Needs neither Qt nor
 /// DCMTK.
 
@@ -70,6 +72,13 @@ enum class DcmEntry : std::uint8_t {
     Unavailable    ///< the database cannot be written now
 };
 
+/// What became of a received file that may belong to a corrected study.
+enum class DcmCorrection : std::uint8_t {
+    None,  ///< it stays as it was received
+    Done,  ///< the file has new content
+    Failed
+};
+
 /// The record, with what else the rows hold, so that nobody opens the file for it.
 struct DcmStoredObject : DcmRegistrationData {
     const char16_t* studyId;
@@ -82,7 +91,7 @@ struct DcmStoredObject : DcmRegistrationData {
 /// The study database as the storage server uses it. Files are flushed to the disc, rows are not: after a
 /// crash or a power cut Settle makes the rows anew that a flushed file lacks.
 ///
-/// One thread calls it; Expect and IsCorrected may come from others.
+/// One thread calls it; Expect, Correct and IsCorrected may come from others.
 class StudyRegistry {
 public:
     /// Opens the database in place of a former one. Null when that went well, else the reason, valid until
@@ -95,6 +104,10 @@ public:
     /// Before a file gets its place: notes on the disc that its study has to be settled after a crash. False
     /// when that is impossible.
     virtual bool Expect(const char16_t* fileName, bool isReplacement) = 0;
+    /// Brings a received file up to date when its study was corrected on this computer: the patient's new
+    /// name, the study that its series went to. `workspace` loses what it holds.
+    virtual DcmCorrection Correct(const char16_t* studyUid, const char16_t* fileName,
+                                  IDcmDataset& workspace) = 0;
     /// Whether the file's series was corrected on this computer, and keeps its content therefore.
     virtual bool IsCorrected(const char16_t* fileName) = 0;
     /// All of them in one transaction. Then the running viewers are told, without waiting for them. False

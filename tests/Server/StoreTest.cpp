@@ -8,7 +8,10 @@
 #include <thread>
 
 #include "QuorinProcess.h"
+#include "database/StudyCorrections.h"
 #include "dcmtk/dcmdata/dctk.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
 #include "platform/SharedUse.h"
 #include "serveradmin/model/ServerNotices.h"
 #include "serveradmin/model/StatusPipeClient.h"
@@ -307,6 +310,35 @@ TEST_F(StoreTest, CorrectedStudyTakesThePlaceOfTheOlderOne) {
     for (const QString& file : server.storedFiles())
         EXPECT_EQ(stringValue(file, DCM_PatientName), "Right^Rita");
     EXPECT_EQ(server.log().count("was corrected here"), 5);
+}
+
+TEST_F(StoreTest, ObjectsOfACorrectedStudyGetTheNewNameAndPlace) {
+    Phantom ct(Phantom::CT);
+    const QStringList files = ct.write(m_files.path("device"));
+    ct.patientName = "Other^Otto";
+    ct.seriesUid += ".7";
+    const QStringList ofAnother = ct.write(m_files.path("another"));
+    const QuorinProcess server;
+    ModificationOrder order;
+    order.studyUid = ct.studyUid;
+    order.newStudyUid = "1.2.3.4.5";
+    order.elements = {{Tag::PatientName, {}, "Right^Rita"}};
+    StudyCorrections(ImageBox(server.path("Tessaro_Database")))
+        .Add(StudyCorrections::Describe(order, {StudyCorrections::PatientOf(TdcmHdrObj(files[0]))}));
+
+    EXPECT_EQ(server.send(files), 0);
+    EXPECT_EQ(server.send(files), 0) << "devices repeat what they are not sure of";
+    EXPECT_EQ(server.send(ofAnother), 0);
+    const QStringList studies = server.query(
+        "select study_iuid, patient_name, count(*) from image join series using (series_iuid) "
+        "join study using (study_iuid) join patient using (local_patient_id) group by study_iuid "
+        "order by length(study_iuid)");
+    ASSERT_EQ(studies.size(), 2) << server.log().toStdString();
+    EXPECT_EQ(studies[0], "1.2.3.4.5|Right^Rita|5");
+    for (const QString& file : server.storedFiles())
+        EXPECT_EQ(stringValue(file, DCM_PatientName), file.contains("/1.2.3.4.5/")  ? "Right^Rita"
+                                                      : file.contains(ct.seriesUid) ? "Other^Otto"
+                                                                                    : "Phantom^Anna");
 }
 
 TEST_F(StoreTest, CutOffObjectReplacesNothing) {
