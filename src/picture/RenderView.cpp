@@ -64,7 +64,10 @@ ViewState withPicture(ViewState state) {
 }  // namespace
 
 ViewState StateOfFile(const FrameKey& key, const TdcmPRObj* presentation) {
-    const LoadedImagePtr image = ImageReader().Read(key);
+    return StateOfImage(ImageReader().Read(key), presentation);
+}
+
+ViewState StateOfImage(const LoadedImagePtr& image, const TdcmPRObj* presentation) {
     ViewState state;
     if (!image->frame) {
         state.image = image;

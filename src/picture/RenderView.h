@@ -2,11 +2,13 @@
 
 #include <QImage>
 #include <QSize>
+#include <memory>
 
 #include "dicom/Frames.h"
 
 class TdcmPRObj;
 class ViewState;
+struct LoadedImage;
 
 enum class ViewLayer { Picture = 1, Overlay = 2, Shutters = 4, Drawings = 8, Texts = 16, All = 31 };
 Q_DECLARE_FLAGS(ViewLayers, ViewLayer)
@@ -15,6 +17,9 @@ Q_DECLARE_OPERATORS_FOR_FLAGS(ViewLayers)
 /// A file as it appears when it is opened: with its default display, or as a presentation state of any maker
 /// says. Reads the file; any thread. Without a readable image the state is empty.
 ViewState StateOfFile(const FrameKey& key, const TdcmPRObj* presentation = nullptr);
+/// The same for an image that has been read already.
+ViewState StateOfImage(const std::shared_ptr<const LoadedImage>& image,
+                       const TdcmPRObj* presentation = nullptr);
 
 /// Paints the state into a picture of any size, without a window; any thread. An empty size means one pixel
 /// for each pixel of the stored frame, whatever its proportion. Reads a frame that is missing. Null when

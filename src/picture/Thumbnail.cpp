@@ -9,6 +9,7 @@
 #include "picture/DisplayState.h"
 #include "picture/RenderView.h"
 #include "picture/ViewState.h"
+#include "picture/pixels/ImageReader.h"
 #include "platform/Folders.h"
 
 namespace {
@@ -53,20 +54,28 @@ bool save(const QImage& picture, const QString& name) {
 
 }  // namespace
 
-QImage Thumbnail(const FrameKey& key) {
+QImage KeptThumbnail(const FrameKey& key) {
     const QString beside = placeBeside(key);
     if (!beside.isEmpty() && isCurrent(beside, key))
         if (const QImage kept(beside); !kept.isNull()) return kept.convertToFormat(format);
-    const QString own = placeOfOurOwn(key);
-    if (const QImage kept(own); !kept.isNull()) return kept.convertToFormat(format);
+    return QImage(placeOfOurOwn(key)).convertToFormat(format);
+}
 
-    const ViewState state = StateOfFile(key);
+QImage MakeThumbnail(const FrameKey& key, const LoadedImagePtr& image) {
+    const ViewState state = StateOfImage(image);
     if (!state.picture) return {};
     const QSize size = GeometryOf(state, Size).pictureRect().size();
     const QImage picture =
         RenderView(state, size, ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters)
             .convertToFormat(format);
+    const QString beside = placeBeside(key);
     if (picture.isNull() || (!beside.isEmpty() && save(picture, beside))) return picture;
+    const QString own = placeOfOurOwn(key);
     if (!own.isEmpty() && QDir().mkpath(QFileInfo(own).path())) save(picture, own);
     return picture;
+}
+
+QImage Thumbnail(const FrameKey& key) {
+    const QImage kept = KeptThumbnail(key);
+    return kept.isNull() ? MakeThumbnail(key, ImageReader().Read(key)) : kept;
 }

@@ -165,6 +165,7 @@ void LayoutCommands::setPreviewBarSize(int height) {
 void LayoutCommands::followMouse() {
     m_parts.toolPanel.SetDualMonitor(m_parts.views.DualMonitor());
     m_parts.toolPanel.SetMonitor(m_parts.views.CurrentMonitor());
+    m_frame.SetDualMonitor(m_parts.views.DualMonitor());
 }
 
 void LayoutCommands::setDualMonitor(bool on) {

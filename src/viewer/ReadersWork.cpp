@@ -1,6 +1,8 @@
 #include "viewer/ReadersWork.h"
 
+#include "core/Workers.h"
 #include "imageview/ReadingData.h"
+#include "platform/Machine.h"
 #include "viewer/StudyModel.h"
 
 void ReadersWork::PutAside(const StudyModel& studies) {
@@ -25,6 +27,8 @@ void ReadersWork::PutAside(const StudyModel& studies) {
     store.Clear();
     m_data.selected.Clear();
     m_data.cache.Clear();
+    // A long study takes hundreds of megabytes in small pieces, which the program would keep until its end.
+    Workers().start([] { Machine::returnFreeMemory(); });
 }
 
 QDateTime ReadersWork::BringBack(const QString& studyUid) {

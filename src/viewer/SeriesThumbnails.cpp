@@ -7,6 +7,7 @@
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
 #include "picture/Thumbnail.h"
+#include "picture/pixels/DcmCacheList.h"
 #include "ui/Icons.h"
 #include "ui/ThumbBar.h"
 #include "ui/language/Language.h"
@@ -38,8 +39,18 @@ QString captionOf(const SeriesDescription& series, int sequence) {
 
 SeriesThumbnails::SeriesThumbnails(TThumbBar& main, TThumbBar& second, StudyModel& studies, ViewPool& views,
                                    SeriesPlacement& placement)
-    : m_main(main), m_second(second), m_studies(studies), m_views(views), m_placement(placement) {
+    : m_main(main),
+      m_second(second),
+      m_studies(studies),
+      m_views(views),
+      m_placement(placement),
+      m_loader(FrameLoader::Shared()) {
     m_workers.setMaxThreadCount(2);
+    connect(m_loader.get(), &FrameLoader::Loaded, this,
+            [this](const FrameKey& key, const LoadedImagePtr& image) {
+                for (const SeriesPlace& place : m_awaited.values(key.text(2))) make(place, key, image);
+                m_awaited.remove(key.text(2));
+            });
     m_start.setSingleShot(true);
     m_start.setInterval(firstImagesTime);
     connect(&m_start, &QTimer::timeout, this, &SeriesThumbnails::fetch);
@@ -63,6 +74,7 @@ SeriesThumbnails::SeriesThumbnails(TThumbBar& main, TThumbBar& second, StudyMode
 }
 
 SeriesThumbnails::~SeriesThumbnails() {
+    m_loader->Forget(this, FrameLoader::Urgency::Ahead);
     ++*m_generation;
     m_workers.clear();
     m_workers.waitForDone();
@@ -71,6 +83,8 @@ SeriesThumbnails::~SeriesThumbnails() {
 void SeriesThumbnails::Clear() {
     ++*m_generation;
     m_wanted.clear();
+    m_awaited.clear();
+    m_loader->Forget(this, FrameLoader::Urgency::Ahead);
     m_pictures.clear();
     m_shown.clear();
     m_main.Clear();
@@ -158,13 +172,28 @@ void SeriesThumbnails::fetch() {
         RunInBackground(
             this,
             [image, asked = m_generation->load(), now = m_generation] {
-                return asked == *now ? Thumbnail(image) : QImage();
+                return asked == *now ? KeptThumbnail(image) : QImage();
             },
             [this, place, image, asked = m_generation->load()](const QImage& picture) {
-                if (asked == *m_generation) arrived(place, image, picture.isNull() ? sign("image") : picture);
+                if (asked != *m_generation) return;
+                if (!picture.isNull()) return arrived(place, image, picture);
+                const TdcmCacheList* cache = m_views.View(1)->CacheList;
+                if (const LoadedImagePtr read = cache ? cache->GetPixelPresentation(image) : nullptr)
+                    return make(place, image, read);
+                m_awaited.insert(image.text(2), place);
+                m_loader->Request(this, image, FrameLoader::Urgency::Ahead);
             },
             &m_workers);
     }
+}
+
+void SeriesThumbnails::make(const SeriesPlace& place, const FrameKey& key, const LoadedImagePtr& image) {
+    RunInBackground(
+        this, [key, image] { return MakeThumbnail(key, image); },
+        [this, place, key, asked = m_generation->load()](const QImage& picture) {
+            if (asked == *m_generation) arrived(place, key, picture.isNull() ? sign("image") : picture);
+        },
+        &m_workers);
 }
 
 void SeriesThumbnails::arrived(const SeriesPlace& place, const FrameKey& image, const QImage& picture) {

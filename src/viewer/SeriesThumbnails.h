@@ -8,6 +8,7 @@
 #include <atomic>
 #include <vector>
 
+#include "picture/pixels/FrameLoader.h"
 #include "viewer/StudyModel.h"
 
 class SeriesPlacement;
@@ -17,8 +18,8 @@ struct TThumbImage;
 class ViewPool;
 
 /// Fills the two thumbnail bars: the main study's, and beside it that of a second study. Places and
-/// captions stand at once; the pictures come from workers after the first images have their chance. A double
-/// click opens a series in the active view.
+/// captions stand at once; the pictures come from workers after the first images have their chance, and an
+/// image that a view reads is not read again. A double click opens a series in the active view.
 class SeriesThumbnails : public QObject {
     Q_OBJECT
 public:
@@ -50,6 +51,7 @@ private:
     std::vector<TThumbImage> thumbnailsOf(int index);
     void open(const TThumbBar& bar);
     void fetch();
+    void make(const SeriesPlace& place, const FrameKey& key, const LoadedImagePtr& image);
     void arrived(const SeriesPlace& place, const FrameKey& key, const QImage& picture);
     /// The image that stands for a series: its middle one once the series is complete.
     FrameKey imageFor(const SeriesPlace& place, bool complete) const;
@@ -67,6 +69,8 @@ private:
     QHash<const TThumbBar*, QStringList>
         m_shown;  ///< what stands in a bar, to leave it alone when nothing differs
     QList<SeriesPlace> m_wanted;
+    std::shared_ptr<FrameLoader> m_loader;
+    QMultiHash<QString, SeriesPlace> m_awaited;  ///< by the image that the loader reads for them
     QTimer m_start;
     std::shared_ptr<std::atomic<int>> m_generation = std::make_shared<std::atomic<int>>(0);
     QThreadPool m_workers;

@@ -6,6 +6,7 @@
 #include <QPainter>
 #include <QScrollBar>
 #include <algorithm>
+#include <utility>
 
 #include "ui/Styles.h"
 
@@ -46,7 +47,12 @@ void ViewerFrame::SetFixed(bool sideBar, bool bottomBar) {
     m_bottomFixed = bottomBar;
     m_parts.side->setVisible(m_sideFixed);
     m_parts.bottom->setVisible(m_bottomFixed);
+    lookAtMouse();
     Arrange();
+}
+
+void ViewerFrame::SetDualMonitor(bool on) {
+    if (std::exchange(m_dual, on) != on) lookAtMouse();
 }
 
 void ViewerFrame::SetThumbsHeight(int height) {
@@ -92,6 +98,14 @@ void ViewerFrame::CheckSideBarsUnderMouse(const QPoint& point) {
     }
 }
 
+// With nothing that follows the mouse the program sleeps.
+void ViewerFrame::lookAtMouse() {
+    if (isVisible() && (m_dual || !m_sideFixed || !m_bottomFixed))
+        m_mouseTimer.start();
+    else
+        m_mouseTimer.stop();
+}
+
 void ViewerFrame::resizeEvent(QResizeEvent* event) {
     QWidget::resizeEvent(event);
     Arrange();
@@ -99,7 +113,7 @@ void ViewerFrame::resizeEvent(QResizeEvent* event) {
 
 void ViewerFrame::showEvent(QShowEvent* event) {
     QWidget::showEvent(event);
-    m_mouseTimer.start();
+    lookAtMouse();
 }
 
 void ViewerFrame::hideEvent(QHideEvent* event) {

@@ -18,6 +18,8 @@ public:
     void SetParts(const Parts& all);
 
     void SetFixed(bool sideBar, bool bottomBar);
+    /// Over two monitors the tool panel goes where the mouse is, also when it is fixed.
+    void SetDualMonitor(bool on);
     /// While it is true no bar moves: a thumbnail is dragged, a tool is at work.
     void SetSidebarsAreLocked(bool locked) { FSidebarsAreLocked = locked; }
     void SetThumbsHeight(int height);
@@ -37,9 +39,11 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    void lookAtMouse();
+
     Parts m_parts{};
     QTimer m_mouseTimer;
-    bool m_sideFixed = true, m_bottomFixed = true;
+    bool m_sideFixed = true, m_bottomFixed = true, m_dual = false;
     bool FSidebarsAreLocked = false;
     int m_thumbsHeight = 90;
 };

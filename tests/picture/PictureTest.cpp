@@ -245,6 +245,27 @@ TEST(ImageCache, MakesRoomForTheNewestAndKeepsItWhateverItsSize) {
     EXPECT_FALSE(cache.HasPixelPresentation({"A", 2}));  // another file
 }
 
+TEST(ImageCache, AFullCacheGivesUpScaledCopiesBeforeImages) {
+    TdcmCacheList cache;
+    cache.SetMaxCacheInMB(20);
+    ViewStateKey state;
+    const auto copy = [] {
+        auto pixels = std::make_shared<ScaledPixels>();
+        pixels->bytes = QByteArray(4 << 20, 'x');
+        return pixels;
+    };
+    constexpr int Slices = 15;
+    for (int frame = 1; frame <= Slices; ++frame) {
+        cache.AddPixelPresentation({"a", frame}, imageOf(1));
+        cache.AddFovBuffer({"a", frame}, state, copy());
+    }
+    for (int frame = 1; frame <= Slices; ++frame)
+        EXPECT_TRUE(cache.HasPixelPresentation({"a", frame})) << frame;
+    EXPECT_EQ(cache.GetFovBuffer({"a", 1}, state), nullptr);
+    EXPECT_NE(cache.GetFovBuffer({"a", Slices}, state), nullptr);
+    EXPECT_LE(cache.Size(), 20u << 20);
+}
+
 TEST(ImageCache, ScaledPixelsServeEveryWindowButNoOtherTurn) {
     TdcmCacheList cache;
     cache.SetMaxCacheInMB(10);

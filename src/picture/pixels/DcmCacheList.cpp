@@ -43,8 +43,23 @@ void TdcmCacheList::change(const FrameKey& key, const Change& change) {
     FSize -= entry.size();
     change(entry);
     FSize += entry.size();
+    if (FSize > FMaxSize) makeRoom(place);
+}
+
+void TdcmCacheList::makeRoom(const Place& filled) {
+    // A copy at the screen's size is several times as large as a slice and made anew in milliseconds; the
+    // slice has to be read again.
+    for (const Place& place : FFiFO) {
+        if (FSize <= FMaxSize) return;
+        if (place == filled) continue;
+        Entry& entry = FCache[place];
+        FSize -= entry.size();
+        entry.state = {};
+        entry.scaled = nullptr;
+        FSize += entry.size();
+    }
     while (FSize > FMaxSize && FFiFO.size() > 1) {
-        const auto oldest = FFiFO.front() == place ? FFiFO.begin() + 1 : FFiFO.begin();
+        const auto oldest = FFiFO.front() == filled ? FFiFO.begin() + 1 : FFiFO.begin();
         FSize -= FCache.take(*oldest).size();
         FFiFO.erase(oldest);
     }

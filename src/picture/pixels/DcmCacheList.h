@@ -20,7 +20,8 @@ struct ViewStateKey {
 
 /// Keeps pictures in memory, so that paging, cine and showing again neither decode nor scale. One cache
 /// serves all views of a window. What it hands out is shared and stays valid when the cache makes room: then
-/// the oldest images go first, but never the one being filled. UI thread only.
+/// the scaled copies of the oldest images go first, and after all copies the oldest images, but never the one
+/// being filled. UI thread only.
 class TdcmCacheList {
 public:
     /// Also at least one image is kept, however large.
@@ -64,6 +65,7 @@ private:
     const Entry* find(const FrameKey& key) const;
     template <class Change>
     void change(const FrameKey& key, const Change& change);
+    void makeRoom(const Place& filled);
 
     QHash<Place, Entry> FCache;
     std::deque<Place> FFiFO;  ///< in the order of first insertion
