@@ -6,6 +6,7 @@
 
 #include "companions/ScanRequests.h"
 #include "core/Config.h"
+#include "core/Logger.h"
 #include "ui/Icons.h"
 #include "ui/Styles.h"
 #include "ui/language/Language.h"
@@ -18,6 +19,8 @@ int main(int argc, char** argv) {
     {
         TNyInfo* info = TConfig::GetInstance()->GetInfo();
         info->InitializeObject();
+        TLogger::getInstance()->SetDailyFile(info->LogDir(), "Brisk");
+        TLogger::getInstance()->AddDestination(TLogger::ToFile);
         ApplyVCLStyle();
         ReadLanguageIni(info->GetCustomIniPath());
         QApplication::setWindowIcon(NyIcon("scanner"));

@@ -50,11 +50,23 @@ void DictationLink::Attempt() {
     emit Failed(data.DictationName);
 }
 
+// Whoever hears of it may dictate again, through another pipe.
+void DictationLink::TakeAnswer() {
+    QList<TDictateAnswer> problems;
+    while (const std::optional<QByteArray> bytes = m_pipe->read(0)) {
+        const auto answer = JSONToDictateAnswer(MailMessage{0, bytes->size() / 2, 0, *bytes}.text());
+        if (answer && answer->problem != TDictateAnswer::None) problems << *answer;
+    }
+    for (const TDictateAnswer& answer : std::as_const(problems)) emit Refused(answer);
+}
+
 bool DictationLink::Send(const QString& text) {
     const quint32 murmel = Mailbox::find(Messages::dictation);
     if (!murmel) return false;
-    if (!m_pipe || !m_pipe->isConnected())
+    if (!m_pipe || !m_pipe->isConnected()) {
         m_pipe = MessagePipe::connectTo(UserPipe(Messages::dictationPipe), 0);
+        if (m_pipe) connect(m_pipe.get(), &MessagePipe::messageReady, this, &DictationLink::TakeAnswer);
+    }
     // The text first: Murmel reads it when the message comes.
     if (m_pipe && m_pipe->write(MailMessage::withText(0, text).bytes, pipeDelay))
         return Mailbox::post(murmel, {.number = Messages::dictate});

@@ -25,10 +25,13 @@ public:
 signals:
     /// Murmel did not come; nothing is dictated.
     void Failed(const QString& dictationName);
+    /// Murmel has answered that something is wrong.
+    void Refused(const TDictateAnswer& answer);
 
 private:
     void Attempt();
     bool Send(const QString& text);
+    void TakeAnswer();
 
     QProcess m_murmel;
     std::unique_ptr<MessagePipe> m_pipe;

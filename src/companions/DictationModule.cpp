@@ -71,6 +71,18 @@ std::optional<TDictateData> JSONToDictateData(const QString& text) {
     return data;
 }
 
+QString DictateAnswerToJSON(const TDictateAnswer& answer) {
+    const QJsonObject json{{"problem", answer.problem}, {"detail", answer.detail}, {"open", answer.open}};
+    return QString::fromUtf8(QJsonDocument(json).toJson(QJsonDocument::Compact));
+}
+
+std::optional<TDictateAnswer> JSONToDictateAnswer(const QString& text) {
+    const QJsonDocument json = QJsonDocument::fromJson(text.toUtf8());
+    if (!json.isObject()) return {};
+    return TDictateAnswer{TDictateAnswer::Problem(json["problem"].toInt()), json["detail"].toString(),
+                          json["open"].toString()};
+}
+
 TDictationModule::TDictationModule() : m_library(libraryName()) {
     if (!m_library.load()) return;
     FCheckNCHDictation = resolve<Check>(m_library, "_checkNCHDictation@8", "checkNCHDictation");
@@ -84,15 +96,15 @@ bool TDictationModule::IsVoiceInstalled() {
     return !Module::find(libraryName()).isEmpty();
 }
 
-bool TDictationModule::Dictate(const TDictateData& data) const {
-    if (!FLoadedCorrectly) return false;
+TDictateAnswer::Problem TDictationModule::Dictate(const TDictateData& data) const {
+    if (!FLoadedCorrectly) return TDictateAnswer::NoLibrary;
     std::array<char16_t, fileNameSize + 1> program{};  // enough, whether the size counts bytes or characters
-    if (!FCheckNCHDictation(program.data(), fileNameSize)) return false;
+    if (!FCheckNCHDictation(program.data(), fileNameSize)) return TDictateAnswer::NotRunning;
     FActivateNCHDictation(program.data(), u"");
     // Else the fields would go to the dictation before.
-    if (!FNewDictate(utf16(validDictationName(data.DictationName)), u"")) return false;
+    if (!FNewDictate(utf16(validDictationName(data.DictationName)), u"")) return TDictateAnswer::Refused;
     bool isComplete = true;
     for (const Field& field : fields)
         isComplete &= FSetDictateData(utf16(QString(field.name)), utf16(data.*field.value), u"");
-    return isComplete;
+    return isComplete ? TDictateAnswer::None : TDictateAnswer::Incomplete;
 }

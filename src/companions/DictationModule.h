@@ -16,6 +16,23 @@ QString DictateDataToJSON(const TDictateData& data);
 /// Nothing when the text is no JSON object. Members that it lacks are empty.
 std::optional<TDictateData> JSONToDictateData(const QString& text);
 
+/// What has become of a study that was to be dictated. Murmel sends it back as the text of a JSON object.
+struct TDictateAnswer {
+    enum Problem {
+        None,
+        Unreadable,  ///< the study's data
+        NoLibrary,
+        NotRunning,  ///< the dictation program
+        Refused,     ///< it opened no new dictation
+        Incomplete   ///< a new dictation is open, but without all of the study's data
+    };
+    Problem problem = None;
+    QString detail{};  ///< of the system, in its own words
+    QString open{};    ///< name of the dictation that is open: what is spoken goes there
+};
+QString DictateAnswerToJSON(const TDictateAnswer& answer);
+std::optional<TDictateAnswer> JSONToDictateAnswer(const QString& text);
+
 /// The library of the dictation program, which another house makes. The machine setting "libPath" names it,
 /// else the module Fennick; it lies where all modules do.
 class TDictationModule {
@@ -26,8 +43,8 @@ public:
     /// The library has all that is needed.
     bool LoadedCorrectly() const { return FLoadedCorrectly; }
     QString ErrorString() const { return m_library.errorString(); }
-    /// Opens a new dictation for this study. False when the dictation program is not there or refuses.
-    bool Dictate(const TDictateData& data) const;
+    /// Opens a new dictation for this study.
+    TDictateAnswer::Problem Dictate(const TDictateData& data) const;
 
 private:
     using Check = bool (*)(char16_t* file, int size);

@@ -17,7 +17,7 @@ namespace {
 class DictationTest : public testing::Test {
 protected:
     void SetUp() override {
-        ASSERT_TRUE(QDir().mkpath(Folders::run()));
+        ASSERT_TRUE(QDir().mkpath(Folders::run()) && QDir().mkpath(Folders::logs()));
         ASSERT_TRUE(
             MachineSettings::setValue("SOFTWARE\\Veltmark\\Murmel", "libPath", "dictationrecorder.dll"));
         ASSERT_TRUE(viewer.open());
@@ -105,4 +105,19 @@ TEST_F(DictationTest, ATextThatIsNoStudyOpensNoDictation) {
     next.Dictate(Study("2"));
     ASSERT_TRUE(Arrives("2"));
     EXPECT_EQ(Lines().filter("new\t"), QStringList({"new\t1\t", "new\t2\t"}));
+}
+
+TEST_F(DictationTest, ARefusedStudyIsToldWithTheDictationThatIsStillOpen) {
+    DictationLink link;
+    QList<TDictateAnswer> answers;
+    QObject::connect(&link, &DictationLink::Refused,
+                     [&](const TDictateAnswer& answer) { answers << answer; });
+    link.Dictate(Study("1"));
+    ASSERT_TRUE(Arrives("1"));
+    link.Dictate(Study("refused"));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !answers.isEmpty(); }, 30000));
+    EXPECT_EQ(answers.size(), 1);
+    EXPECT_EQ(answers.first().problem, TDictateAnswer::Refused);
+    EXPECT_EQ(answers.first().open, "1");
+    EXPECT_EQ(QDir(Folders::logs()).entryList({"Murmel*.log"}).size(), 1);
 }

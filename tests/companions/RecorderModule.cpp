@@ -23,6 +23,7 @@ EXPORT bool activateNCHDictation(const char16_t* file, const char16_t* text) {
     return note("activate", file, text);
 }
 EXPORT bool newDictate(const char16_t* name, const char16_t* text) {
+    if (QString::fromUtf16(name).startsWith("refused")) return false;
     return note("new", name, text);
 }
 EXPORT bool setDictateData(const char16_t* tag, const char16_t* value, const char16_t*) {

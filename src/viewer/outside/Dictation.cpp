@@ -34,7 +34,36 @@ Dictation::Dictation(const ViewerParts& parts) : m_parts(parts) {
                      .details = name,
                      .type = QMessageBox::Warning});
     });
+    connect(&m_link, &DictationLink::Refused, this, &Dictation::TellProblem);
     m_link.StartMurmel();
+}
+
+// Whoever goes on speaking has to know where it is filed.
+void Dictation::TellProblem(const TDictateAnswer& answer) {
+    QString text, reason = answer.detail;
+    switch (answer.problem) {
+        case TDictateAnswer::NotRunning:
+            reason = TNyLocalize::Localize("DictationNotRunning", "The dictation program does not run.");
+            break;
+        case TDictateAnswer::Refused:
+            reason =
+                TNyLocalize::Localize("DictationRefused", "The dictation program opens no new dictation.");
+            break;
+        case TDictateAnswer::Incomplete:
+            text = TNyLocalize::Localize("DictationIncomplete",
+                                         "The dictation program did not take all data of the study.");
+            break;
+        default:
+            break;
+    }
+    const QString open = answer.open.isEmpty() ? QString()
+                                               : TNyLocalize::Localize("DictationStillOpen",
+                                                                       "What is spoken now belongs to: %s")
+                                                     .replace("%s", answer.open);
+    if (text.isEmpty())
+        text = TNyLocalize::Localize("DictationFailed", "The dictation could not be started.");
+    ShowMessage(&m_parts.window,
+                {.text = text, .details = (reason + '\n' + open).trimmed(), .type = QMessageBox::Warning});
 }
 
 std::shared_ptr<const TdcmHdrObj> Dictation::Header() const {

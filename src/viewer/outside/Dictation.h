@@ -15,6 +15,7 @@ private:
     /// The header of the picture on the screen; null while another study's picture is still to come.
     std::shared_ptr<const TdcmHdrObj> Header() const;
     void Dictate();
+    void TellProblem(const TDictateAnswer& answer);
 
     const ViewerParts m_parts;
     DictationLink m_link;
