@@ -53,20 +53,41 @@ TEST_F(Output, ASeriesInTilesIsExportedPageByPage) {
     answers.Choose({folder + "Holm.bmp"});
     Run("aktuelleSerie1");
     ASSERT_TRUE(Until([&] { return Written().size() == 3; })) << Written().join(' ').toStdString();
-    EXPECT_EQ(Written(), QStringList({"Holm S0 I0.bmp", "Holm S0 I4.bmp", "Holm S0 I8.bmp"}));
-    const QImage page(folder + "Holm S0 I0.bmp");
+    EXPECT_EQ(Written(), QStringList({"Holm S1 I1.bmp", "Holm S1 I5.bmp", "Holm S1 I9.bmp"}));
+    const QImage page(folder + "Holm S1 I1.bmp");
     EXPECT_EQ(page.width() % 8, 0);
 }
 
 TEST_F(Output, NoToOverwritingEndsTheExport) {
     Open({Series("Holm^Ida", 4)});
-    WriteFile(folder + "Holm S0 I2.jpg", "mine");
+    WriteFile(folder + "Holm S1 I3.jpg", "mine");
     PreparedAnswers answers;
     answers.Choose({folder + "Holm"}).Press(QMessageBox::No);
     Run("ganzeStudie1");
     ASSERT_TRUE(Until([&] { return answers.Asked().size() == 2; }));
-    EXPECT_EQ(Written(), QStringList({"Holm S0 I0.jpg", "Holm S0 I1.jpg", "Holm S0 I2.jpg"}));
-    EXPECT_EQ(contentOf(folder + "Holm S0 I2.jpg"), "mine");
+    EXPECT_EQ(Written(), QStringList({"Holm S1 I1.jpg", "Holm S1 I2.jpg", "Holm S1 I3.jpg"}));
+    EXPECT_EQ(contentOf(folder + "Holm S1 I3.jpg"), "mine");
+}
+
+TEST_F(Output, PicturesGetTheNameThatWasTyped) {
+    const TStudyInfo morning = Series("Holm^Ida", 1), evening = Series("Holm^Ida", 1);
+    Open({morning, evening});
+    WriteFile(folder + "Thumb.jpg", "mine");
+    PreparedAnswers answers;
+    answers.Choose({folder + "Thumb.jpg"}).Press(QMessageBox::No);
+    Run("aktuellesBild1");
+    ASSERT_TRUE(Until([&] { return answers.Asked().size() == 2; }));
+    EXPECT_EQ(contentOf(folder + "Thumb.jpg"), "mine");
+    answers.Choose({folder + "12.03.2026"});
+    Run("aktuellesBild1");
+    ASSERT_TRUE(Until([&] { return Written().size() == 2; }));
+    EXPECT_EQ(Written().first(), "12.03.2026.jpg");
+    // Both studies have the same day, description and numbers.
+    answers.Choose({folder + "All.bmp"});
+    Run("allegeladenenStudien1");
+    ASSERT_TRUE(Until([&] { return Written().size() == 4; }));
+    EXPECT_TRUE(Written().filter("All").first().endsWith("S1 I1 (2).bmp"))
+        << Written().join('|').toStdString();
 }
 
 TEST_F(Output, APictureThatCannotBeWrittenEndsTheExportWithItsName) {
@@ -75,7 +96,7 @@ TEST_F(Output, APictureThatCannotBeWrittenEndsTheExportWithItsName) {
     answers.Choose({folder + "missing/Holm.jpg"});
     Run("ganzeStudie1");
     ASSERT_TRUE(Until([&] { return answers.Asked().size() == 2; }));
-    EXPECT_TRUE(answers.Details().last().contains("Holm S0 I")) << answers.Details().last().toStdString();
+    EXPECT_TRUE(answers.Details().last().contains("Holm S1 I")) << answers.Details().last().toStdString();
 }
 
 TEST_F(Output, CapturesJoinTheirOwnStudy) {

@@ -32,6 +32,7 @@ bool TExportDialog::Execute(QWidget* owner, const QString& FileName) {
     QFileDialog dialog(owner, TNyLocalize::Localize("ExportCaption", "Save image"),
                        QFileInfo(FileName).isAbsolute() ? QFileInfo(FileName).path() : folder);
     dialog.setOption(QFileDialog::DontUseNativeDialog);
+    dialog.setOption(QFileDialog::DontConfirmOverwrite);
     dialog.setAcceptMode(QFileDialog::AcceptSave);
     dialog.setNameFilters({"JPEG (*.jpg)", "Bitmap (*.bmp)", "Tiff (*.tiff)"});
     dialog.setDefaultSuffix("jpg");
@@ -68,6 +69,9 @@ bool TExportDialog::Execute(QWidget* owner, const QString& FileName) {
         m_fileName = dialog.exec() == QDialog::Accepted ? dialog.selectedFiles().value(0) : QString();
     }
     if (m_fileName.isEmpty()) return false;
+    static const QStringList endings{"jpg", "jpeg", "bmp", "tif", "tiff"};
+    if (!endings.contains(QFileInfo(m_fileName).suffix().toLower()))
+        m_fileName += '.' + EndingOf(dialog.selectedNameFilter());
     m_folder = QFileInfo(m_fileName).path();
     FResolutionSelection = native->isChecked() ? Native : Visible;
     FShowOverlay = overlay->isChecked();

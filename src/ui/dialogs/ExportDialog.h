@@ -12,10 +12,10 @@ public:
     /// The one instance of the program.
     static TExportDialog& GetInstance();
 
-    /// False when the user cancels. `FileName` is proposed; asks before a file is replaced.
+    /// False when the user cancels. `FileName` is proposed. Whoever writes asks before a file is replaced.
     bool Execute(QWidget* owner, const QString& FileName = {});
 
-    /// The chosen file. Its ending says how to write it: jpg, bmp or tiff.
+    /// The chosen file. Its ending says how to write it: one of those that the dialog offers.
     QString FileName() const { return m_fileName; }
     Resolution ResolutionSelection() const { return FResolutionSelection; }
     bool ShowOverlay() const { return FShowOverlay; }

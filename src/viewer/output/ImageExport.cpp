@@ -3,13 +3,13 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QFileInfo>
-#include <QPointer>
+#include <QSet>
 
 #include "core/Background.h"
 #include "core/Texts.h"
+#include "database/Archive.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
-#include "picture/PictureFile.h"
 #include "picture/StudyCaption.h"
 #include "ui/CommandTable.h"
 #include "ui/MessageDialog.h"
@@ -31,8 +31,21 @@ QList<FrameKey> framesOf(const SeriesFiles& files) {
     return frames;
 }
 
-QString place(int series, int image) {
-    return QStringLiteral(" S%1 I%2").arg(series).arg(image);
+// As the texts in the pictures have them.
+QHash<QString, int> imageNumbers(const TStudyInfo& study, const QString& seriesUid) {
+    QList<TImageInfo> images = Archive::Instance().ImagesOf(study.StudyInstanceUID, seriesUid);
+    for (const TSeriesInfo& series : study.Series)
+        if (images.isEmpty() && series.SerInstUID == seriesUid) images = series.Images;
+    QHash<QString, int> numbers;
+    for (const TImageInfo& image : std::as_const(images))
+        numbers.insert(image.SopInstUID, image.ImageNumber.toInt());
+    return numbers;
+}
+
+// File systems take names of so many bytes.
+QString shortened(QString start, const QString& rest) {
+    while ((start + rest).toUtf8().size() > maxNameBytes && !start.isEmpty()) start.chop(1);
+    return start + rest;
 }
 
 }  // namespace
@@ -65,88 +78,95 @@ void ImageExport::Add(const char* name, const char* caption, void (ImageExport::
                           .enabled = std::move(enabled)});
 }
 
-// File systems take names of so many bytes.
-QString ImageExport::Target::Name(const QString& addition) const {
-    QString start = base;
-    while ((start + addition + ending).toUtf8().size() > maxNameBytes && !start.isEmpty()) start.chop(1);
-    return folder + start + addition + ending;
-}
-
 QString ImageExport::Caption(int study) const {
     return ReplaceInvalidFileNameChars(GetStudyTabCaption(m_parts.studies.Study(study)));
 }
 
-void ImageExport::Export(const QString& proposed,
-                         const std::function<QList<PictureFile>(const Target&)>& list) {
+// The pictures were chosen before the dialog opens; what stands on the screen afterwards changes nothing.
+void ImageExport::Export(const QString& proposed, const QList<Picture>& pictures) {
+    OutputPictures output(*m_parts.active.View());
+    const QString study = m_parts.studies.ActiveStudyUid();
     TExportDialog& dialog = TExportDialog::GetInstance();
-    if (!dialog.Execute(&m_parts.window, proposed)) return;
+    if (!dialog.Execute(&m_parts.window, proposed) || m_parts.studies.IndexOf(study) < 0) return;
+    output.TakeChoice();
     const QFileInfo chosen(dialog.FileName());
-    Target target{chosen.path() + '/', chosen.completeBaseName(), '.' + chosen.suffix()};
-    if (!IsSupportedExportExtension(target.ending)) target = {chosen.path() + '/', chosen.fileName(), ".jpg"};
-    const QList<PictureFile> files = list(target);
-    if (!files.isEmpty()) new PictureRun(OutputPictures(*m_parts.active.View()), files, &m_parts.window);
+    const QString ending = '.' + chosen.suffix();
+    QSet<QString> names;
+    QList<PictureFile> files;
+    for (const Picture& picture : pictures) {
+        const QString addition = pictures.size() > 1 ? picture.name : QString();
+        const auto name = [&](const QString& number) {
+            return chosen.path() + '/' + shortened(chosen.completeBaseName(), addition + number + ending);
+        };
+        QString free = name({});
+        for (int number = 2; names.contains(free.toLower()); ++number)
+            free = name(QString(" (%1)").arg(number));
+        names << free.toLower();
+        files << PictureFile{picture.images, picture.first, picture.isPage, free};
+    }
+    if (!files.isEmpty()) new PictureRun(output, files, &m_parts.window);
+}
+
+QList<ImageExport::Picture> ImageExport::PicturesOf(const SeriesPlace& place, int step, bool arePages) const {
+    const auto files = m_parts.studies.Files(place);
+    const QList<FrameKey> frames = framesOf(*files);
+    const QHash<QString, int> numbers =
+        imageNumbers(m_parts.studies.Study(m_parts.studies.IndexOf(place.studyUid)), place.seriesUid);
+    const QString series = m_parts.studies.Description(place).number;
+    QList<Picture> pictures;
+    for (int image = 0; image < frames.size(); image += step) {
+        const SeriesEntry& entry = files->entries[image];
+        const int number = numbers.value(entry.sopInstanceUid, image + 1) + entry.frame - 1;
+        pictures << Picture{frames, image, arePages, QStringLiteral(" S%1 I%2").arg(series).arg(number)};
+    }
+    return pictures;
+}
+
+QList<ImageExport::Picture> ImageExport::PicturesOf(int study) const {
+    QList<Picture> pictures;
+    for (const SeriesPlace& place : m_parts.studies.Places(study)) pictures += PicturesOf(place, 1, false);
+    return pictures;
 }
 
 void ImageExport::ExportCurrentImageClick() {
     const TdView* view = m_parts.active.View();
     const SeriesPlace series = m_parts.placement.PlaceOf(view);
-    const int study = m_parts.studies.IndexOf(series.studyUid);
-    const int slot = int(m_parts.studies.Places(study).indexOf(series)), image = view->LoadedImageNumber();
-    const QList<FrameKey> frames = framesOf(*m_parts.studies.Files(series));
-    Export(Caption(study), [&](const Target& target) {
-        return QList{PictureFile{frames, image, true, target.Name(place(slot, image))}};
-    });
+    Export(Caption(m_parts.studies.IndexOf(series.studyUid)),
+           {{framesOf(*m_parts.studies.Files(series)), view->LoadedImageNumber(), true, {}}});
 }
 
 void ImageExport::ExportCurrentSeriesClick() {
     const TdView* view = m_parts.active.View();
     const SeriesPlace series = m_parts.placement.PlaceOf(view);
-    const int study = m_parts.studies.IndexOf(series.studyUid);
-    const int slot = int(m_parts.studies.Places(study).indexOf(series));
-    const int step = OutputPictures(*view).ImagesOnPage();
-    Export(Caption(study), [&](const Target& target) {
-        const QList<FrameKey> frames = framesOf(*m_parts.studies.Files(series));
-        QList<PictureFile> files;
-        for (int image = 0; image < frames.size(); image += step)
-            files << PictureFile{frames, image, true, target.Name(place(slot, image))};
-        return files;
-    });
-}
-
-QList<PictureFile> ImageExport::PicturesOf(int study, const Target& target) const {
-    QList<PictureFile> files;
-    const QList<SeriesPlace> all = m_parts.studies.Places(study);
-    for (int slot = 0; slot < all.size(); ++slot) {
-        const QList<FrameKey> frames = framesOf(*m_parts.studies.Files(all[slot]));
-        for (int image = 0; image < frames.size(); ++image)
-            files << PictureFile{frames, image, false, target.Name(place(slot, image))};
-    }
-    return files;
+    Export(Caption(m_parts.studies.IndexOf(series.studyUid)),
+           PicturesOf(series, OutputPictures(*view).ImagesOnPage(), true));
 }
 
 void ImageExport::ExportWholeStudyClick() {
     const int study = m_parts.studies.IndexOf(m_parts.placement.PlaceOf(m_parts.active.View()).studyUid);
-    Export(Caption(study), [&](const Target& target) { return PicturesOf(study, target); });
+    Export(Caption(study), PicturesOf(study));
 }
 
 void ImageExport::ExportLoadedStudiesClick() {
-    Export("AllStudies", [&](const Target& target) {
-        QList<PictureFile> files;
-        for (int study = 0; study < m_parts.studies.Count(); ++study)
-            files += PicturesOf(study, {target.folder, Caption(study), target.ending});
-        return files;
-    });
+    QList<Picture> pictures;
+    for (int study = 0; study < m_parts.studies.Count(); ++study)
+        for (Picture picture : PicturesOf(study)) {
+            picture.name.prepend(' ' + Caption(study));
+            pictures << picture;
+        }
+    Export("AllStudies", pictures);
 }
 
 void ImageExport::ExportCurrentSelectionClick() {
     const QList<FrameKey> selected = m_parts.data.selected.Keys();
-    if (selected.isEmpty()) return;
-    Export("Selection", [&](const Target& target) {
-        QList<PictureFile> files;
-        for (int image = 0; image < selected.size(); ++image)
-            files << PictureFile{selected, image, false, target.Name(QString::number(image))};
-        return files;
-    });
+    QHash<QString, QString> names;
+    for (int study = 0; study < m_parts.studies.Count(); ++study)
+        for (const Picture& picture : PicturesOf(study))
+            names.insert(picture.images[picture.first].text(2), picture.name);
+    QList<Picture> pictures;
+    for (int image = 0; image < selected.size(); ++image)
+        pictures << Picture{selected, image, false, names.value(selected[image].text(2))};
+    if (!pictures.isEmpty()) Export("Selection", pictures);
 }
 
 void ImageExport::ExportasAVI1Click() {

@@ -2,6 +2,7 @@
 
 #include <QObject>
 
+#include "viewer/StudyModel.h"
 #include "viewer/ViewerParts.h"
 #include "viewer/output/PictureRun.h"
 
@@ -22,13 +23,16 @@ private:
     void ExportasAVI1Click();
     void CopyImageToClipboard();
 
-    /// Asks for a name, then writes the pictures that `list` makes of it.
-    struct Target {
-        QString folder, base, ending;
-        QString Name(const QString& addition) const;
+    struct Picture {
+        QList<FrameKey> images;
+        int first = 0;
+        bool isPage = false;
+        QString name;  ///< what tells it apart from the others: " S7 I16"
     };
-    void Export(const QString& proposed, const std::function<QList<PictureFile>(const Target&)>& list);
-    QList<PictureFile> PicturesOf(int study, const Target& target) const;
+    /// Asks for a name and writes the pictures. One alone gets this very name, several begin with it.
+    void Export(const QString& proposed, const QList<Picture>& pictures);
+    QList<Picture> PicturesOf(const SeriesPlace& place, int step, bool arePages) const;
+    QList<Picture> PicturesOf(int study) const;
     QString Caption(int study) const;
 
     const ViewerParts m_parts;

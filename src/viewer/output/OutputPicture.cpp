@@ -7,12 +7,16 @@ OutputPictures::OutputPictures(const TdView& view) : rules(view.Display().Rules(
     // Some programs take widths only that 8 divides.
     const QSize client = view.Display().State().client;
     size = {(client.width() + 6) / 8 * 8, client.height() + 6};
-    layers = ViewLayer::All;
-    layers.setFlag(ViewLayer::Texts, TExportDialog::GetInstance().ShowOverlay());
-    isNative = TExportDialog::GetInstance().ResolutionSelection() == TExportDialog::Native;
+    TakeChoice();
     rules.memory.forceFit = true;
     rules.like.selectBox = rules.like.synchronized = false;
     for (ViewState& tile : rules.like.tiles) tile.selectBox = tile.synchronized = false;
+}
+
+void OutputPictures::TakeChoice() {
+    layers = ViewLayer::All;
+    layers.setFlag(ViewLayer::Texts, TExportDialog::GetInstance().ShowOverlay());
+    isNative = TExportDialog::GetInstance().ResolutionSelection() == TExportDialog::Native;
 }
 
 int OutputPictures::ImagesOnPage() const {

@@ -12,6 +12,8 @@ class TdView;
 struct OutputPictures {
     explicit OutputPictures(const TdView& view);  ///< UI thread; the rest in any
 
+    /// Texts and resolution as the picture dialog has them now.
+    void TakeChoice();
     /// The tiles of the view, filled from this image on.
     QImage Page(const QList<FrameKey>& images, int first) const;
     QImage Single(const FrameKey& image) const;

@@ -72,26 +72,32 @@ PictureRun::~PictureRun() {
     m_work->isStopped = true;
 }
 
+bool PictureRun::MayReplace(const PictureFile& file) {
+    const qsizetype count = m_work->files.size();
+    QString details = QFileInfo(file.name).fileName();
+    if (count > 1)
+        details += '\n' + FillPlaceholders(TNyLocalize::Localize("ExportNoEnds",
+                                                                 "No ends the export; %d of %d pictures are "
+                                                                 "written."),
+                                           {QString::number(m_work->done), QString::number(count)});
+    const auto forAll = count > 1 ? QMessageBox::YesToAll : QMessageBox::NoButton;
+    const auto answer = ShowMessage(
+        m_owner,
+        {.text = TNyLocalize::Localize("FileExists", "File already exists. Do you wish to overwrite it?"),
+         .details = details,
+         .type = QMessageBox::Question,
+         .buttons = QMessageBox::Yes | QMessageBox::No | forAll});
+    m_replacesAll = answer == QMessageBox::YesToAll;
+    return m_replacesAll || answer == QMessageBox::Yes;
+}
+
 // Up to the next file that is there already.
 void PictureRun::Next() {
     const QList<PictureFile>& files = m_work->files;
     if (m_next == files.size()) return End();
-    if (QFileInfo::exists(files[m_next].name) && files.size() > 1) {
-        const QString details =
-            QFileInfo(files[m_next].name).fileName() + '\n' +
-            FillPlaceholders(
-                TNyLocalize::Localize("ExportNoEnds", "No ends the export; %d of %d pictures are written."),
-                {QString::number(m_work->done), QString::number(files.size())});
-        if (ShowMessage(m_owner, {.text = TNyLocalize::Localize("FileExists",
-                                                                "File already exists. Do you wish to "
-                                                                "overwrite it?"),
-                                  .details = details,
-                                  .type = QMessageBox::Question,
-                                  .buttons = QMessageBox::Yes | QMessageBox::No}) != QMessageBox::Yes)
-            return End();
-    }
+    if (!m_replacesAll && QFileInfo::exists(files[m_next].name) && !MayReplace(files[m_next])) return End();
     const int first = m_next++;
-    while (m_next < files.size() && !QFileInfo::exists(files[m_next].name)) ++m_next;
+    while (m_next < files.size() && (m_replacesAll || !QFileInfo::exists(files[m_next].name))) ++m_next;
     const auto write = [work = m_work, first, count = m_next - first] {
         QThreadPool threads;
         threads.setMaxThreadCount(maxThreads);

@@ -18,7 +18,8 @@ struct PictureFile {
 };
 
 /// Writes many picture files beside the reader's work: with progress and a button that stops it. Asks before
-/// a file is replaced; "No" ends it, and so does the first failure, with a message. Deletes itself.
+/// a file is replaced, once for all if wanted; "No" ends it, and so does the first failure, with a message.
+/// Deletes itself.
 class PictureRun : public QObject {
     Q_OBJECT
 public:
@@ -31,6 +32,7 @@ signals:
 private:
     struct Work;
     void Next();
+    bool MayReplace(const PictureFile& file);
     void BatchDone();
     void End();
 
@@ -39,4 +41,5 @@ private:
     std::unique_ptr<TWorkProgressForm> m_progress;
     QTimer* m_timer;
     int m_next = 0;
+    bool m_replacesAll = false;
 };
