@@ -5,6 +5,7 @@
 #include "browser/StudyOpening.h"
 #include "core/Config.h"
 #include "database/Archive.h"
+#include "database/ReportedStudy.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
 #include "ui/language/Language.h"
@@ -39,6 +40,9 @@ JobEnds::JobEnds(const BrowserParts& parts, StudyOpening* opening, QObject* pare
 void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     const QStringList studies = studiesOf(job);
     Archive::Instance().Refresh(studies);
+    for (const TStudyInfo& study : job.StudyInfoArray())
+        if (!study.Server.isEmpty() && Archive::Instance().Row(study.StudyInstanceUID))
+            ReportedStudy::SetArchive(study.StudyInstanceUID, study.Server);
     emit StudiesArrived(studies);
     TellViewer(studies);
     ReportMissing(job);

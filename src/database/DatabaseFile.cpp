@@ -82,6 +82,7 @@ const char* const schema[] = {
         created_time timestamp,
         PRIMARY KEY (sop_iuid),
         FOREIGN KEY (series_iuid) REFERENCES series(series_iuid)))",
+    "CREATE TABLE IF NOT EXISTS study_archive (study_iuid text NOT NULL PRIMARY KEY, archive text NOT NULL)",
     "CREATE INDEX IF NOT EXISTS idx_series_study_iuid ON series (study_iuid)",
     "CREATE INDEX IF NOT EXISTS idx_image_series_iuid ON image (series_iuid)"};
 

@@ -367,6 +367,7 @@ TDeletion TSQLiteConnection::DeleteStudy(const QString& StudyInstanceUID) {
     (Query(File(), "DELETE FROM series WHERE study_iuid = ?") << StudyInstanceUID).run();
     if ((Query(File(), "DELETE FROM study WHERE study_iuid = ?") << StudyInstanceUID).run() == 0)
         return TDeletion::Unknown;
+    (Query(File(), "DELETE FROM study_archive WHERE study_iuid = ?") << StudyInstanceUID).run();
     Query(File(), "DELETE FROM patient WHERE local_patient_id NOT IN (SELECT local_patient_id FROM study)")
         .run();
     // Studies of an older database can have other names, and no files.
@@ -401,9 +402,24 @@ void TSQLiteConnection::UpdateReadFlag(const QString& SUID, bool MarkAsRead) {
     SetFlag("UPDATE study SET read = ? WHERE study_iuid = ?", SUID, MarkAsRead, &TStudy::read);
 }
 
+void TSQLiteConnection::SetArchiveOf(const QString& StudyInstanceUID, const QString& archive) {
+    Change change(File());
+    (Query(File(), "INSERT OR REPLACE INTO study_archive VALUES (?, ?)") << StudyInstanceUID << archive)
+        .run();
+    change.commit();
+}
+
+QString TSQLiteConnection::ArchiveOf(const QString& StudyInstanceUID) {
+    Query query(File(), "SELECT archive FROM study_archive WHERE study_iuid = ?");
+    query << StudyInstanceUID;
+    return query.texts().value(0);
+}
+
 void TSQLiteConnection::ClearSQLiteDB() {
     Change change(File());
-    File().execute("DELETE FROM image; DELETE FROM series; DELETE FROM study; DELETE FROM patient");
+    File().execute(
+        "DELETE FROM image; DELETE FROM series; DELETE FROM study; DELETE FROM patient; "
+        "DELETE FROM study_archive");
     change.commit();
     FORMCache.ClearKVLists();
     ++FOwnChanges;

@@ -93,6 +93,10 @@ public:
     TDeletion DeleteStudy(const QString& StudyInstanceUID);
     void UpdateLockFlag(const QString& SUID, bool LockStudy);
     void UpdateReadFlag(const QString& SUID, bool MarkAsRead);
+    /// The archive that the study was fetched from, by its name in the settings; empty when it came another
+    /// way.
+    void SetArchiveOf(const QString& StudyInstanceUID, const QString& archive);
+    QString ArchiveOf(const QString& StudyInstanceUID);
     /// Deletes all rows; files stay.
     void ClearSQLiteDB();
 

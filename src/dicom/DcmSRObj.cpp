@@ -55,6 +55,21 @@ QByteArray textOf(TRelationshipType type) {
     }
 }
 
+// The renderer turns names round, and puts a title that was typed before the family name into their middle. A
+// name without components stays as it is.
+void keepNamesAsTheyRead(TdcmHdrObj& object) {
+    constexpr char unicode[] = "ISO_IR 192";
+    QList<std::pair<TTagArray, QString>> names;
+    for (const TdcmHdrObj::Entry& entry : object.Entries()) {
+        if (entry.sequence)
+            for (int i = 1; i <= entry.sequence->ItemsCount(); ++i)
+                keepNamesAsTheyRead(*entry.sequence->GetSequenceItem(i));
+        else if (entry.tag->VR() == "PN")
+            names << std::pair(entry.Tag(), PNToDisplayName(object.ReadTagValue(entry.Tag())));
+    }
+    for (const auto& [tag, name] : std::as_const(names)) object.AddTagUnicode(tag, name, unicode);
+}
+
 }  // namespace
 
 bool LookupCode(const QString& codeValue, QString& scheme, QString& meaning) {
@@ -254,6 +269,12 @@ void ConvertSRToHtmlFile(const QString& reportFile, const QString& htmlFile, con
     const QString unicodeFile = folder.filePath("UnicodeSR.dcm");
     const bool isUnicode = folder.isValid() && dataset->ConvertToUtf8() &&
                            dataset->SaveFile(unicodeFile.toStdU16String().c_str(), -1, 1, 3, 0, 0, 0);
+    if (isUnicode) {
+        TdcmHdrObj copy(unicodeFile);
+        keepNamesAsTheyRead(copy);
+        copy.SetWriteWithPreamble(true);
+        copy.SaveAsDicom(unicodeFile);
+    }
     if (!isUnicode)
         log("Unicode Conversion of" + reportFile + " failed. This might result in an unreadable HTML file.");
     if (!RenderSRToHtml(isUnicode ? unicodeFile : reportFile, htmlFile))

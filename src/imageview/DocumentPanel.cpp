@@ -82,6 +82,7 @@ void DocumentPanel::showReport(const LoadedImage& document) {
     if (!m_report) {
         auto* page = new ReportPage(this);
         page->setOpenLinks(false);
+        page->setContextMenuPolicy(Qt::PreventContextMenu);  // the viewer has one
         page->setFrameShape(QFrame::NoFrame);
         // Reports are written for white paper, whatever the style of the windows is.
         page->setStyleSheet(
@@ -123,7 +124,12 @@ void DocumentPanel::showPdf(const LoadedImage& document) {
 }
 
 bool DocumentPanel::eventFilter(QObject* watched, QEvent* event) {
-    if (event->type() == QEvent::MouseButtonPress) emit Pressed(static_cast<QMouseEvent*>(event));
+    if (event->type() == QEvent::MouseButtonPress) {
+        auto* press = static_cast<QMouseEvent*>(event);
+        emit Pressed(press);
+        // The page leaves this button to what is around it, where the same press would count once more.
+        if (press->button() == Qt::RightButton && m_report && watched == m_report->viewport()) return true;
+    }
     if (event->type() == QEvent::MouseButtonDblClick && m_report && watched == m_report->viewport())
         emit DoubleClicked();
     if (event->type() == QEvent::Wheel && m_report && watched == m_report->viewport()) {

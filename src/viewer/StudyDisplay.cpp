@@ -1,13 +1,12 @@
 #include "viewer/StudyDisplay.h"
 
-#include <QApplication>
-
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
+#include "ui/Busy.h"
 #include "ui/NyForm.h"
 #include "ui/controls/SidePanel.h"
 #include "ui/language/Language.h"
@@ -118,17 +117,12 @@ void StudyDisplay::Stop() {
     resetViews();
 }
 
+// Not at once: a film also ends because its view is emptied, while others still show the study before.
 void StudyDisplay::SetTimersEnabled(bool on) {
     if (on)
-        UpdateTimerTimer();
+        UpdateTimer.start(0);
     else
         UpdateTimer.stop();
-}
-
-// A menu, a dialog or a drag would lose what it works with.
-bool StudyDisplay::readerIsBusy() const {
-    return QApplication::activePopupWidget() || QApplication::activeModalWidget() ||
-           QGuiApplication::mouseButtons() != Qt::NoButton;
 }
 
 QString StudyDisplay::reasonForNoImages() const {
@@ -142,7 +136,7 @@ void StudyDisplay::UpdateTimerTimer() {
     if (main < 0) return;
     const bool retrieving = TDcmNetThreadHandler::Instance().RunningRetrieve() != nullptr;
     UpdateTimer.start(retrieving ? whileRetrieving : defaultInterval);
-    if (FAutoTileActivated && readerIsBusy()) return;
+    if (FAutoTileActivated && UserIsBusy()) return;  // would lose what he works with
     for (int index = 0; index < m_parts.studies.Count(); ++index) m_parts.studies.Refresh(index);
     if (FAutoTileActivated) return;  // also when the study has been deleted: its picture stays
     const bool isEmpty = m_parts.studies.Series(main).isEmpty();

@@ -2,11 +2,21 @@
 
 #include <QObject>
 #include <QTimer>
+#include <functional>
 
 #include "viewer/StudyGrids.h"
 #include "viewer/ViewerParts.h"
 
 class StudyLoader;
+
+/// Work on the open studies that would be lost with them: the report that is being written.
+class UnfinishedWork {
+public:
+    virtual ~UnfinishedWork() = default;
+    virtual bool IsThere() const = 0;
+    /// Asks whether it may end. False: the studies stay. `reason`: why, when it was not the reader's doing.
+    virtual bool MayEnd(const QString& reason) = 0;
+};
 
 /// Brings the study that was opened, or whose tab was clicked, onto the screen: loads what it needs, hangs it
 /// by its protocol or lays it out by the settings, and from then on picks up the images that arrive, without
@@ -32,6 +42,9 @@ public:
     /// Rest while cine plays: nothing is looked for meanwhile.
     void SetTimersEnabled(bool on);
 
+    UnfinishedWork* Unfinished = nullptr;
+    std::function<bool()> MayEndProgram;  ///< asks about findings that are not stored
+
 signals:
     void LaidOut();
 
@@ -46,7 +59,6 @@ private:
     void layOut();
     void chooseAlternative(int protocolIndex);
     void resetViews();
-    bool readerIsBusy() const;
     QString reasonForNoImages() const;
 
     const ViewerParts m_parts;

@@ -45,7 +45,7 @@ TEST(ReportFile, IsReadAndWrittenOnAgain) {
     changed.isVerified = false;
     changed.verifier.clear();
     changed.institution.clear();
-    ReportFile::Write({changed, file, 9, "ISO_IR 100", {"Technique", "Observation", "Summary"}},
+    ReportFile::Write({changed, file, 9, "ISO_IR 100", {"Technique", "Observation", "Summary"}, true},
                       folder.path("again.dcm"));
     EXPECT_EQ(ReportFile::Read(folder.path("again.dcm")), changed);
     const TdcmHdrObj second(folder.path("again.dcm"));

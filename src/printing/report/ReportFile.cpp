@@ -17,8 +17,8 @@ constexpr const char *observerCode = "209069", *textCodes[] = {"209109", "209002
 constexpr TTagArray verifyingObservers{0x0040, 0xA073}, verifyingName{0x0040, 0xA075},
     verifyingOrganization{0x0040, 0xA027};
 
-bool build(const ReportFile::Order& order, const QString& characterSet, TdcmSRObj& report, bool isEdited) {
-    if (isEdited) {
+bool build(const ReportFile::Order& order, const QString& characterSet, TdcmSRObj& report) {
+    if (order.writesOn) {
         report.DeleteContentSequence();
         report.Header.DeleteTag(verifyingObservers);
         if (!report.SetCharacterSet(characterSet)) return false;
@@ -42,7 +42,7 @@ bool build(const ReportFile::Order& order, const QString& characterSet, TdcmSROb
         if (!texts[part]->isEmpty() && !report.AddContent(order.captions[part], textCodes[part],
                                                           texts[part]->trimmed(), VT_Text, RT_Contains))
             return false;
-    return true;
+    return report.CreatePrivateSequenceForSR2PDFConverter(order.series);
 }
 
 }  // namespace
@@ -76,10 +76,9 @@ ReportText ReportFile::Read(const QString& file) {
 }
 
 void ReportFile::Write(const Order& order, const QString& file) {
-    const bool isEdited = IsReport(order.base);
     for (const QString& characterSet : {order.characterSet, QString(unicode)}) {
-        TdcmSRObj report(isEdited ? order.base : QString());
-        if (build(order, characterSet, report, isEdited)) {
+        TdcmSRObj report(order.writesOn ? order.base : QString());
+        if (build(order, characterSet, report)) {
             if (!report.SaveFile(file)) throw Error(file + " cannot be written");
             return;
         }

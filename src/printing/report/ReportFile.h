@@ -1,8 +1,9 @@
 #pragma once
 
 #include <QString>
+#include <vector>
 
-#include "database/StudyInfo.h"
+#include "dicom/DcmSRObj.h"
 
 /// What a physician has written, apart from any window.
 struct ReportText {
@@ -25,10 +26,12 @@ ReportText Read(const QString& file);
 
 struct Order {
     ReportText text;
-    QString base;          ///< an image of the study, or the report that is written on
+    QString base;          ///< an object of the study, or the report that is written on
     int seriesNumber = 1;  ///< of a new report
     QString characterSet;
-    QString captions[3];  ///< "Technique", "Observation", "Summary" as the physician sees them
+    QString captions[3];    ///< "Technique", "Observation", "Summary" as the physician sees them
+    bool writesOn = false;  ///< `base` gets this text in place of its own
+    std::vector<TExtendedSRItem> series{};  ///< of the study, for programs that make documents of reports
 };
 /// Writes the object; one that is written on keeps its UIDs. Texts that do not fit the character set bring
 /// the whole object into UTF-8. Throws Error.

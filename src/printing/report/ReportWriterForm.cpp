@@ -5,10 +5,12 @@
 #include <QClipboard>
 #include <QCloseEvent>
 #include <QComboBox>
+#include <QEventLoop>
 #include <QFile>
 #include <QHBoxLayout>
 #include <QMenu>
 #include <QPlainTextEdit>
+#include <QScreen>
 #include <QSpinBox>
 #include <QSplitter>
 #include <QTemporaryDir>
@@ -25,15 +27,18 @@
 #include "core/Texts.h"
 #include "database/Archive.h"
 #include "database/ImageBox.h"
+#include "database/ReportedStudy.h"
 #include "database/SeriesListing.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DcmSRObj.h"
 #include "dicom/DicomDates.h"
+#include "dicom/SopClasses.h"
 #include "dicom/Tags.h"
 #include "network/SendFiles.h"
 #include "printing/PrintPreviewForm.h"
 #include "printing/report/MacroTree.h"
 #include "printing/report/ReportPresetsForm.h"
+#include "ui/Busy.h"
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
 #include "ui/Lists.h"
@@ -84,11 +89,30 @@ QString listFile() {
     return TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "StructuredReport.ini";
 }
 
+// An object that names patient and study: a report only when there is nothing else.
 QString firstFileOf(const QString& studyUid) {
+    QString report;
     for (const TSeriesInfo& series : Archive::Instance().SeriesOf(studyUid))
-        for (const TImageInfo& image : Archive::Instance().ImagesOf(studyUid, series.SerInstUID))
-            return Archive::Instance().Box().imageFile(studyUid, series.SerInstUID, image.SopInstUID);
-    return {};
+        for (const TImageInfo& image : Archive::Instance().ImagesOf(studyUid, series.SerInstUID)) {
+            const QString file =
+                Archive::Instance().Box().imageFile(studyUid, series.SerInstUID, image.SopInstUID);
+            if (!IsSRSOPClass(image.SopClassUID)) return file;
+            if (report.isEmpty()) report = file;
+        }
+    return report;
+}
+
+QString named(const TStudyInfo& study) {
+    return study.PatientName + ": " + study.Modalities + ' ' + study.StudyDescription + ", " +
+           FormatDicomDate(study.StudyDate);
+}
+
+// The monitor beside the one with the pictures, if there is one.
+const QScreen* screenForReport(const QWidget* pictures) {
+    const QScreen* taken = pictures ? pictures->screen() : QApplication::primaryScreen();
+    for (const QScreen* screen : QApplication::screens())
+        if (screen != taken) return screen;
+    return taken;
 }
 
 }  // namespace
@@ -96,24 +120,27 @@ QString firstFileOf(const QString& studyUid) {
 TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
     : TNyForm(AOwner), m_host(host), m_macros(new MacroTree(this)), tmAssignNewDCMObject(new QTimer(this)) {
     setWindowTitle("Report");
+    // A dialog stands above the window that owns it, also while somebody works there.
+    setWindowFlags(Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint);
     setMinimumSize(700, 560);
-    resize(1210, 1000);
-    auto* body = new QSplitter(Qt::Horizontal);
-    body->setChildrenCollapsible(false);
-    body->addWidget(MakeTexts());
-    body->addWidget(MakeModules());
-    body->setStretchFactor(0, 1);
-    body->setSizes({930, 280});
+    SetWorking(this, true);  // whoever opens other studies asks about it first
+    m_body = new QSplitter(Qt::Horizontal);
+    m_body->setChildrenCollapsible(false);
+    m_body->addWidget(MakeTexts());
+    m_body->addWidget(MakeModules());
+    m_body->setStretchFactor(0, 1);
+    m_body->setSizes({930, 280});
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
     layout->addWidget(MakeHeader());
     layout->addWidget(MakeLine());
-    layout->addWidget(body, 1);
+    layout->addWidget(m_body, 1);
     layout->addWidget(MakeLine());
     layout->addLayout(MakeNames());
     layout->addWidget(MakeLine());
     layout->addLayout(MakeStatus());
+    OrderKeys();
     connect(tmAssignNewDCMObject, &QTimer::timeout, this, &TReportWriterForm::AssignNewDCMObjectTimer);
     m_lastText = m_texts[1];
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
@@ -132,6 +159,59 @@ TReportWriterForm::~TReportWriterForm() = default;
 
 void TReportWriterForm::InitializeVariables() {
     FFormSizePos = &GetInfo()->GetApplicationsForms()->ReportWriterForm;
+}
+
+// The first time it leaves the pictures free as far as it can; later it comes back as it was left.
+void TReportWriterForm::RestoreFormSizePos() {
+    constexpr QSize beside(1210, 1040);
+    constexpr int titleBar = 32;
+    if (FFormSizePos->Left != TFormSizePos::NotPlaced) return TNyForm::RestoreFormSizePos();
+    const QScreen* screen = screenForReport(parentWidget());
+    const QRect area = screen->availableGeometry().adjusted(0, 0, 0, -titleBar);
+    const bool isAlone = QApplication::screens().size() == 1;
+    resize(isAlone ? QSize(minimumWidth(), area.height()) : beside.boundedTo(area.size()));
+    move(isAlone ? area.right() + 1 - width() : area.left() + (area.width() - width()) / 2, area.top());
+}
+
+void TReportWriterForm::RestoreWindowState() {
+    TNyForm::RestoreWindowState();
+    const auto& place = GetInfo()->GetApplicationsForms()->ReportWriterForm;
+    const TReportWriterSizePos untouched;
+    const auto status = [](bool isExpanded) {
+        return isExpanded ? TFoldStatus::fsExpanded : TFoldStatus::fsCollapsed;
+    };
+    if (place.TecHeight() != untouched.TecHeight() || place.ObsHeight() != untouched.ObsHeight())
+        m_rows->setSizes({place.TecHeight(), place.ObsHeight(),
+                          qMax(100, height() - place.TecHeight() - place.ObsHeight())});
+    if (place.HorSplit() != untouched.HorSplit()) {
+        m_body->setSizes({qMax(100, width() - place.HorSplit()), place.HorSplit()});
+        m_modules->SetLastDim(place.HorSplit());
+    }
+    m_panels[0]->SetFoldStatus(status(place.FoldPanelTecExpanded));
+    m_panels[1]->SetFoldStatus(status(place.FoldPanelObsExpanded));
+    m_panels[2]->SetFoldStatus(status(place.FoldPanelSumExpanded));
+    m_modules->SetFoldStatus(status(place.FoldPanelMacExpanded));
+}
+
+void TReportWriterForm::SaveWindowState() {
+    TNyForm::SaveWindowState();
+    auto& place = GetInfo()->GetApplicationsForms()->ReportWriterForm;
+    place.FoldPanelTecExpanded = m_panels[0]->isExpanded();
+    place.FoldPanelObsExpanded = m_panels[1]->isExpanded();
+    place.FoldPanelSumExpanded = m_panels[2]->isExpanded();
+    place.FoldPanelMacExpanded = m_modules->isExpanded();
+    place.SetTecHeight(m_panels[0]->LastDim());
+    place.SetObsHeight(m_panels[1]->LastDim());
+    place.SetHorSplit(m_modules->LastDim());
+}
+
+// From text to text and on to the names. What only arranges the window comes last: a key that was meant for a
+// text folds nothing away.
+void TReportWriterForm::OrderKeys() {
+    QWidgetList order(m_texts.begin(), m_texts.end());
+    for (const PickList& list : m_names) order << list.box;
+    order << chkComplete << chkVerified << btnApprove << btnSaveClose << m_moduleView << seFontSize;
+    for (qsizetype i = 1; i < order.size(); ++i) setTabOrder(order[i - 1], order[i]);
 }
 
 void TReportWriterForm::UpdateLanguage() {
@@ -177,7 +257,7 @@ QWidget* TReportWriterForm::MakeHeader() {
 }
 
 QWidget* TReportWriterForm::MakeTexts() {
-    auto* texts = new QSplitter(Qt::Vertical);
+    QSplitter* texts = m_rows = new QSplitter(Qt::Vertical);
     texts->setChildrenCollapsible(false);
     for (size_t i = 0; i < m_texts.size(); ++i) {
         auto* edit = new ReportEdit;
@@ -220,7 +300,11 @@ QWidget* TReportWriterForm::MakeModules() {
     m_modules->setObjectName("pnMacros");
     auto* layout = new QVBoxLayout(m_modules->ContentsWidget());
     layout->setContentsMargins(0, 0, 0, 0);
-    layout->addWidget(menu, 0, Qt::AlignRight);
+    auto* head = new QHBoxLayout;
+    head->setContentsMargins(6, 0, 0, 0);
+    head->addWidget(MakeLabel("heading", "Text modules", "lbTextModules"), 1);
+    head->addWidget(menu);
+    layout->addLayout(head);
     layout->addWidget(m_moduleView, 1);
     QLabel* hint =
         MakeLabel("note", "Drag a text module into one of the texts, or press Enter on it.", "lbDrag");
@@ -297,7 +381,7 @@ QLayout* TReportWriterForm::MakeStatus() {
 // --- the study ---
 
 void TReportWriterForm::ShowReport() {
-    if (isVisible()) {
+    if (isVisible() && !MakesWayFor(m_host.ActiveStudy())) {
         if (isMinimized()) showNormal();
         raise();
         return activateWindow();
@@ -324,6 +408,48 @@ void TReportWriterForm::ShowReport() {
     show();
 }
 
+bool TReportWriterForm::IsBeingWritten() const {
+    if (!isVisible() || !m_isEditable) return false;
+    const ReportText now = Text();
+    return m_isStoring ||
+           (now != m_stored && !(now.technique + now.observation + now.summary).trimmed().isEmpty());
+}
+
+bool TReportWriterForm::MayEnd(const QString& reason) {
+    WaitForStoring();
+    m_reason = reason;
+    const bool hasEnded = !isVisible() || close();
+    m_reason.clear();
+    return hasEnded;
+}
+
+// What is spoken or typed belongs to the study in the header, whatever stands on the screen by now.
+bool TReportWriterForm::MakesWayFor(const TStudyInfo& study) {
+    WaitForStoring();
+    if (study.StudyInstanceUID == FStudyInfo.StudyInstanceUID) return !isVisible();
+    if (!IsBeingWritten()) return close();
+    const auto answer = ShowMessage(
+        this,
+        {.text = text("ReportOfAnother", "The report of another study is not finished."),
+         .details = text("ReportWritten", "Being written:") + ' ' + named(FStudyInfo) + '\n' +
+                    text("ReportNext", "To begin:") + ' ' + named(study),
+         .type = QMessageBox::Question,
+         .buttons = QMessageBox::Yes | QMessageBox::No,
+         .defaultButton = QMessageBox::No,
+         .captions = {text("ReportSaveFirst", "Save it, then begin"), text("ReportGoBack", "Back to it")}});
+    if (answer != QMessageBox::Yes) return false;
+    btnSaveCloseClick();
+    WaitForStoring();
+    return !isVisible();
+}
+
+void TReportWriterForm::WaitForStoring() {
+    if (!m_isStoring) return;
+    QEventLoop wait;
+    connect(this, &TReportWriterForm::StoringEnded, &wait, &QEventLoop::quit);
+    wait.exec(QEventLoop::ExcludeUserInputEvents);
+}
+
 void TReportWriterForm::showEvent(QShowEvent* event) {
     TNyForm::showEvent(event);
     for (size_t i = 0; i < m_texts.size(); ++i)
@@ -336,15 +462,13 @@ QString TReportWriterForm::ShownObject() const {
     return shown.endsWith(".htm", Qt::CaseInsensitive) ? shown.chopped(4) + ".dcm" : shown;
 }
 
-// An image of another study may be the active one while two are compared: only the study in the header
-// counts.
+// Only the study in the header counts: an image of another one may be the active one. A report is written on
+// when it stands on the screen; any other one is nobody's draft.
 bool TReportWriterForm::FindBaseObject() {
     const QString shown = ShownObject();
-    const bool isOfStudy = !shown.isEmpty() && TdcmHdrObj(shown).ReadTagValue(Tag::StudyInstanceUID) ==
-                                                   FStudyInfo.StudyInstanceUID;
-    m_base = isOfStudy ? shown : firstFileOf(FStudyInfo.StudyInstanceUID);
-    // A report that is not on the screen is nobody's draft.
-    if (!isOfStudy && !m_base.isEmpty() && ReportFile::IsReport(m_base)) m_base.clear();
+    m_writesOn = !shown.isEmpty() && ReportFile::IsReport(shown) &&
+                 TdcmHdrObj(shown).ReadTagValue(Tag::StudyInstanceUID) == FStudyInfo.StudyInstanceUID;
+    m_base = m_writesOn ? shown : firstFileOf(FStudyInfo.StudyInstanceUID);
     return !m_base.isEmpty();
 }
 
@@ -356,7 +480,7 @@ void TReportWriterForm::AssignNewDCMObjectTimer() {
 }
 
 void TReportWriterForm::LoadReport() {
-    if (!ReportFile::IsReport(m_base)) return;
+    if (!m_writesOn) return;
     m_stored = ReportFile::Read(m_base);
     SetText(m_stored);
     SetEditable(!m_stored.IsLocked());
@@ -530,8 +654,13 @@ void TReportWriterForm::Store(bool approve) {
     if (GetInfo()->GetAdditionalSettings()->CopyReportToClipboardOnSave) btnClipboardClick();
     m_isStoring = true;
     ShowState();
-    ReportFile::Order order{
-        Text(), m_base, Archive::Instance().NextSeriesNumber(FStudyInfo.StudyInstanceUID), {}, {}};
+    ReportFile::Order order{Text(),
+                            m_base,
+                            Archive::Instance().NextSeriesNumber(FStudyInfo.StudyInstanceUID),
+                            {},
+                            {},
+                            m_writesOn,
+                            ReportedStudy::Series(FStudyInfo.StudyInstanceUID)};
     order.characterSet = GetInfo()->GetLocalSettings()->GetCharSetAccordingToBehavior(
         TdcmHdrObj(m_base).ReadTagValue(Tag::SpecificCharacterSet));
     for (size_t i = 0; i < m_panels.size(); ++i) order.captions[i] = m_panels[i]->Caption();
@@ -566,6 +695,7 @@ void TReportWriterForm::Store(bool approve) {
 
 void TReportWriterForm::Stored(const QString& path, const QString& failure, bool approve) {
     m_isStoring = false;
+    emit StoringEnded();
     ShowState();
     if (!failure.isEmpty()) {
         GetLogger()->LogError("Structured report could not be imported into local database.",
@@ -579,10 +709,14 @@ void TReportWriterForm::Stored(const QString& path, const QString& failure, bool
         return;
     }
     m_stored = Text();
-    const QString node = FStudyInfo.Server;
-    const bool sends = approve && !node.isEmpty() && node != "Filesystem" &&
-                       GetInfo()->GetDicomSettings()->NodeCanReceive(node) && SendFiles({path}, node);
+    const bool isOfArchive = !FStudyInfo.Server.isEmpty() && FStudyInfo.Server != "Filesystem";
+    const QString node =
+        isOfArchive ? FStudyInfo.Server : ReportedStudy::Archive(FStudyInfo.StudyInstanceUID);
+    const TDicomSettings& nodes = *GetInfo()->GetDicomSettings();
+    const bool sends = approve && nodes.NodeCanReceive(node) && SendFiles({path}, node);
     m_host.ReportStored(path, FStudyInfo.StudyInstanceUID, sends);
+    if (approve && !sends && !nodes.GetReceivingNodeNames().isEmpty())
+        m_host.Tell(text("ReportStaysHere", "The report is stored here. It was sent to no archive."));
     close();
 }
 
@@ -614,7 +748,8 @@ void TReportWriterForm::btnPrintClick() {
                            m_base,
                            1,
                            "ISO_IR 192",
-                           {m_panels[0]->Caption(), m_panels[1]->Caption(), m_panels[2]->Caption()}},
+                           {m_panels[0]->Caption(), m_panels[1]->Caption(), m_panels[2]->Caption()},
+                           m_writesOn},
                           report);
         ConvertSRToHtmlFile(report, page, folder.path());
         QFile html(page);
@@ -700,14 +835,11 @@ void TReportWriterForm::keyPressEvent(QKeyEvent* event) {
 
 void TReportWriterForm::closeEvent(QCloseEvent* event) {
     if (m_isStoring) return event->ignore();
-    const ReportText now = Text();
-    const bool hasText = !(now.technique + now.observation + now.summary).trimmed().isEmpty();
-    if (m_isEditable && hasText && now != m_stored &&
+    if (IsBeingWritten() &&
         ShowMessage(this,
                     {.text = text("ReportNotYetSaved",
                                   "Report was not yet saved or printed, do you want to close it anyway?"),
-                     .details = FStudyInfo.PatientName + ": " + FStudyInfo.Modalities + ' ' +
-                                FStudyInfo.StudyDescription + ", " + FormatDicomDate(FStudyInfo.StudyDate),
+                     .details = (m_reason.isEmpty() ? QString() : m_reason + '\n') + named(FStudyInfo),
                      .type = QMessageBox::Warning,
                      .buttons = QMessageBox::Yes | QMessageBox::No}) != QMessageBox::Yes)
         return event->ignore();

@@ -28,14 +28,26 @@ public:
     explicit TReportWriterForm(IReportedStudy& host, QWidget* AOwner = nullptr);
     ~TReportWriterForm() override;
 
-    /// Begins the report of the study on the screen, or comes to the front with the one that is being
-    /// written.
+    /// Begins the report of the study on the screen, or comes to the front with it. One of another study that
+    /// is still being written is saved before; when that cannot be, or the physician wants to finish it, it
+    /// stays.
     void ShowReport();
+    /// There is a text that has not been saved.
+    bool IsBeingWritten() const;
+    /// Before the study leaves the screen: asks about a text that has not been saved. False: the physician
+    /// goes on writing. `reason`: why he is asked, when it was not his doing.
+    bool MayEnd(const QString& reason = {});
 
     void UpdateLanguage() override;
 
+signals:
+    void StoringEnded();
+
 protected:
     void InitializeVariables() override;
+    void RestoreFormSizePos() override;
+    void RestoreWindowState() override;
+    void SaveWindowState() override;
     void showEvent(QShowEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
@@ -53,6 +65,9 @@ private:
     PickList MakePickList(const char* section);
 
     void UpdateDisplayedPatientData();
+    void OrderKeys();
+    bool MakesWayFor(const TStudyInfo& study);
+    void WaitForStoring();
     QString ShownObject() const;
     bool FindBaseObject();
     void AssignNewDCMObjectTimer();
@@ -85,14 +100,17 @@ private:
 
     IReportedStudy& m_host;
     TStudyInfo FStudyInfo;
-    QString m_base;       ///< an image of the study, or the report that is written on; empty: none yet
-    ReportText m_stored;  ///< as the file has it
+    QString m_reason;         ///< of the question that is open
+    QString m_base;           ///< an object of the study, or the report that is written on; empty: none yet
+    bool m_writesOn = false;  ///< m_base is a report that is changed
+    ReportText m_stored;      ///< as the file has it
     bool m_isEditable = true, m_isStoring = false, XMLTreeChanged = false;
 
     QLabel *lbPatientName, *m_facts, *m_state, *m_missing;
     std::array<QPlainTextEdit*, 3> m_texts{};  ///< memTec, memObservation, memConclusion
     QPlainTextEdit* m_lastText;                ///< that had the focus
     std::array<TFoldPanel*, 3> m_panels{};
+    QSplitter *m_body, *m_rows;
     std::array<PickList, 3> m_names{};  ///< observer, verifier, institution
     QSpinBox* seFontSize;
     QCheckBox *chkComplete, *chkVerified;

@@ -1,16 +1,20 @@
 #include "viewer/output/ReportWriting.h"
 
+#include <QToolTip>
+
 #include "database/ImageBox.h"
 #include "imageview/View.h"
 #include "printing/report/ReportWriterForm.h"
 #include "ui/CommandTable.h"
 #include "ui/NyForm.h"
+#include "ui/NyToolPanel.h"
 #include "viewer/ActiveView.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
 
 ReportWriting::ReportWriting(const ViewerParts& parts) : m_parts(parts) {
+    parts.display.Unfinished = this;
     parts.commands.Add({.names = {"Report1", "ReportBtn"},
                         .caption = "Report",
                         .icon = "report",
@@ -28,6 +32,14 @@ ReportWriting::ReportWriting(const ViewerParts& parts) : m_parts(parts) {
                         .shortCaption = "Report"});
 }
 
+bool ReportWriting::IsThere() const {
+    return m_form && m_form->IsBeingWritten();
+}
+
+bool ReportWriting::MayEnd(const QString& reason) {
+    return !m_form || m_form->MayEnd(reason);
+}
+
 TStudyInfo ReportWriting::ActiveStudy() const {
     return m_parts.studies.Study(m_parts.studies.ActiveIndex());
 }
@@ -41,4 +53,8 @@ void ReportWriting::ReportStored(const QString& file, const QString& studyUid, b
     if (const int index = m_parts.studies.IndexOf(studyUid); index >= 0) m_parts.studies.Refresh(index);
     for (TdView* view : m_parts.views.Views())
         if (view->Filename() == ImageBox::htmlPage(file)) view->ReloaddView();
+}
+
+void ReportWriting::Tell(const QString& text) {
+    QToolTip::showText(m_parts.toolPanel.mapToGlobal(QPoint()), text, &m_parts.toolPanel, {}, 6000);
 }

@@ -4,12 +4,12 @@
 #include <QPointer>
 
 #include "printing/hosts.h"
-#include "viewer/ViewerParts.h"
+#include "viewer/StudyDisplay.h"
 
 class TReportWriterForm;
 
 /// Opens the report of the study on the screen.
-class ReportWriting : public QObject, public IReportedStudy {
+class ReportWriting : public QObject, public IReportedStudy, public UnfinishedWork {
     Q_OBJECT
 public:
     explicit ReportWriting(const ViewerParts& parts);
@@ -17,6 +17,10 @@ public:
     TStudyInfo ActiveStudy() const override;
     QString ShownFile() const override;
     void ReportStored(const QString& file, const QString& studyUid, bool sent) override;
+    void Tell(const QString& text) override;
+
+    bool IsThere() const override;
+    bool MayEnd(const QString& reason) override;
 
 private:
     const ViewerParts m_parts;

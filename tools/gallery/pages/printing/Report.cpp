@@ -28,6 +28,7 @@ public:
     }
     QString ShownFile() const override { return {}; }
     void ReportStored(const QString&, const QString&, bool) override {}
+    void Tell(const QString&) override {}
 };
 
 }  // namespace

@@ -1,0 +1,45 @@
+#include "database/ReportedStudy.h"
+
+#include "core/Logger.h"
+#include "database/Archive.h"
+#include "database/SQLiteAdapter.h"
+#include "database/SQLiteConnection.h"
+#include "dicom/DcmSRObj.h"
+
+namespace {
+
+// Without a database nothing is known, and nothing is kept.
+template <class Result>
+Result ask(const std::function<Result(TSQLiteConnection&)>& question) {
+    if (!::Archive::Instance().IsOpen()) return Result();
+    try {
+        return question(*TSQLiteConnection::GetInstance());
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException("ReportedStudy", e);
+        return Result();
+    }
+}
+
+}  // namespace
+
+QString ReportedStudy::Archive(const QString& studyUid) {
+    return ask<QString>([&](TSQLiteConnection& database) { return database.ArchiveOf(studyUid); });
+}
+
+void ReportedStudy::SetArchive(const QString& studyUid, const QString& archive) {
+    ask<bool>([&](TSQLiteConnection& database) {
+        database.SetArchiveOf(studyUid, archive);
+        return true;
+    });
+}
+
+std::vector<TExtendedSRItem> ReportedStudy::Series(const QString& studyUid) {
+    std::vector<TExtendedSRItem> items;
+    const QList<TSeriesInfo> series = ::Archive::Instance().SeriesOf(studyUid);
+    if (series.isEmpty()) return items;
+    TSQLiteAdapter database;
+    for (const TSeriesInfo& one : series)
+        if (TExtendedSRItem item = database.CreateExtendedSRItem(one.SerInstUID); !item.IsEmpty())
+            items.push_back(std::move(item));
+    return items;
+}

@@ -1,0 +1,177 @@
+// Reports as physicians write them: whose they are, and that none is lost.
+#include <QCheckBox>
+#include <QComboBox>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QTest>
+
+#include "ViewerInstallation.h"
+#include "core/DicomSettings.h"
+#include "database/Archive.h"
+#include "database/ReportedStudy.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
+#include "network/DcmNetThreadHandler.h"
+#include "printing/report/ReportFile.h"
+#include "printing/report/ReportWriterForm.h"
+#include "ui/CommandTable.h"
+#include "ui/PreparedAnswers.h"
+#include "viewer/CreatedObjects.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/StudyDisplay.h"
+#include "viewer/StudyModel.h"
+#include "viewer/ViewPool.h"
+
+namespace {
+
+class Reports : public ViewerInstallation {
+protected:
+    TReportWriterForm* Writer() { return form->findChild<TReportWriterForm*>(); }
+    QPlainTextEdit* Text() { return Writer()->findChild<QPlainTextEdit*>("memObservation"); }
+    void Begin() {
+        form->Commands()->Refresh();
+        form->Commands()->Find("Report1")->trigger();
+    }
+    void Write(const QString& text, const QString& observer = "Dr. Ferrante, Lucia") {
+        Text()->setPlainText(text);
+        Writer()->findChild<QComboBox*>("cbObserver")->setEditText(observer);
+    }
+    bool Save(const char* button = "btnSaveClose") {
+        Writer()->findChild<QPushButton*>(button)->click();
+        return Until([&] { return !Writer()->isVisible(); });
+    }
+    void ShowStudy(const TStudyInfo& study) {
+        Parts().display.ShowStudy(Parts().studies.IndexOf(study.StudyInstanceUID));
+        ASSERT_TRUE(Until([&] {
+            return form->GetActViewer()->HasImage() &&
+                   form->GetActViewer()->DicomData().SUID == study.StudyInstanceUID;
+        }));
+    }
+    // The texts of the study's reports, in the order of their series.
+    QStringList Stored(const TStudyInfo& study) {
+        QStringList texts;
+        for (const TSeriesInfo& series : Archive::Instance().SeriesOf(study.StudyInstanceUID))
+            for (const TImageInfo& image :
+                 Archive::Instance().ImagesOf(study.StudyInstanceUID, series.SerInstUID))
+                if (ReportFile::IsReport(image.ImgFilename))
+                    texts << ReportFile::Read(image.ImgFilename).observation;
+        return texts;
+    }
+};
+
+}  // namespace
+
+TEST_F(Reports, OneOfAnotherStudyIsSavedFirstOrFinished) {
+    const TStudyInfo ida = Study("Holm^Ida", {"A"}), ole = Study("Berg^Ole", {"B"});
+    Open({ida, ole});
+    Begin();
+    Write("Ida's lung", "");
+    ShowStudy(ole);
+    {
+        PreparedAnswers answers;
+        Begin();  // goes back to it
+        ASSERT_EQ(answers.Asked().size(), 1);
+        EXPECT_TRUE(answers.Details().first().contains("Holm")) << answers.Details().first().toStdString();
+        EXPECT_TRUE(answers.Details().first().contains("Berg"));
+        EXPECT_EQ(Text()->toPlainText(), "Ida's lung");
+        answers.Press(QMessageBox::Yes);
+        Begin();  // without an observer it cannot be saved
+        EXPECT_EQ(Text()->toPlainText(), "Ida's lung");
+        Write("Ida's lung");
+        answers.Press(QMessageBox::Yes);
+        Begin();
+        EXPECT_EQ(Text()->toPlainText(), "");
+    }
+    EXPECT_EQ(Stored(ida), QStringList("Ida's lung"));
+    Write("Ole's knee");
+    ASSERT_TRUE(Save());
+    EXPECT_EQ(Stored(ida), QStringList("Ida's lung"));
+    EXPECT_EQ(Stored(ole), QStringList("Ole's knee"));
+}
+
+TEST_F(Reports, AreWrittenOnOnlyInTheFramedView) {
+    const TStudyInfo study = Study("Holm^Ida", {"A", "B"});
+    Open({study});
+    Begin();
+    Write("first");
+    ASSERT_TRUE(Save());
+    Begin();  // an image has the frame
+    EXPECT_EQ(Text()->toPlainText(), "");
+    Write("second");
+    ASSERT_TRUE(Save());
+    EXPECT_EQ(Stored(study), QStringList({"first", "second"}));
+
+    Parts().placement.ClearView(form->GetActViewer());
+    Begin();
+    Write("third");
+    ASSERT_TRUE(Save());
+    EXPECT_EQ(Stored(study), QStringList({"first", "second", "third"}));
+
+    const int index = Parts().studies.IndexOf(study.StudyInstanceUID);
+    for (const SeriesPlace& place : Parts().studies.Places(index))
+        if (Parts().studies.Description(place).report) {
+            Parts().placement.LoadSeriesIntoView(form->GetActViewer(), place);
+            break;
+        }
+    ASSERT_TRUE(Until([&] { return form->GetActViewer()->IsReportActive(); }));
+    Begin();
+    EXPECT_EQ(Text()->toPlainText(), "first");
+    Write("first, corrected");
+    ASSERT_TRUE(Save());
+    EXPECT_EQ(Stored(study), QStringList({"first, corrected", "second", "third"}));
+}
+
+TEST_F(Reports, AnApprovedOneGoesToTheArchiveThatTheStudyWasFetchedFrom) {
+    const TStudyInfo ida = Study("Holm^Ida", {"A"}), ole = Study("Berg^Ole", {"B"});
+    auto node = std::make_unique<TDNode>();
+    node->Name = "PACS";
+    node->AETitle = "PACS";
+    node->IP = "127.0.0.1";
+    node->Port = "1";
+    node->SetNodeType("Server");
+    TConfig::GetInstance()->GetInfo()->GetDicomSettings()->DicomNodes.push_back(std::move(node));
+    ReportedStudy::SetArchive(ida.StudyInstanceUID, "PACS");
+    EXPECT_EQ(ReportedStudy::Archive(ole.StudyInstanceUID), "");
+    for (const TStudyInfo& study : {ida, ole}) {
+        Open({study});
+        Begin();
+        Write("done");
+        Writer()->findChild<QComboBox*>("cbVerPhysician")->setEditText("Berg, Thomas");
+        Writer()->findChild<QComboBox*>("cbInstitution")->setEditText("Northgate");
+        ASSERT_TRUE(Save("btnApprove"));
+        const bool isSent = Parts().created.Files().isEmpty();
+        EXPECT_EQ(isSent, study.StudyInstanceUID == ida.StudyInstanceUID);
+        Parts().created.Clear();
+    }
+    TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
+}
+
+TEST_F(Reports, AreAskedAboutBeforeTheStudiesGo) {
+    Open({Study("Holm^Ida", {"A"})});
+    Begin();
+    EXPECT_TRUE(form->MayLeaveStudies()) << "an empty one is no loss";
+    EXPECT_FALSE(Writer()->isVisible());
+    Begin();
+    Write("half");
+    PreparedAnswers answers;
+    EXPECT_FALSE(form->close());
+    EXPECT_TRUE(form->isVisible() && Writer()->isVisible() && form->HoldsStudies());
+    EXPECT_FALSE(form->MayEndProgram());
+    answers.Press(QMessageBox::Yes);
+    EXPECT_TRUE(form->close());
+    EXPECT_EQ(answers.Asked().size(), 3);
+    EXPECT_FALSE(Writer()->isVisible());
+}
+
+TEST_F(Reports, TabGoesFromTextToText) {
+    Open({Study("Holm^Ida", {"A"})});
+    Begin();
+    QStringList order;
+    QWidget* part = Writer()->findChild<QWidget*>("memTec");
+    for (int i = 0; i < 4; ++i) {
+        order << part->objectName();
+        do part = part->nextInFocusChain();
+        while (!(part->focusPolicy() & Qt::TabFocus) || !part->isVisibleTo(Writer()) || part->focusProxy());
+    }
+    EXPECT_EQ(order, QStringList({"memTec", "memObservation", "memConclusion", "cbObserver"}));
+}
