@@ -6,6 +6,7 @@
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QScreen>
+#include <QSessionManager>
 #include <QTimer>
 #include <QWindow>
 
@@ -159,6 +160,13 @@ void ProgramStart::MakeWindows() {
         m_isClosed = true;
         QCoreApplication::exit();
     });
+    // The desktop's log-out: what would be lost is asked about while that can still be answered.
+    QObject::connect(qApp, &QGuiApplication::commitDataRequest, m_browser.get(),
+                     [this](QSessionManager& session) {
+                         if (m_isClosed || !session.allowsInteraction()) return;
+                         if (!m_browser->close()) session.cancel();
+                         session.release();
+                     });
     m_signals = std::make_unique<QuitSignals>([this] {
         m_isEndedBySystem = true;
         m_browser->EndWithoutQuestions();

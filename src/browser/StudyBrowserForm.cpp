@@ -443,6 +443,7 @@ bool TStudyBrowserForm::FormCloseQuery() {
                                     .buttons = QMessageBox::Yes | QMessageBox::No,
                                     .defaultButton = QMessageBox::No}) != QMessageBox::Yes)
         return false;
+    if (m_parts.viewer && !m_parts.viewer->MayEndProgram()) return false;
     return !ViewerIsShowing() || m_parts.viewer->close();
 }
 

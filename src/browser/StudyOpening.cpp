@@ -60,7 +60,8 @@ QString titleOf(const TStudyInfo& study) {
 
 }  // namespace
 
-StudyOpening::StudyOpening(const BrowserParts& parts, QObject* parent) : QObject(parent), m_parts(parts) {
+StudyOpening::StudyOpening(const BrowserParts& parts, QObject* parent)
+    : QObject(parent), m_parts(parts), m_queue(parts) {
     connect(&m_takeOver, &FileTakeOver::Progress, m_parts.progress, &ProgressPanel::SetProgress);
 }
 
@@ -94,6 +95,9 @@ void StudyOpening::Open(bool append, bool inMammography) {
     // A retrieve gives up the panel for the next opening; other work does not.
     const bool panelIsFree = m_panelJob != 0 && !append;
     if (TakesFilesOver() && !panelIsFree && !MayBegin()) return;
+    const bool replaces = isShowing && !append && !inMammography &&
+                          (m_parts.pages->Page() == BrowserPage::Database || !justRetrieve());
+    if (replaces && !viewer->MayLeaveStudies()) return;
     FFirstSelected = studies.first().StudyInstanceUID;
     if (!append) BeginOpening();
     switch (m_parts.pages->Page()) {
@@ -164,9 +168,13 @@ TArrStudyInfo StudyOpening::BrokenOff(const TArrStudyInfo& studies) {
 }
 
 // A late answer never replaces what has been opened meanwhile.
-void StudyOpening::WhenStillWanted(int number, const TArrStudyInfo& studies,
+void StudyOpening::WhenStillWanted(int number, const TArrStudyInfo& studies, bool append,
                                    const std::function<void()>& open) {
-    if (number == FOpeningNumber) return open();
+    if (number == FOpeningNumber) {
+        const auto again = [=, this] { WhenStillWanted(FOpeningNumber, studies, append, open); };
+        if (!m_inMammography && m_queue.Waits({append, {}, again})) return;
+        return open();
+    }
     for (const TStudyInfo& study : studies)
         TLogger::getInstance()->Log(
             LOG_BASIC, "Study browser",
@@ -184,7 +192,7 @@ void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, bool append) {
         }
         Untick(studies);
         if (justRetrieve()) return;
-        WhenStillWanted(number, local, [&] { Show(local, append); });
+        WhenStillWanted(number, local, append, [=, this] { Show(local, append); });
     };
     if (!TakesFilesOver()) return MakeLocal(studies, open);
     const bool wantsAll = m_inMammography || justRetrieve();
@@ -202,7 +210,7 @@ void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
             if (!running && !missing.isEmpty()) return Retrieve(studies, {});  // says why
             m_parts.list->TickAll(false);
             if (!missing.isEmpty()) AddRetrieveJob(missing, {}, false);
-            WhenStillWanted(number, studies, [&] { Show(studies, append); });
+            WhenStillWanted(number, studies, append, [=, this] { Show(studies, append); });
         });
         return;
     }
@@ -210,7 +218,7 @@ void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
     MakeLocal(studies, [this, studies, number, append, option](const TArrStudyInfo& local) {
         Untick(studies);
         if (option == roJustRetrieve) return;
-        WhenStillWanted(number, local, [&] {
+        WhenStillWanted(number, local, append, [=, this] {
             m_parts.viewer->UpdateViewerBeforeShowImagesAfterFullRetrieve(append);
             Show(local, append);
         });
@@ -256,6 +264,7 @@ TArrStudyInfo StudyOpening::LocalRows(const TArrStudyInfo& studies) const {
 
 void StudyOpening::BeginOpening() {
     ++FOpeningNumber;
+    m_queue.Clear();
     ReleasePanel(m_panelJob);  // that retrieve goes on behind the work; nothing waits for it any more
 }
 

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "browser/BrowserParts.h"
+#include "browser/OpeningQueue.h"
 #include "browser/calls/MammographyProgram.h"
 #include "browser/files/FileTakeOver.h"
 #include "database/StudyInfo.h"
@@ -32,6 +33,10 @@ public:
 
     /// What an earlier call or click has set out to open will not come up any more.
     void BeginOpening();
+    /// Changes with each BeginOpening.
+    int Number() const { return FOpeningNumber; }
+    /// Where calls of other programs wait while the reader is busy.
+    OpeningQueue& Queue() { return m_queue; }
     /// False, and the user is told, while other work has the progress panel.
     bool MayBegin() const;
     /// The study that was opened last: where next and previous start from.
@@ -48,7 +53,8 @@ private:
     void Untick(const TArrStudyInfo& studies);
     bool TakesFilesOver() const;
     void Show(TArrStudyInfo studies, bool append);
-    void WhenStillWanted(int number, const TArrStudyInfo& studies, const std::function<void()>& open);
+    void WhenStillWanted(int number, const TArrStudyInfo& studies, bool append,
+                         const std::function<void()>& open);
     /// `withFirstImages` is called before the end, when there is something to see of every study.
     void TakeOver(const TArrStudyInfo& studies, const Then& then, const Then& withFirstImages);
     void Retrieve(const TArrStudyInfo& studies, const Then& then);
@@ -59,6 +65,7 @@ private:
     TArrStudyInfo LocalRows(const TArrStudyInfo& studies) const;
 
     const BrowserParts& m_parts;
+    OpeningQueue m_queue;
     FileTakeOver m_takeOver;
     MammographyProgram m_mammography;
     bool m_inMammography = false;  ///< the opening under way goes there

@@ -11,6 +11,7 @@
 #include <QStyle>
 
 #include "core/Config.h"
+#include "ui/Busy.h"
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
 #include "ui/Styles.h"
@@ -108,6 +109,7 @@ bool TRawImageForm::ValidImageSettings(const QString& Filename) const {
 TProgressForm::TProgressForm(const QString& patient, QWidget* AOwner)
     : TNyCustomForm(AOwner, Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint) {
     setWindowTitle("Converting");
+    SetWorking(this, true);
     setFixedWidth(dialogWidth);
     ProgressBar1 = new QProgressBar;
     ProgressBar1->setTextVisible(false);

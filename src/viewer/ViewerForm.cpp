@@ -246,6 +246,18 @@ void TViewerForm::AddStudiesToViewer(const TArrStudyInfo& studies) {
         m_d->placement.OpenSecondStudy(m_d->studies.StudyUid(before));
 }
 
+bool TViewerForm::MayLeaveStudies(const QString& reason) {
+    return m_d->display.Unfinished->MayEnd(reason);
+}
+
+bool TViewerForm::MayEndProgram() {
+    return MayLeaveStudies() && (!m_d->display.MayEndProgram || m_d->display.MayEndProgram());
+}
+
+bool TViewerForm::HoldsStudies() const {
+    return m_d->display.Unfinished->IsThere();
+}
+
 void TViewerForm::ClearViewer() {
     m_d->display.Stop();
     m_d->loader.Forget();
@@ -255,6 +267,7 @@ void TViewerForm::ClearViewer() {
 }
 
 void TViewerForm::closeEvent(QCloseEvent* event) {
+    if (!MayLeaveStudies()) return event->ignore();
     CheckAddedFiles();
     event->accept();
     hide();

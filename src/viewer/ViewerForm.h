@@ -36,6 +36,13 @@ public:
     /// when the window shows any; a study that is open already gets its tab chosen.
     void ShowStudies(const TArrStudyInfo& studies, bool append);
     void BringToFront();
+    /// Before other studies take the place of the open ones, or these are closed: asks about a report that is
+    /// being written. False: they stay. `reason`: why, when it was not the reader's doing.
+    bool MayLeaveStudies(const QString& reason = {});
+    /// Before the program ends: asks about all that would be lost with it. False: it goes on.
+    bool MayEndProgram();
+    /// A report of them is being written.
+    bool HoldsStudies() const;
     /// Takes all studies off the screen; the window stays.
     void ClearViewer();
 

@@ -10,6 +10,7 @@
 #include <QListWidget>
 #include <QMenu>
 #include <QMimeData>
+#include <QPlainTextEdit>
 #include <QProcess>
 #include <QPushButton>
 #include <QTest>
@@ -647,6 +648,68 @@ TEST_F(Browser, ACallThatOpensNothingLeavesNobodyOnTheScreen) {
     ASSERT_EQ(call({"/pid", "AB 12"}), Messages::callHasOpened);
     EXPECT_EQ(call({"/app", "/pid", "nobody"}), 0);
     EXPECT_EQ(Opened(), QStringList("Holm, Ida")) << "nothing to add: what is read stays";
+}
+
+TEST_F(Browser, CallsWaitWhileAWindowAsksAndTheLastOneCounts) {
+    const QStringList ids{"1", "2", "3"};
+    for (const QString& id : ids) Import("Patient" + id, id);
+    OutsideCalls calls(form.get());
+    const auto call = [&](const QString& id, bool append) {
+        TCommandLineParser line;
+        line.SetCommandLine("/pid" + QString(QChar(0x7F)) + id);
+        return calls.RemoteOpenStudy(line, append);
+    };
+    EXPECT_EQ(call("1", false), CallEnd::Opened);
+    QDialog question(viewer.get());
+    question.setModal(true);
+    question.show();
+    EXPECT_EQ(call("2", false), CallEnd::Begun);
+    EXPECT_EQ(call("3", false), CallEnd::Begun);
+    EXPECT_EQ(call("1", true), CallEnd::Begun);
+    calls.RefuseCall("nonsense", true);
+    QTest::qWait(200);
+    EXPECT_EQ(Opened(), QStringList("Patient1"));
+    EXPECT_EQ(Names(), QStringList("Patient1")) << "what the question may be about";
+    QStringList notices;
+    for (const QDialog* notice : question.findChildren<QDialog*>())
+        for (const QLabel* text : notice->findChildren<QLabel*>()) notices << text->text();
+    EXPECT_TRUE(notices.join('|').contains("Another program asks")) << notices.join('|').toStdString();
+    question.close();
+    EXPECT_TRUE(until([&] {
+        return Opened() == QStringList({"Patient3", "Patient1"});
+    })) << Opened().join('|').toStdString();
+}
+
+TEST_F(Browser, StudiesComeAfterTheReportThatIsBeingWritten) {
+    for (const char* id : {"1", "2"}) Import(QString("Patient%1").arg(id), id);
+    OutsideCalls calls(form.get());
+    TCommandLineParser line;
+    const auto call = [&](const char* id) {
+        line.SetCommandLine(QString("/pid\x7F") + id);
+        return calls.RemoteOpenStudy(line, false);
+    };
+    ASSERT_EQ(call("1"), CallEnd::Opened);
+    viewer->Commands()->Refresh();
+    viewer->Commands()->Find("Report1")->trigger();
+    auto* text = viewer->findChild<QPlainTextEdit*>("memObservation");
+    ASSERT_TRUE(text && text->isVisible());
+    text->setPlainText("half a sentence");
+    {
+        const PreparedAnswers answers;  // No
+        EXPECT_EQ(call("2"), CallEnd::Begun);
+        ASSERT_EQ(answers.Asked().size(), 1);
+        EXPECT_TRUE(answers.Details().first().contains("Patient2"))
+            << answers.Details().first().toStdString();
+        EXPECT_FALSE(form->OpenNeighbour(1));
+        form->close();
+        EXPECT_TRUE(form->isVisible());
+        QTest::qWait(200);
+        EXPECT_EQ(Opened(), QStringList("Patient1"));
+        EXPECT_EQ(text->toPlainText(), "half a sentence");
+    }
+    text->clear();
+    EXPECT_TRUE(until([&] { return Opened() == QStringList("Patient2"); }));
+    EXPECT_FALSE(text->isVisible());
 }
 
 TEST_F(Browser, StaysOpenWhileAnotherWindowWorks) {

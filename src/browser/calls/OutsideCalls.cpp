@@ -15,9 +15,11 @@
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "database/Archive.h"
 #include "database/DatabaseWatch.h"
 #include "imageview/ReadingData.h"
 #include "picture/RenderView.h"
+#include "ui/Busy.h"
 #include "ui/ImageUtils.h"
 #include "ui/controls/FoldPanel.h"
 #include "ui/language/Language.h"
@@ -34,6 +36,22 @@ TNyInfo& info() {
 QStringList missingOf(QStringList paths) {
     paths.removeIf([](const QString& path) { return QFileInfo::exists(path); });
     return paths;
+}
+
+// The patient when he is known here, else what the call gives.
+QString nameOf(const TStudyKeys& keys) {
+    const TArrStudyInfo found = Archive::Instance().Find(keys);
+    if (!found.isEmpty()) return found.first().PatientName;
+    return (keys.PatientIDs + keys.AccessionNumbers + keys.StudyInstanceUIDs).value(0);
+}
+
+TStudyKeys keysOf(const TRisStudyRecord& record) {
+    TStudyKeys keys;
+    for (const auto& [value, values] : {std::pair(&record.PatientID, &keys.PatientIDs),
+                                        {&record.AccessionNumber, &keys.AccessionNumbers},
+                                        {&record.StudyInstanceUID, &keys.StudyInstanceUIDs}})
+        if (!value->isEmpty()) *values << *value;
+    return keys;
 }
 
 }  // namespace
@@ -60,6 +78,9 @@ CallEnd OutsideCalls::OpenTicked(bool append) {
 }
 
 CallEnd OutsideCalls::RefuseCall(const QString& reason, bool append) {
+    if (WaitsForReader(
+            append, [reason] { return reason; }, [=, this] { RefuseCall(reason, append); }))
+        return CallEnd::Begun;
     const QString text =
         TNyLocalize::Localize("CallRefused", "The call of another program is not understood: %s");
     return ShowList(CallEnd::Nothing, QString(text).replace("%s", reason), append);
@@ -72,6 +93,13 @@ bool OutsideCalls::Waits(const std::function<void()>& call) {
     connect(panel, &ProgressPanel::ActiveChanged, this, call,
             Qt::ConnectionType(Qt::QueuedConnection | Qt::SingleShotConnection));
     return true;
+}
+
+// A dialog works with what the list and the viewer showed when it was opened: neither changes below it.
+bool OutsideCalls::WaitsForReader(bool append, const std::function<QString()>& asked,
+                                  const std::function<void()>& call) {
+    if (!append) m_browser->Opening()->BeginOpening();
+    return m_browser->Opening()->Queue().Waits({append, asked, call});
 }
 
 CallEnd OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool append) {
@@ -93,7 +121,8 @@ CallEnd OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool
         if (parameters.IsParamPresent("i")) {
             // The caller does not wait for the window's end.
             QMetaObject::invokeMethod(
-                m_browser, [this, patient] { ShowImportFor(*m_browser, patient); }, Qt::QueuedConnection);
+                m_browser, [browser = m_browser, patient] { ShowImportFor(*browser, patient); },
+                Qt::QueuedConnection);
             return CallEnd::Begun;
         }
         keys.PatientIDs = {id};
@@ -103,8 +132,11 @@ CallEnd OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool
         return CallEnd::List;
     }
 
+    const auto again = [this, parameters, append] { RemoteOpenStudy(parameters, append); };
+    if (WaitsForReader(
+            append, [keys] { return nameOf(keys); }, again))
+        return CallEnd::Begun;
     const BrowserParts& parts = m_browser->Parts();
-    if (!append) m_browser->Opening()->BeginOpening();
     parts.mask->ClearSearchFilterMask();
     parts.mask->SetIdentities(keys.PatientIDs.value(0), {}, {});
     m_browser->SearchExactly(keys);
@@ -124,14 +156,15 @@ CallEnd OutsideCalls::ImagesAsParameter(const QStringList& paths, bool append) {
     const QString text =
         TNyLocalize::Localize("PathsMissing", "Not found: %s").replace("%s", missing.join(", "));
     if (missing.size() == paths.size()) return ShowList(CallEnd::Nothing, text, append);
-    if (!append) {
-        m_browser->Opening()->BeginOpening();
-        m_browser->Parts().scan->Cancel();
-    }
-    if (Waits([this, paths, append] { ImagesAsParameter(paths, append); })) return CallEnd::Begun;
+    const auto again = [this, paths, append] { ImagesAsParameter(paths, append); };
+    const auto asked = [paths] { return QFileInfo(paths.first()).fileName(); };
+    if (WaitsForReader(append, asked, again)) return CallEnd::Begun;
+    if (!append) m_browser->Parts().scan->Cancel();
+    if (Waits(again)) return CallEnd::Begun;
     m_browser->ScanFolder(
         paths,
-        [this, append](bool found) {
+        [=, this, number = m_browser->Opening()->Number()](bool found) {
+            if (number != m_browser->Opening()->Number() || WaitsForReader(append, asked, again)) return;
             if (!found)
                 return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NoDicomFiles), append));
             m_browser->Parts().list->TickAll(true);
@@ -159,6 +192,9 @@ void OutsideCalls::TakeLayout(const TRisStudyRecord& record) {
 
 void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
     if (record.Append && Waits([this, record] { OpenRisStudy(record); })) return;
+    const auto again = [this, record] { OpenRisStudy(record); };
+    const auto asked = [record] { return nameOf(keysOf(record)); };
+    if (WaitsForReader(record.Append, asked, again)) return;
     const BrowserParts& parts = m_browser->Parts();
     if (m_browser->isMinimized()) m_browser->showNormal();
     m_browser->FoldPatientList();
@@ -166,7 +202,6 @@ void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
     // Who names nobody does not mean everybody.
     if ((record.PatientID + record.AccessionNumber + record.StudyInstanceUID).isEmpty())
         return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), record.Append));
-    if (!record.Append) m_browser->Opening()->BeginOpening();
     parts.mask->ClearSearchFilterMask();
     parts.mask->SetIdentities(record.PatientID, record.AccessionNumber, record.StudyInstanceUID);
     if (!record.Archive.isEmpty()) parts.pages->TickOnlyArchive(record.Archive);
@@ -176,7 +211,11 @@ void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
         return OpenFound(record);
     }
     m_browser->ActivateNetworkTab();
-    m_browser->PerformSearch(false, false, [this, record] { OpenFound(record); });
+    // Meanwhile another call may wait to take its place.
+    m_browser->PerformSearch(false, false, [=, this, number = m_browser->Opening()->Number()] {
+        if (number == m_browser->Opening()->Number() && !WaitsForReader(record.Append, asked, again))
+            OpenFound(record);
+    });
 }
 
 // The mask finds beginnings: a call for patient "12" must not open "123" as well.
@@ -207,11 +246,12 @@ void OutsideCalls::OpenFound(const TRisStudyRecord& record) {
 
 // ------------------------------------------------------------------------------------------------- windows
 
+// Questions count as cancelled. What has been confirmed goes on to its end.
 void OutsideCalls::CloseSecondaryWindows() {
     const QWidgetList windows = QApplication::topLevelWidgets();
     for (QWidget* window : windows)
         if (window != m_browser && window != m_browser->Parts().viewer && window != LogWindowForm &&
-            qobject_cast<TNyCustomForm*>(window) && window->isVisible())
+            qobject_cast<TNyCustomForm*>(window) && window->isVisible() && !IsWorking(window))
             window->close();
 }
 

@@ -25,6 +25,9 @@ public:
 private:
     /// True when `call` comes later, as soon as the progress panel is free.
     bool Waits(const std::function<void()>& call);
+    /// The same while the reader is busy. `asked` names whose images are wanted.
+    bool WaitsForReader(bool append, const std::function<QString()>& asked,
+                        const std::function<void()>& call);
     /// Opens what is ticked in the list.
     CallEnd OpenTicked(bool append);
     /// The end of every call that opens nothing.

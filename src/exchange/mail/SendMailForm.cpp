@@ -17,6 +17,7 @@
 #include "exchange/mail/AddrManagerForm.h"
 #include "exchange/mail/MailServerDialog.h"
 #include "exchange/mail/MailSettingsForm.h"
+#include "ui/Busy.h"
 #include "ui/DialogParts.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
@@ -338,6 +339,7 @@ void TSendMailForm::SendButtonClick() {
     connect(m_run, &MailRun::Progress, this, &TSendMailForm::ShowProgress);
     connect(m_run, &MailRun::Finished, this, &TSendMailForm::MailingEnded);
     DisableControlsExcept({Button2, lStatus, m_reason, SendProgress});
+    SetWorking(this, true);
     ShowProgress(MailRun::Preparing, -1);
     m_run->Start();
 }
@@ -390,5 +392,6 @@ void TSendMailForm::EndMailing() {
     m_run->disconnect(this);
     m_run->deleteLater();
     m_run = nullptr;
+    SetWorking(this, false);
     EnableControls();
 }

@@ -3,6 +3,7 @@
 #include <QProgressBar>
 #include <QVBoxLayout>
 
+#include "ui/Busy.h"
 #include "ui/DialogParts.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
@@ -10,6 +11,7 @@
 TWorkProgressForm::TWorkProgressForm(const QString& caption, const QString& text, QWidget* AOwner)
     : TNyCustomForm(AOwner), m_gauge(new QProgressBar), m_count(MakeLabel("note", " ")) {
     setWindowTitle(caption);
+    SetWorking(this, true);
     m_gauge->setTextVisible(false);
     m_gauge->setMinimumWidth(360);
     auto* content = new QVBoxLayout;

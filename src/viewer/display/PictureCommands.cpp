@@ -189,7 +189,10 @@ void PictureCommands::addTurns(CommandTable& commands) {
                       [this] {
                           TSelectRotationDialog dialog(&m_window);
                           dialog.CenterOnMonitorFromMousePosition();
-                          if (dialog.ShowModal() == QDialog::Accepted) turn(dialog.Degrees());
+                          const QString image = shown().State().sopInstanceUid();
+                          if (dialog.ShowModal() == QDialog::Accepted &&
+                              shown().State().sopInstanceUid() == image)
+                              turn(dialog.Degrees());
                       },
                   .enabled = possible});
 }

@@ -18,7 +18,9 @@ void HangingEditor::open() {
     const QString file = m_parts.hanging.PathForStudy();
     const TStudyInfo study = m_parts.hanging.StudyToMatch();
     THangingProtocolForm form({file, m_parts.hanging.FromScreen(study), study}, &m_parts.window);
-    if (form.ShowModal() != QDialog::Accepted) return;
+    if (form.ShowModal() != QDialog::Accepted ||
+        m_parts.hanging.StudyToMatch().StudyInstanceUID != study.StudyInstanceUID)
+        return;
     if (form.Result == 0) return m_parts.display.Show();
     // What the reader has measured and set in the study stays.
     m_parts.placement.IsPlaced = false;

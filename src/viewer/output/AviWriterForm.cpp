@@ -13,6 +13,7 @@
 
 #include "core/Background.h"
 #include "core/Error.h"
+#include "ui/Busy.h"
 #include "ui/DialogParts.h"
 #include "ui/FileDialogs.h"
 #include "ui/MessageDialog.h"
@@ -218,6 +219,7 @@ void TAviWriterForm::TntBitBtn1Click() {
                            SpinEdit3->value(),
                            AviWriter::Compressor(cbCompressor->currentData().toInt()),
                            GrayScaleCheckBox->isChecked()}});
+    SetWorking(this, true);
     DisableControlsExcept({btnCancel});
     m_note->hide();
     pgVid->show();
@@ -230,6 +232,7 @@ void TAviWriterForm::TntBitBtn1Click() {
 
 void TAviWriterForm::Ended(const QString& failure) {
     m_timer->stop();
+    SetWorking(this, false);
     const std::shared_ptr<Work> work = std::exchange(m_work, nullptr);
     if (!failure.isEmpty())
         ShowMessage(this, {.text = TNyLocalize::Localize("MovieFailed", "The movie could not be written."),

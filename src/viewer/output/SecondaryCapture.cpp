@@ -104,7 +104,7 @@ void SecondaryCapture::CreateSecCapImage(bool Append) {
     const TStudyInfo study = studyOf(*shown.image->header,
                                      TConfig::GetInstance()->GetInfo()->GetCustomSettings()->InstitutionName);
 
-    Series& series = m_series[study.StudyInstanceUID];
+    Series series = m_series.value(study.StudyInstanceUID);
     const bool isFirst = series.FSecCapSerNb == 0;
     if (isFirst || !Append) {
         series.FSecCapSerNb =
@@ -112,9 +112,11 @@ void SecondaryCapture::CreateSecCapImage(bool Append) {
         series.FSecCapImgNb = 1;
         series.FSecCaptureUID = GenerateUID(3);
         AskDescription(series);
+        if (m_parts.studies.IndexOf(study.StudyInstanceUID) < 0) return;  // closed meanwhile
     }
     const NewImagePlace place{series.FSecCaptureUID, GenerateUID(4), series.FSecCapSerNb,
                               series.FSecCapImgNb++, series.FLastSeriesDescr};
+    m_series.insert(study.StudyInstanceUID, series);
     const TSCType type = isGrey(state) && !hasDrawings(view) ? SC_8bit : SC_24bit;
     const QString work = TConfig::GetInstance()->GetInfo()->ConverterDir(),
                   box = Archive::Instance().Box().folder();

@@ -1,0 +1,12 @@
+#pragma once
+
+class QWidget;
+
+/// Whether somebody is in the middle of something that must not change below the hands: a window asks, a menu
+/// is open, a mouse button is down. Also when such a window has just been closed, and what waited for its
+/// answer has not gone on yet.
+bool UserIsBusy();
+
+/// A window that carries out what has been confirmed in it. Calls of other programs do not close it.
+void SetWorking(QWidget* window, bool isWorking);
+bool IsWorking(const QWidget* window);
