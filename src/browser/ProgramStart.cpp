@@ -18,9 +18,9 @@
 #include "browser/dialogs/SplashScreen.h"
 #include "companions/RemoteCall.h"
 #include "companions/UrlScheme.h"
+#include "core/Background.h"
 #include "core/Config.h"
 #include "core/Logger.h"
-#include "core/Workers.h"
 #include "database/Archive.h"
 #include "database/DatabaseWatch.h"
 #include "dicom/DICOM.h"
@@ -127,6 +127,7 @@ bool ProgramStart::ReadSettings() {
     info()->GetApplicationsForms()->AssureWindowsAreLocatedOnScreen(
         QApplication::primaryScreen()->availableGeometry(), workAreas);
     ApplyVCLStyle();
+    TellForgottenFailures(ShowWorkFailure);
     if (!ReadLanguageIni(info()->GetCustomIniPath()))
         TLogger::getInstance()->LogError("custom.ini could not be loaded.");
     return true;
@@ -233,7 +234,7 @@ void ProgramStart::Complete(const QStringList& parameters) {
         OfferMigration(*m_browser);
     }
     m_ris->Start(m_calls, TRemoteCall::BuildForwardedParameters(parameters));
-    Workers().start([] { CleanUp(); });
+    RunInBackground("CleanUp", [] { CleanUp(); });
     RegisterUrlScheme();
     TellOfDamagedSettings();
 }
@@ -261,7 +262,7 @@ void ProgramStart::End() {
                      .details = info()->CommonAppDataDir(),
                      .type = QMessageBox::Warning});
     const bool ended = TDcmNetThreadHandler::Instance().WaitForEnd(10s) && BackgroundRequest::WaitForAll(5s);
-    Workers().waitForDone();
+    EndWorkers();
     if (ended) return;
     // A thread that still waits for a node must not outlive what it uses.
     TLogger::getInstance()->LogError("Network jobs did not end in time");

@@ -5,9 +5,11 @@
 #include <clocale>
 
 #include "companions/ScanRequests.h"
+#include "core/Background.h"
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "ui/Icons.h"
+#include "ui/MessageDialog.h"
 #include "ui/Styles.h"
 #include "ui/language/Language.h"
 
@@ -22,6 +24,7 @@ int main(int argc, char** argv) {
         TLogger::getInstance()->SetDailyFile(info->LogDir(), "Brisk");
         TLogger::getInstance()->AddDestination(TLogger::ToFile);
         ApplyVCLStyle();
+        TellForgottenFailures(ShowWorkFailure);
         ReadLanguageIni(info->GetCustomIniPath());
         QApplication::setWindowIcon(NyIcon("scanner"));
         ScanRequests requests;

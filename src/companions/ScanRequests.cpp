@@ -89,15 +89,16 @@ void ScanRequests::Choose(bool scans, std::function<void(bool)> then) {
     m_form->raise();
     m_form->activateWindow();
     RunInBackground(
-        this, FindScanners, [this](const QList<ScannerInfo>& scanners) { m_form->ShowScanners(scanners); },
+        this, FindScanners, [this](const auto& scanners) { m_form->ShowScanners(scanners.ValueOr()); },
         &m_pool);
 }
 
 void ScanRequests::Scan(const QString& prefix, bool isOneFile) {
     RunInBackground(
         this, [choice = *m_choice, prefix, isOneFile] { return scan(choice, prefix, isOneFile); },
-        [this, isOneFile](const Scanned& scanned) {
+        [this, isOneFile](const auto& outcome) {
             FLocked = false;
+            const Scanned scanned = outcome.ValueOr({{}, outcome.Problem()});
             if (!scanned.problem.isEmpty()) Reply(Messages::scanError, scanned.problem);
             if (scanned.files.isEmpty()) return;
             if (isOneFile) return Reply(Messages::scanFileWritten, scanned.files.first());

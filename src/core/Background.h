@@ -2,24 +2,109 @@
 
 #include <QFutureWatcher>
 #include <QObject>
-#include <QtConcurrent>
+#include <QPointer>
+#include <QPromise>
+#include <QSemaphore>
+#include <functional>
+#include <memory>
+#include <optional>
 #include <type_traits>
 #include <utility>
+#include <variant>
 
 #include "core/Workers.h"
 
-/// Does `work` in another thread and hands its result to `use` in the thread of `owner`, which calls this.
-/// When the owner has gone by then, nobody is told. QFuture::then() with a context is no substitute: it looks
-/// for the context in the other thread, while that may be deleting itself. Rooms that include this link
-/// Qt6::Concurrent.
+/// What came of work in another thread: its value, or in words why there is none. Work fails by an exception
+/// of any kind; it stands in the log before anybody hears of it.
+///
+/// Whoever asks for Problem() tells the user, in the place where he looks. What nobody has asked for when
+/// `use` returns, the program tells by itself: see TellForgottenFailures.
+template <class Value>
+class WorkOutcome {
+public:
+    explicit operator bool() const { return m_value.has_value(); }
+    const Value& operator*() const { return *m_value; }
+    const Value* operator->() const { return &*m_value; }
+    Value ValueOr(Value other = {}) const { return m_value ? *m_value : std::move(other); }
+    /// Empty when there is a value.
+    const QString& Problem() const {
+        m_isTold = true;
+        return m_problem;
+    }
+
+private:
+    template <class Work, class Use>
+    friend void RunInBackground(QObject*, Work, Use, QThreadPool*, int);
+
+    std::optional<Value> m_value;
+    QString m_problem;
+    mutable bool m_isTold = false;
+};
+
+/// In a catch block: writes what was caught to the log and returns it in words.
+QString LogCaught(const char* source);
+
+/// How failures reach the user that no caller tells: windows set it, once. Without it they are in the log
+/// only.
+void TellForgottenFailures(std::function<void(const QString& problem)> tell);
+void TellForgottenFailure(const QString& problem);
+
+/// Does `work` in another thread and hands its WorkOutcome to `use` in the thread of `owner`, which calls
+/// this. When the owner has gone by then, nobody is told. QFuture::then() with a context is no substitute: it
+/// looks for the context in the other thread, while that may be deleting itself. Work without a result gives
+/// a std::monostate.
 template <class Work, class Use>
-void RunInBackground(QObject* owner, Work work, Use use, QThreadPool* pool = &Workers()) {
+void RunInBackground(QObject* owner, Work work, Use use, QThreadPool* pool = &Workers(), int priority = 0) {
     using Result = std::invoke_result_t<Work>;
-    auto* watcher = new QFutureWatcher<Result>(owner);
+    using Outcome = WorkOutcome<std::conditional_t<std::is_void_v<Result>, std::monostate, Result>>;
+    const auto promise = std::make_shared<QPromise<Outcome>>();
+    auto* watcher = new QFutureWatcher<Outcome>(owner);
     QObject::connect(watcher, &QFutureWatcherBase::finished, owner,
                      [watcher, use = std::move(use)]() mutable {
                          watcher->deleteLater();
-                         use(watcher->result());
+                         if (watcher->isCanceled()) return;  // the pool was cleared before its turn came
+                         const Outcome outcome = watcher->result();
+                         use(outcome);
+                         if (!outcome && !outcome.m_isTold) TellForgottenFailure(outcome.m_problem);
                      });
-    watcher->setFuture(QtConcurrent::run(pool, std::move(work)));
+    watcher->setFuture(promise->future());
+    const char* source = owner->metaObject()->className();
+    auto run = [promise, source, work = std::move(work)]() mutable {
+        promise->start();
+        Outcome outcome;
+        try {
+            if constexpr (std::is_void_v<Result>) {
+                work();
+                outcome.m_value.emplace();
+            } else {
+                outcome.m_value = work();
+            }
+        } catch (...) {
+            outcome.m_problem = LogCaught(source);
+        }
+        promise->addResult(std::move(outcome));
+        promise->finish();
+    };
+    pool->start(std::move(run), priority);
+}
+
+/// The same for work whose end nobody waits for: a failure is a line in the log.
+void RunInBackground(const char* source, std::function<void()> work, QThreadPool* pool = &Workers());
+
+/// For work that needs an answer of the user: asks `question` in the UI thread, where `owner` lives, and
+/// waits. Nothing when the owner has gone by then, or when the program ends.
+template <class Question>
+auto AskFromBackground(const QPointer<QObject>& owner, Question question) {
+    struct Exchange {
+        QSemaphore isOver;
+        std::optional<std::invoke_result_t<Question>> answer;
+    };
+    const auto exchange = std::make_shared<Exchange>();
+    PostToUiThread([exchange, owner, question = std::move(question)]() mutable {
+        if (owner) exchange->answer = question();
+        exchange->isOver.release();
+    });
+    while (!exchange->isOver.tryAcquire(1, 50))
+        if (WorkersAreEnding()) return std::optional<std::invoke_result_t<Question>>();
+    return exchange->answer;
 }

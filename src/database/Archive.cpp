@@ -82,8 +82,8 @@ void Archive::ReadParts() {
     m_parts = std::make_shared<PartialStudies>(Box());
     RunInBackground(
         &m_context, [parts = m_parts] { return parts->Load(); },
-        [this](const QStringList& studies) {
-            for (const QString& study : studies) emit Notices().changed(study);
+        [this](const auto& studies) {
+            for (const QString& study : studies.ValueOr()) emit Notices().changed(study);
         });
 }
 

@@ -4,9 +4,9 @@
 #include <QFileInfo>
 #include <QUuid>
 
+#include "core/Background.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
-#include "core/Workers.h"
 #include "database/ImageBox.h"
 
 namespace {
@@ -16,7 +16,7 @@ QString asideFolder(const QString& boxFolder) {
 }
 
 void eraseInBackground(const QString& folder, const QString& boxFolder) {
-    Workers().start([=] { DeleteFolder(folder, asideFolder(boxFolder)); });
+    RunInBackground("DeletedFiles", [=] { DeleteFolder(folder, asideFolder(boxFolder)); });
 }
 
 bool moveTo(const QString& from, const QString& to) {

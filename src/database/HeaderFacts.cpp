@@ -1,5 +1,7 @@
 #include "database/HeaderFacts.h"
 
+#include <QtConcurrent>
+
 #include "core/Background.h"
 #include "core/Logger.h"
 #include "database/SplitSeriesStrategy.h"
@@ -53,8 +55,9 @@ void HeaderFacts::fetch(const QStringList& files) {
         };
         return QtConcurrent::blockingMapped<QList<Facts>>(&PartWorkers(), unread, readOne);
     };
-    RunInBackground(&m_context, work, [this, unread](const QList<Facts>& facts) {
-        for (qsizetype i = 0; i < unread.size(); ++i) m_facts.insert(unread[i], facts[i]);
+    RunInBackground(&m_context, work, [this, unread](const auto& outcome) {
+        const QList<Facts> facts = outcome.ValueOr();
+        for (qsizetype i = 0; i < unread.size(); ++i) m_facts.insert(unread[i], facts.value(i));
         ++m_arrivals;
         QList<Waiting> ready;
         m_waiting.removeIf([&](const Waiting& one) {

@@ -48,7 +48,7 @@ void Regeneration::Start() {
     m_box = TSQLiteConnection::GetInstance()->ImageBoxDir();
     RunInBackground(
         this, [box = m_box] { return ListFolders(box); },
-        [this](const QList<Folder>& folders) { Listed(folders); });
+        [this](const auto& folders) { Listed(folders.ValueOr()); });
 }
 
 void Regeneration::Cancel() {
@@ -106,7 +106,11 @@ void Regeneration::ReadNext() {
 
 void Regeneration::ReadFolder(const QString& path) {
     const auto read = [path, box = m_box] { return Read(filesIn(path, path != box), box); };
-    RunInBackground(this, read, [this](const Content& content) { FolderRead(content); });
+    RunInBackground(this, read, [this, path](const auto& content) {
+        if (content) return FolderRead(*content);
+        m_seen.insert(QDir(path).dirName());  // its rows stay as they are
+        ReadNext();
+    });
 }
 
 QList<PlacedFile> Regeneration::ReadStudy(const ImageBox& box, const QString& studyUid) {
@@ -145,7 +149,7 @@ void Regeneration::ReadFailedAgain() {
     log("Second re-import atempt.");
     RunInBackground(
         this, [files, box = m_box] { return Read(files, box); },
-        [this](const Content& content) { FailedRead(content); });
+        [this](const auto& content) { FailedRead(content.ValueOr()); });
 }
 
 void Regeneration::FailedRead(const Content& content) {

@@ -244,8 +244,8 @@ void TPDFiumViewer::render() {
         picture.setDevicePixelRatio(ratio);
         return picture;
     };
-    RunInBackground(this, paint, [this, turn = ++m_generation](const QImage& picture) {
-        if (turn == m_generation && !picture.isNull()) m_area->SetPicture(picture);
+    RunInBackground(this, paint, [this, turn = ++m_generation](const auto& picture) {
+        if (turn == m_generation && picture && !picture->isNull()) m_area->SetPicture(*picture);
     });
 }
 

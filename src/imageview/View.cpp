@@ -152,10 +152,11 @@ void TdView::showFiltered(const LoadedImagePtr& image) {
     m_loading = true;
     RunInBackground(
         this, [picture = image->picture, filters] { return ApplyFilters(picture, filters); },
-        [this, image, filters, turn = m_generation](const PixelFramePtr& picture) {
+        [this, image, filters, turn = m_generation](const auto& outcome) {
             if (turn != m_generation) return;
             m_loading = false;
-            if (CacheList) CacheList->AddFilteredFrame(m_key, filters, picture);
+            const PixelFramePtr picture = outcome.ValueOr();
+            if (CacheList && picture) CacheList->AddFilteredFrame(m_key, filters, picture);
             if (m_display.RecordedFor(*image) == filters)
                 present(image, picture);
             else

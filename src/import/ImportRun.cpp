@@ -172,7 +172,9 @@ void ImportRun::Next() {
             QStorageInfo(options.imageBoxDir).bytesAvailable() < QFileInfo(object.target).size();
         return {isFull ? ImportProblem::NoSpace : ImportProblem::NotPlaced};
     };
-    RunInBackground(this, work, [this](const Step& step) { End(step); });
+    RunInBackground(this, work, [this](const auto& step) {
+        End(step.ValueOr({ImportProblem::NotWritten, step.Problem()}));
+    });
 }
 
 // Rows belong to this thread.

@@ -82,11 +82,13 @@ void ModificationRun::Start(const ModificationOrder& order) {
         m_uses.push_back(Archive::Instance().Use(study, "modified"));
     RunInBackground(
         this, [this, order] { return Prepare(order); },
-        [this](const Prepared& prepared) {
-            if (prepared.correction)
-                Commit(prepared);
+        [this](const auto& prepared) {
+            if (!prepared)
+                End(Failed, prepared.Problem());
+            else if (prepared->correction)
+                Commit(*prepared);
             else
-                Ask(prepared);
+                Ask(*prepared);
         });
 }
 
@@ -107,9 +109,8 @@ ModificationRun::Prepared ModificationRun::Prepare(ModificationOrder order) {
         failed.lostText = lost.element;
     } catch (const DamagedFiles& damaged) {
         failed.damaged = damaged.files;
-    } catch (const Error& e) {
-        TLogger::getInstance()->LogError(e.Message(), "Modify");
-        failed.problem = e.Message();
+    } catch (...) {
+        failed.problem = LogCaught("Modify");
     }
     if (correction) correction->Drop();
     return failed;
@@ -207,8 +208,8 @@ void ModificationRun::Commit(const Prepared& prepared) {
             isDone ? correction->Finish() : correction->Undo();
             return isDone ? PrepareLate() : Prepared();
         },
-        [this, isDone](const Prepared& late) {
-            if (late.correction) return Commit(late);
+        [this, isDone](const auto& late) {
+            if (late && late->correction) return Commit(*late);
             End(isDone ? Done : Failed,
                 isDone
                     ? QString()

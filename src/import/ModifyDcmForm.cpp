@@ -259,7 +259,8 @@ void TModifyDcmForm::LookForDifferences() {
             files << image.ImgFilename;
     RunInBackground(
         this, [files] { return patientsIn(files); },
-        [this](const QStringList& patients) {
+        [this](const auto& outcome) {
+            const QStringList patients = outcome.ValueOr();
             m_differences = patients.size() > 1 ? patients : QStringList();
             ShowNote();
         });

@@ -334,8 +334,9 @@ void StagedPreview::Run(const Work& work, const Then& then) {
             const bool isDone = work(file);
             return std::pair(isDone, isDone ? StagedThumbnail(file) : QImage());
         },
-        [this, then, item = m_item](const std::pair<bool, QImage>& result) {
+        [this, then, item = m_item](const auto& outcome) {
             --m_editing;
+            const std::pair<bool, QImage> result = outcome.ValueOr();
             if (result.first) {
                 then(*item);
                 item->staged.thumbnail = result.second;
@@ -348,6 +349,7 @@ void StagedPreview::Run(const Work& work, const Then& then) {
                 ShowMessage(m_window,
                             {.text = TNyLocalize::Localize(
                                  "PictureNotChanged", "The picture could not be changed. The log tells why."),
+                             .details = outcome.Problem(),
                              .type = QMessageBox::Warning});
         },
         &m_pool);

@@ -32,8 +32,8 @@ void StagingQueue::Add(const QString& source, bool isTemporary, const RawLayout&
             return StageSource(
                 source, [this] { return NextName(); }, raw);
         },
-        [this, job](const StagingOutcome& outcome) {
-            job->outcome = outcome;
+        [this, job](const auto& outcome) {
+            job->outcome = outcome.ValueOr({{}, StagingProblem::Unreadable});
             Deliver();
         },
         &m_pool);

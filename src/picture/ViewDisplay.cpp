@@ -338,9 +338,10 @@ void ViewDisplay::applyFilter(Filter filter, int strength, bool renew) {
     ++m_filtering;
     RunInBackground(
         this, [picture = m_state.image->picture, strengths] { return ApplyFilters(picture, strengths); },
-        [this, strengths, image = m_state.image](const PixelFramePtr& picture) {
+        [this, strengths, image = m_state.image](const auto& outcome) {
             --m_filtering;
-            if (m_state.image != image || m_state.filters != strengths) return;
+            const PixelFramePtr picture = outcome.ValueOr();
+            if (!picture || m_state.image != image || m_state.filters != strengths) return;
             TdcmCacheList* cache = m_settings.CacheList;
             if (cache && cache->GetPixelPresentation(image->key) == image)
                 cache->AddFilteredFrame(image->key, strengths, picture);
@@ -357,9 +358,9 @@ void ViewDisplay::DCMSlightlySoftenImage(int amount, bool renew) {
         [source = renew ? m_state.image->picture : m_state.picture] {
             return ApplyFilter(source, Filter::SlightlySoften);
         },
-        [this, before = m_state.picture](const PixelFramePtr& picture) {
+        [this, before = m_state.picture](const auto& picture) {
             --m_filtering;
-            if (m_state.picture == before) showFiltered(picture);
+            if (picture && m_state.picture == before) showFiltered(*picture);
         });
 }
 

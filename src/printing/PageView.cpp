@@ -58,8 +58,9 @@ void PageView::Read(Shown& shown) {
         [entry = m_pages.Entries()[shown.place.entry], number = shown.place.number, rules = m_pages.rules] {
             return PageTile::Load(entry, number, rules);
         },
-        [this, generation = m_generation, name = shown.name](const std::shared_ptr<const PageTile>& tile) {
+        [this, generation = m_generation, name = shown.name](const auto& outcome) {
             if (generation != m_generation) return;
+            const std::shared_ptr<const PageTile> tile = outcome.ValueOr(std::make_shared<PageTile>());
             for (const auto& place : m_shown)
                 if (place->name == name) place->tile = tile;
             update();

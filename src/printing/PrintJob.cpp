@@ -144,7 +144,7 @@ void PrintJob::RenderNext() {
                 savePage(*pages, target, page, file);
             });
         },
-        [this](const auto& trouble) { Rendered(told(trouble)); });
+        [this](const auto& outcome) { Rendered(outcome ? told(*outcome) : outcome.Problem()); });
 }
 
 void PrintJob::Rendered(const QString& problem) {
@@ -192,7 +192,7 @@ void PrintJob::PrintPaper() {
         [target = m_target, files, isCancelled = m_isCancelled] {
             return troubleIn([&] { printFiles(target, files, *isCancelled); });
         },
-        [this](const auto& trouble) { emit Finished(told(trouble)); });
+        [this](const auto& outcome) { emit Finished(outcome ? told(*outcome) : outcome.Problem()); });
 }
 
 void PrintBitmapFile(QPainter& painter, const QString& file, int mode, bool isReduced) {

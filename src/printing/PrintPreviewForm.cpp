@@ -203,9 +203,9 @@ void TPrintPreviewForm::EntriesChanged() {
             [entries = m_pages.Entries(), place = PageFrame::PlaceInPoints(m_pages.style)] {
                 return PrintPages::MeasureDocuments(entries, place);
             },
-            [this, turn](const QList<PrintEntry>& entries) {
-                if (turn != m_measuring) return;
-                m_pages.SetEntries(entries);
+            [this, turn](const auto& entries) {
+                if (turn != m_measuring || !entries) return;
+                m_pages.SetEntries(*entries);
                 PrintBtn->setEnabled(true);
                 GoToPage(m_page);
             });

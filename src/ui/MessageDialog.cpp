@@ -6,6 +6,7 @@
 #include <QKeyEvent>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QTimer>
 
 #include "ui/AnswerScript.h"
 #include "ui/DialogParts.h"
@@ -192,6 +193,34 @@ QMessageBox::StandardButton ShowMessage(QWidget* owner, const Message& message) 
 
 QDialog* MakeMessageDialog(QWidget* owner, const Message& message) {
     return new MessageDialog(owner, message);
+}
+
+void ShowWorkFailure(const QString& problem) {
+    constexpr int quiet = 60'000, pause = 500;  // ms
+    static QHash<QString, QElapsedTimer> told;
+    QElapsedTimer& last = told[problem];
+    const bool isRepeated = last.isValid() && !last.hasExpired(quiet);
+    last.start();
+    if (isRepeated) return;
+    const Message message{
+        .text = TNyLocalize::Localize("WorkFailed", "Some work in the background could not be done."),
+        .details = problem,
+        .type = QMessageBox::Warning};
+    if (PreparedAnswers::Current()) {
+        ShowMessage(nullptr, message);
+        return;
+    }
+    auto* wait = new QTimer(qApp);
+    QObject::connect(wait, &QTimer::timeout, wait, [wait, message] {
+        if (QApplication::activeModalWidget()) return wait->start(pause);
+        QDialog* dialog = MakeMessageDialog(QApplication::activeWindow(), message);
+        dialog->setAttribute(Qt::WA_DeleteOnClose);
+        dialog->setAttribute(Qt::WA_ShowWithoutActivating);
+        dialog->show();
+        wait->deleteLater();
+    });
+    wait->setSingleShot(true);
+    wait->start(0);
 }
 
 QMessageBox::StandardButton MessageDlgCentered(QWidget* owner, const QString& Text) {

@@ -27,6 +27,11 @@ QMessageBox::StandardButton ShowMessage(QWidget* owner, const Message& message);
 /// asks `result()` for the StandardButton when it has finished.
 QDialog* MakeMessageDialog(QWidget* owner, const Message& message);
 
+/// Tells of work in the background that has failed, for TellForgottenFailures: beside the user's own work,
+/// without taking the focus, and not while a dialog waits. The same words again within a minute are not
+/// shown.
+void ShowWorkFailure(const QString& problem);
+
 /// A text with OK in the middle of a window.
 QMessageBox::StandardButton MessageDlgCentered(QWidget* owner, const QString& Text);
 

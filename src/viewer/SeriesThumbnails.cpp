@@ -174,8 +174,9 @@ void SeriesThumbnails::fetch() {
             [image, asked = m_generation->load(), now = m_generation] {
                 return asked == *now ? KeptThumbnail(image) : QImage();
             },
-            [this, place, image, asked = m_generation->load()](const QImage& picture) {
+            [this, place, image, asked = m_generation->load()](const auto& outcome) {
                 if (asked != *m_generation) return;
+                const QImage picture = outcome.ValueOr();
                 if (!picture.isNull()) return arrived(place, image, picture);
                 const TdcmCacheList* cache = m_views.View(1)->CacheList;
                 if (const LoadedImagePtr read = cache ? cache->GetPixelPresentation(image) : nullptr)
@@ -190,7 +191,8 @@ void SeriesThumbnails::fetch() {
 void SeriesThumbnails::make(const SeriesPlace& place, const FrameKey& key, const LoadedImagePtr& image) {
     RunInBackground(
         this, [key, image] { return MakeThumbnail(key, image); },
-        [this, place, key, asked = m_generation->load()](const QImage& picture) {
+        [this, place, key, asked = m_generation->load()](const auto& outcome) {
+            const QImage picture = outcome.ValueOr();
             if (asked == *m_generation) arrived(place, key, picture.isNull() ? sign("image") : picture);
         },
         &m_workers);

@@ -101,10 +101,9 @@ void StudyLoader::read(const QString& studyUid, const QString& reference) {
         answer->states = TprivatePRContainer::ReadStates(states(), since);
         return answer;
     };
-    RunInBackground(this, read,
-                    [this, studyUid, asked = m_generation](const std::shared_ptr<Answer>& answer) {
-                        if (asked == m_generation) take(studyUid, *answer);
-                    });
+    RunInBackground(this, read, [this, studyUid, asked = m_generation](const auto& answer) {
+        if (asked == m_generation) take(studyUid, *answer.ValueOr(std::make_shared<Answer>()));
+    });
 }
 
 void StudyLoader::take(const QString& studyUid, Answer& answer) {
@@ -141,8 +140,9 @@ void StudyLoader::showReplacedImages(const QString& studyUid) {
         });
         return replaced;
     };
-    RunInBackground(this, find, [this, studyUid, asked = m_generation](const Replaced& replaced) {
+    RunInBackground(this, find, [this, studyUid, asked = m_generation](const auto& outcome) {
         if (asked != m_generation) return;
+        const Replaced replaced = outcome.ValueOr();
         for (const LoadedImagePtr& image : replaced.images) m_data.cache.Drop(image);
         const bool isRenamed = !replaced.patient.StudyInstanceUID.isEmpty() && setPatient(replaced.patient);
         if (isRenamed || !replaced.images.isEmpty()) updateViewsOf(studyUid);

@@ -3,8 +3,29 @@
 #include <QSemaphore>
 #include <QTest>
 #include <QThread>
+#include <QtConcurrent>
 
 #include "core/Background.h"
+#include "core/Error.h"
+
+namespace {
+
+// For events; some test programs have none.
+struct Application {
+    int argc = 0;
+    std::unique_ptr<QCoreApplication> own{QCoreApplication::instance() ? nullptr
+                                                                       : new QCoreApplication(argc, nullptr)};
+};
+
+struct Teller {
+    QStringList told;
+    Teller() {
+        TellForgottenFailures([this](const QString& problem) { told << problem; });
+    }
+    ~Teller() { TellForgottenFailures({}); }
+};
+
+}  // namespace
 
 // Painting uses the common pool: a window would wait for what is busy there.
 TEST(Background, LeavesTheCommonPoolToPainting) {
@@ -16,7 +37,7 @@ TEST(Background, LeavesTheCommonPoolToPainting) {
         end.acquire();
         return 0;
     };
-    for (int i = 0; i < many; ++i) RunInBackground(&owner, work, [](int) {});
+    for (int i = 0; i < many; ++i) RunInBackground(&owner, work, [](const auto&) {});
     begun.acquire(many);
     EXPECT_EQ(QThreadPool::globalInstance()->activeThreadCount(), 0);
     end.release(many);
@@ -24,9 +45,7 @@ TEST(Background, LeavesTheCommonPoolToPainting) {
 }
 
 TEST(Background, TellsItsOwnerInItsThreadAndNobodyWhenItHasGone) {
-    int argc = 0;
-    std::unique_ptr<QCoreApplication> application;
-    if (!QCoreApplication::instance()) application = std::make_unique<QCoreApplication>(argc, nullptr);
+    const Application application;
     QSemaphore begin;
     const auto work = [&begin] {
         begin.acquire();
@@ -35,15 +54,60 @@ TEST(Background, TellsItsOwnerInItsThreadAndNobodyWhenItHasGone) {
     int told = 0, toldTheGone = 0;
     QObject owner;
     auto gone = std::make_unique<QObject>();
-    RunInBackground(&owner, work, [&, here = QThread::currentThread()](int result) {
+    RunInBackground(&owner, work, [&, here = QThread::currentThread()](const auto& result) {
         EXPECT_EQ(QThread::currentThread(), here);
-        told = result;
+        told = *result;
     });
-    RunInBackground(gone.get(), work, [&](int) { ++toldTheGone; });
+    RunInBackground(gone.get(), work, [&](const auto&) { ++toldTheGone; });
     gone.reset();
     begin.release(2);
     Workers().waitForDone();
     EXPECT_TRUE(QTest::qWaitFor([&] { return told == 7; }, 10000));
     QCoreApplication::processEvents();
     EXPECT_EQ(toldTheGone, 0);
+}
+
+TEST(Background, ToldIsEachFailureThatItsCallerForgot) {
+    const Application application;
+    const std::pair<std::function<int()>, QString> cases[] = {
+        {[]() -> int { throw Error("Über uns"); }, "Über uns"},
+        {[]() -> int { throw std::bad_alloc(); }, "There is not enough memory."},
+        {[]() -> int { throw 7; }, "Unknown error"},
+        {[] { return QtConcurrent::run([]() -> int { throw Error("In a part"); }).result(); }, "In a part"},
+        {[] { return 1; }, QString()}};
+    for (const auto& [work, problem] : cases) {
+        Teller teller;
+        QObject owner;
+        bool isOver = false;
+        QString asked;
+        RunInBackground(&owner, work, [&](const auto& outcome) { isOver = outcome.ValueOr(2) > 0; });
+        ASSERT_TRUE(QTest::qWaitFor([&] { return isOver; }, 60000));
+        EXPECT_EQ(teller.told, problem.isNull() ? QStringList() : QStringList(problem));
+        isOver = false;
+        RunInBackground(&owner, work, [&](const auto& outcome) {
+            asked = outcome.Problem();
+            isOver = true;
+        });
+        ASSERT_TRUE(QTest::qWaitFor([&] { return isOver; }, 60000));
+        EXPECT_EQ(asked, problem);
+        EXPECT_EQ(teller.told.size(), problem.isNull() ? 0 : 1);
+    }
+}
+
+TEST(Background, AQuestionWaitsForItsAnswerButHoldsUpNoEnd) {
+    const Application application;
+    QObject owner;
+    std::optional<int> given;
+    const auto ask = [self = QPointer<QObject>(&owner)] {
+        return AskFromBackground(self, [] { return 5; }).value_or(-1);
+    };
+    const auto keep = [&](const auto& answer) { given = *answer; };
+    RunInBackground(&owner, ask, keep);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return given.has_value(); }, 60000));
+    EXPECT_EQ(given, 5);
+    given.reset();
+    RunInBackground(&owner, ask, keep);
+    EndWorkers();  // this thread answers nobody while it waits here
+    ASSERT_TRUE(QTest::qWaitFor([&] { return given.has_value(); }, 60000));
+    EXPECT_EQ(given, -1);
 }

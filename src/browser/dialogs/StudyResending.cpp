@@ -70,7 +70,8 @@ void StudyResending::Settle(const QString& studyUid, const std::function<void()>
     m_job = nullptr;
     const ImageBox box = Archive::Instance().Box();
     RunInBackground(
-        this, [box, studyUid] { return ResentFiles::settle(box, studyUid); }, [then](bool) { then(); });
+        this, [box, studyUid] { return ResentFiles::settle(box, studyUid); },
+        [then](const auto&) { then(); });
 }
 
 void StudyResending::Cancel() {

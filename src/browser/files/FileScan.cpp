@@ -114,7 +114,7 @@ void FileScan::Warn(const QString& text, const QString& details) {
 void FileScan::Collect(const QStringList& paths, bool subfolders) {
     RunInBackground(
         this, [paths, subfolders, flag = FCancelOperation] { return filesBelow(paths, subfolders, *flag); },
-        [this](const QStringList& files) { Collected(files); });
+        [this](const auto& files) { Collected(files.ValueOr()); });
 }
 
 void FileScan::Unpack(const QString& archive) {
@@ -124,14 +124,9 @@ void FileScan::Unpack(const QString& archive) {
         ZipArchive::Outcome outcome = ZipArchive::Outcome::Failed;
         QString problem;
     };
-    const auto ui = [this](auto function) {
-        QMetaObject::invokeMethod(this, function, Qt::BlockingQueuedConnection);
-    };
     const ZipArchive::Questions questions{
-        [this, ui](bool again) {
-            QString password;
-            ui([&] { password = AskZipPassword(again); });
-            return password;
+        [this, self = QPointer<QObject>(this)](bool again) {
+            return AskFromBackground(self, [this, again] { return AskZipPassword(again); }).value_or("");
         },
         [panel = QPointer<ProgressPanel>(m_progress), flag = FCancelOperation](int percent) {
             QMetaObject::invokeMethod(
@@ -146,16 +141,14 @@ void FileScan::Unpack(const QString& archive) {
         this,
         [archive, temp, target, questions] {
             Result result;
-            try {
-                DeleteFolder(target, temp);
-                QDir().mkpath(target);
-                result.outcome = ZipArchive::Unpack(archive, target, questions, result.problem);
-            } catch (const std::exception& e) {
-                result.problem = archive + "\n" + QString::fromUtf8(e.what());
-            }
+            DeleteFolder(target, temp);
+            QDir().mkpath(target);
+            result.outcome = ZipArchive::Unpack(archive, target, questions, result.problem);
             return result;
         },
-        [this, target](const Result& result) {
+        [this, archive, target](const auto& outcome) {
+            const Result result =
+                outcome.ValueOr({ZipArchive::Outcome::Failed, archive + "\n" + outcome.Problem()});
             if (result.outcome == ZipArchive::Outcome::Unpacked) return Collect({target}, true);
             if (result.outcome == ZipArchive::Outcome::Cancelled) *FCancelOperation = true;
             End({});
@@ -221,7 +214,7 @@ void FileScan::Unlock(const QStringList& files, const QStringList& keys) {
             }
             return plain;
         },
-        [this](const QStringList& plain) { ChooseWay(plain); });
+        [this, files](const auto& plain) { ChooseWay(plain.ValueOr(files)); });
 }
 
 // ----------------------------------------------------------------------------------------------- reading
@@ -257,7 +250,8 @@ void FileScan::ReadDirectory(const QString& dicomDir, const QStringList& files) 
             if (sorts) sortForDisplay(studies);
             return studies;
         },
-        [this, files](const TArrStudyInfo& studies) {
+        [this, files](const auto& outcome) {
+            const TArrStudyInfo studies = outcome.ValueOr();
             // A damaged directory is no reason to show nothing: the files themselves tell as much.
             if (studies.isEmpty() && files.size() > 1) return ReadFiles(files);
             End(studies);
@@ -280,5 +274,5 @@ void FileScan::ReadFiles(const QStringList& files) {
     };
     RunInBackground(
         this, [files, goOn, sorts = !keepsFileOrder()] { return ReadStudies(files, sorts, goOn); },
-        [this](const TArrStudyInfo& studies) { End(studies); });
+        [this](const auto& studies) { End(studies.ValueOr()); });
 }

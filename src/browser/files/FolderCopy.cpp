@@ -84,13 +84,14 @@ void FolderCopy::Copy(const TArrStudyInfo& studies) {
     };
     RunInBackground(
         this, [files, goOn] { return copyFiles(files, goOn); },
-        [this](const CopyResult& result) {
+        [this, count](const auto& outcome) {
             m_progress->End();
+            const CopyResult result = outcome.ValueOr({0, count});
             const QString text = BrowserText(BrowserMessage::FilesCopied, {QString::number(result.copied),
                                                                            QString::number(result.failed)});
             emit Finished(text);
             ShowMessage(m_window, {.text = text,
-                                   .details = m_folder,
+                                   .details = (m_folder + '\n' + outcome.Problem()).trimmed(),
                                    .type = result.failed ? QMessageBox::Warning : QMessageBox::Information});
         });
 }

@@ -6,6 +6,7 @@
 #include <QStyledItemDelegate>
 #include <QThreadPool>
 
+#include "core/Background.h"
 #include "core/Logger.h"
 #include "picture/DisplayState.h"
 #include "picture/RenderView.h"
@@ -133,10 +134,10 @@ QVariant PreviewModel::data(const QModelIndex& index, int role) const {
 void PreviewModel::Ask(int row) const {
     m_entries[row].asked = true;
     static int order = 0;
-    const QPointer<PreviewModel> self = const_cast<PreviewModel*>(this);
-    workers().start(
-        [self, row, key = FrameKey::parse(m_entries[row].item.key), keep = m_keep,
-         generation = m_generation] {
+    auto* self = const_cast<PreviewModel*>(this);
+    RunInBackground(
+        self,
+        [key = FrameKey::parse(m_entries[row].item.key), keep = m_keep] {
             QImage picture;
             try {
                 picture = keep ? Thumbnail(key) : renderThumbnail(key);
@@ -144,14 +145,12 @@ void PreviewModel::Ask(int row) const {
                 TLogger::getInstance()->LogException("Preview", e, key.file);
             }
             DrawNoImagePlaceholder(picture, pictureSize, pictureSize);
-            QMetaObject::invokeMethod(
-                qApp,
-                [self, generation, row, picture] {
-                    if (self) self->Take(generation, row, picture);
-                },
-                Qt::QueuedConnection);
+            return picture;
         },
-        ++order);
+        [self, row, generation = m_generation](const auto& picture) {
+            self->Take(generation, row, picture.ValueOr());
+        },
+        &workers(), ++order);
 }
 
 void PreviewModel::Take(int generation, int row, const QImage& picture) {

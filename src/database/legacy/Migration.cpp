@@ -77,7 +77,7 @@ void Migration::Start() {
         }
         return contents;
     };
-    RunInBackground(this, list, [this](const Contents& contents) { Listed(contents); });
+    RunInBackground(this, list, [this](const auto& contents) { Listed(contents.ValueOr()); });
 }
 
 void Migration::Listed(const Contents& contents) {
@@ -118,7 +118,11 @@ void Migration::NextStudy() {
         restoreCommas(found.row, found.files);
         return found;
     };
-    RunInBackground(this, read, [this](const Study& found) { StudyRead(found); });
+    RunInBackground(this, read, [this, study](const auto& found) {
+        if (found) return StudyRead(*found);
+        m_failed << study;
+        NextStudy();
+    });
 }
 
 void Migration::StudyRead(const Study& study) {
@@ -162,9 +166,9 @@ void Migration::NextFiles() {
         read.failed << content.failed;
         return read;
     };
-    RunInBackground(this, read, [this, count = int(files.size())](const Regeneration::Content& content) {
-        m_failed << content.failed << EnterRows(content.objects);
-        m_done += count;
+    RunInBackground(this, read, [this, files](const auto& content) {
+        m_failed << (content ? content->failed + EnterRows(content->objects) : files);
+        m_done += int(files.size());
         emit Progress(m_done, m_skipped, m_all);
         NextFiles();
     });

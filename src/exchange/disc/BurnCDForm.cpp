@@ -326,7 +326,7 @@ void TBurnCDForm::done(int result) {
     const QString temp = GetInfo()->TempDir(),
                   old = temp + QUuid::createUuid().toString(QUuid::WithoutBraces);
     if (QFile::rename(StagingFolder().chopped(1), old))
-        Workers().start([old, temp] { DeleteFolder(old, temp); });
+        RunInBackground("BurnCD", [old, temp] { DeleteFolder(old, temp); });
     TNyCustomForm::done(result);
 }
 
@@ -489,7 +489,9 @@ void TBurnCDForm::CreateProject(Target target, const QString& root, const Then& 
                 return {.result = DiscOutcome::NotEmptied};
             return DiscProject(order, tell, *isCancelled).Create();
         },
-        [this, target, then](const DiscOutcome& outcome) { ProjectEnded(target, outcome, then); });
+        [this, target, then](const auto& outcome) {
+            ProjectEnded(target, outcome.ValueOr({DiscOutcome::FolderFailed, outcome.Problem()}), then);
+        });
 }
 
 void TBurnCDForm::ProjectEnded(Target target, const DiscOutcome& outcome, const Then& then) {
@@ -588,8 +590,10 @@ void TBurnCDForm::btnCarrowClick() {
     LockControls();
     RunInBackground(
         this, [address = settings.CarrowServerIPAddress] { return RobotClient::CheckConnection(address); },
-        [this, address = settings.CarrowServerIPAddress](RobotClient::Answer answer) {
+        [this, address = settings.CarrowServerIPAddress](const auto& outcome) {
             UnlockControls();
+            if (!outcome) return Tell(Messages[RobotFailed], outcome.Problem());
+            const RobotClient::Answer answer = *outcome;
             if (answer == RobotClient::Answer::Done) return HandOver(address);
             Tell(Messages[answer == RobotClient::Answer::NoModule ? NoPerrin : RobotFailed]);
         });
@@ -609,10 +613,10 @@ void TBurnCDForm::HandOver(const QString& address) {
         LockControls();
         RunInBackground(
             this, [address, folder] { return RobotClient::Burn(address, folder); },
-            [this](RobotClient::Answer answer) {
+            [this](const auto& answer) {
                 UnlockControls();
-                if (answer == RobotClient::Answer::Done) return AskToClose();
-                Tell(Messages[RobotFailed]);
+                if (answer && *answer == RobotClient::Answer::Done) return AskToClose();
+                Tell(Messages[RobotFailed], answer.Problem());
             });
     });
 }

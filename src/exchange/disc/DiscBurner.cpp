@@ -25,11 +25,6 @@ QString volumeName() {
     return "DCM_" + QDateTime::currentDateTime().toString("yyMMddHHmmss");
 }
 
-struct BurnResult {
-    bool isAborted = false;
-    QString reason;
-};
-
 }  // namespace
 
 /// The library with its handles. Each operation loads it when it is first needed.
@@ -163,32 +158,22 @@ DiscBurner::~DiscBurner() {
 }
 
 void DiscBurner::FindDrives() {
-    struct Found {
-        QStringList drives;
-        bool problem = false;
-    };
     RunInBackground(
-        this,
-        [drives = m_drives]() -> Found {
-            try {
-                return {drives->Find(), false};
-            } catch (const Error& e) {
-                log(e.Message(), LOG_ERROR);
-                return {{}, true};
-            }
-        },
-        [this](const Found& found) { emit DrivesFound(found.drives, found.problem); }, &m_thread);
+        this, [drives = m_drives] { return drives->Find(); },
+        [this](const auto& drives) { emit DrivesFound(drives.ValueOr(), !drives.Problem().isEmpty()); },
+        &m_thread);
 }
 
 void DiscBurner::ChooseDrive(const QString& drive) {
-    m_thread.start([drives = m_drives, drive] { drives->Choose(drive); });
+    RunInBackground(
+        "DiscBurner", [drives = m_drives, drive] { drives->Choose(drive); }, &m_thread);
     ReadMedium();
 }
 
 void DiscBurner::ReadMedium() {
     RunInBackground(
         this, [drives = m_drives] { return drives->Read(); },
-        [this](const DiscMedium& medium) { emit MediumRead(medium); }, &m_thread);
+        [this](const auto& medium) { emit MediumRead(medium.ValueOr()); }, &m_thread);
 }
 
 void DiscBurner::Burn(const QString& folder, bool isChecked) {
@@ -204,14 +189,10 @@ void DiscBurner::Burn(const QString& folder, bool isChecked) {
     };
     RunInBackground(
         this,
-        [drives = m_drives, isAborted = m_isAborted, folder, isChecked, tell]() -> BurnResult {
-            try {
-                drives->Burn(folder, isChecked, tell);
-                return {*isAborted, {}};
-            } catch (const Error& e) {
-                log(e.Message(), LOG_ERROR);
-                return {false, e.Message()};
-            }
+        [drives = m_drives, isAborted = m_isAborted, folder, isChecked, tell] {
+            drives->Burn(folder, isChecked, tell);
+            return bool(*isAborted);
         },
-        [this](const BurnResult& result) { emit Burnt(result.isAborted, result.reason); }, &m_thread);
+        [this](const auto& isAborted) { emit Burnt(isAborted.ValueOr(false), isAborted.Problem()); },
+        &m_thread);
 }

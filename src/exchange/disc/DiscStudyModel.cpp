@@ -36,10 +36,10 @@ void DiscStudyModel::SetStudies(const TArrStudyInfo& studies) {
             for (const QStringList& study : folders) files << CountFiles(study);
             return files;
         },
-        [this, list = ++m_list](const QList<Files>& files) {
+        [this, list = ++m_list](const auto& files) {
             if (list != m_list) return;
-            m_files = files;
-            if (!files.isEmpty()) emit dataChanged(index(0, Images), index(int(files.size()) - 1, Size));
+            m_files = files.ValueOr();
+            if (!m_files.isEmpty()) emit dataChanged(index(0, Images), index(int(m_files.size()) - 1, Size));
             emit Counted();
         });
 }

@@ -501,21 +501,20 @@ QString TEMailInterface::AskZipPassword(bool again) {
 
 void TEMailInterface::ImportButtonClick() {
     SetBusy(true);
-    const ZipArchive::Questions questions{[this](bool again) {
-                                              QString password;
-                                              QMetaObject::invokeMethod(
-                                                  this, [&] { password = AskZipPassword(again); },
-                                                  Qt::BlockingQueuedConnection);
-                                              return password;
-                                          },
-                                          [](int) { return true; }};
+    const ZipArchive::Questions questions{
+        [this, self = QPointer<QObject>(this)](bool again) {
+            return AskFromBackground(self, [this, again] { return AskZipPassword(again); }).value_or("");
+        },
+        [](int) { return true; }};
     const bool areParts = m_retrieving.first().part.IsPart();
     RunInBackground(
         this,
         [mails = m_received, areParts, folder = GetInfo()->AttachDir(), questions] {
             return ReceivedArchives::Unpack(mails, areParts, folder, questions);
         },
-        [this](const ReceivedArchives& result) { Imported(result); });
+        [this](const auto& result) {
+            Imported(result.ValueOr({ZipArchive::Outcome::Failed, result.Problem()}));
+        });
 }
 
 void TEMailInterface::Imported(const ReceivedArchives& result) {

@@ -29,17 +29,6 @@ void log(TLogLevel level, const QString& text) {
     TLogger::getInstance()->Log(level, source, text);
 }
 
-// Empty: all went well.
-QString problemIn(const std::function<void()>& work) {
-    try {
-        work();
-        return {};
-    } catch (const std::exception& e) {
-        TLogger::getInstance()->LogException(source, e);
-        return QString::fromUtf8(e.what());
-    }
-}
-
 QString nameOf(const TStudyInfo& study) {
     return study.PatientName + ", " + study.StudyDate + ", " + study.StudyDescription;
 }
@@ -130,7 +119,7 @@ struct MailRun::Folder {
     }
     ~Folder() {
         if (stays) return;
-        Workers().start([path = path] { DeleteFolder(path, QFileInfo(path.chopped(1)).path()); });
+        RunInBackground(source, [path = path] { DeleteFolder(path, QFileInfo(path.chopped(1)).path()); });
     }
     Folder(const Folder&) = delete;
     Folder& operator=(const Folder&) = delete;
@@ -200,25 +189,22 @@ void MailRun::Prepare() {
         std::shared_ptr<Folder> folder;
         std::shared_ptr<MailContent> content;
         QStringList missing;
-        QString problem;
     };
     RunInBackground(
         this,
         [studies, settings = m_order.settings, pseudonyms = m_pseudonyms, flag = m_cancelled] {
             Outcome outcome;
-            outcome.problem = problemIn([&] {
-                outcome.folder = std::make_shared<Folder>();
-                outcome.content = std::make_shared<MailContent>(settings, pseudonyms, outcome.folder->path,
-                                                                [flag] { return !*flag; });
-                outcome.missing = outcome.content->Prepare(studies);
-            });
+            outcome.folder = std::make_shared<Folder>();
+            outcome.content = std::make_shared<MailContent>(settings, pseudonyms, outcome.folder->path,
+                                                            [flag] { return !*flag; });
+            outcome.missing = outcome.content->Prepare(studies);
             return outcome;
         },
-        [this](const Outcome& outcome) {
-            if (!outcome.problem.isEmpty()) return emit Finished({MailResult::File}, outcome.problem);
-            m_folder = outcome.folder;
-            m_content = outcome.content;
-            Prepared(m_notRetrieved + outcome.missing);
+        [this](const auto& outcome) {
+            if (!outcome) return emit Finished({MailResult::File}, outcome.Problem());
+            m_folder = outcome->folder;
+            m_content = outcome->content;
+            Prepared(m_notRetrieved + outcome->missing);
         });
 }
 
@@ -234,20 +220,11 @@ void MailRun::Prepared(const QStringList& missing) {
 }
 
 void MailRun::Pack() {
-    struct Outcome {
-        QList<QStringList> mails;
-        QString problem;
-    };
     RunInBackground(
-        this,
-        [content = m_content, folder = m_folder] {
-            Outcome outcome;
-            outcome.problem = problemIn([&] { outcome.mails = content->Pack(); });
-            return outcome;
-        },
-        [this](const Outcome& outcome) {
-            if (!outcome.problem.isEmpty()) return emit Finished({MailResult::File}, outcome.problem);
-            Send(outcome.mails);
+        this, [content = m_content, folder = m_folder] { return content->Pack(); },
+        [this](const auto& mails) {
+            if (!mails) return emit Finished({MailResult::File}, mails.Problem());
+            Send(*mails);
         });
 }
 
@@ -269,13 +246,11 @@ void MailRun::Send(const QList<QStringList>& mails) {
     RunInBackground(
         this,
         [order = m_order, mails, folder = m_folder, progress] {
-            MailResult result;
-            const QString problem = problemIn([&] {
-                folder->stays = !order.settings.UseInternalMailClient;
-                result = folder->stays ? handToMailProgram(order, mails, progress)
-                                       : sendToServer(order, mails, folder->path, progress);
-            });
-            return problem.isEmpty() ? result : MailResult{MailResult::File, {}, problem};
+            folder->stays = !order.settings.UseInternalMailClient;
+            return folder->stays ? handToMailProgram(order, mails, progress)
+                                 : sendToServer(order, mails, folder->path, progress);
         },
-        [this](const MailResult& result) { emit Finished(result, {}); });
+        [this](const auto& result) {
+            emit Finished(result.ValueOr({MailResult::File, {}, result.Problem()}), {});
+        });
 }

@@ -43,9 +43,9 @@ std::function<void(std::function<void(MailboxWork&)>)> MailboxWork::Teller() {
 template <class Work, class Use>
 void MailboxWork::Run(Work work, Use use) {
     if (std::exchange(m_isRunning, true)) return;
-    RunInBackground(this, std::move(work), [this, use = std::move(use)](const auto& result) {
+    RunInBackground(this, std::move(work), [this, use = std::move(use)](const auto& outcome) {
         m_isRunning = false;
-        use(result);
+        use(outcome.ValueOr({{MailResult::File, {}, outcome.Problem()}}));
     });
 }
 
@@ -81,7 +81,7 @@ void MailboxWork::Retrieve(const MailServer& server, const QList<MailboxEntry>& 
                            const QString& folder) {
     struct Outcome {
         MailResult result;
-        QList<ReceivedMail> mails;
+        QList<ReceivedMail> mails{};
     };
     const QString temp = TConfig::GetInstance()->GetInfo()->TempDir();
     const auto work = [server, mails, folder, temp, flag = m_cancelled, tell = Teller()]() -> Outcome {
@@ -96,28 +96,23 @@ void MailboxWork::Retrieve(const MailServer& server, const QList<MailboxEntry>& 
             }
             return !*flag;
         };
-        try {
-            DeleteFolder(folder, temp);
-            if (!QDir().mkpath(folder)) throw Error(folder + ": the folder could not be made");
-            Pop3Session session(server, progress);
-            outcome.result = session.Open();
-            const QHash<QString, int> numbers = numbersOf(session);
-            for (const MailboxEntry& mail : mails) {
-                if (!outcome.result) return outcome;
-                ++number;
-                tell([number](MailboxWork& self) { emit self.Receiving(number, 0); });
-                QTemporaryFile file(temp + "Received-XXXXXX.eml");
-                if (!file.open()) throw Error(file.fileName() + ": " + file.errorString());
-                outcome.result = numbers.contains(mail.key)
-                                     ? session.Retrieve(numbers[mail.key], file.fileName())
-                                     : missing(mail);
-                if (outcome.result)
-                    outcome.mails << ReadMail(file.fileName(), folder + QString::number(number) + '/');
-            }
-            if (outcome.result) session.Close();  // all is here, whatever it answers
-        } catch (const std::exception& e) {
-            outcome.result = {MailResult::File, {}, QString::fromUtf8(e.what())};
+        DeleteFolder(folder, temp);
+        if (!QDir().mkpath(folder)) throw Error(folder + ": the folder could not be made");
+        Pop3Session session(server, progress);
+        outcome.result = session.Open();
+        const QHash<QString, int> numbers = numbersOf(session);
+        for (const MailboxEntry& mail : mails) {
+            if (!outcome.result) return outcome;
+            ++number;
+            tell([number](MailboxWork& self) { emit self.Receiving(number, 0); });
+            QTemporaryFile file(temp + "Received-XXXXXX.eml");
+            if (!file.open()) throw Error(file.fileName() + ": " + file.errorString());
+            outcome.result = numbers.contains(mail.key) ? session.Retrieve(numbers[mail.key], file.fileName())
+                                                        : missing(mail);
+            if (outcome.result)
+                outcome.mails << ReadMail(file.fileName(), folder + QString::number(number) + '/');
         }
+        if (outcome.result) session.Close();  // all is here, whatever it answers
         return outcome;
     };
     Run(work, [this](const Outcome& outcome) { emit Retrieved(outcome.result, outcome.mails); });
@@ -126,7 +121,7 @@ void MailboxWork::Retrieve(const MailServer& server, const QList<MailboxEntry>& 
 void MailboxWork::Delete(const MailServer& server, const QStringList& keys) {
     struct Outcome {
         MailboxState state;
-        QStringList gone;
+        QStringList gone{};
     };
     const auto work = [server, keys]() -> Outcome {  // not to be cancelled half way
         Outcome outcome;

@@ -9,6 +9,7 @@
 #include <QFile>
 #include <QHBoxLayout>
 #include <QMenu>
+#include <QMimeData>
 #include <QPlainTextEdit>
 #include <QScreen>
 #include <QSpinBox>
@@ -664,32 +665,24 @@ void TReportWriterForm::Store(bool approve) {
     order.characterSet = GetInfo()->GetLocalSettings()->GetCharSetAccordingToBehavior(
         TdcmHdrObj(m_base).ReadTagValue(Tag::SpecificCharacterSet));
     for (size_t i = 0; i < m_panels.size(); ++i) order.captions[i] = m_panels[i]->Caption();
-    struct Result {
-        std::optional<PlacedFile> placed;
-        QString failure;
-    };
     const QString work = GetInfo()->ConverterDir(), box = Archive::Instance().Box().folder();
     const auto write = [order, work, box] {
-        Result result;
-        try {
-            if (!CreateDirectoryLogged(work)) throw Error(work + " cannot be made");
-            const QTemporaryDir folder(work + "report");
-            ReportFile::Write(order, folder.filePath("SR.dcm"));
-            result.placed = PlaceFile(folder.filePath("SR.dcm"), {box, false, true});
-            if (!result.placed) throw Error("The image box does not take it");
-            // The page beside it still shows the text before.
-            QFile::remove(ImageBox::htmlPage(result.placed->path));
-            makeReportPage(result.placed->path);
-        } catch (const Error& e) {
-            result.failure = e.Message();
-        }
-        return result;
+        if (!CreateDirectoryLogged(work)) throw Error(work + " cannot be made");
+        const QTemporaryDir folder(work + "report");
+        ReportFile::Write(order, folder.filePath("SR.dcm"));
+        const auto placed = PlaceFile(folder.filePath("SR.dcm"), {box, false, true});
+        if (!placed) throw Error("The image box does not take it");
+        // The page beside it still shows the text before.
+        QFile::remove(ImageBox::htmlPage(placed->path));
+        makeReportPage(placed->path);
+        return *placed;
     };
-    RunInBackground(this, write, [this, approve](const Result& result) {
-        QString failure = result.failure;
-        if (result.placed && !Archive::Instance().Enter({*result.placed}).isEmpty())
-            failure = text("ReportNotEntered", "The study database does not take it.");
-        Stored(result.placed ? result.placed->path : QString(), failure, approve);
+    RunInBackground(this, write, [this, approve](const auto& placed) {
+        if (!placed) return Stored({}, placed.Problem(), approve);
+        const bool isEntered = Archive::Instance().Enter({*placed}).isEmpty();
+        Stored(placed->path,
+               isEntered ? QString() : text("ReportNotEntered", "The study database does not take it."),
+               approve);
     });
 }
 

@@ -47,32 +47,26 @@ struct TAviWriterForm::Work {
     std::atomic<int> done = 0;
     std::atomic<bool> isStopped = false;
 
-    // The next picture is made while one is written. Result: why it failed.
-    QString Write() {
-        try {
-            AviWriter movie(file, options);
-            const auto render = [this](int first) {
-                return QtConcurrent::run(&PartWorkers(),
-                                         [this, first] { return output.Page(images, first); });
-            };
-            QFuture<QImage> next = render(0);
-            // It uses what lies here.
-            const auto end = qScopeGuard([&next] {
-                if (next.isValid()) next.waitForFinished();
-            });
-            for (int first = 0; first < images.size(); first += step) {
-                const QImage picture = next.takeResult();
-                if (isStopped) return {};
-                if (first + step < images.size()) next = render(first + step);
-                if (picture.isNull()) throw Error(images[first].file + " cannot be shown");
-                movie.Add(picture);
-                ++done;
-            }
-            movie.Finish();
-            return {};
-        } catch (const std::exception& e) {
-            return QString::fromUtf8(e.what());
+    // The next picture is made while one is written.
+    void Write() {
+        AviWriter movie(file, options);
+        const auto render = [this](int first) {
+            return QtConcurrent::run(&PartWorkers(), [this, first] { return output.Page(images, first); });
+        };
+        QFuture<QImage> next = render(0);
+        // It uses what lies here.
+        const auto end = qScopeGuard([&next] {
+            if (next.isValid()) next.waitForFinished();
+        });
+        for (int first = 0; first < images.size(); first += step) {
+            const QImage picture = next.takeResult();
+            if (isStopped) return;
+            if (first + step < images.size()) next = render(first + step);
+            if (picture.isNull()) throw Error(images[first].file + " cannot be shown");
+            movie.Add(picture);
+            ++done;
         }
+        movie.Finish();
     }
 };
 
@@ -227,7 +221,7 @@ void TAviWriterForm::TntBitBtn1Click() {
     btnCancel->setFocus();
     m_timer->start(showEveryMs);
     RunInBackground(
-        this, [work = m_work] { return work->Write(); }, [this](const QString& failure) { Ended(failure); });
+        this, [work = m_work] { work->Write(); }, [this](const auto& outcome) { Ended(outcome.Problem()); });
 }
 
 void TAviWriterForm::Ended(const QString& failure) {

@@ -187,7 +187,7 @@ void ImageExport::CopyImageToClipboard() {
     const ViewState state = StateOf(*view);
     RunInBackground(
         this, [output, state] { return RenderView(state, output.size, output.layers); },
-        [](const QImage& picture) {
-            if (!picture.isNull()) QApplication::clipboard()->setImage(picture);
+        [](const auto& picture) {
+            if (picture && !picture->isNull()) QApplication::clipboard()->setImage(*picture);
         });
 }

@@ -41,11 +41,13 @@ struct PictureRun::Work {
             SavePicture(picture, file.name);
             ++done;
         } catch (const std::exception& e) {
-            const std::lock_guard guard(lock);
-            if (failure.isEmpty())
-                failure = QFileInfo(file.name).fileName() + ": " + QString::fromUtf8(e.what());
-            isStopped = true;
+            Fail(QFileInfo(file.name).fileName() + ": " + QString::fromUtf8(e.what()));
         }
+    }
+    void Fail(const QString& reason) {
+        const std::lock_guard guard(lock);
+        if (failure.isEmpty()) failure = reason;
+        isStopped = true;
     }
 };
 
@@ -103,9 +105,11 @@ void PictureRun::Next() {
         threads.setMaxThreadCount(maxThreads);
         QList<PictureFile> batch = work->files.mid(first, count);
         QtConcurrent::blockingMap(&threads, batch, [&](const PictureFile& file) { work->Write(file); });
-        return true;
     };
-    RunInBackground(this, write, [this](bool) { BatchDone(); });
+    RunInBackground(this, write, [this](const auto& outcome) {
+        if (!outcome) m_work->Fail(outcome.Problem());
+        BatchDone();
+    });
 }
 
 void PictureRun::BatchDone() {

@@ -133,14 +133,16 @@ void SecondaryCapture::CreateSecCapImage(bool Append) {
             made.placed = PlaceFile(file, {box, false});
         return made;
     };
-    RunInBackground(this, capture, [this, uid = study.StudyInstanceUID](const Capture& made) {
+    RunInBackground(this, capture, [this, uid = study.StudyInstanceUID](const auto& outcome) {
+        const Capture made = outcome.ValueOr();
         if (made.placed && Archive::Instance().Enter({*made.placed}).isEmpty()) {
             m_parts.created.Add(made.placed->path, uid);
             return m_parts.studies.Refresh(m_parts.studies.IndexOf(uid));
         }
-        ShowMessage(&m_parts.window,
-                    {.text = TNyLocalize::Localize("SecCapFailed", "The capture could not be stored."),
-                     .details = TNyLocalize::Localize("SeeLog", "The log tells why."),
-                     .type = QMessageBox::Critical});
+        ShowMessage(
+            &m_parts.window,
+            {.text = TNyLocalize::Localize("SecCapFailed", "The capture could not be stored."),
+             .details = outcome ? TNyLocalize::Localize("SeeLog", "The log tells why.") : outcome.Problem(),
+             .type = QMessageBox::Critical});
     });
 }

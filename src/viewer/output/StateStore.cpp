@@ -126,16 +126,13 @@ void StateStore::collect(int study, PRGroups groups, Order& order) {
 void StateStore::next() {
     const std::shared_ptr<Order> order = m_orders.first();
     RunInBackground(
-        this,
-        [order, options = options()] {
-            PlaceStates(order->files, options);
-            return order;
-        },
-        [this](const std::shared_ptr<Order>& written) {
-            enter(*written);
+        this, [order, options = options()] { PlaceStates(order->files, options); },
+        [this, order](const auto& outcome) {
+            if (!outcome) order->failures += outcome.Problem();
+            enter(*order);
             m_orders.removeFirst();
             if (!m_orders.isEmpty()) next();
-            tell(*written);
+            tell(*order);
         });
 }
 

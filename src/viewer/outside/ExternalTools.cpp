@@ -103,22 +103,16 @@ void ExternalTools::CallExternalTool(const QString& name) {
     RunInBackground(
         this,
         [transfer] {
-            try {
-                transfer.config.FTransferType == ApplicationCall
-                    ? CallApplication(transfer.config, transfer.files.value(0))
-                    : SendToTool(transfer);
-                return QString();
-            } catch (const std::exception& e) {
-                TLogger::getInstance()->LogException("Plugin Manager", e, transfer.config.FName);
-                return QString::fromUtf8(e.what());
-            }
+            transfer.config.FTransferType == ApplicationCall
+                ? CallApplication(transfer.config, transfer.files.value(0))
+                : SendToTool(transfer);
         },
-        [this, name](const QString& problem) {
-            if (problem.isEmpty()) return;
+        [this, name](const auto& outcome) {
+            if (outcome) return;
             ShowMessage(
                 &m_parts.window,
                 {.text = TNyLocalize::Localize("ToolFailed", "%s could not be called.").replace("%s", name),
-                 .details = problem,
+                 .details = outcome.Problem(),
                  .type = QMessageBox::Warning});
         });
 }

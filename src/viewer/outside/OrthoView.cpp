@@ -120,8 +120,9 @@ void OrthoView::Export() {
         const QString problem = copy(images);
         return {problem, problem.isEmpty()};
     };
-    RunInBackground(this, handOver, [this, study = chosen.studyUid, images](const Outcome& outcome) {
-        if (!outcome.isCopied) return Ended(study, outcome.problem);
+    RunInBackground(this, handOver, [this, study = chosen.studyUid, images](const auto& outcome) {
+        if (!outcome) return Ended(study, outcome.Problem());
+        if (!outcome->isCopied) return Ended(study, outcome->problem);
         const QString build = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->OrthoViewBuildName;
         const QStringList arguments{"/ReuseExistingWindow", "/K", build, images.folder};
         log("OrthoView not running. Calling OVLauncher.exe with parameter:");

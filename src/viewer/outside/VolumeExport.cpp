@@ -150,14 +150,10 @@ void VolumeExport::Write(const VolumeOrder& volume, const QString& studyUid) {
     RunInBackground(
         this,
         [orders, progress = m_progress, program = m_target.program] {
-            try {
-                TerminateProcessesByName(program);  // it reads what is replaced now
-                return Result{WriteVolume(orders, *progress), {}};
-            } catch (const std::exception& e) {
-                return Result{{}, QString::fromUtf8(e.what())};
-            }
+            TerminateProcessesByName(program);  // it reads what is replaced now
+            return WriteVolume(orders, *progress);
         },
-        [this](const Result& result) { Written(result.memory, result.failure); });
+        [this](const auto& memory) { Written(memory.ValueOr(), memory.Problem()); });
 }
 
 void VolumeExport::Written(const std::shared_ptr<SharedMemory>& memory, const QString& failure) {

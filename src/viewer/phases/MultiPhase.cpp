@@ -211,17 +211,17 @@ void MultiPhase::store() {
         }
         return {};
     };
-    RunInBackground(
-        this, write, [this, uid = study.StudyInstanceUID](const std::optional<PlacedFile>& placed) {
-            if (placed && Archive::Instance().Enter({*placed}).isEmpty()) {
-                m_parts.created.Add(placed->path, uid);
-                return m_parts.studies.Refresh(m_parts.studies.IndexOf(uid));
-            }
-            ShowMessage(m_form,
-                        {.text = TNyLocalize::Localize("CurveFailed", "The curve could not be stored."),
-                         .details = TNyLocalize::Localize("SeeLog", "The log tells why."),
-                         .type = QMessageBox::Critical});
-        });
+    RunInBackground(this, write, [this, uid = study.StudyInstanceUID](const auto& outcome) {
+        const std::optional<PlacedFile> placed = outcome.ValueOr();
+        if (placed && Archive::Instance().Enter({*placed}).isEmpty()) {
+            m_parts.created.Add(placed->path, uid);
+            return m_parts.studies.Refresh(m_parts.studies.IndexOf(uid));
+        }
+        ShowMessage(m_form, {.text = TNyLocalize::Localize("CurveFailed", "The curve could not be stored."),
+                             .details = outcome ? TNyLocalize::Localize("SeeLog", "The log tells why.")
+                                                : outcome.Problem(),
+                             .type = QMessageBox::Critical});
+    });
 }
 
 // The image of the phase that the reader sees, unless it lies elsewhere in the patient: views need not go on
@@ -268,7 +268,8 @@ void MultiPhase::RegionCreated(const TdView* view) {
     }
     RunInBackground(
         this, [sampling] { return sampling.Run(); },
-        [=, this, &store](const QList<Sampling::Sample>& samples) {
+        [=, this, &store](const auto& outcome) {
+            const QList<Sampling::Sample> samples = outcome.ValueOr();
             const auto isMeasured = [](const Sampling::Sample& sample) {
                 return !sample.region.text.isEmpty();
             };
