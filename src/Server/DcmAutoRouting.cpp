@@ -110,7 +110,7 @@ bool DcmAutoRouting::RegisterAssociation(uint32_t id, const std::string& calling
     return true;
 }
 
-bool DcmAutoRouting::AddFile(uint32_t id, const std::string& path) {
+bool DcmAutoRouting::AddFile(uint32_t id, const std::string& path, bool wasStored) {
     SCU_LOG(TRACE, id, "Add file from association to routing processes");
     if (!m_enabled) {
         SCU_LOG(TRACE, id, "Auto-routing disabled (file ignored)");
@@ -120,7 +120,7 @@ bool DcmAutoRouting::AddFile(uint32_t id, const std::string& path) {
         SCU_LOG(WARN, id, "Failed to add file (association not registered)");
         return false;
     }
-    return m_processes.AddFile(id, path);
+    return m_processes.AddFile(id, path, wasStored);
 }
 
 bool DcmAutoRouting::AssociationFinished(uint32_t id) {

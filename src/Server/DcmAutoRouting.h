@@ -12,7 +12,7 @@
 ///
 /// An association and a rule that applies to it make one DcmRoutingProcess: it collects the files until the
 /// association ends, then a DcmStoreSCU sends them in a thread of its own, as often as the settings allow.
-/// All of this is kept in memory only.
+/// All of this is kept in memory; WaitingCopies notes what is still to be sent, for people only.
 class DcmAutoRouting {
 public:
     ~DcmAutoRouting();
@@ -32,8 +32,8 @@ public:
 
     /// Before the first command of an association that can store something. False when no rule applies.
     bool RegisterAssociation(uint32_t id, const std::string& callingAETitle);
-    /// After each stored object; an empty path is refused.
-    bool AddFile(uint32_t id, const std::string& path);
+    /// After each stored object; an empty path is refused. `wasStored`: the server had it before.
+    bool AddFile(uint32_t id, const std::string& path, bool wasStored);
     /// When the association has ended: its files may go.
     bool AssociationFinished(uint32_t id);
 

@@ -10,7 +10,7 @@
 DcmRoutingProcess::DcmRoutingProcess(uint32_t associationId, unsigned number,
                                      const std::string& callingAETitle, const DcmRoutingRule& rule,
                                      const DcmRoutingList& limits, const DcmStoreSCU::Settings& settings,
-                                     const WakeEvent& stop)
+                                     const WakeEvent& stop, KnownNodes& nodes)
     : m_associationId(associationId),
       m_name(std::to_string(associationId) + "-" + std::to_string(number)),
       m_callingAETitle(callingAETitle),
@@ -19,7 +19,9 @@ DcmRoutingProcess::DcmRoutingProcess(uint32_t associationId, unsigned number,
       m_waitTime(limits.waittime),
       m_settings(settings),
       m_stop(stop),
-      m_rule(rule) {}
+      m_nodes(nodes),
+      m_rule(rule),
+      m_waiting(m_name, m_destination) {}
 
 std::string DcmRoutingProcess::Describe() const {
     const std::lock_guard lock(m_mutex);
@@ -43,11 +45,16 @@ void DcmRoutingProcess::TellWhatIsLeft() const {
     }
 }
 
-bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
+bool DcmRoutingProcess::AddFile(const RoutedFile& file, bool wasStored) {
+    if (wasStored && m_nodes.HasTaken(m_destination, file.sopInstance)) {
+        SCU_LOG(DEBUG, m_name, "File '" << file.path << "' is not sent again, the node has it");
+        return false;
+    }
     const std::lock_guard lock(m_mutex);
     if (m_status != eRoutingNew && m_status != eRoutingCollecting) return false;
     m_status = eRoutingCollecting;
     m_files.push_back(file);
+    m_waiting.Add(file.study);
     if (m_rule.syntax == EXS_JPEGProcess1) checkJpegFormat(file);
     SCU_LOG(TRACE, m_name, "File '" << file.path << "' added");
     return true;
@@ -129,6 +136,21 @@ void DcmRoutingProcess::StartRouting() {
     m_status = eRoutingFinished;
 }
 
+// People hear of it once for each node and kind of object; the log names every study.
+void DcmRoutingProcess::tellWhatIsNotTaken(const std::vector<RoutedFile>& files) {
+    std::map<std::pair<std::string, std::string>, int> counts;
+    for (const RoutedFile& file : files) ++counts[{file.sopClass, file.study}];
+    for (const auto& [kind, count] : counts) {
+        const auto& [sopClass, study] = kind;
+        SCU_LOG(ERROR, m_name,
+                m_destination << " does not take " << dcmFindNameOfUID(sopClass.c_str(), sopClass.c_str())
+                              << ": " << count << " files of study " << study << " are not sent");
+        if (m_nodes.LearnRefused(m_destination, sopClass))
+            ServerNotice::Tell(ServerNotice::kindNotForwarded,
+                               {QString::fromStdString(m_destination), QString::fromStdString(sopClass)});
+    }
+}
+
 bool DcmRoutingProcess::send() {
     std::vector<RoutedFile> files;
     DcmRoutingRule rule;
@@ -143,8 +165,19 @@ bool DcmRoutingProcess::send() {
             SCU_LOG(ERROR, m_name, "Can not load file '" << file.path << "' (skip file)");
     }
     DcmStoreSCU requester(m_name, m_settings, rule.syntax, m_stop, m_isNodeSilent);
-    const bool isDelivered = requester.Store(m_callingAETitle, rule.aetitle, rule.host, rule.port, files);
+    std::vector<RoutedFile> notTaken;
+    const auto settled = [&](const RoutedFile& file, bool isTaken) {
+        if (isTaken)
+            m_nodes.SetTaken(m_destination, file.sopInstance);
+        else
+            notTaken.push_back(file);
+        const std::lock_guard lock(m_mutex);
+        m_waiting.Remove(file.study);
+    };
+    const bool isDelivered =
+        requester.Store(m_callingAETitle, rule.aetitle, rule.host, rule.port, files, settled);
     m_isNodeSilent = false;
+    tellWhatIsNotTaken(notTaken);
     const std::lock_guard lock(m_mutex);
     m_files = std::move(files);
     return isDelivered;

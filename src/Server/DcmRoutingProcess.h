@@ -8,7 +8,9 @@
 #include <vector>
 
 #include "Server/DcmStoreSCU.h"
+#include "Server/KnownNodes.h"
 #include "serveradmin/model/DcmRoutingList.h"
+#include "serveradmin/model/WaitingCopies.h"
 
 enum eRoutingProcessStatus {
     eRoutingNew,         ///< no file yet
@@ -27,7 +29,7 @@ public:
     /// wait time count. `stop` ends a running attempt.
     DcmRoutingProcess(uint32_t associationId, unsigned number, const std::string& callingAETitle,
                       const DcmRoutingRule& rule, const DcmRoutingList& limits,
-                      const DcmStoreSCU::Settings& settings, const WakeEvent& stop);
+                      const DcmStoreSCU::Settings& settings, const WakeEvent& stop, KnownNodes& nodes);
 
     uint32_t GetAssociationId() const { return m_associationId; }
     /// Stands in front of all messages about this process.
@@ -40,8 +42,9 @@ public:
     /// Names what has not been delivered and will not be any more, study by study, in the log and to people.
     void TellWhatIsLeft() const;
 
-    /// Takes files until the sender has finished. False when it is too late.
-    bool AddFile(const RoutedFile& file);
+    /// Takes files until the sender has finished. False when it is too late, or when the server had the
+    /// object before (`wasStored`) and the node has got it lately.
+    bool AddFile(const RoutedFile& file, bool wasStored);
     bool IsCollecting() const;
     /// The sender has finished. True when there is something to send.
     bool SetCollected();
@@ -62,6 +65,7 @@ private:
     using Clock = std::chrono::steady_clock;
 
     void checkJpegFormat(const RoutedFile& file);
+    void tellWhatIsNotTaken(const std::vector<RoutedFile>& files);
     bool send();
 
     const uint32_t m_associationId;
@@ -70,11 +74,13 @@ private:
     const std::chrono::seconds m_waitTime;
     const DcmStoreSCU::Settings m_settings;
     const WakeEvent& m_stop;
+    KnownNodes& m_nodes;
     std::atomic<bool> m_isNodeSilent = false;
 
     mutable std::mutex m_mutex;  ///< guards what follows
     DcmRoutingRule m_rule;       ///< its syntax may change with the files
     std::vector<RoutedFile> m_files;
+    WaitingCopies m_waiting;
     eRoutingProcessStatus m_status = eRoutingNew;
     int m_attempts = 0;
     Clock::time_point m_nextTry;

@@ -22,7 +22,9 @@ void DcmRoutingProcessList::Init(const DcmConfiguration& configuration) {
     m_settings = configuration.autorouting.general;
     m_limits = configuration.routing;
     m_limits.Clear();
-    m_ownAETitle = m_settings.mode == ServersOwn ? configuration.server.general.aetitle : m_settings.aetitle;
+    m_ownAETitle = m_settings.mode == ServersOwn || m_settings.aetitle.empty()
+                       ? configuration.server.general.aetitle
+                       : m_settings.aetitle;
     m_maxAssociations = m_limits.multithreaded ? unsigned(m_limits.maxassociations) : 1;
 }
 
@@ -31,7 +33,7 @@ void DcmRoutingProcessList::RegisterAssociation(uint32_t id, const DcmRoutingLis
     for (const DcmRoutingRule& rule : matches.rules) {
         const std::string& callingAETitle = m_settings.mode == Senders ? rule.filteraet : m_ownAETitle;
         auto process = std::make_shared<DcmRoutingProcess>(id, ++number, callingAETitle, rule, m_limits,
-                                                           m_settings, m_stop);
+                                                           m_settings, m_stop, m_nodes);
         SCU_LOG(TRACE, id, "New auto-routing processes <" << process->GetName() << "> created");
         const std::lock_guard lock(m_mutex);
         m_processes.push_back(std::move(process));
@@ -52,7 +54,7 @@ bool DcmRoutingProcessList::AssociationIsRegistered(uint32_t id) const {
     return false;
 }
 
-bool DcmRoutingProcessList::AddFile(uint32_t id, const std::string& path) {
+bool DcmRoutingProcessList::AddFile(uint32_t id, const std::string& path, bool wasStored) {
     if (path.empty()) {
         SCU_LOG(ERROR, id, "Cannot add file (invalid filename)");
         return false;
@@ -63,7 +65,7 @@ bool DcmRoutingProcessList::AddFile(uint32_t id, const std::string& path) {
     }
     const RoutedFile file = RoutedFile::Read(path);
     bool isAdded = false;
-    for (const auto& process : processes(id)) isAdded |= process->AddFile(file);
+    for (const auto& process : processes(id)) isAdded |= process->AddFile(file, wasStored);
     return isAdded;
 }
 

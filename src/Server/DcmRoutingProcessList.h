@@ -19,7 +19,8 @@ public:
     void RegisterAssociation(uint32_t id, const DcmRoutingList& matches);
     /// False when the association has no process that takes files.
     bool AssociationIsRegistered(uint32_t id) const;
-    bool AddFile(uint32_t id, const std::string& path);
+    /// False when none of its processes wants the file.
+    bool AddFile(uint32_t id, const std::string& path, bool wasStored);
     /// The association's processes may send. True when one of them has something to send.
     bool AssociationFinished(uint32_t id);
 
@@ -45,6 +46,7 @@ private:
     unsigned m_maxAssociations = 1;
 
     WakeEvent m_stop;
+    KnownNodes m_nodes;
     mutable std::mutex m_mutex;
     Processes m_processes;  ///< guarded by m_mutex, which is held for moments only
     DcmThreadList m_threads;

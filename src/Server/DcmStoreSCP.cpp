@@ -14,10 +14,13 @@
 #include "ServerLib/DcmModuleVersion.h"
 #include "ServerLib/Loggers.h"
 #include "codec/Codecs.h"
+#include "platform/Installation.h"
 #include "platform/Messages.h"
+#include "platform/StorageFolders.h"
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/ServerNotices.h"
 #include "serveradmin/model/UidRoot.h"
+#include "serveradmin/model/WaitingCopies.h"
 
 namespace {
 
@@ -49,6 +52,7 @@ OFCondition DcmStoreSCP::Init() {
     if (!setUpPort()) return EC_IllegalParameter;
     if (!initDatabase()) return EC_InternalError;
     emptyIncomingFolder();
+    tellWhatWasNotForwarded();
 
     Codecs::registerAll();
     setUpAssociationControl();
@@ -86,6 +90,10 @@ bool DcmStoreSCP::loadSettings() {
     logUidRoots();
     const std::string& error = m_configuration.GetError();
     const QString file = QString::fromStdString(GetConfigurationFile());
+    if (Installation::hasRestoredServerConfiguration()) {
+        OFLOG_WARN(getScpLogger(), "The configuration was missing; use what could be read of it last");
+        ServerNotice::Tell(ServerNotice::configurationRestored, {file});
+    }
     if (isLoaded && error.empty()) {
         DcmConfiguration::KeepOwn();
     } else if (isLoaded) {
@@ -175,12 +183,15 @@ void DcmStoreSCP::logUidRoots() const {
 }
 
 bool DcmStoreSCP::initDatabase() {
-    const DcmConfiguration::Server::General& general = m_configuration.server.general;
-    m_imageBox = general.imagebox.empty() ? GetDefaultDatabasePath() : StoredFolder(general.imagebox);
-    const std::string database = general.database.empty() ? m_imageBox : general.database;
+    m_imageBox = m_configuration.ImageBoxFolder();
+    const std::string database = m_configuration.DatabaseFolder();
     try {
-        if (!CreateDirectoryPath(m_imageBox)) throw std::runtime_error("cannot access imagebox folder");
-        if (database != noDatabase && !CreateDirectoryPath(database))
+        const auto isUsable = [](const std::string& folder) {
+            // One that is missing can come back: the database waits for it.
+            return StorageFolders::isMissing(QString::fromStdString(folder)) || CreateDirectoryPath(folder);
+        };
+        if (!isUsable(m_imageBox)) throw std::runtime_error("cannot access imagebox folder");
+        if (database != noDatabase && !isUsable(database))
             throw std::runtime_error("cannot access database folder");
         m_database = std::make_unique<Server::DcmDatabase>(database, m_imageBox);
         m_database->WaitUntilSettled(longestSettling);
@@ -189,6 +200,17 @@ bool DcmStoreSCP::initDatabase() {
         OFLOG_ERROR(getScpLogger(), "Database initialization failed: " << error.what());
         ServerNotice::Tell(ServerNotice::cannotStart, {error.what()});
         return false;
+    }
+}
+
+// By a server that was killed. One that stops tells it itself.
+void DcmStoreSCP::tellWhatWasNotForwarded() {
+    for (const WaitingCopies::Copies& copies : WaitingCopies::TakeFormer()) {
+        OFLOG_ERROR(getScpLogger(), "Not forwarded to " << copies.destination.toStdString()
+                                                        << " by the server that ran before: " << copies.count
+                                                        << " files of study " << copies.study.toStdString());
+        ServerNotice::Tell(ServerNotice::notForwarded,
+                           {copies.destination, copies.study, QString::number(copies.count)});
     }
 }
 
@@ -269,9 +291,14 @@ void DcmStoreSCP::setUpParsing() {
 }
 
 void DcmStoreSCP::emptyIncomingFolder() {
-    const QString folder = QString::fromStdString(m_imageBox + ".incoming");
-    QDir(folder).removeRecursively();
-    QDir().mkpath(folder);
+    if (!StorageFolders::isMarked(QString::fromStdString(m_imageBox))) return;
+    QDir(QString::fromStdString(m_imageBox + ".incoming")).removeRecursively();
+    makeIncomingFolder();
+}
+
+void DcmStoreSCP::makeIncomingFolder() const {
+    const QString box = QString::fromStdString(m_imageBox);
+    if (StorageFolders::isMarked(box)) QDir(box).mkdir(".incoming");
 }
 
 OFCondition DcmStoreSCP::InitAutoRouting() {

@@ -34,6 +34,8 @@ public:
         std::string receivedFile;                 ///< the object as it came, with a file header of its own
         std::string fileName;                     ///< of the stored file, as soon as it is known
         FileStructure::Result structure;          ///< of what was received
+        bool isInOtherSeries = false;             ///< than the one that the sender has named
+        bool wasStored = false;                   ///< nothing of it is new
         DcmFileFormat fileFormat;
         T_ASC_Association* association = nullptr;
         uint32_t associationId = 0;
@@ -77,6 +79,7 @@ private:
     void InitLogging();
     void logUidRoots() const;
     bool initDatabase();
+    static void tellWhatWasNotForwarded();
     void setUpAssociationControl();
     bool loadAssociationProfile();
     void setUpHostLookup();
@@ -89,6 +92,7 @@ private:
     OFCondition StartStatusServer();
     void StopStatusServer();
     void emptyIncomingFolder();
+    void makeIncomingFolder() const;
 
     static bool HasStorageContext(T_ASC_Association* association);
     OFCondition handleCommand(uint32_t id, T_ASC_Association* association, T_DIMSE_Message& message,
@@ -99,6 +103,7 @@ private:
                                T_ASC_PresentationContextID presentationContext);
     OFCondition receiveObject(StoreData& data, const T_DIMSE_C_StoreRQ& request,
                               T_ASC_PresentationContextID presentationContext);
+    std::string whyNotWritten(const std::string& problem) const;
     void refuse(StoreData& data, const Refusal& refusal);
     void storeInTurn(StoreData& data, const T_DIMSE_C_StoreRQ& request);
     void storeReceived(StoreData& data, const T_DIMSE_C_StoreRQ& request);
@@ -112,7 +117,8 @@ private:
 
     void bringUpToDate(StoreData& data) const;
     std::string CreateFilename(StoreData& data);
-    bool ownsItsSeries(DcmDataset& dataset) const;
+    std::string seriesFor(DcmDataset& dataset, const std::string& studyFolder, const std::string& received,
+                          const std::string& sopInstance) const;
     bool lacksCharacterSet(DcmDataset& dataset) const;
     bool keepsForm(const FileStructure::Form& form) const;
     bool isStoredAsReceived(StoreData& data) const;

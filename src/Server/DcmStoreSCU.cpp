@@ -67,6 +67,7 @@ RoutedFile RoutedFile::Read(const std::string& path) {
         return result;
     }
     result.sopClass = textValue(*file.getDataset(), DCM_SOPClassUID);
+    result.sopInstance = textValue(*file.getDataset(), DCM_SOPInstanceUID);
     result.study = textValue(*file.getDataset(), DCM_StudyInstanceUID);
     file.getDataset()->findAndGetUint16(DCM_BitsStored, result.bitsStored);
     return result;
@@ -79,7 +80,8 @@ DcmStoreSCU::DcmStoreSCU(const std::string& name, const Settings& settings, E_Tr
 }
 
 bool DcmStoreSCU::Store(const std::string& callingAETitle, const std::string& calledAETitle,
-                        const std::string& host, uint16_t port, std::vector<RoutedFile>& files) {
+                        const std::string& host, uint16_t port, std::vector<RoutedFile>& files,
+                        const Settled& settled) {
     m_sopClasses.clear();
     const auto propose = [&](const std::string& sopClass) {
         if (!sopClass.empty() && std::ranges::find(m_sopClasses, sopClass) == m_sopClasses.end())
@@ -93,7 +95,7 @@ bool DcmStoreSCU::Store(const std::string& callingAETitle, const std::string& ca
         SCU_LOG(ERROR, LogTag(), "Can not connect to '" << calledAETitle << "' (" << connected.text() << ")");
         return false;
     }
-    const OFCondition result = SendFiles(files);
+    const OFCondition result = SendFiles(files, settled);
     endAssociation(result);
     return result.good() && files.empty();
 }
@@ -130,7 +132,7 @@ OFCondition DcmStoreSCU::AddPresentationContexts(T_ASC_Parameters* parameters) {
     return EC_Normal;
 }
 
-OFCondition DcmStoreSCU::SendFiles(std::vector<RoutedFile>& files) {
+OFCondition DcmStoreSCU::SendFiles(std::vector<RoutedFile>& files, const Settled& settled) {
     if (!Association()) return DIMSE_ILLEGALASSOCIATION;
     const size_t all = files.size();
     size_t sent = 0;
@@ -149,12 +151,14 @@ OFCondition DcmStoreSCU::SendFiles(std::vector<RoutedFile>& files) {
             SCU_LOG(FATAL, LogTag(), "Exception while sending files (" << error.what() << ")");
             exchange = EC_MemoryExhausted;
         }
-        if (exchange.bad())
+        if (exchange.bad()) {
             breaker = file;
-        else if (outcome == Outcome::Delivered)
-            ++sent;
-        else if (outcome == Outcome::Failed)
+        } else if (outcome == Outcome::Failed) {
             left.push_back(file);
+        } else {
+            sent += outcome == Outcome::Delivered;
+            settled(file, outcome == Outcome::Delivered);
+        }
     }
     // Some nodes break off at an object that they dislike: it must not stand in the way of the others again.
     if (breaker) left.push_back(*breaker);

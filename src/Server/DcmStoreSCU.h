@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -17,7 +18,8 @@ class WakeEvent;
 /// One stored object on its way to one destination.
 struct RoutedFile {
     std::string path;
-    std::string sopClass;     ///< empty when the file could not be read
+    std::string sopClass;  ///< empty when the file could not be read
+    std::string sopInstance;
     std::string study;        ///< its UID
     uint16_t bitsStored = 0;  ///< 0: unknown, or no image
     std::string problem;      ///< why it could not be read
@@ -31,6 +33,8 @@ struct RoutedFile {
 class DcmStoreSCU : public DcmBaseSCU {
 public:
     using Settings = DcmConfiguration::AutoRouting::General;
+    /// Hears of each file that will not be sent again: the node has it, or does not take its SOP class.
+    using Settled = std::function<void(const RoutedFile&, bool isTaken)>;
     /// Seconds after which a single try to connect ends when no time-out is set.
     static constexpr int longestTry = 30;
 
@@ -43,7 +47,7 @@ public:
     /// One whole run. Only the files for another attempt stay in the list: those that were sent go, and those
     /// whose SOP class the node does not accept. True when none is left.
     bool Store(const std::string& callingAETitle, const std::string& calledAETitle, const std::string& host,
-               uint16_t port, std::vector<RoutedFile>& files);
+               uint16_t port, std::vector<RoutedFile>& files, const Settled& settled);
 
 protected:
     OFCondition AddPresentationContexts(T_ASC_Parameters* parameters) override;
@@ -53,7 +57,7 @@ private:
 
     OFCondition connect(const std::string& callingAETitle, const std::string& calledAETitle,
                         const std::string& host, uint16_t port);
-    OFCondition SendFiles(std::vector<RoutedFile>& files);
+    OFCondition SendFiles(std::vector<RoutedFile>& files, const Settled& settled);
     Outcome sendFile(const std::string& path, OFCondition& exchange);
     T_ASC_PresentationContextID prepare(const std::string& failure, DcmFileFormat& file,
                                         const std::string& sopClass, T_ASC_PresentationContextID context);

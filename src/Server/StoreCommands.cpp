@@ -16,6 +16,7 @@
 #include "codec/FileStructure.h"
 #include "platform/Machine.h"
 #include "platform/Sockets.h"
+#include "platform/StorageFolders.h"
 
 namespace {
 
@@ -133,6 +134,7 @@ bool DcmStoreSCP::HasStorageContext(T_ASC_Association* association) {
 
 OFCondition DcmStoreSCP::ReceiveAndHandleCommands(uint32_t id, T_ASC_Association* association) {
     const bool canStore = HasStorageContext(association);
+    if (canStore) makeIncomingFolder();
     if (DcmAutoRouting* routing = canStore ? enabledRouting() : nullptr)
         routing->RegisterAssociation(id, association->params->DULparams.callingAPTitle);
 
@@ -219,7 +221,7 @@ OFCondition DcmStoreSCP::HandleStoreSCP(uint32_t id, T_ASC_Association* associat
         SCP_LOG(ERROR, id, "C-STORE failed (" << result.text() << ")");
         return result;
     }
-    if (DcmAutoRouting* routing = enabledRouting()) routing->AddFile(id, data.fileName);
+    if (DcmAutoRouting* routing = enabledRouting()) routing->AddFile(id, data.fileName, data.wasStored);
     return result;
 }
 
@@ -241,8 +243,14 @@ OFCondition DcmStoreSCP::receiveObject(StoreData& data, const T_DIMSE_C_StoreRQ&
         result = makeDcmnetCondition(DIMSEC_INVALIDPRESENTATIONCONTEXTID, OF_error,
                                      "DIMSE: Presentation Contexts of Command and Data Set differ");
     const std::string& problem = file.Close();
-    if (result.good() && !problem.empty()) refuse(data, {STATUS_STORE_Refused_OutOfResources, problem});
+    if (result.good() && !problem.empty())
+        refuse(data, {STATUS_STORE_Refused_OutOfResources, whyNotWritten(problem)});
     return result;
+}
+
+std::string DcmStoreSCP::whyNotWritten(const std::string& problem) const {
+    const QString box = QString::fromStdString(m_imageBox);
+    return StorageFolders::isMissing(box) ? StorageFolders::missingText(box).toStdString() : problem;
 }
 
 void DcmStoreSCP::refuse(StoreData& data, const Refusal& refusal) {

@@ -12,6 +12,7 @@
 #include "Server/Thumbnail.h"
 #include "ServerLib/Loggers.h"
 #include "codec/Codecs.h"
+#include "codec/PixelFidelity.h"
 #include "platform/DurableFiles.h"
 #include "platform/OutsideNames.h"
 #include "serveradmin/model/UidRoot.h"
@@ -77,6 +78,21 @@ bool isWhole(const FileStructure::Result& structure) {
 
 bool isWhole(const std::string& path) {
     return isWhole(FileStructure::check(path));
+}
+
+PixelFidelity fidelityOf(DcmDataset& dataset) {
+    return {.lossyImageCompression = textValue(dataset, DCM_LossyImageCompression),
+            .transferSyntax = DcmXfer(dataset.getOriginalXfer()).getXferID(),
+            .bitsAllocated = Codecs::readFrameHeader(dataset).bitsAllocated};
+}
+
+// Which of the patient's data differ, for the log.
+std::string otherPatientData(DcmDataset& received, DcmDataset& stored) {
+    std::string names;
+    for (const DcmTagKey& tag : {DCM_PatientName, DCM_PatientID, DCM_PatientBirthDate})
+        if (textValue(received, tag) != textValue(stored, tag))
+            names += (names.empty() ? "" : ", ") + std::string(DcmTag(tag).getTagName());
+    return names;
 }
 
 std::string systemReason() {
@@ -173,17 +189,24 @@ std::string DcmStoreSCP::CreateFilename(StoreData& data) {
     };
     const std::string study = uid(DCM_StudyInstanceUID), sopInstance = uid(DCM_SOPInstanceUID);
     uid(DCM_SOPClassUID);
-    std::string series = uid(DCM_SeriesInstanceUID);
-    if (ownsItsSeries(dataset)) {
-        series = ownSeriesUid(sopInstance);
-        dataset.putAndInsertOFStringArray(DCM_SeriesInstanceUID, series.c_str());
-    }
+    const std::string received = uid(DCM_SeriesInstanceUID),
+                      series = seriesFor(dataset, m_imageBox + study + "/", received, sopInstance);
+    data.isInOtherSeries = series != received;
+    if (data.isInOtherSeries) dataset.putAndInsertOFStringArray(DCM_SeriesInstanceUID, series.c_str());
     return m_imageBox + study + "/" + series + "/" + sopInstance;
 }
 
-bool DcmStoreSCP::ownsItsSeries(DcmDataset& dataset) const {
-    return m_configuration.server.advanced.oneimageperseries &&
-           isUltrasound(textValue(dataset, DCM_SOPClassUID));
+// An image that is stored already keeps its series, whatever the setting was then.
+std::string DcmStoreSCP::seriesFor(DcmDataset& dataset, const std::string& studyFolder,
+                                   const std::string& received, const std::string& sopInstance) const {
+    if (!isUltrasound(textValue(dataset, DCM_SOPClassUID))) return received;
+    const std::string own = ownSeriesUid(sopInstance);
+    const auto isStoredIn = [&](const std::string& series) {
+        return QFileInfo::exists(fileName(studyFolder + series + "/" + sopInstance + ".dcm"));
+    };
+    const bool isAlone = m_configuration.server.advanced.oneimageperseries;
+    const std::string &wanted = isAlone ? own : received, &other = isAlone ? received : own;
+    return !isStoredIn(wanted) && isStoredIn(other) ? other : wanted;
 }
 
 // Whether the writer's settings leave a dataset of this form as it is.
@@ -203,7 +226,7 @@ bool DcmStoreSCP::isStoredAsReceived(StoreData& data) const {
     DcmMetaInfo& header = *data.fileFormat.getMetaInfo();
     return data.structure.isSound() && keepsForm(data.structure.form) &&
            storageSyntaxFor(dataset) == dataset.getOriginalXfer() && !lacksCharacterSet(dataset) &&
-           !ownsItsSeries(dataset) &&
+           !data.isInOtherSeries &&
            textValue(header, DCM_MediaStorageSOPClassUID) == textValue(dataset, DCM_SOPClassUID) &&
            textValue(header, DCM_MediaStorageSOPInstanceUID) == textValue(dataset, DCM_SOPInstanceUID);
 }
@@ -228,7 +251,8 @@ E_TransferSyntax DcmStoreSCP::convert(StoreData& data) {
 }
 
 bool DcmStoreSCP::lacksCharacterSet(DcmDataset& dataset) const {
-    if (!m_configuration.server.advanced.addcharset) return false;
+    const DcmConfiguration::Server::Advanced& advanced = m_configuration.server.advanced;
+    if (!advanced.addcharset || advanced.charset.empty()) return false;
     OFString present;
     dataset.findAndGetOFStringArray(DCM_SpecificCharacterSet, present);
     return present.empty() || present == "ISO_IR 6";
@@ -289,6 +313,16 @@ bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
     }
     if (!isWhole(data.structure))
         throw Refusal(STATUS_STORE_Error_CannotUnderstand, "Damaged, and a sound one is stored");
+    DcmFileFormat stored;
+    Codecs::loadFile(stored, data.fileName);
+    DcmDataset &received = *data.fileFormat.getDataset(), &former = *stored.getDataset();
+    if (fidelityOf(received).isPoorerThan(fidelityOf(former))) {
+        const std::string others = otherPatientData(received, former);
+        SCP_LOG(WARN, data.associationId,
+                name << "was received as a lossy copy (not replaced by it"
+                     << (others.empty() ? "" : "; not taken over: " + others) << ")");
+        return false;
+    }
     SCP_LOG(WARN, data.associationId, name << "had another content (replaced)");
     return true;
 }
@@ -300,6 +334,7 @@ void DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
     const FilesInWork::Claim claim(m_filesInWork, data.fileName);
     const bool exists = QFileInfo(fileName(data.fileName)).isFile();
     const bool isNew = !exists || replacesStoredFile(data, file);
+    data.wasStored = !isNew;
     const Server::DcmDatabase::OnItsWay onItsWay = m_database->Expect(data.fileName, exists && isNew);
     std::optional<FormerFile> former;
     if (isNew) {

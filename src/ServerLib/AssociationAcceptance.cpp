@@ -1,6 +1,7 @@
 #include <dcmtk/dcmdata/dcerror.h>
 #include <dcmtk/dcmnet/diutil.h>
 
+#include <QByteArray>
 #include <cerrno>
 #include <exception>
 #include <system_error>
@@ -122,11 +123,29 @@ std::optional<Dicom::RefuseReasonType> DcmBaseSCP::verify(uint32_t id, T_ASC_Ass
     return {};
 }
 
+bool DcmBaseSCP::isFull() const {
+    return m_openAssociations.Count() >= (IsMultiThreaded() ? GetMaxAssociations() : 1);
+}
+
+// A device that has all its places is refused at once: it is the one that holds them.
+bool DcmBaseSCP::hasRoomFor(int socket, bool secure) {
+    constexpr size_t titleOffset = 26, titleSize = 16;
+    if (!isFull()) return true;
+    if (IsMultiThreaded() && !secure) {
+        m_threads.RemoveFinished();
+        const QByteArray title = QByteArray::fromStdString(Sockets::peek(socket, titleOffset, titleSize));
+        if (m_threads.CountByName(title.trimmed().toStdString()) >= GetMaxAssociationsPerEntity())
+            return true;
+    }
+    if (!m_openAssociations.EndLongestIdle()) return false;
+    OFLOG_WARN(getScpLogger(), "All places are taken (the association that has been idle longest is ended)");
+    return true;
+}
+
 bool DcmBaseSCP::limitReached(uint32_t id, const std::string& callingAETitle) {
     m_threads.RemoveFinished();
     SCP_LOG(TRACE, id, "(3) Verify maximum association allowed (only in multi threaded mode)");
-    unsigned count = m_threads.Count();
-    const bool isFull = count >= GetMaxAssociations();
+    unsigned count = m_openAssociations.Count();
     SCP_LOG(TRACE, id,
             "Open associations: " << count << " (max associations allowed: " << GetMaxAssociations() << ")");
     SCP_LOG(TRACE, id, "(4) Verify maximum association allowed per entity (only in multi threaded mode)");
@@ -138,11 +157,7 @@ bool DcmBaseSCP::limitReached(uint32_t id, const std::string& callingAETitle) {
         SCP_LOG(ERROR, id, "Reject association (maximum associations per reached)");
         return true;
     }
-    if (!isFull) return false;
-    if (m_openAssociations.EndLongestIdle()) {
-        SCP_LOG(WARN, id, "Maximum associations reached (the one that has been idle longest is ended)");
-        return false;
-    }
+    if (!isFull()) return false;
     SCP_LOG(ERROR, id, "Reject association (maximum associations reached)");
     return true;
 }
@@ -174,10 +189,6 @@ void DcmBaseSCP::serve(uint32_t id, T_ASC_Association* association, int socket) 
         return;
     }
     SCP_LOG(TRACE, id, "Thread spawned for new association");
-    // One after the other: the next request has to wait.
-    while (!IsMultiThreaded() && !IsStopRequested() &&
-           !m_openAssociations.WaitUntilEmpty(std::chrono::milliseconds(200))) {
-    }
 }
 
 void DcmBaseSCP::RejectAssociation(uint32_t id, T_ASC_Association*& association,

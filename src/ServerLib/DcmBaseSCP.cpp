@@ -210,7 +210,11 @@ void DcmBaseSCP::acceptUntilStopped() {
         [secureSocket](int socket, const uint8_t* header) {
             return socket == secureSocket ? tlsGreetingSize(header) : associationRequestSize(header);
         },
-        silenceLimit);
+        silenceLimit,
+        [&](const IncomingConnections::Connection& connection) {
+            return hasRoomFor(connection.socket, connection.listening == secureSocket);
+        },
+        IsMultiThreaded() ? patience : patienceInTurn);
 
     while (!IsStopRequested()) {
         if (const auto connection = connections.Next(stopState().requested, 1000ms)) {

@@ -1,5 +1,7 @@
 #include "ServerLib/OpenAssociations.h"
 
+#include <algorithm>
+
 #include "platform/Sockets.h"
 
 void OpenAssociations::Add(uint32_t id, int socket) {
@@ -42,8 +44,14 @@ bool OpenAssociations::EndLongestIdle() {
         return false;
     Sockets::endReading(longest->second.socket);
     // Busy with its end: the next one asks somebody else to go.
-    longest->second.busy = true;
+    longest->second.busy = longest->second.isEnding = true;
     return true;
+}
+
+unsigned OpenAssociations::Count() const {
+    std::lock_guard lock(m_mutex);
+    return unsigned(std::count_if(m_entries.begin(), m_entries.end(),
+                                  [](const auto& entry) { return !entry.second.isEnding; }));
 }
 
 void OpenAssociations::EndAll() {

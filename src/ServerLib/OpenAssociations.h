@@ -21,6 +21,8 @@ public:
     /// Ends the one that has waited for a command longest. False when none has waited for some seconds:
     /// between two objects everybody does.
     bool EndLongestIdle();
+    /// Without those that EndLongestIdle has ended and that are still on their way out.
+    unsigned Count() const;
     /// Ends all, whatever they are doing.
     void EndAll();
     /// False when some were still open after this time.
@@ -29,10 +31,10 @@ public:
 private:
     struct Entry {
         int socket;
-        bool busy = false;
+        bool busy = false, isEnding = false;
         std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();  ///< busy or idle
     };
-    std::mutex m_mutex;
+    mutable std::mutex m_mutex;
     std::condition_variable m_removed;
     std::map<uint32_t, Entry> m_entries;
 };

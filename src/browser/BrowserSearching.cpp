@@ -59,7 +59,7 @@ void TStudyBrowserForm::ForgetEvents() {
 void TStudyBrowserForm::ShowNothing(const QString& reason) {
     const TStudyKeys nobody{.StudyInstanceUIDs = {"0"}};
     if (m_parts.list->Count() > 0) SearchExactly(nobody);  // nor does whoever arrives now belong to the call
-    m_emptyReason = reason;
+    m_emptyReason = Shortened(reason);
     UpdateWelcome();
     ShowStatus(reason);
 }

@@ -3,6 +3,7 @@
 #include <QLabel>
 #include <QPainter>
 #include <QProgressBar>
+#include <QStyle>
 #include <QTimer>
 #include <QToolButton>
 
@@ -31,6 +32,25 @@ QIcon light(const QColor& color) {
     return dot;
 }
 
+// One line that takes what room there is, and demands none.
+class EventLabel : public QLabel {
+public:
+    EventLabel() {
+        setObjectName("lblStatusEvent");
+        setProperty("kind", "note");
+        setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    }
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        const QRect area = contentsRect();
+        style()->drawItemText(&painter, area, int(alignment()), palette(), isEnabled(),
+                              fontMetrics().elidedText(text(), Qt::ElideRight, area.width()),
+                              foregroundRole());
+    }
+};
+
 QToolButton* makeButton(const char* name) {
     auto* button = new QToolButton;
     button->setObjectName(name);
@@ -48,7 +68,7 @@ BrowserStatusBar::BrowserStatusBar(const StudyTableModel* list, const ServerWatc
       m_list(list),
       m_server(server),
       m_counts(new QLabel),
-      m_event(MakeLabel("note", {}, "lblStatusEvent")),
+      m_event(new EventLabel),
       m_retrieve(new QLabel),
       m_gauge(new QProgressBar),
       m_jobs(makeButton("btnStatusJobs")),
@@ -86,7 +106,7 @@ void BrowserStatusBar::UpdateTexts() {
 }
 
 void BrowserStatusBar::ShowEvent(const QString& text) {
-    m_event->setText(QString(text).replace('\n', ' '));
+    m_event->setText(Shortened(text).replace('\n', ' '));
     m_event->setToolTip(ToolTipText(text));
 }
 

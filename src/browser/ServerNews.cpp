@@ -1,5 +1,6 @@
 #include "browser/ServerNews.h"
 
+#include "dicom/SopClassNames.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 
@@ -31,6 +32,10 @@ QString ServerNewsText(const QStringList& notice,
         return sentence("NewsConfigurationDamaged",
                         "The storage server's settings are damaged. It uses those of before. File: %s",
                         {first});
+    if (kind == "ConfigurationRestored")
+        return sentence("NewsConfigurationRestored",
+                        "The storage server's settings were missing. It uses those of before. File: %s",
+                        {first});
     if (kind == "DatabaseDamaged")
         return sentence(
             "NewsDatabaseDamaged",
@@ -46,5 +51,11 @@ QString ServerNewsText(const QStringList& notice,
     if (kind == "NotForwarded")
         return sentence("NewsNotForwarded", "%s images were not forwarded to %s. Study: %s",
                         {third, first, nameOfStudy ? nameOfStudy(second) : second});
+    if (kind == "KindNotForwarded")
+        return sentence(
+            "NewsKindNotForwarded",
+            "%s does not take objects of this kind: %s. They are not forwarded; the log names the "
+            "studies.",
+            {first, SOPClassUIDToName(second)});
     return notice.join(' ');
 }

@@ -1,6 +1,7 @@
 #include "browser/ServerWatch.h"
 
 #include <QCoreApplication>
+#include <QFileInfo>
 #include <QPointer>
 #include <QThreadPool>
 #include <array>
@@ -23,10 +24,16 @@ QThreadPool& worker() {
     return pool;
 }
 
+QDateTime timeOfSettings() {
+    return QFileInfo(TConfig::GetInstance()->GetInfo()->ServerConfigFilePath()).lastModified();
+}
+
 }  // namespace
 
 ServerWatch::ServerWatch(QObject* parent)
-    : QObject(parent), FServerCtrl(std::make_shared<TServerCtrl>("halvex.dll")) {
+    : QObject(parent),
+      FServerCtrl(std::make_shared<TServerCtrl>("halvex.dll")),
+      m_configured(timeOfSettings()) {
     TimerServerHeartbeat.setInterval(10000);
     connect(&TimerServerHeartbeat, &QTimer::timeout, this, &ServerWatch::TimerServerHeartbeatTimer);
 }
@@ -61,7 +68,10 @@ void ServerWatch::TimerServerHeartbeatTimer() {
         for (const auto& then : std::exchange(m_waiting, {})) then(FServerHasStarted);
         return;
     }
-    if (std::exchange(m_isConfigured, false)) {
+    // Also when that program was there between two beats only.
+    const QDateTime now = timeOfSettings();
+    const bool hasNewSettings = std::exchange(m_configured, now) != now;
+    if (std::exchange(m_isConfigured, false) || hasNewSettings) {
         FServerHasStarted = false;  // so that the port that it has now is told
         emit ConfigurationChanged();
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDateTime>
 #include <QObject>
 #include <QTimer>
 #include <functional>
@@ -34,7 +35,7 @@ signals:
     void Changed();
     void Told(const QString& news);
     void Beaten();                ///< after each beat, whatever it found
-    void ConfigurationChanged();  ///< its configuration program has run
+    void ConfigurationChanged();  ///< its settings are others now, or its configuration program has run
 
 private:
     struct Answer {
@@ -51,6 +52,7 @@ private:
     QList<std::function<void(bool)>> m_waiting;
     QString m_text, m_port;
     QList<QStringList> m_news;
+    QDateTime m_configured;  ///< the time of its settings
     bool m_beating = false;
     bool m_isConfigured = false;  ///< by the server's configuration program, right now
     bool FServerHasStarted = false;

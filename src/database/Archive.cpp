@@ -12,6 +12,7 @@
 #include "database/SQLiteAdapter.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/PersonNames.h"
+#include "platform/StorageFolders.h"
 
 // Studies in use. Whoever uses one may end in any thread, and after the archive.
 class StudyUses {
@@ -64,6 +65,8 @@ QString Archive::Open() {
     const TServerSettings* server = info->GetServerSettings();
     m_database.reset();
     if (server->DatabaseDir.isEmpty() || server->DatabaseDir == "direct") return {};
+    for (const QString& folder : {server->ImageBoxDir, server->DatabaseDir})
+        if (StorageFolders::isMissing(folder)) return StorageFolders::missingText(folder);
     try {
         auto database = std::make_unique<TSQLiteAdapter>();
         database->SetIBDirectory(server->ImageBoxDir);

@@ -15,7 +15,7 @@ bool isMeant(int errorCode);
 /// Gives the file another name. Empty while any program has it open.
 QString putAside(const QString& folder);
 
-/// Enters the studies of the file that was put aside, as far as they can be read and have files, with nothing
+/// Enters the studies of a former database file, as far as they can be read and have files, with nothing
 /// but their patient and marks: what else belongs to them stands in the images.
 void takeOverMarks(const QString& damagedFile, DatabaseFile& file, const ImageBox& box);
 

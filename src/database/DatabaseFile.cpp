@@ -83,6 +83,7 @@ const char* const schema[] = {
         PRIMARY KEY (sop_iuid),
         FOREIGN KEY (series_iuid) REFERENCES series(series_iuid)))",
     "CREATE TABLE IF NOT EXISTS study_archive (study_iuid text NOT NULL PRIMARY KEY, archive text NOT NULL)",
+    "CREATE INDEX IF NOT EXISTS idx_study_local_patient_id ON study (local_patient_id)",
     "CREATE INDEX IF NOT EXISTS idx_series_study_iuid ON series (study_iuid)",
     "CREATE INDEX IF NOT EXISTS idx_image_series_iuid ON image (series_iuid)"};
 

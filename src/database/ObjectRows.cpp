@@ -88,14 +88,15 @@ QString otherOwner(DatabaseFile& file, const TStudyInfo& study) {
 struct StudyMarks {
     bool isKnown = false, read = false, locked = false;
     QString registered;
+    int patient = -1;
 };
 
 StudyMarks marksOf(DatabaseFile& file, const QString& study) {
     StudyMarks marks;
-    Query query(file, "SELECT read, locked, created_time FROM study WHERE study_iuid = ?");
+    Query query(file, "SELECT read, locked, created_time, local_patient_id FROM study WHERE study_iuid = ?");
     query << study;
     marks.isKnown = query.next();
-    if (marks.isKnown) query >> marks.read >> marks.locked >> marks.registered;
+    if (marks.isKnown) query >> marks.read >> marks.locked >> marks.registered >> marks.patient;
     return marks;
 }
 
@@ -106,11 +107,6 @@ void restore(DatabaseFile& file, const QString& study, const StudyMarks& marks) 
            "UPDATE study SET read = ?1, locked = ?2, created_time = iif(?3 = '', created_time, ?3) "
            "WHERE study_iuid = ?4")
      << marks.read << marks.locked << marks.registered << study)
-        .run();
-}
-
-void removeLonelyPatients(DatabaseFile& file) {
-    Query(file, "DELETE FROM patient WHERE local_patient_id NOT IN (SELECT local_patient_id FROM study)")
         .run();
 }
 
@@ -139,7 +135,7 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
     Query others(file, "SELECT 1 FROM study WHERE study_iuid = ? AND local_patient_id <> ?");
     others << study.StudyInstanceUID.trimmed() << patient;
     const bool isOtherPatient = others.next();
-    if (isOtherPatient) removeLonelyPatients(file);
+    if (isOtherPatient) ObjectRows::removePatientWithoutStudy(file, patient);
     return {.stored = true, .imageAdded = isAdded, .isOtherPatient = isOtherPatient};
 }
 
@@ -154,7 +150,7 @@ EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QSt
     (Query(file, "DELETE FROM study WHERE study_iuid = ?") << uid).run();
     const EnteredRows entered = insertObject(file, study, path);
     restore(file, uid, marks);
-    removeLonelyPatients(file);
+    ObjectRows::removePatientWithoutStudy(file, marks.patient);
     return entered;
 }
 
@@ -210,7 +206,7 @@ void ObjectRows::renewStudy(DatabaseFile& file, const QString& studyUid, const Q
     for (const PlacedFile& object : std::as_const(present)) insertObject(file, object.study, object.path);
     removeRowsWithoutFile(file, studyUid, box);
     restore(file, studyUid, marks);
-    removeLonelyPatients(file);
+    ObjectRows::removePatientWithoutStudy(file, marks.patient);
     change.commit();
 }
 
@@ -248,10 +244,18 @@ QStringList ObjectRows::replace(DatabaseFile& file, const QStringList& sopUids,
         StudyMarks marks = *study;
         if (!marks.isKnown) marks = {origin.isKnown, origin.read, origin.locked, {}};
         restore(file, study.key(), marks);
+        ObjectRows::removePatientWithoutStudy(file, study->patient);
     }
-    removeLonelyPatients(file);
     change.commit();
     return studies.keys();
+}
+
+void ObjectRows::removePatientWithoutStudy(DatabaseFile& file, int patient) {
+    (Query(file,
+           "DELETE FROM patient WHERE local_patient_id = ?1 AND NOT EXISTS (SELECT 1 FROM study WHERE "
+           "local_patient_id = ?1)")
+     << patient)
+        .run();
 }
 
 int ObjectRows::findPatient(DatabaseFile& file, const QString& id, const QString& name) {

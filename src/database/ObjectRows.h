@@ -19,6 +19,9 @@ QList<EnteredRows> enter(DatabaseFile& file, const QList<PlacedFile>& objects);
 /// Patient and study alone.
 void enterStudy(DatabaseFile& file, const TStudyInfo& study);
 
+/// Within the caller's transaction: the patient goes when no study is his any more.
+void removePatientWithoutStudy(DatabaseFile& file, int patient);
+
 /// Makes the rows of a study anew: those of the objects given, and none for what has no file any more. Rows
 /// of other objects stay; so do the study's marks and its registration date. A study without objects goes.
 void renewStudy(DatabaseFile& file, const QString& studyUid, const QList<PlacedFile>& objects,

@@ -7,6 +7,7 @@
 #include <filesystem>
 
 #include "codec/FileStructure.h"
+#include "codec/PixelFidelity.h"
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/Logger.h"
@@ -23,6 +24,7 @@
 #include "dicom/Transcoding.h"
 #include "dicom/Uids.h"
 #include "platform/DurableFiles.h"
+#include "platform/StorageFolders.h"
 
 namespace {
 
@@ -111,6 +113,26 @@ bool isWhole(const QString& fileName) {
     return false;
 }
 
+PixelFidelity fidelityOf(const TdcmHdrObj& header) {
+    return {.lossyImageCompression = header.ReadTagValue({0x0028, 0x2110}).trimmed().toStdString(),
+            .transferSyntax = header.ReadTagValue({0x0002, 0x0010}).trimmed().toStdString(),
+            .bitsAllocated = header.ReadTagValue({0x0028, 0x0100}).toInt()};
+}
+
+// Whether a stored file is the better one of the two. The log says what else it keeps.
+bool isBetter(const QString& stored, const TStudyInfo& storedStudy, const TdcmHdrObj& received,
+              const TStudyInfo& study) {
+    if (!fidelityOf(received).isPoorerThan(fidelityOf(TdcmHdrObj(stored)))) return false;
+    const FileStructure::Result structure = FileStructure::check(stored.toStdString());
+    if (!structure.isSound() || structure.isCutOff) return false;
+    QString text = "Is not replaced by a lossy copy: " + stored;
+    if (study.PatientName != storedStudy.PatientName || study.PatientID != storedStudy.PatientID ||
+        study.PatientBD != storedStudy.PatientBD)
+        text += ". The copy's name, ID or birth date of the patient is another one, and not taken over.";
+    TLogger::getInstance()->Log(LOG_WARNING, source, text);
+    return true;
+}
+
 // An object of a study that was corrected here, as it is now called. Others stay the file that they are.
 class CorrectedCopy {
 public:
@@ -131,6 +153,8 @@ private:
 
 std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& options) {
     TLogger* log = TLogger::getInstance();
+    if (StorageFolders::isMissing(options.imageBoxDir))
+        throw Error(StorageFolders::missingText(options.imageBoxDir));
     const ImageBox box(options.imageBoxDir);
     const CorrectedCopy corrected(fileName, box, options.isOwnWork);
     const TdcmHdrObj header(corrected.path());
@@ -164,6 +188,10 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
             return placed;
         }
         if (!isWhole(header.FileName())) return {};
+        if (stored && !options.isOwnWork && isBetter(placed.path, *stored, header, placed.study)) {
+            placed.study = *stored;
+            return placed;
+        }
         placed.isReplacement = stored != placed.study;
     }
     placed.isMove = isSameFile(QFileInfo(placed.source).absolutePath(), box.folder());

@@ -360,6 +360,12 @@ TDeletion TSQLiteConnection::DeleteSeries(const QString& StudyInstanceUID, const
 TDeletion TSQLiteConnection::DeleteStudy(const QString& StudyInstanceUID) {
     Change change(File());
     DeletedFiles files(FImageBox);
+    int patient = -1;
+    {
+        Query query(File(), "SELECT local_patient_id FROM study WHERE study_iuid = ?");
+        query << StudyInstanceUID;
+        if (query.next()) query >> patient;
+    }
     (Query(File(),
            "DELETE FROM image WHERE series_iuid IN (SELECT series_iuid FROM series WHERE study_iuid = ?)")
      << StudyInstanceUID)
@@ -368,8 +374,7 @@ TDeletion TSQLiteConnection::DeleteStudy(const QString& StudyInstanceUID) {
     if ((Query(File(), "DELETE FROM study WHERE study_iuid = ?") << StudyInstanceUID).run() == 0)
         return TDeletion::Unknown;
     (Query(File(), "DELETE FROM study_archive WHERE study_iuid = ?") << StudyInstanceUID).run();
-    Query(File(), "DELETE FROM patient WHERE local_patient_id NOT IN (SELECT local_patient_id FROM study)")
-        .run();
+    ObjectRows::removePatientWithoutStudy(File(), patient);
     // Studies of an older database can have other names, and no files.
     if (IsValidUID(StudyInstanceUID) && !files.take(FImageBox.studyFolder(StudyInstanceUID)))
         return TDeletion::FilesStay;

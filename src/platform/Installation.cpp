@@ -18,6 +18,7 @@
 #include "platform/InstanceLock.h"
 #include "platform/Messages.h"
 #include "platform/Program.h"
+#include "platform/StorageFolders.h"
 
 namespace {
 
@@ -115,9 +116,13 @@ bool convertOlderConfiguration(const QString& older) {
     return steward.waitForFinished(longestWaitMs) && steward.exitCode() == 0;
 }
 
+QString restoredMarker() {
+    return Folders::server() + "server.xml.restored";
+}
+
 bool writeServerConfiguration() {
     const QString file = Folders::server() + "server.xml", older = Folders::server() + "server.ini";
-    if (QFileInfo::exists(file)) return true;
+    if (QFileInfo::exists(file) || Installation::restoreServerConfiguration()) return true;
     if (QFileInfo::exists(older) && convertOlderConfiguration(older)) return QFileInfo::exists(file);
     const QByteArray text = Installation::serverConfiguration(Installation::choosePort());
     QSaveFile out(file);
@@ -152,6 +157,17 @@ QByteArray Installation::serverConfiguration(int port) {
         .toUtf8();
 }
 
+bool Installation::restoreServerConfiguration() {
+    const QString file = Folders::server() + "server.xml", last = Folders::lastServerConfiguration();
+    if (QFileInfo::exists(file) || !QFileInfo::exists(last) || !copyOnce(last, file)) return false;
+    QFile(restoredMarker()).open(QFile::WriteOnly);
+    return true;
+}
+
+bool Installation::hasRestoredServerConfiguration() {
+    return QFile::remove(restoredMarker());
+}
+
 void Installation::closeFilesToOthers() {
     umask(Folders::isMachineWide() ? 007 : 077);
 }
@@ -177,7 +193,8 @@ bool Installation::prepare(QString* error) {
 
     for (const QString& folder : {Folders::config(), Folders::hangings(), Folders::logs(),
                                   Folders::siteDiscFiles(), Folders::server(), Folders::database()})
-        if (!makeFolder(folder)) return refuse(QStringLiteral("The folder %1 cannot be made.").arg(folder));
+        if (!StorageFolders::isMissing(folder) && !makeFolder(folder))
+            return refuse(QStringLiteral("The folder %1 cannot be made.").arg(folder));
     // What the disc brings goes before the defaults.
     if ((Folders::isDiscEdition() && !copyFromDisc()) || !copyDefaults())
         return refuse(QStringLiteral("Default files cannot be copied to %1.").arg(data));

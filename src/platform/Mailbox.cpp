@@ -243,6 +243,10 @@ bool Mailbox::post(quint32 number, const MailMessage& message) {
 
 int Mailbox::postToAll(const QString& className, const MailMessage& message) {
     int taken = 0;
-    for (const Entry& entry : entries(className + ".*")) taken += post(entry.number, message);
+    for (const Entry& entry : entries(className + ".*"))
+        if (post(entry.number, message))
+            ++taken;
+        else
+            SocketFile(entry.file).isServed();  // removes what a crashed program has left
     return taken;
 }

@@ -1,5 +1,6 @@
 #include <SQLiteCpp/SQLiteCpp.h>
 
+#include <QDir>
 #include <QDirIterator>
 #include <QSet>
 #include <QTemporaryDir>
@@ -16,8 +17,11 @@
 #include "database/ReceivedStudies.h"
 #include "database/Regeneration.h"
 #include "database/StudyCorrections.h"
+#include "database/legacy/Migration.h"
+#include "dicom/Uids.h"
 #include "platform/DurableFiles.h"
 #include "platform/EventLog.h"
+#include "platform/StorageFolders.h"
 #include "registration/Records.h"
 #include "registration/ViewerNotices.h"
 #include "registration/wendrel_api.h"
@@ -52,11 +56,20 @@ QSet<QString> filesOfRows(DatabaseFile& database, const ImageBox& box, const QSt
     return files;
 }
 
-// Reads a page of each table at both ends: a file that has lost its beginning or end is noticed at once.
+// Reads the first and the last page of each table and index: a file that has lost its beginning or end is
+// noticed at once. Each is a SELECT of its own: both in one would read everything between them.
 void look(DatabaseFile& database) {
     for (const char* sql :
-         {"SELECT min(rowid) + max(rowid) FROM patient", "SELECT min(rowid) + max(rowid) FROM study",
-          "SELECT min(rowid) + max(rowid) FROM series", "SELECT min(rowid) + max(rowid) FROM image"})
+         {"SELECT (SELECT min(rowid) FROM patient), (SELECT max(rowid) FROM patient)",
+          "SELECT (SELECT min(rowid) FROM study), (SELECT max(rowid) FROM study), "
+          "(SELECT min(study_iuid) FROM study), (SELECT max(study_iuid) FROM study), "
+          "(SELECT min(local_patient_id) FROM study), (SELECT max(local_patient_id) FROM study)",
+          "SELECT (SELECT min(rowid) FROM series), (SELECT max(rowid) FROM series), "
+          "(SELECT min(series_iuid) FROM series), (SELECT max(series_iuid) FROM series), "
+          "(SELECT min(study_iuid) FROM series), (SELECT max(study_iuid) FROM series)",
+          "SELECT (SELECT min(rowid) FROM image), (SELECT max(rowid) FROM image), "
+          "(SELECT min(sop_iuid) FROM image), (SELECT max(sop_iuid) FROM image), "
+          "(SELECT min(series_iuid) FROM image), (SELECT max(series_iuid) FROM image)"})
         Query(database, sql).next();
 }
 
@@ -64,6 +77,12 @@ DcmEntry answerOf(const EnteredRows& rows) {
     if (rows.isGone) return DcmEntry::Gone;
     if (!rows) return DcmEntry::Refused;
     return rows.isOtherPatient ? DcmEntry::OtherPatient : DcmEntry::Entered;
+}
+
+bool hasStudies(const ImageBox& box) {
+    for (QDirIterator entries(box.folder(), QDir::Dirs | QDir::NoDotAndDotDot); entries.hasNext();)
+        if (entries.next(); IsValidUID(entries.fileName())) return true;
+    return false;
 }
 
 class Registry : public StudyRegistry {
@@ -75,12 +94,12 @@ public:
 
     const char16_t* Open(const char16_t* databaseFolder, const char16_t* imageBox) override {
         m_folder = QString::fromUtf16(databaseFolder);
-        if (isDirect()) return nullptr;
-        if (!m_received) {
-            m_box = ImageBox(QString::fromUtf16(imageBox));
-            m_received = std::make_unique<ReceivedStudies>(m_box);
-        }
+        m_box = ImageBox(QString::fromUtf16(imageBox));
         try {
+            useFolder(m_box.folder());
+            if (isDirect()) return nullptr;
+            useFolder(m_folder);
+            if (!m_received) m_received = std::make_unique<ReceivedStudies>(m_box);
             open();
             m_unsettled = m_received->Studies();
             return nullptr;
@@ -106,7 +125,8 @@ public:
     }
 
     bool Expect(const char16_t* fileName, bool isReplacement) override {
-        return isDirect() || m_received->Note(QString::fromUtf16(fileName), isReplacement);
+        return StorageFolders::isMarked(m_box.folder()) &&
+               (isDirect() || m_received->Note(QString::fromUtf16(fileName), isReplacement));
     }
 
     DcmCorrection Correct(const char16_t* studyUid, const char16_t* fileName,
@@ -173,9 +193,15 @@ public:
 private:
     bool isDirect() const { return m_folder == "direct"; }
 
+    static void useFolder(const QString& folder) {
+        if (StorageFolders::isMissing(folder)) throw Error(StorageFolders::missingText(folder));
+        if (!QDir().mkpath(folder) || !StorageFolders::mark(folder))
+            throw Error("The folder " + folder + " cannot be written.");
+    }
+
     void open() {
         m_isDamaged = m_isDamaged || !canBeRead();
-        if (!m_isDamaged) return;
+        if (!m_isDamaged) return fillWhenEmpty();
         m_database.reset();
         const QString damagedFile = DamagedDatabase::putAside(m_folder);
         if (damagedFile.isEmpty())
@@ -184,6 +210,20 @@ private:
         m_isDamaged = false;
         m_database = std::make_unique<DatabaseFile>(m_folder);
         DamagedDatabase::takeOverMarks(damagedFile, *m_database, m_box);
+    }
+
+    // The database has another folder than before: its rows come from the files, and the marks from where it
+    // was. What an older installation has left, the viewer takes over.
+    void fillWhenEmpty() {
+        const bool isEmpty = !Query(*m_database, "SELECT 1 FROM study LIMIT 1").next();
+        if (!isEmpty || !Migration::TableIn(m_folder).isEmpty() || !hasStudies(m_box)) return;
+        if (!m_received->NoteAll()) throw Error("The image box cannot be written.");
+        QStringList former = StorageFolders::noted();
+        former.removeAll(QDir::cleanPath(m_folder));
+        former.removeIf(
+            [](const QString& folder) { return !QFileInfo::exists(DatabaseFile::pathIn(folder)); });
+        if (!former.isEmpty())
+            DamagedDatabase::takeOverMarks(DatabaseFile::pathIn(former.last()), *m_database, m_box);
     }
 
     bool canBeRead() {

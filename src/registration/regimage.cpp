@@ -1,5 +1,3 @@
-#include <QDir>
-
 #include "core/Logger.h"
 #include "core/ServerSettings.h"
 #include "dicom/DcmHdrObj.h"
@@ -13,7 +11,6 @@ namespace {
 void openDatabase(StudyRegistry& registry) {
     TServerSettings settings(Folders::database(), Folders::server() + "server.xml", Folders::server());
     settings.ReadServerConfig();
-    if (settings.DatabaseDir != "direct") QDir().mkpath(settings.DatabaseDir);
     const char16_t* const problem = registry.Open(settings.DatabaseDir.toStdU16String().c_str(),
                                                   settings.ImageBoxDir.toStdU16String().c_str());
     if (problem) throw std::runtime_error(QString::fromUtf16(problem).toStdString());

@@ -6,7 +6,6 @@
 #include <string>
 
 #include "platform/Folders.h"
-#include "serveradmin/model/DcmConfiguration.h"
 #include "serveradmin/model/ServerControl.h"
 #include "serveradmin/model/ServerNotices.h"
 #include "serveradmin/model/StatusPipeClient.h"
@@ -46,10 +45,8 @@ HALVEX_EXPORT uint32_t GetProcessType(char16_t* error, uint32_t errlen) {
 
 HALVEX_EXPORT uint32_t Start(char16_t* error, uint32_t errlen) {
     if (IsServerThere()) return ask(PipeIsRunning, error, errlen);
-    DcmConfiguration configuration;
-    configuration.LoadOwn();
     ServerControl control;
-    const ServerControl::Result launched = control.LaunchServer(configuration.server.control.mode);
+    const ServerControl::Result launched = control.LaunchServer(ServerControl::InstalledMode());
     if (!launched.succeeded()) return answer(serverUnreachable, launched.reason, error, errlen);
     if (control.WaitForServer(longestStartMs)) return ask(PipeIsRunning, error, errlen);
     const std::string reason = control.StartFailure();

@@ -260,7 +260,10 @@ void TNyForm::RestoreFormSizePos() {
         place.CenterOnMainScreen(QApplication::primaryScreen()->availableGeometry());
         m_screensChanged.start();
     }
-    if (place.Width > 0 && place.Height > 0) resize(place.Width, place.Height);
+    QRect desktop;
+    for (const QRect& area : workAreas()) desktop |= area;
+    if (place.Width > 0 && place.Height > 0)
+        resize(QSize(place.Width, place.Height).boundedTo(desktop.size()));
     if (placed) move(place.Left, place.Top);
 }
 

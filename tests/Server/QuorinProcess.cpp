@@ -84,7 +84,7 @@ QStringList QuorinProcess::leftovers() const {
             const QString file = it.next();
             // Which studies it writes to, the server notes for its next start.
             if (!file.endsWith(".dcm") && !file.contains("Tessaro_Database.db") &&
-                !file.contains("/.received/"))
+                !file.contains("/.received/") && !file.endsWith("/.tessaro-storage"))
                 files += file;
         }
         if (files.isEmpty()) break;

@@ -134,15 +134,15 @@ TEST_F(RoutingTest, GivesUpAfterTheLastAttemptAndTellsWhatIsMissing) {
         return object.association == 1 ? 0 : 0xA700;
     });
     const QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
-    const QStringList files = series(2);
-    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    ASSERT_EQ(server.send(series(2), m_fromCt1), 0);
     ASSERT_TRUE(isRouted(server));
+    const QStringList files = series(2);
     ASSERT_EQ(server.send(files, m_fromCt1), 0);
     ASSERT_TRUE(isRouted(server, 2));
     EXPECT_EQ(peer.waitForObjects(8).size(), 8u);
     EXPECT_TRUE(
         routingLog(server).contains("Auto-routing failed 3 times, no further try (2 files not delivered)"));
-    EXPECT_EQ(server.storedFiles().size(), 2);
+    EXPECT_EQ(server.storedFiles().size(), 4);
     const ServerNotice notice = ServerNotice::After(0).last();
     EXPECT_EQ(notice.kind, ServerNotice::notForwarded);
     EXPECT_TRUE(notice.values[0].endsWith(QString("@localhost:%1").arg(peer.port())) ||
@@ -310,6 +310,59 @@ TEST_F(RoutingTest, SilentNodesDoNotHoldTheServersEnd) {
     EXPECT_LT(timer.elapsed(), 8000);
     EXPECT_EQ(routingLog(server).count("Auto-routing stopped before all was delivered"), 3);
     EXPECT_EQ(ServerNotice::After(0).size(), 3);
+}
+
+TEST_F(RoutingTest, KilledServerTellsAtItsNextStartWhatNeverArrived) {
+    const StoragePeer peer({ctImage}, {explicitLittle}, [](const StoragePeer::Object&) {
+        static int objects = 0;
+        return ++objects <= 2 ? 0 : StoragePeer::silence;
+    });
+    QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
+    const QStringList files = series(5);
+    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    ASSERT_EQ(peer.waitForObjects(3).size(), 3u);
+    server.kill();
+    const QString node = "NODE2@localhost:" + QString::number(peer.port()),
+                  study = value(files[0], DCM_StudyInstanceUID);
+    for (int start = 0; start < 2; ++start) {
+        server.start();
+        const QList<ServerNotice> notices = ServerNotice::After(0);
+        ASSERT_EQ(notices.size(), 1);
+        EXPECT_EQ(notices[0].values, QStringList({node, study, "3"}));
+        server.stop();
+    }
+}
+
+// Two servers that forward to each other would never end.
+TEST_F(RoutingTest, WhatComesBackFromANodeIsNotSentThereAgain) {
+    const StoragePeer peer({ctImage}, {explicitLittle});
+    const QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
+    const QStringList files = series(3);
+    ASSERT_EQ(server.send(files.first(2), m_fromCt1), 0);
+    ASSERT_TRUE(isRouted(server, 1));
+    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    ASSERT_TRUE(isRouted(server, 2));
+    const auto objects = peer.waitForObjects(3);
+    ASSERT_EQ(objects.size(), 3u);
+    EXPECT_EQ(objects[2].sopInstance, value(files[2], DCM_SOPInstanceUID));
+}
+
+TEST_F(RoutingTest, KindsThatANodeDoesNotTakeAreToldOnce) {
+    const StoragePeer peer({ctImage}, {explicitLittle});
+    const QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
+    QStringList studies;
+    for (int i = 1; i <= 2; ++i) {
+        const QStringList other = series(2, Phantom::MR);
+        studies << value(other[0], DCM_StudyInstanceUID);
+        ASSERT_EQ(server.send(series(1) + other, m_fromCt1), 0);
+        ASSERT_TRUE(isRouted(server, i));
+    }
+    const QList<ServerNotice> notices = ServerNotice::After(0);
+    ASSERT_EQ(notices.size(), 1);
+    EXPECT_EQ(notices[0].kind, ServerNotice::kindNotForwarded);
+    EXPECT_EQ(notices[0].values[1], "1.2.840.10008.5.1.4.1.1.4");
+    for (const QString& study : studies)
+        EXPECT_TRUE(routingLog(server).contains("MRImageStorage: 2 files of study " + study));
 }
 
 TEST_F(RoutingTest, OneAssociationAtATimeWhenSoConfigured) {

@@ -21,6 +21,7 @@
 #include "serveradmin/model/ServerNotices.h"
 #include "serveradmin/model/StatusPipeClient.h"
 #include "servercontrol/halvex_api.h"
+#include "support/FileContent.h"
 
 namespace {
 
@@ -147,8 +148,25 @@ TEST_F(ServiceTest, DamagedConfigurationGivesWayToTheLastOne) {
     EXPECT_EQ(ServerNotice::After(0).last().kind, ServerNotice::cannotStart);
 }
 
+TEST_F(ServiceTest, MissingConfigurationComesBack) {
+    ASSERT_TRUE(m_server.stop());
+    const QString file = QString::fromStdString(GetConfigurationFile());
+    const QByteArray before = contentOf(file);
+    ASSERT_TRUE(QFile::remove(file));
+    m_server.start();  // with its own port
+    EXPECT_TRUE(contentOf(file) == before);
+    EXPECT_EQ(ServerNotice::After(0).last().kind, ServerNotice::configurationRestored);
+
+    // Also when it goes while a program runs.
+    ASSERT_TRUE(QFile::remove(file));
+    DcmConfiguration configuration;
+    EXPECT_TRUE(configuration.LoadOwn());
+    EXPECT_EQ(configuration.server.general.port, m_server.port());
+}
+
 TEST_F(ServiceTest, SettingsOfAnOlderServerAreTakenOverByWhoComesFirst) {
     ASSERT_TRUE(QFile::remove(QString::fromStdString(GetConfigurationFile())));
+    ASSERT_TRUE(QFile::remove(Folders::lastServerConfiguration()));
     QFile older(Folders::server() + "server.ini");
     ASSERT_TRUE(older.open(QFile::WriteOnly));
     older.write("-aet=RECEIVER\r\nPort=10400\r\n-od=/images\r\nAdminPassword=secret\r\n");

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QThread>
@@ -13,6 +14,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "platform/SharedUse.h"
+#include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/ServerNotices.h"
 #include "serveradmin/model/StatusPipeClient.h"
 #include "support/Phantom.h"
@@ -341,6 +343,29 @@ TEST_F(StoreTest, ObjectsOfACorrectedStudyGetTheNewNameAndPlace) {
                                                                                     : "Phantom^Anna");
 }
 
+// Copies that were forwarded as JPEG come back from an archive under the same UIDs.
+TEST_F(StoreTest, LossyCopyReplacesNothingAndAWholeOneReplacesIt) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 1;
+    const QString original = ct.write(m_files.path("original"))[0];
+    ct.patientName = "Wrong^Name";
+    ct.transferSyntax = "1.2.840.10008.1.2.4.51";
+    const QString copy = ct.write(m_files.path("copy"))[0];
+    ASSERT_FALSE(decodedPixels(copy) == decodedPixels(original));
+    const QuorinProcess server;
+    ASSERT_EQ(server.send({original}), 0);
+    EXPECT_EQ(server.send({copy}, {"-xx"}), 0);
+    EXPECT_TRUE(decodedPixels(server.storedFiles()[0]) == decodedPixels(original));
+    EXPECT_EQ(server.query("select patient_name from patient"), QStringList("Phantom^Anna"));
+    EXPECT_TRUE(server.log().contains("not taken over: PatientName")) << qPrintable(server.log());
+
+    server.query("delete from image; delete from series; delete from study");
+    ASSERT_TRUE(QFile::remove(server.storedFiles()[0]));
+    ASSERT_EQ(server.send({copy}, {"-xx"}), 0);
+    ASSERT_EQ(server.send({original}), 0);
+    EXPECT_TRUE(decodedPixels(server.storedFiles()[0]) == decodedPixels(original));
+}
+
 TEST_F(StoreTest, CutOffObjectReplacesNothing) {
     const auto number = [](int value) { return QByteArray(1, char(value)) + char(value >> 8); };
     const auto image = [&](int size) {
@@ -399,6 +424,51 @@ TEST_F(StoreTest, DamagedDatabaseIsMadeAnewWhenNobodyUsesIt) {
     EXPECT_EQ(QDir(folder).entryList({"*.damaged-*"}, QDir::Files).size(), 1);
 }
 
+TEST_F(StoreTest, NothingIsWrittenWhereTheImageBoxIsMissing) {
+    const QStringList files = phantom(Phantom(Phantom::CT));
+    const QString box = m_files.path("share"), disconnected = m_files.path("elsewhere");
+    QuorinProcess server([&](DcmConfiguration& c) { c.server.general.imagebox = box.toStdString(); });
+    const auto contents = [&] {
+        return QDir(box).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+    };
+    ASSERT_EQ(server.send({files[0]}), 0);
+    // The share goes while the server runs, and is still away when it starts again.
+    ASSERT_TRUE(QDir().rename(box, disconnected) && QDir().mkdir(box));
+    for (int start = 0; start < 2; ++start) {
+        EXPECT_NE(server.send({files[1]}), 0);
+        EXPECT_EQ(contents(), QStringList());
+        ASSERT_TRUE(server.stop());
+        server.start();
+    }
+    EXPECT_TRUE(ServerNotice::After(0).last().values[0].contains(box));
+    EXPECT_FALSE(IsServerRunning());
+
+    ASSERT_TRUE(QDir().rmdir(box) && QDir().rename(disconnected, box));
+    for (int i = 0; i < 200 && !IsServerRunning(); ++i) QThread::msleep(50);
+    EXPECT_EQ(server.send(files), 0);
+    EXPECT_EQ(server.query("select count(*) from image"), QStringList("5"));
+}
+
+TEST_F(StoreTest, DatabaseInAnotherFolderIsMadeFromTheImageBox) {
+    const QStringList files = phantom(Phantom(Phantom::CT));
+    QuorinProcess server;
+    ASSERT_EQ(server.send(files), 0);
+    server.query("update study set read = 1");
+    ASSERT_TRUE(server.stop());
+    DcmConfiguration configuration;
+    configuration.Load(GetConfigurationFile());
+    configuration.server.general.database = server.path("Other").toStdString();
+    configuration.Save(GetConfigurationFile());
+    server.start();
+    QProcess sqlite;
+    sqlite.start("sqlite3",
+                 {server.path("Other/Tessaro_Database.db"),
+                  "select read, count(*) from study join series using (study_iuid) join image using "
+                  "(series_iuid)"});
+    sqlite.waitForFinished();
+    EXPECT_EQ(sqlite.readAllStandardOutput(), "1|5\n");
+}
+
 TEST_F(StoreTest, OptionsForStoredObjects) {
     const QStringList files = phantom(Phantom(Phantom::Ultrasound));
     const QuorinProcess server([](DcmConfiguration& c) {
@@ -425,6 +495,31 @@ TEST_F(StoreTest, OptionsForStoredObjects) {
     const QStringList stored = server.storedFiles().filter("/" + without.seriesUid + "/");
     ASSERT_EQ(stored.size(), without.slices);
     EXPECT_EQ(stringValue(stored[0], DCM_SpecificCharacterSet), "ISO_IR 100");
+}
+
+TEST_F(StoreTest, UltrasoundImagesKeepTheSeriesInWhichTheyAreStored) {
+    Phantom ultrasound(Phantom::Ultrasound);
+    ultrasound.slices = 2;
+    for (const bool isAlone : {false, true}) {
+        ultrasound.patientName = "Former^Name";
+        const QStringList files = phantom(ultrasound);
+        QuorinProcess server([&](DcmConfiguration& c) { c.server.advanced.oneimageperseries = isAlone; });
+        ASSERT_EQ(server.send(files), 0);
+        const QStringList stored = server.storedFiles();
+        server.stop();
+        DcmConfiguration configuration;
+        configuration.Load(GetConfigurationFile());
+        configuration.server.advanced.oneimageperseries = !isAlone;
+        configuration.Save(GetConfigurationFile());
+        server.start();
+        EXPECT_EQ(server.send(files), 0);
+        EXPECT_EQ(server.log().count("already exists"), 2);
+        ultrasound.patientName = "Right^Name";
+        EXPECT_EQ(server.send(phantom(ultrasound)), 0);
+        EXPECT_EQ(server.storedFiles(), stored);
+        EXPECT_EQ(stringValue(stored[1], DCM_PatientName), "Right^Name");
+        EXPECT_EQ(server.query("select count(*) from series"), QStringList(isAlone ? "2" : "1"));
+    }
 }
 
 TEST_F(StoreTest, ThumbnailShowsTheFirstFrameInItsOwnRange) {

@@ -86,14 +86,29 @@ TEST(ListenerTest, RejectionsTellTheirReason) {
     RawDicomPeer first(listener.port());
     ASSERT_TRUE(first.associate(verification, implicitSyntax, "A"));
     EXPECT_EQ(rejection(listener.port(), request("A")), (std::vector{2, 3, 2})) << "one for each title";
-    {
-        RawDicomPeer second(listener.port());
-        ASSERT_TRUE(second.associate(verification, implicitSyntax, "B"));
-        EXPECT_EQ(rejection(listener.port(), request("C")), (std::vector{2, 3, 2})) << "two at all";
+}
+
+TEST(ListenerTest, WhoFindsNoRoomWaitsForIt) {
+    TestListener listener({.maxAssociations = 1, .maxAssociationsPerEntity = 1});
+    EchoRequester busy;
+    ASSERT_TRUE(busy.RequestAssociation("A", "LISTENER", "localhost", uint16_t(listener.port())).good());
+    RawDicomPeer second(listener.port());
+    second.send(RawDicomPeer::associationRequest(verification, implicitSyntax, "B"));
+    EXPECT_EQ(second.receivePdu(300), "");
+    EXPECT_EQ(rejection(listener.port(), RawDicomPeer::associationRequest(verification, implicitSyntax, "A")),
+              (std::vector{2, 3, 2}))
+        << "the device that holds the place does not wait";
+    QByteArray answer;
+    for (int i = 0; i < 200 && answer.isEmpty(); ++i) {
+        ASSERT_TRUE(busy.echo().good());
+        answer = second.receivePdu(100);
     }
-    std::vector<int> answer = {0};
-    for (int i = 0; i < 100 && !answer.empty(); ++i) answer = rejection(listener.port(), request("C"));
-    EXPECT_TRUE(answer.empty()) << "a closed association makes room";
+    EXPECT_EQ(answer.left(1), "\x03") << "refused after a while";
+
+    RawDicomPeer third(listener.port());
+    third.send(RawDicomPeer::associationRequest(verification, implicitSyntax, "C"));
+    EXPECT_TRUE(busy.CloseAssociation(EC_Normal).good());
+    EXPECT_EQ(third.receivePdu().left(1), "\x02");
 }
 
 TEST(ListenerTest, WhoHasBeenIdleLongestMakesRoom) {
@@ -101,9 +116,10 @@ TEST(ListenerTest, WhoHasBeenIdleLongestMakesRoom) {
     RawDicomPeer idle(listener.port()), other(listener.port());
     ASSERT_TRUE(idle.associate(verification, implicitSyntax, "A"));
     ASSERT_TRUE(other.associate(verification, implicitSyntax, "A"));
-    const QByteArray request = RawDicomPeer::associationRequest(verification, implicitSyntax, "B");
-    EXPECT_EQ(rejection(listener.port(), request), (std::vector{2, 3, 2})) << "both could be sending";
-    for (int i = 0; i < 100 && !rejection(listener.port(), request).empty(); ++i) QThread::msleep(100);
+    RawDicomPeer third(listener.port());
+    third.send(RawDicomPeer::associationRequest(verification, implicitSyntax, "B"));
+    EXPECT_EQ(third.receivePdu(1000), "") << "both could be sending";
+    EXPECT_EQ(third.receivePdu(20000).left(1), "\x02");
     EXPECT_TRUE(idle.waitForClose(5000));
     EXPECT_FALSE(other.waitForClose(100));
 }
@@ -129,6 +145,15 @@ TEST(ListenerTest, OneAfterTheOther) {
     EXPECT_EQ(second.receivePdu(300), "");
     first.reset();
     EXPECT_EQ(second.receivePdu().left(1), "\x02");
+}
+
+TEST(ListenerTest, ASilentPeerHoldsUpTheOthersForSecondsOnly) {
+    TestListener listener({.multiThreaded = false});
+    RawDicomPeer silent(listener.port());
+    ASSERT_TRUE(silent.associate(verification));
+    RawDicomPeer second(listener.port());
+    second.send(RawDicomPeer::associationRequest(verification, implicitSyntax, "SECOND"));
+    EXPECT_EQ(second.receivePdu(20000).left(1), "\x02");
 }
 
 TEST(ListenerTest, StopEndsIdleAssociationsAtOnce) {

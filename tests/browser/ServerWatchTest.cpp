@@ -47,6 +47,15 @@ TEST(ServerWatch, TellsTheServersPortAgainAfterItWasConfigured) {
         watch.Start();
         EXPECT_EQ(configured.size(), 1);
         EXPECT_TRUE(changed.wait());
+
+        // It can come and go between two beats.
+        QFile settings(Folders::server() + "server.xml");
+        ASSERT_TRUE(settings.open(QFile::ReadWrite));
+        settings.setFileTime(QDateTime::currentDateTime().addSecs(5), QFile::FileModificationTime);
+        settings.close();
+        watch.Start();
+        EXPECT_EQ(configured.size(), 2);
+        EXPECT_TRUE(changed.wait());
     }
     FreeAllSingletons();
 }

@@ -350,6 +350,26 @@ TEST(Registration, ACorrectedObjectIsStoredAndItsRowsFollow) {
     TLogger::getInstance()->SetOnLogNotify(nullptr);
 }
 
+TEST(Registration, ALossyCopyOnADiscReplacesNothing) {
+    TestArchive archive;
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    const auto import = [&] {
+        archive.database.Filename = phantom.write(archive.installation.path("source"))[0];
+        return archive.database.RegisterImage();
+    };
+    const auto stored = [&] {
+        return TdcmHdrObj(archive.connection.Box().imageFile(phantom.studyUid, phantom.seriesUid,
+                                                             phantom.sopInstanceUid(0)));
+    };
+    ASSERT_TRUE(import());
+    phantom.transferSyntax = "1.2.840.10008.1.2.4.51";
+    phantom.patientName = "Other^Name";
+    EXPECT_TRUE(import());
+    EXPECT_FALSE(stored().TagExists({0x0028, 0x2110}));
+    EXPECT_EQ(archive.look("SELECT patient_name FROM patient"), QStringList("Phantom^Anna"));
+}
+
 TEST(Registration, ManyFilesAreEnteredTogetherAndABadOneStopsNoOther) {
     TestArchive archive;
     const PlacingOptions options{archive.boxFolder};

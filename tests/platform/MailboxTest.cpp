@@ -39,6 +39,15 @@ TEST_F(MailboxTest, ofAKilledProgramIsGoneAtOnce) {
     EXPECT_FALSE(Mailbox::exists(number));
 }
 
+TEST_F(MailboxTest, ofAKilledProgramIsAskedOnlyOnce) {
+    const auto files = [] { return QDir(Folders::run()).entryList({"*.mail"}, QDir::System | QDir::Files); };
+    PeerProcess peer("mailbox", "TPeer");
+    peer.kill();
+    ASSERT_EQ(files().size(), 1);
+    EXPECT_EQ(Mailbox::postToAll("TPeer", {1}), 0);
+    EXPECT_EQ(files(), QStringList());
+}
+
 TEST_F(MailboxTest, handlesASendOfItsOwnThreadDirectly) {
     QString seen;
     Mailbox box("TOwn", [&seen](const MailMessage& message) {

@@ -36,6 +36,15 @@ protected:
 
 }  // namespace
 
+TEST_F(OldConfigurationTest, EveryEncodingIsRead) {
+    const QString text = QStringLiteral("-aet=OLD\r\nPort=104\r\nAdminPassword=Schl\u00FCssel1\r\n");
+    for (const QByteArray& bytes : {text.toLatin1(), text.toUtf8(), "\xEF\xBB\xBF" + text.toUtf8()}) {
+        const DcmConfiguration c = fromServerIni(bytes);
+        EXPECT_EQ(c.server.general.aetitle, "OLD");
+        EXPECT_TRUE(DcmConfiguration::CheckPassword(c.GetPassword(), "Schl\u00FCssel1"));
+    }
+}
+
 TEST_F(OldConfigurationTest, LinesAndCommandLineBecomeSettings) {
     const DcmConfiguration c = fromServerIni(
         "[Server]\r\n-aet = OLD SERVER\r\nPort = 104\r\nMaxDaysLocal = 7\r\n-od = D:\\My Images \r\n"

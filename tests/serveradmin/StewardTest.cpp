@@ -19,6 +19,7 @@
 #include "platform/Installation.h"
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/StatusPipeClient.h"
+#include "serveradmin/model/WaitingCopies.h"
 #include "serveradmin/steward/AdminSheet.h"
 #include "support/FileContent.h"
 #include "support/FreePort.h"
@@ -234,6 +235,14 @@ TEST_F(Steward, WrongEntriesAreRefusedInWords) {
          "This port cannot be used: The bound address is already in use"},
         {"serverLogging", [](QWidget* p) { enter(control<QSpinBox>(p, "maxsize"), "12"); },
          "Enter a number from 1048576 to 1048576000!"},
+        {"advanced", [](QWidget* p) { control<QCheckBox>(p, "addcharset")->click(); },
+         "Select a character set!"},
+        {"routing",
+         [](QWidget* p) {
+             control<QRadioButton>(p, "mode1")->click();
+             control<QLineEdit>(p, "aetitle")->clear();
+         },
+         "Enter an AE title!"},
         {"associations", [](QWidget* p) { control<QLineEdit>(p, "profile")->clear(); },
          "Enter a profile name!"},
         {"password",
@@ -387,20 +396,64 @@ TEST_F(Steward, RulesAreAddedChangedAndDeleted) {
         m_answers.Use(person(filter, "pacs-1", "RLE Lossless"));
         press("add");
     }
-    ASSERT_EQ(list->model()->rowCount(), 3);
+    EXPECT_EQ(m_answers.Asked().last(),
+              "There is a rule for this sender and this destination AE title already!");
+    ASSERT_EQ(list->model()->rowCount(), 2);
     list->selectRow(1);
     m_answers.Use(person("US", "10.0.0.7", "JPEG Baseline"));
     press("edit");
     press("delete");  // "No" is the answer that nobody has prepared
-    ASSERT_EQ(list->model()->rowCount(), 3);
+    ASSERT_EQ(list->model()->rowCount(), 2);
     list->selectAll();
     EXPECT_FALSE(control<QPushButton>(page, "delete")->isEnabled());
 
     sheet.Press("btnOK");
-    EXPECT_TRUE(m_answers.Asked().filter("Doubled routing entry for FilterAET=CT").size() == 1);
     const std::vector<DcmRoutingRule> expected{{"CT", "PACS", "pacs-1", 104, EXS_RLELossless},
                                                {"US", "PACS", "10.0.0.7", 104, EXS_JPEGProcess1}};
     EXPECT_TRUE(Stored().routing.rules == expected);
+}
+
+TEST_F(Steward, StudiesLeftBehindAreToldBeforeAnotherFolderIsUsed) {
+    Change(
+        [&](DcmConfiguration& c) { c.server.general.imagebox = m_installation.path("old").toStdString(); });
+    for (const char* study : {"old/1.2.3", "old/1.2.4", "old/.received", "new/1.2.4"})
+        ASSERT_TRUE(QDir().mkpath(m_installation.path(study)));
+    const QByteArray before = File();
+    Sheet sheet;
+    enter(control<QLineEdit>(sheet.Page("server"), "imagebox"), m_installation.path("new"));
+    sheet.Press("btnOK");
+    EXPECT_TRUE(m_answers.Asked().last().contains("that the new one lacks: 1."));
+    EXPECT_TRUE(sheet.isVisible());
+    EXPECT_EQ(File(), before);
+    m_answers.Press(QMessageBox::Yes);
+    sheet.Press("btnOK");
+    EXPECT_FALSE(sheet.isVisible());
+    EXPECT_NE(File(), before);
+}
+
+TEST_F(Steward, HowTheServerStartsIsWhatIsInstalled) {
+    const FreePort port;
+    Change([&](DcmConfiguration& c) {
+        c.server.control.mode = 1;  // comes from another computer
+        c.server.general.port = uint16_t(port);
+    });
+    {
+        Sheet sheet;
+        EXPECT_TRUE(control<QRadioButton>(sheet.Page("serverControl"), "mode0")->isChecked());
+        EXPECT_FALSE(sheet.IsModified());
+    }
+    ServerControl control;
+    EXPECT_TRUE(control.UninstallService().succeeded()) << "it is as wanted";
+    EXPECT_TRUE(control.StartServer(ServerControl::InstalledMode()).succeeded());
+
+    // What waits for a node would be lost with the server.
+    WaitingCopies copies("1-1", "PACS@host:104");
+    for (int i = 0; i < 3; ++i) copies.Add("1.2.3");
+    copies.Remove("1.2.3");
+    EXPECT_FALSE(Sheet().RequestServerStop());
+    EXPECT_EQ(m_answers.Details().last(), "2 images for PACS@host:104");
+    EXPECT_TRUE(IsServerRunning());
+    EXPECT_TRUE(control.StopServer().succeeded());
 }
 
 TEST_F(Steward, TheServerIsStartedRestartedAndStopped) {

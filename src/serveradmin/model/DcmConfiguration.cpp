@@ -6,6 +6,7 @@
 #include <QSaveFile>
 
 #include "platform/Folders.h"
+#include "platform/Installation.h"
 #include "serveradmin/model/ConfigurationKeys.h"
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/XmlParser.h"
@@ -123,6 +124,7 @@ bool DcmConfiguration::Load(const std::string& path) {
 }
 
 bool DcmConfiguration::LoadOwn() {
+    Installation::restoreServerConfiguration();
     if (Load(GetConfigurationFile())) return true;
     const std::string reason = m_error, last = Folders::lastServerConfiguration().toStdString();
     const bool isLoaded = QFileInfo(Folders::lastServerConfiguration()).isFile() && Load(last);
@@ -157,6 +159,15 @@ void DcmConfiguration::SetPassword(const std::string& password) {
 
 bool DcmConfiguration::CheckPassword(const std::string& digest, const std::string& password) {
     return digest == digestOf(password);
+}
+
+std::string DcmConfiguration::ImageBoxFolder() const {
+    const std::string& folder = server.general.imagebox;
+    return folder.empty() ? GetDefaultDatabasePath() : StoredFolder(folder);
+}
+
+std::string DcmConfiguration::DatabaseFolder() const {
+    return server.general.database.empty() ? ImageBoxFolder() : server.general.database;
 }
 
 bool DcmConfiguration::operator==(const DcmConfiguration& other) const {

@@ -139,6 +139,10 @@ public:
     void SetError(const std::string& error) { m_error = error; }
 
     /// Equal settings; the error text does not count.
+    /// What the settings of the storage location stand for. The database's can be "direct".
+    std::string ImageBoxFolder() const;
+    std::string DatabaseFolder() const;
+
     bool operator==(const DcmConfiguration& other) const;
 
 private:

@@ -106,11 +106,17 @@ ServerControl::Result ServerControl::StartServer(int mode) {
     return {CannotStart, NoCaption, StartFailure()};
 }
 
+int ServerControl::InstalledMode() {
+    return ServiceManager().query(serviceName) ? 1 : 0;
+}
+
 ServerControl::Result ServerControl::InstallService() {
+    if (InstalledMode() == 1) return {};
     return runQuorin("--install", InstallingService, CannotInstallService, ServiceInstalled);
 }
 
 ServerControl::Result ServerControl::UninstallService() {
+    if (InstalledMode() == 0) return {};
     return runQuorin("--uninstall", UninstallingService, CannotUninstallService, ServiceUninstalled);
 }
 

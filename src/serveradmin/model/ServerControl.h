@@ -45,8 +45,12 @@ public:
     Result StopServer();
     /// 0 application, 1 service. Good when the server answers.
     Result StartServer(int mode);
+    /// Good also when it is as wanted already.
     Result InstallService();
     Result UninstallService();
+
+    /// How the server of this installation starts: 1 when its service is installed.
+    static int InstalledMode();
 
     /// Starts without waiting for the server's answer.
     Result LaunchServer(int mode);

@@ -13,13 +13,16 @@ struct ServerNotice {
     qint64 time = 0;     ///< milliseconds since 1970; grows from notice to notice
 
     // Names, and their values.
-    static constexpr char portTaken[] = "PortTaken";                        ///< port
-    static constexpr char cannotStart[] = "CannotStart";                    ///< reason
-    static constexpr char configurationDamaged[] = "ConfigurationDamaged";  ///< file
+    static constexpr char portTaken[] = "PortTaken";                          ///< port
+    static constexpr char cannotStart[] = "CannotStart";                      ///< reason
+    static constexpr char configurationDamaged[] = "ConfigurationDamaged";    ///< file
+    static constexpr char configurationRestored[] = "ConfigurationRestored";  ///< file
     static constexpr char databaseDamaged[] = "DatabaseDamaged";
     static constexpr char databaseProblem[] = "DatabaseProblem";  ///< reason
     static constexpr char objectsRefused[] = "ObjectsRefused";    ///< AE title of the sender, number, reason
     static constexpr char notForwarded[] = "NotForwarded";        ///< destination, study UID, number of files
+
+    static constexpr char kindNotForwarded[] = "KindNotForwarded";  ///< destination, SOP class UID
 
     /// At the server's start, while there is room on the disc.
     static void Prepare();

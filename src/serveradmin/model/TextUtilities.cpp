@@ -1,12 +1,13 @@
 #include "serveradmin/model/TextUtilities.h"
 
-#include <QByteArray>
 #include <QFile>
-#include <QString>
+#include <QStringList>
 #include <algorithm>
 #include <charconv>
 #include <climits>
 #include <cstdlib>
+
+#include "core/Texts.h"
 
 namespace {
 
@@ -42,12 +43,11 @@ KeyValueEntry makeEntry(const std::string& line, size_t separator) {
 
 bool ReadTextLines(const std::string& path, std::vector<std::string>& lines) {
     QFile file(QString::fromStdString(path));
-    if (!file.open(QIODevice::ReadOnly | QIODevice::Text)) return false;
-    while (!file.atEnd()) {
-        QByteArray line = file.readLine();
-        if (line.endsWith('\n')) line.chop(1);
-        lines.push_back(line.toStdString());
-    }
+    if (!file.open(QIODevice::ReadOnly)) return false;
+    QStringList texts = DecodeFileText(file.readAll()).split('\n');
+    if (texts.last().isEmpty()) texts.removeLast();
+    for (const QString& text : std::as_const(texts))
+        lines.push_back((text.endsWith('\r') ? text.chopped(1) : text).toStdString());
     return true;
 }
 

@@ -12,6 +12,7 @@
 #include "core/Files.h"
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/StatusPipeClient.h"
+#include "serveradmin/steward/Consequences.h"
 #include "serveradmin/steward/GeneralPages.h"
 #include "serveradmin/steward/PasswordDlg.h"
 #include "serveradmin/steward/RoutingRulesPage.h"
@@ -106,7 +107,14 @@ void CAdminSheet::LoadConfiguration() {
                               .details = QString::fromStdString(m_config.GetError()),
                               .type = QMessageBox::Critical});
     }
-    if (int mode = 0; IsServerRunning() && GetServerMode(mode)) m_config.server.control.mode = mode;
+    int mode = 0;
+    SetMode(GetServerMode(mode) ? mode : ServerControl::InstalledMode());
+}
+
+// How the server starts is no choice that waits for OK: it is a fact of this computer.
+void CAdminSheet::SetMode(int mode) {
+    m_config.server.control.mode = mode;
+    if (m_saved) m_saved->server.control.mode = mode;
 }
 
 void CAdminSheet::AskPassword() {
@@ -222,10 +230,17 @@ void CAdminSheet::OnOK() {
     if (complete)
         for (CAdminPage* page : m_allPages) page->OnApply();
     if (IsModified()) {
-        if (!Save()) return;
+        if (!MayTakeEffect() || !Save()) return;
         RunServerControl(ServerControlRequest::Restart);
     }
     if (complete) accept();
+}
+
+bool CAdminSheet::MayTakeEffect() {
+    const auto path = [](const std::string& folder) { return QString::fromStdString(folder); };
+    return (!m_saved || Consequences::AcceptOtherImageBox(this, path(m_saved->ImageBoxFolder()),
+                                                          path(m_config.ImageBoxFolder()))) &&
+           Consequences::AcceptLostCopies(this);
 }
 
 void CAdminSheet::reject() {
@@ -238,20 +253,24 @@ void CAdminSheet::reject() {
 }
 
 void CAdminSheet::RequestServerStart() {
+    const QStringList folders{QString::fromStdString(m_config.ImageBoxFolder()),
+                              QString::fromStdString(m_config.DatabaseFolder())};
+    if (!Consequences::AcceptEmptyFolders(this, folders)) return;
     if (!IsModified() || Save()) RunServerControl(ServerControlRequest::Restart);
 }
 
 bool CAdminSheet::RequestServerStop() {
+    if (!Consequences::AcceptLostCopies(this)) return false;
     RunServerControl(ServerControlRequest::Stop);
     return !IsServerRunning();
 }
 
 bool CAdminSheet::RequestModeSwitch(int mode) {
+    if (!Consequences::AcceptLostCopies(this)) return false;
     RunServerControl(ServerControlRequest::SwitchMode, mode);
-    int answered = 0;
-    if (!GetServerMode(answered)) return false;
-    m_config.server.control.mode = answered;
-    return answered == mode;
+    SetMode(ServerControl::InstalledMode());
+    if (m_saved) m_saved->Save(GetConfigurationFilePath().toStdString());
+    return m_config.server.control.mode == mode;
 }
 
 void CAdminSheet::RunServerControl(ServerControlRequest::Action action, int newMode) {

@@ -42,7 +42,7 @@ public:
     void RequestServerStart();
     /// True when the server does not run any more.
     bool RequestServerStop();
-    /// 0 application, 1 service; at once. True when the server answers in the new mode.
+    /// 0 application, 1 service; at once, and saved whatever becomes of the window. True when it is so now.
     bool RequestModeSwitch(int mode);
 
     void UpdateLanguage() override;
@@ -50,6 +50,8 @@ public:
 
 private:
     void LoadConfiguration();
+    void SetMode(int mode);
+    bool MayTakeEffect();
     void AskPassword();
     void MakePages();
     void AddPage(int category, CAdminPage* page, const char* name);

@@ -121,6 +121,7 @@ const std::map<int, const char*>& BuiltInCaptions() {
         {2528, "Communication (*)"},
         {2529, "Encoding (*)"},
         {2530, "Thumbnails (*)"},
+        {2531, "Select a character set! (*)"},
         {3101, "Disabled (*)"},
         {3102, "Based on receiving date (*)"},
         {3103, "Maximum days local (*)"},
@@ -171,6 +172,7 @@ const std::map<int, const char*>& BuiltInCaptions() {
         {9210, "Enter a destination AE title! (*)"},
         {9211, "Enter a destination IP! (*)"},
         {9212, "Select a transfer syntax! (*)"},
+        {9213, "There is a rule for this sender and this destination AE title already! (*)"},
     };
     return captions;
 }

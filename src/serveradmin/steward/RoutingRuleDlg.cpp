@@ -7,9 +7,11 @@
 #include "ui/DialogParts.h"
 #include "ui/MessageDialog.h"
 
-CRoutingRuleDlg::CRoutingRuleDlg(const CCaptionTable& captions, const DcmRoutingRule* rule, QWidget* AOwner)
+CRoutingRuleDlg::CRoutingRuleDlg(const CCaptionTable& captions, const DcmRoutingRule* rule,
+                                 const std::vector<DcmRoutingRule>& others, QWidget* AOwner)
     : TNyCustomForm(AOwner),
       m_captions(captions),
+      m_others(others),
       m_filter(new QLineEdit),
       m_title(new QLineEdit),
       m_host(new QLineEdit),
@@ -71,5 +73,9 @@ void CRoutingRuleDlg::accept() {
     if (m_title->text().trimmed().isEmpty()) return refuse(m_title, 9210);
     if (m_host->text().isEmpty()) return refuse(m_host, 9211);
     if (m_syntax->currentIndex() < 0) return refuse(m_syntax, 9212);
+    const QString filter = m_filter->text().trimmed(), title = m_title->text().trimmed();
+    for (const DcmRoutingRule& other : m_others)
+        if (filter.toStdString() == other.filteraet && title.toStdString() == other.aetitle)
+            return refuse(m_title, 9213);
     TNyCustomForm::accept();
 }

@@ -121,7 +121,7 @@ int CAdminPageRoutingRules::SelectedRow() const {
 }
 
 void CAdminPageRoutingRules::Add() {
-    CRoutingRuleDlg dialog(Sheet()->Captions(), nullptr, this);
+    CRoutingRuleDlg dialog(Sheet()->Captions(), nullptr, m_rules->Rules(), this);
     if (dialog.ShowModal() != QDialog::Accepted) return;
     m_rules->Append(dialog.Rule());
     m_list->selectRow(m_rules->rowCount() - 1);
@@ -130,7 +130,9 @@ void CAdminPageRoutingRules::Add() {
 void CAdminPageRoutingRules::Edit() {
     const int row = SelectedRow();
     if (row < 0) return;
-    CRoutingRuleDlg dialog(Sheet()->Captions(), &m_rules->Rules()[size_t(row)], this);
+    std::vector<DcmRoutingRule> others = m_rules->Rules();
+    others.erase(others.begin() + row);
+    CRoutingRuleDlg dialog(Sheet()->Captions(), &m_rules->Rules()[size_t(row)], others, this);
     if (dialog.ShowModal() == QDialog::Accepted) m_rules->Replace(row, dialog.Rule());
 }
 

@@ -88,7 +88,7 @@ QList<SettingRow> advancedRows() {
         {.kind = Row::List, .text = caption(2516), .key = "server/advanced@grouplengthencoding", .span = 2, .choices = groupLengths},
         {.kind = Row::List, .text = caption(2517), .key = "server/advanced@encodingtype", .span = 2, .choices = lengths},
         {.kind = Row::Check, .text = caption(2526), .key = "server/advanced@addcharset", .span = 2},
-        {.kind = Row::List, .key = "server/advanced@charset", .span = 2, .choices = charsets, .enabledBy = "addcharset"},
+        {.kind = Row::List, .key = "server/advanced@charset", .span = 2, .choices = charsets, .enabledBy = "addcharset", .missing = 2531},
 
         {.kind = Row::Heading, .text = caption(2530)},
         {.kind = Row::Check, .text = caption(2527), .key = "server/advanced@thumbnailenabled", .span = 2},
@@ -107,7 +107,7 @@ QList<SettingRow> routingRows() {
         {.kind = Row::Radio, .text = caption(4103), .key = "autorouting/general@mode", .value = 0, .missing = 4110},
         {.kind = Row::Radio, .text = caption(4106), .key = "autorouting/general@mode", .value = 2},
         {.kind = Row::Radio, .text = caption(4104), .key = "autorouting/general@mode", .span = 2, .value = 1},
-        {.kind = Row::AETitle, .text = caption(4105), .key = "autorouting/general@aetitle", .span = 2, .enabledBy = "mode", .enabledWhen = 1},
+        {.kind = Row::AETitle, .text = caption(4105), .key = "autorouting/general@aetitle", .span = 2, .enabledBy = "mode", .enabledWhen = 1, .missing = 2111},
 
         {.kind = Row::Heading, .text = caption(25)},
         {.kind = Row::Check, .text = caption(2506), .key = "autorouting/general@multithreaded", .span = 2},

@@ -18,8 +18,16 @@ QString AsCaption(const QString& text) {
     return QString(text).replace('&', QLatin1String("&&"));
 }
 
+QString Shortened(const QString& text) {
+    constexpr qsizetype longest = 300;
+    return text.size() <= longest ? text : text.first(longest) + QChar(0x2026);
+}
+
 QString ToolTipText(const QString& text) {
-    return Qt::mightBeRichText(text) ? text.toHtmlEscaped() : text;
+    QStringList lines = text.split('\n');
+    for (QString& line : lines) line = Shortened(line);
+    const QString whole = lines.join('\n');
+    return Qt::mightBeRichText(whole) ? whole.toHtmlEscaped() : whole;
 }
 
 QString FillPlaceholders(const QString& text, const QStringList& values) {

@@ -9,7 +9,9 @@
 QString WithoutAccessKey(const QString& caption);
 /// A text from outside (name, series description) as caption of a menu entry, button or tab.
 QString AsCaption(const QString& text);
-/// A text from outside as tool tip: never read as HTML.
+/// A text from outside at a length that people read: the rest gives way to dots.
+QString Shortened(const QString& text);
+/// A text from outside as tool tip: never read as HTML, and no larger than a screen.
 QString ToolTipText(const QString& text);
 /// Puts the values in place of "%s" and "%d", one after the other. A mark too many stays, a value too many is
 /// left out: the text may come from a language file.

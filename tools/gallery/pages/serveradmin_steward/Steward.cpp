@@ -44,5 +44,5 @@ static const GalleryPage routing("steward-routing", page(3, 0));
 static const GalleryPage routingLogging("steward-routing-logging", page(3, 1));
 static const GalleryPage routingRules("steward-routing-rules", page(3, 2));
 static const GalleryPage rule("steward-rule",
-                              [] { return new CRoutingRuleDlg(captions(), &kRule, nullptr); });
+                              [] { return new CRoutingRuleDlg(captions(), &kRule, {}, nullptr); });
 static const GalleryPage ask("steward-ask-password", [] { return new CPasswordDlg(captions(), {}); });

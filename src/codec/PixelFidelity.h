@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+/// What a header says of how much its pixels have kept of the original. Archives and discs hand out copies
+/// that were compressed with losses under the original's own UIDs.
+struct PixelFidelity {
+    std::string lossyImageCompression;  ///< the element's value
+    std::string transferSyntax;         ///< UID in which the pixels came
+    std::int64_t bitsAllocated = 0;
+
+    /// Whether this object holds less than a stored one of the same UIDs, which then keeps its place.
+    bool isPoorerThan(const PixelFidelity& stored) const;
+
+private:
+    bool isLossy() const;
+};

@@ -1,0 +1,64 @@
+#include "serveradmin/model/WaitingCopies.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QMap>
+
+#include "serveradmin/model/ServerFolders.h"
+
+// The first line names the node. Then comes a line for each object: "+" when it joins, "-" when it is done
+// with, and its study.
+
+namespace {
+
+QDir folder() {
+    return QDir(QString::fromStdString(GetServerPath()) + "Forwarding");
+}
+
+}  // namespace
+
+WaitingCopies::WaitingCopies(const std::string& name, const std::string& destination)
+    : m_file(folder().filePath(QString::number(QCoreApplication::applicationPid()) + '-' +
+                               QString::fromStdString(name))) {
+    QDir().mkpath(folder().path());
+    if (m_file.open(QFile::WriteOnly | QFile::Unbuffered)) m_file.write((destination + '\n').c_str());
+}
+
+WaitingCopies::~WaitingCopies() {
+    m_file.remove();
+}
+
+void WaitingCopies::note(char sign, const std::string& study) {
+    if (m_file.isOpen()) m_file.write((sign + study + '\n').c_str());
+}
+
+void WaitingCopies::Add(const std::string& study) {
+    note('+', study);
+}
+
+void WaitingCopies::Remove(const std::string& study) {
+    note('-', study);
+}
+
+QList<WaitingCopies::Copies> WaitingCopies::All() {
+    QMap<std::pair<QString, QString>, int> counts;
+    for (const QString& name : folder().entryList(QDir::Files)) {
+        QFile file(folder().filePath(name));
+        if (!file.open(QFile::ReadOnly)) continue;
+        const QString destination = QString::fromUtf8(file.readLine()).trimmed();
+        while (!file.atEnd()) {
+            const QString line = QString::fromUtf8(file.readLine()).trimmed();
+            counts[{destination, line.mid(1)}] += line.startsWith('+') ? 1 : -1;
+        }
+    }
+    QList<Copies> copies;
+    for (auto [key, count] : counts.asKeyValueRange())
+        if (count > 0) copies << Copies{key.first, key.second, count};
+    return copies;
+}
+
+QList<WaitingCopies::Copies> WaitingCopies::TakeFormer() {
+    const QList<Copies> copies = All();
+    folder().removeRecursively();
+    return copies;
+}

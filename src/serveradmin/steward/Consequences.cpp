@@ -1,0 +1,81 @@
+#include "serveradmin/steward/Consequences.h"
+
+#include <QDirIterator>
+#include <QMap>
+
+#include "platform/OutsideNames.h"
+#include "platform/StorageFolders.h"
+#include "serveradmin/model/StatusPipeClient.h"
+#include "serveradmin/model/WaitingCopies.h"
+#include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
+
+namespace {
+
+bool accept(QWidget* owner, const QString& text, const QString& details) {
+    return ShowMessage(owner, {.text = text,
+                               .details = details,
+                               .type = QMessageBox::Warning,
+                               .buttons = QMessageBox::Yes | QMessageBox::No}) == QMessageBox::Yes;
+}
+
+int studiesLeftBehind(const QString& former, const QString& now) {
+    int count = 0;
+    for (QDirIterator entries(former, QDir::Dirs | QDir::NoDotAndDotDot); entries.hasNext();) {
+        entries.next();
+        const QString study = entries.fileName();
+        count += OutsideNames::isValidUID(study.toStdString()) && !QFileInfo(now + '/' + study).isDir();
+    }
+    return count;
+}
+
+}  // namespace
+
+bool Consequences::AcceptLostCopies(QWidget* owner) {
+    if (!IsServerThere()) return true;
+    QMap<QString, int> counts;
+    for (const WaitingCopies::Copies& copies : WaitingCopies::All())
+        counts[copies.destination] += copies.count;
+    if (counts.isEmpty()) return true;
+    QStringList nodes;
+    for (const auto& [node, count] : counts.asKeyValueRange())
+        nodes << FillPlaceholders(TNyLocalize::Localize("StewardWaitingCopies", "%s images for %s"),
+                                  {QString::number(count), node});
+    return accept(
+        owner,
+        TNyLocalize::Localize("StewardLostCopies",
+                              "The server is still forwarding images. When it ends now, these will not "
+                              "be sent. Continue?"),
+        nodes.join('\n'));
+}
+
+bool Consequences::AcceptOtherImageBox(QWidget* owner, const QString& former, const QString& now) {
+    const int count = former == now ? 0 : studiesLeftBehind(former, now);
+    if (count == 0) return true;
+    return accept(
+        owner,
+        FillPlaceholders(TNyLocalize::Localize(
+                             "StewardStudiesStay",
+                             "Studies in the present imagebox that the new one lacks: %s. They will open "
+                             "again only when the content of the present folder has been copied into the "
+                             "new one, while the server and every Tessaro are closed. Use the new folder?"),
+                         {QString::number(count)}),
+        former + '\n' + now);
+}
+
+bool Consequences::AcceptEmptyFolders(QWidget* owner, const QStringList& folders) {
+    QStringList missing;
+    for (const QString& folder : folders)
+        if (StorageFolders::isMissing(folder) && !missing.contains(folder)) missing << folder;
+    if (missing.isEmpty()) return true;
+    if (!accept(
+            owner,
+            TNyLocalize::Localize("StewardFolderMissing",
+                                  "The folder is not the one that was used before. Its disc or share may not "
+                                  "be connected. Begin with an empty folder?"),
+            missing.join('\n')))
+        return false;
+    for (const QString& folder : std::as_const(missing)) StorageFolders::forget(folder);
+    return true;
+}
