@@ -80,7 +80,7 @@ TImageInfo imageOfRecord(const TdcmHdrObj& record, const QString& folder, const 
     image.SeriesNumber = series.SeriesNumber;
     image.SerInstUID = series.SerInstUID;
     image.StudyInstUID = series.StudyInstanceUID;
-    image.ImgFilename = TdcmDirObj::FindReferencedFile(folder, record.ReadTagValue({0x0004, 0x1500}));
+    image.ImgFilename = TdcmDirObj::ReferencedFile(folder, record.ReadTagValue({0x0004, 0x1500}));
     return image;
 }
 

@@ -40,6 +40,13 @@ bool isSamePerson(const TdcmHdrObj& a, const TdcmHdrObj& b) {
            a.ReadTagValue(birthDate) == b.ReadTagValue(birthDate);
 }
 
+// Some discs name their files with the other separator.
+QStringList componentsOf(QString referencedFileId) {
+    QStringList components = referencedFileId.replace('/', '\\').split('\\');
+    for (QString& component : components) component = component.trimmed();
+    return components;
+}
+
 // A line with blanks, control characters or quotation marks is put between quotation marks.
 QString dumpText(const TdcmHdrObj& dataset) {
     QStringList lines;
@@ -233,9 +240,9 @@ TdcmDirObj::Place TdcmDirObj::AddRecord(TdcmHdrObj* record, Place place) {
 }
 
 TdcmDirObj::Place TdcmDirObj::AddImageRecord(TdcmHdrObj* record, Place place) {
-    static const QStringList types{"IMAGE", "SR DOCUMENT", "PRESENTATION", "ENCAP DOC"};
-    if (!place.series || !types.contains(record->ReadTagValue(0x0004, 0x1430))) return place;
-    const QString key = record->ReadTagValue(0x0004, 0x1511) + '3';
+    const QString file = record->ReadTagValue(0x0004, 0x1500);
+    if (!place.series || file.isEmpty()) return place;
+    const QString uid = record->ReadTagValue(0x0004, 0x1511), key = (uid.isEmpty() ? file : uid) + '3';
     if (place.series->Child(key))
         Notify("Error: File already referenced.");
     else
@@ -243,11 +250,20 @@ TdcmDirObj::Place TdcmDirObj::AddImageRecord(TdcmHdrObj* record, Place place) {
     return place;
 }
 
+QString TdcmDirObj::ReferencedFile(const QString& folder, const QString& referencedFileId) {
+    const QString found = FindReferencedFile(folder, referencedFileId);
+    if (!found.isEmpty()) return found;
+    const QStringList components = componentsOf(referencedFileId);
+    const QString missing = folder + '/' + components.join('/');
+    const bool isOther = QFileInfo::exists(missing) ||  // it leads out of the folder
+                         !std::all_of(components.begin(), components.end(),
+                                      [](const QString& name) { return OutsideNames::isPlainName(name); });
+    return isOther ? QString() : missing;
+}
+
 QString TdcmDirObj::FindReferencedFile(const QString& folder, const QString& referencedFileId) {
     QString path = folder;
-    // Some discs name their files with the other separator.
-    for (const QString& component : QString(referencedFileId).replace('/', '\\').split('\\')) {
-        const QString name = component.trimmed();
+    for (const QString& name : componentsOf(referencedFileId)) {
         if (!OutsideNames::isPlainName(name)) return {};
         path = FindEntryIgnoringCase(path, {name, name + ";1", name + '.', name + ".;1"});
         if (path.isEmpty()) return {};

@@ -47,6 +47,8 @@ public:
     /// The file that a record of this directory names: plain components only, looked up below the directory's
     /// folder without regard to case and to the endings that some discs add. Empty when there is none.
     static QString FindReferencedFile(const QString& folder, const QString& referencedFileId);
+    /// The same; of a file that is missing the path where it should lie, so that people can be told.
+    static QString ReferencedFile(const QString& folder, const QString& referencedFileId);
 
 private:
     /// A record with those below it, in order, and a hash of their keys (lower case). The root has no record.

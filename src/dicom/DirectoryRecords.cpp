@@ -1,9 +1,9 @@
 #include "dicom/DirectoryRecords.h"
 
 #include <QDateTime>
+#include <vector>
 
 #include "dicom/DicomDates.h"
-#include "dicom/SopClasses.h"
 
 namespace {
 
@@ -11,12 +11,102 @@ constexpr TTagArray characterSet{0x0008, 0x0005};
 constexpr TTagArray patientId{0x0010, 0x0020};
 constexpr TTagArray sopClass{0x0008, 0x0016}, sopInstance{0x0008, 0x0018}, transferSyntax{0x0002, 0x0010};
 
-QByteArray recordType(const QString& sopClassUid) {
-    constexpr QLatin1StringView presentationStates("1.2.840.10008.5.1.4.1.1.11.");
-    constexpr QLatin1StringView keyObjects("1.2.840.10008.5.1.4.1.1.88.59");
-    if (IsSRSOPClass(sopClassUid) && sopClassUid != keyObjects) return "SR DOCUMENT";
-    if (sopClassUid.startsWith(presentationStates)) return "PRESENTATION";
-    return sopClassUid == "1.2.840.10008.5.1.4.1.1.104.1" ? "ENCAP DOC" : "IMAGE";
+// What stands for a key that the object lacks.
+enum class Otherwise { Nothing, Empty, Date, Time, One, Label };
+
+struct Key {
+    TTagArray tag;
+    Otherwise otherwise;
+};
+
+constexpr Key contentDate{{0x0008, 0x0023}, Otherwise::Date}, contentTime{{0x0008, 0x0033}, Otherwise::Time};
+constexpr Key conceptName{{0x0040, 0xA043}, Otherwise::Nothing};
+constexpr Key contentLabel{{0x0070, 0x0080}, Otherwise::Label},
+    contentDescription{{0x0070, 0x0081}, Otherwise::Empty}, creator{{0x0070, 0x0084}, Otherwise::Empty};
+
+// A kind of record, the objects that get it, and what it tells beside the common keys.
+struct RecordKind {
+    const char* type;
+    std::vector<const char*> classes;  // behind storageRoot; with "." at the end all below
+    std::vector<Key> keys;
+};
+
+constexpr QLatin1StringView storageRoot("1.2.840.10008.5.1.4.1.1.");
+
+const RecordKind& kindOf(const QString& sopClassUid) {
+    static const std::vector<Key> labelled{contentDate, contentTime, contentLabel, contentDescription,
+                                           creator};
+    static const RecordKind kinds[] = {
+        {"KEY OBJECT DOC", {"88.59"}, {contentDate, contentTime, conceptName}},
+        {"SR DOCUMENT",
+         {"88."},
+         {{{0x0040, 0xA491}, Otherwise::Nothing},
+          {{0x0040, 0xA493}, Otherwise::Nothing},
+          contentDate,
+          contentTime,
+          conceptName}},
+        {"PRESENTATION",
+         {"11."},
+         {contentLabel,
+          contentDescription,
+          {{0x0070, 0x0082}, Otherwise::Date},
+          {{0x0070, 0x0083}, Otherwise::Time},
+          creator,
+          {{0x0008, 0x1115}, Otherwise::Nothing},
+          {{0x0070, 0x0402}, Otherwise::Nothing}}},
+        {"ENCAP DOC",
+         {"104."},
+         {{{0x0008, 0x0023}, Otherwise::Empty},
+          {{0x0008, 0x0033}, Otherwise::Empty},
+          {{0x0040, 0xA043}, Otherwise::Empty},
+          {{0x0042, 0x0010}, Otherwise::Empty},
+          {{0x0040, 0xE001}, Otherwise::Nothing},
+          {{0x0042, 0x0012}, Otherwise::Nothing}}},
+        {"WAVEFORM", {"9."}, {contentDate, contentTime}},
+        {"RT DOSE",
+         {"481.2"},
+         {{{0x3004, 0x000A}, Otherwise::Label}, {{0x3004, 0x0006}, Otherwise::Nothing}}},
+        {"RT STRUCTURE SET",
+         {"481.3"},
+         {{{0x3006, 0x0002}, Otherwise::Label},
+          {{0x3006, 0x0008}, Otherwise::Empty},
+          {{0x3006, 0x0009}, Otherwise::Empty}}},
+        {"RT PLAN",
+         {"481.5", "481.8"},
+         {{{0x300A, 0x0002}, Otherwise::Label},
+          {{0x300A, 0x0006}, Otherwise::Empty},
+          {{0x300A, 0x0007}, Otherwise::Empty}}},
+        {"RT TREAT RECORD",
+         {"481.4", "481.6", "481.7", "481.9"},
+         {{{0x3008, 0x0250}, Otherwise::Empty}, {{0x3008, 0x0251}, Otherwise::Empty}}},
+        {"SPECTROSCOPY",
+         {"4.2"},
+         {{{0x0008, 0x0008}, Otherwise::Nothing},
+          contentDate,
+          contentTime,
+          {{0x0008, 0x9092}, Otherwise::Nothing},
+          {{0x0028, 0x0008}, Otherwise::One},
+          {{0x0028, 0x0010}, Otherwise::One},
+          {{0x0028, 0x0011}, Otherwise::One},
+          {{0x0028, 0x9001}, Otherwise::One},
+          {{0x0028, 0x9002}, Otherwise::One}}},
+        {"RAW DATA", {"66"}, {contentDate, contentTime}},
+        {"REGISTRATION", {"66.1", "66.3"}, labelled},
+        {"FIDUCIAL", {"66.2"}, labelled},
+        {"SURFACE", {"66.5"}, labelled},
+        {"TRACT", {"66.6"}, labelled},
+        {"VALUE MAP", {"67"}, labelled},
+        {"STEREOMETRIC", {"77.1.5.3"}, {}},
+        {"IMAGE", {""}, {{{0x0008, 0x0008}, Otherwise::Empty}}},
+    };
+    const QString name =
+        sopClassUid.startsWith(storageRoot) ? sopClassUid.mid(storageRoot.size()) : QString("?");
+    for (const RecordKind& kind : kinds)
+        for (const char* entry : kind.classes) {
+            const QLatin1StringView own(entry);
+            if (own.endsWith(QLatin1Char('.')) ? name.startsWith(own) : name == own) return kind;
+        }
+    return kinds[std::size(kinds) - 1];
 }
 
 QString missing(const QString& name) {
@@ -105,16 +195,16 @@ void DirectoryRecords::FillSeries(TdcmHdrObj& record) {
 }
 
 void DirectoryRecords::FillImage(TdcmHdrObj& record, const QString& referencedFileId) {
-    const QByteArray type = recordType(m_dataset.ReadTagValue(sopClass));
-    Begin(record, type);
-    if (type == "IMAGE") Copy(record, {0x0008, 0x0008});
+    const RecordKind& kind = kindOf(m_dataset.ReadTagValue(sopClass));
+    Begin(record, kind.type);
     CopyOr(record, {0x0020, 0x0013}, "1", missing("InstanceNumber") + "Inventing number.");
     FillFileId(record, referencedFileId);
     Reference(record, {0x0004, 0x1510}, sopClass, "SOPClassUID", "SOPClass");
     Reference(record, {0x0004, 0x1511}, sopInstance, "SOPInstanceUID", "SOPInstance");
     if (IsEmpty(transferSyntax)) m_dataset.AddTag(transferSyntax, "1.2.840.10008.1.2.1");
     record.AddTag({0x0004, 0x1512}, m_dataset.ReadTagValueAsANSIString(transferSyntax));
-    FillDocumentKeys(record, type);
+    for (const Key& key : kind.keys) FillKey(record, key.tag, int(key.otherwise));
+    if (record.TagExists(conceptName.tag)) FillReportKeys(record);
 }
 
 void DirectoryRecords::Reference(TdcmHdrObj& record, TTagArray tag, TTagArray source, const QString& name,
@@ -141,25 +231,46 @@ void DirectoryRecords::FillFileId(TdcmHdrObj& record, const QString& referencedF
     record.AddTag({0x0004, 0x1500}, id);
 }
 
-// What the standard asks of records that name no image.
-void DirectoryRecords::FillDocumentKeys(TdcmHdrObj& record, const QByteArray& type) {
-    const auto copyAll = [&](std::initializer_list<TTagArray> tags) {
-        for (const TTagArray tag : tags)
-            if (m_dataset.TagExists(tag)) Copy(record, tag);
+// A key that every record of its kind must have gets a value that says nothing wrong.
+void DirectoryRecords::FillKey(TdcmHdrObj& record, TTagArray tag, int otherwise) {
+    const bool isFilled = !IsEmpty(tag) || m_dataset.GetObject(tag).sequence;
+    if (isFilled || Otherwise(otherwise) == Otherwise::Empty) return Copy(record, tag);
+    const QDateTime now = QDateTime::currentDateTime();
+    const auto firstOf = [&](std::initializer_list<TTagArray> sources, const QString& last) {
+        for (const TTagArray source : sources)
+            if (!IsEmpty(source)) return m_dataset.ReadTagValueAsANSIString(source);
+        return last.toLatin1();
     };
-    if (type == "SR DOCUMENT") {
-        copyAll({{0x0040, 0xA491}, {0x0040, 0xA493}, {0x0008, 0x0023}, {0x0008, 0x0033}, {0x0040, 0xA043}});
-        const TdcmHdrObj* observer = m_dataset.GetSubSequenceItem({0x0040, 0xA073}, 1);
-        if (observer && m_dataset.ReadTagValue(0x0040, 0xA493) == "VERIFIED")
-            record.AddTag({0x0040, 0xA030}, observer->ReadTagValueAsANSIString({0x0040, 0xA030}));
-    } else if (type == "PRESENTATION") {
-        copyAll({{0x0070, 0x0080},
-                 {0x0070, 0x0081},
-                 {0x0070, 0x0082},
-                 {0x0070, 0x0083},
-                 {0x0070, 0x0084},
-                 {0x0008, 0x1115}});
-    } else if (type == "ENCAP DOC") {
-        copyAll({{0x0008, 0x0023}, {0x0008, 0x0033}, {0x0040, 0xA043}, {0x0042, 0x0010}, {0x0042, 0x0012}});
+    switch (Otherwise(otherwise)) {
+        case Otherwise::Date:
+            record.AddTag(tag, firstOf({{0x0008, 0x0012}, {0x0008, 0x0021}, {0x0008, 0x0020}},
+                                       EncodeDicomDate(now.date())));
+            return;
+        case Otherwise::Time:
+            record.AddTag(tag, firstOf({{0x0008, 0x0013}, {0x0008, 0x0031}, {0x0008, 0x0030}},
+                                       EncodeDicomTime(now.time())));
+            return;
+        case Otherwise::One:
+            record.AddTag(tag, "1");
+            return;
+        case Otherwise::Label:
+            record.AddTag(tag, "UNNAMED");
+            return;
+        default:
+            return;
+    }
+}
+
+// When a report was verified last, and what belongs to its title.
+void DirectoryRecords::FillReportKeys(TdcmHdrObj& record) {
+    const TdcmHdrObj* observer = m_dataset.GetSubSequenceItem({0x0040, 0xA073}, 1);
+    if (observer && m_dataset.ReadTagValue(0x0040, 0xA493) == "VERIFIED")
+        record.AddTag({0x0040, 0xA030}, observer->ReadTagValueAsANSIString({0x0040, 0xA030}));
+    constexpr TTagArray content{0x0040, 0xA730};
+    const TdcmHdrObj* items = m_dataset.GetObject(content).sequence;
+    for (int i = 1; items && i <= items->ItemsCount(); ++i) {
+        const TdcmHdrObj& item = *items->GetSequenceItem(i);
+        if (item.ReadTagValue(0x0040, 0xA010) == "HAS CONCEPT MOD")
+            record.AddSequence(content)->AddItem()->AddTags(item);
     }
 }

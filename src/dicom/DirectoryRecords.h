@@ -30,7 +30,8 @@ private:
     void Reference(TdcmHdrObj& record, TTagArray tag, TTagArray source, const QString& name,
                    const QString& target);
     void FillFileId(TdcmHdrObj& record, const QString& referencedFileId);
-    void FillDocumentKeys(TdcmHdrObj& record, const QByteArray& type);
+    void FillKey(TdcmHdrObj& record, TTagArray tag, int otherwise);
+    void FillReportKeys(TdcmHdrObj& record);
 
     TdcmHdrObj& m_dataset;
     Report m_warn, m_refuse;

@@ -109,6 +109,55 @@ TEST(Directory, IsSoundForOthers) {
     EXPECT_EQ(tree(read).size(), 6);
 }
 
+// Each kind of object gets the record that other programs look for, with the keys that it must have.
+TEST(Directory, KnowsAllKindsOfObjects) {
+    const std::pair<const char*, const char*> kinds[] = {
+        {"2", "IMAGE"},
+        {"66.4", "IMAGE"},
+        {"481.2", "RT DOSE"},
+        {"481.3", "RT STRUCTURE SET"},
+        {"481.5", "RT PLAN"},
+        {"9.1.1", "WAVEFORM"},
+        {"88.59", "KEY OBJECT DOC"},
+        {"88.11", "SR DOCUMENT"},
+        {"104.1", "ENCAP DOC"},
+        {"66.1", "REGISTRATION"},
+        {"66", "RAW DATA"},
+    };
+    Disc disc;
+    QStringList types;
+    int number = 0;
+    for (const auto& [sopClass, type] : kinds) {
+        TdcmHdrObj object;
+        const QByteArray uid = "1.2.3." + QByteArray::number(++number);
+        object.AddTag(0x0008, 0x0016, QByteArray("1.2.840.10008.5.1.4.1.1.") + sopClass);
+        object.AddTag(0x0008, 0x0018, uid);
+        object.AddTag(0x0008, 0x0008, "ORIGINAL\\PRIMARY");
+        object.AddTag(0x0010, 0x0010, "Holm^Ida");
+        object.AddTag(0x0010, 0x0020, "7");
+        object.AddTag(0x0020, 0x000D, "1.2.3");
+        object.AddTag(0x0020, 0x0010, "1");
+        object.AddTag(0x0020, 0x000E, "1.2.4");
+        object.AddTag(0x0040, 0xA491, "COMPLETE");
+        object.AddTag(0x0040, 0xA493, "UNVERIFIED");
+        object.AddTag(0x0042, 0x0012, "application/pdf");
+        TdcmHdrObj* title = object.AddSequence({0x0040, 0xA043})->AddItem();
+        title->AddTag(0x0008, 0x0100, "113000");
+        title->AddTag(0x0008, 0x0102, "DCM");
+        title->AddTag(0x0008, 0x0104, "Of Interest");
+        ASSERT_TRUE(disc.directory.AddDatasetToDir(object, "OBJ" + QString::number(number))) << sopClass;
+        types << type;
+    }
+    TdcmDirObj read;
+    ASSERT_TRUE(read.LoadFromFile(disc.write()));
+    QStringList found;
+    for (const QString& key : read.GetListOfSOPUIDs("7", "1.2.31", "1.2.42"))
+        found << read.GetImgLevelTags("7", "1.2.31", "1.2.42", key)->ReadTagValue(0x0004, 0x1430);
+    EXPECT_EQ(found, types);
+    const QByteArray verdict = output("dciodvfy", {disc.path("DICOMDIR")});
+    EXPECT_FALSE(verdict.contains("Error")) << verdict.toStdString();
+}
+
 TEST(Directory, InventsOneIdForEachPerson) {
     Disc disc;
     Phantom first(Phantom::CT), second(Phantom::CT), nameless(Phantom::MR);
@@ -231,6 +280,9 @@ TEST(Directory, FindsFilesOnDiscsButNowhereElse) {
     EXPECT_EQ(TdcmDirObj::FindReferencedFile(disc, "DICOM\\IM1"), disc + "/dicom/im1");
     EXPECT_EQ(TdcmDirObj::FindReferencedFile(disc, "DICOM\\IM2"), disc + "/dicom/IM2;1");
     EXPECT_EQ(TdcmDirObj::FindReferencedFile(disc, "DICOM/IM1"), disc + "/dicom/im1");
+    EXPECT_EQ(TdcmDirObj::ReferencedFile(disc, "DICOM\\IM1"), disc + "/dicom/im1");
+    EXPECT_EQ(TdcmDirObj::ReferencedFile(disc, "DICOM\\IM3"), disc + "/DICOM/IM3") << "missing, but named";
+    EXPECT_EQ(TdcmDirObj::ReferencedFile(disc, "..\\secret"), "");
     for (const char* id : {"..\\secret", "DICOM\\..\\..\\secret", "", "DICOM", "/etc/passwd", "DICOM\\\\IM1"})
         EXPECT_EQ(TdcmDirObj::FindReferencedFile(disc, id), "") << id;
 }
