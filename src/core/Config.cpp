@@ -3,6 +3,7 @@
 #include "core/Files.h"
 #include "core/IniFile.h"
 #include "core/SettingsTable.h"
+#include "core/SharedLists.h"
 
 namespace {
 
@@ -14,13 +15,27 @@ bool readFile(const QString& filePath, const std::vector<SettingsSection>& secti
     return file.FileState() != IniFile::Unreadable;
 }
 
-bool writeFile(const QString& filePath, const std::vector<SettingsSection>& sections) {
+QString nameOf(const QString& filePath, const SettingsSection& section, const Setting& setting) {
+    return filePath + '/' + section.name + '/' + setting.Key();
+}
+
+bool writeFile(const QString& filePath, const std::vector<SettingsSection>& sections,
+               const QHash<QString, QVariant>& stored) {
     IniFile file(filePath);
     file.SetPermissions(SecretFilePermissions());
     for (const SettingsSection& section : sections) {
-        for (const Setting& setting : section.settings) setting.Write(file, section.name);
+        for (const Setting& setting : section.settings)
+            setting.Write(file, section.name, stored.value(nameOf(filePath, section, setting)));
     }
     return file.UpdateFile();
+}
+
+void noteValues(const QString& filePath, const std::vector<SettingsSection>& sections,
+                QHash<QString, QVariant>& stored) {
+    for (const SettingsSection& section : sections) {
+        for (const Setting& setting : section.settings)
+            stored[nameOf(filePath, section, setting)] = setting.Value();
+    }
 }
 
 }  // namespace
@@ -41,6 +56,8 @@ bool TConfig::ReadIni() {
     read(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
     FInfo->GetLocalSettings()->EnsureRanges();
     read(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
+    noteValues(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo), m_stored);
+    noteValues(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo), m_stored);
     return m_unreadable.isEmpty();
 }
 
@@ -50,7 +67,13 @@ QStringList TConfig::UnreadableFiles() const {
 }
 
 bool TConfig::WriteIni() {
-    const bool first = writeFile(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
-    const bool second = writeFile(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
+    const SettingsTurn turn;
+    const auto write = [this](const QString& filePath, const std::vector<SettingsSection>& sections) {
+        if (!writeFile(filePath, sections, m_stored)) return false;
+        noteValues(filePath, sections, m_stored);
+        return true;
+    };
+    const bool first = write(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
+    const bool second = write(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
     return first && second;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QHash>
+#include <QVariant>
 #include <memory>
 
 #include "core/NyInfo.h"
@@ -17,8 +19,8 @@ public:
     bool ReadIni();
     /// The settings files that could not be read, the list of DICOM nodes among them.
     QStringList UnreadableFiles() const;
-    /// Changes only what differs, so that unchanged settings leave the files as they are. True when both were
-    /// written; failures are logged.
+    /// Writes what has changed here since it was read or written, and keys that the files lack: what somebody
+    /// else has set meanwhile stays. True when both were written; failures are logged.
     bool WriteIni();
 
 protected:
@@ -28,4 +30,5 @@ protected:
 private:
     std::unique_ptr<TNyInfo> FInfo;
     QStringList m_unreadable;
+    QHash<QString, QVariant> m_stored;  ///< by file, section and key: the values as last read or written
 };

@@ -8,6 +8,7 @@
 
 #include "core/Error.h"
 #include "core/Files.h"
+#include "core/SharedLists.h"
 #include "core/Texts.h"
 
 namespace {
@@ -74,6 +75,30 @@ QJsonObject objectOf(const std::vector<Field>& fields) {
     return object;
 }
 
+// Lists entry by entry, the worklist provider field by field.
+QJsonObject merged(const QJsonObject& before, const QJsonObject& mine, const QJsonObject& stored) {
+    const auto entries = [](const QJsonObject& root, const QString& list) {
+        QList<QJsonObject> objects;
+        for (const QJsonValue& entry : root[list].toArray()) objects << entry.toObject();
+        return objects;
+    };
+    QJsonObject result;
+    for (const QString& list : {QString("dicom nodes"), QString("dicom printers")}) {
+        QJsonArray array;
+        for (const QJsonObject& entry :
+             MergeChanges(entries(before, list), entries(mine, list), entries(stored, list),
+                          [](const QJsonObject& object) { return object["name"].toString(); }))
+            array += entry;
+        result[list] = array;
+    }
+    const QJsonObject old = before["worklist"][0].toObject(), own = mine["worklist"][0].toObject();
+    QJsonObject worklist = stored["worklist"][0].toObject();
+    for (const QString& key : own.keys())
+        if (own[key] != old[key]) worklist[key] = own[key];
+    result["worklist"] = QJsonArray{worklist};
+    return result;
+}
+
 template <class T>
 T* findByName(const std::vector<std::unique_ptr<T>>& list, const QString& name) {
     const auto found =
@@ -118,7 +143,20 @@ void TDicomSettings::Read() {
         return;
     }
 
-    const QJsonObject root = document.object();
+    Take(document.object());
+    m_stored = Content();
+}
+
+void TDicomSettings::Reload() {
+    FUnreadable = false;
+    Take({});
+    m_stored = {};
+    Read();
+}
+
+void TDicomSettings::Take(const QJsonObject& root) {
+    DicomNodes.clear();
+    DicomPrinters.clear();
     for (const QJsonValue& element : root["dicom nodes"].toArray()) {
         auto node = std::make_unique<TDNode>();
         QString type = node->NodeType();
@@ -136,22 +174,32 @@ void TDicomSettings::Read() {
         readFields(worklist.first(), fieldsOf(Worklist), "Exception trying to read dicom node: ");
 }
 
-bool TDicomSettings::SaveData() {
+QJsonObject TDicomSettings::Content() const {
     QJsonArray nodes, printers;
     for (const auto& node : DicomNodes) {
         QString type = node->NodeType();
         nodes += objectOf(fieldsOf(*node, type));
     }
     for (const auto& printer : DicomPrinters) printers += objectOf(fieldsOf(*printer));
-    const QByteArray text =
-        AsciiJson(QJsonDocument(QJsonObject{{"dicom nodes", nodes},
-                                            {"dicom printers", printers},
-                                            {"worklist", QJsonArray{objectOf(fieldsOf(Worklist))}}}));
+    TWorklistSettings worklist = Worklist;
+    return {{"dicom nodes", nodes},
+            {"dicom printers", printers},
+            {"worklist", QJsonArray{objectOf(fieldsOf(worklist))}}};
+}
+
+bool TDicomSettings::SaveData() {
+    const SettingsTurn turn;
+    const TDicomSettings stored(FDataFilePath);
+    if (QFile::exists(FDataFilePath) && !stored.FUnreadable && !FUnreadable)
+        Take(merged(m_stored, Content(), stored.Content()));
+    const QJsonObject content = Content();
+    const QByteArray text = AsciiJson(QJsonDocument(content));
     try {
         if (FUnreadable && QFile::exists(FDataFilePath) && KeepUnreadableFile(FDataFilePath).isEmpty())
             throw Error("The damaged file could not be kept");
         FUnreadable = false;
         WriteFile(FDataFilePath, text);
+        m_stored = content;
         return true;
     } catch (const Error& e) {
         GetLogger()->LogError(

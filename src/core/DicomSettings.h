@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QJsonObject>
 #include <QString>
 #include <QStringList>
 #include <memory>
@@ -76,8 +77,11 @@ public:
         QStringList* nodeNames) const;                   ///< GetArchiveNames into a list, unless that is null
     bool NodeCanReceive(const QString& nodeName) const;  ///< any node of that name
 
-    /// Writes the file; false, and a line in the log, when that fails. A file that could not be read is kept
-    /// under another name first.
+    /// The lists as the file has them by now. What was not saved is lost, and so are pointers into the lists.
+    void Reload();
+    /// Does to the file what was added, changed and removed here since the last reading, and takes over what
+    /// others have changed there. False, and a line in the log, when it cannot be written. A file that could
+    /// not be read is kept under another name first.
     bool SaveData();
     /// The file exists, but nothing of it could be read.
     bool IsUnreadable() const { return FUnreadable; }
@@ -85,7 +89,10 @@ public:
 
 private:
     void Read();
+    void Take(const QJsonObject& root);
+    QJsonObject Content() const;
 
+    QJsonObject m_stored;  ///< the content as last read or written
     QString FDataFilePath;
     bool FUnreadable = false;
 };

@@ -81,8 +81,12 @@ QVariant Setting::Stored(const IniFile& file, const QString& section) const {
     return m_default.typeId() == QMetaType::Bool ? QVariant(number != 0) : QVariant(number);
 }
 
+bool Setting::IsPlain(const QString& text) const {
+    return m_plainAccepted && !text.isEmpty() && !text.startsWith("<HEX>") && !text.startsWith("<ENC>");
+}
+
 QString Setting::Decoded(const QString& text) const {
-    if (m_plainAccepted && !text.startsWith("<HEX>") && !text.startsWith("<ENC>")) return text;
+    if (IsPlain(text)) return text;
     try {
         return DecodeStoredValue(text, *m_startKey);
     } catch (const Error& e) {
@@ -104,18 +108,24 @@ void Setting::Read(const IniFile& file, const QString& section) const {
     SetValue(value);
 }
 
-void Setting::Write(IniFile& file, const QString& section) const {
+void Setting::WriteCoded(IniFile& file, const QString& section, const QString& value) const {
+    try {
+        file.WriteString(section, m_key, EncodeStoredValue(value, *m_startKey));
+    } catch (const Error& e) {  // what the file holds is better than a password in the clear
+        TLogger::getInstance()->LogException("TConfig.WriteIni", e, m_key);
+    }
+}
+
+void Setting::Write(IniFile& file, const QString& section, const QVariant& before) const {
     const bool exists = file.ValueExists(section, m_key);
     if (m_writing == Never || (m_writing != Always && exists)) return;
     const QVariant value = m_writing == AsDefaultIfMissing ? m_default : Value();
-    if (m_startKey) {
-        try {
-            file.WriteString(section, m_key, EncodeStoredValue(value.toString(), *m_startKey));
-        } catch (const Error& e) {  // what the file holds is better than a password in the clear
-            TLogger::getInstance()->LogException("TConfig.WriteIni", e, m_key);
-        }
+    if (exists && value == before) {
+        const QString typed = m_startKey ? file.ReadString(section, m_key) : QString();
+        if (IsPlain(typed)) WriteCoded(file, section, typed);
         return;
     }
+    if (m_startKey) return WriteCoded(file, section, value.toString());
     // A number in another spelling is no change.
     if (exists && Stored(file, section) == value) return;
     if (value.typeId() == QMetaType::Bool)

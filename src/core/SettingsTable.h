@@ -49,13 +49,17 @@ public:
     void SetValue(const QVariant& value) const;
 
     void Read(const IniFile& file, const QString& section) const;
-    void Write(IniFile& file, const QString& section) const;
+    /// Where the file has the key already, only a value that is no longer the one given is written: the
+    /// file's own may be newer. An invalid one stands for none.
+    void Write(IniFile& file, const QString& section, const QVariant& before = {}) const;
 
 private:
     enum Writing { Always, IfMissing, AsDefaultIfMissing, Never };
 
     QVariant Stored(const IniFile& file, const QString& section) const;
     QString Decoded(const QString& text) const;
+    bool IsPlain(const QString& text) const;
+    void WriteCoded(IniFile& file, const QString& section, const QString& value) const;
 
     QString m_key;
     std::variant<bool*, int*, QString*, NumberProperty> m_field;

@@ -115,6 +115,34 @@ TEST_F(SettingsFiles, AnAdministratorsChoiceIsNotOverwritten) {
     EXPECT_FALSE(file.ValueExists("CustomSettings", "RecursiveFolderScan"));
 }
 
+// Two programs with one data folder, and somebody with an editor.
+TEST_F(SettingsFiles, WhatOthersHaveSetStays) {
+    Write(application,
+          "[CustomSettings]\nAdminPassword=\nPriorQueryArchive=Old\nInstitution Name=Clinic\n"
+          "[TwainSettings]\nImageFolder2Scan=\n");
+    TNyInfo& info = *Start();
+    IniFile other(application);
+    other.WriteString("CustomSettings", "AdminPassword", "typed in");
+    other.WriteString("CustomSettings", "PriorQueryArchive", "New");
+    other.WriteString("TwainSettings", "ImageFolder2Scan", "/scans");
+    ASSERT_TRUE(other.UpdateFile());
+    info.GetCustomSettings()->InstitutionName = "Praxis";
+    ASSERT_TRUE(TConfig::GetInstance()->WriteIni());
+
+    IniFile file(application);
+    EXPECT_EQ(file.ReadString("CustomSettings", "PriorQueryArchive"), "New");
+    EXPECT_EQ(file.ReadString("TwainSettings", "ImageFolder2Scan"), "/scans");
+    EXPECT_EQ(file.ReadString("CustomSettings", "Institution Name"), "Praxis");
+    EXPECT_TRUE(file.ReadString("CustomSettings", "AdminPassword").startsWith("<HEX>"));
+    // A second writing knows what the first one has written.
+    file.WriteString("CustomSettings", "Institution Name", "Hospital");
+    ASSERT_TRUE(file.UpdateFile());
+    ASSERT_TRUE(TConfig::GetInstance()->WriteIni());
+    const TNyInfo& next = *Start();
+    EXPECT_EQ(next.GetCustomSettings()->InstitutionName, "Hospital");
+    EXPECT_EQ(next.GetCustomSettings()->AdminPassword, "typed in");
+}
+
 TEST_F(SettingsFiles, PasswordsAreNeitherReadableNorForOthers) {
     TNyInfo& info = *Start();
     info.GetMailSettings()->SMTP.Password = info.GetCustomSettings()->AdminPassword = "Geheim1";

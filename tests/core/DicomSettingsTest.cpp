@@ -51,6 +51,42 @@ TEST_F(Nodes, SurviveARestart) {
     EXPECT_EQ(Read(path), saved);
 }
 
+TEST_F(Nodes, OfSeveralProgramsComeTogether) {
+    const auto node = [](const char* name, const char* title) {
+        auto made = std::make_unique<TDNode>();
+        made->Name = name;
+        made->AETitle = title;
+        return made;
+    };
+    const auto listed = [](const TDicomSettings& settings) {
+        QStringList names;
+        for (const auto& entry : settings.DicomNodes) names << entry->Name + '=' + entry->AETitle;
+        return names.join(' ');
+    };
+    {
+        TDicomSettings first(path);
+        for (const char* name : {"a", "b", "c", "d"}) first.DicomNodes.push_back(node(name, "1"));
+        ASSERT_TRUE(first.SaveData());
+    }
+    TDicomSettings mine(path), other(path);
+    other.DicomNodes.erase(other.DicomNodes.begin());  // a goes
+    other.GetDicomNode("b")->AETitle = "2";            // b changes
+    other.DicomNodes.push_back(node("theirs", "1"));
+    other.Worklist.AETitle = "WORKLIST";
+    ASSERT_TRUE(other.SaveData());
+    mine.GetDicomNode("c")->AETitle = "3";
+    mine.DicomNodes.pop_back();  // d goes
+    mine.DicomNodes.push_back(node("mine", "1"));
+    mine.Worklist.StationName = "CT1";
+    ASSERT_TRUE(mine.SaveData());
+    EXPECT_EQ(listed(mine), "b=2 c=3 theirs=1 mine=1");
+    const TDicomSettings stored(path);
+    EXPECT_EQ(listed(stored), listed(mine));
+    EXPECT_EQ(stored.Worklist.AETitle + stored.Worklist.StationName, "WORKLISTCT1");
+    other.Reload();
+    EXPECT_EQ(listed(other), listed(mine));
+}
+
 TEST_F(Nodes, AreOfferedByTheirType) {
     Write(path, R"({"dicom nodes":[{"name":"gate","port":104},{"name":"work","type":"Workstation"},
         {"name":"both","type":"Server"},{"name":"odd","type":"server"},{"name":"gate","type":"Server"}]})");

@@ -137,7 +137,8 @@ void TDicomSettingsForm::showEvent(QShowEvent* event) {
 }
 
 void TDicomSettingsForm::LoadSettings() {
-    const TDicomSettings* settings = GetInfo()->GetDicomSettings();
+    TDicomSettings* settings = GetInfo()->GetDicomSettings();
+    settings->Reload();
     QList<NodeRow> nodes, printers;
     for (const auto& node : settings->DicomNodes) {
         const QString type = node->NodeType();

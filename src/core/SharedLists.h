@@ -1,0 +1,42 @@
+#pragma once
+
+#include <algorithm>
+
+#include "platform/InstanceLock.h"
+#include "platform/Messages.h"
+
+/// Settings files belong to several programs and users at once. Who changes one holds a SettingsTurn from
+/// reading to writing, and brings in only what was changed here.
+
+/// One after the other. Never hold two at a time; after some seconds the work goes on without.
+class SettingsTurn {
+public:
+    SettingsTurn() { m_lock.lock(10'000); }
+
+private:
+    InstanceLock m_lock{Messages::settingsLock};
+};
+
+/// What was added, changed and removed here since `before`, done to the list as it is stored by now. Entries
+/// are the same when keyOf gives the same for both.
+template <class List, class KeyOf>
+List MergeChanges(const List& before, const List& mine, const List& stored, KeyOf keyOf) {
+    if (stored == before) return mine;
+    const auto find = [&](auto& list, const auto& entry) {
+        return std::find_if(list.begin(), list.end(),
+                            [&](const auto& other) { return keyOf(other) == keyOf(entry); });
+    };
+    List merged = stored;
+    for (const auto& entry : before)
+        if (find(mine, entry) == mine.end())
+            if (const auto gone = find(merged, entry); gone != merged.end()) merged.erase(gone);
+    for (const auto& entry : mine) {
+        if (std::find(before.begin(), before.end(), entry) != before.end()) continue;
+        const auto place = find(merged, entry);
+        if (place != merged.end())
+            *place = entry;
+        else
+            merged.push_back(entry);
+    }
+    return merged;
+}
