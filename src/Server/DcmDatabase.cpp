@@ -23,7 +23,7 @@ namespace {
 
 const char* const moduleName = "Wendrel.dll";
 const char* const exportName = "studyRegistry";
-constexpr std::chrono::seconds pauseAfterFailure(1), idleTime(30);
+constexpr std::chrono::seconds pauseAfterFailure(1), idleTime(60);
 
 struct Attribute {
     const char16_t* DcmStoredObject::*entry;

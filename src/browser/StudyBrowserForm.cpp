@@ -463,7 +463,6 @@ void TStudyBrowserForm::FormClose() {
     additional.ImportPath =
         m_parts.pages->Page() == BrowserPage::Filesystem ? m_parts.pages->Folders()->Folder() : QString();
     if (m_ris) m_ris->CallWindowControl(5);
-    if (ShortCuts) ShortCuts->Save();
 
     m_parts.table->KeepColumns(*GetInfo()->GetStudytableSettings());
     TPatientTableSettings& patients = *GetInfo()->GetPatientTableSettings();

@@ -93,19 +93,25 @@ bool StudyDeletion::Confirm(TNyCustomForm* form, const QList<Step>& steps) const
                               .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
 }
 
-void StudyDeletion::DeleteSelection(TNyCustomForm* form) {
-    if (!m_steps.empty()) return;
-    QList<Step> steps = Selected();
-    QStringList inUse;
-    steps.removeIf([&](const Step& step) {
-        const QStringList uses = Archive::Instance().UsesOf(step.study);
-        if (!uses.isEmpty()) inUse << step.name + " (" + UsesText(uses) + ')';
-        return !uses.isEmpty();
-    });
+bool StudyDeletion::IsFree(const Step& step) {
+    const QStringList uses = Archive::Instance().DeletionWaitsFor(step.study);
+    if (!uses.isEmpty()) m_inUse << step.name + " (" + UsesText(uses) + ')';
+    return uses.isEmpty();
+}
+
+void StudyDeletion::NameUsed(TNyCustomForm* form) {
+    const QStringList inUse = std::exchange(m_inUse, {});
     if (!inUse.isEmpty())
         ShowMessage(form, {.text = BrowserText(BrowserMessage::InUse),
                            .details = inUse.join('\n'),
                            .type = QMessageBox::Information});
+}
+
+void StudyDeletion::DeleteSelection(TNyCustomForm* form) {
+    if (!m_steps.empty()) return;
+    QList<Step> steps = Selected();
+    steps.removeIf([this](const Step& step) { return !IsFree(step); });
+    NameUsed(form);
     if (steps.isEmpty() || !Confirm(form, steps)) return;
     m_form = form;
     m_failed.clear();
@@ -119,11 +125,12 @@ void StudyDeletion::DeleteNext() {
     if (!m_steps.empty()) {
         const Step step = m_steps.front();
         m_steps.pop_front();
-        if (!Delete(step)) m_failed << step.name;
+        if (IsFree(step) && !Delete(step)) m_failed << step.name;
         m_progress->SetProgress(m_count - int(m_steps.size()), m_count);
         return QTimer::singleShot(0, this, &StudyDeletion::DeleteNext);
     }
     m_progress->End();
+    NameUsed(m_form);
     if (!m_failed.isEmpty())
         ShowMessage(m_form, {.text = BrowserText(BrowserMessage::NotDeleted),
                              .details = m_failed.join('\n'),

@@ -13,7 +13,8 @@ class StudyTableModel;
 class TNyCustomForm;
 
 /// Deletes what is ticked, or the focused image, from the local database: one question, then one study
-/// after the other while the window goes on. Studies in use are left out.
+/// after the other while the window goes on. Studies in use are left out, also when that begins only while
+/// the question stands or others are deleted.
 class StudyDeletion : public QObject {
     Q_OBJECT
 public:
@@ -33,6 +34,9 @@ private:
         QString image = {};
     };
     QList<Step> Selected() const;
+    /// True when the step's study may go; else it is noted for NameUsed.
+    bool IsFree(const Step& step);
+    void NameUsed(TNyCustomForm* form);
     bool Confirm(TNyCustomForm* form, const QList<Step>& steps) const;
     void DeleteNext();
     bool Delete(const Step& step);
@@ -43,5 +47,5 @@ private:
     TNyCustomForm* m_form = nullptr;
     std::deque<Step> m_steps;
     int m_count = 0;
-    QStringList m_failed;
+    QStringList m_inUse, m_failed;
 };

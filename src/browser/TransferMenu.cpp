@@ -6,6 +6,7 @@
 #include "browser/studies/StudySearch.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
+#include "exchange/StudyFiles.h"
 #include "imageview/ReadingData.h"
 #include "network/RetrieveJob.h"
 #include "network/SendFiles.h"
@@ -81,6 +82,9 @@ void TransferMenu::SendStudies(const TArrStudyInfo& studies, const QString& node
         if (!job) return;
         job->SetStudyInfoArray(local);
         job->DatabasePath = info->GetServerSettings()->ImageBoxDir;
+        for (const TStudyInfo& row : std::as_const(local))
+            for (const TSeriesInfo& series : WithObjects(row).Series)
+                for (const TImageInfo& image : series.Images) job->ListedFiles << image.ImgFilename;
         TDcmNetThreadHandler::Instance().Add(job);
     }
     const TDNode* target = info->GetDicomSettings()->GetDicomNode(node);

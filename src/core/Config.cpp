@@ -3,7 +3,6 @@
 #include "core/Files.h"
 #include "core/IniFile.h"
 #include "core/SettingsTable.h"
-#include "core/SharedLists.h"
 
 namespace {
 
@@ -67,7 +66,6 @@ QStringList TConfig::UnreadableFiles() const {
 }
 
 bool TConfig::WriteIni() {
-    const SettingsTurn turn;
     const auto write = [this](const QString& filePath, const std::vector<SettingsSection>& sections) {
         if (!writeFile(filePath, sections, m_stored)) return false;
         noteValues(filePath, sections, m_stored);

@@ -148,6 +148,7 @@ void TDicomSettings::Read() {
 }
 
 void TDicomSettings::Reload() {
+    if (!QFile::exists(FDataFilePath)) return;
     FUnreadable = false;
     Take({});
     m_stored = {};

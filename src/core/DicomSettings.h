@@ -77,7 +77,8 @@ public:
         QStringList* nodeNames) const;                   ///< GetArchiveNames into a list, unless that is null
     bool NodeCanReceive(const QString& nodeName) const;  ///< any node of that name
 
-    /// The lists as the file has them by now. What was not saved is lost, and so are pointers into the lists.
+    /// The lists as the file has them by now; without a file they stay. What was not saved is lost, and so
+    /// are pointers into the lists.
     void Reload();
     /// Does to the file what was added, changed and removed here since the last reading, and takes over what
     /// others have changed there. False, and a line in the log, when it cannot be written. A file that could

@@ -5,6 +5,7 @@
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/Logger.h"
+#include "core/SharedLists.h"
 #include "core/Texts.h"
 
 namespace {
@@ -171,7 +172,7 @@ void IniFile::WriteString(const QString& section, const QString& key, const QStr
         target.index.insert(line.key.toCaseFolded(), end - target.lines.begin());
         target.lines.insert(end, line);
     }
-    m_modified = true;
+    m_changes.push_back({section, key, newValue});
 }
 
 void IniFile::WriteInteger(const QString& section, const QString& key, int value) {
@@ -191,23 +192,37 @@ void IniFile::DeleteKey(const QString& section, const QString& key) {
     for (size_t i = target.lines.size(); i-- > 0;) {
         if (!target.lines[i].key.isEmpty()) target.index[target.lines[i].key.toCaseFolded()] = qsizetype(i);
     }
-    m_modified = true;
+    m_changes.push_back({section, key, {}});
 }
 
 void IniFile::EraseSection(const QString& section) {
     const Section* const found = FindSection(section);
     if (!found) return;
     m_sections.erase(m_sections.begin() + (found - m_sections.data()));
-    m_modified = true;
+    m_changes.push_back({section, {}, {}});
+}
+
+void IniFile::Do(const Change& change) {
+    if (!change.key)
+        EraseSection(change.section);
+    else if (change.value)
+        WriteString(change.section, *change.key, *change.value);
+    else
+        DeleteKey(change.section, *change.key);
 }
 
 bool IniFile::UpdateFile() {
-    if (!m_modified) return true;
-    if (m_state == Unreadable && QFile::exists(m_filePath) && KeepUnreadableFile(m_filePath).isEmpty())
-        return false;
+    if (!IsModified()) return true;
+    const SettingsTurn turn;
+    IniFile stored(m_filePath);
+    if (stored.m_state == Unreadable && KeepUnreadableFile(m_filePath).isEmpty()) return false;
+    if (stored.m_state == Loaded) {
+        for (const Change& change : m_changes) stored.Do(change);
+        m_sections = std::move(stored.m_sections);
+    }
     if (!SaveAs(m_filePath)) return false;
     m_state = Loaded;
-    m_modified = false;
+    m_changes.clear();
     return true;
 }
 

@@ -8,7 +8,8 @@
 #include <utility>
 #include <vector>
 
-/// An ini file in memory: read whole, changed by the Write operations, written back by UpdateFile.
+/// An ini file in memory: read whole, changed by the Write operations, written back by UpdateFile, which
+/// brings the changes into the file as it is by then. What other programs have written meanwhile stays.
 ///
 /// Sections and keys keep their order and are found without regard to case; any text can be a key. Lines that
 /// nobody changes stay as they are, comments (";") and blank lines included. Names and values are trimmed.
@@ -52,13 +53,13 @@ public:
 
     /// Of the file that UpdateFile writes; without them an existing file keeps its own.
     void SetPermissions(QFileDevice::Permissions permissions) { m_permissions = permissions; }
-    /// Writes the file when something has changed, never half. A file that could not be read is kept under
-    /// another name first. False, and a line in the log, when that or the writing fails: the old file is then
-    /// still there.
+    /// Writes the file when something has changed, never half. This object then holds what the file holds. A
+    /// file that cannot be read is kept under another name first. False, and a line in the log, when that or
+    /// the writing fails: the old file is then still there.
     bool UpdateFile();
     bool SaveAs(const QString& filePath);
 
-    bool IsModified() const { return m_modified; }
+    bool IsModified() const { return !m_changes.empty(); }
     QString ToText() const;
 
 private:
@@ -74,7 +75,14 @@ private:
         QHash<QString, qsizetype> index;  ///< key without case: its first line
     };
 
+    struct Change {
+        QString section;
+        std::optional<QString> key;    ///< none: the section goes
+        std::optional<QString> value;  ///< none: the key goes
+    };
+
     void Load();
+    void Do(const Change& change);
     void Parse(const QString& text);
     const Section* FindSection(const QString& name) const;
     Section& Writable(const Section* section) { return m_sections[size_t(section - m_sections.data())]; }
@@ -83,7 +91,7 @@ private:
 
     QString m_filePath;
     State m_state = Missing;
-    bool m_modified = false;
+    std::vector<Change> m_changes;  ///< since the file was read or written
     std::optional<QFileDevice::Permissions> m_permissions;
     std::vector<Section> m_sections;
 };

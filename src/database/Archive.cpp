@@ -9,6 +9,7 @@
 #include "core/Logger.h"
 #include "database/ColumnValues.h"
 #include "database/PartialStudies.h"
+#include "database/ReceivedStudies.h"
 #include "database/SQLiteAdapter.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/PersonNames.h"
@@ -300,6 +301,12 @@ std::shared_ptr<void> Archive::Use(const QString& studyUid, const QString& purpo
 
 QStringList Archive::UsesOf(const QString& studyUid) const {
     return m_uses->Of(studyUid);
+}
+
+QStringList Archive::DeletionWaitsFor(const QString& studyUid) const {
+    QStringList uses = UsesOf(studyUid);
+    if (m_database && ReceivedStudies::IsArriving(Box(), studyUid)) uses << "received";
+    return uses;
 }
 
 StudyNotices& Archive::Notices() const {

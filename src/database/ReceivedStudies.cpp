@@ -1,18 +1,40 @@
 #include "database/ReceivedStudies.h"
 
+#include <QDateTime>
 #include <QDir>
 #include <QFile>
+#include <filesystem>
 
 #include "platform/DurableFiles.h"
 
-// A study is noted by its UID, a replaced file by STUDY_SERIES_SOP.
+// A study is noted by its UID, a replaced file by STUDY_SERIES_SOP. The time of a study's note is that of its
+// last file.
 
-ReceivedStudies::ReceivedStudies(const ImageBox& box) : m_box(box), m_folder(box.folder() + ".received/") {
+namespace {
+
+QString folderIn(const ImageBox& box) {
+    return box.folder() + ".received/";
+}
+
+}  // namespace
+
+bool ReceivedStudies::IsArriving(const ImageBox& box, const QString& study) {
+    constexpr qint64 pause = 60;  // seconds: between two images of a device
+    const QFileInfo note(folderIn(box) + study);
+    return note.isFile() && qAbs(note.lastModified().secsTo(QDateTime::currentDateTime())) < pause;
+}
+
+ReceivedStudies::ReceivedStudies(const ImageBox& box) : m_box(box), m_folder(folderIn(box)) {
     DurableFiles::makeFolder(m_folder);
 }
 
 bool ReceivedStudies::note(const QString& name) {
-    if (m_noted.contains(name)) return true;
+    if (m_noted.contains(name)) {
+        std::error_code isNoMatter;
+        std::filesystem::last_write_time((m_folder + name).toStdString(),
+                                         std::filesystem::file_time_type::clock::now(), isNoMatter);
+        return true;
+    }
     if (!QFile(m_folder + name).open(QIODevice::WriteOnly) || !DurableFiles::flush(m_folder)) return false;
     m_noted.insert(name);
     return true;

@@ -14,7 +14,12 @@ class ReceivedStudies {
 public:
     explicit ReceivedStudies(const ImageBox& box);
 
-    /// Before a file gets its place. On the disc when it returns true; a study that is noted costs nothing.
+    /// Whether the server has got an image of the study within the last minute: what follows would make a
+    /// deleted one anew, in part.
+    static bool IsArriving(const ImageBox& box, const QString& study);
+
+    /// Before a file gets its place. On the disc when it returns true; a study that is noted costs hardly
+    /// anything.
     /// With a replacement, the rows will have to follow another content.
     bool Note(const QString& file, bool isReplacement);
     /// All studies of the image box.
@@ -26,7 +31,8 @@ public:
     QStringList Replacements(const QString& study) const;
     /// Its rows are right. What was noted since the start stays.
     void Forget(const QString& study);
-    /// All rows are on the disc, and no file is on its way.
+    /// All rows are on the disc, and no file is on its way. Not before a minute without any file: see
+    /// IsArriving.
     void Clear();
 
 private:

@@ -124,9 +124,10 @@ public:
     /// Sends a file, or all files of a folder and those below it. An empty syntax: none is preferred.
     bool StoreSCU(const QString& Path, const QString& PreferredTransferSyntax, bool AlwaysOfferLEI,
                   const TProgress& ProgBar = {});
-    /// Sends files over one association. OnFile hears of each, also of those that cannot be read.
+    /// Sends files over one association. OnFile hears of each, also of those that are missing or cut off:
+    /// these are not sent.
     bool StoreFiles(const QStringList& Paths, const QString& PreferredTransferSyntax, bool AlwaysOfferLEI,
-                    const TFileSent& OnFile = {});
+                    const TFileSent& OnFile = {}, const TProgress& ProgBar = {});
     /// Prints a DICOM image file.
     bool DicomPrint(const QString& Filename, const TPrintConfig& Config);
     /// Asks whether the node answers at all.

@@ -48,6 +48,9 @@ public:
     QString DestinationAET;  ///< of a retrieve or move; empty: the calling title
     QString StudyInstanceUID;
     QString DatabasePath;  ///< the image box, for a send of rows
+    /// What the database lists of these rows. A file that is not there any more fails by its name; what lies
+    /// beside them in the image box goes along.
+    QStringList ListedFiles;
     QString PreferredTransferSyntax;
     bool AlwaysReload = false;        ///< retrieve also what is local
     bool NoFindBeforeMove = false;    ///< do not ask for the series of a study first

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "codec/FileStructure.h"
 #include "dicom/DICOM.h"
 #include "dicom/DatasetTags.h"
 #include "network/CurrentRequest.h"
@@ -132,21 +133,24 @@ bool TDCMNetClass::StoreSCU(const QString& Path, const QString& PreferredTransfe
 }
 
 bool TDCMNetClass::StoreFiles(const QStringList& Paths, const QString& PreferredTransferSyntax,
-                              bool AlwaysOfferLEI, const TFileSent& OnFile) {
+                              bool AlwaysOfferLEI, const TFileSent& OnFile, const TProgress& ProgBar) {
     const std::unique_ptr<IDcmStoreScu, ToolkitDeleter> sender(TDICOM::GetInstance()->CreateStoreScu());
     if (!MayStart(sender.get(), "StoreSCU")) return false;
     SetUp(*sender, PreferredTransferSyntax, AlwaysOfferLEI);
     m_onFile = OnFile;
     BeginImages(int(Paths.size()));
-    FProgBar = {};
+    FProgBar = ProgBar;
     QString unreadable;
     for (const QString& path : Paths) {
         if (m_isCancelled) return Conclude(false, "StoreSCU");
-        if (sender->AddFile(asUtf16(path))) continue;
-        const QString problem = QFileInfo::exists(path) ? "No DICOM file: " : "No such file: ";
-        unreadable = problem + path;
+        const QString missing = QString::fromStdString(FileStructure::missingPart(path.toStdString()));
+        if (missing.isEmpty() && sender->AddFile(asUtf16(path))) continue;
+        const QString problem = !QFileInfo::exists(path) ? "No such file"
+                                : missing.isEmpty()      ? "No DICOM file"
+                                                         : "The file is cut off or damaged";
+        unreadable = problem + ": " + path + (missing.isEmpty() ? "" : " (" + missing + ')');
         GetLogger()->LogError(unreadable, "StoreSCU");
-        if (OnFile && !OnFile(path, unreadable)) return false;
+        if (OnFile && !OnFile(path, problem)) return false;
     }
     const bool isStored = sender->GetFileCount() == 0 || Store(*sender);
     if (!unreadable.isEmpty() && m_lastError.isEmpty()) m_lastError = unreadable;

@@ -25,15 +25,12 @@ void SendRun::Work() {
         }
     }
     qsizetype units = 0;
-    for (const Parcel& parcel : m_parcels) units += parcel.folder.isEmpty() ? parcel.files.size() : 1;
+    for (const Parcel& parcel : m_parcels) units += parcel.isOneUnit ? 1 : parcel.files.size();
     SetUnitCount(int(units));
     for (const Parcel& parcel : m_parcels) {
         if (!MayGoOn()) return;
         if (parcel.row) SetCurrentSerCount(std::max(0, int(parcel.row->Series.size()) - 1));
-        if (parcel.folder.isEmpty())
-            SendFiles(parcel);
-        else
-            SendFolder(parcel);
+        SendFiles(parcel);
     }
 }
 
@@ -42,6 +39,9 @@ QStringList SendRun::ImagesOf(const TStudyInfo& row, const QString& folder) {
     if (!folder.isEmpty()) {
         QDirIterator entry(folder, {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
         while (entry.hasNext()) files << entry.next();
+        for (const QString& listed : m_job.ListedFiles)
+            if (listed.startsWith(folder)) files << listed;
+        files.removeDuplicates();
     }
     files.sort();
     if (files.isEmpty())
@@ -51,23 +51,18 @@ QStringList SendRun::ImagesOf(const TStudyInfo& row, const QString& folder) {
 }
 
 void SendRun::PlanStudy(const TStudyInfo& row) {
-    const QString folder = ImageBox(m_job.DatabasePath).studyFolder(row.StudyInstanceUID);
-    const QStringList files = ImagesOf(row, folder);
+    const ImageBox box(m_job.DatabasePath);
+    const QStringList files = ImagesOf(row, box.studyFolder(row.StudyInstanceUID));
     if (files.isEmpty()) return;
     if (!m_job.SendCompleteSeries) {
-        m_parcels.push_back({&row, {}, files, {}, {}, {}, {}});
+        m_parcels.push_back({&row, {}, files});
         return;
     }
-    for (const QString& series : QDir(folder).entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name)) {
-        const QString name = LogName(row) + " Series: " + series;
-        m_parcels.push_back({&row,
-                             series,
-                             {},
-                             folder + series + "/",
-                             "c-store request for Series " + series + " initiated.",
-                             "store failed for " + name,
-                             "c-store request for " + name + " successful."});
-    }
+    QMap<QString, QStringList> bySeries;
+    for (const QString& file : files) bySeries[box.uidsOf(file).series] << file;
+    for (auto series = bySeries.cbegin(); series != bySeries.cend(); ++series)
+        m_parcels.push_back(
+            {&row, series.key(), series.value(), true, LogName(row) + " Series: " + series.key()});
 }
 
 void SendRun::PlanTickedSeries(const TStudyInfo& row) {
@@ -82,46 +77,53 @@ void SendRun::PlanTickedSeries(const TStudyInfo& row) {
         const QString folder = box.seriesFolder(row.StudyInstanceUID, series.SerInstUID);
         const QStringList files = ImagesOf(row, folder);
         if (files.isEmpty()) continue;
-        if (m_job.SendCompleteSeries)
-            m_parcels.push_back({&row,
-                                 series.SerInstUID,
-                                 {},
-                                 folder,
-                                 "c-store request for Series \"" + series.SerInstUID + "\" initiated.",
-                                 "store failed for " + LogName(row) + ", Sequence: " + series.SeriesNumber,
-                                 "c-store request successful."});
-        else
-            m_parcels.push_back({&row, series.SerInstUID, files, {}, {}, {}, {}});
+        m_parcels.push_back({&row, series.SerInstUID, files, m_job.SendCompleteSeries,
+                             LogName(row) + ", Sequence: " + series.SeriesNumber});
     }
-}
-
-void SendRun::SendFolder(const Parcel& parcel) {
-    BeginUnit(parcel.row->StudyInstanceUID, parcel.seriesUid);
-    Debug(parcel.started);
-    if (Client().StoreSCU(parcel.folder, m_job.PreferredTransferSyntax, m_job.StoreSettings.AlwaysOfferLEI,
-                          MoveGauge()))
-        Debug(parcel.succeeded);
-    else
-        Fail(parcel.failed, {parcel.row->StudyInstanceUID, DisplayName(*parcel.row), Reason()});
-    EndUnit();
 }
 
 // All over one association. A pause ends it, and what is left goes over the next one.
 void SendRun::SendFiles(const Parcel& parcel) {
+    if (parcel.isOneUnit) {
+        BeginUnit(parcel.row->StudyInstanceUID, parcel.seriesUid);
+        Debug("c-store request for " + parcel.name + " initiated.");
+    }
     QStringList left = parcel.files;
+    QMap<QString, QStringList> problems;  // of the one unit: by their reason
     while (!left.isEmpty() && MayGoOn()) {
         const qsizetype before = left.size();
-        Client().StoreFiles(left, m_job.PreferredTransferSyntax, m_job.StoreSettings.AlwaysOfferLEI,
-                            [&](const QString& path, const QString& problem) {
-                                left.removeOne(path);
-                                FileEnded(parcel, path, problem);
-                                return !IsInterrupted();
-                            });
+        Client().StoreFiles(
+            left, m_job.PreferredTransferSyntax, m_job.StoreSettings.AlwaysOfferLEI,
+            [&](const QString& path, const QString& problem) {
+                left.removeOne(path);
+                if (!parcel.isOneUnit)
+                    FileEnded(parcel, path, problem);
+                else if (!problem.isEmpty())
+                    problems[problem] << QFileInfo(path).fileName();
+                return !IsInterrupted();
+            },
+            parcel.isOneUnit ? MoveGauge() : TDCMNetClass::TProgress());
         if (left.size() < before || IsInterrupted()) continue;
         // The request could not even begin.
-        for (const QString& path : std::as_const(left)) FileEnded(parcel, path, Client().LastError());
-        return;
+        if (parcel.isOneUnit)
+            problems[Client().LastError()] = left;
+        else
+            for (const QString& path : std::as_const(left)) FileEnded(parcel, path, Client().LastError());
+        break;
     }
+    if (!parcel.isOneUnit) return;
+    for (auto problem = problems.cbegin(); problem != problems.cend(); ++problem)
+        UnitFailed(parcel, problem.key(), problem.value());
+    EndUnit();
+}
+
+void SendRun::UnitFailed(const Parcel& parcel, const QString& problem, const QStringList& files) {
+    constexpr int most = 5;
+    QString what = DisplayName(*parcel.row);
+    if (files.size() < parcel.files.size())
+        what += ", " + files.mid(0, most).join(", ") + (files.size() > most ? ", ..." : "");
+    Fail("store failed for " + parcel.name + ", Files: " + files.join(", "),
+         {parcel.row->StudyInstanceUID, what, Client().NodeDescription() + ": " + problem});
 }
 
 void SendRun::FileEnded(const Parcel& parcel, const QString& path, const QString& problem) {

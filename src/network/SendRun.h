@@ -14,9 +14,9 @@ private:
     struct Parcel {
         const TStudyInfo* row = nullptr;
         QString seriesUid;
-        QStringList files;                   ///< each a unit
-        QString folder;                      ///< or all of a folder, as one unit
-        QString started, failed, succeeded;  ///< lines of the log for a folder
+        QStringList files;
+        bool isOneUnit = false;  ///< else each file is a unit
+        QString name = {};       ///< of the one unit, for the log
     };
 
     QString Title() const override { return "Sending images to " + m_job.RemoteAET().trimmed() + " started"; }
@@ -26,8 +26,8 @@ private:
     void PlanTickedSeries(const TStudyInfo& row);
     /// The files of a study or series; without any the job fails.
     QStringList ImagesOf(const TStudyInfo& row, const QString& folder);
-    void SendFolder(const Parcel& parcel);
     void SendFiles(const Parcel& parcel);
+    void UnitFailed(const Parcel& parcel, const QString& problem, const QStringList& files);
     void FileEnded(const Parcel& parcel, const QString& path, const QString& problem);
 
     std::vector<Parcel> m_parcels;

@@ -41,8 +41,8 @@ inline constexpr char robotPipe[] = "RobotPipe";               ///< the disc rob
 inline constexpr int statusPipeSize = 520;
 
 // Locks.
-inline constexpr char viewerLock[] = "Tessaro";  ///< one for each user: the running viewer
-inline constexpr char setupLock[] = "Setup";     ///< while an installation is prepared
+inline constexpr char viewerLock[] = "Tessaro";     ///< one for each user: the running viewer
+inline constexpr char setupLock[] = "Setup";        ///< while an installation is prepared
 inline constexpr char settingsLock[] = "Settings";  ///< while a settings file is changed
 // Held by Steward, which then decides whether the server runs.
 inline constexpr char stewardLock[] = "ADMINTOOL-4E8065EF-4AF6-402d-8B1D-4C6F73A20A1D";

@@ -68,6 +68,7 @@ bool TShortCuts::AddShortCut(int Key, int AdditionalKey, const QAction* Item) {
     const QString combination = ident(Key, AdditionalKey);
     if (FList.ValueExists(kSection, combination)) return false;
     FList.WriteString(kSection, combination, ownerOf(Item) + '.' + Item->objectName());
+    Save();
     return true;
 }
 
@@ -75,6 +76,7 @@ bool TShortCuts::DeleteIndex(int Index) {
     const QStringList idents = FList.ReadSection(kSection);
     if (Index < 0 || Index >= idents.size()) return false;
     FList.DeleteKey(kSection, idents[Index]);
+    Save();
     return true;
 }
 
@@ -101,6 +103,10 @@ TShortCuts::Binding TShortCuts::GetSCAtIndex(int Index) const {
     binding.Item = commandNamed(FList.ReadString(kSection, combination));
     if (binding.Item) binding.Description = WithoutAccessKey(CommandTable::Caption(binding.Item)).trimmed();
     return binding;
+}
+
+void TShortCuts::Reload() {
+    FList = IniFile(FList.FileName());
 }
 
 void TShortCuts::Save() {

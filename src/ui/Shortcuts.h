@@ -12,7 +12,7 @@
 ///
 /// A combination is a key code and an additional key: 0 none, 1 Ctrl, 2 Alt. The command is named by its
 /// window and one of its names in that window's CommandTable. Bindings to commands that do not exist stay in
-/// the file. Changes are in memory until Save. UI thread.
+/// the file. Changes are written at once; a failure is logged. UI thread.
 class TShortCuts : public TLoggableObject {
 public:
     /// A missing file gives no bindings.
@@ -36,8 +36,8 @@ public:
     int Count() const;
     Binding GetSCAtIndex(int Index) const;
 
-    /// Writes the file when something has changed; a failure is logged.
-    void Save();
+    /// The bindings as the file has them by now.
+    void Reload();
 
     static QString GetKeyString(int Key);  ///< "F1", "Arrow Up Key"; empty for a key that cannot be bound
     static int GetKeyValue(const QString& Text);  ///< 0 for no key
@@ -47,6 +47,8 @@ public:
     static int KeyCode(const QKeyEvent& event);
 
 private:
+    void Save();
+
     IniFile FList;
 };
 

@@ -30,6 +30,7 @@
 #include "database/DatabaseWatch.h"
 #include "database/ImportFileToDatabase.h"
 #include "database/PartialStudies.h"
+#include "database/ReceivedStudies.h"
 #include "database/SQLiteConnection.h"
 #include "network/DcmNetThreadHandler.h"
 #include "network/ServerCtrl.h"
@@ -462,6 +463,28 @@ TEST_F(Browser, DeletesWhatIsTickedButNothingInUse) {
     form->DeleteSelection(form.get());
     EXPECT_TRUE(until([&] { return Names() == QStringList("Patient1"); }));
     EXPECT_EQ(form->Parts().patients->rowCount(), 1);
+}
+
+// Another program opens a study while the question stands; a device is still sending the next one.
+TEST_F(Browser, DeletesNothingThatIsUsedOrReceivedMeanwhile) {
+    for (const char* id : {"1", "2", "3"}) Import(QString("Patient%1").arg(id), id);
+    ASSERT_TRUE(until([&] { return List().Count() == 3; }));
+    List().TickAll(true);
+    QMap<QString, QString> studies;
+    for (const TStudyInfo& study : List().TickedStudies())
+        studies[study.PatientName] = study.StudyInstanceUID;
+    const QString opened = studies["Patient1"], arriving = studies["Patient2"];
+    ReceivedStudies received(Archive::Instance().Box());
+    ASSERT_TRUE(received.Note(Archive::Instance().Box().imageFile(arriving, "1.2.3", "1.2.4"), false));
+    std::shared_ptr<void> use;
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Ok).Press(QMessageBox::Yes);
+    QTimer::singleShot(0, form.get(), [&] { use = Archive::Instance().Use(opened, "shown"); });
+    form->DeleteSelection(form.get());
+    EXPECT_TRUE(until([&] { return Names() == QStringList({"Patient1", "Patient2"}); }));
+    EXPECT_TRUE(until([&] { return answers.Asked().size() == 3; }));
+    EXPECT_TRUE(answers.Details().first().contains("received"));
+    EXPECT_TRUE(answers.Details().last().contains("Patient1"));
 }
 
 TEST_F(Browser, DeleteTakesWhatTheQuestionNames) {

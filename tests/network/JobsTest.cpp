@@ -310,6 +310,35 @@ TEST_F(JobsTest, TickedRowsAreSentFromTheImageBox) {
     }
 }
 
+// A file has gone, another one ends in its pixels: the archive must not count as a copy of the study.
+TEST_F(JobsTest, WhatIsMissingOrCutOffFailsByItsName) {
+    const FreePort targetPort;
+    const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"), targetPort);
+    const Phantom ct(Phantom::CT);
+    const QString folder = Path("box/") + ct.studyUid + '/' + ct.seriesUid;
+    const QStringList files = ct.write(folder);
+    ASSERT_TRUE(QFile::remove(files[1]));
+    ASSERT_TRUE(QFile::resize(files[3], QFileInfo(files[3]).size() - 1000));
+    for (const bool isBySeries : {true, false}) {
+        const Job job = MakeJob(TDCMNetThrdClass::Send, target.port());
+        job->DatabasePath = Path("box/");
+        job->ListedFiles = files;
+        job->SendCompleteSeries = isBySeries;
+        job->SetStudyInfoArray({Row(ct.studyUid, 1)});
+        queue.Add(job);
+        ASSERT_TRUE(WaitForEnd(job));
+        EXPECT_FALSE(job->Success());
+        EXPECT_EQ(job->ImagesDone(), 3);
+        EXPECT_EQ(job->ImagesExpected(), 5);
+        QStringList named;
+        for (const TJobFailure& failure : job->Failures()) named << failure.What + ' ' + failure.Reason;
+        ASSERT_EQ(named.size(), 2);
+        named.sort();
+        EXPECT_EQ(named.filter(QFileInfo(files[1]).fileName()).filter("No such file").size(), 1);
+        EXPECT_EQ(named.filter(QFileInfo(files[3]).fileName()).filter("cut off").size(), 1);
+    }
+}
+
 TEST_F(JobsTest, TheEndOfTheProgramStopsAllAndTellsNobody) {
     AnsweringPeer peer;
     peer.setMovedImages(10000);

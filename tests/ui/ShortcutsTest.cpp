@@ -42,7 +42,6 @@ TEST_F(Keys, ABindingRunsTheCommandAfterARestart) {
         TShortCuts keys(file);
         EXPECT_TRUE(keys.AddShortCut(112, 1, stack));
         EXPECT_FALSE(keys.AddShortCut(112, 1, off)) << "taken";
-        keys.Save();
     }
     const TShortCuts keys(file);
     const auto pressed = [&](int key, Qt::KeyboardModifiers modifiers) {
@@ -52,6 +51,17 @@ TEST_F(Keys, ABindingRunsTheCommandAfterARestart) {
     EXPECT_EQ(pressed(Qt::Key_F1, Qt::NoModifier), nullptr);
     EXPECT_EQ(pressed(Qt::Key_F1, Qt::AltModifier), nullptr);
     EXPECT_EQ(pressed(Qt::Key_Shift, Qt::ShiftModifier), nullptr);
+}
+
+TEST_F(Keys, OfTwoProgramsComeTogether) {
+    TShortCuts mine(file), theirs(file);
+    EXPECT_TRUE(theirs.AddShortCut(112, 0, off));
+    EXPECT_TRUE(mine.AddShortCut(113, 0, stack));
+    theirs.Reload();
+    for (const TShortCuts* keys : {&mine, &theirs}) {
+        EXPECT_EQ(keys->FindShortCut(112, 0), off);
+        EXPECT_EQ(keys->FindShortCut(113, 0), stack);
+    }
 }
 
 TEST_F(Keys, UnknownCommandsStayInTheFile) {
@@ -69,7 +79,6 @@ TEST_F(Keys, UnknownCommandsStayInTheFile) {
 
     EXPECT_FALSE(keys.DeleteIndex(3));
     EXPECT_TRUE(keys.DeleteIndex(2));
-    keys.Save();
     EXPECT_EQ(TShortCuts(file).Count(), 2);
 }
 

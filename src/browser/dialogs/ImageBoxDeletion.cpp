@@ -40,7 +40,7 @@ void ImageBoxDeletion::DeleteNext() {
     if (m_next == m_studies.size()) return accept();
     const QString study = m_studies[m_next++];
     const Archive& archive = Archive::Instance();
-    const QStringList uses = archive.UsesOf(study);
+    const QStringList uses = archive.DeletionWaitsFor(study);
     if (!uses.isEmpty() || !Archive::Instance().Delete(study)) {
         const TStudyInfo row = archive.Row(study).value_or(TStudyInfo());
         const QString name = row.PatientName + ", " + row.StudyDescription;

@@ -8,17 +8,20 @@
 #include <QRadioButton>
 #include <QSlider>
 #include <QToolTip>
+#include <algorithm>
 
 #include "browser/dialogs/AdminTool.h"
 #include "browser/dialogs/DisplaySizes.h"
 #include "browser/dialogs/PathButton.h"
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "database/Archive.h"
 #include "ui/DialogParts.h"
 #include "ui/MessageDialog.h"
 #include "ui/controls/SmallControls.h"
 #include "ui/dialogs/EnterPwdDialog.h"
 #include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 namespace {
 
@@ -322,8 +325,14 @@ void TLocaleSettingsForm::DBRegenerationClick() {
 
 void TLocaleSettingsForm::DeleteLocalImageBoxClick() {
     if (!AccessIsGranted()) return;
+    const TArrStudyInfo studies = Archive::Instance().Find(TStudyInfo());
+    const auto locked =
+        std::count_if(studies.begin(), studies.end(), [](const TStudyInfo& study) { return study.Locked; });
+    const QString count =
+        FillPlaceholders(TNyLocalize::Localize("StudiesAndLocked", "%d studies, %d of them locked"),
+                         {QString::number(studies.size()), QString::number(locked)});
     if (ShowMessage(this, {.text = Messages[DeleteQuestion],
-                           .details = GetInfo()->GetServerSettings()->ImageBoxDir,
+                           .details = GetInfo()->GetServerSettings()->ImageBoxDir + '\n' + count,
                            .type = QMessageBox::Warning,
                            .buttons = QMessageBox::Yes | QMessageBox::No,
                            .defaultButton = QMessageBox::No}) == QMessageBox::Yes)

@@ -253,6 +253,7 @@ void TPriorQueryForm::btnLoadSelectedClick() {
 }
 
 void TPriorQueryForm::btnConfigureClick() {
+    FConfigManager.ReloadConfigurations();
     TPriorConfigurationForm form(FConfigManager, this);
     if (FCurrentConfig) form.SetConfig(FCurrentConfig->QueryParams().Modality);
     if (form.ShowModal() == QDialog::Accepted) emit OnQueryPriorArchive();  // by the new rules

@@ -6,11 +6,20 @@
 
 #include "core/Error.h"
 #include "core/Files.h"
+#include "core/SharedLists.h"
 #include "core/Texts.h"
 
 namespace {
+
 const QString listKey = QStringLiteral("PriorConfigurations");
+
+QList<QJsonObject> objectsOf(const QMap<QString, TPriorConfigManager::Config>& configurations) {
+    QList<QJsonObject> objects;
+    for (const auto& config : configurations) objects << config->AsJSON();
+    return objects;
 }
+
+}  // namespace
 
 TPriorConfigManager::TPriorConfigManager() {
     AddConfig(std::make_shared<TPriorConfig>());
@@ -66,6 +75,20 @@ bool TPriorConfigManager::Read(Configurations& read) {
 
 bool TPriorConfigManager::SaveConfigurations(const QString& JSONFile) {
     const QString name = JSONFile.isEmpty() ? FJSONFile : JSONFile;
+    const SettingsTurn turn;
+    Configurations others;
+    if (!m_isUnreadable && name == FJSONFile && Read(others)) {
+        const QList<QJsonObject> merged =
+            MergeChanges(objectsOf(m_stored), objectsOf(FConfigurations), objectsOf(others),
+                         [](const QJsonObject& config) { return config["Modality"].toString(); });
+        FConfigurations.clear();
+        for (const QJsonObject& object : merged) {
+            const auto config = std::make_shared<TPriorConfig>();
+            config->UpdateValuesBy(object);
+            FConfigurations.insert(config->Name(), config);
+        }
+        if (!ConfigExists(TPriorConfig::DefaultName)) AddConfig(std::make_shared<TPriorConfig>());
+    }
     QJsonArray list;
     for (const Config& config : std::as_const(FConfigurations)) list.append(config->AsJSON());
     try {

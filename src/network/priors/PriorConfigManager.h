@@ -21,8 +21,9 @@ public:
     void LoadConfigurations(const QString& JSONFile);
     /// Takes back what has changed since the last loading or saving.
     void ReloadConfigurations() { LoadConfigurations(FJSONFile); }
-    /// An empty name: the file last loaded. False, and a line in the log, when it cannot be written. A
-    /// damaged file is kept under another name first.
+    /// An empty name: the file last loaded. What was added, changed and deleted since the last loading is
+    /// done to the file as it is by now. False, and a line in the log, when it cannot be written. A damaged
+    /// file is kept under another name first.
     bool SaveConfigurations(const QString& JSONFile = {});
     /// After each loading and saving: whoever keeps a configuration asks for it again.
     std::function<void()> OnConfigurationsLoaded;

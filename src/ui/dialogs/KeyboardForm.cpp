@@ -24,6 +24,7 @@ enum Column { AdditionalKey, Key, Function };
 // rgAddKeys   |             | btnDelete |
 TKeyboardForm::TKeyboardForm(QWidget* AOwner, CommandTable* commands, TShortCuts* shortCuts)
     : TNyCustomForm(AOwner), m_commands(commands), m_shortCuts(shortCuts) {
+    m_shortCuts->Reload();
     setWindowTitle("Keyboard Shortcuts");
     lbShortCuts = new QListWidget;
     lbFunctions = new QListWidget;
