@@ -139,3 +139,28 @@ TEST(SliceMath, WhoFollowsStaysInItsPhaseAndLeavesOtherPlanesAlone) {
     EXPECT_EQ(follows(axial(20), sagittal(0), 12), std::nullopt);
     EXPECT_EQ(follows(sagittal(0), axial(10), 12), std::nullopt) << "a localizer that holds all planes";
 }
+
+TEST(SliceMath, AnotherExaminationGoesAsManyMillimetresOn) {
+    SlicePlanes gaps = stack(5, 5, 100);  // 100 to 120, then 132 on
+    for (const FramePlane& behind : stack(5, 5, 132)) gaps.push_back(behind);
+    SlicePlanes fromBelow;  // the same places, seen from the feet
+    for (int i = 0; i < 10; ++i) fromBelow.push_back(plane({-1, 0, 0}, {0, 1, 0}, {100, -100, i * 5.0}));
+    const struct {
+        const char* what;
+        const SlicePlanes& planes;
+        int coupled;
+        double way;
+        int image;
+    } cases[] = {{"thin slices lead thick ones", gaps, 1, 14, 4},
+                 {"past a gap", gaps, 1, 37, 7},
+                 {"beyond the end", gaps, 1, 900, 9},
+                 {"back", gaps, 6, -32, 1},
+                 {"the other way round", fromBelow, 4, 10, 6}};
+    for (const auto& c : cases)
+        EXPECT_EQ(SliceAsFarOn(leading(axial(-300)), leading(axial(-300 + c.way)),
+                               leading(c.planes[size_t(c.coupled)]), c.planes, c.coupled),
+                  c.image)
+            << c.what;
+    EXPECT_EQ(SliceAsFarOn(leading(axial(0)), leading(axial(5)), leading(sagittal(0)), gaps, 0),
+              std::nullopt);
+}

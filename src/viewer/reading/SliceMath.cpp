@@ -16,6 +16,29 @@ bool areNeighbours(const FramePlane& a, const FramePlane& b) {
     return a.valid && b.valid && std::abs(NormalOf(a).dot(NormalOf(b))) > RightAngle;
 }
 
+bool canLead(const LeadingSlice& start, const LeadingSlice& now, const FramePlane& followed) {
+    return start.plane.valid && now.plane.valid && followed.valid && AreComparable(start.plane, followed) &&
+           AreComparable(now.plane, followed);
+}
+
+// The slice nearest to the point among those that lie like `alike`.
+std::optional<int> sliceAt(const Vec3& point, const FramePlane& alike, const SlicePlanes& planes, int shown) {
+    const double never = std::numeric_limits<double>::infinity();
+    std::vector<double> distances;
+    for (const FramePlane& plane : planes)
+        distances.push_back(plane.valid && AreComparable(plane, alike)
+                                ? std::abs((point - plane.position).dot(NormalOf(plane)))
+                                : never);
+    const auto nearest = std::min_element(distances.begin(), distances.end());
+    if (nearest == distances.end() || *nearest == never) return std::nullopt;
+    // A series may go through the body several times: downhill from the slice shown lies that of its own
+    // turn.
+    auto own = distances.begin() + std::clamp(shown, 0, int(distances.size()) - 1);
+    while (own != distances.begin() && *(own - 1) < *own) --own;
+    while (own + 1 != distances.end() && *(own + 1) < *own) ++own;
+    return int((*own <= *nearest + samePlace ? own : nearest) - distances.begin());
+}
+
 }  // namespace
 
 Vec3 NormalOf(const FramePlane& plane) {
@@ -51,26 +74,20 @@ bool AreComparable(const FramePlane& a, const FramePlane& b) {
 
 std::optional<int> SliceThatFollows(const LeadingSlice& start, const LeadingSlice& now,
                                     const FramePlane& followed, const SlicePlanes& planes, int shown) {
-    if (!start.plane.valid || !now.plane.valid || !followed.valid) return std::nullopt;
-    if (!AreComparable(start.plane, followed) || !AreComparable(now.plane, followed)) return std::nullopt;
+    if (!canLead(start, now, followed)) return std::nullopt;
     // Where the line through the middle of the leading slice met the followed one, and has moved to since.
     const Vec3 line = NormalOf(start.plane), normal = NormalOf(followed);
     const double way = (followed.position - start.middle).dot(normal) / line.dot(normal);
-    const Vec3 point = now.middle + line * way;
-    const double never = std::numeric_limits<double>::infinity();
-    std::vector<double> distances;
-    for (const FramePlane& plane : planes)
-        distances.push_back(plane.valid && AreComparable(plane, followed)
-                                ? std::abs((point - plane.position).dot(NormalOf(plane)))
-                                : never);
-    const auto nearest = std::min_element(distances.begin(), distances.end());
-    if (nearest == distances.end() || *nearest == never) return std::nullopt;
-    // A series may go through the body several times: downhill from the slice shown lies that of its own
-    // turn.
-    auto own = distances.begin() + std::clamp(shown, 0, int(distances.size()) - 1);
-    while (own != distances.begin() && *(own - 1) < *own) --own;
-    while (own + 1 != distances.end() && *(own + 1) < *own) ++own;
-    return int((*own <= *nearest + samePlace ? own : nearest) - distances.begin());
+    return sliceAt(now.middle + line * way, followed, planes, shown);
+}
+
+std::optional<int> SliceAsFarOn(const LeadingSlice& start, const LeadingSlice& now,
+                                const LeadingSlice& followed, const SlicePlanes& planes, int shown) {
+    if (!canLead(start, now, followed.plane)) return std::nullopt;
+    const Vec3 line = NormalOf(start.plane), normal = NormalOf(followed.plane);
+    const double way = (now.middle - start.middle).dot(line);
+    return sliceAt(followed.middle + normal * (line.dot(normal) < 0 ? -way : way), followed.plane, planes,
+                   shown);
 }
 
 std::optional<NearestSlice> SliceNearestTo(const Vec3& point, const SlicePlanes& planes) {

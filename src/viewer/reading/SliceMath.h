@@ -40,6 +40,10 @@ struct LeadingSlice {
 };
 std::optional<int> SliceThatFollows(const LeadingSlice& start, const LeadingSlice& now,
                                     const FramePlane& followed, const SlicePlanes& planes, int shown);
+/// The same for series that share no frame of reference: the other one goes as many millimetres along its own
+/// normal as the leading one has gone since `start`, backwards when they look in opposite directions.
+std::optional<int> SliceAsFarOn(const LeadingSlice& start, const LeadingSlice& now,
+                                const LeadingSlice& followed, const SlicePlanes& planes, int shown);
 
 /// The slice that lies closest to a point of the patient. A localizer at the end of the series does not
 /// count.

@@ -90,14 +90,14 @@ void SliceSync::follow(TdView* moved) {
 
 std::optional<int> SliceSync::imageFor(const TdView* view, const TdView* moved) const {
     const Place leading = m_places.value(moved), followed = m_places.value(view);
-    const QString& space = moved->DicomData().FrameOfRefUID;
-    if (!space.isEmpty() && view->DicomData().FrameOfRefUID == space && leading.plane.valid &&
-        followed.plane.valid) {
-        const auto slices = m_studies.Planes(m_placement.PlaceOf(moved));
-        return SliceThatFollows(withMiddle(leading.plane, *moved),
-                                withMiddle(planeAt(*slices, moved->LoadedImageNumber()), *moved),
-                                followed.plane, *m_studies.Planes(m_placement.PlaceOf(view)),
-                                view->LoadedImageNumber());
+    const FramePlane now = planeAt(*m_studies.Planes(m_placement.PlaceOf(moved)), moved->LoadedImageNumber());
+    if (leading.plane.valid && now.valid && followed.plane.valid) {
+        const auto slices = m_studies.Planes(m_placement.PlaceOf(view));
+        const LeadingSlice from = withMiddle(leading.plane, *moved), to = withMiddle(now, *moved);
+        const QString& space = moved->DicomData().FrameOfRefUID;
+        if (!space.isEmpty() && view->DicomData().FrameOfRefUID == space)
+            return SliceThatFollows(from, to, followed.plane, *slices, view->LoadedImageNumber());
+        return SliceAsFarOn(from, to, withMiddle(followed.plane, *view), *slices, view->LoadedImageNumber());
     }
     if (!AreComparable(leading.plane, followed.plane)) return std::nullopt;
     const double way =

@@ -12,9 +12,10 @@ class StudyModel;
 class TdView;
 class ViewPool;
 
-/// Synchronised views go on together. In one frame of reference they keep the place to each other that they
-/// had when they were coupled; otherwise they go on by the distance between their slices. Views of planes
-/// that are not comparable leave each other alone. A view carries its mark itself (TdView::Synchronize).
+/// Synchronised views go on together by millimetres. In one frame of reference they keep the place to each
+/// other that they had when they were coupled; otherwise one goes as far as the other. Where positions are
+/// missing, they go on by the distance between their slices, or image by image. Views of planes that are not
+/// comparable leave each other alone. A view carries its mark itself (TdView::Synchronize).
 class SliceSync : public QObject {
     Q_OBJECT
 public:
