@@ -6,6 +6,7 @@ find_package(OpenSSL REQUIRED)
 find_package(ZLIB REQUIRED)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
+find_package(Cups REQUIRED)
 
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(openjpeg REQUIRED IMPORTED_TARGET libopenjp2)

@@ -23,6 +23,7 @@ only 'SQLiteCpp|sqlite3' database registration
 only 'tinyxml' core serveradmin
 only 'openjpeg' codec
 only 'poppler' imageview printing exchange
+only 'cups/' imageview
 only 'libburn' platform/disc
 only 'sane/' companions
 only 'libav' movie

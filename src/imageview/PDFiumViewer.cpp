@@ -17,9 +17,12 @@
 #include <QScrollBar>
 #include <QToolButton>
 #include <algorithm>
+#include <cmath>
 
 #include "core/Background.h"
+#include "core/Texts.h"
 #include "imageview/PdfPageArea.h"
+#include "imageview/PrinterAnswer.h"
 #include "ui/FileDialogs.h"
 #include "ui/Icons.h"
 #include "ui/MessageDialog.h"
@@ -50,6 +53,32 @@ QRectF unturned(const QRectF& part, int quarters) {
     for (int turn = 0; turn < quarters; ++turn)
         result = {result.y(), 1 - result.right(), result.height(), result.width()};
     return result;
+}
+
+// The finest in which a whole page still fits into memory.
+double dpiFor(QSizeF inches) {
+    constexpr double mostPixels = 60e6;
+    return std::sqrt(mostPixels / std::max(1.0, inches.width() * inches.height()));
+}
+
+// In a worker. Returns why the printer does not take the pages; empty when it does.
+QString printPages(QPrinter& printer, const QByteArray& content, int first, int last) {
+    constexpr double printDpi = 300;
+    const std::shared_ptr<Poppler::Document> document = opened(content);
+    QPainter painter;
+    if (!document || !painter.begin(&printer)) return printer.printerName();
+    for (int number = first; number <= last; ++number) {
+        if (number > first && !printer.newPage()) return printer.printerName();
+        const std::unique_ptr<Poppler::Page> page = document->page(number - 1);
+        const double dpi = std::min(printDpi, dpiFor(page->pageSizeF() / pointsPerInch));
+        const QImage picture = page->renderToImage(dpi, dpi);
+        const QRect paper = painter.viewport();
+        const QSize size = picture.size().scaled(paper.size(), Qt::KeepAspectRatio);
+        painter.drawImage(
+            QRect(QPoint((paper.width() - size.width()) / 2, (paper.height() - size.height()) / 2), size),
+            picture);
+    }
+    return painter.end() ? RefusalOf(printer) : printer.printerName();
 }
 
 bool write(QWidget* owner, const QString& file, const QByteArray& content) {
@@ -91,6 +120,7 @@ TPDFiumViewer::TPDFiumViewer(QWidget* parent)
         else
             m_area->verticalScrollBar()->setValue(step > 0 ? 0 : m_area->verticalScrollBar()->maximum());
     });
+    connect(m_area, &PdfPageArea::PartWanted, this, &TPDFiumViewer::drawPart);
     auto* copy = new QAction(this);
     copy->setShortcut(QKeySequence::Copy);
     copy->setShortcutContext(Qt::WidgetWithChildrenShortcut);
@@ -134,7 +164,8 @@ void TPDFiumViewer::buildToolBar(QWidget* bar) {
     add("SpeedButtonZoomOut", "zoom-out", "Zoom out", [this] { SetZoomPercentage(m_zoom - 1); });
     ComboBoxZoom->setObjectName("ComboBoxZoom");
     ComboBoxZoom->setEditable(true);
-    ComboBoxZoom->lineEdit()->setReadOnly(true);
+    ComboBoxZoom->setInsertPolicy(QComboBox::NoInsert);
+    connect(ComboBoxZoom->lineEdit(), &QLineEdit::returnPressed, this, &TPDFiumViewer::takeTypedZoom);
     for (int percent : {10, 25, 50, 75, 100, 125, 150, 200, 400, 800})
         ComboBoxZoom->addItem(QString::number(percent) + "%", percent);
     ComboBoxZoom->setCurrentText("100%");
@@ -230,23 +261,39 @@ void TPDFiumViewer::resizeEvent(QResizeEvent* event) {
     if (m_fit != Fit::None) applyFit();
 }
 
+// Digits with or without "%"; anything else changes nothing.
+void TPDFiumViewer::takeTypedZoom() {
+    const std::optional<double> typed = ReadNumber(ComboBoxZoom->currentText().remove('%').trimmed());
+    SetZoomPercentage(typed ? int(std::clamp<double>(*typed, leastZoom, maxZoom)) : m_zoom);
+}
+
 void TPDFiumViewer::render() {
     ComboBoxZoom->setCurrentText(QString::number(m_zoom) + "%");
     if (!m_document) return;
+    m_area->SetPage((pageSize() * screenDpi / pointsPerInch * m_zoom / 100).toSize().expandedTo({1, 1}));
+    drawPart();
+}
+
+void TPDFiumViewer::drawPart() {
+    if (!m_document) return;
     const double ratio = devicePixelRatioF(), dpi = screenDpi * m_zoom / 100 * ratio;
-    const auto paint = [document = m_drawn, page = m_page, quarters = m_quarters, dpi, ratio] {
+    const QRect part = m_area->PartToDraw();
+    const QRect pixels = QRectF(part.topLeft() * ratio, part.size() * ratio).toAlignedRect();
+    RunInBackground(this, drawing(dpi, pixels), [this, part, turn = ++m_generation](const auto& picture) {
+        if (turn == m_generation && picture && !picture->isNull()) m_area->SetPicture(*picture, part);
+    });
+}
+
+// Draws a part of the page in a worker.
+std::function<QImage()> TPDFiumViewer::drawing(double dpi, const QRect& part) const {
+    return [document = m_drawn, page = m_page, quarters = m_quarters, dpi, part] {
         static std::mutex oneAtATime;  // the workers have one document together
         const std::lock_guard lock(oneAtATime);
         const std::unique_ptr<Poppler::Page> sheet = document->page(page);
-        QImage picture =
-            sheet ? sheet->renderToImage(dpi, dpi, -1, -1, -1, -1, Poppler::Page::Rotation(quarters))
-                  : QImage();
-        picture.setDevicePixelRatio(ratio);
-        return picture;
+        return sheet ? sheet->renderToImage(dpi, dpi, part.x(), part.y(), part.width(), part.height(),
+                                            Poppler::Page::Rotation(quarters))
+                     : QImage();
     };
-    RunInBackground(this, paint, [this, turn = ++m_generation](const auto& picture) {
-        if (turn == m_generation && picture && !picture->isNull()) m_area->SetPicture(*picture);
-    });
 }
 
 void TPDFiumViewer::SpeedButtonSaveAsClick() {
@@ -257,24 +304,26 @@ void TPDFiumViewer::SpeedButtonSaveAsClick() {
 
 void TPDFiumViewer::SpeedButtonPrintClick() {
     if (!m_document) return;
-    QPrinter printer(QPrinter::HighResolution);
-    printer.setDocName("PDF");
-    QPrintDialog dialog(&printer, this);
+    const auto printer = std::make_shared<QPrinter>(QPrinter::HighResolution);
+    printer->setDocName("PDF");
+    QPrintDialog dialog(printer.get(), this);
     dialog.setMinMax(1, PageCount());
     if (dialog.exec() != QDialog::Accepted) return;
-    const int first = printer.fromPage() > 0 ? printer.fromPage() : 1;
-    const int last = printer.toPage() > 0 ? printer.toPage() : PageCount();
-    constexpr double printDpi = 300;
-    QPainter painter(&printer);
-    for (int number = first; number <= last; ++number) {
-        if (number > first) printer.newPage();
-        const QImage picture = m_document->page(number - 1)->renderToImage(printDpi, printDpi);
-        const QRect paper = painter.viewport();
-        const QSize size = picture.size().scaled(paper.size(), Qt::KeepAspectRatio);
-        painter.drawImage(
-            QRect(QPoint((paper.width() - size.width()) / 2, (paper.height() - size.height()) / 2), size),
-            picture);
-    }
+    const int first = printer->fromPage() > 0 ? printer->fromPage() : 1;
+    const int last = printer->toPage() > 0 ? printer->toPage() : PageCount();
+    auto* button = findChild<QToolButton*>("SpeedButtonPrint");
+    button->setEnabled(false);
+    RunInBackground(
+        this,
+        [printer, content = m_content, first, last] { return printPages(*printer, content, first, last); },
+        [this, button](const auto& outcome) {
+            button->setEnabled(true);
+            const QString refusal = outcome ? *outcome : outcome.Problem();
+            if (refusal.isEmpty()) return;
+            ShowMessage(this, {.text = text("NotPrinted", "The printer does not take the document."),
+                               .details = refusal,
+                               .type = QMessageBox::Warning});
+        });
 }
 
 void TPDFiumViewer::fillAttachments() {
@@ -315,10 +364,22 @@ void TPDFiumViewer::SpeedButtonShowInfoClick() {
 
 void TPDFiumViewer::CopyToClipboard() {
     const QRectF part = unturned(m_area->Selection(), m_quarters);
-    if (!m_document || part.isNull()) return;
+    if (!m_document) return;
+    if (part.isNull()) return copyPage();
     const std::unique_ptr<Poppler::Page> sheet = m_document->page(m_page);
     const QSizeF size = sheet->pageSizeF();
     const QRectF inPoints(part.x() * size.width(), part.y() * size.height(), part.width() * size.width(),
                           part.height() * size.height());
     QGuiApplication::clipboard()->setText(sheet->text(inPoints));
+}
+
+void TPDFiumViewer::copyPage() {
+    constexpr double copyDpi = 150;
+    QGuiApplication::clipboard()->clear();  // no picture of another patient until this one is drawn
+    const QSizeF inches = pageSize() / pointsPerInch;
+    const double dpi = std::min(copyDpi, dpiFor(inches));
+    RunInBackground(this, drawing(dpi, QRect(QPoint(0, 0), (inches * dpi).toSize())),
+                    [](const auto& picture) {
+                        if (picture && !picture->isNull()) QGuiApplication::clipboard()->setImage(*picture);
+                    });
 }

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <QByteArray>
+#include <QImage>
 #include <QWheelEvent>
 #include <QWidget>
+#include <functional>
 #include <memory>
 
 class QComboBox;
@@ -37,6 +39,7 @@ public slots:
     void SpeedButtonFitToWidthClick();
     void SpeedButtonFitToPageClick();
     void SpeedButtonShowInfoClick();
+    /// The text that is marked, else the page as a picture.
     void CopyToClipboard();
 
 signals:
@@ -51,7 +54,11 @@ private:
     void buildToolBar(QWidget* bar);
     void turnPage(int quarters);
     void applyFit();
+    void takeTypedZoom();
     void render();
+    void drawPart();
+    void copyPage();
+    std::function<QImage()> drawing(double dpi, const QRect& part) const;
     void updateCounter();
     void fillAttachments();
     void saveAttachment(int index);

@@ -8,13 +8,19 @@ class QLabel;
 class QRubberBand;
 
 /// The page of a document in its scrolling area: turns to the next page at the end of this one, and lets the
-/// user mark a part of it.
+/// user mark a part of it. Of a large page only what is in sight has to be drawn.
 class PdfPageArea : public QScrollArea {
     Q_OBJECT
 public:
     explicit PdfPageArea(QWidget* parent);
 
-    void SetPicture(const QImage& picture);
+    /// Another page, or the same one in another size. What was drawn before is stretched until SetPicture.
+    void SetPage(QSize size);
+    /// What has to be drawn of the page: all of a small one, of others what is in sight and something around
+    /// it.
+    QRect PartToDraw() const;
+    /// That part.
+    void SetPicture(const QImage& picture, const QRect& part);
     void SetNote(const QString& text);
     /// The marked part in shares of the page, null when nothing is marked.
     QRectF Selection() const;
@@ -23,13 +29,20 @@ public:
 signals:
     /// The wheel was turned at the end of the page.
     void PageWanted(int step, QWheelEvent* event);
+    /// Something has come into sight that is not drawn yet.
+    void PartWanted();
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
 
 private:
+    QRect inSight() const;
+    void checkPart();
+
     QLabel* m_sheet;
+    QLabel* m_picture;  ///< the part that is drawn
     QRubberBand* m_mark;
     QPoint m_begin;
 };

@@ -11,6 +11,7 @@
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "dicom/DICOM.h"
+#include "imageview/PrinterAnswer.h"
 #include "network/hosts.h"
 #include "picture/PictureFile.h"
 #include "printing/PageBitmaps.h"
@@ -90,6 +91,8 @@ void printFiles(const PrintTarget& target, const QStringList& files, const std::
         PrintBitmapFile(painter, file, target.mode, target.isReduced);
     }
     if (!painter.end()) throw Trouble("PrintNotStarted", "The printer does not take the job.");
+    if (const QString refusal = RefusalOf(printer); !refusal.isEmpty())
+        throw Trouble("PrintNotStarted", "The printer does not take the job.", refusal);
     for (const QString& file : files) QFile::remove(file);
 }
 

@@ -711,10 +711,11 @@ TEST_F(ViewTest, LeafsThroughADocumentAndNeverShowsThePageOfAnother) {
     viewer.resize(500, 600);
     viewer.show();
     const auto* sheet = qobject_cast<QLabel*>(viewer.findChild<QScrollArea*>()->widget());
+    const auto* picture = viewer.findChild<QLabel*>("PagePicture");
     const auto click = [&](const char* button) { viewer.findChild<QToolButton*>(button)->click(); };
 
     ASSERT_TRUE(viewer.LoadDocument(content, "letter.pdf"));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !sheet->pixmap().isNull(); }, 10000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !picture->pixmap().isNull(); }, 10000));
     EXPECT_TRUE(viewer.findChild<QListWidget*>("ListViewAttachments")->isHidden());
     for (const char* button : {"SpeedButtonLastPage", "SpeedButtonNextPage"}) {
         click(button);
@@ -727,8 +728,51 @@ TEST_F(ViewTest, LeafsThroughADocumentAndNeverShowsThePageOfAnother) {
     EXPECT_FALSE(viewer.LoadDocument("no document", "other.pdf"));  // the page above is still being drawn
     Workers().waitForDone();
     QTest::qWait(20);
-    EXPECT_TRUE(sheet->pixmap().isNull());
+    EXPECT_TRUE(picture->pixmap().isNull());
     EXPECT_FALSE(sheet->text().isEmpty());
+}
+
+TEST_F(ViewTest, ATypedZoomCountsAndOnlyWhatIsSeenOfALargePageIsDrawn) {
+    const QString poster = installation.path("poster.pdf");
+    {
+        QPdfWriter writer(poster);
+        writer.setPageSize(QPageSize(QPageSize::A0));
+        writer.setPageMargins({});
+        QPainter painter(&writer);
+        painter.fillRect(QRect(0, 0, writer.width(), writer.height()), Qt::black);
+    }
+    QFile file(poster);
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    TPDFiumViewer viewer;
+    viewer.resize(500, 600);
+    viewer.show();
+    ASSERT_TRUE(viewer.LoadDocument(file.readAll(), "poster.pdf"));
+    auto* zoom = viewer.findChild<QComboBox*>("ComboBoxZoom");
+    const int entries = zoom->count();
+    const struct {
+        const char *typed, *taken;
+    } cases[] = {{"37", "37%"}, {" 120 %", "120%"}, {"2", "5%"}, {"wide", "5%"}, {"800", "800%"}};
+    for (const auto& c : cases) {
+        zoom->setEditText(c.typed);
+        QTest::keyClick(zoom->lineEdit(), Qt::Key_Return);
+        EXPECT_EQ(zoom->currentText(), c.taken) << c.typed;
+    }
+    EXPECT_EQ(zoom->count(), entries);
+
+    auto* area = viewer.findChild<QScrollArea*>();
+    const auto* picture = viewer.findChild<QLabel*>("PagePicture");
+    EXPECT_GT(area->widget()->height(), 30000);
+    for (const int place :
+         {0, area->verticalScrollBar()->maximum() / 2, area->verticalScrollBar()->maximum()}) {
+        area->verticalScrollBar()->setValue(place);
+        const auto isDrawn = [&] {
+            const QPixmap part = picture->pixmap();
+            return part.size() == picture->size() && picture->geometry().contains(QPoint(5, place + 100)) &&
+                   part.toImage().pixelColor(part.rect().center()) == QColor(Qt::black);
+        };
+        EXPECT_TRUE(QTest::qWaitFor(isDrawn, 10000)) << place;
+        EXPECT_LT(picture->width() * picture->height(), 4'000'000);
+    }
 }
 
 TEST_F(ViewTest, TextIsCopiedFromATurnedPage) {
@@ -741,11 +785,13 @@ TEST_F(ViewTest, TextIsCopiedFromATurnedPage) {
     viewer.show();
     ASSERT_TRUE(viewer.LoadDocument(file.readAll(), "letter.pdf"));
     auto* sheet = qobject_cast<QLabel*>(viewer.findChild<QScrollArea*>()->widget());
+    const auto* picture = viewer.findChild<QLabel*>("PagePicture");
     const QPointF corners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};  // where it stands after each turn
     for (int turn = 0; turn < 4; ++turn) {
         const bool lies = turn % 2;
         ASSERT_TRUE(QTest::qWaitFor(
-            [&] { return !sheet->pixmap().isNull() && (sheet->width() > sheet->height()) == lies; }, 10000));
+            [&] { return !picture->pixmap().isNull() && (sheet->width() > sheet->height()) == lies; },
+            10000));
         for (const QPointF& corner : corners) {
             const QPoint begin(1 + int(corner.x() * (sheet->width() - 3)),
                                1 + int(corner.y() * (sheet->height() - 3)));
