@@ -89,6 +89,20 @@ TEST(VolumeOrder, FollowsThePlacesOfTheSlices) {
     EXPECT_EQ(OrderVolume(slicesAt({4, 4, 4}), 2).spacing, 20);
 }
 
+TEST(VolumeOrder, HasSlicesOfOnePlaneOnly) {
+    std::vector<VolumeSlice> series = slicesAt({0, 5, 10, 15, 20});
+    series[0].plane.column = {0, 0, -1};  // a localizer in front
+    const VolumeOrder volume = OrderVolume(series);
+    EXPECT_EQ(volume.slices.size(), 4);
+    EXPECT_NEAR(volume.spacing, 50, 0.03);
+    EXPECT_TRUE(volume.isUniform);
+
+    series[1].plane.column = {0, 0, -1};  // three planes, none of them with more than half of the slices
+    series[2].plane.row = {0, 0, 1};
+    EXPECT_EQ(OrderVolume(series).spacing, 0);
+    EXPECT_EQ(OrderVolume(series, 5).spacing, 0);
+}
+
 TEST_F(Outside, TheVolumeHasEveryStoredValueInItsPlace) {
     const Phantom series = Ct("Holm^Ida");
     Import(series);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "core/Logger.h"
 #include "viewer/reading/SliceMath.h"
@@ -10,8 +11,23 @@ namespace {
 
 constexpr double tenths = 10;
 
-double distanceAlongNormal(const FramePlane& plane) {
-    return NormalOf(plane).dot(plane.position);
+const double Parallel = 0.9998;  // cosine of a degree
+
+bool isParallel(const Vec3& normal, const VolumeSlice& slice) {
+    return std::abs(normal.dot(NormalOf(slice.plane))) >= Parallel;
+}
+
+// The normal that more than half of the slices have.
+std::optional<Vec3> normalOfMost(const std::vector<const VolumeSlice*>& slices) {
+    Vec3 candidate;
+    size_t lead = 0;  // each slice of another normal takes one vote away: what is left can be the majority
+    for (const VolumeSlice* slice : slices) {
+        if (lead == 0) candidate = NormalOf(slice->plane);
+        isParallel(candidate, *slice) ? ++lead : --lead;
+    }
+    const auto votes = std::count_if(slices.begin(), slices.end(),
+                                     [&](const VolumeSlice* slice) { return isParallel(candidate, *slice); });
+    return 2 * size_t(votes) > slices.size() ? std::optional(candidate) : std::nullopt;
 }
 
 // Two steps are equal when their hundredths are; one that turns back is never equal.
@@ -35,10 +51,19 @@ VolumeOrder OrderVolume(const std::vector<VolumeSlice>& series, double thickness
     }
 
     VolumeOrder volume;
+    const std::optional<Vec3> normal = placed.empty() ? Vec3() : normalOfMost(placed);
+    if (!normal) {
+        warn("The slices lie in different planes.");
+        return volume;
+    }
+    std::erase_if(placed, [&](const VolumeSlice* slice) {
+        const bool isOther = !isParallel(*normal, *slice);
+        if (isOther) warn(slice->key.file + " lies in another plane. Image excluded from dataset.");
+        return isOther;
+    });
     std::vector<double> steps;
     for (size_t i = 0; i + 1 < placed.size(); ++i) {
-        const double step =
-            (distanceAlongNormal(placed[i + 1]->plane) - distanceAlongNormal(placed[i]->plane)) * tenths;
+        const double step = (placed[i + 1]->plane.position - placed[i]->plane.position).dot(*normal) * tenths;
         if (hundredths(step) == 0) continue;
         if (!steps.empty() && hundredths(steps.back()) != hundredths(step)) volume.isUniform = false;
         steps.push_back(step);

@@ -19,7 +19,7 @@ struct VolumeOrder {
 };
 
 /// Orders the pictures of a series along their normal. Those that do not tell their place are left out, and
-/// of several at one place in a row the last one counts. The volume begins with the last picture when the
-/// series goes along the normal. Pictures of one place only lie `thickness` millimetres apart, when that is
-/// known.
+/// so are those that do not lie like most of them; without such a majority they are no volume. Of several at
+/// one place in a row the last one counts. The volume begins with the last picture when the series goes along
+/// the normal. Pictures of one place only lie `thickness` millimetres apart, when that is known.
 VolumeOrder OrderVolume(const std::vector<VolumeSlice>& series, double thickness = 0);
