@@ -23,6 +23,8 @@ struct CornerTextTemplates : testing::Test {
         add(0x0010, 0x0010, "Doe^John");
         add(0x0018, 0x0050, "2.5467");
         add(0x0018, 0x0060, "120");
+        add(0x0018, 0x9310, "-1.5E-05");
+        add(0x0018, 0x9311, "2.500000E+01");
         add(0x0020, 0x0013, "7");
         add(0x0020, 0x1041, "-123.45678");
         TdcmHdrObj* view = header.AddSequence({0x0054, 0x0220})->AddItem();
@@ -47,6 +49,8 @@ TEST_F(CornerTextTemplates, Templates) {
         {"[0018,0050]$DECIMAL(x)", "2.5467$DECIMAL(x)"},
         {"[0018,0060]$DECIMAL(1) kV", "120 kV"},
         {"SP [0020,1041]$DECIMAL(1)", "SP -123.4"},
+        {"[0018,9310]$DECIMAL(1) / [0018,9310]", "0 / -0.000015"},
+        {"[0018,9311]$DECIMAL(1)", "25"},
         {"Acc [0008,0050]", "Acc 2024.10"},
         {"Acc [0008,0050]$DECIMAL(1)", "Acc 2024.1"},
         {"[0008,103E]", "T2 [FS] $BOLD"},
@@ -129,6 +133,10 @@ TEST_F(BuiltInTexts, SayWhoseImageItIsAndHowItWasMade) {
          CT,
          {{0x0018, 0x0050, "5.00000"}, {0x0020, 0x1041, "-123.45678"}},
          "SP: -123.456 ST: 5 mm"},
+        {CornerTexts::LeftBottom1,
+         CT,
+         {{0x0018, 0x0050, "2.500000E+01"}, {0x0020, 0x1041, "-0.000015"}},
+         "SP: 0 ST: 25 mm"},
         {CornerTexts::LeftBottom1, CR, {{0x0018, 0x6000, "200"}}, "S-Value: 200"},
         {CornerTexts::LeftBottom1, CR, {{0x0018, 0x6000, "0"}}, ""},
         {CornerTexts::LeftBottom2, CT, {{0x0018, 0x1151, "300"}}, "mA: 300"},

@@ -1,6 +1,8 @@
 #include "picture/layers/CornerTextTemplate.h"
 
+#include <QLocale>
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "core/Texts.h"
@@ -28,18 +30,27 @@ QString between(const QString& text, QChar from, QChar to) {
 
 struct Number {
     double value = 0;
-    bool decimal = false;  // written with a decimal point
+    bool decimal = false;  // written with a decimal point or an exponent
 };
 std::optional<Number> readNumber(const QString& text) {
     const std::optional<double> value = ReadNumber(text);
     if (!value) return std::nullopt;
-    return Number{*value, text.contains('.') || text.contains(',')};
+    return Number{*value,
+                  text.contains('.') || text.contains(',') || text.contains('e', Qt::CaseInsensitive)};
+}
+
+// Without exponent, so that decimals can be cut off.
+QString plain(double value) {
+    constexpr double tooLong = 1e15;
+    return std::abs(value) < tooLong ? QString::number(value, 'f', QLocale::FloatingPointShortest)
+                                     : GeneralNumber(value);
 }
 
 QString cutDecimals(const QString& number, int digits) {
     const auto point = number.indexOf('.');
     if (point < 0 || number.size() - point - 1 <= digits) return number;
-    return number.left(digits == 0 ? point : point + 1 + digits);
+    const QString cut = number.left(digits == 0 ? point : point + 1 + digits);
+    return cut.toDouble() == 0 ? QStringLiteral("0") : cut;
 }
 
 bool isDecimalElement(const TdcmHdrObj& dataset, const QString& tag) {
@@ -134,7 +145,7 @@ private:
         }
         const auto number = readNumber(value);
         if (number && number->decimal && (directive || isDecimalElement(*dataset, tag)))
-            value = GeneralNumber(number->value);
+            value = plain(number->value + 0.0);  // no "-0"
         if (number && digits) value = cutDecimals(value, *digits);
         result += value;
         return true;
@@ -212,8 +223,8 @@ QString GetTagText(const QString& text, const TdcmHdrObj& dataset, int frame) {
 
 QString FormatDecimalText(const QString& text) {
     const auto number = readNumber(text);
-    if (!number || !number->decimal || text.size() - text.indexOf('.') - 1 <= 3) return text;
-    return GeneralNumber(cutDecimals(text, 3).toDouble());
+    if (!number || !number->decimal) return text;
+    return plain(cutDecimals(plain(number->value), 3).toDouble() + 0.0);
 }
 
 QString GeneralNumber(double value) {

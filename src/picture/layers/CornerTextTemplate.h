@@ -61,7 +61,7 @@ private:
 /// The value of an element as corner texts show it: names, dates and times for people, the frame in place of
 /// the image number in a file of several frames. The tag is written "gggg,eeee"; anything else gives nothing.
 QString GetTagText(const QString& tag, const TdcmHdrObj& dataset, int frame);
-/// A decimal text with at most three digits after the point; the others are cut off.
+/// A decimal text without exponent and with at most three digits after the point; the others are cut off.
 QString FormatDecimalText(const QString& text);
 /// The shortest form with up to 15 digits.
 QString GeneralNumber(double value);
