@@ -61,7 +61,7 @@ struct ValueTable {
 struct FrameInfo {
     QString orientation, position;
     QString pixelSpacing, sliceThickness, sliceLocation;
-    double windowCenter = 0, windowWidth = 0;  ///< width below 1: no window
+    double windowCenter = 0, windowWidth = 0;  ///< width 0 or below: no window
     QString voiFunction;
     double slope = 1, intercept = 0;
     std::shared_ptr<const ValueTable> modalityTable, voiTable;

@@ -173,7 +173,9 @@ void TdView::present(const LoadedImagePtr& image, const PixelFramePtr& picture) 
         m_synchronized = m_parentView->m_synchronized;
     }
     m_display.SetClient(clientSize());
+    const bool isPointed = State().data.ScrPosX >= 0;
     m_display.Show(image, picture);
+    if (isPointed) m_display.SetPointed(Geometry().pixelAt(m_pointer).value_or(QPoint(-1, -1)));
     if (m_tiles) m_tiles->Fill();
     m_marking->ImageChanged();
     UpdateScrollBar();
@@ -226,7 +228,7 @@ std::shared_ptr<const TdcmHdrObj> TdView::HdrObj() const {
 }
 
 int TdView::GetPixelValue(int x, int y) const {
-    if (!HasImage() || State().image->frame->samples != 1) return 0;
+    if (!HasImage() || !DicomData().HasGreyValues()) return 0;
     const PixelFrame& frame = *State().image->frame;
     if (x < 0 || y < 0 || x >= frame.columns || y >= frame.rows) return 0;
     return int(std::nearbyint(ModalityValue(frame, State().image->info, frame.value(x, y))));

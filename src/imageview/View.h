@@ -244,6 +244,7 @@ private:
     bool m_active = false, m_selectBox = false, m_synchronized = false;
     bool m_sidebarsLocked = false;
     QPoint m_pointer;
+    quint64 m_figureBefore = 0;  ///< the newest measurement when the button went down last
 };
 
 /// What a view shows right now, tiles included. UI thread only.

@@ -220,6 +220,7 @@ bool TdView::startsGesture(const QMouseEvent& event, const ToolEvent& place) con
 void TdView::mousePressEvent(QMouseEvent* event) {
     const ToolEvent place = toolEvent(*event);
     followPointer(place);
+    m_figureBefore = FMeasureList ? FMeasureList->Newest() : 0;
     emit OnMouseDown(this, event);
     if (event->button() == Qt::LeftButton && isInSelectBox(place.screen)) {
         clickSelectBox(event->modifiers());
@@ -277,6 +278,8 @@ void TdView::mouseDoubleClickEvent(QMouseEvent* event) {
         return;
     }
     if (m_tool && HasImage() && m_tool->doubleClick(*this, place)) return lockSidebars();
+    // The first click has finished a figure: that was what the reader wanted.
+    if (FMeasureList && FMeasureList->Newest() != m_figureBefore) return;
     emit OnDblClick(this);
 }
 

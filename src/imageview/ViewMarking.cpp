@@ -86,8 +86,10 @@ void ViewMarking::Delete(MeasurementStore::Id id) {
     const MeasurementEntry* entry = store ? store->At(id) : nullptr;
     if (!entry) return;
     const QString region = entry->IsRegion() ? WriteEntry(*entry) : QString();
+    store->Undo().beginMacro({});
     Remove(store->GroupOf(id));
     if (!region.isEmpty()) emit m_view.OnROIDelete(region);
+    store->Undo().endMacro();
 }
 
 void ViewMarking::Remove(const QList<MeasurementStore::Id>& ids) {
@@ -122,7 +124,9 @@ void ViewMarking::SetWidget(MeasurementEntry entry) {
     // Parts of a group mean nothing alone, and a calibration belongs to its own image.
     if (!m_view.FMeasureList || !m_view.HasImage() || entry.norbergPart || entry.IsCalibration()) return;
     entry = CopiedTo(m_view.State().sopInstanceUid(), m_view.State().frameNumber(), entry);
-    entry = ShiftDuplicateMeasurement(entry, *m_view.FMeasureList);
+    const QList<MeasurementEntry> fitted = FittedTo(m_view.DicomData(), {entry});
+    if (fitted.isEmpty()) return;
+    entry = ShiftDuplicateMeasurement(fitted.first(), *m_view.FMeasureList, m_view.Geometry().storedSize());
     entry = Completed(Measured(entry, *m_view.State().image), Scale());
     m_active = m_view.FMeasureList->Add(entry);
     Invalidate();

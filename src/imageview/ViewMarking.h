@@ -31,7 +31,8 @@ public:
     void Delete(MeasurementStore::Id id);
     /// The entry grabbed last, else the newest one; nothing when there is none.
     std::optional<MeasurementEntry> GetCurrentWidget() const;
-    /// Adds a copied measurement under the shown frame, beside an equal one.
+    /// Adds a copied measurement under the shown frame, beside an equal one; nothing when the image cannot
+    /// take it.
     void SetWidget(MeasurementEntry entry);
     /// The region measured on the shown frame; empty for a text that is no region. Changes no list.
     QString RecalculateROI(const QString& measurement) const;

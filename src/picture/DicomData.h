@@ -70,6 +70,12 @@ struct DICOMdata {
     bool HasUSRegion = false;
 
     bool IsStructuredReport = false, IsEncapsulatedPDF = false;
+
+    /// A pixel's value can be measured and windowed. False for colours, also for those of a palette, whose
+    /// values are places in a table. A colour scheme of the view does not count.
+    bool HasGreyValues() const {
+        return SamplesPerPixel == 1 && PhotometricInterpretation != QLatin1String("PALETTE COLOR");
+    }
 };
 
 /// The mark for a window that the file does not have.

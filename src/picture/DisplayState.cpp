@@ -51,7 +51,7 @@ void chooseWindow(ViewState& next, const WindowWishes& wishes, WindowMemory& mem
     next.grey.width = window.width;
     next.grey.center = window.center;
     memory.last = window;
-    memory.lastSamples = next.image->frame->samples;
+    memory.lastWasGrey = next.data.HasGreyValues();
     memory.lastBits = next.image->frame->bitsAllocated;
 }
 
@@ -90,7 +90,7 @@ void ShowImage(ViewState& state, const LoadedImagePtr& image, bool useVoiLut) {
     state.filters = {};
     state.grey = {};
     state.grey.scheme = NaturalScheme(image->data.Monochrome);
-    if (image->data.SamplesPerPixel != 1) return;
+    if (!image->data.HasGreyValues()) return;
     state.grey.slope = image->info.slope != 0 ? image->info.slope : 1;
     state.grey.intercept = image->info.intercept;
     state.grey.modalityTable = image->info.modalityTable;

@@ -138,10 +138,10 @@ void readPlane(const TdcmHdrObj& header, int frame, DICOMdata& record) {
     record.SliceThickness = info.sliceThickness;
     record.IntenScale = info.slope != 0 ? info.slope : 1;
     record.IntenIntercept = info.intercept;
-    const bool hasWindow = info.windowWidth >= 1;
+    const bool hasWindow = info.windowWidth > 0;
     record.WindowWidth = hasWindow ? info.windowWidth : NoWindow;
     record.WindowCenter = hasWindow ? info.windowCenter : NoWindow;
-    if (record.SamplesPerPixel == 3) {  // colours have no modality values
+    if (!record.HasGreyValues()) {
         if (record.IntenScale != 1 || record.IntenIntercept != 0) {
             record.WindowWidth = 255;
             record.WindowCenter = 127;

@@ -150,7 +150,7 @@ void ViewDisplay::SetScope(int value) {
 // --- grey scale
 
 void ViewDisplay::DragWindow(double width, double center) {
-    m_state.grey.width = std::max(1.0, width);
+    if (width > 0) m_state.grey.width = width;
     m_state.grey.center = center;
     emit Changed();
 }
@@ -158,13 +158,16 @@ void ViewDisplay::DragWindow(double width, double center) {
 void ViewDisplay::SetWindow(double width, double center) {
     inParts(&ViewDisplay::SetWindow, width, center);
     if (!HasImage()) return;
+    if (width <= 0) width = m_state.grey.width;
     WindowMemory& memory = m_memory.windows;
-    memory.last = {std::max(1.0, width), center};
-    if (const GreyWindow file = FileWindow(m_state.data, m_state.grey); file.width >= 1)
-        memory.difference = {memory.last.width - file.width, center - file.center};
+    memory.last = {width, center};
+    if (m_memory.forImage)  // what is set for one image is nothing to the next one
+        m_settings.FUseLastWindowValues = false;
+    else if (const GreyWindow file = FileWindow(m_state.data, m_state.grey); file.width > 0)
+        memory.difference = {width - file.width, center - file.center};
     record([&](TdcmPRObj& presentation, const PRImage& image) {
         presentation.SetWindow(image,
-                               {center, memory.last.width, m_state.grey.function,
+                               {center, width, m_state.grey.function,
                                 m_state.grey.voiTable ? PRWindow::TableOutput : PRWindow::ModalityValues});
     });
     DragWindow(width, center);
@@ -186,7 +189,7 @@ void ViewDisplay::SetUseVoiLut(bool use) {
     if (m_memory.useVoiLut == use) return;
     m_memory.useVoiLut = use;
     if (!HasImage()) return;
-    m_state.grey.voiTable = use && m_state.data.SamplesPerPixel == 1 ? m_state.image->info.voiTable : nullptr;
+    m_state.grey.voiTable = use && m_state.data.HasGreyValues() ? m_state.image->info.voiTable : nullptr;
     ResetWindowValues();
 }
 

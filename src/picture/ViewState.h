@@ -50,7 +50,7 @@ struct GreyScale {
     std::shared_ptr<const ValueTable> voiTable;       ///< null when not in use
     /// Behind the window, from the state of another maker; null when there is none.
     std::shared_ptr<const ValueTable> presentationTable;
-    double width = -1, center = 0;  ///< a width below 1 is no window
+    double width = -1, center = 0;  ///< a width of 0 or below is no window
     QString function;               ///< VOI LUT Function
     int scheme = 1;                 ///< colour scheme number, see ColorSchemes.h
     bool operator==(const GreyScale&) const = default;

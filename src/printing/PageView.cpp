@@ -170,6 +170,7 @@ void PageView::mousePressEvent(QMouseEvent* event) {
     m_start = m_last = (event->position() * devicePixelRatioF()).toPoint();
     if (tile) {
         const GreyScale& grey = tile->state.grey;
+        m_windowUnit = tile->state.picture ? WindowUnit(*tile->state.picture, grey) : 1;
         m_window = m_pages.changes.WindowOf(tile->Image(), tile->Series())
                        .value_or(GreyWindow{grey.width, grey.center});
     }
@@ -197,7 +198,7 @@ void PageView::DragWindow(QPoint way) {
     const PageTile& tile = *m_shown[m_pressed]->tile;
     if (way.isNull()) return;
     m_pages.changes.SetWindow(tile.Image(), tile.Series(),
-                              ToolGesture::DraggedWindow(m_window, way, m_inverseWindowing));
+                              ToolGesture::DraggedWindow(m_window, way, m_inverseWindowing, m_windowUnit));
 }
 
 // The part that the place shows after the step becomes the part that is printed.

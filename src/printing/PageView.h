@@ -71,5 +71,6 @@ private:
     Qt::MouseButton m_button = Qt::LeftButton;  ///< began it, and ends it
     QPoint m_start, m_last;                     ///< device pixels
     GreyWindow m_window;                        ///< before the gesture
-    int m_target = -1;                          ///< where a dragged image would go
+    double m_windowUnit = 1;
+    int m_target = -1;  ///< where a dragged image would go
 };

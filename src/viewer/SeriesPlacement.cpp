@@ -111,18 +111,23 @@ void SeriesPlacement::takeStudyFiles(int index) {
 // --- grids
 
 void SeriesPlacement::SetSplitView(int columns, int rows, int monitor) {
+    showGrid({columns, rows}, monitor);
+    (monitor == 2 ? settings().CurrentMonitor2Split : settings().CurrentMonitor1Split) = m_pool.Grid(monitor);
+}
+
+void SeriesPlacement::showGrid(QPoint grid, int monitor) {
     TdView* active = m_pool.ActiveView();
     m_lastSeen = {PlaceOf(active), active->Key()};
-    m_pool.SetGrid(monitor, {columns, rows});
-    (monitor == 2 ? settings().CurrentMonitor2Split : settings().CurrentMonitor1Split) = m_pool.Grid(monitor);
+    m_pool.SetGrid(monitor, grid);
     AutoLoadSeries(monitor);
     m_lastSeen = {};
 }
 
+// An enlarged picture is no choice of a grid for the next study.
 void SeriesPlacement::ToggleSplitView(TdView* view) {
     const int monitor = m_pool.MonitorOf(view);
     const QPoint grid = m_pool.Grid(monitor) == QPoint(1, 1) ? m_pool.LastGrid(monitor) : QPoint(1, 1);
-    SetSplitView(grid.x(), grid.y(), monitor);
+    showGrid(grid, monitor);
 }
 
 int SeriesPlacement::announcedSeries() const {

@@ -81,6 +81,7 @@ private:
         SeriesPlace place;
         FrameKey key;
     };
+    void showGrid(QPoint grid, int monitor);
     void takeFiles(TdView* view);
     void takeStudyFiles(int index);
     void forget(TdView* view);

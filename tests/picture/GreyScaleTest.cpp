@@ -68,6 +68,17 @@ TEST(GreyScale, AWindowOfOneIsAStep) {
     EXPECT_EQ(levelOf(frame, window(1, 0), 0), 255);
 }
 
+TEST(GreyScale, AWindowBelowOneCountsExactly) {
+    GreyScale map = window(0.5, 0.25);  // from 0 to 0.5
+    map.slope = 0.001;
+    const PixelFrame frame = frameOf({0, 4095}, 12, false);
+    for (const auto& [stored, grey] : {std::pair(0, 0), {250, 128}, {500, 255}, {900, 255}})
+        EXPECT_EQ(levelOf(frame, map, stored), grey) << stored;
+    EXPECT_EQ(FunctionOf(0.5, ""), "LINEAR_EXACT");
+    EXPECT_EQ(FunctionOf(0.5, "SIGMOID"), "SIGMOID");
+    EXPECT_EQ(FunctionOf(1, ""), "");
+}
+
 TEST(GreyScale, KnowsTheOtherVoiFunctions) {
     EXPECT_DOUBLE_EQ(WindowLevel(50, 100, 50, "LINEAR_EXACT"), 0.5);
     EXPECT_DOUBLE_EQ(WindowLevel(0, 100, 50, "LINEAR_EXACT"), 0);
@@ -136,6 +147,15 @@ TEST(ComputedWindow, CountsOnlyTheRegionAskedFor) {
     EXPECT_LT(ComputedWindow(frame, {}, false, {7, 0, 2, 1}).width, 1);
 }
 
+TEST(ComputedWindow, OfValuesBelowOneIsTheirSpan) {
+    GreyScale map;
+    map.slope = 1e-6;
+    const PixelFrame frame = frameOf({0, 3000}, 12, false);
+    EXPECT_DOUBLE_EQ(ComputedWindow(frame, map, false).width, 0.003);
+    EXPECT_DOUBLE_EQ(WindowUnit(frame, map), 0.003 / 256);
+    EXPECT_EQ(WindowUnit(frame, {}), 1) << "CT";
+}
+
 TEST(ComputedWindow, WorksBehindAVoiTable) {
     GreyScale grey;
     grey.voiTable = tableOf(0, 12, {0, 4000, 50, 300});  // need not rise
@@ -150,7 +170,7 @@ TEST(ChooseWindow, TakesTheFirstThatApplies) {
     EXPECT_EQ(ChooseWindow(image, {}, memory, wishes), (GreyWindow{400, 200}));
     wishes.recordedForSeries = {{300, 30}};
     EXPECT_EQ(ChooseWindow(image, {}, memory, wishes), (GreyWindow{300, 30}));
-    memory = {{500, 50}, 1, 16, {100, 0}, "1.2"};
+    memory = {{500, 50}, true, 16, {100, 0}, "1.2"};
     EXPECT_EQ(ChooseWindow(image, {}, memory, wishes), (GreyWindow{500, 200}));  // 400 + 100
     wishes.useLast = true;
     EXPECT_EQ(ChooseWindow(image, {}, memory, wishes), (GreyWindow{500, 50}));
@@ -162,7 +182,7 @@ TEST(ChooseWindow, TakesTheFirstThatApplies) {
 
 TEST(ChooseWindow, KeepsEachSliceBrightnessUnderOneCommonChange) {
     const PixelFrame frame = frameOf({0, 999}, 12, false);
-    const WindowMemory memory{{500, 200}, 1, 16, {100, 0}, "1.2"};
+    const WindowMemory memory{{500, 200}, true, 16, {100, 0}, "1.2"};
     WindowWishes wishes;
     EXPECT_EQ(ChooseWindow(imageWith(frame, 600, 300), {}, memory, wishes), (GreyWindow{700, 300}));
     EXPECT_EQ(ChooseWindow(imageWith(frame, 600, 300, "1.3"), {}, memory, wishes), (GreyWindow{600, 300}));

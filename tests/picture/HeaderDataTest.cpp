@@ -51,7 +51,8 @@ TEST(HeaderData, KnowsWindowsThatMeanSomething) {
         return dataOf({{0x0028, 0x1051, text}, {0x0028, 0x1050, "50.5"}}).WindowWidth;
     };
     EXPECT_EQ(width("1"), 1);
-    EXPECT_EQ(width("0.5"), NoWindow);
+    EXPECT_EQ(width("0.5"), 0.5);
+    EXPECT_EQ(width("0"), NoWindow);
     const DICOMdata colours =
         dataOf({{0x0028, 0x0002, "3"}, {0x0028, 0x1053, "2"}, {0x0028, 0x1051, "40"}, {0x0028, 0x1050, "9"}});
     EXPECT_EQ(colours.WindowWidth, 255);

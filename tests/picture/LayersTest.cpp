@@ -73,6 +73,30 @@ TEST_F(Layers, ShuttersLeaveWhatTheyFrameInEveryPosition) {
         << "both hold, and they have nothing in common";
 }
 
+TEST_F(Layers, WhatTheReaderHasCoveredStaysCovered) {
+    Phantom ct(Phantom::CT);
+    ct.columns = 400;
+    ct.rows = 300;
+    ct.columnSpacing = ct.rowSpacing = 1;
+    ViewState state = Open(ct);
+    MeasurementEntry shutter;
+    shutter.kind = Measurement::Shutter;
+    shutter.points = {{50, 180}, {100, 220}};
+    auto marks = std::make_shared<ViewMarks>();
+    marks->entries = {{1, shutter}};
+    state.marks = marks;
+    state.data.ShutterShape = "RECTANGULAR";
+    state.data.ShutterRect.setCoords(200, 10, 220, 20);
+    state.showShutters = false;  // the switch is for those of the file
+    for (double angle : {0.0, 90.0, 33.0}) {
+        state.angle = angle;
+        const QImage picture = RenderView(state, {}, ViewLayer::Picture | ViewLayer::Shutters);
+        const QPointF found = MiddleOf(picture), expected = PixelGeometryOf(state).screenFromImage({75, 200});
+        EXPECT_NEAR(found.x(), expected.x(), 1) << angle;
+        EXPECT_NEAR(found.y(), expected.y(), 1) << angle;
+    }
+}
+
 TEST_F(Layers, WhatHasNoPictureSaysWhy) {
     const auto reasonOf = [&](const char* sopClass, TTagArray pixels) {
         TdcmHdrObj object;
@@ -117,6 +141,9 @@ TEST_F(Layers, ScoutLinesStandWhereTheOtherImageCuts) {
             EXPECT_NEAR(found.x(), expected.x(), 1) << flip << angle;
             EXPECT_NEAR(found.y(), expected.y(), 1) << flip << angle;
         }
+    state.angle = 20;
+    EXPECT_NE(MiddleOf(RenderView(state, {}, ViewLayer::Drawings)), QPointF(-1, -1)) << "turned freely";
+    state.angle = 0;
     // A smaller image beside this one: drawn when it is seen at an angle, not when it is parallel.
     marks->scoutMode = slPlaneProjection;
     sagittal.columns = sagittal.rows = 100;

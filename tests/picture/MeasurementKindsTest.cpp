@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QLineF>
 #include <QRectF>
 #include <algorithm>
 
@@ -103,6 +104,32 @@ TEST_F(MeasurementKindsTest, AreSeenAndCanBeGrabbed) {
                 EXPECT_LT(handle.point, entry.points.size()) << "names one of its points";
         }
     });
+}
+
+TEST_F(MeasurementKindsTest, TurnWithThePictureAndHaveNoValueOutOfSight) {
+    // Middle of what is drawn; -1, -1 when that is nothing.
+    const auto middle = [&](const MeasurementEntry& entry) {
+        const QImage picture = Picture({entry}, ViewLayer::Drawings);
+        QRect drawn;
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                if (qRed(picture.pixel(x, y)) > 100) drawn |= QRect(x, y, 1, 1);
+        return drawn.isNull() ? QPointF(-1, -1) : QRectF(drawn).center();
+    };
+    for (const Measurement number : {Measurement::Rectangle, Measurement::Ellipse})
+        for (const double angle : {0.0, 30.0, 100.0}) {
+            MeasurementEntry region;
+            region.kind = number;
+            region.points = {{100, 80}, {180, 140}};
+            state.angle = angle;
+            const QPointF expected = GeometryOf(state, {900, 600}).screenFromImage({140, 110});
+            EXPECT_LE(QLineF(middle(region), expected).length(), 2) << int(number) << ' ' << angle;
+            const QPointF alone = middle(region);
+            region.text = "12";
+            EXPECT_NE(middle(region), alone) << "its value stands beside it";
+            for (QPointF& point : region.points) point += QPointF(900, 0);  // as zoomed away
+            EXPECT_EQ(middle(region), QPointF(-1, -1));
+        }
 }
 
 TEST_F(MeasurementKindsTest, FollowADraggedHandle) {

@@ -80,18 +80,79 @@ TEST(MeasurementStore, LoadingAddsWhatIsMissingAndIsNoStep) {
     EXPECT_EQ(store.Undo().count(), 1);
 }
 
-TEST(MeasurementStore, CopiesDoNotCoverTheirOriginal) {
+TEST(MeasurementStore, CopiesDoNotCoverTheirOriginalAndStayInTheImage) {
     MeasurementStore store;
+    const QSize image(30, 40);
     const MeasurementEntry original = distanceEntry("1", 1, {0, 0}, {1, 1});
     store.Add(original);
-    store.Add(ShiftDuplicateMeasurement(original, store));
-    const MeasurementEntry third = ShiftDuplicateMeasurement(original, store);
+    store.Add(ShiftDuplicateMeasurement(original, store, image));
+    const MeasurementEntry third = ShiftDuplicateMeasurement(original, store, image);
     EXPECT_EQ(third.points, (QList<QPointF>{{20, 20}, {21, 21}}));
+    const MeasurementEntry corner = distanceEntry("1", 1, {25, 35}, {30, 40});
+    store.Add(corner);
+    EXPECT_EQ(ShiftDuplicateMeasurement(corner, store, image).points, (QList<QPointF>{{15, 25}, {20, 30}}));
 
     MeasurementEntry shutter = original;
     shutter.kind = Measurement::Shutter;
     store.Add(shutter);
-    EXPECT_EQ(ShiftDuplicateMeasurement(shutter, store).points, shutter.points);
+    EXPECT_EQ(ShiftDuplicateMeasurement(shutter, store, image).points, shutter.points);
+}
+
+TEST(MeasurementStore, AnImageHasOneShutterUnlessStoredStatesBringMore) {
+    MeasurementStore store;
+    MeasurementEntry first = distanceEntry("1", 1, {0, 0}, {9, 9}),
+                     second = distanceEntry("1", 1, {1, 1}, {5, 5});
+    first.kind = second.kind = Measurement::Shutter;
+    store.AddMissing({first, second});
+    EXPECT_EQ(store.All().size(), 2);
+
+    MeasurementEntry other = first;
+    other.sopUid = "2";
+    store.Add(other);
+    other.points = {{3, 3}, {4, 4}};
+    store.Add(QList{first, other});  // a copy to the first image, a new one for the second
+    EXPECT_EQ(store.Of("1", 1).size(), 1);
+    ASSERT_EQ(store.Of("2", 1).size(), 1);
+    EXPECT_EQ(store.At(store.Of("2", 1).first())->points, other.points);
+    store.Undo().undo();
+    EXPECT_EQ(store.Of("1", 1).size(), 2);
+    EXPECT_EQ(store.At(store.Of("2", 1).first())->points, first.points);
+}
+
+TEST(MeasurementStore, WhatAWorkerFindsBelongsToTheStepThatAskedForIt) {
+    MeasurementStore store;
+    const auto drawn = store.Add(distanceEntry("1", 1, {0, 0}, {1, 1}));
+    const quint64 step = store.LastStep();
+    const QList<MeasurementStore::Id> others =
+        store.Join(step, {}, {distanceEntry("2", 1, {0, 0}, {1, 1}), distanceEntry("3", 1, {0, 0}, {1, 1})});
+    EXPECT_EQ(store.All().size(), 3);
+    EXPECT_EQ(store.ImagesOfUndo().size(), 3);
+    store.Undo().undo();
+    EXPECT_TRUE(store.IsEmpty());
+    store.Undo().redo();
+    EXPECT_EQ(store.All(), (QList{drawn} + others));
+
+    // Another step has come in between.
+    store.Replace(drawn, distanceEntry("1", 1, {0, 0}, {5, 5}));
+    store.Join(step, {others[0]}, {distanceEntry("2", 1, {0, 0}, {7, 7})});
+    store.Undo().undo();
+    EXPECT_EQ(store.At(others[0])->points[1], QPointF(1, 1));
+    EXPECT_EQ(store.At(drawn)->points[1], QPointF(5, 5));
+}
+
+TEST(MeasurementStore, CopiesGoOnlyWhereTheyFit) {
+    DICOMdata image;
+    image.XYZori = {100, 50, 0};
+    MeasurementEntry region = distanceEntry("1", 1, {90, 10}, {120, 30});
+    region.kind = Measurement::Rectangle;
+    ASSERT_EQ(FittedTo(image, {region}).size(), 1);
+    EXPECT_EQ(FittedTo(image, {region})[0].points, (QList<QPointF>{{70, 10}, {100, 30}}));
+    region.points[1] = {120, 80};
+    EXPECT_TRUE(FittedTo(image, {region}).isEmpty()) << "higher than the image";
+    region.points[1] = {95, 15};
+    image.PhotometricInterpretation = "PALETTE COLOR";
+    EXPECT_TRUE(FittedTo(image, {region}).isEmpty()) << "its values are places in a table";
+    EXPECT_EQ(FittedTo(image, {distanceEntry("1", 1, {0, 0}, {9, 9}), calibrationEntry("1")}).size(), 2);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <QTest>
 
 #include "ViewerInstallation.h"
+#include "core/Workers.h"
 #include "dicom/DcmPDFObj.h"
 #include "dicom/Tags.h"
 #include "imageview/ReadingData.h"
@@ -70,6 +71,15 @@ protected:
         QTest::mouseMove(view, at({40, 30}));
         QTest::mouseRelease(view, Qt::LeftButton, {}, at({40, 30}));
     }
+    void DragRegion(TdView* in, QPointF from, QPointF to) {
+        Parts().tools.Choose(ToolSet::Modify);
+        const auto at = [in](QPointF pixel) {
+            return (in->Geometry().screenFromImage(pixel) / in->devicePixelRatioF()).toPoint();
+        };
+        QTest::mousePress(in, Qt::LeftButton, {}, at(from));
+        QTest::mouseMove(in, at(to));
+        QTest::mouseRelease(in, Qt::LeftButton, {}, at(to));
+    }
     QList<MeasurementStore::Id> Regions() { return Parts().data.measurements.All(); }
 
     TdView* view = nullptr;
@@ -91,6 +101,60 @@ TEST_F(Phases, ARegionIsMeasuredInAllPhasesAndGoesFromAllOfThem) {
 
     view->Marking().Delete(Regions().first());
     EXPECT_TRUE(Regions().isEmpty());
+}
+
+TEST_F(Phases, ARegionIsDraggedInAllPhasesWhereItWasDrawnAndElsewhereAlone) {
+    Group(3);
+    DrawRegion();
+    ASSERT_TRUE(Until([&] { return Regions().size() == 3; }));
+    MeasurementStore& store = Parts().data.measurements;
+    const auto lefts = [&] {
+        QList<double> places;
+        for (const MeasurementStore::Id id : Regions()) places << store.At(id)->points[0].x();
+        return places;
+    };
+    store.Undo().undo();
+    EXPECT_TRUE(Regions().isEmpty()) << "drawing is one step";
+    store.Undo().redo();
+
+    const MeasurementStore::Id second = Regions()[1];
+    TdView* other = Parts().views.VisibleViews()[1];
+    Parts().placement.LoadSeriesIntoView(other, Parts().studies.Places(0)[1], 2);
+    ASSERT_TRUE(Painted());
+    ASSERT_EQ(other->DicomData().SopInstUID, store.At(second)->sopUid);
+    DragRegion(other, {35, 25}, {37, 25});
+    EXPECT_EQ(lefts(), QList<double>({30, 32, 30}));
+    const QString before = store.At(Regions()[2])->text;
+    DragRegion(view, {35, 25}, {25, 25});
+    ASSERT_TRUE(Until([&] { return lefts() == QList<double>({20, 22, 20}); })) << "each from its own place";
+    EXPECT_NE(store.At(Regions()[2])->text, before) << "and with the values of the new one";
+    store.Undo().undo();
+    EXPECT_EQ(lefts(), QList<double>({30, 32, 30}));
+    store.Undo().undo();
+    EXPECT_EQ(lefts(), QList<double>({30, 30, 30}));
+}
+
+TEST_F(Phases, StoredRegionsFindEachOtherAgain) {
+    MeasurementStore& store = Parts().data.measurements;
+    QList<MeasurementEntry> stored;
+    for (int phase = 0; phase < 3; ++phase) {
+        const auto files = Parts().studies.Files(Parts().studies.Places(0)[phase]);
+        MeasurementEntry region;
+        region.sopUid = files->entries[2].sopInstanceUid;
+        region.frame = 1;
+        region.kind = Measurement::Rectangle;
+        region.text = "7";
+        region.points = {{30, 20}, {40, 30}};
+        stored << region;
+    }
+    store.AddMissing(stored);
+    Group(3);
+    QTest::qWait(100);
+    Workers().waitForDone();
+    QTest::qWait(20);
+    view->update();
+    DragRegion(view, {35, 25}, {25, 25});
+    EXPECT_TRUE(Until([&] { return store.At(Regions()[2])->points[0].x() == 20; }));
 }
 
 TEST_F(Phases, TheCurveBecomesADocumentOfTheStudy) {

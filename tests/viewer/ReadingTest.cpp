@@ -1,4 +1,5 @@
 #include <QApplication>
+#include <QClipboard>
 #include <QLabel>
 #include <QMenu>
 #include <QScrollBar>
@@ -20,6 +21,7 @@
 #include "ui/dialogs/LightBoxForm.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
+#include "viewer/reading/ImageSteps.h"
 #include "viewer/reading/LupeForm.h"
 
 namespace {
@@ -304,8 +306,47 @@ TEST_F(Reading, The3DCursorFindsThePointedPlace) {
     ASSERT_TRUE(comesTo(expected, 2));
     EXPECT_TRUE(view(2)->Marking().Snapshot()->cursor3D);
     EXPECT_EQ(image(3), 0) << "another frame of reference";
+    const QString before = view(2)->Marking().Snapshot()->pilot->position;
+    Parts().steps.Step(view(1), 1);  // the mouse rests
+    EXPECT_TRUE(Until([&] {
+        const auto& pilot = view(2)->Marking().Snapshot()->pilot;
+        return pilot && pilot->position != before && pilot->pointed.x() >= 0;
+    }));
     run("Btn3DCursor");
     EXPECT_FALSE(view(2)->Marking().Snapshot()->pilot);
+}
+
+TEST_F(Reading, AltForAnotherWindowMovesNothing) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    const auto moveTo = [&](QPointF place) {
+        QMouseEvent move(QEvent::MouseMove, place, view()->mapToGlobal(place), Qt::NoButton, {},
+                         Qt::AltModifier);
+        QApplication::sendEvent(view(), &move);
+    };
+    moveTo({50, 50});
+    QTest::keyPress(form.get(), Qt::Key_Alt, Qt::AltModifier);
+    moveTo({52, 51});
+    EXPECT_FALSE(view()->Marking().Cursor3D());
+    QTest::keyRelease(form.get(), Qt::Key_Alt);
+}
+
+TEST_F(Reading, TheDoubleClickThatClosesAPolygonDoesNothingMore) {
+    Phantom ct(Phantom::CT), other(Phantom::CT);
+    Read({&ct, &other});
+    run("PolyRoiBtn");
+    const auto at = [&](QPointF pixel) { return view()->Geometry().screenFromImage(pixel).toPoint(); };
+    const QPoint first = at({10, 10});
+    for (const QPoint corner : {first, at({40, 10}), at({40, 30})})
+        QTest::mouseClick(view(), Qt::LeftButton, {}, corner);
+    QTest::mouseClick(view(), Qt::LeftButton, {}, first);
+    QTest::mouseDClick(view(), Qt::LeftButton, {}, first);  // the second click alone
+    EXPECT_EQ(measurements().All().size(), 1);
+    EXPECT_FALSE(view(2)->isHidden());
+    run("ScrollBtn");
+    QTest::mouseClick(view(), Qt::LeftButton, {}, first);
+    QTest::mouseDClick(view(), Qt::LeftButton, {}, first);
+    EXPECT_TRUE(view(2)->isHidden());
 }
 
 // --- cine
@@ -460,6 +501,21 @@ TEST_F(Reading, AWindowForOneImageLeavesTheOthersAlone) {
     EXPECT_EQ(view()->Display().WindowWidth(), next.windowWidth);
 }
 
+TEST_F(Reading, APresetForOneImageLeavesTheOthersTheEarlierOne) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    key(Qt::Key_1);
+    run("Image4");
+    key(Qt::Key_3);
+    EXPECT_EQ(view()->Display().WindowWidth(), 1400);
+    wheel(view(), 1);
+    ASSERT_TRUE(comesTo(1));
+    EXPECT_EQ(view()->Display().WindowWidth(), 80);
+    wheel(view(), -1);
+    ASSERT_TRUE(comesTo(0));
+    EXPECT_EQ(view()->Display().WindowWidth(), 1400);
+}
+
 TEST_F(Reading, ResetBringsTheUntouchedViewBackAndUndoTheMeasurements) {
     Phantom ct(Phantom::CT);
     Read({&ct});
@@ -517,7 +573,7 @@ TEST_F(Reading, CopiedRegionsAreMeasuredWhereTheyLie) {
     region.points = {{2, 2}, {9, 9}};
     measurements().Add(region);
     run("CopyToAllImagesOfSeries1");
-    EXPECT_EQ(measurements().All().size(), ct.slices);
+    ASSERT_TRUE(Until([&] { return measurements().All().size() == ct.slices; }));
     run("OneStepBack1");
     EXPECT_EQ(measurements().All().size(), 1) << "a copy is one step";
 
@@ -541,11 +597,77 @@ TEST_F(Reading, ACalibrationHoldsForItsFileOnce) {
     Read({&film});
     ASSERT_TRUE(view()->Marking().CalibrateFromLength(50, {5, 5}, {25, 5}));
     run("CopyToAllImagesOfSeries1");
+    ASSERT_TRUE(Until([&] { return measurements().All().size() > 2; }));
     int calibrations = 0;
     for (const MeasurementStore::Id id : measurements().All())
         calibrations += measurements().At(id)->IsCalibration();
     EXPECT_EQ(calibrations, 1);
     EXPECT_EQ(measurements().All().size(), film.slices + 1);
+}
+
+TEST_F(Reading, CopiesGoOnlyToImagesThatTheyFit) {
+    Phantom ct(Phantom::CT), colour(Phantom::Ultrasound), small(Phantom::CT);
+    small.columns = small.rows = 16;
+    Read({&ct, &colour, &small});
+    MeasurementEntry region;
+    region.sopUid = ct.sopInstanceUid(0);
+    region.frame = 1;
+    region.kind = Measurement::Rectangle;
+    region.points = {{20, 20}, {30, 30}};
+    measurements().Add(region);
+    run("CopyToClipboard1");
+    const auto paste = [&](int number) {
+        PreparedAnswers answers;
+        Parts().views.SetActiveView(view(number));
+        key(Qt::Key_V, Qt::ControlModifier);
+        return answers.Asked().join(' ');
+    };
+    EXPECT_TRUE(paste(2).contains("RGB"));
+    EXPECT_TRUE(measurements().Of(colour.sopInstanceUid(0), 1).isEmpty());
+    EXPECT_EQ(paste(3), "");
+    const QList<MeasurementStore::Id> moved = measurements().Of(small.sopInstanceUid(0), 1);
+    ASSERT_EQ(moved.size(), 1);
+    EXPECT_EQ(measurements().At(moved[0])->points, (QList<QPointF>{{6, 6}, {16, 16}}));
+    EXPECT_FALSE(measurements().At(moved[0])->text.isEmpty());
+}
+
+TEST_F(Reading, TheCopyKeyTakesThePictureAndTheMeasurement) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    QGuiApplication::clipboard()->setText("of another patient");
+    addLine(view());
+    key(Qt::Key_C, Qt::ControlModifier);
+    EXPECT_NE(QGuiApplication::clipboard()->text(), "of another patient")
+        << "gone before the picture is made";
+    EXPECT_TRUE(Until([] { return !QGuiApplication::clipboard()->image().isNull(); }));
+    key(Qt::Key_Down);
+    ASSERT_TRUE(comesTo(1));
+    key(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(measurements().Of(ct.sopInstanceUid(1), 1).size(), 1);
+}
+
+TEST_F(Reading, TheWindowOfARegionGivesTheToolBefore) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    for (const char* before : {"ScrollBtn", "WindowBtn", "WindowDynBtn"}) {
+        run(before);
+        run("Item2");
+        EXPECT_TRUE(form->Commands()->Find("Item2")->isChecked());
+        EXPECT_FALSE(form->Commands()->Find(before)->isChecked());
+        const double width = view()->Display().WindowWidth();
+        const QPoint from = view()->Geometry().screenFromImage({5, 5}).toPoint();
+        QTest::mousePress(view(), Qt::LeftButton, {}, from);
+        QMouseEvent move(QEvent::MouseMove, QPointF(from + QPoint(20, 20)),
+                         view()->mapToGlobal(QPointF(from + QPoint(20, 20))), Qt::NoButton, Qt::LeftButton,
+                         {});
+        QApplication::sendEvent(view(), &move);
+        QTest::mouseRelease(view(), Qt::LeftButton, {}, from + QPoint(20, 20));
+        EXPECT_EQ(image(), 0) << "the images stay";
+        EXPECT_NE(view()->Display().WindowWidth(), width) << before;
+        EXPECT_TRUE(form->Commands()->Find(before)->isChecked());
+        EXPECT_FALSE(form->Commands()->Find("Item2")->isChecked());
+        run("Item3");
+    }
 }
 
 TEST_F(Reading, WhatWasCopiedLastIsPastedByKeyAndMenu) {

@@ -97,7 +97,7 @@ TEST_F(Storing, CopiesThatNobodyHasSeenAreMeasured) {
     measurements().Add(region);
     form->Commands()->Refresh();
     form->Commands()->Find("CopyToAllImagesOfSeries1")->trigger();
-    ASSERT_EQ(measurements().All().size(), series.slices);
+    ASSERT_TRUE(Until([&] { return measurements().All().size() == series.slices; }));
     Store("Storemeasurements1");
 
     Restart(series);

@@ -29,7 +29,8 @@ protected:
 TEST(WindowPreset, ReadsNumbersAsPeopleWriteThem) {
     EXPECT_EQ(ValuesOf({"a", "-400", "1400"})->center, -400);
     EXPECT_EQ(ValuesOf({"a", "40,5", "80.5"})->center, 40.5);
-    for (const char* width : {"nan", "inf", "0", "0.5", "-80", "", "wide"})
+    EXPECT_EQ(ValuesOf({"a", "0,001", "0.002"})->width, 0.002);
+    for (const char* width : {"nan", "inf", "0", "-0.5", "-80", "", "wide"})
         EXPECT_FALSE(ValuesOf({"a", "40", width})) << width;
     EXPECT_FALSE(ValuesOf({"a", "", "80"}));
 }

@@ -146,11 +146,7 @@ private:
     }
 
     void Store(TdView& view, const QList<MeasurementStore::Id>& group) const {
-        MeasurementStore& store = *view.FMeasureList;
-        store.Undo().beginMacro({});
-        for (int i = 0; i < group.size(); ++i) store.Replace(group[i], m_changed[i]);
-        store.Undo().endMacro();
-
+        view.FMeasureList->Replace(group, m_changed);
         const MeasurementEntry& region = m_changed[m_member];
         if (TROIData* sample = std::exchange(view.Marking().FLastModifiedROIData, nullptr);
             sample && region.IsRegion())

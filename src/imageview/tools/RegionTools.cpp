@@ -33,7 +33,7 @@ public:
         : m_kind(kind), m_isFrame(kind && kind->facts.gesture == Gesture::Frame) {}
 
     bool press(TdView& view, const ToolEvent& event) override {
-        if (!event.inPicture || !view.Geometry().isQuarterTurn()) return false;
+        if (!event.inPicture) return false;
         if (m_kind ? !canMeasure(view, *m_kind) : !ToolGesture::HasDensity(view)) return false;
         m_pressed = event.screen;
         m_from = m_to = ToolGesture::PixelCorner(view, event);
@@ -82,30 +82,19 @@ private:
     static void TakeWindow(TdView& view, const QRect& area) {
         const ViewState& state = view.State();
         const GreyWindow window = ComputedWindow(*state.image->frame, state.grey, false, area);
-        if (window.width >= 1) view.Display().SetWindow(window.width, window.center);
+        if (window.width > 0) view.Display().SetWindow(window.width, window.center);
         const int before = view.OldTool();
         ToolGesture::Finish(view);
         emit view.OnUpdateTool(before);
     }
 
-    // An image has one.
     void SetFrame(TdView& view, const QRect& area) const {
         if (view.FShutterNotify) {
             view.FShutterNotify(area);
             ToolGesture::Finish(view);
             return;
         }
-        if (MeasurementStore* store = view.FMeasureList) {
-            QList<MeasurementStore::Id> earlier;
-            for (const ViewMarks::Mark& mark : view.Marking().Snapshot()->entries)
-                if (mark.entry.kind == m_kind->facts.number) earlier += mark.id;
-            store->Undo().beginMacro({});
-            store->Remove(earlier);
-            for (const MeasurementEntry& entry : ToolGesture::Made(view, *m_kind, {m_from, m_to}))
-                store->Add(entry);
-            store->Undo().endMacro();
-        }
-        ToolGesture::Finish(view);
+        ToolGesture::Finish(view, ToolGesture::Made(view, *m_kind, {m_from, m_to}));
     }
 
     const MeasurementKind* m_kind;

@@ -26,9 +26,9 @@ bool IsDrag(QPoint from, QPoint to) {
     return std::hypot(way.x(), way.y()) >= ShortestDrag;
 }
 
-GreyWindow DraggedWindow(const GreyWindow& start, QPoint way, bool inverse) {
-    const double step = std::max(1.0, start.width / 256);
-    return {std::max(1.0, start.width + step * way.x()),
+GreyWindow DraggedWindow(const GreyWindow& start, QPoint way, bool inverse, double unit) {
+    const double step = std::max(unit, start.width / 256);
+    return {std::max(unit, start.width + step * way.x()),
             start.center - step * (inverse ? -way.y() : way.y())};
 }
 
@@ -37,7 +37,7 @@ double DraggedZoom(int down) {
 }
 
 bool HasDensity(const TdView& view) {
-    return view.HasImage() && view.State().image->frame->samples == 1;
+    return view.HasImage() && view.DicomData().HasGreyValues();
 }
 
 const MeasurementKind& KindOn(const TdView& view, int number) {
@@ -53,11 +53,7 @@ QList<MeasurementEntry> Made(const TdView& view, const MeasurementKind& kind, co
 }
 
 void Finish(TdView& view, const QList<MeasurementEntry>& entries) {
-    if (MeasurementStore* store = entries.isEmpty() ? nullptr : view.FMeasureList) {
-        store->Undo().beginMacro({});
-        for (const MeasurementEntry& entry : entries) store->Add(entry);
-        store->Undo().endMacro();
-    }
+    if (view.FMeasureList) view.FMeasureList->Add(entries);
     Finish(view);
 }
 

@@ -20,11 +20,11 @@ QPointF ImagePoint(const TdView& view, const ToolEvent& event);
 QPoint PixelCorner(const TdView& view, const ToolEvent& event);
 bool IsDrag(QPoint from, QPoint to);
 /// What a drag of the mouse makes of a window: to the right wider, downwards brighter, which is a lower
-/// centre.
-GreyWindow DraggedWindow(const GreyWindow& start, QPoint way, bool inverse);
+/// centre. `unit` is the WindowUnit of the image.
+GreyWindow DraggedWindow(const GreyWindow& start, QPoint way, bool inverse, double unit);
 /// By how much a picture is enlarged when the mouse is dragged so far down.
 double DraggedZoom(int down);
-/// Density can be measured: the image has one sample for each pixel.
+/// Density can be measured.
 bool HasDensity(const TdView& view);
 
 /// What the view's tool of this number makes.

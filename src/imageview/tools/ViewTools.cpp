@@ -27,7 +27,7 @@ public:
         if (!m_moved && way.isNull()) return;
         m_moved = true;
         const GreyWindow window =
-            ToolGesture::DraggedWindow({m_width, m_center}, way, view.FInverseMouseWindowing);
+            ToolGesture::DraggedWindow({m_width, m_center}, way, view.FInverseMouseWindowing, m_unit);
         view.Display().DragWindow(window.width, window.center);
     }
 
@@ -52,6 +52,7 @@ private:
         m_start = m_last = at;
         m_width = view.Display().WindowWidth();
         m_center = view.Display().WindowCenter();
+        m_unit = WindowUnit(*view.State().image->frame, view.State().grey);
         m_begins = false;
     }
 
@@ -62,7 +63,7 @@ private:
     }
 
     QPoint m_start, m_last;
-    double m_width = 1, m_center = 0;
+    double m_width = 1, m_center = 0, m_unit = 1;
     bool m_moved = false, m_begins = false;
 };
 

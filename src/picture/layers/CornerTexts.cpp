@@ -8,10 +8,13 @@
 
 namespace {
 
-// Whole numbers, but of a narrow window: those of doses and parameter maps lie between 0 and 1.
+// Whole numbers, but of a narrow window: those of doses and parameter maps may lie between 0 and 1. Such a
+// width shows three digits.
 double readable(double value, const GreyScale& grey) {
     constexpr double narrow = 10;
-    return grey.width < narrow ? std::nearbyint(value * 100) / 100 : std::nearbyint(value);
+    if (grey.width <= 0 || grey.width >= narrow) return std::nearbyint(value);
+    const double scale = std::pow(10, std::max(2.0, 2 - std::floor(std::log10(grey.width))));
+    return std::nearbyint(value * scale) / scale;
 }
 
 struct Source {
@@ -168,11 +171,12 @@ CornerTexts MakeCornerTexts(const ViewState& state, double exactZoom) {
 
 QStringList MakeCineTexts(const ViewState& state) {
     const DICOMdata& data = state.data;
+    const bool isSeveral = state.image && state.image->frameCount > 1;
     QStringList lines{PNToDisplayName(data.PatientName) + QStringLiteral(", ID: ") + data.PatientID,
                       QStringLiteral("Study Date: %1, Ser. No.: %2")
                           .arg(FormatDicomDate(data.StudyDate))
                           .arg(data.SeriesNum),
-                      QStringLiteral("Img: %1").arg(data.ImageNum)};
+                      QStringLiteral("Img: %1").arg(isSeveral ? state.frameNumber() : data.ImageNum)};
     if (data.FrameRate >= 1)
         lines += QStringLiteral("Recomm. Frame Rate: %1").arg(int(std::nearbyint(1000.0 / data.FrameRate)));
     return lines;

@@ -28,13 +28,17 @@ std::optional<QLineF> seenFromTheSide(const QPolygonF& outline) {
     return std::all_of(outline.begin(), outline.end(), lies) ? std::optional(line) : std::nullopt;
 }
 
+double lengthOnScreen(const ViewGeometry& geometry, QPointF way) {
+    return QLineF(geometry.screenFromImage({0, 0}), geometry.screenFromImage(way)).length();
+}
+
 class ScoutLayer : public Layer {
 public:
     ScoutLayer() : Layer(ViewLayer::Drawings) {}
 
     void paint(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
                const QRect&) override {
-        if (!state.picture || !state.marks || !state.marks->pilot || !geometry.isQuarterTurn()) return;
+        if (!state.picture || !state.marks || !state.marks->pilot) return;
         const ScoutPilot& pilot = *state.marks->pilot;
         if (pilot.frameOfReferenceUid.isEmpty() || pilot.frameOfReferenceUid != state.data.FrameOfRefUID)
             return;
@@ -52,12 +56,12 @@ private:
                           const ViewGeometry& reference) {
         const auto figure = ProjectImage(reference, geometry);
         if (!figure) return;
-        const QSizeF picture = QSizeF(geometry.turnedSize()) * geometry.zoom();
+        const QSizeF picture = geometry.storedSize();
+        const double column = lengthOnScreen(geometry, {1, 0}), row = lengthOnScreen(geometry, {0, 1});
         // A place in a corner of the picture or beyond: an image that covers all of this one says nothing.
         const auto atBorder = [&](QPointF image) {
-            const QPointF p = geometry.screenFromImage(image) - geometry.position();
-            return (p.x() < border || p.x() > picture.width() - border) &&
-                   (p.y() < border || p.y() > picture.height() - border);
+            return std::min(image.x(), picture.width() - image.x()) * column < border &&
+                   std::min(image.y(), picture.height() - image.y()) * row < border;
         };
         const bool cuts = marks.scoutMode != slPlaneProjection && figure->cut &&
                           !(atBorder(figure->cut->p1()) && atBorder(figure->cut->p2()));

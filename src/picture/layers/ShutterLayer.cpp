@@ -12,25 +12,35 @@ public:
 
     void paint(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
                const QRect&) override {
-        if (!state.showShutters || !state.image) return;
+        if (!state.image) return;
         const QTransform toScreen = geometry.imageToScreen();
         QPainterPath whole;
         whole.addRect(QRect(QPoint(0, 0), geometry.clientSize()));
         painter.setRenderHint(QPainter::Antialiasing);
         const int grey = state.data.ShutterGrey;
-        for (const QPainterPath& window : Windows(state, geometry))
+        for (const QPainterPath& window : Windows(state))
             painter.fillPath(whole.subtracted(toScreen.map(window)), QColor(grey, grey, grey));
     }
 
 private:
-    // What stays visible, in image pixels. Of several shutters only the common part does.
-    static std::vector<QPainterPath> Windows(const ViewState& state, const ViewGeometry& geometry) {
+    // What stays visible, in image pixels. Of several shutters only the common part does. Those that the
+    // reader has drawn are no matter of the switch for the file's own.
+    static std::vector<QPainterPath> Windows(const ViewState& state) {
         std::vector<QPainterPath> windows;
-        const DICOMdata& data = state.data;
-        const auto add = [&](QPointF a, QPointF b) {
-            windows.emplace_back();
-            windows.back().addRect(QRectF(a, b).normalized());
-        };
+        if (state.showShutters) AddOfFile(state.data, windows);
+        if (state.marks)
+            for (const ViewMarks::Mark& mark : state.marks->entries)
+                if (mark.entry.kind == Measurement::Shutter)
+                    AddRectangle(mark.entry.points[0], mark.entry.points[1], windows);
+        return windows;
+    }
+
+    static void AddRectangle(QPointF a, QPointF b, std::vector<QPainterPath>& windows) {
+        windows.emplace_back();
+        windows.back().addRect(QRectF(a, b).normalized());
+    }
+
+    static void AddOfFile(const DICOMdata& data, std::vector<QPainterPath>& windows) {
         const auto middleOf = [](QPoint pixel) { return QPointF(pixel) - QPointF(0.5, 0.5); };
         if (data.ShutterShape.contains(QLatin1String("CIRCULAR")) && data.ShutterCircleRadius >= 1 &&
             data.ShutterCircleCenter.x() > 0 && data.ShutterCircleCenter.y() > 0) {
@@ -41,7 +51,7 @@ private:
         const QRect& edges = data.ShutterRect;
         if (data.ShutterShape.contains(QLatin1String("RECTANGULAR")) && edges.left() >= 1 &&
             edges.right() >= 1)
-            add(edges.topLeft() - QPoint(1, 1), edges.bottomRight());
+            AddRectangle(edges.topLeft() - QPoint(1, 1), edges.bottomRight(), windows);
         if (data.ShutterShape.contains(QLatin1String("POLYGONAL")) && data.ShutterPolygon.size() >= 3) {
             QPolygonF corners;
             for (QPoint corner : data.ShutterPolygon) corners += middleOf(corner);
@@ -49,10 +59,6 @@ private:
             windows.back().addPolygon(corners);
             windows.back().closeSubpath();
         }
-        if (state.marks && geometry.isQuarterTurn())
-            for (const ViewMarks::Mark& mark : state.marks->entries)
-                if (mark.entry.kind == Measurement::Shutter) add(mark.entry.points[0], mark.entry.points[1]);
-        return windows;
     }
 };
 

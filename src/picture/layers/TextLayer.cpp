@@ -162,7 +162,8 @@ private:
     void PointedPixel() {
         const QPoint pixel(m_state.data.ScrPosX, m_state.data.ScrPosY);
         const PixelFramePtr& frame = m_state.image->frame;
-        if (m_state.printPreview || pixel.x() < 0 || pixel.y() < 0 || !frame || frame->samples != 1) return;
+        if (m_state.printPreview || pixel.x() < 0 || pixel.y() < 0 || !frame || !m_state.data.HasGreyValues())
+            return;
         if (pixel.x() >= frame->columns || pixel.y() >= frame->rows) return;
         Text({edge, m_height - (m_bottomLines + 1) * m_lineHeight - edge},
              QStringLiteral("X/Y: %1/%2").arg(pixel.x()).arg(pixel.y()), Color());

@@ -37,7 +37,28 @@ void MeasurementDrawing::Draw(const MeasurementEntry& stored, Look look) {
     m_unit = UnitOf(entry, m_scale);
     m_line = look == Calibrating ? QColor(Qt::red) : MarkColor;
     m_border = look == Marked ? Qt::red : Qt::black;
+    m_inSight = IsInSight(entry);
     KindOf(entry).Draw(*this, entry);
+}
+
+// Of a region what it covers, of all else the lines between its points.
+bool MeasurementDrawing::IsInSight(const MeasurementEntry& entry) const {
+    const QRectF view(QPointF(0, 0), QSizeF(m_geometry.clientSize()));
+    QPolygonF figure;
+    for (const QPointF& point : entry.points) figure += Screen(point);
+    if (entry.IsRegion()) {
+        if (figure.size() == 2) figure = OnScreen(QRectF(entry.points[0], entry.points[1]));
+        return figure.intersects(QPolygonF(view));
+    }
+    const QPolygonF border(view);
+    for (int i = 0; i < figure.size(); ++i) {
+        if (view.contains(figure[i])) return true;
+        for (int side = 0; i > 0 && side + 1 < border.size(); ++side)
+            if (QLineF(figure[i - 1], figure[i]).intersects(QLineF(border[side], border[side + 1])) ==
+                QLineF::BoundedIntersection)
+                return true;
+    }
+    return false;
 }
 
 void MeasurementDrawing::DrawHandles(const MeasurementEntry& entry, Look look) {
@@ -82,6 +103,11 @@ void MeasurementDrawing::Ellipse(const QRectF& box) {
                               m_border);
 }
 
+QPolygonF MeasurementDrawing::OnScreen(const QRectF& figure) const {
+    return {QList<QPointF>{Screen(figure.topLeft()), Screen(figure.topRight()), Screen(figure.bottomRight()),
+                           Screen(figure.bottomLeft())}};
+}
+
 // The border of all sides first: it must not cross a line at the corners.
 void MeasurementDrawing::Outline(const QPolygonF& corners) {
     for (const auto& [shade, width] :
@@ -92,6 +118,7 @@ void MeasurementDrawing::Outline(const QPolygonF& corners) {
 }
 
 QPoint MeasurementDrawing::Label(QPoint at, QPointF anchor, const QString& text) {
+    if (!m_inSight) return at;
     const QSize size = m_painter.fontMetrics().size(Qt::TextSingleLine, text);
     m_texts += {m_places.PlaceLabel(at, size), anchor, text};
     return m_texts.last().place.text.topLeft();
@@ -133,6 +160,18 @@ void MeasurementDrawing::Arrow(QPointF from, QPointF to) {
     DrawStroke(start, (arrow[0] + arrow[1] + arrow[2]) / 3);
     m_painter.setPen(QPen(m_border, m_lineWidth));
     m_pen.DrawPolygonFilledBordered(arrow.translated(-halfPixel).toPolygon(), m_line, dsSolid, m_border);
+}
+
+void MeasurementDrawing::EllipseIn(const QRectF& figure) {
+    const QPolygonF corners = OnScreen(figure);
+    const QPointF across = (corners[1] - corners[0]) / 2, down = (corners[3] - corners[0]) / 2;
+    const QPointF reach(std::hypot(across.x(), across.y()), std::hypot(down.x(), down.y()));
+    if (m_geometry.isQuarterTurn()) return Ellipse(corners.boundingRect());
+    m_painter.save();
+    m_painter.translate((corners[0] + corners[2]) / 2);
+    m_painter.rotate(std::atan2(across.y(), across.x()) * 180 / M_PI);
+    Ellipse({-reach, reach});
+    m_painter.restore();
 }
 
 void MeasurementDrawing::Ring(QPointF middle) {

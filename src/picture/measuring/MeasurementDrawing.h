@@ -20,7 +20,8 @@ public:
 
     MeasurementDrawing(QPainter& painter, const ViewState& state, const ViewGeometry& geometry);
 
-    /// Values are worked out anew, with the spacing that is in force now.
+    /// Values are worked out anew, with the spacing that is in force now. Those of a figure that is out of
+    /// sight are left out.
     void Draw(const MeasurementEntry& entry, Look look = Plain);
     void DrawHandles(const MeasurementEntry& entry, Look look = Plain);
     /// The values come last, so that no line crosses them.
@@ -35,6 +36,8 @@ public:
     void Prolong(QPointF from, QPointF to, QPointF place);
     void Arrow(QPointF from, QPointF head);
     void Ring(QPointF middle);
+    /// Turned with the picture.
+    void EllipseIn(const QRectF& figure);
     /// Beyond the end of a line, seen from its other point. Returns where the text went on the screen.
     QPoint LabelBeside(QPointF end, QPointF other, const QString& text);
     /// @}
@@ -46,6 +49,7 @@ public:
     /// `at` is the upper left corner that the text should have; the anchor is what it belongs to.
     QPoint Label(QPoint at, QPointF anchor, const QString& text);
     QPointF Screen(QPointF image) const { return m_geometry.screenFromImage(image); }
+    QPolygonF OnScreen(const QRectF& figure) const;  ///< the four corners
     bool IsInView(QPointF image) const;
     int LineHeight() const { return m_lineHeight; }
     /// @}
@@ -57,6 +61,7 @@ public:
 
 private:
     void DrawStroke(QPointF from, QPointF to, Stroke stroke = Solid);
+    bool IsInSight(const MeasurementEntry& entry) const;
 
     struct PlacedText {
         LabelPlaces::Place place;
@@ -73,6 +78,7 @@ private:
     int m_fontSize, m_lineHeight, m_lineWidth;
 
     QList<PlacedText> m_texts;
+    bool m_inSight = true;
     PixelUnit m_unit;
     QColor m_line, m_border;
 };

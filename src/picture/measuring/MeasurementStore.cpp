@@ -1,35 +1,62 @@
 #include "picture/measuring/MeasurementStore.h"
 
+#include <QPolygonF>
 #include <algorithm>
 
 #include "picture/ViewMarks.h"
 #include "picture/measuring/Kind.h"
 
-// One step of the store: an entry appears, changes or goes, at a place that never moves.
-class MeasurementChange : public QUndoCommand {
+// One step of the store: entries appear, change or go, at places that never move.
+class MeasurementStep : public QUndoCommand {
 public:
-    using Id = MeasurementStore::Id;
+    using Changes = QList<MeasurementStore::Change>;
 
-    MeasurementChange(MeasurementStore& store, Id id, std::optional<MeasurementEntry> before,
-                      std::optional<MeasurementEntry> after)
-        : m_store(store), m_id(id), m_before(std::move(before)), m_after(std::move(after)) {}
+    MeasurementStep(MeasurementStore& store, quint64 number, Changes changes, quint64 joins)
+        : m_store(store), m_number(number), m_joins(joins), m_changes(std::move(changes)) {}
 
-    void redo() override { Become(m_before, m_after); }
-    void undo() override { Become(m_after, m_before); }
-    const MeasurementEntry& Entry() const { return m_after ? *m_after : *m_before; }
+    void redo() override {
+        for (const MeasurementStore::Change& change : m_changes)
+            become(change.id, change.before, change.after);
+        tell();
+    }
+    void undo() override {
+        for (auto change = m_changes.crbegin(); change != m_changes.crend(); ++change)
+            become(change->id, change->after, change->before);
+        tell();
+    }
+    int id() const override { return 1; }
+    bool mergeWith(const QUndoCommand* next) override {
+        const auto* step = static_cast<const MeasurementStep*>(next);
+        if (step->m_joins != m_number) return false;
+        m_changes += step->m_changes;
+        return true;
+    }
+
+    quint64 Number() const { return m_number; }
+    QList<MeasurementStore::Image> Images() const {
+        QList<MeasurementStore::Image> images;
+        for (const MeasurementStore::Change& change : m_changes) {
+            const MeasurementEntry& entry = change.after ? *change.after : *change.before;
+            images << MeasurementStore::Image(entry.sopUid, entry.frame);
+        }
+        return images;
+    }
 
 private:
-    void Become(const std::optional<MeasurementEntry>& from, const std::optional<MeasurementEntry>& to) {
-        if (from) m_store.Take(m_id);
-        if (to) m_store.Put(m_id, *to);
-        if (from) emit m_store.Changed(from->sopUid, from->frame);
-        if (to && !(from && from->sopUid == to->sopUid && from->frame == to->frame))
-            emit m_store.Changed(to->sopUid, to->frame);
+    void become(MeasurementStore::Id id, const std::optional<MeasurementEntry>& from,
+                const std::optional<MeasurementEntry>& to) {
+        if (from) m_store.Take(id);
+        if (to) m_store.Put(id, *to);
+    }
+    void tell() const {
+        const QList<MeasurementStore::Image> images = Images();
+        for (int i = 0; i < images.size(); ++i)
+            if (images.indexOf(images[i]) == i) emit m_store.Changed(images[i].first, images[i].second);
     }
 
     MeasurementStore& m_store;
-    const Id m_id;
-    const std::optional<MeasurementEntry> m_before, m_after;
+    const quint64 m_number, m_joins;  // 0: a step of its own
+    Changes m_changes;
 };
 
 MeasurementStore::MeasurementStore(QObject* parent) : QObject(parent) {}
@@ -92,21 +119,65 @@ QList<MeasurementStore::Id> MeasurementStore::GroupOf(Id id) const {
     return {id};
 }
 
+void MeasurementStore::Push(const QList<Change>& changes, quint64 joins) {
+    if (!changes.isEmpty()) m_undo.push(new MeasurementStep(*this, ++m_lastStep, changes, joins));
+}
+
 MeasurementStore::Id MeasurementStore::Add(const MeasurementEntry& entry) {
-    const Id id = ++m_last;
-    m_undo.push(new MeasurementChange(*this, id, std::nullopt, entry));
+    const Id id = m_last + 1;
+    Add(QList{entry});
     return id;
 }
 
+void MeasurementStore::Add(const QList<MeasurementEntry>& entries) {
+    QList<Change> changes;
+    QList<Image> framed;
+    for (const MeasurementEntry& entry : entries) {
+        const Image image(entry.sopUid, entry.frame);
+        if (KindOf(entry).facts.gesture != Gesture::Frame || framed.contains(image)) continue;
+        framed << image;
+        for (Id id : Of(entry.sopUid, entry.frame))
+            if (At(id)->kind == entry.kind) changes << Change{id, *At(id), std::nullopt};
+    }
+    for (const MeasurementEntry& entry : entries) changes << Change{++m_last, std::nullopt, entry};
+    Push(changes);
+}
+
 void MeasurementStore::Replace(Id id, const MeasurementEntry& entry) {
-    const MeasurementEntry* present = At(id);
-    if (present && *present != entry) m_undo.push(new MeasurementChange(*this, id, *present, entry));
+    Replace(QList{id}, QList{entry});
+}
+
+void MeasurementStore::Replace(const QList<Id>& ids, const QList<MeasurementEntry>& entries) {
+    QList<Change> changes;
+    for (int i = 0; i < ids.size(); ++i)
+        if (const MeasurementEntry* present = At(ids[i]); present && *present != entries[i])
+            changes << Change{ids[i], *present, entries[i]};
+    Push(changes);
+}
+
+quint64 MeasurementStore::LastStep() const {
+    const auto* step = dynamic_cast<const MeasurementStep*>(m_undo.command(m_undo.index() - 1));
+    return step ? step->Number() : 0;
+}
+
+QList<MeasurementStore::Id> MeasurementStore::Join(quint64 step, const QList<Id>& ids,
+                                                   const QList<MeasurementEntry>& entries) {
+    QList<Change> changes;
+    QList<Id> result;
+    for (int i = 0; i < entries.size(); ++i) {
+        const Id id = ids.value(i);
+        const MeasurementEntry* present = At(id);
+        if (id && !present) continue;
+        changes << Change{id ? id : ++m_last, present ? std::optional(*present) : std::nullopt, entries[i]};
+        result << changes.last().id;
+    }
+    Push(changes, step);
+    return result;
 }
 
 QList<MeasurementStore::Image> MeasurementStore::ImagesOf(const QUndoCommand* step) {
     QList<Image> images;
-    if (const auto* change = dynamic_cast<const MeasurementChange*>(step))
-        images << Image(change->Entry().sopUid, change->Entry().frame);
+    if (const auto* change = dynamic_cast<const MeasurementStep*>(step)) images = change->Images();
     for (int part = 0; step && part < step->childCount(); ++part) images += ImagesOf(step->child(part));
     return images;
 }
@@ -118,12 +189,10 @@ void MeasurementStore::FillIn(Id id, const MeasurementEntry& entry) {
 }
 
 void MeasurementStore::Remove(const QList<Id>& ids) {
-    if (ids.isEmpty()) return;
-    m_undo.beginMacro({});
+    QList<Change> changes;
     for (Id id : ids)
-        if (const MeasurementEntry* present = At(id))
-            m_undo.push(new MeasurementChange(*this, id, *present, std::nullopt));
-    m_undo.endMacro();
+        if (const MeasurementEntry* present = At(id)) changes << Change{id, *present, std::nullopt};
+    Push(changes);
 }
 
 QStringList MeasurementStore::Texts() const {
@@ -176,18 +245,53 @@ MeasurementEntry CopiedTo(const QString& sopUid, int frame, MeasurementEntry ent
     return entry;
 }
 
-MeasurementEntry ShiftDuplicateMeasurement(MeasurementEntry entry, const MeasurementStore& store) {
+MeasurementEntry ShiftDuplicateMeasurement(MeasurementEntry entry, const MeasurementStore& store,
+                                           QSize image) {
     if (entry.kind == Measurement::Shutter || entry.points.isEmpty()) return entry;
     const QList<MeasurementStore::Id> present = store.Of(entry.sopUid, entry.frame);
-    const auto isCovered = [&] {
-        return std::any_of(present.begin(), present.end(), [&](MeasurementStore::Id id) {
+    const auto isFree = [&](const QList<QPointF>& points) {
+        return std::none_of(present.begin(), present.end(), [&](MeasurementStore::Id id) {
             const MeasurementEntry& other = *store.At(id);
-            return other.kind == entry.kind && other.points == entry.points;
+            return other.kind == entry.kind && other.points == points;
         });
     };
-    while (isCovered())
-        for (QPointF& point : entry.points) point += QPointF(10, 10);
+    const auto moved = [&](QPointF way) {
+        QList<QPointF> points = entry.points;
+        for (QPointF& point : points) point += way;
+        return points;
+    };
+    const QRectF whole(QPointF(0, 0), QSizeF(image));
+    const QRectF figure = QPolygonF(entry.points).boundingRect();
+    for (int step = 0; step <= std::max(image.width(), image.height()); step += 10)
+        for (const QPointF direction : {QPointF(1, 1), QPointF(-1, -1), QPointF(1, -1), QPointF(-1, 1)}) {
+            const QPointF way = step * direction;
+            if (!isFree(moved(way)) || (step > 0 && !whole.contains(figure.translated(way)))) continue;
+            entry.points = moved(way);
+            return entry;
+        }
     return entry;
+}
+
+QList<MeasurementEntry> FittedTo(const DICOMdata& image, const QList<MeasurementEntry>& entries) {
+    QList<MeasurementEntry> fitted;
+    const QSizeF size(image.XYZori[0], image.XYZori[1]);
+    for (int first = 0, end; first < entries.size(); first = end) {
+        end = first + 1;
+        while (end < entries.size() && entries[end].norbergPart > 1) ++end;
+        QPolygonF figure;
+        for (int i = first; i < end; ++i) figure += QPolygonF(entries[i].points);
+        const QRectF place = figure.boundingRect();
+        const bool fits = place.width() <= size.width() && place.height() <= size.height() &&
+                          (image.HasGreyValues() || !entries[first].IsRegion());
+        if (!fits) continue;
+        const QPointF way(std::clamp(place.left(), 0.0, size.width() - place.width()) - place.left(),
+                          std::clamp(place.top(), 0.0, size.height() - place.height()) - place.top());
+        for (int i = first; i < end; ++i) {
+            fitted << entries[i];
+            for (QPointF& point : fitted.last().points) point += way;
+        }
+    }
+    return fitted;
 }
 
 ScoutPilot::ScoutPilot(const DICOMdata& image)

@@ -6,6 +6,7 @@
 #include <QUndoStack>
 #include <map>
 
+#include "picture/DicomData.h"
 #include "picture/measuring/MeasurementEntry.h"
 
 /// All measurements of the open studies, shared by views, viewer commands, presentation states, printing and
@@ -25,18 +26,27 @@ public:
     const MeasurementEntry* At(Id id) const;
     QList<Id> All() const;
     bool IsEmpty() const { return m_entries.empty(); }
+    Id Newest() const { return m_last; }  ///< given last, whether it is still there or not
     /// The first entry with exactly this text, 0 when there is none.
     Id Find(const QString& text) const;
     /// What belongs together and goes together: the four parts of a Norberg angle, a calibration and its
     /// line.
     QList<Id> GroupOf(Id id) const;
 
-    /// Each change is one step of Undo(). Several that make one gesture stand between Undo().beginMacro() and
-    /// endMacro().
+    /// Each call is one step of Undo(). Several that make one gesture stand between Undo().beginMacro() and
+    /// endMacro(). An image has one shutter: new ones replace the earlier.
     Id Add(const MeasurementEntry& entry);
+    void Add(const QList<MeasurementEntry>& entries);
     /// The entry keeps its place. Without effect when it has gone.
     void Replace(Id id, const MeasurementEntry& entry);
+    void Replace(const QList<Id>& ids, const QList<MeasurementEntry>& entries);
     void Remove(const QList<Id>& ids);
+    /// Names the newest step for Join; 0 when it is none of one call.
+    quint64 LastStep() const;
+    /// What a worker has found out belongs to the step that asked for it, and is undone with it; it becomes a
+    /// step of its own when another one has followed. Entries with Id 0, or without any, are new. Returns the
+    /// Ids of those that are there now.
+    QList<Id> Join(quint64 step, const QList<Id>& ids, const QList<MeasurementEntry>& entries);
     /// Adds values that follow from the entry's points, such as the statistics of a region that came without.
     /// No step, no signal.
     void FillIn(Id id, const MeasurementEntry& entry);
@@ -60,7 +70,13 @@ signals:
     void Changed(const QString& sopUid, int frame);
 
 private:
-    friend class MeasurementChange;
+    friend class MeasurementStep;
+
+    struct Change {
+        Id id = 0;
+        std::optional<MeasurementEntry> before, after;
+    };
+    void Push(const QList<Change>& changes, quint64 joins = 0);
 
     struct Stored {
         MeasurementEntry entry;
@@ -74,10 +90,16 @@ private:
     QHash<QString, QHash<int, QList<Id>>> m_byImage;  ///< SOP Instance UID, frame
     QHash<QString, QList<Id>> m_byText;
     Id m_last = 0;
+    quint64 m_lastStep = 0;
     QUndoStack m_undo;
 };
 
 /// A copy for another image. It has no value before it is shown there.
 MeasurementEntry CopiedTo(const QString& sopUid, int frame, MeasurementEntry entry);
-/// The entry moved by 10 pixels as often as needed to cover no equal one in the store; shutters stay.
-MeasurementEntry ShiftDuplicateMeasurement(MeasurementEntry entry, const MeasurementStore& store);
+/// The entry moved by 10 pixels as often as needed to cover no equal one in the store, inside an image of
+/// this size; shutters stay.
+MeasurementEntry ShiftDuplicateMeasurement(MeasurementEntry entry, const MeasurementStore& store,
+                                           QSize image);
+/// The entries that an image can take, moved into it. Those that are larger are left out, and regions where
+/// there is nothing to measure.
+QList<MeasurementEntry> FittedTo(const DICOMdata& image, const QList<MeasurementEntry>& entries);

@@ -35,7 +35,7 @@ Statistics statisticsOf(const std::vector<std::pair<double, qint64>>& values) {
 Statistics statisticsOf(const MeasurementEntry& region, const LoadedImage& image) {
     const PixelFrame& frame = *image.frame;
     const MeasurementKind& kind = KindOf(region);
-    const bool hasDensity = frame.samples == 1;
+    const bool hasDensity = image.data.HasGreyValues();
     const QRectF around = QPolygonF(region.points).boundingRect();
     const int bottom = std::min(frame.rows, int(std::ceil(around.bottom())));
     ValueCounts counts(frame);
@@ -106,4 +106,8 @@ QPointF FilePixelSpacing(const LoadedImage& image) {
 QString ValueText(double value, const LoadedImage& image) {
     const int decimals = decimalsOf(image);
     return QString::number(rounded(value, decimals), 'f', decimals);
+}
+
+QString DeviationText(double deviation, const LoadedImage& image) {
+    return QString::number(deviation, 'f', decimalsOf(image) + 1);
 }

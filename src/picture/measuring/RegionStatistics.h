@@ -20,3 +20,5 @@ QPointF FilePixelSpacing(const LoadedImage& image);
 /// A pixel's value as people read it: whole numbers, and decimals only where the image's steps are finer
 /// than 1.
 QString ValueText(double value, const LoadedImage& image);
+/// With one decimal more.
+QString DeviationText(double deviation, const LoadedImage& image);

@@ -11,12 +11,12 @@ namespace {
 constexpr double neutralWidth = 255, neutralCenter = 127;
 
 bool changesNothing(const GreyScale& grey) {
-    return grey.width < 1 || (grey.width == neutralWidth && grey.center == neutralCenter);
+    return grey.width <= 0 || (grey.width == neutralWidth && grey.center == neutralCenter);
 }
 
 // Without a window 16-bit values would have no grey at all: the whole range of the stored bits counts.
 GreyScale completed(const PixelFrame& frame, GreyScale grey) {
-    if (grey.width >= 1) return grey;
+    if (grey.width > 0) return grey;
     if (grey.voiTable) {
         grey.width = std::ldexp(1.0, grey.voiTable->bits);
         grey.center = grey.width / 2;
@@ -32,7 +32,8 @@ GreyScale completed(const PixelFrame& frame, GreyScale grey) {
 
 enum class Shape { Linear, LinearExact, Sigmoid };
 
-Shape shapeOf(const QString& function) {
+Shape shapeOf(double width, const QString& given) {
+    const QString function = FunctionOf(width, given);
     if (function == QLatin1String("SIGMOID")) return Shape::Sigmoid;
     return function == QLatin1String("LINEAR_EXACT") ? Shape::LinearExact : Shape::Linear;
 }
@@ -61,8 +62,13 @@ double GreyScaleValue(const PixelFrame& frame, const GreyScale& grey, int stored
     return grey.modalityTable ? grey.modalityTable->at(value) : grey.slope * value + grey.intercept;
 }
 
+QString FunctionOf(double width, const QString& function) {
+    const bool linear = function.isEmpty() || function == QLatin1String("LINEAR");
+    return linear && width < 1 ? QStringLiteral("LINEAR_EXACT") : function;
+}
+
 double WindowLevel(double value, double width, double center, const QString& function) {
-    return levelIn(value, width, center, shapeOf(function));
+    return levelIn(value, width, center, shapeOf(width, function));
 }
 
 GreyTable::GreyTable(const PixelFrame& frame, const GreyScale& given) {
@@ -80,7 +86,7 @@ GreyTable::GreyTable(const PixelFrame& frame, const GreyScale& given) {
                     (std::ldexp(1.0, presentation->bits) - 1);
         return scheme[size_t(255 * std::clamp(level, 0.0, 1.0) + 0.5)];
     };
-    const Shape shape = shapeOf(grey.function);
+    const Shape shape = shapeOf(grey.width, grey.function);
     const double unit = std::ldexp(1.0, frame.shift);
     const bool neutral = frame.bitsStored == 8 && changesNothing(given) && !grey.voiTable &&
                          !grey.modalityTable && grey.slope == 1 && grey.intercept == 0;

@@ -22,6 +22,10 @@ private:
     std::vector<quint8> m_levels;
 };
 
+/// The VOI LUT Function that holds for a window: LINEAR counts whole units, so a width below 1 is one of
+/// LINEAR_EXACT.
+QString FunctionOf(double width, const QString& function);
+
 /// Grey of a modality value by the standard's window, 0 to 1.
 double WindowLevel(double value, double width, double center, const QString& function);
 

@@ -61,8 +61,13 @@ GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool a
             high = std::max(high, value);
         }
     if (low > high) std::swap(low, high);
-    const double width = high - low + 1;
+    // Values between 0 and 1, as diffusion maps have them, are no whole steps: their span is the width.
+    const double span = high - low, width = span > 0 && span < 1 ? span : span + 1;
     return {width, low + width / 2};
+}
+
+double WindowUnit(const PixelFrame& frame, const GreyScale& grey) {
+    return std::min(1.0, ComputedWindow(frame, grey, false).width / 256);
 }
 
 GreyWindow FileWindow(const DICOMdata& data, const GreyScale& grey) {
@@ -70,23 +75,25 @@ GreyWindow FileWindow(const DICOMdata& data, const GreyScale& grey) {
         const double width = std::ldexp(1.0, grey.voiTable->bits);
         return {width, width / 2};
     }
-    return data.WindowWidth >= 1 ? GreyWindow{data.WindowWidth, data.WindowCenter} : GreyWindow{};
+    return data.WindowWidth > 0 ? GreyWindow{data.WindowWidth, data.WindowCenter} : GreyWindow{};
 }
 
 GreyWindow ChooseWindow(const LoadedImage& image, const GreyScale& grey, const WindowMemory& memory,
                         const WindowWishes& wishes) {
     const PixelFrame& frame = *image.frame;
     const GreyWindow file = FileWindow(image.data, grey);
-    if (wishes.automatic) return ComputedWindow(frame, grey, true);
+    const bool isGrey = image.data.HasGreyValues();
+    if (wishes.automatic) return isGrey ? ComputedWindow(frame, grey, true) : neutral;
     if (wishes.recordedForImage) return *wishes.recordedForImage;
-    if (wishes.useLast && memory.last.width >= 1 && memory.lastSamples == frame.samples &&
+    if (wishes.useLast && memory.last.width > 0 && memory.lastWasGrey == isGrey &&
         memory.lastBits == frame.bitsAllocated)
         return memory.last;
     const bool changed = memory.difference != GreyWindow{0, 0} && memory.series == image.data.SerInstUID;
-    if (wishes.dynamic && changed && file.width >= 1)
-        return {std::max(1.0, file.width + memory.difference.width), file.center + memory.difference.center};
+    if (wishes.dynamic && changed && file.width > 0)
+        return {std::max(WindowUnit(frame, grey), file.width + memory.difference.width),
+                file.center + memory.difference.center};
     if (wishes.recordedForSeries) return *wishes.recordedForSeries;
-    if (file.width >= 1) return file;
-    if (frame.samples == 3 || frame.bitsStored == 8) return neutral;
+    if (file.width > 0) return file;
+    if (!isGrey || frame.bitsStored == 8) return neutral;
     return ComputedWindow(frame, grey, false);
 }

@@ -6,24 +6,29 @@
 #include "dicom/Frames.h"
 #include "picture/ViewState.h"
 
-/// Width and centre in modality values, or in those of the VOI table that is in use; a width below 1 is no
-/// window.
+/// Width and centre in modality values, or in those of the VOI table that is in use; a width of 0 or
+/// below is no window.
 struct GreyWindow {
     double width = -1, center = 0;
     bool operator==(const GreyWindow&) const = default;
 };
 
 /// The window between the lowest and highest value of the frame, or of an area of it, padding left out.
-/// `automatic` leaves out half a percent of the pixels at each end. A width below 1 when nothing is left.
+/// `automatic` leaves out half a percent of the pixels at each end. No window when nothing is left.
 GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool automatic, QRect area = {});
 
-/// The file's own window, the whole range of a VOI table that is in use; a width below 1 when it has none.
+/// The finest step in which people set a window, and the narrowest one that they get: 1, or less where the
+/// values of the image span few units.
+double WindowUnit(const PixelFrame& frame, const GreyScale& grey);
+
+/// The file's own window, the whole range of a VOI table that is in use; no window when it has none.
 GreyWindow FileWindow(const DICOMdata& data, const GreyScale& grey);
 
 /// What a view remembers of windows from one image to the next.
 struct WindowMemory {
     GreyWindow last;  ///< shown last
-    int lastSamples = 0, lastBits = 0;
+    bool lastWasGrey = true;
+    int lastBits = 0;
     GreyWindow difference{0, 0};  ///< the user's change to the file's window, for the series below
     QString series;
 };

@@ -55,7 +55,7 @@ std::optional<PRWindow> readWindow(const TdcmHdrObj& item) {
     const PRWindow window{item.ReadTagValue(PRTag::WindowCenter, 1).toDouble(),
                           item.ReadTagValue(PRTag::WindowWidth, 1).toDouble(),
                           item.ReadTagValue(PRTag::VoiLutFunction)};
-    return window.width >= 1 ? std::optional(window) : std::nullopt;
+    return window.width > 0 ? std::optional(window) : std::nullopt;
 }
 
 bool isNamedBy(const TdcmHdrObj& item, const PRImage& image) {
@@ -192,7 +192,7 @@ private:
     // Behind the image's table when it was set there: others get a table that has it worked in.
     std::optional<PRWindow> ReadWindow(const TdcmHdrObj& item) const {
         std::optional<PRWindow> window = readWindow(item);
-        if (const double width = item.ReadTagValue(PRTag::TableWindow, 2).toDouble(); width >= 1)
+        if (const double width = item.ReadTagValue(PRTag::TableWindow, 2).toDouble(); width > 0)
             return PRWindow{item.ReadTagValue(PRTag::TableWindow, 1).toDouble(), width,
                             item.ReadTagValue(PRTag::VoiLutFunction), PRWindow::TableOutput};
         if (window && m_old) window->of = PRWindow::WhatIsShown;

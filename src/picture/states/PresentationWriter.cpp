@@ -42,7 +42,7 @@ QByteArray aspectText(const TPixelSpacing& shape) {
 }
 
 PRWindow ownWindow(TdcmHdrObj& header, const FrameInfo& info, int frame) {
-    if (info.windowWidth >= 1) return {info.windowCenter, info.windowWidth, info.voiFunction};
+    if (info.windowWidth > 0) return {info.windowCenter, info.windowWidth, info.voiFunction};
     if (header.ReadTagValue(0x0028, 0x0100) == QLatin1String("1")) return {1, 2};  // black and white
     const PixelFramePtr pixels = header.ReadFrame(frame);
     if (!pixels || pixels->samples != 1 || pixels->bitsStored == 8) return {128, 256};  // changes nothing
@@ -340,7 +340,8 @@ private:
             }
             item.AddTag(PRTag::WindowCenter, center);
             item.AddTag(PRTag::WindowWidth, width);
-            if (!window.function.isEmpty()) item.AddTag(PRTag::VoiLutFunction, window.function.toLatin1());
+            const QString function = FunctionOf(window.width, window.function);
+            if (!function.isEmpty()) item.AddTag(PRTag::VoiLutFunction, function.toLatin1());
         });
     }
 

@@ -3,14 +3,39 @@
 #include <QKeySequence>
 #include <algorithm>
 
+#include "core/Background.h"
 #include "database/SeriesSource.h"
+#include "dicom/DcmHdrObj.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
+#include "picture/HeaderData.h"
 #include "ui/CommandTable.h"
+#include "ui/MessageDialog.h"
+#include "ui/NyForm.h"
+#include "ui/language/Language.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
 #include "viewer/reading/ImageSteps.h"
+#include "viewer/reading/ToolSet.h"
+
+namespace {
+
+// Size and colours of the images, by SOP Instance UID. Reads their headers.
+QHash<QString, DICOMdata> imagesOf(const QList<SeriesEntry>& entries) {
+    QHash<QString, DICOMdata> images;
+    for (const SeriesEntry& entry : entries) {
+        if (images.contains(entry.sopInstanceUid)) continue;
+        DICOMdata& image = images[entry.sopInstanceUid];
+        try {
+            LoadHeaderData(TdcmHdrObj(FrameKey::parse(entry.key).file), entry.frame, image);
+        } catch (const std::exception&) {  // without a size it takes no copy
+        }
+    }
+    return images;
+}
+
+}  // namespace
 
 MeasurementCommands::MeasurementCommands(const ViewerParts& parts)
     : m_parts(parts),
@@ -138,21 +163,36 @@ QList<MeasurementEntry> MeasurementCommands::ofShownImage() const {
     return entries;
 }
 
-void MeasurementCommands::insert(const QList<MeasurementEntry>& entries, const QString& sopUid, int frame) {
-    for (const MeasurementEntry& entry : entries) {
+void MeasurementCommands::insert(const QList<MeasurementEntry>& entries, const DICOMdata& image,
+                                 const QString& sopUid, int frame) {
+    QList<MeasurementEntry> copies;
+    for (const MeasurementEntry& entry : FittedTo(image, entries)) {
         const bool isOfImage = entry.frame == 0;  // a calibration holds for all frames already
         if (isOfImage && entry.sopUid == sopUid) continue;
-        m_store.Add(ShiftDuplicateMeasurement(CopiedTo(sopUid, isOfImage ? 0 : frame, entry), m_store));
+        copies << ShiftDuplicateMeasurement(CopiedTo(sopUid, isOfImage ? 0 : frame, entry), m_store,
+                                            {image.XYZori[0], image.XYZori[1]});
     }
+    m_store.Add(copies);
 }
 
 void MeasurementCommands::InsertFromClipboard() {
-    if (!shown()->HasImage()) return;
-    if (FAnnoClipbrdList.size() == 1) return shown()->Marking().SetWidget(FAnnoClipbrdList.first());
+    if (!shown()->HasImage() || FAnnoClipbrdList.isEmpty()) return;
     const ViewState& state = shown()->State();
-    m_store.Undo().beginMacro({});
-    insert(FAnnoClipbrdList, state.sopInstanceUid(), state.frameNumber());
-    m_store.Undo().endMacro();
+    const bool fits = FittedTo(state.data, FAnnoClipbrdList).size() == FAnnoClipbrdList.size();
+    if (FAnnoClipbrdList.size() == 1)
+        shown()->Marking().SetWidget(FAnnoClipbrdList.first());
+    else
+        insert(FAnnoClipbrdList, state.data, state.sopInstanceUid(), state.frameNumber());
+    if (!fits) refuse(state.data);
+}
+
+void MeasurementCommands::refuse(const DICOMdata& image) {
+    const auto isRegion = [](const MeasurementEntry& entry) { return entry.IsRegion(); };
+    if (!image.HasGreyValues() && std::any_of(FAnnoClipbrdList.cbegin(), FAnnoClipbrdList.cend(), isRegion))
+        return m_parts.tools.TellNoRegions();
+    ShowMessage(&m_parts.window,
+                {.text = TNyLocalize::Localize("CopyTooLarge", "This image is smaller than the measurement."),
+                 .type = QMessageBox::Warning});
 }
 
 void MeasurementCommands::copyTo(Target target) {
@@ -160,12 +200,20 @@ void MeasurementCommands::copyTo(Target target) {
     const std::shared_ptr<const SeriesFiles> files = m_views.ActiveView()->Files();
     if (entries.isEmpty() || !files) return;
     const FrameKey source = shown()->Key();
-    m_store.Undo().beginMacro({});
+    QList<SeriesEntry> targets;
     for (const SeriesEntry& entry : files->entries) {
         const FrameKey picture = FrameKey::parse(entry.key);
-        if (picture == source || (target == Target::SelectedImages && !m_selected.Contains(picture)))
-            continue;
-        insert(entries, entry.sopInstanceUid, entry.frame);
+        if (picture != source && (target == Target::WholeSeries || m_selected.Contains(picture)))
+            targets << entry;
     }
-    m_store.Undo().endMacro();
+    const QString study = m_parts.placement.PlaceOf(m_views.ActiveView()).studyUid;
+    RunInBackground(
+        this, [targets] { return imagesOf(targets); },
+        [=, this](const auto& images) {
+            if (!images || m_parts.studies.IndexOf(study) < 0) return;
+            m_store.Undo().beginMacro({});
+            for (const SeriesEntry& entry : targets)
+                insert(entries, images->value(entry.sopInstanceUid), entry.sopInstanceUid, entry.frame);
+            m_store.Undo().endMacro();
+        });
 }

@@ -20,7 +20,7 @@ public:
     void Redo();
     /// Deletes the measurement that was grabbed last.
     void DeleteGrabbed();
-    /// Ctrl+C: the measurement grabbed last, else the newest of the image.
+    /// Keeps the measurement grabbed last, else the newest of the image, for InsertFromClipboard.
     void CopyCurrent();
     /// Ctrl+V and the menu: whatever was copied last, one measurement or those of an image.
     void InsertFromClipboard();
@@ -31,7 +31,9 @@ private:
     void addCommands();
     TdView* shown() const;
     QList<MeasurementEntry> ofShownImage() const;
-    void insert(const QList<MeasurementEntry>& entries, const QString& sopUid, int frame);
+    void insert(const QList<MeasurementEntry>& entries, const DICOMdata& image, const QString& sopUid,
+                int frame);
+    void refuse(const DICOMdata& image);
     void copyTo(Target target);
     void clearAll();
     void step(const QList<MeasurementStore::Image>& images, void (QUndoStack::*way)());

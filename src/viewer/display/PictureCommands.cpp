@@ -107,7 +107,7 @@ void PictureCommands::changed() const {
 // --- colours
 
 bool PictureCommands::hasOwnColours() const {
-    return hasPicture() && shown().DicomData().SamplesPerPixel == 1 &&
+    return hasPicture() && shown().DicomData().HasGreyValues() &&
            display().ColorScheme() != naturalScheme(shown());
 }
 
@@ -130,7 +130,7 @@ void PictureCommands::addColours(CommandTable& commands) {
                               display().SetColorScheme(number);
                               changed();
                           },
-                      .enabled = [this] { return hasPicture() && shown().DicomData().SamplesPerPixel == 1; },
+                      .enabled = [this] { return hasPicture() && shown().DicomData().HasGreyValues(); },
                       .checked =
                           [this, number = scheme.number] {
                               return hasPicture() && display().ColorScheme() == number;

@@ -112,7 +112,7 @@ QList<WindowPreset> TWinSettingsDialog::shown() const {
 }
 
 void TWinSettingsDialog::selectRow() {
-    const int row = WindowGrid->selectedItems().isEmpty() ? -1 : WindowGrid->currentRow();
+    const int row = selectedRow();
     btnDelete->setEnabled(row >= 0);
     if (row < 0) return;
     const WindowPreset preset = shown().value(row);
@@ -142,12 +142,16 @@ bool TWinSettingsDialog::isComplete(const WindowPreset& preset) {
     }
     if (ValuesOf(preset)) return true;
     ShowMessage(this, {.text = TNyLocalize::Localize("WindowNumbers",
-                                                     "Centre and width are numbers, the width at least 1.")});
+                                                     "Centre and width are numbers, the width above 0.")});
     return false;
 }
 
-void TWinSettingsDialog::add() {
-    if (!isComplete(typed())) return;
+int TWinSettingsDialog::selectedRow() const {
+    return WindowGrid->selectedItems().isEmpty() ? -1 : WindowGrid->currentRow();
+}
+
+bool TWinSettingsDialog::add() {
+    if (!isComplete(typed())) return false;
     const int row = WindowGrid->rowCount();
     WindowGrid->setRowCount(row + 1);
     setRow(row, typed());
@@ -157,15 +161,17 @@ void TWinSettingsDialog::add() {
     btnChange->setEnabled(false);
     btnSave->setEnabled(true);
     edName->setFocus();
+    return true;
 }
 
-void TWinSettingsDialog::change() {
-    const int row = WindowGrid->currentRow();
-    if (row < 0 || !isComplete(typed())) return;
+bool TWinSettingsDialog::change() {
+    const int row = selectedRow();
+    if (row < 0 || !isComplete(typed())) return false;
     setRow(row, typed());
     btnAdd->setEnabled(false);
     btnChange->setEnabled(false);
     btnSave->setEnabled(true);
+    return true;
 }
 
 void TWinSettingsDialog::remove() {
@@ -175,9 +181,9 @@ void TWinSettingsDialog::remove() {
 
 void TWinSettingsDialog::save() {
     if (btnAdd->isEnabled() && typed() != WindowPreset{}) {  // typed, but not in the table yet
-        const int before = WindowGrid->rowCount();
-        add();
-        if (WindowGrid->rowCount() == before) return;
+        const int row = selectedRow();
+        const bool isSame = row >= 0 && WindowGrid->item(row, 0)->text() == edName->text();
+        if (!(isSame ? change() : add())) return;
     }
     if (!WindowPresets::Save(shown())) {
         ShowMessage(this, {.text = TNyLocalize::Localize(

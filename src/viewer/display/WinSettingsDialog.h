@@ -26,8 +26,9 @@ signals:
 private:
     void selectRow();
     void editChanged();
-    void add();
-    void change();
+    int selectedRow() const;  ///< -1: none
+    bool add();               ///< false, with a message, when a field is wrong
+    bool change();
     void remove();
     void save();
 

@@ -33,7 +33,7 @@ WindowLevels::WindowLevels(const ViewerParts& parts)
 
 bool WindowLevels::hasGreyPicture() const {
     const TdView* view = m_views.ActiveView()->GetActiveView();
-    return view->HasImage() && view->DicomData().SamplesPerPixel == 1;
+    return view->HasImage() && view->DicomData().HasGreyValues();
 }
 
 void WindowLevels::enablePresets() {
@@ -55,7 +55,8 @@ void WindowLevels::addCommands(CommandTable& commands) {
                   .caption = "ROI Window",
                   .menu = menu,
                   .run = [this] { m_tools.Choose(ToolSet::WindowFromRegion); },
-                  .enabled = isGrey});
+                  .enabled = isGrey,
+                  .checked = [this] { return m_tools.Current() == ToolSet::WindowFromRegion; }});
     commands.Add({.names = {"Item3"},
                   .caption = "Reset Window",
                   .menu = menu,
@@ -97,11 +98,12 @@ bool WindowLevels::ApplyWindowPreset(int index) {
         TLogger::getInstance()->LogError("Could not apply window level.", "Viewer");
         return false;
     }
-    TdView* view = m_views.ActiveView();
     if (!hasGreyPicture()) return false;
-    view->Display().SetWindow(std::nearbyint(values->width), std::nearbyint(values->center));
-    view->FUseLastWindowValues = true;
-    RefreshOtherViews(m_views, *view->GetActiveView());
+    TdView *whole = m_views.ActiveView(), *image = whole->GetActiveView();
+    const bool forImage = whole->Display().Scope() == 1;
+    (forImage ? image : whole)->Display().SetWindow(values->width, values->center);
+    if (!forImage) whole->FUseLastWindowValues = true;
+    RefreshOtherViews(m_views, *image);
     return true;
 }
 

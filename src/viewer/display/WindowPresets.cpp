@@ -23,7 +23,7 @@ QString settingsFile() {
 
 std::optional<WindowValues> ValuesOf(const WindowPreset& preset) {
     const auto center = ReadNumber(preset.center), width = ReadNumber(preset.width);
-    if (!center || !width || *width < 1) return std::nullopt;
+    if (!center || !width || *width <= 0) return std::nullopt;
     return WindowValues{*center, *width};
 }
 

@@ -13,7 +13,7 @@ struct WindowPreset {
 struct WindowValues {
     double center = 0, width = 0;
 };
-/// Both "." and "," are read. Nothing for what is no number, and for a width below 1.
+/// Both "." and "," are read. Nothing for what is no number, and for a width that is not above 0.
 std::optional<WindowValues> ValuesOf(const WindowPreset& preset);
 
 /// The user's presets, in the file "window_settings.json" of all users.

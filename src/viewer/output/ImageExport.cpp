@@ -180,8 +180,9 @@ void ImageExport::ExportasAVI1Click() {
     form.ShowModal();
 }
 
-// The picture is made by a worker; the clipboard keeps its former content until it is there.
+// The picture is made by a worker. Until it is there, the clipboard must not offer that of another patient.
 void ImageExport::CopyImageToClipboard() {
+    QApplication::clipboard()->clear();
     const TdView* view = m_parts.active.View();
     const OutputPictures output(*view);
     const ViewState state = StateOf(*view);

@@ -25,7 +25,9 @@ const char* const source = "ExportTo3D";
 PixelFramePtr readSlice(TdcmHdrObj& header, const FrameKey& key) {
     const PixelFramePtr frame = header.ReadFrame(key.frame);
     if (!frame) throw Error(key.file + " has no picture");
-    if (frame->samples != 1) throw Error(key.file + " is a colour picture");
+    DICOMdata data;
+    LoadHeaderData(header, key.frame, data);
+    if (!data.HasGreyValues()) throw Error(key.file + " is a colour picture");
     return frame;
 }
 
@@ -113,10 +115,10 @@ bool isCt(const QString& sopClassUid) {
 
 // A picture without a window gets one that shows all its values.
 void ensureWindow(DICOMdata& data, const PixelFrame& frame, const FrameInfo& info) {
-    if (data.WindowWidth >= 1) return;
+    if (data.WindowWidth > 0) return;
     const double low = ModalityValue(frame, info, frame.lowest),
                  high = ModalityValue(frame, info, frame.highest);
-    data.WindowWidth = std::max(1.0, high - low);
+    data.WindowWidth = high > low ? high - low : 1;
     data.WindowCenter = (low + high) / 2;
 }
 

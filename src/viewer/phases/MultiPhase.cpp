@@ -17,6 +17,7 @@
 #include "dicom/Uids.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
+#include "picture/measuring/MeasurementValues.h"
 #include "picture/measuring/RegionStatistics.h"
 #include "picture/pixels/ImageReader.h"
 #include "ui/CommandTable.h"
@@ -46,26 +47,32 @@ QDateTime momentOf(const LoadedImage& image) {
     return read(image.header->ReadTagValue(0x0008, 0x0023) + image.header->ReadTagValue(0x0008, 0x0033));
 }
 
-// The region as it was drawn, and the image of each phase.
+// A region in the images of several phases.
 struct Sampling {
-    MeasurementEntry region;
-    QList<SeriesEntry> images;
-    QSize size{};   ///< of these images; another one shows other tissue at the same pixels
-    int drawn = 0;  ///< the image that it was drawn on
+    struct Phase {
+        SeriesEntry image;
+        MeasurementEntry region;
+    };
+    QList<Phase> phases;
+    QSize size{};  ///< of the images, when it counts: another one shows other tissue at the same pixels
 
     struct Sample {
         MeasurementEntry region;  ///< without text where it could not be measured
         QDateTime time;
+        bool IsMeasured() const { return !region.text.isEmpty(); }
     };
     QList<Sample> Run() const {
         ImageReader reader;
         QList<Sample> samples;
-        for (const SeriesEntry& entry : images) {
+        for (const auto& [entry, region] : phases) {
             const LoadedImagePtr image = reader.Read(FrameKey::parse(entry.key));
             Sample sample{CopiedTo(entry.sopInstanceUid, entry.frame, region), momentOf(*image)};
             const PixelFramePtr& frame = image->frame;
-            if (frame && frame->samples == 1 && QSize(frame->columns, frame->rows) == size)
-                sample.region = Measured(sample.region, *image);
+            const QList<MeasurementEntry> fitted = FittedTo(image->data, {sample.region});
+            const bool isAlike = frame && (size.isEmpty() || QSize(frame->columns, frame->rows) == size);
+            if (isAlike && !fitted.isEmpty())
+                sample.region =
+                    Measured(Completed(fitted.first(), MeasurementScale(image->data, std::nullopt)), *image);
             samples << sample;
         }
         return samples;
@@ -111,6 +118,12 @@ MultiPhase::MultiPhase(const ViewerParts& parts) : m_parts(parts), m_manager(par
         connect(view, &TdView::OnMouseMove, this, [this](const TdView*, const QMouseEvent* event) {
             if (m_form && event->buttons() & Qt::LeftButton) m_form->Refresh();
         });
+        connect(view, &TdView::OnROIModify, this, [this](const QString& region) {
+            const MeasurementStore& store = m_parts.data.measurements;
+            const MeasurementStore::Id id = store.Find(region);
+            if (id) m_grabbed = {id, *store.At(id)};
+        });
+        connect(view, &TdView::OndViewMouseUp, this, &MultiPhase::regionDragged);
         connect(view, &TdView::OnROIDelete, this, [this](const QString& region) {
             m_parts.data.measurements.Remove(m_manager.OthersOf(region));
         });
@@ -131,6 +144,7 @@ void MultiPhase::GroupSeries1Click() {
     if (form.ShowModal() != QDialog::Accepted) return;
     m_manager.SetGroup(studyUid, form.Chosen());
     m_parts.thumbnails.MarkPhases(studyUid, form.Chosen());
+    joinRegions(studyUid);
 }
 
 // Sub-sequences go when their series is no longer divided.
@@ -257,31 +271,129 @@ void MultiPhase::RegionCreated(const TdView* view) {
     const MeasurementStore::Id region = present.last();
 
     const PixelFrame& frame = *state.image->frame;
-    Sampling sampling{*store.At(region), {}, QSize(frame.columns, frame.rows)};
+    Sampling sampling{{}, QSize(frame.columns, frame.rows)};
+    qsizetype drawnPhase = 0;
     for (const SeriesPlace& phase : m_manager.Group(place.studyUid)) {
         const bool isDrawn = phase == place;
         const std::optional<int> image = isDrawn ? drawn.image : imageOf(phase, drawn);
         const auto files = m_parts.studies.Files(phase);
         if (!image || *image < 0 || *image >= files->entries.size()) continue;
-        if (isDrawn) sampling.drawn = int(sampling.images.size());
-        sampling.images << files->entries[*image];
+        if (isDrawn) drawnPhase = sampling.phases.size();
+        sampling.phases << Sampling::Phase{files->entries[*image], *store.At(region)};
     }
     RunInBackground(
         this, [sampling] { return sampling.Run(); },
-        [=, this, &store](const auto& outcome) {
+        [=, this, &store, step = store.LastStep()](const auto& outcome) {
             const QList<Sampling::Sample> samples = outcome.ValueOr();
-            const auto isMeasured = [](const Sampling::Sample& sample) {
-                return !sample.region.text.isEmpty();
-            };
             // It may have been deleted meanwhile, or its study closed.
-            if (!store.At(region) || std::count_if(samples.begin(), samples.end(), isMeasured) < 2) return;
+            if (!store.At(region)) return;
             TROIDataSeries series;
-            store.Undo().beginMacro({});
-            for (int i = 0; i < samples.size(); ++i)
-                if (isMeasured(samples[i]))
-                    series << PhaseRegion{i == sampling.drawn ? region : store.Add(samples[i].region),
-                                          samples[i].time};
-            store.Undo().endMacro();
+            QList<MeasurementEntry> others;
+            for (int i = 0; i < samples.size(); ++i) {
+                if (!samples[i].IsMeasured()) continue;
+                series << PhaseRegion{
+                    .id = i == drawnPhase ? region : 0, .time = samples[i].time, .isDrawn = i == drawnPhase};
+                if (i != drawnPhase) others << samples[i].region;
+            }
+            if (series.size() < 2) return;
+            QList<MeasurementStore::Id> added = store.Join(step, {}, others);
+            for (PhaseRegion& one : series)
+                if (!one.id) one.id = added.takeFirst();
             m_manager.AddROIDataSeries(place.studyUid, series);
         });
+}
+
+// Organs move from phase to phase: what is corrected in one of them holds there. The region that was drawn
+// takes the others along, each from its own place.
+void MultiPhase::regionDragged() {
+    const auto [region, before] = std::exchange(m_grabbed, {});
+    MeasurementStore& store = m_parts.data.measurements;
+    const MeasurementEntry* now = store.At(region);
+    if (!now || now->points == before.points || now->points.size() != before.points.size()) return;
+    const TROIDataSeries series = m_manager.SeriesOf(region);
+    const auto leader =
+        std::find_if(series.begin(), series.end(), [](const PhaseRegion& one) { return one.isDrawn; });
+    if (series.isEmpty() || (leader == series.end() ? series.first() : *leader).id != region) return;
+
+    Sampling sampling;
+    QList<MeasurementStore::Id> others;
+    for (const PhaseRegion& one : series) {
+        const MeasurementEntry* other = store.At(one.id);
+        const auto place =
+            other && one.id != region ? m_parts.studies.Find(other->sopUid, other->frame) : std::nullopt;
+        if (!place || other->points.size() != now->points.size()) continue;
+        Sampling::Phase phase{m_parts.studies.Files(place->series)->entries[place->image], *other};
+        for (int i = 0; i < now->points.size(); ++i)
+            phase.region.points[i] += now->points[i] - before.points[i];
+        sampling.phases << phase;
+        others << one.id;
+    }
+    RunInBackground(
+        this, [sampling] { return sampling.Run(); },
+        [=, &store, moved = now->points, step = store.LastStep()](const auto& outcome) {
+            const QList<Sampling::Sample> samples = outcome.ValueOr();
+            if (samples.isEmpty() || !store.At(region) || store.At(region)->points != moved)
+                return;  // undone, or dragged on
+            QList<MeasurementStore::Id> ids;
+            QList<MeasurementEntry> entries;
+            for (int i = 0; i < samples.size(); ++i) {
+                if (!samples[i].IsMeasured()) continue;
+                ids << others[i];
+                entries << samples[i].region;
+            }
+            store.Join(step, ids, entries);
+        });
+}
+
+// Stored regions do not tell that they belong together: one that stands at the same place in several phases
+// is one region.
+void MultiPhase::joinRegions(const QString& studyUid) {
+    struct Found {
+        MeasurementStore::Id id;
+        SeriesEntry image;
+        FramePlane plane;
+        int number;
+    };
+    const MeasurementStore& store = m_parts.data.measurements;
+    QList<QList<Found>> phases;
+    for (const SeriesPlace& phase : presentPhases(studyUid)) {
+        phases.emplaceBack();
+        const auto files = m_parts.studies.Files(phase);
+        const auto planes = m_parts.studies.Planes(phase);
+        for (int i = 0; i < files->entries.size(); ++i)
+            for (const MeasurementStore::Id id :
+                 store.Of(files->entries[i].sopInstanceUid, files->entries[i].frame))
+                if (store.At(id)->IsRegion() && m_manager.SeriesOf(id).isEmpty())
+                    phases.last() << Found{id, files->entries[i], planes->at(size_t(i)), i};
+    }
+    const auto isSame = [&store](const Found& a, const Found& b) {
+        if (store.At(a.id)->kind != store.At(b.id)->kind || store.At(a.id)->points != store.At(b.id)->points)
+            return false;
+        const auto distance = SliceNearestTo(a.plane.position, {b.plane});
+        return a.plane.valid && distance ? distance->distance < samePlace : a.number == b.number;
+    };
+    for (int first = 0; first < phases.size(); ++first)
+        for (const Found& region : phases[first]) {
+            QList<Found> series{region};
+            for (int other = first + 1; other < phases.size(); ++other) {
+                const auto same = std::find_if(phases[other].begin(), phases[other].end(),
+                                               [&](const Found& one) { return isSame(region, one); });
+                if (same == phases[other].end()) continue;
+                series << *same;
+                phases[other].erase(same);
+            }
+            if (series.size() < 2) continue;
+            Sampling sampling;
+            for (const Found& one : series) sampling.phases << Sampling::Phase{one.image, *store.At(one.id)};
+            RunInBackground(
+                this, [sampling] { return sampling.Run(); },
+                [=, this](const auto& outcome) {
+                    const QList<Sampling::Sample> samples = outcome.ValueOr();
+                    TROIDataSeries joined;
+                    for (int i = 0; i < series.size(); ++i)
+                        if (m_parts.data.measurements.At(series[i].id))
+                            joined << PhaseRegion{.id = series[i].id, .time = samples[i].time};
+                    if (joined.size() > 1) m_manager.AddROIDataSeries(studyUid, joined);
+                });
+        }
 }

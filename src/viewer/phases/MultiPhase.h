@@ -18,6 +18,8 @@ private:
     void GroupSeries1Click();
     void TimeIntensityCurve1Click();
     void RegionCreated(const TdView* view);
+    void regionDragged();
+    void joinRegions(const QString& studyUid);
     std::optional<int> imageOf(const SeriesPlace& phase, const ImagePlace& drawn) const;
     QList<SeriesPlace> presentPhases(const QString& studyUid) const;
     void step(int by);
@@ -27,5 +29,10 @@ private:
 
     const ViewerParts m_parts;
     TMultiPhaseManager m_manager;
+    /// Grabbed by the mouse, as it was then.
+    struct {
+        MeasurementStore::Id id = 0;
+        MeasurementEntry before;
+    } m_grabbed;
     QPointer<TTimeIntensityCurveForm> m_form;
 };

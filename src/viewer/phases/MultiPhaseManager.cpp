@@ -27,6 +27,14 @@ void TMultiPhaseManager::ClearAllROIDataSeries(const QString& studyUid) {
     if (m_series.remove(studyUid)) emit Changed();
 }
 
+TROIDataSeries TMultiPhaseManager::SeriesOf(MeasurementStore::Id id) const {
+    const auto isRegion = [id](const PhaseRegion& region) { return region.id == id; };
+    for (const QList<TROIDataSeries>& ofStudy : m_series)
+        for (const TROIDataSeries& series : ofStudy)
+            if (std::any_of(series.begin(), series.end(), isRegion)) return series;
+    return {};
+}
+
 QList<MeasurementStore::Id> TMultiPhaseManager::OthersOf(const QString& measurementString) const {
     QList<MeasurementStore::Id> others;
     for (const QList<TROIDataSeries>& ofStudy : m_series)

@@ -10,8 +10,9 @@
 /// A region in one phase.
 struct PhaseRegion {
     MeasurementStore::Id id = 0;
-    QDateTime time;  ///< of the image; invalid when it tells none
-    QString text{};  ///< the region as stored: finds it again when its study was closed in between
+    QDateTime time;        ///< of the image; invalid when it tells none
+    QString text{};        ///< the region as stored: finds it again when its study was closed in between
+    bool isDrawn = false;  ///< by the reader; the others have followed
 };
 /// One region in all phases.
 using TROIDataSeries = QList<PhaseRegion>;
@@ -38,6 +39,8 @@ public:
     /// `series`: the region in two phases at least.
     void AddROIDataSeries(const QString& studyUid, const TROIDataSeries& series);
     void ClearAllROIDataSeries(const QString& studyUid);  ///< the regions stay
+    /// The series that a region belongs to; empty when it stands alone.
+    TROIDataSeries SeriesOf(MeasurementStore::Id region) const;
     /// A region has been deleted: the same region of the other phases. Its curve is gone when they are
     /// deleted, too, and comes back with them.
     QList<MeasurementStore::Id> OthersOf(const QString& measurementString) const;

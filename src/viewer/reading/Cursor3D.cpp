@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr int dragBegins = 4;  // pixels
+
 // The place in the patient under the pointer.
 std::optional<Vec3> pointedPlace(const TdView& view) {
     const DICOMdata& data = view.DicomData();
@@ -40,7 +42,7 @@ Cursor3D::Cursor3D(CommandTable& commands, ViewPool& views, StudyModel& studies,
 }
 
 void Cursor3D::Hold() {
-    if (!m_on) start();
+    if (!m_on && !m_heldAt) m_heldAt = m_pointer;
 }
 
 void Cursor3D::Switch(bool latch) {
@@ -53,7 +55,7 @@ void Cursor3D::start() {
     m_on = true;
     Cursor3DTimer.start();
     for (TdView* view : m_views.VisibleViews()) view->Marking().SetCursor3D(true);
-    if (!m_source) m_source = m_views.ActiveView()->GetActiveView();
+    if (!m_source) follow(m_views.ActiveView()->GetActiveView());
     for (TdView* view : m_views.VisibleViews()) view->SetToolCursor();
     m_updating.start(0);
     emit Switched(true);
@@ -72,8 +74,24 @@ void Cursor3D::stop() {
     emit Switched(false);
 }
 
-void Cursor3D::PointerMoved(TdView* part) {
+void Cursor3D::PointerMoved(TdView* part, QPoint onScreen) {
+    m_pointer = onScreen;
+    if (m_source != part) follow(part);
+    if (m_heldAt && !(QGuiApplication::queryKeyboardModifiers() & Qt::AltModifier)) m_heldAt.reset();
+    if (m_heldAt && (onScreen - *m_heldAt).manhattanLength() >= dragBegins) {
+        m_heldAt.reset();
+        if (!m_on) start();
+    }
+    updateSoon();
+}
+
+void Cursor3D::follow(TdView* part) {
+    disconnect(m_following);
+    m_following = connect(part, &TdView::Painted, this, &Cursor3D::updateSoon);
     m_source = part;
+}
+
+void Cursor3D::updateSoon() {
     if (m_on && !m_updating.isActive()) m_updating.start(0);
 }
 

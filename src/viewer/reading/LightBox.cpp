@@ -1,5 +1,9 @@
 #include "viewer/reading/LightBox.h"
 
+#include <QGuiApplication>
+#include <QScreen>
+#include <algorithm>
+
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "ui/dialogs/LightBoxForm.h"
@@ -37,7 +41,26 @@ void LightBox::ShowLightBox() {
         connect(FLightBoxForm, &QDialog::finished, &m_commands, &CommandTable::Refresh);
     }
     FLightBoxForm->show();
+    placeAtPicture();
     showImage();
+}
+
+// On the monitor of the active view, at the place that it has had on another one.
+void LightBox::placeAtPicture() {
+    const QWidget* picture = m_active.View();
+    const QScreen *wanted = QGuiApplication::screenAt(picture->mapToGlobal(picture->rect().center())),
+                  *present = QGuiApplication::screenAt(FLightBoxForm->geometry().center());
+    if (!wanted || wanted == present) return;
+    const bool isMaximized = FLightBoxForm->isMaximized();
+    QRect place = isMaximized ? FLightBoxForm->normalGeometry() : FLightBoxForm->geometry();
+    if (present) place.translate(wanted->geometry().topLeft() - present->geometry().topLeft());
+    const QRect room = wanted->availableGeometry();
+    place.setSize(place.size().boundedTo(room.size()));
+    place.moveLeft(std::clamp(place.left(), room.left(), room.right() + 1 - place.width()));
+    place.moveTop(std::clamp(place.top(), room.top(), room.bottom() + 1 - place.height()));
+    FLightBoxForm->showNormal();
+    FLightBoxForm->setGeometry(place);
+    if (isMaximized) FLightBoxForm->showMaximized();
 }
 
 void LightBox::close() {

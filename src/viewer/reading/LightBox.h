@@ -21,6 +21,7 @@ public:
 private:
     void ShowLightBox();
     void close();
+    void placeAtPicture();
     void showImage();
     void showState();
 

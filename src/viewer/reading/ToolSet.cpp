@@ -86,7 +86,7 @@ ToolSet::ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window)
                               return wanted != Magnifier || !MagnifierWindowIsOpen ||
                                      !MagnifierWindowIsOpen();
                           },
-                      .checked = [this, index] { return m_chosen == index; },
+                      .checked = [this, index] { return m_chosen == index && !m_takesWindow; },
                       .shortCaption = tool.shortCaption});
         ++index;
     }
@@ -99,7 +99,7 @@ ToolSet::ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window)
     addMagnifierCommands();
     for (TdView* view : views.Views()) {
         connect(view, &TdView::OnCalibEnd, this, &ToolSet::endCalibration);
-        connect(view, &TdView::OnUpdateTool, this, qOverload<int>(&ToolSet::Choose));
+        connect(view, &TdView::OnUpdateTool, this, &ToolSet::windowTaken);
         connect(view, &TdView::OndViewMouseUp, this, &ToolSet::gestureEnded);
     }
     choose(0);
@@ -120,7 +120,7 @@ void ToolSet::addMagnifierCommands() {
 }
 
 ToolChoice ToolSet::Chosen() const {
-    return tools()[size_t(m_chosen)].choice;
+    return m_takesWindow ? ToolChoice{WindowFromRegion} : tools()[size_t(m_chosen)].choice;
 }
 
 void ToolSet::Choose(const ToolChoice& wanted) {
@@ -133,17 +133,24 @@ void ToolSet::Choose(const ToolChoice& wanted) {
 }
 
 void ToolSet::Choose(int tool) {
-    if (tool == Current()) return choose(m_chosen);
-    if (tool == WindowFromRegion)
+    if (tool == WindowFromRegion) {
+        if (m_calibrating) endCalibration();
+        m_takesWindow = true;
         for (TdView* view : m_views.Views()) view->Set_DCMtool(tool);
-    else
+        m_commands.Refresh();
+    } else if (tool == tools()[size_t(m_chosen)].choice.tool) {
+        choose(m_chosen);
+        m_commands.Refresh();
+    } else {
         Choose(ToolChoice{tool});
+    }
 }
 
 void ToolSet::choose(int index) {
     const auto [tool, way] = tools()[size_t(index)].choice;
     if (m_calibrating) endCalibration();
     m_chosen = index;
+    m_takesWindow = false;
     for (TdView* view : m_views.Views()) {
         view->FPointToLineMode = way == ToolChoice::FromPoint;
         // A change to one image only is none to the others.
@@ -152,6 +159,11 @@ void ToolSet::choose(int index) {
         if (tool == Magnifier) view->FShortZoomFactor = settings().MagnifierScaleFactor;
         view->Set_DCMtool(tool);
     }
+}
+
+void ToolSet::windowTaken() {
+    choose(m_chosen);
+    m_commands.Refresh();
 }
 
 void ToolSet::gestureEnded() {
@@ -173,14 +185,14 @@ void ToolSet::endCalibration() {
 void ToolSet::Pressed(TdView* view) {
     if (m_calibrating && view != m_views.ActiveView()) endCalibration();
     const MeasurementKind* kind = KindOfTool(Current());
-    if (!kind || !kind->facts.isRegion || view->GetActiveView()->DicomData().SamplesPerPixel != 3) return;
+    const TdView* part = view->GetActiveView();
+    if (!kind || !kind->facts.isRegion || !part->HasImage() || part->DicomData().HasGreyValues()) return;
     // Later: the view is in the midst of a press.
-    QMetaObject::invokeMethod(
-        this,
-        [this] {
-            ShowMessage(&m_window, {.text = TNyLocalize::Localize(
-                                        "NoRegionOnColour", "ROI measurement not available for RGB images."),
-                                    .type = QMessageBox::Warning});
-        },
-        Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, &ToolSet::TellNoRegions, Qt::QueuedConnection);
+}
+
+void ToolSet::TellNoRegions() const {
+    ShowMessage(&m_window, {.text = TNyLocalize::Localize("NoRegionOnColour",
+                                                          "ROI measurement not available for RGB images."),
+                            .type = QMessageBox::Warning});
 }

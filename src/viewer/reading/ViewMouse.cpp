@@ -143,8 +143,8 @@ void ViewMouse::openMenu(TdView* view, QPoint position) {
 void ViewMouse::moved(TdView* part, QMouseEvent* event) {
     TdView* view = outer(part);
     m_parts.navigation.PointerIsOver(part);
-    m_parts.cursor.PointerMoved(part);
     const QPoint position = event->globalPosition().toPoint();
+    m_parts.cursor.PointerMoved(part, position);
     if (m_parts.magnifier.isVisible() && event->buttons() == Qt::NoButton)
         m_parts.magnifier.Follow(part, devicePoint(part, event->position()));
     if (leadsMagnifier(event->buttons())) {

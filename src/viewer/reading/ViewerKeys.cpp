@@ -46,7 +46,7 @@ constexpr KeyCommand otherKeys[] = {{Qt::Key_S, "Selectactiveimage1"},
                                     {Qt::Key_Escape, "BtnStopCine"},
                                     {Qt::Key_Delete, "Erase1"},
                                     {int(Qt::CTRL) | Qt::Key_S, "SelectStudy"},
-                                    {int(Qt::CTRL) | Qt::Key_C, "CopyToClipboard1"},
+                                    {int(Qt::CTRL) | Qt::Key_C, "miCopyImageToClipboard"},
                                     {int(Qt::CTRL) | Qt::Key_V, "InsertFromClipboard1"},
                                     {int(Qt::CTRL) | Qt::Key_Z, "OneStepBack1"},
                                     {int(Qt::CTRL) | Qt::Key_Y, "OneStepBack1"}};
@@ -160,6 +160,7 @@ bool ViewerKeys::documentKey(const QKeyEvent& event) {
             pdf->GotoPage(pdf->PageCount() - 1);
             return true;
         case Qt::Key_C:
+            if (!(event.modifiers() & Qt::ControlModifier)) return false;
             pdf->CopyToClipboard();
             return true;
         default:
@@ -193,7 +194,7 @@ bool ViewerKeys::controlKey(int key) {
         case Qt::Key_C:
             if (m_parts.views.ActiveView()->IsReportActive()) return false;  // its text
             m_parts.measurements.CopyCurrent();
-            return true;
+            return trigger("miCopyImageToClipboard");
         case Qt::Key_V:
             m_parts.measurements.InsertFromClipboard();
             return true;

@@ -21,10 +21,11 @@ QString meanText(const MeasurementDrawing& drawing, const MeasurementEntry& entr
     return QStringLiteral("Mean: ") + entry.text + QLatin1String(tomography ? " HU" : " INT");
 }
 
-QString rangeText(const MeasurementEntry& entry) {
+QString rangeText(const MeasurementDrawing& drawing, const MeasurementEntry& entry) {
+    const LoadedImagePtr& image = drawing.State().image;
     return QStringLiteral("Min: %1 / Max: %2 / SD: %3")
         .arg(GeneralNumber(entry.minimum), GeneralNumber(entry.maximum),
-             QString::number(entry.deviation, 'f', 1));
+             image ? DeviationText(entry.deviation, *image) : QString::number(entry.deviation, 'f', 1));
 }
 
 // The stored area counts the file's own spacing; what is shown counts the one in force.
@@ -67,14 +68,13 @@ public:
     }
 
     void Draw(MeasurementDrawing& drawing, const MeasurementEntry& entry) const override {
-        if (!drawing.Geometry().isQuarterTurn()) return;
-        const QRectF box =
-            QRectF(drawing.Screen(entry.points[0]), drawing.Screen(entry.points[1])).normalized();
-        DrawFigure(drawing, box);
+        const QRectF figure(entry.points[0], entry.points[1]);
+        DrawFigure(drawing, figure);
+        const QRectF box = drawing.OnScreen(figure).boundingRect();
         if (entry.text.isEmpty()) return;
         const QPoint at = box.bottomRight().toPoint() + QPoint(3, 0);
         drawing.Label(at - QPoint(0, drawing.LineHeight()), box.bottomRight(), meanText(drawing, entry));
-        drawing.Label(at, box.bottomRight(), rangeText(entry));
+        drawing.Label(at, box.bottomRight(), rangeText(drawing, entry));
     }
 
     bool Read(const QStringList& fields, MeasurementEntry& entry) const override {
@@ -97,7 +97,7 @@ public:
     }
 
 protected:
-    virtual void DrawFigure(MeasurementDrawing& drawing, const QRectF& box) const = 0;
+    virtual void DrawFigure(MeasurementDrawing& drawing, const QRectF& figure) const = 0;
 };
 
 class Rectangle : public BoxRegion {
@@ -125,7 +125,9 @@ public:
     }
 
 protected:
-    void DrawFigure(MeasurementDrawing& drawing, const QRectF& box) const override { drawing.Outline(box); }
+    void DrawFigure(MeasurementDrawing& drawing, const QRectF& figure) const override {
+        drawing.Outline(drawing.OnScreen(figure));
+    }
 };
 
 class Ellipse : public BoxRegion {
@@ -162,7 +164,9 @@ public:
     }
 
 protected:
-    void DrawFigure(MeasurementDrawing& drawing, const QRectF& box) const override { drawing.Ellipse(box); }
+    void DrawFigure(MeasurementDrawing& drawing, const QRectF& figure) const override {
+        drawing.EllipseIn(figure);
+    }
 };
 
 // Points: the corners. The text has their number, and in front of it all values in one field.
@@ -190,7 +194,7 @@ public:
         const QPointF middle = outline.boundingRect().center();
         const QPoint down(0, drawing.LineHeight() + 3);
         QPoint at = drawing.Label(middle.toPoint(), middle, meanText(drawing, entry));
-        at = drawing.Label(at + down, at, rangeText(entry));
+        at = drawing.Label(at + down, at, rangeText(drawing, entry));
         drawing.Label(at + down, at, areaText(drawing, entry));
     }
 
