@@ -392,7 +392,7 @@ void MultiPhase::joinRegions(const QString& studyUid) {
                     TROIDataSeries joined;
                     for (int i = 0; i < series.size(); ++i)
                         if (m_parts.data.measurements.At(series[i].id))
-                            joined << PhaseRegion{.id = series[i].id, .time = samples[i].time};
+                            joined << PhaseRegion{.id = series[i].id, .time = samples.value(i).time};
                     if (joined.size() > 1) m_manager.AddROIDataSeries(studyUid, joined);
                 });
         }
