@@ -2,6 +2,10 @@
 // it answers. Against it: the same bytes written and flushed, one file each, and DCMTK's storescp, which only
 // writes files. One sender, then eight at once.
 //
+// Half of all devices write headers that differ from the stored form: in implicit VR, with sequences of
+// undefined length. These come in a row of their own. The second table tells what a large database costs:
+// each image of another patient, and the same ones again with a corrected name.
+//
 // The measurements take turns, so that what else the machine does troubles all of them alike: receive_bench
 // ROUNDS, 5 without a number.
 
@@ -25,6 +29,7 @@ namespace {
 
 constexpr int slices = 200;
 constexpr int senders = 8;
+constexpr int patients = 200;
 
 QProcessEnvironment environment(bool noDelay) {
     QProcessEnvironment result = QProcessEnvironment::systemEnvironment();
@@ -34,14 +39,15 @@ QProcessEnvironment environment(bool noDelay) {
 }
 
 // Seconds until every sender has its last answer; -1 when one of them failed.
-double send(int port, const std::vector<QStringList>& series, bool noDelay) {
+double send(int port, const std::vector<QStringList>& series, bool noDelay, const QStringList& options = {}) {
     QElapsedTimer timer;
     timer.start();
     std::vector<std::unique_ptr<QProcess>> processes;
     for (const QStringList& files : series) {
         processes.push_back(std::make_unique<QProcess>());
         processes.back()->setProcessEnvironment(environment(noDelay));
-        processes.back()->start("storescu", QStringList{"-q", "localhost", QString::number(port)} + files);
+        processes.back()->start("storescu", QStringList("-q") + options +
+                                                QStringList{"localhost", QString::number(port)} + files);
     }
     bool sent = true;
     for (const auto& process : processes) sent &= process->waitForFinished(-1) && process->exitCode() == 0;
@@ -83,12 +89,53 @@ double againstStorescp(const std::vector<QStringList>& series, bool noDelay) {
     return seconds;
 }
 
-double againstQuorin(const std::vector<QStringList>& series, bool noDelay) {
-    const QuorinProcess server([](DcmConfiguration& c) { c.server.logging.loglevel = 30000; });
-    const double seconds = send(server.port(), series, noDelay);
+void onlyWarnings(DcmConfiguration& configuration) {
+    configuration.server.logging.loglevel = 30000;
+}
+
+double againstQuorin(const std::vector<QStringList>& series, bool noDelay, const QStringList& options) {
+    const QuorinProcess server(onlyWarnings);
+    const double seconds = send(server.port(), series, noDelay, options);
     const qsizetype sent = qsizetype(series.size()) * slices;
     const QStringList rows = server.query("select count(*) from image");
     return server.storedFiles().size() == sent && rows == QStringList(QString::number(sent)) ? seconds : -1;
+}
+
+double asInstalled(const std::vector<QStringList>& series, bool noDelay) {
+    return againstQuorin(series, noDelay, {});
+}
+
+double withOtherHeaders(const std::vector<QStringList>& series, bool noDelay) {
+    return againstQuorin(series, noDelay, {"-xi"});
+}
+
+void fill(const QuorinProcess& server, int studies) {
+    const QString numbers =
+        QString("with recursive n(i) as (select 1 union all select i + 1 from n where i < %1) ").arg(studies);
+    for (const char* insert :
+         {"insert into patient (local_patient_id, patient_id, patient_name) select i, 'P' || i, 'Name^' || i "
+          "from n",
+          "insert into study (study_iuid, local_patient_id) select '1.9.' || i, i from n",
+          "insert into series (series_iuid, study_iuid) select '1.9.' || i || '.1', '1.9.' || i from n",
+          "insert into image (sop_iuid, sop_cuid, series_iuid) select '1.9.' || i || '.1.1', '', '1.9.' || i "
+          "|| "
+          "'.1' from n"})
+        server.query(numbers + insert);
+}
+
+// Seconds for images of as many patients, and for the same ones with corrected names.
+double mixedPatients(const std::vector<QStringList>& versions, int studies) {
+    const QuorinProcess server(onlyWarnings);
+    if (studies > 0) fill(server, studies);
+    double seconds = 0;
+    for (const QStringList& files : versions) seconds += send(server.port(), {files}, true);
+    const QString names = "select count(*) from patient where patient_name like 'Right%'";
+    return server.query(names) == QStringList(QString::number(patients)) ? seconds : -1;
+}
+
+void printTimes(std::vector<double>& times) {
+    std::sort(times.begin(), times.end());
+    printf("   %5.2f  %5.2f", times.front(), times[times.size() / 2]);
 }
 
 }  // namespace
@@ -114,23 +161,42 @@ int main(int argc, char** argv) {
     };
     Row rows[] = {{"written and flushed, one file each", writtenAndFlushed, true},
                   {"storescp, without Nagle's algorithm", againstStorescp, true},
-                  {"Quorin, from storescu as installed", againstQuorin, false},
-                  {"Quorin, sender without Nagle's algorithm", againstQuorin, true}};
-    for (int round = 0; round < rounds; ++round)
+                  {"Quorin, from storescu as installed", asInstalled, false},
+                  {"Quorin, sender without Nagle's algorithm", asInstalled, true},
+                  {"Quorin, the same, headers of another form", withOtherHeaders, true}};
+    std::vector<QStringList> versions(2);
+    for (int i = 0; i < patients; ++i) {
+        Phantom image(Phantom::CT);
+        image.slices = 1;
+        image.patientId = QString::number(i);
+        for (const char* name : {"Wrong", "Right"}) {
+            image.patientName = QString("%1^%2").arg(name).arg(i);
+            versions[*name == 'R'] += image.write(folder.path(QString("%1%2").arg(name).arg(i)));
+        }
+    }
+    std::vector<double> empty, large;
+    for (int round = 0; round < rounds; ++round) {
         for (Row& row : rows) {
             row.single.push_back(row.measure(one, row.noDelay));
             row.all.push_back(row.measure(series, row.noDelay));
         }
+        empty.push_back(mixedPatients(versions, 0));
+        large.push_back(mixedPatients(versions, 100'000));
+    }
 
     printf("%d CT slices of 512 x 512 from each sender, seconds: the best of %d rounds and the median\n\n",
            slices, rounds);
     printf("%-44s %15s %15s\n", "", "1 sender", "8 senders");
     for (Row& row : rows) {
         printf("%-44s", row.name);
-        for (std::vector<double>* times : {&row.single, &row.all}) {
-            std::sort(times->begin(), times->end());
-            printf("   %5.2f  %5.2f", times->front(), (*times)[times->size() / 2]);
-        }
+        printTimes(row.single);
+        printTimes(row.all);
         printf("\n");
     }
+    printf("\n%d images of as many patients, and the same with corrected names:\n%-44s", patients,
+           "into an empty database");
+    printTimes(empty);
+    printf("\n%-44s", "into one of 100,000 studies");
+    printTimes(large);
+    printf("\n");
 }

@@ -11,6 +11,7 @@
 #include <stdexcept>
 #include <string>
 
+#include "Server/ArrivingObject.h"
 #include "Server/DcmDatabase.h"
 #include "Server/FilesInWork.h"
 #include "Server/RefusedObjects.h"
@@ -34,6 +35,7 @@ public:
         std::string receivedFile;                 ///< the object as it came, with a file header of its own
         std::string fileName;                     ///< of the stored file, as soon as it is known
         FileStructure::Result structure;          ///< of what was received
+        bool isReformed = false;                  ///< while it was received: it has the wanted form
         bool isInOtherSeries = false;             ///< than the one that the sender has named
         bool wasStored = false;                   ///< nothing of it is new
         DcmFileFormat fileFormat;
@@ -121,6 +123,7 @@ private:
                           const std::string& sopInstance) const;
     bool lacksCharacterSet(DcmDataset& dataset) const;
     bool keepsForm(const FileStructure::Form& form) const;
+    std::optional<StoredForm> storedForm() const;
     bool isStoredAsReceived(StoreData& data) const;
     E_TransferSyntax convert(StoreData& data);
     void addCharacterSet(StoreData& data);

@@ -29,6 +29,11 @@ private:
     std::string m_problem;
 };
 
+/// A stream into a consumer that belongs to somebody else.
+struct ConsumerStream : DcmOutputStream {
+    explicit ConsumerStream(DcmConsumer& consumer) : DcmOutputStream(&consumer) {}
+};
+
 /// A new file that an object is written into, in place of a former one of this name. It knows whether all of
 /// the object got there, which the toolkit's own streams do not: on a full disc they lose the last bytes
 /// without a word.

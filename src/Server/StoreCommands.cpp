@@ -9,7 +9,6 @@
 
 #include "Server/DcmAutoRouting.h"
 #include "Server/DcmStoreSCP.h"
-#include "Server/ObjectFile.h"
 #include "ServerLib/Loggers.h"
 #include "ServerLib/MessageTexts.h"
 #include "codec/Codecs.h"
@@ -233,16 +232,19 @@ OFCondition DcmStoreSCP::receiveObject(StoreData& data, const T_DIMSE_C_StoreRQ&
     OFCondition result =
         ASC_findAcceptedPresentationContext(data.association->params, presentationContext, &context);
     if (result.bad()) return result;
-    ObjectFile file(data.receivedFile);
-    writeFileHeader(file, request, context.acceptedTransferSyntax,
-                    data.association->params->DULparams.callingAPTitle);
+    ArrivingObject file(data.receivedFile, DcmXfer(context.acceptedTransferSyntax).getXfer(), storedForm(),
+                        [&](DcmOutputStream& stream, E_TransferSyntax syntax) {
+                            writeFileHeader(stream, request, DcmXfer(syntax).getXferID(),
+                                            data.association->params->DULparams.callingAPTitle);
+                        });
     T_ASC_PresentationContextID received = 0;
-    result = DIMSE_receiveDataSetInFile(data.association, m_blockingMode, m_dimseTimeout, &received, &file,
-                                        nullptr, nullptr);
+    result = DIMSE_receiveDataSetInFile(data.association, m_blockingMode, m_dimseTimeout, &received,
+                                        &file.Stream(), nullptr, nullptr);
     if (result.good() && received != presentationContext)
         result = makeDcmnetCondition(DIMSEC_INVALIDPRESENTATIONCONTEXTID, OF_error,
                                      "DIMSE: Presentation Contexts of Command and Data Set differ");
     const std::string& problem = file.Close();
+    data.isReformed = file.IsReformed();
     if (result.good() && !problem.empty())
         refuse(data, {STATUS_STORE_Refused_OutOfResources, whyNotWritten(problem)});
     return result;

@@ -220,11 +220,21 @@ bool DcmStoreSCP::keepsForm(const FileStructure::Form& form) const {
            !form.isIrregular;
 }
 
+// What can be written while the object arrives. Padding, and group lengths for all groups, take a second run.
+std::optional<StoredForm> DcmStoreSCP::storedForm() const {
+    const DcmConfiguration::Server::Advanced& advanced = m_configuration.server.advanced;
+    if (advanced.datapadding || advanced.grouplengthencoding == EGL_withGL) return {};
+    return StoredForm{.syntax = m_storageSyntax,
+                      .lengths = advanced.encodingtype == 1 ? EET_UndefinedLength : EET_ExplicitLength,
+                      .groupLengths = E_GrpLenEncoding(advanced.grouplengthencoding),
+                      .isMet = [this](const FileStructure::Form& form) { return keepsForm(form); }};
+}
+
 // Whether the received bytes are what would be written anyway.
 bool DcmStoreSCP::isStoredAsReceived(StoreData& data) const {
     DcmDataset& dataset = *data.fileFormat.getDataset();
     DcmMetaInfo& header = *data.fileFormat.getMetaInfo();
-    return data.structure.isSound() && keepsForm(data.structure.form) &&
+    return data.structure.isSound() && (data.isReformed || keepsForm(data.structure.form)) &&
            storageSyntaxFor(dataset) == dataset.getOriginalXfer() && !lacksCharacterSet(dataset) &&
            !data.isInOtherSeries &&
            textValue(header, DCM_MediaStorageSOPClassUID) == textValue(dataset, DCM_SOPClassUID) &&

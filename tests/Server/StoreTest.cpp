@@ -10,6 +10,7 @@
 
 #include "QuorinProcess.h"
 #include "database/StudyCorrections.h"
+#include "dcmtk/dcmdata/dcistrmb.h"
 #include "dcmtk/dcmdata/dctk.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
@@ -17,6 +18,7 @@
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/ServerNotices.h"
 #include "serveradmin/model/StatusPipeClient.h"
+#include "support/FileContent.h"
 #include "support/Phantom.h"
 #include "support/RawDicomPeer.h"
 
@@ -125,6 +127,51 @@ TEST_F(StoreTest, EveryStorageSyntaxKeepsThePixels) {
             EXPECT_TRUE(decodedPixels(stored) == decodedPixels(file))
                 << syntaxes[storage] << qPrintable(file);
         }
+    }
+}
+
+// Whatever of it happens while the object arrives: the file is the one that the toolkit would write.
+TEST_F(StoreTest, EveryHeaderIsBroughtIntoTheStoredForm) {
+    const auto number = [](int value) { return QByteArray(1, char(value)) + char(value >> 8); };
+    const QByteArray pixels = element(0x7fe0, 0x10, QByteArray(600'000, 'p'));
+    const QByteArray image = element(0x28, 2, number(1)) + element(0x28, 0x10, number(600)) +
+                             element(0x28, 0x11, number(500)) + element(0x28, 0x100, number(16)) +
+                             element(0x28, 0x101, number(16));
+    const QByteArray icon = QByteArray("\x88\0\0\2\xff\xff\xff\xff\xfe\xff\0\xe0\xff\xff\xff\xff", 16) +
+                            element(0x7fe0, 0x10, "icon") +
+                            QByteArray("\xfe\xff\x0d\xe0\0\0\0\0\xfe\xff\xdd\xe0\0\0\0\0", 16);
+    const QByteArray groupLength = element(0x7fe0, 0, QByteArray("\xc8\x27\x09\0", 4));
+    const QByteArray cases[] = {image + pixels, image + icon + groupLength + pixels,
+                                image + element(0x4001, 0x10, "x \xe0\x7f\x10\0 ") + pixels,
+                                image + pixels + element(0xfffc, 0xfffc, QByteArray(100, '\0')),
+                                element(0x40, 0xa040, "TEXT") + icon};
+    const QuorinProcess server;
+    RawDicomPeer peer(server.port());
+    ASSERT_TRUE(peer.associate(ctImage));
+    for (const QByteArray& rest : cases) {
+        const int index = int(&rest - cases);
+        const QByteArray uid = "1.2.3.1." + QByteArray::number(index + 1),
+                         sent = object("1.2.3", "1.2.3.1", uid, rest);
+        ASSERT_EQ(peer.store(ctImage, uid, sent), 0) << index;
+        const QString stored = server.path("Tessaro_Database/1.2.3/1.2.3.1/" + uid + ".dcm");
+        DcmInputBufferStream bytes;
+        bytes.setBuffer(sent.constData(), sent.size());
+        bytes.setEos();
+        DcmFileFormat expected;
+        expected.getDataset()->transferInit();
+        ASSERT_TRUE(expected.getDataset()->read(bytes, EXS_LittleEndianImplicit).good());
+        expected.getDataset()->transferEnd();
+        const QString file = m_files.path("expected.dcm");
+        ASSERT_TRUE(expected
+                        .saveFile(file.toUtf8().constData(), EXS_LittleEndianExplicit, EET_ExplicitLength,
+                                  EGL_recalcGL, EPD_withoutPadding)
+                        .good());
+        const auto dataset = [](const QString& path) {
+            const QByteArray content = contentOf(path);
+            return content.mid(content.indexOf(QByteArray("\x08\0\x16\0UI", 6)));
+        };
+        EXPECT_GT(dataset(file).size(), 50) << index;
+        EXPECT_TRUE(dataset(stored) == dataset(file)) << index;
     }
 }
 

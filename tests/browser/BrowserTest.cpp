@@ -656,7 +656,9 @@ TEST_F(Browser, ACallThatOpensNothingLeavesNobodyOnTheScreen) {
                                  {"/load", "/no/such/share"},
                                  {"/no/such/share"},
                                  {installation.path("empty")},
-                                 {"/nonsense"}};
+                                 {"/nonsense"},
+                                 {"tessarocall:" + QString(5000, 'A')}};
+    const int width = form->minimumSizeHint().width();
     for (const QStringList& parameters : cases) {
         ASSERT_EQ(call({"/pid", "AB 12"}), Messages::callHasOpened);
         ASSERT_EQ(Opened(), QStringList("Holm, Ida"));
@@ -667,6 +669,7 @@ TEST_F(Browser, ACallThatOpensNothingLeavesNobodyOnTheScreen) {
             EXPECT_EQ(List().Count(), 3) << "to choose from";
         else
             EXPECT_EQ(List().Count(), 0) << parameters.join(' ').toStdString();
+        EXPECT_EQ(form->minimumSizeHint().width(), width) << "no text widens the window";
     }
     ASSERT_EQ(call({"/pid", "AB 12"}), Messages::callHasOpened);
     EXPECT_EQ(call({"/app", "/pid", "nobody"}), 0);

@@ -1,6 +1,7 @@
 // The study database as the rooms above it see it.
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QFile>
 #include <QLocale>
 #include <thread>
@@ -12,6 +13,8 @@
 #include "database/StudyElements.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
+#include "platform/Folders.h"
+#include "platform/StorageFolders.h"
 
 namespace {
 
@@ -52,6 +55,20 @@ protected:
 const QString one = TestArchive::studyUid(1), two = TestArchive::studyUid(2);
 
 }  // namespace
+
+TEST_F(ArchiveDoor, StaysClosedWhileTheImageBoxIsMissing) {
+    const QString box = files.boxFolder, disconnected = files.installation.path("disconnected");
+    QDir().mkpath(Folders::server());
+    ASSERT_TRUE(StorageFolders::mark(box));
+    EXPECT_EQ(archive.Open(), "");
+    ASSERT_TRUE(QDir().rename(box, disconnected) && QDir().mkdir(box));
+    EXPECT_TRUE(archive.Open().contains(QDir::cleanPath(box)));
+    EXPECT_FALSE(archive.IsOpen());
+    EXPECT_FALSE(PlaceFile(disconnected + "/any.dcm", {box}));
+    EXPECT_TRUE(QDir(box).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot));
+    ASSERT_TRUE(QDir().rmdir(box) && QDir().rename(disconnected, box));
+    EXPECT_EQ(archive.Open(), "");
+}
 
 TEST_F(ArchiveDoor, ListsMarksAndDeletes) {
     for (int image : {1, 2}) files.enter(TestArchive::object(1, 4, image));

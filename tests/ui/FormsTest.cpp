@@ -103,6 +103,13 @@ TEST_F(Forms, AWindowFromAMonitorThatIsGoneIsShownAndKeepsItsPlace) {
     EXPECT_EQ(place.Left, 5000);
 }
 
+TEST_F(Forms, NoWindowComesBackLargerThanTheScreens) {
+    TFormSizePos place;
+    place.Left = place.Top = 0, place.Width = 32767, place.Height = 300;
+    const TMainForm form(&place);
+    EXPECT_EQ(form.size(), QSize(Area().width(), 300));
+}
+
 TEST_F(Forms, AFailedStepIsLoggedAndTheFormOpens) {
     QString logged;
     TLogger::getInstance()->SetLogDestination(TLogger::ToCallback);

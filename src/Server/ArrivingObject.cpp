@@ -1,0 +1,165 @@
+#include "Server/ArrivingObject.h"
+
+#include <dcmtk/dcmdata/dcwcache.h>
+
+#include <QtEndian>
+#include <algorithm>
+
+#include "codec/Codecs.h"
+
+namespace {
+
+constexpr qsizetype longestHeader = 4 << 20;
+constexpr uint64_t muchMemory = 16 << 20;  // of the parsed header
+constexpr quint32 elementSize = 12;  // of an explicit element that is long, or a number, before its value
+
+const QByteArray pixelTag("\xe0\x7f\x10\x00", 4), pixelGroupTag("\xe0\x7f\x00\x00", 4);
+
+bool isPlain(E_TransferSyntax syntax) {
+    return syntax == EXS_LittleEndianExplicit || syntax == EXS_LittleEndianImplicit;
+}
+
+QByteArray number(quint32 value) {
+    QByteArray bytes(4, Qt::Uninitialized);
+    qToLittleEndian(value, bytes.data());
+    return bytes;
+}
+
+class Bytes : public DcmConsumer {
+public:
+    OFBool good() const override { return OFTrue; }
+    OFCondition status() const override { return EC_Normal; }
+    OFBool isFlushed() const override { return OFTrue; }
+    offile_off_t avail() const override { return longestHeader; }
+    offile_off_t write(const void* bytes, offile_off_t size) override {
+        all.append(static_cast<const char*>(bytes), size);
+        return size;
+    }
+    void flush() override {}
+
+    QByteArray all;
+};
+
+template <class Write>
+QByteArray bytesOf(Write write) {
+    Bytes bytes;
+    ConsumerStream stream(bytes);
+    write(stream);
+    return bytes.all;
+}
+
+}  // namespace
+
+ArrivingObject::ArrivingObject(const std::string& path, E_TransferSyntax received,
+                               const std::optional<StoredForm>& form, FileHeader fileHeader)
+    : m_file(path),
+      m_stream(*this),
+      m_received(received),
+      m_target(form && form->syntax != EXS_Unknown ? form->syntax : received),
+      m_form(form.value_or(StoredForm())),
+      m_fileHeader(std::move(fileHeader)) {
+    if (!form || !isPlain(m_received) || !isPlain(m_target)) writeUnchanged();
+}
+
+offile_off_t ArrivingObject::write(const void* bytes, offile_off_t size) {
+    take(static_cast<const char*>(bytes), size);
+    return size;
+}
+
+void ArrivingObject::take(const char* bytes, qsizetype size) {
+    if (m_phase == Phase::Pixels) {
+        const auto pixels = std::min<qsizetype>(size, m_pixelsLeft);
+        m_file.write(bytes, pixels);
+        m_pixelsLeft -= quint32(pixels);
+        bytes += pixels;
+        size -= pixels;
+        if (m_pixelsLeft == 0) m_phase = Phase::Behind;
+    }
+    if (size == 0) return;
+    if (m_phase == Phase::Unchanged) return void(m_file.write(bytes, size));
+    m_held.append(bytes, size);
+    if (m_phase == Phase::Header) lookForPixels();
+}
+
+// The same bytes can stand within another value, and icons have pixels, too: it is the dataset's own element
+// when all before it is complete.
+void ArrivingObject::lookForPixels() {
+    for (qsizetype at; (at = m_held.indexOf(pixelTag, m_searched)) >= 0; m_searched = at + 1) {
+        m_searched = at;
+        if (at + qsizetype(elementSize) > m_held.size()) return;
+        if (FileStructure::check(m_held.constData(), size_t(at)).isSound()) return beginPixels(at);
+    }
+    m_searched = std::max<qsizetype>(m_searched, m_held.size() - pixelTag.size() + 1);
+    if (m_held.size() > longestHeader) writeUnchanged();
+}
+
+void ArrivingObject::beginPixels(qsizetype position) {
+    const bool wasExplicit = m_received == EXS_LittleEndianExplicit,
+               isExplicit = m_target == EXS_LittleEndianExplicit;
+    const char* const element = m_held.constData() + position;
+    const QByteArray representation = wasExplicit ? QByteArray(element + 4, 2) : QByteArray("OW");
+    const auto size = qFromLittleEndian<quint32>(element + (wasExplicit ? 8 : 4));
+    const bool isUsual = (representation == "OW" || representation == "OB") && size % 2 == 0;
+    if (!isUsual || !reform(position, size + (isExplicit ? elementSize : 8))) return writeUnchanged();
+    put(pixelTag + (isExplicit ? representation + QByteArray(2, '\0') : QByteArray()) + number(size));
+    const QByteArray rest = std::exchange(m_held, {}).mid(position + (wasExplicit ? elementSize : 8));
+    m_phase = size > 0 ? Phase::Pixels : Phase::Behind;
+    m_pixelsLeft = size;
+    take(rest.constData(), rest.size());
+}
+
+// Writes the first bytes that are held in the wanted form. False, and nothing is written, when they have it
+// or cannot be brought into it.
+bool ArrivingObject::reform(qsizetype size, quint32 pixelGroupSize) {
+    const FileStructure::Result structure = m_phase == Phase::Header
+                                                ? FileStructure::check(m_held.constData(), size_t(size))
+                                                : checkBehindPixels();
+    if (!structure.isSound() || structure.memory > muchMemory ||
+        (m_received == m_target && m_form.isMet(structure.form)))
+        return false;
+    DcmDataset dataset;
+    if (Codecs::readDataset(dataset, m_held.constData(), size_t(size), m_received).bad()) return false;
+    OFCondition result;
+    QByteArray header = bytesOf([&](DcmOutputStream& stream) {
+        DcmWriteCache cache;
+        dataset.transferInit();
+        result =
+            dataset.write(stream, m_target, m_form.lengths, &cache, m_form.groupLengths, EPD_withoutPadding);
+        dataset.transferEnd();
+    });
+    if (result.bad()) return false;
+    // The length of the pixels' group has been counted without them.
+    if (header.last(std::min<qsizetype>(elementSize, header.size())).startsWith(pixelGroupTag))
+        header.replace(header.size() - 4, 4, number(pixelGroupSize));
+    if (m_phase == Phase::Header) writeFileHeader(m_target);
+    put(header);
+    m_isReformed = true;
+    return true;
+}
+
+// With an empty element in front, as a dataset begins.
+FileStructure::Result ArrivingObject::checkBehindPixels() const {
+    const QByteArray whole = QByteArray("\x08\0\x05\0\0\0\0\0", 8) + m_held;
+    return FileStructure::check(whole.constData(), size_t(whole.size()));
+}
+
+void ArrivingObject::writeFileHeader(E_TransferSyntax syntax) {
+    put(bytesOf([&](DcmOutputStream& stream) { m_fileHeader(stream, syntax); }));
+}
+
+void ArrivingObject::writeUnchanged() {
+    writeFileHeader(m_received);
+    put(std::exchange(m_held, {}));
+    m_phase = Phase::Unchanged;
+}
+
+const std::string& ArrivingObject::Close() {
+    if (m_phase == Phase::Header && !reform(m_held.size(), 0)) writeUnchanged();
+    if (m_phase == Phase::Behind && !m_held.isEmpty()) {
+        // Group lengths and order may need the whole dataset: it is encoded once more.
+        if (m_received == m_target || !reform(m_held.size(), 0)) put(m_held);
+        m_isReformed = false;
+    }
+    m_file.Close();
+    return m_file.Problem();
+}

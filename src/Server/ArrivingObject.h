@@ -1,0 +1,70 @@
+#pragma once
+
+#include <dcmtk/config/osconfig.h>
+#include <dcmtk/dcmdata/dctk.h>
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "Server/ObjectFile.h"
+#include "codec/FileStructure.h"
+
+/// How the server writes datasets whose pixels are not compressed.
+struct StoredForm {
+    E_TransferSyntax syntax = EXS_Unknown;  ///< unknown: as received
+    E_EncodingType lengths = EET_ExplicitLength;
+    E_GrpLenEncoding groupLengths = EGL_recalcGL;
+    /// Whether a dataset is written so already.
+    std::function<bool(const FileStructure::Form&)> isMet;
+};
+
+/// A new file that takes an object as it arrives. The header is held until the pixels begin, and then written
+/// in the form that the server stores: so all is written once. What needs more (compressed pixels, a header
+/// that is damaged or very long) is written as it comes and has to be encoded anew afterwards.
+class ArrivingObject : private DcmConsumer {
+public:
+    /// Writes what stands in front of a dataset of this syntax.
+    using FileHeader = std::function<void(DcmOutputStream&, E_TransferSyntax)>;
+
+    /// Without a form the object is written as it comes.
+    ArrivingObject(const std::string& path, E_TransferSyntax received, const std::optional<StoredForm>& form,
+                   FileHeader fileHeader);
+
+    /// Takes the dataset's bytes.
+    DcmOutputStream& Stream() { return m_stream; }
+    /// After the last byte. The system's reason when anything could not be written, else empty.
+    const std::string& Close();
+    /// After Close: the file has the wanted form, and its dataset came in another one.
+    bool IsReformed() const { return m_isReformed; }
+
+private:
+    enum class Phase { Header, Pixels, Behind, Unchanged };
+
+    OFBool good() const override { return OFTrue; }
+    OFCondition status() const override { return EC_Normal; }
+    OFBool isFlushed() const override { return OFTrue; }
+    offile_off_t avail() const override { return m_file.avail(); }
+    offile_off_t write(const void* bytes, offile_off_t size) override;
+    void flush() override {}
+
+    void take(const char* bytes, qsizetype size);
+    void lookForPixels();
+    void beginPixels(qsizetype position);
+    bool reform(qsizetype size, quint32 pixelGroupSize);
+    FileStructure::Result checkBehindPixels() const;
+    void writeFileHeader(E_TransferSyntax syntax);
+    void writeUnchanged();
+    void put(const QByteArray& bytes) { m_file.write(bytes.constData(), bytes.size()); }
+
+    BlockWriter m_file;
+    ConsumerStream m_stream;
+    const E_TransferSyntax m_received, m_target;
+    const StoredForm m_form;
+    const FileHeader m_fileHeader;
+    Phase m_phase = Phase::Header;
+    QByteArray m_held;         ///< the header, later what stands behind the pixels
+    qsizetype m_searched = 0;  ///< so many bytes of it for the beginning of the pixels
+    quint32 m_pixelsLeft = 0;  ///< bytes
+    bool m_isReformed = false;
+};
