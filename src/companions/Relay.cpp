@@ -28,8 +28,10 @@ int startViewer(const QStringList& parameters) {
     if (TRemoteCall::HasSwitch(parameters, "debug"))
         QTextStream(stderr) << "application path:" << path << "\ncommand line:" << forwarded.join(' ')
                             << Qt::endl;
+    // Every user of the computer can read a program's command line, and this one names a patient.
+    qputenv(Messages::callVariable, forwarded.join(Messages::callSeparator).toUtf8());
     QString error;
-    return Program::start(path, forwarded, &error) ? 0 : fail(error);
+    return Program::start(path, {}, &error) ? 0 : fail(error);
 }
 
 }  // namespace

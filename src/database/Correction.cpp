@@ -16,6 +16,7 @@
 #include "database/ImageBox.h"
 #include "database/StudyCorrections.h"
 #include "platform/DurableFiles.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -23,7 +24,7 @@ const QString runs = QStringLiteral(".modified/");
 const QString listName = QStringLiteral("objects.json");
 
 void makeFolder(const QString& folder) {
-    if (!QDir().mkpath(folder)) throw Error(folder + " cannot be made");
+    if (!Rights::makeFolder(folder)) throw Error(folder + " cannot be made");
 }
 
 void rename(const QString& from, const QString& to) {
@@ -134,8 +135,8 @@ void Correction::Undo() const {
         if (!isAside) continue;
         if (!object.copy.isEmpty() && !QFileInfo::exists(object.copy))
             isComplete &= DurableFiles::rename(object.place, object.copy);
-        isComplete &=
-            QDir().mkpath(folderOf(object.original)) && DurableFiles::rename(AsideOf(i), object.original);
+        isComplete &= Rights::makeFolder(folderOf(object.original)) &&
+                      DurableFiles::rename(AsideOf(i), object.original);
     }
     for (const QString& folder : m_marked) CorrectedSeries::unmark(folder);
     for (const Object& object : m_objects)

@@ -218,6 +218,16 @@ bool DatabaseFile::flushJournal() {
     return !isBusy;
 }
 
+void DatabaseFile::forgetDeleted() {
+    try {
+        m_database.setBusyTimeout(0);
+        flushJournal();
+    } catch (const SQLite::Exception&) {
+        // It stays in the journal until the next deletion, or until the last program closes the database.
+    }
+    m_database.setBusyTimeout(patienceMs);
+}
+
 qint64 DatabaseFile::dataVersion() {
     Query query(*this, "PRAGMA data_version");
     qint64 version = 0;

@@ -30,6 +30,8 @@ public:
     /// Writes all rows from the journal into the file, and both to the disc. False when somebody was just
     /// reading.
     bool flushJournal();
+    /// Takes what was deleted out of the journal, too, unless somebody is reading just now. Waits for nobody.
+    void forgetDeleted();
     /// Differs from the last value when another connection has committed since.
     qint64 dataVersion();
 

@@ -8,6 +8,7 @@
 #include "core/FolderContents.h"
 #include "core/Logger.h"
 #include "database/ImageBox.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -20,7 +21,7 @@ void eraseInBackground(const QString& folder, const QString& boxFolder) {
 }
 
 bool moveTo(const QString& from, const QString& to) {
-    return QDir().mkpath(QFileInfo(to).path()) && QDir().rename(from, to);
+    return Rights::makeFolder(QFileInfo(to).path()) && QDir().rename(from, to);
 }
 
 // Into a place where new files may have arrived meanwhile: those stay.

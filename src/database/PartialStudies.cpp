@@ -9,6 +9,7 @@
 
 #include "core/Files.h"
 #include "core/Logger.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -110,7 +111,7 @@ void PartialStudies::Store(const QString& study, const StudyPart& part) {
     m_parts.insert(study, part);
     try {
         const QString path = FileOf(study);
-        QDir().mkpath(QFileInfo(path).path());
+        Rights::makeFolder(QFileInfo(path).path());
         WriteFile(path, textOf(part));
     } catch (const std::exception& e) {
         TLogger::getInstance()->LogException("PartialStudies", e, study);

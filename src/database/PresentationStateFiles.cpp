@@ -10,6 +10,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "platform/OutsideNames.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -69,7 +70,7 @@ bool PresentationStateFiles::copyInto(const QString& studyFolder, const QString&
         const TdcmHdrObj state(fileName);
         if (!isOwn(state)) return false;
         const QString name = nameIn(studyFolder, state);
-        if (name.isEmpty() || !QDir().mkpath(studyFolder)) return false;
+        if (name.isEmpty() || !Rights::makeFolder(studyFolder)) return false;
         const QString target = studyFolder + name;
         if (QFileInfo::exists(target) && creation(state) <= creation(TdcmHdrObj(target))) return true;
         QFile file(fileName);

@@ -10,6 +10,7 @@
 #include "database/ImageBox.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/Uids.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -37,7 +38,7 @@ QString putRight(const QString& file, const TStudyInfo& study, const QString& bo
         log(file + " is another copy of " + place);
         return place;
     }
-    return QDir().mkpath(QFileInfo(place).path()) && QFile::rename(file, place) ? place : QString();
+    return Rights::makeFolder(QFileInfo(place).path()) && QFile::rename(file, place) ? place : QString();
 }
 
 }  // namespace

@@ -24,6 +24,7 @@
 #include "dicom/Transcoding.h"
 #include "dicom/Uids.h"
 #include "platform/DurableFiles.h"
+#include "platform/Rights.h"
 #include "platform/StorageFolders.h"
 
 namespace {
@@ -76,8 +77,9 @@ void copyReportPage(const QString& fileName, const QString& stored) {
 void placeInto(const QString& from, const QString& to, bool decompress) {
     for (int attempt = 1;; ++attempt) {
         try {
-            if (!QDir().mkpath(QFileInfo(to).path())) throw Error("Cannot make the folder of " + to);
+            if (!Rights::makeFolder(QFileInfo(to).path())) throw Error("Cannot make the folder of " + to);
             if (!decompress || !decompressInto(from, to)) copyFile(from, to);
+            Rights::closeFile(to);
             return;
         } catch (const std::exception&) {
             if (attempt == 2) throw;

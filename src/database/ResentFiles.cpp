@@ -8,6 +8,7 @@
 #include "core/Logger.h"
 #include "database/ImageBox.h"
 #include "database/Registration.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -18,7 +19,7 @@ QString aside(const ImageBox& box) {
 // Replaces what stands there.
 bool moveTo(const QString& from, const QString& to) {
     std::error_code error;
-    if (!QDir().mkpath(QFileInfo(to).path())) return false;
+    if (!Rights::makeFolder(QFileInfo(to).path())) return false;
     std::filesystem::rename(from.toStdString(), to.toStdString(), error);
     if (error)
         TLogger::getInstance()->LogError(from + ": " + QString::fromStdString(error.message()),
@@ -30,7 +31,7 @@ bool moveTo(const QString& from, const QString& to) {
 
 QString ResentFiles::take(const ImageBox& box, const QString& study) {
     const QString from = box.studyFolder(study), to = aside(box) + study + '/';
-    if (from.isEmpty() || QFileInfo::exists(to) || !QDir().mkpath(aside(box))) return {};
+    if (from.isEmpty() || QFileInfo::exists(to) || !Rights::makeFolder(aside(box))) return {};
     return QDir().rename(from, to) ? to : QString();
 }
 

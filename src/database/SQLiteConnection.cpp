@@ -326,6 +326,7 @@ TDeletion TSQLiteConnection::DeleteImage(const QString& StudyInstanceUID, const 
             return TDeletion::FilesStay;
     change.commit();
     files.eraseAfterCommit();
+    File().forgetDeleted();
     FORMCache.RemoveImage(SOPInstanceUID);
     RefreshSeries(SeriesInstanceUID);
     RefreshStudy(StudyInstanceUID);
@@ -351,6 +352,7 @@ TDeletion TSQLiteConnection::DeleteSeries(const QString& StudyInstanceUID, const
     (Query(File(), "DELETE FROM series WHERE series_iuid = ?") << SeriesInstanceUID).run();
     change.commit();
     files.eraseAfterCommit();
+    File().forgetDeleted();
     FORMCache.RemoveSeries(SeriesInstanceUID);
     RefreshStudy(StudyInstanceUID);
     Changed(StudyInstanceUID);
@@ -380,6 +382,7 @@ TDeletion TSQLiteConnection::DeleteStudy(const QString& StudyInstanceUID) {
         return TDeletion::FilesStay;
     change.commit();
     files.eraseAfterCommit();
+    File().forgetDeleted();
     StudyCorrections(FImageBox).Forget(StudyInstanceUID);
     FORMCache.RemoveStudy(StudyInstanceUID);
     Changed(StudyInstanceUID);

@@ -13,6 +13,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/PersonNames.h"
 #include "dicom/Tags.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -132,7 +133,7 @@ void StudyCorrections::Add(const QJsonObject& correction) const {
         corrections << correction;
     QJsonArray all;
     for (const QJsonObject& one : std::as_const(corrections)) all << one;
-    QDir().mkpath(QFileInfo(file).path());
+    Rights::makeFolder(QFileInfo(file).path());
     WriteFile(file, QJsonDocument(all).toJson(QJsonDocument::Compact));
 }
 
@@ -198,7 +199,7 @@ QList<Correction::Object> StudyCorrections::CorrectLate(const QString& studyUid,
         const QString file = files.next();
         if (known.contains(file)) continue;
         const QString part = folder + QString("late%1").arg(objects.size());
-        QDir().mkpath(part);
+        Rights::makeFolder(part);
         const QString copy = Correct(file, part);
         if (copy.isEmpty()) continue;
         const TdcmHdrObj header(copy);

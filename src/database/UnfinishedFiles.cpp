@@ -6,6 +6,7 @@
 
 #include "core/FolderContents.h"
 #include "database/ImageBox.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -29,7 +30,7 @@ void removeParts(const QString& file) {
 void UnfinishedFiles::mark(const QString& file) {
     QFile mark(markOf(file));
     if (mark.open(QIODevice::WriteOnly)) return;
-    QDir().mkpath(QFileInfo(mark).path());
+    Rights::makeFolder(QFileInfo(mark).path());
     mark.open(QIODevice::WriteOnly);
 }
 

@@ -5,6 +5,7 @@
 #include "core/Error.h"
 #include "core/Logger.h"
 #include "dicom/HeaderWriter.h"
+#include "platform/Folders.h"
 
 IDcmDataset* PixelAccess::Dataset(const TdcmHdrObj& header) {
     if (!m_dataset) m_dataset = NewDataset();
@@ -26,7 +27,7 @@ bool PixelAccess::LoadRepaired(const TdcmHdrObj& header) {
     TdcmHdrObj whole;
     whole.SetReadPixelData(true);
     whole.SetFileName(header.FileName());
-    QTemporaryFile copy;
+    QTemporaryFile copy(Folders::temp() + "XXXXXX.dcm");
     try {
         if (!copy.open() || copy.write(HeaderWriter::Write(whole, {true, true, true})) < 0 || !copy.flush())
             return false;

@@ -13,6 +13,7 @@
 #include "platform/Installation.h"
 #include "platform/InstanceLock.h"
 #include "platform/Messages.h"
+#include "ui/Desktop.h"
 
 namespace {
 
@@ -31,25 +32,33 @@ int failBeforeStart(int argc, char** argv, const QString& reason) {
     return 1;
 }
 
+// Relay hands a call over where no other user reads it.
+QStringList parametersOf(const QCoreApplication& application) {
+    QStringList parameters = application.arguments().mid(1);
+    if (const QString call = qEnvironmentVariable(Messages::callVariable); !call.isEmpty())
+        parameters = call.split(Messages::callSeparator);
+    qunsetenv(Messages::callVariable);
+    return Edition::Parameters(parameters);
+}
+
 // Needs neither a window nor a display.
 int callRunningViewer(int argc, char** argv) {
     QCoreApplication application(argc, argv);
     TRemoteCall::ActivateRunningInstance(TConfig::GetInstance()->GetInfo()->GetApplicationIniPath());
     QString error;
-    const bool taken =
-        TRemoteCall::HandleCommandLineParameters(Edition::Parameters(application.arguments().mid(1)), &error);
+    const bool taken = TRemoteCall::HandleCommandLineParameters(parametersOf(application), &error);
     FreeAllSingletons();
     return taken ? 0 : fail(error);
 }
 
 int runViewer(int argc, char** argv) {
-    QApplication application(argc, argv);
+    const std::unique_ptr<QApplication> application = OpenDisplay(argc, argv);
     std::setlocale(LC_NUMERIC, "C");  // the application object has set that of the user
     QApplication::setQuitOnLastWindowClosed(false);
     int status = 1;
     {
         ProgramStart program(&Edition::Furnish);
-        if (program.Begin(Edition::Parameters(application.arguments().mid(1)))) {
+        if (program.Begin(parametersOf(*application))) {
             status = QApplication::exec();
             program.End();
         }

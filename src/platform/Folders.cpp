@@ -15,6 +15,7 @@
 namespace {
 
 constexpr char machineWideData[] = "/var/lib/Tessaro/";
+constexpr char machineWideAdministration[] = "/etc/Tessaro/";
 
 // Set while this process is the edition that runs from a disc; removes its folder at the end.
 std::unique_ptr<QTemporaryDir>& discData() {
@@ -108,7 +109,7 @@ QString Folders::logs() {
     return data() + "Logs/";
 }
 QString Folders::siteDiscFiles() {
-    return data() + "Pellam/";
+    return administration() + "Pellam/";
 }
 // An administrator can have put it elsewhere.
 QString Folders::server() {
@@ -124,6 +125,13 @@ QString Folders::database() {
 // Also a second start from a disc finds the first, whose data folder is its own.
 QString Folders::run() {
     return (isDiscEdition() ? userCache() : data()) + "Run/";
+}
+
+QString Folders::administration() {
+    return isMachineWide() ? machineWideAdministration : data();
+}
+QString Folders::personal() {
+    return isMachineWide() ? userConfig() : data();
 }
 
 QString Folders::userConfig() {

@@ -37,6 +37,12 @@ public:
     static QString database();
     static QString run();
 
+    /// What only an administrator may set, as programs that are run: /etc/Tessaro/ machine-wide, otherwise
+    /// data().
+    static QString administration();
+    /// What each user sets for himself, his secrets among it: userConfig() machine-wide, otherwise data().
+    static QString personal();
+
     /// The user's own.
     static QString userConfig();
     static QString userCache();

@@ -18,6 +18,7 @@
 #include "platform/InstanceLock.h"
 #include "platform/Messages.h"
 #include "platform/Program.h"
+#include "platform/Rights.h"
 #include "platform/StorageFolders.h"
 
 namespace {
@@ -29,7 +30,6 @@ constexpr int longestWaitMs = 30000;
 constexpr char convertingMarker[] = "TESSARO_CONVERTS_SERVER_INI";
 
 constexpr QFile::Permissions owner = QFile::ReadOwner | QFile::WriteOwner;
-constexpr QFile::Permissions ownerFolder = owner | QFile::ExeOwner;
 
 bool canListen(int port) {
     const int handle = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
@@ -72,12 +72,6 @@ bool copyOnce(const QString& source, const QString& target) {
     return to.write(content) == content.size() && to.flush() && to.commit();
 }
 
-bool makeFolder(const QString& folder) {
-    if (QFileInfo(folder).isDir()) return true;
-    if (!QDir().mkpath(folder)) return false;
-    return Folders::isMachineWide() || QFile::setPermissions(folder, ownerFolder);
-}
-
 bool copyFromDisc() {
     const QString from = Folders::program(), to = Folders::data();
     return copyOnce(from + "OM.CFG", to + "OverlayMapping.script") &&
@@ -97,7 +91,7 @@ bool copyDefaults() {
         const QString name = source.mid(from.size());
         const QString target =
             name.startsWith("Server/") ? Folders::server() + name.mid(7) : Folders::data() + name;
-        if (!makeFolder(QFileInfo(target).path()) || !copyOnce(source, target)) return false;
+        if (!Rights::makeFolder(QFileInfo(target).path()) || !copyOnce(source, target)) return false;
     }
     if (!copyOnce(Folders::languages() + "English.ini", Folders::data() + "custom.ini")) return false;
     // On a machine of many users the file belongs to the one who came first, and only he can do this.
@@ -177,10 +171,11 @@ bool Installation::prepare(QString* error) {
         if (error) *error = reason;
         return false;
     };
-    if (Folders::isMachineWide()) umask(007);
+    if (!Rights::leaveRoot()) return refuse("There is no account \"tessaro\" for this installation.");
     if (qEnvironmentVariableIsSet(convertingMarker)) return true;
     const QString data = Folders::data();
-    if (!makeFolder(data) || !makeFolder(Folders::run()) || access(QFile::encodeName(data), W_OK) != 0)
+    if (!Rights::makeFolder(data) || !Rights::makeFolder(Folders::run()) ||
+        access(QFile::encodeName(data), W_OK) != 0)
         return refuse(
             QStringLiteral("The data folder %1 cannot be written.").arg(data) +
             (Folders::isMachineWide()
@@ -191,10 +186,12 @@ bool Installation::prepare(QString* error) {
     if (!setup.lock(longestWaitMs))
         return refuse(QStringLiteral("The data folder %1 is not ready: %2").arg(data, setup.errorString()));
 
-    for (const QString& folder : {Folders::config(), Folders::hangings(), Folders::logs(),
-                                  Folders::siteDiscFiles(), Folders::server(), Folders::database()})
-        if (!StorageFolders::isMissing(folder) && !makeFolder(folder))
+    for (const QString& folder :
+         {Folders::config(), Folders::hangings(), Folders::logs(), Folders::server(), Folders::database()})
+        if (!StorageFolders::isMissing(folder) && !Rights::makeFolder(folder))
             return refuse(QStringLiteral("The folder %1 cannot be made.").arg(folder));
+    // The administrator's folder is made by the set-up, and by nobody else.
+    if (!Folders::isMachineWide()) Rights::makeFolder(Folders::siteDiscFiles());
     // What the disc brings goes before the defaults.
     if ((Folders::isDiscEdition() && !copyFromDisc()) || !copyDefaults())
         return refuse(QStringLiteral("Default files cannot be copied to %1.").arg(data));

@@ -11,6 +11,7 @@
 
 #include "platform/Folders.h"
 #include "platform/Messages.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -39,7 +40,7 @@ InstanceLock::~InstanceLock() {
 bool InstanceLock::lock(int timeoutMs) {
     if (isLocked()) return true;
     m_error.clear();
-    const int file = ::open(QFile::encodeName(m_path), O_RDWR | O_CREAT | O_CLOEXEC, 0660);
+    const int file = Rights::openLock(m_path);
     if (file < 0) {
         m_error = m_path + ": " + QString::fromLocal8Bit(std::strerror(errno));
         return false;

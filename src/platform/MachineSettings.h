@@ -3,8 +3,8 @@
 #include <QString>
 
 /// Settings of the machine, written by a set-up and read by all programs: one text for a key and a name, as
-/// in value("SOFTWARE\\Veltmark\\Tessaro", "ApplicationPath"). They stand in MachineSettings.ini of the data
-/// folder.
+/// in value("SOFTWARE\\Veltmark\\Tessaro", "ApplicationPath"). They stand in MachineSettings.ini, beside what
+/// else an administrator sets.
 class MachineSettings {
 public:
     /// The key under which the suite's own values stand.
@@ -13,6 +13,11 @@ public:
     /// The stored text. "ConfigurationPath" and "ApplicationPath" have working answers when nothing is
     /// stored; every other absent value is empty.
     static QString value(const QString& key, const QString& name);
+
+    /// The file of an outside program, which the settings name. Machine-wide everybody can write these, so
+    /// there Programs.ini says it, with lines as "OrthoView=/opt/...": the user's own, then the
+    /// administrator's.
+    static QString outsideProgram(const QString& name, const QString& inSettings);
 
     /// False when the file could not be written.
     static bool setValue(const QString& key, const QString& name, const QString& text);

@@ -16,6 +16,7 @@
 #include <map>
 
 #include "platform/Folders.h"
+#include "platform/Rights.h"
 #include "platform/SocketFile.h"
 
 namespace {
@@ -62,8 +63,11 @@ QList<Entry> entries(const QString& pattern) {
     QList<Entry> found;
     const QStringList names =
         QDir(Folders::run()).entryList({pattern + ".mail"}, QDir::System | QDir::Files, QDir::Name);
-    for (const QString& name : names)
+    for (const QString& name : names) {
+        // A colleague can put a socket there under any name.
+        if (QFileInfo(Folders::run() + name).ownerId() != name.section('.', -3, -3).toUInt()) continue;
         found.append({Folders::run() + name, name.section('.', -2, -2).toUInt(nullptr, 16)});
+    }
     return found;
 }
 
@@ -184,6 +188,11 @@ void Mailbox::close() {
 
 void Mailbox::takeConnection() {
     while (QLocalSocket* socket = m_server->nextPendingConnection()) {
+        if (!Rights::isTrusted(*socket)) {
+            socket->disconnectFromServer();
+            socket->deleteLater();
+            continue;
+        }
         connect(socket, &QLocalSocket::readyRead, this, [this, socket] { read(socket); });
         connect(socket, &QLocalSocket::disconnected, socket, &QObject::deleteLater);
         read(socket);

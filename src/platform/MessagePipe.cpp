@@ -9,12 +9,17 @@
 #include <QtEndian>
 
 #include "platform/Folders.h"
+#include "platform/Rights.h"
 #include "platform/SocketFile.h"
 
 namespace {
 
 constexpr int lengthSize = 4;
 constexpr int pauseMs = 10;
+
+bool isOfOneUser(const QString& name) {
+    return name.endsWith(UserPipe({}));
+}
 
 QString pathOf(const QString& name) {
     return Folders::run() + name;
@@ -144,6 +149,10 @@ void MessagePipeServer::takeWaiting() {
 void MessagePipeServer::takeConnection() {
     while (QLocalSocket* socket = m_server->nextPendingConnection()) {
         socket->setParent(nullptr);
+        if (isOfOneUser(m_name) && !Rights::isTrusted(*socket)) {
+            delete socket;
+            continue;
+        }
         auto* client = new MessagePipe(std::unique_ptr<QLocalSocket>(socket), m_fixedSize, this);
         connect(client, &MessagePipe::disconnected, client, &QObject::deleteLater);
         connect(client, &MessagePipe::messageReady, this, [this, client] {

@@ -53,6 +53,7 @@ private:
 class MessagePipeServer : public QObject {
     Q_OBJECT
 public:
+    /// A pipe of UserPipe() takes nobody but its user, root and the storage server.
     explicit MessagePipeServer(const QString& name, int fixedSize = 0, QObject* parent = nullptr);
     ~MessagePipeServer() override;
 

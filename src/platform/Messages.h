@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QtGlobal>
+#include <QChar>
 
 /// Mailbox classes, message numbers, pipe and lock names by which the programs of the suite find each other.
 namespace Messages {
@@ -32,6 +32,10 @@ inline constexpr quint32 scanFileWritten = 1735;
 inline constexpr quint32 scanDone = 1736;
 inline constexpr quint32 dictate = 1825;
 inline constexpr quint32 bringToFront = 1999;  ///< answered with 1 by a visible window, else 0
+
+// Relay starts the viewer with a call in this variable of the environment, its words divided by the sign.
+inline constexpr char callVariable[] = "TESSARO_CALL";
+inline constexpr QChar callSeparator{0x1F};
 
 // Pipes, each served by the program named.
 inline constexpr char scannerPipe[] = "ViewTwainScannerPipe";  ///< Brisk

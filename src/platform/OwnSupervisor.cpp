@@ -13,6 +13,7 @@
 #include <csignal>
 
 #include "platform/Folders.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -102,7 +103,12 @@ ServiceManager::Error OwnSupervisor::start(const QString& name) {
 
     QProcess process;
     process.setProgram(readObject(recordFile(name))["program"].toString());
-    if (Folders::isMachineWide() && geteuid() == 0) giveToServiceAccount(process);
+    if (Folders::isMachineWide()) {
+        // Everybody who uses the installation can write the record.
+        process.setProgram(Folders::program() + name);
+        if (geteuid() != 0) return ServiceManager::AccessDenied;
+        giveToServiceAccount(process);
+    }
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(ServiceHost::marker, name);
     process.setProcessEnvironment(environment);
@@ -128,7 +134,7 @@ ServiceManager::Error OwnSupervisor::requestStop(const QString& name) {
 
 std::unique_ptr<SupervisedHost> SupervisedHost::make(const QString& name) {
     // Opened once in the process: closing any other descriptor of this file would free the lock.
-    const int file = open(QFile::encodeName(lockFile(name)).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0660);
+    const int file = Rights::openLock(lockFile(name));
     if (file < 0) return nullptr;
     struct flock region = wholeFile();
     if (fcntl(file, F_SETLK, &region) != 0) {

@@ -55,6 +55,8 @@ QString ServiceManager::errorText(Error error) {
             return "No error.";
         case AccessDenied:
             return "This needs the rights of an administrator.";
+        case InvalidName:
+            return "The name of a folder that it works with has control characters.";
         case CannotStart:
             return "The service did not start.";
         case NoSuchService:

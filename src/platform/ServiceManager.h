@@ -30,6 +30,7 @@ public:
     enum Error {
         NoError = 0,
         AccessDenied = 5,
+        InvalidName = 123,
         CannotStart = 1053,
         NoSuchService = 1060,
         NotActive = 1062,

@@ -7,7 +7,7 @@
 #include <QFile>
 #include <QThread>
 
-#include "platform/Folders.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -23,9 +23,7 @@ bool lock(int file, short type) {
 
 }  // namespace
 
-SharedUse::SharedUse(const QString& path)
-    : m_file(open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC,
-                  Folders::isMachineWide() ? 0660 : 0600)) {}
+SharedUse::SharedUse(const QString& path) : m_file(Rights::openLock(path)) {}
 
 SharedUse::~SharedUse() {
     if (m_file >= 0) close(m_file);

@@ -8,6 +8,7 @@
 #include <QLocalSocket>
 
 #include "platform/InstanceLock.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -62,7 +63,10 @@ bool SocketFile::listen(QLocalServer& server, QString* error) {
         }
         QFile::remove(m_path);
     }
-    if (server.listen(name())) return true;
+    if (server.listen(name())) {
+        Rights::closeFile(m_path);
+        return true;
+    }
     *error = m_path + ": " + server.errorString();
     return false;
 }

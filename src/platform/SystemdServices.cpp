@@ -6,6 +6,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <QProcess>
 #include <QSaveFile>
 #include <QStandardPaths>
@@ -13,6 +14,7 @@
 #include <cstddef>
 
 #include "platform/Folders.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -23,6 +25,31 @@ QByteArray quoted(const QString& path) {
     QByteArray text = path.toUtf8();
     text.replace("\\", "\\\\").replace("\"", "\\\"").replace("%", "%%");
     return "\"" + text + "\"";
+}
+
+// A line break would begin a setting of its own.
+bool hasControls(const QString& text) {
+    return std::any_of(text.begin(), text.end(),
+                       [](QChar sign) { return sign.category() == QChar::Other_Control; });
+}
+
+QByteArray contentOf(const QString& path) {
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+// The units are the system's: here, and only here, root writes as root.
+bool writeUnit(const QString& path, const QByteArray& text) {
+    const Rights::AsRoot root;
+    QDir().mkpath(QFileInfo(path).path());
+    QSaveFile file(path);
+    return file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.flush() &&
+           file.commit();
+}
+
+bool removeUnit(const QString& path) {
+    const Rights::AsRoot root;
+    return QFile::remove(path);
 }
 
 QString userUnits() {
@@ -53,7 +80,10 @@ QByteArray SystemdServices::unitText(const ServiceDescription& service) const {
     if (m_ofMachine)
         text += QByteArray("User=") + ServiceManager::account + "\nGroup=" + ServiceManager::account +
                 "\nUMask=0007\n"
-                "AmbientCapabilities=CAP_NET_BIND_SERVICE\n";
+                "AmbientCapabilities=CAP_NET_BIND_SERVICE\n"
+                "NoNewPrivileges=yes\nPrivateTmp=yes\nProtectSystem=full\n";
+    if (m_ofMachine)
+        for (const QString& folder : service.folders) text += "ReadWritePaths=-" + quoted(folder) + "\n";
     return text + "\n[Install]\nWantedBy=" + (m_ofMachine ? "multi-user.target" : "default.target") + "\n";
 }
 
@@ -66,22 +96,26 @@ bool SystemdServices::systemctl(const QStringList& arguments, QByteArray* output
 }
 
 ServiceManager::Error SystemdServices::create(const ServiceDescription& service) {
-    if (QFile::exists(unitFile(service.name))) return ServiceManager::Exists;
-    QDir().mkpath(m_unitFolder);
-    QSaveFile file(unitFile(service.name));
+    if (hasControls(service.program) || hasControls(service.folders.join(QString())))
+        return ServiceManager::InvalidName;
     const QByteArray text = unitText(service);
-    if (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !file.flush() ||
-        !file.commit())
-        return ServiceManager::AccessDenied;
+    const QString unit = unitFile(service.name);
+    const bool isThere = QFile::exists(unit);
+    if (isThere && contentOf(unit) == text) return ServiceManager::Exists;
+    if (!writeUnit(unit, text)) return ServiceManager::AccessDenied;
+    if (isThere) {
+        systemctl({"daemon-reload"});
+        return ServiceManager::Exists;
+    }
     if (systemctl({"daemon-reload"}) && systemctl({"enable", service.name + ".service"}))
         return ServiceManager::NoError;
-    QFile::remove(unitFile(service.name));
+    removeUnit(unit);
     return ServiceManager::AccessDenied;
 }
 
 ServiceManager::Error SystemdServices::remove(const QString& name) {
     if (!QFile::exists(unitFile(name))) return ServiceManager::NoSuchService;
-    if (!systemctl({"disable", name + ".service"}) || !QFile::remove(unitFile(name)))
+    if (!systemctl({"disable", name + ".service"}) || !removeUnit(unitFile(name)))
         return ServiceManager::AccessDenied;
     systemctl({"daemon-reload"});
     return ServiceManager::NoError;

@@ -1,10 +1,11 @@
 #include "ui/Desktop.h"
 
+#include <QApplication>
 #include <QDesktopServices>
-#include <QGuiApplication>
 #include <QUrl>
 
 #include "core/SettingsRecords.h"
+#include "platform/Rights.h"
 #include "ui/language/Language.h"
 
 namespace {
@@ -12,6 +13,11 @@ bool isDown(Qt::KeyboardModifier key) {
     return QGuiApplication::queryKeyboardModifiers() & key;
 }
 }  // namespace
+
+std::unique_ptr<QApplication> OpenDisplay(int& argc, char** argv) {
+    const Rights::AsRoot root;
+    return std::make_unique<QApplication>(argc, argv);
+}
 
 bool IsCtrlDown() {
     return isDown(Qt::ControlModifier);

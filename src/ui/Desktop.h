@@ -1,10 +1,16 @@
 #pragma once
 
 #include <QString>
+#include <memory>
 
+class QApplication;
 struct TMailSettings;
 
 /// Small questions to the desktop.
+
+/// The application object of a program with windows. Root's right to the display stands in a file of his own,
+/// also when the program has given up being root with files.
+std::unique_ptr<QApplication> OpenDisplay(int& argc, char** argv);
 
 bool IsCtrlDown();
 bool IsAltDown();

@@ -212,6 +212,10 @@ TEST(SystemdTest, UnitIsWrittenAndCommandsAreGiven) {
     EXPECT_TRUE(manager.create(service));
     EXPECT_FALSE(manager.create(service));
     EXPECT_EQ(manager.error(), ServiceManager::Exists);
+    ServiceDescription dangerous = service;
+    dangerous.folders = {"/my images/\"\nExecStartPre=+/bin/sh"};
+    EXPECT_FALSE(manager.create(dangerous));
+    EXPECT_EQ(manager.error(), ServiceManager::InvalidName);
     EXPECT_TRUE(manager.start("Quorin"));
     EXPECT_EQ(manager.query("Quorin")->state, ServiceStatus::StopPending);
     EXPECT_FALSE(manager.stop("Quorin", 100));
@@ -223,7 +227,8 @@ TEST(SystemdTest, UnitIsWrittenAndCommandsAreGiven) {
          {"Type=notify\n", "ExecStart=\"/opt/my suite/Quorin\"\n", "Description=100 %% DICOM\n",
           "Environment=TESSARO_SERVICE=Quorin\n", "User=tessaro\n", "WantedBy=multi-user.target\n",
           "AmbientCapabilities=CAP_NET_BIND_SERVICE\n", "Restart=on-failure\n",
-          "RequiresMountsFor=\"/my images/\"\n"})
+          "RequiresMountsFor=\"/my images/\"\n", "ReadWritePaths=-\"/my images/\"\n",
+          "NoNewPrivileges=yes\n"})
         EXPECT_TRUE(text.contains(line)) << line;
     EXPECT_TRUE(manager.remove("Quorin"));
     EXPECT_FALSE(manager.query("Quorin"));

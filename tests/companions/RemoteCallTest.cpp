@@ -94,12 +94,12 @@ TEST_F(RelayTest, WaitsForAViewerThatIsStillStarting) {
     EXPECT_TRUE(taken);
 }
 
-TEST_F(RelayTest, StartsTheViewerWithItsOwnArguments) {
+TEST_F(RelayTest, StartsTheViewerWithACallThatNobodyElseReads) {
     const QString viewer = installation.path("viewer.sh");
     QFile script(viewer);
     ASSERT_TRUE(script.open(QFile::WriteOnly));
     script.write(
-        "#!/bin/sh\nprintf '%s\\n' \"$@\" >\"$TESSARO_ROOT/new\"\nmv \"$TESSARO_ROOT/new\" "
+        "#!/bin/sh\nprintf '%s,%s' \"$#\" \"$TESSARO_CALL\" >\"$TESSARO_ROOT/new\"\nmv \"$TESSARO_ROOT/new\" "
         "\"$TESSARO_ROOT/args\"\n");
     script.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     script.close();
@@ -107,7 +107,9 @@ TEST_F(RelayTest, StartsTheViewerWithItsOwnArguments) {
     EXPECT_EQ(RunRelay({"/debug", "/pid", "a b; touch x"}), 0);
     QFile arguments(installation.path("args"));
     ASSERT_TRUE(QTest::qWaitFor([&arguments] { return arguments.open(QFile::ReadOnly); }));
-    EXPECT_EQ(arguments.readAll(), "/pid\na b; touch x\n");
+    EXPECT_EQ(arguments.readAll(),
+              "0,/pid\x1F"
+              "a b; touch x");
 }
 
 TEST_F(RelayTest, SaysThatThereIsNoViewer) {

@@ -71,7 +71,7 @@ MailServer MailPeer::serverAt(int port) const {
             .account = m_rules.account,
             .password = m_rules.password,
             .encryption = m_rules.isSecure                ? MailServer::FromStart
-                          : m_rules.certificate.isEmpty() ? MailServer::None
+                          : m_rules.certificate.isEmpty() ? MailServer::WhenOffered
                                                           : MailServer::Upgraded,
             .certificates = m_rules.certificate};
 }

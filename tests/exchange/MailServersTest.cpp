@@ -59,6 +59,19 @@ TEST_F(MailServers, MailArrivesWholeEncryptedOrNot) {
     }
 }
 
+TEST_F(MailServers, WhatIsOfferedIsUsedWithoutBeingAskedFor) {
+    const MailPeer secure(encrypted(false)), plain;
+    for (const MailPeer* peer : {&secure, &plain}) {
+        MailServer server = peer->smtp();
+        server.encryption = MailServer::WhenOffered;
+        server.certificates.clear();
+        const MailResult result = send(server);
+        EXPECT_TRUE(result) << result.answer.toStdString();
+        EXPECT_EQ(peer->mails().size(), 1);
+        EXPECT_EQ(peer->heardInClear("Knee"), peer == &plain);
+    }
+}
+
 TEST_F(MailServers, FailuresAreToldByTheirReason) {
     const MailPeer plain({.refusedRecipient = "unknown"}), secure(encrypted(false));
     const auto with = [](MailServer server, auto change) {

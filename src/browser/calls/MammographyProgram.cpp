@@ -4,6 +4,7 @@
 
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "platform/MachineSettings.h"
 
 namespace {
 
@@ -18,7 +19,9 @@ using OpenStudies = void (*)(const StudiesToOpen*);
 
 MammographyProgram::MammographyProgram()
     : FBrevanIsConnected(
-          QFileInfo(TConfig::GetInstance()->GetInfo()->GetCustomSettings()->BrevanPath).isFile()) {}
+          QFileInfo(MachineSettings::outsideProgram(
+                        "Brevan", TConfig::GetInstance()->GetInfo()->GetCustomSettings()->BrevanPath))
+              .isFile()) {}
 
 bool MammographyProgram::IsDefaultViewer() const {
     return FBrevanIsConnected &&

@@ -29,7 +29,7 @@ CURLU* addressOf(const MailServer& server, const char* scheme) {
 }  // namespace
 
 MailConnection::MailConnection(const MailServer& server, const char* scheme, MailProgress progress)
-    : m_progress(std::move(progress)) {
+    : m_mayGoUnencrypted(server.encryption == MailServer::WhenOffered), m_progress(std::move(progress)) {
     prepareLibrary();
     m_curl = curl_easy_init();
     if (CURLU* address = addressOf(server, scheme)) {
@@ -43,7 +43,9 @@ MailConnection::MailConnection(const MailServer& server, const char* scheme, Mai
         Set(CURLOPT_USERNAME, server.account.toUtf8().constData());
         Set(CURLOPT_PASSWORD, server.password.toUtf8().constData());
     }
-    Set(CURLOPT_USE_SSL, long(server.encryption == MailServer::None ? CURLUSESSL_NONE : CURLUSESSL_ALL));
+    Set(CURLOPT_USE_SSL, long(m_mayGoUnencrypted ? CURLUSESSL_TRY : CURLUSESSL_ALL));
+    Set(CURLOPT_SSL_VERIFYPEER, m_mayGoUnencrypted ? 0L : 1L);
+    Set(CURLOPT_SSL_VERIFYHOST, m_mayGoUnencrypted ? 0L : 2L);
     if (!server.certificates.isEmpty()) Set(CURLOPT_CAINFO, server.certificates.toUtf8().constData());
 
     Set(CURLOPT_NOSIGNAL, 1L);
@@ -72,7 +74,13 @@ MailConnection::~MailConnection() {
 MailResult MailConnection::Perform() {
     m_problem[0] = '\0';
     m_refusal.clear();
-    return ResultOf(curl_easy_perform(m_curl));
+    CURLcode code = curl_easy_perform(m_curl);
+    // Nothing has been said yet when the two do not agree on a cipher.
+    if (code == CURLE_SSL_CONNECT_ERROR && m_mayGoUnencrypted && m_mayConnect) {
+        Set(CURLOPT_USE_SSL, long(CURLUSESSL_NONE));
+        code = curl_easy_perform(m_curl);
+    }
+    return ResultOf(code);
 }
 
 // Only the command itself is looked at: what follows it may be a password.

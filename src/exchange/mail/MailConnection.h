@@ -42,5 +42,6 @@ private:
     QString m_recipient;
     Stage m_stage = Stage::Begin;
     bool m_mayConnect = true;
+    bool m_mayGoUnencrypted;
     MailProgress m_progress;
 };

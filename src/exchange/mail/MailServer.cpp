@@ -47,7 +47,7 @@ MailServer IncomingServer(const TPOP3Settings& settings) {
             .port = settings.ServerPort,
             .account = settings.Account,
             .password = settings.Password,
-            .encryption = settings.UseSSLTLS ? MailServer::FromStart : MailServer::None};
+            .encryption = settings.UseSSLTLS ? MailServer::FromStart : MailServer::WhenOffered};
 }
 
 MailServer OutgoingServer(const TSMTPSettings& settings) {
@@ -58,7 +58,7 @@ MailServer OutgoingServer(const TSMTPSettings& settings) {
             .password = logsIn ? settings.Password : QString(),
             .encryption = settings.ServerPort.trimmed() == "465" ? MailServer::FromStart
                           : settings.UseSSLTLS                   ? MailServer::Upgraded
-                                                                 : MailServer::None};
+                                                                 : MailServer::WhenOffered};
 }
 
 QString InWords(const MailResult& result) {

@@ -8,20 +8,24 @@ struct TSMTPSettings;
 
 /// A server for mail and the way to it.
 struct MailServer {
-    enum Encryption { None, Upgraded, FromStart };
+    enum Encryption {
+        WhenOffered,  ///< by whatever certificate, so that nobody reads along; unencrypted where it fails
+        Upgraded,     ///< or nothing is sent
+        FromStart
+    };
 
     QString host, port;
     QString account, password;  ///< without an account there is no login
-    Encryption encryption = None;
+    Encryption encryption = WhenOffered;
     QString certificates{};  ///< a file in place of the system's store of trusted certificates
 
     /// "mail.northgate.example:587"
     QString Title() const { return host + ':' + port; }
 };
 
-/// Encrypted from the first byte, when that is wanted.
+/// Encrypted from the first byte when that is wanted, else when it is offered.
 MailServer IncomingServer(const TPOP3Settings& settings);
-/// On port 465 always so, else upgraded when encryption is wanted.
+/// On port 465 always so, else upgraded: always when encryption is wanted, otherwise when it is offered.
 MailServer OutgoingServer(const TSMTPSettings& settings);
 
 /// How a conversation with a mail server ended.

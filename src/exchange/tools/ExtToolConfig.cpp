@@ -62,6 +62,7 @@ QStringList TExtToolConfig::Variables() {
 
 void TExtToolConfigSetup::LoadExternalToolConfigurations() {
     QFile file(GetExternalFilePath());
+    if (!file.exists() && !m_givenFolder.isEmpty()) file.setFileName(m_givenFolder + "ExternalTools.xml");
     if (!file.exists()) return;
     constexpr char source[] = "GetConfigListFromXML";
     Configurations.clear();

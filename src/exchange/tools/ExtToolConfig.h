@@ -31,10 +31,12 @@ struct TExtToolConfig {
     static QStringList Variables();
 };
 
-/// The outside programs of an installation, as "ExternalTools.xml" names them.
+/// The outside programs of an installation, as "ExternalTools.xml" names them. While the folder has no such
+/// file, that of the other folder, an administrator's, is read; it is never written.
 class TExtToolConfigSetup {
 public:
-    explicit TExtToolConfigSetup(const QString& folder) : PathToExternalFolder(folder) {}
+    explicit TExtToolConfigSetup(const QString& folder, const QString& givenFolder = {})
+        : PathToExternalFolder(folder), m_givenFolder(givenFolder) {}
 
     QList<TExtToolConfig> Configurations;
 
@@ -48,6 +50,6 @@ public:
     QStringList GetConfigNames() const;
 
 private:
-    QString PathToExternalFolder;
+    QString PathToExternalFolder, m_givenFolder;
     bool m_isUnreadable = false;
 };

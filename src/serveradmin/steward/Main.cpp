@@ -13,6 +13,7 @@
 #include "platform/Messages.h"
 #include "serveradmin/steward/AdminSheet.h"
 #include "serveradmin/steward/CommandLine.h"
+#include "ui/Desktop.h"
 #include "ui/Icons.h"
 #include "ui/Styles.h"
 #include "ui/language/Language.h"
@@ -45,7 +46,7 @@ qint64 bringToFront(const MailMessage& message) {
 }
 
 int runWindows(int argc, char** argv) {
-    QApplication application(argc, argv);
+    const std::unique_ptr<QApplication> application = OpenDisplay(argc, argv);
     setlocale(LC_NUMERIC, "C");  // the application object has set that of the user
     Mailbox mailbox(mailboxClass, bringToFront);
     if (!mailbox.open()) TLogger::getInstance()->LogError(mailbox.errorString(), "Mailbox");

@@ -8,6 +8,7 @@
 #include "exchange/tools/ExtConfigForm.h"
 #include "imageview/View.h"
 #include "picture/RenderView.h"
+#include "platform/Folders.h"
 #include "platform/Program.h"
 #include "ui/CommandTable.h"
 #include "ui/Icons.h"
@@ -35,7 +36,8 @@ QImage pictureOf(const TdView& view) {
 
 ExternalTools::ExternalTools(const ViewerParts& parts)
     : m_parts(parts),
-      ExternalConfigSetup(info().ConfigDir()),
+      ExternalConfigSetup(Folders::isMachineWide() ? Folders::personal() : info().ConfigDir(),
+                          Folders::isMachineWide() ? Folders::administration() : QString()),
       PostProcPopup(PostProcessingMenu(parts.commands)) {
     QAction* setUp = parts.commands.Add({.names = {"miConfigurateExternalTools"},
                                          .caption = "&Configure external tools",

@@ -11,6 +11,7 @@
 #include "core/Logger.h"
 #include "core/ServerSettings.h"
 #include "network/DCMNetClass.h"
+#include "platform/MachineSettings.h"
 #include "platform/Program.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
@@ -28,7 +29,8 @@ void log(const QString& text) {
 }
 
 QString program() {
-    return Program::find(TConfig::GetInstance()->GetInfo()->GetCustomSettings()->OrthoViewFileName);
+    return Program::find(MachineSettings::outsideProgram(
+        "OrthoView", TConfig::GetInstance()->GetInfo()->GetCustomSettings()->OrthoViewFileName));
 }
 
 // Where the program listens, as it keeps that among the preferences of Java programs.

@@ -6,6 +6,7 @@
 #include "core/FolderContents.h"
 #include "core/Logger.h"
 #include "database/ImportFileToDatabase.h"
+#include "platform/MachineSettings.h"
 #include "platform/Program.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
@@ -16,7 +17,8 @@
 namespace {
 
 QString program() {
-    return Program::find(TConfig::GetInstance()->GetInfo()->GetCustomSettings()->QuilterPath);
+    return Program::find(MachineSettings::outsideProgram(
+        "Quilter", TConfig::GetInstance()->GetInfo()->GetCustomSettings()->QuilterPath));
 }
 
 QString joinedPicture() {
