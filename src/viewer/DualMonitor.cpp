@@ -4,6 +4,7 @@
 #include <QScreen>
 #include <QTimer>
 #include <QVBoxLayout>
+#include <algorithm>
 
 #include "ui/DialogParts.h"
 
@@ -25,21 +26,33 @@ int monitorOf(const QWidget& form) {
     return 0;
 }
 
-constexpr int frameDelay = 200;  // ms until the window manager has told the size of the frame
+constexpr int looksAgain = 50, looksFor = 3000;  // ms
 
-// The whole window, frame included, takes the area.
+// The whole window, frame included, takes the area. The window manager tells the size of the frame when it
+// likes, and may have moved the window for it.
 void place(QWidget& form, const QRect& area) {
     const auto fit = [&form, area] {
-        const QSize frame = form.frameGeometry().size() - form.size();
         form.move(area.topLeft());
-        form.resize(area.size() - frame);
-        return frame;
+        form.resize(area.size() - (form.frameGeometry().size() - form.size()));
     };
+    for (QTimer* earlier : form.findChildren<QTimer*>("placing", Qt::FindDirectChildrenOnly)) delete earlier;
     form.showNormal();
-    const QSize frame = fit();
-    QTimer::singleShot(frameDelay, &form, [&form, frame, fit] {
-        if (!form.isMaximized() && form.frameGeometry().size() - form.size() != frame) fit();
+    fit();
+    auto* timer = new QTimer(&form);
+    timer->setObjectName("placing");
+    QObject::connect(timer, &QTimer::timeout, &form, [&form, timer, area, fit, left = looksFor]() mutable {
+        left -= looksAgain;
+        const bool isTaken = form.isMaximized() || QGuiApplication::mouseButtons() != Qt::NoButton;
+        if (!isTaken && form.frameGeometry() != area) fit();
+        if (isTaken || left <= 0) timer->deleteLater();
     });
+    timer->start(looksAgain);
+}
+
+QRect pairArea() {
+    const QRect area =
+        QGuiApplication::screens().at(TDualMonitorHandler::SuggestedPair(monitors()))->availableGeometry();
+    return {area.topLeft(), QSize(2 * area.width() - 1, area.height())};
 }
 
 }  // namespace
@@ -99,11 +112,16 @@ bool TDualMonitorHandler::ApplyDualModeTo(TNyCustomForm& form) {
 }
 
 bool TDualMonitorHandler::ShowOverPair(TNyCustomForm& form) {
-    const int pair = SuggestedPair(monitors());
-    if (pair < 0) return false;
-    const QRect area = QGuiApplication::screens().at(pair)->availableGeometry();
-    place(form, {area.topLeft(), QSize(2 * area.width() - 1, area.height())});
+    if (!HasPair()) return false;
+    place(form, pairArea());
     return true;
+}
+
+bool TDualMonitorHandler::Covers(const TNyCustomForm& form, bool pair) {
+    if (pair) return form.frameGeometry() == pairArea();
+    const QList<QRect> areas = monitors();
+    return std::any_of(areas.begin(), areas.end(),
+                       [&](const QRect& area) { return area.contains(form.geometry()); });
 }
 
 void TDualMonitorHandler::ApplySingleModeTo(TNyCustomForm& form) {

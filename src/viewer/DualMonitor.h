@@ -23,6 +23,9 @@ public:
     /// there is none.
     static bool ShowOverPair(TNyCustomForm& form);
 
+    /// The window stands as it should: over the pair, or on one monitor.
+    static bool Covers(const TNyCustomForm& form, bool pair);
+
     static bool HasPair();
     /// The left one of the first pair, -1 when there is none.
     static int SuggestedPair(const QList<QRect>& monitors);

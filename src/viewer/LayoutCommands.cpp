@@ -1,7 +1,9 @@
 #include "viewer/LayoutCommands.h"
 
 #include <QCursor>
+#include <QGuiApplication>
 #include <QMenu>
+#include <QScreen>
 #include <algorithm>
 
 #include "core/Config.h"
@@ -22,6 +24,7 @@ namespace {
 
 const QString ViewMenu = QStringLiteral("Ansicht1"), ToolsMenu = QStringLiteral("ools1");
 constexpr int smallBar = 75, mediumBar = 90, largeBar = 110;
+constexpr int monitorPause = 300;  // ms
 
 TCustomSettings& custom() {
     return *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
@@ -56,6 +59,37 @@ LayoutCommands::LayoutCommands(const ViewerParts& parts, ViewerFrame& frame, Thu
     connect(&frame, &ViewerFrame::BottomBarShown, this, &LayoutCommands::followMouse);
     for (auto signal : {&TFoldPanel::AfterCollaps, &TFoldPanel::AfterExpand})
         connect(&thumbs, signal, &frame, &ViewerFrame::Arrange);
+    watchMonitors();
+}
+
+// A monitor that sleeps or is plugged in tells several things one after the other.
+void LayoutCommands::watchMonitors() {
+    m_monitorsChanged.setSingleShot(true);
+    m_monitorsChanged.setInterval(monitorPause);
+    connect(&m_monitorsChanged, &QTimer::timeout, this, &LayoutCommands::followMonitors);
+    const auto changed = [this] { m_monitorsChanged.start(); };
+    const auto watch = [this, changed](const QScreen* screen) {
+        connect(screen, &QScreen::geometryChanged, this, changed);
+        changed();
+    };
+    for (const QScreen* screen : QGuiApplication::screens()) watch(screen);
+    connect(qGuiApp, &QGuiApplication::screenAdded, this, watch);
+    connect(qGuiApp, &QGuiApplication::screenRemoved, this, changed);
+}
+
+// Only the reader ends the mode for two monitors: it waits for the second one to come back.
+void LayoutCommands::followMonitors() {
+    if (!additional().DualMonitor || !m_parts.window.isVisible() || QGuiApplication::screens().isEmpty())
+        return;
+    const bool hasPair = TDualMonitorHandler::HasPair();
+    if (hasPair == m_parts.views.DualMonitor() && TDualMonitorHandler::Covers(m_parts.window, hasPair))
+        return;
+    if (hasPair)
+        TDualMonitorHandler::ShowOverPair(m_parts.window);
+    else
+        TDualMonitorHandler::ApplySingleModeTo(m_parts.window);
+    m_parts.display.SetDualMonitor(hasPair);
+    followMouse();
 }
 
 void LayoutCommands::addGrids() {
@@ -199,10 +233,8 @@ void LayoutCommands::RestoreWindowState() {
 }
 
 void LayoutCommands::ShowWindow() {
-    bool& dual = additional().DualMonitor;
-    if (dual && !TDualMonitorHandler::ShowOverPair(m_parts.window)) {
-        dual = false;
-        m_parts.views.SetDualMonitor(false);
+    if (additional().DualMonitor) {
+        m_parts.display.SetDualMonitor(TDualMonitorHandler::ShowOverPair(m_parts.window));
         followMouse();
     }
     m_parts.window.show();

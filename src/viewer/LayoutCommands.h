@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QObject>
+#include <QTimer>
 
 #include "viewer/ViewerParts.h"
 
@@ -17,7 +18,7 @@ public:
     /// What the settings say, at the window's creation.
     void RestoreWindowState();
     void SaveWindowState();
-    /// Shows the hidden window: over two monitors when it was left so, and both are still there.
+    /// Shows the hidden window: over two monitors when it was left so, and both are there.
     void ShowWindow();
 
 private:
@@ -26,6 +27,8 @@ private:
     void addBars();
     void addMonitors();
     void addAutomatic();
+    void watchMonitors();
+    void followMonitors();
 
     void fixBars();
     void setPreviewBarSize(int height);
@@ -35,4 +38,5 @@ private:
     const ViewerParts m_parts;
     ViewerFrame& m_frame;
     ThumbnailPanel& m_thumbs;
+    QTimer m_monitorsChanged;
 };

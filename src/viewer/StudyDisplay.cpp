@@ -104,6 +104,78 @@ void StudyDisplay::showSecondStudy() {
         m_parts.placement.OpenSecondStudy(second);
 }
 
+// --- one monitor of two
+
+void StudyDisplay::SetDualMonitor(bool on) {
+    if (m_parts.views.DualMonitor() == on) return;
+    if (!m_parts.placement.IsPlaced) return m_parts.views.SetDualMonitor(on);
+    on ? spread() : gather();
+}
+
+void StudyDisplay::gather() {
+    ViewPool& views = m_parts.views;
+    const int half = views.MonitorOf(views.ActiveView());
+    const qsizetype framed = views.ViewsOf(half).indexOf(views.ActiveView());
+    const QString second = m_parts.placement.SecondStudy();
+    m_grids.KeepPair();
+    m_pair = {mainStudy(), second};
+    if (second.isEmpty()) return gatherStudy();
+    views.SetDualMonitor(false);
+    if (half == 2) changeStudy(second);
+    views.SetActiveView(views.ViewsOf(1)[framed]);
+}
+
+// All that both monitors show, side by side.
+void StudyDisplay::gatherStudy() {
+    ViewPool& views = m_parts.views;
+    SeriesPlacement& placement = m_parts.placement;
+    struct Shown {
+        SeriesPlace place;
+        FrameKey image;
+        QPoint tiles;
+    };
+    QList<Shown> all;
+    qsizetype framed = 0;
+    for (const TdView* view : views.VisibleViews()) {
+        if (placement.PlaceOf(view).IsEmpty()) continue;
+        if (view == views.ActiveView()) framed = all.size();
+        all << Shown{placement.PlaceOf(view), view->Key(), view->GetTiling()};
+    }
+    views.SetDualMonitor(false);
+    views.ClearMonitorViews(1);
+    views.SetGrid(1, placement.GetAutoSplitLayout(1, int(all.size())));
+    const QList<TdView*> places = views.VisibleViews(1);
+    for (int i = 0; i < std::min(all.size(), places.size()); ++i) {
+        const int image = m_parts.studies.Files(all[i].place)->indexOf(all[i].image);
+        placement.LoadSeriesIntoView(places[i], all[i].place, image);
+        places[i]->SetTiling(all[i].tiles.x(), all[i].tiles.y());
+        places[i]->DisableTileViewFrames();
+    }
+    views.SetActiveView(places.value(framed, places.first()));
+}
+
+void StudyDisplay::spread() {
+    ViewPool& views = m_parts.views;
+    SeriesPlacement& placement = m_parts.placement;
+    const auto [main, second] = std::exchange(m_pair, {});
+    const QString framed = placement.PlaceOf(views.ActiveView()).studyUid;
+    const std::pair now(mainStudy(), placement.SecondStudy());
+    if (main.isEmpty() || (now != std::pair(main, second) && now != std::pair(second, main))) {
+        views.SetDualMonitor(true);
+        const QString beside = placement.StudyToStandBeside();
+        return beside.isEmpty() ? placement.AutoLoadSeries(2) : placement.OpenSecondStudy(beside);
+    }
+    m_grids.Keep();
+    m_parts.hanging.Keep();
+    placement.SetSecondStudy(second);
+    placement.SetMainStudy(main);
+    resetViews();
+    views.SetDualMonitor(true);
+    if (second.isEmpty()) m_grids.TakePair();
+    bringBack();
+    placement.Frame(framed);
+}
+
 void StudyDisplay::NotifyRisStudyOpen() {
     const StudyModel& studies = m_parts.studies;
     if (m_parts.hosts.ris && studies.Count() > 0)

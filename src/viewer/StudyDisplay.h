@@ -31,6 +31,10 @@ public:
     /// A click on a tab: brings its study onto the screen. Only the frame goes there when the grid is that
     /// study's already. Without effect when there is no such tab.
     void ShowStudy(int index);
+    /// Over two monitors, or on the one that is left of them: the half with the frame fills it, the other one
+    /// is behind its tab, and a study that has both halves comes into one grid. When the second monitor is
+    /// back, both stand as they were.
+    void SetDualMonitor(bool on);
     void NotifyRisStudyOpen();
     /// The reader has left: nothing is looked for any more.
     void Stop();
@@ -54,6 +58,9 @@ private:
     void frameMainStudy();
     void changeStudy(const QString& studyUid);
     void bringBack();
+    void gather();
+    void gatherStudy();
+    void spread();
     void showSecondStudy();
     void applyStoredScope();
     void layOut();
@@ -65,5 +72,6 @@ private:
     StudyLoader& m_loader;
     QTimer UpdateTimer;
     StudyGrids m_grids;
-    bool FAutoTileActivated = false;  ///< the main study has its layout
+    bool FAutoTileActivated = false;     ///< the main study has its layout
+    std::pair<QString, QString> m_pair;  ///< main and second study when a monitor went
 };

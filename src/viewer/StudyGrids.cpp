@@ -20,6 +20,17 @@ void StudyGrids::KeepSecond() {
         m_left[m_placement.SecondStudy()] = {read(2)};
 }
 
+void StudyGrids::KeepPair() {
+    Keep();
+    const QString main = m_placement.MainStudy();
+    m_pairs = {{main, m_left.value(main)}};
+}
+
+void StudyGrids::TakePair() {
+    const QString main = m_placement.MainStudy();
+    if (m_pairs.contains(main)) m_left[main] = m_pairs.take(main);
+}
+
 StudyGrids::Monitor StudyGrids::read(int monitor) const {
     const QList<TdView*> views = m_views.ViewsOf(monitor);
     Monitor kept{m_views.Grid(monitor), m_views.LastGrid(monitor)};

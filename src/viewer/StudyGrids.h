@@ -26,6 +26,10 @@ public:
     /// both.
     void BringBack(const QString& studyUid, int monitor);
     void Clear() { m_left.clear(); }
+    /// One of two monitors is about to go: what both show, for the time when it is back.
+    void KeepPair();
+    /// The main study has both monitors again, as they were.
+    void TakePair();
 
 private:
     struct Shown {
@@ -46,5 +50,5 @@ private:
     ViewPool& m_views;
     SeriesPlacement& m_placement;
     StudyModel& m_studies;
-    QHash<QString, QList<Monitor>> m_left;  ///< by study
+    QHash<QString, QList<Monitor>> m_left, m_pairs;  ///< by study
 };

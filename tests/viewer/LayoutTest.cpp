@@ -9,6 +9,7 @@
 #include "viewer/DualMonitor.h"
 #include "viewer/SeriesLayout.h"
 #include "viewer/SeriesPlacement.h"
+#include "viewer/StudyDisplay.h"
 #include "viewer/ViewPool.h"
 
 TEST(SeriesLayout, FollowsTheNumberOfSeries) {
@@ -135,9 +136,46 @@ TEST_F(Layout, WithoutASecondMonitorTheWholeWindowIsUsed) {
     TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->DualMonitor = true;
     Parts().views.SetDualMonitor(true);
     Open({Study("Patient", {"A"})});
-    form->Commands()->Refresh();
-    EXPECT_TRUE(form->Commands()->Find("Single1")->isChecked());
     EXPECT_EQ(Parts().views.MonitorArea(1), Parts().views.rect());
+    form->Commands()->Refresh();
+    EXPECT_TRUE(form->Commands()->Find("Dual1")->isChecked()) << "it may only sleep";
+}
+
+TEST_F(Layout, AMonitorThatSleepsTakesNothingAway) {
+    Settings().AutoTileViews = true;
+    Parts().views.SetDualMonitor(true);
+    Open({Study("Patient", {"A", "B"}), Study("Patient", {"Old", "Older", "Oldest"})});
+    ASSERT_EQ(Shown(), (QStringList{"A", "B", "Old", "Older", "Oldest", ""}));
+    QTest::mouseClick(Parts().views.View(28), Qt::LeftButton, {}, {50, 50});
+    Parts().display.SetDualMonitor(false);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"Old", "Older", "Oldest", ""})) << "the half with the frame";
+    EXPECT_EQ(form->GetActViewer(), Parts().views.View(2));
+    EXPECT_EQ(Parts().studies.ActiveIndex(), 1);
+    Parts().display.ShowStudy(0);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"A", "B"})) << "the other one is behind its tab";
+    Parts().display.SetDualMonitor(true);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"A", "B", "Old", "Older", "Oldest", ""}));
+    EXPECT_EQ(Parts().studies.ActiveIndex(), 0);
+}
+
+TEST_F(Layout, AStudyOnBothMonitorsComesIntoOneGrid) {
+    Settings().AutoTileViews = true;
+    Parts().views.SetDualMonitor(true);
+    Open({Study("Patient", {"A", "B", "C", "D"})});
+    Parts().views.SetActiveView(Parts().views.View(27));
+    Parts().display.SetDualMonitor(false);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"A", "B", "C", "D"}));
+    EXPECT_EQ(visible(1), 4);
+    EXPECT_EQ(form->GetActViewer(), Parts().views.View(3));
+    Parts().display.SetDualMonitor(true);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"A", "B", "C", "D"}));
+    EXPECT_EQ(visible(1), 2);
+    EXPECT_EQ(visible(2), 2);
 }
 
 TEST_F(Layout, WhatArrivesWhileTheReaderWorksInTheSecondStudyStaysOnItsMonitor) {
