@@ -39,13 +39,6 @@ std::optional<Number> readNumber(const QString& text) {
                   text.contains('.') || text.contains(',') || text.contains('e', Qt::CaseInsensitive)};
 }
 
-// Without exponent, so that decimals can be cut off.
-QString plain(double value) {
-    constexpr double tooLong = 1e15;
-    return std::abs(value) < tooLong ? QString::number(value, 'f', QLocale::FloatingPointShortest)
-                                     : GeneralNumber(value);
-}
-
 QString cutDecimals(const QString& number, int digits) {
     const auto point = number.indexOf('.');
     if (point < 0 || number.size() - point - 1 <= digits) return number;
@@ -145,7 +138,7 @@ private:
         }
         const auto number = readNumber(value);
         if (number && number->decimal && (directive || isDecimalElement(*dataset, tag)))
-            value = plain(number->value + 0.0);  // no "-0"
+            value = WithoutExponent(number->value);
         if (number && digits) value = cutDecimals(value, *digits);
         result += value;
         return true;
@@ -224,9 +217,15 @@ QString GetTagText(const QString& text, const TdcmHdrObj& dataset, int frame) {
 QString FormatDecimalText(const QString& text) {
     const auto number = readNumber(text);
     if (!number || !number->decimal) return text;
-    return plain(cutDecimals(plain(number->value), 3).toDouble() + 0.0);
+    return WithoutExponent(cutDecimals(WithoutExponent(number->value), 3).toDouble());
 }
 
 QString GeneralNumber(double value) {
     return QString::number(value, 'g', 15);
+}
+
+QString WithoutExponent(double value) {
+    constexpr double tooLong = 1e15;
+    return std::abs(value) < tooLong ? QString::number(value + 0.0, 'f', QLocale::FloatingPointShortest)
+                                     : GeneralNumber(value);
 }

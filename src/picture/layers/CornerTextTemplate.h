@@ -65,3 +65,5 @@ QString GetTagText(const QString& tag, const TdcmHdrObj& dataset, int frame);
 QString FormatDecimalText(const QString& text);
 /// The shortest form with up to 15 digits.
 QString GeneralNumber(double value);
+/// As people write it: "0.00003", not "3e-05".
+QString WithoutExponent(double value);

@@ -24,7 +24,7 @@ QString meanText(const MeasurementDrawing& drawing, const MeasurementEntry& entr
 QString rangeText(const MeasurementDrawing& drawing, const MeasurementEntry& entry) {
     const LoadedImagePtr& image = drawing.State().image;
     return QStringLiteral("Min: %1 / Max: %2 / SD: %3")
-        .arg(GeneralNumber(entry.minimum), GeneralNumber(entry.maximum),
+        .arg(WithoutExponent(entry.minimum), WithoutExponent(entry.maximum),
              image ? DeviationText(entry.deviation, *image) : QString::number(entry.deviation, 'f', 1));
 }
 
