@@ -183,6 +183,13 @@ TEST_F(BuiltInTexts, AreShortWhileCineRuns) {
     EXPECT_EQ(lines[0], "Doe, John, ID: P-7");
     EXPECT_EQ(lines[3], "Recomm. Frame Rate: 25");
     EXPECT_EQ(MakeCineTexts(StateOf(CT, {})).size(), 3);
+
+    ViewState film = StateOf(CT, {{0x0020, 0x0013, "16117"}}, 7);
+    EXPECT_EQ(MakeCineTexts(film)[2], "Img: 16117");
+    auto image = std::make_shared<LoadedImage>(*film.image);
+    image->frameCount = 40;
+    film.image = image;
+    EXPECT_EQ(MakeCineTexts(film)[2], "Img: 7") << "the frame of a film";
 }
 
 TEST(OverlayMapping, ReadsRecordsAndPassesOverFaults) {

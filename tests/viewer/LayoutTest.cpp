@@ -74,6 +74,7 @@ TEST_F(Layout, DoubleClickEnlargesAViewAndGoesBack) {
     doubleClick(third);
     EXPECT_EQ(Parts().views.VisibleViews(), QList<TdView*>{third});
     EXPECT_EQ(form->GetActViewer(), third);
+    EXPECT_EQ(Settings().CurrentMonitor1Split, QPoint(2, 2)) << "the next study gets the chosen grid";
     doubleClick(third);
     EXPECT_EQ(Shown(), (QStringList{"A", "B", "C", "D"}));
     EXPECT_EQ(Settings().CurrentMonitor1Split, QPoint(2, 2));

@@ -1,10 +1,13 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QLabel>
+#include <QLineEdit>
 #include <QMenu>
+#include <QPushButton>
 #include <QScrollBar>
 #include <QSignalSpy>
 #include <QSpinBox>
+#include <QTableWidget>
 #include <QTest>
 #include <QToolButton>
 
@@ -499,6 +502,30 @@ TEST_F(Reading, AWindowForOneImageLeavesTheOthersAlone) {
     wheel(view(), 1);
     ASSERT_TRUE(comesTo(1));
     EXPECT_EQ(view()->Display().WindowWidth(), next.windowWidth);
+}
+
+TEST_F(Reading, SavingAChangedPresetChangesItsRowUnlessItHasAnotherName) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    const auto save = [&](const QString& before, const QString& after) {
+        PreparedAnswers answers;
+        int rows = 0;
+        answers.Use([&](QDialog& dialog) {
+            auto* table = dialog.findChild<QTableWidget*>("WindowGrid");
+            table->selectRow(0);
+            for (QLineEdit* edit : dialog.findChildren<QLineEdit*>())
+                if (edit->text() == before) edit->setText(after);
+            dialog.findChild<QPushButton*>("btnSave")->click();
+            rows = table->rowCount();
+            return dialog.result();
+        });
+        run("Item100");
+        return rows;
+    };
+    EXPECT_EQ(save("80", "90"), 6);
+    key(Qt::Key_1);
+    EXPECT_EQ(view()->Display().WindowWidth(), 90);
+    EXPECT_EQ(save("Brain", "My brain"), 7);
 }
 
 TEST_F(Reading, APresetForOneImageLeavesTheOthersTheEarlierOne) {

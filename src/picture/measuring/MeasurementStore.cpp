@@ -1,6 +1,7 @@
 #include "picture/measuring/MeasurementStore.h"
 
 #include <QPolygonF>
+#include <QSet>
 #include <algorithm>
 
 #include "picture/ViewMarks.h"
@@ -49,9 +50,12 @@ private:
         if (to) m_store.Put(id, *to);
     }
     void tell() const {
-        const QList<MeasurementStore::Image> images = Images();
-        for (int i = 0; i < images.size(); ++i)
-            if (images.indexOf(images[i]) == i) emit m_store.Changed(images[i].first, images[i].second);
+        QSet<MeasurementStore::Image> told;
+        for (const MeasurementStore::Image& image : Images()) {
+            if (told.contains(image)) continue;
+            told << image;
+            emit m_store.Changed(image.first, image.second);
+        }
     }
 
     MeasurementStore& m_store;
@@ -131,7 +135,7 @@ MeasurementStore::Id MeasurementStore::Add(const MeasurementEntry& entry) {
 
 void MeasurementStore::Add(const QList<MeasurementEntry>& entries) {
     QList<Change> changes;
-    QList<Image> framed;
+    QSet<Image> framed;
     for (const MeasurementEntry& entry : entries) {
         const Image image(entry.sopUid, entry.frame);
         if (KindOf(entry).facts.gesture != Gesture::Frame || framed.contains(image)) continue;

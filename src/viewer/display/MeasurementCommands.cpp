@@ -163,8 +163,9 @@ QList<MeasurementEntry> MeasurementCommands::ofShownImage() const {
     return entries;
 }
 
-void MeasurementCommands::insert(const QList<MeasurementEntry>& entries, const DICOMdata& image,
-                                 const QString& sopUid, int frame) {
+QList<MeasurementEntry> MeasurementCommands::copiesFor(const QList<MeasurementEntry>& entries,
+                                                       const DICOMdata& image, const QString& sopUid,
+                                                       int frame) const {
     QList<MeasurementEntry> copies;
     for (const MeasurementEntry& entry : FittedTo(image, entries)) {
         const bool isOfImage = entry.frame == 0;  // a calibration holds for all frames already
@@ -172,7 +173,7 @@ void MeasurementCommands::insert(const QList<MeasurementEntry>& entries, const D
         copies << ShiftDuplicateMeasurement(CopiedTo(sopUid, isOfImage ? 0 : frame, entry), m_store,
                                             {image.XYZori[0], image.XYZori[1]});
     }
-    m_store.Add(copies);
+    return copies;
 }
 
 void MeasurementCommands::InsertFromClipboard() {
@@ -182,7 +183,7 @@ void MeasurementCommands::InsertFromClipboard() {
     if (FAnnoClipbrdList.size() == 1)
         shown()->Marking().SetWidget(FAnnoClipbrdList.first());
     else
-        insert(FAnnoClipbrdList, state.data, state.sopInstanceUid(), state.frameNumber());
+        m_store.Add(copiesFor(FAnnoClipbrdList, state.data, state.sopInstanceUid(), state.frameNumber()));
     if (!fits) refuse(state.data);
 }
 
@@ -211,9 +212,10 @@ void MeasurementCommands::copyTo(Target target) {
         this, [targets] { return imagesOf(targets); },
         [=, this](const auto& images) {
             if (!images || m_parts.studies.IndexOf(study) < 0) return;
-            m_store.Undo().beginMacro({});
+            QList<MeasurementEntry> copies;
             for (const SeriesEntry& entry : targets)
-                insert(entries, images->value(entry.sopInstanceUid), entry.sopInstanceUid, entry.frame);
-            m_store.Undo().endMacro();
+                copies += copiesFor(entries, images->value(entry.sopInstanceUid), entry.sopInstanceUid,
+                                    entry.frame);
+            m_store.Add(copies);
         });
 }

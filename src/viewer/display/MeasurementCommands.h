@@ -31,8 +31,8 @@ private:
     void addCommands();
     TdView* shown() const;
     QList<MeasurementEntry> ofShownImage() const;
-    void insert(const QList<MeasurementEntry>& entries, const DICOMdata& image, const QString& sopUid,
-                int frame);
+    QList<MeasurementEntry> copiesFor(const QList<MeasurementEntry>& entries, const DICOMdata& image,
+                                      const QString& sopUid, int frame) const;
     void refuse(const DICOMdata& image);
     void copyTo(Target target);
     void clearAll();

@@ -133,6 +133,7 @@ void TWinSettingsDialog::editChanged() {
     const bool isNew = !shown().contains(typed());
     btnAdd->setEnabled(isNew);
     btnChange->setEnabled(isNew && btnDelete->isEnabled());
+    btnSave->setEnabled((isNew && typed() != WindowPreset{}) || shown() != m_saved);
 }
 
 bool TWinSettingsDialog::isComplete(const WindowPreset& preset) {
