@@ -1,8 +1,11 @@
 #include "core/Config.h"
 
+#include <QFileInfo>
+
 #include "core/Files.h"
 #include "core/IniFile.h"
 #include "core/SettingsTable.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -19,9 +22,9 @@ QString nameOf(const QString& filePath, const SettingsSection& section, const Se
 }
 
 bool writeFile(const QString& filePath, const std::vector<SettingsSection>& sections,
-               const QHash<QString, QVariant>& stored) {
+               const QHash<QString, QVariant>& stored, QFileDevice::Permissions permissions) {
     IniFile file(filePath);
-    file.SetPermissions(SecretFilePermissions());
+    file.SetPermissions(permissions);
     for (const SettingsSection& section : sections) {
         for (const Setting& setting : section.settings)
             setting.Write(file, section.name, stored.value(nameOf(filePath, section, setting)));
@@ -55,8 +58,13 @@ bool TConfig::ReadIni() {
     read(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
     FInfo->GetLocalSettings()->EnsureRanges();
     read(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
+    // Who has not set anything for himself has what the others had together before.
+    const std::vector<SettingsSection> own = PersonalSettings(*FInfo);
+    const bool hasOwn = IniFile(FInfo->GetPersonalIniPath()).SectionExists(own.front().name);
+    read(hasOwn ? FInfo->GetPersonalIniPath() : FInfo->GetSettingsIniPath(), own);
     noteValues(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo), m_stored);
     noteValues(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo), m_stored);
+    noteValues(FInfo->GetPersonalIniPath(), own, m_stored);
     return m_unreadable.isEmpty();
 }
 
@@ -66,12 +74,16 @@ QStringList TConfig::UnreadableFiles() const {
 }
 
 bool TConfig::WriteIni() {
-    const auto write = [this](const QString& filePath, const std::vector<SettingsSection>& sections) {
-        if (!writeFile(filePath, sections, m_stored)) return false;
+    const auto write = [this](const QString& filePath, const std::vector<SettingsSection>& sections,
+                              QFileDevice::Permissions permissions = SecretFilePermissions()) {
+        if (!writeFile(filePath, sections, m_stored, permissions)) return false;
         noteValues(filePath, sections, m_stored);
         return true;
     };
     const bool first = write(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
     const bool second = write(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
-    return first && second;
+    Rights::makeFolder(QFileInfo(FInfo->GetPersonalIniPath()).path());
+    const bool third = write(FInfo->GetPersonalIniPath(), PersonalSettings(*FInfo),
+                             QFileDevice::ReadOwner | QFileDevice::WriteOwner);
+    return first && second && third;
 }

@@ -113,6 +113,10 @@ QString TNyInfo::GetNyLauncherPath() {
     return FNyLauncherPath;
 }
 
+QString TNyInfo::GetPersonalIniPath() const {
+    return Folders::isMachineWide() ? Folders::personal() + "Settings.ini" : GetSettingsIniPath();
+}
+
 QString TNyInfo::GetApplicationIniPath() const {
     return CommonAppDataDir() + (Folders::isDiscEdition() ? "Pellam.ini" : "Tessaro.ini");
 }

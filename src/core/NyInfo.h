@@ -93,6 +93,8 @@ public:
     /// The viewer's own file. Tools, tests and modules in other programs go by its settings too.
     QString GetApplicationIniPath() const;
     QString GetSettingsIniPath() const { return CommonAppDataDir() + "Settings.ini"; }
+    /// The same file unless several users share the installation.
+    QString GetPersonalIniPath() const;
     QString LogFileName() const;  ///< of today
     QString LogFilePath() const { return LogDir() + LogFileName(); }
 

@@ -457,5 +457,9 @@ std::vector<SettingsSection> ApplicationSettings(const TNyInfo& info) {
 }
 
 std::vector<SettingsSection> SharedSettings(const TNyInfo& info) {
-    return {windowPositions(info), mailSettings(info, keysOrNone())};
+    return {windowPositions(info)};
+}
+
+std::vector<SettingsSection> PersonalSettings(const TNyInfo& info) {
+    return {mailSettings(info, keysOrNone())};
 }
