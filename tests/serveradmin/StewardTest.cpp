@@ -17,6 +17,7 @@
 
 #include "platform/Folders.h"
 #include "platform/Installation.h"
+#include "platform/StorageFolders.h"
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/StatusPipeClient.h"
 #include "serveradmin/model/WaitingCopies.h"
@@ -429,6 +430,21 @@ TEST_F(Steward, StudiesLeftBehindAreToldBeforeAnotherFolderIsUsed) {
     sheet.Press("btnOK");
     EXPECT_FALSE(sheet.isVisible());
     EXPECT_NE(File(), before);
+}
+
+TEST_F(Steward, AMissingFolderIsBegunAnewOnlyWhenThePersonWantsIt) {
+    const QString box = m_installation.path("box");
+    ASSERT_TRUE(QDir().mkdir(box) && StorageFolders::mark(box) && QDir(box).removeRecursively());
+    Change([&](DcmConfiguration& c) { c.server.general.imagebox = box.toStdString(); });
+    Sheet sheet;
+    sheet.Press("start");
+    EXPECT_EQ(m_answers.Details().last(), box + '/');
+    EXPECT_FALSE(ServerWasAsked());
+    EXPECT_TRUE(StorageFolders::isMissing(box));
+    m_answers.Press(QMessageBox::Yes);
+    sheet.Press("start");
+    EXPECT_TRUE(ServerWasAsked());
+    EXPECT_FALSE(StorageFolders::isMissing(box));
 }
 
 TEST_F(Steward, HowTheServerStartsIsWhatIsInstalled) {
