@@ -18,6 +18,8 @@ public:
     BrowserPage Page() const { return BrowserPage(currentIndex()); }
     /// A change by the program: nothing is searched, the study list stays.
     void ShowPage(BrowserPage page);
+    /// The one that the user has chosen last.
+    void ShowChosenPage() { ShowPage(m_chosen); }
     FolderPage* Folders() const { return m_folders; }
     /// Without a study database the page says why; an empty text makes it usable again.
     void SetDatabaseProblem(const QString& reason);

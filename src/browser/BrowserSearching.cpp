@@ -314,18 +314,20 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
     }
     const bool isKnown = list->Contains(studyUid);
     if (!isKnown && !m_parts.search->Fits(studyUid)) return;
-    const int before = isKnown ? list->IndexOf(studyUid).siblingAtColumn(colImages).data().toInt() : 0;
     list->PutStudy(*row);
     if (isKnown)
         list->ReloadSeries(studyUid);
     else
         m_parts.patients->AddPatientOf(*row);
-    const int files = list->IndexOf(studyUid).siblingAtColumn(colImages).data().toInt();
-    if (files > before)
-        ShowStatus(FillPlaceholders(
-            files == 1 ? TNyLocalize::Localize("StatusOneReceived", "%s %s: 1 image received")
-                       : TNyLocalize::Localize("StatusReceived", "%s %s: %d images received"),
-            {QTime::currentTime().toString("HH:mm"), row->PatientName, QString::number(files)}));
+}
+
+void TStudyBrowserForm::ImagesReceived(const QString& studyUid, int count) {
+    const std::optional<TStudyInfo> row = Archive::Instance().Row(studyUid);
+    if (!row || m_parts.pages->Page() != BrowserPage::Database) return;
+    ShowStatus(
+        FillPlaceholders(count == 1 ? TNyLocalize::Localize("StatusOneReceived", "%s %s: 1 image received")
+                                    : TNyLocalize::Localize("StatusReceived", "%s %s: %d images received"),
+                         {QTime::currentTime().toString("HH:mm"), row->PatientName, QString::number(count)}));
 }
 
 void TStudyBrowserForm::UpdateLocalFlagOnStudyList() {

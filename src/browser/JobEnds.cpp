@@ -1,5 +1,7 @@
 #include "browser/JobEnds.h"
 
+#include <QApplication>
+
 #include "browser/BrowserTexts.h"
 #include "browser/JobTexts.h"
 #include "browser/StudyOpening.h"
@@ -102,8 +104,10 @@ void JobEnds::DcmStoreSCUThreadEnded(const TDCMNetThrdClass& job) {
 void JobEnds::Warn(const QString& text, const QString& details) {
     // The log window, which shows the jobs, can stay on top.
     const bool topMost = LogWindowForm && LogWindowForm->isVisible();
+    QWidget* above = QApplication::activeWindow();
+    if (!above) above = m_parts.viewer && m_parts.viewer->isVisible() ? m_parts.viewer : m_parts.window;
     QDialog* message = MakeMessageDialog(
-        m_parts.window, {.text = text, .details = details, .type = QMessageBox::Warning, .topMost = topMost});
+        above, {.text = text, .details = details, .type = QMessageBox::Warning, .topMost = topMost});
     message->setAttribute(Qt::WA_DeleteOnClose);
     message->setModal(false);
     message->show();

@@ -10,6 +10,7 @@
 #include <QTimer>
 #include <QWindow>
 
+#include "browser/ServerWatch.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/calls/OutsideCalls.h"
 #include "browser/calls/RisInterface.h"
@@ -35,6 +36,7 @@
 #include "ui/SystemCheck.h"
 #include "ui/Vendor.h"
 #include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 #include "viewer/ViewerForm.h"
 
 namespace {
@@ -204,13 +206,20 @@ void ProgramStart::DeleteOldStudies() {
     const TServerSettings& server = *info()->GetServerSettings();
     if (!Archive::Instance().IsOpen() || server.OverFlowMode == 0 || server.OverFlowDays <= 0) return;
     m_browser->ShowStatus(TNyLocalize::Localize("ImageboxCleanUp", "Imagebox clean-up in progress"));
-    Archive::Instance().ManageStudyOverflow(
+    const QStringList gone = Archive::Instance().ManageStudyOverflow(
         server.OverFlowDays, [this](int studies) { m_splash->SetProgressMax(studies); },
         [this] {
             m_splash->UpdateProgress();
             QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
         });
     m_browser->ShowStatus({});
+    if (gone.isEmpty()) return;
+    const QString text = FillPlaceholders(
+        TNyLocalize::Localize("ImageboxDeleted", "Deleted by age, as Steward says: %s"), {gone.join("; ")});
+    // When the server has told that it runs, nothing else follows by itself.
+    QObject::connect(
+        m_browser->Parts().server, &ServerWatch::Beaten, m_browser.get(),
+        [browser = m_browser.get(), text] { browser->ShowStatus(text); }, Qt::SingleShotConnection);
 }
 
 void ProgramStart::TellOfDamagedSettings() {

@@ -62,24 +62,26 @@ void ServerWatch::Restart() {
 }
 
 void ServerWatch::TimerServerHeartbeatTimer() {
-    if (m_beating) return;
-    if (InstanceLock::isTaken(Messages::stewardLock)) {
+    // While Steward runs it starts and stops the server; here it is only looked at.
+    const bool mayStart = !InstanceLock::isTaken(Messages::stewardLock);
+    if (!mayStart) {
         m_isConfigured = true;
-        for (const auto& then : std::exchange(m_waiting, {})) then(FServerHasStarted);
-        return;
+    } else {
+        // Also when that program was there between two beats only.
+        const QDateTime now = timeOfSettings();
+        const bool hasNewSettings = std::exchange(m_configured, now) != now;
+        if (std::exchange(m_isConfigured, false) || hasNewSettings) {
+            FServerHasStarted = false;  // so that the port that it has now is told
+            emit ConfigurationChanged();
+        }
     }
-    // Also when that program was there between two beats only.
-    const QDateTime now = timeOfSettings();
-    const bool hasNewSettings = std::exchange(m_configured, now) != now;
-    if (std::exchange(m_isConfigured, false) || hasNewSettings) {
-        FServerHasStarted = false;  // so that the port that it has now is told
-        emit ConfigurationChanged();
-    }
+    if (m_beating) return;
     m_beating = true;
-    worker().start([server = FServerCtrl, self = QPointer<ServerWatch>(this)] {
+    worker().start([server = FServerCtrl, mayStart, self = QPointer<ServerWatch>(this)] {
         std::array<char16_t, 256> text{};
         quint32 status = server->GetStatus(text.data(), quint32(text.size()));
-        if (TServerCtrl::IsError(status)) status = server->Start(text.data(), quint32(text.size()));
+        if (mayStart && TServerCtrl::IsError(status))
+            status = server->Start(text.data(), quint32(text.size()));
         text.back() = 0;
         Answer answer{status == TServerCtrl::IsReady, QString::fromUtf16(text.data()), {}};
         for (QStringList notice = server->GetNotice(); !notice.isEmpty(); notice = server->GetNotice())

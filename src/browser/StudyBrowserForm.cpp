@@ -38,6 +38,7 @@
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/DatabaseWatch.h"
+#include "database/PartialStudies.h"
 #include "import/StagedFiles.h"
 #include "network/DcmNetThreadHandler.h"
 #include "network/JobRun.h"
@@ -186,6 +187,9 @@ void TStudyBrowserForm::Connect() {
     connect(m_parts.search, &StudySearch::Finished, this, &TStudyBrowserForm::SearchFinished);
 
     connect(m_watch, &DatabaseWatch::StudiesChanged, this, &TStudyBrowserForm::StudiesChanged);
+    connect(m_watch, &DatabaseWatch::StudiesChanged, this,
+            [](const QStringList& studies) { Archive::Instance().LookAgainAtParts(studies); });
+    connect(m_watch, &DatabaseWatch::ImagesReceived, this, &TStudyBrowserForm::ImagesReceived);
     connect(m_watch, &DatabaseWatch::RefreshWanted, this,
             [this] { m_parts.table->WhenPointerRests([this] { RefreshDatabaseView(); }); });
     m_parts.search->WhenListMayChange = [this](std::function<void()> change) {
@@ -230,6 +234,10 @@ void TStudyBrowserForm::ConnectTables() {
     StudyTable* table = m_parts.table;
     list->SetFileCounter([](const QString& study) { return Archive::Instance().NumberOfFiles(study); },
                          [] { Archive::Instance().CountFilesOfAllStudies(); });
+    list->SetExpectedFiles([](const QString& study) {
+        const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(study);
+        return part ? part->ImagesExpected() : 0;
+    });
     connect(list, &StudyTableModel::SeriesWanted, this, &TStudyBrowserForm::FillSeries);
     connect(list, &StudyTableModel::ImagesWanted, this, &TStudyBrowserForm::FillImages);
     connect(list, &StudyTableModel::TicksChanged, Commands(), &CommandTable::Refresh);
@@ -394,7 +402,12 @@ void TStudyBrowserForm::AllowConfiguration(std::function<void()> configure) {
 }
 
 void TStudyBrowserForm::ServerConfigurationChanged(bool foldersChanged) {
-    if (foldersChanged || !Archive::Instance().IsOpen()) OpenDatabase();
+    const bool wasOpen = Archive::Instance().IsOpen();
+    if (foldersChanged || !wasOpen) OpenDatabase();
+    if (!wasOpen && Archive::Instance().IsOpen()) {
+        m_parts.pages->ShowChosenPage();
+        return PControlChange(m_parts.pages->Page());
+    }
     RefreshDatabaseView();
 }
 

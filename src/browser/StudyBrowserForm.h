@@ -169,6 +169,7 @@ private:
     void FillImages(const TStudyInfo& study, const QString& seriesUid);
     void StudiesChanged(const QStringList& studyUids);
     void StudyChanged(const QString& studyUid);
+    void ImagesReceived(const QString& studyUid, int count);
     void StudyRowClicked(const QModelIndex& row);
     void ShowStudyPopup(const QPoint& position);
     void PageShown();

@@ -2,7 +2,9 @@
 
 #include "browser/BrowserTexts.h"
 #include "browser/StudyBrowserForm.h"
+#include "browser/StudyOpening.h"
 #include "browser/TransferMenu.h"
+#include "browser/studies/MissingImages.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "database/Archive.h"
@@ -46,11 +48,14 @@ bool StudyModification::IsFree(const TArrStudyInfo& studies) const {
 void StudyModification::Modify() {
     const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
     if (studies.size() != 1 || !IsFree(studies)) return;
-    TModifyDcmForm form(m_browser);
-    form.LoadStudy(studies.first());
-    if (const QList<TSeriesInfo> series = tickedSeries(studies.first()); !series.isEmpty())
-        form.LoadSeries(series);
-    Show(form);
+    m_browser->Opening()->MakeLocal(studies, [this, studies](const TArrStudyInfo&) {
+        if (!IsFree(studies) || !MissingImages::mayGoOn(m_browser, studies)) return;
+        TModifyDcmForm form(m_browser);
+        form.LoadStudy(studies.first());
+        if (const QList<TSeriesInfo> series = tickedSeries(studies.first()); !series.isEmpty())
+            form.LoadSeries(series);
+        Show(form);
+    });
 }
 
 void StudyModification::Merge() {

@@ -7,15 +7,18 @@
 #include "browser/ProgressPanel.h"
 #include "browser/ServerWatch.h"
 #include "browser/dialogs/Questions.h"
+#include "browser/studies/MissingImages.h"
 #include "browser/studies/StudySearch.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
+#include "database/PartialStudies.h"
 #include "database/PresentationStateFiles.h"
 #include "network/RetrieveJob.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 #include "viewer/ViewerForm.h"
 
 namespace {
@@ -56,6 +59,22 @@ int putAhead(const TArrStudyInfo& studies, QStringList& files) {
 
 QString titleOf(const TStudyInfo& study) {
     return study.PatientName + ": " + study.StudyDescription;
+}
+
+// How many images each series has when all of these files have come.
+QMap<QString, int> imagesAfter(const TStudyInfo& study) {
+    QMap<QString, int> images;
+    for (const TSeriesInfo& series : study.Series) {
+        if (study.Checked == TriStateCheck::Mix && !series.Checked) continue;
+        QSet<QString> uids;
+        for (const TImageInfo& image : series.Images)
+            if (image.SopClassUID != PresentationStateFiles::sopClass) uids << image.SopInstUID;
+        for (const TImageInfo& image :
+             Archive::Instance().ImagesOf(study.StudyInstanceUID, series.SerInstUID))
+            uids << image.SopInstUID;
+        if (!uids.isEmpty()) images[series.SerInstUID] = int(uids.size());
+    }
+    return images;
 }
 
 }  // namespace
@@ -244,6 +263,8 @@ bool StudyOpening::TakesFilesOver() const {
 void StudyOpening::MakeLocal(const TArrStudyInfo& studies, Then then) {
     if (m_parts.pages->Page() == BrowserPage::Network) return Retrieve(studies, then);
     if (TakesFilesOver()) return TakeOver(studies, then, {});
+    // Whoever hands them on needs all, however often the archive has failed before.
+    for (const TStudyInfo& study : studies) m_fetchedAgain.remove(study.StudyInstanceUID);
     const TArrStudyInfo rest = BrokenOff(studies);
     if (rest.isEmpty()) return then(studies);
     Retrieve(rest, [studies, then](const TArrStudyInfo&) { then(studies); });
@@ -291,13 +312,32 @@ void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then, cons
             const TArrStudyInfo local = LocalRows(studies);
             if (local.size() == studies.size()) withFirstImages(local);
         };
+    for (const TStudyInfo& study : studies)
+        Archive::Instance().Parts()->Begin(study.StudyInstanceUID, {}, {}, imagesAfter(study));
     m_parts.progress->Begin(BrowserText(BrowserWord::Loading), [this] { m_takeOver.Cancel(); });
     const auto ended = [this, studies, then](const FileTakeOver::Result& result) {
         m_parts.progress->End();
-        if (result.cancelled) return;
         QStringList failed = result.failed;
         const QStringList states = failed.isEmpty() ? QStringList() : presentationStatesOf(studies);
         failed.removeIf([&](const QString& file) { return states.contains(file); });
+        TakenOver(studies, result.cancelled || !failed.isEmpty());
+        if (result.cancelled) {
+            if (const QStringList parts = MissingImages::describe(studies); !parts.isEmpty())
+                ShowMessage(m_parts.window,
+                            {.text = TNyLocalize::Localize("TakenOverInPart", "Not all images are here:"),
+                             .details = parts.join('\n'),
+                             .type = QMessageBox::Information});
+            return;
+        }
+        if (!result.cutOff.isEmpty())
+            ShowMessage(
+                m_parts.window,
+                {.text = FillPlaceholders(
+                     TNyLocalize::Localize("FilesCutOff",
+                                           "%d files are damaged: only a part of their images is here."),
+                     {QString::number(result.cutOff.size())}),
+                 .details = result.cutOff.mid(0, 10).join('\n') + (result.cutOff.size() > 10 ? "\n..." : ""),
+                 .type = QMessageBox::Warning});
         if (!failed.isEmpty()) {
             const QString more = failed.size() > 10 ? "\n..." : "";
             ShowMessage(m_parts.window,
@@ -310,6 +350,15 @@ void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then, cons
         then(LocalRows(studies));
     };
     m_takeOver.Start(files, ended, ahead);
+}
+
+void StudyOpening::TakenOver(const TArrStudyInfo& studies, bool inPart) {
+    for (const TStudyInfo& study : studies) {
+        const QString uid = study.StudyInstanceUID;
+        const auto parts = Archive::Instance().Parts();
+        inPart ? parts->Settle(uid) : parts->End(uid, {});
+        emit Archive::Instance().Notices().changed(uid);
+    }
 }
 
 // A local study need not hold the series that are ticked, nor all that the archive has.

@@ -57,6 +57,7 @@ private:
                          const std::function<void()>& open);
     /// `withFirstImages` is called before the end, when there is something to see of every study.
     void TakeOver(const TArrStudyInfo& studies, const Then& then, const Then& withFirstImages);
+    void TakenOver(const TArrStudyInfo& studies, bool inPart);
     void Retrieve(const TArrStudyInfo& studies, const Then& then);
     void AddRetrieveJob(const TArrStudyInfo& missing, const std::function<void(bool aborted)>& ended,
                         bool showPanel);

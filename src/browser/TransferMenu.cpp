@@ -3,6 +3,7 @@
 #include "browser/BrowserPages.h"
 #include "browser/BrowserParts.h"
 #include "browser/BrowserTexts.h"
+#include "browser/studies/MissingImages.h"
 #include "browser/studies/StudySearch.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
@@ -43,11 +44,18 @@ void TransferMenu::Fill() {
 void TransferMenu::TransferpopupClick(const QString& node) {
     if (m_send) return m_send(node);
     switch (m_kind) {
-        case TransferKind::CheckedStudies:
-            SendStudies(m_parts.list->TickedStudies(), node,
-                        m_parts.pages->Page() == BrowserPage::Filesystem);
+        case TransferKind::CheckedStudies: {
+            const bool fromFiles = m_parts.pages->Page() == BrowserPage::Filesystem;
+            const TArrStudyInfo studies = m_parts.list->TickedStudies();
+            TArrStudyInfo fromHere = studies;
+            fromHere.removeIf([fromFiles](const TStudyInfo& study) {
+                return fromFiles || !study.Server.isEmpty() || StudySearch::RowOfArchive(study);
+            });
+            if (!MissingImages::mayGoOn(m_parts.window, fromHere)) return;
+            SendStudies(studies, node, fromFiles);
             emit Sent();
             break;
+        }
         case TransferKind::CreatedObjects:
             if (SendFiles(m_parts.viewer->Parts().created.Files(), node))
                 m_parts.viewer->Parts().created.Clear();

@@ -13,11 +13,15 @@
 #include "database/SQLiteAdapter.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/PersonNames.h"
+#include "platform/Folders.h"
+#include "platform/SharedNames.h"
 #include "platform/StorageFolders.h"
 
 // Studies in use. Whoever uses one may end in any thread, and after the archive.
 class StudyUses {
 public:
+    static QString FileOfUses() { return Folders::run() + "StudiesInUse"; }
+
     struct Entry {
         std::shared_ptr<StudyUses> uses;
         QString study;
@@ -27,19 +31,25 @@ public:
 
     int Add(const QString& study, const QString& purpose) {
         const std::lock_guard guard(m_lock);
+        if (!m_uses.contains(study)) m_programs.Use(study);
         m_uses.insert(study, {++m_last, purpose});
         return m_last;
     }
     void Remove(const QString& study, int number) {
         const std::lock_guard guard(m_lock);
         for (auto use = m_uses.find(study); use != m_uses.end() && use.key() == study; ++use)
-            if (use->number == number) return void(m_uses.erase(use));
+            if (use->number == number) {
+                m_uses.erase(use);
+                break;
+            }
+        if (!m_uses.contains(study)) m_programs.Release(study);
     }
     QStringList Of(const QString& study) const {
         const std::lock_guard guard(m_lock);
         QStringList purposes;
         for (const StudyUse& use : m_uses.values(study)) purposes.prepend(use.purpose);
         purposes.removeDuplicates();
+        if (m_programs.IsUsedByOthers(study)) purposes << "elsewhere";
         return purposes;
     }
 
@@ -50,6 +60,7 @@ private:
     };
     mutable std::mutex m_lock;
     QMultiMap<QString, StudyUse> m_uses;
+    SharedNames m_programs{FileOfUses()};
     int m_last = 0;
 };
 
@@ -88,6 +99,22 @@ void Archive::ReadParts() {
         &m_context, [parts = m_parts] { return parts->Load(); },
         [this](const auto& studies) {
             for (const QString& study : studies.ValueOr()) emit Notices().changed(study);
+        });
+}
+
+void Archive::LookAgainAtParts(const QStringList& studyUids) {
+    QStringList partial = studyUids;
+    partial.removeIf([this](const QString& study) { return !m_parts->Find(study); });
+    if (partial.isEmpty()) return;
+    RunInBackground(
+        &m_context,
+        [parts = m_parts, partial] {
+            QStringList changed = partial;
+            changed.removeIf([&](const QString& study) { return !parts->LookAgain(study); });
+            return changed;
+        },
+        [this](const auto& changed) {
+            for (const QString& study : changed.ValueOr()) emit Notices().changed(study);
         });
 }
 
@@ -226,7 +253,11 @@ bool Archive::Changes(const char* what, const QString& study,
 }
 
 QStringList Archive::Enter(const QList<PlacedFile>& files) {
-    if (m_database) return EnterRows(files);
+    if (m_database) {
+        for (const PlacedFile& file : files)
+            if (file.isCutOff) m_parts->AddCutOff(file.study.StudyInstanceUID, file.path);
+        return EnterRows(files);
+    }
     QStringList sources;
     for (const PlacedFile& file : files) sources << file.source;
     return sources;
@@ -280,12 +311,22 @@ QString Archive::PutAside(const QString& studyUid) {
     return folder;
 }
 
-void Archive::ManageStudyOverflow(int days, const std::function<void(int)>& begun,
-                                  const std::function<void()>& deletedOne) {
+QStringList Archive::ManageStudyOverflow(int days, const std::function<void(int)>& begun,
+                                         const std::function<void()>& deletedOne) {
+    TArrStudyInfo due;
     Changes("ManageStudyOverflow", {}, [&](TSQLiteAdapter& database) {
-        database.ManageStudyOverflow(unsigned(days), begun, deletedOne);
+        database.ManageStudyOverflow(unsigned(days), begun, deletedOne, [&](const QString& study) {
+            if (!UsesOf(study).isEmpty()) return false;
+            if (const std::optional<TStudyInfo> row = Row(study)) due << *row;
+            m_parts->Forget(study);
+            return true;
+        });
         return true;
     });
+    QStringList gone;
+    for (const TStudyInfo& study : std::as_const(due))
+        if (!Row(study.StudyInstanceUID)) gone << study.PatientName + " (" + study.StudyDate + ')';
+    return gone;
 }
 
 void Archive::SetSplitsSeries(bool splits) {

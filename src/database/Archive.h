@@ -65,14 +65,16 @@ public:
     /// Takes a study's series out of database and image box, to be sent to the server again: see
     /// TSQLiteConnection::PutAside. An empty text when nothing has changed.
     QString PutAside(const QString& studyUid);
-    /// Deletes the studies that are older than so many days and not locked.
-    void ManageStudyOverflow(int days, const std::function<void(int count)>& begun,
-                             const std::function<void()>& deletedOne);
+    /// Deletes the studies that were received more than so many days ago, but for those that are locked or in
+    /// use. Names what went.
+    QStringList ManageStudyOverflow(int days, const std::function<void(int count)>& begun,
+                                    const std::function<void()>& deletedOne);
 
     /// Others neither delete nor change the study while the answer lives. The purpose is one English word,
     /// which the study browser translates: "shown", "sent", "retrieved", "burnt", "modified".
+    /// Other users' programs on this computer see it, too.
     [[nodiscard]] std::shared_ptr<void> Use(const QString& studyUid, const QString& purpose);
-    /// For what it is used now; empty when it is free.
+    /// For what it is used now; "elsewhere" in another program; empty when it is free.
     QStringList UsesOf(const QString& studyUid) const;
     /// The same for who wants to delete: also "received", until a minute after its last image.
     QStringList DeletionWaitsFor(const QString& studyUid) const;
@@ -85,6 +87,8 @@ public:
     const ImageBox& Box() const;
     /// Which studies are not there as a whole. Never null; any thread may use it.
     std::shared_ptr<PartialStudies> Parts() const { return m_parts; }
+    /// After images have come: whether these studies are whole now. Notices tell.
+    void LookAgainAtParts(const QStringList& studyUids);
 
 protected:
     void Finalize() override;

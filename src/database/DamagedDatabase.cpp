@@ -4,6 +4,8 @@
 
 #include <QFile>
 #include <QFileInfo>
+#include <QHash>
+#include <functional>
 
 #include "core/Files.h"
 #include "core/Logger.h"
@@ -15,17 +17,23 @@ namespace {
 
 const char* const source = "DamagedDatabase";
 
-void takeOver(SQLite::Statement& row, DatabaseFile& file) {
-    const auto text = [&](int column) { return QString::fromStdString(row.getColumn(column).getString()); };
-    (Query(file, "INSERT OR IGNORE INTO patient (patient_id, patient_name, created_time) VALUES (?, ?, ?)")
-     << text(3) << text(4) << text(1))
-        .run();
-    (Query(file,
-           "INSERT OR IGNORE INTO study (study_iuid, created_time, read, locked, local_patient_id) VALUES "
-           "(?, ?, ?, ?, "
-           "(SELECT local_patient_id FROM patient WHERE patient_id = ? AND patient_name = ?))")
-     << text(0) << text(1) << row.getColumn(2).getInt() << row.getColumn(5).getInt() << text(3) << text(4))
-        .run();
+// From both ends: an unreadable page in the middle keeps back only what lies on it.
+void readAll(const QString& damagedFile, const char* sql,
+             const std::function<void(SQLite::Statement&)>& take) {
+    for (const char* order : {" ORDER BY rowid ASC", " ORDER BY rowid DESC"}) {
+        try {
+            SQLite::Database damaged(damagedFile.toStdString(), SQLite::OPEN_READWRITE);
+            SQLite::Statement row(damaged, std::string(sql) + order);
+            while (row.executeStep()) take(row);
+            return;
+        } catch (const std::exception& e) {
+            TLogger::getInstance()->Log(LOG_WARNING, source, QString::fromUtf8(e.what()));
+        }
+    }
+}
+
+QString textOf(SQLite::Statement& row, int column) {
+    return QString::fromStdString(row.getColumn(column).getString());
 }
 
 }  // namespace
@@ -46,24 +54,30 @@ QString DamagedDatabase::putAside(const QString& folder) {
     return aside;
 }
 
+// The marks stand in one table; who the patient is, the files tell as well.
 void DamagedDatabase::takeOverMarks(const QString& damagedFile, DatabaseFile& file, const ImageBox& box) {
     Change change(file);
-    // From both ends: an unreadable page in the middle keeps back only what lies on it.
-    for (const char* order : {"ASC", "DESC"}) {
-        try {
-            SQLite::Database damaged(damagedFile.toStdString(), SQLite::OPEN_READWRITE);
-            SQLite::Statement row(
-                damaged, std::string("SELECT study_iuid, study.created_time, read, patient_id, patient_name, "
-                                     "locked FROM study JOIN patient USING (local_patient_id) ORDER BY "
-                                     "study.rowid ") +
-                             order);
-            while (row.executeStep())
-                if (QFileInfo(box.studyFolder(QString::fromStdString(row.getColumn(0)))).isDir())
-                    takeOver(row, file);
-            break;
-        } catch (const std::exception& e) {
-            TLogger::getInstance()->Log(LOG_WARNING, source, QString::fromUtf8(e.what()));
-        }
-    }
+    QHash<int, std::pair<QString, QString>> patients;
+    readAll(damagedFile, "SELECT local_patient_id, patient_id, patient_name FROM patient",
+            [&](SQLite::Statement& row) {
+                patients[row.getColumn(0).getInt()] = {textOf(row, 1), textOf(row, 2)};
+            });
+    readAll(
+        damagedFile, "SELECT study_iuid, created_time, read, locked, local_patient_id FROM study",
+        [&](SQLite::Statement& row) {
+            const QString study = textOf(row, 0), created = textOf(row, 1);
+            if (!QFileInfo(box.studyFolder(study)).isDir()) return;
+            const auto [id, name] = patients.value(row.getColumn(4).getInt());
+            (Query(file,
+                   "INSERT OR IGNORE INTO patient (patient_id, patient_name, created_time) VALUES (?, ?, ?)")
+             << id << name << created)
+                .run();
+            (Query(file,
+                   "INSERT OR IGNORE INTO study (study_iuid, created_time, read, locked, local_patient_id) "
+                   "VALUES (?, ?, ?, ?, (SELECT local_patient_id FROM patient WHERE patient_id = ? AND "
+                   "patient_name = ?))")
+             << study << created << row.getColumn(2).getInt() << row.getColumn(3).getInt() << id << name)
+                .run();
+        });
     change.commit();
 }

@@ -200,7 +200,9 @@ DatabaseFile::DatabaseFile(const QString& folder)
         m_database.createFunction("like", 2, true, nullptr, likeInEveryScript, nullptr, nullptr, nullptr);
         useWriteAheadJournal(m_database);
         // The patient insert replaces the row that studies refer to, so references must not be enforced.
-        m_database.exec("PRAGMA foreign_keys=OFF; PRAGMA temp_store=MEMORY; PRAGMA synchronous=FULL");
+        m_database.exec(
+            "PRAGMA foreign_keys=OFF; PRAGMA temp_store=MEMORY; PRAGMA synchronous=FULL; "
+            "PRAGMA secure_delete=ON");
         SQLite::Transaction transaction(m_database, SQLite::TransactionBehavior::IMMEDIATE);
         for (const char* statement : schema) m_database.exec(statement);
         transaction.commit();

@@ -83,6 +83,13 @@ void DatabaseWatch::TakeIn() {
         }
         connection().RefreshStudy(study);
         m_changed.insert(study);
+        constexpr int pause = 60'000;  // then it is another delivery
+        if (m_receiving != study || !m_lastReceived.isValid() || m_lastReceived.hasExpired(pause))
+            m_received = 0;
+        m_receiving = study;
+        m_lastReceived.start();
+        for (const auto& [series, images] : allSeries) m_received += int(images.size());
+        emit ImagesReceived(study, m_received);
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QObject>
 #include <QSet>
 #include <QTimer>
@@ -24,6 +25,8 @@ signals:
     /// These studies were added, deleted or changed; the cache knows them as they are now.
     void StudiesChanged(const QStringList& studyUids);
     void RefreshWanted();
+    /// The storage server has received these. While more come, the number grows.
+    void ImagesReceived(const QString& studyUid, int count);
 
 private:
     bool ImageRegistered(const QString& study, const QString& series, const QString& image);
@@ -35,6 +38,9 @@ private:
     QSet<QString> m_changed;  ///< studies
     /// Images that the server registered: study, series, images.
     std::map<QString, std::map<QString, QStringList>> m_registered;
+    QString m_receiving;  ///< the study whose images came last, and their number
+    int m_received = 0;
+    QElapsedTimer m_lastReceived;
     bool m_refresh = false;
     bool m_noticed = false;  ///< since the last beat
     qint64 m_version = 0;

@@ -22,7 +22,10 @@ DiscReserve::DiscReserve(const QString& databaseFolder)
     : m_path(DatabaseFile::pathIn(databaseFolder) + "-reserve") {}
 
 void DiscReserve::keep() const {
-    if (!QFileInfo::exists(m_path) && spaceBeside(m_path) > 10 * size) DurableFiles::allocate(m_path, size);
+    if (QFileInfo::exists(m_path) || spaceBeside(m_path) <= 10 * size) return;
+    // Whoever may write the database may give the space up.
+    if (DurableFiles::allocate(m_path, size))
+        QFile::setPermissions(m_path, QFile::permissions(m_path.chopped(8)));
 }
 
 bool DiscReserve::releaseOnFullDisc() const {

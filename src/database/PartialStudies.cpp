@@ -7,6 +7,7 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 
+#include "codec/FileStructure.h"
 #include "core/Files.h"
 #include "core/Logger.h"
 #include "platform/Rights.h"
@@ -24,6 +25,11 @@ std::optional<StudyPart> readPart(const QString& path) {
     for (const QJsonValue& series : values["missing"].toArray()) part.missing << series.toString();
     // Whatever has happened to the file: it was written because something was missing.
     part.allMissing = values["all"].toBool(values.isEmpty());
+    const QJsonObject expected = values["expected"].toObject();
+    for (auto series = expected.begin(); series != expected.end(); ++series)
+        part.expected[series.key()] = series->toInt();
+    for (const QJsonValue& cutOff : values["cutOff"].toArray()) part.cutOff << cutOff.toString();
+    part.wasWhole = values["wasWhole"].toBool();
     return part;
 }
 
@@ -32,9 +38,15 @@ bool hasSeries(const QString& studyFolder) {
 }
 
 QByteArray textOf(const StudyPart& part) {
+    QJsonObject expected;
+    for (auto series = part.expected.begin(); series != part.expected.end(); ++series)
+        expected[series.key()] = *series;
     return QJsonDocument(QJsonObject{{"archive", part.archive},
                                      {"missing", QJsonArray::fromStringList(part.missing)},
-                                     {"all", part.allMissing}})
+                                     {"all", part.allMissing},
+                                     {"expected", expected},
+                                     {"cutOff", QJsonArray::fromStringList(part.cutOff)},
+                                     {"wasWhole", part.wasWhole}})
         .toJson();
 }
 
@@ -65,16 +77,19 @@ std::optional<StudyPart> PartialStudies::Find(const QString& study) const {
     return part == m_parts.cend() ? std::nullopt : std::optional(*part);
 }
 
-void PartialStudies::Begin(const QString& study, const QStringList& series, const QString& archive) {
+void PartialStudies::Begin(const QString& study, const QStringList& series, const QString& archive,
+                           const QMap<QString, int>& expected) {
     const QString folder = m_box.studyFolder(study);
     if (folder.isEmpty()) return;
     const std::lock_guard guard(m_lock);
-    if (!m_parts.contains(study) && hasSeries(folder)) return;
     StudyPart part = m_parts.value(study);
-    part.archive = archive;
+    if (!m_parts.contains(study)) part.wasWhole = hasSeries(folder);
+    if (!archive.isEmpty()) part.archive = archive;
     part.allMissing = part.allMissing || series.isEmpty();
     part.missing += series;
     part.missing.removeDuplicates();
+    for (auto count = expected.begin(); count != expected.end(); ++count)
+        part.expected[count.key()] = std::max(part.expected.value(count.key()), *count);
     Store(study, part);
 }
 
@@ -84,21 +99,61 @@ void PartialStudies::End(const QString& study, const QStringList& series) {
     if (known == m_parts.cend()) return;
     StudyPart part = *known;
     if (series.isEmpty()) {
-        m_parts.erase(known);
-        QFile::remove(FileOf(study));
-        return;
+        part.allMissing = false;
+        part.missing.clear();
     }
     part.missing.removeIf([&](const QString& one) { return series.contains(one); });
+    // Of a study that was here, a new series is no part.
+    if (!part.IsBroken() && (series.isEmpty() || part.wasWhole)) return Remove(study);
     Store(study, part);
 }
 
 void PartialStudies::Settle(const QString& study) {
     const std::lock_guard guard(m_lock);
-    const QString folder = m_box.studyFolder(study);
-    if (!m_parts.contains(study) || hasSeries(folder)) return;
+    const auto known = m_parts.constFind(study);
+    if (known == m_parts.cend()) return;
+    if (!hasSeries(m_box.studyFolder(study)) || HasAllExpected(study, *known)) Remove(study);
+}
+
+void PartialStudies::AddCutOff(const QString& study, const QString& file) {
+    const std::lock_guard guard(m_lock);
+    StudyPart part = m_parts.value(study);
+    if (!m_parts.contains(study)) part.wasWhole = true;
+    if (part.cutOff.contains(file)) return;
+    part.cutOff << file;
+    Store(study, part);
+}
+
+bool PartialStudies::LookAgain(const QString& study) {
+    const std::optional<StudyPart> before = Find(study);
+    if (!before) return false;
+    StudyPart part = *before;
+    part.cutOff.removeIf(
+        [](const QString& file) { return FileStructure::missingPart(file.toStdString()).empty(); });
+    const bool hasAll = HasAllExpected(study, part);
+    const std::lock_guard guard(m_lock);
+    if (m_parts.value(study) != *before || (!hasAll && part == *before)) return false;
+    if (hasAll || (!part.IsBroken() && part.wasWhole))
+        Remove(study);
+    else
+        Store(study, part);
+    return true;
+}
+
+// Series made here are not counted: they are none of those that were to come.
+bool PartialStudies::HasAllExpected(const QString& study, const StudyPart& part) const {
+    if (part.expected.isEmpty() || !part.cutOff.isEmpty()) return false;
+    for (auto series = part.expected.begin(); series != part.expected.end(); ++series)
+        if (QDir(m_box.seriesFolder(study, series.key())).entryList({"*.dcm"}, QDir::Files).size() < *series)
+            return false;
+    return true;
+}
+
+// Within the lock.
+void PartialStudies::Remove(const QString& study) {
     m_parts.remove(study);
     QFile::remove(FileOf(study));
-    QDir().rmdir(folder);
+    QDir().rmdir(m_box.studyFolder(study));  // when nothing has come
 }
 
 void PartialStudies::Forget(const QString& study) {

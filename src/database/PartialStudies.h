@@ -1,26 +1,33 @@
 #pragma once
 
 #include <QHash>
+#include <QMap>
 #include <QStringList>
 #include <mutex>
+#include <numeric>
 #include <optional>
 
 #include "database/ImageBox.h"
 
-/// What an archive still has of a study, as the last retrieve has left it.
+/// What is missing of a study, as the last retrieve or import has left it.
 struct StudyPart {
-    bool allMissing = false;  ///< the whole study was asked for, and not all has come
-    QStringList missing;      ///< else the series that were asked for and are not complete
-    QString archive;          ///< its name in the settings
+    bool allMissing = false;      ///< the whole study was to come, and not all has
+    QStringList missing;          ///< else the series that were to come and are not complete
+    QString archive;              ///< that has the rest: its name in the settings; empty for files and discs
+    QMap<QString, int> expected;  ///< images of the series that were to come, where their number is known
+    QStringList cutOff;           ///< files of the image box that are here in part only
+    bool wasWhole = false;        ///< before this began
 
-    /// A retrieve broke off. Otherwise only some series were wanted, and these are here.
-    bool IsBroken() const { return allMissing || !missing.isEmpty(); }
+    /// Something broke off. Otherwise only some series were wanted, and these are here.
+    bool IsBroken() const { return allMissing || !missing.isEmpty() || !cutOff.isEmpty(); }
+    /// 0: not known.
+    int ImagesExpected() const { return std::accumulate(expected.begin(), expected.end(), 0); }
     bool operator==(const StudyPart&) const = default;
 };
 
 /// Studies of the image box that are not there as a whole. A file in the study's own folder says so: written
-/// before the first image comes, it outlives whatever ends the retrieve, and goes where the folder goes. Any
-/// thread may call.
+/// before the first image comes, it outlives whatever ends the retrieve or import, and goes where the folder
+/// goes. Any thread may call.
 class PartialStudies {
 public:
     explicit PartialStudies(const ImageBox& box) : m_box(box) {}
@@ -28,19 +35,26 @@ public:
     /// Reads the marks of all studies; returns those that have one.
     QStringList Load();
     std::optional<StudyPart> Find(const QString& study) const;
-    /// A retrieve begins: of these series, or without any of the whole study. A study that was complete stays
-    /// so.
-    void Begin(const QString& study, const QStringList& series, const QString& archive);
-    /// All that the retrieve was to bring has come.
+    /// A retrieve or import begins: of these series, or without any of the whole study.
+    void Begin(const QString& study, const QStringList& series, const QString& archive,
+               const QMap<QString, int>& expected = {});
+    /// All that it was to bring has come.
     void End(const QString& study, const QStringList& series);
-    /// A retrieve has ended without all. Where it has brought nothing, nothing is left of it.
+    /// It has ended without all. Where it has brought nothing, nothing is left of it.
     void Settle(const QString& study);
+    /// This file of the study is here in part only.
+    void AddCutOff(const QString& study, const QString& file);
+    /// Images have come by another way, from the device perhaps: looks whether all are there now, and whole.
+    /// True when the mark has changed.
+    bool LookAgain(const QString& study);
     /// The study has been deleted.
     void Forget(const QString& study);
 
 private:
     QString FileOf(const QString& study) const;
     void Store(const QString& study, const StudyPart& part);
+    void Remove(const QString& study);
+    bool HasAllExpected(const QString& study, const StudyPart& part) const;
 
     const ImageBox m_box;
     mutable std::mutex m_lock;

@@ -140,7 +140,12 @@ class CorrectedCopy {
 public:
     CorrectedCopy(const QString& file, const ImageBox& box, bool isOwnWork) : m_path(file) {
         const StudyCorrections corrections(box);
-        if (isOwnWork || !corrections.HasAny(TdcmHdrObj(file).ReadTagValue(0x0020, 0x000D))) return;
+        const TdcmHdrObj header(file);
+        const QString study = header.ReadTagValue(0x0020, 0x000D);
+        if (isOwnWork || !corrections.HasAny(study) ||
+            isSameFile(file, box.imageFile(study, header.ReadTagValue(0x0020, 0x000E),
+                                           header.ReadTagValue(0x0008, 0x0018))))
+            return;
         m_folder = std::make_unique<QTemporaryDir>();
         if (const QString copy = corrections.Correct(file, m_folder->path()); !copy.isEmpty()) m_path = copy;
         if (m_path == file) m_folder.reset();
@@ -196,6 +201,7 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
         }
         placed.isReplacement = stored != placed.study;
     }
+    placed.isCutOff = placed.isNew && !FileStructure::missingPart(header.FileName().toStdString()).empty();
     placed.isMove = isSameFile(QFileInfo(placed.source).absolutePath(), box.folder());
     const bool isPlain = header.ReadTagValue({0x0002, 0x0010}) == explicitLittleEndian;
     UnfinishedFiles::mark(placed.path);
@@ -285,6 +291,17 @@ bool ReplaceRows(const QStringList& sopUids, const QList<PlacedFile>& files) {
     }
     for (const PlacedFile& file : files) settle(file, {true, true});
     return true;
+}
+
+void EraseFormerRows() {
+    try {
+        // Deleted rows are overwritten; the journal holds them until it is emptied.
+        DatabaseFile database(TSQLiteConnection::GetInstance()->DatabaseDir());
+        if (!database.flushJournal())
+            TLogger::getInstance()->Log(LOG_WARNING, source, "The database's journal is in use and stays");
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException("EraseFormerRows", e);
+    }
 }
 
 void TakeBack(const PlacedFile& file) {

@@ -21,6 +21,7 @@ struct PlacedFile {
     bool isNew = false;          ///< the image box did not hold this object before
     bool isMove = false;         ///< the source lay in the image box folder itself and goes with success
     bool isReplacement = false;  ///< it took the place of another content: the rows follow it
+    bool isCutOff = false;       ///< only a part of the object is there: its source has no more
 };
 
 /// Reads the header and puts the file under its UIDs into the image box (temporary name, then renamed). Needs
@@ -59,6 +60,9 @@ QStringList EnterRows(const QList<PlacedFile>& files);
 /// The rows of these images go and those of the placed files come, in one transaction; the old images' own
 /// files are the caller's. False: no row has changed, the reason is in the log, and TakeBack must follow.
 bool ReplaceRows(const QStringList& sopUids, const QList<PlacedFile>& files);
+
+/// After a correction: what the database's files still hold of rows that have gone. Any thread.
+void EraseFormerRows();
 
 /// For a placed file whose rows are not wanted any more: it leaves the image box, unless it was there before.
 void TakeBack(const PlacedFile& file);

@@ -173,14 +173,19 @@ void TSQLiteAdapter::UpdateReadFlag(const QString& SUID, bool MarkAsRead) {
 }
 
 void TSQLiteAdapter::ManageStudyOverflow(unsigned NumberOfDays, const std::function<void(int)>& OnProgressMax,
-                                         const std::function<void()>& OnProgressUpdate) {
+                                         const std::function<void()>& OnProgressUpdate,
+                                         const std::function<bool(const QString&)>& mayDelete) {
     const QString source = "Imagebox overflow";
     logger()->Log(LOG_BASIC, source, "Starting database overflow management.");
     const QStringList studies = FSQLiteConnection.GetStudiesForOverflowManagement(int(NumberOfDays));
     if (OnProgressMax) OnProgressMax(int(qMax(1, studies.size())));
     for (const QString& study : studies) {
-        logger()->Log("Study " + study + " is due for removal.");
-        DeleteStudy(study);
+        if (!mayDelete || mayDelete(study)) {
+            logger()->Log(LOG_BASIC, source,
+                          "Deleted, since it was received more than " + QString::number(NumberOfDays) +
+                              " days ago: " + StudyToLogString(study) + ", study " + study);
+            DeleteStudy(study);
+        }
         if (OnProgressUpdate) OnProgressUpdate();
     }
     logger()->Log(LOG_BASIC, source, "Database overflow management finished.");

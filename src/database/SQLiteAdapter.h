@@ -54,9 +54,11 @@ public:
     void UpdateReadFlag(const QString& SUID, bool MarkAsRead) override;
     /// What log lines say of a study.
     QString StudyToLogString(const QString& SUID);
-    /// Deletes the studies that are older than so many days and not locked.
+    /// Deletes the studies that are older than so many days and not locked; `mayDelete` can keep more of
+    /// them.
     void ManageStudyOverflow(unsigned NumberOfDays, const std::function<void(int NewMaxValue)>& OnProgressMax,
-                             const std::function<void()>& OnProgressUpdate);
+                             const std::function<void()>& OnProgressUpdate,
+                             const std::function<bool(const QString& study)>& mayDelete = {});
 
     // Current study, series and image
     bool SetStudyInstanceUID(const QString& StudyInstanceUID) override;

@@ -206,7 +206,9 @@ void ModificationRun::Commit(const Prepared& prepared) {
         this,
         [this, correction, isDone] {
             isDone ? correction->Finish() : correction->Undo();
-            return isDone ? PrepareLate() : Prepared();
+            const Prepared late = isDone ? PrepareLate() : Prepared();
+            if (isDone && !late.correction) EraseFormerRows();
+            return late;
         },
         [this, isDone](const auto& late) {
             if (late && late->correction) return Commit(*late);

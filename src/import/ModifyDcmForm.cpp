@@ -245,21 +245,25 @@ void TModifyDcmForm::LoadStudy(const TStudyInfo& StudyInfo) {
 
 void TModifyDcmForm::LoadSeries(const QList<TSeriesInfo>& SeriesInfo) {
     m_series = SeriesInfo;
-    if (m_series.size() == 1)
-        load(*m_seriesValues, TdcmHdrObj(firstFile(FStudy.StudyInstanceUID, m_series.first().SerInstUID)),
-             true);
+    // They can name another patient than the rest of the study, and what is shown is written.
+    const TdcmHdrObj header(firstFile(FStudy.StudyInstanceUID, m_series.value(0).SerInstUID));
+    load(*m_studyValues, header, true);
+    if (m_series.size() == 1) load(*m_seriesValues, header, true);
     Arrange();
+    LookForDifferences();
 }
 
 void TModifyDcmForm::LookForDifferences() {
     QStringList files;
-    for (const TSeriesInfo& series : Archive::Instance().SeriesOf(FStudy.StudyInstanceUID))
+    const QList<TSeriesInfo> all = Archive::Instance().SeriesOf(FStudy.StudyInstanceUID);
+    for (const TSeriesInfo& series : m_series.isEmpty() ? all : m_series)
         for (const TImageInfo& image :
              Archive::Instance().ImagesOf(FStudy.StudyInstanceUID, series.SerInstUID))
             files << image.ImgFilename;
     RunInBackground(
         this, [files] { return patientsIn(files); },
-        [this](const auto& outcome) {
+        [this, look = ++m_looks](const auto& outcome) {
+            if (look != m_looks) return;
             const QStringList patients = outcome.ValueOr();
             m_differences = patients.size() > 1 ? patients : QStringList();
             ShowNote();

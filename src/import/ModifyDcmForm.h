@@ -68,6 +68,7 @@ private:
     QWidget *m_lastLine, *m_progress;
     ModificationRun* m_run;
     ModificationOrder m_order;
+    int m_looks = 0;            ///< at the patients of the objects
     QStringList m_differences;  ///< of whom the study's objects speak, when of several
     QSet<QString> m_documents;  ///< files that go, since they would name the patient
     bool m_isAnonymous = false, m_splits = false, m_isWorking = false;

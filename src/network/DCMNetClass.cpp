@@ -30,6 +30,7 @@ constexpr RowField<TSeriesInfo> seriesFields[] = {
     {{0x0020, 0x0011}, &TSeriesInfo::SeriesNumber},  {modality, &TSeriesInfo::SerModality},
     {{0x0018, 0x1030}, &TSeriesInfo::ProtocolName},  {{0x0018, 0x5100}, &TSeriesInfo::PatPosition},
     {{0x0020, 0x0052}, &TSeriesInfo::FrameOfRefUID}, {institution, &TSeriesInfo::InstitutionName},
+    {{0x0020, 0x1209}, &TSeriesInfo::NumberOfFiles},
 };
 
 // ImageDate is the acquisition's date, AcqDate that of the object's creation.

@@ -97,9 +97,10 @@ TDCMNetClass::TProgress JobRun::MoveGauge() {
     return [&gauge = m_job.m_move](int position, int maximum) { gauge.Set(position, maximum); };
 }
 
-JobRun::PartialRetrieve::PartialRetrieve(const JobRun& run, const QString& study, const QStringList& series)
+JobRun::PartialRetrieve::PartialRetrieve(const JobRun& run, const QString& study, const QStringList& series,
+                                         const QMap<QString, int>& expected)
     : m_parts(run.m_job.m_parts.get()), m_study(study), m_series(series) {
-    if (m_parts) m_parts->Begin(study, series, run.m_job.m_client.ServerAlias);
+    if (m_parts) m_parts->Begin(study, series, run.m_job.m_client.ServerAlias, expected);
 }
 
 JobRun::PartialRetrieve::~PartialRetrieve() {

@@ -31,7 +31,8 @@ protected:
     /// these series, or without any of the whole study.
     class PartialRetrieve {
     public:
-        PartialRetrieve(const JobRun& run, const QString& study, const QStringList& series);
+        PartialRetrieve(const JobRun& run, const QString& study, const QStringList& series,
+                        const QMap<QString, int>& expected = {});
         ~PartialRetrieve();
         PartialRetrieve(const PartialRetrieve&) = delete;
         PartialRetrieve& operator=(const PartialRetrieve&) = delete;

@@ -19,6 +19,19 @@ QStringList tickedSeries(const TStudyInfo& row) {
     return uids;
 }
 
+// As the archive counts them. Nothing when it does not, for one of them: then nobody knows the whole.
+QMap<QString, int> imagesOf(const TStudyInfo& row) {
+    const QStringList ticked = tickedSeries(row);
+    QMap<QString, int> images;
+    for (const TSeriesInfo& series : row.Series) {
+        if (!ticked.isEmpty() && !ticked.contains(series.SerInstUID)) continue;
+        const int count = series.NumberOfFiles.toInt();
+        if (count <= 0) return {};
+        images[series.SerInstUID] = count;
+    }
+    return images;
+}
+
 }  // namespace
 
 QString MoveRun::Title() const {
@@ -37,7 +50,7 @@ void MoveRun::Work() {
     for (auto unit = m_units.cbegin(); unit != m_units.cend();) {
         const TStudyInfo* row = unit->row;
         TalkToNodeOf(*row);
-        PartialRetrieve retrieve(*this, row->StudyInstanceUID, tickedSeries(*row));
+        PartialRetrieve retrieve(*this, row->StudyInstanceUID, tickedSeries(*row), imagesOf(*row));
         bool isComplete = !m_unplanned.contains(row->StudyInstanceUID);
         for (; unit != m_units.cend() && unit->row == row; ++unit) {
             if (!MayGoOn()) return;

@@ -4,6 +4,10 @@
 #include <QSignalBlocker>
 #include <algorithm>
 
+#include "database/Archive.h"
+#include "database/PartialStudies.h"
+#include "ui/Icons.h"
+#include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 #include "viewer/StudyModel.h"
 
@@ -29,9 +33,13 @@ void StudyTabs::UpdateStudyTabs() {
     while (count() > m_studies.Count()) removeTab(count() - 1);
     for (int index = 0; index < m_studies.Count(); ++index) {
         const QString caption = GetStudyTabCaption(m_studies.Study(index));
+        const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(m_studies.StudyUid(index));
+        const bool lacksImages = part && part->IsBroken();
         if (index == count()) addTab({});
         setTabText(index, AsCaption(caption));
-        setTabToolTip(index, ToolTipText(caption));
+        setTabIcon(index, lacksImages ? NyIcon("partial") : QIcon());
+        const QString hint = TNyLocalize::Localize("StudyPartial", "Not all images are here");
+        setTabToolTip(index, ToolTipText(lacksImages ? caption + '\n' + hint : caption));
         setTabData(index, m_studies.StudyUid(index));
     }
     setCurrentIndex(m_studies.ActiveIndex());

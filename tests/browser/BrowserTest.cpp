@@ -23,6 +23,7 @@
 #include "browser/calls/OutsideCalls.h"
 #include "browser/dialogs/ImportWindow.h"
 #include "browser/files/FileScan.h"
+#include "browser/studies/MissingImages.h"
 #include "browser/studies/PatientTable.h"
 #include "browser/studies/StudyTable.h"
 #include "core/Config.h"
@@ -287,6 +288,25 @@ TEST_F(Browser, ForeignPresentationStatesOfADiscAreNoFailure) {
     form->ViewerButtonClick();
     EXPECT_TRUE(until([&] { return Opened() == QStringList("Holm, Ida"); }));
     EXPECT_EQ(answers.Asked(), QStringList());
+}
+
+TEST_F(Browser, WhatADamagedDiscLacksIsToldAndRemembered) {
+    const QStringList files = Write("Holm^Ida", "1", "disc", 3);
+    ASSERT_TRUE(QFile::resize(files[2], QFileInfo(files[2]).size() - 1000));
+    form->ScanFolder(files);
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    List().TickAll(true);
+    PreparedAnswers answers;
+    form->ViewerButtonClick();
+    ASSERT_TRUE(until([&] { return Opened() == QStringList("Holm, Ida") && answers.Asked().size() == 1; }));
+    EXPECT_TRUE(answers.Asked()[0].startsWith("1 ")) << answers.Asked()[0].toStdString();
+
+    form->ShowDatabasePage();
+    form->PerformSearch(false);
+    EXPECT_TRUE(List().Studies().first().Partial);
+    answers.Press(QMessageBox::No);
+    EXPECT_FALSE(MissingImages::mayGoOn(form.get(), List().Studies()));
+    EXPECT_EQ(answers.Asked().size(), 2);
 }
 
 TEST_F(Browser, ATypedFolderIsSeenInTheTree) {
@@ -584,6 +604,17 @@ TEST_F(Browser, NoRowMovesAwayUnderThePointer) {
         ASSERT_EQ(nameUnderPointer(), "Holm, Ida");
     }
     EXPECT_TRUE(until([&] { return nameUnderPointer() == "Berg, Maja"; })) << "once the pointer rests";
+
+    // Whoever presses now had decided before.
+    QEvent leave(QEvent::Leave);
+    QCoreApplication::sendEvent(table->viewport(), &leave);
+    TStudyInfo newcomer = List().Studies().first();
+    newcomer.StudyInstanceUID = "1.2.3";
+    newcomer.PatientName = "Aal, Udo";
+    table->WhenPointerRests([&] { List().PutStudy(newcomer); });
+    EXPECT_EQ(nameUnderPointer(), "Aal, Udo");
+    QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, place);
+    EXPECT_EQ(table->currentIndex().siblingAtColumn(colPatientName).data().toString(), "Berg, Maja");
 }
 
 TEST_F(Browser, DroppedFilesAreCopiesWhateverIsProposed) {

@@ -14,7 +14,9 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "platform/Folders.h"
+#include "platform/SharedNames.h"
 #include "platform/StorageFolders.h"
+#include "support/Phantom.h"
 
 namespace {
 
@@ -49,6 +51,7 @@ protected:
     }
 
     TestArchive files;
+    const bool hasFolderForLocks = QDir().mkpath(Folders::run());
     Archive& archive = Archive::Instance();
 };
 
@@ -162,6 +165,16 @@ TEST_F(ArchiveDoor, AStudyIsInUseUntilTheLastUserEnds) {
     EXPECT_EQ(archive.UsesOf(one), QStringList("shown"));
     shown.reset();
     EXPECT_TRUE(archive.UsesOf(one).isEmpty());
+
+    // Another user's program.
+    SharedNames other(Folders::run() + "StudiesInUse");
+    shown = archive.Use(one, "shown");
+    EXPECT_TRUE(other.IsUsedByOthers(one));
+    EXPECT_FALSE(other.IsUsedByOthers(two));
+    other.Use(two);
+    EXPECT_EQ(archive.UsesOf(two), QStringList("elsewhere"));
+    other.Release(two);
+    EXPECT_TRUE(archive.UsesOf(two).isEmpty());
 }
 
 TEST_F(ArchiveDoor, AMarkTellsWhatARetrieveHasNotBrought) {
@@ -194,7 +207,35 @@ TEST_F(ArchiveDoor, AMarkTellsWhatARetrieveHasNotBrought) {
     EXPECT_FALSE(archive.Row(one)->Partial);
 
     parts->Begin(one, {}, "Main");
-    EXPECT_EQ(missing(), "-") << "what was complete stays so when it is fetched once more";
+    EXPECT_EQ(missing(), "all") << "also into a study that has images";
+}
+
+TEST_F(ArchiveDoor, AStudyIsWholeWhenTheRestHasComeByAnotherWay) {
+    const auto parts = archive.Parts();
+    const QString series = TestArchive::seriesUid(1, 1);
+    parts->Begin(one, {}, {}, {{series, 2}});
+    files.enter(TestArchive::object(1, 1, 1));
+    parts->Settle(one);
+    EXPECT_EQ(parts->Find(one)->ImagesExpected(), 2);
+    files.enter(TestArchive::object(1, 2, 1));  // made here: none of those that are missing
+    EXPECT_FALSE(parts->LookAgain(one));
+    files.enter(TestArchive::object(1, 1, 2));
+    EXPECT_TRUE(parts->LookAgain(one));
+    EXPECT_FALSE(parts->Find(one));
+
+    // A damaged disc has cut off a file; a whole copy takes its place.
+    const QString file = files.connection.Box().imageFile(one, series, TestArchive::sopUid(1, 1, 1));
+    const QString whole = Phantom(Phantom::CT).write(files.installation.path("whole")).first();
+    QFile::remove(file);
+    ASSERT_TRUE(QFile::copy(whole, file) && QFile::resize(file, QFileInfo(whole).size() - 1000));
+    parts->AddCutOff(one, file);
+    parts->End(one, {});
+    EXPECT_FALSE(parts->LookAgain(one));
+    EXPECT_TRUE(parts->Find(one)->IsBroken()) << "whatever else has come";
+    QFile::remove(file);
+    ASSERT_TRUE(QFile::copy(whole, file));
+    EXPECT_TRUE(parts->LookAgain(one));
+    EXPECT_FALSE(parts->Find(one));
 }
 
 TEST(StudyElements, AreDicomInOneCharacterSetWhateverTheRowHolds) {

@@ -5,6 +5,7 @@
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyOpening.h"
+#include "browser/studies/MissingImages.h"
 #include "browser/studies/StudyTableModel.h"
 #include "exchange/disc/BurnCDForm.h"
 
@@ -20,12 +21,13 @@ void ProvideDiscs(TStudyBrowserForm& browser) {
             return window->activateWindow();
         }
         if (!browser.Opening()->MayBegin()) return;
-        browser.Opening()->MakeLocal(browser.Parts().list->TickedStudies(),
-                                     [&browser, window](const TArrStudyInfo& studies) {
-                                         if (studies.isEmpty() || window->isVisible()) return;
-                                         window->NewBurnProject(studies);
-                                         window->show();
-                                         window->CenterInRect(browser.GetAbsoluteClientRect());
-                                     });
+        browser.Opening()->MakeLocal(
+            browser.Parts().list->TickedStudies(), [&browser, window](const TArrStudyInfo& studies) {
+                if (studies.isEmpty() || window->isVisible() || !MissingImages::mayGoOn(&browser, studies))
+                    return;
+                window->NewBurnProject(studies);
+                window->show();
+                window->CenterInRect(browser.GetAbsoluteClientRect());
+            });
     });
 }

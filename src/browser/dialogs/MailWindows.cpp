@@ -4,6 +4,7 @@
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyOpening.h"
+#include "browser/studies/MissingImages.h"
 #include "browser/studies/StudyTableModel.h"
 #include "exchange/hosts.h"
 #include "exchange/mail/AddrManagerForm.h"
@@ -22,7 +23,9 @@ public:
     void Send() {
         const TArrStudyInfo ticked = m_browser.Parts().list->TickedStudies();
         if (m_browser.Parts().pages->Page() == BrowserPage::Network) return Show(ticked);
-        m_browser.Opening()->MakeLocal(ticked, [this](const TArrStudyInfo& studies) { Show(studies); });
+        m_browser.Opening()->MakeLocal(ticked, [this](const TArrStudyInfo& studies) {
+            if (MissingImages::mayGoOn(&m_browser, studies)) Show(studies);
+        });
     }
     void OpenMailbox() {
         if (!m_mailbox) {

@@ -66,9 +66,7 @@ TQueryAlertDialog::TQueryAlertDialog(QWidget* AOwner) : QuestionForm(AOwner) {
             makeText("",
                      "Without additional search filters, the query from the archive can take extremely long!",
                      "lbNoFilters"),
-            makeText("note",
-                     "Once started, the query cannot be cancelled. Insufficient search filters may even "
-                     "temporarily block the entire archive.",
+            makeText("note", "Insufficient search filters may even temporarily block the entire archive.",
                      "lbConsequences")},
            {{"btnIgnore", "Ignore", QMessageBox::Ignore}, {"btnCancel", "Cancel", QMessageBox::Cancel}},
            QMessageBox::Cancel);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/Config.h"
+#include "database/Archive.h"
 
 // Several workers take the next file each, and put it where the event loop finds it.
 struct FileTakeOver::Placing {
@@ -100,8 +101,9 @@ void FileTakeOver::EnterSome() {
             TakeBack(*item.file);
         else
             files << *item.file;
+        if (item.file && item.file->isCutOff) m_result.cutOff << item.source;
     }
-    if (!files.isEmpty()) m_result.failed << EnterRows(files);
+    if (!files.isEmpty()) m_result.failed << Archive::Instance().Enter(files);
     m_done += int(items.size());
     emit Progress(m_done, int(m_placing->files.size()));
     if (!ended) {

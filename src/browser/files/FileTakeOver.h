@@ -16,6 +16,7 @@ class FileTakeOver : public QObject {
 public:
     struct Result {
         QStringList failed;  ///< their reasons stand in the log
+        QStringList cutOff;  ///< stored, but the source has only a part of them
         QString problem;     ///< of the disc, when it was in the way
         bool cancelled = false;
     };

@@ -198,10 +198,19 @@ bool StudyTable::viewportEvent(QEvent* event) {
         case QEvent::MouseMove:
         case QEvent::MouseButtonPress:
         case QEvent::MouseButtonRelease:
-        case QEvent::MouseButtonDblClick:
-            m_pointer = static_cast<QMouseEvent*>(event)->position().toPoint();
+        case QEvent::MouseButtonDblClick: {
+            auto* mouse = static_cast<QMouseEvent*>(event);
+            m_pointer = mouse->position().toPoint();
             m_pointerMoved.restart();
-            break;
+            if (event->type() == QEvent::MouseMove) break;
+            if (event->type() == QEvent::MouseButtonPress) m_shift = ShiftAt(m_pointer.y());
+            if (!m_shift) return true;
+            if (*m_shift == 0) break;
+            const QPointF meant = mouse->position() + QPointF(0, *m_shift);
+            QMouseEvent moved(mouse->type(), meant, mouse->globalPosition(), mouse->button(),
+                              mouse->buttons(), mouse->modifiers(), mouse->pointingDevice());
+            return QTreeView::viewportEvent(&moved);
+        }
         case QEvent::Leave:
             m_pointerMoved.invalidate();
             break;
@@ -209,6 +218,32 @@ bool StudyTable::viewportEvent(QEvent* event) {
             break;
     }
     return QTreeView::viewportEvent(event);
+}
+
+QList<StudyTable::Place> StudyTable::PlacesInView() const {
+    QList<Place> places;
+    for (QModelIndex row = indexAt({1, 0}); row.isValid(); row = indexBelow(row)) {
+        const QRect area = visualRect(row);
+        if (area.top() > viewport()->height()) break;
+        const auto [study, series, image] = m_model->PlaceOf(row);
+        if (study && image < 0)
+            places << Place{area.top(), area.bottom(), study->StudyInstanceUID, series < 0 ? -1 : row.row()};
+    }
+    return places;
+}
+
+// How far the row has moved that stood here until a moment ago. None when it has gone.
+std::optional<int> StudyTable::ShiftAt(int y) const {
+    constexpr int reactionMs = 500;
+    if (!m_changed.isValid() || m_changed.hasExpired(reactionMs)) return 0;
+    for (const Place& place : m_before) {
+        if (y < place.top || y > place.bottom) continue;
+        QModelIndex row = m_model->IndexOf(place.study);
+        if (row.isValid() && place.below >= 0) row = m_model->index(place.below, 0, row);
+        if (!row.isValid()) return {};
+        return visualRect(row).top() - place.top;
+    }
+    return 0;
 }
 
 bool StudyTable::IsPointerAtWork() const {
@@ -225,7 +260,11 @@ void StudyTable::ChangeRows() {
     while (!m_changes.empty() && !IsPointerAtWork()) {
         const auto change = std::move(m_changes.front());
         m_changes.pop_front();
+        const QList<Place> before = PlacesInView();
         change();
+        if (before == PlacesInView()) continue;
+        m_before = before;
+        m_changed.start();
     }
     if (m_changes.empty())
         m_rest.stop();

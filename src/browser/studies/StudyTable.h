@@ -8,6 +8,7 @@
 #include <QTreeView>
 #include <deque>
 #include <functional>
+#include <optional>
 
 #include "browser/studies/StudyTableModel.h"
 #include "ui/Lists.h"
@@ -29,7 +30,8 @@ public:
     void RestoreColumns(const TStudyTableSettings& settings);
     void KeepColumns(TStudyTableSettings& settings) const;
     /// For changes that nobody at this table asked for: while the pointer is at work on a row, rows stay
-    /// where they are. Runs the change at once, or as soon as the pointer rests; changes keep their order.
+    /// where they are. Runs the change at once, or as soon as the pointer rests; changes keep their order. A
+    /// press within half a second after one still means the row that stood there before.
     void WhenPointerRests(std::function<void()> change);
 
 signals:
@@ -50,6 +52,15 @@ protected:
     bool viewportEvent(QEvent* event) override;
 
 private:
+    /// Where a row stands in the window, remembered by its study.
+    struct Place {
+        int top = 0, bottom = 0;
+        QString study;
+        int below = -1;  ///< a row below the study
+        bool operator==(const Place&) const = default;
+    };
+    QList<Place> PlacesInView() const;
+    std::optional<int> ShiftAt(int y) const;
     bool IsPointerAtWork() const;
     void ChangeRows();
     void KeepPlace();
@@ -64,6 +75,9 @@ private:
     QString m_focused, m_top;
     QElapsedTimer m_pointerMoved;  ///< or pressed; invalid while it is elsewhere
     QPoint m_pointer;
+    QList<Place> m_before;  ///< the last change of rows, and when that was
+    QElapsedTimer m_changed;
+    std::optional<int> m_shift = 0;               ///< of the press under way; none: its row has gone
     std::deque<std::function<void()>> m_changes;  ///< that wait for it
     QTimer m_rest;
     int m_descriptionWidth = 230;  ///< as the user wants it; what the others leave is added

@@ -619,7 +619,11 @@ QString StudyTableModel::StudyText(const StudyNode* node, int column) const {
     const bool isFromDatabase = study.Server.isEmpty();
     if (!study.NumberOfFiles.isEmpty() || !m_countFiles || !isFromDatabase) return study.NumberOfFiles;
     const int count = m_countFiles(study.StudyInstanceUID);
-    return count > 0 ? QString::number(count) : QString();
+    if (count == 0) return {};
+    const int all = study.Partial && m_expectFiles ? m_expectFiles(study.StudyInstanceUID) : 0;
+    return all > count ? FillPlaceholders(TNyLocalize::Localize("ImagesOfAll", "%d of %d"),
+                                          {QString::number(count), QString::number(all)})
+                       : QString::number(count);
 }
 
 QString StudyTableModel::SeriesText(const TSeriesInfo& series, int column) const {
@@ -694,7 +698,7 @@ QVariant StudyTableModel::StudyHint(const TStudyInfo& study, int column) const {
         return TNyLocalize::Localize("StudyUnknownSyntax", "The images are compressed in an unknown way.");
     if (column != colStatus) return {};
     QStringList marks;
-    if (study.Partial) marks << TNyLocalize::Localize("StudyPartial", "Only a part has been retrieved");
+    if (study.Partial) marks << TNyLocalize::Localize("StudyPartial", "Not all images are here");
     if (study.Locked) marks << TNyLocalize::Localize("StudyLocked", "Locked");
     if (study.Read) marks << TNyLocalize::Localize("StudyRead", "Read");
     if (study.PresState) marks << TNyLocalize::Localize("StudyHasStates", "Has presentation states");

@@ -29,6 +29,10 @@ public:
     /// How many files a study of the local database has; asked when the row is painted. `forAll` is called
     /// before the list is sorted by them.
     void SetFileCounter(std::function<int(const QString& studyUid)> count, std::function<void()> forAll);
+    /// How many there will be when a partial study is complete; 0: not known.
+    void SetExpectedFiles(std::function<int(const QString& studyUid)> expect) {
+        m_expectFiles = std::move(expect);
+    }
 
     // The list
     void SetStudies(const TArrStudyInfo& studies);  ///< also forgets the hidden ones
@@ -151,7 +155,7 @@ private:
     QMultiHash<QString, StudyNode*> m_byUid;  ///< of m_shown
     QStringList m_texts;
     QString m_loading;
-    std::function<int(const QString&)> m_countFiles;
+    std::function<int(const QString&)> m_countFiles, m_expectFiles;
     std::function<void()> m_countAllFiles;
     StatusFilter m_statusFilter = StatusFilter::All;
     std::function<bool(const TStudyInfo&)> m_patientFilter;

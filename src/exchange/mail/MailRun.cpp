@@ -35,7 +35,7 @@ QString nameOf(const TStudyInfo& study) {
 
 // A study of an archive that is ticked in part may be here without these series.
 bool isComplete(const TStudyInfo& study) {
-    return study.Local && (study.Checked != TriStateCheck::Mix || study.ServerIP.isEmpty());
+    return study.Local && !study.Partial && (study.Checked != TriStateCheck::Mix || study.ServerIP.isEmpty());
 }
 
 void logResult(const MailResult& result) {
@@ -139,7 +139,8 @@ MailRun::~MailRun() {
 void MailRun::Start() {
     TArrStudyInfo missing;
     for (const TStudyInfo& study : m_order.studies)
-        if (!isComplete(study)) missing << study;
+        if (!isComplete(study) && !study.Server.isEmpty()) missing << study;
+    for (TStudyInfo& study : missing) study.Local = study.Local && !study.Partial;
     if (missing.isEmpty()) return Prepare();
     emit Progress(Downloading, -1);
     Retrieve(missing);

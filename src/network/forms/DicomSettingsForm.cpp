@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "core/Config.h"
+#include "dicom/Uids.h"
 #include "network/forms/NodePage.h"
 #include "network/forms/RequestErrors.h"
 #include "network/forms/WorklistPage.h"
@@ -103,7 +104,8 @@ TDicomSettingsForm::TDicomSettingsForm(QWidget* AOwner)
     connect(m_worklist, &WorklistPage::Edited, this, edited);
     for (NodePage* page : {m_nodes, m_printers}) {
         connect(page, &NodePage::Edited, this, edited);
-        connect(page, &NodePage::EchoRequested, this, &TDicomSettingsForm::Verify);
+        connect(page, &NodePage::EchoRequested, this,
+                [this, page](const NodeRow& row) { Verify(page, row); });
         connect(page, &NodePage::EchoCancelled, this, [this] {
             m_verification.Cancel();
             unsetCursor();
@@ -203,7 +205,12 @@ void TDicomSettingsForm::done(int result) {
     if (result == Accepted) GetInfo()->Observers()->NotifyDicomSettingsObservers();
 }
 
-void TDicomSettingsForm::Verify(const NodeRow& row) {
+// Each step by itself: a node that answers need not be one that can be searched.
+struct TDicomSettingsForm::Verification {
+    bool isArchive = false, answers = false, canBeSearched = false;
+};
+
+void TDicomSettingsForm::Verify(const NodePage* page, const NodeRow& row) {
     const auto client = std::make_shared<TDCMNetClass>();
     client->ServerAlias = row[NodeRow::Name];
     client->IP = row[NodeRow::IP];
@@ -212,21 +219,47 @@ void TDicomSettingsForm::Verify(const NodeRow& row) {
     client->SetLocalAET(GetInfo()->GetServerSettings()->AETitle);
     GetLogger()->Log(LOG_BASIC, verification, "C-ECHO request to " + row[NodeRow::AETitle] + " initiated.");
     setCursor(Qt::BusyCursor);
+    const auto steps = std::make_shared<Verification>();
+    steps->isArchive = page == m_nodes;
     m_verification.Start(
-        client, [](TDCMNetClass& net) { net.EchoSCU(); }, [this](TDCMNetClass& net) { VerifyEnded(net); });
+        client,
+        [steps](TDCMNetClass& net) {
+            steps->answers = net.EchoSCU();
+            if (!steps->answers || !steps->isArchive) return;
+            TStudyInfo nobodys;
+            nobodys.StudyInstanceUID = GenerateUID(2);
+            TArrStudyInfo found;
+            steps->canBeSearched = net.FindSCUStudy(nobodys, found);
+        },
+        [this, steps](TDCMNetClass& net) { VerifyEnded(net, *steps); });
 }
 
-void TDicomSettingsForm::VerifyEnded(const TDCMNetClass& client) {
+void TDicomSettingsForm::VerifyEnded(const TDCMNetClass& client, const Verification& steps) {
     unsetCursor();
     for (NodePage* page : {m_nodes, m_printers}) page->EchoEnded();
-    const QString title = "[" + client.RemoteAET().trimmed() + "]";
-    if (client.LastError().isEmpty()) {
-        GetLogger()->Log(LOG_BASIC, verification, title + " C-ECHO successful.");
-        ShowMessage(this, {.text = Messages[Success], .details = client.NodeDescription()});
-        return;
-    }
-    GetLogger()->LogError(title + " C-ECHO failed. " + client.LastError(), verification);
-    ShowMessage(this, {.text = Messages[Failed],
-                       .details = client.NodeDescription() + "\n" + LocalizedReason(client.LastError()),
-                       .type = QMessageBox::Critical});
+    const QString title = "[" + client.RemoteAET().trimmed() + "]", error = client.LastError();
+    const QString notOffered = "No presentation context accepted";  // in the toolkit's words
+    const bool onlyReceives = steps.answers && !steps.canBeSearched && error == notOffered;
+    const bool isConnected = steps.answers || error == notOffered;
+    const auto line = [](const char* key, const char* step, const QString& result) {
+        return TNyLocalize::Localize(key, step) + ": " + result;
+    };
+    const QString good = TNyLocalize::Localize("VerifyGood", "successful");
+    QStringList lines{client.NodeDescription(),
+                      line("VerifyConnection", "Connection", isConnected ? good : LocalizedReason(error))};
+    if (isConnected) lines << line("VerifyEcho", "Echo", steps.answers ? good : LocalizedReason(error));
+    if (steps.answers && steps.isArchive)
+        lines << line(
+            "VerifySearch", "Search",
+            steps.canBeSearched ? good
+            : onlyReceives
+                ? TNyLocalize::Localize("VerifyReceives",
+                                        "not offered. Images can be sent to this node, not searched there.")
+                : LocalizedReason(error));
+    const bool isGood = steps.answers && (!steps.isArchive || steps.canBeSearched || onlyReceives);
+    const QString result = title + ' ' + QStringList(lines.mid(1)).join("; ");
+    isGood ? GetLogger()->Log(LOG_BASIC, verification, result) : GetLogger()->LogError(result, verification);
+    ShowMessage(this, {.text = Messages[isGood ? Success : Failed],
+                       .details = lines.join('\n'),
+                       .type = isGood ? QMessageBox::Information : QMessageBox::Critical});
 }

@@ -28,8 +28,9 @@ protected:
 private:
     void LoadSettings();
     void SaveSettings();
-    void Verify(const NodeRow& row);
-    void VerifyEnded(const TDCMNetClass& client);
+    struct Verification;
+    void Verify(const NodePage* page, const NodeRow& row);
+    void VerifyEnded(const TDCMNetClass& client, const Verification& steps);
 
     QTabWidget* m_tabs;
     NodePage *m_nodes, *m_printers;

@@ -256,7 +256,8 @@ CAdminPageOverflowGeneral::CAdminPageOverflowGeneral(CAdminSheet* sheet)
                       .key = "overflow/general@maxdayslocal",
                       .span = 2,
                       .enabledBy = "mode",
-                      .enabledWhen = 1}}) {}
+                      .enabledWhen = 1},
+                     {.kind = Row::Note, .text = caption(3105)}}) {}
 
 CAdminPageRoutingGeneral::CAdminPageRoutingGeneral(CAdminSheet* sheet)
     : CSettingsPage(sheet, 41, routingRows()) {

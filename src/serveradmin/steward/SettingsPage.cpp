@@ -81,8 +81,10 @@ void CSettingsPage::Place(QGridLayout& grid, const SettingRow& row) {
         ++m_line;
         m_column = 0;
     }
-    if (row.kind == SettingRow::Heading) {
-        QLabel* heading = MakeLabel("heading");
+    if (row.kind == SettingRow::Heading || row.kind == SettingRow::Note) {
+        const bool isNote = row.kind == SettingRow::Note;
+        QLabel* heading = MakeLabel(isNote ? "note" : "heading");
+        heading->setWordWrap(isNote);
         if (m_line > 0) heading->setContentsMargins(0, 8, 0, 0);
         m_texts.emplace_back(row.text, heading);
         grid.addWidget(heading, m_line, m_column, 1, row.span);

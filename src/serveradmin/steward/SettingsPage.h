@@ -30,7 +30,7 @@ struct SettingChoice {
 
 /// One line of a page's table: a control, its text, and the value of server.xml that it shows.
 struct SettingRow {
-    enum Kind { Heading, Check, Radio, Number, Text, AETitle, FixedText, List };
+    enum Kind { Heading, Note, Check, Radio, Number, Text, AETitle, FixedText, List };
 
     Kind kind = Heading;
     SettingText text = {};

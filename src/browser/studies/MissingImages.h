@@ -1,0 +1,16 @@
+#pragma once
+
+#include "database/StudyInfo.h"
+
+class QWidget;
+
+/// Local studies of which a retrieve or an import has not brought all.
+namespace MissingImages {
+
+/// "Doe, John: CT Head, 39 of 200 images", a line for each study that is not here as a whole.
+QStringList describe(const TArrStudyInfo& studies);
+
+/// Before studies leave this computer, or are corrected: asks when images are missing.
+bool mayGoOn(QWidget* window, const TArrStudyInfo& studies);
+
+}  // namespace MissingImages
