@@ -13,6 +13,7 @@
 #include "network/SendFiles.h"
 #include "ui/language/Texts.h"
 #include "viewer/CreatedObjects.h"
+#include "viewer/ImageSelection.h"
 #include "viewer/ViewerForm.h"
 
 TransferMenu::TransferMenu(const BrowserParts& parts, QWidget* parent) : QMenu(parent), m_parts(parts) {
@@ -62,7 +63,7 @@ void TransferMenu::TransferpopupClick(const QString& node) {
             break;
         case TransferKind::SelectedImages: {
             QStringList files;
-            for (const FrameKey& image : m_parts.viewer->Parts().data.selected.Keys()) files << image.file;
+            for (const FrameKey& image : MarkedImages(m_parts.viewer->Parts())) files << image.file;
             SendFiles(files, node);
             break;
         }

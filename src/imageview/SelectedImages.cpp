@@ -12,14 +12,21 @@ void SelectedImages::Add(const FrameKey& key) {
     emit Changed();
 }
 
-void SelectedImages::Remove(const FrameKey& key) {
-    if (m_places.remove({key.file, key.frame}) > 0) emit Changed();
+void SelectedImages::Remove(const QList<FrameKey>& keys) {
+    const qsizetype before = m_places.size();
+    for (const FrameKey& key : keys) m_places.remove({key.file, key.frame});
+    if (m_places.size() != before) emit Changed();
 }
 
 void SelectedImages::Clear() {
     if (m_places.isEmpty()) return;
     m_places.clear();
     emit Changed();
+}
+
+bool SelectedImages::AnyFile(const std::function<bool(const QString& file)>& fits) const {
+    return std::any_of(m_places.keyBegin(), m_places.keyEnd(),
+                       [&fits](const auto& place) { return fits(place.first); });
 }
 
 QList<FrameKey> SelectedImages::Keys() const {

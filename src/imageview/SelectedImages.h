@@ -3,6 +3,7 @@
 #include <QHash>
 #include <QList>
 #include <QObject>
+#include <functional>
 
 #include "dicom/Frames.h"
 
@@ -15,11 +16,13 @@ public:
     bool Contains(const FrameKey& key) const;
     /// Without effect when the image is selected already.
     void Add(const FrameKey& key);
-    void Remove(const FrameKey& key);
+    void Remove(const FrameKey& key) { Remove(QList{key}); }
+    void Remove(const QList<FrameKey>& keys);
     void Clear();
     bool IsEmpty() const { return m_places.isEmpty(); }
     int Count() const { return int(m_places.size()); }
     QList<FrameKey> Keys() const;
+    bool AnyFile(const std::function<bool(const QString& file)>& fits) const;
 
 signals:
     void Changed();

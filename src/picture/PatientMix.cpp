@@ -24,3 +24,14 @@ TPatientMixInfo ComparedWith(TPatientMixInfo reference, const DICOMdata& image) 
                                image.Birthdate != reference.PatientDOB;
     return reference;
 }
+
+bool IsSamePatient(const TStudyInfo& a, const TStudyInfo& b) {
+    const std::optional<QDate> birth = a.BirthDay(), otherBirth = b.BirthDay();
+    if (birth && otherBirth && birth != otherBirth) return false;
+    const bool hasSameBirthDay = birth && otherBirth;
+    const bool hasSameName =
+        TStudyInfo::NormalizedPatientName(a.PatientName) == TStudyInfo::NormalizedPatientName(b.PatientName);
+    const QString id = a.PatientID.trimmed();
+    if (!id.isEmpty() && id == b.PatientID.trimmed()) return hasSameName || hasSameBirthDay;
+    return hasSameName && hasSameBirthDay;
+}

@@ -2,6 +2,12 @@
 
 #include "picture/DicomData.h"
 
+struct TStudyInfo;
+
 /// Fills PatientDiffers: whether an image belongs to another patient than the study that was opened. Names
 /// are compared normalised. Within the study itself a value that is missing on either side is no difference.
 TPatientMixInfo ComparedWith(TPatientMixInfo reference, const DICOMdata& image);
+
+/// Whether two studies are surely one patient's. A number alone does not say so: two hospitals may have given
+/// the same one.
+bool IsSamePatient(const TStudyInfo& a, const TStudyInfo& b);

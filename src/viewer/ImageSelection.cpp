@@ -1,6 +1,8 @@
 #include "viewer/ImageSelection.h"
 
+#include <QHash>
 #include <algorithm>
+#include <functional>
 
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
@@ -9,6 +11,30 @@
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
+
+namespace {
+
+// Asked anew for each image only when the study is another one.
+std::function<bool(const QString& file)> isOfMeantPatient(const StudyModel& studies) {
+    return [&studies, known = QHash<QString, bool>()](const QString& file) mutable {
+        const QString studyUid = studies.StudyOf(file);
+        const auto found = known.constFind(studyUid);
+        return found != known.cend() ? *found : *known.insert(studyUid, studies.IsOfMeantPatient(studyUid));
+    };
+}
+
+}  // namespace
+
+QList<FrameKey> MarkedImages(const ViewerParts& parts) {
+    const auto isMeant = isOfMeantPatient(parts.studies);
+    QList<FrameKey> images = parts.data.selected.Keys();
+    images.removeIf([&](const FrameKey& image) { return !isMeant(image.file); });
+    return images;
+}
+
+bool HasMarkedImages(const ViewerParts& parts) {
+    return parts.data.selected.AnyFile(isOfMeantPatient(parts.studies));
+}
 
 ImageSelection::ImageSelection(const ViewerParts& parts) : m_parts(parts) {
     addCommands();
@@ -40,8 +66,8 @@ void ImageSelection::addCommands() {
     commands.Add({.names = {"GanzeStudieabwhlen1"},
                   .caption = "Clear selection",
                   .menu = menu,
-                  .run = [this] { m_parts.data.selected.Clear(); },
-                  .enabled = [this] { return !m_parts.data.selected.IsEmpty(); }});
+                  .run = [this] { m_parts.data.selected.Remove(MarkedImages(m_parts)); },
+                  .enabled = [this] { return HasMarkedImages(m_parts); }});
 }
 
 void ImageSelection::addEvery(const QString& menu, const QString& name, const QString& what,

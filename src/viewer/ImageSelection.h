@@ -7,6 +7,12 @@
 
 class TdView;
 
+/// The marked images of the patient in the frame, from all his open studies, in the order of marking: what
+/// export, film, sending and other programs get. Marks of other patients stay, and their images do not go
+/// along.
+QList<FrameKey> MarkedImages(const ViewerParts& parts);
+bool HasMarkedImages(const ViewerParts& parts);
+
 /// Ticks images for sending, printing and export: one by one, by range, or every n-th of a series or study.
 /// The menu "Image selection" is its own.
 class ImageSelection : public QObject {

@@ -8,6 +8,7 @@
 #include "ui/CommandTable.h"
 #include "ui/NyForm.h"
 #include "viewer/ActiveView.h"
+#include "viewer/ImageSelection.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyModel.h"
 
@@ -52,7 +53,7 @@ PrintMaterial Printing::Material() const {
     material.shownStudy = place.studyUid;
     material.shownSeries = place.seriesUid;
     material.shownImage = view->GetActiveView()->Key();
-    material.selection = m_parts.data.selected.Keys();
+    material.selection = MarkedImages(m_parts);
     material.rules = view->Display().Rules();
     return material;
 }

@@ -11,14 +11,9 @@ void ReadersWork::PutAside(const StudyModel& studies) {
     const QDateTime now = QDateTime::currentDateTime();
     for (const QString& studyUid : m_data.presentations.ChangedStudies())
         if (studies.IndexOf(studyUid) >= 0 && !m_kept.contains(studyUid)) m_kept.insert(studyUid, {now, {}});
-    QHash<QString, QString> studyOf;  // by image
     for (const MeasurementStore::Id id : store.All()) {
         const MeasurementEntry& entry = *store.At(id);
-        if (!studyOf.contains(entry.sopUid)) {
-            const auto place = studies.Find(entry.sopUid, entry.frame);
-            studyOf.insert(entry.sopUid, place ? place->series.studyUid : QString());
-        }
-        if (const QString studyUid = studyOf.value(entry.sopUid); !studyUid.isEmpty()) {
+        if (const QString studyUid = studies.StudyOf(entry.sopUid); !studyUid.isEmpty()) {
             m_kept[studyUid].closed = now;
             m_kept[studyUid].measurements << entry;
         }

@@ -7,6 +7,7 @@
 #include "imageview/ReadingData.h"
 #include "ui/CommandTable.h"
 #include "viewer/CreatedObjects.h"
+#include "viewer/ImageSelection.h"
 #include "viewer/StudyModel.h"
 #include "viewer/hosts.h"
 
@@ -23,7 +24,7 @@ StudyCommands::StudyCommands(const ViewerParts& parts) : m_parts(parts) {
 void StudyCommands::AddSending() {
     const QString menu = "TransPopup";
     QMenu* popup = m_parts.commands.AddMenu(menu, "Send", {}, true);
-    const auto hasSelected = [this] { return m_parts.hosts.browser && !m_parts.data.selected.IsEmpty(); };
+    const auto hasSelected = [this] { return m_parts.hosts.browser && HasMarkedImages(m_parts); };
     const auto hasCreated = [this] { return m_parts.hosts.browser && !m_parts.created.Files().isEmpty(); };
     m_parts.commands.Add(
         {.names = {"Sendselectedobjects1"},

@@ -2,6 +2,7 @@
 
 #include "core/Config.h"
 #include "database/Archive.h"
+#include "picture/PatientMix.h"
 #include "viewer/SortTypes.h"
 
 namespace {
@@ -26,6 +27,7 @@ void StudyModel::OpenStudy::Read() {
     revision = source->Revision();
     record = source->Study();
     series = source->Series();
+    images.clear();
 }
 
 StudyModel::StudyModel(QObject* parent) : QObject(parent) {}
@@ -147,6 +149,22 @@ std::optional<ImagePlace> StudyModel::Find(const QString& sopInstanceUid, int fr
             }
         }
     return std::nullopt;
+}
+
+QString StudyModel::StudyOf(const QString& image) const {
+    for (const std::unique_ptr<OpenStudy>& study : m_studies) {
+        if (study->images.isEmpty())
+            for (const SeriesDescription& series : study->series)
+                for (const SeriesEntry& entry :
+                     study->source->Files(series.uid, -1, SortType(series.uid))->entries)
+                    study->images << entry.sopInstanceUid << FrameKey::parse(entry.key).file;
+        if (study->images.contains(image)) return study->record.StudyInstanceUID;
+    }
+    return {};
+}
+
+bool StudyModel::IsOfMeantPatient(const QString& studyUid) const {
+    return studyUid == ActiveStudyUid() || IsSamePatient(Study(IndexOf(studyUid)), Study(m_active));
 }
 
 TSortDCMImage StudyModel::SortType(const QString& seriesUid) const {

@@ -2,6 +2,7 @@
 
 #include <QHash>
 #include <QObject>
+#include <QSet>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -72,6 +73,11 @@ public:
     std::shared_ptr<const std::vector<FramePlane>> Planes(const SeriesPlace& place) const;
     /// Where an image stands. Frame 0: the first of its frames. Looks through all images: not for every step.
     std::optional<ImagePlace> Find(const QString& sopInstanceUid, int frame) const;
+    /// The study of an image, which is named by its SOP Instance UID or by its file; empty when it is not
+    /// open.
+    QString StudyOf(const QString& image) const;
+    /// Whether the study belongs to the patient whose study commands mean.
+    bool IsOfMeantPatient(const QString& studyUid) const;
     /// The image order of a series: the one chosen for it, else the setting ImageSortOrder.
     TSortDCMImage SortType(const QString& seriesUid) const;
     void SetSortType(const SeriesPlace& place, TSortDCMImage type);
@@ -102,6 +108,7 @@ private:
         std::unique_ptr<SeriesSource> source;
         quint64 revision = 0;
         QList<SeriesDescription> series;
+        QSet<QString> images;  ///< UIDs and files, once somebody has asked for them
         void Read();
     };
     void append(const TStudyInfo& record);

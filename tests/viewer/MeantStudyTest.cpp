@@ -9,6 +9,7 @@
 #include "ui/ThumbBar.h"
 #include "ui/controls/SidePanel.h"
 #include "ui/controls/ThumbDrag.h"
+#include "viewer/ImageSelection.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyTabs.h"
 #include "viewer/ViewPool.h"
@@ -66,12 +67,21 @@ protected:
         form->Commands()->Refresh();
         form->Commands()->Find(command)->trigger();
     }
+    void addLine(TdView* on) {
+        MeasurementEntry line;
+        line.sopUid = on->DicomData().SopInstUID;
+        line.frame = 1;
+        line.kind = Measurement::Distance;
+        line.points = {{5, 5}, {20, 5.0 + ++lines}};
+        Parts().data.measurements.Add(line);
+    }
     int meant() {
         EXPECT_EQ(form->findChild<StudyTabs*>()->currentIndex(), Parts().studies.ActiveIndex());
         return Parts().studies.ActiveIndex();
     }
 
     Listener ris;
+    int lines = 0;
     const QStringList grid{"A", "B", "C", "Old"};
 };
 
@@ -179,4 +189,114 @@ TEST_F(MeantStudy, ChangesPlacesWithTheOneOnTheSecondMonitor) {
 
     QTest::mouseClick(form->findChild<QWidget*>("sbClose"), Qt::LeftButton);
     EXPECT_EQ(Shown(), (QStringList{"Old", "Older", "Oldest", "", "A", "B"})) << "its pictures stay";
+}
+
+TEST_F(MeantStudy, HasStepsOfItsOwn) {
+    OpenThree();
+    for (const int number : {1, 3}) {
+        click(view(number));
+        addLine(view(number));
+        addLine(view(number));
+    }
+    const auto lines = [&](int number) {
+        return int(Parts().data.measurements.Of(view(number)->DicomData().SopInstUID, 1).size());
+    };
+    click(view(4));
+    run("OneStepBack1");
+    QTest::keyClick(form.get(), Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(lines(1) + lines(3), 4) << "this one has none";
+    click(view(1));
+    run("OneStepBack1");
+    EXPECT_EQ(lines(1), 1);
+    click(view(3));
+    run("Clearallmeassurements1");
+    EXPECT_EQ(lines(1), 1);
+    EXPECT_EQ(lines(3), 0);
+    form->Commands()->Refresh();
+    EXPECT_FALSE(form->Commands()->Find("Clearallmeassurements1")->isEnabled());
+    click(view(1));
+    QTest::keyClick(form.get(), Qt::Key_Y, Qt::ControlModifier);
+    EXPECT_EQ(lines(1), 2);
+    EXPECT_EQ(lines(3), 0);
+    EXPECT_EQ(Shown(), grid);
+}
+
+TEST_F(MeantStudy, GivesAwayTheMarkedImagesOfItsPatientAlone) {
+    OpenThree();
+    const auto mark = [&](int number) {
+        click(view(number));
+        run("Selectactiveimage1");
+        return view(number)->Key();
+    };
+    const QList<FrameKey> other{mark(3)}, patient{mark(1), mark(4)};
+    EXPECT_EQ(MarkedImages(Parts()), patient) << "today's and the prior study's belong together";
+    click(view(3));
+    EXPECT_EQ(MarkedImages(Parts()), other);
+    run("GanzeStudieabwhlen1");
+    form->Commands()->Refresh();
+    EXPECT_FALSE(form->Commands()->Find("AktuelleAuswahl1")->isEnabled());
+    click(view(1));
+    EXPECT_EQ(MarkedImages(Parts()), patient);
+}
+
+TEST_F(MeantStudy, KeepsItsOwnPictureInTheScoutPanel) {
+    OpenThree();
+    run("Scoutpilot1");
+    const auto* scout = form->findChild<TdView*>("scoutAX");
+    const auto shows = [&](const QString& description) {
+        return Until([&] { return scout->DicomData().SerDescr == description; });
+    };
+    ASSERT_TRUE(shows("A"));
+    EXPECT_GT(scout->parentWidget()->x(), form->width() / 2);
+    click(view(3));
+    EXPECT_TRUE(shows("C")) << "never another patient's under this name";
+    click(view(2));
+    EXPECT_TRUE(shows("A"));
+    clickTab(Other);
+    EXPECT_TRUE(shows("C"));
+}
+
+TEST_F(MeantStudy, ChangesReachEveryViewAndTileOfTheirScopeAtOnce) {
+    OpenThree();
+    const SeriesPlace series = Parts().placement.PlaceOf(view(1));
+    Parts().placement.LoadSeriesIntoView(view(2), series);
+    Parts().placement.LoadSeriesIntoView(view(3), series, 2);
+    view(2)->SetTiling(2, 1);
+    ASSERT_TRUE(Painted());
+    const auto parts = [&] { return view(2)->Tiles() + QList{view(1), view(3)}; };
+    const auto all = [&](const std::function<bool(const TdView*)>& fact) {
+        return Until([&] {
+            const QList<TdView*> views = parts();
+            return std::all_of(views.begin(), views.end(), fact);
+        });
+    };
+    const struct {
+        const char* command;
+        std::function<bool(const TdView*)> fact;
+    } changes[] = {{"Vertikalspiegel1", [](const TdView* part) { return part->Display().ImageFlipRight(); }},
+                   {"Negativ1", [](const TdView* part) { return part->Display().ColorScheme() == -1; }},
+                   {"N2X1", [](const TdView* part) { return part->Display().ImageZoomPct() == 200; }}};
+    for (const auto& [command, fact] : changes) {
+        run(command);
+        EXPECT_TRUE(all(fact)) << command;
+    }
+    // Two windows of one series, side by side.
+    click(view(2)->Tiles().first());
+    run("Item1");  // auto contrast
+    const double width = view(2)->Tiles().first()->Display().WindowWidth();
+    EXPECT_EQ(view(2)->Tiles().last()->Display().WindowWidth(), width);
+    view(1)->Display().SetWindow(width + 50, 10);
+    click(view(3));
+    view(3)->Display().SetWindow(width + 99, 10);
+    run("Vertikalspiegel1");
+    EXPECT_TRUE(all([](const TdView* part) { return !part->Display().ImageFlipRight(); }));
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(view(1)->Display().WindowWidth(), width + 50);
+    EXPECT_EQ(view(3)->Display().WindowWidth(), width + 99);
+
+    run("Image4");
+    click(view(1));
+    run("Vertikalspiegel1");
+    EXPECT_TRUE(Until([&] { return view(2)->Tiles().first()->Display().ImageFlipRight(); }));
+    EXPECT_FALSE(view(3)->Display().ImageFlipRight()) << "another image of the series";
 }

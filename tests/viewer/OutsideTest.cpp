@@ -136,10 +136,10 @@ TEST_F(Outside, TheVolumeHasEveryStoredValueInItsPlace) {
 }
 
 TEST_F(Outside, OnlySlicesOfOneStudyAreAVolume) {
-    const Phantom ida = Ct("Holm^Ida"), ole = Ct("Berg^Ole");
+    const Phantom ida = Ct("Holm^Ida"), prior = Ct("Holm^Ida");
     Import(ida);
-    Import(ole);
-    Open({Row(ida.studyUid), Row(ole.studyUid)});
+    Import(prior);
+    Open({Row(ida.studyUid), Row(prior.studyUid)});
     for (int study = 0; study < 2; ++study)
         for (const SeriesEntry& entry : Parts().studies.Files(Parts().studies.Places(study).first())->entries)
             Parts().data.selected.Add(FrameKey::parse(entry.key));

@@ -23,6 +23,7 @@
 #include "ui/ImageUtils.h"
 #include "ui/controls/FoldPanel.h"
 #include "ui/language/Language.h"
+#include "viewer/ImageSelection.h"
 #include "viewer/ViewerForm.h"
 
 namespace {
@@ -273,7 +274,7 @@ void OutsideCalls::CloseProgram() {
 void OutsideCalls::ExportSelectedImages(const QString& prefix) {
     if (!m_browser->ViewerIsShowing()) return;
     int number = 0;
-    for (const FrameKey& image : m_browser->Parts().viewer->Parts().data.selected.Keys()) {
+    for (const FrameKey& image : MarkedImages(m_browser->Parts().viewer->Parts())) {
         const QString name = prefix + "Img" + QString::number(number++) + ".JPG";
         if (!SaveBitmapAsJpeg(RenderView(StateOfFile(image), {}), name))
             TLogger::getInstance()->LogError("Could not write " + name, source);

@@ -63,9 +63,20 @@ private:
     Changes m_changes;
 };
 
-MeasurementStore::MeasurementStore(QObject* parent) : QObject(parent) {}
+MeasurementStore::MeasurementStore(QObject* parent) : QObject(parent) {
+    SetStudy({});
+}
 
 MeasurementStore::~MeasurementStore() = default;
+
+void MeasurementStore::SetStudy(const QString& studyUid) {
+    std::unique_ptr<QUndoStack>& steps = m_stepsOf[studyUid];
+    if (!steps) {
+        steps = std::make_unique<QUndoStack>();
+        m_steps.addStack(steps.get());
+    }
+    m_steps.setActiveStack(steps.get());
+}
 
 QList<MeasurementStore::Id> MeasurementStore::Of(const QString& sopUid, int frame) const {
     const auto image = m_byImage.constFind(sopUid);
@@ -124,7 +135,10 @@ QList<MeasurementStore::Id> MeasurementStore::GroupOf(Id id) const {
 }
 
 void MeasurementStore::Push(const QList<Change>& changes, quint64 joins) {
-    if (!changes.isEmpty()) m_undo.push(new MeasurementStep(*this, ++m_lastStep, changes, joins));
+    if (changes.isEmpty()) return;
+    QUndoStack* steps = m_stepsWith.value(joins, m_steps.activeStack());  // another study may be meant by now
+    m_stepsWith.insert(++m_lastStep, steps);
+    steps->push(new MeasurementStep(*this, m_lastStep, changes, joins));
 }
 
 MeasurementStore::Id MeasurementStore::Add(const MeasurementEntry& entry) {
@@ -160,7 +174,7 @@ void MeasurementStore::Replace(const QList<Id>& ids, const QList<MeasurementEntr
 }
 
 quint64 MeasurementStore::LastStep() const {
-    const auto* step = dynamic_cast<const MeasurementStep*>(m_undo.command(m_undo.index() - 1));
+    const auto* step = dynamic_cast<const MeasurementStep*>(Undo().command(Undo().index() - 1));
     return step ? step->Number() : 0;
 }
 
@@ -216,7 +230,9 @@ void MeasurementStore::AddMissing(const QList<MeasurementEntry>& entries) {
 }
 
 void MeasurementStore::Clear() {
-    m_undo.clear();
+    m_stepsWith.clear();
+    m_stepsOf.clear();
+    SetStudy({});
     m_entries.clear();
     m_byImage.clear();
     m_byText.clear();

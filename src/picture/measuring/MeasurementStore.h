@@ -3,8 +3,10 @@
 #include <QHash>
 #include <QObject>
 #include <QStringList>
+#include <QUndoGroup>
 #include <QUndoStack>
 #include <map>
+#include <memory>
 
 #include "picture/DicomData.h"
 #include "picture/measuring/MeasurementEntry.h"
@@ -58,12 +60,14 @@ public:
     /// Forgets all entries and steps.
     void Clear();
 
-    QUndoStack& Undo() { return m_undo; }
+    /// Each study has steps of its own. Changes become steps of the study named last.
+    void SetStudy(const QString& studyUid);
+    QUndoStack& Undo() const { return *m_steps.activeStack(); }
     /// The images whose entries the next undo, or redo, would change, one for each change. Frame 0: the whole
     /// image.
     using Image = std::pair<QString, int>;  ///< SOP Instance UID, frame
-    QList<Image> ImagesOfUndo() const { return ImagesOf(m_undo.command(m_undo.index() - 1)); }
-    QList<Image> ImagesOfRedo() const { return ImagesOf(m_undo.command(m_undo.index())); }
+    QList<Image> ImagesOfUndo() const { return ImagesOf(Undo().command(Undo().index() - 1)); }
+    QList<Image> ImagesOfRedo() const { return ImagesOf(Undo().command(Undo().index())); }
 
 signals:
     /// A frame's entries differ; frame 0: the whole image; both empty: everything.
@@ -91,7 +95,9 @@ private:
     QHash<QString, QList<Id>> m_byText;
     Id m_last = 0;
     quint64 m_lastStep = 0;
-    QUndoStack m_undo;
+    std::map<QString, std::unique_ptr<QUndoStack>> m_stepsOf;  ///< by study
+    QUndoGroup m_steps;
+    QHash<quint64, QUndoStack*> m_stepsWith;  ///< those that a step is in
 };
 
 /// A copy for another image. It has no value before it is shown there.

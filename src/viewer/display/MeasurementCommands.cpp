@@ -43,6 +43,8 @@ MeasurementCommands::MeasurementCommands(const ViewerParts& parts)
       m_store(parts.data.measurements),
       m_selected(parts.data.selected) {
     addCommands();
+    connect(&parts.studies, &StudyModel::ActiveStudyChanged, this,
+            [this] { m_store.SetStudy(m_parts.studies.ActiveStudyUid()); });
 }
 
 void MeasurementCommands::addCommands() {
@@ -82,7 +84,7 @@ void MeasurementCommands::addCommands() {
     commands.Add({.names = {"Clearallmeassurements1"},
                   .caption = "Clear measurements",
                   .run = [this] { clearAll(); },
-                  .enabled = [this] { return !m_store.IsEmpty(); }});
+                  .enabled = [this] { return !ofMeantStudy().isEmpty(); }});
     commands.Add({.names = {"Clearlastmeassurement1"},
                   .caption = "Clear last measurement",
                   .run = [this] { shown()->Marking().DeleteLastMeassurement(); },
@@ -106,9 +108,10 @@ void MeasurementCommands::Redo() {
 void MeasurementCommands::step(const QList<MeasurementStore::Image>& images, void (QUndoStack::*way)()) {
     disconnect(m_whenShown);
     TdView* view = images.isEmpty() || isShown(images) ? nullptr : bringToScreen(images);
-    if (!view) return (m_store.Undo().*way)();
+    QUndoStack* steps = &m_store.Undo();
+    if (!view) return (steps->*way)();
     m_whenShown = connect(
-        view, &TdView::Painted, this, [this, way] { (m_store.Undo().*way)(); }, Qt::SingleShotConnection);
+        view, &TdView::Painted, steps, [steps, way] { (steps->*way)(); }, Qt::SingleShotConnection);
 }
 
 bool MeasurementCommands::isShown(const QList<MeasurementStore::Image>& images) const {
@@ -149,7 +152,15 @@ void MeasurementCommands::CopyCurrent() {
 }
 
 void MeasurementCommands::clearAll() {
-    m_store.Remove(m_store.All());
+    m_store.Remove(ofMeantStudy());
+}
+
+QList<MeasurementStore::Id> MeasurementCommands::ofMeantStudy() const {
+    const QString studyUid = m_parts.studies.ActiveStudyUid();
+    QList<MeasurementStore::Id> ids = m_store.All();
+    ids.removeIf(
+        [&](MeasurementStore::Id id) { return m_parts.studies.StudyOf(m_store.At(id)->sopUid) != studyUid; });
+    return ids;
 }
 
 // --- copies

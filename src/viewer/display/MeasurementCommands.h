@@ -8,8 +8,8 @@
 class SelectedImages;
 class TdView;
 
-/// Commands on the measurements of the open studies: clear, undo, and copies from one image to others. Each
-/// command is one step of the store's undo.
+/// Commands on the measurements of the study that is meant: clear, undo, and copies from one image to others.
+/// Each command is one step of that study.
 class MeasurementCommands : public QObject {
     Q_OBJECT
 public:
@@ -36,6 +36,7 @@ private:
     void refuse(const DICOMdata& image);
     void copyTo(Target target);
     void clearAll();
+    QList<MeasurementStore::Id> ofMeantStudy() const;
     void step(const QList<MeasurementStore::Image>& images, void (QUndoStack::*way)());
     bool isShown(const QList<MeasurementStore::Image>& images) const;
     TdView* bringToScreen(const QList<MeasurementStore::Image>& images);

@@ -69,16 +69,15 @@ int naturalScheme(const TdView& view) {
 }  // namespace
 
 void RefreshOtherViews(const ViewPool& views, const TdView& changed) {
-    const DICOMdata& image = changed.DicomData();
-    for (TdView* view : views.VisibleViews()) {
-        if (view == &changed || view == changed.ParentView() || view->Filename().isEmpty()) continue;
-        const bool tiled = !view->Tiles().isEmpty();
-        const DICOMdata& other = view->GetActiveView()->DicomData();
-        if (tiled ? other.SerInstUID == image.SerInstUID : other.SopInstUID == image.SopInstUID) {
-            view->UpdateView();
-            for (TdView* tile : view->Tiles()) tile->UpdateView();
-        }
-    }
+    const bool forImage = changed.Display().Scope() == 1;
+    const auto follows = [&](const TdView* part) {
+        if (part == &changed || part->Filename().isEmpty()) return false;
+        return forImage ? part->Key() == changed.Key()
+                        : part->DicomData().SerInstUID == changed.DicomData().SerInstUID;
+    };
+    for (TdView* view : views.VisibleViews())
+        for (TdView* part : QList{view} + view->Tiles())
+            if (follows(part)) part->UpdateView();
 }
 
 PictureCommands::PictureCommands(const ViewerParts& parts) : m_window(parts.window), m_views(parts.views) {

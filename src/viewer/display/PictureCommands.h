@@ -9,8 +9,8 @@ class ViewDisplay;
 class ViewPool;
 struct ViewerParts;
 
-/// Refreshes the other views that show the same image, or tiles of the same series: what was changed in one
-/// view is recorded for the image or the series.
+/// What was changed in one view, or tile, holds for its series or for its image alone, as the scope says: all
+/// other views and tiles that show the same follow at once. Each keeps a window that was chosen in it.
 void RefreshOtherViews(const ViewPool& views, const TdView& changed);
 
 /// How the picture of the active view is shown: colours, flips and turns, zoom and filters, each with its

@@ -108,9 +108,9 @@ bool WindowLevels::ApplyWindowPreset(int index) {
 }
 
 void WindowLevels::autoContrast() {
-    TdView* view = m_views.ActiveView()->GetActiveView();
+    const TdView* view = m_views.ActiveView()->GetActiveView();
     const GreyWindow found = ComputedWindow(*view->State().image->frame, view->State().grey, true);
-    view->Display().SetWindow(found.width, found.center);
+    m_views.ActiveView()->Display().SetWindow(found.width, found.center);
     RefreshOtherViews(m_views, *view);
 }
 

@@ -17,6 +17,7 @@
 #include "ui/dialogs/ExportDialog.h"
 #include "ui/language/Language.h"
 #include "viewer/ActiveView.h"
+#include "viewer/ImageSelection.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyModel.h"
 #include "viewer/output/AviWriterForm.h"
@@ -59,7 +60,7 @@ ImageExport::ImageExport(const ViewerParts& parts) : m_parts(parts) {
     Add("ganzeStudie1", "Whole study", &ImageExport::ExportWholeStudyClick, hasImage);
     Add("allegeladenenStudien1", "All loaded studies", &ImageExport::ExportLoadedStudiesClick, hasStudy);
     Add("AktuelleAuswahl1", "Current selection", &ImageExport::ExportCurrentSelectionClick,
-        [this] { return !m_parts.data.selected.IsEmpty(); });
+        [this] { return HasMarkedImages(m_parts); });
     Add("ExportasAVI1", "Export as AVI", &ImageExport::ExportasAVI1Click, hasImage);
     parts.commands.Add({.names = {"miCopyImageToClipboard"},
                         .caption = "Copy image to clipboard",
@@ -158,7 +159,7 @@ void ImageExport::ExportLoadedStudiesClick() {
 }
 
 void ImageExport::ExportCurrentSelectionClick() {
-    const QList<FrameKey> selected = m_parts.data.selected.Keys();
+    const QList<FrameKey> selected = MarkedImages(m_parts);
     QHash<QString, QString> names;
     for (int study = 0; study < m_parts.studies.Count(); ++study)
         for (const Picture& picture : PicturesOf(study))
@@ -173,7 +174,7 @@ void ImageExport::ExportasAVI1Click() {
     const TdView* view = m_parts.active.View();
     TAviWriterForm form({.output = OutputPictures(*view),
                          .series = framesOf(*m_parts.studies.Files(m_parts.placement.PlaceOf(view))),
-                         .selection = m_parts.data.selected.Keys(),
+                         .selection = MarkedImages(m_parts),
                          .frameTimeMs = view->DicomData().FrameRate},
                         &m_parts.window);
     form.CenterOnMonitorFromMousePosition();

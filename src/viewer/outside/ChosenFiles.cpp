@@ -3,14 +3,14 @@
 #include <QFileInfo>
 #include <QProcess>
 
-#include "imageview/ReadingData.h"
 #include "viewer/ActiveView.h"
+#include "viewer/ImageSelection.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyModel.h"
 
 ChosenFiles TickedFiles(const ViewerParts& parts) {
     ChosenFiles chosen{{}, parts.placement.PlaceOf(parts.active.View()).studyUid};
-    for (const FrameKey& key : parts.data.selected.Keys()) chosen.files << key.file;
+    for (const FrameKey& key : MarkedImages(parts)) chosen.files << key.file;
     chosen.files.removeDuplicates();
     return chosen;
 }

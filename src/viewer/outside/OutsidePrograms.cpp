@@ -7,6 +7,7 @@
 #include "ui/CommandTable.h"
 #include "ui/language/Language.h"
 #include "viewer/ActiveView.h"
+#include "viewer/ImageSelection.h"
 #include "viewer/outside/PostProcessing.h"
 
 namespace {
@@ -20,9 +21,7 @@ OutsidePrograms::OutsidePrograms(const ViewerParts& parts)
       m_volume(parts, VolumeExport::InstalledProgram()),
       m_orthoView(parts),
       m_quilter(parts) {
-    const auto hasImages = [this] {
-        return m_parts.active.View()->HasImage() || !m_parts.data.selected.IsEmpty();
-    };
+    const auto hasImages = [this] { return m_parts.active.View()->HasImage() || HasMarkedImages(m_parts); };
     const QMenu* popup = PostProcessingMenu(parts.commands);
     Add(
         "Ny3DMPRVRTMIPSDD1", "Ny-3D (MPR/VRT/MIP/SDD)", "cube", [this] { m_volume.ExportTo3D(); },

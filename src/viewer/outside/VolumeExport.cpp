@@ -17,6 +17,7 @@
 #include "ui/dialogs/WorkProgressForm.h"
 #include "ui/language/Language.h"
 #include "viewer/ActiveView.h"
+#include "viewer/ImageSelection.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyModel.h"
 
@@ -77,14 +78,14 @@ void VolumeExport::Images::Add(const StudyModel& studies, const SeriesPlace& pla
 // Ticked images stand in the order of their series, whatever the order of ticking.
 VolumeExport::Images VolumeExport::Chosen() const {
     Images images;
-    const SelectedImages& selected = m_parts.data.selected;
-    if (selected.IsEmpty()) {
+    if (!HasMarkedImages(m_parts)) {
         images.Add(m_parts.studies, m_parts.placement.PlaceOf(m_parts.active.View()), nullptr);
         return images;
     }
     for (int study = 0; study < m_parts.studies.Count(); ++study)
-        for (const SeriesPlace& place : m_parts.studies.Places(study))
-            images.Add(m_parts.studies, place, &selected);
+        if (m_parts.studies.IsOfMeantPatient(m_parts.studies.StudyUid(study)))
+            for (const SeriesPlace& place : m_parts.studies.Places(study))
+                images.Add(m_parts.studies, place, &m_parts.data.selected);
     return images;
 }
 
@@ -118,7 +119,7 @@ void VolumeExport::ExportTo3D() {
     if (images.slices.empty()) return;
     // Frames of one file that do not tell their places are as far from each other as they are thick.
     const bool isOneFile = images.slices.front().key.file == images.slices.back().key.file;
-    const double thickness = isOneFile && m_parts.data.selected.IsEmpty()
+    const double thickness = isOneFile && !HasMarkedImages(m_parts)
                                  ? m_parts.active.View()->DicomData().SliceThickness.toDouble()
                                  : 0;
     const VolumeOrder volume = OrderVolume(images.slices, thickness);

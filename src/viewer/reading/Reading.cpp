@@ -38,7 +38,7 @@ struct Reading::Features {
           windows(p),
           measurements(p),
           sync(p.views, p.studies, p.placement, p.steps),
-          scoutPanel(new ScoutPanel(p.commands, p.views)),
+          scoutPanel(new ScoutPanel(p.commands, p.views, p.active, p.studies)),
           lines(p.commands, p.views, p.active, p.placement, *scoutPanel),
           cursor(p.commands, p.views, p.studies, p.placement),
           modes(p, sync, lines),
@@ -98,7 +98,7 @@ void Reading::connectStudies() {
         const StudyModel& studies = m_parts.studies;
         const int study = studies.IndexOf(series.StudyInstanceUID);
         const QList<SeriesEntry> images = studies.Files(studies.PlaceOf(study, series.ThumbID))->entries;
-        if (!images.isEmpty()) m_f->scoutPanel->ShowImage(images.first().key);
+        if (!images.isEmpty()) m_f->scoutPanel->ChooseImage(images.first().key);
     });
     connect(&m_parts.studies, &StudyModel::Opened, this, [this] {
         if (m_parts.studies.Count() == 0) letGo();
@@ -109,8 +109,7 @@ void Reading::connectStudies() {
 void Reading::letGo() {
     m_f->cine.Stop();
     m_f->cursor.Switch(false);
-    m_f->scoutPanel->hide();
-    m_f->scoutPanel->ShowImage({});
+    m_f->scoutPanel->Clear();
     m_f->magnifier->Clear();
     if (!m_parts.window.isVisible()) m_f->magnifier->close();
 }

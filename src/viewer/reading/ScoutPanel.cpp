@@ -14,12 +14,15 @@
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
 #include "ui/controls/ThumbDrag.h"
+#include "viewer/ActiveView.h"
+#include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
 
 namespace {
 
 constexpr QSize PanelSize(260, 284);
 constexpr int zoomPan = 7;
+constexpr int belowTexts = 150, besideScrollBar = 20;  // of the view in the upper right corner
 
 TCustomSettings& settings() {
     return *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
@@ -27,8 +30,9 @@ TCustomSettings& settings() {
 
 }  // namespace
 
-ScoutPanel::ScoutPanel(CommandTable& commands, ViewPool& views)
-    : QFrame(&views), m_views(views), ScoutPilotdView(new TdView) {
+ScoutPanel::ScoutPanel(CommandTable& commands, ViewPool& views, const ActiveView& active,
+                       const StudyModel& studies)
+    : QFrame(&views), m_views(views), m_studies(studies), ScoutPilotdView(new TdView) {
     setObjectName("ScoutPanel");
     setProperty("card", true);
     resize(PanelSize);
@@ -65,6 +69,10 @@ ScoutPanel::ScoutPanel(CommandTable& commands, ViewPool& views)
     content->addLayout(head);
     content->addWidget(ScoutPilotdView, 1);
     views.installEventFilter(this);
+    connect(&studies, &StudyModel::ActiveStudyChanged, this, &ScoutPanel::showChosen);
+    connect(&active, &ActiveView::Painted, this, [this] {
+        if (!m_chosen.contains(m_studies.ActiveStudyUid())) showChosen();
+    });
 
     commands.Add({.names = {"Scoutpilot1"},
                   .caption = "Scoutpilot",
@@ -77,7 +85,9 @@ ScoutPanel::ScoutPanel(CommandTable& commands, ViewPool& views)
 ScoutPanel::~ScoutPanel() = default;
 
 void ScoutPanel::open() {
-    move(settings().ScoutPilotLeft, settings().ScoutPilotTop);
+    const bool wasPlaced = settings().ScoutPilotLeft > 0 || settings().ScoutPilotTop > 0;
+    move(wasPlaced ? QPoint(settings().ScoutPilotLeft, settings().ScoutPilotTop)
+                   : QPoint(m_views.width() - width() - besideScrollBar, belowTexts));
     show();
     raise();
     KeepScoutPanelInside();
@@ -86,11 +96,35 @@ void ScoutPanel::open() {
 
 void ScoutPanel::takeActiveImage() {
     const TdView* source = m_views.ActiveView()->GetActiveView();
-    ShowImage(source->getFilenameWithFRMSuffix());
+    ChooseImage(source->getFilenameWithFRMSuffix());
     ShowPlaceOf(source->DicomData());
 }
 
-void ScoutPanel::ShowImage(const QString& name) {
+void ScoutPanel::ChooseImage(const QString& name) {
+    m_chosen.insert(m_studies.ActiveStudyUid(), name);
+    load(name);
+}
+
+// No image of another study stays under this one's name; its own may still be on the way.
+void ScoutPanel::showChosen() {
+    if (isHidden()) return;
+    const QString studyUid = m_studies.ActiveStudyUid();
+    const TdView* framed = m_views.ActiveView()->GetActiveView();
+    if (m_chosen.contains(studyUid))
+        load(m_chosen.value(studyUid));
+    else if (framed->HasImage() && framed->DicomData().SUID == studyUid)
+        takeActiveImage();
+    else
+        load({});
+}
+
+void ScoutPanel::Clear() {
+    m_chosen.clear();
+    hide();
+    load({});
+}
+
+void ScoutPanel::load(const QString& name) {
     ScoutPilotdView->FUseLastWindowValues = false;
     ScoutPilotdView->SetFilename(name);
     ScoutPilotdView->Display().SetFitInZoom(true);

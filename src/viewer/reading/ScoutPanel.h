@@ -1,17 +1,21 @@
 #pragma once
 
 #include <QFrame>
+#include <QHash>
 
 struct DICOMdata;
 struct ThumbDrag;
+class ActiveView;
 class CommandTable;
 class QLabel;
+class StudyModel;
 class TdView;
 class ViewPool;
 
 /// A small window above the views that keeps one image in sight, usually a localizer, and shows on it where
-/// the active view's image lies. It is dragged by its caption and stays inside the views' area; a thumbnail
-/// dropped on it brings another image.
+/// the active view's image lies. Each study has its own: at first the one in the frame, then what was chosen
+/// for it. The panel is dragged by its caption and stays inside the views' area; a thumbnail dropped on it
+/// brings another image.
 ///
 ///   +--------------------------+
 ///   | Scoutpilot        [u][x] |   imgUpdate: the active view's image; imgCancel: hides the panel
@@ -21,14 +25,16 @@ class ViewPool;
 class ScoutPanel : public QFrame {
     Q_OBJECT
 public:
-    ScoutPanel(CommandTable& commands, ViewPool& views);
+    ScoutPanel(CommandTable& commands, ViewPool& views, const ActiveView& active, const StudyModel& studies);
     ~ScoutPanel() override;
 
     TdView& View() const { return *ScoutPilotdView; }
     /// The image whose place is drawn.
     void ShowPlaceOf(const DICOMdata& image);
-    /// By frame key.
-    void ShowImage(const QString& name);
+    /// By frame key: the image for the study that is meant.
+    void ChooseImage(const QString& name);
+    /// The studies have gone.
+    void Clear();
     void KeepScoutPanelInside();
 
 signals:
@@ -44,9 +50,13 @@ protected:
 private:
     void open();
     void takeActiveImage();
+    void showChosen();
+    void load(const QString& name);
     void savePlace();
 
     ViewPool& m_views;
+    const StudyModel& m_studies;
+    QHash<QString, QString> m_chosen;  ///< images by study
     TdView* ScoutPilotdView;
     QLabel* Scoutpilot;
     QPoint m_grabbed;

@@ -68,10 +68,8 @@ void ViewMouse::connectTo(TdView* view) {
         activate(scrolled);
         m_parts.steps.Jump(scrolled, scrolled->LoadedImageNumber());
     });
-    connect(view, &TdView::OndViewMouseUp, this, [this](TdView* changed) {
-        if (m_parts.tools.Current() != ToolSet::ZoomPan)
-            RefreshOtherViews(m_parts.views, *changed->GetActiveView());
-    });
+    connect(view, &TdView::OndViewMouseUp, this,
+            [this](TdView* changed) { RefreshOtherViews(m_parts.views, *changed->GetActiveView()); });
     view->ScrollBar->installEventFilter(this);
 }
 
@@ -123,9 +121,10 @@ void ViewMouse::released(TdView* part, QMouseEvent* event) {
     if (event->button() == Qt::LeftButton) m_stacking = false;
     if (event->button() != Qt::RightButton || !m_right.down) return;
     m_right.down = false;
-    if (m_right.dragged)
+    if (m_right.dragged) {
         part->Display().StorePRDisplayedArea();
-    else if (!(event->buttons() & Qt::LeftButton))
+        RefreshOtherViews(m_parts.views, *part);
+    } else if (!(event->buttons() & Qt::LeftButton))
         openMenu(outer(part), event->globalPosition().toPoint());
 }
 
