@@ -88,7 +88,7 @@ inline void ClearDicomData(DICOMdata& data) {
 
 /// Compares the patient of an image with the one whose study was opened.
 struct TPatientMixInfo {
-    QString PatientDOB, PatientName, PatientSex, StudyInstanceUID;
+    QString PatientDOB, PatientName, PatientSex, PatientID, StudyInstanceUID;
     QString Caption = QStringLiteral("Potential patient mix!");
     bool PatientDiffers = false;
     bool ShowWarning = true;

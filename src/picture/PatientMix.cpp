@@ -3,6 +3,18 @@
 #include "database/StudyInfo.h"
 #include "dicom/PersonNames.h"
 
+namespace {
+
+// Emergencies without a name of their own: where no birth date tells them apart, their numbers do.
+bool haveOtherNumbers(const TPatientMixInfo& reference, const DICOMdata& image) {
+    const auto isKnown = [](const QString& id) { return !id.isEmpty() && id != DICOMdata().PatientID; };
+    const QString id = reference.PatientID.trimmed(), shown = image.PatientID.trimmed();
+    return reference.PatientDOB.isEmpty() && image.Birthdate.isEmpty() && isKnown(id) && isKnown(shown) &&
+           id != shown;
+}
+
+}  // namespace
+
 TPatientMixInfo ComparedWith(TPatientMixInfo reference, const DICOMdata& image) {
     reference.PatientDiffers = false;
     if (reference.StudyInstanceUID.isEmpty()) return reference;
@@ -14,14 +26,15 @@ TPatientMixInfo ComparedWith(TPatientMixInfo reference, const DICOMdata& image) 
             return !a.isEmpty() && !b.isEmpty() && a != b;
         };
         reference.PatientDiffers = differ(shown, TStudyInfo::NormalizedPatientName(reference.PatientName)) ||
-                                   differ(image.Birthdate, reference.PatientDOB);
+                                   differ(image.Birthdate, reference.PatientDOB) ||
+                                   haveOtherNumbers(reference, image);
         return reference;
     }
     TStudyInfo study;
     study.PatientSex = reference.PatientSex;
     reference.PatientDiffers = shown != TStudyInfo::NormalizedPatientName(reference.PatientName) ||
                                !study.HasEqualPatientSex(image.Sex) ||
-                               image.Birthdate != reference.PatientDOB;
+                               image.Birthdate != reference.PatientDOB || haveOtherNumbers(reference, image);
     return reference;
 }
 

@@ -8,7 +8,7 @@
 #include "ui/CommandTable.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/ImageSelection.h"
-#include "viewer/StudyModel.h"
+#include "viewer/StudyBeingRead.h"
 #include "viewer/hosts.h"
 
 StudyCommands::StudyCommands(const ViewerParts& parts) : m_parts(parts) {
@@ -47,9 +47,8 @@ void StudyCommands::AddSending() {
 
 void StudyCommands::AddReadMark() {
     const auto row = [this] {
-        const int index = m_parts.studies.ActiveIndex();
-        return index < 0 ? std::nullopt
-                         : Archive::Instance().Row(m_parts.studies.Study(index).StudyInstanceUID);
+        const QString studyUid = m_parts.beingRead.StudyUid();
+        return studyUid.isEmpty() ? std::nullopt : Archive::Instance().Row(studyUid);
     };
     m_parts.commands.Add({.names = {"btnRead"},
                           .caption = "Mark study as read",

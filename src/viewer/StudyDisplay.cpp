@@ -11,6 +11,7 @@
 #include "ui/controls/SidePanel.h"
 #include "ui/language/Language.h"
 #include "viewer/SeriesPlacement.h"
+#include "viewer/StudyBeingRead.h"
 #include "viewer/StudyLoader.h"
 #include "viewer/ViewPool.h"
 #include "viewer/display/ViewCommands.h"
@@ -54,6 +55,7 @@ QString StudyDisplay::mainStudy() const {
 void StudyDisplay::ShowStudy(int index) {
     const QString studyUid = m_parts.studies.StudyUid(index);
     if (studyUid.isEmpty()) return;
+    m_parts.beingRead.Forget();
     if (studyUid == mainStudy())
         frameMainStudy();
     else

@@ -32,6 +32,7 @@ TPatientMixInfo patientOf(const QString& file, const QString& studyUid) {
     patient.PatientName = PNToDisplayName(data.PatientName);
     patient.PatientDOB = data.Birthdate;
     patient.PatientSex = data.Sex;
+    patient.PatientID = data.PatientID;
     patient.StudyInstanceUID = studyUid;
     return patient;
 }

@@ -5,6 +5,7 @@
 #include <QCursor>
 #include <QMenu>
 
+#include "ui/DialogParts.h"
 #include "ui/ThumbBar.h"
 #include "ui/controls/SmallControls.h"
 #include "ui/language/Language.h"
@@ -15,7 +16,7 @@
 
 namespace {
 
-constexpr int buttonColumn = 36;
+constexpr int buttonColumn = 36, nameColumn = 120;
 
 QWidget* column(const char* name, const QList<QWidget*>& buttons) {
     auto* panel = new QWidget;
@@ -28,6 +29,15 @@ QWidget* column(const char* name, const QList<QWidget*>& buttons) {
     for (QWidget* button : buttons) layout->addWidget(button, 0, Qt::AlignHCenter);
     layout->addStretch();
     return panel;
+}
+
+QLabel* nameLabel() {
+    QLabel* label = MakeLabel("heading");
+    label->setFixedWidth(nameColumn);
+    label->setWordWrap(true);
+    label->setMargin(4);
+    label->hide();
+    return label;
 }
 
 }  // namespace
@@ -56,11 +66,13 @@ ThumbnailPanel::ThumbnailPanel(StudyModel& studies, QWidget* parent)
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
     layout->addWidget(column("pnLeftOfScrollbox", {sbQuery, sbPrevStudy, sbNextStudy}));
+    layout->addWidget(m_mainName = nameLabel());
     layout->addWidget(SeriesScrollBox, 1);
+    layout->addWidget(m_secondName = nameLabel());
     layout->addWidget(SeriesScrollBox2, 1);
     layout->addWidget(column("pnRightOfScrollbox", {sbAdd, sbClose}));
 
-    for (auto signal : {&StudyModel::StudyAdded, &StudyModel::ActiveStudyChanged})
+    for (auto signal : {&StudyModel::StudyAdded, &StudyModel::ActiveStudyChanged, &StudyModel::StudyChanged})
         connect(&studies, signal, this, &ThumbnailPanel::updateButtons);
 }
 
@@ -100,6 +112,19 @@ void ThumbnailPanel::updateButtons() {
     QWidget* focus = QApplication::focusWidget();
     if (!second && SeriesScrollBox2->isAncestorOf(focus)) focus->clearFocus();  // else a button would get it
     SeriesScrollBox2->setVisible(second);
+    updateNames();
+}
+
+void ThumbnailPanel::updateNames() {
+    QSet<QString> names;
+    for (int index = 0; index < m_studies.Count(); ++index)
+        names << TStudyInfo::NormalizedPatientName(m_studies.Study(index).PatientName);
+    const auto name = [&](QLabel* label, const QString& studyUid) {
+        label->setText(m_studies.Study(m_studies.IndexOf(studyUid)).PatientName);
+        label->setVisible(names.size() > 1 && !studyUid.isEmpty());
+    };
+    name(m_mainName, m_placement ? m_placement->MainStudy() : QString());
+    name(m_secondName, m_placement ? m_placement->SecondStudy() : QString());
 }
 
 // With two studies the other one; else the reader chooses.

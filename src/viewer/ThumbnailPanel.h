@@ -3,6 +3,7 @@
 #include "ui/controls/FoldPanel.h"
 
 class QAction;
+class QLabel;
 class QToolButton;
 class SeriesPlacement;
 class StudyModel;
@@ -10,7 +11,8 @@ class TNyMaterialSpeedButton;
 class TThumbBar;
 
 /// The strip below the views: thumbnails of the active study, those of a second study beside them, arrows to
-/// the neighbouring tabs, and the buttons that add and close the second study.
+/// the neighbouring tabs, and the buttons that add and close the second study. When studies of several names
+/// are open, each bar says whose it is.
 class ThumbnailPanel : public TFoldPanel {
     Q_OBJECT
 public:
@@ -32,6 +34,7 @@ private:
     TNyMaterialSpeedButton* addButton(const char* name, const char* icon, const QString& hint,
                                       void (ThumbnailPanel::*click)());
     void updateButtons();
+    void updateNames();
     void add();
     void close();
     void next();
@@ -39,6 +42,7 @@ private:
 
     StudyModel& m_studies;
     SeriesPlacement* m_placement = nullptr;
+    QLabel *m_mainName, *m_secondName;
     QToolButton* sbQuery;
     TNyMaterialSpeedButton *sbPrevStudy, *sbNextStudy, *sbAdd, *sbClose;
 };

@@ -22,6 +22,7 @@
 #include "viewer/MenuOrder.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SeriesThumbnails.h"
+#include "viewer/StudyBeingRead.h"
 #include "viewer/StudyDisplay.h"
 #include "viewer/StudyLoader.h"
 #include "viewer/StudyTabs.h"
@@ -42,6 +43,7 @@ struct TViewerForm::Private {
     ViewerHosts hosts;
     ReadingData data;
     StudyModel studies;
+    StudyBeingRead beingRead;
     CreatedObjects created;
 
     ViewerFrame* frame;
@@ -67,7 +69,8 @@ struct TViewerForm::Private {
 };
 
 TViewerForm::Private::Private(TViewerForm& form)
-    : created(form, studies),
+    : beingRead(form, studies),
+      created(form, studies),
       frame(new ViewerFrame(&form)),
       TabControl(new StudyTabs(studies)),
       LeftBar(new TSidePanel),
@@ -82,9 +85,9 @@ TViewerForm::Private::Private(TViewerForm& form)
       steps(*views, studies, placement),
       viewCommands(*form.Commands(), *views, studies, placement, data),
       loader(studies, data, *views),
-      parts{form,         *form.Commands(), data,         studies,  *views, active, placement,
-            thumbnails,   created,          *NyToolPanel, *LeftBar, hosts,  tools,  steps,
-            viewCommands, hanging,          display},
+      parts{form,      *form.Commands(), data,    studies,      beingRead, *views, active,
+            placement, thumbnails,       created, *NyToolPanel, *LeftBar,  hosts,  tools,
+            steps,     viewCommands,     hanging, display},
       hanging(parts),
       display(parts, loader),
       layout(parts, *frame, *fpSeriesThumb),

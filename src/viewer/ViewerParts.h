@@ -9,6 +9,7 @@ class IRisNotifier;
 class IStudyBrowser;
 class SeriesPlacement;
 class SeriesThumbnails;
+class StudyBeingRead;
 class StudyDisplay;
 class StudyModel;
 class TNyForm;
@@ -33,6 +34,7 @@ struct ViewerParts {
     CommandTable& commands;
     ReadingData& data;
     StudyModel& studies;
+    StudyBeingRead& beingRead;
     ViewPool& views;
     ActiveView& active;
     SeriesPlacement& placement;

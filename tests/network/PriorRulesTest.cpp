@@ -179,6 +179,11 @@ TEST_F(PriorRulesTest, StudiesThatMayBeAnotherPatientsAreNotChosenWithoutTheRead
     studies[2].PatientSex.clear();
     EXPECT_EQ(PriorFlagsOf(studies[1], reference) | PriorFlagsOf(studies[2], reference), 0)
         << "what nobody has entered is no difference";
+    reference.PatientID = "1";
+    studies[0].PatientID = "2";
+    EXPECT_EQ(chosen(studies, 2, false).left(1), "0") << "another hospital's number of the same patient";
+    studies[0].PatientName = "Doe, June";
+    EXPECT_FALSE(chosen(studies, 9, false).contains('0')) << "a twin";
 }
 
 TEST_F(PriorRulesTest, NamesMayDifferByAFewLetters) {

@@ -59,7 +59,8 @@ TArrStudyInfo TDownloadFilter::DetermineDownloadStudies(const TArrStudyInfo& Inp
     int places = FMaxNumberOfPriors;
     for (const TStudyInfo& study : InputStudies) {
         const int flags = PriorFlagsOf(study, Reference);
-        if (flags & (pfOtherSex | pfOtherBirthDate)) continue;
+        const bool mayBeATwin = flags & pfOtherName && flags & pfOtherID;
+        if (mayBeATwin || flags & (pfOtherSex | pfOtherBirthDate)) continue;
         if (flags & pfSubsequent) ++places;
         if (FLocalStudiesOnly && !study.Local)
             --places;

@@ -237,9 +237,15 @@ QWidget* TReportWriterForm::MakeHeader() {
     connect(copy, &QToolButton::clicked, this, &TReportWriterForm::btnClipboardClick);
     connect(btnPrint, &QToolButton::clicked, this, &TReportWriterForm::btnPrintClick);
 
+    m_studyDate = MakeLabel("title");
+    auto* title = new QHBoxLayout;
+    title->setSpacing(32);
+    title->addWidget(lbPatientName);
+    title->addWidget(m_studyDate);
+    title->addStretch();
     auto* study = new QVBoxLayout;
     study->setSpacing(4);
-    study->addWidget(lbPatientName);
+    study->addLayout(title);
     study->addWidget(m_facts);
     study->addWidget(m_state);
     auto* tools = new QHBoxLayout;
@@ -496,11 +502,12 @@ void TReportWriterForm::UpdateDisplayedPatientData() {
     for (const TSeriesInfo& series : Archive::Instance().SeriesOf(FStudyInfo.StudyInstanceUID))
         if (!series.BodyPart.isEmpty() && !parts.contains(series.BodyPart)) parts << series.BodyPart;
     const std::optional<QTime> time = FStudyInfo.StudyClock();
+    m_studyDate->setText(text("ReportStudyDate", "Study date:") + ' ' +
+                         FormatDicomDate(FStudyInfo.StudyDate) +
+                         (time ? ' ' + time->toString("HH:mm") : QString()));
     const std::pair<QString, QString> facts[] = {
         {text("ReportPatientID", "Patient ID:"), FStudyInfo.PatientID},
         {text("ReportAccession", "Accession number:"), FStudyInfo.AccessionNumber},
-        {text("ReportStudyDate", "Study date:"),
-         FormatDicomDate(FStudyInfo.StudyDate) + (time ? ' ' + time->toString("HH:mm") : QString())},
         {text("ReportDescription", "Study description:"), FStudyInfo.StudyDescription},
         {text("ReportModality", "Modality:"), FStudyInfo.Modalities},
         {text("ReportBodyParts", "Body parts:"), parts.join('\\')}};

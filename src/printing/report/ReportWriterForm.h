@@ -106,7 +106,7 @@ private:
     ReportText m_stored;      ///< as the file has it
     bool m_isEditable = true, m_isStoring = false, XMLTreeChanged = false;
 
-    QLabel *lbPatientName, *m_facts, *m_state, *m_missing;
+    QLabel *lbPatientName, *m_studyDate, *m_facts, *m_state, *m_missing;
     std::array<QPlainTextEdit*, 3> m_texts{};  ///< memTec, memObservation, memConclusion
     QPlainTextEdit* m_lastText;                ///< that had the focus
     std::array<TFoldPanel*, 3> m_panels{};

@@ -10,6 +10,7 @@
 #include "ui/NyToolPanel.h"
 #include "viewer/ActiveView.h"
 #include "viewer/CreatedObjects.h"
+#include "viewer/SeriesPlacement.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
 
@@ -18,18 +19,26 @@ ReportWriting::ReportWriting(const ViewerParts& parts) : m_parts(parts) {
     parts.commands.Add({.names = {"Report1", "ReportBtn"},
                         .caption = "Report",
                         .icon = "report",
-                        .run =
-                            [this] {
-                                if (!m_form) m_form = new TReportWriterForm(*this, &m_parts.window);
-                                m_form->ShowReport();
-                            },
+                        .run = [this] { Begin(); },
                         .enabled =
                             [this] {
                                 const SeriesSource* source =
-                                    m_parts.studies.Source(m_parts.studies.ActiveIndex());
+                                    m_parts.studies.Source(m_parts.beingRead.StudyUid());
                                 return source && source->CanStore();
                             },
                         .shortCaption = "Report"});
+}
+
+// One that is being written comes back without a question.
+void ReportWriting::Begin() {
+    if (!IsThere() || !m_parts.studies.IsOfMeantPatient(m_reported.studyUid)) {
+        const SeriesPlace framed = m_parts.placement.PlaceOf(m_parts.active.View());
+        const auto answer = m_parts.beingRead.Ask(m_parts.studies.Description(framed).report);
+        if (!answer) return;
+        m_reported = *answer;
+    }
+    if (!m_form) m_form = new TReportWriterForm(*this, &m_parts.window);
+    m_form->ShowReport();
 }
 
 bool ReportWriting::IsThere() const {
@@ -41,11 +50,11 @@ bool ReportWriting::MayEnd(const QString& reason) {
 }
 
 TStudyInfo ReportWriting::ActiveStudy() const {
-    return m_parts.studies.Study(m_parts.studies.ActiveIndex());
+    return m_parts.studies.Study(m_parts.studies.IndexOf(m_reported.studyUid));
 }
 
 QString ReportWriting::ShownFile() const {
-    return m_parts.active.View()->Filename();
+    return m_reported.isFramed ? m_parts.active.View()->Filename() : QString();
 }
 
 void ReportWriting::ReportStored(const QString& file, const QString& studyUid, bool sent) {

@@ -4,11 +4,12 @@
 #include <QPointer>
 
 #include "printing/hosts.h"
+#include "viewer/StudyBeingRead.h"
 #include "viewer/StudyDisplay.h"
 
 class TReportWriterForm;
 
-/// Opens the report of the study on the screen.
+/// Opens the report of the study that is being read.
 class ReportWriting : public QObject, public IReportedStudy, public UnfinishedWork {
     Q_OBJECT
 public:
@@ -23,6 +24,9 @@ public:
     bool MayEnd(const QString& reason) override;
 
 private:
+    void Begin();
+
     const ViewerParts m_parts;
+    StudyBeingRead::Answer m_reported;
     QPointer<TReportWriterForm> m_form;
 };

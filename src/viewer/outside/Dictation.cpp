@@ -9,8 +9,9 @@
 #include "ui/NyForm.h"
 #include "ui/language/Language.h"
 #include "viewer/ActiveView.h"
-#include "viewer/SeriesPlacement.h"
+#include "viewer/StudyBeingRead.h"
 #include "viewer/StudyModel.h"
+#include "viewer/ViewPool.h"
 
 namespace {
 
@@ -26,7 +27,7 @@ Dictation::Dictation(const ViewerParts& parts) : m_parts(parts) {
                         .hint = "Opens a dictation for this study. Needs a dictation program.",
                         .icon = "dictate",
                         .run = [this] { Dictate(); },
-                        .enabled = [=, this] { return isInstalled && Header(); }});
+                        .enabled = [=, this] { return isInstalled && m_parts.active.View()->HasImage(); }});
     if (!isInstalled) return;
     connect(&m_link, &DictationLink::Failed, this, [this](const QString& name) {
         ShowMessage(&m_parts.window,
@@ -66,16 +67,24 @@ void Dictation::TellProblem(const TDictateAnswer& answer) {
                 {.text = text, .details = (reason + '\n' + open).trimmed(), .type = QMessageBox::Warning});
 }
 
-std::shared_ptr<const TdcmHdrObj> Dictation::Header() const {
-    TdView* view = m_parts.active.View();
-    const std::shared_ptr<const TdcmHdrObj> header = view->GetActiveHdrObj();
-    const QString study = m_parts.placement.PlaceOf(view).studyUid;
-    return header && header->ReadTagValue(studyUid) == study ? header : nullptr;
+// One on the screen, when there is any: its header is in memory.
+std::shared_ptr<const TdcmHdrObj> Dictation::HeaderOf(const QString& study) const {
+    for (TdView* view : QList{m_parts.active.View()} + m_parts.views.VisibleViews()) {
+        const std::shared_ptr<const TdcmHdrObj> header = view->GetActiveHdrObj();
+        if (header && header->ReadTagValue(studyUid) == study) return header;
+    }
+    for (const SeriesPlace& place : m_parts.studies.PlacesToLayOut(m_parts.studies.IndexOf(study)))
+        if (const auto files = m_parts.studies.Files(place); !files->entries.isEmpty())
+            return std::make_shared<const TdcmHdrObj>(FrameKey::parse(files->entries.first().key).file);
+    return nullptr;
 }
 
 void Dictation::Dictate() {
-    const std::shared_ptr<const TdcmHdrObj> header = Header();
-    const QString study = header->ReadTagValue(studyUid);
+    const auto answer = m_parts.beingRead.Ask();
+    if (!answer) return;
+    const QString study = answer->studyUid;
+    const std::shared_ptr<const TdcmHdrObj> header = HeaderOf(study);
+    if (!header) return;
     m_link.Dictate(
         {.DictationName = GetStudyTabCaption(m_parts.studies.Study(m_parts.studies.IndexOf(study))),
          .InstitutionName = header->ReadTagValue(0x0008, 0x0080),

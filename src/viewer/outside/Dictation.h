@@ -13,7 +13,7 @@ public:
 
 private:
     /// The header of the picture on the screen; null while another study's picture is still to come.
-    std::shared_ptr<const TdcmHdrObj> Header() const;
+    std::shared_ptr<const TdcmHdrObj> HeaderOf(const QString& study) const;
     void Dictate();
     void TellProblem(const TDictateAnswer& answer);
 
