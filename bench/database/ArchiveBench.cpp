@@ -1,7 +1,9 @@
 // The study database with 10,000 studies, 30,000 series and 2 million images: what people wait for, and its
 // limits.
 //
-//     archive_bench FOLDER [STUDIES]     makes the archive in FOLDER when it is not there yet (some 800 MB)
+//     archive_bench FOLDER [STUDIES [IMAGES]]     makes the archive in FOLDER when it is not there yet (some
+//     800 MB);
+//                                                 IMAGES: of a series, 67 unless told otherwise
 
 #include <QCoreApplication>
 #include <QDir>
@@ -21,7 +23,7 @@
 
 namespace {
 
-void makeArchive(const QString& folder, int studies) {
+void makeArchive(const QString& folder, int studies, int images) {
     DatabaseFile file(folder);
     {
         Query count(file, "SELECT COUNT(*) FROM study");
@@ -59,19 +61,21 @@ void makeArchive(const QString& folder, int studies) {
           "% 5), "
           "'HFS', 'CHEST', datetime('now') FROM study, s")
         .run();
-    Query(file,
-          "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 67) "
-          "INSERT INTO image (sop_iuid, sop_cuid, series_iuid, instance_number, acquisition_date, "
-          "acquisition_time, "
-          "acquisition_number, instance_creation_date, instance_creation_time, image_type, "
-          "image_orientation_patient, image_position_patient, slice_location, number_of_frames, echo_time, "
-          "repetition_time, echo_number, diffusion_bvalue, diffusion_gradient_orientation, "
-          "temporal_position_identifier, trigger_time, created_time) "
-          "SELECT series_iuid || '.' || i, '1.2.840.10008.5.1.4.1.1.2', series_iuid, i, series_date, "
-          "series_time, '1', "
-          "series_date, series_time, 'ORIGINAL\\PRIMARY\\AXIAL', '1\\0\\0\\0\\1\\0', '-100\\-100\\' || i, i, "
-          "'', '', "
-          "'', '', '', '', '', '', datetime('now') FROM series, n")
+    (Query(
+         file,
+         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?) "
+         "INSERT INTO image (sop_iuid, sop_cuid, series_iuid, instance_number, acquisition_date, "
+         "acquisition_time, "
+         "acquisition_number, instance_creation_date, instance_creation_time, image_type, "
+         "image_orientation_patient, image_position_patient, slice_location, number_of_frames, echo_time, "
+         "repetition_time, echo_number, diffusion_bvalue, diffusion_gradient_orientation, "
+         "temporal_position_identifier, trigger_time, created_time) "
+         "SELECT series_iuid || '.' || i, '1.2.840.10008.5.1.4.1.1.2', series_iuid, i, series_date, "
+         "series_time, '1', "
+         "series_date, series_time, 'ORIGINAL\\PRIMARY\\AXIAL', '1\\0\\0\\0\\1\\0', '-100\\-100\\' || i, i, "
+         "'', '', "
+         "'', '', '', '', '', '', datetime('now') FROM series, n")
+     << images)
         .run();
     change.commit();
 }
@@ -140,7 +144,7 @@ int main(int argc, char** argv) {
     const QString folder = QDir(argv[1]).absolutePath() + '/';
     QDir().mkpath(folder);
     const int studies = argc > 2 ? atoi(argv[2]) : 10'000;
-    makeArchive(folder, studies);
+    makeArchive(folder, studies, argc > 3 ? atoi(argv[3]) : 67);
 
     TSQLiteAdapter database;
     database.SetIBDirectory(folder);

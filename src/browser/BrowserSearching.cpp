@@ -308,8 +308,8 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
         const TStudyInfo patient = gone ? *gone : TStudyInfo();
         list->RemoveStudy(studyUid);
         if (!gone) return;
-        for (const TStudyInfo& other : list->AllStudies())
-            if (other.PatientID == patient.PatientID && other.PatientName == patient.PatientName) return;
+        for (const TStudyInfo* other : list->AllStudies())
+            if (other->PatientID == patient.PatientID && other->PatientName == patient.PatientName) return;
         return m_parts.patients->RemovePatientOf(patient);
     }
     const bool isKnown = list->Contains(studyUid);

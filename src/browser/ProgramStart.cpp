@@ -71,6 +71,19 @@ void deleteOlderThan(const QString& folder, const QDateTime& start) {
     }
 }
 
+// For a window that has to be seen before work begins which keeps it from being painted.
+void showNow(QWidget& window) {
+    constexpr int longestWait = 300;  // ms
+    window.show();
+    QElapsedTimer since;
+    since.start();
+    QTimer wakeUp;  // so that waiting for events has an end
+    wakeUp.start(longestWait);
+    while (!window.windowHandle()->isExposed() && !since.hasExpired(longestWait))
+        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
+    window.repaint();
+}
+
 }  // namespace
 
 ProgramStart::ProgramStart(Furnish furnish) : m_furnish(std::move(furnish)) {}
@@ -136,17 +149,9 @@ bool ProgramStart::ReadSettings() {
 }
 
 void ProgramStart::ShowSplashScreen() {
-    constexpr int longestWait = 300;
     m_splash =
         std::make_unique<TSplashScreen>(info()->GetApplicationName() + ' ' + info()->GetApplicationVersion());
-    m_splash->show();
-    QElapsedTimer since;
-    since.start();
-    QTimer wakeUp;  // so that waiting for events has an end
-    wakeUp.start(longestWait);
-    while (!m_splash->windowHandle()->isExposed() && !since.hasExpired(longestWait))
-        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
-    m_splash->repaint();
+    showNow(*m_splash);
 }
 
 void ProgramStart::MakeWindows() {
@@ -187,12 +192,15 @@ bool ProgramStart::Begin(const QStringList& parameters) {
         return false;
     }
     ReadServerSettings();
-    m_browser->show();
+    // Large archives take seconds to be read.
+    m_browser->ShowStatus(TNyLocalize::Localize("StatusReadingList", "The study list is being read..."));
+    showNow(*m_browser);
     m_ris->CallWindowControl(7);
     m_browser->OpenDatabase();
     m_isReading = true;
     DeleteOldStudies();
     m_browser->StartPages();
+    m_browser->ShowStatus({});
     // The window is painted and usable before the rest follows.
     QTimer::singleShot(0, m_browser.get(), [this, parameters] { Complete(parameters); });
     return true;

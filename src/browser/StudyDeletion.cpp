@@ -37,7 +37,9 @@ StudyDeletion::StudyDeletion(StudyTable* table, StudyTableModel* list, ProgressP
     : QObject(parent), m_table(table), m_list(list), m_progress(progress) {}
 
 bool StudyDeletion::IsPossible() const {
-    return m_steps.empty() && !Selected().isEmpty();
+    // Asked with each tick, also with a hundred thousand: what it would be is not looked for here.
+    return m_steps.empty() &&
+           (m_list->TickedCount() > 0 || m_list->PlaceOf(m_table->currentIndex()).image >= 0);
 }
 
 QList<StudyDeletion::Step> StudyDeletion::Selected() const {

@@ -1,19 +1,24 @@
 #include "database/ColumnValues.h"
 
+#include <QHash>
+
 #include "core/Dates.h"
 #include "dicom/DicomDates.h"
 
 namespace {
 
-// Made once for each locale: lists ask for thousands of dates.
-const FormatSettings& localFormat() {
-    thread_local QLocale locale;
-    thread_local FormatSettings settings;
-    if (locale != QLocale()) {
-        locale = QLocale();
-        settings = FormatSettings();
-    }
-    return settings;
+// Made once for each locale: lists ask for hundreds of thousands of dates, with some thousand days among
+// them.
+struct LocalDates {
+    QLocale locale;
+    FormatSettings format{};
+    QHash<qint64, QString> texts;  // by day
+};
+
+LocalDates& localDates() {
+    thread_local LocalDates dates;
+    if (dates.locale != QLocale()) dates = {QLocale(), FormatSettings(), {}};
+    return dates;
 }
 
 // -1 when the text is no number of that many digits.
@@ -46,7 +51,11 @@ QTime ConvertDCMToTTime(const QString& ATime) {
 }
 
 QString DateValueToText(const QDate& date) {
-    return date.isValid() ? localFormat().DateToStr(date) : QString();
+    if (!date.isValid()) return {};
+    LocalDates& known = localDates();
+    QString& text = known.texts[date.toJulianDay()];
+    if (text.isEmpty()) text = known.format.DateToStr(date);
+    return text;
 }
 
 QString TimeValueToText(const QTime& time) {

@@ -50,9 +50,11 @@ void TSQLiteConnection::InitializeDB() {
     LoadModelFromDB();
     TLogger::getInstance()->Log(LOG_BASIC, "SQLite-DB has been initialized.");
     FInitialized = true;
+    // Whoever opens the database reads it; only what has come since must be told.
+    const quint64 before = FOwnChanges;
     SettleLeftovers();
+    if (FOwnChanges != before) emit FNotices.allChanged();
     ++FOwnChanges;
-    emit FNotices.allChanged();
 }
 
 void TSQLiteConnection::SetImageBoxDir(const QString& Path) {
@@ -95,6 +97,7 @@ void TSQLiteConnection::SettleLeftovers() {
             placed.isReplacement = row.next();
         }
         ::EnterRows(placed);
+        ++FOwnChanges;
     }
 }
 

@@ -1,6 +1,7 @@
 #include "browser/studies/PatientTable.h"
 
 #include <QMouseEvent>
+#include <QSet>
 #include <algorithm>
 
 #include "browser/studies/StudyColumns.h"
@@ -9,17 +10,21 @@
 #include "core/Config.h"
 #include "ui/Lists.h"
 
-namespace {
-bool isPatientOf(const TStudyInfo& patient, const TStudyInfo& study) {
-    return patient.PatientID == study.PatientID && patient.PatientName == study.PatientName;
+PatientTableModel::Patient PatientTableModel::PatientOf(const TStudyInfo& study) {
+    return {study.PatientName, study.PatientID, study.PatientBD, study.PatientSex.trimmed(), {}};
 }
-constexpr int studyColumns[] = {colPatientName, colPatientID, colBirthDate};
-}  // namespace
 
-void PatientTableModel::SetStudies(const TArrStudyInfo& studies) {
+void PatientTableModel::SetStudies(const QList<const TStudyInfo*>& studies) {
     beginResetModel();
     FPatientList.clear();
-    TStudyInfoHelper::FilterPatientLevel(studies, FPatientList);
+    QSet<QString> known;
+    known.reserve(studies.size());
+    for (const TStudyInfo* study : studies) {
+        if (study->StudyInstanceUID.isEmpty()) continue;
+        const qsizetype before = known.size();
+        known.insert((study->PatientID + '\n' + study->PatientName).toLower());
+        if (known.size() > before) FPatientList.push_back(PatientOf(*study));
+    }
     Arrange();
     endResetModel();
 }
@@ -29,29 +34,35 @@ void PatientTableModel::SetCaptions(const QStringList& captions) {
     emit headerDataChanged(Qt::Horizontal, 0, ColumnCount - 1);
 }
 
+TStudyInfo PatientTableModel::At(int row) const {
+    const Patient& patient = FPatientList[size_t(row)];
+    TStudyInfo study;
+    study.PatientName = patient.name;
+    study.PatientID = patient.id;
+    study.PatientBD = patient.birthDate;
+    study.PatientSex = patient.sex;
+    return study;
+}
+
 int PatientTableModel::RowOf(const TStudyInfo& study) const {
-    const auto place = std::find_if(FPatientList.begin(), FPatientList.end(),
-                                    [&](const TStudyInfo& patient) { return isPatientOf(patient, study); });
+    const auto place = std::find_if(FPatientList.begin(), FPatientList.end(), [&](const Patient& patient) {
+        return patient.id == study.PatientID && patient.name == study.PatientName;
+    });
     return place == FPatientList.end() ? -1 : int(place - FPatientList.begin());
 }
 
 void PatientTableModel::AddPatientOf(const TStudyInfo& study) {
-    if (RowOf(study) >= 0) return;
-    TArrStudyInfo patient;
-    TStudyInfoHelper::FilterPatientLevel({study}, patient);
-    if (patient.isEmpty()) return;
-    int row = int(FPatientList.size());
-    if (m_column >= 0) {
-        StudySortKeys keys(studyColumns[m_column]);
-        const QString own = keys.Key(patient.first());
-        const auto place =
-            std::partition_point(FPatientList.begin(), FPatientList.end(), [&](const TStudyInfo& other) {
-                return m_descending ? keys.Key(other) > own : keys.Key(other) <= own;
-            });
-        row = int(place - FPatientList.begin());
-    }
+    if (study.StudyInstanceUID.isEmpty() || RowOf(study) >= 0) return;
+    Patient patient = PatientOf(study);
+    StudySortKeys keys(colPatientName);
+    patient.key = KeyOf(patient, keys);
+    const auto place =
+        std::partition_point(FPatientList.begin(), FPatientList.end(), [&](const Patient& other) {
+            return m_column < 0 || (m_descending ? other.key > patient.key : other.key <= patient.key);
+        });
+    const int row = int(place - FPatientList.begin());
     beginInsertRows({}, row, row);
-    FPatientList.insert(row, patient.first());
+    FPatientList.insert(place, std::move(patient));
     endInsertRows();
 }
 
@@ -59,12 +70,30 @@ void PatientTableModel::RemovePatientOf(const TStudyInfo& study) {
     const int row = RowOf(study);
     if (row < 0) return;
     beginRemoveRows({}, row, row);
-    FPatientList.removeAt(row);
+    FPatientList.erase(FPatientList.begin() + row);
     endRemoveRows();
 }
 
+QString PatientTableModel::KeyOf(const Patient& patient, StudySortKeys& keys) const {
+    switch (m_column) {
+        case Name:
+            return SortText(patient.name);
+        case ID:
+            return SortText(patient.id);
+        case BirthDate:
+            return keys.DateKey(patient.birthDate);
+        default:
+            return {};
+    }
+}
+
 void PatientTableModel::Arrange() {
-    SortStudies(FPatientList, m_column < 0 ? -1 : studyColumns[m_column], m_descending);
+    if (m_column < 0) return;
+    StudySortKeys keys(colPatientName);
+    for (Patient& patient : FPatientList) patient.key = KeyOf(patient, keys);
+    std::stable_sort(FPatientList.begin(), FPatientList.end(),
+                     [](const Patient& a, const Patient& b) { return a.key < b.key; });
+    if (m_descending) std::reverse(FPatientList.begin(), FPatientList.end());
 }
 
 void PatientTableModel::sort(int column, Qt::SortOrder order) {
@@ -81,8 +110,8 @@ int PatientTableModel::rowCount(const QModelIndex& parent) const {
 
 QVariant PatientTableModel::data(const QModelIndex& index, int role) const {
     if (role != Qt::DisplayRole || !index.isValid()) return {};
-    const TStudyInfo& patient = FPatientList[index.row()];
-    const QString texts[] = {patient.PatientName, patient.PatientID, patient.PatientBD};
+    const Patient& patient = FPatientList[size_t(index.row())];
+    const QString texts[] = {patient.name, patient.id, patient.birthDate};
     return texts[index.column()];
 }
 

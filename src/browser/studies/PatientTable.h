@@ -2,9 +2,11 @@
 
 #include <QAbstractTableModel>
 #include <QTreeView>
+#include <vector>
 
 #include "database/StudyInfo.h"
 
+class StudySortKeys;
 struct TPatientTableSettings;
 
 /// The patients of the study list, one row each.
@@ -15,9 +17,9 @@ public:
 
     using QAbstractTableModel::QAbstractTableModel;
 
-    void SetStudies(const TArrStudyInfo& studies);
+    void SetStudies(const QList<const TStudyInfo*>& studies);
     void SetCaptions(const QStringList& captions);
-    const TStudyInfo& At(int row) const { return FPatientList[row]; }
+    TStudyInfo At(int row) const;  ///< a study of which only the patient is known
     /// Adds the patient of a study that has arrived, when he is not there yet.
     void AddPatientOf(const TStudyInfo& study);
     void RemovePatientOf(const TStudyInfo& study);
@@ -30,9 +32,16 @@ public:
     void sort(int column, Qt::SortOrder order) override;
 
 private:
+    /// A tenth of a study's row: archives have hundreds of thousands.
+    struct Patient {
+        QString name, id, birthDate, sex;
+        QString key;  ///< by which the list is sorted
+    };
+    static Patient PatientOf(const TStudyInfo& study);
+    QString KeyOf(const Patient& patient, StudySortKeys& keys) const;
     void Arrange();
 
-    TArrStudyInfo FPatientList;
+    std::vector<Patient> FPatientList;
     QStringList m_captions;
     int m_column = -1;
     bool m_descending = false;

@@ -82,7 +82,7 @@ void StudySearch::SearchLocal(const TStudyInfo& filter, bool keepList) {
     TArrStudyInfo found = Archive::Instance().Find(filter);
     if (!keepList) return m_list->SetStudies(found);
     QSet<QString> known;
-    for (const TStudyInfo& study : m_list->AllStudies()) known.insert(study.StudyInstanceUID);
+    for (const TStudyInfo* study : m_list->AllStudies()) known.insert(study->StudyInstanceUID);
     found.removeIf([&](const TStudyInfo& study) { return known.contains(study.StudyInstanceUID); });
     m_list->AppendStudies(found);
 }

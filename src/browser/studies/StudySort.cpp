@@ -1,7 +1,6 @@
 #include "browser/studies/StudySort.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "browser/studies/StudyColumns.h"
 #include "dicom/DicomDates.h"
@@ -25,6 +24,9 @@ bool PassesStatusFilter(const TStudyInfo& study, StatusFilter filter) {
 QString SortText(const QString& text) {
     static const QHash<QChar, QString> plain = {{u'Ø', "O"},  {u'Ł', "L"},  {u'Đ', "D"},
                                                 {u'Æ', "AE"}, {u'Œ', "OE"}, {u'Þ', "TH"}};
+    const bool isPlain =
+        std::all_of(text.begin(), text.end(), [](QChar letter) { return letter.unicode() < 0x80; });
+    if (isPlain) return text.toUpper();
     QString letters;
     letters.reserve(text.size());
     for (const QChar character : text.toUpper().normalized(QString::NormalizationForm_D)) {

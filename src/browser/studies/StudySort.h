@@ -17,10 +17,9 @@ public:
 
     /// Texts compare character by character, so "10" comes before "9"; numbers of images as numbers.
     QString Key(const TStudyInfo& study);
-
-private:
     QString DateKey(const QString& date);
 
+private:
     int m_column;
     QHash<QString, QString> m_dates;
 };

@@ -228,9 +228,11 @@ TArrStudyInfo StudyTableModel::Studies() const {
     return studies;
 }
 
-TArrStudyInfo StudyTableModel::AllStudies() const {
-    TArrStudyInfo studies = Studies();
-    for (const auto& node : m_aside) studies.append(node->info);
+QList<const TStudyInfo*> StudyTableModel::AllStudies() const {
+    QList<const TStudyInfo*> studies;
+    studies.reserve(qsizetype(m_shown.size() + m_aside.size()));
+    for (const Nodes* nodes : {&m_shown, &m_aside})
+        for (const auto& node : *nodes) studies.append(&node->info);
     return studies;
 }
 
@@ -283,12 +285,17 @@ void StudyTableModel::TicksOf(const StudyNode* study) {
 }
 
 void StudyTableModel::TickAll(bool ticked) {
+    const auto wanted = ticked ? TriStateCheck::Checked : TriStateCheck::Unchecked;
+    int first = -1, last = -1;
     for (const auto& node : m_shown) {
-        const auto wanted = ticked ? TriStateCheck::Checked : TriStateCheck::Unchecked;
         if (node->info.Checked == wanted) continue;
         TickAllSeries(node.get(), ticked);
-        TicksOf(node.get());
+        if (!node->series.empty()) TicksOf(node.get());
+        if (first < 0) first = node->row;
+        last = node->row;
     }
+    // One word for all rows: a view looks at each of them otherwise.
+    if (first >= 0) emit dataChanged(index(first, 0), index(last, StudyColumnCount - 1));
     emit TicksChanged();
 }
 

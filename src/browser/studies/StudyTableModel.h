@@ -44,8 +44,9 @@ public:
     void RemoveStudy(const QString& studyUid);
     /// Lets the function change each row in place, hidden ones too; it must not touch ticks, series or UIDs.
     void ChangeStudies(const std::function<void(TStudyInfo&)>& change);
-    TArrStudyInfo Studies() const;     ///< those shown, in their order
-    TArrStudyInfo AllStudies() const;  ///< also those that filters hide
+    TArrStudyInfo Studies() const;  ///< those shown, in their order
+    /// Also those that filters hide; as they are until the list changes.
+    QList<const TStudyInfo*> AllStudies() const;
     int Count() const { return int(m_shown.size()); }
     bool Contains(const QString& studyUid) const { return m_byUid.contains(studyUid); }
 
