@@ -1,10 +1,13 @@
 #include "import/DIFrameCustom.h"
 
+#include <QAbstractButton>
 #include <QComboBox>
 #include <QDateEdit>
 #include <QLabel>
 #include <QLineEdit>
+#include <QRadioButton>
 #include <QStandardItemModel>
+#include <QTabWidget>
 #include <QVBoxLayout>
 #include <algorithm>
 
@@ -20,10 +23,12 @@
 #include "ui/InputFilters.h"
 #include "ui/controls/DateField.h"
 #include "ui/controls/SmallControls.h"
+#include "ui/language/Language.h"
 
 namespace {
 
 const QString entries = QStringLiteral("Entries");
+constexpr int longestName = 64;
 
 QToolButton* makeSmallButton(const QString& name, const char* icon, const char* hint) {
     auto* button = new TNyMaterialSpeedButton;
@@ -31,6 +36,28 @@ QToolButton* makeSmallButton(const QString& name, const char* icon, const char* 
     button->setToolTip(hint);
     button->SetIcon(icon, 18);
     return button;
+}
+
+QString textOf(const QWidget* field) {
+    if (auto* edit = qobject_cast<const QLineEdit*>(field)) return edit->text();
+    if (auto* list = qobject_cast<const QComboBox*>(field)) return list->currentText();
+    if (auto* choice = qobject_cast<const QAbstractButton*>(field)) return choice->isChecked() ? "1" : "";
+    return static_cast<const QDateEdit*>(field)->date().toString(Qt::ISODate);
+}
+
+void setText(QWidget* field, const QString& text) {
+    if (textOf(field) == text) return;
+    if (auto* edit = qobject_cast<QLineEdit*>(field)) return edit->setText(text);
+    if (qobject_cast<QAbstractButton*>(field)) {  // of two choices one is on
+        for (auto* choice : field->parentWidget()->findChildren<QRadioButton*>())
+            if ((choice == field) != text.isEmpty()) choice->setChecked(true);
+        return;
+    }
+    if (auto* date = qobject_cast<QDateEdit*>(field))
+        return date->setDate(QDate::fromString(text, Qt::ISODate));
+    auto* list = static_cast<QComboBox*>(field);
+    if (list->isEditable()) return list->setEditText(text);
+    list->setCurrentIndex(std::max(0, list->findText(text)));
 }
 
 // Rows name people as they are read; elements as DICOM has it.
@@ -69,12 +96,17 @@ TDIFrameCustom::TDIFrameCustom(const QString& IniDirectory, QWidget* AOwner)
     all->addWidget(lbAdded);
     all->addWidget(MakeLabel("heading", "Patient", "gbPatient"));
     all->addLayout(m_patient);
+    lbWrong = MakeLabel("danger");
+    lbWrong->setWordWrap(true);
+    lbWrong->hide();
+    all->addWidget(lbWrong);
     all->addSpacing(8);
     all->addLayout(MakeStudy());
     all->addStretch();
     all->addLayout(MakeField("lbDependencies", "Images belong to", cbDependencies));
     m_studyLevel = {btnWorklist,        btnClear, edAccession, edReferringPhys,
                     edStudyDescription, dtpStudy, dtpBirth,    cbSex};
+    m_personal = {dtpBirth, cbSex, edAccession, edReferringPhys, edStudyDescription};
 }
 
 QLayout* TDIFrameCustom::MakeHeading() {
@@ -194,6 +226,7 @@ void TDIFrameCustom::LoadLists() {
     for (QComboBox* list : {cbPerformingPhys, cbPerformingRad, cbInstitution})
         list->setCurrentIndex(m_ini.ReadInteger(entries, SectionOf(list), -1));
     cbModality->setEditText("OT");
+    TextsAreGiven();
 }
 
 void TDIFrameCustom::ComboBoxAddClick(QComboBox* list) {
@@ -233,12 +266,19 @@ QString TDIFrameCustom::JoinNames(const QLineEdit* family, const QLineEdit* give
 
 QString TDIFrameCustom::PatientName() const {
     const auto [family, given] = GetNameControls();
-    return JoinNames(family, given);
+    const bool isAsSet = family->text() == m_nameAsSet.family && given->text() == m_nameAsSet.given;
+    return isAsSet ? m_nameAsSet.name : JoinNames(family, given);
 }
 
 void TDIFrameCustom::SetPatientName(const QString& name) {
     const auto [family, given] = GetNameControls();
     SplitAndFillNames(name, family, given);
+    KeepPatientName(name);
+}
+
+void TDIFrameCustom::KeepPatientName(const QString& name) {
+    const auto [family, given] = GetNameControls();
+    m_nameAsSet = {StripTrailingCarets(personName(name)), family->text(), given->text()};
 }
 
 QDate TDIFrameCustom::PatientBirthDate() const {
@@ -265,6 +305,8 @@ void TDIFrameCustom::ClearInputMaskContent() {
     dtpBirth->clear();
     cbSex->setCurrentIndex(0);
     FStudyTime.clear();
+    m_nameAsSet = {};
+    TextsAreGiven();
 }
 
 void TDIFrameCustom::SwitchStudyLevelTags(bool enable) {
@@ -276,6 +318,7 @@ void TDIFrameCustom::SwitchStudyLevelTags(bool enable) {
 }
 
 void TDIFrameCustom::ShowStudy(const TStudyInfo& study) {
+    for (QWidget* field : std::as_const(m_personal)) setText(field, {});
     SetPatientName(study.PatientName);
     SetPatientID(study.PatientID);
     cbSex->setCurrentIndex(std::max(0, cbSex->findText(study.PatientSex)));
@@ -289,23 +332,46 @@ void TDIFrameCustom::ShowStudy(const TStudyInfo& study) {
     if (!study.InstitutionName.isEmpty()) cbInstitution->setEditText(study.InstitutionName);
     const QString modality = study.Modalities.section('\\', 0, 0);
     cbModality->setEditText(modality.isEmpty() ? "OT" : modality);
+    TextsAreGiven();
+}
+
+QList<QWidget*> TDIFrameCustom::OrderFields() const {
+    return m_personal + QList<QWidget*>{dtpStudy, cbModality};
+}
+
+QStringList TDIFrameCustom::Texts() const {
+    QStringList texts;
+    for (const QWidget* field : OrderFields()) texts << textOf(field);
+    return texts;
+}
+
+void TDIFrameCustom::TextsAreGiven() {
+    m_orders.Begin(Texts(), Patient());
 }
 
 void TDIFrameCustom::ShowWorklistEntry(const TStudyInfo& entry, const TWorklistSettings& settings) {
-    TStudyInfo taken;
-    const auto take = [&](bool isWanted, QString TStudyInfo::*value) {
-        if (isWanted) taken.*value = entry.*value;
+    const QString name = settings.QueryPatName ? entry.PatientName : QString();
+    const QString id = settings.QueryPatID ? entry.PatientID : QString();
+    const QList<QWidget*> fields = OrderFields();
+    QSet<int> personal;
+    for (int i = 0; i < m_personal.size(); ++i) personal << i;
+    const QStringList cleared = m_orders.Clear(Texts(), {id, name}, personal);
+    for (int i = 0; i < fields.size(); ++i) setText(fields[i], cleared[i]);
+    FStudyTime.clear();
+
+    const auto show = [](QWidget* field, bool isWanted, const QString& text) {
+        if (isWanted && !text.isEmpty()) setText(field, text);
     };
-    take(settings.QueryPatName, &TStudyInfo::PatientName);
-    take(settings.QueryPatSex, &TStudyInfo::PatientSex);
-    take(settings.QueryPatID, &TStudyInfo::PatientID);
-    take(settings.QueryPatBD, &TStudyInfo::PatientBD);
-    take(settings.QueryStudyDate, &TStudyInfo::StudyDate);
-    take(settings.QueryAccNo, &TStudyInfo::AccessionNumber);
-    take(settings.QueryModality, &TStudyInfo::Modalities);
-    take(settings.QueryRefPhys, &TStudyInfo::PhysiciansName);
-    take(settings.QueryStudyDescr, &TStudyInfo::StudyDescription);
-    ShowStudy(taken);
+    if (!name.isEmpty()) SetPatientName(name);
+    if (!id.isEmpty()) SetPatientID(id);
+    show(cbSex, settings.QueryPatSex, entry.PatientSex);
+    show(edAccession, settings.QueryAccNo, entry.AccessionNumber);
+    show(cbModality, settings.QueryModality, entry.Modalities.section('\\', 0, 0));
+    show(edReferringPhys, settings.QueryRefPhys, PNToDisplayName(entry.PhysiciansName));
+    show(edStudyDescription, settings.QueryStudyDescr, entry.StudyDescription);
+    if (settings.QueryPatBD && entry.BirthDay()) dtpBirth->SetDate(*entry.BirthDay());
+    if (settings.QueryStudyDate && entry.StudyDay()) SetStudyDate(*entry.StudyDay());
+    m_orders.Taken(Texts());
 }
 
 void TDIFrameCustom::ShowFile(const TdcmHdrObj& file) {
@@ -342,9 +408,26 @@ void TDIFrameCustom::MarkMissing(bool hasItems) {
         Mark(edit, "marked", hasItems && edit->isEnabled() && edit->text().trimmed().isEmpty());
 }
 
-bool TDIFrameCustom::CheckDates() {
-    if (dtpBirth->IsWrong()) dtpBirth->setFocus();
-    return !dtpBirth->IsWrong();
+bool TDIFrameCustom::Check() {
+    QLineEdit* const name = GetNameControls().first;
+    for (QLineEdit* field : {name, static_cast<QLineEdit*>(dtpBirth)}) ShowFieldError(field, lbWrong, {});
+    QLineEdit* wrong = nullptr;
+    QString problem;
+    if (PatientName().size() > longestName) {
+        wrong = name;
+        problem = TNyLocalize::Localize("ImportNameTooLong", "A name has at most 64 letters in all.");
+    } else if (dtpBirth->IsWrong()) {
+        wrong = dtpBirth;
+        problem = TNyLocalize::Localize("ImportWrongBirthDate", "The date of birth is no date. Today is %1.")
+                      .arg(FormatDicomDate(EncodeDicomDate(QDate::currentDate())));
+    }
+    lbWrong->setVisible(wrong);
+    if (!wrong) return true;
+    auto* pages = findChild<QTabWidget*>();
+    for (int i = 0; pages && i < pages->count(); ++i)
+        if (pages->widget(i)->isAncestorOf(wrong)) pages->setCurrentIndex(i);
+    ShowFieldError(wrong, lbWrong, problem);
+    return false;
 }
 
 // ------------------------------------------------------------------------------------------------- human
@@ -357,6 +440,7 @@ TDIFrameHuman::TDIFrameHuman(const QString& IniDirectory, QWidget* AOwner)
     for (QLineEdit* edit : {edPatientLastName, edPatientFirstName, edPatientID}) {
         FilterInput(edit, TInputKind::LongString);
         m_studyLevel << edit;
+        m_personal << edit;
     }
     m_wanted = {edPatientLastName, edPatientID};
     m_patient->addLayout(MakeRow({{MakeField("lbPatientLastName", "Last Name", edPatientLastName), 1},
@@ -379,6 +463,7 @@ void TDIFrameHuman::SetPatientID(const QString& id) {
 void TDIFrameHuman::ClearInputMaskContent() {
     TDIFrameCustom::ClearInputMaskContent();
     for (QLineEdit* edit : {edPatientLastName, edPatientFirstName, edPatientID}) edit->clear();
+    TextsAreGiven();
 }
 
 std::pair<QLineEdit*, QLineEdit*> TDIFrameHuman::GetNameControls() const {

@@ -6,6 +6,7 @@
 #include "core/IniFile.h"
 #include "database/StudyInfo.h"
 #include "import/ImportRun.h"
+#include "import/OrderMemory.h"
 
 class ImageFields;
 class QComboBox;
@@ -29,12 +30,13 @@ public:
     void PrepareDestruction();
     virtual void ClearInputMaskContent();
     /// False: the study exists, and its own data cannot change here.
-    virtual void SwitchStudyLevelTags(bool enable);
-    /// "Doe^John".
+    void SwitchStudyLevelTags(bool enable);
+    /// "Doe^John". While nobody types, the name as it was set, with parts that no field shows.
     QString PatientName() const;
-    void SetPatientName(const QString& name);
+    virtual void SetPatientName(const QString& name);
     virtual QString PatientID() const = 0;
     virtual void SetPatientID(const QString& id) = 0;
+    PatientKey Patient() const { return {PatientID(), PatientName()}; }
     virtual QString ResponsiblePerson() const { return {}; }
     QString PatientAge() const;  ///< on the day of the study; empty without birth date
     QDate PatientBirthDate() const;
@@ -43,17 +45,20 @@ public:
 
     /// A row of whatever source. What it lacks is emptied.
     void ShowStudy(const TStudyInfo& study);
-    /// Only what the settings of the worklist take over; the rest is emptied, since it is another patient's.
+    /// Only what the settings of the worklist take over. What an order before has brought goes; of another
+    /// patient nothing stays but what was typed since.
     void ShowWorklistEntry(const TStudyInfo& entry, const TWorklistSettings& settings);
     /// All that a stored file says of its patient and study.
     virtual void ShowFile(const TdcmHdrObj& file);
+    /// What is shown now is no work of the user's: a next order may empty it.
+    void TextsAreGiven();
 
     /// What every object of the import gets.
     virtual void TakeInto(FinalObject& object) const;
     /// Marks the fields without which nobody would find the pictures again.
     void MarkMissing(bool hasItems);
-    /// A date that cannot be read gets the focus.
-    bool CheckDates();
+    /// False, with a word below the patient and the focus in the field, for what cannot be stored.
+    bool Check();
 
     ImageFields* Image;  ///< stands below the picture; shown and owned by the window
     QLineEdit *edAccession, *edReferringPhys, *edStudyDescription;
@@ -72,6 +77,7 @@ protected:
     /// The family name's field, then the given name's.
     virtual std::pair<QLineEdit*, QLineEdit*> GetNameControls() const = 0;
     static void SplitAndFillNames(const QString& name, QLineEdit* family, QLineEdit* given);
+    void KeepPatientName(const QString& name);
     static QString JoinNames(const QLineEdit* family, const QLineEdit* given);
 
     static QLayout* MakeRow(std::initializer_list<std::pair<QLayout*, int>> fields);  ///< each with its share
@@ -89,14 +95,22 @@ protected:
     QVBoxLayout* m_patient;        ///< for the fields of the edition
     QList<QWidget*> m_studyLevel;  ///< what belongs to the study
     QList<QLineEdit*> m_wanted;
+    QList<QWidget*> m_personal;  ///< what goes with the patient; of two the one that empties the other first
     IniFile m_ini;
 
 private:
     QLayout* MakeHeading();
     QLayout* MakeStudy();
+    QList<QWidget*> OrderFields() const;
+    QStringList Texts() const;
+
+    struct {
+        QString name, family, given;
+    } m_nameAsSet;
+    OrderMemory m_orders;
 
     QList<QComboBox*> m_lists;
-    QLabel* lbAdded;
+    QLabel *lbAdded, *lbWrong;
     bool m_hasItems = false;
 };
 

@@ -67,6 +67,9 @@ TDIFrameVet::TDIFrameVet(const QString& IniDirectory, QWidget* AOwner)
     for (QComboBox* list : {cbSexNeutered, cbAIDType}) FilterInput(list, TInputKind::AETitle);
     for (QWidget* field : std::initializer_list<QWidget*>{edAnimalName, edAnimalID, m_pages})
         m_studyLevel << field;
+    m_personal << QList<QWidget*>{rbRespOrg,     edAnimalName,     edAnimalID,       cbSpecies, cbBreed,
+                                  cbSexNeutered, edRespPersonLast, edResPersonFirst, edRespOrg, edOwnerMail,
+                                  cbAIDIssuer,   edStudbookName,   cbAIDType,        edAID};
     setFocusProxy(edAnimalName);
     connect(cbSpecies, &QComboBox::currentTextChanged, this, &TDIFrameVet::LoadBreeds);
     for (QRadioButton* choice : {rbRespPerson, rbRespOrg})
@@ -156,7 +159,18 @@ void TDIFrameVet::SwitchOwner() {
 // --- values
 
 std::pair<QLineEdit*, QLineEdit*> TDIFrameVet::GetNameControls() const {
-    return {edRespPersonLast, edAnimalName};
+    return {rbRespOrg->isChecked() ? edRespOrg : edRespPersonLast, edAnimalName};
+}
+
+void TDIFrameVet::SetPatientName(const QString& name) {
+    const QString owner = edRespPersonLast->text();
+    if (name.contains('^') || name.contains(',')) {
+        TDIFrameCustom::SetPatientName(name);
+        if (edRespPersonLast->text() != owner) m_ownerInName = edRespPersonLast->text();
+        return;
+    }
+    edAnimalName->setText(name.trimmed());
+    KeepPatientName(name);
 }
 
 QString TDIFrameVet::PatientID() const {
@@ -168,6 +182,7 @@ void TDIFrameVet::SetPatientID(const QString& id) {
 }
 
 QString TDIFrameVet::ResponsiblePerson() const {
+    if (edResPersonFirst->text().trimmed().isEmpty() && edRespPersonLast->text() == m_ownerInName) return {};
     return JoinNames(edRespPersonLast, edResPersonFirst);
 }
 
@@ -180,16 +195,16 @@ void TDIFrameVet::ClearInputMaskContent() {
     for (QLineEdit* edit : {edAnimalName, edAnimalID, edRespPersonLast, edResPersonFirst, edRespOrg,
                             edOwnerMail, edStudbookName, edAID})
         edit->clear();
-}
-
-void TDIFrameVet::SwitchStudyLevelTags(bool enable) {
-    TDIFrameCustom::SwitchStudyLevelTags(enable);
-    if (enable) rbRespPerson->setChecked(true);
+    rbRespPerson->setChecked(true);
+    m_ownerInName.clear();
+    TextsAreGiven();
 }
 
 void TDIFrameVet::ShowFile(const TdcmHdrObj& file) {
     TDIFrameCustom::ShowFile(file);
     const auto value = [&file](TTagArray tag) { return file.ReadTagValue(tag); };
+    const QString organization = value(Tag::ResponsibleOrganization);
+    (organization.isEmpty() ? rbRespPerson : rbRespOrg)->setChecked(true);
     const TdcmHdrObj* other = file.GetSubSequenceItem(Tag::OtherPatientIDsSequence, 1);
     edAID->setText(other ? other->ReadTagValue(Tag::PatientID) : QString());
     cbAIDType->setEditText(other ? other->ReadTagValue(Tag::TypeOfPatientID) : QString());
@@ -197,12 +212,15 @@ void TDIFrameVet::ShowFile(const TdcmHdrObj& file) {
     cbSexNeutered->setEditText(value(Tag::PatientsSexNeutered));
     cbSpecies->setEditText(value(Tag::PatientSpeciesDescription));
     cbBreed->setEditText(value(Tag::PatientBreedDescription));
-    edRespOrg->setText(value(Tag::ResponsibleOrganization));
+    edRespOrg->setText(organization);
     edOwnerMail->setText(value(Tag::PatientsAddress));
     edStudbookName->setText(value(Tag::OtherPatientNames));
-    if (const QString person = value(Tag::ResponsiblePerson); !person.isEmpty())
+    if (const QString person = value(Tag::ResponsiblePerson); !person.isEmpty()) {
         SplitAndFillNames(person, edRespPersonLast, edResPersonFirst);
-    (edRespOrg->text().isEmpty() ? rbRespPerson : rbRespOrg)->setChecked(true);
+        m_ownerInName.clear();
+    }
+    KeepPatientName(value(Tag::PatientName));
+    TextsAreGiven();
 }
 
 void TDIFrameVet::TakeInto(FinalObject& object) const {

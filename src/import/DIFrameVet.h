@@ -13,9 +13,11 @@ public:
 
     QString PatientID() const override;
     void SetPatientID(const QString& id) override;
+    /// What stands before the separator is the owner's, else all is the animal's.
+    void SetPatientName(const QString& name) override;
+    /// Empty while only the animal's name speaks of an owner.
     QString ResponsiblePerson() const override;
     void ClearInputMaskContent() override;
-    void SwitchStudyLevelTags(bool enable) override;
     void ShowFile(const TdcmHdrObj& file) override;
     void TakeInto(FinalObject& object) const override;
 
@@ -41,4 +43,5 @@ private:
     void SwitchOwner();
 
     QTabWidget* m_pages;
+    QString m_ownerInName;
 };

@@ -10,6 +10,7 @@
 #include <QTimer>
 #include <QUrl>
 
+#include "core/Background.h"
 #include "core/Config.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
@@ -45,7 +46,7 @@ enum Text { PendingImages = 2, DeleteImages = 3, WrongRawSettings = 4 };
 const char fileFilter[] =
     "Supported (*.jpg *.jpeg *.bmp *.tiff *.tif *.png *.raw *.pdf);;JPEG-Image (*.jpg *.jpeg);;Bitmap "
     "(*.bmp);;"
-    "TIFF-Image (*.tiff *.tif);;RAW-Image (*.raw);;PDF Document (*.pdf)";
+    "TIFF-Image (*.tiff *.tif);;RAW-Image (*.raw);;PDF Document (*.pdf);;DICOM (*)";
 
 QString localFile(const QUrl& url) {
     return url.toLocalFile();
@@ -134,9 +135,11 @@ TImport2DcmForm::TImport2DcmForm(QWidget* AOwner)
     });
     connect(m_preview, &StagedPreview::EditingEnded, this, &TImport2DcmForm::UpdateTexts);
     connect(FDIFrame, &TDIFrameCustom::WorklistImportClicked, this, &TImport2DcmForm::WorklistImportClicked);
-    connect(FDIFrame, &TDIFrameCustom::Cleared, this, [this] { ImportStudyUID.clear(); });
-    for (QLineEdit* edit : FDIFrame->findChildren<QLineEdit*>())
+    connect(FDIFrame, &TDIFrameCustom::Cleared, this, [this] { SetStudy({}); });
+    for (QLineEdit* edit : FDIFrame->findChildren<QLineEdit*>()) {
         connect(edit, &QLineEdit::textChanged, this, &TImport2DcmForm::UpdateTexts);
+        connect(edit, &QLineEdit::editingFinished, this, &TImport2DcmForm::ForgetStudyOfAnother);
+    }
     UpdateLanguage();
     FormCreate();
 }
@@ -318,7 +321,7 @@ bool TImport2DcmForm::HasItems() const {
 }
 
 bool TImport2DcmForm::IsConverting() const {
-    return m_queue->Waiting() > 0 || m_preview->IsEditing();
+    return m_queue->Waiting() > 0 || m_reading > 0 || m_preview->IsEditing();
 }
 
 bool TImport2DcmForm::FormCloseQuery() {
@@ -342,10 +345,9 @@ void TImport2DcmForm::FormClose() {
     DeleteAll();
     DeleteFilesInFolder(m_converter, "*", false);
     m_preview->Reset();
-    ImportStudyUID.clear();
+    SetStudy({});
     m_isStored = false;
     FOriginalCharacterSet.clear();
-    FSeriesNumber = 0;
     FDIFrame->SwitchStudyLevelTags(true);
     FDIFrame->ClearInputMaskContent();
     FDIFrame->SetStudyDate(QDate::currentDate());
@@ -366,11 +368,26 @@ void TImport2DcmForm::LoadStudyInformations(const QString& filename) {
 }
 
 void TImport2DcmForm::AddTo(const QString& studyUid) {
-    ImportStudyUID = studyUid;
+    SetStudy(studyUid);
     m_isStored = isStored(studyUid);
-    FSeriesNumber = highestSeries(studyUid);
     FDIFrame->SwitchStudyLevelTags(!m_isStored);
     UpdateTexts();
+}
+
+void TImport2DcmForm::SetStudy(const QString& studyUid) {
+    ImportStudyUID = studyUid;
+    FSeriesNumber = highestSeries(studyUid);
+    m_whose = FDIFrame->Patient();
+    m_takenNumber = FDIFrame->edAccession->text();
+}
+
+// An order, or another program's call, was for somebody else than whom the user has typed since.
+void TImport2DcmForm::ForgetStudyOfAnother() {
+    if (m_isStored || ImportStudyUID.isEmpty() || m_whose.IsEmpty() ||
+        !AreDifferent(m_whose, FDIFrame->Patient()))
+        return;
+    if (FDIFrame->edAccession->text() == m_takenNumber) FDIFrame->edAccession->clear();
+    SetStudy({});
 }
 
 void TImport2DcmForm::WorklistImportClicked() {
@@ -380,8 +397,7 @@ void TImport2DcmForm::WorklistImportClicked() {
     const TWorklistSettings& settings = GetInfo()->GetDicomSettings()->Worklist;
     const TStudyInfo& entry = worklist->SelectedWorklistStudy();
     FDIFrame->ShowWorklistEntry(entry, settings);
-    ImportStudyUID = settings.QueryStudyUID ? entry.StudyInstanceUID : QString();
-    FSeriesNumber = highestSeries(ImportStudyUID);
+    SetStudy(settings.QueryStudyUID ? entry.StudyInstanceUID : QString());
     UpdateTexts();
 }
 
@@ -403,9 +419,10 @@ void TImport2DcmForm::OpenFiles(const QStringList& files) {
     m_problems.clear();
     m_showsNext = !files.isEmpty();
     bool isRemembered = false, isAccepted = false;
+    QStringList objects;
     for (const QString& file : files) {
         if (!IsRawFile(file)) {
-            m_queue->Add(file);
+            IsImportable(file) ? m_queue->Add(file) : objects.append(file);
             continue;
         }
         if (!m_raw) m_raw = new TRawImageForm(this);
@@ -424,7 +441,39 @@ void TImport2DcmForm::OpenFiles(const QStringList& files) {
                                .topMost = true});
     }
     if (m_raw) m_raw->ForgetAllItems();
+    if (!objects.isEmpty()) OfferObjects(objects);
     UpdateTexts();
+}
+
+// Images that have a patient already are rarely meant to get another one.
+void TImport2DcmForm::OfferObjects(const QStringList& files) {
+    ++m_reading;
+    const auto take = [this, files](const QMap<QString, PatientKey>& patients) {
+        --m_reading;
+        QList<PatientKey> different;
+        for (const PatientKey& patient : patients)
+            if (std::none_of(different.begin(), different.end(),
+                             [&](const PatientKey& known) { return !AreDifferent(known, patient); }))
+                different << patient;
+        bool isTaken = false;
+        if (!different.isEmpty() && OnTakeOver) {
+            const Message question{
+                .text = TNyLocalize::Localize("ImportTakeOver",
+                                              "These are images of %s. Take them over as they are?")
+                            .replace("%s", NamesOf(different)),
+                .type = QMessageBox::Question,
+                .buttons = QMessageBox::Yes | QMessageBox::No,
+                .defaultButton = QMessageBox::Yes};
+            isTaken = ShowMessage(this, question) == QMessageBox::Yes;
+        }
+        for (const QString& file : files)
+            if (!patients.contains(file) || (!isTaken && different.size() == 1)) m_queue->Add(file);
+        UpdateTexts();
+        if (isTaken) OnTakeOver(patients.keys());
+    };
+    RunInBackground(
+        this, [files] { return PatientsOf(files); },
+        [take](const auto& outcome) { take(outcome.ValueOr()); });
 }
 
 void TImport2DcmForm::AddThumbnail(const StagedFile& file) {

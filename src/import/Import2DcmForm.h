@@ -3,6 +3,7 @@
 #include <QPointer>
 #include <functional>
 
+#include "import/OrderMemory.h"
 #include "import/StagingList.h"
 #include "ui/NyForm.h"
 
@@ -55,6 +56,8 @@ public:
     /// Hears of each new file in the image box, and its study.
     std::function<void(const QString& file, const QString& studyUid)> OnCreated;
     std::function<void(const QPoint& position, const ImportedObjects& objects)> OnTransferPopup;
+    /// Copies DICOM files into the local database as they are.
+    std::function<void(const QStringList& files)> OnTakeOver;
 
     void done(int result) override;
     void UpdateLanguage() override;
@@ -73,6 +76,8 @@ private:
     QWidget* MakeSources();
     QWidget* MakeData();
     void AddTo(const QString& studyUid);
+    void SetStudy(const QString& studyUid);
+    void ForgetStudyOfAnother();
     void FormShow();
     void FormClose();
     bool FormCloseQuery();
@@ -81,6 +86,7 @@ private:
 
     // The list
     void LoadFromFileBtnClick();
+    void OfferObjects(const QStringList& files);
     void TwainBtnClick();
     void CaptureBtnClick();
     void Notice(const QString& text);  ///< of what happens beside the user's work
@@ -97,6 +103,9 @@ private:
     // The import
     void WorklistImportClicked();
     void OnImport2DCMClick();
+    bool IsOfOnePatient();
+    bool ConfirmNameless();
+    bool ConfirmStudy();
     QList<FinalObject> MakeObjects();
     void ObjectEnded(int number, const QString& stored, const QString& problem);
     void ImportEnded();
@@ -122,9 +131,12 @@ private:
     QList<std::pair<QString, bool>>
         m_unwritten;  ///< of these what can be tried again, and whether they are temporary
     int m_scans = 0;
+    int m_reading = 0;         ///< DICOM files whose patients are not known yet
     bool m_showsNext = false;  ///< the next staged file is what the user asked for
 
     QString ImportStudyUID;   ///< of the next import; empty: a new one
+    PatientKey m_whose;       ///< that study is, when it was set
+    QString m_takenNumber;    ///< the accession number that came with it
     bool m_isStored = false;  ///< that study exists already
     QString FOriginalCharacterSet;
     int FSeriesNumber = 0;  ///< of the series before the next one

@@ -5,6 +5,8 @@
 
 #include "core/Config.h"
 #include "core/Texts.h"
+#include "database/Archive.h"
+#include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "dicom/Uids.h"
 #include "import/DIFrameCustom.h"
@@ -12,6 +14,7 @@
 #include "import/ImportDialogs.h"
 #include "import/StagedPicture.h"
 #include "import/StagedPreview.h"
+#include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
 
 namespace {
@@ -61,6 +64,15 @@ Elements elementsOf(const TImportThumb& item, bool withMarkers) {
     return elements;
 }
 
+// As the study's images have it; fields and rows can lack parts of it.
+QString storedName(const QString& study) {
+    const Archive& archive = Archive::Instance();
+    for (const TSeriesInfo& series : archive.SeriesOf(study))
+        for (const TImageInfo& image : archive.ImagesOf(study, series.SerInstUID))
+            return TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientName);
+    return {};
+}
+
 // "Image 5, Image 6" and what they have in common.
 QStringList problemsOf(const QList<ImportThumbPtr>& items) {
     QMap<QString, QStringList> images;
@@ -90,7 +102,13 @@ QList<FinalObject> TImport2DcmForm::MakeObjects() {
 
     const int grouping = FDIFrame->cbDependencies->currentIndex();
     const bool isOneStudy = grouping != DifferentStudies || m_isStored;
-    if (ImportStudyUID.isEmpty()) ImportStudyUID = GenerateUID(2);
+    if (ImportStudyUID.isEmpty()) {
+        ImportStudyUID = GenerateUID(2);
+        m_whose = FDIFrame->Patient();
+    }
+    if (const QString name = isOneStudy ? storedName(ImportStudyUID) : QString(); !name.isEmpty())
+        for (auto& [tag, text] : common.elements)
+            if (tag == Tag::PatientName) text = name;
 
     struct Series {
         QString uid, number;
@@ -120,8 +138,67 @@ QList<FinalObject> TImport2DcmForm::MakeObjects() {
     return objects;
 }
 
+bool TImport2DcmForm::IsOfOnePatient() {
+    QList<PatientKey> patients;
+    for (const ImportThumbPtr& item : FImageList->Items())
+        if (const PatientKey& patient = item->staged.patient;
+            !patient.IsEmpty() &&
+            std::none_of(patients.begin(), patients.end(),
+                         [&](const PatientKey& known) { return !AreDifferent(known, patient); }))
+            patients << patient;
+    if (patients.size() < 2) return true;
+    ShowMessage(this, {.text = TNyLocalize::Localize("ImportDifferentPatients",
+                                                     "These are images of different patients. Please import "
+                                                     "those of one patient at a time."),
+                       .details = NamesOf(patients),
+                       .type = QMessageBox::Warning});
+    return false;
+}
+
+bool TImport2DcmForm::ConfirmNameless() {
+    const PatientKey patient = FDIFrame->Patient();
+    if (m_isStored || (!patient.id.isEmpty() && !patient.name.isEmpty())) return true;
+    const Message question{.text = TNyLocalize::Localize("ImportNameless",
+                                                         "The patient's name or ID is missing. Do you want "
+                                                         "to import the images without it?"),
+                           .type = QMessageBox::Warning,
+                           .buttons = QMessageBox::Yes | QMessageBox::No,
+                           .defaultButton = QMessageBox::No};
+    return ShowMessage(this, question) == QMessageBox::Yes;
+}
+
+// An order names a study which can be here already, and another patient's by now.
+bool TImport2DcmForm::ConfirmStudy() {
+    if (FDIFrame->cbDependencies->currentIndex() == DifferentStudies && !m_isStored) return true;
+    const std::optional<TStudyInfo> study =
+        ImportStudyUID.isEmpty() ? std::nullopt : Archive::Instance().Row(ImportStudyUID);
+    if (!study || !AreDifferent({study->PatientID, study->PatientName}, FDIFrame->Patient())) return true;
+    const auto answer = ShowMessage(
+        this, {.text = TNyLocalize::Localize("ImportOtherPatient",
+                                             "The study that these images would join is of another patient: "
+                                             "%s. Is this the same person?")
+                           .replace("%s", NamesOf({{study->PatientID, study->PatientName}})),
+               .details = study->PatientID,
+               .type = QMessageBox::Warning,
+               .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
+               .defaultButton = QMessageBox::Cancel,
+               .captions = {TNyLocalize::Localize("ImportJoin", "Add to this study"),
+                            TNyLocalize::Localize("ImportNewStudy", "Make a new study")}});
+    if (answer == QMessageBox::Yes) {
+        FDIFrame->ShowStudy(*study);
+        AddTo(study->StudyInstanceUID);
+    } else if (answer == QMessageBox::No) {
+        m_isStored = false;
+        FDIFrame->SwitchStudyLevelTags(true);
+        SetStudy({});
+    }
+    return answer == QMessageBox::Yes || answer == QMessageBox::No;
+}
+
 void TImport2DcmForm::OnImport2DCMClick() {
-    if (m_run || !FDIFrame->CheckDates()) return;
+    if (m_run || !FDIFrame->Check()) return;
+    ForgetStudyOfAnother();
+    if (!IsOfOnePatient() || !ConfirmNameless() || !ConfirmStudy()) return;
     UpdatePropertiesOfCurrentImage();
     m_running = FImageList->Items();
     m_stored.clear();
@@ -198,12 +275,12 @@ void TImport2DcmForm::ImportEnded() {
 
 // Of the same patient.
 void TImport2DcmForm::NextStudy() {
-    ImportStudyUID.clear();
     m_isStored = false;
-    FSeriesNumber = 0;
     FDIFrame->SwitchStudyLevelTags(true);
     FDIFrame->FStudyTime.clear();
     for (QLineEdit* edit : {FDIFrame->edAccession, FDIFrame->edReferringPhys, FDIFrame->edStudyDescription})
         edit->clear();
+    FDIFrame->TextsAreGiven();
+    SetStudy({});
     UpdateTexts();
 }

@@ -87,6 +87,13 @@ bool isIdentity(TTagArray tag) {
     return std::find(std::begin(identity), std::end(identity), tag) != std::end(identity);
 }
 
+// What nobody must keep who gets another patient's order.
+constexpr TTagArray ofPatient[] = {Tag::PatientName,     Tag::PatientID,
+                                   Tag::OtherPatientIDs, Tag::PatientsBirthDate,
+                                   Tag::PatientsSex,     Tag::PatientsSize,
+                                   Tag::PatientsWeight,  Tag::AdmittingDiagnosesDescription,
+                                   Tag::AccessionNumber, Tag::ReferringPhysiciansName};
+
 // Each patient that the files name, once.
 QStringList patientsIn(const QStringList& files) {
     QStringList patients;
@@ -213,6 +220,7 @@ TModifyDcmForm::TModifyDcmForm(QWidget* AOwner)
         m_count->setText(FillPlaceholders(TNyLocalize::Localize("ProgressOf", "%d of %d"),
                                           {QString::number(done), QString::number(all)}));
     });
+    connect(m_studyValues, &QAbstractItemModel::dataChanged, this, &TModifyDcmForm::ForgetOrderOfAnother);
     chkConversion->setChecked(GetInfo()->GetLocalSettings() &&
                               GetInfo()->GetLocalSettings()->ConvertCharacterSet);
     LayOutDialog(this, content, buttons);
@@ -354,31 +362,64 @@ void TModifyDcmForm::btnWorkListClick() {
     TWorklistBrowserForm* worklist = TWorklistBrowserForm::GetInstance();
     worklist->CenterInRect(GetAbsoluteClientRect());
     if (worklist->ShowModal() != QDialog::Accepted) return;
-    const TStudyInfo& entry = worklist->SelectedWorklistStudy();
+    TakeOrder(worklist->SelectedWorklistStudy());
+}
+
+void TModifyDcmForm::TakeOrder(const TStudyInfo& entry) {
     const TWorklistSettings& wanted = GetInfo()->GetDicomSettings()->Worklist;
-    struct Value {
-        TTagArray tag;
-        bool isWanted;
-        QString text;
-    };
-    const Value values[] = {
-        {Tag::PatientName, wanted.QueryPatName, DisplayNameToPN(entry.PatientName)},
-        {Tag::PatientID, wanted.QueryPatID, entry.PatientID},
-        {Tag::AccessionNumber, wanted.QueryAccNo, entry.AccessionNumber},
-        {Tag::PatientsBirthDate, wanted.QueryPatBD, FormatDicomDate(entry.PatientBD)},
-        {Tag::PatientsSex, wanted.QueryPatSex, entry.PatientSex},
-        {Tag::StudyDate, wanted.QueryStudyDate, FormatDicomDate(entry.StudyDate)},
-        {Tag::StudyDescription, wanted.QueryStudyDescr, entry.StudyDescription},
-        {Tag::ReferringPhysiciansName, wanted.QueryRefPhys, DisplayNameToPN(entry.PhysiciansName)},
-        {Tag::StudyInstanceUID, wanted.QueryStudyUID, entry.StudyInstanceUID}};
-    // Of somebody else nothing stays that the new entry does not tell.
-    if (wanted.QueryPatID && !entry.PatientID.isEmpty() &&
-        entry.PatientID != m_studyValues->Value(Tag::PatientID))
-        for (const TTagArray tag : {Tag::OtherPatientIDs, Tag::PatientsBirthDate, Tag::PatientsSex,
-                                    Tag::PatientsSize, Tag::PatientsWeight})
-            m_studyValues->SetValue(tag, {});
-    for (const Value& value : values)
-        if (value.isWanted && !value.text.isEmpty()) m_studyValues->SetValue(value.tag, value.text);
+    const std::pair<TTagArray, QString> values[] = {
+        {Tag::PatientName, wanted.QueryPatName ? DisplayNameToPN(entry.PatientName) : QString()},
+        {Tag::PatientID, wanted.QueryPatID ? entry.PatientID : QString()},
+        {Tag::AccessionNumber, wanted.QueryAccNo ? entry.AccessionNumber : QString()},
+        {Tag::PatientsBirthDate, wanted.QueryPatBD ? FormatDicomDate(entry.PatientBD) : QString()},
+        {Tag::PatientsSex, wanted.QueryPatSex ? entry.PatientSex : QString()},
+        {Tag::StudyDate, wanted.QueryStudyDate ? FormatDicomDate(entry.StudyDate) : QString()},
+        {Tag::StudyDescription, wanted.QueryStudyDescr ? entry.StudyDescription : QString()},
+        {Tag::ReferringPhysiciansName,
+         wanted.QueryRefPhys ? DisplayNameToPN(entry.PhysiciansName) : QString()},
+        {Tag::StudyInstanceUID, wanted.QueryStudyUID ? entry.StudyInstanceUID : QString()}};
+    const PatientKey patient{values[1].second, values[0].second};
+
+    const QList<Attribute> rows = m_studyValues->Rows();
+    QStringList texts;
+    QSet<int> personal;
+    for (const Attribute& row : rows) {
+        if (std::find(std::begin(ofPatient), std::end(ofPatient), row.tag) != std::end(ofPatient))
+            personal << int(texts.size());
+        texts << row.value;
+    }
+    if (!m_orders) {
+        QStringList stored;
+        for (const Attribute& row : rows) stored << row.stored;
+        m_orders.emplace().Begin(stored, {FStudy.PatientID, FStudy.PatientName});
+    }
+    m_takenStudy.clear();
+    m_takenNumber.clear();
+    const QStringList cleared = m_orders->Clear(texts, patient, personal);
+    for (int i = 0; i < rows.size(); ++i) m_studyValues->SetValue(rows[i].tag, cleared[i]);
+    for (const auto& [tag, text] : values)
+        if (!text.isEmpty()) m_studyValues->SetValue(tag, text);
+    texts.clear();
+    for (const Attribute& row : m_studyValues->Rows()) texts << row.value;
+    m_orders->Taken(texts);
+    m_takenFor = Patient();
+    m_takenStudy = values[8].second;
+    m_takenNumber = values[2].second;
+}
+
+PatientKey TModifyDcmForm::Patient() const {
+    return {m_studyValues->Value(Tag::PatientID), m_studyValues->Value(Tag::PatientName)};
+}
+
+// By hand the images were given to somebody else than the order is for.
+void TModifyDcmForm::ForgetOrderOfAnother() {
+    if ((m_takenStudy.isEmpty() && m_takenNumber.isEmpty()) || !AreDifferent(m_takenFor, Patient())) return;
+    const std::pair<TTagArray, QString> taken[] = {{Tag::StudyInstanceUID, std::exchange(m_takenStudy, {})},
+                                                   {Tag::AccessionNumber, std::exchange(m_takenNumber, {})}};
+    for (const auto& [tag, text] : taken)
+        for (const Attribute& row : QList<Attribute>(m_studyValues->Rows()))
+            if (row.tag == tag && !text.isEmpty() && row.value == text)
+                m_studyValues->SetValue(tag, row.stored);
 }
 
 void TModifyDcmForm::btnAnonymizeClick() {

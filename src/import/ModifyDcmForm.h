@@ -2,6 +2,7 @@
 
 #include "database/StudyInfo.h"
 #include "import/ModificationRun.h"
+#include "import/OrderMemory.h"
 #include "ui/NyForm.h"
 
 class AttributeModel;
@@ -27,6 +28,8 @@ public:
     void LoadStudy(const TStudyInfo& StudyInfo);
     void LoadSeries(const QList<TSeriesInfo>& SeriesInfo);
     void SetTargetStudyForMerge(const TStudyInfo& Study);
+    /// Fills the study's values from an order of the worklist, as far as the settings take them over.
+    void TakeOrder(const TStudyInfo& entry);
     /// After it was accepted: where the objects are now, and the study that they have left when some stayed.
     QStringList ModifiedStudies() const;
 
@@ -40,6 +43,8 @@ private:
     void Arrange();
     void ShowConversion();
     void btnWorkListClick();
+    void ForgetOrderOfAnother();
+    PatientKey Patient() const;
     void btnAnonymizeClick();
     void btnSplitClick();
     void btnAcceptClick();
@@ -68,8 +73,11 @@ private:
     QWidget *m_lastLine, *m_progress;
     ModificationRun* m_run;
     ModificationOrder m_order;
-    int m_looks = 0;            ///< at the patients of the objects
-    QStringList m_differences;  ///< of whom the study's objects speak, when of several
-    QSet<QString> m_documents;  ///< files that go, since they would name the patient
+    int m_looks = 0;                      ///< at the patients of the objects
+    std::optional<OrderMemory> m_orders;  ///< once one was taken
+    PatientKey m_takenFor;                ///< whose the last one is
+    QString m_takenStudy, m_takenNumber;  ///< its study UID and accession number
+    QStringList m_differences;            ///< of whom the study's objects speak, when of several
+    QSet<QString> m_documents;            ///< files that go, since they would name the patient
     bool m_isAnonymous = false, m_splits = false, m_isWorking = false;
 };

@@ -106,13 +106,17 @@ StagingProblem stagePdf(const QString& source, const QString& target, QList<Stag
     return document.SaveAsDICOM(target) ? StagingProblem::None : StagingProblem::NotWritten;
 }
 
+PatientKey patientOf(const TdcmHdrObj& header) {
+    return {header.ReadTagValue(Tag::PatientID), header.ReadTagValue(Tag::PatientName)};
+}
+
 // A copy with plain pixels, which can be edited without touching the original.
 StagingProblem stageDicom(const QString& source, const QString& target, QList<StagedFile>& files) {
     const TdcmHdrObj header(source);
     const bool isDocument = header.TagExists(Tag::EncapsulatedDocument);
     if (!header.IsValid() || (!isDocument && !header.TagExists(Tag::PixelData)))
         return StagingProblem::Unsupported;
-    files.append({target, {}, isDocument, header.FrameCount() > 1});
+    files.append({target, {}, isDocument, header.FrameCount() > 1, patientOf(header)});
     QString error;
     if (!DecompressDicomFile(source, target, error)) {
         TLogger::getInstance()->LogError(source + ": " + error, "AddImage");
@@ -152,6 +156,16 @@ StagingOutcome StageSource(const QString& source, const std::function<QString()>
 
 QImage StagedThumbnail(const QString& file) {
     return thumbnailOf(RenderView(StateOfFile(FrameKey{file}), {}, ViewLayer::Picture | ViewLayer::Shutters));
+}
+
+QMap<QString, PatientKey> PatientsOf(const QStringList& files) {
+    QMap<QString, PatientKey> patients;
+    for (const QString& file : files) {
+        const TdcmHdrObj header(file);
+        if (!header.IsValid() || !header.TagExists(Tag::SOPInstanceUID)) continue;
+        if (const PatientKey patient = patientOf(header); !patient.IsEmpty()) patients[file] = patient;
+    }
+    return patients;
 }
 
 bool IsPdfFile(const QString& fileName) {

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <QImage>
+#include <QMap>
 #include <QStringList>
 #include <functional>
 #include <optional>
 
 #include "import/DcmSCObj.h"
+#include "import/OrderMemory.h"
 
 /// One picture, page or document that waits to be imported: a DICOM file of its own, still without patient.
 struct StagedFile {
@@ -13,6 +15,7 @@ struct StagedFile {
     QImage thumbnail;  ///< null for a document
     /// Neither documents nor films can be edited, and documents have no values of a picture.
     bool isDocument = false, isFilm = false;
+    PatientKey patient = {};  ///< whom a DICOM file names
 };
 
 enum class StagingProblem { None, Unreadable, Unsupported, TooShort, NotWritten };
@@ -37,6 +40,9 @@ StagingOutcome StageSource(const QString& source, const std::function<QString()>
 /// How a staged picture looks now, for the strip. Any thread.
 QImage StagedThumbnail(const QString& file);
 inline constexpr int StagedThumbnailSize = 90;
+
+/// Whom DICOM files name, by file; others are left out. Any thread.
+QMap<QString, PatientKey> PatientsOf(const QStringList& files);
 
 bool IsPdfFile(const QString& fileName);  ///< by the ending, as the next ones
 bool IsRawFile(const QString& fileName);

@@ -2,13 +2,16 @@
 
 #include <QApplication>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPainter>
 #include <QPdfWriter>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QTabWidget>
 #include <QTest>
 #include <QToolButton>
+#include <QTreeView>
 
 #include "core/Config.h"
 #include "core/Files.h"
@@ -22,8 +25,10 @@
 #include "import/ImageFields.h"
 #include "import/Import2DcmForm.h"
 #include "import/ImportDialogs.h"
+#include "network/forms/WorklistBrowserForm.h"
 #include "platform/Installation.h"
 #include "support/FreePort.h"
+#include "support/Phantom.h"
 #include "support/TestInstallation.h"
 #include "support/TriggerCommands.h"
 #include "ui/FileDialogs.h"
@@ -31,6 +36,15 @@
 namespace {
 
 constexpr int patience = 60000;
+
+TStudyInfo orderOf(const QString& name, const QString& id, const QString& study = {}) {
+    TStudyInfo order;
+    order.PatientName = name;
+    order.PatientID = id;
+    order.StudyInstanceUID = study;
+    if (!study.isEmpty()) order.AccessionNumber = "A1";
+    return order;
+}
 
 class ImportFormTest : public testing::Test {
 protected:
@@ -68,8 +82,22 @@ protected:
     void Type(const char* field, const QString& text) const {
         form->findChild<QLineEdit*>(field)->setText(text);
     }
+    /// Chooses this order in the worklist.
+    void TakeOrder(const TStudyInfo& order) {
+        answers.Use([order](QDialog& dialog) {
+            auto& worklist = static_cast<TWorklistBrowserForm&>(dialog);
+            worklist.ShowResults({order});
+            auto* list = worklist.findChild<QTreeView*>();
+            list->setCurrentIndex(list->model()->index(0, 0));
+            worklist.findChild<QPushButton*>("btnOK")->click();
+            return dialog.result();
+        });
+        form->findChild<QPushButton*>("btnWorklist")->click();
+    }
     /// Presses "Import" and answers what is asked at the end.
     void Import(TImportInfoDialog::Choice choice = TImportInfoDialog::Close) {
+        for (const char* field : {"edPatientLastName", "edPatientID"})
+            if (form->findChild<QLineEdit*>(field)->text().isEmpty()) Type(field, "12");
         bool isAnswered = false;
         answers.Use([&](QDialog&) {
             isAnswered = true;
@@ -166,21 +194,112 @@ TEST_F(ImportFormTest, ClosingAsksWhilePicturesAreLeft) {
     EXPECT_EQ(List().rowCount(), 0);
 }
 
-TEST_F(ImportFormTest, TheNextWorklistEntryLeavesNothingOfTheOneBefore) {
-    TStudyInfo first, second;
-    first.PatientName = "Doe^John";
-    first.PatientBD = "19600131";
-    first.AccessionNumber = "A1";
-    second.PatientName = "Roe";
+TEST_F(ImportFormTest, EachWorklistEntryIsTakenAsIfItWereTheOnlyOne) {
     TWorklistSettings all;
-    all.QueryPatName = all.QueryPatBD = all.QueryAccNo = true;
+    all.QueryPatName = all.QueryPatID = all.QueryPatBD = all.QueryAccNo = all.QueryStudyDescr = true;
+    TStudyInfo first = orderOf("Doe^John^^Dr.", "1", "1.2.3");
+    first.PatientBD = "19600131";
+    const TStudyInfo second = orderOf("Roe", "2");
     auto* frame = form->findChild<TDIFrameCustom*>();
     frame->ShowWorklistEntry(first, all);
-    EXPECT_EQ(frame->PatientName(), "Doe^John");
+    EXPECT_EQ(frame->PatientName(), "Doe^John^^Dr.");
+    frame->edStudyDescription->setText("typed");
     frame->ShowWorklistEntry(second, all);
     EXPECT_EQ(frame->PatientName(), "Roe");
     EXPECT_EQ(frame->PatientAge(), "");
     EXPECT_EQ(frame->edAccession->text(), "");
+    EXPECT_EQ(frame->edStudyDescription->text(), "typed");
+}
+
+TEST_F(ImportFormTest, AnOrderOfSomebodyElseGivesNoStudy) {
+    TWorklistSettings& worklist = Info().GetDicomSettings()->Worklist;
+    worklist.QueryPatName = worklist.QueryPatID = worklist.QueryStudyUID = worklist.QueryAccNo = true;
+    const TStudyInfo order = orderOf("Doe^John", "1", "1.2.3");
+    Open({Picture("a.jpg")}, 1);
+    TakeOrder(order);
+    Import();
+    ASSERT_TRUE(Archive::Instance().Row("1.2.3"));
+
+    // The order is taken again, and then another person typed.
+    Open({Picture("b.jpg")}, 1);
+    TakeOrder(order);
+    Type("edPatientID", "2");
+    Type("edPatientLastName", "Roe");
+    Import();
+    const TArrStudyInfo studies = Archive::Instance().Find(TStudyInfo());
+    ASSERT_EQ(studies.size(), 2);
+    EXPECT_EQ(ImagesOf(*Archive::Instance().Row("1.2.3")).size(), 1);
+    for (const TStudyInfo& study : studies)
+        EXPECT_EQ(study.AccessionNumber, study.PatientID == "2" ? "" : "A1");
+
+    // The order was corrected meanwhile: its study is here, as another person's.
+    TStudyInfo corrected = order;
+    corrected.PatientID = "3";
+    Open({Picture("c.jpg")}, 1);
+    TakeOrder(corrected);
+    answers.Press(QMessageBox::Cancel);
+    form->findChild<QPushButton*>("Imp2DCMBtn")->click();
+    EXPECT_TRUE(answers.Asked().last().contains("Doe, John"));
+    answers.Press(QMessageBox::No);
+    Import();
+    EXPECT_EQ(Archive::Instance().Find(TStudyInfo()).size(), 3);
+    EXPECT_EQ(ImagesOf(*Archive::Instance().Row("1.2.3")).size(), 1);
+}
+
+TEST_F(ImportFormTest, ImagesThatHaveAPatientKeepHim) {
+    Phantom anna(Phantom::CT), bert(Phantom::CT);
+    anna.slices = bert.slices = 1;
+    bert.patientName = "Berg^Bert";
+    bert.patientId = "PH-2";
+    const QStringList files = anna.write(folder.path("anna")) + bert.write(folder.path("bert"));
+    QStringList taken;
+    form->OnTakeOver = [&taken](const QStringList& objects) { taken = objects; };
+    const auto open = [&](const QStringList& opened, QMessageBox::StandardButton button) {
+        answers.Press(button);
+        const qsizetype asked = answers.Asked().size();
+        form->show();
+        form->OpenFiles(opened);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return answers.Asked().size() > asked && !form->IsConverting(); },
+                                    patience));
+    };
+    open(files, QMessageBox::No);
+    EXPECT_TRUE(answers.Asked().last().contains("Phantom, Anna; Berg, Bert") ||
+                answers.Asked().last().contains("Berg, Bert; Phantom, Anna"));
+    EXPECT_EQ(List().rowCount(), 0);
+    open(files, QMessageBox::Yes);
+    EXPECT_EQ(taken.size(), 2);
+    EXPECT_EQ(List().rowCount(), 0);
+
+    // Each alone can be used as a picture, but not both for one patient.
+    open(files.mid(0, 1), QMessageBox::No);
+    open(files.mid(1, 1), QMessageBox::No);
+    ASSERT_EQ(List().rowCount(), 2);
+    Type("edPatientID", "5");
+    Type("edPatientLastName", "Doe");
+    answers.Press(QMessageBox::Ok);
+    form->findChild<QPushButton*>("Imp2DCMBtn")->click();
+    EXPECT_TRUE(answers.Details().last().contains("Berg, Bert"));
+    EXPECT_TRUE(Archive::Instance().IsEmpty());
+}
+
+TEST_F(ImportFormTest, WhatCannotBeStoredIsSaidBesideTheField) {
+    Open({Picture("a.jpg")}, 1);
+    const auto said = [&] {
+        form->findChild<QPushButton*>("Imp2DCMBtn")->click();
+        for (const QLabel* label : form->findChildren<QLabel*>())
+            if (label->property("kind") == "danger" && label->isVisibleTo(form.get())) return label->text();
+        return QString();
+    };
+    Type("edPatientID", "5");
+    Type("edPatientLastName", QString(40, 'a'));
+    Type("edPatientFirstName", QString(40, 'b'));
+    EXPECT_TRUE(said().contains("64"));
+    Type("edPatientFirstName", "b");
+    Type("dtpBirth", "31.31.1980");
+    EXPECT_TRUE(said().contains("birth"));
+    Type("dtpBirth", "");
+    Import();
+    EXPECT_EQ(Archive::Instance().Find(TStudyInfo()).size(), 1);
 }
 
 // Names of animals and of their owners, and Tab through all pages.
@@ -209,6 +328,52 @@ TEST_F(ImportFormTest, AnAnimalHasItsOwner) {
     frame.findChild<QToolButton*>("btnRemoveSpecies")->click();
     EXPECT_FALSE(IniFile(folder.path("ImportToDicom.ini")).SectionExists("DogBreed"));
     EXPECT_TRUE(IniFile(folder.path("ImportToDicom.ini")).SectionExists("Species")) << "it makes the edition";
+}
+
+// What the form gives an object, by element.
+static QMap<TTagArray, QString> elementsOf(const TDIFrameVet& frame) {
+    FinalObject object;
+    frame.TakeInto(object);
+    QMap<TTagArray, QString> elements;
+    for (const auto& [tag, text] : object.elements) elements[tag] = text;
+    return elements;
+}
+
+TEST_F(ImportFormTest, TheNextAnimalHasItsOwnOwner) {
+    TWorklistSettings all;
+    all.QueryPatName = all.QueryPatID = true;
+    TDIFrameVet frame(folder.path() + '/');
+    frame.edAnimalID->setText("1");
+    frame.edAnimalName->setText("Rex");
+    frame.edRespPersonLast->setText("Smith");
+    frame.edOwnerMail->setText("smith@example.org");
+    frame.cbSpecies->setEditText("Dog");
+    EXPECT_EQ(elementsOf(frame)[Tag::ResponsiblePerson], "Smith");
+
+    frame.TextsAreGiven();  // the next study begins
+    frame.edStudbookName->setText("typed for the next");
+    frame.ShowWorklistEntry(orderOf("Bella", "2"), all);
+    QMap<TTagArray, QString> bella = elementsOf(frame);
+    EXPECT_EQ(bella[Tag::PatientName], "Bella");
+    EXPECT_FALSE(bella.contains(Tag::ResponsiblePerson)) << "an animal does not own itself";
+    EXPECT_FALSE(bella.contains(Tag::PatientsAddress));
+    EXPECT_FALSE(bella.contains(Tag::PatientSpeciesDescription));
+    EXPECT_EQ(bella[Tag::OtherPatientNames], "typed for the next");
+
+    frame.ShowWorklistEntry(orderOf("Jones^Tom", "3"), all);
+    EXPECT_EQ(elementsOf(frame)[Tag::PatientName], "Jones^Tom");
+    EXPECT_FALSE(elementsOf(frame).contains(Tag::ResponsiblePerson)) << "nobody has named one";
+    frame.rbRespOrg->setChecked(true);
+    frame.edRespOrg->setText("City Zoo");
+    EXPECT_EQ(elementsOf(frame)[Tag::PatientName], "City Zoo^Tom");
+    EXPECT_EQ(elementsOf(frame)[Tag::ResponsibleOrganization], "City Zoo");
+
+    // The same animal again: what is known of it stays.
+    frame.ShowWorklistEntry(orderOf("City Zoo^Tom", "3"), all);
+    EXPECT_EQ(elementsOf(frame)[Tag::ResponsibleOrganization], "City Zoo");
+    frame.ShowWorklistEntry(orderOf("Smith^Rex", "1"), all);
+    EXPECT_EQ(elementsOf(frame)[Tag::PatientName], "Smith^Rex");
+    EXPECT_FALSE(elementsOf(frame).contains(Tag::ResponsibleOrganization));
 }
 
 TEST_F(ImportFormTest, EveryCommandRuns) {

@@ -1,0 +1,63 @@
+#include <gtest/gtest.h>
+
+#include "core/Config.h"
+#include "core/Singleton.h"
+#include "core/Workers.h"
+#include "database/Archive.h"
+#include "database/ImportFileToDatabase.h"
+#include "dicom/Tags.h"
+#include "import/AttributeTable.h"
+#include "import/ModifyDcmForm.h"
+#include "platform/Installation.h"
+#include "support/Phantom.h"
+#include "support/TestInstallation.h"
+
+TEST(ModifyFormTest, TheLastOrderCountsAndWhatWasTypedStays) {
+    const TestInstallation folder;
+    ASSERT_TRUE(Installation::prepare(nullptr));
+    TConfig::GetInstance()->GetInfo()->InitializeObject();
+    ASSERT_EQ(Archive::Instance().Open(), QString());
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    ASSERT_NE(ImportFileToDatabase(phantom.write(folder.path("source"))[0], false), "");
+    TWorklistSettings& worklist = TConfig::GetInstance()->GetInfo()->GetDicomSettings()->Worklist;
+    worklist.QueryPatName = worklist.QueryPatID = worklist.QueryAccNo = worklist.QueryRefPhys = true;
+    worklist.QueryStudyDescr = worklist.QueryStudyUID = worklist.QueryPatBD = true;
+    {
+        TModifyDcmForm form;
+        form.LoadStudy(*Archive::Instance().Row(phantom.studyUid));
+        auto& values =
+            *static_cast<AttributeModel*>(form.findChild<AttributeTable*>("ModifyGridStudy")->model());
+        const auto value = [&](TTagArray tag) { return values.Value(tag).toStdString(); };
+        TStudyInfo order;
+        order.PatientName = "Doe^John";
+        order.PatientID = "1";
+        order.PatientBD = "19700101";
+        order.StudyDescription = "Knee";
+        order.StudyInstanceUID = "1.2.3";
+        order.PhysiciansName = "House";
+        order.AccessionNumber = "A1";
+        form.TakeOrder(order);
+        EXPECT_EQ(value(Tag::StudyDescription), "Knee");
+        values.SetValue(Tag::PatientsWeight, "80");
+        order = {};
+        order.PatientName = "Roe^Jane";
+        order.PatientID = "2";
+        order.StudyInstanceUID = "1.2.4";
+        form.TakeOrder(order);
+        EXPECT_EQ(value(Tag::PatientName), "Roe^Jane");
+        EXPECT_EQ(value(Tag::StudyDescription), phantom.studyDescription.toStdString());
+        for (const TTagArray tag :
+             {Tag::AccessionNumber, Tag::ReferringPhysiciansName, Tag::PatientsBirthDate})
+            EXPECT_EQ(value(tag), "");
+        EXPECT_EQ(value(Tag::PatientsWeight), "80");
+
+        // A third person, by hand: the order's study is not his.
+        values.SetValue(Tag::PatientName, "Roe^Jane Mary");
+        EXPECT_EQ(value(Tag::StudyInstanceUID), "1.2.4");
+        values.SetValue(Tag::PatientID, "3");
+        EXPECT_EQ(value(Tag::StudyInstanceUID), phantom.studyUid.toStdString());
+    }
+    Workers().waitForDone();
+    FreeAllSingletons();
+}
