@@ -5,6 +5,9 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QSaveFile>
+#include <QStorageInfo>
+#include <algorithm>
+#include <limits>
 #include <memory>
 
 #include "core/Error.h"
@@ -12,6 +15,7 @@
 #include "core/Logger.h"
 #include "core/Texts.h"
 #include "platform/OutsideNames.h"
+#include "ui/language/Language.h"
 
 namespace {
 
@@ -22,6 +26,8 @@ struct ZipCloser {
 using Archive = std::unique_ptr<zip_t, ZipCloser>;
 using Entry = std::unique_ptr<zip_file_t, ZipCloser>;
 
+constexpr qint64 reserve = 500ll << 20;  // bytes: a full disc keeps the server from receiving
+
 constexpr zip_uint32_t unixLink = 0120000, unixKind = 0170000;
 
 bool isLink(zip_t* archive, zip_uint64_t index) {
@@ -31,33 +37,76 @@ bool isLink(zip_t* archive, zip_uint64_t index) {
            system == ZIP_OPSYS_UNIX && ((attributes >> 16) & unixKind) == unixLink;
 }
 
-// Where an entry goes: each part of its name passes the check of outside names. Empty when refused.
+// Where an entry goes: each part of its name passes the check of outside names. Empty when refused. Some
+// programs write "./IM/1" and "IM//1".
 QString placeOf(const QString& name, const QString& target) {
-    const QStringList parts = QString(name).replace('\\', '/').split('/');
+    QStringList parts = QString(name).replace('\\', '/').split('/', Qt::SkipEmptyParts);
+    parts.removeAll(".");
     for (const QString& part : parts)
         if (!OutsideNames::isPlainName(part)) return {};
-    return target + parts.join('/');
+    return parts.isEmpty() ? QString() : target + parts.join('/');
 }
 
 bool isWrongPassword(int code) {
     return code == ZIP_ER_NOPASSWD || code == ZIP_ER_WRONGPASSWD;
 }
 
-// Returns libzip's error code, 0 when the whole entry was written.
-int extract(zip_t* archive, zip_uint64_t index, const QString& path) {
-    const Entry entry(zip_fopen_index(archive, index, 0));
+struct Unpacking {
+    const ZipArchive::Questions& questions;
+    qint64 done = 0, whole = 1;  // bytes
+    bool isCancelled = false;
+
+    bool goOn() {
+        isCancelled = isCancelled || !questions.goOn(int(std::min<qint64>(100, done * 100 / whole)));
+        return !isCancelled;
+    }
+};
+
+// Returns libzip's error code, 0 when the whole entry was written. An entry that grows beyond its own size is
+// made to fill the disc.
+int extract(zip_t* archive, const zip_stat_t& facts, const QString& path, Unpacking& progress) {
+    const Entry entry(zip_fopen_index(archive, facts.index, 0));
     if (!entry) return zip_error_code_zip(zip_get_error(archive));
     QDir().mkpath(QFileInfo(path).path());
     int code = 0;
     WriteFile(path, [&](QIODevice& file) {
         QByteArray block(1 << 18, Qt::Uninitialized);
         zip_int64_t size = 0;
-        while ((size = zip_fread(entry.get(), block.data(), zip_uint64_t(block.size()))) > 0)
+        zip_uint64_t written = 0;
+        while (progress.goOn() &&
+               (size = zip_fread(entry.get(), block.data(), zip_uint64_t(block.size()))) > 0) {
+            written += zip_uint64_t(size);
+            if (written > facts.size) {
+                code = ZIP_ER_INCONS;
+                return;
+            }
             WriteAll(file, block.first(size));
+            progress.done += size;
+        }
         if (size < 0) code = zip_error_code_zip(zip_file_get_error(entry.get()));
     });
-    if (code != 0) QFile::remove(path);
+    if (code != 0 || progress.isCancelled) QFile::remove(path);
     return code;
+}
+
+QString inWords(int code) {
+    zip_error_t error;
+    zip_error_init_with_code(&error, code);
+    const QString words = QString::fromUtf8(zip_error_strerror(&error));
+    zip_error_fini(&error);
+    return words;
+}
+
+qint64 sizeOfAll(zip_t* archive, zip_int64_t count) {
+    qint64 bytes = 0;
+    for (zip_int64_t i = 0; i < count; ++i) {
+        zip_stat_t facts;
+        zip_stat_init(&facts);
+        if (zip_stat_index(archive, zip_uint64_t(i), 0, &facts) == 0 && (facts.valid & ZIP_STAT_SIZE) &&
+            facts.size < zip_uint64_t(std::numeric_limits<qint64>::max() - bytes))
+            bytes += qint64(facts.size);
+    }
+    return bytes;
 }
 
 // What is compressed or scrambled already only costs time.
@@ -85,24 +134,30 @@ int isCancelled(zip_t*, void* progress) {
 }  // namespace
 
 ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& target, const Questions& questions,
-                                       QString& problem) {
+                                       QString& problem, QStringList* leftOut) {
     int code = 0;
     const Archive archive(zip_open(QFile::encodeName(path).constData(), ZIP_RDONLY, &code));
-    const auto fail = [&](int reason, const QString& entry = {}) {
-        zip_error_t error;
-        zip_error_init_with_code(&error, reason);
-        problem = path + (entry.isEmpty() ? "" : "\n" + entry) + "\n" +
-                  QString::fromUtf8(zip_error_strerror(&error));
-        zip_error_fini(&error);
+    if (!archive) {
+        problem = path + '\n' + inWords(code);
         return Outcome::Failed;
-    };
-    if (!archive) return fail(code);
-
+    }
     const zip_int64_t count = zip_get_num_entries(archive.get(), 0);
-    bool asked = false;
+    Unpacking progress{questions, 0, sizeOfAll(archive.get(), count) + 1};
+    if (progress.whole > QStorageInfo(target).bytesAvailable() - reserve) {
+        problem = path;
+        return Outcome::NoSpace;
+    }
+    QStringList problems;
+    int unpacked = 0;
+    bool asked = false, hasOpened = false;
     QByteArrayList passwords;  // still to be tried
+    const auto leaveOut = [&](const QString& name, const QString& reason) {
+        TLogger::getInstance()->LogError("Left out: " + name + ", " + reason, path);
+        problems << name + ": " + reason;
+        passwords.clear();
+    };
     for (zip_int64_t i = 0; i < count;) {
-        if (!questions.goOn(int(i * 100 / count))) return Outcome::Cancelled;
+        if (!progress.goOn()) return Outcome::Cancelled;
         const auto index = zip_uint64_t(i);
         zip_stat_t facts;
         zip_stat_init(&facts);
@@ -110,11 +165,12 @@ ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& targe
         const QString name = QString::fromUtf8(zip_get_name(archive.get(), index, 0));
         const QString place = placeOf(name, target);
         if (name.endsWith('/') || place.isEmpty() || isLink(archive.get(), index)) {
-            if (!name.endsWith('/')) TLogger::getInstance()->LogError("Refused: " + name, path);
+            if (!name.endsWith('/')) leaveOut(name, "a name that leads elsewhere");
             ++i;
             continue;
         }
-        code = extract(archive.get(), index, place);
+        code = extract(archive.get(), facts, place, progress);
+        if (progress.isCancelled) return Outcome::Cancelled;
         // One of 256 wrong passwords passes the archive's own test and shows as damaged content.
         const bool isEncrypted =
             (facts.valid & ZIP_STAT_ENCRYPTION_METHOD) && facts.encryption_method != ZIP_EM_NONE;
@@ -122,8 +178,13 @@ ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& targe
             // Umlauts are written in one of two ways.
             if (passwords.isEmpty()) {
                 const QString password = questions.password(asked);
-                if (password.isEmpty()) return Outcome::Cancelled;
+                if (password.isEmpty() && !hasOpened) return Outcome::Cancelled;
                 asked = true;
+                if (password.isEmpty()) {
+                    leaveOut(name, inWords(code));
+                    ++i;
+                    continue;
+                }
                 passwords = {password.toUtf8(), EncodeAnsi(password)};
                 if (passwords[0] == passwords[1]) passwords.removeLast();
             }
@@ -131,10 +192,20 @@ ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& targe
             continue;
         }
         passwords.clear();
-        if (code != 0) return fail(code, name);
+        if (code == 0) ++unpacked;
+        hasOpened = hasOpened || (code == 0 && isEncrypted);
+        if (code != 0) leaveOut(name, inWords(code));
         ++i;
     }
-    return Outcome::Unpacked;
+    if (leftOut) *leftOut += problems;
+    if (unpacked > 0 || problems.isEmpty()) return Outcome::Unpacked;
+    problem = path + '\n' + problems.mid(0, 10).join('\n');
+    return Outcome::Failed;
+}
+
+QString ZipArchive::InWords(Outcome outcome, const QString& problem) {
+    if (outcome != Outcome::NoSpace) return problem;
+    return TNyLocalize::Localize("NotEnoughSpace", "There is not enough disc space.") + '\n' + problem;
 }
 
 bool ZipArchive::Pack(const QString& path, const QStringList& files, const QString& password,

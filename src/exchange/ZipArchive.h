@@ -9,16 +9,20 @@ class ZipArchive {
 public:
     /// Both are called in the thread that unpacks.
     struct Questions {
-        /// An empty answer cancels. `again`: the one before was wrong.
+        /// An empty answer cancels, or, when another entry has been opened before, leaves out the one that is
+        /// asked for. `again`: the one before was wrong.
         std::function<QString(bool again)> password;
         /// Percent done; false cancels.
         std::function<bool(int percent)> goOn;
     };
-    enum class Outcome { Unpacked, Cancelled, Failed };
+    enum class Outcome { Unpacked, Cancelled, Failed, NoSpace };
 
-    /// For a worker. The target folder exists. Failed: `problem` names the archive and the reason.
+    /// For a worker. The target folder exists. Failed: `problem` names the archive and the reason. `leftOut`:
+    /// entries that are damaged or refused, each with its reason; the others are there.
     static Outcome Unpack(const QString& archive, const QString& target, const Questions& questions,
-                          QString& problem);
+                          QString& problem, QStringList* leftOut = nullptr);
+    /// Why there is nothing, in the user's language. UI thread.
+    static QString InWords(Outcome outcome, const QString& problem);
 
     /// Makes an archive of these files, without their folders. A password protects them as every ZIP program
     /// understands it. False when `goOn` (percent done) said so; throws Error. For a worker.

@@ -66,6 +66,44 @@ TEST(ZipArchive, NothingLeavesTheTargetFolder) {
     EXPECT_FALSE(QFile::exists(installation.path("root.txt")));
 }
 
+TEST(ZipArchive, SoundEntriesComeWhateverTheOthersAre) {
+    const TestInstallation installation;
+    const QString target = installation.path("target/"), archive = installation.path("x.zip");
+    QDir().mkpath(target);
+    makeArchive(archive,
+                {{"./IM/1", "one"}, {"IM//2", "damaged content"}, {"../3", "three"}, {"IM/4", "four"}});
+    QByteArray bytes = read(archive);
+    bytes.replace("damaged content", "DAMAGED CONTENT");
+    WriteFile(archive, bytes);
+    QString problem;
+    QStringList leftOut;
+    EXPECT_EQ(ZipArchive::Unpack(archive, target, noQuestions, problem, &leftOut),
+              ZipArchive::Outcome::Unpacked);
+    EXPECT_EQ(read(target + "IM/1"), "one");
+    EXPECT_EQ(read(target + "IM/4"), "four");
+    EXPECT_FALSE(QFile::exists(target + "IM/2"));
+    ASSERT_EQ(leftOut.size(), 2);
+    EXPECT_TRUE(leftOut[0].startsWith("IM//2"));
+    EXPECT_TRUE(leftOut[1].startsWith("../3"));
+}
+
+// The size that stands in the archive's directory is no promise: it is made to fill the disc.
+TEST(ZipArchive, AnEntryEndsWhereItsSizeSays) {
+    const TestInstallation installation;
+    const QString target = installation.path("target/"), archive = installation.path("x.zip");
+    QDir().mkpath(target);
+    makeArchive(archive, {{"a", QByteArray(3000, 'x')}, {"b", QByteArray(3000, 'y')}});
+    QByteArray bytes = read(archive);
+    const QByteArray size("\xB8\x0B\0\0", 4);
+    const qsizetype directory = bytes.indexOf("PK\x01\x02");
+    bytes = bytes.left(directory) + bytes.mid(directory).replace(size, QByteArray("\x10\0\0\0", 4));
+    WriteFile(archive, bytes);
+    QString problem;
+    EXPECT_EQ(ZipArchive::Unpack(archive, target, noQuestions, problem), ZipArchive::Outcome::Failed)
+        << "entries that grow beyond their size";
+    EXPECT_TRUE(QDir(target).isEmpty());
+}
+
 TEST(ZipArchive, AsksUntilThePasswordIsRight) {
     const TestInstallation installation;
     const QString target = installation.path("target/");

@@ -39,9 +39,15 @@ class Receiver : public IReceivedFiles {
 public:
     void ScanReceivedFiles(std::function<void(bool)> then) override {
         const QString folder = TConfig::GetInstance()->GetInfo()->AttachDir();
+        files.clear();
         for (const char* kind : {"*.dcm", "*.enc"}) ScanSubFolder(folder, kind, files);
         then(!files.isEmpty());
     }
+    void KeepReceivedStudies(std::function<void(bool)> then) override {
+        then(isKeeping);
+        isKeeping = true;
+    }
+    bool isKeeping = false;
     QStringList files;
 };
 
@@ -154,6 +160,16 @@ TEST_F(MailWindows, AStudyLeavesInPartsAndComesBack) {
             dialog.findChild<QLineEdit*>("edPassword")->setText(password);
             return int(QDialog::Accepted);
         });
+    answers.Press(QMessageBox::Yes);
+    import->click();
+    ASSERT_TRUE(until([&] { return browser.isKeeping; })) << "asked to keep them first";
+    EXPECT_TRUE(receive->isVisible());
+    EXPECT_EQ(peer.mails().size(), 4) << "the only copy";
+
+    answers.Use([](QDialog& dialog) {
+        dialog.findChild<QLineEdit*>("edPassword")->setText("sesame");
+        return int(QDialog::Accepted);
+    });
     answers.Press(QMessageBox::Yes);
     import->click();
     ASSERT_TRUE(until([this] { return !receive->isVisible(); }));

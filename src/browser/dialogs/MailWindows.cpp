@@ -6,6 +6,7 @@
 #include "browser/StudyOpening.h"
 #include "browser/studies/MissingImages.h"
 #include "browser/studies/StudyTableModel.h"
+#include "database/Archive.h"
 #include "exchange/hosts.h"
 #include "exchange/mail/AddrManagerForm.h"
 #include "exchange/mail/EMailInterface.h"
@@ -38,6 +39,27 @@ public:
 
     void ScanReceivedFiles(std::function<void(bool)> then) override {
         m_browser.ScanReceivedFiles(std::move(then));
+    }
+
+    void KeepReceivedStudies(std::function<void(bool)> then) override {
+        TArrStudyInfo received = m_browser.Parts().list->Studies();
+        for (TStudyInfo& study : received) {
+            study.Checked = TriStateCheck::Checked;
+            study.CheckSeriesLevel();
+        }
+        if (received.isEmpty() || !Archive::Instance().IsOpen()) return then(false);
+        // A run that is cancelled or cannot begin calls nobody.
+        const std::shared_ptr<std::function<void(bool)>> answer(new std::function(std::move(then)),
+                                                                [](std::function<void(bool)>* waiting) {
+                                                                    if (*waiting) (*waiting)(false);
+                                                                    delete waiting;
+                                                                });
+        m_browser.Opening()->MakeLocal(
+            received, [answer, count = received.size()](const TArrStudyInfo& kept) {
+                const bool isWhole = std::none_of(kept.begin(), kept.end(),
+                                                  [](const TStudyInfo& study) { return study.Partial; });
+                std::exchange(*answer, nullptr)(isWhole && kept.size() == count);
+            });
     }
 
 private:

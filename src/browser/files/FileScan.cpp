@@ -15,6 +15,7 @@
 #include "database/ReadStudies.h"
 #include "exchange/ScrambledFiles.h"
 #include "exchange/ZipArchive.h"
+#include "exchange/mail/ReceivedArchives.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
 #include "ui/dialogs/EnterPwdDialog.h"
@@ -74,12 +75,13 @@ void FileScan::Scan(const QStringList& paths, Then then, bool withSubfolders) {
 
 void FileScan::ScanReceivedFiles(Then then) {
     if (m_running) return;
-    QStringList files;
-    const QString folder = TConfig::GetInstance()->GetInfo()->AttachDir();
-    ScanSubFolder(folder, "*.dcm", files);
-    if (files.isEmpty()) ScanSubFolder(folder, "*.enc", files);
     Begin(std::move(then));
-    Collected(files);
+    RunInBackground(
+        this,
+        [folder = TConfig::GetInstance()->GetInfo()->AttachDir()] {
+            return ReceivedArchives::FilesOfStudies(folder);
+        },
+        [this](const auto& files) { Collected(files.ValueOr()); });
 }
 
 void FileScan::Begin(Then then) {
@@ -123,6 +125,7 @@ void FileScan::Unpack(const QString& archive) {
     struct Result {
         ZipArchive::Outcome outcome = ZipArchive::Outcome::Failed;
         QString problem;
+        QStringList leftOut;
     };
     const ZipArchive::Questions questions{
         [this, self = QPointer<QObject>(this)](bool again) {
@@ -143,18 +146,21 @@ void FileScan::Unpack(const QString& archive) {
             Result result;
             DeleteFolder(target, temp);
             QDir().mkpath(target);
-            result.outcome = ZipArchive::Unpack(archive, target, questions, result.problem);
+            result.outcome = ZipArchive::Unpack(archive, target, questions, result.problem, &result.leftOut);
             return result;
         },
         [this, archive, target](const auto& outcome) {
             const Result result =
-                outcome.ValueOr({ZipArchive::Outcome::Failed, archive + "\n" + outcome.Problem()});
+                outcome.ValueOr({ZipArchive::Outcome::Failed, archive + "\n" + outcome.Problem(), {}});
+            if (!result.leftOut.isEmpty() && result.outcome == ZipArchive::Outcome::Unpacked)
+                Warn(TNyLocalize::Localize("ArchiveInPart", "Parts of the archive are damaged and left out."),
+                     result.leftOut.mid(0, 10).join('\n') + (result.leftOut.size() > 10 ? "\n..." : ""));
             if (result.outcome == ZipArchive::Outcome::Unpacked) return Collect({target}, true);
             if (result.outcome == ZipArchive::Outcome::Cancelled) *FCancelOperation = true;
             End({});
-            if (result.outcome == ZipArchive::Outcome::Failed)
+            if (result.outcome != ZipArchive::Outcome::Cancelled)
                 Warn(TNyLocalize::Localize("ArchiveNotUnpacked", "The archive could not be unpacked."),
-                     result.problem);
+                     ZipArchive::InWords(result.outcome, result.problem));
         });
 }
 

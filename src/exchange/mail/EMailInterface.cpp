@@ -505,7 +505,18 @@ void TEMailInterface::ImportButtonClick() {
         [this, self = QPointer<QObject>(this)](bool again) {
             return AskFromBackground(self, [this, again] { return AskZipPassword(again); }).value_or("");
         },
-        [](int) { return true; }};
+        [self = QPointer(this), work = QPointer(m_work)](int percent) {
+            QMetaObject::invokeMethod(
+                qApp,
+                [self, percent] {
+                    if (self && self->m_isBusy) self->OverallProgress->setValue(percent);
+                },
+                Qt::QueuedConnection);
+            return !work.isNull();  // the window has been closed
+        }};
+    PartialProgress->setValue(0);
+    ShowStrip(Strip::Progress);
+    ShowStatus(TNyLocalize::Localize("ScanUnpacking", "Unpacking the archive..."));
     const bool areParts = m_retrieving.first().part.IsPart();
     RunInBackground(
         this,
@@ -518,15 +529,23 @@ void TEMailInterface::ImportButtonClick() {
 }
 
 void TEMailInterface::Imported(const ReceivedArchives& result) {
+    if (!m_work) return;
     SetBusy(false);
+    ShowStrip(Strip::Import);
+    ShowStatus({});
     if (result.outcome == ZipArchive::Outcome::Cancelled) return;
-    if (result.outcome == ZipArchive::Outcome::Failed) {
+    if (result.outcome != ZipArchive::Outcome::Unpacked) {
         ShowMessage(
             this, {.text = TNyLocalize::Localize("ArchiveNotUnpacked", "The archive could not be unpacked."),
-                   .details = result.problem,
+                   .details = ZipArchive::InWords(result.outcome, result.problem),
                    .type = QMessageBox::Warning});
         return;
     }
+    if (!result.leftOut.isEmpty())
+        ShowMessage(this, {.text = TNyLocalize::Localize("ArchiveInPart",
+                                                         "Parts of the archive are damaged and left out."),
+                           .details = result.leftOut.mid(0, 10).join('\n'),
+                           .type = QMessageBox::Warning});
     const QString nothing = TNyLocalize::Localize("MailWithoutStudies", "This mail brings no studies.");
     if (result.files == 0 || !m_host) return ShowStatus(nothing);
     SetBusy(true);
@@ -547,8 +566,21 @@ void TEMailInterface::AskForDeletion() {
                                             .buttons = QMessageBox::Yes | QMessageBox::No,
                                             .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
     if (!deletes) return accept();
-    m_closesAfterDeletion = true;
+    // What the mail brought lies in a folder that the next mail empties: then the mail was the only copy.
     SetBusy(true);
+    ShowStatus(TNyLocalize::Localize("MailKeeping", "The studies are copied into the database..."));
+    m_host->KeepReceivedStudies([self = QPointer<TEMailInterface>(this)](bool kept) {
+        if (self && self->m_work) self->DeleteRetrieved(kept);
+    });
+}
+
+void TEMailInterface::DeleteRetrieved(bool areKept) {
+    if (!areKept) {
+        SetBusy(false);
+        return ShowStatus(TNyLocalize::Localize(
+            "MailNotKept", "Not all studies are in the database, so the message stays on the server."));
+    }
+    m_closesAfterDeletion = true;
     QStringList keys;
     for (const MailboxEntry& mail : std::as_const(m_retrieving)) keys << mail.key;
     m_work->Delete(mailbox(), keys);

@@ -62,6 +62,7 @@ private:
     void ImportButtonClick();
     void Imported(const ReceivedArchives& result);
     void AskForDeletion();
+    void DeleteRetrieved(bool areKept);
     QString AskZipPassword(bool again);
 
     void SelectMailParts();

@@ -37,6 +37,20 @@ QStringList archivesOf(const QList<ReceivedMail>& mails) {
 
 }  // namespace
 
+QStringList ReceivedArchives::FilesOfStudies(const QString& folder) {
+    constexpr int preamble = 128;
+    QStringList all, found;
+    ScanSubFolder(folder, "*", all);
+    for (const QString& name : all) {
+        if (QFileInfo(name).fileName().compare("DICOMDIR", Qt::CaseInsensitive) == 0) continue;
+        QFile file(name);
+        if (name.endsWith(".enc", Qt::CaseInsensitive) || name.endsWith(".dcm", Qt::CaseInsensitive) ||
+            (file.open(QFile::ReadOnly) && file.read(preamble + 4).mid(preamble) == "DICM"))
+            found << name;
+    }
+    return found;
+}
+
 ReceivedArchives ReceivedArchives::Unpack(const QList<ReceivedMail>& mails, bool areParts,
                                           const QString& folder, const ZipArchive::Questions& questions) {
     ReceivedArchives result;
@@ -46,16 +60,13 @@ ReceivedArchives ReceivedArchives::Unpack(const QList<ReceivedMail>& mails, bool
             const QString target = folder + QString("Archive%1/").arg(i + 1);
             DeleteFolder(target, folder);  // of a try with another password
             QDir().mkpath(target);
-            result.outcome = ZipArchive::Unpack(archives[i], target, questions, result.problem);
+            result.outcome =
+                ZipArchive::Unpack(archives[i], target, questions, result.problem, &result.leftOut);
         }
     } catch (const std::exception& e) {
         result.outcome = ZipArchive::Outcome::Failed;
         result.problem = QString::fromUtf8(e.what());
     }
-    for (const char* kind : {"*.dcm", "*.enc"}) {
-        QStringList files;
-        ScanSubFolder(folder, kind, files);
-        result.files += int(files.size());
-    }
+    result.files = int(FilesOfStudies(folder).size());
     return result;
 }

@@ -7,7 +7,11 @@
 struct ReceivedArchives {
     ZipArchive::Outcome outcome = ZipArchive::Outcome::Unpacked;
     QString problem;
-    int files = 0;  ///< that can be studies; also those that came without archive
+    QStringList leftOut{};  ///< damaged or refused entries, with their reasons
+    int files = 0;          ///< that can be studies; also those that came without archive
+
+    /// What can be a study, whatever it is called: on discs, and in archives of them, names have no ending.
+    static QStringList FilesOfStudies(const QString& folder);
 
     /// `areParts`: the mails carry one archive together, in their order.
     static ReceivedArchives Unpack(const QList<ReceivedMail>& mails, bool areParts, const QString& folder,
