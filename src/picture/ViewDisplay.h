@@ -58,6 +58,10 @@ public:
     /// While the mouse is down: repeats the mapping only and records nothing.
     void DragWindow(double width, double center);
     void ResetWindowValues();
+    /// What the reader has chosen here for the series shown. Given to an empty display, it holds when that
+    /// shows the series again.
+    const WindowMemory& Windows() const { return m_memory.windows; }
+    void SetWindows(const WindowMemory& windows) { m_memory.windows = windows; }
     void SetUseVoiLut(bool use);
     bool UseVoiLut() const { return m_memory.useVoiLut; }
     int ColorScheme() const { return m_state.grey.scheme; }

@@ -38,7 +38,7 @@ StudyGrids::Monitor StudyGrids::read(int monitor) const {
     for (int number = 0; number < views.size(); ++number) {
         const TdView* view = views[number];
         if (const SeriesPlace place = m_placement.PlaceOf(view); !place.IsEmpty())
-            kept.shown << Shown{number, place, view->Key(), view->GetTiling()};
+            kept.shown << Shown{number, place, view->Key(), view->GetTiling(), view->Display().Windows()};
         else if (m_placement.IsCleared(view))
             kept.cleared << number;
     }
@@ -62,6 +62,7 @@ void StudyGrids::show(const Monitor& kept, int monitor) {
     for (const Shown& shown : kept.shown) {
         TdView* view = views[shown.number];
         const int image = m_studies.Files(shown.place)->indexOf(shown.image);
+        view->Display().SetWindows(shown.windows);
         m_placement.LoadSeriesIntoView(view, shown.place, image);
         view->SetTiling(shown.tiles.x(), shown.tiles.y());
         if (view != m_views.ActiveView()) view->DisableTileViewFrames();

@@ -3,6 +3,7 @@
 #include <QHash>
 #include <QPoint>
 
+#include "picture/pixels/WindowChoice.h"
 #include "viewer/StudyModel.h"
 
 class SeriesPlacement;
@@ -37,6 +38,7 @@ private:
         SeriesPlace place;
         FrameKey image;
         QPoint tiles;
+        WindowMemory windows;
     };
     struct Monitor {
         QPoint grid, lastGrid;

@@ -5,6 +5,7 @@
 #include <QCursor>
 #include <QMenu>
 
+#include "dicom/DicomDates.h"
 #include "ui/DialogParts.h"
 #include "ui/ThumbBar.h"
 #include "ui/controls/SmallControls.h"
@@ -120,7 +121,8 @@ void ThumbnailPanel::updateNames() {
     for (int index = 0; index < m_studies.Count(); ++index)
         names << TStudyInfo::NormalizedPatientName(m_studies.Study(index).PatientName);
     const auto name = [&](QLabel* label, const QString& studyUid) {
-        label->setText(m_studies.Study(m_studies.IndexOf(studyUid)).PatientName);
+        const TStudyInfo study = m_studies.Study(m_studies.IndexOf(studyUid));
+        label->setText(study.PatientName + '\n' + FormatDicomDate(study.StudyDate));
         label->setVisible(names.size() > 1 && !studyUid.isEmpty());
     };
     name(m_mainName, m_placement ? m_placement->MainStudy() : QString());

@@ -88,13 +88,26 @@ TEST_F(PresentationState, OnlyChangesAreMarkedForStoring) {
     EXPECT_TRUE(state.Active);
 }
 
+TEST_F(PresentationState, FiltersOfASeriesReachEveryImageOfIt) {
+    Open(phantom);
+    state.SetFilter(Image(0), 0, 2);
+    state.SetScope(1);
+    state.SetFilter(Image(1), 0, 3);
+    EXPECT_EQ(state.GetFilterInt(Image(2), 0), 2);
+    EXPECT_EQ(state.GetFilterInt(Image(1), 0), 3);
+    PRImage late = Image(0);
+    late.sopInstanceUid += ".9";
+    state.AddImageReference(late, phantom.seriesUid);
+    EXPECT_EQ(state.GetFilterInt(late, 0), 2);
+}
+
 TEST_F(PresentationState, ComesBackFromItsFile) {
     for (Phantom::Kind kind : {Phantom::CT, Phantom::EnhancedMR}) {
         Open(Phantom(kind));
         state.SetWindow(Image(0), {40.5, 400});
         state.SetColorScheme(Image(0), -2);
-        state.SetFilter(Image(2), 0, 3);
         state.SetScope(1);
+        state.SetFilter(Image(2), 0, 3);
         state.SetWindow(Image(3), {500, 2000});
         state.SetColorScheme(Image(3), 5);
         state.SetFieldOfView(Image(1), {{10, 10}, {50, 40}, PRArea::Magnify, 2.5});

@@ -169,6 +169,20 @@ TEST_F(MeantStudy, EachTabBringsBackItsOwnGrid) {
     EXPECT_EQ(ris.heard, (QStringList{"Holm, Ida", "Berg, Ole", "Holm, Ida", "Berg, Ole"}));
 }
 
+TEST_F(MeantStudy, BringsBackTwoWindowsOfOneSeries) {
+    OpenThree();
+    Parts().placement.LoadSeriesIntoView(view(3), Parts().placement.PlaceOf(view(1)));
+    ASSERT_TRUE(Painted());
+    view(1)->Display().SetWindow(777, 40);
+    view(3)->Display().SetWindow(333, 40);
+    clickTab(Other);
+    ASSERT_TRUE(Painted());
+    clickTab(Today);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(view(1)->Display().WindowWidth(), 777);
+    EXPECT_EQ(view(3)->Display().WindowWidth(), 333);
+}
+
 TEST_F(MeantStudy, ChangesPlacesWithTheOneOnTheSecondMonitor) {
     Settings().AutoTileViews = true;
     Parts().views.SetDualMonitor(true);
@@ -278,7 +292,8 @@ TEST_F(MeantStudy, ChangesReachEveryViewAndTileOfTheirScopeAtOnce) {
         std::function<bool(const TdView*)> fact;
     } changes[] = {{"Vertikalspiegel1", [](const TdView* part) { return part->Display().ImageFlipRight(); }},
                    {"Negativ1", [](const TdView* part) { return part->Display().ColorScheme() == -1; }},
-                   {"N2X1", [](const TdView* part) { return part->Display().ImageZoomPct() == 200; }}};
+                   {"N2X1", [](const TdView* part) { return part->Display().ImageZoomPct() == 200; }},
+                   {"Sharpen1", [](const TdView* part) { return part->State().filters.any(); }}};
     for (const auto& [command, fact] : changes) {
         run(command);
         EXPECT_TRUE(all(fact)) << command;
@@ -294,7 +309,7 @@ TEST_F(MeantStudy, ChangesReachEveryViewAndTileOfTheirScopeAtOnce) {
     run("Vertikalspiegel1");
     EXPECT_TRUE(all([](const TdView* part) { return !part->Display().ImageFlipRight(); }));
     ASSERT_TRUE(Painted());
-    EXPECT_EQ(view(1)->Display().WindowWidth(), width + 50);
+    EXPECT_EQ(view(1)->Display().WindowWidth(), width + 50) << "each view keeps the window chosen in it";
     EXPECT_EQ(view(3)->Display().WindowWidth(), width + 99);
 
     run("Image4");

@@ -108,6 +108,7 @@ void TdcmPRObj::AddImageReference(const PRImage& image, const QString& seriesUid
     const FrameKey key = FrameKey::parse(image.key);
     in->images += image;
     in->byKey.insert({key.file, key.frame}, int(in->images.size()));
+    if (m_forSeries.Groups() & PRGroup::Filters) m_forImages[id].filters = m_forSeries.filters;
 }
 
 void TdcmPRObj::DeleteRefSerSeqItem(const QString& seriesUid) {
@@ -247,9 +248,17 @@ int TdcmPRObj::GetFilterInt(const PRImage& image, int kind) const {
 }
 
 void TdcmPRObj::SetFilter(const PRImage& image, int kind, int strength) {
-    if (kind < 0 || kind >= 6 || GetFilterInt(image, kind) == strength) return;
-    m_forImages[{image.sopInstanceUid, image.frame}].filters[kind] = strength;
-    Active = true;
+    if (kind < 0 || kind >= 6) return;
+    const auto set = [&](const PRImage& one) {
+        if (GetFilterInt(one, kind) == strength) return;
+        m_forImages[{one.sopInstanceUid, one.frame}].filters[kind] = strength;
+        Active = true;
+    };
+    set(image);
+    if (m_scope == 1) return;
+    m_forSeries.filters[kind] = strength;  // for images that are still to come
+    for (const Series& series : m_series)
+        for (const PRImage& other : series.images) set(other);
 }
 
 void TdcmPRObj::AddMeasurements(const MeasurementStore& store) {

@@ -175,8 +175,8 @@ public:
     std::optional<PRTurn> GetTurn(const PRImage& image) const;
     void SetTurn(const PRImage& image, const PRTurn& turn);
 
-    /// Kinds: 0 sharpen, 1 soften, 2 edge enhance, 3 blur, 4 low pass, 5 high pass. Filters always belong to
-    /// an image.
+    /// Kinds: 0 sharpen, 1 soften, 2 edge enhance, 3 blur, 4 low pass, 5 high pass. With scope 0
+    /// each image of the series has them.
     int GetFilterInt(const PRImage& image, int kind) const;
     void SetFilter(const PRImage& image, int kind, int strength);
 
