@@ -217,6 +217,9 @@ TEST_F(ArchiveDoor, AStudyIsWholeWhenTheRestHasComeByAnotherWay) {
     files.enter(TestArchive::object(1, 1, 1));
     parts->Settle(one);
     EXPECT_EQ(parts->Find(one)->ImagesExpected(), 2);
+    PartialStudies next(files.connection.Box());
+    next.Load();
+    EXPECT_EQ(next.Find(one), parts->Find(one)) << "the next start knows it, too";
     files.enter(TestArchive::object(1, 2, 1));  // made here: none of those that are missing
     EXPECT_FALSE(parts->LookAgain(one));
     files.enter(TestArchive::object(1, 1, 2));
