@@ -63,8 +63,10 @@ void Correction::SaveList() const {
     for (const Object& object : m_objects)
         objects << QJsonArray{object.original.mid(m_box.size()), object.copy.mid(m_folder.size()),
                               object.place.mid(m_box.size())};
-    const QJsonObject list{
-        {"objects", objects}, {"marked", QJsonArray::fromStringList(m_marked)}, {"later", m_forLater}};
+    const QJsonObject list{{"objects", objects},
+                           {"marked", QJsonArray::fromStringList(m_marked)},
+                           {"later", m_forLater},
+                           {"begun", m_begun.toMSecsSinceEpoch()}};
     WriteFile(m_folder + listName, QJsonDocument(list).toJson(QJsonDocument::Compact));
     if (!DurableFiles::flush(m_folder + listName) || !DurableFiles::flush(m_folder))
         throw Error(m_folder + " cannot be written");
@@ -85,6 +87,7 @@ void Correction::ReadList() {
         m_objects << Object{in(m_box, entry[0]), in(m_folder, entry[1]), in(m_box, entry[2])};
     for (const QJsonValue& folder : list["marked"].toArray()) m_marked << folder.toString();
     m_forLater = list["later"].toObject();
+    m_begun = QDateTime::fromMSecsSinceEpoch(list["begun"].toInteger());
     if (m_objects.isEmpty()) throw Error(file.fileName() + " cannot be read");
 }
 

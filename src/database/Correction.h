@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDateTime>
 #include <QJsonObject>
 #include <QList>
 #include <QString>
@@ -26,6 +27,7 @@ public:
     explicit Correction(const ImageBox& box);
 
     const QString& Folder() const { return m_folder; }
+    QDateTime Begun() const { return m_begun; }
     /// From here on a killed program's next start goes on with it. `forLater`: how the study was corrected,
     /// see StudyCorrections; valid with Finish.
     void TakePlaces(const QList<Object>& objects, const QJsonObject& forLater = {});
@@ -60,5 +62,6 @@ private:
     QString m_box, m_folder;
     QList<Object> m_objects;
     QJsonObject m_forLater;
+    QDateTime m_begun = QDateTime::currentDateTime();
     QStringList m_marked;  ///< series folders that bear the mark of a correction since this one
 };

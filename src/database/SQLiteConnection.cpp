@@ -120,8 +120,13 @@ void TSQLiteConnection::FinishCorrections() {
         // What has arrived before the program was killed.
         Correction late(FImageBox);
         try {
-            late.TakePlaces(StudyCorrections(FImageBox).CorrectLate(correction.StudyUid(),
-                                                                    correction.Places(), late.Folder()));
+            const QList<Correction::Object> objects = StudyCorrections(FImageBox).CorrectLate(
+                correction.StudyUid(), correction.Begun(), correction.Places(), late.Folder());
+            if (objects.isEmpty()) {
+                late.Drop();
+                continue;
+            }
+            late.TakePlaces(objects);
             finish(late);
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException("Modify", e);

@@ -188,16 +188,18 @@ QString StudyCorrections::Correct(const QString& file, const QString& folder, ID
     return current == file ? QString() : current;
 }
 
-QList<Correction::Object> StudyCorrections::CorrectLate(const QString& studyUid, const QStringList& done,
+QList<Correction::Object> StudyCorrections::CorrectLate(const QString& studyUid, const QDateTime& begun,
+                                                        const QStringList& done,
                                                         const QString& folder) const {
     QList<Correction::Object> objects;
     if (!HasAny(studyUid)) return objects;
     const QSet<QString> known(done.begin(), done.end());
+    const QDateTime since = begun.addSecs(-1);  // the clock of files lags behind
     for (QDirIterator files(m_box.studyFolder(studyUid), {"*.dcm"}, QDir::Files,
                             QDirIterator::Subdirectories);
          files.hasNext();) {
         const QString file = files.next();
-        if (known.contains(file)) continue;
+        if (known.contains(file) || files.fileInfo().lastModified() < since) continue;
         const QString part = folder + QString("late%1").arg(objects.size());
         Rights::makeFolder(part);
         const QString copy = Correct(file, part);

@@ -33,10 +33,10 @@ public:
     /// Brings an object that has arrived up to date: a corrected copy in `folder`, or nothing when it can
     /// stay as it is. Throws Error.
     QString Correct(const QString& file, const QString& folder, IDcmDataset* workspace = nullptr) const;
-    /// The same for what has joined a study while it was corrected: all of its files but those that are
-    /// `done`. Copies lie in `folder`.
-    QList<Correction::Object> CorrectLate(const QString& studyUid, const QStringList& done,
-                                          const QString& folder) const;
+    /// The same for what has joined a study while it was corrected: the files that have come since that
+    /// began, but for those that are `done`. Copies lie in `folder`.
+    QList<Correction::Object> CorrectLate(const QString& studyUid, const QDateTime& begun,
+                                          const QStringList& done, const QString& folder) const;
 
 private:
     QString FileOf(const QString& studyUid) const;

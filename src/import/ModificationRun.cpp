@@ -75,6 +75,7 @@ ModificationRun::ModificationRun(QObject* parent) : QObject(parent) {}
 void ModificationRun::Start(const ModificationOrder& order) {
     m_order = order;
     m_done.clear();
+    m_begun = QDateTime::currentDateTime();
     m_lock = std::make_unique<InstanceLock>(Correction::lockName);
     if (!m_lock->lock())
         return End(Failed, TNyLocalize::Localize("ModifyOther", "Another window is just modifying a study."));
@@ -186,7 +187,7 @@ ModificationRun::Prepared ModificationRun::PrepareLate() const {
     const auto correction = std::make_shared<Correction>(box);
     try {
         const QList<Correction::Object> objects =
-            StudyCorrections(box).CorrectLate(m_order.studyUid, m_done, correction->Folder());
+            StudyCorrections(box).CorrectLate(m_order.studyUid, m_begun, m_done, correction->Folder());
         if (!objects.isEmpty()) {
             correction->TakePlaces(objects);
             return {correction, Regeneration::Read(correction->Places(), box.folder()).objects, {}, {}, {}};

@@ -47,6 +47,7 @@ private:
 
     ModificationOrder m_order, m_agreed;
     QStringList m_done;  ///< corrected files, in their places
+    QDateTime m_begun;
     std::unique_ptr<InstanceLock> m_lock;
     std::vector<std::shared_ptr<void>> m_uses;
 };

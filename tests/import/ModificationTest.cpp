@@ -210,6 +210,21 @@ TEST_F(Modification, WhatComesLaterGetsTheNewNameToo) {
     EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, first.patientId);
 }
 
+TEST_F(Modification, WhatComesMeanwhileIsNotForgotten) {
+    first.slices = 10;
+    const QStringList more = first.write(installation.path("more")).mid(4);
+    ModificationRun run;
+    QEventLoop loop;
+    QObject::connect(&run, &ModificationRun::Finished, &loop, &QEventLoop::quit);
+    run.Start(order("Berg^Ole"));
+    for (const QString& file : more) ImportFileToDatabase(file, false);
+    loop.exec();
+    EXPECT_EQ(objects().size(), 16);
+    for (const QString& file : objects())
+        EXPECT_EQ(TdcmHdrObj(file).ReadTagValue(Tag::PatientID), "77") << file.toStdString();
+    EXPECT_EQ(Archive::Instance().ImagesOf(first.studyUid, first.seriesUid).size(), 10);
+}
+
 TEST_F(Modification, AMergedSeriesKeepsItsNewStudy) {
     ModificationOrder merge = order("Berg^Ole");
     merge.newStudyUid = "1.2.3.4.5";
