@@ -625,8 +625,8 @@ QString StudyTableModel::StudyText(const StudyNode* node, int column) const {
     }
     const bool isFromDatabase = study.Server.isEmpty();
     if (!m_countFiles || !isFromDatabase) return study.NumberOfFiles;
-    const int count = study.NumberOfFiles.isEmpty() ? m_countFiles(study.StudyInstanceUID)
-                                                    : study.NumberOfFiles.toInt();
+    const int count =
+        study.NumberOfFiles.isEmpty() ? m_countFiles(study.StudyInstanceUID) : study.NumberOfFiles.toInt();
     if (count == 0) return {};
     const int all = study.Partial && m_expectFiles ? m_expectFiles(study.StudyInstanceUID) : 0;
     return all > count ? FillPlaceholders(TNyLocalize::Localize("ImagesOfAll", "%d of %d"),
