@@ -60,13 +60,15 @@ void StudyModification::Modify() {
 
 void StudyModification::Merge() {
     const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
-    if (studies.size() != 2 || !IsFree(studies)) return;
+    if (studies.size() != 2 || !IsFree(studies) || !MissingImages::mayGoOn(m_browser, studies)) return;
     // The halves of a study that was taken apart differ in nothing else.
     const auto details = [](const TStudyInfo& study) {
         const int images = Archive::Instance().NumberOfFiles(study.StudyInstanceUID);
-        return describe(study) + ", " + FormatDicomTime(study.StudyTime, "HH:mm") + ", " +
-               FillPlaceholders(TNyLocalize::Localize("MergeImages", "images: %d"),
-                                {QString::number(images)});
+        QStringList parts{
+            describe(study), FormatDicomTime(study.StudyTime, "HH:mm"),
+            FillPlaceholders(TNyLocalize::Localize("MergeImages", "images: %d"), {QString::number(images)})};
+        parts.removeAll(QString());
+        return parts.join(", ");
     };
     const QString first = details(studies[0]), second = details(studies[1]);
     const auto answer = ShowMessage(

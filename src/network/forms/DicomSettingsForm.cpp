@@ -239,7 +239,9 @@ void TDicomSettingsForm::VerifyEnded(const TDCMNetClass& client, const Verificat
     for (NodePage* page : {m_nodes, m_printers}) page->EchoEnded();
     const QString title = "[" + client.RemoteAET().trimmed() + "]", error = client.LastError();
     const QString notOffered = "No presentation context accepted";  // in the toolkit's words
-    const bool onlyReceives = steps.answers && !steps.canBeSearched && error == notOffered;
+    // Many receivers reject a caller who wants nothing that they have, though they have just answered him.
+    const bool onlyReceives =
+        steps.answers && !steps.canBeSearched && (error == notOffered || error == "Association rejected");
     const bool isConnected = steps.answers || error == notOffered;
     const auto line = [](const char* key, const char* step, const QString& result) {
         return TNyLocalize::Localize(key, step) + ": " + result;
