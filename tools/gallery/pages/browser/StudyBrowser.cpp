@@ -42,7 +42,7 @@ QWidget* MakeBrowser(BrowserPage page) {
     form->Parts().pages->ShowPage(page);
     form->Parts().list->SetStudies(Studies());
     form->Parts().list->TickStudy("1.2.1", true);
-    form->Parts().patients->SetStudies(Studies());
+    form->Parts().patients->SetStudies(form->Parts().list->AllStudies());
     form->resize(1700, 800);
     return form;
 }
