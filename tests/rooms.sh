@@ -26,6 +26,7 @@ only 'poppler' imageview printing exchange
 only 'cups/' imageview
 only 'libburn' platform/disc
 only 'sane/' companions
+only 'jpeglib' import
 only 'libav' movie
 only 'zip\.h|curl/|gmime/' exchange
 only 'QApplication|QWidget|QtWidgets|QDialog|QMenu|QAction|QPainter|QImage' \

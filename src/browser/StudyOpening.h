@@ -27,6 +27,9 @@ public:
     /// which ones could not be brought.
     using Then = std::function<void(const TArrStudyInfo& studies)>;
     void MakeLocal(const TArrStudyInfo& studies, Then then);
+    /// The same for files, whatever page is shown. `withFirstImages` is called before the end, when there is
+    /// something to see of every study.
+    void TakeOver(const TArrStudyInfo& studies, const Then& then, const Then& withFirstImages = {});
 
     /// A retrieve has ended and the database's cache knows its studies: what waits for it goes on.
     void RetrieveEnded(const TDCMNetThrdClass& job);
@@ -55,8 +58,6 @@ private:
     void Show(TArrStudyInfo studies, bool append);
     void WhenStillWanted(int number, const TArrStudyInfo& studies, bool append,
                          const std::function<void()>& open);
-    /// `withFirstImages` is called before the end, when there is something to see of every study.
-    void TakeOver(const TArrStudyInfo& studies, const Then& then, const Then& withFirstImages);
     void TakenOver(const TArrStudyInfo& studies, bool inPart);
     void Retrieve(const TArrStudyInfo& studies, const Then& then);
     void AddRetrieveJob(const TArrStudyInfo& missing, const std::function<void(bool aborted)>& ended,

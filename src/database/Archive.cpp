@@ -127,6 +127,15 @@ bool Archive::IsEmpty() const {
 TArrStudyInfo Archive::Find(const TStudyInfo& filter) const {
     QStringList found;
     if (m_database) m_database->StudyLevelFind(filter, found);
+    // An animal's own name stands behind its owner's.
+    const QString name = filter.PatientName.trimmed();
+    const bool isOnePart = !name.isEmpty() && name != "*" && !name.contains('^') && !name.contains(' ');
+    if (m_database && isOnePart && TConfig::GetInstance()->GetInfo()->IsVetVersion()) {
+        TStudyInfo animals = filter;
+        animals.PatientName = "*^" + name;
+        m_database->StudyLevelFind(animals, found);
+        found.removeDuplicates();
+    }
     return Rows(found);
 }
 

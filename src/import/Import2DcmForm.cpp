@@ -20,12 +20,15 @@
 #include "dicom/Tags.h"
 #include "import/DIFrameVet.h"
 #include "import/ImportDialogs.h"
+#include "import/KeptFiles.h"
 #include "import/ScanFolder.h"
 #include "import/ScannerLink.h"
 #include "import/StagedPreview.h"
 #include "import/StagingQueue.h"
 #include "import/VideoCapture.h"
 #include "network/forms/WorklistBrowserForm.h"
+#include "platform/Folders.h"
+#include "platform/Rights.h"
 #include "ui/CommandTable.h"
 #include "ui/DialogParts.h"
 #include "ui/FileDialogs.h"
@@ -35,6 +38,7 @@
 #include "ui/controls/SmallControls.h"
 #include "ui/controls/ToolBar.h"
 #include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 namespace {
 
@@ -130,7 +134,7 @@ TImport2DcmForm::TImport2DcmForm(QWidget* AOwner)
                      .type = QMessageBox::Warning});
     });
     connect(m_scanFolder, &ScanFolder::Arrived, this, [this](const QString& file) {
-        m_queue->Add(file, true);
+        m_queue->Add(m_photographs->Take(file), true);
         UpdateTexts();
     });
     connect(m_preview, &StagedPreview::EditingEnded, this, &TImport2DcmForm::UpdateTexts);
@@ -311,9 +315,37 @@ void TImport2DcmForm::FormShow() {
     m_notice->hide();
     m_scanner->Open();
     m_scanFolder->Start(GetInfo()->GetTwainSettings()->ImageFolderToScan);
+    if (!m_scanFolder->Folder().isEmpty())
+        m_photographs = std::make_unique<KeptFiles>(m_scanFolder->Folder());
+    const QString scans = Folders::personal() + "Scans/";
+    Rights::makeFolder(scans);
+    m_scans = std::make_unique<KeptFiles>(scans);
     FDIFrame->setFocus();
     UpdateTexts();
     OpenFiles(std::exchange(m_waitingFiles, {}));
+    QTimer::singleShot(0, this, &TImport2DcmForm::OfferLeftFiles);  // once the window is there
+}
+
+// Of an import that was cut off, by a power failure or the end of the session.
+void TImport2DcmForm::OfferLeftFiles() {
+    int count = 0;
+    for (const auto* kept : {&m_photographs, &m_scans})
+        if (*kept) count += (*kept)->CountLeft();
+    if (count == 0 || !isVisible()) return;
+    const Message question{
+        .text = FillPlaceholders(TNyLocalize::Localize("ImportLeft",
+                                                       "The last import has ended before %d pictures of it "
+                                                       "were stored. Do you want to import them now?"),
+                                 {QString::number(count)}),
+        .type = QMessageBox::Question,
+        .buttons = QMessageBox::Yes | QMessageBox::No,
+        .defaultButton = QMessageBox::No,
+        .captions = {{}, TNyLocalize::Localize("ImportLeftLater", "Later")}};
+    if (ShowMessage(this, question) != QMessageBox::Yes) return;
+    for (const auto* kept : {&m_photographs, &m_scans})
+        if (*kept)
+            for (const QString& file : (*kept)->TakeLeft()) m_queue->Add(file, true);
+    UpdateTexts();
 }
 
 bool TImport2DcmForm::HasItems() const {
@@ -344,6 +376,8 @@ void TImport2DcmForm::FormClose() {
     m_scanner->Close();
     DeleteAll();
     DeleteFilesInFolder(m_converter, "*", false);
+    m_photographs.reset();
+    m_scans.reset();
     m_preview->Reset();
     SetStudy({});
     m_isStored = false;
@@ -495,6 +529,10 @@ void TImport2DcmForm::AddThumbnail(const StagedFile& file) {
 void TImport2DcmForm::StagingFailed(const QString& source, bool isTemporary, StagingProblem problem) {
     const auto reason = [problem] {
         switch (problem) {
+            case StagingProblem::Damaged:
+                return TNyLocalize::Localize("ImportDamaged", "is damaged: a part of it is missing");
+            case StagingProblem::Locked:
+                return TNyLocalize::Localize("ImportLocked", "can only be opened with a password");
             case StagingProblem::Unsupported:
                 return TNyLocalize::Localize("ImportUnsupported", "no picture, PDF or DICOM file");
             case StagingProblem::NotWritten:
@@ -504,11 +542,11 @@ void TImport2DcmForm::StagingFailed(const QString& source, bool isTemporary, Sta
         }
     };
     const QString text = QFileInfo(source).fileName() + ": " + reason();
-    if (m_scanFolder->Holds(source)) {
-        const bool staysThere = problem == StagingProblem::NotWritten;
-        return Notice(text + '\n' + (staysThere ? source : m_scanFolder->MoveAside(source)));
-    }
-    m_problems << text;
+    const bool isPhotograph = m_photographs && m_photographs->Holds(source);
+    const bool goesAside = isTemporary && problem != StagingProblem::NotWritten;
+    const QString place = !goesAside ? source : (isPhotograph ? m_photographs : m_scans)->PutAside(source);
+    if (isPhotograph) return Notice(text + '\n' + place);
+    m_problems << (isTemporary ? text + '\n' + place : text);
     if (problem == StagingProblem::NotWritten && !IsRawFile(source))
         m_unwritten.append({source, isTemporary});
 }
@@ -535,8 +573,8 @@ void TImport2DcmForm::Notice(const QString& text) {
 
 void TImport2DcmForm::TwainBtnClick() {
     const bool isOneFile = GetInfo()->GetTwainSettings()->TransferMode == 1;
-    const QString number = QString::number(++m_scans);
-    m_scanner->Scan(isOneFile ? m_converter + number + '-' : m_spooler + "TWAIN" + number, isOneFile);
+    const QString folder = m_scans->Folder().isEmpty() ? m_converter : m_scans->Folder();
+    m_scanner->Scan(folder + QDateTime::currentDateTime().toString("yyyyMMdd-HHmmss-zzz "), isOneFile);
 }
 
 void TImport2DcmForm::CaptureBtnClick() {
@@ -546,7 +584,7 @@ void TImport2DcmForm::CaptureBtnClick() {
     QStringList stills;
     FindFilesToList(folder, "*.bmp", stills);
     m_showsNext = !stills.isEmpty();
-    for (const QString& still : std::as_const(stills)) m_queue->Add(still, true);
+    for (const QString& still : std::as_const(stills)) m_queue->Add(m_scans->Take(still), true);
     UpdateTexts();
 }
 
@@ -566,7 +604,18 @@ void TImport2DcmForm::DeleteItem(const ImportThumbPtr& item) {
     if (!item) return;
     FImageList->Remove(item);
     DeleteStagedFile(item->staged.file);
+    ReleaseSource(item);
     UpdateTexts();
+}
+
+// The pages of one file go one by one; the file with the last.
+void TImport2DcmForm::ReleaseSource(const ImportThumbPtr& gone) {
+    const QString& source = gone->staged.source;
+    if (source.isEmpty()) return;
+    for (const ImportThumbPtr& item : FImageList->Items())
+        if (item != gone && item->staged.source == source && !m_stored.contains(item)) return;
+    if (QFile::exists(source) && !QFile::remove(source))
+        GetLogger()->LogError(source + " cannot be deleted", "Import");
 }
 
 void TImport2DcmForm::RemoveItems(const QList<ImportThumbPtr>& items) {
@@ -581,7 +630,9 @@ void TImport2DcmForm::RemoveItems(const QList<ImportThumbPtr>& items) {
 
 void TImport2DcmForm::DeleteAll() {
     m_queue->Drop();
-    RemoveItems(FImageList->Items());
+    const QList<ImportThumbPtr> items = FImageList->Items();
+    RemoveItems(items);
+    for (const ImportThumbPtr& item : items) ReleaseSource(item);
     DeleteFilesInFolder(m_spooler, "*", false);
     UpdateTexts();
 }

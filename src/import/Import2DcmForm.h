@@ -2,12 +2,14 @@
 
 #include <QPointer>
 #include <functional>
+#include <memory>
 
 #include "import/OrderMemory.h"
 #include "import/StagingList.h"
 #include "ui/NyForm.h"
 
 class ImportRun;
+class KeptFiles;
 class QLabel;
 class QPushButton;
 class ScanFolder;
@@ -79,6 +81,7 @@ private:
     void SetStudy(const QString& studyUid);
     void ForgetStudyOfAnother();
     void FormShow();
+    void OfferLeftFiles();
     void FormClose();
     bool FormCloseQuery();
     void UpdateTexts();
@@ -96,6 +99,7 @@ private:
     void ShowItem(int row);
     void UpdatePropertiesOfCurrentImage();
     void DeleteItem(const ImportThumbPtr& item);
+    void ReleaseSource(const ImportThumbPtr& item);
     void RemoveItems(const QList<ImportThumbPtr>& items);
     void DeleteAll();
     void DeleteBtnClick();
@@ -130,9 +134,9 @@ private:
     QStringList m_problems;                ///< of the files opened last
     QList<std::pair<QString, bool>>
         m_unwritten;  ///< of these what can be tried again, and whether they are temporary
-    int m_scans = 0;
-    int m_reading = 0;         ///< DICOM files whose patients are not known yet
-    bool m_showsNext = false;  ///< the next staged file is what the user asked for
+    std::unique_ptr<KeptFiles> m_photographs, m_scans;  ///< of the watched folder; of this computer
+    int m_reading = 0;                                  ///< DICOM files whose patients are not known yet
+    bool m_showsNext = false;                           ///< the next staged file is what the user asked for
 
     QString ImportStudyUID;   ///< of the next import; empty: a new one
     PatientKey m_whose;       ///< that study is, when it was set

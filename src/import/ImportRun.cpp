@@ -11,6 +11,7 @@
 #include "database/Archive.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
+#include "import/StagedPicture.h"
 #include "network/DCMNetClass.h"
 #include "network/forms/RequestErrors.h"
 #include "picture/pixels/GreyTable.h"
@@ -82,6 +83,7 @@ void WriteFinalObject(const FinalObject& order) {
         putAll(object, order, unicode);
     }
     if (order.window) applyWindow(object, *order.window);
+    BlackenCoveredPixels(object, order.staged);
     if (!object.WriteDCMHeader(order.target, true)) throw Error(order.target + " cannot be written");
 }
 

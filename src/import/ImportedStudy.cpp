@@ -228,6 +228,7 @@ void TImport2DcmForm::ObjectEnded(int number, const QString& stored, const QStri
     if (!problem.isEmpty()) return;
     m_stored << item;
     DeleteStagedFile(item->staged.file);
+    ReleaseSource(item);
     const QString& study = m_studyOf[number];
     if (!m_imported.studies.contains(study)) m_imported.studies << study;
     if (stored.isEmpty()) return;

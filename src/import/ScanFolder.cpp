@@ -8,7 +8,6 @@
 
 namespace {
 constexpr int interval = 2000;
-const QString failedFolder = QStringLiteral("Failed Import/");
 }  // namespace
 
 ScanFolder::ScanFolder(QObject* parent) : QObject(parent) {
@@ -48,18 +47,4 @@ void ScanFolder::Look() {
         m_told[file] = present[file];
         emit Arrived(file);
     }
-}
-
-bool ScanFolder::Holds(const QString& file) const {
-    return !m_folder.isEmpty() && file.startsWith(m_folder);
-}
-
-QString ScanFolder::MoveAside(const QString& file) const {
-    const QString folder = m_folder + failedFolder, name = QFileInfo(file).fileName();
-    QString target = folder + name;
-    for (int i = 2; QFile::exists(target); ++i) target = folder + QString::number(i) + '-' + name;
-    const bool isMoved = QDir().mkpath(folder) && QFile::rename(file, target);
-    TLogger::getInstance()->LogError(
-        "Import of " + file + " failed." + (isMoved ? " Moved file into " + folder : QString()), "Import");
-    return isMoved ? target : file;
 }

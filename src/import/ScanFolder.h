@@ -16,9 +16,7 @@ public:
     /// An empty folder: none is watched.
     void Start(const QString& folder);
     void Stop() { m_timer.stop(); }
-    /// Puts a file that cannot be imported aside. Result: where it lies now.
-    QString MoveAside(const QString& file) const;
-    bool Holds(const QString& file) const;
+    const QString& Folder() const { return m_folder; }  ///< with "/" at the end; empty: none is watched
     /// Every two seconds by itself.
     void Look();
 

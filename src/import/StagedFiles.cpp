@@ -3,6 +3,9 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QImageReader>
+#include <QPainter>
+#include <QSemaphore>
+#include <algorithm>
 
 #include "codec/FileStructure.h"
 #include "core/Logger.h"
@@ -10,6 +13,8 @@
 #include "dicom/Tags.h"
 #include "dicom/Transcoding.h"
 #include "dicom/Uids.h"
+#include "imageview/PdfCheck.h"
+#include "import/PictureCheck.h"
 #include "import/StagedPicture.h"
 #include "picture/RenderView.h"
 #include "picture/ViewState.h"
@@ -17,6 +22,10 @@
 namespace {
 
 constexpr int largestPicture = 2048;  // MB in memory: a film scanned in full
+
+// Pictures that are converted at the same time share so many MB; one that needs more waits for the others.
+constexpr int sharedMemory = 400;
+QSemaphore freeMemory(sharedMemory);
 
 QString ending(const QString& fileName) {
     return QFileInfo(fileName).suffix().toLower();
@@ -57,6 +66,20 @@ bool savePicture(const QImage& picture, const QString& target) {
                           {GenerateUID(3), GenerateUID(4), 1, 1, "Secondary Capture Sequence"}, target);
 }
 
+bool isWhole(const QString& source, const QByteArray& format) {
+    if (format == "tiff") return IsWholeTiff(source);
+    return format != "jpeg" || IsWholeJpeg(source);
+}
+
+// What shows through was white paper.
+QImage opaque(const QImage& picture) {
+    if (!picture.hasAlphaChannel()) return picture;
+    QImage painted(picture.size(), QImage::Format_RGB32);
+    painted.fill(Qt::white);
+    QPainter(&painted).drawImage(0, 0, picture);
+    return painted;
+}
+
 bool canBeReadBack(const QString& file) {
     return FileStructure::missingPart(file.toStdString()).empty();
 }
@@ -67,13 +90,19 @@ StagingProblem stagePages(const QString& source, const std::function<QString()>&
     QImageReader reader(source);
     reader.setDecideFormatFromContent(true);
     reader.setAutoTransform(true);  // telephones store how they were held
+    if (reader.canRead() && !isWhole(source, reader.format())) return StagingProblem::Damaged;
     const auto turnPage = [&reader, hasPages = reader.format() == "tiff"] {
         if (!hasPages) return false;
         reader.device()->seek(0);  // where its reader looks for the list of pages
         return reader.jumpToNextImage();
     };
     do {
-        const QImage page = reader.read();
+        const QSize size = reader.size();
+        const int megabytes =
+            int(std::clamp(qint64(size.width()) * size.height() * 4 >> 20, qint64(1), qint64(sharedMemory)));
+        freeMemory.acquire(megabytes);
+        const QSemaphoreReleaser share(freeMemory, megabytes);
+        const QImage page = opaque(reader.read());
         if (page.isNull()) {
             TLogger::getInstance()->LogError(source + ": " + reader.errorString(), "AddImage");
             return StagingProblem::Unreadable;
@@ -99,6 +128,8 @@ StagingProblem stageRaw(const QString& source, const QString& target, const RawL
 StagingProblem stagePdf(const QString& source, const QString& target, QList<StagedFile>& files) {
     QFile file(source);
     if (!file.open(QFile::ReadOnly) || !file.peek(1024).contains("%PDF-")) return StagingProblem::Unreadable;
+    if (const PdfState state = CheckPdf(file.readAll()); state != PdfState::Whole)
+        return state == PdfState::Locked ? StagingProblem::Locked : StagingProblem::Damaged;
     TdcmPDFObj document;
     document.CreateNewDocument({GenerateUID(2), GenerateUID(3), GenerateUID(4)}, "Orv PDF IMPORT", false);
     document.LoadPDF(source);
@@ -116,6 +147,7 @@ StagingProblem stageDicom(const QString& source, const QString& target, QList<St
     const bool isDocument = header.TagExists(Tag::EncapsulatedDocument);
     if (!header.IsValid() || (!isDocument && !header.TagExists(Tag::PixelData)))
         return StagingProblem::Unsupported;
+    if (!canBeReadBack(source)) return StagingProblem::Damaged;
     files.append({target, {}, isDocument, header.FrameCount() > 1, patientOf(header)});
     QString error;
     if (!DecompressDicomFile(source, target, error)) {

@@ -16,9 +16,11 @@ struct StagedFile {
     /// Neither documents nor films can be edited, and documents have no values of a picture.
     bool isDocument = false, isFilm = false;
     PatientKey patient = {};  ///< whom a DICOM file names
+    QString source = {};      ///< a file that goes when the last that was made of it has gone
 };
 
-enum class StagingProblem { None, Unreadable, Unsupported, TooShort, NotWritten };
+/// Locked: only for those who know the password.
+enum class StagingProblem { None, Unreadable, Damaged, Locked, Unsupported, TooShort, NotWritten };
 
 struct StagingOutcome {
     QList<StagedFile> files;  ///< one for each page; empty when anything went wrong

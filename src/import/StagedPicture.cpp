@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QPainter>
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
@@ -9,6 +10,8 @@
 #include "core/Logger.h"
 #include "core/Texts.h"
 #include "dicom/Tags.h"
+#include "picture/HeaderData.h"
+#include "picture/layers/MarkLayers.h"
 #include "picture/pixels/ImageReader.h"
 
 namespace {
@@ -151,7 +154,65 @@ void turnSpacing(TdcmHdrObj& object) {
     }
 }
 
+// Black as it is shown, sample by sample; nothing where that is not one number for all pixels.
+QList<int> blackOf(const TdcmHdrObj& object) {
+    const QByteArray interpretation = interpretationOf(object);
+    if (interpretation == "RGB") return {0, 0, 0};
+    if (interpretation == "YBR_FULL") return {0, 128, 128};
+    if (!interpretation.startsWith("MONOCHROME")) return {};
+    const int stored = object.ReadTagValue(Tag::BitsStored).toInt();
+    const bool isSigned = object.ReadTagValue(Tag::PixelRepresentation).toInt() == 1;
+    const int values = 1 << stored, lowest = isSigned ? -values / 2 : 0;
+    return {interpretation == "MONOCHROME1" ? lowest + values - 1 : lowest};
+}
+
 }  // namespace
+
+void BlackenCoveredPixels(TdcmHdrObj& object, const QString& file) {
+    DICOMdata record;
+    ReadShutters(object, record);
+    const std::vector<QPainterPath> windows = ShutterWindows(record);
+    if (windows.empty()) return;
+    if (blackOf(object).isEmpty()) {
+        const PixelFramePtr picture = object.FrameCount() > 1 ? nullptr : pictureOf(file);
+        if (!picture) return;
+        PutPicture(object, *picture, interpretationOf(object));
+    }
+    const auto number = [&object](TTagArray tag) { return object.ReadTagValue(tag).toInt(); };
+    const int columns = number(Tag::Columns), rows = number(Tag::Rows);
+    const int bytes = number(Tag::BitsAllocated) / 8, samples = std::max(1, number(Tag::SamplesPerPixel));
+    const QList<int> black = blackOf(object);
+    const qsizetype plane = qsizetype(columns) * rows;
+    if (black.size() != samples || (bytes != 1 && bytes != 2) || plane < 1) return;
+
+    QImage covered(columns, rows, QImage::Format_Grayscale8);
+    covered.fill(Qt::black);
+    QPainter painter(&covered);
+    QPainterPath whole;
+    whole.addRect(covered.rect());
+    for (const QPainterPath& window : windows) painter.fillPath(whole.subtracted(window), Qt::white);
+    painter.end();
+
+    QByteArray pixels = object.ReadTagValueAsANSIString(Tag::PixelData);
+    const qsizetype frame = plane * samples * bytes, frames = pixels.size() / frame;
+    const bool isPlanar = samples > 1 && number(Tag::PlanarConfiguration) == 1;
+    for (int y = 0; y < rows; ++y) {
+        const uchar* line = covered.constScanLine(y);
+        for (int x = 0; x < columns; ++x) {
+            if (line[x] == 0) continue;
+            const qsizetype pixel = qsizetype(y) * columns + x;
+            for (int sample = 0; sample < samples; ++sample) {
+                const qsizetype place = isPlanar ? sample * plane + pixel : pixel * samples + sample;
+                for (qsizetype i = 0; i < frames; ++i) {
+                    char* to = pixels.data() + i * frame + place * bytes;
+                    to[0] = char(black[sample]);
+                    if (bytes == 2) to[1] = char(black[sample] >> 8);
+                }
+            }
+        }
+    }
+    object.AddTag(Tag::PixelData, pixels, bytes == 1 ? "OB" : "OW", "PixelData");
+}
 
 void PutPicture(TdcmHdrObj& object, const PixelFrame& picture, const QByteArray& interpretation) {
     const bool isColour = picture.samples == 3;

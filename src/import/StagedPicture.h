@@ -19,6 +19,10 @@ bool ReplaceStagedPicture(const QString& file, const PixelFrame& picture);
 /// What lies outside is covered; in image pixels.
 bool SetStagedShutter(const QString& file, const QRect& area);
 
+/// Makes black in the pixels of an object, read from this file, what its shutters cover: others do not know
+/// them. A film whose colours stand in a table stays as it is.
+void BlackenCoveredPixels(TdcmHdrObj& object, const QString& file);
+
 /// Every change keeps the file that it found. ".bak" is the first version, ".lvbak1", ".lvbak2" are steps.
 bool KeepFirstVersion(const QString& file);
 bool KeepVersion(const QString& file);

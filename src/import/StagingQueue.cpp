@@ -1,10 +1,8 @@
 #include "import/StagingQueue.h"
 
-#include <QFile>
 #include <algorithm>
 
 #include "core/Background.h"
-#include "core/Logger.h"
 
 namespace {
 constexpr int maxAtOnce = 4;  // photographs take a hundred megabytes each while they are converted
@@ -24,7 +22,7 @@ QString StagingQueue::NextName() {
 }
 
 void StagingQueue::Add(const QString& source, bool isTemporary, const RawLayout& raw) {
-    auto job = std::make_shared<Job>(Job{source, isTemporary, ComputeFileAge(source), {}});
+    auto job = std::make_shared<Job>(Job{source, isTemporary, {}});
     m_jobs.push_back(job);
     RunInBackground(
         this,
@@ -48,11 +46,12 @@ void StagingQueue::Deliver() {
     while (!m_jobs.empty() && m_jobs.front()->outcome) {
         const std::shared_ptr<Job> job = m_jobs.front();
         m_jobs.pop_front();
-        for (const StagedFile& file : std::as_const(job->outcome->files)) emit Staged(file);
+        for (StagedFile& file : job->outcome->files) {
+            if (job->isTemporary) file.source = job->source;
+            emit Staged(file);
+        }
         if (job->outcome->problem != StagingProblem::None)
             emit Failed(job->source, job->isTemporary, job->outcome->problem);
-        else if (job->isTemporary && ComputeFileAge(job->source) == job->age && !QFile::remove(job->source))
-            TLogger::getInstance()->LogError(job->source + " cannot be deleted", "Import");
         if (m_jobs.empty()) emit Emptied();
     }
 }

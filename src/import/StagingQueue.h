@@ -5,7 +5,6 @@
 #include <atomic>
 #include <deque>
 
-#include "core/Files.h"
 #include "import/StagedFiles.h"
 
 /// Turns files into staged ones, several at a time, and hands them over in the order in which they were
@@ -16,7 +15,7 @@ public:
     explicit StagingQueue(const QString& folder, QObject* parent = nullptr);
     ~StagingQueue() override;
 
-    /// A temporary source goes once its staged files have been read back.
+    /// A temporary source is named by its staged files: whoever has them deletes it with the last.
     void Add(const QString& source, bool isTemporary = false, const RawLayout& raw = {});
     int Waiting() const { return int(m_jobs.size()); }
     /// What is not staged yet is forgotten; its sources stay.
@@ -34,7 +33,6 @@ private:
     struct Job {
         QString source;
         bool isTemporary;
-        TFileAge age;  ///< a temporary source that has changed since is another one
         std::optional<StagingOutcome> outcome;
     };
     void Deliver();

@@ -156,3 +156,10 @@ TEST_F(LegacyTest, AStoppedMigrationGoesOnWithTheRest) {
     EXPECT_EQ(failed, QStringList(paths[5]));
     EXPECT_EQ(archive.look("SELECT COUNT(*) FROM image"), QStringList("5"));
 }
+
+TEST_F(LegacyTest, AStudyWithoutAnyFileStaysBehind) {
+    for (int image = 3; image < 6; ++image) QFile::remove(paths[image]);
+    ASSERT_EQ(migrate(), Migration::Done);
+    EXPECT_EQ(failed.size(), 3);
+    EXPECT_EQ(archive.look("SELECT study_iuid FROM study"), QStringList(studies[0]));
+}

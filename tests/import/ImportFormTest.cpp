@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QComboBox>
+#include <QDir>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPainter>
@@ -15,6 +16,7 @@
 
 #include "core/Config.h"
 #include "core/Files.h"
+#include "core/FolderContents.h"
 #include "core/IniFile.h"
 #include "core/Singleton.h"
 #include "core/Workers.h"
@@ -182,6 +184,37 @@ TEST_F(ImportFormTest, PicturesJoinAStudyBehindItsOtherSeries) {
     form->show();
     EXPECT_TRUE(form->findChild<QLineEdit*>("edPatientID")->isEnabled());
     EXPECT_EQ(form->findChild<QLineEdit*>("edPatientID")->text(), "");
+}
+
+TEST_F(ImportFormTest, APhotographStaysUntilItIsStored) {
+    const QString watched = folder.path("watched");
+    QDir().mkpath(watched);
+    Info().GetTwainSettings()->ImageFolderToScan = watched;
+    const auto photographs = [&] {
+        QStringList files;
+        ScanSubFolder(watched, "*.jpg", files);
+        return files.size();
+    };
+    const auto take = [&] {
+        ASSERT_TRUE(QFile::rename(Picture("a.jpg"), watched + "/a.jpg"));
+        ASSERT_TRUE(
+            QTest::qWaitFor([&] { return List().rowCount() == 1 && !form->IsConverting(); }, patience));
+    };
+    form->show();
+    take();
+    EXPECT_FALSE(QFile::exists(watched + "/a.jpg"));
+    EXPECT_EQ(photographs(), 1);
+    form.reset();  // as if the session had ended
+    EXPECT_EQ(photographs(), 1);
+
+    form = std::make_unique<TImport2DcmForm>();
+    answers.Press(QMessageBox::Yes);
+    form->show();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return List().rowCount() == 1 && !form->IsConverting(); }, patience));
+    Import();
+    EXPECT_EQ(Archive::Instance().Find(TStudyInfo()).size(), 1);
+    EXPECT_EQ(photographs(), 0);
+    EXPECT_TRUE(QDir(watched).isEmpty());
 }
 
 TEST_F(ImportFormTest, ClosingAsksWhilePicturesAreLeft) {

@@ -9,6 +9,7 @@
 
 #include "companions/ScanRequests.h"
 #include "core/Files.h"
+#include "import/KeptFiles.h"
 #include "import/ScanFolder.h"
 #include "import/ScannerLink.h"
 #include "import/VideoCapture.h"
@@ -110,7 +111,31 @@ TEST(ScanFolderTest, AFileIsTakenWhenNobodyWritesItAnyMore) {
     folder.Look();
     ASSERT_EQ(arrived.size(), 1) << "and only once";
     EXPECT_EQ(arrived[0][0].toString(), installation.path("scan.jpg"));
-    EXPECT_EQ(folder.MoveAside(installation.path("scan.jpg")), installation.path("Failed Import/scan.jpg"));
+}
+
+TEST(KeptFilesTest, WhatAWindowHasLeftComesBack) {
+    const TestInstallation installation;
+    const QString place = installation.path("watched");
+    QDir().mkpath(place);
+    const auto write = [&](const QString& name) {
+        WriteFile(place + '/' + name, name.toUtf8());
+        return place + '/' + name;
+    };
+    const auto folders = [&] { return QDir(place).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(); };
+    auto dead = std::make_unique<KeptFiles>(place);
+    const QString first = dead->Take(write("a.jpg")), second = dead->Take(write("a.jpg"));
+    EXPECT_NE(first, second);
+    EXPECT_TRUE(QFile::exists(first) && QFile::exists(second));
+
+    KeptFiles next(place);
+    EXPECT_EQ(next.CountLeft(), 0) << "its window lives";
+    dead.reset();
+    EXPECT_EQ(next.CountLeft(), 2);
+    const QStringList files = next.TakeLeft();
+    ASSERT_EQ(files.size(), 2);
+    EXPECT_EQ(folders(), 1);
+    EXPECT_EQ(next.PutAside(files[0]), place + "/Failed Import/a.jpg");
+    EXPECT_EQ(next.CountLeft(), 0);
 }
 
 TEST(VideoCaptureTest, TheModuleGetsTheFolderForItsStills) {

@@ -2,6 +2,8 @@
 
 #include <QDir>
 #include <QImageWriter>
+#include <QPainter>
+#include <QPdfWriter>
 #include <QtEndian>
 
 #include "core/Files.h"
@@ -58,6 +60,10 @@ protected:
         picture.save(folder.path("corner.bmp"));
         return Stage("corner.bmp").files.value(0).file;
     }
+    QByteArray Read(const QString& name) const {
+        QFile file(folder.path(name));
+        return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    }
     static QPoint RedPixel(const QString& file) {
         const PixelFramePtr frame = ImageReader().Read({file})->frame;
         for (int y = 0; y < frame->rows; ++y)
@@ -90,6 +96,73 @@ TEST_F(StagedFilesTest, PicturesOfTelephonesStandUpright) {
     const StagingOutcome outcome = Stage("phone.jpg");
     ASSERT_EQ(outcome.files.size(), 1);
     EXPECT_EQ(TdcmHdrObj(outcome.files[0].file).ReadTagValue(Tag::Columns), "20");
+}
+
+TEST_F(StagedFilesTest, WhatIsCutOffIsNotTaken) {
+    QImage picture(600, 400, QImage::Format_RGB32);
+    for (int y = 0; y < 400; ++y)
+        for (int x = 0; x < 600; ++x) picture.setPixel(x, y, qRgb(x * y, x + y, x * 7));
+    const auto jpeg = [&](bool isProgressive) {
+        QImageWriter writer(folder.path("whole.jpg"));
+        writer.setProgressiveScanWrite(isProgressive);
+        EXPECT_TRUE(writer.write(picture));
+        return Read("whole.jpg");
+    };
+    for (const bool isProgressive : {false, true}) {
+        const QByteArray whole = jpeg(isProgressive);
+        WriteFile(folder.path("half.jpg"), whole.left(whole.size() / 2));
+        WriteFile(folder.path("endless.jpg"), whole.chopped(2));
+        EXPECT_EQ(Stage("whole.jpg").problem, StagingProblem::None) << isProgressive;
+        EXPECT_EQ(Stage("half.jpg").problem, StagingProblem::Damaged) << isProgressive;
+        EXPECT_EQ(Stage("endless.jpg").problem, StagingProblem::None) << "only the end mark is missing";
+    }
+
+    const QByteArray film = deepTiff(3, 5, 4);
+    WriteFile(folder.path("film.tif"), film.left(film.size() * 2 / 3 + 10));
+    EXPECT_EQ(Stage("film.tif").problem, StagingProblem::Damaged);
+
+    {
+        QPdfWriter writer(folder.path("whole.pdf"));
+        QPainter painter(&writer);
+        painter.drawText(100, 100, "first");
+        writer.newPage();
+        painter.drawImage(100, 100, picture);
+    }
+    const QByteArray document = Read("whole.pdf");
+    WriteFile(folder.path("half.pdf"), document.left(document.size() * 3 / 4));
+    EXPECT_EQ(Stage("whole.pdf").problem, StagingProblem::None);
+    EXPECT_EQ(Stage("half.pdf").problem, StagingProblem::Damaged);
+}
+
+TEST_F(StagedFilesTest, WhatShowsThroughIsWhite) {
+    QImage drawing(20, 10, QImage::Format_ARGB32);
+    drawing.fill(Qt::transparent);
+    drawing.setPixel(3, 3, qRgb(0, 0, 0));
+    ASSERT_TRUE(drawing.save(folder.path("drawing.png")));
+    const QImage seen =
+        RenderView(StateOfFile(FrameKey{Stage("drawing.png").files.value(0).file}), {}, ViewLayer::Picture);
+    EXPECT_EQ(qGray(seen.pixel(10, 8)), 255);
+    EXPECT_EQ(qGray(seen.pixel(3, 3)), 0);
+}
+
+TEST_F(StagedFilesTest, WhatAShutterCoversIsBlackForEverybody) {
+    QImage grey(30, 20, QImage::Format_Grayscale8);
+    grey.fill(200);
+    ASSERT_TRUE(grey.save(folder.path("grey.png")));
+    QImage colour(30, 20, QImage::Format_RGB32);
+    colour.fill(qRgb(200, 100, 50));
+    ASSERT_TRUE(colour.save(folder.path("colour.png")));
+    for (const char* name : {"grey.png", "colour.png"}) {
+        const QString file = Stage(name).files.value(0).file;
+        ASSERT_TRUE(SetStagedShutter(file, QRect(5, 5, 10, 10)));
+        const QString final = folder.path("final.dcm");
+        WriteFinalObject({.staged = file, .target = final, .characterSet = "ISO_IR 100"});
+        EXPECT_TRUE(TdcmHdrObj(final).TagExists(Tag::ShutterShape));
+        const QImage seen = RenderView(StateOfFile(FrameKey{final}), {}, ViewLayer::Picture);
+        EXPECT_LE(qGray(seen.pixel(2, 2)), 1) << name;
+        EXPECT_LE(qGray(seen.pixel(25, 10)), 1) << name;
+        EXPECT_GT(qGray(seen.pixel(10, 10)), 100) << name;
+    }
 }
 
 TEST_F(StagedFilesTest, WhatCannotBeReadLeavesNothing) {

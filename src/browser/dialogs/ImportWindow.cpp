@@ -7,16 +7,17 @@
 
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
+#include "browser/StudyOpening.h"
 #include "browser/TransferMenu.h"
-#include "browser/files/FileTakeOver.h"
 #include "browser/studies/StudyTableModel.h"
+#include "core/Background.h"
 #include "core/Config.h"
 #include "database/Archive.h"
+#include "database/ReadStudies.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/PersonNames.h"
 #include "dicom/Tags.h"
 #include "import/Import2DcmForm.h"
-#include "import/ImportDialogs.h"
 #include "network/SendFiles.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
@@ -41,31 +42,23 @@ void send(TViewerForm* viewer, const ImportedObjects& objects, const QString& no
 }
 
 // As the study list copies what was found in a folder.
-void takeOver(TImport2DcmForm* form, const QStringList& files) {
-    auto* progress = new TProgressForm({}, form);
-    auto* run = new FileTakeOver(progress);
-    progress->setWindowModality(Qt::WindowModal);
-    QObject::connect(run, &FileTakeOver::Progress, progress, &TProgressForm::SetProgress);
-    QObject::connect(progress, &TProgressForm::Cancelled, run, &FileTakeOver::Cancel);
-    progress->show();
-    const auto ended = [form, progress](const FileTakeOver::Result& result) {
-        progress->Finish();
-        progress->deleteLater();
-        if (result.cancelled) return;
-        if (result.failed.isEmpty()) {
-            ShowMessage(form, {.text = TNyLocalize::Localize("ImagesTakenOver",
-                                                             "The images are in the local database now.")});
-            return;
-        }
-        QStringList details = result.failed.mid(0, 10);
-        if (result.failed.size() > details.size()) details << "...";
-        if (!result.problem.isEmpty()) details.prepend(result.problem + '\n');
-        ShowMessage(form, {.text = TNyLocalize::Localize(
-                               "FilesNotTakenOver", "Some files could not be taken over into the database."),
-                           .details = details.join('\n'),
-                           .type = QMessageBox::Warning});
+void takeOver(TStudyBrowserForm& browser, TImport2DcmForm* form, const QStringList& files) {
+    if (!form->HasItems()) form->close();  // the study list shows how it goes on
+    const auto tell = [&browser](const TArrStudyInfo& studies) {
+        if (!studies.isEmpty())
+            ShowMessage(&browser, {.text = TNyLocalize::Localize(
+                                       "ImagesTakenOver", "The images are in the local database now.")});
     };
-    run->Start(files, ended, {});
+    RunInBackground(
+        &browser, [files] { return ReadStudies(files, false); },
+        [&browser, tell](const auto& read) {
+            TArrStudyInfo studies = read.ValueOr();
+            for (TStudyInfo& study : studies) {
+                study.Checked = TriStateCheck::Checked;
+                study.CheckSeriesLevel();
+            }
+            browser.Opening()->TakeOver(studies, tell);
+        });
 }
 
 TImport2DcmForm* importForm(TStudyBrowserForm& browser) {
@@ -74,7 +67,7 @@ TImport2DcmForm* importForm(TStudyBrowserForm& browser) {
     form->OnCreated = [&browser](const QString& file, const QString& study) {
         if (TViewerForm* viewer = browser.Parts().viewer) viewer->Parts().created.Add(file, study);
     };
-    form->OnTakeOver = [form](const QStringList& files) { takeOver(form, files); };
+    form->OnTakeOver = [&browser, form](const QStringList& files) { takeOver(browser, form, files); };
     auto* nodes = new TransferMenu(browser.Parts(), form);
     form->OnTransferPopup = [nodes, viewer = browser.Parts().viewer](const QPoint& position,
                                                                      const ImportedObjects& objects) {

@@ -3,6 +3,7 @@
 #include <QDirIterator>
 #include <QFile>
 #include <QFileInfo>
+#include <algorithm>
 
 #include "core/Background.h"
 #include "core/FolderContents.h"
@@ -115,6 +116,8 @@ void Migration::NextStudy() {
         for (const QString& uid : std::as_const(series))
             for (const QString& sop : old->ObjectsOf(study, uid))
                 found.files << box.imageFile(study, uid, sop);
+        found.hasFiles = std::any_of(found.files.begin(), found.files.end(),
+                                     [](const QString& file) { return QFile::exists(file); });
         restoreCommas(found.row, found.files);
         return found;
     };
@@ -128,6 +131,12 @@ void Migration::NextStudy() {
 void Migration::StudyRead(const Study& study) {
     TSQLiteConnection& database = *TSQLiteConnection::GetInstance();
     if (study.row.StudyInstanceUID.isEmpty()) return NextStudy();
+    if (!study.hasFiles) {  // nobody could open it
+        log(LOG_WARNING, "None of the files of study " + study.row.StudyInstanceUID + " is there.");
+        m_failed << study.files;
+        m_done += int(study.files.size());
+        return NextStudy();
+    }
     try {
         database.InsertStudy(study.row);
         database.LoadSeriesFromDB(study.row.StudyInstanceUID);

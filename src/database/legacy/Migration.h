@@ -41,6 +41,7 @@ private:
     struct Study {
         TStudyInfo row;
         QStringList files;
+        bool hasFiles = false;  ///< at least one of them is there
     };
 
     void Listed(const Contents& contents);

@@ -1,13 +1,18 @@
 #pragma once
 
+#include <QPainterPath>
 #include <memory>
+#include <vector>
 
+#include "picture/DicomData.h"
 #include "picture/Layer.h"
 
 /// The layers above the picture and its overlay plane, each in a source of its own. From below to above:
 
 /// Black outside the shutters of the image, and of the shutter tool.
 std::unique_ptr<Layer> MakeShutterLayer();
+/// What each of an image's own shutters leaves visible, in image pixels: of several only the common part.
+std::vector<QPainterPath> ShutterWindows(const DICOMdata& image);
 /// Frames of calibrated ultrasound regions, and all measurements with their values.
 std::unique_ptr<Layer> MakeMeasurementLayer();
 /// Scout lines or 3D cursor of the image that the user works in.

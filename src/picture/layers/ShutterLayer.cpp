@@ -6,6 +6,12 @@
 
 namespace {
 
+QPainterPath rectangle(QPointF a, QPointF b) {
+    QPainterPath window;
+    window.addRect(QRectF(a, b).normalized());
+    return window;
+}
+
 class ShutterLayer : public Layer {
 public:
     ShutterLayer() : Layer(ViewLayer::Shutters) {}
@@ -27,42 +33,35 @@ private:
     // reader has drawn are no matter of the switch for the file's own.
     static std::vector<QPainterPath> Windows(const ViewState& state) {
         std::vector<QPainterPath> windows;
-        if (state.showShutters) AddOfFile(state.data, windows);
+        if (state.showShutters) windows = ShutterWindows(state.data);
         if (state.marks)
             for (const ViewMarks::Mark& mark : state.marks->entries)
                 if (mark.entry.kind == Measurement::Shutter)
-                    AddRectangle(mark.entry.points[0], mark.entry.points[1], windows);
+                    windows.push_back(rectangle(mark.entry.points[0], mark.entry.points[1]));
         return windows;
-    }
-
-    static void AddRectangle(QPointF a, QPointF b, std::vector<QPainterPath>& windows) {
-        windows.emplace_back();
-        windows.back().addRect(QRectF(a, b).normalized());
-    }
-
-    static void AddOfFile(const DICOMdata& data, std::vector<QPainterPath>& windows) {
-        const auto middleOf = [](QPoint pixel) { return QPointF(pixel) - QPointF(0.5, 0.5); };
-        if (data.ShutterShape.contains(QLatin1String("CIRCULAR")) && data.ShutterCircleRadius >= 1 &&
-            data.ShutterCircleCenter.x() > 0 && data.ShutterCircleCenter.y() > 0) {
-            windows.emplace_back();
-            windows.back().addEllipse(middleOf(data.ShutterCircleCenter), data.ShutterCircleRadius,
-                                      data.ShutterCircleRadius);
-        }
-        const QRect& edges = data.ShutterRect;
-        if (data.ShutterShape.contains(QLatin1String("RECTANGULAR")) && edges.left() >= 1 &&
-            edges.right() >= 1)
-            AddRectangle(edges.topLeft() - QPoint(1, 1), edges.bottomRight(), windows);
-        if (data.ShutterShape.contains(QLatin1String("POLYGONAL")) && data.ShutterPolygon.size() >= 3) {
-            QPolygonF corners;
-            for (QPoint corner : data.ShutterPolygon) corners += middleOf(corner);
-            windows.emplace_back();
-            windows.back().addPolygon(corners);
-            windows.back().closeSubpath();
-        }
     }
 };
 
 }  // namespace
+
+std::vector<QPainterPath> ShutterWindows(const DICOMdata& data) {
+    std::vector<QPainterPath> windows;
+    const auto middleOf = [](QPoint pixel) { return QPointF(pixel) - QPointF(0.5, 0.5); };
+    if (data.ShutterShape.contains(QLatin1String("CIRCULAR")) && data.ShutterCircleRadius >= 1 &&
+        data.ShutterCircleCenter.x() > 0 && data.ShutterCircleCenter.y() > 0)
+        windows.emplace_back().addEllipse(middleOf(data.ShutterCircleCenter), data.ShutterCircleRadius,
+                                          data.ShutterCircleRadius);
+    const QRect& edges = data.ShutterRect;
+    if (data.ShutterShape.contains(QLatin1String("RECTANGULAR")) && edges.left() >= 1 && edges.right() >= 1)
+        windows.push_back(rectangle(edges.topLeft() - QPoint(1, 1), edges.bottomRight()));
+    if (data.ShutterShape.contains(QLatin1String("POLYGONAL")) && data.ShutterPolygon.size() >= 3) {
+        QPolygonF corners;
+        for (QPoint corner : data.ShutterPolygon) corners += middleOf(corner);
+        windows.emplace_back().addPolygon(corners);
+        windows.back().closeSubpath();
+    }
+    return windows;
+}
 
 std::unique_ptr<Layer> MakeShutterLayer() {
     return std::make_unique<ShutterLayer>();

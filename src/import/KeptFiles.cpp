@@ -1,0 +1,91 @@
+#include "import/KeptFiles.h"
+
+#include <QDir>
+#include <QUuid>
+#include <functional>
+
+#include "core/Logger.h"
+#include "platform/SharedUse.h"
+
+namespace {
+
+const QString failedFolder = QStringLiteral("Failed Import/"), openFolder = QStringLiteral("Open Import ");
+const QString lockName = QStringLiteral(".lock");
+
+QString freeName(const QString& folder, const QString& name) {
+    QString target = folder + name;
+    for (int i = 2; QFile::exists(target); ++i) target = folder + QString::number(i) + '-' + name;
+    return target;
+}
+
+// Calls `use` with each folder whose window has gone, while nobody else can have it.
+void withFoldersLeft(const QString& place, const std::function<void(QDir folder)>& use) {
+    for (const QString& name : QDir(place).entryList({openFolder + '*'}, QDir::Dirs | QDir::NoSymLinks)) {
+        const QDir folder(place + name);
+        if (SharedUse(folder.filePath(lockName)).BeAlone()) use(folder);
+    }
+}
+
+QFileInfoList picturesIn(const QDir& folder) {
+    return folder.entryInfoList(QDir::Files, QDir::Time | QDir::Reversed);
+}
+
+}  // namespace
+
+KeptFiles::KeptFiles(const QString& place) : m_place(QDir(place).absolutePath() + '/') {}
+
+KeptFiles::~KeptFiles() {
+    if (m_folder.isEmpty() || !picturesIn(QDir(m_folder)).isEmpty()) return;
+    QFile::remove(m_folder + lockName);
+    QDir().rmdir(m_folder);
+}
+
+QString KeptFiles::Folder() {
+    if (!m_folder.isEmpty()) return m_folder;
+    // It gets the name by which others look for it when it is locked.
+    const QString number = QUuid::createUuid().toString(QUuid::Id128).left(8);
+    const QString hidden = m_place + '.' + number, folder = m_place + openFolder + number;
+    if (QDir().mkpath(hidden)) {
+        m_lock = std::make_unique<SharedUse>(hidden + '/' + lockName);
+        if (m_lock->BeAlone() && QDir().rename(hidden, folder)) return m_folder = folder + '/';
+        m_lock.reset();
+        QFile::remove(hidden + '/' + lockName);
+        QDir().rmdir(hidden);
+    }
+    TLogger::getInstance()->LogError(folder + " cannot be made: pictures stay where they are", "Import");
+    return {};
+}
+
+QString KeptFiles::Take(const QString& file) {
+    const QString folder = Folder();
+    if (folder.isEmpty()) return file;
+    const QString target = freeName(folder, QFileInfo(file).fileName());
+    return QFile::rename(file, target) ? target : file;
+}
+
+int KeptFiles::CountLeft() const {
+    int count = 0;
+    withFoldersLeft(m_place, [&count](const QDir& folder) { count += int(picturesIn(folder).size()); });
+    return count;
+}
+
+QStringList KeptFiles::TakeLeft() {
+    QStringList files;
+    withFoldersLeft(m_place, [&](const QDir& folder) {
+        for (const QFileInfo& picture : picturesIn(folder))
+            if (const QString file = Take(picture.filePath()); file != picture.filePath()) files << file;
+        if (!picturesIn(folder).isEmpty()) return;
+        QFile::remove(folder.filePath(lockName));
+        QDir().rmdir(folder.path());
+    });
+    return files;
+}
+
+QString KeptFiles::PutAside(const QString& file) const {
+    const QString folder = m_place + failedFolder;
+    const QString target = freeName(folder, QFileInfo(file).fileName());
+    const bool isMoved = QDir().mkpath(folder) && QFile::rename(file, target);
+    TLogger::getInstance()->LogError(
+        "Import of " + file + " failed." + (isMoved ? " Moved file into " + folder : QString()), "Import");
+    return isMoved ? target : file;
+}
