@@ -100,6 +100,7 @@ TDIFrameCustom::TDIFrameCustom(const QString& IniDirectory, QWidget* AOwner)
     lbWrong->setWordWrap(true);
     lbWrong->hide();
     all->addWidget(lbWrong);
+    connect(dtpBirth, &QLineEdit::textEdited, lbWrong, &QWidget::hide);
     all->addSpacing(8);
     all->addLayout(MakeStudy());
     all->addStretch();
@@ -176,6 +177,7 @@ QLineEdit* TDIFrameCustom::MakeEdit(const char* name) {
     auto* edit = new QLineEdit;
     edit->setObjectName(name);
     connect(edit, &QLineEdit::textChanged, this, [this] { MarkMissing(m_hasItems); });
+    connect(edit, &QLineEdit::textEdited, this, [this] { lbWrong->hide(); });
     return edit;
 }
 

@@ -333,14 +333,16 @@ void TImport2DcmForm::OfferLeftFiles() {
         if (*kept) count += (*kept)->CountLeft();
     if (count == 0 || !isVisible()) return;
     const Message question{
-        .text = FillPlaceholders(TNyLocalize::Localize("ImportLeft",
-                                                       "The last import has ended before %d pictures of it "
-                                                       "were stored. Do you want to import them now?"),
-                                 {QString::number(count)}),
+        .text = TNyLocalize::Localize("ImportLeft",
+                                      "The last import has ended before all pictures were stored. Do you "
+                                      "want to import the others now?"),
+        .details = FillPlaceholders(TNyLocalize::Localize("ImportLeftCount", "Pictures: %d"),
+                                    {QString::number(count)}),
         .type = QMessageBox::Question,
         .buttons = QMessageBox::Yes | QMessageBox::No,
         .defaultButton = QMessageBox::No,
-        .captions = {{}, TNyLocalize::Localize("ImportLeftLater", "Later")}};
+        .captions = {TNyLocalize::Localize("ImportLeftNow", "Import now"),
+                     TNyLocalize::Localize("ImportLeftLater", "Later")}};
     if (ShowMessage(this, question) != QMessageBox::Yes) return;
     for (const auto* kept : {&m_photographs, &m_scans})
         if (*kept)

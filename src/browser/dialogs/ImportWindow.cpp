@@ -44,10 +44,11 @@ void send(TViewerForm* viewer, const ImportedObjects& objects, const QString& no
 // As the study list copies what was found in a folder.
 void takeOver(TStudyBrowserForm& browser, TImport2DcmForm* form, const QStringList& files) {
     if (!form->HasItems()) form->close();  // the study list shows how it goes on
-    const auto tell = [&browser](const TArrStudyInfo& studies) {
+    const auto tell = [&browser, form](const TArrStudyInfo& studies) {
+        QWidget* window = form->isVisible() ? static_cast<QWidget*>(form) : &browser;
         if (!studies.isEmpty())
-            ShowMessage(&browser, {.text = TNyLocalize::Localize(
-                                       "ImagesTakenOver", "The images are in the local database now.")});
+            ShowMessage(window, {.text = TNyLocalize::Localize("ImagesTakenOver",
+                                                               "The images are in the local database now.")});
     };
     RunInBackground(
         &browser, [files] { return ReadStudies(files, false); },
