@@ -122,6 +122,7 @@ bool TDCMNetClass::Conclude(bool isDone, const QString& source) {
     if (isDone) return true;
     quint32 status = 0;
     const QString reason = TDICOM::GetInstance()->GetRequestError(&status);
+    m_lastStatus = status;
     const bool isStopped = status == 0 && reason == "Cancelled";
     if (!m_isCancelled && !isStopped) return Fail(reason.isEmpty() ? "The request failed" : reason, source);
     m_lastError = "Cancelled";

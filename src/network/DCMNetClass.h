@@ -138,6 +138,8 @@ public:
 
     /// Why the last request failed: "Called AE title not recognized". Empty after success.
     QString LastError() const { return m_lastError; }
+    /// The other side took the request, but not a value in it: asking again is no use.
+    bool IsValueRefused() const { return m_lastStatus == 0x0105 || m_lastStatus == 0x0106; }
     /// "Night archive (NIGHTSTORE, 10.20.4.12:104)", to stand in front of it.
     QString NodeDescription() const;
 
@@ -196,6 +198,7 @@ private:
     bool FSuccess = false;
     QDateTime FStartTime;
     QString m_lastError;
+    quint32 m_lastStatus = 0;  ///< of the last request that failed
 
     TagExposition m_exposition;
     TFindResponse FFindResponse = {};

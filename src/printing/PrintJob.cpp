@@ -122,6 +122,12 @@ PrintJob::PrintJob(const PrintPages& pages, const PrintTarget& target, QObject* 
       m_target(target),
       m_count(pages.Count()) {}
 
+// A film's pages name the patient.
+PrintJob::~PrintJob() {
+    for (int page = 0; m_target.kind == PrintTarget::Film && page <= m_page; ++page)
+        QFile::remove(PageFile(page));
+}
+
 QString PrintJob::PageFile(int page) const {
     return TConfig::GetInstance()->GetInfo()->SpoolerDir() + "PrintOut" + QString::number(page) +
            (m_target.kind == PrintTarget::Film ? ".raw" : ".bmp");
@@ -174,6 +180,8 @@ void PrintJob::Send() {
                 emit Finished(cancelled());
             else if (node.Success())
                 RenderNext();
+            else if (node.IsValueRefused())
+                emit Finished(node.LastError());
             else
                 emit SendFailed(m_page + 1, node.LastError());
         });

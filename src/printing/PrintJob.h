@@ -40,6 +40,7 @@ class PrintJob : public QObject {
     Q_OBJECT
 public:
     PrintJob(const PrintPages& pages, const PrintTarget& target, QObject* parent = nullptr);
+    ~PrintJob() override;
 
     void Start();
     /// The page under way is finished or given up, then Finished comes.

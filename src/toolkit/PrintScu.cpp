@@ -5,6 +5,7 @@
 #include "codec/Codecs.h"
 #include "toolkit/Association.h"
 #include "toolkit/Dataset.h"
+#include "toolkit/Logging.h"
 #include "toolkit/Texts.h"
 
 namespace {
@@ -35,6 +36,24 @@ public:
         return GuardedTransportLayer::createConnection(openSocket, OFFalse);
     }
 };
+
+// What film and image are, in the order in which a message names it.
+const std::pair<DcmTagKey, const char*> needed[] = {
+    {DCM_NumberOfCopies, "copies"},
+    {DCM_FilmSizeID, "film size"},
+    {DCM_FilmOrientation, "orientation"},
+    {DCM_RequestedImageSize, "image size"},
+    {DCM_RequestedDecimateCropBehavior, "decimate/crop behavior"}};
+
+std::string valuesIn(DcmItem& sent) {
+    std::string values;
+    for (const auto& [tag, name] : needed) {
+        OFString value;
+        if (sent.findAndGetOFString(tag, value).good() && !value.empty())
+            values += (values.empty() ? "" : ", ") + std::string(name) + ' ' + value.c_str();
+    }
+    return values;
+}
 
 bool judge(Request& request, const OFCondition& result, std::uint16_t status) {
     if (result.bad())
@@ -88,7 +107,8 @@ bool PrintScu::SetImageBox(const char16_t* file, bool useRequestedImageSize,
     m_image.clear();
     m_image.putAndInsertUint16(DCM_ImageBoxPosition, 1);
     if (useRequestedImageSize) put(m_image, DCM_RequestedImageSize, requestedImageSize);
-    put(m_image, DCM_RequestedDecimateCropBehavior, requestedDecimateCropBehavior);
+    // It says what happens when that size does not fit, and many printers do not know it.
+    if (useRequestedImageSize) put(m_image, DCM_RequestedDecimateCropBehavior, requestedDecimateCropBehavior);
     return true;
 }
 
@@ -108,7 +128,18 @@ bool PrintScu::print(Request& request, const Peer& peer) {
         return request.fail("Only greyscale printing is supported");
     if (peer.host.size() > longestHost) return request.fail("The host name is too long");
     if (!loadImage(request)) return false;
+    if (converse(request, peer)) return true;
+    if (!m_isRefused || request.isCancelled()) return false;
+    for (const DcmTagKey& tag : {DCM_PrintPriority, DCM_MediumType, DCM_FilmDestination})
+        m_session.findAndDeleteElement(tag);
+    for (const DcmTagKey& tag : {DCM_MagnificationType, DCM_BorderDensity, DCM_EmptyImageDensity,
+                                 DCM_MinDensity, DCM_MaxDensity, DCM_Trim, DCM_ReferencedFilmSessionSequence})
+        m_film.findAndDeleteElement(tag);
+    return converse(request, peer);
+}
 
+bool PrintScu::converse(Request& request, const Peer& peer) {
+    m_isRefused = false;
     PlainTransportLayer transport([&request] { return request.isCancelled(); });
     DVPSPrintMessageHandler printer;
     printer.setTimeout(DIMSE_NONBLOCKING, printSeconds);
@@ -148,12 +179,20 @@ bool PrintScu::loadImage(Request& request) {
 
 bool PrintScu::run(Request& request, DVPSPrintMessageHandler& printer) {
     using Step = bool (PrintScu::*)(Request&, DVPSPrintMessageHandler&);
-    for (const Step step : {&PrintScu::checkPrinter, &PrintScu::createFilm, &PrintScu::sendImage,
-                            &PrintScu::expose, &PrintScu::cleanUp}) {
+    for (const Step step :
+         {&PrintScu::checkPrinter, &PrintScu::createFilm, &PrintScu::sendImage, &PrintScu::expose}) {
         if (request.isCancelled()) return request.fail("Cancelled");
         if (!(this->*step)(request, printer)) return false;
     }
+    cleanUp(printer);
     return true;
+}
+
+bool PrintScu::judge(Request& request, const OFCondition& result, std::uint16_t status, DcmItem& sent) {
+    constexpr std::uint16_t noSuchAttribute = 0x0105, invalidValue = 0x0106;
+    m_isRefused = result.good() && (status == noSuchAttribute || status == invalidValue);
+    if (!m_isRefused) return ::judge(request, result, status);
+    return request.fail("The printer refuses a value: " + valuesIn(sent), status);
 }
 
 bool PrintScu::checkPrinter(Request& request, DVPSPrintMessageHandler& printer) {
@@ -163,7 +202,7 @@ bool PrintScu::checkPrinter(Request& request, DVPSPrintMessageHandler& printer) 
     const OFCondition result =
         printer.getRQ(UID_PrinterSOPClass, UID_PrinterSOPInstance, nullptr, 0, status, answer);
     const std::unique_ptr<DcmDataset> owner(answer);
-    if (!judge(request, result, status)) return false;
+    if (!::judge(request, result, status)) return false;
     OFString state, reason;
     if (!answer || answer->findAndGetOFString(DCM_PrinterStatus, state).bad() || state != "FAILURE")
         return true;
@@ -177,7 +216,7 @@ bool PrintScu::createFilm(Request& request, DVPSPrintMessageHandler& printer) {
     OFString uid;
     OFCondition result = printer.createRQ(UID_BasicFilmSessionSOPClass, uid, &m_session, status, answer);
     std::unique_ptr<DcmDataset> owner(answer);
-    if (!judge(request, result, status)) return false;
+    if (!judge(request, result, status, m_session)) return false;
     m_sessionUid = uid.c_str();
 
     DcmItem* reference = nullptr;
@@ -187,7 +226,7 @@ bool PrintScu::createFilm(Request& request, DVPSPrintMessageHandler& printer) {
     answer = nullptr;
     result = printer.createRQ(UID_BasicFilmBoxSOPClass, uid, &m_film, status, answer);
     owner.reset(answer);
-    if (!judge(request, result, status)) return false;
+    if (!judge(request, result, status, m_film)) return false;
     m_filmUid = uid.c_str();
 
     DcmItem* box = nullptr;
@@ -205,7 +244,7 @@ bool PrintScu::sendImage(Request& request, DVPSPrintMessageHandler& printer) {
     const OFCondition result =
         printer.setRQ(UID_BasicGrayscaleImageBoxSOPClass, m_imageBoxUid.c_str(), &m_image, status, answer);
     const std::unique_ptr<DcmDataset> owner(answer);
-    return judge(request, result, status);
+    return judge(request, result, status, m_image);
 }
 
 bool PrintScu::expose(Request& request, DVPSPrintMessageHandler& printer) {
@@ -214,7 +253,7 @@ bool PrintScu::expose(Request& request, DVPSPrintMessageHandler& printer) {
     const OFCondition result =
         printer.actionRQ(UID_BasicFilmBoxSOPClass, m_filmUid.c_str(), 1, nullptr, status, answer);
     const std::unique_ptr<DcmDataset> owner(answer);
-    const bool isPrinted = judge(request, result, status);
+    const bool isPrinted = ::judge(request, result, status);
     if (m_record && m_callback) {
         static const std::u16string sopClass = CharacterSets::utf16(UID_BasicFilmBoxSOPClass);
         m_record->status = status;
@@ -226,14 +265,15 @@ bool PrintScu::expose(Request& request, DVPSPrintMessageHandler& printer) {
     return isPrinted;
 }
 
-bool PrintScu::cleanUp(Request& request, DVPSPrintMessageHandler& printer) {
+// The film is out: a printer that ends the connection now has done its work.
+void PrintScu::cleanUp(DVPSPrintMessageHandler& printer) {
     const std::pair<const char*, std::string> objects[] = {{UID_BasicFilmBoxSOPClass, m_filmUid},
                                                            {UID_BasicFilmSessionSOPClass, m_sessionUid}};
     for (const auto& [sopClass, uid] : objects) {
         std::uint16_t status = 0;
         const OFCondition result = printer.deleteRQ(sopClass, uid.c_str(), status);
-        if (result.bad() || !isDone(status))
-            return request.fail("The film was printed, but the printer did not close it", status);
+        if (result.good() && isDone(status)) continue;
+        OFLOG_WARN(Logging::dicom(), "The film was printed, but the printer did not close it");
+        return;
     }
-    return true;
 }

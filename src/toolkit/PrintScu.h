@@ -11,7 +11,8 @@
 class DVPSPrintMessageHandler;
 struct Peer;
 
-/// Prints one image on one film.
+/// Prints one image on one film. A printer that refuses a value is asked once more without those that only
+/// make the film nicer; film size, orientation, copies and a size that was asked for always go along.
 class PrintScu : public IDcmPrintScu {
 public:
     virtual ~PrintScu() = default;
@@ -34,17 +35,20 @@ public:
 
 private:
     bool print(Request& request, const Peer& peer);
+    bool converse(Request& request, const Peer& peer);
+    bool judge(Request& request, const OFCondition& result, std::uint16_t status, DcmItem& sent);
     /// The steps, each true when the printer did it.
     bool run(Request& request, DVPSPrintMessageHandler& printer);
     bool checkPrinter(Request& request, DVPSPrintMessageHandler& printer);
     bool createFilm(Request& request, DVPSPrintMessageHandler& printer);
     bool sendImage(Request& request, DVPSPrintMessageHandler& printer);
     bool expose(Request& request, DVPSPrintMessageHandler& printer);
-    bool cleanUp(Request& request, DVPSPrintMessageHandler& printer);
+    void cleanUp(DVPSPrintMessageHandler& printer);
     bool loadImage(Request& request);
 
     std::string m_abstractSyntax, m_imageFile;
     bool m_asksPrinter = false;
+    bool m_isRefused = false;  ///< for a value
     DcmDataset m_session, m_film, m_image;
     std::string m_sessionUid, m_filmUid, m_imageBoxUid;
     TolvaneCallback m_callback = nullptr;

@@ -153,7 +153,8 @@ TEST_F(TransfersTest, AFilmReachesThePrinter) {
 
     film.FilmSize = "A4";
     EXPECT_FALSE(client.DicomPrint(picture, film)) << "the printer knows no such film";
-    EXPECT_EQ(client.LastError(), "Invalid attribute value");
+    EXPECT_EQ(client.LastError(), "The printer refuses a value: film size A4");
+    EXPECT_TRUE(client.IsValueRefused());
     EXPECT_EQ(Logged("DICOM printscu association failed").size(), 1);
     printer.kill();
     printer.waitForFinished();

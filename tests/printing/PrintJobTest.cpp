@@ -6,6 +6,7 @@
 #include "PrintingInstallation.h"
 #include "picture/RenderView.h"
 #include "printing/PrintJob.h"
+#include "support/FreePort.h"
 #include "support/PeerPrograms.h"
 
 namespace {
@@ -117,13 +118,22 @@ TEST_F(PrintJobTest, AHundredMillimetresAreAHundredOnEverySheet) {
     }
 }
 
-TEST_F(PrintJobTest, AFilmThatIsRefusedIsAskedAboutAndTheOthersStay) {
+TEST_F(PrintJobTest, AFilmThatDoesNotArriveIsAskedAboutAndTheOthersStay) {
+    AddRulers();
+    const FreePort nobody;
+    EXPECT_EQ(Run(Film(nobody)), "") << "the user knows";
+    ASSERT_EQ(failures.size(), 2) << "once more, then no more";
+    EXPECT_TRUE(failures[0].startsWith("1: "));
+}
+
+TEST_F(PrintJobTest, AValueThatIsRefusedIsNamedAndNothingIsPrinted) {
     AddRulers();
     const PrinterProgram printer(installation.path("printer"));
     PrintTarget target = Film(printer.port());
     target.film.FilmSize = "A4";
-    EXPECT_EQ(Run(target), "") << "the user knows";
-    EXPECT_EQ(failures, QStringList(2, "1: Invalid attribute value")) << "once more, then no more";
+    EXPECT_TRUE(Run(target).contains("film size A4"));
+    EXPECT_TRUE(failures.isEmpty()) << "asking again is no use";
+    EXPECT_EQ(Spooled(), QStringList()) << "the page names the patient";
     EXPECT_EQ(QDir(installation.path("printer")).entryList({"HG_*.dcm"}).size(), 0);
 }
 

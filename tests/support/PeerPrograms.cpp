@@ -37,7 +37,7 @@ QString writePrinterConfiguration(const QString& folder, int port) {
                               "MediumType = PAPER\\CLEAR FILM\\BLUE FILM\nMagnificationType = NONE\n"
                               "FilmDestination = MAGAZINE\\PROCESSOR\nBorderDensity = 150\\BLACK\n"
                               "EmptyImageDensity = 0\\BLACK\nMaxDensity = 320\nMinDensity = 20\n"
-                              "SupportsTrim = true\nSupportsDecimateCrop = true\nSupportsImageSize = true\n"
+                              "SupportsTrim = true\nSupportsDecimateCrop = false\nSupportsImageSize = true\n"
                               "Supports12Bit = true\n")
                    .arg(folder)
                    .arg(port)

@@ -408,21 +408,22 @@ TEST(Requests, AFilmIsPrinted) {
                     ->Save(utf16(image), 1, u"MONOCHROME2", 100, 80, 8, 8, 0, 0, 8000, pixels.data()));
     static TPrintResponse answer;
     answer = {};
-    const auto print = [&](const char16_t* medium) {
+    const auto print = [&](const char16_t* medium, const char16_t* size) {
         const Owned<IDcmPrintScu> sender(toolkit().CreatePrintScu());
         sender->SetAbstractSyntax(u"1.2.840.10008.5.1.1.9");
         sender->UsePrinterSopBeforePrint(true);
         sender->SetFilmSession(u"1", u"MED", medium, u"MAGAZINE");
-        sender->SetFilmBox(u"PORTRAIT", u"14INX17IN", u"NONE", u"", u"", 65535, 320, u"");
-        sender->SetImageBox(utf16(image), false, u"", u"");
+        sender->SetFilmBox(u"PORTRAIT", size, u"NONE", u"", u"", 65535, 320, u"");
+        sender->SetImageBox(utf16(image), false, u"", u"FAIL");
         sender->SetCallback([] {}, &answer, 1);
         return sender->Print(u"TEST", u"FILM", localhost, quint16(int(port)));
     };
-    EXPECT_TRUE(print(u"PAPER")) << requestError().toStdString();
+    EXPECT_TRUE(print(u"PAPER", u"14INX17IN")) << requestError().toStdString();
     EXPECT_EQ(answer.status, 0);
     EXPECT_EQ(answer.currentpage, 1);
-    EXPECT_FALSE(print(u"GLASS"));
-    EXPECT_EQ(requestError(), "Invalid attribute value");
+    EXPECT_TRUE(print(u"GLASS", u"14INX17IN")) << "without a medium: " << requestError().toStdString();
+    EXPECT_FALSE(print(u"PAPER", u"3INX3IN"));
+    EXPECT_EQ(requestError(), "The printer refuses a value: film size 3INX3IN, orientation PORTRAIT");
 }
 
 TEST(Requests, APrinterWithANestedAnswerEndsTheRequestAndNotTheProcess) {

@@ -175,8 +175,13 @@ void TDicomSettingsForm::SaveSettings() {
         node->SetNodeType(row[NodeRow::Third]);
         settings->DicomNodes.push_back(std::move(node));
     }
+    QStringList known;
+    for (const auto& printer : settings->DicomPrinters) known << printer->Name;
     settings->DicomPrinters.clear();
     for (const NodeRow& row : m_printers->Rows()) {
+        // Whoever enters a printer is going to print on it.
+        if (!known.contains(row[NodeRow::Name]))
+            GetInfo()->GetPrintSettings()->SelectedPrinter = row[NodeRow::Name];
         auto printer = std::make_unique<TDPrinter>();
         takeCommon(*printer, row);
         printer->Resolution = row[NodeRow::First];
