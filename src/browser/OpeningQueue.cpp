@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QDialog>
+#include <QScreen>
 #include <utility>
 
 #include "ui/Busy.h"
@@ -24,6 +25,19 @@ QString reasonOf(const OpeningQueue::Opening& opening) {
                          : QString();
 }
 
+// Where it covers nothing of the other window, if there is room.
+QPoint placeBeside(const QRect& window, const QSize& size, const QRect& screen) {
+    constexpr int gap = 8, frame = 32;
+    const int left = window.left(), top = window.top() + frame;
+    const QPoint places[] = {{left, window.bottom() + gap},
+                             {left, window.top() - gap - frame - size.height()},
+                             {window.left() - gap - size.width(), top},
+                             {window.right() + gap, top}};
+    for (const QPoint& place : places)
+        if (screen.contains(QRect(place, size + QSize(0, frame)))) return place;
+    return window.center() - QPoint(size.width(), size.height()) / 2;
+}
+
 }  // namespace
 
 OpeningQueue::OpeningQueue(const BrowserParts& parts, QObject* parent) : QObject(parent), m_parts(parts) {
@@ -42,22 +56,20 @@ void OpeningQueue::Clear() {
     delete m_notice;
 }
 
+// The caller has its answer before the reader is asked anything.
 bool OpeningQueue::Waits(const Opening& opening) {
-    const int before = m_cleared;
-    const bool isFree = !UserIsBusy() && (opening.append || !isHeld(m_parts.viewer) ||
-                                          m_parts.viewer->MayLeaveStudies(reasonOf(opening)));
-    if (before != m_cleared) return true;  // others have come while the reader answered
+    const bool isFree = !UserIsBusy() && (opening.append || !isHeld(m_parts.viewer));
     if (isFree && m_waiting.isEmpty()) return false;
     m_waiting << opening;
-    m_isTold = false;
+    m_isTold = m_isAsked = false;
     m_timer.start();
-    Tell();
     return true;
 }
 
 // One after the other: what is to be added belongs to the studies that came before it.
 void OpeningQueue::Look() {
-    if (UserIsBusy() || (!m_waiting.first().append && isHeld(m_parts.viewer))) return Tell();
+    if (UserIsBusy()) return Tell();
+    if (!m_waiting.first().append && isHeld(m_parts.viewer) && (m_isAsked || !MayReplace())) return Tell();
     const Opening next = m_waiting.first();
     const QList<Opening> others = m_waiting.mid(1);
     Clear();
@@ -67,19 +79,32 @@ void OpeningQueue::Look() {
     m_timer.start();
 }
 
+// Once for each opening. Others may come while the reader answers.
+bool OpeningQueue::MayReplace() {
+    const int before = m_cleared;
+    m_isAsked = m_isTold = true;
+    const bool may = m_parts.viewer->MayLeaveStudies(reasonOf(m_waiting.first()));
+    if (before == m_cleared) m_isTold = false;
+    return may && before == m_cleared;
+}
+
 // The keys still go to the window below: whoever types there is not interrupted.
 void OpeningQueue::Tell() {
+    if (m_isTold || m_waiting.isEmpty()) return;
     QWidget* front = QApplication::activeModalWidget();
     if (!front && isHeld(m_parts.viewer)) front = QApplication::activeWindow();
     const QString reason = reasonOf(m_waiting.last());
-    if (m_isTold || !front || reason.isEmpty()) return;
+    if (!front || reason.isEmpty()) return;
     m_isTold = true;
     delete m_notice;
     m_notice = MakeMessageDialog(
-        front,
-        {.text = reason,
-         .details = TNyLocalize::Localize("CallOpensLater", "They come when the window below is closed.")});
+        front, {.text = reason,
+                .details = TNyLocalize::Localize("CallOpensLater", "They come when \"%s\" is closed.")
+                               .replace("%s", front->windowTitle())});
     m_notice->setAttribute(Qt::WA_DeleteOnClose);
     m_notice->setAttribute(Qt::WA_ShowWithoutActivating);
+    m_notice->adjustSize();
+    m_notice->move(
+        placeBeside(front->frameGeometry(), m_notice->size(), front->screen()->availableGeometry()));
     m_notice->show();
 }

@@ -23,20 +23,21 @@ public:
         std::function<QString()> asked;  ///< whose images another program wants: the window in front says so
         std::function<void()> open;      ///< asks Waits again
     };
-    /// True when the moment is bad: `open` is called at a better one, unless Clear comes before. Asks about a
-    /// report that is being written.
+    /// True when the moment is bad: `open` is called at a better one, unless Clear comes before. The reader is
+    /// asked about a report that he is writing, and keeps the studies until it is closed when he says no.
     bool Waits(const Opening& opening);
     /// Something else takes the place of the studies: nothing that waits is wanted any more.
     void Clear();
 
 private:
     void Look();
+    bool MayReplace();
     void Tell();
 
     const BrowserParts& m_parts;
     QList<Opening> m_waiting;
     int m_cleared = 0;
-    bool m_isTold = false;
+    bool m_isTold = false, m_isAsked = false;  ///< about the opening that came last
     QTimer m_timer;
     QPointer<QDialog> m_notice;
 };

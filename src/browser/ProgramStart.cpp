@@ -30,6 +30,7 @@
 #include "platform/Folders.h"
 #include "platform/Messages.h"
 #include "platform/QuitSignals.h"
+#include "ui/Busy.h"
 #include "ui/ImageUtils.h"
 #include "ui/MessageDialog.h"
 #include "ui/Styles.h"
@@ -94,7 +95,8 @@ qint64 ProgramStart::TakeMessage(const MailMessage& message) {
     if (!m_browser) return 0;
     if (message.number == Messages::bringToFront) {
         if (!m_browser->isVisible()) return 0;
-        m_browser->BringToFront();
+        // Not over the work of a reader who is busy: what is asked for comes to the front afterwards.
+        if (!UserIsBusy() && !m_viewer->HoldsStudies()) m_browser->BringToFront();
         return 1;
     }
     if (message.number == Messages::studyRegistered && m_isReading)

@@ -7,7 +7,7 @@
 
 void ReadersWork::PutAside(const StudyModel& studies) {
     MeasurementStore& store = m_data.measurements;
-    m_data.presentations.TakeMeasurements(store);
+    m_data.presentations.TakeMeasurements(store, studies.StudyUids());
     const QDateTime now = QDateTime::currentDateTime();
     for (const QString& studyUid : m_data.presentations.ChangedStudies())
         if (studies.IndexOf(studyUid) >= 0 && !m_kept.contains(studyUid)) m_kept.insert(studyUid, {now, {}});

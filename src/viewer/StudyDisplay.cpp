@@ -23,6 +23,10 @@ namespace {
 
 constexpr int defaultInterval = 5000, whileRetrieving = 2000;  // ms
 
+TCustomSettings& settings() {
+    return *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
+}
+
 }  // namespace
 
 StudyDisplay::StudyDisplay(const ViewerParts& parts, StudyLoader& loader)
@@ -75,8 +79,8 @@ void StudyDisplay::changeStudy(const QString& studyUid) {
     const QString before = mainStudy();
     m_grids.Keep();
     m_parts.hanging.Keep();
-    if (m_parts.sideBar.ToolbarMode() == 0)
-        m_parts.sideBar.SetToolbarMode(4);  // views of another study start uncoupled
+    m_wish = {};
+    applyMode({});
     // The study beside the main one changes places with it.
     if (placement.SecondStudy() == studyUid) placement.SetSecondStudy(before);
     placement.SetMainStudy(studyUid);
@@ -237,24 +241,44 @@ void StudyDisplay::applyStoredScope() {
     m_parts.viewCommands.Rule(studyUid, choice);
 }
 
+// The settings keep what the reader has chosen himself.
+void StudyDisplay::applyGrid(const std::optional<QPoint>& wanted) {
+    if (wanted) {
+        const QPoint own = settings().CurrentMonitor1Split;
+        m_parts.placement.SetSplitView(wanted->x(), wanted->y(), 1);
+        settings().CurrentMonitor1Split = own;
+    } else if (settings().AutoTileViews) {
+        m_parts.placement.ApplyAutoSplitLayout();
+    } else {
+        m_parts.placement.RestoreMonitorSplits();
+    }
+}
+
+// Without a wish the reader's own one, which is never "Sync": that ends with the studies it was chosen for.
+void StudyDisplay::applyMode(std::optional<int> wanted) {
+    constexpr int sync = 0, off = 4;
+    const int own = settings().LeftToolBarIndex == sync ? off : settings().LeftToolBarIndex;
+    m_parts.sideBar.SetToolbarMode(wanted.value_or(own));
+    settings().LeftToolBarIndex = own;
+    if (wanted == sync) emit SyncWanted();
+}
+
 void StudyDisplay::layOut() {
-    const TCustomSettings& custom = *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
     FAutoTileActivated = true;
     applyStoredScope();
     if (const QString beside = m_parts.placement.StudyToStandBeside(); !beside.isEmpty())
         m_parts.placement.SetSecondStudy(beside);
     const QString protocol = m_parts.hanging.FileOfStudy();
     const bool applied = !protocol.isEmpty() && m_parts.hanging.ApplyHangingProtocol(protocol, 0);
+    Wish wish = std::exchange(m_wish, {});
+    if (!wish.studies.contains(mainStudy())) wish = {};
     if (!applied) {
-        if (custom.AutoTileViews)
-            m_parts.placement.ApplyAutoSplitLayout();
-        else
-            m_parts.placement.RestoreMonitorSplits();
+        applyGrid(wish.grid);
         m_parts.placement.IsPlaced = true;
         m_parts.placement.AutoLoadSeries(1);
         if (m_parts.views.DualMonitor()) m_parts.placement.AutoLoadSeries(2);
+        applyMode(wish.mode);
     }
-    if (!applied) m_parts.sideBar.SetToolbarMode(custom.LeftToolBarIndex);
     if (m_parts.views.DualMonitor() && m_grids.Has(m_parts.placement.SecondStudy())) {
         m_parts.views.ClearMonitorViews(2);  // it was there before this one came
         showSecondStudy();

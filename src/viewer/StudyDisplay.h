@@ -1,8 +1,11 @@
 #pragma once
 
 #include <QObject>
+#include <QPoint>
+#include <QStringList>
 #include <QTimer>
 #include <functional>
+#include <optional>
 
 #include "viewer/StudyGrids.h"
 #include "viewer/ViewerParts.h"
@@ -46,11 +49,21 @@ public:
     /// Rest while cine plays: nothing is looked for meanwhile.
     void SetTimersEnabled(bool on);
 
+    /// What an information system wants when it opens these studies, and for them alone.
+    struct Wish {
+        QStringList studies;
+        std::optional<int> mode;  ///< place in the side bar
+        std::optional<QPoint> grid;
+    };
+    void SetWish(const Wish& wish) { m_wish = wish; }
+
     UnfinishedWork* Unfinished = nullptr;
     std::function<bool()> MayEndProgram;  ///< asks about findings that are not stored
 
 signals:
     void LaidOut();
+    /// The mode "Sync" was not the reader's choice: nothing says that the views stand at one level.
+    void SyncWanted();
 
 private:
     void loaded(const QString& studyUid);
@@ -66,6 +79,8 @@ private:
     void layOut();
     void chooseAlternative(int protocolIndex);
     void resetViews();
+    void applyGrid(const std::optional<QPoint>& wanted);
+    void applyMode(std::optional<int> wanted);
     QString reasonForNoImages() const;
 
     const ViewerParts m_parts;
@@ -74,4 +89,5 @@ private:
     StudyGrids m_grids;
     bool FAutoTileActivated = false;     ///< the main study has its layout
     std::pair<QString, QString> m_pair;  ///< main and second study when a monitor went
+    Wish m_wish;
 };

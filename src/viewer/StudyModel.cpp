@@ -81,6 +81,12 @@ TStudyInfo StudyModel::Study(int index) const {
     return study ? study->record : TStudyInfo();
 }
 
+QSet<QString> StudyModel::StudyUids() const {
+    QSet<QString> uids;
+    for (int index = 0; index < Count(); ++index) uids << StudyUid(index);
+    return uids;
+}
+
 QString StudyModel::StudyUid(int index) const {
     const OpenStudy* study = at(index);
     return study ? study->record.StudyInstanceUID : QString();

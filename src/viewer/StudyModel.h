@@ -47,6 +47,7 @@ public:
     /// A copy of the study's record; an empty one for an index without study.
     TStudyInfo Study(int index) const;
     QString StudyUid(int index) const;
+    QSet<QString> StudyUids() const;
     SeriesSource* Source(int index) const;  ///< null for an index without study
     SeriesSource* Source(const QString& studyUid) const { return Source(IndexOf(studyUid)); }
 

@@ -145,8 +145,9 @@ void TViewerForm::ConnectParts() {
     connect(&m_d->display, &StudyDisplay::LaidOut, this, [this] {
         if (ProfilingIsOn()) GetLogger()->Log(LOG_BASIC, "PROFILING > Viewer is shown");
     });
-    connect(m_d->LeftBar, &TSidePanel::OnButtonSelect, this,
-            [this](int mode) { GetInfo()->GetCustomSettings()->LeftToolBarIndex = mode; });
+    connect(m_d->LeftBar, &TSidePanel::OnButtonSelect, this, [this](int mode) {
+        if (mode != 0) GetInfo()->GetCustomSettings()->LeftToolBarIndex = mode;  // "Sync" is for now
+    });
 }
 
 void TViewerForm::BuildWindow() {
@@ -254,7 +255,7 @@ bool TViewerForm::MayLeaveStudies(const QString& reason) {
 }
 
 bool TViewerForm::MayEndProgram() {
-    return MayLeaveStudies() && (!m_d->display.MayEndProgram || m_d->display.MayEndProgram());
+    return MayLeaveStudies() && m_d->display.MayEndProgram();
 }
 
 bool TViewerForm::HoldsStudies() const {

@@ -47,6 +47,7 @@
 #include "ui/Styles.h"
 #include "ui/controls/FoldPanel.h"
 #include "viewer/StudyModel.h"
+#include "viewer/ViewPool.h"
 #include "viewer/ViewerForm.h"
 #include "viewer/ViewerParts.h"
 
@@ -348,7 +349,9 @@ TEST_F(Browser, ACallOpensExactlyTheNamedPatient) {
     record.Columns = 4;
     calls.OpenRisStudy(record);
     EXPECT_EQ(Opened(), QStringList("Patient12"));
-    EXPECT_EQ(Info().GetCustomSettings()->CurrentMonitor1Split, QPoint(4, 1));
+    EXPECT_TRUE(until([&] { return viewer->Parts().views.Grid(1) == QPoint(4, 1); }));
+    // The layout was asked for these images, not for all that follow.
+    EXPECT_NE(Info().GetCustomSettings()->CurrentMonitor1Split, QPoint(4, 1));
 
     TCommandLineParser line;
     line.SetCommandLine(
@@ -754,7 +757,8 @@ TEST_F(Browser, StudiesComeAfterTheReportThatIsBeingWritten) {
     {
         const PreparedAnswers answers;  // No
         EXPECT_EQ(call("2"), CallEnd::Begun);
-        ASSERT_EQ(answers.Asked().size(), 1);
+        EXPECT_EQ(answers.Asked().size(), 0) << "the caller does not wait for the reader";
+        ASSERT_TRUE(until([&] { return answers.Asked().size() == 1; }));
         EXPECT_TRUE(answers.Details().first().contains("Patient2"))
             << answers.Details().first().toStdString();
         EXPECT_FALSE(form->OpenNeighbour(1));

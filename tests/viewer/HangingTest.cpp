@@ -6,6 +6,7 @@
 #include <QSpinBox>
 #include <QTabWidget>
 #include <QTableWidget>
+#include <QTest>
 #include <QToolButton>
 
 #include "ViewerInstallation.h"
@@ -15,6 +16,7 @@
 #include "ui/PreparedAnswers.h"
 #include "ui/controls/SidePanel.h"
 #include "viewer/SeriesPlacement.h"
+#include "viewer/StudyDisplay.h"
 #include "viewer/ViewPool.h"
 #include "viewer/hanging/HangingProtocols.h"
 #include "viewer/reading/ToolSet.h"
@@ -282,4 +284,46 @@ TEST_F(Hanging, TheEditorSaysHowAllOtherStudiesOpen) {
     answers.Press(QMessageBox::Yes);
     edit(1, [](QDialog& dialog) { dialog.findChild<QPushButton*>("btDelete")->click(); });
     EXPECT_FALSE(HangingProtocolFile(Parts().hanging.FileOfStudy()).HasProtocols());
+}
+
+TEST_F(Hanging, CoupledByAProtocolViewsStandAtOneLevel) {
+    write("CT.ini",
+          "[A,B,C]\nNumberOfHPs=1\nMonitor1Cols=3\nMonitor1Rows=1\nNumberOfSeries=2\nPresentationMode=0\n"
+          "SeriesDescription[0]=B\nViewNumber[0]=1\nTiling[0]=1X1\n"
+          "SeriesDescription[1]=A\nViewNumber[1]=2\nTiling[1]=1X1\n"
+          "SeriesDescription[2]=C\nViewNumber[2]=3\nTiling[2]=1X1\n");
+    Phantom dense(Phantom::CT), sparse(Phantom::CT), elsewhere(Phantom::CT);
+    dense.seriesDescription = "A";
+    dense.slices = 20;
+    dense.sliceDistance = 2;
+    sparse.seriesDescription = "B";
+    sparse.origin[2] += 12;  // begins higher
+    elsewhere.seriesDescription = "C";
+    sparse.frameOfReferenceUid = dense.frameOfReferenceUid;
+    sparse.studyUid = elsewhere.studyUid = dense.studyUid;
+    for (const Phantom* series : {&dense, &sparse, &elsewhere}) Import(*series);
+    Settings().LeftToolBarIndex = 3;
+    Open({Row(dense.studyUid), Study("Next^Patient", {"D"})});
+    ASSERT_EQ(Shown(), QStringList({"B", "A", "C"}));
+    const QList<TdView*> views = Parts().views.VisibleViews();
+    EXPECT_TRUE(Until([&] { return views[1]->LoadedImageNumber() == 6; })) << views[1]->LoadedImageNumber();
+    EXPECT_TRUE(views[0]->Synchronize() && views[1]->Synchronize());
+    EXPECT_FALSE(views[2]->Synchronize()) << "another space";
+
+    Parts().display.ShowStudy(1);
+    ASSERT_TRUE(Until([&] { return Shown().value(0) == "D"; }));
+    EXPECT_EQ(Parts().sideBar.ToolbarMode(), 3) << "the mode before comes back";
+    Parts().sideBar.SetToolbarMode(0);
+    EXPECT_EQ(Settings().LeftToolBarIndex, 3);
+}
+
+TEST_F(Hanging, AStudyComesWholeWhileAFilmRuns) {
+    Settings().AutoTileViews = true;
+    Open({Study("First^Patient", {"A"}), Study("Second^Patient", {"B", "C", "D", "E"})});
+    form->Commands()->Find("Startautoplay1")->trigger();
+    QTest::qWait(100);
+    Parts().display.ShowStudy(1);
+    EXPECT_TRUE(Until([&] {
+        return Shown() == QStringList({"B", "C", "D", "E"});
+    })) << Shown().join('|').toStdString();
 }

@@ -294,3 +294,67 @@ TEST_F(Storing, TheReadMarkIsThatOfTheStudyList) {
 }
 
 }  // namespace
+
+TEST_F(Storing, FindingsAreAskedAboutOnceWhenTheProgramEnds) {
+    Phantom first(Phantom::CT), second(Phantom::CT);
+    Import(first);
+    Import(second);
+    const auto measure = [&] {
+        MeasurementEntry text;
+        text.sopUid = view().State().sopInstanceUid();
+        text.frame = 1;
+        text.kind = Measurement::Annotation;
+        text.text = "here";
+        text.points = {{10, 10}, {20, 20}};
+        measurements().Add(text);
+    };
+    PreparedAnswers answers;
+    Open({Row(first.studyUid)});
+    view().Display().SetWindow(700, 150);
+    EXPECT_TRUE(form->MayEndProgram()) << "a window alone is no finding";
+    EXPECT_EQ(answers.Asked().size(), 0);
+    measure();
+    Open({Row(second.studyUid)});
+    measure();
+    answers.Press(QMessageBox::Cancel);
+    EXPECT_FALSE(form->MayEndProgram());
+    ASSERT_EQ(answers.Details().size(), 1);
+    EXPECT_EQ(answers.Details().first().split('\n').size(), 2) << answers.Details().first().toStdString();
+    answers.Press(QMessageBox::Yes);
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_EQ(answers.Asked().size(), 2) << answers.Asked().join('|').toStdString();
+    for (const Phantom* series : {&first, &second}) {
+        Restart(*series);
+        EXPECT_EQ(measurements().All().size(), 1);
+    }
+}
+
+TEST_F(Storing, WhatAProtocolHasSetIsNotTheReaders) {
+    QFile file(TConfig::GetInstance()->GetInfo()->HangingsDir() + "CT.ini");
+    const auto write = [&file](int rotation) {
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(
+            "[A]\nNumberOfHPs=1\nMonitor1Cols=1\nMonitor1Rows=1\nNumberOfSeries=0\n"
+            "SeriesDescription[0]=A\nViewNumber[0]=1\nTiling[0]=1X1\nWindowType[0]=2\n"
+            "WinWidth[0]=1400\nWinCenter[0]=-400\nRotation[0]=" +
+            QByteArray::number(rotation));
+        file.close();
+    };
+    write(90);
+    Phantom series(Phantom::CT);
+    series.seriesDescription = "A";
+    Import(series);
+    Open({Row(series.studyUid)});
+    ASSERT_EQ(view().Display().ImageRotationAngle(), 90);
+    form->Commands()->Find("Storemeasurements1")->trigger();
+    QTest::qWait(100);
+    EXPECT_EQ(Parts().created.Files(), QStringList()) << "the reader has touched nothing";
+    view().Display().SetWindow(700, 150);
+    Store("Storemeasurements1");
+
+    write(180);
+    Restart(series);
+    EXPECT_EQ(view().Display().ImageRotationAngle(), 180) << "the protocol's, as it is now";
+    EXPECT_EQ(view().Display().WindowWidth(), 700) << "the reader's";
+}

@@ -37,7 +37,7 @@ void ViewerInstallation::Import(const Phantom& series) {
 }
 
 TStudyInfo ViewerInstallation::Study(const QString& patient, const QStringList& descriptions) {
-    QString studyUid;
+    QString studyUid, space;
     for (int i = 0; i < descriptions.size(); ++i) {
         Phantom series(Phantom::CT);
         series.patientName = patient;
@@ -46,6 +46,8 @@ TStudyInfo ViewerInstallation::Study(const QString& patient, const QStringList& 
         series.seriesDescription = descriptions[i];
         if (studyUid.isEmpty()) studyUid = series.studyUid;
         series.studyUid = studyUid;
+        if (space.isEmpty()) space = series.frameOfReferenceUid;
+        series.frameOfReferenceUid = space;
         Import(series);
     }
     return Row(studyUid);

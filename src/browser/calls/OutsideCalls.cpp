@@ -24,6 +24,7 @@
 #include "ui/controls/FoldPanel.h"
 #include "ui/language/Language.h"
 #include "viewer/ImageSelection.h"
+#include "viewer/StudyDisplay.h"
 #include "viewer/ViewerForm.h"
 
 namespace {
@@ -181,14 +182,13 @@ CallEnd OutsideCalls::ImagesAsParameter(const QStringList& paths, bool append) {
 
 // ------------------------------------------------------------------------------------- information systems
 
-void OutsideCalls::TakeLayout(const TRisStudyRecord& record) {
-    TCustomSettings& custom = *info().GetCustomSettings();
-    custom.LeftToolBarIndex = record.LeftToolBarIndex;
+// For the studies of this call alone.
+void OutsideCalls::TakeLayout(const TRisStudyRecord& record, const QStringList& studies) {
+    StudyDisplay::Wish wish{studies, record.LeftToolBarIndex, {}};
     const auto inRange = [](int count) { return count < 1 || count > 16 ? 1 : count; };
     const int rows = inRange(record.Rows), columns = inRange(record.Columns);
-    if (rows * columns > 16 || record.KeepLayout) return;
-    custom.AutoTileViews = false;
-    custom.CurrentMonitor1Split = {columns, rows};
+    if (rows * columns <= 16 && !record.KeepLayout) wish.grid = {columns, rows};
+    if (m_browser->Parts().viewer) m_browser->Parts().viewer->Parts().display.SetWish(wish);
 }
 
 void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
@@ -199,7 +199,6 @@ void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
     const BrowserParts& parts = m_browser->Parts();
     if (m_browser->isMinimized()) m_browser->showNormal();
     m_browser->FoldPatientList();
-    TakeLayout(record);
     // Who names nobody does not mean everybody.
     if ((record.PatientID + record.AccessionNumber + record.StudyInstanceUID).isEmpty())
         return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), record.Append));
@@ -242,6 +241,7 @@ void OutsideCalls::OpenFound(const TRisStudyRecord& record) {
     if (wanted.isEmpty())
         return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), record.Append));
     parts.list->TickOnly(wanted);
+    if (!record.Append) TakeLayout(record, wanted);
     OpenTicked(record.Append);
 }
 

@@ -32,7 +32,7 @@ private:
     CallEnd OpenTicked(bool append);
     /// The end of every call that opens nothing.
     CallEnd ShowList(CallEnd end, const QString& message, bool append);
-    void TakeLayout(const TRisStudyRecord& record);
+    void TakeLayout(const TRisStudyRecord& record, const QStringList& studies);
     void OpenFound(const TRisStudyRecord& record);
 
     TStudyBrowserForm* m_browser;

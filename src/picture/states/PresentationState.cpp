@@ -174,8 +174,9 @@ std::optional<Value> TdcmPRObj::Recorded(std::optional<Value> Record::*member, c
 }
 
 template <class Value>
-void TdcmPRObj::Store(std::optional<Value> Record::*member, const PRImage& image,
+void TdcmPRObj::Store(PRGroup group, std::optional<Value> Record::*member, const PRImage& image,
                       const std::optional<Value>& value) {
+    FromProtocol &= ~PRGroups(group);
     if (m_scope == 1) {
         std::optional<Value>& own = m_forImages[{image.sopInstanceUid, image.frame}].*member;
         if (own == value) return;
@@ -201,7 +202,7 @@ std::optional<PRWindow> TdcmPRObj::GetOwnWindow(const PRImage& image) const {
 }
 
 void TdcmPRObj::SetWindow(const PRImage& image, const PRWindow& window) {
-    Store<PRWindow>(&Record::window, image, window);
+    Store<PRWindow>(PRGroup::Window, &Record::window, image, window);
 }
 
 void TdcmPRObj::ResetWindow(const PRImage& image) {
@@ -215,7 +216,7 @@ void TdcmPRObj::ResetWindow(const PRImage& image) {
         m_forSeries.window.reset();
         Active = true;
     }
-    Store<PRWindow>(&Record::window, image, std::nullopt);
+    Store<PRWindow>(PRGroup::Window, &Record::window, image, std::nullopt);
 }
 
 int TdcmPRObj::GetColorScheme(const PRImage& image) const {
@@ -223,7 +224,7 @@ int TdcmPRObj::GetColorScheme(const PRImage& image) const {
 }
 
 void TdcmPRObj::SetColorScheme(const PRImage& image, int scheme) {
-    Store<int>(&Record::scheme, image, scheme);
+    Store<int>(PRGroup::Window, &Record::scheme, image, scheme);
 }
 
 std::optional<PRArea> TdcmPRObj::GetFieldOfView(const PRImage& image) const {
@@ -231,7 +232,7 @@ std::optional<PRArea> TdcmPRObj::GetFieldOfView(const PRImage& image) const {
 }
 
 void TdcmPRObj::SetFieldOfView(const PRImage& image, const PRArea& area) {
-    Store<PRArea>(&Record::area, image, area);
+    Store<PRArea>(PRGroup::Area, &Record::area, image, area);
 }
 
 std::optional<PRTurn> TdcmPRObj::GetTurn(const PRImage& image) const {
@@ -239,7 +240,7 @@ std::optional<PRTurn> TdcmPRObj::GetTurn(const PRImage& image) const {
 }
 
 void TdcmPRObj::SetTurn(const PRImage& image, const PRTurn& turn) {
-    Store<PRTurn>(&Record::turn, image, turn);
+    Store<PRTurn>(PRGroup::Turn, &Record::turn, image, turn);
 }
 
 int TdcmPRObj::GetFilterInt(const PRImage& image, int kind) const {
@@ -268,8 +269,10 @@ void TdcmPRObj::AddMeasurements(const MeasurementStore& store) {
         entries += *store.At(id);
         entries.last().old = false;
     }
-    Active |= !std::equal(entries.cbegin(), entries.cend(), m_measurements.cbegin(), m_measurements.cend(),
-                          isSameFinding);
+    const bool isSame = std::equal(entries.cbegin(), entries.cend(), m_measurements.cbegin(),
+                                   m_measurements.cend(), isSameFinding);
+    Active |= !isSame;
+    HasNewFindings |= !isSame;
     m_measurements = entries;
 }
 
@@ -323,6 +326,14 @@ void TdcmPRObj::Clear(PRGroups groups) {
     if (groups & PRGroup::Measurements) m_measurements.clear();
 }
 
+void TdcmPRObj::RecordForProtocol(const std::function<void()>& set) {
+    const bool wasActive = Active;
+    const PRGroups before = RecordedGroups(), fromProtocol = FromProtocol;
+    set();
+    FromProtocol = fromProtocol | (RecordedGroups() & ~before);
+    Active = wasActive;
+}
+
 void TdcmPRObj::TakeFrom(const TdcmPRObj& other, PRGroups groups) {
     Dataset->Clear();
     Dataset->AddTags(*other.Dataset);
@@ -330,6 +341,7 @@ void TdcmPRObj::TakeFrom(const TdcmPRObj& other, PRGroups groups) {
     FFileName = other.FFileName;
     FLoadedFromFile = other.FLoadedFromFile;
     Active = other.Active;
+    FromProtocol = other.FromProtocol & groups;
     Number = -1;
     m_own = other.m_own;
     m_scope = other.m_scope;

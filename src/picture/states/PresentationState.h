@@ -8,6 +8,7 @@
 #include <QString>
 #include <QStringList>
 #include <array>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -80,7 +81,11 @@ public:
 
     QString FFileName;  ///< the file that it was last read from or written to
     bool FLoadedFromFile = false;
-    bool Active = false;         ///< holds changes to store
+    bool Active = false;          ///< holds changes to store
+    bool HasNewFindings = false;  ///< measurements, texts or shutters are among them
+    /// Of these kinds it has only what a hanging protocol has set: they are no change of the reader's, and
+    /// are not stored. Whatever the reader records of a kind makes it his own.
+    PRGroups FromProtocol = PRGroup::None;
     bool IsBeingStored = false;  ///< its changes are on their way into a file
     int Number = -1;             ///< n of its file "PSn.pre", -1 when it has none
     /// Of two states the later one counts, and clocks of other stations may be ahead: the file's time of
@@ -130,6 +135,8 @@ public:
     /// Becomes a copy of the other state with these groups alone, labelled accordingly; identity and
     /// references are copied, too.
     void TakeFrom(const TdcmPRObj& other, PRGroups groups);
+    /// Runs `set`; what it records is the protocol's.
+    void RecordForProtocol(const std::function<void()>& set);
     /// Records on top what a later state says of the images of a series.
     void Override(const TdcmPRObj& later, const QString& seriesUid);
     /// @}
@@ -219,7 +226,8 @@ private:
     template <class Value>
     std::optional<Value> Recorded(std::optional<Value> Record::*member, const PRImage& image) const;
     template <class Value>
-    void Store(std::optional<Value> Record::*member, const PRImage& image, const std::optional<Value>& value);
+    void Store(PRGroup group, std::optional<Value> Record::*member, const PRImage& image,
+               const std::optional<Value>& value);
     void Forget();  ///< everything but the dataset
     PRGroups RecordedGroups() const;
     Series* FindSeries(const QString& uid);

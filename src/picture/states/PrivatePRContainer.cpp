@@ -79,8 +79,9 @@ void TprivatePRContainer::AddStates(const std::vector<std::unique_ptr<TdcmPRObj>
     }
 }
 
-void TprivatePRContainer::TakeMeasurements(const MeasurementStore& store) {
-    for (const Item& item : m_states) item.state->AddMeasurements(store);
+void TprivatePRContainer::TakeMeasurements(const MeasurementStore& store, const QSet<QString>& studyUids) {
+    for (const Item& item : m_states)
+        if (studyUids.contains(item.studyUid)) item.state->AddMeasurements(store);
 }
 
 void TprivatePRContainer::AddMeasurementsTo(MeasurementStore& store, const QString& studyUid) const {
@@ -107,6 +108,13 @@ QSet<QString> TprivatePRContainer::ChangedStudies() const {
     QSet<QString> studies;
     for (const Item& item : m_states)
         if (item.state->Active || item.state->IsBeingStored) studies.insert(item.studyUid);
+    return studies;
+}
+
+QStringList TprivatePRContainer::StudiesWithNewFindings() const {
+    QStringList studies;
+    for (const Item& item : m_states)
+        if (item.state->HasNewFindings && !studies.contains(item.studyUid)) studies << item.studyUid;
     return studies;
 }
 

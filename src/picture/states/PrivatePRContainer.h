@@ -39,8 +39,8 @@ public:
                                                               const QDateTime& since = {});
     void AddStates(const std::vector<std::unique_ptr<TdcmPRObj>>& loaded, int& scope);
 
-    /// The states take over the store's measurements of their images.
-    void TakeMeasurements(const MeasurementStore& store);
+    /// The states of these studies take over the store's measurements of their images.
+    void TakeMeasurements(const MeasurementStore& store, const QSet<QString>& studyUids);
     /// Adds the measurements that a study's states hold now and the store lacks. After all files are read:
     /// what a later file no longer has was deleted.
     void AddMeasurementsTo(MeasurementStore& store, const QString& studyUid) const;
@@ -54,6 +54,8 @@ public:
     void ResetStudy(const QString& studyUid);
     /// Studies of which a state holds changes that no file has yet.
     QSet<QString> ChangedStudies() const;
+    /// Those among them that have other measurements, texts or shutters than their files.
+    QStringList StudiesWithNewFindings() const;
     /// Forgets the states of all other studies; and which states have been loaded, of all.
     void Keep(const QSet<QString>& studyUids);
     void Clear() { Keep({}); }

@@ -38,6 +38,8 @@ ViewCommands::ViewCommands(CommandTable& commands, ViewPool& views, StudyModel& 
     addResets(commands);
     connect(&studies, &StudyModel::Opened, this, [this] { m_texts = true; });
     connect(&placement, &SeriesPlacement::StudyComes, this, &ViewCommands::applyTo);
+    // Changes for one image alone were meant for the study in front.
+    connect(&placement, &SeriesPlacement::MainStudyChanged, this, [this] { m_scope = 0; });
 }
 
 // --- what stands above the picture, and the window of the file

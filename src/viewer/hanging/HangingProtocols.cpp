@@ -47,11 +47,20 @@ constexpr ToolChoice defaultTools[] = {{ToolSet::Stack},
                                        {int(Measurement::Perpendicular), ToolChoice::FromPoint},
                                        {int(Measurement::NorbergAngle)}};
 
-// Whether something is recorded for the picture of the view.
+// Whether the reader, now or earlier, has set it for the picture of the view.
 template <class Value>
-bool recorded(const TdView& view, std::optional<Value> (TdcmPRObj::*value)(const PRImage&) const) {
+bool recorded(const TdView& view, PRGroup group,
+              std::optional<Value> (TdcmPRObj::*value)(const PRImage&) const) {
     const TdcmPRObj* state = view.PR();
-    return state && (state->*value)(RecordedImage(*view.State().image));
+    return state && !state->FromProtocol.testFlag(group) &&
+           (state->*value)(RecordedImage(*view.State().image));
+}
+
+void setForProtocol(TdView& view, const std::function<void()>& set) {
+    if (TdcmPRObj* state = view.PR())
+        state->RecordForProtocol(set);
+    else
+        set();
 }
 
 void log(const QString& text) {
@@ -221,6 +230,7 @@ void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QStr
     placeSeries();
     // Once the series are in their places: only views with images can be coupled.
     m_parts.sideBar.SetToolbarMode(protocol.presentationMode);
+    if (protocol.presentationMode == 0) emit SyncWanted();
 }
 
 void HangingProtocols::applyGeneral(const HangingProtocolFile& file, int protocolIndex) {
@@ -245,10 +255,12 @@ void HangingProtocols::applyGeneral(const HangingProtocolFile& file, int protoco
     m_parts.placement.AutoLoadSeries(1);
     if (m_parts.views.DualMonitor()) m_parts.placement.AutoLoadSeries(2);
     m_parts.sideBar.SetToolbarMode(protocol.presentationMode);
+    if (protocol.presentationMode == 0) emit SyncWanted();
     if (protocol.defaultZoom == 1)
         for (TdView* view : m_parts.views.VisibleViews())
             whenShown(view, [view] {
-                if (!recorded(*view, &TdcmPRObj::GetFieldOfView)) view->Display().AdjustImageToZoomPct(100);
+                if (!recorded(*view, PRGroup::Area, &TdcmPRObj::GetFieldOfView))
+                    view->Display().AdjustImageToZoomPct(100);
             });
 }
 
@@ -344,11 +356,14 @@ void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
         ViewDisplay& display = view->Display();
         const int scope = display.Scope();
         display.SetScope(0);
-        if (!recorded(*view, &TdcmPRObj::GetTurn)) display.SetImageRotationAngle(entry.FRotation);
-        if (entry.FWindowType == 2 && entry.FWidth > 0 && !recorded(*view, &TdcmPRObj::GetWindow))
+        if (!recorded(*view, PRGroup::Turn, &TdcmPRObj::GetTurn))
+            display.SetImageRotationAngle(entry.FRotation);
+        if (entry.FWindowType == 2 && entry.FWidth > 0 &&
+            !recorded(*view, PRGroup::Window, &TdcmPRObj::GetWindow))
             display.SetWindow(entry.FWidth, entry.FCenter);
         const int zoom = entry.FZoomType == 1 ? 100 : entry.FZoomType == 2 ? std::min(entry.FZoom, 2000) : 0;
-        if (zoom >= 5 && !recorded(*view, &TdcmPRObj::GetFieldOfView)) display.AdjustImageToZoomPct(zoom);
+        if (zoom >= 5 && !recorded(*view, PRGroup::Area, &TdcmPRObj::GetFieldOfView))
+            display.AdjustImageToZoomPct(zoom);
         display.SetScope(scope);
         // Last: the tiles take over what is recorded for the series.
         const QPoint tiles = entry.GetTiling();
@@ -364,7 +379,7 @@ void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
     const SeriesPlace place = m_parts.placement.PlaceOf(view);
     const auto finish = [this, view, place, action] {
         view->FAutoContrast = m_parts.data.autoContrast;
-        if (m_parts.placement.PlaceOf(view) == place) action();
+        if (m_parts.placement.PlaceOf(view) == place) setForProtocol(*view, action);
     };
     if (view->HasImage() && !view->IsLoading()) return finish();
     auto* once = new QObject(this);

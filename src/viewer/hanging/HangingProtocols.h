@@ -49,6 +49,8 @@ public:
 signals:
     /// The reader wants another alternative.
     void AlternativeChosen(int protocolIndex);
+    /// The protocol couples the views.
+    void SyncWanted();
 
 private:
     /// HangingBtn with the alternatives, and the steps between them.

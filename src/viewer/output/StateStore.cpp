@@ -1,5 +1,6 @@
 #include "viewer/output/StateStore.h"
 
+#include <QEventLoop>
 #include <QFileInfo>
 #include <QToolTip>
 
@@ -14,6 +15,7 @@
 #include "ui/NyToolPanel.h"
 #include "ui/language/Language.h"
 #include "viewer/CreatedObjects.h"
+#include "viewer/StudyDisplay.h"
 #include "viewer/StudyLoader.h"
 #include "viewer/StudyModel.h"
 #include "viewer/output/StateFiles.h"
@@ -62,6 +64,7 @@ bool isCopied(const QString& file, const QString& copy) {
 }  // namespace
 
 StateStore::StateStore(const ViewerParts& parts) : m_parts(parts) {
+    parts.display.MayEndProgram = [this] { return MayEndProgram(); };
     const QString menu = "popupStore";
     parts.commands.AddMenu(menu, "Store presentation in database", {}, true);
     const Entry entries[] = {{{"StoreMeasurementsOnly1"}, "Store Measurements Only", PRGroup::Measurements},
@@ -90,22 +93,62 @@ StateStore::~StateStore() = default;
 
 void StateStore::Store(PRGroups groups) {
     auto order = std::make_shared<Order>();
-    for (int study = 0; study < m_parts.studies.Count(); ++study) collect(study, groups, *order);
+    for (int study = 0; study < m_parts.studies.Count(); ++study)
+        collect(m_parts.studies.Study(study), *m_parts.studies.Source(study), groups, *order);
+    put(order);
+}
+
+void StateStore::put(const std::shared_ptr<Order>& order) {
     m_orders += order;
     if (m_orders.size() == 1) next();
 }
 
+bool StateStore::MayEndProgram() {
+    if (!waitForFiles()) return false;
+    m_parts.data.presentations.TakeMeasurements(m_parts.data.measurements, m_parts.studies.StudyUids());
+    std::vector<std::pair<TStudyInfo, std::unique_ptr<SeriesSource>>> studies;
+    QStringList names;
+    for (const QString& uid : m_parts.data.presentations.StudiesWithNewFindings())
+        if (const std::optional<TStudyInfo> row = Archive::Instance().Row(uid)) {
+            names << GetStudyTabCaption(*row);
+            studies.emplace_back(*row, FromDatabase(*row));
+        }
+    if (studies.empty()) return true;
+    const auto answer = ShowMessage(
+        &m_parts.window, {.text = TNyLocalize::Localize("FindingsNotStored",
+                                                        "Findings of these studies have not been stored."),
+                          .details = names.join('\n'),
+                          .type = QMessageBox::Warning,
+                          .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
+                          .defaultButton = QMessageBox::Yes,
+                          .captions = {TNyLocalize::Localize("FindingsStore", "Store"),
+                                       TNyLocalize::Localize("FindingsDiscard", "Discard"),
+                                       TNyLocalize::Localize("FindingsCancel", "Cancel")}});
+    if (answer != QMessageBox::Yes) return answer == QMessageBox::No;
+    const auto order = std::make_shared<Order>();
+    for (const auto& [study, source] : studies) collect(study, *source, PRGroup::All, *order);
+    put(order);
+    return waitForFiles();
+}
+
+// False when something could not be stored.
+bool StateStore::waitForFiles() {
+    m_hasFailed = false;
+    QEventLoop wait;
+    connect(this, &StateStore::Written, &wait, &QEventLoop::quit);
+    if (!m_orders.isEmpty()) wait.exec(QEventLoop::ExcludeUserInputEvents);
+    return !m_hasFailed;
+}
+
 // Copies of the study's states that hold changes.
-void StateStore::collect(int study, PRGroups groups, Order& order) {
-    StudyModel& studies = m_parts.studies;
-    const TStudyInfo record = studies.Study(study);
-    SeriesSource& source = *studies.Source(study);
+void StateStore::collect(const TStudyInfo& record, SeriesSource& source, PRGroups groups, Order& order) {
+    const bool isOpen = m_parts.studies.IndexOf(record.StudyInstanceUID) >= 0;
     const QString obstacle = obstacleOf(record.StudyInstanceUID, source);
-    for (const SeriesDescription& series : studies.Series(study)) {
+    for (const SeriesDescription& series : source.Series()) {
         TdcmPRObj* working = m_parts.data.presentations.GetPRObj(series.uid);
         if (!working) continue;
-        referToAll(*working, series.uid, *source.Files(series.uid, -1, studies.SortType(series.uid)));
-        working->AddMeasurements(m_parts.data.measurements);
+        referToAll(*working, series.uid, *source.Files(series.uid, -1, m_parts.studies.SortType(series.uid)));
+        if (isOpen) working->AddMeasurements(m_parts.data.measurements);
         if (!working->Active) continue;
         const QString what = nameOf(record, series);
         if (!obstacle.isEmpty()) {
@@ -114,7 +157,9 @@ void StateStore::collect(int study, PRGroups groups, Order& order) {
         }
         StateFile file{std::make_unique<TdcmPRObj>(), record, series.uid, what, {}};
         file.state->TakeFrom(*working, groups);
+        if (groups & PRGroup::Measurements) working->HasNewFindings = false;
         if (groups == PRGroup::All) {
+            file.state->Clear(working->FromProtocol);
             file.state->Number = working->Number;
             working->Active = false;
             working->IsBeingStored = true;
@@ -131,8 +176,10 @@ void StateStore::next() {
             if (!outcome) order->failures += outcome.Problem();
             enter(*order);
             m_orders.removeFirst();
+            m_hasFailed |= !order->failures.isEmpty();
             if (!m_orders.isEmpty()) next();
             tell(*order);
+            if (m_orders.isEmpty()) emit Written();
         });
 }
 
@@ -158,6 +205,7 @@ void StateStore::enter(Order& order) {
                 file.what + ": " + TNyLocalize::Localize("StateNotWritten", "The file could not be written.");
         TdcmPRObj* working = m_parts.data.presentations.GetPRObj(file.seriesUid);
         if (!working) continue;
+        working->HasNewFindings |= !isStored;
         working->FLoadedFromFile |= isStored;
         if (file.state->Carries() != PRGroup::All) continue;
         working->IsBeingStored = false;

@@ -3,9 +3,11 @@
 #include <QObject>
 #include <vector>
 
+#include "database/StudyInfo.h"
 #include "picture/states/PresentationState.h"
 #include "viewer/ViewerParts.h"
 
+class SeriesSource;
 struct StateFile;
 
 /// Stores what the reader has measured, marked and set in the open studies as presentation states, in the
@@ -19,17 +21,26 @@ public:
 
     /// All that has changed, or one group of it alone, beside what is stored already.
     void Store(PRGroups groups);
+    /// Asks what is to become of findings that no file has, also of studies that were closed. False: the
+    /// program goes on, because the reader wants it or they could not be stored.
+    bool MayEndProgram();
+
+signals:
+    void Written();  ///< all that was to be stored
 
 private:
     struct Order {
         std::vector<StateFile> files;
         QStringList failures;  ///< what is not stored and why, for people
     };
-    void collect(int study, PRGroups groups, Order& order);
+    void collect(const TStudyInfo& study, SeriesSource& source, PRGroups groups, Order& order);
+    void put(const std::shared_ptr<Order>& order);
+    bool waitForFiles();
     void next();
     void enter(Order& order);
     void tell(const Order& order);
 
     const ViewerParts m_parts;
     QList<std::shared_ptr<Order>> m_orders;  ///< the first one is being written
+    bool m_hasFailed = false;                ///< something since somebody waits
 };

@@ -1,5 +1,6 @@
 #include "viewer/reading/SliceSync.h"
 
+#include <QTimer>
 #include <algorithm>
 #include <cmath>
 
@@ -37,6 +38,38 @@ SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& plac
 
 void SliceSync::CoupleAll() {
     for (TdView* view : m_views.VisibleViews()) view->SetSynchronize(!view->Filename().isEmpty());
+    UpdateSyncFrameDistances();
+}
+
+void SliceSync::CoupleAtOneLevel() {
+    constexpr int attempts = 500;
+    CoupleAll();
+    for (TdView* view : m_views.VisibleViews())
+        if (!view->Filename().isEmpty()) return goToLevelOf(view, attempts);
+}
+
+void SliceSync::goToLevelOf(TdView* leading, int attempts) {
+    constexpr int pause = 20;  // ms
+    const QList<TdView*> views = m_views.VisibleViews();
+    const auto isComing = [](const TdView* view) {
+        return view->Synchronize() && (!view->HasImage() || view->IsLoading());
+    };
+    if (attempts > 0 && std::any_of(views.begin(), views.end(), isComing))
+        return QTimer::singleShot(pause, this, [this, leading, attempts] {
+            if (leading->Synchronize()) goToLevelOf(leading, attempts - 1);
+        });
+    const auto planes = m_studies.Planes(m_placement.PlaceOf(leading));
+    const LeadingSlice level = withMiddle(planeAt(*planes, leading->LoadedImageNumber()), *leading);
+    for (TdView* view : views) {
+        if (view == leading || !view->Synchronize()) continue;
+        const auto own = m_studies.Planes(m_placement.PlaceOf(view));
+        const bool isInSpace = level.plane.valid && !leading->DicomData().FrameOfRefUID.isEmpty() &&
+                               view->DicomData().FrameOfRefUID == leading->DicomData().FrameOfRefUID;
+        if (!isInSpace || !AreComparable(level.plane, planeAt(*own, view->LoadedImageNumber())))
+            view->SetSynchronize(false);
+        else if (const auto nearest = SliceNearestTo(level.middle, *own))
+            m_placement.ShowSeriesImage(view, nearest->index);
+    }
     UpdateSyncFrameDistances();
 }
 
