@@ -310,6 +310,7 @@ TEST_F(Hanging, CoupledByAProtocolViewsStandAtOneLevel) {
     EXPECT_TRUE(views[0]->Synchronize() && views[1]->Synchronize());
     EXPECT_FALSE(views[2]->Synchronize()) << "another space";
 
+    QFile::remove(TConfig::GetInstance()->GetInfo()->HangingsDir() + "CT.ini");
     Parts().display.ShowStudy(1);
     ASSERT_TRUE(Until([&] { return Shown().value(0) == "D"; }));
     EXPECT_EQ(Parts().sideBar.ToolbarMode(), 3) << "the mode before comes back";

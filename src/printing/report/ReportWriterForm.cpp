@@ -177,21 +177,31 @@ void TReportWriterForm::RestoreFormSizePos() {
 void TReportWriterForm::RestoreWindowState() {
     TNyForm::RestoreWindowState();
     const auto& place = GetInfo()->GetApplicationsForms()->ReportWriterForm;
+    const std::pair<TFoldPanel*, bool> panels[] = {{m_panels[0], place.FoldPanelTecExpanded},
+                                                   {m_panels[1], place.FoldPanelObsExpanded},
+                                                   {m_panels[2], place.FoldPanelSumExpanded},
+                                                   {m_modules, place.FoldPanelMacExpanded}};
+    for (const auto& [panel, isExpanded] : panels)
+        panel->SetFoldStatus(isExpanded ? TFoldStatus::fsExpanded : TFoldStatus::fsCollapsed);
+}
+
+// How the room is shared out can be said once there is some. Folded panels keep their strips.
+void TReportWriterForm::RestoreSplitters() {
+    const auto& place = GetInfo()->GetApplicationsForms()->ReportWriterForm;
     const TReportWriterSizePos untouched;
-    const auto status = [](bool isExpanded) {
-        return isExpanded ? TFoldStatus::fsExpanded : TFoldStatus::fsCollapsed;
+    const auto share = [](const TFoldPanel* panel, int size) {
+        return panel->isExpanded() ? size : panel->CollapsedSize();
     };
-    if (place.TecHeight() != untouched.TecHeight() || place.ObsHeight() != untouched.ObsHeight())
-        m_rows->setSizes({place.TecHeight(), place.ObsHeight(),
-                          qMax(100, height() - place.TecHeight() - place.ObsHeight())});
-    if (place.HorSplit() != untouched.HorSplit()) {
-        m_body->setSizes({qMax(100, width() - place.HorSplit()), place.HorSplit()});
-        m_modules->SetLastDim(place.HorSplit());
+    layout()->activate();
+    if (place.TecHeight() != untouched.TecHeight() || place.ObsHeight() != untouched.ObsHeight()) {
+        const int technique = share(m_panels[0], place.TecHeight()),
+                  observation = share(m_panels[1], place.ObsHeight());
+        m_rows->setSizes({technique, observation, qMax(0, m_rows->height() - technique - observation)});
     }
-    m_panels[0]->SetFoldStatus(status(place.FoldPanelTecExpanded));
-    m_panels[1]->SetFoldStatus(status(place.FoldPanelObsExpanded));
-    m_panels[2]->SetFoldStatus(status(place.FoldPanelSumExpanded));
-    m_modules->SetFoldStatus(status(place.FoldPanelMacExpanded));
+    if (place.HorSplit() != untouched.HorSplit()) {
+        const int modules = share(m_modules, place.HorSplit());
+        m_body->setSizes({qMax(0, m_body->width() - modules), modules});
+    }
 }
 
 void TReportWriterForm::SaveWindowState() {
@@ -201,9 +211,10 @@ void TReportWriterForm::SaveWindowState() {
     place.FoldPanelObsExpanded = m_panels[1]->isExpanded();
     place.FoldPanelSumExpanded = m_panels[2]->isExpanded();
     place.FoldPanelMacExpanded = m_modules->isExpanded();
-    place.SetTecHeight(m_panels[0]->LastDim());
-    place.SetObsHeight(m_panels[1]->LastDim());
-    place.SetHorSplit(m_modules->LastDim());
+    const QList<int> heights = m_rows->sizes();
+    if (m_panels[0]->isExpanded()) place.SetTecHeight(heights[0]);
+    if (m_panels[1]->isExpanded()) place.SetObsHeight(heights[1]);
+    if (m_modules->isExpanded()) place.SetHorSplit(m_body->sizes().last());
 }
 
 // From text to text and on to the names. What only arranges the window comes last: a key that was meant for a
@@ -459,6 +470,7 @@ void TReportWriterForm::WaitForStoring() {
 
 void TReportWriterForm::showEvent(QShowEvent* event) {
     TNyForm::showEvent(event);
+    if (!std::exchange(m_wasShown, true)) RestoreSplitters();
     for (size_t i = 0; i < m_texts.size(); ++i)
         if (m_panels[i]->isExpanded()) return m_texts[i]->setFocus();
 }

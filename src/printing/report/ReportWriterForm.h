@@ -66,6 +66,7 @@ private:
 
     void UpdateDisplayedPatientData();
     void OrderKeys();
+    void RestoreSplitters();
     bool MakesWayFor(const TStudyInfo& study);
     void WaitForStoring();
     QString ShownObject() const;
@@ -104,7 +105,7 @@ private:
     QString m_base;           ///< an object of the study, or the report that is written on; empty: none yet
     bool m_writesOn = false;  ///< m_base is a report that is changed
     ReportText m_stored;      ///< as the file has it
-    bool m_isEditable = true, m_isStoring = false, XMLTreeChanged = false;
+    bool m_wasShown = false, m_isEditable = true, m_isStoring = false, XMLTreeChanged = false;
 
     QLabel *lbPatientName, *m_studyDate, *m_facts, *m_state, *m_missing;
     std::array<QPlainTextEdit*, 3> m_texts{};  ///< memTec, memObservation, memConclusion
