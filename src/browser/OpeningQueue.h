@@ -23,8 +23,8 @@ public:
         std::function<QString()> asked;  ///< whose images another program wants: the window in front says so
         std::function<void()> open;      ///< asks Waits again
     };
-    /// True when the moment is bad: `open` is called at a better one, unless Clear comes before. The reader is
-    /// asked about a report that he is writing, and keeps the studies until it is closed when he says no.
+    /// True when the moment is bad: `open` is called at a better one, unless Clear comes before. The reader
+    /// is asked about a report that he is writing, and keeps the studies until it is closed when he says no.
     bool Waits(const Opening& opening);
     /// Something else takes the place of the studies: nothing that waits is wanted any more.
     void Clear();

@@ -14,6 +14,7 @@
 #include <QProcess>
 #include <QPushButton>
 #include <QTest>
+#include <QTimer>
 
 #include "browser/BrowserPages.h"
 #include "browser/ProgressPanel.h"
@@ -43,6 +44,7 @@
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 #include "ui/CommandTable.h"
+#include "ui/MessageDialog.h"
 #include "ui/PreparedAnswers.h"
 #include "ui/Styles.h"
 #include "ui/controls/FoldPanel.h"
@@ -727,17 +729,41 @@ TEST_F(Browser, CallsWaitWhileAWindowAsksAndTheLastOneCounts) {
     EXPECT_EQ(call("3", false), CallEnd::Begun);
     EXPECT_EQ(call("1", true), CallEnd::Begun);
     calls.RefuseCall("nonsense", true);
-    QTest::qWait(200);
+    const auto isTold = [&] {
+        for (const QLabel* text : question.findChildren<QLabel*>())
+            if (text->text().contains("Another program asks")) return true;
+        return false;
+    };
+    EXPECT_TRUE(until(isTold));
     EXPECT_EQ(Opened(), QStringList("Patient1"));
     EXPECT_EQ(Names(), QStringList("Patient1")) << "what the question may be about";
-    QStringList notices;
-    for (const QDialog* notice : question.findChildren<QDialog*>())
-        for (const QLabel* text : notice->findChildren<QLabel*>()) notices << text->text();
-    EXPECT_TRUE(notices.join('|').contains("Another program asks")) << notices.join('|').toStdString();
     question.close();
     EXPECT_TRUE(until([&] {
         return Opened() == QStringList({"Patient3", "Patient1"});
     })) << Opened().join('|').toStdString();
+}
+
+TEST_F(Browser, WhatACallClosesIsCancelledBeforeItsStudiesCome) {
+    for (const char* id : {"1", "2"}) Import(QString("Patient%1").arg(id), id);
+    OutsideCalls calls(form.get());
+    TRisStudyRecord record;
+    record.PatientID = "1";
+    calls.OpenRisStudy(record);
+    record.PatientID = "2";
+    QEventLoop program;
+    QTimer::singleShot(0, &program, [&] {
+        QTimer::singleShot(50, &program, [&] {
+            calls.CloseSecondaryWindows();
+            calls.OpenRisStudy(record);
+        });
+        const auto answer =
+            ShowMessage(viewer.get(), {.text = "?", .buttons = QMessageBox::Yes | QMessageBox::Cancel});
+        EXPECT_EQ(answer, QMessageBox::Cancel);
+        EXPECT_EQ(Opened(), QStringList("Patient1")) << "what the question was about";
+        program.quit();
+    });
+    program.exec();
+    EXPECT_TRUE(until([&] { return Opened() == QStringList("Patient2"); }));
 }
 
 TEST_F(Browser, StudiesComeAfterTheReportThatIsBeingWritten) {

@@ -495,13 +495,13 @@ TEST_F(Reading, AWindowForOneImageLeavesTheOthersAlone) {
     ASSERT_TRUE(comesTo(0));
     EXPECT_EQ(view()->Display().WindowWidth(), 1000);
 
-    Phantom next(Phantom::CT);  // the choice holds for the next study, too
+    Phantom next(Phantom::CT);  // who opens the next study has forgotten the choice
     Read({&next});
-    EXPECT_TRUE(form->Commands()->Find("Image4")->isChecked());
+    EXPECT_FALSE(form->Commands()->Find("Image4")->isChecked());
     view()->Display().SetWindow(1000, 7);
     wheel(view(), 1);
     ASSERT_TRUE(comesTo(1));
-    EXPECT_EQ(view()->Display().WindowWidth(), next.windowWidth);
+    EXPECT_EQ(view()->Display().WindowWidth(), 1000);
 }
 
 TEST_F(Reading, SavingAChangedPresetChangesItsRowUnlessItHasAnotherName) {
