@@ -535,6 +535,8 @@ void TImport2DcmForm::StagingFailed(const QString& source, bool isTemporary, Sta
                 return TNyLocalize::Localize("ImportDamaged", "is damaged: a part of it is missing");
             case StagingProblem::Locked:
                 return TNyLocalize::Localize("ImportLocked", "can only be opened with a password");
+            case StagingProblem::TooLarge:
+                return TNyLocalize::Localize("ImportTooLarge", "has too many pixels");
             case StagingProblem::Unsupported:
                 return TNyLocalize::Localize("ImportUnsupported", "no picture, PDF or DICOM file");
             case StagingProblem::NotWritten:

@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "codec/FileStructure.h"
+#include "codec/FrameLayout.h"
 #include "core/Logger.h"
 #include "dicom/DcmPDFObj.h"
 #include "dicom/Tags.h"
@@ -71,6 +72,11 @@ bool isWhole(const QString& source, const QByteArray& format) {
     return format != "jpeg" || IsWholeJpeg(source);
 }
 
+bool canBeShown(QSize size, int samples) {
+    return quint64(std::max(0, size.width())) * quint64(std::max(0, size.height())) * quint64(samples) <=
+           FrameLayout::maxFrameBytes;
+}
+
 // What shows through was white paper.
 QImage opaque(const QImage& picture) {
     if (!picture.hasAlphaChannel()) return picture;
@@ -98,6 +104,7 @@ StagingProblem stagePages(const QString& source, const std::function<QString()>&
     };
     do {
         const QSize size = reader.size();
+        if (!canBeShown(size, 1)) return StagingProblem::TooLarge;
         const int megabytes =
             int(std::clamp(qint64(size.width()) * size.height() * 4 >> 20, qint64(1), qint64(sharedMemory)));
         freeMemory.acquire(megabytes);
@@ -107,6 +114,7 @@ StagingProblem stagePages(const QString& source, const std::function<QString()>&
             TLogger::getInstance()->LogError(source + ": " + reader.errorString(), "AddImage");
             return StagingProblem::Unreadable;
         }
+        if (!canBeShown(page.size(), 3) && !page.allGray()) return StagingProblem::TooLarge;
         files.append({nextName(), thumbnailOf(page)});
         if (!savePicture(page, files.last().file)) return StagingProblem::NotWritten;
     } while (turnPage());

@@ -19,8 +19,8 @@ struct StagedFile {
     QString source = {};      ///< a file that goes when the last that was made of it has gone
 };
 
-/// Locked: only for those who know the password.
-enum class StagingProblem { None, Unreadable, Damaged, Locked, Unsupported, TooShort, NotWritten };
+/// Locked: only for those who know the password. TooLarge: the viewer could not show it.
+enum class StagingProblem { None, Unreadable, Damaged, Locked, TooLarge, Unsupported, TooShort, NotWritten };
 
 struct StagingOutcome {
     QList<StagedFile> files;  ///< one for each page; empty when anything went wrong

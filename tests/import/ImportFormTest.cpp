@@ -21,6 +21,7 @@
 #include "core/Singleton.h"
 #include "core/Workers.h"
 #include "database/Archive.h"
+#include "database/ImportFileToDatabase.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "import/DIFrameVet.h"
@@ -407,6 +408,26 @@ TEST_F(ImportFormTest, TheNextAnimalHasItsOwnOwner) {
     frame.ShowWorklistEntry(orderOf("Smith^Rex", "1"), all);
     EXPECT_EQ(elementsOf(frame)[Tag::PatientName], "Smith^Rex");
     EXPECT_FALSE(elementsOf(frame).contains(Tag::ResponsibleOrganization));
+}
+
+TEST_F(ImportFormTest, AnAnimalIsFoundByItsOwnName) {
+    Phantom animal(Phantom::CT);
+    animal.slices = 1;
+    animal.patientName = "Smith^Rex";
+    ASSERT_NE(ImportFileToDatabase(animal.write(folder.path("animal"))[0], false), "");
+    const auto found = [](const char* name) {
+        TStudyInfo filter;
+        filter.PatientName = name;
+        return Archive::Instance().Find(filter).size();
+    };
+    EXPECT_EQ(found("rex*"), 0);
+    IniFile lists(Info().CommonAppDataDir() + "ImportToDicom.ini");
+    lists.WriteString("Species", "Dog", {});
+    lists.UpdateFile();
+    Info().DetermineIsVetVersion();
+    EXPECT_EQ(found("rex*"), 1);
+    EXPECT_EQ(found("smith*"), 1);
+    EXPECT_EQ(found("ex*"), 0);
 }
 
 TEST_F(ImportFormTest, EveryCommandRuns) {

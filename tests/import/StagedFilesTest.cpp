@@ -132,6 +132,20 @@ TEST_F(StagedFilesTest, WhatIsCutOffIsNotTaken) {
     WriteFile(folder.path("half.pdf"), document.left(document.size() * 3 / 4));
     EXPECT_EQ(Stage("whole.pdf").problem, StagingProblem::None);
     EXPECT_EQ(Stage("half.pdf").problem, StagingProblem::Damaged);
+
+    QByteArray locked = document;
+    const QByteArray key(32, 'k');
+    locked.insert(locked.lastIndexOf("/Size"),
+                  "/Encrypt << /Filter /Standard /V 1 /R 2 /P -4 /O (" + key + ") /U (" + key + ") >>\n");
+    WriteFile(folder.path("locked.pdf"), locked);
+    EXPECT_EQ(Stage("locked.pdf").problem, StagingProblem::Locked);
+}
+
+TEST_F(StagedFilesTest, WhatNobodyCouldSeeIsNotTaken) {
+    QImage picture(24000, 24000, QImage::Format_Mono);
+    picture.fill(0);
+    ASSERT_TRUE(picture.save(folder.path("map.png")));
+    EXPECT_EQ(Stage("map.png").problem, StagingProblem::TooLarge);
 }
 
 TEST_F(StagedFilesTest, WhatShowsThroughIsWhite) {
