@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QScrollBar>
 #include <QTextBrowser>
+#include <QWindow>
 #include <algorithm>
 
 #include "imageview/DocumentPanel.h"
@@ -13,13 +14,19 @@
 namespace {
 
 constexpr int shortestStep = 16;    // ms
-constexpr int watchInterval = 200;  // ms until a view that is covered, and never paints, is let go
+constexpr int watchInterval = 200;  // ms until a view that has not painted is looked after
+constexpr int longestWait = 10000;  // ms for a picture that is there, whatever keeps it from being painted
 constexpr int pixelsPerLine = 16;
 
 // The last one that the view goes to; tiles stay filled. -1 without a series.
 int lastImage(const TdView* view) {
     if (!view->Files()) return -1;
     return view->Tiles().isEmpty() ? int(view->Files()->entries.size()) - 1 : view->ScrollBar->maximum();
+}
+
+bool canBeSeen(const TdView* view) {
+    const QWindow* window = view->window()->windowHandle();
+    return window && window->isExposed() && !view->visibleRegion().isEmpty();
 }
 
 }  // namespace
@@ -92,7 +99,6 @@ void ImageSteps::next() {
         m_waiting = 0;
         return;
     }
-    m_sinceStep.start();
     awaitChanges(before);
     if (m_unpainted.isEmpty()) next();
 }
@@ -123,6 +129,7 @@ bool ImageSteps::scrollDocument(TdView* view, int direction) {
 }
 
 void ImageSteps::awaitChanges(const Shown& before) {
+    m_sinceStep.start();
     const Shown after = shown();
     for (auto it = after.cbegin(); it != after.cend(); ++it)
         if (before.value(it.key()) != it.value()) m_unpainted.insert(it.key(), it.value());
@@ -139,9 +146,19 @@ void ImageSteps::painted(TdView* view, const FrameKey& key) {
     next();
 }
 
+// On a busy computer a picture is there long before it is painted: then it is painted now. Only what nobody
+// can see is let go, and what shows another image by now.
 void ImageSteps::checkUnpainted() {
-    for (TdView* view : m_unpainted.keys())
-        if (!view->IsLoading()) m_unpainted.remove(view);
+    for (TdView* view : m_unpainted.keys()) {
+        const QList<TdView*> parts = view->Tiles().isEmpty() ? QList{view} : view->Tiles();
+        const auto isLoading = [](const TdView* part) { return part->IsLoading(); };
+        if (std::any_of(parts.cbegin(), parts.cend(), isLoading)) continue;
+        if (m_sinceStep.hasExpired(longestWait) || view->Key() != m_unpainted[view] ||
+            std::none_of(parts.cbegin(), parts.cend(), canBeSeen))
+            m_unpainted.remove(view);
+        else
+            for (TdView* part : parts) part->repaint();  // Painted follows
+    }
     if (!m_unpainted.isEmpty()) return;
     m_watch.stop();
     next();
