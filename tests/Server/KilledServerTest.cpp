@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <QRandomGenerator>
+#include <QSemaphore>
 #include <QSet>
 #include <QThread>
 #include <atomic>
@@ -23,13 +24,14 @@ QByteArray object(const QByteArray& study, const QByteArray& instance) {
 }
 
 // Sends until the connection breaks. Result: what the server has acknowledged.
-QList<QByteArray> sendUntilTheEnd(int port, const QByteArray& study) {
+QList<QByteArray> sendUntilTheEnd(int port, const QByteArray& study, QSemaphore& first) {
     QList<QByteArray> acknowledged;
     RawDicomPeer peer(port);
     if (!peer.associate(ctImage)) return acknowledged;
     for (int i = 1;; ++i) {
         const QByteArray instance = study + ".1." + QByteArray::number(i);
         if (peer.store(ctImage, instance, object(study, instance)) != 0) return acknowledged;
+        if (acknowledged.isEmpty()) first.release();
         acknowledged << instance;
     }
 }
@@ -43,11 +45,13 @@ TEST(KilledServerTest, WhatWasAcknowledgedIsThereAndListed) {
     QSet<QString> acknowledged;
     for (int kill = 1; kill <= kills; ++kill) {
         QList<QByteArray> sent[senders];
+        QSemaphore first;
         std::vector<std::thread> threads;
         for (int i = 0; i < senders; ++i)
             threads.emplace_back([&, i] {
-                sent[i] = sendUntilTheEnd(server.port(), "1.2." + QByteArray::number(kill * 10 + i));
+                sent[i] = sendUntilTheEnd(server.port(), "1.2." + QByteArray::number(kill * 10 + i), first);
             });
+        EXPECT_TRUE(first.tryAcquire(1, 60'000)) << "no answer";
         QThread::msleep(QRandomGenerator::global()->bounded(300));
         server.kill();
         for (std::thread& thread : threads) thread.join();

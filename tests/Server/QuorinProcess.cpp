@@ -47,7 +47,7 @@ void QuorinProcess::start() {
     timer.start();
     // Either of them can be the first to answer.
     while (!IsPortInUse(uint16_t(m_port)) || !IsServerThere()) {
-        if (timer.elapsed() > 15000 || m_process.waitForFinished(0))
+        if (timer.elapsed() > 60000 || m_process.waitForFinished(0))
             throw std::runtime_error("Quorin does not answer");
         QThread::msleep(20);
     }

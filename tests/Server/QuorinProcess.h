@@ -19,7 +19,7 @@ public:
 
     void start();
     /// By signal; true when it ended by itself in this time.
-    bool stop(int timeoutMs = 15000);
+    bool stop(int timeoutMs = 60000);
     void kill();
     bool isRunning() const { return m_process.state() == QProcess::Running; }
 

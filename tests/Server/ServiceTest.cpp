@@ -96,7 +96,7 @@ TEST_F(ServiceTest, ModuleStartsAndStopsTheServer) {
     EXPECT_EQ(call("GetProcessType"), 4u);
     EXPECT_EQ(call("Start"), 1u);
     EXPECT_EQ(call("Stop"), 0u);
-    for (int i = 0; i < 100 && IsServerRunning(); ++i) QThread::msleep(50);
+    for (int i = 0; i < 1200 && IsServerRunning(); ++i) QThread::msleep(50);
     EXPECT_EQ(call("GetStatus"), serverUnreachable);
 }
 

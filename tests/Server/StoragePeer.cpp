@@ -86,6 +86,6 @@ StoragePeer::~StoragePeer() {
 }
 
 std::vector<StoragePeer::Object> StoragePeer::waitForObjects(size_t count) const {
-    for (int i = 0; i < 200 && m_server->objects().size() < count; ++i) std::this_thread::sleep_for(50ms);
+    for (int i = 0; i < 1200 && m_server->objects().size() < count; ++i) std::this_thread::sleep_for(50ms);
     return m_server->objects();
 }

@@ -37,7 +37,7 @@ protected:
     static bool succeeds(const QString& program, const QStringList& arguments) {
         QProcess process;
         process.start(program, arguments);
-        return process.waitForFinished(20000) && process.exitCode() == 0;
+        return process.waitForFinished(60000) && process.exitCode() == 0;
     }
 
     // With DCMTK's own program.

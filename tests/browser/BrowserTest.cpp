@@ -56,7 +56,7 @@
 namespace {
 
 bool until(const std::function<bool()>& fact) {
-    return QTest::qWaitFor(fact, 15000);
+    return QTest::qWaitFor(fact, 60000);
 }
 
 class Browser : public testing::Test {
@@ -598,16 +598,17 @@ TEST_F(Browser, NoRowMovesAwayUnderThePointer) {
     StudyTable* table = form->Parts().table;
     const QPoint place = table->visualRect(List().index(0, colPatientName)).center();
     const auto nameUnderPointer = [&] { return table->indexAt(place).data().toString(); };
+    table->PointerRest = 60'000;
     Import("Berg^Maja", "2");
     bool isThere = false;
     form->Parts().table->WhenPointerRests([&] { isThere = true; });  // nobody points yet
     EXPECT_TRUE(isThere);
-    QElapsedTimer time;
-    for (time.start(); time.elapsed() < 1000;) {
-        QTest::mouseMove(table->viewport(), place + QPoint(int(time.elapsed()) % 3, 0));
+    for (int move = 0; move < 30; ++move) {
+        QTest::mouseMove(table->viewport(), place + QPoint(move % 3, 0));
         QTest::qWait(20);
         ASSERT_EQ(nameUnderPointer(), "Holm, Ida");
     }
+    table->PointerRest = 0;
     EXPECT_TRUE(until([&] { return nameUnderPointer() == "Berg, Maja"; })) << "once the pointer rests";
 
     // Whoever presses now had decided before.

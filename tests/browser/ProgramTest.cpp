@@ -53,7 +53,7 @@ protected:
     }
     bool WasCalledWith(const QString& parameters) const {
         return QTest::qWaitFor([&] { return Log().contains("start parameters [" + parameters + "]"); },
-                               20000);
+                               60000);
     }
 
     const TestInstallation installation;
@@ -65,7 +65,7 @@ TEST_F(ViewerProgram, TwoStartsAtOnceGiveOneWindowAndLoseNoRequest) {
     const auto first = Run("Tessaro", {"/pid", "one"}), second = Run("Tessaro", {"/pid", "two"});
     EXPECT_TRUE(WasCalledWith("/pid one"));
     EXPECT_TRUE(WasCalledWith("/pid two"));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return first->state() != second->state(); }, 20000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return first->state() != second->state(); }, 60000));
     QProcess& caller = first->state() == QProcess::NotRunning ? *first : *second;
     QProcess& viewer = &caller == first.get() ? *second : *first;
     EXPECT_EQ(caller.exitCode(), 0);
@@ -84,13 +84,13 @@ TEST_F(ViewerProgram, TwoStartsAtOnceGiveOneWindowAndLoseNoRequest) {
 TEST_F(ViewerProgram, EndsWhenAskedToWhileAMessageOfTheStartIsOpen) {
     ASSERT_TRUE(QDir().mkpath(Folders::database() + "/Tessaro_Database.db/no file"));
     const auto viewer = Run("Tessaro", {});
-    ASSERT_TRUE(QTest::qWaitFor([&] { return Log().contains("Directories:"); }, 20000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Log().contains("Directories:"); }, 60000));
     // Nor does it wait for an answer when its settings cannot be saved.
     const QString settings = Folders::data() + "Tessaro.ini";
     QFile::remove(settings);
     ASSERT_TRUE(QFile::link("/proc/no folder/file", settings));
     viewer->terminate();
-    EXPECT_TRUE(viewer->waitForFinished(20000));
+    EXPECT_TRUE(viewer->waitForFinished(60000));
     EXPECT_EQ(viewer->exitStatus(), QProcess::NormalExit);
     EXPECT_EQ(viewer->exitCode(), 0);
 }

@@ -19,7 +19,7 @@ namespace {
 void serveStatus(MessagePipeServer& pipe) {
     ASSERT_TRUE(pipe.listen()) << pipe.errorString().toStdString();
     QObject::connect(&pipe, &MessagePipeServer::received, [](MessagePipe* client, const QByteArray&) {
-        client->write(QByteArray("\0\0\0\0\1", 5), 1000);
+        client->write(QByteArray("\0\0\0\0\1", 5), 60000);
         client->close();
     });
 }

@@ -29,7 +29,7 @@ protected:
                                           : QStringList();
     }
     bool Arrives(const QString& patientId) const {
-        return QTest::qWaitFor([&] { return Lines().contains("set\tPatientID\t" + patientId); }, 30000);
+        return QTest::qWaitFor([&] { return Lines().contains("set\tPatientID\t" + patientId); }, 60000);
     }
     static TDictateData Study(const QString& patient) {
         return {.DictationName = patient,
@@ -95,10 +95,10 @@ TEST_F(DictationTest, ATextThatIsNoStudyOpensNoDictation) {
     DictationLink link;
     link.Dictate(Study("1"));
     ASSERT_TRUE(Arrives("1"));
-    const auto pipe = MessagePipe::connectTo(UserPipe(Messages::dictationPipe), 5000);
+    const auto pipe = MessagePipe::connectTo(UserPipe(Messages::dictationPipe), 60000);
     ASSERT_TRUE(pipe);
     for (const char* text : {"{\"PatientName\":\"O\"Neil\"}", "[]", ""}) {
-        ASSERT_TRUE(pipe->write(MailMessage::withText(0, text).bytes, 5000));
+        ASSERT_TRUE(pipe->write(MailMessage::withText(0, text).bytes, 60000));
         ASSERT_TRUE(Mailbox::send(Mailbox::find(Messages::dictation), {.number = Messages::dictate}));
     }
     DictationLink next;

@@ -106,7 +106,7 @@ TEST_F(RelayTest, StartsTheViewerWithACallThatNobodyElseReads) {
     ASSERT_TRUE(MachineSettings::setValue(MachineSettings::productKey, "ApplicationPath", viewer));
     EXPECT_EQ(RunRelay({"/debug", "/pid", "a b; touch x"}), 0);
     QFile arguments(installation.path("args"));
-    ASSERT_TRUE(QTest::qWaitFor([&arguments] { return arguments.open(QFile::ReadOnly); }));
+    ASSERT_TRUE(QTest::qWaitFor([&arguments] { return arguments.open(QFile::ReadOnly); }, 60000));
     EXPECT_EQ(arguments.readAll(),
               "0,/pid\x1F"
               "a b; touch x");

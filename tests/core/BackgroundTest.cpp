@@ -62,7 +62,7 @@ TEST(Background, TellsItsOwnerInItsThreadAndNobodyWhenItHasGone) {
     gone.reset();
     begin.release(2);
     Workers().waitForDone();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return told == 7; }, 10000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told == 7; }, 60000));
     QCoreApplication::processEvents();
     EXPECT_EQ(toldTheGone, 0);
 }

@@ -43,7 +43,7 @@ TEST(DiscViewer, LeavesNoDataOnTheMachine) {
         }
         return false;
     };
-    EXPECT_TRUE(QTest::qWaitFor(isReady, 30000)) << viewer.readAllStandardError().toStdString();
+    EXPECT_TRUE(QTest::qWaitFor(isReady, 60000)) << viewer.readAllStandardError().toStdString();
     EXPECT_EQ(dataFolders(home.path()).size(), 1);
     viewer.terminate();
     ASSERT_TRUE(viewer.waitForFinished(30000));

@@ -94,7 +94,8 @@ TEST_F(ExtConfigWindow, NoProgramIsLostUnseen) {
     Click("btnSave");
     EXPECT_TRUE(form->isVisible()) << "the name is another's";
     List().setCurrentRow(0);
-    EXPECT_TRUE(QTest::qWaitFor([this] { return List().currentRow() == 1; })) << "nor can the entry be left";
+    EXPECT_TRUE(QTest::qWaitFor([this] { return List().currentRow() == 1; }, 60000))
+        << "nor can the entry be left";
     {
         PreparedAnswers answers;
         answers.Press(QMessageBox::No);

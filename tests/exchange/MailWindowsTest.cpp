@@ -31,7 +31,7 @@
 namespace {
 
 bool until(const std::function<bool()>& fact) {
-    return QTest::qWaitFor(fact, 30000);
+    return QTest::qWaitFor(fact, 60000);
 }
 
 /// Notes when it is asked to list received files.

@@ -33,7 +33,7 @@ protected:
     }
     QStringList called() const {
         QElapsedTimer since;
-        for (since.start(); !since.hasExpired(10000); QThread::msleep(20))
+        for (since.start(); !since.hasExpired(60000); QThread::msleep(20))
             if (const QByteArray text = contentOf(installation.path("called")); text.endsWith('\n'))
                 return QString::fromUtf8(text).chopped(1).split('\n');
         return {"not called"};

@@ -39,7 +39,7 @@ protected:
     void Show(int slice) {
         QSignalSpy painted(&view, &TdView::Painted);
         view.SetFilename(files[slice]);
-        ASSERT_TRUE(QTest::qWaitFor([&] { return !painted.isEmpty() && !view.IsLoading(); }, 10000));
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !painted.isEmpty() && !view.IsLoading(); }, 60000));
     }
 
     QPoint Screen(QPointF image) const { return view.Geometry().screenFromImage(image).toPoint(); }
@@ -536,7 +536,7 @@ TEST_F(Tools, InATiledViewTheActiveTileCounts) {
     Open(Phantom(Phantom::UltrasoundClip));
     ASSERT_TRUE(view.SetTiling(2, 1));
     TdView* second = view.Tiles()[1];
-    ASSERT_TRUE(QTest::qWaitFor([&] { return second->HasImage(); }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return second->HasImage(); }, 60000));
     view.Set_DCMtool(5);
     const QPoint from = second->Geometry().screenFromImage({10, 10}).toPoint();
     QTest::mousePress(second, Qt::LeftButton, {}, from);
@@ -559,7 +559,7 @@ TEST_F(Tools, ALineNeverEndsOnAnotherImage) {
     view.SetFilename(files[1]);
     Press({10, 10});  // on the first image, which is still there
     MoveTo({30, 10});
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !painted.isEmpty() && !view.IsLoading(); }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !painted.isEmpty() && !view.IsLoading(); }, 60000));
     ASSERT_EQ(view.Filename(), files[1]);
     Release({30, 10});
     EXPECT_TRUE(store.IsEmpty());

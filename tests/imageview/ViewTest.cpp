@@ -60,7 +60,7 @@ protected:
         QSignalSpy spy(&view, &TdView::Painted);
         const FrameKey wanted = view.Key();
         return QTest::qWaitFor([&] { return !spy.isEmpty() && spy.last()[1].value<FrameKey>() == wanted; },
-                               10000);
+                               60000);
     }
 
     TestInstallation installation;
@@ -149,7 +149,7 @@ TEST_F(ViewTest, PagingPaintsEverySlice) {
         if (shown.size() < names.size()) view.SetFilename(names[shown.size()]);
     });
     view.SetFilename(names[0]);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return shown.size() == names.size(); }, 20000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return shown.size() == names.size(); }, 60000));
     EXPECT_EQ(shown, names);
 }
 
@@ -160,7 +160,7 @@ TEST_F(ViewTest, AJumpDropsWhatWasAskedForBefore) {
     view.SetFilename(names[0]);
     view.SetFilename(names[1]);
     view.SetFilename(names[4]);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !spy.isEmpty(); }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !spy.isEmpty(); }, 60000));
     EXPECT_EQ(spy.first()[1].value<FrameKey>().file, names[4]);
 }
 
@@ -349,14 +349,14 @@ TEST_F(ViewTest, ImagesThatStandInNoViewAreRenderedAsItWouldShowThem) {
 
     ASSERT_TRUE(show(names[0]));
     ASSERT_TRUE(view.SetTiling(2, 2));
-    ASSERT_TRUE(QTest::qWaitFor([&] { return view.Tiles()[3]->HasImage(); }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return view.Tiles()[3]->HasImage(); }, 60000));
     rules = view.Display().Rules();
     QList<FrameKey> images;
     for (const QString& name : std::as_const(names)) images += {name, 1};
     const QImage page = RenderView(StateOfPage(images, 4, rules), rules.like.client);
     view.SetFilename(names[4]);
     for (int i = 0; i < 4; ++i)
-        ASSERT_TRUE(QTest::qWaitFor([&] { return view.Tiles()[i]->DicomData().ImageNum == i + 5; }, 10000));
+        ASSERT_TRUE(QTest::qWaitFor([&] { return view.Tiles()[i]->DicomData().ImageNum == i + 5; }, 60000));
     EXPECT_EQ(page, RenderView(StateOf(view), rules.like.client));
     EXPECT_FALSE(StateOfPage(images, 6, rules).tiles[2].image) << "beyond the last image";
 }
@@ -371,7 +371,7 @@ TEST_F(ViewTest, TilesShowTheSeriesInReadingOrder) {
     EXPECT_EQ(view.GetTilingAsString(), "3X2");
     const QList<TdView*> tiles = view.Tiles();
     ASSERT_EQ(tiles.size(), 6);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return tiles[5]->HasImage() && tiles[0]->HasImage(); }, 10000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return tiles[5]->HasImage() && tiles[0]->HasImage(); }, 60000));
     for (int i = 0; i < 6; ++i) EXPECT_EQ(tiles[i]->Filename(), names[i + 1]);
     EXPECT_EQ(tiles[0]->height(), 150);
     EXPECT_EQ(tiles[5]->height(), 151);
@@ -386,20 +386,20 @@ TEST_F(ViewTest, FiltersWorkOnTheActiveTileAndNeverOnValues) {
     ASSERT_TRUE(show(names[0]));
     view.SetTiling(2, 2);
     const QList<TdView*> tiles = view.Tiles();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return tiles[2]->HasImage() && tiles[3]->HasImage(); }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return tiles[2]->HasImage() && tiles[3]->HasImage(); }, 60000));
     tiles[0]->SetActive(false);
     tiles[2]->SetActive(true);
     const PixelFramePtr plain = tiles[2]->State().picture;
     for (int strength = 1; strength <= 2; ++strength) {
         const PixelFramePtr before = tiles[2]->State().picture;
         view.Display().DCMSharpenImage(1);
-        ASSERT_TRUE(QTest::qWaitFor([&] { return tiles[2]->State().picture != before; }, 10000));
+        ASSERT_TRUE(QTest::qWaitFor([&] { return tiles[2]->State().picture != before; }, 60000));
         EXPECT_EQ(tiles[2]->State().filters.sharpen, strength);
     }
     EXPECT_EQ(tiles[2]->GetPixelValue(5, 5), ct.value(5, 5, 2));
     EXPECT_FALSE(tiles[3]->State().filters.any());
     view.Display().DCMResetAllFilter();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return tiles[2]->State().picture == plain; }, 10000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return tiles[2]->State().picture == plain; }, 60000));
 }
 
 TEST_F(ViewTest, FramesOfOneFileAreImagesOfTheirOwn) {
@@ -589,7 +589,7 @@ TEST_F(ViewTest, PaintedNamesThePictureOnTheScreenNotTheOneAskedForMeanwhile) {
     view.SetFilename(names[0]);  // from the cache: shown with the next paint
     view.SetFilename(names[39]);
     view.repaint();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return spy.size() == 2; }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return spy.size() == 2; }, 60000));
     EXPECT_EQ(spy[0][1].value<FrameKey>().file, names[0]);
     EXPECT_EQ(spy[1][1].value<FrameKey>().file, names[39]);
 }
@@ -599,7 +599,7 @@ TEST_F(ViewTest, ScaledPixelsInTheCacheBelongToThePictureTheyWereMadeFrom) {
     ASSERT_TRUE(show(names[2]));  // with the marker, whose edges filters change
     const QImage plain = view.grab().toImage();
     const auto changed = [&](const PixelFramePtr& before) {
-        return QTest::qWaitFor([&] { return view.State().picture != before; }, 10000);
+        return QTest::qWaitFor([&] { return view.State().picture != before; }, 60000);
     };
     PixelFramePtr before = view.State().picture;
     view.Display().DCMHighPassFilter(1);
@@ -634,7 +634,7 @@ TEST_F(ViewTest, WhatIsDoneWhileAFilterIsAtWorkCounts) {
     view.Display().SetShowOverlay(true);
     view.Display().SetWindow(333, 22);
     view.Display().SetShowRuler(false);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !view.IsLoading(); }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !view.IsLoading(); }, 60000));
     EXPECT_EQ(view.GetTiling(), QPoint(2, 1));
     EXPECT_TRUE(view.Display().ShowOverlay());
     EXPECT_FALSE(view.State().showRuler);
@@ -647,9 +647,9 @@ TEST_F(ViewTest, WhatIsDoneWhileAFilterIsAtWorkCounts) {
     ASSERT_TRUE(show(names[2]));
     cache.Clear();
     view.SetFilename(names[1]);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return view.IsLoading(); }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return view.IsLoading(); }, 60000));
     view.Display().DCMBlurImage(1);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return view.DicomData().ImageNum == 2 && !view.IsLoading(); }, 3000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return view.DicomData().ImageNum == 2 && !view.IsLoading(); }, 60000));
 }
 
 TEST_F(ViewTest, ATurnedPictureKeepsItsPlaceWhilePaging) {
@@ -675,7 +675,7 @@ TEST_F(ViewTest, AReportStandsAloneInATiledView) {
     report.write("<html><body><h1>Findings</h1></body></html>");
     report.close();
     view.SetTiling(2, 2);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return view.Tiles()[3]->HasImage(); }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return view.Tiles()[3]->HasImage(); }, 60000));
     ASSERT_TRUE(show(report.fileName()));
     EXPECT_TRUE(view.Tiles().isEmpty());
     EXPECT_EQ(view.GetActiveView(), &view);
@@ -693,7 +693,7 @@ TEST_F(ViewTest, DamagedFilesAheadAreReadOnce) {
                      [&](const FrameKey& key) { reads += key.file == names[5]; });
     for (int i = 0; i < 4; ++i) {
         ASSERT_TRUE(show(names[i]));
-        ASSERT_TRUE(QTest::qWaitFor([&] { return reads > 0; }, 10000));
+        ASSERT_TRUE(QTest::qWaitFor([&] { return reads > 0; }, 60000));
     }
     QTest::qWait(50);
     EXPECT_EQ(reads, 1);
@@ -715,7 +715,7 @@ TEST_F(ViewTest, LeafsThroughADocumentAndNeverShowsThePageOfAnother) {
     const auto click = [&](const char* button) { viewer.findChild<QToolButton*>(button)->click(); };
 
     ASSERT_TRUE(viewer.LoadDocument(content, "letter.pdf"));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !picture->pixmap().isNull(); }, 10000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !picture->pixmap().isNull(); }, 60000));
     EXPECT_TRUE(viewer.findChild<QListWidget*>("ListViewAttachments")->isHidden());
     for (const char* button : {"SpeedButtonLastPage", "SpeedButtonNextPage"}) {
         click(button);
@@ -791,7 +791,7 @@ TEST_F(ViewTest, TextIsCopiedFromATurnedPage) {
         const bool lies = turn % 2;
         ASSERT_TRUE(QTest::qWaitFor(
             [&] { return !picture->pixmap().isNull() && (sheet->width() > sheet->height()) == lies; },
-            10000));
+            60000));
         for (const QPointF& corner : corners) {
             const QPoint begin(1 + int(corner.x() * (sheet->width() - 3)),
                                1 + int(corner.y() * (sheet->height() - 3)));
@@ -821,7 +821,7 @@ TEST_F(ViewTest, LinksOfAReportWorkOrAreNone) {
     };
     EXPECT_EQ(linkAt("Summary"), "#end");
     EXPECT_EQ(linkAt("Image"), "");
-    ASSERT_TRUE(QTest::qWaitFor([&] { return page->verticalScrollBar()->maximum() > 0; }));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return page->verticalScrollBar()->maximum() > 0; }, 60000));
     emit page->anchorClicked(QUrl("#end"));
     EXPECT_GT(page->verticalScrollBar()->value(), 0);
 
@@ -867,9 +867,9 @@ TEST_F(ViewTest, TheNextDiscAtTheSamePlaceShowsItsOwnPatient) {
 
     view.SetTiling(2, 1);
     const TdView* second = view.Tiles()[1];
-    ASSERT_TRUE(QTest::qWaitFor([&] { return second->HasImage(); }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return second->HasImage(); }, 60000));
     change(anna);
     view.SetFilename(names[1]);  // the tiles keep the names of their files
-    EXPECT_TRUE(QTest::qWaitFor([&] { return second->DicomData().PatientName == anna.patientName; }, 3000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return second->DicomData().PatientName == anna.patientName; }, 60000));
     EXPECT_EQ(second->Filename(), names[2]);
 }

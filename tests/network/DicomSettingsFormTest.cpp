@@ -161,10 +161,10 @@ TEST_F(DicomSettingsFormTest, AConnectionIsTestedBesideTheWindow) {
     form.show();
     ClickCell(form, 0, 0);
     EXPECT_TRUE(answers.Asked().isEmpty()) << "the window does not wait";
-    EXPECT_TRUE(QTest::qWaitFor([&] { return answers.Asked().size() == 1; }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return answers.Asked().size() == 1; }, 60000));
     EXPECT_EQ(answers.Asked().value(0), "Success!");
     ClickCell(form, 1, 0);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return answers.Asked().size() == 2; }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return answers.Asked().size() == 2; }, 60000));
     EXPECT_EQ(answers.Asked().value(1), "Failed!");
 }
 

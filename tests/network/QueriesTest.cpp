@@ -232,9 +232,9 @@ TEST_F(QueriesTest, AStationWithoutTitleCallsWithBlanks) {
         client.SetLocalAET("");
         EXPECT_FALSE(client.EchoSCU());
     });
-    ASSERT_TRUE(node.waitForNewConnection(5000));
+    ASSERT_TRUE(node.waitForNewConnection(60000));
     const std::unique_ptr<QTcpSocket> connection(node.nextPendingConnection());
-    while (connection->bytesAvailable() < 42 && connection->waitForReadyRead(5000)) continue;
+    while (connection->bytesAvailable() < 42 && connection->waitForReadyRead(60000)) continue;
     const QByteArray titles = connection->read(42).mid(10);
     EXPECT_EQ(titles, "ARCHIVE         " + QByteArray(16, ' '));
     connection->abort();

@@ -38,7 +38,8 @@ TEST_F(WorklistBrowserFormTest, AnOrderIsFoundAndTaken) {
         auto* name = Find<QLineEdit>(form, "edPatientName");
         name->setFocus();
         QTest::keyClick(name, Qt::Key_Return);
-        return QTest::qWaitFor([&] { return peer.requests() > before && list->model()->rowCount() == 2; });
+        return QTest::qWaitFor([&] { return peer.requests() > before && list->model()->rowCount() == 2; },
+                               60000);
     };
     Type(form, "edPatientName", "Doe, John");
     auto* chkTo = Find<QCheckBox>(form, "chkTo");
@@ -71,7 +72,7 @@ TEST_F(WorklistBrowserFormTest, AFailureIsNoEmptyList) {
     form.show();
     Click(form, "btnSearch");
     EXPECT_TRUE(answers.Asked().isEmpty()) << "the window does not wait";
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !answers.Asked().isEmpty(); }));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !answers.Asked().isEmpty(); }, 60000));
     EXPECT_EQ(answers.Asked().value(0), "The worklist could not be searched.");
 
     Click(form, "btnSearch");

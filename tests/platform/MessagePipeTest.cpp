@@ -22,11 +22,11 @@ protected:
 TEST_F(MessagePipeTest, carriesWholeMessagesOfAnySize) {
     const PeerProcess peer("pipe", "EchoPipe");
     ASSERT_TRUE(peer.isReady());
-    const auto pipe = MessagePipe::connectTo("EchoPipe", 1000);
+    const auto pipe = MessagePipe::connectTo("EchoPipe", 60000);
     ASSERT_TRUE(pipe);
     const QByteArray large(3000000, 'x');
     for (const QByteArray& message : {QByteArray("first"), QByteArray(), large}) {
-        ASSERT_TRUE(pipe->write(message, 5000));
+        ASSERT_TRUE(pipe->write(message, 60000));
         EXPECT_EQ(pipe->read(5000), message);
     }
 }
@@ -39,7 +39,7 @@ TEST_F(MessagePipeTest, withFixedSizeFillsUpWithZeros) {
                      [&seen](MessagePipe*, const QByteArray& message) { seen = message; });
     const auto pipe = MessagePipe::connectTo("StatusPipe", 1000, 8);
     ASSERT_TRUE(pipe);
-    ASSERT_TRUE(pipe->write("abc", 1000));
+    ASSERT_TRUE(pipe->write("abc", 60000));
     while (seen.isEmpty()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
     EXPECT_EQ(seen, QByteArray("abc\0\0\0\0\0", 8));
 }
@@ -59,7 +59,7 @@ TEST_F(MessagePipeTest, waitsNoLongerThanTold) {
     EXPECT_FALSE(error.isEmpty());
     MessagePipeServer silent("Silent");
     ASSERT_TRUE(silent.listen());
-    const auto pipe = MessagePipe::connectTo("Silent", 1000);
+    const auto pipe = MessagePipe::connectTo("Silent", 60000);
     ASSERT_TRUE(pipe);
     EXPECT_EQ(pipe->read(50), std::nullopt);
 }

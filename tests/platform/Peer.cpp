@@ -18,7 +18,7 @@ int main(int argc, char** argv) {
     InstanceLock lock(name);
     MessagePipeServer pipe(name);
     QObject::connect(&pipe, &MessagePipeServer::received,
-                     [](MessagePipe* client, const QByteArray& message) { client->write(message, 1000); });
+                     [](MessagePipe* client, const QByteArray& message) { client->write(message, 60000); });
 
     const bool ready = (kind == "mailbox" && mailbox.open()) || (kind == "lock" && lock.lock()) ||
                        (kind == "pipe" && pipe.listen());

@@ -9,7 +9,7 @@ class PeerProcess {
 public:
     PeerProcess(const QString& kind, const QString& name) {
         m_process.start(Folders::program() + "platform_peer", {kind, name});
-        m_process.waitForReadyRead(10000);
+        m_process.waitForReadyRead(60000);
         m_ready = m_process.readLine().startsWith("ready");
     }
     ~PeerProcess() { kill(); }

@@ -36,9 +36,9 @@ protected:
         const std::unique_ptr<QThread> caller(QThread::create(call));
         caller->start();
         QByteArray bytes;
-        if (server.waitForNewConnection(10000)) {
+        if (server.waitForNewConnection(60000)) {
             const std::unique_ptr<QLocalSocket> client(server.nextPendingConnection());
-            while (client->waitForReadyRead(10000)) bytes += client->readAll();
+            while (client->waitForReadyRead(60000)) bytes += client->readAll();
             EXPECT_EQ(client->state(), QLocalSocket::UnconnectedState);
         }
         caller->wait();
@@ -75,12 +75,12 @@ TEST_F(PerrinTest, aBusyServiceIsWaitedFor) {
     ASSERT_TRUE(server.listen(Folders::run() + "RobotPipe"));
     QLocalSocket first;
     first.connectToServer(server.fullServerName());
-    ASSERT_TRUE(first.waitForConnected(10000));
+    ASSERT_TRUE(first.waitForConnected(60000));
     std::int32_t result = 0;
     const std::unique_ptr<QThread> caller(QThread::create([&] { result = CheckConnection("127.0.0.1"); }));
     caller->start();
     EXPECT_FALSE(caller->wait(200));
-    for (int client = 0; client < 2; ++client) EXPECT_TRUE(server.waitForNewConnection(10000));
+    for (int client = 0; client < 2; ++client) EXPECT_TRUE(server.waitForNewConnection(60000));
     caller->wait();
     EXPECT_EQ(result, 1);
 }

@@ -4,7 +4,7 @@
 #include <QTcpSocket>
 
 /// A DICOM peer that sends whatever it is told, byte for byte: toolkits parse and mend what they send,
-/// hostile peers do not. Every wait ends after some seconds.
+/// hostile peers do not. Every wait has an end.
 class RawDicomPeer {
 public:
     explicit RawDicomPeer(int port);
@@ -12,7 +12,7 @@ public:
     bool isConnected() const { return m_socket.state() == QTcpSocket::ConnectedState; }
     void send(const QByteArray& bytes);
     /// The next PDU, its header included; empty when the other side closed or said nothing.
-    QByteArray receivePdu(int timeoutMs = 5000);
+    QByteArray receivePdu(int timeoutMs = 60000);
     /// True when the other side closes the connection in this time.
     bool waitForClose(int timeoutMs);
 

@@ -81,5 +81,5 @@ QStringList ViewerInstallation::Shown() {
 }
 
 bool Until(const std::function<bool()>& fact) {
-    return QTest::qWaitFor(fact, 10000);
+    return QTest::qWaitFor(fact, 60000);
 }

@@ -247,8 +247,7 @@ std::optional<int> StudyTable::ShiftAt(int y) const {
 }
 
 bool StudyTable::IsPointerAtWork() const {
-    constexpr int restMs = 700;  // longer than between the clicks of a double click
-    return m_pointerMoved.isValid() && m_pointerMoved.elapsed() < restMs && indexAt(m_pointer).isValid();
+    return m_pointerMoved.isValid() && m_pointerMoved.elapsed() < PointerRest && indexAt(m_pointer).isValid();
 }
 
 void StudyTable::WhenPointerRests(std::function<void()> change) {

@@ -33,6 +33,7 @@ public:
     /// where they are. Runs the change at once, or as soon as the pointer rests; changes keep their order. A
     /// press within half a second after one still means the row that stood there before.
     void WhenPointerRests(std::function<void()> change);
+    int PointerRest = 700;  ///< ms without a move; longer than between the clicks of a double click
 
 signals:
     void Opened(const QModelIndex& row);      ///< double click, Enter
