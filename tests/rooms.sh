@@ -39,4 +39,11 @@ if [ -n "$found" ]; then
     printf 'Name a pool of core/Workers.h here:\n%s\n' "$found"
     failed=1
 fi
+
+# It survives what QPlainTextEdit does not.
+found=$(grep -rnE --include='*.h' --include='*.cpp' 'QPlainTextEdit' . | grep -v '^./ui/')
+if [ -n "$found" ]; then
+    printf 'The text field of all windows is TTextEdit:\n%s\n' "$found"
+    failed=1
+fi
 exit $failed

@@ -144,7 +144,6 @@ bool ProgramStart::ReadSettings() {
     info()->GetApplicationsForms()->AssureWindowsAreLocatedOnScreen(
         QApplication::primaryScreen()->availableGeometry(), workAreas);
     ApplyVCLStyle();
-    TellForgottenFailures(ShowWorkFailure);
     if (!ReadLanguageIni(info()->GetCustomIniPath()))
         TLogger::getInstance()->LogError("custom.ini could not be loaded.");
     return true;

@@ -1,20 +1,18 @@
 // Brisk: scans for the viewer's import window, without a window of its own but the choice of the scanner. It
 // ends when that window has gone.
-#include <QApplication>
 #include <QTextStream>
 #include <clocale>
 
 #include "companions/ScanRequests.h"
-#include "core/Background.h"
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "ui/Application.h"
 #include "ui/Icons.h"
-#include "ui/MessageDialog.h"
 #include "ui/Styles.h"
 #include "ui/language/Language.h"
 
 int main(int argc, char** argv) {
-    QApplication application(argc, argv);
+    TApplication application(argc, argv);
     std::setlocale(LC_NUMERIC, "C");  // the application object has set that of the user
     QApplication::setQuitOnLastWindowClosed(false);
     int status = 1;
@@ -24,7 +22,6 @@ int main(int argc, char** argv) {
         TLogger::getInstance()->SetDailyFile(info->LogDir(), "Brisk");
         TLogger::getInstance()->AddDestination(TLogger::ToFile);
         ApplyVCLStyle();
-        TellForgottenFailures(ShowWorkFailure);
         ReadLanguageIni(info->GetCustomIniPath());
         QApplication::setWindowIcon(NyIcon("scanner"));
         ScanRequests requests;

@@ -22,6 +22,7 @@ struct ModifiedElement {
 struct ModificationOrder {
     QString studyUid, newStudyUid;  ///< equal: it stays the same study
     QSet<QString> series;           ///< empty: all
+    QStringList files = {};         ///< these alone, and nothing that comes later; empty: all of the series
     QList<ModifiedElement> elements;
     std::optional<Anonymizer> anonymizer = {};  ///< it comes before the elements
     QSet<QString> deleted = {};                 ///< files of objects that go instead

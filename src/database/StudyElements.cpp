@@ -46,3 +46,14 @@ void WriteStudyElements(TdcmHdrObj& object, const TStudyInfo& study) {
     object.AddTag(Tag::StudyTime, clock ? clock->toString("HHmmss").toLatin1() : QByteArray());
     object.AddTag(Tag::StudyInstanceUID, study.StudyInstanceUID.toLatin1());
 }
+
+bool IsStudyElement(TTagArray tag) {
+    constexpr int patientGroup = 0x0010;
+    constexpr TTagArray physicianOfRecord{0x0008, 0x1048}, physicianReading{0x0008, 0x1060};
+    constexpr TTagArray ofStudy[] = {
+        Tag::StudyID,          Tag::StudyDate,       Tag::StudyTime,
+        Tag::StudyDescription, Tag::AccessionNumber, Tag::ReferringPhysiciansName,
+        physicianOfRecord,     physicianReading,     Tag::StudyInstanceUID};
+    return tag.Group == patientGroup ||
+           std::find(std::begin(ofStudy), std::end(ofStudy), tag) != std::end(ofStudy);
+}

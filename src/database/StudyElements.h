@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/Tags.h"
 #include "database/StudyInfo.h"
 
 class TdcmHdrObj;
@@ -8,3 +9,6 @@ class TdcmHdrObj;
 /// in one character set, to which the object's other texts are brought. Captures, curves, reports, imported
 /// pictures and documents begin with it.
 void WriteStudyElements(TdcmHdrObj& object, const TStudyInfo& study);
+
+/// Whether an element speaks of the patient or the study: all objects of a study have the same value.
+bool IsStudyElement(TTagArray tag);

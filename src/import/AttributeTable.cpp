@@ -145,6 +145,7 @@ int AttributeModel::rowCount(const QModelIndex& parent) const {
 }
 
 QVariant AttributeModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
     const Attribute& row = m_rows[index.row()];
     if (index.column() == 0) {
         if (role == Qt::DisplayRole) return row.name;

@@ -1,6 +1,7 @@
 #include "import/ImportRun.h"
 
 #include <QFileInfo>
+#include <QScopeGuard>
 #include <QStorageInfo>
 #include <algorithm>
 
@@ -87,54 +88,22 @@ void WriteFinalObject(const FinalObject& order) {
     if (!object.WriteDCMHeader(order.target, true)) throw Error(order.target + " cannot be written");
 }
 
-enum class ImportProblem { None, NotWritten, NoSpace, NotPlaced, NotSent };
-
-struct ImportRun::Step {
-    ImportProblem problem = ImportProblem::None;
-    QString reason = {};
-    std::optional<PlacedFile> placed = {};
-};
-
 namespace {
 
-// Empty when the finished object lies at its target.
-QString write(const FinalObject& object) {
-    try {
-        WriteFinalObject(object);
-        return {};
-    } catch (const std::exception& e) {
-        TLogger::getInstance()->LogException("Import.CreateDCMFile", e, "Dataset.SaveFile");
-        return QString::fromUtf8(e.what());
-    }
+// Throws Error.
+void send(const QString& file, TDCMNetClass& server) {
+    if (!server.StoreSCU(file, {}, true)) throw Error(server.NodeDescription() + ": " + server.LastError());
+    TLogger::getInstance()->Log(LOG_DEBUG, source, "Image " + file + " successfully imported.");
 }
 
-bool send(const QString& file, TDCMNetClass& server) {
-    TLogger* log = TLogger::getInstance();
-    const bool isSent = server.StoreSCU(file, {}, true);
-    if (isSent)
-        log->Log(LOG_DEBUG, source, "Image " + file + " successfully imported.");
-    else
-        log->LogError("Error while trying to send image " + file + " to Quorin.", source);
-    return isSent;
-}
-
-std::optional<PlacedFile> place(const QString& file, const PlacingOptions& options) {
-    const auto placed = PlaceFile(file, options);
-    if (!placed || CanReplace(placed->path, file)) return placed;
-    TakeBack(*placed);
-    return {};
-}
-
-QString textOf(ImportProblem problem) {
-    switch (problem) {
-        case ImportProblem::NoSpace:
-            return TNyLocalize::Localize("ImportNoSpace", "The disc of the image box is full.");
-        case ImportProblem::NotPlaced:
-            return TNyLocalize::Localize("ImportNotPlaced",
-                                         "The image box did not take it. The log tells why.");
-        default:
-            return {};
-    }
+QString problemOf(const StoredObject& stored, const QString& staged) {
+    if (stored) return {};
+    const QString box = Archive::Instance().Box().folder();
+    if (QStorageInfo(box).bytesAvailable() < QFileInfo(staged).size())
+        return TNyLocalize::Localize("ImportNoSpace", "The disc of the image box is full.");
+    return stored.problem.isEmpty()
+               ? TNyLocalize::Localize("ImportNotPlaced", "The image box did not take it. The log tells why.")
+               : stored.problem;
 }
 
 }  // namespace
@@ -152,40 +121,37 @@ ImportRun::ImportRun(QList<FinalObject> objects, bool throughServer, QObject* pa
         m_server->SetRemoteAET(server.AETitle);
         return;
     }
-    Archive& archive = Archive::Instance();
-    if (!archive.IsOpen()) archive.Open();
-    m_options = {archive.Box().folder(), !info.GetCustomSettings()->NoTSConversionOnImport};
+    m_options = {{}, !info.GetCustomSettings()->NoTSConversionOnImport, true};
 }
 
 ImportRun::~ImportRun() = default;
 
 void ImportRun::Next() {
     if (m_isCancelled || m_number >= m_objects.size()) return emit Ended();
-    const auto work = [object = m_objects[m_number], server = m_server, options = m_options]() -> Step {
-        if (const QString reason = write(object); !reason.isEmpty())
-            return {ImportProblem::NotWritten, reason};
-        if (server) {
-            if (send(object.target, *server)) return {};
-            return {ImportProblem::NotSent, server->NodeDescription() + ": " + server->LastError()};
-        }
-        const auto placed = place(object.target, options);
-        if (placed) return {ImportProblem::None, {}, placed};
-        const bool isFull =
-            QStorageInfo(options.imageBoxDir).bytesAvailable() < QFileInfo(object.target).size();
-        return {isFull ? ImportProblem::NoSpace : ImportProblem::NotPlaced};
+    const FinalObject object = m_objects[m_number];
+    if (m_server)
+        return RunInBackground(
+            this,
+            [object, server = m_server] {
+                const auto end = qScopeGuard([&] { QFile::remove(object.target); });
+                WriteFinalObject(object);
+                send(object.target, *server);
+            },
+            [this](const auto& outcome) { End({}, LocalizedNodeReason(outcome.Problem())); });
+    const auto write = [object](const QString& file) {
+        FinalObject placed = object;
+        placed.target = file;
+        WriteFinalObject(placed);
     };
-    RunInBackground(this, work, [this](const auto& step) {
-        End(step.ValueOr({ImportProblem::NotWritten, step.Problem()}));
-    });
+    StoreNewObject(
+        this, write,
+        [this, staged = object.staged](const StoredObject& stored) {
+            End(stored.path, problemOf(stored, staged));
+        },
+        m_options);
 }
 
-// Rows belong to this thread.
-void ImportRun::End(const Step& step) {
-    const int number = m_number++;
-    QString problem = step.reason.isEmpty() ? textOf(step.problem) : LocalizedNodeReason(step.reason);
-    if (step.placed && !Archive::Instance().Enter({*step.placed}).isEmpty())
-        problem = textOf(ImportProblem::NotPlaced);
-    QFile::remove(m_objects[number].target);
-    emit ObjectEnded(number, step.placed ? step.placed->path : QString(), problem);
+void ImportRun::End(const QString& stored, const QString& problem) {
+    emit ObjectEnded(m_number++, stored, problem);
     Next();
 }

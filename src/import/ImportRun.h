@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "core/Tags.h"
-#include "database/Registration.h"
+#include "database/NewObjects.h"
 #include "picture/pixels/WindowChoice.h"
 
 class TDCMNetClass;
@@ -14,7 +14,7 @@ using Elements = QList<std::pair<TTagArray, QString>>;
 /// What a staged file gets on its way into a study. Texts are as people read them.
 struct FinalObject {
     QString staged;
-    QString target;           ///< where the finished object is written
+    QString target;           ///< where the finished object is written, on its way to a server
     QString characterSet;     ///< gives way to Unicode when it lacks a character
     Elements elements = {};   ///< for every object
     Elements ofPicture = {};  ///< not for documents
@@ -44,9 +44,8 @@ signals:
     void Ended();
 
 private:
-    struct Step;  ///< what a worker has made of one object
     void Next();
-    void End(const Step& step);
+    void End(const QString& stored, const QString& problem);
 
     QList<FinalObject> m_objects;
     int m_number = 0;

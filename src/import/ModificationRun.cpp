@@ -33,6 +33,7 @@ QString freeStateName(const QString& folder, const QString& wanted, QSet<QString
 
 // The objects of the order's series, and the presentation states in the study's folder that belong to them.
 QStringList filesOf(const ModificationOrder& order, const ImageBox& box) {
+    if (!order.files.isEmpty()) return order.files;
     QStringList files;
     QDirIterator images(box.studyFolder(order.studyUid), {"*.dcm"}, QDir::Files,
                         QDirIterator::Subdirectories);
@@ -178,7 +179,8 @@ void ModificationRun::WriteCopies(ModificationOrder order, Correction& correctio
     emit Registering();
     // Whoever has moved or corrected all of a study means the rest of it, too.
     if (isWhole) order.series.clear();
-    correction.TakePlaces(objects, StudyCorrections::Describe(order, patients));
+    correction.TakePlaces(
+        objects, order.files.isEmpty() ? StudyCorrections::Describe(order, patients) : QJsonObject());
 }
 
 // What has arrived since the copies were begun.

@@ -120,6 +120,7 @@ int StagingModel::rowCount(const QModelIndex& parent) const {
 }
 
 QVariant StagingModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
     if (role == Qt::ToolTipRole) return Item(index.row())->problem;
     if (role == Qt::AccessibleTextRole) return QString::number(index.row() + 1);
     return {};

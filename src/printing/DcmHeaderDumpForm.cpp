@@ -8,12 +8,13 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenu>
-#include <QPlainTextEdit>
 #include <QTabWidget>
 #include <QTableView>
 #include <QTreeView>
 
+#include "core/Background.h"
 #include "core/Config.h"
+#include "core/Error.h"
 #include "core/LocalSettings.h"
 #include "dicom/DICOM.h"
 #include "dicom/DcmHdrObj.h"
@@ -24,6 +25,7 @@
 #include "ui/FileDialogs.h"
 #include "ui/Lists.h"
 #include "ui/MessageDialog.h"
+#include "ui/controls/TextEdit.h"
 #include "ui/dialogs/EnterPwdDialog.h"
 #include "ui/dialogs/TextQuery.h"
 #include "ui/language/Language.h"
@@ -37,6 +39,22 @@ constexpr int memos = 2;
 
 const char16_t* utf16(const QString& text) {
     return reinterpret_cast<const char16_t*>(text.utf16());
+}
+
+// In the form in which it was read: compressed pixels stay so. Throws Error.
+void writeChange(const HeaderChange& change) {
+    const DatasetPtr dataset(TDICOM::GetInstance()->CreateDataset());
+    if (!dataset) throw Error("The DICOM toolkit is missing");
+    const QString written = change.file + ".tmp";
+    const bool isWritten = dataset->LoadFile(utf16(change.file)) &&
+                           dataset->PutAndInsertString(quint16(change.tag.Group), quint16(change.tag.Element),
+                                                       utf16(change.value), u"", true) &&
+                           dataset->SaveFile(utf16(written), dataset->GetOriginalXfer(), 1, 3, 0, 0, 0);
+    const QString reason = isWritten ? QString() : QString::fromUtf16(dataset->GetLastError());
+    dataset->Clear();  // lets go of the file
+    if (isWritten && DurableFiles::flush(written) && DurableFiles::rename(written, change.file)) return;
+    QFile::remove(written);
+    throw Error(reason.isEmpty() ? change.file + " cannot be written" : reason);
 }
 
 QWidget* pageWithButtons(QWidget* content, TButtonRow* buttons) {
@@ -55,8 +73,9 @@ QWidget* pageWithButtons(QWidget* content, TButtonRow* buttons) {
 
 }  // namespace
 
-TDcmHeaderDumpForm::TDcmHeaderDumpForm(QWidget* AOwner)
+TDcmHeaderDumpForm::TDcmHeaderDumpForm(QWidget* AOwner, HeaderChanger* changer)
     : TNyForm(AOwner),
+      m_changer(changer),
       m_pages(new QTabWidget),
       m_list(new HeaderListModel(this)),
       m_tree(new HeaderTreeModel(this)) {
@@ -135,7 +154,7 @@ QWidget* TDcmHeaderDumpForm::MakeSummary() {
         connect(tag, &QComboBox::currentIndexChanged, this, [this, box] { ShowSummaryValue(box); });
         QWidget* value = nullptr;
         if (box < memos) {
-            auto* memo = new QPlainTextEdit;
+            auto* memo = new TTextEdit;
             memo->setReadOnly(true);
             memo->setFixedHeight(memoHeight);
             memo->setObjectName(QStringLiteral("memEd%1").arg(box + 1));
@@ -208,7 +227,7 @@ void TDcmHeaderDumpForm::ShowSummaryValue(int box) {
         if (const ElementRef found = FHeader->GetObject(int(key.toUInt() >> 16), int(key.toUInt() & 0xFFFF));
             found.tag)
             text = found.tag->GetConvertedValue(FHeader->GetRootCharset());
-    if (auto* memo = qobject_cast<QPlainTextEdit*>(m_values[size_t(box)]))
+    if (auto* memo = qobject_cast<TTextEdit*>(m_values[size_t(box)]))
         memo->setPlainText(text);
     else
         static_cast<QLineEdit*>(m_values[size_t(box)])->setText(text);
@@ -243,50 +262,52 @@ void TDcmHeaderDumpForm::ShowMenu(const QPoint& position) {
 void TDcmHeaderDumpForm::Edit1Click() {
     const int row = DumpGrid->currentIndex().row();
     if (row < 0 || !m_list->CanEdit(row) || !TEnterPwdDialog(this).UserAccessIsGranted(this)) return;
-    const QString element = m_list->index(row, 0).data(NumberRole).toString() + "  " +
+    const QString before = m_list->Value(row);
+    HeaderChange change{FFilename, m_list->TagOf(row),
+                        m_list->index(row, 0).data(NumberRole).toString() + "  " +
                             m_list->index(row, 0).data(NameRole).toString(),
-                  before = m_list->Value(row);
+                        before};
     const std::optional<QString> value =
         AskText(this, {.caption = TNyLocalize::Localize("HeaderChange", "Change DICOM header information"),
                        .label = TNyLocalize::Localize("HeaderNewValue", "Enter new value"),
                        .value = before,
-                       .note = element});
+                       .note = change.name});
     if (!value || *value == before) return;
-    const auto answer = ShowMessage(
-        this,
-        {.text = TNyLocalize::Localize(
-             "HeaderReallyChange", "Do you really want to change DICOM header information of this image?"),
-         .details = element + '\n' + before + QString::fromUtf8("  →  ") + *value,
-         .type = QMessageBox::Warning,
-         .buttons = QMessageBox::Yes | QMessageBox::No});
-    if (answer != QMessageBox::Yes) return;
-    if (const QString reason = ChangeValue(row, *value); !reason.isEmpty()) {
-        ShowMessage(this, {.text = TNyLocalize::Localize("HeaderError", "Error:") + ' ' + reason,
-                           .details = element + ": " + *value + '\n' +
-                                      TNyLocalize::Localize("HeaderNotChanged", "The file was not changed."),
-                           .type = QMessageBox::Critical});
-        return;
-    }
-    m_hasChangedFile = true;
-    m_list->SetValue(row, *value);
+    change.value = *value;
+    if (!IsConfirmed(change, before)) return;
+    m_pages->setEnabled(false);
+    const auto then = [self = QPointer(this), row, change](bool isDone, const QString& reason) {
+        if (self) self->Changed(row, change, isDone, reason);
+    };
+    if (m_changer) return m_changer->Change(change, then);
+    RunInBackground(
+        this, [change] { writeChange(change); },
+        [then](const auto& outcome) { then(bool(outcome), outcome.Problem()); });
 }
 
-// In the form in which it was read: compressed pixels stay so.
-QString TDcmHeaderDumpForm::ChangeValue(int row, const QString& value) const {
-    const DatasetPtr dataset(TDICOM::GetInstance()->CreateDataset());
-    if (!dataset) return "The DICOM toolkit is missing";
-    const TTagArray tag = m_list->TagOf(row);
-    const QString written = FFilename + ".tmp";
-    const bool isWritten =
-        dataset->LoadFile(utf16(FFilename)) &&
-        dataset->PutAndInsertString(quint16(tag.Group), quint16(tag.Element), utf16(value), u"", true) &&
-        dataset->SaveFile(utf16(written), dataset->GetOriginalXfer(), 1, 3, 0, 0, 0);
-    const QString reason = isWritten ? QString() : QString::fromUtf16(dataset->GetLastError());
-    dataset->Clear();  // lets go of the file
-    if (isWritten && DurableFiles::flush(written) && DurableFiles::rename(written, FFilename)) return {};
-    QFile::remove(written);
-    GetLogger()->Log(LOG_DEBUG, "DICOM Writer", reason);
-    return reason.isEmpty() ? FFilename + " cannot be written" : reason;
+bool TDcmHeaderDumpForm::IsConfirmed(const HeaderChange& change, const QString& before) {
+    const QString question =
+        m_changer && m_changer->ReachesStudy(change)
+            ? TNyLocalize::Localize("HeaderChangeStudy",
+                                    "Do you really want to change this in all images of the study?")
+            : TNyLocalize::Localize("HeaderReallyChange",
+                                    "Do you really want to change DICOM header information of this image?");
+    return ShowMessage(this,
+                       {.text = question,
+                        .details = change.name + '\n' + before + QString::fromUtf8("  →  ") + change.value,
+                        .type = QMessageBox::Warning,
+                        .buttons = QMessageBox::Yes | QMessageBox::No}) == QMessageBox::Yes;
+}
+
+void TDcmHeaderDumpForm::Changed(int row, const HeaderChange& change, bool isDone, const QString& reason) {
+    m_pages->setEnabled(true);
+    DumpGrid->setFocus();
+    if (isDone) return m_list->SetValue(row, change.value);
+    if (reason.isEmpty()) return;
+    ShowMessage(this, {.text = TNyLocalize::Localize("HeaderError", "Error:") + ' ' + reason,
+                       .details = change.name + ": " + change.value + '\n' +
+                                  TNyLocalize::Localize("HeaderNotChanged", "The file was not changed."),
+                       .type = QMessageBox::Critical});
 }
 
 // A third, and more for long names as long as the values keep half.

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <memory>
 
+#include "core/Tags.h"
 #include "ui/NyForm.h"
 
 class HeaderListModel;
@@ -13,17 +15,37 @@ class QTableView;
 class QTreeView;
 class TdcmHdrObj;
 
+/// A new value of an element of a file's header.
+struct HeaderChange {
+    QString file;
+    TTagArray tag;
+    QString name, value;
+};
+
+/// How changes reach files that are stored objects, and whatever else knows of them. The owner of the window
+/// gives it.
+class HeaderChanger {
+public:
+    virtual ~HeaderChanger() = default;
+    /// Whether the value will stand in all files of the study.
+    virtual bool ReachesStudy(const HeaderChange& change) const = 0;
+    /// Without a reason although it was not done: the user has said no.
+    using Then = std::function<void(bool isDone, const QString& reason)>;
+    /// All or nothing. `then` may come after the window has gone.
+    virtual void Change(const HeaderChange& change, Then then) = 0;
+};
+
 /// The header of one DICOM file as a list, as a tree and in six values of one's choice. An administrator can
 /// change plain values in the file.
 class TDcmHeaderDumpForm : public TNyForm {
     Q_OBJECT
 public:
-    explicit TDcmHeaderDumpForm(QWidget* AOwner = nullptr);
+    /// Without a changer the window changes the file itself.
+    explicit TDcmHeaderDumpForm(QWidget* AOwner = nullptr, HeaderChanger* changer = nullptr);
     ~TDcmHeaderDumpForm() override;
 
     /// A report's page stands for the report.
     void ShowFile(const QString& fileName);
-    bool HasChangedFile() const { return m_hasChangedFile; }
 
     void UpdateLanguage() override;
 
@@ -44,9 +66,10 @@ private:
     void btnXMLClick();
     void ShowMenu(const QPoint& position);
     Q_INVOKABLE void Edit1Click();
-    /// The reason when the file stays as it is.
-    QString ChangeValue(int row, const QString& value) const;
+    bool IsConfirmed(const HeaderChange& change, const QString& before);
+    void Changed(int row, const HeaderChange& change, bool isDone, const QString& reason);
 
+    HeaderChanger* m_changer;
     QString FFilename;
     std::unique_ptr<TdcmHdrObj> FHeader;
     QTabWidget* m_pages;
@@ -56,5 +79,4 @@ private:
     QTreeView* TreeView1;
     std::array<QComboBox*, 6> m_tags{};  ///< cbTag1 to cbTag6
     std::array<QWidget*, 6> m_values{};  ///< memEd1, memEd2, edSummary1 to edSummary4
-    bool m_hasChangedFile = false;
 };

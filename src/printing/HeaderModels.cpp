@@ -64,6 +64,7 @@ int HeaderListModel::rowCount(const QModelIndex& parent) const {
 }
 
 QVariant HeaderListModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
     const Row& row = m_rows[size_t(index.row())];
     if (role == Qt::DisplayRole) return index.column() == 0 ? row.attribute : row.value;
     if (role == Qt::ToolTipRole) return (index.column() == 0 ? row.attribute : row.value).toHtmlEscaped();
@@ -166,6 +167,7 @@ QString HeaderTreeModel::TextOf(const Node& node) const {
 }
 
 QVariant HeaderTreeModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
     const Node& node = *NodeOf(index);
     static constexpr const char* signs[] = {"folder", "tag", "text-value", "images"};
     switch (role) {

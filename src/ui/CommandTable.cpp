@@ -1,6 +1,7 @@
 #include "ui/CommandTable.h"
 
 #include <QActionGroup>
+#include <QApplication>
 #include <QMenu>
 #include <QMenuBar>
 #include <QPointer>
@@ -144,11 +145,19 @@ QString CommandTable::UseOf(const QKeySequence& key) const {
     return OtherKeys ? OtherKeys(key) : QString();
 }
 
+// Keys of the application reach a window behind a dialog while a menu is open.
+bool CommandTable::IsBlocked() const {
+    const QWidget* modal = QApplication::activeModalWidget();
+    const QWidget* window = m_window;
+    while (window && window != modal) window = window->parentWidget();
+    return modal && !window;
+}
+
 void CommandTable::Run(QAction* action, const std::function<void()>& run) {
     const QPointer<CommandTable> alive(this);
     // A key can come before anyone has refreshed the table.
     const auto enabled = m_entries[action].enabled;
-    const bool allowed = !enabled || enabled();
+    const bool allowed = !IsBlocked() && (!enabled || enabled());
     if (allowed && run) run();
     if (!alive) return;
     Refresh();

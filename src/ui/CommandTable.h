@@ -101,6 +101,7 @@ private:
         QString caption, hint, shortCaption;
         QKeySequence key;
     };
+    bool IsBlocked() const;
     void Run(QAction* action, const std::function<void()>& run);
     void RefreshAction(QAction* action);
     void ShowTexts(QAction* action);

@@ -6,6 +6,7 @@
 
 #include "core/SettingsRecords.h"
 #include "platform/Rights.h"
+#include "ui/Application.h"
 #include "ui/language/Language.h"
 
 namespace {
@@ -16,7 +17,7 @@ bool isDown(Qt::KeyboardModifier key) {
 
 std::unique_ptr<QApplication> OpenDisplay(int& argc, char** argv) {
     const Rights::AsRoot root;
-    return std::make_unique<QApplication>(argc, argv);
+    return std::make_unique<TApplication>(argc, argv);
 }
 
 bool IsCtrlDown() {

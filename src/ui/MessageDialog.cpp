@@ -195,6 +195,10 @@ QDialog* MakeMessageDialog(QWidget* owner, const Message& message) {
     return new MessageDialog(owner, message);
 }
 
+QString ReasonOrLog(const QString& reason) {
+    return reason.isEmpty() ? TNyLocalize::Localize("SeeLog", "The log tells why.") : reason;
+}
+
 void ShowWorkFailure(const QString& problem) {
     constexpr int quiet = 60'000, pause = 500;  // ms
     static QHash<QString, QElapsedTimer> told;
@@ -202,10 +206,9 @@ void ShowWorkFailure(const QString& problem) {
     const bool isRepeated = last.isValid() && !last.hasExpired(quiet);
     last.start();
     if (isRepeated) return;
-    const Message message{
-        .text = TNyLocalize::Localize("WorkFailed", "Some work in the background could not be done."),
-        .details = problem,
-        .type = QMessageBox::Warning};
+    const Message message{.text = TNyLocalize::Localize("WorkFailed", "Something could not be done."),
+                          .details = problem,
+                          .type = QMessageBox::Warning};
     if (PreparedAnswers::Current()) {
         ShowMessage(nullptr, message);
         return;

@@ -27,7 +27,10 @@ QMessageBox::StandardButton ShowMessage(QWidget* owner, const Message& message);
 /// asks `result()` for the StandardButton when it has finished.
 QDialog* MakeMessageDialog(QWidget* owner, const Message& message);
 
-/// Tells of work in the background that has failed, for TellForgottenFailures: beside the user's own work,
+/// For the details of a message: the reason, or where it stands.
+QString ReasonOrLog(const QString& reason);
+
+/// Tells of a failure that no window has shown, for TellForgottenFailures: beside the user's own work,
 /// without taking the focus, and not while a dialog waits. The same words again within a minute are not
 /// shown.
 void ShowWorkFailure(const QString& problem);

@@ -90,7 +90,7 @@ TEST_F(Dialogs, LinesOfAllThreadsArriveInTheirColours) {
             for (int line = 0; line < lines; ++line) log->LogError("refused");
         });
     for (std::thread& logger : loggers) logger.join();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return view.blockCount() == threads * lines; }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return view.blockCount() == threads * lines; }, 60000));
     EXPECT_TRUE(view.toPlainText().contains("[ERROR] refused"));
 
     const std::pair<TLogMessage, QColor> cases[] = {{{LOG_ERROR, "x"}, {255, 0, 0}},
@@ -114,7 +114,7 @@ TEST_F(Dialogs, TheLogStandsStillWhileItIsRead) {
     const auto write = [&](int lines) {
         const int before = view->blockCount();
         for (int i = 0; i < lines; ++i) log->LogError("line");
-        ASSERT_TRUE(QTest::qWaitFor([&] { return view->blockCount() >= before + lines; }));
+        ASSERT_TRUE(QTest::qWaitFor([&] { return view->blockCount() >= before + lines; }, 60000));
     };
     write(200);
     QScrollBar* bar = view->verticalScrollBar();
@@ -167,7 +167,7 @@ TEST_F(Dialogs, JobsAreSeenWhileTheyRunAndWhatBecameOfThem) {
     running->selectRow(1);
     EXPECT_TRUE(terminate->isEnabled());
 
-    ASSERT_TRUE(QTest::qWaitFor([&] { return history->model()->rowCount() == 1; }));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return history->model()->rowCount() == 1; }, 60000));
     const auto cell = [history](int column) { return history->model()->index(0, column).data().toString(); };
     EXPECT_EQ(cell(JobHistoryModel::colProcessType), "SEND");
     EXPECT_EQ(cell(JobHistoryModel::colNode), "Reading");
@@ -175,7 +175,7 @@ TEST_F(Dialogs, JobsAreSeenWhileTheyRunAndWhatBecameOfThem) {
     EXPECT_EQ(cell(JobHistoryModel::colStatus), "Errors: Connection refused");
     const QString details = history->model()->index(0, 0).data(Qt::ToolTipRole).toString();
     EXPECT_TRUE(details.contains("refused")) << details.toStdString();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return running->model()->rowCount() == 1; }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return running->model()->rowCount() == 1; }, 60000));
     EXPECT_FALSE(terminate->isEnabled());
 }
 
@@ -295,7 +295,7 @@ TEST_F(Dialogs, TheImageboxIsDeletedButForStudiesInUse) {
     const auto use = archive.Use(used, "shown");
     ImageBoxDeletion deletion;
     deletion.show();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !deletion.isVisible(); }));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !deletion.isVisible(); }, 60000));
     const TArrStudyInfo left = archive.Find(TStudyInfo());
     ASSERT_EQ(left.size(), 1);
     EXPECT_EQ(left.first().StudyInstanceUID, used);

@@ -4,11 +4,14 @@
 #include <QDir>
 #include <QFile>
 #include <QLocale>
+#include <QTest>
 #include <thread>
 
 #include "TestArchive.h"
 #include "core/Config.h"
+#include "core/Error.h"
 #include "database/Archive.h"
+#include "database/NewObjects.h"
 #include "database/PartialStudies.h"
 #include "database/StudyElements.h"
 #include "dicom/DcmHdrObj.h"
@@ -271,4 +274,36 @@ TEST(StudyElements, AreDicomInOneCharacterSetWhateverTheRowHolds) {
     EXPECT_EQ(object.ReadTagValue(Tag::StudyTime), "103000");
     EXPECT_EQ(object.ReadTagValue(Tag::StudyDate), "") << "a text that is no date";
     QLocale::setDefault(QLocale::c());
+}
+
+TEST_F(ArchiveDoor, NewObjectsJoinTheirStudyEachByItself) {
+    Phantom capture(Phantom::CT);
+    capture.slices = 2;
+    const QStringList made = capture.write(files.installation.path("made"));
+    const auto writes = [](const QString& source) {
+        return [source](const QString& file) { EXPECT_TRUE(QFile::copy(source, file)); };
+    };
+    int notices = 0;
+    QObject owner;
+    QObject::connect(&archive.Notices(), &StudyNotices::changed, &owner, [&] { ++notices; });
+    std::optional<QList<StoredObject>> stored;
+    StoreNewObjects(&owner,
+                    {[](const QString& file) { throw Error("No room for " + file.last(5)); },
+                     [](const QString&) {},  // writes nothing
+                     writes(made[0])},
+                    [&](const QList<StoredObject>& all) { stored = all; });
+    ASSERT_TRUE(QTest::qWaitFor([&] { return stored.has_value(); }, 60000));
+    EXPECT_EQ((*stored)[0].problem, "No room for 0.dcm");
+    EXPECT_FALSE((*stored)[1]);
+    EXPECT_TRUE(QFile::exists((*stored)[2].path));
+    EXPECT_EQ(files.look("SELECT COUNT(*) FROM image"), QStringList("1"));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return notices > 0; }, 60000));
+
+    // Whoever asked for it may have gone: the object belongs to the study all the same.
+    auto closed = std::make_unique<QObject>();
+    StoreNewObject(closed.get(), writes(made[1]), [](const StoredObject&) { ADD_FAILURE(); });
+    closed.reset();
+    EXPECT_TRUE(
+        QTest::qWaitFor([&] { return files.look("SELECT COUNT(*) FROM image") == QStringList("2"); }, 60000));
+    EXPECT_EQ(archive.SeriesOf(capture.studyUid).size(), 1);
 }

@@ -97,6 +97,7 @@ TEST_F(HeaderViewer, AChangedValueKeepsTheCompression) {
             })
             .Press(answer);
         QMetaObject::invokeMethod(&form, "Edit1Click");
+        EXPECT_TRUE(QTest::qWaitFor([&] { return table->isEnabled(); }, 60000));
     };
     edit("Berg^Ole Martin", QMessageBox::No);
     EXPECT_TRUE(contentOf(file) == before);

@@ -126,3 +126,19 @@ TEST_F(Commands, ACommandMayCloseItsWindow) {
     QAction* close = own->Add({.names = {"Close"}, .caption = "Close", .run = [closing] { delete closing; }});
     close->trigger();
 }
+
+// While a menu is open, Qt hands keys of the application also to windows that a dialog has locked.
+TEST_F(Commands, AWindowBehindADialogRunsNothing) {
+    QAction* log = table.Add({.names = {"Log"}, .caption = "Log", .run = Note("log")});
+    window.show();
+    QDialog dialog(&window);
+    dialog.open();
+    CommandTable own(&dialog);
+    QAction* send = own.Add({.names = {"Send"}, .caption = "Send", .run = Note("send")});
+    log->trigger();
+    send->trigger();
+    EXPECT_EQ(run, QStringList{"send"});
+    dialog.close();
+    log->trigger();
+    EXPECT_EQ(run.last(), "log");
+}

@@ -173,3 +173,25 @@ TEST_F(Dialogs, CompressionOfMails) {
     settings.CompressionType = "1";
     EXPECT_EQ(GetCompressionString(settings), "");
 }
+
+TEST_F(Dialogs, AFailureBesideTheWorkIsToldOnceAndNotOverADialog) {
+    const auto notices = [] {
+        QWidgetList shown = QApplication::topLevelWidgets();
+        shown.removeIf([](const QWidget* window) {
+            return !window->isVisible() || window->isModal() || window->objectName() != "MessageDialog";
+        });
+        return shown;
+    };
+    EXPECT_EQ(Answer({.text = "Wait"},
+                     [&](QWidget* box) {
+                         for (int time = 0; time < 3; ++time) ShowWorkFailure("The disc is full.");
+                         Settle(100);
+                         EXPECT_TRUE(notices().isEmpty());
+                         box->close();
+                     }),
+              QMessageBox::Ok);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !notices().isEmpty(); }, 60000));
+    Settle(100);
+    ASSERT_EQ(notices().size(), 1);
+    notices().first()->close();
+}

@@ -2,6 +2,7 @@
 #include <QGuiApplication>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QTableWidget>
 #include <QTest>
 
@@ -10,6 +11,7 @@
 #include "ui/Lists.h"
 #include "ui/controls/CellButtonDelegate.h"
 #include "ui/controls/SmallControls.h"
+#include "ui/controls/TextEdit.h"
 #include "ui/language/Texts.h"
 
 namespace {
@@ -165,4 +167,25 @@ TEST_F(Fields, AMarkedEditIsFramedWhileItHoldsText) {
     EXPECT_FALSE(edit.property("marked").toBool());
     QTest::keyClicks(&edit, "M");
     EXPECT_TRUE(edit.property("marked").toBool());
+}
+
+// Ctrl+V and the middle button in a fresh session: the clipboard gives nothing at all, or something without
+// text.
+TEST_F(Fields, PastingWithoutTextChangesNothing) {
+    struct Edit : TTextEdit {
+        using TTextEdit::insertFromMimeData;
+    } edit;
+    edit.setPlainText("Lung clear");
+    const QMimeData nothing;
+    QMimeData picture;
+    picture.setImageData(QImage(2, 2, QImage::Format_RGB32));
+    for (const QMimeData* source :
+         {static_cast<const QMimeData*>(nullptr), &nothing, &std::as_const(picture)})
+        edit.insertFromMimeData(source);
+    QGuiApplication::clipboard()->clear();
+    QTest::keyClick(&edit, Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(edit.toPlainText(), "Lung clear");
+    QGuiApplication::clipboard()->setText("The ");
+    QTest::keyClick(&edit, Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(edit.toPlainText(), "The Lung clear");
 }

@@ -84,8 +84,8 @@ TEST_F(HandOver, TheJoinedPictureComesIntoTheDatabase) {
 
     Script("cp '" + made + "' \"${1#-out=}\"");
     Run("SeqTool1");
-    EXPECT_EQ(Archive::Instance().SeriesOf(series.studyUid).size(), 2);
     EXPECT_TRUE(Until([&] { return Parts().studies.Series(0).size() == 2; }));
+    EXPECT_EQ(Archive::Instance().SeriesOf(series.studyUid).size(), 2);
 }
 
 TEST_F(HandOver, WithoutTickedImagesNothingIsJoined) {

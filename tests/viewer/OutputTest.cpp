@@ -1,6 +1,8 @@
 // Pictures, captures and movies of what the reader sees.
 #include <QDir>
+#include <QLineEdit>
 #include <QPushButton>
+#include <QTableView>
 #include <QTest>
 
 #include "ViewerInstallation.h"
@@ -140,4 +142,47 @@ TEST_F(Output, ASeriesBecomesAMovie) {
     });
     Run("ExportasAVI1");
     EXPECT_EQ(contentOf(folder + "film.avi").left(4), "RIFF");
+}
+
+// What speaks of the patient is the same in all files of a study; anything else belongs to its image.
+TEST_F(Output, AChangedHeaderValueReachesWhoeverKnowsIt) {
+    const TStudyInfo study = Series("Holm^Ida", 3);
+    Open({study});
+    const auto change = [&](const QString& element, const QString& value) {
+        PreparedAnswers answers;
+        answers.Use([&](QDialog& header) {
+            auto* list = header.findChild<QTableView*>();
+            const QModelIndexList rows = list->model()->match(list->model()->index(0, 0), Qt::DisplayRole,
+                                                              element, 1, Qt::MatchContains);
+            EXPECT_EQ(rows.size(), 1) << element.toStdString();
+            list->setCurrentIndex(rows.value(0));
+            answers
+                .Use([&](QDialog& query) {
+                    query.findChild<QLineEdit*>("edText")->setText(value);
+                    return int(QDialog::Accepted);
+                })
+                .Press(QMessageBox::Yes);
+            QMetaObject::invokeMethod(&header, "Edit1Click");
+            EXPECT_TRUE(Until([&] { return list->isEnabled(); }));
+            return 0;
+        });
+        Run("DICOMHeaderDump1");
+        return answers.Asked().last();
+    };
+    const auto valuesOf = [&](TTagArray tag) {
+        QStringList values;
+        for (const TSeriesInfo& series : Archive::Instance().SeriesOf(study.StudyInstanceUID))
+            for (const TImageInfo& image :
+                 Archive::Instance().ImagesOf(study.StudyInstanceUID, series.SerInstUID))
+                values << TdcmHdrObj(image.ImgFilename).ReadTagValue(tag);
+        return values;
+    };
+    EXPECT_TRUE(change("[PatientName]", "Holm^Ada").contains("all images"));
+    EXPECT_EQ(valuesOf(Tag::PatientName), QStringList(3, "Holm^Ada"));
+    EXPECT_EQ(Row(study.StudyInstanceUID).PatientName, "Holm^Ada");
+    EXPECT_TRUE(Until([&] { return Parts().active.View()->DicomData().PatientName == "Holm^Ada"; }));
+
+    constexpr TTagArray thickness{0x0018, 0x0050};
+    EXPECT_FALSE(change("[SliceThickness]", "7").contains("all images"));
+    EXPECT_EQ(valuesOf(thickness).count("7"), 1);
 }

@@ -1,6 +1,7 @@
 #include "Check.h"
 
 #include <QAbstractButton>
+#include <QAbstractItemView>
 #include <QAbstractScrollArea>
 #include <QAbstractSpinBox>
 #include <QComboBox>
@@ -66,6 +67,10 @@ QStringList repeatedKeys(const QMenu* menu) {
 
 QStringList CheckWindow(QWidget* window) {
     QStringList found;
+    // What "Copy" asks for in a list without a current row; a model that looks up row -1 ends the program.
+    for (const QAbstractItemView* list : window->findChildren<QAbstractItemView*>())
+        for (int role = Qt::DisplayRole; list->model() && role <= Qt::UserRole + 2; ++role)
+            if (list->model()->data({}, role).isValid()) found << nameOf(list) + ": gives data of no row";
     for (QWidget* widget : window->findChildren<QWidget*>()) {
         if (const auto* menu = qobject_cast<QMenu*>(widget)) found << repeatedKeys(menu);
         if (!widget->isVisible() || widget->objectName().startsWith("qt_")) continue;

@@ -76,6 +76,7 @@ int JobHistoryModel::columnCount(const QModelIndex&) const {
 }
 
 QVariant JobHistoryModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
     const Row& row = m_rows[index.row()];
     const StyleColors& colors = StyleColors::Current();
     if (role == Qt::ToolTipRole && !row.details.isEmpty()) return ToolTipText(row.details);

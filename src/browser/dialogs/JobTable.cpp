@@ -144,6 +144,7 @@ int JobTableModel::columnCount(const QModelIndex&) const {
 }
 
 QVariant JobTableModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
     const Row& row = m_rows[index.row()];
     if (role == Qt::ForegroundRole && index.column() == colStatus) return statusColor(row.status);
     if (role != Qt::DisplayRole) return {};

@@ -61,7 +61,7 @@ QColor TLogMessage::Color() const {
     return success.match(LogLine).hasMatch() ? QColor(0, 128, 0) : QColor(Qt::black);
 }
 
-LogView::LogView(QWidget* parent) : QPlainTextEdit(parent), m_tmUpdateLog(new QTimer(this)) {
+LogView::LogView(QWidget* parent) : TTextEdit(parent), m_tmUpdateLog(new QTimer(this)) {
     setReadOnly(true);
     setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
     setUndoRedoEnabled(false);  // or every line is kept twice
@@ -89,7 +89,7 @@ void LogView::TakeLines() {
 
 void LogView::showEvent(QShowEvent* event) {
     TakeLines();
-    QPlainTextEdit::showEvent(event);
+    TTextEdit::showEvent(event);
 }
 
 void LogView::SetAutoScroll(bool on) {

@@ -1,9 +1,9 @@
 #pragma once
 
-#include <QPlainTextEdit>
 #include <memory>
 
 #include "core/Logger.h"
+#include "ui/controls/TextEdit.h"
 
 class LogQueue;
 
@@ -19,7 +19,7 @@ struct TLogMessage {
 
 /// Shows what the program's logger lets through, from whatever thread, while it lives. Lines are added in
 /// batches, so that a busy program logs as fast as a quiet one. The oldest go when there are very many.
-class LogView : public QPlainTextEdit {
+class LogView : public TTextEdit {
     Q_OBJECT
 public:
     explicit LogView(QWidget* parent = nullptr);

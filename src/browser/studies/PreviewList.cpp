@@ -114,6 +114,7 @@ Qt::ItemFlags PreviewModel::flags(const QModelIndex&) const {
 }
 
 QVariant PreviewModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
     const Entry& entry = m_entries[index.row()];
     switch (role) {
         case Qt::DisplayRole:

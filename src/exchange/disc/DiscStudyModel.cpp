@@ -84,6 +84,7 @@ int DiscStudyModel::rowCount(const QModelIndex& parent) const {
 }
 
 QVariant DiscStudyModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
     const bool isNumber = index.column() == Images || index.column() == Size;
     if (role == Qt::TextAlignmentRole)
         return int(Qt::AlignVCenter | (isNumber ? Qt::AlignRight : Qt::AlignLeft));

@@ -63,6 +63,7 @@ QList<int> MailList::PartsOf(int row) const {
 }
 
 QVariant MailList::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
     if (role == Qt::DisplayRole) return m_rows[index.row()].texts[index.column()];
     if (role == Qt::TextAlignmentRole && index.column() == Size)
         return int(Qt::AlignRight | Qt::AlignVCenter);

@@ -5,7 +5,6 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QLineEdit>
-#include <QPlainTextEdit>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QRadioButton>
@@ -20,6 +19,7 @@
 #include "ui/Busy.h"
 #include "ui/DialogParts.h"
 #include "ui/MessageDialog.h"
+#include "ui/controls/TextEdit.h"
 #include "ui/language/Language.h"
 
 namespace {
@@ -82,7 +82,7 @@ QLayout* TSendMailForm::MakeLetter() {
 
     Edit1 = new QLineEdit;
     Edit1->setObjectName("Edit1");
-    Memo1 = new QPlainTextEdit;
+    Memo1 = new TTextEdit;
     Memo1->setObjectName("Memo1");
     Memo1->setTabChangesFocus(true);
     auto* letter = new QVBoxLayout;

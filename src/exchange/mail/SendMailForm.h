@@ -4,10 +4,10 @@
 #include "exchange/mail/MailRun.h"
 #include "ui/NyForm.h"
 
+class TTextEdit;
 class QComboBox;
 class QLabel;
 class QLineEdit;
-class QPlainTextEdit;
 class QProgressBar;
 class QPushButton;
 class QRadioButton;
@@ -56,7 +56,7 @@ private:
 
     QComboBox* ComboBox1;  ///< recipients
     QLineEdit* Edit1;      ///< subject
-    QPlainTextEdit* Memo1;
+    TTextEdit* Memo1;
     QRadioButton *m_dicom, *m_pictures, *RadioButton1, *RadioButton2;
     QLabel *Label7, *lbCompressionType, *Label9;  ///< encryption, compression, pseudonyms
     QSpinBox* SpinEdit1;

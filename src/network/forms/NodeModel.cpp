@@ -48,6 +48,7 @@ int NodeModel::rowCount(const QModelIndex& parent) const {
 }
 
 QVariant NodeModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
     if (role != Qt::DisplayRole) return {};
     if (index.column() > 0) return m_rows[index.row()][index.column() - 1];
     return index.row() == m_tested ? "STOP" : "ECHO";

@@ -4,7 +4,6 @@
 #include <QComboBox>
 #include <QGridLayout>
 #include <QLineEdit>
-#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRegularExpressionValidator>
 #include <QSignalBlocker>
@@ -13,6 +12,7 @@
 #include "ui/DialogParts.h"
 #include "ui/InputFilters.h"
 #include "ui/MessageDialog.h"
+#include "ui/controls/TextEdit.h"
 #include "ui/language/Language.h"
 
 namespace {
@@ -114,10 +114,10 @@ QLayout* TPriorConfigurationForm::MakeRelevance() {
         named(new QCheckBox("Consider relevant only studies with same accession number"), "chSameAccNumber");
     cbMatchingTag = named(new QComboBox, "cbMatchingTag");
     cbMatchingTag->addItems({"None", "Study Description", "Body Part", "Series Description"});
-    memMatch = named(new QPlainTextEdit, "memMatch");
+    memMatch = named(new TTextEdit, "memMatch");
     memMatch->setAccessibleName("Matching rules");
     memMatch->setTabChangesFocus(true);
-    memMatch->setLineWrapMode(QPlainTextEdit::NoWrap);
+    memMatch->setLineWrapMode(TTextEdit::NoWrap);
     QLabel* equal =
         makeText("lbEqualDescription",
                  "Define modalities that should also match, separated by backslash (e.g. CT\\CR).",

@@ -3,11 +3,11 @@
 #include "network/priors/PriorConfigManager.h"
 #include "ui/NyForm.h"
 
+class TTextEdit;
 class QCheckBox;
 class QComboBox;
 class QFrame;
 class QLineEdit;
-class QPlainTextEdit;
 class QPushButton;
 
 /// The rules for previous studies, modality by modality. Changes reach the manager's configurations at once;
@@ -39,7 +39,7 @@ private:
     QComboBox *cbConfiguration, *cbMatchingTag;
     QLineEdit *edPriorDays, *edEqualModalities, *edNumberOfStudies;
     QCheckBox *chFilterByModality, *chSameAccNumber, *chAutoLoad, *chLoadOnlyLocal;
-    QPlainTextEdit* memMatch;
+    TTextEdit* memMatch;
     QFrame *ShapePriorDays, *ShapeMatch;
 };
 

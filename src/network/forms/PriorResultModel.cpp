@@ -107,6 +107,7 @@ QString PriorResultModel::Hint(const Row& row) const {
 }
 
 QVariant PriorResultModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
     const Row& row = m_rows[index.row()];
     const StyleColors& colors = StyleColors::Current();
     switch (role) {

@@ -53,6 +53,7 @@ QString WorklistModel::Text(const TStudyInfo& row, int column) const {
 }
 
 QVariant WorklistModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
     const TStudyInfo& row = m_rows[index.row()];
     switch (role) {
         case Qt::DisplayRole:

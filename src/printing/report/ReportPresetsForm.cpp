@@ -1,14 +1,14 @@
 #include "printing/report/ReportPresetsForm.h"
 
 #include <QLineEdit>
-#include <QPlainTextEdit>
 #include <QVBoxLayout>
 
 #include "ui/DialogParts.h"
+#include "ui/controls/TextEdit.h"
 
 TReportPresetsForm::TReportPresetsForm(const QString& caption, const QString& name, const QString& text,
                                        bool isNew, QWidget* AOwner)
-    : TNyCustomForm(AOwner), Edit1(new QLineEdit(name)), RichEdit1(new QPlainTextEdit(text)) {
+    : TNyCustomForm(AOwner), Edit1(new QLineEdit(name)), RichEdit1(new TTextEdit(text)) {
     RichEdit1->setTabChangesFocus(true);
     auto* content = new QVBoxLayout;
     content->setSpacing(8);

@@ -2,8 +2,8 @@
 
 #include "ui/NyForm.h"
 
+class TTextEdit;
 class QLineEdit;
-class QPlainTextEdit;
 
 /// Name and text of one text module.
 class TReportPresetsForm : public TNyCustomForm {
@@ -17,5 +17,5 @@ public:
 
 private:
     QLineEdit* Edit1;
-    QPlainTextEdit* RichEdit1;
+    TTextEdit* RichEdit1;
 };

@@ -10,7 +10,6 @@
 #include <QHBoxLayout>
 #include <QMenu>
 #include <QMimeData>
-#include <QPlainTextEdit>
 #include <QScreen>
 #include <QSpinBox>
 #include <QSplitter>
@@ -28,6 +27,7 @@
 #include "core/Texts.h"
 #include "database/Archive.h"
 #include "database/ImageBox.h"
+#include "database/NewObjects.h"
 #include "database/ReportedStudy.h"
 #include "database/SeriesListing.h"
 #include "dicom/DcmHdrObj.h"
@@ -45,6 +45,7 @@
 #include "ui/Lists.h"
 #include "ui/MessageDialog.h"
 #include "ui/controls/FoldPanel.h"
+#include "ui/controls/TextEdit.h"
 #include "ui/dialogs/TextQuery.h"
 #include "ui/language/Language.h"
 
@@ -71,7 +72,7 @@ QToolButton* iconButton(const char* name, const char* icon, const QString& hint)
 }
 
 // A module replaces what is selected, or goes to the caret, wherever it is dropped.
-class ReportEdit : public QPlainTextEdit {
+class ReportEdit : public TTextEdit {
 protected:
     void dropEvent(QDropEvent* event) override {
         if (isReadOnly()) return;
@@ -81,7 +82,7 @@ protected:
         QMimeData nothing;
         QDropEvent end(event->position(), event->possibleActions(), &nothing, event->buttons(),
                        event->modifiers());
-        QPlainTextEdit::dropEvent(&end);
+        TTextEdit::dropEvent(&end);
         setFocus();
     }
 };
@@ -145,7 +146,7 @@ TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
     connect(tmAssignNewDCMObject, &QTimer::timeout, this, &TReportWriterForm::AssignNewDCMObjectTimer);
     m_lastText = m_texts[1];
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
-        for (QPlainTextEdit* edit : m_texts)
+        for (TTextEdit* edit : m_texts)
             if (edit == now) m_lastText = edit;
     });
     LoadContentOfBoxes();
@@ -283,7 +284,7 @@ QWidget* TReportWriterForm::MakeTexts() {
         edit->setProperty("translated", false);
         edit->setAccessibleName(panelCaptions[i]);
         edit->setTabChangesFocus(true);
-        connect(edit, &QPlainTextEdit::textChanged, this, &TReportWriterForm::ContentChanged);
+        connect(edit, &TTextEdit::textChanged, this, &TReportWriterForm::ContentChanged);
         auto* panel = new TFoldPanel(TFoldOrientation::foVertical);
         panel->setObjectName(panelNames[i]);
         auto* layout = new QVBoxLayout(panel->ContentsWidget());
@@ -564,7 +565,7 @@ void TReportWriterForm::ContentChanged() {
 
 void TReportWriterForm::SetEditable(bool editable) {
     m_isEditable = editable;
-    for (QPlainTextEdit* edit : m_texts) {
+    for (TTextEdit* edit : m_texts) {
         edit->setReadOnly(!editable);
         Mark(edit, "locked", !editable);
     }
@@ -684,25 +685,14 @@ void TReportWriterForm::Store(bool approve) {
     order.characterSet = GetInfo()->GetLocalSettings()->GetCharSetAccordingToBehavior(
         TdcmHdrObj(m_base).ReadTagValue(Tag::SpecificCharacterSet));
     for (size_t i = 0; i < m_panels.size(); ++i) order.captions[i] = m_panels[i]->Caption();
-    const QString work = GetInfo()->ConverterDir(), box = Archive::Instance().Box().folder();
-    const auto write = [order, work, box] {
-        if (!CreateDirectoryLogged(work)) throw Error(work + " cannot be made");
-        const QTemporaryDir folder(work + "report");
-        ReportFile::Write(order, folder.filePath("SR.dcm"));
-        const auto placed = PlaceFile(folder.filePath("SR.dcm"), {box, false, true});
-        if (!placed) throw Error("The image box does not take it");
-        // The page beside it still shows the text before.
-        QFile::remove(ImageBox::htmlPage(placed->path));
-        makeReportPage(placed->path);
-        return *placed;
-    };
-    RunInBackground(this, write, [this, approve](const auto& placed) {
-        if (!placed) return Stored({}, placed.Problem(), approve);
-        const bool isEntered = Archive::Instance().Enter({*placed}).isEmpty();
-        Stored(placed->path,
-               isEntered ? QString() : text("ReportNotEntered", "The study database does not take it."),
-               approve);
-    });
+    StoreNewObject(
+        this, [order](const QString& file) { ReportFile::Write(order, file); },
+        [this, approve](const StoredObject& stored) {
+            if (!stored) return Stored({}, ReasonOrLog(stored.problem), approve);
+            RunInBackground(
+                this, [path = stored.path] { makeReportPage(path); },
+                [this, path = stored.path, approve](const auto&) { Stored(path, {}, approve); });
+        });
 }
 
 void TReportWriterForm::Stored(const QString& path, const QString& failure, bool approve) {

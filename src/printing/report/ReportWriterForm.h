@@ -8,11 +8,11 @@
 #include "printing/report/ReportFile.h"
 #include "ui/NyForm.h"
 
+class TTextEdit;
 class MacroTree;
 class QCheckBox;
 class QComboBox;
 class QLabel;
-class QPlainTextEdit;
 class QPushButton;
 class QSpinBox;
 class QSplitter;
@@ -108,8 +108,8 @@ private:
     bool m_wasShown = false, m_isEditable = true, m_isStoring = false, XMLTreeChanged = false;
 
     QLabel *lbPatientName, *m_studyDate, *m_facts, *m_state, *m_missing;
-    std::array<QPlainTextEdit*, 3> m_texts{};  ///< memTec, memObservation, memConclusion
-    QPlainTextEdit* m_lastText;                ///< that had the focus
+    std::array<TTextEdit*, 3> m_texts{};  ///< memTec, memObservation, memConclusion
+    TTextEdit* m_lastText;                ///< that had the focus
     std::array<TFoldPanel*, 3> m_panels{};
     QSplitter *m_body, *m_rows;
     std::array<PickList, 3> m_names{};  ///< observer, verifier, institution

@@ -1,5 +1,4 @@
 // Steward: configures the storage server. With arguments it may do its work without a window.
-#include <QApplication>
 #include <QFile>
 #include <QMessageBox>
 #include <clocale>

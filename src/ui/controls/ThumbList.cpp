@@ -58,6 +58,7 @@ int ThumbModel::rowCount(const QModelIndex& parent) const {
 }
 
 QVariant ThumbModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};
     const TThumbImage& thumb = Thumbs[index.row()];
     switch (role) {
         case Qt::ToolTipRole:

@@ -1,13 +1,9 @@
 #include "viewer/output/SecondaryCapture.h"
 
-#include <QFile>
-#include <QTemporaryDir>
-
-#include "core/Background.h"
 #include "core/Config.h"
-#include "core/FolderContents.h"
+#include "core/Error.h"
 #include "database/Archive.h"
-#include "database/ImageBox.h"
+#include "database/NewObjects.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "dicom/Uids.h"
@@ -57,10 +53,6 @@ bool hasDrawings(const TdView& view) {
         if (mark.entry.kind != Measurement::Shutter) return true;
     return false;
 }
-
-struct Capture {
-    std::optional<PlacedFile> placed;
-};
 
 }  // namespace
 
@@ -118,31 +110,22 @@ void SecondaryCapture::CreateSecCapImage(bool Append) {
                               series.FSecCapImgNb++, series.FLastSeriesDescr};
     m_series.insert(study.StudyInstanceUID, series);
     const TSCType type = isGrey(state) && !hasDrawings(view) ? SC_8bit : SC_24bit;
-    const QString work = TConfig::GetInstance()->GetInfo()->ConverterDir(),
-                  box = Archive::Instance().Box().folder();
-    const auto capture = [=] {
+    const auto capture = [=](const QString& file) {
         constexpr ViewLayers plain =
             ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters | ViewLayer::Drawings;
-        Capture made;
-        if (!CreateDirectoryLogged(work)) return made;
-        const QTemporaryDir folder(work + "capture");
-        const QString file = folder.filePath("ScreenShot.dcm");
         ViewState picture = state;
         picture.showRuler = false;
-        if (CreateDcmImage(RenderView(picture, picture.client, plain), type, study, place, file))
-            made.placed = PlaceFile(file, {box, false});
-        return made;
+        if (!CreateDcmImage(RenderView(picture, picture.client, plain), type, study, place, file))
+            throw Error(file + " cannot be written");
     };
-    RunInBackground(this, capture, [this, uid = study.StudyInstanceUID](const auto& outcome) {
-        const Capture made = outcome.ValueOr();
-        if (made.placed && Archive::Instance().Enter({*made.placed}).isEmpty()) {
-            m_parts.created.Add(made.placed->path, uid);
+    StoreNewObject(this, capture, [this, uid = study.StudyInstanceUID](const StoredObject& stored) {
+        if (stored) {
+            m_parts.created.Add(stored.path, uid);
             return m_parts.studies.Refresh(m_parts.studies.IndexOf(uid));
         }
-        ShowMessage(
-            &m_parts.window,
-            {.text = TNyLocalize::Localize("SecCapFailed", "The capture could not be stored."),
-             .details = outcome ? TNyLocalize::Localize("SeeLog", "The log tells why.") : outcome.Problem(),
-             .type = QMessageBox::Critical});
+        ShowMessage(&m_parts.window,
+                    {.text = TNyLocalize::Localize("SecCapFailed", "The capture could not be stored."),
+                     .details = ReasonOrLog(stored.problem),
+                     .type = QMessageBox::Critical});
     });
 }

@@ -1,13 +1,10 @@
 #include "viewer/output/StateFiles.h"
 
-#include <QDir>
 #include <QHash>
-#include <QTemporaryDir>
 #include <map>
 
 #include "core/Error.h"
 #include "core/Logger.h"
-#include "database/ImageBox.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/Tags.h"
@@ -60,7 +57,7 @@ void convertCharacterSet(TdcmPRObj& state, const TLocalSettings& settings) {
         source);
 }
 
-void write(StateFile& file, StoredStates& stored, const QString& folder, const StateFileOptions& options) {
+void write(StateFile& file, StoredStates& stored, const QString& path, const StateFileOptions& options) {
     TdcmPRObj& state = *file.state;
     state.Number = stored.NumberFor(state);
     stored.numbers[state.Number] = state.ReferencedSeries();
@@ -77,28 +74,21 @@ void write(StateFile& file, StoredStates& stored, const QString& folder, const S
     state.AddPrivateFilename(file.Name());
     state.AddVersionNumber(options.version);
 
-    const QString path = folder + '/' + file.Name();
     if (!state.SaveToFile(path)) throw Error("Could not write " + path);
-    file.placed = PlaceFile(path, options.placing);
 }
 
 }  // namespace
 
-void PlaceStates(std::vector<StateFile>& files, const StateFileOptions& options) {
-    QDir().mkpath(options.workFolder);
-    const QTemporaryDir folder(options.workFolder + "states-XXXXXX");
-    if (!folder.isValid())
-        return TLogger::getInstance()->LogError("Could not create " + options.workFolder, source);
-
-    const ImageBox box(options.placing.imageBoxDir);
-    std::map<QString, StoredStates> studies;
-    for (StateFile& file : files) {
-        const QString& study = file.study.StudyInstanceUID;
-        try {
-            const auto stored = studies.try_emplace(study, box.presentationStates(study)).first;
-            write(file, stored->second, folder.path(), options);
-        } catch (const std::exception& e) {
-            TLogger::getInstance()->LogException(source, e, file.seriesUid);
-        }
-    }
+QList<ObjectWriter> StateWriters(const std::shared_ptr<std::vector<StateFile>>& files,
+                                 const StateFileOptions& options) {
+    const auto studies = std::make_shared<std::map<QString, StoredStates>>();
+    QList<ObjectWriter> writers;
+    for (size_t i = 0; i < files->size(); ++i)
+        writers << [files, i, studies, options](const QString& path) {
+            StateFile& file = (*files)[i];
+            const QString& study = file.study.StudyInstanceUID;
+            const auto stored = studies->try_emplace(study, options.box.presentationStates(study)).first;
+            write(file, stored->second, path, options);
+        };
+    return writers;
 }

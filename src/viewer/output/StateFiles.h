@@ -1,11 +1,11 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "core/LocalSettings.h"
-#include "database/Registration.h"
+#include "database/ImageBox.h"
+#include "database/NewObjects.h"
 #include "picture/states/PresentationState.h"
 
 /// A copy of a working state on its way into the study database.
@@ -13,20 +13,20 @@ struct StateFile {
     std::unique_ptr<TdcmPRObj> state;
     TStudyInfo study;
     QString seriesUid;
-    QString what;                      ///< study and series, for people
-    std::optional<PlacedFile> placed;  ///< nothing: it was not written, the reason is in the log
+    QString what;  ///< study and series, for people
 
     QString Name() const { return TdcmPRObj::FileNameOf(state->Number); }
 };
 
 /// What the settings say, as they were when the reader asked.
 struct StateFileOptions {
-    QString workFolder, version;
+    QString version;
     TLocalSettings texts;  ///< for the character set
-    PlacingOptions placing;
+    ImageBox box;
 };
 
-/// Writes each state under a name of its own and puts the files into their places; their rows follow. States
-/// without a number get the lowest free one. Takes its time: for a worker, and one at a time, as the next one
-/// must see the files of the one before.
-void PlaceStates(std::vector<StateFile>& files, const StateFileOptions& options);
+/// Writers that give each state a name of its own. States without a number get the lowest free one, so that
+/// they go one at a time: the next one must see the files of the one before. The list stays until the last
+/// has written.
+QList<ObjectWriter> StateWriters(const std::shared_ptr<std::vector<StateFile>>& files,
+                                 const StateFileOptions& options);

@@ -4,7 +4,6 @@
 #include <QFileInfo>
 #include <QToolTip>
 
-#include "core/Background.h"
 #include "core/Config.h"
 #include "database/Archive.h"
 #include "imageview/ReadingData.h"
@@ -30,10 +29,7 @@ struct Entry {
 
 StateFileOptions options() {
     const TNyInfo& info = *TConfig::GetInstance()->GetInfo();
-    return {info.ConverterDir(),
-            info.GetApplicationVersion(),
-            *info.GetLocalSettings(),
-            {Archive::Instance().Box().folder(), !info.GetCustomSettings()->NoTSConversionOnImport}};
+    return {info.GetApplicationVersion(), *info.GetLocalSettings(), Archive::Instance().Box()};
 }
 
 // All images of the series in their order, also those that no view has shown: copies lie on them, too.
@@ -155,7 +151,7 @@ void StateStore::collect(const TStudyInfo& record, SeriesSource& source, PRGroup
             order.failures += what + ": " + obstacle;
             continue;
         }
-        StateFile file{std::make_unique<TdcmPRObj>(), record, series.uid, what, {}};
+        StateFile file{std::make_unique<TdcmPRObj>(), record, series.uid, what};
         file.state->TakeFrom(*working, groups);
         if (groups & PRGroup::Measurements) working->HasNewFindings = false;
         if (groups == PRGroup::All) {
@@ -170,39 +166,35 @@ void StateStore::collect(const TStudyInfo& record, SeriesSource& source, PRGroup
 
 void StateStore::next() {
     const std::shared_ptr<Order> order = m_orders.first();
-    RunInBackground(
-        this, [order, options = options()] { PlaceStates(order->files, options); },
-        [this, order](const auto& outcome) {
-            if (!outcome) order->failures += outcome.Problem();
-            enter(*order);
-            m_orders.removeFirst();
-            m_hasFailed |= !order->failures.isEmpty();
-            if (!m_orders.isEmpty()) next();
-            tell(*order);
-            if (m_orders.isEmpty()) emit Written();
-        });
+    const std::shared_ptr<std::vector<StateFile>> files(order, &order->files);
+    StoreNewObjects(this, StateWriters(files, options()), [this, order](const QList<StoredObject>& stored) {
+        settle(*order, stored);
+        m_orders.removeFirst();
+        m_hasFailed |= !order->failures.isEmpty();
+        if (!m_orders.isEmpty()) next();
+        tell(*order);
+        if (m_orders.isEmpty()) emit Written();
+    });
 }
 
-// The rows, and with them the copy in the study's folder, where it is looked for when the study opens again.
-void StateStore::enter(Order& order) {
-    Archive& archive = Archive::Instance();
-    QList<PlacedFile> placed;
-    for (const StateFile& file : order.files) {
-        if (file.placed) placed += *file.placed;
+// A state is there when its copy in the study's folder is, where it is looked for when the study opens again.
+void StateStore::settle(Order& order, const QList<StoredObject>& stored) {
+    for (const StateFile& file : order.files)
         // Its states are those that the reader sees.
         if (m_parts.studies.IndexOf(file.study.StudyInstanceUID) >= 0)
             m_parts.data.presentations.SetStudyLoaded(file.study.StudyInstanceUID);
-    }
-    const QStringList refused = archive.Enter(placed);
-    for (const StateFile& file : order.files) {
-        const QString path = archive.Box().studyFolder(file.study.StudyInstanceUID) + file.Name();
-        const bool isStored =
-            file.placed && !refused.contains(file.placed->source) && isCopied(file.placed->path, path);
+    for (qsizetype i = 0; i < stored.size(); ++i) {
+        const StateFile& file = order.files[size_t(i)];
+        const QString path = Archive::Instance().Box().studyFolder(file.study.StudyInstanceUID) + file.Name();
+        const bool isStored = stored[i] && isCopied(stored[i].path, path);
         if (isStored)
             m_parts.created.Add(path, file.study);
         else
             order.failures +=
-                file.what + ": " + TNyLocalize::Localize("StateNotWritten", "The file could not be written.");
+                file.what + ": " +
+                (stored[i].problem.isEmpty()
+                     ? TNyLocalize::Localize("StateNotWritten", "The file could not be written.")
+                     : stored[i].problem);
         TdcmPRObj* working = m_parts.data.presentations.GetPRObj(file.seriesUid);
         if (!working) continue;
         working->HasNewFindings |= !isStored;

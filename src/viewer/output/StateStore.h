@@ -3,6 +3,7 @@
 #include <QObject>
 #include <vector>
 
+#include "database/NewObjects.h"
 #include "database/StudyInfo.h"
 #include "picture/states/PresentationState.h"
 #include "viewer/ViewerParts.h"
@@ -37,7 +38,7 @@ private:
     void put(const std::shared_ptr<Order>& order);
     bool waitForFiles();
     void next();
-    void enter(Order& order);
+    void settle(Order& order, const QList<StoredObject>& stored);
     void tell(const Order& order);
 
     const ViewerParts m_parts;

@@ -3,9 +3,10 @@
 #include <QFile>
 
 #include "core/Config.h"
+#include "core/Error.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
-#include "database/ImportFileToDatabase.h"
+#include "database/NewObjects.h"
 #include "platform/MachineSettings.h"
 #include "platform/Program.h"
 #include "ui/MessageDialog.h"
@@ -59,11 +60,14 @@ void Quilter::Ended(const QString& studyUid, const QString& problem) {
     if (!problem.isEmpty()) return Fail(problem);
     const QString picture = joinedPicture();
     if (!QFile::exists(picture)) return log("Quilter finished, but no output file found.");
-    if (ImportFileToDatabase(picture, false).isEmpty())
-        return Fail(TNyLocalize::Localize("SeeLog", "The log tells why."));
-    log("Quilter finished. Output file imported into local database.");
-    QFile::remove(picture);
-    m_parts.studies.Refresh(m_parts.studies.IndexOf(studyUid));
+    const auto take = [picture](const QString& file) {
+        if (!QFile::rename(picture, file)) throw Error(picture + " cannot be moved to " + file);
+    };
+    StoreNewObject(this, take, [this, studyUid](const StoredObject& stored) {
+        if (!stored) return Fail(ReasonOrLog(stored.problem));
+        log("Quilter finished. Output file imported into local database.");
+        m_parts.studies.Refresh(m_parts.studies.IndexOf(studyUid));
+    });
 }
 
 void Quilter::Fail(const QString& reason) const {

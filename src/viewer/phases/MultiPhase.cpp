@@ -1,17 +1,15 @@
 #include "viewer/phases/MultiPhase.h"
 
 #include <QRegularExpression>
-#include <QTemporaryDir>
 
 #include "core/Background.h"
 #include "core/Config.h"
 #include "core/Error.h"
 #include "core/Files.h"
-#include "core/FolderContents.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/ImageBox.h"
-#include "database/Registration.h"
+#include "database/NewObjects.h"
 #include "database/StudyElements.h"
 #include "dicom/DcmPDFObj.h"
 #include "dicom/Uids.h"
@@ -207,33 +205,22 @@ void MultiPhase::store() {
     const QByteArray page = m_form->Page();
     const TdcmPDFObj::Place place{study.StudyInstanceUID, GenerateUID(3), GenerateUID(4),
                                   Archive::Instance().NextSeriesNumber(study.StudyInstanceUID)};
-    const QString work = TConfig::GetInstance()->GetInfo()->SpoolerDir(),
-                  box = Archive::Instance().Box().folder();
-    const auto write = [=]() -> std::optional<PlacedFile> {
-        if (!CreateDirectoryLogged(work)) return {};
-        const QTemporaryDir folder(work + "curve");
-        const QString pdf = folder.filePath("pdf.pdf"), file = folder.filePath("pdf.dcm");
-        try {
-            WriteFile(pdf, page);
-            TdcmPDFObj document;
-            document.CreateNewDocument(place, "Orv PDF IMPORT", true);
-            WriteStudyElements(document.Dataset, study);
-            document.LoadPDF(pdf);
-            if (document.SaveAsDICOM(file)) return PlaceFile(file, {box, false});
-        } catch (const Error& error) {
-            TLogger::getInstance()->LogError(error.what(), "MultiPhase");
-        }
-        return {};
+    const auto write = [=](const QString& file) {
+        const QString pdf = file.chopped(4) + ".pdf";
+        WriteFile(pdf, page);
+        TdcmPDFObj document;
+        document.CreateNewDocument(place, "Orv PDF IMPORT", true);
+        WriteStudyElements(document.Dataset, study);
+        document.LoadPDF(pdf);
+        if (!document.SaveAsDICOM(file)) throw Error(file + " cannot be written");
     };
-    RunInBackground(this, write, [this, uid = study.StudyInstanceUID](const auto& outcome) {
-        const std::optional<PlacedFile> placed = outcome.ValueOr();
-        if (placed && Archive::Instance().Enter({*placed}).isEmpty()) {
-            m_parts.created.Add(placed->path, uid);
+    StoreNewObject(this, write, [this, uid = study.StudyInstanceUID](const StoredObject& stored) {
+        if (stored) {
+            m_parts.created.Add(stored.path, uid);
             return m_parts.studies.Refresh(m_parts.studies.IndexOf(uid));
         }
         ShowMessage(m_form, {.text = TNyLocalize::Localize("CurveFailed", "The curve could not be stored."),
-                             .details = outcome ? TNyLocalize::Localize("SeeLog", "The log tells why.")
-                                                : outcome.Problem(),
+                             .details = ReasonOrLog(stored.problem),
                              .type = QMessageBox::Critical});
     });
 }

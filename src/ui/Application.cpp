@@ -1,0 +1,22 @@
+#include "ui/Application.h"
+
+#include "core/Background.h"
+#include "ui/MessageDialog.h"
+
+TApplication::TApplication(int& argc, char** argv) : QApplication(argc, argv) {
+    TellForgottenFailures(ShowWorkFailure);
+}
+
+TApplication::~TApplication() {
+    TellForgottenFailures({});
+}
+
+bool TApplication::notify(QObject* receiver, QEvent* event) {
+    const char* source = receiver->metaObject()->className();  // it may delete itself
+    try {
+        return QApplication::notify(receiver, event);
+    } catch (...) {
+        TellForgottenFailure(LogCaught(source));
+        return false;
+    }
+}

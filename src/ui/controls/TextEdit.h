@@ -1,0 +1,14 @@
+#pragma once
+
+#include <QPlainTextEdit>
+
+/// The text field of all windows: plain text of any length. What is pasted or dropped without a text in it
+/// changes nothing; QPlainTextEdit itself ends the program then (Qt 6.4).
+class TTextEdit : public QPlainTextEdit {
+    Q_OBJECT
+public:
+    using QPlainTextEdit::QPlainTextEdit;
+
+protected:
+    void insertFromMimeData(const QMimeData* source) override;
+};
