@@ -181,8 +181,7 @@ struct TWorklistTreeSettings {
 };
 
 struct TStudyTableSettings {
-    std::array<int, 14> ColumnWidths{};
-    std::array<int, 14> ColumnPositions{};
+    QString Columns;  ///< from left to right with their widths: "Modality 100, PatientName 200"
     int SortDirection{};
     int SortOrder{};
 };

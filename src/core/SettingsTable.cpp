@@ -8,7 +8,6 @@
 namespace {
 
 constexpr int patientColumnWidths[] = {100, 150, 50};
-constexpr int studyColumnWidths[] = {100, 60, 200, 100, 100, 100, 100, 230, 100, 100, 50, 110, 180, 110};
 constexpr int worklistColumnWidths[] = {70, 70, 200, 85, 40, 85, 100, 230, 100, 80};
 
 CodingKeys keysOrNone() {
@@ -347,9 +346,25 @@ SettingsSection columnSettings(Table& table, const QString& prefix, const int (&
     return section;
 }
 
+// As they were stored until each was known by its name.
+QVariant numberedStudyColumns(const IniFile& file) {
+    constexpr const char* names[] = {"Modality",  "Status",       "PatientName", "PatientID", "BirthDate",
+                                     "StudyDate", "Physician",    "Description", "Accession", "Time",
+                                     "Sex",       "Registration", "Institution", "Images"};
+    const QString section = "CustomSettings";
+    QMultiMap<int, QString> columns;
+    for (int i = 0; i < int(std::size(names)); ++i)
+        if (const int width = file.ReadInteger(section, numbered("TableColumn", i + 1, "Width"), 0);
+            width > 0)
+            columns.insert(file.ReadInteger(section, numbered("TableColumn", i + 1, "Position"), i),
+                           QString::fromLatin1(names[i]) + ' ' + QString::number(width));
+    return QStringList(columns.values()).join(", ");
+}
+
 SettingsSection studyTable(const TNyInfo& info) {
     TStudyTableSettings& t = *info.GetStudytableSettings();
-    SettingsSection section = columnSettings(t, "TableColumn", studyColumnWidths);
+    SettingsSection section{"CustomSettings", {}};
+    section.settings.push_back(Setting("StudyTableColumns", &t.Columns, "").Otherwise(numberedStudyColumns));
     section.settings.emplace_back("BrowserTableSortDirection", &t.SortDirection, 0);
     section.settings.emplace_back("BrowserTableSortOrder", &t.SortOrder, -1);
     return section;

@@ -82,6 +82,8 @@ TEST_F(SettingsFiles, StrangeValuesAreSetRight) {
           "[CustomSettings]\nThumbnailsSizeInPxl=20\nPriorQueryActionState=5\nInstitution "
           "Name=Clinic\nTableDimFactor=81\n"
           "PatTableColumn1Width=300\nAdminPassword=typed in\n"
+          "TableColumn1Width=90\nTableColumn1Position=0\nTableColumn14Width=70\nTableColumn14Position=1\n"
+          "TableColumn3Width=250\nTableColumn3Position=2\n"
           "[AdditionalSettings]\nMagnifierScaleFactor=7\nLastFontSize=0\nLogLevelIndex=2\nDualMonitor=on\n"
           "[LocalVariables]\nScoutPilotLeft=-5\nGeneralFontSize=13\n[PrintSettings]\nOverlayTextScaling=0\n");
     Write(shared, "[WindowPositions]\nToolButtonsFormWidth=0\nViewerFormWidth=-1\nLogFormState=1\n");
@@ -92,6 +94,8 @@ TEST_F(SettingsFiles, StrangeValuesAreSetRight) {
     EXPECT_EQ(info.GetCDBurnSettings()->InstitutionInformation, "Clinic");
     EXPECT_EQ(info.GetColorSettings()->TableDimFactor(), 0);
     EXPECT_EQ(info.GetPatientTableSettings()->PanelWidth, 300 + 150 + 50 + 30);
+    EXPECT_EQ(info.GetStudytableSettings()->Columns, "Modality 90, Images 70, PatientName 250")
+        << "were numbered";
     EXPECT_EQ(info.GetAdditionalSettings()->MagnifierScaleFactor, 2);
     EXPECT_EQ(info.GetAdditionalSettings()->ReportFontSize, 12);
     EXPECT_TRUE(info.GetAdditionalSettings()->LogOnDebugLevel);

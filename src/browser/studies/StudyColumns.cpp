@@ -1,26 +1,59 @@
 #include "browser/studies/StudyColumns.h"
 
+#include "browser/studies/StudySort.h"
+#include "dicom/DicomDates.h"
 #include "ui/language/Language.h"
+
+namespace {
+
+// Marks and numbers of files that the list knows better stand in StudyTableModel.
+const StudyColumnInfo columns[] = {
+    {"Modality", "Modality", 100, [](const TStudyInfo& study) { return study.Modalities; }},
+    {"Status", "Status", 60, [](const TStudyInfo&) { return QString(); }},
+    {"PatientName", "Patient Name", 200, [](const TStudyInfo& study) { return study.PatientName; }},
+    {"PatientID", "Patient ID", 100, [](const TStudyInfo& study) { return study.PatientID; }},
+    {"BirthDate", "Date of Birth", 100, [](const TStudyInfo& study) { return study.PatientBD; },
+     [](const TStudyInfo& study, StudySortKeys& keys) { return keys.DateKey(study.PatientBD); }},
+    {"StudyDate", "Study Date", 100, [](const TStudyInfo& study) { return study.StudyDate; },
+     [](const TStudyInfo& study, StudySortKeys& keys) {
+         return keys.DateKey(study.StudyDate) + '-' + study.StudyTime;
+     }},
+    {"Physician", "Referring Physician", 100, [](const TStudyInfo& study) { return study.PhysiciansName; }},
+    {"Description", "Study Description", 230, [](const TStudyInfo& study) { return study.StudyDescription; }},
+    {"Accession", "Accession No.", 100, [](const TStudyInfo& study) { return study.AccessionNumber; }},
+    {"Time", "Time", 100,
+     [](const TStudyInfo& study) { return FormatDicomTime(study.StudyTime, "HH:mm:ss"); },
+     [](const TStudyInfo& study, StudySortKeys&) { return study.StudyTime; }},
+    {"Sex", "Sex", 50, [](const TStudyInfo& study) { return study.PatientSex; }},
+    {"Registration", "Registration Date", 110, [](const TStudyInfo& study) { return study.RegistrationDate; },
+     [](const TStudyInfo& study, StudySortKeys& keys) { return keys.DateKey(study.RegistrationDate); }},
+    {"Institution", "Institution", 180, [](const TStudyInfo& study) { return study.InstitutionName; }},
+    {"Images", "Images", 110, [](const TStudyInfo& study) { return study.NumberOfFiles; },
+     [](const TStudyInfo& study, StudySortKeys&) {
+         return QString::number(study.NumberOfFiles.toInt()).rightJustified(10, '0');
+     }},
+};
+static_assert(std::size(columns) == StudyColumnCount);
+
+}  // namespace
+
+const StudyColumnInfo& ColumnInfo(int column) {
+    return columns[column];
+}
+
+QStringList StudyColumnCaptions(const QStringList& grid) {
+    QStringList captions = grid.first(gridStudyUID);  // the first ones have lines of their own
+    for (int column = gridStudyUID; column < StudyColumnCount; ++column)
+        captions << TNyLocalize::Localize(QLatin1String("StudyColumn") + columns[column].name,
+                                          columns[column].caption);
+    return captions;
+}
 
 QStringList StudyGridTexts() {
     QStringList lines(StudyGridLines);
-    const QStringList columns{"Modality",
-                              "Status",
-                              "Patient Name",
-                              "Patient ID",
-                              "Date of Birth",
-                              "Study Date",
-                              "Referring Physician",
-                              "Study Description",
-                              "Accession No.",
-                              "Time",
-                              "Sex",
-                              "Registration Date",
-                              "Institution",
-                              "Images",
-                              "Study UID",
-                              "Local"};
-    for (int i = 0; i < columns.size(); ++i) lines[i] = columns[i];
+    for (int column = 0; column < gridStudyUID; ++column) lines[column] = columns[column].caption;
+    lines[gridStudyUID] = "Study UID";
+    lines[gridLocal] = "Local";
     lines[19] = "Delete message from server?";
     const QStringList headings{"Series Description", "Series No.", "Series Date", "Body Part",      "Images",
                                "Image Type",         "Image No.",  "Image Date",  "Slice Location", "Frames"};

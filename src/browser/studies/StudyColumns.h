@@ -2,10 +2,15 @@
 
 #include <QStringList>
 
+#include "database/StudyInfo.h"
+
+class StudySortKeys;
+
 /// Where the rows of the study list come from; also the order of the browser's pages.
 enum class BrowserPage { Network, Database, Filesystem, Email };
 
-/// Columns of the study table.
+/// Columns of the study table. A new one comes last here and in the table in StudyColumns.cpp, and that is
+/// all.
 enum StudyColumn {
     colModality,
     colStatus,
@@ -24,6 +29,16 @@ enum StudyColumn {
     StudyColumnCount
 };
 
+struct StudyColumnInfo {
+    const char* name;     ///< in the settings, and in "StudyColumnNAME" of the language files
+    const char* caption;  ///< English
+    int width;
+    QString (*text)(const TStudyInfo&);
+    /// What studies are sorted by; null: the text.
+    QString (*key)(const TStudyInfo&, StudySortKeys&) = nullptr;
+};
+const StudyColumnInfo& ColumnInfo(int column);
+
 /// Texts of the study table, by their line in the language file: a column's caption has the column's number.
 enum StudyGridLine {
     gridStudyUID = 14,
@@ -35,3 +50,5 @@ enum StudyGridLine {
 
 /// All of them in the language in use.
 QStringList StudyGridTexts();
+/// The captions of all columns. `grid`: StudyGridTexts.
+QStringList StudyColumnCaptions(const QStringList& grid);

@@ -50,36 +50,8 @@ QString StudySortKeys::DateKey(const QString& date) {
 }
 
 QString StudySortKeys::Key(const TStudyInfo& study) {
-    switch (m_column) {
-        case colModality:
-            return SortText(study.Modalities);
-        case colPatientName:
-            return SortText(study.PatientName);
-        case colPatientID:
-            return SortText(study.PatientID);
-        case colBirthDate:
-            return DateKey(study.PatientBD);
-        case colStudyDate:
-            return DateKey(study.StudyDate) + '-' + study.StudyTime;
-        case colPhysician:
-            return SortText(study.PhysiciansName);
-        case colDescription:
-            return SortText(study.StudyDescription);
-        case colAccession:
-            return SortText(study.AccessionNumber);
-        case colTime:
-            return study.StudyTime;
-        case colSex:
-            return SortText(study.PatientSex);
-        case colRegistration:
-            return DateKey(study.RegistrationDate);
-        case colInstitution:
-            return SortText(study.InstitutionName);
-        case colImages:
-            return QString::number(study.NumberOfFiles.toInt()).rightJustified(10, '0');
-        default:
-            return {};
-    }
+    const StudyColumnInfo& column = ColumnInfo(m_column);
+    return column.key ? column.key(study, *this) : SortText(column.text(study));
 }
 
 void SortStudies(TArrStudyInfo& studies, int column, bool descending) {

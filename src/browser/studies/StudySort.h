@@ -17,7 +17,7 @@ public:
 
     /// Texts compare character by character, so "10" comes before "9"; numbers of images as numbers.
     QString Key(const TStudyInfo& study);
-    QString DateKey(const QString& date);
+    QString DateKey(const QString& date);  ///< for a date as people read it
 
 private:
     int m_column;

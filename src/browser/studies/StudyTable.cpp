@@ -126,14 +126,29 @@ void StudyTable::ApplySettings() {
 }
 
 void StudyTable::RestoreColumns(const TStudyTableSettings& settings) {
-    RestoreHeader(header(), settings, colDescription);
+    for (int column = 0; column < StudyColumnCount; ++column)
+        header()->resizeSection(column, ColumnInfo(column).width);
+    int position = 0;
+    for (const QString& entry : settings.Columns.split(", ", Qt::SkipEmptyParts))
+        for (int column = 0; column < StudyColumnCount; ++column) {
+            if (entry.section(' ', 0, 0) != QLatin1String(ColumnInfo(column).name)) continue;
+            header()->moveSection(header()->visualIndex(column), position++);
+            header()->resizeSection(column, entry.section(' ', 1).toInt());
+        }
+    FitCaptions(header(), colDescription);
     setSortingEnabled(true);
     sortByColumn(settings.SortOrder, settings.SortDirection ? Qt::DescendingOrder : Qt::AscendingOrder);
 }
 
 void StudyTable::KeepColumns(TStudyTableSettings& settings) const {
-    KeepHeader(header(), settings);
-    settings.ColumnWidths[colDescription] = m_descriptionWidth;
+    QStringList columns;
+    for (int position = 0; position < StudyColumnCount; ++position) {
+        const int column = header()->logicalIndex(position);
+        const int width = column == colDescription ? m_descriptionWidth : header()->sectionSize(column);
+        columns << QLatin1String(ColumnInfo(column).name) + ' ' + QString::number(width);
+    }
+    settings.Columns = columns.join(", ");
+    KeepSorting(header(), settings);
 }
 
 void StudyTable::FitDescription() {

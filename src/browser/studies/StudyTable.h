@@ -120,11 +120,16 @@ void RestoreHeader(QHeaderView* header, const Settings& settings, int except = -
 }
 
 template <class Settings>
+void KeepSorting(const QHeaderView* header, Settings& settings) {
+    settings.SortOrder = header->sortIndicatorSection();
+    settings.SortDirection = header->sortIndicatorOrder() == Qt::DescendingOrder ? 1 : 0;
+}
+
+template <class Settings>
 void KeepHeader(const QHeaderView* header, Settings& settings) {
     for (int column = 0; column < header->count(); ++column) {
         settings.ColumnWidths[size_t(column)] = header->sectionSize(column);
         settings.ColumnPositions[size_t(column)] = header->visualIndex(column);
     }
-    settings.SortOrder = header->sortIndicatorSection();
-    settings.SortDirection = header->sortIndicatorOrder() == Qt::DescendingOrder ? 1 : 0;
+    KeepSorting(header, settings);
 }

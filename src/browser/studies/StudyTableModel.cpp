@@ -30,6 +30,7 @@ StudyTableModel::~StudyTableModel() = default;
 
 void StudyTableModel::SetTexts(const QStringList& studyGrid, const QString& loading) {
     m_texts = studyGrid;
+    m_captions = StudyColumnCaptions(studyGrid);
     m_loading = loading;
     emit headerDataChanged(Qt::Horizontal, 0, StudyColumnCount - 1);
 }
@@ -591,38 +592,11 @@ QMimeData* StudyTableModel::mimeData(const QModelIndexList& indexes) const {
 
 QString StudyTableModel::StudyText(const StudyNode* node, int column) const {
     const TStudyInfo& study = node->info;
-    switch (column) {
-        case colModality:
-            return study.Modalities;
-        case colStatus:
-            // The mark of a part needs the room.
-            return study.Local && !study.Partial && !study.ServerAET.isEmpty() ? m_texts.value(gridLocal)
-                                                                               : QString();
-        case colPatientName:
-            return study.PatientName;
-        case colPatientID:
-            return study.PatientID;
-        case colBirthDate:
-            return study.PatientBD;
-        case colStudyDate:
-            return study.StudyDate;
-        case colPhysician:
-            return study.PhysiciansName;
-        case colDescription:
-            return study.StudyDescription;
-        case colAccession:
-            return study.AccessionNumber;
-        case colTime:
-            return FormatDicomTime(study.StudyTime, "HH:mm:ss");
-        case colSex:
-            return study.PatientSex;
-        case colRegistration:
-            return study.RegistrationDate;
-        case colInstitution:
-            return study.InstitutionName;
-        default:
-            break;
-    }
+    // The mark of a part needs the room.
+    if (column == colStatus)
+        return study.Local && !study.Partial && !study.ServerAET.isEmpty() ? m_texts.value(gridLocal)
+                                                                           : QString();
+    if (column != colImages) return ColumnInfo(column).text(study);
     const bool isFromDatabase = study.Server.isEmpty();
     if (!m_countFiles || !isFromDatabase) return study.NumberOfFiles;
     const int count =
@@ -748,7 +722,7 @@ QVariant StudyTableModel::data(const QModelIndex& index, int role) const {
 
 QVariant StudyTableModel::headerData(int section, Qt::Orientation orientation, int role) const {
     if (orientation != Qt::Horizontal) return {};
-    if (role == Qt::DisplayRole) return m_texts.value(section);
+    if (role == Qt::DisplayRole) return m_captions.value(section);
     if (role == Qt::TextAlignmentRole && section == colImages) return int(Qt::AlignRight | Qt::AlignVCenter);
     return {};
 }

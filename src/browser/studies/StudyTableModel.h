@@ -154,7 +154,7 @@ private:
 
     Nodes m_shown, m_aside;
     QMultiHash<QString, StudyNode*> m_byUid;  ///< of m_shown
-    QStringList m_texts;
+    QStringList m_texts, m_captions;
     QString m_loading;
     std::function<int(const QString&)> m_countFiles, m_expectFiles;
     std::function<void()> m_countAllFiles;
