@@ -5,6 +5,7 @@
 #include <QRegularExpression>
 #include <array>
 
+#include "core/Texts.h"
 #include "platform/MachineSettings.h"
 
 namespace {
@@ -41,10 +42,6 @@ QString libraryName() {
 QString validDictationName(QString name) {
     static const QRegularExpression forbidden(R"(["*/:<>?\\|])");
     return name.replace(forbidden, "_");
-}
-
-const char16_t* utf16(const QString& text) {
-    return reinterpret_cast<const char16_t*>(text.utf16());
 }
 
 // Libraries built for Windows carry the size of the arguments in their names.
@@ -102,9 +99,9 @@ TDictateAnswer::Problem TDictationModule::Dictate(const TDictateData& data) cons
     if (!FCheckNCHDictation(program.data(), fileNameSize)) return TDictateAnswer::NotRunning;
     FActivateNCHDictation(program.data(), u"");
     // Else the fields would go to the dictation before.
-    if (!FNewDictate(utf16(validDictationName(data.DictationName)), u"")) return TDictateAnswer::Refused;
+    if (!FNewDictate(Utf16(validDictationName(data.DictationName)), u"")) return TDictateAnswer::Refused;
     bool isComplete = true;
     for (const Field& field : fields)
-        isComplete &= FSetDictateData(utf16(QString(field.name)), utf16(data.*field.value), u"");
+        isComplete &= FSetDictateData(Utf16(QString(field.name)), Utf16(data.*field.value), u"");
     return isComplete ? TDictateAnswer::None : TDictateAnswer::Incomplete;
 }

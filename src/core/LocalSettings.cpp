@@ -13,11 +13,14 @@ void TLocalSettings::EnsureRanges() {
     OverlayMaxTextSize = ValueInRangeOrDefault(OverlayMaxTextSize, 4, 100, 50);
 
     if (!QStringList{"32", "48", "64"}.contains(ToolCursorSize)) ToolCursorSize = "32";
+    if (!CharacterSets().contains(DefaultCharacterSet)) DefaultCharacterSet = "ISO_IR 100";
+}
 
+const QStringList& TLocalSettings::CharacterSets() {
     static const QStringList characterSets{
         "ISO_IR 100", "ISO_IR 101", "ISO_IR 109", "ISO_IR 110", "ISO_IR 144", "ISO_IR 127", "ISO_IR 126",
         "ISO_IR 138", "ISO_IR 148", "ISO_IR 13",  "ISO_IR 166", "ISO_IR 192", "GB18030"};
-    if (!characterSets.contains(DefaultCharacterSet)) DefaultCharacterSet = "ISO_IR 100";
+    return characterSets;
 }
 
 TCharSetBehavior TLocalSettings::CharSetBehavior() const {

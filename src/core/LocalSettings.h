@@ -29,6 +29,8 @@ public:
     void EnsureRanges();
 
     /// A stored value that is none reads as cbSameAsOriginal.
+    /// Those that texts can be written in, by their names in DICOM.
+    static const QStringList& CharacterSets();
     TCharSetBehavior CharSetBehavior() const;
     void SetCharSetBehavior(TCharSetBehavior behavior) { FCharSetBehavior = behavior; }
     /// The character set in which to write an object whose own one is the candidate.

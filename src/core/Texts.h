@@ -20,6 +20,11 @@ QString EscapeQuotesAndBackslashes(const QString& text);
 QString ReplaceInvalidFileNameChars(const QString& text);
 void RemoveLineBreaks(QString& text);
 
+/// As the modules take texts; valid as long as `text`.
+inline const char16_t* Utf16(const QString& text) {
+    return reinterpret_cast<const char16_t*>(text.utf16());
+}
+
 /// Four upper-case hexadecimal digits for each character, low byte first, and back.
 QString TextToHex(const QString& text);
 QString HexToText(const QString& hex);

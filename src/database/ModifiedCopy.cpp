@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "core/Logger.h"
+#include "core/Texts.h"
 #include "database/PresentationStateFiles.h"
 #include "dicom/DICOM.h"
 #include "dicom/DatasetTags.h"
@@ -15,10 +16,6 @@ namespace {
 const char* const source = "Modify";
 constexpr int privateGroup = 0x0071;  // of this suite's presentation states
 constexpr TTagArray stateFileName{0x0071, 0x0030};
-
-const char16_t* utf16(const QString& text) {
-    return reinterpret_cast<const char16_t*>(text.utf16());
-}
 
 void warn(const QString& text) {
     TLogger::getInstance()->Log(LOG_WARNING, source, text);
@@ -51,11 +48,11 @@ void ModifiedCopies::Write(const QString& original, const QString& copy, const Q
     const TdcmHdrObj header(original);
     const DatasetPtr own(m_workspace ? nullptr : TDICOM::GetInstance()->CreateDataset());
     IDcmDataset* const dataset = m_workspace ? m_workspace : own.get();
-    if (!dataset || !header.IsValid() || !dataset->LoadFile(utf16(original)))
+    if (!dataset || !header.IsValid() || !dataset->LoadFile(Utf16(original)))
         throw DamagedObject("Failed to load file " + original + " (" +
                             (dataset ? QString::fromUtf16(dataset->GetLastError()) : QString()) + ")");
     Change(header, *dataset);
-    if (!dataset->SaveFile(utf16(copy), dataset->GetOriginalXfer(), 1, 3, 0, 0, 0))
+    if (!dataset->SaveFile(Utf16(copy), dataset->GetOriginalXfer(), 1, 3, 0, 0, 0))
         throw Error("Could not save the modified file. Message: " +
                     QString::fromUtf16(dataset->GetLastError()));
     dataset->Clear();
@@ -78,7 +75,7 @@ void ModifiedCopies::ConvertTexts(IDcmDataset& dataset) const {
     QString present;
     GetTagString(dataset, Tag::SpecificCharacterSet, present);
     if (wanted.isEmpty() || present == wanted) return;
-    if (!dataset.ConvertCharacterSetTo(utf16(wanted), m_order.acceptLostTexts, false)) {
+    if (!dataset.ConvertCharacterSetTo(Utf16(wanted), m_order.acceptLostTexts, false)) {
         warn("Could not convert from \"" + present + "\" to \"" + wanted + '"');
         if (!m_order.acceptLostTexts) throw LostText();
         return;

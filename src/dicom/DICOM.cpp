@@ -2,14 +2,12 @@
 
 #include "core/Error.h"
 #include "core/Logger.h"
+#include "core/Texts.h"
 #include "dicom/MetaInformation.h"
 #include "platform/Module.h"
 
 namespace {
 
-const char16_t* utf16(const QString& text) {
-    return reinterpret_cast<const char16_t*>(text.utf16());
-}
 QString fromToolkit(const char16_t* text) {
     return text ? QString::fromUtf16(text) : QString();
 }
@@ -43,7 +41,7 @@ void TDICOM::Load(const QString& path) {
         return;
     }
     if (const auto setRoot = library->resolve<decltype(&::SetUidRoot)>("SetUidRoot"))
-        setRoot(utf16(UidRoot()));
+        setRoot(Utf16(UidRoot()));
     m_library = std::move(library);
     m_isLoaded = true;
 }
@@ -84,13 +82,13 @@ IDcmPrintScu* TDICOM::CreatePrintScu() const {
 bool TDICOM::ConvertSR2Html(const QString& inputDcmFile, QString& page, const QString& cssFile, int readFlags,
                             int renderFlags) const {
     const auto convert = Export<decltype(&::ConvertSR2Html)>("ConvertSR2Html");
-    const char16_t* css = cssFile.isEmpty() ? nullptr : utf16(cssFile);
+    const char16_t* css = cssFile.isEmpty() ? nullptr : Utf16(cssFile);
     int length = 0;
-    if (!convert || !convert(utf16(inputDcmFile), nullptr, &length, css, readFlags, renderFlags) ||
+    if (!convert || !convert(Utf16(inputDcmFile), nullptr, &length, css, readFlags, renderFlags) ||
         length < 1)
         return false;
     std::u16string buffer(size_t(length), u'\0');
-    if (!convert(utf16(inputDcmFile), buffer.data(), &length, css, readFlags, renderFlags)) return false;
+    if (!convert(Utf16(inputDcmFile), buffer.data(), &length, css, readFlags, renderFlags)) return false;
     page = QString::fromUtf16(buffer.c_str());
     return true;
 }
@@ -98,8 +96,8 @@ bool TDICOM::ConvertSR2Html(const QString& inputDcmFile, QString& page, const QS
 bool TDICOM::ConvertSR2HtmlFile(const QString& inputDcmFile, const QString& outputHtmlFile,
                                 const QString& cssFile, int readFlags, int renderFlags) const {
     const auto convert = Export<decltype(&::ConvertSR2HtmlFile)>("ConvertSR2HtmlFile");
-    return convert && convert(utf16(inputDcmFile), utf16(outputHtmlFile),
-                              cssFile.isEmpty() ? nullptr : utf16(cssFile), readFlags, renderFlags);
+    return convert && convert(Utf16(inputDcmFile), Utf16(outputHtmlFile),
+                              cssFile.isEmpty() ? nullptr : Utf16(cssFile), readFlags, renderFlags);
 }
 
 void TDICOM::ConfigureCallbackAppender(const char16_t* logname, TolvaneLogCallback callback,
@@ -126,7 +124,7 @@ QString TDICOM::GenerateUniqueIdentifier(const QString& suffix) const {
     constexpr int length = 65;  // 64 characters and the terminator
     char16_t uid[length] = {};
     const auto generate = Export<decltype(&::GenerateUniqueIdentifier)>("GenerateUniqueIdentifier");
-    return generate && generate(utf16(suffix), uid, length) ? QString::fromUtf16(uid) : QString();
+    return generate && generate(Utf16(suffix), uid, length) ? QString::fromUtf16(uid) : QString();
 }
 
 void TDICOM::CancelRequest(void* request) const {
@@ -155,7 +153,7 @@ bool ExecuteFindScu(IDcmFindScu& finder, const QString& callingAE, const QString
     bool isNumber = false;
     const int number = port.trimmed().toInt(&isNumber);
     if (!isNumber) throw Error(QStringLiteral("\"%1\" is no port number").arg(port));
-    return finder.Find(utf16(callingAE), utf16(calledAE), utf16(peerHost), quint16(number));
+    return finder.Find(Utf16(callingAE), Utf16(calledAE), Utf16(peerHost), quint16(number));
 }
 
 QString DimseStatusToStr(quint16 status) {

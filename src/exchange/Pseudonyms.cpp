@@ -4,17 +4,10 @@
 #include <QMutexLocker>
 
 #include "core/Error.h"
+#include "core/Texts.h"
 #include "dicom/DICOM.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
-
-namespace {
-
-const char16_t* utf16(const QString& text) {
-    return reinterpret_cast<const char16_t*>(text.utf16());
-}
-
-}  // namespace
 
 void Pseudonyms::Learn(const TdcmHdrObj& header) {
     const QMutexLocker lock(&m_lock);
@@ -27,7 +20,7 @@ void Pseudonyms::Apply(const QString& file) {
     const auto check = [&](bool isDone) {
         if (!isDone) throw Error(file + ": " + QString::fromUtf16(object->GetLastError()));
     };
-    check(object->LoadFile(utf16(file)));
+    check(object->LoadFile(Utf16(file)));
     const TdcmHdrObj header(file);
     if (!header.IsValid()) throw Error(file + ": the header cannot be read");
     const Anonymizer anonymizer = [&] {
@@ -39,7 +32,7 @@ void Pseudonyms::Apply(const QString& file) {
     anonymizer.Apply(header, *object);
 
     const QString written = file + ".anm";
-    check(object->SaveFile(utf16(written), object->GetOriginalXfer(), 1, 3, 0, 0, 0));
+    check(object->SaveFile(Utf16(written), object->GetOriginalXfer(), 1, 3, 0, 0, 0));
     object->Clear();  // lets go of the file
     if (!QFile::remove(file) || !QFile::rename(written, file)) {
         QFile::remove(written);

@@ -30,14 +30,6 @@ namespace {
 const QString entries = QStringLiteral("Entries");
 constexpr int longestName = 64;
 
-QToolButton* makeSmallButton(const QString& name, const char* icon, const char* hint) {
-    auto* button = new TNyMaterialSpeedButton;
-    button->setObjectName(name);
-    button->setToolTip(hint);
-    button->SetIcon(icon, 18);
-    return button;
-}
-
 QString textOf(const QWidget* field) {
     if (auto* edit = qobject_cast<const QLineEdit*>(field)) return edit->text();
     if (auto* list = qobject_cast<const QComboBox*>(field)) return list->currentText();
@@ -196,8 +188,8 @@ QComboBox* TDIFrameCustom::MakeList(const char* name) {
 
 QLayout* TDIFrameCustom::MakeEditableField(const char* label, const char* caption, QComboBox* list) {
     const QString name = list->objectName().mid(2);
-    QToolButton* add = makeSmallButton("btnAdd" + name, "add", "Keep this entry");
-    QToolButton* remove = makeSmallButton("btnRemove" + name, "remove", "Remove this entry");
+    QToolButton* add = MakeSmallButton("btnAdd" + name, "add", "Keep this entry");
+    QToolButton* remove = MakeSmallButton("btnRemove" + name, "remove", "Remove this entry");
     connect(add, &QToolButton::clicked, this, [this, list] { ComboBoxAddClick(list); });
     connect(remove, &QToolButton::clicked, this, [this, list] { ComboBoxRemoveClick(list); });
     auto* row = new QHBoxLayout;

@@ -111,8 +111,8 @@ TProgressForm::TProgressForm(const QString& patient, QWidget* AOwner)
     setWindowTitle("Converting");
     SetWorking(this, true);
     setFixedWidth(dialogWidth);
-    ProgressBar1 = new QProgressBar;
-    ProgressBar1->setTextVisible(false);
+    m_progress = new QProgressBar;
+    m_progress->setTextVisible(false);
     m_count = MakeLabel("note");
     auto* texts = makeRow();
     texts->addWidget(MakeLabel("", "Progress", "Label1"), 1);
@@ -121,23 +121,23 @@ TProgressForm::TProgressForm(const QString& patient, QWidget* AOwner)
     content->setSpacing(8);
     content->addWidget(MakeLabel("heading", patient));
     content->addLayout(texts);
-    content->addWidget(ProgressBar1);
+    content->addWidget(m_progress);
     auto* buttons = new TButtonRow;
-    TntButton1 = buttons->AddButton("TntButton1", "Cancel");
-    connect(TntButton1, &QPushButton::clicked, this, &QDialog::reject);
+    m_cancel = buttons->AddButton("TntButton1", "Cancel");
+    connect(m_cancel, &QPushButton::clicked, this, &QDialog::reject);
     LayOutDialog(this, content, buttons);
     UpdateLanguage();
 }
 
 void TProgressForm::SetProgress(int done, int all) {
-    ProgressBar1->setRange(0, all);
-    ProgressBar1->setValue(done);
+    m_progress->setRange(0, all);
+    m_progress->setValue(done);
     m_count->setText(TNyLocalize::Localize("ProgressCount", "%1 of %2").arg(done).arg(all));
 }
 
 void TProgressForm::done(int) {
-    if (!TntButton1->isEnabled()) return;
-    TntButton1->setEnabled(false);
+    if (!m_cancel->isEnabled()) return;
+    m_cancel->setEnabled(false);
     emit Cancelled();
 }
 

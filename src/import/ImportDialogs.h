@@ -50,9 +50,9 @@ signals:
     void Cancelled();
 
 private:
-    QProgressBar* ProgressBar1;
+    QProgressBar* m_progress;
     QLabel* m_count;
-    QPushButton* TntButton1;
+    QPushButton* m_cancel;
 };
 
 /// What has become of an import, and what comes next.

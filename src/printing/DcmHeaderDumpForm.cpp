@@ -16,6 +16,7 @@
 #include "core/Config.h"
 #include "core/Error.h"
 #include "core/LocalSettings.h"
+#include "core/Texts.h"
 #include "dicom/DICOM.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/HeaderExtensions.h"
@@ -37,19 +38,15 @@ constexpr int boxWidth = 272;
 constexpr int memoHeight = 92;
 constexpr int memos = 2;
 
-const char16_t* utf16(const QString& text) {
-    return reinterpret_cast<const char16_t*>(text.utf16());
-}
-
 // In the form in which it was read: compressed pixels stay so. Throws Error.
 void writeChange(const HeaderChange& change) {
     const DatasetPtr dataset(TDICOM::GetInstance()->CreateDataset());
     if (!dataset) throw Error("The DICOM toolkit is missing");
     const QString written = change.file + ".tmp";
-    const bool isWritten = dataset->LoadFile(utf16(change.file)) &&
+    const bool isWritten = dataset->LoadFile(Utf16(change.file)) &&
                            dataset->PutAndInsertString(quint16(change.tag.Group), quint16(change.tag.Element),
-                                                       utf16(change.value), u"", true) &&
-                           dataset->SaveFile(utf16(written), dataset->GetOriginalXfer(), 1, 3, 0, 0, 0);
+                                                       Utf16(change.value), u"", true) &&
+                           dataset->SaveFile(Utf16(written), dataset->GetOriginalXfer(), 1, 3, 0, 0, 0);
     const QString reason = isWritten ? QString() : QString::fromUtf16(dataset->GetLastError());
     dataset->Clear();  // lets go of the file
     if (isWritten && DurableFiles::flush(written) && DurableFiles::rename(written, change.file)) return;
@@ -125,19 +122,19 @@ QWidget* TDcmHeaderDumpForm::MakeList() {
 }
 
 QWidget* TDcmHeaderDumpForm::MakeTree() {
-    TreeView1 = new QTreeView;
-    TreeView1->setModel(m_tree);
-    SetUpTree(TreeView1);
-    TreeView1->setHeaderHidden(true);
-    TreeView1->setItemDelegate(new HeaderDelegate(TreeView1));
+    m_treeView = new QTreeView;
+    m_treeView->setModel(m_tree);
+    SetUpTree(m_treeView);
+    m_treeView->setHeaderHidden(true);
+    m_treeView->setItemDelegate(new HeaderDelegate(m_treeView));
     auto* buttons = new TButtonRow;
-    connect(buttons->AddButton("btnExpandTreeView", "Expand all"), &QPushButton::clicked, TreeView1,
+    connect(buttons->AddButton("btnExpandTreeView", "Expand all"), &QPushButton::clicked, m_treeView,
             &QTreeView::expandAll);
-    connect(buttons->AddButton("btnCollapsTreeView", "Collapse all"), &QPushButton::clicked, TreeView1,
+    connect(buttons->AddButton("btnCollapsTreeView", "Collapse all"), &QPushButton::clicked, m_treeView,
             &QTreeView::collapseAll);
     connect(buttons->AddButton("btnXML", "Save as XML"), &QPushButton::clicked, this,
             &TDcmHeaderDumpForm::btnXMLClick);
-    return pageWithButtons(TreeView1, buttons);
+    return pageWithButtons(m_treeView, buttons);
 }
 
 QWidget* TDcmHeaderDumpForm::MakeSummary() {
@@ -325,8 +322,8 @@ void TDcmHeaderDumpForm::keyPressEvent(QKeyEvent* event) {
     if (!event->matches(QKeySequence::Copy)) return TNyForm::keyPressEvent(event);
     if (DumpGrid->isVisible() && DumpGrid->currentIndex().isValid())
         QApplication::clipboard()->setText(m_list->Value(DumpGrid->currentIndex().row()));
-    else if (TreeView1->isVisible())
-        QApplication::clipboard()->setText(TreeView1->currentIndex().data().toString());
+    else if (m_treeView->isVisible())
+        QApplication::clipboard()->setText(m_treeView->currentIndex().data().toString());
 }
 
 void TDcmHeaderDumpForm::done(int result) {

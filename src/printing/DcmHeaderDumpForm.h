@@ -76,7 +76,7 @@ private:
     HeaderListModel* m_list;
     HeaderTreeModel* m_tree;
     QTableView* DumpGrid;
-    QTreeView* TreeView1;
+    QTreeView* m_treeView;
     std::array<QComboBox*, 6> m_tags{};  ///< cbTag1 to cbTag6
     std::array<QWidget*, 6> m_values{};  ///< memEd1, memEd2, edSummary1 to edSummary4
 };

@@ -26,14 +26,6 @@ namespace {
 
 constexpr int optionsWidth = 300;
 
-QToolButton* makeSmallButton(const char* name, const char* hint, const char* icon) {
-    auto* button = new TNyMaterialSpeedButton;
-    button->setObjectName(name);
-    button->SetIcon(icon, 16);
-    button->setToolTip(hint);
-    return button;
-}
-
 template <class Button>
 Button* makeChoice(const char* name, const char* caption) {
     auto* choice = new Button(caption);
@@ -221,8 +213,8 @@ QLayout* TPrintPreviewForm::MakeLayoutRow() {
     cbPrintLayout->setValidator(
         new QRegularExpressionValidator(QRegularExpression("[1-7]x[1-7]"), cbPrintLayout));
     connect(cbPrintLayout, &QComboBox::currentTextChanged, this, &TPrintPreviewForm::cbPrintLayoutChanged);
-    btnAddPrintLayout = makeSmallButton("btnAddPrintLayout", "Keep this layout", "add");
-    btnRemovePrintLayout = makeSmallButton("btnRemovePrintLayout", "Delete this layout", "remove");
+    btnAddPrintLayout = MakeSmallButton("btnAddPrintLayout", "add", "Keep this layout");
+    btnRemovePrintLayout = MakeSmallButton("btnRemovePrintLayout", "remove", "Delete this layout");
     connect(btnAddPrintLayout, &QToolButton::clicked, this, &TPrintPreviewForm::btnAddPrintLayoutClick);
     connect(btnRemovePrintLayout, &QToolButton::clicked, this, &TPrintPreviewForm::btnRemovePrintLayoutClick);
     auto* row = new QHBoxLayout;
@@ -239,7 +231,7 @@ QLayout* TPrintPreviewForm::MakePrinterPart() {
     PrinterBox->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     PrinterBox->setAccessibleName("Printer");
     connect(PrinterBox, &QComboBox::activated, this, &TPrintPreviewForm::PrinterComboChange);
-    SettingsBtn = makeSmallButton("SettingsBtn", "Set up the printer", "settings");
+    SettingsBtn = MakeSmallButton("SettingsBtn", "settings", "Set up the printer");
     connect(SettingsBtn, &QToolButton::clicked, this, &TPrintPreviewForm::SettingsClick);
     auto* printer = new QHBoxLayout;
     printer->setSpacing(4);

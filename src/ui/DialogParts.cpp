@@ -5,9 +5,11 @@
 #include <QFrame>
 #include <QStyle>
 #include <QTabWidget>
+#include <QToolButton>
 #include <QVBoxLayout>
 #include <QVariant>
 
+#include "ui/Icons.h"
 #include "ui/language/Texts.h"
 
 namespace {
@@ -144,6 +146,16 @@ QLabel* MakeLabel(const char* kind, const QString& text, const QString& name) {
     label->setTextFormat(Qt::PlainText);
     label->setProperty("kind", kind);
     return label;
+}
+
+QToolButton* MakeSmallButton(const QString& name, const char* icon, const QString& hint) {
+    auto* button = new QToolButton;
+    button->setObjectName(name);
+    button->setProperty("small", true);
+    button->setIcon(NyIcon(icon));
+    button->setToolTip(hint);
+    button->setFocusPolicy(Qt::TabFocus);
+    return button;
 }
 
 QFrame* MakeLine(Qt::Orientation orientation) {

@@ -10,6 +10,7 @@
 class QFrame;
 class QLayout;
 class QTabWidget;
+class QToolButton;
 
 /// What dialogs are made of, so that all look alike. Sizes and colours lie in Windows.qss; its first lines
 /// name the properties by which a form from a .ui file gets the same look.
@@ -59,6 +60,8 @@ QLayout* MakeOptionalField(class QCheckBox* box, QWidget* field);
 
 /// The kinds stand in the first lines of Windows.qss: "field", "note", "heading", "title", "danger", ...
 QLabel* MakeLabel(const char* kind, const QString& text = {}, const QString& name = {});
+/// A small button with an icon alone, beside a field. Its hint names it.
+QToolButton* MakeSmallButton(const QString& name, const char* icon, const QString& hint);
 /// One pixel between two areas.
 QFrame* MakeLine(Qt::Orientation orientation = Qt::Horizontal);
 

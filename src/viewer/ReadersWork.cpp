@@ -1,6 +1,6 @@
 #include "viewer/ReadersWork.h"
 
-#include "core/Workers.h"
+#include "core/Background.h"
 #include "imageview/ReadingData.h"
 #include "platform/Machine.h"
 #include "viewer/StudyModel.h"
@@ -23,7 +23,7 @@ void ReadersWork::PutAside(const StudyModel& studies) {
     m_data.selected.Clear();
     m_data.cache.Clear();
     // A long study takes hundreds of megabytes in small pieces, which the program would keep until its end.
-    Workers().start([] { Machine::returnFreeMemory(); });
+    RunInBackground("ReadersWork", [] { Machine::returnFreeMemory(); });
 }
 
 QDateTime ReadersWork::BringBack(const QString& studyUid) {

@@ -3,6 +3,7 @@
 
 #include <QLineEdit>
 #include <QTableView>
+#include <QTest>
 
 #include "core/Config.h"
 #include "dicom/HeaderExtensions.h"

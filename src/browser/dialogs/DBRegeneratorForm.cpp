@@ -17,13 +17,13 @@ TDBRegeneratorForm::TDBRegeneratorForm(QWidget* AOwner)
       m_resending(new StudyResending(this)),
       m_count(MakeLabel("note")),
       Gauge1(new QProgressBar),
-      RadioButton1(new QRadioButton("Direct Rebuild")),
-      RadioButton2(new QRadioButton("Resend via StoreSCU")) {
-    RadioButton1->setObjectName("RadioButton1");
-    RadioButton1->setToolTip("Fast Rebuild without data integrity check ");
-    RadioButton1->setChecked(true);
-    RadioButton2->setObjectName("RadioButton2");
-    RadioButton2->setToolTip("Resend every file to the server via DICOM network.");
+      m_rebuild(new QRadioButton("Direct Rebuild")),
+      m_resend(new QRadioButton("Resend via StoreSCU")) {
+    m_rebuild->setObjectName("RadioButton1");
+    m_rebuild->setToolTip("Fast Rebuild without data integrity check ");
+    m_rebuild->setChecked(true);
+    m_resend->setObjectName("RadioButton2");
+    m_resend->setToolTip("Resend every file to the server via DICOM network.");
     setWindowTitle("Database Regeneration");
     Gauge1->setTextVisible(false);
     Gauge1->setMinimumWidth(420);
@@ -32,28 +32,28 @@ TDBRegeneratorForm::TDBRegeneratorForm(QWidget* AOwner)
     content->addWidget(
         MakeLabel("", "The list of studies is made anew from the files of the imagebox.", "lbExplanation"));
     content->addSpacing(8);
-    content->addWidget(RadioButton1);
-    content->addWidget(RadioButton2);
+    content->addWidget(m_rebuild);
+    content->addWidget(m_resend);
     content->addSpacing(8);
     content->addWidget(Gauge1);
     content->addWidget(m_count);
     auto* buttons = new TButtonRow;
-    Button1 = buttons->AddButton("Button1", "Cancel");
-    Button2 = buttons->AddMainButton("Button2", "Start");
-    connect(Button1, &QPushButton::clicked, this, &TDBRegeneratorForm::CancelClick);
-    connect(Button2, &QPushButton::clicked, this, &TDBRegeneratorForm::StartClick);
+    m_cancel = buttons->AddButton("Button1", "Cancel");
+    m_start = buttons->AddMainButton("Button2", "Start");
+    connect(m_cancel, &QPushButton::clicked, this, &TDBRegeneratorForm::CancelClick);
+    connect(m_start, &QPushButton::clicked, this, &TDBRegeneratorForm::StartClick);
     LayOutDialog(this, content, buttons);
     UpdateLanguage();
     m_count->setText(" ");
-    Button2->setFocus();
+    m_start->setFocus();
 }
 
 void TDBRegeneratorForm::StartClick() {
-    Button2->setEnabled(false);
-    if (!RadioButton2->isChecked()) return Begin(false);
+    m_start->setEnabled(false);
+    if (!m_resend->isChecked()) return Begin(false);
     m_resending->Prepare([this](bool ready, const QString& reason) {
         if (ready) return Begin(true);
-        Button2->setEnabled(true);
+        m_start->setEnabled(true);
         ShowMessage(this, {.text = BrowserText(BrowserMessage::ServerNotRunning),
                            .details = reason,
                            .type = QMessageBox::Warning});
@@ -61,7 +61,7 @@ void TDBRegeneratorForm::StartClick() {
 }
 
 void TDBRegeneratorForm::Begin(bool resend) {
-    for (QRadioButton* choice : {RadioButton1, RadioButton2}) choice->setEnabled(false);
+    for (QRadioButton* choice : {m_rebuild, m_resend}) choice->setEnabled(false);
     m_work = new Regeneration(this);
     if (resend)
         m_work->BeforeStudy = [this](const QString& study, const std::function<void()>& then) {
@@ -82,7 +82,7 @@ void TDBRegeneratorForm::ShowProgress(int files, int allFiles) {
 
 void TDBRegeneratorForm::CancelClick() {
     if (!m_work) return reject();
-    Button1->setEnabled(false);
+    m_cancel->setEnabled(false);
     m_work->Cancel();
     m_resending->Cancel();
 }
@@ -98,11 +98,11 @@ void TDBRegeneratorForm::done(int result) {
 void TDBRegeneratorForm::Ended(Regeneration::Outcome outcome) {
     const QStringList failed = m_work->Failed();
     std::exchange(m_work, nullptr)->deleteLater();
-    Button1->setEnabled(true);
+    m_cancel->setEnabled(true);
     Gauge1->setRange(0, 1);
     if (outcome == Regeneration::NoFiles) {
         Gauge1->reset();
-        Button2->setEnabled(true);
+        m_start->setEnabled(true);
         ShowMessage(
             this, {.text = TNyLocalize::Localize("24", "The regeneration could not be carried out."),
                    .details = TNyLocalize::Localize("NoFilesToRegenerate", "The imagebox holds no images:") +

@@ -30,6 +30,6 @@ private:
     StudyResending* m_resending;
     QLabel* m_count;
     QProgressBar* Gauge1;
-    QPushButton *Button1, *Button2;
-    QRadioButton *RadioButton1, *RadioButton2;
+    QPushButton *m_cancel, *m_start;
+    QRadioButton *m_rebuild, *m_resend;
 };

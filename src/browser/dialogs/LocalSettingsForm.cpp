@@ -27,10 +27,6 @@ namespace {
 
 enum Line { DeleteQuestion, RegenerateQuestion };
 
-const QStringList characterSets{"ISO_IR 100", "ISO_IR 101", "ISO_IR 109", "ISO_IR 110", "ISO_IR 144",
-                                "ISO_IR 127", "ISO_IR 126", "ISO_IR 138", "ISO_IR 148", "ISO_IR 13",
-                                "ISO_IR 166", "ISO_IR 192", "GB18030"};
-
 // A list of data: its entries are not translated.
 QComboBox* makeList(const char* name, const QStringList& items) {
     auto* box = new QComboBox;
@@ -174,8 +170,8 @@ QVBoxLayout* TLocaleSettingsForm::MakeServerData() {
 }
 
 QVBoxLayout* TLocaleSettingsForm::MakeCharacterSets() {
-    cbDefaultCharacterSet = makeList("cbDefaultCharacterSet", characterSets);
-    cbDefaultCharacterSet->setMaxVisibleItems(int(characterSets.size()));
+    cbDefaultCharacterSet = makeList("cbDefaultCharacterSet", TLocalSettings::CharacterSets());
+    cbDefaultCharacterSet->setMaxVisibleItems(int(TLocalSettings::CharacterSets().size()));
     cbCharacterSetBehavior = makeList("cbCharacterSetBehavior", {});
     auto* group = makeGroup("gbCharacterSets", "Character set configuration");
     group->addLayout(makeExplained("lbDefaultCharacterSet",

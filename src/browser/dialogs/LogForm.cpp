@@ -25,7 +25,7 @@ TLogForm::TLogForm(QWidget* AOwner)
       TheLog(new LogView),
       m_jobs(new JobsPage),
       m_pcLogWindow(new QTabWidget),
-      StatusBar1(new QStatusBar) {
+      m_status(new QStatusBar) {
     setWindowTitle("Log");
     setMinimumSize(600, 500);
     resize(872, 532);
@@ -40,7 +40,7 @@ TLogForm::TLogForm(QWidget* AOwner)
     logLayout->addWidget(TheLog);
     m_pcLogWindow->addTab(m_jobs, "Job status");
     m_pcLogWindow->addTab(logPage, "Process log");
-    StatusBar1->setSizeGripEnabled(false);
+    m_status->setSizeGripEnabled(false);
 
     auto* whole = new QVBoxLayout(this);
     whole->setContentsMargins(0, 0, 0, 0);
@@ -49,7 +49,7 @@ TLogForm::TLogForm(QWidget* AOwner)
     whole->addWidget(MakeLine());
     whole->addWidget(m_pcLogWindow, 1);
     whole->addWidget(MakeLine());
-    whole->addWidget(StatusBar1);
+    whole->addWidget(m_status);
 
     connect(m_pcLogWindow, &QTabWidget::currentChanged, this, [this](int page) {
         GetInfo()->GetAdditionalSettings()->LogTabIndex = page;
@@ -147,8 +147,8 @@ void TLogForm::UpdateLanguage() {
 
 // The status bar tells what the button under the mouse does.
 bool TLogForm::eventFilter(QObject* watched, QEvent* event) {
-    if (event->type() == QEvent::Enter) StatusBar1->showMessage(static_cast<QWidget*>(watched)->toolTip());
-    if (event->type() == QEvent::Leave) StatusBar1->clearMessage();
+    if (event->type() == QEvent::Enter) m_status->showMessage(static_cast<QWidget*>(watched)->toolTip());
+    if (event->type() == QEvent::Leave) m_status->clearMessage();
     return false;
 }
 

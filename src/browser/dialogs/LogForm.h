@@ -52,5 +52,5 @@ private:
     JobsPage* m_jobs;
     QTabWidget* m_pcLogWindow;
     TToolBar* m_tools = nullptr;
-    QStatusBar* StatusBar1;
+    QStatusBar* m_status;
 };

@@ -12,8 +12,8 @@ TSplashScreen::TSplashScreen(const QString& caption)
     constexpr QSize plain(600, 340);
     setWindowTitle(caption);
     SetCloseOnEscape(false);
-    Image1.loadFromData(VendorResource("Logo"));
-    setFixedSize(Image1.isNull() ? plain : Image1.size());
+    m_logo.loadFromData(VendorResource("Logo"));
+    setFixedSize(m_logo.isNull() ? plain : m_logo.size());
     m_gaProgress->setTextVisible(false);
     m_gaProgress->setAccessibleName(caption);
     m_gaProgress->hide();  // until there is something to wait for
@@ -38,8 +38,8 @@ void TSplashScreen::UpdateProgress() {
 
 void TSplashScreen::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    if (Image1.isNull())
+    if (m_logo.isNull())
         painter.drawText(rect(), Qt::AlignCenter, windowTitle());
     else
-        painter.drawPixmap(0, 0, Image1);
+        painter.drawPixmap(0, 0, m_logo);
 }

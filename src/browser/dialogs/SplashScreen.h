@@ -20,6 +20,6 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    QPixmap Image1;
+    QPixmap m_logo;
     QProgressBar* m_gaProgress;
 };

@@ -73,15 +73,6 @@ int megabytes(qint64 bytes) {
     return int((bytes + (1 << 20) - 1) >> 20);
 }
 
-QToolButton* makeSmallButton(const char* name, const char* hint, const char* icon) {
-    auto* button = new QToolButton;
-    button->setObjectName(name);
-    button->setProperty("small", true);
-    button->setIcon(NyIcon(icon));
-    button->setToolTip(hint);
-    return button;
-}
-
 QCheckBox* makeOption(const char* name, const char* caption, bool isChecked) {
     auto* option = new QCheckBox(caption);
     option->setObjectName(name);
@@ -172,12 +163,12 @@ QLayout* TBurnCDForm::MakeOptions() {
     edProjectDirectory =
         new QLineEdit(folder.isEmpty() ? GetInfo()->CommonDocumentsDir() + "CD-Projects/" : folder);
     edProjectDirectory->setAccessibleName("Project folder");
-    SpeedButton2 = makeSmallButton("SpeedButton2", "Select an output folder", "folder-open");
-    connect(SpeedButton2, &QToolButton::clicked, this, &TBurnCDForm::SelectProjectFolderClick);
+    m_chooseFolder = MakeSmallButton("SpeedButton2", "folder-open", "Select an output folder");
+    connect(m_chooseFolder, &QToolButton::clicked, this, &TBurnCDForm::SelectProjectFolderClick);
     auto* row = new QHBoxLayout;
     row->setSpacing(4);
     row->addWidget(edProjectDirectory);
-    row->addWidget(SpeedButton2);
+    row->addWidget(m_chooseFolder);
 
     auto* column = new QVBoxLayout;
     column->setSpacing(8);
@@ -201,12 +192,12 @@ QLayout* TBurnCDForm::MakeMedium() {
     DriveCombo->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     DriveCombo->setAccessibleName("Medium");
     connect(DriveCombo, &QComboBox::activated, this, &TBurnCDForm::DriveComboChange);
-    SpeedButton1 = makeSmallButton("SpeedButton1", "Read Medium", "refresh");
-    connect(SpeedButton1, &QToolButton::clicked, m_burner, &DiscBurner::ReadMedium);
+    m_readMedium = MakeSmallButton("SpeedButton1", "refresh", "Read Medium");
+    connect(m_readMedium, &QToolButton::clicked, m_burner, &DiscBurner::ReadMedium);
     auto* row = new QHBoxLayout;
     row->setSpacing(4);
     row->addWidget(DriveCombo);
-    row->addWidget(SpeedButton1);
+    row->addWidget(m_readMedium);
 
     CDSize1 = new TCDSize;
     SizeLabel = MakeLabel("");
@@ -233,8 +224,8 @@ QLayout* TBurnCDForm::MakeMedium() {
 QLayout* TBurnCDForm::MakeProgress() {
     lbBurnMessages = MakeLabel("");
     m_percent = MakeLabel("note");
-    ProgressBar1 = new QProgressBar;
-    ProgressBar1->setTextVisible(false);
+    m_progress = new QProgressBar;
+    m_progress->setTextVisible(false);
     btnCancel = new QPushButton("Abort");
     btnCancel->setObjectName("btnCancel");
     btnCancel->setEnabled(false);
@@ -247,7 +238,7 @@ QLayout* TBurnCDForm::MakeProgress() {
     auto* bar = new QVBoxLayout;
     bar->setSpacing(6);
     bar->addLayout(texts);
-    bar->addWidget(ProgressBar1);
+    bar->addWidget(m_progress);
     auto* row = new QHBoxLayout;
     row->setSpacing(16);
     row->addLayout(bar, 1);
@@ -528,6 +519,7 @@ void TBurnCDForm::Burn() {
     LockControls();
     WatchDiscs(false);
     m_isBurning = true;
+    m_isAborting = false;
     btnCancel->setEnabled(true);
     GetLogger()->Log(LOG_BASIC, exportSource, "Starting the burn process.");
     ShowProgress(JobActionMessages[Burning], 0);
@@ -536,8 +528,7 @@ void TBurnCDForm::Burn() {
 
 void TBurnCDForm::BurnProgress(int percent, int stage) {
     if (!m_isBurning) return;
-    const bool isAborting = lbBurnMessages->text() == JobActionMessages[Aborting];
-    const Job job = isAborting   ? Aborting
+    const Job job = m_isAborting ? Aborting
                     : stage == 6 ? FinalizingTrack
                     : stage == 8 ? VerifyingMedium
                                  : Burning;
@@ -562,7 +553,7 @@ void TBurnCDForm::btnCancelClick() {
     if (!m_isBurning) {
         *FCancelWasPressed = true;
         btnCancel->setEnabled(false);
-        return ShowProgress(JobActionMessages[Aborting], ProgressBar1->value());
+        return ShowProgress(JobActionMessages[Aborting], m_progress->value());
     }
     if (ShowMessage(this, {.text = Messages[AbortBurning],
                            .type = QMessageBox::Warning,
@@ -570,9 +561,10 @@ void TBurnCDForm::btnCancelClick() {
                            .defaultButton = QMessageBox::No}) != QMessageBox::Yes ||
         !m_isBurning)
         return;
+    m_isAborting = true;
     m_burner->Abort();
     btnCancel->setEnabled(false);
-    ShowProgress(JobActionMessages[Aborting], ProgressBar1->value());
+    ShowProgress(JobActionMessages[Aborting], m_progress->value());
     GetLogger()->Log(LOG_BASIC, exportSource, "Burn process aborted by user");
 }
 
@@ -625,7 +617,7 @@ void TBurnCDForm::HandOver(const QString& address) {
 
 void TBurnCDForm::LockControls() {
     if (std::exchange(m_isWorking, true)) return;
-    DisableControlsExcept({lvBurnStudies, btnCancel, lbBurnMessages, m_percent, ProgressBar1});
+    DisableControlsExcept({lvBurnStudies, btnCancel, lbBurnMessages, m_percent, m_progress});
 }
 
 void TBurnCDForm::UnlockControls() {
@@ -637,7 +629,7 @@ void TBurnCDForm::UnlockControls() {
 
 void TBurnCDForm::ShowProgress(const QString& text, int percent) {
     lbBurnMessages->setText(text);
-    ProgressBar1->setValue(percent);
+    m_progress->setValue(percent);
     m_percent->setText(text.isEmpty() ? QString() : QString::number(percent) + " %");
 }
 

@@ -91,17 +91,17 @@ private:
     DiscMedium m_medium;
     int m_discListener = 0;
     int m_viewerSize = 0;  ///< MB
-    bool m_isWorking = false, m_isBurning = false;
+    bool m_isWorking = false, m_isBurning = false, m_isAborting = false;
 
     QTableView* lvBurnStudies;
     QCheckBox *CheckBox1, *CheckBox2, *CheckAfterBurn;  ///< viewer, pictures, check
     QLineEdit* edProjectDirectory;
     QComboBox* DriveCombo;
-    QToolButton *SpeedButton1, *SpeedButton2;
+    QToolButton *m_readMedium, *m_chooseFolder;
     TCDSize* CDSize1;
     QLabel *SizeLabel, *SZLabel, *m_note;
     QLabel *lbBurnMessages, *m_percent;
-    QProgressBar* ProgressBar1;
+    QProgressBar* m_progress;
     QPushButton *btnCancel, *btnProject, *btnCarrow, *btnStartBurn;
     QStringList JobActionMessages, Messages;
 };

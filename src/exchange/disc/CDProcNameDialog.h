@@ -16,6 +16,6 @@ public:
 private:
     void Edit1Change();
 
-    QLineEdit* Edit1;
-    QPushButton* Button2;
+    QLineEdit* m_name;
+    QPushButton* m_accept;
 };

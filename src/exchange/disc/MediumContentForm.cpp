@@ -11,13 +11,13 @@
 
 TMediumContentForm::TMediumContentForm(QWidget* AOwner) : TNyCustomForm(AOwner) {
     setWindowTitle("Medium Content");
-    RichEdit1 = new QTextEdit;
-    RichEdit1->setReadOnly(true);
-    RichEdit1->setProperty("paper", true);
-    RichEdit1->document()->setDocumentMargin(14);
-    RichEdit1->setAccessibleName("Medium Content");
+    m_content = new QTextEdit;
+    m_content->setReadOnly(true);
+    m_content->setProperty("paper", true);
+    m_content->document()->setDocumentMargin(14);
+    m_content->setAccessibleName("Medium Content");
     auto* content = new QVBoxLayout;
-    content->addWidget(RichEdit1);
+    content->addWidget(m_content);
     auto* buttons = new TButtonRow;
     connect(buttons->AddButton("Button2", "Close"), &QPushButton::clicked, this, &QDialog::reject);
     connect(buttons->AddMainButton("Button1", "Print"), &QPushButton::clicked, this,
@@ -30,11 +30,11 @@ TMediumContentForm::TMediumContentForm(QWidget* AOwner) : TNyCustomForm(AOwner) 
 }
 
 void TMediumContentForm::PassCDContent(const QStringList& List, bool WithWeb) {
-    RichEdit1->clear();
+    m_content->clear();
     const auto add = [this](const QString& line, int size = 8, int weight = QFont::Normal) {
-        RichEdit1->setFontPointSize(size);
-        RichEdit1->setFontWeight(weight);
-        RichEdit1->append(line);
+        m_content->setFontPointSize(size);
+        m_content->setFontWeight(weight);
+        m_content->append(line);
     };
     const QDateTime now = QDateTime::currentDateTime();
     const FormatSettings formats;
@@ -44,11 +44,11 @@ void TMediumContentForm::PassCDContent(const QStringList& List, bool WithWeb) {
     add("Created by: " + GetInfo()->GetCustomSettings()->InstitutionName);
     add({});
     for (const QString& line : List) add(line);
-    RichEdit1->moveCursor(QTextCursor::Start);
+    m_content->moveCursor(QTextCursor::Start);
 }
 
 void TMediumContentForm::Button1Click() {
     QPrinter printer;
     printer.setDocName("Disc Content");
-    if (QPrintDialog(&printer, this).exec() == Accepted) RichEdit1->document()->print(&printer);
+    if (QPrintDialog(&printer, this).exec() == Accepted) m_content->document()->print(&printer);
 }

@@ -15,5 +15,5 @@ public:
 private:
     void Button1Click();
 
-    QTextEdit* RichEdit1;
+    QTextEdit* m_content;
 };

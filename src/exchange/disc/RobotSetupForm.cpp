@@ -17,14 +17,14 @@ TRobotSetupForm::TRobotSetupForm(QWidget* AOwner) : TNyCustomForm(AOwner) {
     medtIPMask->setInputMask("000.000.000.000;_");
     medtIPMask->setText(settings.CarrowServerIPAddress.isEmpty() ? "127.0.0.1"
                                                                  : settings.CarrowServerIPAddress);
-    Edit3 = new QLineEdit(settings.CarrowProjectPath);
+    m_projectFolder = new QLineEdit(settings.CarrowProjectPath);
     auto* find = new QPushButton("Find");
     find->setObjectName("FindBtn");
     find->setAutoDefault(false);
     connect(find, &QPushButton::clicked, this, &TRobotSetupForm::FindBtnClick);
     auto* folder = new QHBoxLayout;
     folder->setSpacing(8);
-    folder->addLayout(MakeField("lbRobotPath", "Path of the shared project folder", Edit3), 1);
+    folder->addLayout(MakeField("lbRobotPath", "Path of the shared project folder", m_projectFolder), 1);
     folder->addWidget(find, 0, Qt::AlignBottom);
     m_problem = MakeLabel("danger");
     m_problem->setWordWrap(true);
@@ -44,19 +44,19 @@ TRobotSetupForm::TRobotSetupForm(QWidget* AOwner) : TNyCustomForm(AOwner) {
 }
 
 void TRobotSetupForm::FindBtnClick() {
-    QString folder = Edit3->text();
+    QString folder = m_projectFolder->text();
     if (SelectFolder(TNyLocalize::Localize("RobotFolder", "Shared project folder"), {}, folder))
-        Edit3->setText(folder.endsWith('/') ? folder : folder + '/');
+        m_projectFolder->setText(folder.endsWith('/') ? folder : folder + '/');
 }
 
 void TRobotSetupForm::AcceptBtnClick() {
-    if (!SafeDirectoryExists(Edit3->text())) {
+    if (!SafeDirectoryExists(m_projectFolder->text())) {
         const QString text = TNyLocalize::Localize(
             "RobotFolderMissing", "The directory %s does not exist. Please enter a valid directory path.");
-        return ShowFieldError(Edit3, m_problem, FillPlaceholders(text, {Edit3->text()}));
+        return ShowFieldError(m_projectFolder, m_problem, FillPlaceholders(text, {m_projectFolder->text()}));
     }
     TCDBurnSettings& settings = *GetInfo()->GetCDBurnSettings();
     settings.CarrowServerIPAddress = medtIPMask->text().remove(' ');
-    settings.CarrowProjectPath = Edit3->text();
+    settings.CarrowProjectPath = m_projectFolder->text();
     accept();
 }

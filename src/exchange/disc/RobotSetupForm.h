@@ -15,6 +15,6 @@ private:
     void FindBtnClick();
     void AcceptBtnClick();
 
-    QLineEdit *medtIPMask, *Edit3;
+    QLineEdit *medtIPMask, *m_projectFolder;
     QLabel* m_problem;
 };

@@ -238,13 +238,13 @@ QWidget* TEMailInterface::MakeStrip() {
         MakeLabel("", "Click here to import the attachments into the filesystem table", "lbImport");
     sentence->setCursor(Qt::PointingHandCursor);
     sentence->installEventFilter(this);
-    BitBtn1 = new QPushButton("Show in Study Browser");
-    BitBtn1->setObjectName("BitBtn1");
-    BitBtn1->setProperty("main", true);
-    BitBtn1->setAutoDefault(false);
-    connect(BitBtn1, &QPushButton::clicked, this, &TEMailInterface::ImportButtonClick);
+    m_showStudies = new QPushButton("Show in Study Browser");
+    m_showStudies->setObjectName("BitBtn1");
+    m_showStudies->setProperty("main", true);
+    m_showStudies->setAutoDefault(false);
+    connect(m_showStudies, &QPushButton::clicked, this, &TEMailInterface::ImportButtonClick);
     row->addWidget(sentence, 1);
-    row->addWidget(BitBtn1);
+    row->addWidget(m_showStudies);
 
     m_strip = new QStackedWidget;
     m_strip->setObjectName("pnlAttachments");
@@ -256,7 +256,7 @@ QWidget* TEMailInterface::MakeStrip() {
 }
 
 bool TEMailInterface::eventFilter(QObject* watched, QEvent* event) {
-    if (event->type() == QEvent::MouseButtonRelease && BitBtn1->isEnabled()) ImportButtonClick();
+    if (event->type() == QEvent::MouseButtonRelease && m_showStudies->isEnabled()) ImportButtonClick();
     return TNyCustomForm::eventFilter(watched, event);
 }
 
@@ -325,7 +325,7 @@ void TEMailInterface::Connect(MailboxWork* work) {
 
 void TEMailInterface::SetBusy(bool busy) {
     m_isBusy = busy;
-    BitBtn1->setEnabled(!busy);
+    m_showStudies->setEnabled(!busy);
     Commands()->Refresh();
     const QString hint = busy ? QString()
                          : m_wasChecked

@@ -87,7 +87,7 @@ private:
     MailText* html;
     QStackedWidget* m_strip;
     QProgressBar *OverallProgress, *PartialProgress;
-    QPushButton* BitBtn1;
+    QPushButton* m_showStudies;
     QStringList Messages;
 
     QList<MailboxEntry> m_retrieving;  ///< those under way or shown

@@ -82,14 +82,14 @@ QLayout* TSendMailForm::MakeLetter() {
 
     Edit1 = new QLineEdit;
     Edit1->setObjectName("Edit1");
-    Memo1 = new TTextEdit;
-    Memo1->setObjectName("Memo1");
-    Memo1->setTabChangesFocus(true);
+    m_text = new TTextEdit;
+    m_text->setObjectName("Memo1");
+    m_text->setTabChangesFocus(true);
     auto* letter = new QVBoxLayout;
     letter->setSpacing(12);
     letter->addLayout(to);
     letter->addLayout(MakeField("lbSubject", "Subject:", Edit1));
-    letter->addLayout(MakeField("lbText", "Text", Memo1), 1);
+    letter->addLayout(MakeField("lbText", "Text", m_text), 1);
     return letter;
 }
 
@@ -135,26 +135,26 @@ QLayout* TSendMailForm::MakeOptions() {
     addRow("lbAnonymization", "Anonymization:", Label9);
     addButton("btnOptions", "Change settings", &TSendMailForm::MailOptionsClick);
 
-    SpinEdit1 = new QSpinBox;
-    SpinEdit1->setObjectName("SpinEdit1");
-    SpinEdit1->setRange(1, 100);
-    connect(SpinEdit1, &QSpinBox::valueChanged, this,
+    m_sizeLimit = new QSpinBox;
+    m_sizeLimit->setObjectName("SpinEdit1");
+    m_sizeLimit->setRange(1, 100);
+    connect(m_sizeLimit, &QSpinBox::valueChanged, this,
             [this](int value) { GetInfo()->GetMailSettings()->AttachmentSplitValue = value; });
     auto* limit = new QWidget;
     auto* limitRow = new QHBoxLayout(limit);
     limitRow->setContentsMargins(0, 0, 0, 0);
-    limitRow->addWidget(SpinEdit1);
+    limitRow->addWidget(m_sizeLimit);
     limitRow->addWidget(new QLabel("MB"));
     limitRow->addStretch();
     auto* clients = new QButtonGroup(this);
-    RadioButton1 = makeChoice("RadioButton1", "System default", clients);
-    RadioButton2 = makeChoice("RadioButton2", "Internal", clients);
-    connect(RadioButton2, &QRadioButton::toggled, this,
+    m_systemClient = makeChoice("RadioButton1", "System default", clients);
+    m_ownClient = makeChoice("RadioButton2", "Internal", clients);
+    connect(m_ownClient, &QRadioButton::toggled, this,
             [this](bool checked) { GetInfo()->GetMailSettings()->UseInternalMailClient = checked; });
     addHeading("GroupBox2", "Settings");
-    addRow("lbLimit", "Attachment size limit:", limit, SpinEdit1);
-    addRow("lbClient", "Email client:", RadioButton1);
-    addRow("", nullptr, RadioButton2);
+    addRow("lbLimit", "Attachment size limit:", limit, m_sizeLimit);
+    addRow("lbClient", "Email client:", m_systemClient);
+    addRow("", nullptr, m_ownClient);
     addButton("btnSetup", "Set up SMTP server", &TSendMailForm::SetupMailServerClick);
 
     grid->setRowStretch(row, 1);
@@ -209,10 +209,10 @@ void TSendMailForm::showEvent(QShowEvent* event) {
     if (!event->spontaneous()) {
         const TMailSettings& settings = *GetInfo()->GetMailSettings();
         (settings.ExportType == 0 ? m_dicom : m_pictures)->setChecked(true);
-        (settings.UseInternalMailClient ? RadioButton2 : RadioButton1)->setChecked(true);
-        SpinEdit1->setValue(settings.AttachmentSplitValue);
+        (settings.UseInternalMailClient ? m_ownClient : m_systemClient)->setChecked(true);
+        m_sizeLimit->setValue(settings.AttachmentSplitValue);
         UpdateAttachmentInfo();
-        Memo1->clear();
+        m_text->clear();
         Edit1->clear();
         FillAddressCombo();
         ComboBox1->clearEditText();
@@ -254,7 +254,7 @@ void TSendMailForm::UpdateAttachmentInfo() {
     if (settings.UseZIPCompression) compression << "ZIP";
     compression.removeAll(QString());
     lbCompressionType->setText(compression.isEmpty() ? Messages[No] : compression.join(" + "));
-    SpinEdit1->setEnabled(settings.UseZIPCompression);
+    m_sizeLimit->setEnabled(settings.UseZIPCompression);
 }
 
 void TSendMailForm::MailOptionsClick() {
@@ -324,7 +324,7 @@ void TSendMailForm::SendButtonClick() {
     m_run = new MailRun({.studies = m_studies,
                          .to = ReadMailAddresses(ComboBox1->currentText()),
                          .subject = Edit1->text(),
-                         .text = Memo1->toPlainText(),
+                         .text = m_text->toPlainText(),
                          .settings = *GetInfo()->GetMailSettings()},
                         FAnonDataList, this);
     m_run->OnMissing = [this](const QStringList& missing) {

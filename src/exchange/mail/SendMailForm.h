@@ -56,10 +56,10 @@ private:
 
     QComboBox* ComboBox1;  ///< recipients
     QLineEdit* Edit1;      ///< subject
-    TTextEdit* Memo1;
-    QRadioButton *m_dicom, *m_pictures, *RadioButton1, *RadioButton2;
+    TTextEdit* m_text;
+    QRadioButton *m_dicom, *m_pictures, *m_systemClient, *m_ownClient;
     QLabel *Label7, *lbCompressionType, *Label9;  ///< encryption, compression, pseudonyms
-    QSpinBox* SpinEdit1;
+    QSpinBox* m_sizeLimit;
     QLabel *lStatus, *m_reason;
     QProgressBar* SendProgress;
     QPushButton *Button1, *Button2;  ///< send, cancel

@@ -56,17 +56,6 @@ TExtConfigForm::TExtConfigForm(TExtToolConfigSetup& setup, QWidget* AOwner)
     UpdateLanguage();
 }
 
-QToolButton* TExtConfigForm::MakeIconButton(const char* name, const char* icon, const char* hint) {
-    auto* button = new QToolButton;
-    button->setObjectName(name);
-    button->setProperty("small", true);
-    button->setIcon(NyIcon(icon));
-    button->setToolTip(hint);
-    button->setAccessibleName(hint);
-    button->setFocusPolicy(Qt::TabFocus);
-    return button;
-}
-
 QLayout* TExtConfigForm::MakeList() {
     ConfigList = new QListWidget;
     ConfigList->setObjectName("ConfigList");
@@ -83,8 +72,8 @@ QLayout* TExtConfigForm::MakeList() {
         connect(button, &QPushButton::clicked, this, run);
         return button;
     };
-    btnUp = MakeIconButton("btnUp", "arrow-up", "Move up (Ctrl+Up)");
-    btnDown = MakeIconButton("btnDown", "arrow-down", "Move down (Ctrl+Down)");
+    btnUp = MakeSmallButton("btnUp", "arrow-up", "Move up (Ctrl+Up)");
+    btnDown = MakeSmallButton("btnDown", "arrow-down", "Move down (Ctrl+Down)");
     connect(btnUp, &QToolButton::clicked, this, [this] { Move(-1); });
     connect(btnDown, &QToolButton::clicked, this, [this] { Move(1); });
     auto* row = new QHBoxLayout;
@@ -116,9 +105,9 @@ QLayout* TExtConfigForm::MakeFields() {
     for (QComboBox* box : {cbTransferType, cbTransferLevel})
         connect(box, &QComboBox::activated, this, &TExtConfigForm::InputEdited);
     connect(chkDICOMDIR, &QCheckBox::clicked, this, &TExtConfigForm::InputEdited);
-    btnSelectTarget = MakeIconButton("btnSelectTarget", "folder-open", "Select an output folder");
+    btnSelectTarget = MakeSmallButton("btnSelectTarget", "folder-open", "Select an output folder");
     connect(btnSelectTarget, &QToolButton::clicked, this, &TExtConfigForm::SelectTargetClick);
-    btnSelectExtProg = MakeIconButton("btnSelectExtProg", "folder-open", "Select the external program");
+    btnSelectExtProg = MakeSmallButton("btnSelectExtProg", "folder-open", "Select the external program");
     connect(btnSelectExtProg, &QToolButton::clicked, this, &TExtConfigForm::SelectProgramClick);
 
     auto* variables = new QToolButton;

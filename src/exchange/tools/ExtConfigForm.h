@@ -31,7 +31,6 @@ protected:
 private:
     QLayout* MakeList();
     QLayout* MakeFields();
-    QToolButton* MakeIconButton(const char* name, const char* icon, const char* hint);
     void ShowConfigurations();
     void Show(const TExtToolConfig& config);
     TExtToolConfig Input() const;

@@ -21,13 +21,6 @@ enum Text { NotSaved, Success, Failed };
 
 const QString verification = "CONNECTION VERIFY";
 
-const QStringList& characterSets() {
-    static const QStringList names{"ISO_IR 100", "ISO_IR 101", "ISO_IR 109", "ISO_IR 110", "ISO_IR 144",
-                                   "ISO_IR 127", "ISO_IR 126", "ISO_IR 138", "ISO_IR 148", "ISO_IR 13",
-                                   "ISO_IR 166", "ISO_IR 192", "GB18030"};
-    return names;
-}
-
 const QStringList& transferSyntaxes() {
     static const QStringList uids{
         "1.2.840.10008.1.2",      "1.2.840.10008.1.2.1",    "1.2.840.10008.1.2.2",
@@ -42,7 +35,8 @@ NodePage* makeNodePage() {
         "DicomNodeGrid", "edDicom",
         {{{"cbTransferSyntax", "lbTransferSyntax", "Preferred transfer syntax", transferSyntaxes(),
            "1.2.840.10008.1.2.1", false, 2},
-          {"cbCharacterSet", "lbCharacterSet", "Character set", characterSets(), "ISO_IR 100", false, 1},
+          {"cbCharacterSet", "lbCharacterSet", "Character set", TLocalSettings::CharacterSets(), "ISO_IR 100",
+           false, 1},
           {"cbType", "lbType", "Type", {"Gateway", "Workstation", "Server"}, "Server", false, 0}}});
 }
 
@@ -79,7 +73,7 @@ TDicomSettingsForm::TDicomSettingsForm(QWidget* AOwner)
       m_tabs(new QTabWidget),
       m_nodes(makeNodePage()),
       m_printers(makePrinterPage()),
-      m_worklist(new WorklistPage(characterSets())) {
+      m_worklist(new WorklistPage(TLocalSettings::CharacterSets())) {
     setWindowTitle("DICOM configuration");
     const std::tuple<QWidget*, const char*, const char*> pages[] = {
         {m_nodes, "tsQueryRetrieve", "DICOM Query/Retrieve"},

@@ -8,12 +8,12 @@
 
 TReportPresetsForm::TReportPresetsForm(const QString& caption, const QString& name, const QString& text,
                                        bool isNew, QWidget* AOwner)
-    : TNyCustomForm(AOwner), Edit1(new QLineEdit(name)), RichEdit1(new TTextEdit(text)) {
-    RichEdit1->setTabChangesFocus(true);
+    : TNyCustomForm(AOwner), m_name(new QLineEdit(name)), m_text(new TTextEdit(text)) {
+    m_text->setTabChangesFocus(true);
     auto* content = new QVBoxLayout;
     content->setSpacing(8);
-    content->addLayout(MakeField("lbNodeName", "Node name", Edit1));
-    content->addLayout(MakeField("lbText", "Text", RichEdit1), 1);
+    content->addLayout(MakeField("lbNodeName", "Node name", m_name));
+    content->addLayout(MakeField("lbText", "Text", m_text), 1);
     auto* buttons = new TButtonRow;
     connect(buttons->AddButton("btnCancel", "Cancel"), &QPushButton::clicked, this, &QDialog::reject);
     connect(buttons->AddMainButton("btnAccept", "Accept"), &QPushButton::clicked, this, &QDialog::accept);
@@ -23,18 +23,18 @@ TReportPresetsForm::TReportPresetsForm(const QString& caption, const QString& na
     UpdateLanguage();
     setWindowTitle(caption);
     if (isNew) {
-        Edit1->selectAll();
-        Edit1->setFocus();
+        m_name->selectAll();
+        m_name->setFocus();
     } else {
-        RichEdit1->moveCursor(QTextCursor::End);
-        RichEdit1->setFocus();
+        m_text->moveCursor(QTextCursor::End);
+        m_text->setFocus();
     }
 }
 
 QString TReportPresetsForm::NodeName() const {
-    return Edit1->text().trimmed();
+    return m_name->text().trimmed();
 }
 
 QString TReportPresetsForm::Text() const {
-    return RichEdit1->toPlainText();
+    return m_text->toPlainText();
 }

@@ -16,6 +16,6 @@ public:
     QString Text() const;
 
 private:
-    QLineEdit* Edit1;
-    TTextEdit* RichEdit1;
+    QLineEdit* m_name;
+    TTextEdit* m_text;
 };

@@ -15,20 +15,20 @@ TEnterPwdDialog::TEnterPwdDialog(QWidget* AOwner) : TNyCustomForm(AOwner), edPas
     edPassword->setObjectName("edPassword");
     edPassword->setEchoMode(QLineEdit::Password);
     edPassword->setMinimumWidth(320);
-    Label1 = MakeLabel("field");
-    Label1->setBuddy(edPassword);
-    Label2 = MakeLabel("danger");
+    m_prompt = MakeLabel("field");
+    m_prompt->setBuddy(edPassword);
+    m_wrong = MakeLabel("danger");
     auto* content = new QVBoxLayout;
     content->setSpacing(4);
-    content->addWidget(Label1);
+    content->addWidget(m_prompt);
     content->addWidget(edPassword);
-    content->addWidget(Label2);
+    content->addWidget(m_wrong);
     auto* buttons = new TButtonRow;
     connect(buttons->AddButton("Button2", "Cancel"), &QPushButton::clicked, this, &QDialog::reject);
     connect(buttons->AddMainButton("Button1", "OK"), &QPushButton::clicked, this, &QDialog::accept);
     LayOutDialog(this, content, buttons);
     UpdateLanguage();
-    Label2->hide();
+    m_wrong->hide();
 }
 
 void TEnterPwdDialog::UpdateLanguage() {
@@ -42,8 +42,8 @@ void TEnterPwdDialog::UpdateLanguage() {
 void TEnterPwdDialog::SetCaptions(Line caption) {
     m_caption = caption;
     setWindowTitle(Localize[caption]);
-    Label1->setText(Localize[Prompt]);
-    Label2->setText(Localize[Wrong]);
+    m_prompt->setText(Localize[Prompt]);
+    m_wrong->setText(Localize[Wrong]);
     edPassword->setAccessibleName(Localize[Prompt]);
 }
 
@@ -64,7 +64,7 @@ QString TEnterPwdDialog::Password() const {
 }
 
 int TEnterPwdDialog::ShowModal() {
-    Label2->setVisible(ShowPasswordIsWrong);
+    m_wrong->setVisible(ShowPasswordIsWrong);
     Mark(edPassword, "wrong", ShowPasswordIsWrong);
     edPassword->clear();
     edPassword->setFocus();

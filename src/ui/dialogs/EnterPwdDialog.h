@@ -34,8 +34,8 @@ private:
     enum Line { ZipCaption, EncryptionCaption, Prompt, Wrong, AdminCaption };
     void SetCaptions(Line caption);
 
-    QLabel* Label1;
-    QLabel* Label2;
+    QLabel* m_prompt;
+    QLabel* m_wrong;
     QLineEdit* edPassword;
     QStringList Localize;
     Line m_caption = AdminCaption;

@@ -39,14 +39,6 @@ void writeList(const QStringList& texts) {
     }
 }
 
-QToolButton* makeButton(const char* name, const char* icon, const char* hint) {
-    auto* button = new TNyMaterialSpeedButton;
-    button->setObjectName(name);
-    button->setToolTip(hint);
-    button->SetIcon(icon, 18);
-    return button;
-}
-
 }  // namespace
 
 TOverlayDialogForm::TOverlayDialogForm(QWidget* AOwner) : TNyCustomForm(AOwner) {
@@ -61,8 +53,8 @@ TOverlayDialogForm::TOverlayDialogForm(QWidget* AOwner) : TNyCustomForm(AOwner) 
     seFontSize->setRange(1, 99);
     seFontSize->setValue(5);
 
-    auto* plus = makeButton("PlusBtn1", "add", "Keep this text");
-    auto* minus = makeButton("MinusBtn1", "remove", "Remove this text");
+    auto* plus = MakeSmallButton("PlusBtn1", "add", "Keep this text");
+    auto* minus = MakeSmallButton("MinusBtn1", "remove", "Remove this text");
     connect(plus, &QToolButton::clicked, this, &TOverlayDialogForm::PlusBtn1Click);
     connect(minus, &QToolButton::clicked, this, &TOverlayDialogForm::MinusBtn1Click);
     auto* text = new QHBoxLayout;

@@ -14,5 +14,5 @@ public:
     int Degrees() const;
 
 private:
-    QSpinBox* SpinEdit1;
+    QSpinBox* m_angle;
 };

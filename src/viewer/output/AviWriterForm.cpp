@@ -74,9 +74,9 @@ TAviWriterForm::TAviWriterForm(const Material& material, QWidget* AOwner)
     : TNyCustomForm(AOwner),
       m_material(material),
       FRatio(double(material.output.Size().height()) / qMax(8, material.output.Size().width())),
-      SpinEdit1(spinBox("SpinEdit1", 8, maxSide, material.output.Size().width(), 8)),
-      SpinEdit2(spinBox("SpinEdit2", 1, maxSide, material.output.Size().height())),
-      SpinEdit3(
+      m_width(spinBox("SpinEdit1", 8, maxSide, material.output.Size().width(), 8)),
+      m_height(spinBox("SpinEdit2", 1, maxSide, material.output.Size().height())),
+      m_frameTime(
           spinBox("SpinEdit3", 1, maxFrameTime, material.frameTimeMs > 0 ? material.frameTimeMs : 1000)),
       cbSeries(new QRadioButton("Current series")),
       cbSelection(new QRadioButton("Current selection")),
@@ -102,14 +102,14 @@ TAviWriterForm::TAviWriterForm(const Material& material, QWidget* AOwner)
 
     auto* buttons = new TButtonRow;
     btnCancel = buttons->AddButton("btnCancel", "Cancel");
-    TntBitBtn1 = buttons->AddMainButton("TntBitBtn1", "Save as AVI");
+    m_save = buttons->AddMainButton("TntBitBtn1", "Save as AVI");
     connect(btnCancel, &QPushButton::clicked, this, &QDialog::reject);
-    connect(TntBitBtn1, &QPushButton::clicked, this, &TAviWriterForm::TntBitBtn1Click);
-    connect(SpinEdit1, &QSpinBox::valueChanged, this, &TAviWriterForm::FollowWidth);
-    connect(SpinEdit1, &QSpinBox::editingFinished, this, &TAviWriterForm::SpinEdit1Exit);
-    connect(SpinEdit2, &QSpinBox::valueChanged, this, &TAviWriterForm::SpinEdit2Change);
-    connect(SpinEdit2, &QSpinBox::editingFinished, this, &TAviWriterForm::SpinEdit1Exit);
-    connect(SpinEdit3, &QSpinBox::valueChanged, this, &TAviWriterForm::ShowRate);
+    connect(m_save, &QPushButton::clicked, this, &TAviWriterForm::TntBitBtn1Click);
+    connect(m_width, &QSpinBox::valueChanged, this, &TAviWriterForm::FollowWidth);
+    connect(m_width, &QSpinBox::editingFinished, this, &TAviWriterForm::SpinEdit1Exit);
+    connect(m_height, &QSpinBox::valueChanged, this, &TAviWriterForm::SpinEdit2Change);
+    connect(m_height, &QSpinBox::editingFinished, this, &TAviWriterForm::SpinEdit1Exit);
+    connect(m_frameTime, &QSpinBox::valueChanged, this, &TAviWriterForm::ShowRate);
     connect(cbSeries, &QRadioButton::toggled, this, &TAviWriterForm::ShowRate);
     connect(m_timer, &QTimer::timeout, this, [this] {
         pgVid->setValue(m_work->done);
@@ -120,7 +120,7 @@ TAviWriterForm::TAviWriterForm(const Material& material, QWidget* AOwner)
     UpdateLanguage();
     SpinEdit1Exit();
     ShowRate();
-    TntBitBtn1->setFocus();
+    m_save->setFocus();
 }
 
 TAviWriterForm::~TAviWriterForm() = default;
@@ -128,12 +128,12 @@ TAviWriterForm::~TAviWriterForm() = default;
 QLayout* TAviWriterForm::MakeFields() {
     auto* size = new QHBoxLayout;
     size->setSpacing(16);
-    size->addLayout(MakeField("lbX", "X:", SpinEdit1));
-    size->addLayout(MakeField("lbY", "Y:", SpinEdit2));
+    size->addLayout(MakeField("lbX", "X:", m_width));
+    size->addLayout(MakeField("lbY", "Y:", m_height));
     size->addStretch();
     auto* time = new QHBoxLayout;
     time->setSpacing(16);
-    time->addLayout(MakeField("lbFrameTime", "Frame time in ms", SpinEdit3));
+    time->addLayout(MakeField("lbFrameTime", "Frame time in ms", m_frameTime));
     time->addWidget(m_rate, 1, Qt::AlignBottom);
     auto* compressor = new QHBoxLayout;
     compressor->setSpacing(16);
@@ -164,21 +164,21 @@ QLayout* TAviWriterForm::MakeFields() {
 
 // Compressors want sides that 4 divides, some players widths that 8 divides.
 void TAviWriterForm::FollowWidth() {
-    const QSignalBlocker quiet(SpinEdit2);
-    SpinEdit2->setValue(qMax(4, qRound(SpinEdit1->value() * FRatio / 4) * 4));
+    const QSignalBlocker quiet(m_height);
+    m_height->setValue(qMax(4, qRound(m_width->value() * FRatio / 4) * 4));
 }
 
 void TAviWriterForm::SpinEdit1Exit() {
     {
-        const QSignalBlocker quiet(SpinEdit1);
-        SpinEdit1->setValue(qMax(8, SpinEdit1->value() / 8 * 8));
+        const QSignalBlocker quiet(m_width);
+        m_width->setValue(qMax(8, m_width->value() / 8 * 8));
     }
     FollowWidth();
 }
 
 void TAviWriterForm::SpinEdit2Change(int height) {
-    const QSignalBlocker quiet(SpinEdit1);
-    SpinEdit1->setValue(qMax(8, qRound(height / FRatio) / 8 * 8));
+    const QSignalBlocker quiet(m_width);
+    m_width->setValue(qMax(8, qRound(height / FRatio) / 8 * 8));
 }
 
 int TAviWriterForm::FrameCount() const {
@@ -190,7 +190,7 @@ int TAviWriterForm::FrameCount() const {
 void TAviWriterForm::ShowRate() {
     m_rate->setText(FillPlaceholders(
         TNyLocalize::Localize("MovieRate", "%s frames per second, %s frames"),
-        {locale().toString(1000.0 / SpinEdit3->value(), 'g', 3), QString::number(FrameCount())}));
+        {locale().toString(1000.0 / m_frameTime->value(), 'g', 3), QString::number(FrameCount())}));
 }
 
 void TAviWriterForm::TntBitBtn1Click() {
@@ -209,8 +209,8 @@ void TAviWriterForm::TntBitBtn1Click() {
                           isSelection ? m_material.selection : m_material.series,
                           output.ImagesOnPage(),
                           file,
-                          {{SpinEdit1->value(), SpinEdit2->value()},
-                           SpinEdit3->value(),
+                          {{m_width->value(), m_height->value()},
+                           m_frameTime->value(),
                            AviWriter::Compressor(cbCompressor->currentData().toInt()),
                            GrayScaleCheckBox->isChecked()}});
     SetWorking(this, true);

@@ -44,13 +44,13 @@ private:
 
     const Material m_material;
     const double FRatio;  ///< height by width
-    QSpinBox *SpinEdit1, *SpinEdit2, *SpinEdit3;
+    QSpinBox *m_width, *m_height, *m_frameTime;
     QRadioButton *cbSeries, *cbSelection;
     QComboBox* cbCompressor;
     QCheckBox* GrayScaleCheckBox;
     QLabel *m_rate, *m_note, *m_count;
     QProgressBar* pgVid;
-    QPushButton *btnCancel, *TntBitBtn1;
+    QPushButton *btnCancel, *m_save;
     QTimer* m_timer;
     std::shared_ptr<Work> m_work;  ///< while it writes
 };

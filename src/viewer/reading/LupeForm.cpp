@@ -48,14 +48,14 @@ TLupeForm::TLupeForm(QWidget* AOwner) : TNyForm(AOwner), tbZoom(new QSlider(Qt::
     tbZoom->setPageStep(100);
     tbZoom->setValue(std::clamp(zoomSetting(), smallest, largest));
     connect(tbZoom, &QSlider::valueChanged, this, &TLupeForm::tbZoomChange);
-    Label1 = MakeLabel("note");
-    Label1->setMinimumWidth(Label1->fontMetrics().horizontalAdvance("1000% Zoom") + 8);
+    m_zoom = MakeLabel("note");
+    m_zoom->setMinimumWidth(m_zoom->fontMetrics().horizontalAdvance("1000% Zoom") + 8);
     Image = makePicture();
 
     auto* bar = new QHBoxLayout;
     bar->setContentsMargins(8, 4, 8, 4);
     bar->addWidget(tbZoom, 1);
-    bar->addWidget(Label1);
+    bar->addWidget(m_zoom);
     auto* content = new QVBoxLayout(this);
     content->setContentsMargins(0, 0, 0, 0);
     content->setSpacing(0);
@@ -80,7 +80,7 @@ int TLupeForm::Zoom() const {
 }
 
 void TLupeForm::showZoom() {
-    Label1->setText(QString::number(Zoom()) +
+    m_zoom->setText(QString::number(Zoom()) +
                     TNyLocalize::Localize("LupeForm", "LupeForm.Label1.Caption", "% Zoom"));
 }
 

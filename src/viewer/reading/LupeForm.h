@@ -45,5 +45,5 @@ private:
     QPoint CurrMousePos;
     QPointer<TdView> CurrViewer;
     QSlider* tbZoom;
-    QLabel *Label1, *Image;
+    QLabel *m_zoom, *Image;
 };
