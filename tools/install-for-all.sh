@@ -36,6 +36,20 @@ mkdir --parents "$programs"
 find . -maxdepth 1 -name '[A-Z]*' ! -name '*_tests' -exec cp --recursive --remove-destination {} "$programs" \;
 chmod --recursive a+rX "$programs"
 
+# The viewer's place in the menu of the desktop.
+install --mode=644 ../../../resources/vendor/icon.png "$programs/Tessaro.png"
+install --directory /usr/share/applications
+cat >/usr/share/applications/tessaro.desktop <<END
+[Desktop Entry]
+Type=Application
+Name=Tessaro
+GenericName=DICOM Viewer
+GenericName[de]=DICOM-Betrachter
+Exec=$programs/Tessaro
+Icon=$programs/Tessaro.png
+Categories=Graphics;MedicalSoftware;
+END
+
 # The unit of an earlier version is renewed; then it says that the service is there already.
 "$programs/Quorin" --install >/dev/null || [ -e "$data/Run/Quorin.service" ] || [ -e /etc/systemd/system/Quorin.service ]
 if [ -d /run/systemd/system ]; then
