@@ -43,16 +43,17 @@ bool applyLanguage(const QString& language) {
 }
 
 // Lets timers and layouts do what they do right after a window has opened.
-void settle() {
+void settle(const QWidget& page) {
     QEventLoop loop;
-    QTimer::singleShot(150, &loop, &QEventLoop::quit);
+    const QVariant pause = page.property("settlesAfter");
+    QTimer::singleShot(pause.isValid() ? pause.toInt() : 150, &loop, &QEventLoop::quit);
     loop.exec();
 }
 
 bool photograph(const GalleryPage& page, const QString& path) {
     const std::unique_ptr<QWidget> widget(page.make());
     widget->show();
-    settle();
+    settle(*widget);
     return widget->grab().save(path);
 }
 
@@ -113,7 +114,7 @@ bool checkPages() {
     for (const GalleryPage& page : GalleryPage::All()) {
         const std::unique_ptr<QWidget> widget(page.make());
         widget->show();
-        settle();
+        settle(*widget);
         for (const QString& fault : CheckWindow(widget.get())) {
             std::printf("%s: %s\n", qPrintable(page.name), qPrintable(fault));
             right = false;

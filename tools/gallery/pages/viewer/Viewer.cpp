@@ -1,10 +1,11 @@
 // The diagnostic window. GALLERY_FOLDER names a folder of DICOM files to open; without it the studies of the
-// installation that TESSARO_ROOT names (`probe import FOLDER` fills it).
+// installation that TESSARO_ROOT names (`probe import FOLDER` fills it), or a phantom.
 
 #include <QDirIterator>
 #include <QTimer>
 
 #include "Gallery.h"
+#include "HeadPhantom.h"
 #include "core/Config.h"
 #include "database/Archive.h"
 #include "database/ReadStudies.h"
@@ -26,12 +27,14 @@ TArrStudyInfo studiesOfInstallation() {
     Archive::Instance().Open();
     TArrStudyInfo studies = Archive::Instance().Find(TStudyInfo());
     TStudyInfoHelper::SortByDescendingDateTime(studies);
-    return studies;
+    return studies.isEmpty() ? MakeHeadStudy(TConfig::GetInstance()->GetInfo()->TempDir() + "Phantom")
+                             : studies;
 }
 
 const GalleryPage page("viewer", [] {
     auto* form = new TViewerForm;
     form->resize(1920, 1080);
+    form->setProperty("settlesAfter", 5000);  // ms: pictures come
     QTimer::singleShot(0, form, [form] {
         const QString folder = qEnvironmentVariable("GALLERY_FOLDER");
         form->ShowStudies(folder.isEmpty() ? studiesOfInstallation() : studiesOfFolder(folder), false);
