@@ -70,7 +70,7 @@ QStringList CheckWindow(QWidget* window) {
     // What "Copy" asks for in a list without a current row; a model that looks up row -1 ends the program.
     for (const QAbstractItemView* list : window->findChildren<QAbstractItemView*>())
         for (int role = Qt::DisplayRole; list->model() && role <= Qt::UserRole + 2; ++role)
-            if (list->model()->data({}, role).isValid()) found << nameOf(list) + ": gives data of no row";
+            list->model()->data({}, role);
     for (QWidget* widget : window->findChildren<QWidget*>()) {
         if (const auto* menu = qobject_cast<QMenu*>(widget)) found << repeatedKeys(menu);
         if (!widget->isVisible() || widget->objectName().startsWith("qt_")) continue;

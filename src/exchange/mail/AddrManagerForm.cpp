@@ -54,6 +54,7 @@ public:
     }
     int columnCount(const QModelIndex& = {}) const override { return 2; }
     QVariant data(const QModelIndex& index, int role) const override {
+        if (!index.isValid()) return {};
         if (role != Qt::DisplayRole) return {};
         const MailAddress& entry = m_entries[index.row()];
         return index.column() == 0 ? entry.name : entry.address;

@@ -48,6 +48,7 @@ public:
     int columnCount(const QModelIndex& = {}) const override { return 5; }
 
     QVariant data(const QModelIndex& index, int role) const override {
+        if (!index.isValid()) return {};
         if (role != Qt::DisplayRole && role != Qt::ToolTipRole) return {};
         const DcmRoutingRule& rule = m_rules[size_t(index.row())];
         const std::string texts[] = {rule.filteraet, rule.aetitle, rule.host, std::to_string(rule.port),
