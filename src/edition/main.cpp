@@ -1,5 +1,6 @@
 // The viewer: study browser and diagnostic window. A second call hands its command line to the viewer that
 // runs.
+#include <QApplication>
 #include <QMessageBox>
 #include <QTextStream>
 #include <clocale>

@@ -1,4 +1,5 @@
 // Steward: configures the storage server. With arguments it may do its work without a window.
+#include <QApplication>
 #include <QFile>
 #include <QMessageBox>
 #include <clocale>
