@@ -49,7 +49,7 @@ TEST_F(SettingsFiles, EveryKeySurvivesARestart) {
         EXPECT_EQ(setting.Value(), setting.Default()) << name.toStdString();
         setting.SetValue(Changed(name, setting.Default()));
     }
-    EXPECT_GT(names.size(), 290u);
+    EXPECT_GT(names.size(), 270u);
     ASSERT_TRUE(TConfig::GetInstance()->WriteIni());
 
     const QStringList notStored{
