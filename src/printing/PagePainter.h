@@ -32,7 +32,7 @@ private:
     };
     void addLine(const QString& text, double size, bool bold);
 
-    const PageStyle& m_style;
+    PageStyle m_style;
     QSize m_pixels;
     double m_point, m_margin, m_top;
     QSizeF m_points;

@@ -89,7 +89,7 @@ QRect PageView::Paper() const {
 }
 
 PageFrame PageView::Frame() const {
-    return {m_pages.style, m_pages.Captions(m_page), Paper().size()};
+    return {m_pages.StyleOf(m_page), m_pages.Captions(m_page), Paper().size()};
 }
 
 QRect PageView::Place(int number) const {

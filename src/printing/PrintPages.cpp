@@ -75,24 +75,35 @@ QList<PrintEntry> PrintPages::MeasureDocuments(QList<PrintEntry> entries, QSizeF
     return entries;
 }
 
+QList<QList<PrintPages::Place>> PrintPages::Pages() const {
+    QList<QList<Place>> pages;
+    bool isFull = true;
+    for (int i = 0; i < m_entries.size(); ++i) {
+        for (int number = 0; number < m_entries[i].places; ++number) {
+            if (isFull || m_entries[i].isDocument) pages.append(QList<Place>());
+            pages.last() += {i, number};
+            isFull = m_entries[i].isDocument || pages.last().size() == style.layout.ImagesPerPage();
+        }
+    }
+    return pages;
+}
+
 int PrintPages::Count() const {
-    int places = 0;
-    for (const PrintEntry& entry : m_entries) places += entry.places;
-    const int each = style.layout.ImagesPerPage();
-    return std::max(1, (places + each - 1) / each);
+    return std::max(1, int(Pages().size()));
 }
 
 QList<PrintPages::Place> PrintPages::On(int page) const {
-    const int each = style.layout.ImagesPerPage(), first = page * each;
-    QList<Place> places;
-    int before = 0;
-    for (int i = 0; i < m_entries.size() && before < first + each; ++i) {
-        const int end = before + m_entries[i].places;
-        for (int place = std::max(before, first); place < std::min(end, first + each); ++place)
-            places += {i, place - before};
-        before = end;
-    }
-    return places;
+    return Pages().value(page);
+}
+
+PageStyle PrintPages::DocumentStyle(PageStyle style) {
+    style.layout = {};
+    return style;
+}
+
+PageStyle PrintPages::StyleOf(int page) const {
+    const QList<Place> places = On(page);
+    return !places.isEmpty() && m_entries[places[0].entry].isDocument ? DocumentStyle(style) : style;
 }
 
 QStringList PrintPages::Captions(int page) const {
@@ -115,7 +126,7 @@ QImage PrintPages::Render(int page) const {
     }
     QImage picture(size, QImage::Format_RGB32);
     if (picture.isNull()) return {};
-    const PageFrame frame(style, Captions(page), size);
+    const PageFrame frame(StyleOf(page), Captions(page), size);
     QPainter painter(&picture);
     frame.Paint(painter, int(tiles.size()));
     for (int i = 0; i < tiles.size(); ++i)

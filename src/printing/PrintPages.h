@@ -68,6 +68,9 @@ public:
     };
     int Count() const;  ///< at least 1
     QList<Place> On(int page) const;
+    /// A page of a report or document has the whole sheet, whatever the layout of the images.
+    PageStyle StyleOf(int page) const;
+    static PageStyle DocumentStyle(PageStyle style);
     /// One for each study whose images stand there.
     QStringList Captions(int page) const;
     /// Images of two patients are never printed without their names.
@@ -78,6 +81,8 @@ public:
     /// @}
 
 private:
+    QList<QList<Place>> Pages() const;
+
     QList<PrintEntry> m_entries;
     QHash<QString, QString> m_captions;  ///< by study
 };

@@ -196,17 +196,21 @@ void TPrintPreviewForm::ImSelect2Click() {
 // A report says only when it is read how many places it needs: until then nothing can be printed.
 void TPrintPreviewForm::EntriesChanged() {
     const int turn = ++m_measuring;
+    // A button that cannot be pressed for a moment gives its focus away, to whatever stands next.
+    const bool hadFocus = PrintBtn->hasFocus();
     PrintBtn->setEnabled(!m_pages.HasDocuments());
     if (m_pages.HasDocuments())
         RunInBackground(
             this,
-            [entries = m_pages.Entries(), place = PageFrame::PlaceInPoints(m_pages.style)] {
+            [entries = m_pages.Entries(),
+             place = PageFrame::PlaceInPoints(PrintPages::DocumentStyle(m_pages.style))] {
                 return PrintPages::MeasureDocuments(entries, place);
             },
-            [this, turn](const auto& entries) {
+            [this, turn, hadFocus](const auto& entries) {
                 if (turn != m_measuring || !entries) return;
                 m_pages.SetEntries(*entries);
                 PrintBtn->setEnabled(true);
+                if (hadFocus) PrintBtn->setFocus();
                 GoToPage(m_page);
             });
     GoToPage(m_page);

@@ -80,6 +80,19 @@ TEST_F(PrintPagesTest, AReportTakesAsManyPlacesAsItNeeds) {
     EXPECT_EQ(pages.Count(), 1);
 }
 
+TEST_F(PrintPagesTest, AReportAmongImagesHasPagesOfItsOwn) {
+    const PrintEntry image{{"a.dcm", 1}, "1.2", "1.2.3", false, {}};
+    const PrintEntry report{{"b.dcm", 1}, "1.2", "1.2.4", true, {}, 2};
+    pages.SetEntries({image, report, image, image});
+    pages.style.layout = {2, 2};
+    ASSERT_EQ(pages.Count(), 4);
+    const int images[] = {1, 1, 1, 2}, columns[] = {2, 1, 1, 2};
+    for (int page = 0; page < 4; ++page) {
+        EXPECT_EQ(pages.On(page).size(), images[page]) << page;
+        EXPECT_EQ(pages.StyleOf(page).layout.columns, columns[page]) << page;
+    }
+}
+
 TEST_F(PrintPagesTest, ChangesHoldForTheImageOrItsSeries) {
     using TScope = TPrintScalingHelper::TScope;
     TPrintScalingHelper changes;

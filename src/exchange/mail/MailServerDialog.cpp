@@ -122,7 +122,8 @@ void TMailServerDialog::LoadSettings() {
     chUseSSLTLSPOP3->setChecked(settings.POP3.UseSSLTLS);
     edSMTPServer->setText(settings.SMTP.ServerName);
     edSMTPPort->setText(settings.SMTP.ServerPort);
-    cboAuthType->setCurrentIndex(cboAuthType->findData(settings.SMTP.LoginType));
+    // The file has had other words for a login.
+    cboAuthType->setCurrentIndex(settings.SMTP.LoginType == "None" ? 0 : 1);
     cboAuthTypeChange();
     edSMTPAccount->setText(settings.SMTP.Account);
     edSMTPPassword->setText(settings.SMTP.Password);
@@ -151,5 +152,6 @@ void TMailServerDialog::AcceptClick() {
                      .ServerName = edSMTPServer->text(),
                      .ServerPort = edSMTPPort->text(),
                      .UseSSLTLS = chUseSSLTLSSMTP->isChecked()};
+    TConfig::GetInstance()->WriteIni();
     accept();
 }

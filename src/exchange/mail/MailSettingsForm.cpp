@@ -181,6 +181,7 @@ void TMailSettingsForm::StoreSettings() {
     settings.UseZIPCompression = cbZIPCompression->isChecked();
     settings.UseZIPPassword = cbZIPPassword->isChecked();
     settings.ZIPPassword = edZIPPassword->text();
+    TConfig::GetInstance()->WriteIni();
 }
 
 void TMailSettingsForm::btnApplyClick() {

@@ -42,6 +42,10 @@ QRadioButton* makeChoice(const char* name, const char* caption, QButtonGroup* gr
     return choice;
 }
 
+bool hasZipPassword(const TMailSettings& settings) {
+    return settings.UseZIPCompression && settings.UseZIPPassword && !settings.ZIPPassword.isEmpty();
+}
+
 }  // namespace
 
 TSendMailForm::TSendMailForm(QWidget* AOwner) : TNyCustomForm(AOwner) {
@@ -234,7 +238,8 @@ void TSendMailForm::done(int result) {
 
 bool TSendMailForm::IsProtectedExport() const {
     const TMailSettings& settings = *GetInfo()->GetMailSettings();
-    return settings.ExportType == 0 && settings.UseAnonymization && settings.UseEncryption;
+    return settings.ExportType == 0 ? settings.UseAnonymization && settings.UseEncryption
+                                    : hasZipPassword(settings);
 }
 
 void TSendMailForm::UpdateAttachmentInfo() {
@@ -244,7 +249,7 @@ void TSendMailForm::UpdateAttachmentInfo() {
         label->setText(Messages[isOn ? Yes : No]);
         Mark(label, "kind", isOn ? "" : "warning");
     };
-    show(Label7, isDicom && settings.UseEncryption);
+    show(Label7, isDicom ? settings.UseEncryption : hasZipPassword(settings));
     show(Label9, isDicom && settings.UseAnonymization);
     if (isDicom && settings.UseAnonymization)
         Label9->setText(Messages[Yes] + ", " +
