@@ -517,6 +517,17 @@ bool TModifyDcmForm::FillMandatoryValues() {
 bool TModifyDcmForm::ConfirmNewStudy(bool isOtherPatient) {
     const bool isOtherUid = m_studyValues->Value(Tag::StudyInstanceUID) != FStudy.StudyInstanceUID;
     if (IsMerge() || (!isOtherUid && !isOtherPatient)) return true;
+    const std::optional<TStudyInfo> joined =
+        isOtherUid ? Archive::Instance().Row(m_studyValues->Value(Tag::StudyInstanceUID)) : std::nullopt;
+    if (const PatientKey owner = joined ? PatientKey{joined->PatientID, joined->PatientName} : PatientKey();
+        joined && AreDifferent(owner, Patient())) {
+        ShowMessage(this, {.text = TNyLocalize::Localize("ModifyJoinsAnother",
+                                                         "The study with this UID is here already, and of "
+                                                         "another patient: %s")
+                                       .replace("%s", NamesOf({owner})),
+                           .type = QMessageBox::Warning});
+        return false;
+    }
     const QString question =
         isOtherPatient
             ? TNyLocalize::Localize("ModifyOtherPatient",

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <QPushButton>
+
 #include "core/Config.h"
 #include "core/Singleton.h"
 #include "core/Workers.h"
@@ -11,6 +13,7 @@
 #include "platform/Installation.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
+#include "ui/PreparedAnswers.h"
 
 TEST(ModifyFormTest, TheLastOrderCountsAndWhatWasTypedStays) {
     const TestInstallation folder;
@@ -20,6 +23,11 @@ TEST(ModifyFormTest, TheLastOrderCountsAndWhatWasTypedStays) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 1;
     ASSERT_NE(ImportFileToDatabase(phantom.write(folder.path("source"))[0], false), "");
+    Phantom other(Phantom::CT);
+    other.slices = 1;
+    other.patientName = "Berg^Ole";
+    other.patientId = "PH-2";
+    ASSERT_NE(ImportFileToDatabase(other.write(folder.path("other"))[0], false), "");
     TWorklistSettings& worklist = TConfig::GetInstance()->GetInfo()->GetDicomSettings()->Worklist;
     worklist.QueryPatName = worklist.QueryPatID = worklist.QueryAccNo = worklist.QueryRefPhys = true;
     worklist.QueryStudyDescr = worklist.QueryStudyUID = worklist.QueryPatBD = true;
@@ -57,6 +65,14 @@ TEST(ModifyFormTest, TheLastOrderCountsAndWhatWasTypedStays) {
         EXPECT_EQ(value(Tag::StudyInstanceUID), "1.2.4");
         values.SetValue(Tag::PatientID, "3");
         EXPECT_EQ(value(Tag::StudyInstanceUID), phantom.studyUid.toStdString());
+
+        // Nor does he get into a study that is here and somebody else's.
+        PreparedAnswers answers;
+        answers.Press(QMessageBox::Ok);
+        values.SetValue(Tag::StudyInstanceUID, other.studyUid);
+        form.findChild<QPushButton*>("btnAccept")->click();
+        EXPECT_TRUE(answers.Asked().value(0).contains("Berg, Ole"));
+        EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientID, phantom.patientId);
     }
     Workers().waitForDone();
     FreeAllSingletons();
