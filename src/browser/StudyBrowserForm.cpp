@@ -492,6 +492,13 @@ void TStudyBrowserForm::FormClose() {
 
 // ------------------------------------------------------------------------------------------------- drops
 
+void TStudyBrowserForm::TellLeftOut(const QStringList& paths) {
+    if (paths.isEmpty()) return;
+    ShowMessage(this, {.text = TNyLocalize::Localize("DropLeftOut",
+                                                     "These hold no further DICOM images and are left out:"),
+                       .details = paths.mid(0, 10).join('\n') + (paths.size() > 10 ? "\n..." : "")});
+}
+
 void TStudyBrowserForm::dragEnterEvent(QDragEnterEvent* event) {
     const QList<QUrl> urls = event->mimeData()->urls();
     if (ScanRuns() || urls.isEmpty() || !urls.first().isLocalFile()) return;
@@ -515,6 +522,6 @@ void TStudyBrowserForm::dropEvent(QDropEvent* event) {
         if (arePictures && m_actions->IsProvided("btnImport"))
             ShowImport(*this, paths);
         else
-            ScanFolder(paths);
+            ScanFolder(paths, [this](bool) { TellLeftOut(m_parts.scan->LeftOut()); });
     });
 }

@@ -146,6 +146,7 @@ protected:
     void dragEnterEvent(QDragEnterEvent* event) override;
     void dragLeaveEvent(QDragLeaveEvent* event) override;
     void dropEvent(QDropEvent* event) override;
+    void TellLeftOut(const QStringList& paths);
 
 private:
     void MakeWidgets();

@@ -4,6 +4,7 @@
 #include <QComboBox>
 #include <QContextMenuEvent>
 #include <QDir>
+#include <QDirIterator>
 #include <QDropEvent>
 #include <QFile>
 #include <QLineEdit>
@@ -28,12 +29,15 @@
 #include "browser/studies/PatientTable.h"
 #include "browser/studies/StudyTable.h"
 #include "core/Config.h"
+#include "core/Files.h"
 #include "database/Archive.h"
 #include "database/DatabaseWatch.h"
 #include "database/ImportFileToDatabase.h"
 #include "database/PartialStudies.h"
 #include "database/ReceivedStudies.h"
 #include "database/SQLiteConnection.h"
+#include "exchange/ScrambledFiles.h"
+#include "exchange/ZipArchive.h"
 #include "network/DcmNetThreadHandler.h"
 #include "network/ServerCtrl.h"
 #include "platform/Installation.h"
@@ -451,6 +455,73 @@ TEST_F(Browser, WithoutADatabaseStudiesAreCopiedFromWhereTheyLie) {
     ASSERT_TRUE(until([&] { return answers.Asked().size() == 2; }));
     EXPECT_EQ(answers.Asked().last(), "3 files were copied, 0 could not be copied.");
     EXPECT_EQ(QDir(target).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList(study));
+
+    // Once more: what is equal is there already, what differs is asked for once.
+    QDirIterator copies(target, QDir::Files, QDirIterator::Subdirectories);
+    QFile changed(copies.next());
+    ASSERT_TRUE(changed.open(QFile::WriteOnly) && changed.write("older") > 0);
+    changed.close();
+    answers.Choose({target}).Press(QMessageBox::Yes);
+    List().TickAll(true);
+    form->CopyToFolder();
+    ASSERT_TRUE(until([&] { return answers.Asked().size() == 5; }));
+    EXPECT_EQ(answers.Asked()[3], "1 files are there with other content. Replace them?");
+    EXPECT_EQ(answers.Asked().last(), "3 files were copied, 0 could not be copied.");
+    EXPECT_GT(QFileInfo(changed.fileName()).size(), 1000);
+}
+
+// Two archives, a disc and a text: whatever is dropped together is read, and what holds no images is named.
+TEST_F(Browser, EverythingThatIsDroppedTogetherCounts) {
+    const auto goOn = [](int) { return true; };
+    const QString first = installation.path("first.zip"), second = installation.path("second.zip"),
+                  text = installation.path("notes.txt");
+    ASSERT_TRUE(ZipArchive::Pack(first, Write("Holm^Ida", "1", "a"), {}, goOn));
+    ASSERT_TRUE(ZipArchive::Pack(second, Write("Berg^Maja", "2", "b"), {}, goOn));
+    Write("Lind^Per", "3", "disc");
+    WriteFile(text, "no image");
+    QMimeData files;
+    files.setUrls({QUrl::fromLocalFile(first), QUrl::fromLocalFile(second), QUrl::fromLocalFile(text),
+                   QUrl::fromLocalFile(installation.path("disc"))});
+    PreparedAnswers answers;
+    QDragEnterEvent enter({10, 10}, Qt::CopyAction, &files, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(form.get(), &enter);
+    QDropEvent drop(QPointF(10, 10), Qt::CopyAction, &files, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(form.get(), &drop);
+    ASSERT_TRUE(until([&] { return !answers.Asked().isEmpty(); }));
+    EXPECT_EQ(answers.Details(), QStringList(text));
+    EXPECT_EQ(Names(), QStringList({"Berg, Maja", "Holm, Ida", "Lind, Per"}));
+
+    // What is in use outlives the next archive, and the rest goes.
+    QStringList unpacked;
+    std::shared_ptr<void> use;
+    for (const TStudyInfo& study : List().Studies()) {
+        if (study.PatientID != "3") unpacked << study.Series[0].Images[0].ImgFilename;
+        if (study.PatientID == "1") use = Archive::Instance().Use(study.StudyInstanceUID, "shown");
+    }
+    ASSERT_EQ(unpacked.size(), 2);
+    EXPECT_NE(QFileInfo(unpacked[0]).path(), QFileInfo(unpacked[1]).path());
+    form->ScanFolder({second});
+    ASSERT_TRUE(until([&] { return !form->ScanRuns(); }));
+    EXPECT_EQ(Names(), QStringList("Berg, Maja"));
+    EXPECT_TRUE(until([&] { return QFile::exists(unpacked[0]) != QFile::exists(unpacked[1]); }));
+}
+
+TEST_F(Browser, ADamagedKeyLocksItsOwnFolderOnly) {
+    for (const QString& folder : QStringList{"a", "b"}) {
+        for (const QString& file : Write("Holm^" + folder, folder, "stick/" + folder))
+            ScrambledFiles::Scramble(file);
+        ScrambledFiles::WriteKey(installation.path("stick/" + folder) + '/', "secret");
+    }
+    WriteFile(installation.path("stick/a/key.enc"), "damaged");
+    PreparedAnswers answers;
+    answers.Use([](QDialog& dialog) {
+        dialog.findChild<QLineEdit*>("edPassword")->setText("secret");
+        return int(QDialog::Accepted);
+    });
+    form->ScanFolder({installation.path("stick")});
+    ASSERT_TRUE(until([&] { return !form->ScanRuns(); }));
+    EXPECT_EQ(answers.Details(), QStringList(installation.path("stick/a")));
+    EXPECT_EQ(Names(), QStringList("Holm, b"));
 }
 
 TEST_F(Browser, PanelsUnfoldWithTheFirstStudy) {

@@ -3,13 +3,15 @@
 #include <QDirIterator>
 #include <QFileInfo>
 #include <QPointer>
+#include <QSet>
+#include <algorithm>
 
 #include "browser/BrowserTexts.h"
 #include "browser/ProgressPanel.h"
 #include "browser/dialogs/Questions.h"
 #include "core/Background.h"
 #include "core/Config.h"
-#include "core/FolderContents.h"
+#include "core/Error.h"
 #include "core/Logger.h"
 #include "database/HeaderClass.h"
 #include "database/ReadStudies.h"
@@ -45,8 +47,67 @@ QStringList filesBelow(const QStringList& paths, bool subfolders, const std::ato
                             subfolders ? QDirIterator::Subdirectories : QDirIterator::NoIteratorFlags);
         while (folder.hasNext() && !cancelled) files << folder.next();
     }
-    files.sort();  // folders give their files in any order
     return files;
+}
+
+QString folderOf(const QString& file) {
+    return QFileInfo(file).path() + '/';
+}
+
+bool isBelow(const QString& file, const QStringList& directories) {
+    return std::any_of(directories.begin(), directories.end(),
+                       [&](const QString& directory) { return file.startsWith(folderOf(directory)); });
+}
+
+// One for each disc: those that lie below another belong to it.
+QStringList directoriesAmong(const QStringList& files) {
+    QStringList all, directories;
+    for (const QString& file : files)
+        if (file.endsWith("/DICOMDIR", Qt::CaseInsensitive)) all << file;
+    std::stable_sort(all.begin(), all.end(),
+                     [](const QString& a, const QString& b) { return a.size() < b.size(); });
+    for (const QString& file : all)
+        if (!isBelow(file, directories)) directories << file;
+    return directories;
+}
+
+// What belongs together by its UIDs comes together: a study can lie on two discs. An object that lies there
+// twice counts once.
+void join(TArrStudyInfo& studies, const TArrStudyInfo& more) {
+    for (const TStudyInfo& study : more) {
+        const auto same = std::find_if(studies.begin(), studies.end(), [&](const TStudyInfo& other) {
+            return !study.StudyInstanceUID.isEmpty() && other.StudyInstanceUID == study.StudyInstanceUID;
+        });
+        if (same == studies.end()) {
+            studies << study;
+            continue;
+        }
+        for (const TSeriesInfo& series : study.Series) {
+            const auto own =
+                std::find_if(same->Series.begin(), same->Series.end(),
+                             [&](const TSeriesInfo& other) { return other.SerInstUID == series.SerInstUID; });
+            if (own == same->Series.end()) {
+                same->Series << series;
+                continue;
+            }
+            QSet<QString> known;
+            for (const TImageInfo& image : own->Images) known << image.SopInstUID;
+            for (const TImageInfo& image : series.Images)
+                if (image.SopInstUID.isEmpty() || !known.contains(image.SopInstUID)) own->Images << image;
+        }
+        same->SetDerivedValues();
+    }
+}
+
+// With several of them the user has to know which one is asked for. The end of a path tells most.
+void nameInTitle(QWidget& dialog, const QString& path) {
+    const QString end = dialog.fontMetrics().elidedText(path, Qt::ElideLeft, 260);
+    dialog.setWindowTitle(dialog.windowTitle() + ": " + end);
+}
+
+// The first lines of a list that may be long.
+QString beginning(const QStringList& lines) {
+    return lines.mid(0, 10).join('\n') + (lines.size() > 10 ? "\n..." : "");
 }
 
 void sortForDisplay(TArrStudyInfo& studies) {
@@ -68,9 +129,15 @@ FileScan::~FileScan() {
 void FileScan::Scan(const QStringList& paths, Then then, bool withSubfolders) {
     if (m_running || paths.isEmpty()) return;
     Begin(std::move(then));
-    if (isZip(paths.first()) && QFileInfo(paths.first()).isFile()) return Unpack(paths.first());
-    Collect(paths,
-            withSubfolders || TConfig::GetInstance()->GetInfo()->GetCustomSettings()->RecursiveFolderScan);
+    m_paths = paths;
+    const bool subfolders =
+        withSubfolders || TConfig::GetInstance()->GetInfo()->GetCustomSettings()->RecursiveFolderScan;
+    QStringList archives, others;
+    for (const QString& path : paths) (isZip(path) && QFileInfo(path).isFile() ? archives : others) << path;
+    if (archives.isEmpty())
+        Collect({}, others, subfolders);
+    else
+        Unpack(archives, others, subfolders);
 }
 
 void FileScan::ScanReceivedFiles(Then then) {
@@ -87,6 +154,9 @@ void FileScan::ScanReceivedFiles(Then then) {
 void FileScan::Begin(Then then) {
     m_running = true;
     m_then = std::move(then);
+    m_paths.clear();
+    m_leftOut.clear();
+    m_unpacked.RemoveUnused();
     FCancelOperation = std::make_shared<std::atomic<bool>>(false);
     m_progress->Begin(TNyLocalize::Localize("ScanSearching", "Searching for files..."),
                       [flag = FCancelOperation] { *flag = true; });
@@ -102,9 +172,42 @@ void FileScan::End(const TArrStudyInfo& studies) {
     m_progress->End();
     const bool cancelled = *FCancelOperation;
     const TArrStudyInfo found = cancelled ? TArrStudyInfo() : studies;
+    m_unpacked.Remember(found);
+    if (!cancelled && m_paths.size() > 1) FindLeftOut(found);
     const Then then = std::exchange(m_then, nullptr);
     emit Finished(found, cancelled);
     if (then) then(found, cancelled);
+}
+
+void FileScan::FindLeftOut(const TArrStudyInfo& studies) {
+    QStringList found;
+    for (const TStudyInfo& study : studies)
+        for (const TSeriesInfo& series : study.Series)
+            for (const TImageInfo& image : series.Images)
+                found << QDir::cleanPath(m_unpacked.PathForPeople(image.ImgFilename));
+    found.sort();
+    const QStringList directories = directoriesAmong(m_paths);  // what lies beside one belongs to its disc
+    for (const QString& path : m_paths) {
+        const QString clean = QDir::cleanPath(path), within = clean + '/';
+        const auto inside = std::lower_bound(found.begin(), found.end(), within);
+        const bool isThere = std::binary_search(found.begin(), found.end(), clean) ||
+                             (inside != found.end() && inside->startsWith(within));
+        if (!isThere && !isBelow(path, directories) && !path.endsWith(".enc", Qt::CaseInsensitive))
+            m_leftOut << path;
+    }
+}
+
+std::function<bool(int)> FileScan::Progress(int count) {
+    return [panel = QPointer<ProgressPanel>(m_progress), count, flag = FCancelOperation](int done) {
+        if (done % 20 == 0)
+            QMetaObject::invokeMethod(
+                qApp,
+                [panel, done, count] {
+                    if (panel && panel->IsActive()) panel->SetProgress(done, count);
+                },
+                Qt::QueuedConnection);
+        return !*flag;
+    };
 }
 
 void FileScan::Warn(const QString& text, const QString& details) {
@@ -113,60 +216,87 @@ void FileScan::Warn(const QString& text, const QString& details) {
 
 // -------------------------------------------------------------------------------------------- collecting
 
-void FileScan::Collect(const QStringList& paths, bool subfolders) {
+void FileScan::Collect(const QStringList& unpacked, const QStringList& paths, bool subfolders) {
     RunInBackground(
-        this, [paths, subfolders, flag = FCancelOperation] { return filesBelow(paths, subfolders, *flag); },
+        this,
+        [unpacked, paths, subfolders, flag = FCancelOperation] {
+            QStringList files = filesBelow(unpacked, true, *flag) + filesBelow(paths, subfolders, *flag);
+            files.sort();  // folders give their files in any order
+            files.removeDuplicates();
+            return files;
+        },
         [this](const auto& files) { Collected(files.ValueOr()); });
 }
 
-void FileScan::Unpack(const QString& archive) {
-    const QString temp = TConfig::GetInstance()->GetInfo()->TempDir(), target = temp + "ZipContent/";
+void FileScan::Unpack(const QStringList& archives, const QStringList& others, bool subfolders) {
     m_progress->SetText(TNyLocalize::Localize("ScanUnpacking", "Unpacking the archive..."));
-    struct Result {
-        ZipArchive::Outcome outcome = ZipArchive::Outcome::Failed;
+    struct Content {
+        QString archive, folder;
+        ZipArchive::Outcome outcome = ZipArchive::Outcome::Cancelled;
         QString problem;
         QStringList leftOut;
     };
-    const ZipArchive::Questions questions{
-        [this, self = QPointer<QObject>(this)](bool again) {
-            return AskFromBackground(self, [this, again] { return AskZipPassword(again); }).value_or("");
-        },
-        [panel = QPointer<ProgressPanel>(m_progress), flag = FCancelOperation](int percent) {
-            QMetaObject::invokeMethod(
-                qApp,
-                [panel, percent] {
-                    if (panel && panel->IsActive()) panel->SetShare(percent, 100);
-                },
-                Qt::QueuedConnection);
-            return !*flag;
-        }};
+    QList<Content> contents;
+    for (const QString& archive : archives) contents.append({archive, m_unpacked.Add(archive), {}, {}, {}});
+    const auto password = [this, self = QPointer<QObject>(this)](const QString& archive, bool again) {
+        return AskFromBackground(self, [=, this] { return AskZipPassword(archive, again); }).value_or("");
+    };
+    const auto goOn = [panel = QPointer<ProgressPanel>(m_progress), flag = FCancelOperation](int percent) {
+        QMetaObject::invokeMethod(
+            qApp,
+            [panel, percent] {
+                if (panel && panel->IsActive()) panel->SetShare(percent, 100);
+            },
+            Qt::QueuedConnection);
+        return !*flag;
+    };
     RunInBackground(
         this,
-        [archive, temp, target, questions] {
-            Result result;
-            DeleteFolder(target, temp);
-            QDir().mkpath(target);
-            result.outcome = ZipArchive::Unpack(archive, target, questions, result.problem, &result.leftOut);
-            return result;
+        [contents, password, goOn, flag = FCancelOperation]() mutable {
+            for (Content& content : contents) {
+                if (*flag) break;
+                const ZipArchive::Questions questions{
+                    [&](bool again) { return password(content.archive, again); }, goOn};
+                try {
+                    content.outcome = ZipArchive::Unpack(content.archive, content.folder, questions,
+                                                         content.problem, &content.leftOut);
+                } catch (...) {
+                    content.outcome = ZipArchive::Outcome::Failed;
+                    content.problem = content.archive + '\n' + LogCaught(source);
+                }
+            }
+            return contents;
         },
-        [this, archive, target](const auto& outcome) {
-            const Result result =
-                outcome.ValueOr({ZipArchive::Outcome::Failed, archive + "\n" + outcome.Problem(), {}});
-            if (!result.leftOut.isEmpty() && result.outcome == ZipArchive::Outcome::Unpacked)
+        [this, others, subfolders](const auto& outcome) {
+            QStringList folders, inPart, failed;
+            for (const Content& content : outcome.ValueOr()) {
+                if (content.outcome == ZipArchive::Outcome::Unpacked)
+                    folders << content.folder;
+                else if (content.outcome != ZipArchive::Outcome::Cancelled)
+                    failed << ZipArchive::InWords(content.outcome, content.problem);
+                if (content.outcome == ZipArchive::Outcome::Unpacked && !content.leftOut.isEmpty())
+                    inPart << content.archive + '\n' + beginning(content.leftOut);
+                if (content.outcome != ZipArchive::Outcome::Unpacked) m_paths.removeAll(content.archive);
+            }
+            const bool isOver = *FCancelOperation || (folders.isEmpty() && others.isEmpty());
+            if (isOver) {
+                if (failed.isEmpty()) *FCancelOperation = true;
+                End({});
+            }
+            if (!inPart.isEmpty())
                 Warn(TNyLocalize::Localize("ArchiveInPart", "Parts of the archive are damaged and left out."),
-                     result.leftOut.mid(0, 10).join('\n') + (result.leftOut.size() > 10 ? "\n..." : ""));
-            if (result.outcome == ZipArchive::Outcome::Unpacked) return Collect({target}, true);
-            if (result.outcome == ZipArchive::Outcome::Cancelled) *FCancelOperation = true;
-            End({});
-            if (result.outcome != ZipArchive::Outcome::Cancelled)
+                     inPart.join('\n'));
+            if (!failed.isEmpty())
                 Warn(TNyLocalize::Localize("ArchiveNotUnpacked", "The archive could not be unpacked."),
-                     ZipArchive::InWords(result.outcome, result.problem));
+                     failed.join('\n'));
+            if (!isOver) Collect(folders, others, subfolders);
         });
 }
 
-QString FileScan::AskZipPassword(bool again) {
+QString FileScan::AskZipPassword(const QString& archive, bool again) {
     TEnterPwdDialog dialog(m_window);
     dialog.SetZIPPasswordCaption();
+    nameInTitle(dialog, archive);
     if (again) dialog.SetShowPasswordIsWrong();
     return dialog.ShowModal() == QDialog::Accepted ? dialog.Password() : QString();
 }
@@ -182,9 +312,10 @@ void FileScan::Collected(QStringList files) {
 
 // --------------------------------------------------------------------------------------------- scrambled
 
-bool FileScan::AskPassword(const std::function<bool(const QString&)>& isRight) {
+bool FileScan::AskPassword(const QString& folder, const std::function<bool(const QString&)>& isRight) {
     TEnterPwdDialog dialog(m_window);
     dialog.SetEncryptionCaption();
+    nameInTitle(dialog, folder);
     while (dialog.ShowModal() == QDialog::Accepted) {
         if (isRight(dialog.Password())) return true;
         dialog.SetShowPasswordIsWrong();
@@ -193,92 +324,90 @@ bool FileScan::AskPassword(const std::function<bool(const QString&)>& isRight) {
 }
 
 void FileScan::Unlock(const QStringList& files, const QStringList& keys) {
-    QStringList unlocked;
-    try {
-        for (const QString& key : keys) {
+    struct Locked {
+        QString key, name, folder;
+    };
+    QList<Locked> opened;
+    QStringList closed;
+    for (const QString& key : keys) {
+        const QString origin = QFileInfo(key).path(), name = m_unpacked.PathForPeople(origin);
+        bool isOpen = false;
+        try {
             const QString password = ScrambledFiles::PasswordOf(key);
-            if (AskPassword([&](const QString& typed) { return typed == password; })) unlocked << key;
+            isOpen = AskPassword(name, [&](const QString& typed) { return typed == password; });
+        } catch (const std::exception& e) {
+            TLogger::getInstance()->LogException(source, e, key);
         }
-    } catch (const std::exception& e) {
-        TLogger::getInstance()->LogException(source, e);
+        if (isOpen)
+            opened.append({key, name, m_unpacked.Add(origin)});
+        else
+            closed << name;
     }
-    if (unlocked.size() < keys.size()) Warn(BrowserText(BrowserWord::NotUnlocked));
-    if (unlocked.isEmpty()) return ChooseWay(files);
-
-    const QString temp = TConfig::GetInstance()->GetInfo()->TempDir();
+    struct Plain {
+        QStringList files, closed;
+    };
     RunInBackground(
         this,
-        [files, unlocked, temp] {
-            QStringList plain = files;
-            const QString folder = temp + "Unscrambled/";
-            DeleteFolder(folder, temp);
-            try {
-                for (int i = 0; i < unlocked.size(); ++i)
-                    plain = ScrambledFiles::Unscramble(plain, unlocked[i], folder + QString("%1/").arg(i));
-            } catch (const std::exception& e) {
-                TLogger::getInstance()->LogException(source, e);
+        [files, opened, closed] {
+            Plain plain{files, closed};
+            for (const Locked& locked : opened) {
+                try {
+                    if (locked.folder.isEmpty()) throw Error("No folder for the plain files");
+                    plain.files = ScrambledFiles::Unscramble(plain.files, locked.key, locked.folder);
+                } catch (const std::exception& e) {
+                    TLogger::getInstance()->LogException(source, e, locked.key);
+                    plain.closed << locked.name;
+                }
             }
             return plain;
         },
-        [this, files](const auto& plain) { ChooseWay(plain.ValueOr(files)); });
+        [this, files, closed](const auto& outcome) {
+            const Plain plain = outcome.ValueOr({files, closed});
+            if (!plain.closed.isEmpty()) Warn(BrowserText(BrowserWord::NotUnlocked), beginning(plain.closed));
+            ChooseWay(plain.files);
+        });
 }
 
 // ----------------------------------------------------------------------------------------------- reading
 
 void FileScan::ChooseWay(const QStringList& files) {
-    QString dicomDir;  // the one nearest to the top
-    for (const QString& file : files)
-        if (QFileInfo(file).fileName().compare("DICOMDIR", Qt::CaseInsensitive) == 0 &&
-            (dicomDir.isEmpty() || file.count('/') < dicomDir.count('/')))
-            dicomDir = file;
-    if (dicomDir.isEmpty()) return ReadFiles(files);
-    const bool use =
-        files.size() == 1 || TDcmDirFoundDialog(dicomDir, m_window).ShowModal() == QMessageBox::Yes;
-    if (use)
-        ReadDirectory(dicomDir, files);
-    else
-        ReadFiles(files);
+    const QStringList directories = directoriesAmong(files);
+    QStringList names;
+    for (const QString& directory : directories) names << m_unpacked.PathForPeople(directory);
+    const bool use = !directories.isEmpty() &&
+                     (directories.size() == files.size() ||
+                      TDcmDirFoundDialog(beginning(names), m_window).ShowModal() == QMessageBox::Yes);
+    Read(use ? directories : QStringList(), files);
 }
 
-void FileScan::ReadDirectory(const QString& dicomDir, const QStringList& files) {
+void FileScan::Read(const QStringList& directories, const QStringList& files) {
+    m_progress->SetText(TNyLocalize::Localize("ScanReading", "Reading files..."));
     const bool sorts = !keepsFileOrder() &&
-                       !TConfig::GetInstance()->GetInfo()->GetCustomSettings()->PellamViewerNoDICOMDirSort;
+                       (directories.isEmpty() ||
+                        !TConfig::GetInstance()->GetInfo()->GetCustomSettings()->PellamViewerNoDICOMDirSort);
     RunInBackground(
         this,
-        [dicomDir, sorts] {
+        [directories, files, sorts, goOn = Progress(int(files.size()))] {
             TArrStudyInfo studies;
-            try {
-                THeaderClass().DicomDir(dicomDir, studies);
-            } catch (const std::exception& e) {
-                TLogger::getInstance()->LogException(source, e, dicomDir);
+            QStringList sound;
+            for (const QString& directory : directories) {
+                TArrStudyInfo listed;
+                try {
+                    THeaderClass().DicomDir(directory, listed);
+                } catch (const std::exception& e) {
+                    TLogger::getInstance()->LogException(source, e, directory);
+                }
+                // A damaged directory is no reason to show nothing: the files themselves tell as much.
+                if (!listed.isEmpty()) sound << directory;
+                join(studies, listed);
             }
+            QStringList others;
+            for (const QString& file : files)
+                if (!isBelow(file, sound)) others << file;
+            if (!others.isEmpty()) join(studies, ReadStudies(others, sorts, goOn));
             for (TStudyInfo& study : studies) study.Server = "Filesystem";
             if (sorts) sortForDisplay(studies);
             return studies;
         },
-        [this, files](const auto& outcome) {
-            const TArrStudyInfo studies = outcome.ValueOr();
-            // A damaged directory is no reason to show nothing: the files themselves tell as much.
-            if (studies.isEmpty() && files.size() > 1) return ReadFiles(files);
-            End(studies);
-        });
-}
-
-void FileScan::ReadFiles(const QStringList& files) {
-    const int count = int(files.size());
-    m_progress->SetText(TNyLocalize::Localize("ScanReading", "Reading files..."));
-    const QPointer<ProgressPanel> panel = m_progress;
-    const auto goOn = [panel, count, flag = FCancelOperation](int done) {
-        if (done % 20 == 0)
-            QMetaObject::invokeMethod(
-                qApp,
-                [panel, done, count] {
-                    if (panel && panel->IsActive()) panel->SetProgress(done, count);
-                },
-                Qt::QueuedConnection);
-        return !*flag;
-    };
-    RunInBackground(
-        this, [files, goOn, sorts = !keepsFileOrder()] { return ReadStudies(files, sorts, goOn); },
         [this](const auto& studies) { End(studies.ValueOr()); });
 }

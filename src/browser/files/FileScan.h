@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 
+#include "browser/files/UnpackedFolders.h"
 #include "database/StudyInfo.h"
 
 class ProgressPanel;
@@ -23,11 +24,13 @@ public:
     /// Called with what was found, sorted for display; nothing after a cancelled scan.
     using Then = std::function<void(const TArrStudyInfo& studies, bool cancelled)>;
 
-    /// Folders are read with what lies below them when that is asked for, here or by the settings; a ZIP
-    /// archive that stands first is unpacked and read. While a scan runs nothing happens.
+    /// Folders are read with what lies below them when that is asked for, here or by the settings; ZIP
+    /// archives among the paths are unpacked and read. While a scan runs nothing happens.
     void Scan(const QStringList& paths, Then then = {}, bool withSubfolders = false);
     /// What has come by mail.
     void ScanReceivedFiles(Then then = {});
+    /// Those of the last scan's paths of which nothing was found.
+    QStringList LeftOut() const { return m_leftOut; }
     bool IsRunning() const { return m_running; }
     void Cancel();
 
@@ -39,16 +42,17 @@ private:
     using Flag = std::shared_ptr<std::atomic<bool>>;
 
     void Begin(Then then);
-    void Unpack(const QString& archive);
-    void Collect(const QStringList& paths, bool subfolders);
+    void Unpack(const QStringList& archives, const QStringList& others, bool subfolders);
+    void Collect(const QStringList& unpacked, const QStringList& paths, bool subfolders);
     void Collected(QStringList files);
     void Unlock(const QStringList& files, const QStringList& keys);
     void ChooseWay(const QStringList& files);
-    void ReadDirectory(const QString& dicomDir, const QStringList& files);
-    void ReadFiles(const QStringList& files);
+    void Read(const QStringList& directories, const QStringList& files);
     void End(const TArrStudyInfo& studies);
-    bool AskPassword(const std::function<bool(const QString&)>& isRight);
-    QString AskZipPassword(bool again);
+    void FindLeftOut(const TArrStudyInfo& studies);
+    bool AskPassword(const QString& folder, const std::function<bool(const QString&)>& isRight);
+    QString AskZipPassword(const QString& archive, bool again);
+    std::function<bool(int done)> Progress(int count);
     void Warn(const QString& text, const QString& details = {});
 
     TNyCustomForm* m_window;
@@ -56,4 +60,6 @@ private:
     Flag FCancelOperation = std::make_shared<std::atomic<bool>>(false);
     bool m_running = false;
     Then m_then;
+    UnpackedFolders m_unpacked;
+    QStringList m_paths, m_leftOut;  ///< as they were given
 };

@@ -9,6 +9,9 @@
 #include "browser/ProgressPanel.h"
 #include "core/Background.h"
 #include "core/Config.h"
+#include "core/Error.h"
+#include "core/Files.h"
+#include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/ImageBox.h"
 #include "ui/FileDialogs.h"
@@ -18,16 +21,50 @@
 
 namespace {
 
-struct CopyResult {
-    int copied = 0, failed = 0;
-};
+bool haveEqualContent(const QString& one, const QString& other) {
+    QFile a(one), b(other);
+    if (!a.open(QFile::ReadOnly) || !b.open(QFile::ReadOnly) || a.size() != b.size()) return false;
+    while (!a.atEnd()) {
+        const QByteArray part = a.read(1 << 20);
+        if (part.isEmpty() || part != b.read(1 << 20)) return false;
+    }
+    return true;
+}
 
-CopyResult copyFiles(const QList<FolderCopy::File>& files, const std::function<bool(int)>& goOn) {
-    CopyResult result;
+// The old file stays until all of the new one is there.
+bool replaceFile(const QString& from, const QString& to) {
+    try {
+        WriteFile(to, [&](QIODevice& target) {
+            QFile file(from);
+            if (!file.open(QFile::ReadOnly)) throw Error(from + ": " + file.errorString());
+            while (!file.atEnd()) {
+                const QByteArray part = file.read(1 << 20);
+                if (part.isEmpty()) throw Error(from + ": " + file.errorString());
+                WriteAll(target, part);
+            }
+        });
+        return true;
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException("Copy to folder", e, to);
+        return false;
+    }
+}
+
+FolderCopy::Result copyFiles(const QList<FolderCopy::File>& files, bool replaces, FolderCopy::Result result,
+                             const std::function<bool(int)>& goOn) {
     for (int i = 0; i < files.size() && goOn(i); ++i) {
         const auto& [from, to] = files[i];
-        const bool copied = !to.isEmpty() && QDir().mkpath(QFileInfo(to).path()) && QFile::copy(from, to);
-        ++(copied ? result.copied : result.failed);
+        if (to.isEmpty() || !QFile::exists(from)) {
+            ++result.failed;
+        } else if (!QFile::exists(to)) {
+            ++(QDir().mkpath(QFileInfo(to).path()) && QFile::copy(from, to) ? result.copied : result.failed);
+        } else if (haveEqualContent(from, to)) {
+            ++result.there;
+        } else if (replaces) {
+            ++(replaceFile(from, to) ? result.copied : result.failed);
+        } else {
+            result.different << files[i];
+        }
     }
     return result;
 }
@@ -68,6 +105,10 @@ void FolderCopy::Copy(const TArrStudyInfo& studies) {
     if (m_progress->IsActive()) return;
     QList<File> files;
     for (const TStudyInfo& study : studies) files += FilesOf(study);
+    CopyFiles(files, false, {});
+}
+
+void FolderCopy::CopyFiles(const QList<File>& files, bool replaces, const Result& before) {
     const auto cancelled = std::make_shared<std::atomic<bool>>(false);
     m_progress->Begin(TNyLocalize::Localize("Copying", "Copying files..."),
                       [cancelled] { *cancelled = true; });
@@ -83,15 +124,39 @@ void FolderCopy::Copy(const TArrStudyInfo& studies) {
         return !*cancelled;
     };
     RunInBackground(
-        this, [files, goOn] { return copyFiles(files, goOn); },
-        [this, count](const auto& outcome) {
+        this, [files, replaces, before, goOn] { return copyFiles(files, replaces, before, goOn); },
+        [this, before, count, cancelled](const auto& outcome) {
             m_progress->End();
-            const CopyResult result = outcome.ValueOr({0, count});
-            const QString text = BrowserText(BrowserMessage::FilesCopied, {QString::number(result.copied),
-                                                                           QString::number(result.failed)});
-            emit Finished(text);
-            ShowMessage(m_window, {.text = text,
-                                   .details = (m_folder + '\n' + outcome.Problem()).trimmed(),
-                                   .type = result.failed ? QMessageBox::Warning : QMessageBox::Information});
+            Result result = outcome.ValueOr({before.copied, before.there, before.failed + count});
+            if (result.different.isEmpty() || *cancelled) return Tell(result, outcome.Problem());
+            const QList<File> different = std::exchange(result.different, {});
+            const Message question{
+                .text = TNyLocalize::Localize("CopyReplace",
+                                              "%d files are there with other content. Replace them?")
+                            .replace("%d", QString::number(different.size())),
+                .details = m_folder,
+                .type = QMessageBox::Question,
+                .buttons = QMessageBox::Yes | QMessageBox::No,
+                .defaultButton = QMessageBox::No};
+            if (ShowMessage(m_window, question) == QMessageBox::Yes)
+                CopyFiles(different, true, result);
+            else
+                Tell(result, {});
         });
+}
+
+// What is there already has arrived, too.
+void FolderCopy::Tell(const Result& result, const QString& problem) {
+    const QString text =
+        BrowserText(BrowserMessage::FilesCopied,
+                    {QString::number(result.copied + result.there), QString::number(result.failed)});
+    QStringList details{m_folder};
+    if (result.there > 0)
+        details << TNyLocalize::Localize("CopyThere", "Were there already: %d")
+                       .replace("%d", QString::number(result.there));
+    if (!problem.isEmpty()) details << problem;
+    emit Finished(text);
+    ShowMessage(m_window, {.text = text,
+                           .details = details.join('\n'),
+                           .type = result.failed ? QMessageBox::Warning : QMessageBox::Information});
 }

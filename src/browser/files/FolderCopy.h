@@ -9,7 +9,7 @@ class TNyCustomForm;
 
 /// Copies studies into a folder of the user's choice, as STUDY UID/SERIES UID/file: those of the local
 /// database, or, where there is none, the files that were read.
-/// Files that are there already are never replaced.
+/// Equal files that are there already stay; others are replaced when the user says so.
 class FolderCopy : public QObject {
     Q_OBJECT
 public:
@@ -22,12 +22,18 @@ public:
     struct File {
         QString from, to;
     };
+    struct Result {
+        int copied = 0, there = 0, failed = 0;
+        QList<File> different{};  ///< there, with other content
+    };
 
 signals:
     void Finished(const QString& text);
 
 private:
     QList<File> FilesOf(const TStudyInfo& study) const;
+    void CopyFiles(const QList<File>& files, bool replaces, const Result& before);
+    void Tell(const Result& result, const QString& problem);
 
     TNyCustomForm* m_window;
     ProgressPanel* m_progress;
