@@ -2,7 +2,7 @@
 # Installs what has been built for all users of this computer: the programs in /opt/Tessaro, images and settings in
 # /var/lib/Tessaro, what an administrator sets in /etc/Tessaro, the storage server as a service of its own account. Run
 # as root; once more after each new build.
-# Arguments: the users who may work with the images.
+# Arguments: the users who may work with the images. The first time it asks whose studies move there.
 set -euo pipefail
 cd "$(dirname "$(readlink -f "$0")")/../build/release/bin"
 
@@ -18,6 +18,92 @@ getent passwd tessaro >/dev/null ||
     useradd --system --gid tessaro --home-dir "$data" --no-create-home --shell /usr/sbin/nologin tessaro
 for user in "$@"; do usermod --append --groups tessaro "$user"; done
 
+copyPrograms() {
+    mkdir --parents "$programs"
+    find . -maxdepth 1 -name '[A-Z]*' ! -name '*_tests' -exec cp --recursive --remove-destination {} "$programs" \;
+    chmod --recursive a+rX "$programs"
+}
+ownData() { echo "$(getent passwd "$1" | cut --delimiter=: --fields=6)/.local/share/Tessaro"; }
+as() { # USER COMMAND...: with nothing of root's environment
+    local user=$1 id
+    id=$(id --user "$user")
+    shift
+    runuser --user "$user" -- env --ignore-environment PATH="$PATH" USER="$user" XDG_RUNTIME_DIR="/run/user/$id" \
+        HOME="$(getent passwd "$user" | cut --delimiter=: --fields=6)" "$@"
+}
+
+# A user's server would go on listening, and no program would show what it receives.
+endOwnServers() {
+    local user
+    for user in "$@"; do
+        if pgrep --uid "$user" --exact 'Tessaro|Steward' >/dev/null; then
+            echo "Please close Tessaro and Steward of $user first. Nothing has changed." >&2
+            exit 1
+        fi
+    done
+    for user in "$@"; do
+        [ -e "$(ownData "$user")/Server/server.xml" ] || continue
+        as "$user" "$programs/Quorin" --uninstall >/dev/null 2>&1 || true # there may be none
+        as "$user" "$programs/Quorin" --stop >/dev/null || {
+            echo "The storage server of $user could not be stopped. Nothing has moved." >&2
+            exit 1
+        }
+    done
+}
+
+# One user's data become those of all, with title and port of his server.
+moveData() {
+    local owner=$1 from pattern
+    from=$(ownData "$owner")
+    # His mail account, with its password, stays his own.
+    as "$owner" sh -c 'mkdir -p "$HOME/.config/Tessaro" && cp -p "$1/Settings.ini" "$HOME/.config/Tessaro/"' x "$from" \
+        2>/dev/null || true
+    if [ "$(stat --format=%d "$from")" = "$(stat --format=%d "$(dirname "$data")")" ]; then
+        mv --no-target-directory "$from" "$data"
+    else
+        echo "Copying $from ..."
+        if ! cp --archive --no-target-directory "$from" "$data.new" ||
+            ! diff --recursive --no-dereference "$from" "$data.new" >/dev/null; then
+            rm --recursive --force "$data.new"
+            echo "$from could not be copied to $data. It is as it was." >&2
+            exit 1
+        fi
+        mv --no-target-directory "$data.new" "$data"
+        echo "The original stays in $from."
+    fi
+    rm --recursive --force "$data/Run"
+    chown --recursive --no-dereference tessaro:tessaro "$data"
+    chmod --recursive u=rwX,g=rwX,o= "$data"
+    find "$data" -type d -exec chmod g+s {} +
+    # Not as root: a link in there would lead it anywhere.
+    pattern=$(printf '%s' "$from" | sed 's/[][\.*^$|]/\\&/g')
+    runuser --user tessaro -- sed --in-place \
+        -e "s|=\"$pattern/Tessaro_Database/\{0,1\}\"|=\"\"|g" -e "s|=\"$pattern/|=\"$data/|g" \
+        -e 's|\(<control [^>]*mode="\)0"|\11"|' "$data/Server/server.xml"
+    runuser --user tessaro -- rm --force "$data/Settings.ini" "$data/Server/server.xml.last" "$data/Server/folders"
+}
+
+if [ ! -e "$data" ]; then
+    copyPrograms
+    endOwnServers "$@"
+    owners=()
+    for user in "$@"; do
+        if [ -d "$(ownData "$user")/Tessaro_Database" ] && [ ! -L "$(ownData "$user")" ]; then owners+=("$user"); fi
+    done
+    chosen=
+    if [ ${#owners[@]} -gt 0 ] && [ -t 0 ]; then
+        echo "These users have studies of their own: ${owners[*]}"
+        read -r -p "Whose shall be there for all? (a name; Enter: nobody's) " chosen
+        while [ -n "$chosen" ] && [[ " ${owners[*]} " != *" $chosen "* ]]; do
+            read -r -p "One of: ${owners[*]} (Enter: nobody's) " chosen
+        done
+    fi
+    [ -z "$chosen" ] || moveData "$chosen"
+    for user in "${owners[@]}"; do
+        [ "$user" = "$chosen" ] || echo "The studies of $user stay in $(ownData "$user") and are not shown any more."
+    done
+fi
+
 # Before anything runs: whoever finds this folder uses it.
 install --directory --mode=2770 --owner=tessaro --group=tessaro "$data"
 # What somebody makes there belongs to all of them, whatever his own umask says.
@@ -32,9 +118,7 @@ if [ -d /run/systemd/system ]; then
 else
     runuser --user tessaro -- "$programs/Quorin" --stop >/dev/null 2>&1 || true
 fi
-mkdir --parents "$programs"
-find . -maxdepth 1 -name '[A-Z]*' ! -name '*_tests' -exec cp --recursive --remove-destination {} "$programs" \;
-chmod --recursive a+rX "$programs"
+copyPrograms
 
 # The viewer's place in the menu of the desktop.
 install --mode=644 ../../../resources/vendor/icon.png "$programs/Tessaro.png"
@@ -57,9 +141,9 @@ if [ -d /run/systemd/system ]; then
 else
     start=(setpriv --reuid=tessaro --regid=tessaro --init-groups --inh-caps=+net_bind_service
         --ambient-caps=+net_bind_service -- "$programs/Quorin" --console)
-    setsid "${start[@]}" </dev/null >/dev/null 2>&1 &
+    setsid --fork "${start[@]}" </dev/null >/dev/null 2>&1
+    sleep 1 # it outlives a terminal that is closed at once
     echo "No systemd runs here. After each start of the computer root has to start the storage server:"
     echo "${start[*]}"
 fi
-echo "What a user received before stays in ~/.local/share/Tessaro and is not shown any more."
 echo "Users of the group tessaro start $programs/Tessaro. Who was added just now has to log in again."

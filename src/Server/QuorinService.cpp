@@ -61,9 +61,13 @@ QuorinService::QuorinService()
     : CService("Quorin", "Quorin", "The DICOM SCP application of Tessaro and Ombrel (DICOM Server)") {}
 
 bool QuorinService::Stop(QString& errorText, int timeoutMs) {
+    if (!IsServerThere() && ServerControl::InstalledMode() == 0) {
+        errorText = "No storage server runs here.\n";
+        return true;
+    }
     if (AskServer(PipeMode) != PipeApplicationMode) return CService::Stop(errorText, timeoutMs);
     const ServerControl::Result stopped = ServerControl().StopServer();
-    errorText = QString::fromStdString(stopped.reason) + "\n";
+    if (!stopped.succeeded()) errorText = QString::fromStdString(stopped.reason) + "\n";
     return stopped.succeeded();
 }
 
@@ -75,8 +79,8 @@ void QuorinService::PrintUsage() {
         "\n"
         "Usage: Quorin [options]\n"
         "Options:\n"
-        "  --install\t-i\t\tInstall as NT service\n"
-        "  --uninstall\t-u\t\tUninstall NT service\n"
+        "  --install\t-i\t\tStart with the computer, as a service\n"
+        "  --uninstall\t-u\t\tStart with the computer no more\n"
         "  --stop\t-s\t\tStop the server, however it was started\n"
         "  --console\t-c\t\tRun as (normal) application\n"
         "  --help\t-?\t\tShow this help\n",
@@ -87,8 +91,7 @@ QStringList QuorinService::Folders() const {
     DcmConfiguration configuration;
     configuration.LoadOwn();
     QStringList folders;
-    for (const std::string& folder :
-         {configuration.server.general.imagebox, configuration.server.general.database})
+    for (const std::string& folder : {configuration.ImageBoxFolder(), configuration.DatabaseFolder()})
         if (const QString path = QString::fromStdString(StoredFolder(folder));
             path.startsWith('/') && !folders.contains(path))
             folders << path;

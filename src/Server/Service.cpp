@@ -35,7 +35,8 @@ int CService::ProcessCommandLine(const QStringList& arguments) {
     }
     if (argument == "--stop" || argument == "-s") {
         const bool stopped = Stop(error, longestStopMs);
-        print(stopped ? "Service stopped.\n" : error + "Stopping the service failed.\n");
+        if (!stopped) error += "Stopping the service failed.\n";
+        print(error.isEmpty() ? "Service stopped.\n" : error);
         return stopped ? 0 : 1;
     }
     if (argument == "--console" || argument == "-c") return RunConsole() ? 0 : 1;

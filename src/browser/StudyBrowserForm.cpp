@@ -385,6 +385,9 @@ void TStudyBrowserForm::StartPages() {
     FoldWhileEmpty();
     if (m_parts.pages->Page() == BrowserPage::Database && !Archive::Instance().IsOpen())
         m_parts.pages->ShowPage(BrowserPage::Filesystem);
+    // Nothing has been asked of the archives yet: the start shows what is here.
+    if (m_parts.pages->Page() == BrowserPage::Network && Archive::Instance().IsOpen())
+        m_parts.pages->ShowPage(BrowserPage::Database);
     const QString last = GetInfo()->GetAdditionalSettings()->ImportPath;
     m_parts.pages->Folders()->ShowFolder(SafeDirectoryExists(last) ? last : QDir::homePath());
     m_parts.list->SetStatusFilter(m_parts.mask->Status());

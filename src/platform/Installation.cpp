@@ -10,6 +10,7 @@
 #include <QDirIterator>
 #include <QFileInfo>
 #include <QProcess>
+#include <QRegularExpression>
 #include <QSaveFile>
 #include <algorithm>
 #include <cstddef>
@@ -114,8 +115,28 @@ QString restoredMarker() {
     return Folders::server() + "server.xml.restored";
 }
 
+// A copy of another user's data, or of another computer's, names his folders; what lay there lies here now.
+// Any other folder that is not there is a disc or share that is away, and stays.
+void followMovedData(const QString& file) {
+    static const QRegularExpression database("\"([^\"]*/\\.local/share/Tessaro/)Tessaro_Database/?\"");
+    QFile old(file);
+    if (!old.open(QFile::ReadOnly)) return;
+    QString text = QString::fromLatin1(old.readAll());  // each byte stays as it is
+    const QRegularExpressionMatch match = database.match(text);
+    if (!match.hasMatch() || !QFileInfo::exists(Folders::database() + "Tessaro_Database.db")) return;
+    const QString former = match.captured(1);
+    if (QFileInfo::exists(QString::fromUtf8(former.toLatin1()) + "Tessaro_Database")) return;
+    text.replace('"' + former + "Tessaro_Database/\"", "\"\"");
+    text.replace('"' + former + "Tessaro_Database\"", "\"\"");
+    text.replace('"' + former, '"' + QString::fromLatin1(Folders::data().toHtmlEscaped().toUtf8()));
+    const QByteArray bytes = text.toLatin1();
+    QSaveFile moved(file);
+    if (moved.open(QFile::WriteOnly) && moved.write(bytes) == bytes.size()) moved.commit();
+}
+
 bool writeServerConfiguration() {
     const QString file = Folders::server() + "server.xml", older = Folders::server() + "server.ini";
+    followMovedData(file);
     if (QFileInfo::exists(file) || Installation::restoreServerConfiguration()) return true;
     if (QFileInfo::exists(older) && convertOlderConfiguration(older)) return QFileInfo::exists(file);
     const QByteArray text = Installation::serverConfiguration(Installation::choosePort());
@@ -135,18 +156,16 @@ int Installation::choosePort() {
 }
 
 QByteArray Installation::serverConfiguration(int port) {
-    const QString folder = Folders::database().toHtmlEscaped();
     return QStringLiteral(
                "<Quorin>\n"
                "  <server>\n"
-               "    <general aetitle=\"SERVER\" port=\"%1\" imagebox=\"%2\" database=\"%2\" />\n"
-               "    <control mode=\"%3\" />\n"
+               "    <general aetitle=\"SERVER\" port=\"%1\" imagebox=\"\" database=\"\" />\n"
+               "    <control mode=\"%2\" />\n"
                "  </server>\n"
                "  <overflow><general mode=\"0\" maxdayslocal=\"0\" /></overflow>\n"
                "  <autorouting><general waittime=\"30\" retries=\"3\" /></autorouting>\n"
                "</Quorin>\n")
         .arg(port)
-        .arg(folder)
         .arg(Folders::isMachineWide() ? 1 : 0)
         .toUtf8();
 }

@@ -33,6 +33,7 @@ constexpr MenuOrder orders[] = {
      "PreviousHangingProtokol1"},
     {"PostProcPopup",  // behind the programs that the user names
      "- Ny3DMPRVRTMIPSDD1 OrthoViewprothesisplanning1 SeqTool1 - miConfigurateExternalTools"},
+    {"Hilfe1", "PellamVersion1 ShortCuts1 Pellamversioninfo1"},
     {"Filter1", "Sharpen1 EdgeEnhance1 Soften1 Blur1 LowPass HighPass1 - Reset1"},
     {"ToolPopup1", "- Modify2 Erase1 CopyMeasurement2"}};  // behind the kinds of measurement
 

@@ -53,10 +53,7 @@ protected:
 }  // namespace
 
 TEST_F(ServiceTest, LifeOfAService) {
-    EXPECT_EQ(quorin("--stop"),
-              (Outcome{1,
-                       "Failed call to OpenService, Error: 1060 - There is no service of this name.\n"
-                       "Stopping the service failed.\n"}));
+    EXPECT_EQ(quorin("--stop"), (Outcome{0, "No storage server runs here.\n"}));
     EXPECT_EQ(quorin("-I"), (Outcome{0, "Service installed.\n"}));
     EXPECT_EQ(quorin("--install"),
               (Outcome{1,

@@ -716,7 +716,7 @@ TEST_F(Browser, PicturesGoToTheImport) {
         patients << dialog.objectName() + dialog.findChild<QLineEdit*>("edPatientID")->text();
         return 0;
     };
-    answers.Use(note).Use(note);
+    answers.Use(note).Use(note).Use(note);
     QMimeData files;
     files.setUrls({QUrl::fromLocalFile("/wound.jpg"), QUrl::fromLocalFile("/letter.PDF")});
     QDragEnterEvent enter({10, 10}, Qt::CopyAction, &files, Qt::LeftButton, {});
@@ -733,6 +733,11 @@ TEST_F(Browser, PicturesGoToTheImport) {
     EXPECT_EQ(OutsideCalls(form.get()).RemoteOpenStudy(line, false), CallEnd::Begun);
     ASSERT_TRUE(until([&] { return patients.size() == 2; }));
     EXPECT_EQ(patients, QStringList({"Import2DcmForm", "Import2DcmFormK77"}));
+
+    WriteFile(installation.path("wound.jpg"), "picture");
+    EXPECT_EQ(OutsideCalls(form.get()).ImagesAsParameter({installation.path("wound.jpg")}, false),
+              CallEnd::Begun);
+    EXPECT_TRUE(until([&] { return patients.size() == 3; }));
 }
 
 TEST_F(Browser, ACallThatOpensNothingLeavesNobodyOnTheScreen) {

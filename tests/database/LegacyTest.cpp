@@ -147,6 +147,26 @@ TEST_F(LegacyTest, StudiesMoveOverWithNamesAndMarksAndFilesStayAsTheyAre) {
     EXPECT_TRUE(QFile::exists(folder + "LRStudy.dir.imported.bak"));
 }
 
+// The new database was made from the files before anybody thought of the old one.
+TEST_F(LegacyTest, MarksCountForStudiesThatAreThereAlready) {
+    Phantom later(Phantom::CT);
+    later.studyUid = studies[1];
+    later.slices = 1;
+    for (const QString& study : std::as_const(studies)) {
+        old.UpdateLockFlag(study, true);
+        old.UpdateReadFlag(study, true);
+    }
+    for (const QString& file : paths + later.write(archive.installation.path("later"))) {
+        const auto placed = PlaceFile(file, {archive.boxFolder, false});
+        ASSERT_TRUE(placed && EnterRows(*placed));
+    }
+    ASSERT_EQ(migrate(), Migration::Done);
+    EXPECT_EQ(skipped, 6);
+    // Of the second one an image has come since: nobody has read it.
+    const QString marks = "SELECT locked || read FROM study ORDER BY study_iuid = '" + studies[1] + "'";
+    EXPECT_EQ(archive.look(qPrintable(marks)), QStringList({"11", "10"}));
+}
+
 TEST_F(LegacyTest, AStoppedMigrationGoesOnWithTheRest) {
     ASSERT_EQ(migrate(true), Migration::Cancelled);
     EXPECT_EQ(taken, 3);

@@ -16,7 +16,7 @@ TEST(Installation, makesAServerConfigurationWithAPortThatAnyUserMayOpen) {
     const QString text = contentOf(Folders::server() + "server.xml");
     const auto port = QRegularExpression("port=\"(\\d+)\"").match(text).captured(1).toInt();
     EXPECT_GE(port, 11112);
-    EXPECT_TRUE(text.contains("imagebox=\"" + Folders::database() + "\""));
+    EXPECT_TRUE(text.contains("imagebox=\"\""));  // the own folder, wherever a copy of it lies
     EXPECT_TRUE(QDir(Folders::database()).exists());
 }
 
@@ -45,13 +45,31 @@ TEST(Installation, neverTouchesWhatIsThere) {
     EXPECT_EQ(contentOf(file), "the site's own");
 }
 
-TEST(Installation, escapesFoldersInTheServerConfiguration) {
+// Somebody puts back a copy that he made under another name.
+TEST(Installation, findsTheImagesOfACopiedDataFolder) {
     const TestInstallation installation;
     const QByteArray before = qgetenv("TESSARO_ROOT");
-    qputenv("TESSARO_ROOT", installation.path("Müller & \"Söhne\"").toUtf8());
-    const QString text = Installation::serverConfiguration(11112);
+    qputenv("TESSARO_ROOT", installation.path("Müller & Söhne").toUtf8());
+    EXPECT_TRUE(Installation::prepare());
+    const QString file = Folders::server() + "server.xml", former = "/home/jörg/.local/share/Tessaro/";
+    const auto foldersAfter = [&](const QString& imageBox) {
+        QFile settings(file);
+        EXPECT_TRUE(settings.open(QFile::WriteOnly));
+        settings.write(QString("<a imagebox=\"%1\" database=\"%1\" log=\"%2Logs/x.log\"/>")
+                           .arg(imageBox, former)
+                           .toUtf8());
+        settings.close();
+        EXPECT_TRUE(Installation::prepare());
+        return QString(contentOf(file));
+    };
+    // An empty installation has nothing to offer, and another disc is only away.
+    EXPECT_TRUE(foldersAfter(former + "Tessaro_Database/").contains(former + "Tessaro_Database/"));
+    EXPECT_TRUE(QFile(Folders::database() + "Tessaro_Database.db").open(QFile::WriteOnly));
+    EXPECT_TRUE(foldersAfter("/media/disc/").contains("imagebox=\"/media/disc/\""));
+    const QString text = foldersAfter(former + "Tessaro_Database/");
+    EXPECT_TRUE(text.startsWith("<a imagebox=\"\" database=\"\" log=\"")) << text.toStdString();
+    EXPECT_TRUE(text.contains("Müller &amp; Söhne/data/Logs/x.log")) << text.toStdString();
     qputenv("TESSARO_ROOT", before);
-    EXPECT_TRUE(text.contains("Müller &amp; &quot;Söhne&quot;/data")) << text.toStdString();
 }
 
 TEST(Installation, namesADataFolderThatCannotBeMade) {

@@ -119,18 +119,23 @@ TEST_F(OldConfigurationTest, ConversionWritesServerXml) {
     EXPECT_FALSE(ConvertOldConfiguration(installation.path("missing.ini").toStdString()));
 }
 
-TEST_F(OldConfigurationTest, NewConfigurationTakesOnlyValidValues) {
+TEST_F(OldConfigurationTest, ATitleAndAPortChangeNothingElse) {
+    DcmConfiguration before;
+    before.server.general.imagebox = "/images/";
+    before.server.general.aetitle = "OLD";
+    ASSERT_TRUE(CreateDirectoryPath(GetServerPath()) && before.Save(GetConfigurationFile()));
     struct Case {
-        const char *aetitle, *port, *expectedTitle;
-        int expectedPort;
+        const char *aetitle, *port;
+        bool isValid;
     };
-    for (const Case& c : {Case{"TESSARO", "11112", "TESSARO", 11112},
-                          Case{"SEVENTEEN-LETTERS", "0", "SERVER", 104}, Case{"", "70000", "SERVER", 104}}) {
-        ASSERT_TRUE(CreateNewConfiguration(c.aetitle, c.port));
+    for (const Case& c : {Case{"TESSARO", "11112", true}, Case{"SEVENTEEN-LETTERS", "104", false},
+                          Case{"OTHER", "0", false}, Case{"", "104", false}, Case{"OTHER", "70000", false}}) {
+        EXPECT_EQ(CreateNewConfiguration(c.aetitle, c.port), c.isValid) << c.aetitle << c.port;
         DcmConfiguration configuration;
         ASSERT_TRUE(configuration.Load(GetConfigurationFile()));
-        EXPECT_EQ(configuration.server.general.aetitle, c.expectedTitle);
-        EXPECT_EQ(configuration.server.general.port, c.expectedPort);
+        EXPECT_EQ(configuration.server.general.aetitle, "TESSARO");
+        EXPECT_EQ(configuration.server.general.port, 11112);
+        EXPECT_EQ(configuration.server.general.imagebox, "/images/");
     }
 }
 

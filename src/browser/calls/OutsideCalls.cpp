@@ -2,10 +2,12 @@
 
 #include <QApplication>
 #include <QFileInfo>
+#include <algorithm>
 
 #include "browser/BrowserPages.h"
 #include "browser/BrowserTexts.h"
 #include "browser/ProgressPanel.h"
+#include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyOpening.h"
 #include "browser/calls/GDTFileParser.h"
@@ -18,6 +20,7 @@
 #include "database/Archive.h"
 #include "database/DatabaseWatch.h"
 #include "imageview/ReadingData.h"
+#include "import/StagedFiles.h"
 #include "picture/RenderView.h"
 #include "ui/Busy.h"
 #include "ui/ImageUtils.h"
@@ -115,11 +118,13 @@ CallEnd OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool
         const QString file = parameters.GetValueByParameterName("g");
         const TStudyInfo patient = TGDTFileParser::GetStudyInfo(file, *info().GetBDTGDTSettings());
         const QString& id = patient.PatientID;
-        if (id.isEmpty())
+        if (id.isEmpty()) {
+            m_browser->Parts().mask->ClearSearchFilterMask();  // of the call before
             return ShowList(CallEnd::Nothing,
                             TNyLocalize::Localize("NoPatientInFile", "No patient ID can be read from %s")
                                 .replace("%s", file),
                             append);
+        }
         if (parameters.IsParamPresent("i")) {
             // The caller does not wait for the window's end.
             QMetaObject::invokeMethod(
@@ -158,6 +163,12 @@ CallEnd OutsideCalls::ImagesAsParameter(const QStringList& paths, bool append) {
     const QString text =
         TNyLocalize::Localize("PathsMissing", "Not found: %s").replace("%s", missing.join(", "));
     if (missing.size() == paths.size()) return ShowList(CallEnd::Nothing, text, append);
+    if (std::all_of(paths.begin(), paths.end(), IsImportable) &&
+        m_browser->Actions()->IsProvided("btnImport")) {
+        QMetaObject::invokeMethod(
+            m_browser, [browser = m_browser, paths] { ShowImport(*browser, paths); }, Qt::QueuedConnection);
+        return CallEnd::Begun;
+    }
     const auto again = [this, paths, append] { ImagesAsParameter(paths, append); };
     const auto asked = [paths] { return QFileInfo(paths.first()).fileName(); };
     if (WaitsForReader(append, asked, again)) return CallEnd::Begun;

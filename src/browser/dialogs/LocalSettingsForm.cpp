@@ -16,6 +16,7 @@
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
+#include "database/legacy/Migration.h"
 #include "ui/DialogParts.h"
 #include "ui/MessageDialog.h"
 #include "ui/controls/SmallControls.h"
@@ -301,8 +302,10 @@ void TLocaleSettingsForm::AdminToolEnded() {
     server.ReadServerConfig();
     ShowServerData();
     const bool changed = server.ImageBoxDir != imageBox || server.DatabaseDir != database;
+    // What an older installation has left knows more than the files do: it is taken over instead.
+    const bool isOlder = !Migration::TableIn(server.DatabaseDir).isEmpty();
     emit ServerConfigurationRead(changed);
-    if (!changed || !m_regenerate || server.ImageBoxDir == server.DatabaseDir) return;
+    if (isOlder || !changed || !m_regenerate || server.ImageBoxDir == server.DatabaseDir) return;
     if (ShowMessage(this, {.text = Messages[RegenerateQuestion],
                            .type = QMessageBox::Question,
                            .buttons = QMessageBox::Yes | QMessageBox::No,

@@ -44,6 +44,14 @@ void showLocalSettings(TStudyBrowserForm& browser) {
     if (Archive::Instance().IsOpen()) offerDatabaseWork(form, browser);
     QObject::connect(&form, &TLocaleSettingsForm::ServerConfigurationRead, &browser,
                      &TStudyBrowserForm::ServerConfigurationChanged);
+    QObject::connect(
+        &form, &TLocaleSettingsForm::ServerConfigurationRead, &browser, [&](bool foldersChanged) {
+            const QString folder = TConfig::GetInstance()->GetInfo()->GetServerSettings()->DatabaseDir;
+            if (!foldersChanged || !Archive::Instance().IsOpen() || Migration::TableIn(folder).isEmpty())
+                return;
+            TDBMigrationForm(folder, &form).ShowModal();
+            browser.RefreshDatabaseView();
+        });
     form.ShowModal();
     browser.Commands()->Refresh();
 }

@@ -70,6 +70,7 @@ void Migration::Start() {
         contents.hasFiles = QDirIterator(box, {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories).hasNext();
         if (!contents.hasFiles) return contents;
         old->getAllSUIDsInDB(contents.studies);
+        contents.studies.removeDuplicates();
         for (const QString& study : std::as_const(contents.studies)) {
             QStringList series;
             old->getAllSerInstUIDs(study, series, true, false);
@@ -147,14 +148,18 @@ void Migration::StudyRead(const Study& study) {
         return NextStudy();
     }
     m_files.clear();
+    int known = 0;
     for (const QString& file : study.files)
         if (database.GetImageBySopIUID(QFileInfo(file).completeBaseName()))
-            ++m_skipped, ++m_done;
+            ++known;
         else
             m_files << file;
-    // An image of it may have been received before; once all are here, the marks are the user's.
-    if (study.row.Locked && !m_files.isEmpty()) database.UpdateLockFlag(study.row.StudyInstanceUID, true);
-    if (study.row.Read && !m_files.isEmpty()) database.UpdateReadFlag(study.row.StudyInstanceUID, true);
+    m_skipped += known;
+    m_done += known;
+    // Images may have come since: nobody has read those.
+    const QString& uid = study.row.StudyInstanceUID;
+    if (study.row.Locked) database.UpdateLockFlag(uid, true);
+    if (study.row.Read && database.NumberOfFiles(uid) <= known) database.UpdateReadFlag(uid, true);
     NextFiles();
 }
 

@@ -1,5 +1,6 @@
 #include "serveradmin/model/OldConfiguration.h"
 
+#include <QFileInfo>
 #include <optional>
 
 #include "serveradmin/model/DcmConfiguration.h"
@@ -182,9 +183,13 @@ void ReadOldAutoRoutingFile(DcmConfiguration& configuration, const std::string& 
 }
 
 bool CreateNewConfiguration(const std::string& aetitle, const std::string& port) {
-    DcmConfiguration configuration;
-    if (!aetitle.empty() && aetitle.size() <= 16) configuration.server.general.aetitle = aetitle;
     const int number = TextToInteger(port.c_str());
-    if (number >= 1 && number <= 65535) configuration.server.general.port = uint16_t(number);
+    if (aetitle.empty() || aetitle.size() > 16 || number < 1 || number > 65535) return false;
+    DcmConfiguration configuration;
+    // All else that somebody has set stays. Without a file Load has made one.
+    if (QFileInfo::exists(QString::fromStdString(GetConfigurationFile())) && !configuration.LoadOwn())
+        return false;
+    configuration.server.general.aetitle = aetitle;
+    configuration.server.general.port = uint16_t(number);
     return saveAsServerXml(configuration);
 }

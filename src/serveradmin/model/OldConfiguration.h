@@ -18,6 +18,6 @@ bool ReadOldServerIni(DcmConfiguration& configuration, const std::string& path);
 /// file that cannot be opened changes nothing.
 void ReadOldAutoRoutingFile(DcmConfiguration& configuration, const std::string& path);
 
-/// Writes the server.xml of this installation with all defaults but these two; a title or port that is none
-/// keeps its default too. False when the file cannot be written.
+/// Gives the server of this installation another title and port; all else in its server.xml stays. False, and
+/// nothing has changed, when one of them is none, or when the file cannot be read or written.
 bool CreateNewConfiguration(const std::string& aetitle, const std::string& port);

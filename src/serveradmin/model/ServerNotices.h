@@ -17,6 +17,7 @@ struct ServerNotice {
     static constexpr char cannotStart[] = "CannotStart";                      ///< reason
     static constexpr char configurationDamaged[] = "ConfigurationDamaged";    ///< file
     static constexpr char configurationRestored[] = "ConfigurationRestored";  ///< file
+    static constexpr char imagesMoved[] = "ImagesMoved";                      ///< former folder, present one
     static constexpr char databaseDamaged[] = "DatabaseDamaged";
     static constexpr char databaseProblem[] = "DatabaseProblem";  ///< reason
     static constexpr char objectsRefused[] = "ObjectsRefused";    ///< AE title of the sender, number, reason

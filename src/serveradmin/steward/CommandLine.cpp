@@ -4,12 +4,29 @@
 #include <string>
 
 #include "serveradmin/model/OldConfiguration.h"
+#include "serveradmin/model/ServerControl.h"
+#include "serveradmin/model/StatusPipeClient.h"
 
 namespace {
 
 int finished(bool done, const char* failure) {
     if (!done) fprintf(stderr, "%s\n", failure);
     return done ? 0 : 1;
+}
+
+// A server that runs goes on with them, in the way in which it was started.
+int SetTitleAndPort(const std::string& title, const std::string& port) {
+    if (!CreateNewConfiguration(title, port))
+        return finished(false,
+                        "The configuration could not be written. A title has 1 to 16 letters, a port is a "
+                        "number from 1 to 65535.");
+    int mode = 0;
+    if (!GetServerMode(mode)) return 0;
+    ServerControl server;
+    const bool isStopped = server.StopServer().succeeded();
+    const ServerControl::Result started = isStopped ? server.StartServer(mode) : ServerControl::Result{};
+    if (isStopped && started.succeeded()) return 0;
+    return finished(false, ("The server could not be started again. " + started.reason).c_str());
 }
 
 }  // namespace
@@ -22,9 +39,7 @@ std::optional<int> CommandLine::HandleCommandLine(const QStringList& arguments) 
             return finished(ConvertOldConfiguration(arguments[i + 1].toStdString()),
                             "The old configuration could not be converted.");
         if ((argument == "--new" || argument == "-n") && values >= 2)
-            return finished(
-                CreateNewConfiguration(arguments[i + 1].toStdString(), arguments[i + 2].toStdString()),
-                "The configuration could not be written.");
+            return SetTitleAndPort(arguments[i + 1].toStdString(), arguments[i + 2].toStdString());
         if (argument == "--help" || argument == "-?" || argument == "-h") {
             ShowUsage();
             return 0;
@@ -41,9 +56,8 @@ void CommandLine::ShowUsage() {
                              "\t\t\tconfiguration format to new XML\n"
                              "\t\t\tformat\n"
                              "-c filename\t\tsame as '--convert'\n"
-                             "--new aetitle port\t\tcreate new configuration with\n"
-                             "\t\t\t'aetitle' and port\n"
-                             "\t\t\tformat\n"
+                             "--new aetitle port\t\tgive the server this title and\n"
+                             "\t\t\tport, and start it again\n"
                              "-n aetitle port\t\tsame as '--new'\n"
                              "-?\t\t\tshow this help\n"
                              "-h\t\t\tshow this help\n"
