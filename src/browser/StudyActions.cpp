@@ -111,7 +111,7 @@ void StudyActions::AddStudyCommands() {
 
     Add({"BitBtn1", "&Viewer", "viewer", "Study1", [form] { form->ViewerButtonClick(); },
          [form, ticked] { return ticked() || form->ViewerIsShowing(); }});
-    Add({"miAppendSelectionInViewer", "&append selection in the viewer", "", "Study1",
+    Add({"miAppendSelectionInViewer", "&Append selection in the viewer", "", "Study1",
          [form] { form->miAppendSelectionInViewerClick(); },
          [form, ticked] { return ticked() && form->ViewerIsShowing(); }});
     Add({"miOpenWithSecViewer", "open with secondary viewer", "", "",

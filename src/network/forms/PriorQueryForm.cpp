@@ -53,6 +53,8 @@ TPriorQueryForm::TPriorQueryForm(TPriorConfigManager& ConfigManager, QWidget* AO
       m_reference(new PriorReferencePanel),
       m_failure(MakeLabel("warning")) {
     setWindowTitle("Query previous studies");
+    // A dialog stands above the pictures that own it, also while somebody works there.
+    setWindowFlags(Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint);
     SetCloseOnEscape(true);
     auto* btnConfigure = new QPushButton("Configure");
     btnConfigure->setObjectName("btnConfigure");
