@@ -16,11 +16,15 @@
 namespace {
 
 QString wholeStudy(int images) {
+    if (images == 1) return TNyLocalize::Localize("DeleteSmallStudy", "the whole study (1 image)");
     return FillPlaceholders(TNyLocalize::Localize("DeleteStudy", "the whole study (%d images)"),
                             {QString::number(images)});
 }
 
 QString seriesText(const TSeriesInfo& series) {
+    if (series.NumberOfFiles == "1")
+        return FillPlaceholders(TNyLocalize::Localize("DeleteSmallSeries", "series %s %s (1 image)"),
+                                {series.SeriesNumber, series.SerDesc});
     return FillPlaceholders(TNyLocalize::Localize("DeleteSeries", "series %s %s (%d images)"),
                             {series.SeriesNumber, series.SerDesc, series.NumberOfFiles});
 }
@@ -44,7 +48,9 @@ bool StudyDeletion::IsPossible() const {
 
 QList<StudyDeletion::Step> StudyDeletion::Selected() const {
     const auto nameOf = [](const TStudyInfo& study) {
-        return study.PatientName + ", " + study.StudyDate + ", " + study.StudyDescription;
+        QStringList parts{study.PatientName, study.StudyDate, study.StudyDescription};
+        parts.removeAll(QString());
+        return parts.join(", ");
     };
     QList<Step> steps;
     for (const TStudyInfo& study : m_list->TickedStudies()) {

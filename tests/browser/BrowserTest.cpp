@@ -642,6 +642,20 @@ TEST_F(Browser, DeleteTakesWhatTheQuestionNames) {
     EXPECT_TRUE(until([&] { return List().Count() == 0; }));
 }
 
+TEST_F(Browser, DeleteNamesAStudyWithoutDescriptionWithoutGaps) {
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    phantom.studyDescription.clear();
+    for (const QString& file : phantom.write(installation.path("import/small")))
+        ImportFileToDatabase(file, false);
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    List().TickAll(true);
+    const PreparedAnswers no;
+    form->DeleteSelection(form.get());
+    const QString named = no.Details().value(0);
+    EXPECT_TRUE(named.endsWith("2024: the whole study (1 image)")) << named.toStdString();
+}
+
 TEST_F(Browser, TheMenuIsAboutTheRowUnderThePointer) {
     for (const char* id : {"1", "2"}) Import(QString("Patient%1").arg(id), id);
     ASSERT_TRUE(until([&] { return List().Count() == 2; }));

@@ -53,7 +53,7 @@ TPriorQueryForm::TPriorQueryForm(TPriorConfigManager& ConfigManager, QWidget* AO
       m_reference(new PriorReferencePanel),
       m_failure(MakeLabel("warning")) {
     setWindowTitle("Query previous studies");
-    // A dialog stands above the pictures that own it, also while somebody works there.
+    // A dialog stands above the window that owns it, also when somebody opens a menu there.
     setWindowFlags(Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint);
     SetCloseOnEscape(true);
     auto* btnConfigure = new QPushButton("Configure");

@@ -518,11 +518,13 @@ void TReportWriterForm::UpdateDisplayedPatientData() {
     m_studyDate->setText(text("ReportStudyDate", "Study date:") + ' ' +
                          FormatDicomDate(FStudyInfo.StudyDate) +
                          (time ? ' ' + time->toString("HH:mm") : QString()));
+    QStringList modalities = FStudyInfo.Modalities.split('\\');
+    modalities.removeAll("PR");  // as in the study's tab
     const std::pair<QString, QString> facts[] = {
         {text("ReportPatientID", "Patient ID:"), FStudyInfo.PatientID},
         {text("ReportAccession", "Accession number:"), FStudyInfo.AccessionNumber},
         {text("ReportDescription", "Study description:"), FStudyInfo.StudyDescription},
-        {text("ReportModality", "Modality:"), FStudyInfo.Modalities},
+        {text("ReportModality", "Modality:"), modalities.join('\\')},
         {text("ReportBodyParts", "Body parts:"), parts.join('\\')}};
     QStringList lines;
     for (const auto& [caption, value] : facts)
