@@ -88,7 +88,7 @@ void writeSlice(TdcmHdrObj& object, const Series& own, int slice, const QString&
         {Tag::ImagePositionPatient, joined({corner[0], corner[1], corner[2]})}};
     for (const auto& [tag, value] : elements) object.AddTag(tag, value);
     object.AddTag(Tag::PixelData, pixels, "OW", "PixelData");
-    object.SaveAsDicom(file);
+    object.WriteDCMHeader(file, true);
 }
 
 }  // namespace
