@@ -63,6 +63,7 @@ bool TStudyBrowserForm::OpenNeighbour(int step) {
     const QModelIndex to = m_parts.list->index(from.row() + step, 0);
     if (!to.isValid() || !m_parts.viewer->MayLeaveStudies()) return false;
     m_parts.list->TickOnlyRow(to);
+    m_parts.table->setCurrentIndex(to);
     m_opening->ViewerButtonClick(false);
     return true;
 }

@@ -394,7 +394,7 @@ SettingsSection windowPositions(const TNyInfo& info) {
     addForm(section, "LightBoxForm", f.LightBoxForm, {500, 300}, 2);
     addForm(section, "LogForm", f.LogForm, {1000, 500}, 0);
     addForm(section, "MagnifierForm", f.MagnifierForm, {400, 400}, stateless);
-    addForm(section, "PrintPreviewForm", f.PrintPreviewForm, {1090, 1040}, 0);
+    addForm(section, "PrintPreviewForm", f.PrintPreviewForm, {1090, 960}, 0);
     addForm(section, "PriorStudyQueryForm", f.PriorQueryForm, {1128, 640}, 0);
     addForm(section, "ReportWriterForm", f.ReportWriterForm, {750, 700}, 0);
     addForm(section, "BrowserForm", f.StudyBrowserForm, {1024, 700}, 2);

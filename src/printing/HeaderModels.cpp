@@ -20,6 +20,11 @@ QString textOf(const QString& attribute, QChar from, QChar to) {
     return begin < 0 || end < begin ? QString() : attribute.mid(begin + 1, end - begin - 1);
 }
 
+// The study database knows the file by these: changed here alone, it would fit its row no more.
+bool namesTheObject(const TTagArray& tag) {
+    return tag == Tag::SOPInstanceUID || tag == Tag::StudyInstanceUID || tag == Tag::SeriesInstanceUID;
+}
+
 }  // namespace
 
 void HeaderListModel::SetHeader(const TdcmHdrObj& header) {
@@ -46,7 +51,7 @@ void HeaderListModel::SetTitles(const QString& attribute, const QString& value) 
 bool HeaderListModel::CanEdit(int row) const {
     const Row& entry = m_rows[size_t(row)];
     return entry.level == 0 && !entry.attribute.isEmpty() && !entry.attribute.contains("Sequence") &&
-           TagOf(row).Group != 0x0002 && TagOf(row) != Tag::PixelData;
+           TagOf(row).Group != 0x0002 && TagOf(row) != Tag::PixelData && !namesTheObject(TagOf(row));
 }
 
 TTagArray HeaderListModel::TagOf(int row) const {

@@ -103,6 +103,7 @@ void TNyCustomForm::CenterInRect(const QRect& WindowRect) {
 }
 
 void TNyCustomForm::CenterOnMonitorFromPoint(const QPoint& APoint) {
+    if (!isVisible() && !testAttribute(Qt::WA_Resized)) adjustSize();  // else it has none yet
     if (const QScreen* screen = nearestScreen(APoint)) {
         move(centeredIn(screen->availableGeometry(), size()));
         EnsureVisibleDimensions(screen->availableGeometry());

@@ -18,6 +18,7 @@
 #include "viewer/outside/OutsidePrograms.h"
 #include "viewer/outside/PostProcessing.h"
 #include "viewer/phases/MultiPhase.h"
+#include "viewer/reading/FirstImages.h"
 #include "viewer/reading/LightBox.h"
 #include "viewer/reading/Reading.h"
 
@@ -33,6 +34,7 @@ std::unique_ptr<QObject> make(const ViewerParts& parts) {
 constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
     make<Dictation>,
     make<ExternalTools>,
+    make<FirstImages>,
     make<HangingEditor>,
     make<HeaderViewer>,
     make<ImageExport>,

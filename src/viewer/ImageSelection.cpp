@@ -61,6 +61,7 @@ void ImageSelection::addCommands() {
     commands.Add({.names = {"Selectactiveimage1"},
                   .caption = "Select active image",
                   .menu = menu,
+                  .key = Qt::Key_S,
                   .run = [this] { select(m_parts.active.View()->GetActiveView(), false); },
                   .enabled = hasImage});
     commands.Add({.names = {"GanzeStudieabwhlen1"},
@@ -81,6 +82,7 @@ void ImageSelection::addEvery(const QString& menu, const QString& name, const QS
             {.names = {names[step - 1]},
              .caption = captions[step - 1],
              .menu = menu,
+             .key = wholeStudy && step == 1 ? QKeySequence("Ctrl+S") : QKeySequence(),
              .run =
                  [this, step, wholeStudy] {
                      const SeriesPlace place = m_parts.placement.PlaceOf(m_parts.active.View());
@@ -89,14 +91,17 @@ void ImageSelection::addEvery(const QString& menu, const QString& name, const QS
              .enabled = [this] { return !m_parts.placement.PlaceOf(m_parts.active.View()).IsEmpty(); }});
 }
 
-// Without a series all of the study's.
+// Without a series all of the study's. What was marked there before goes: "every fourth" means just these.
 void ImageSelection::selectSeries(const QString& studyUid, const QString& seriesUid, int step) {
+    QList<FrameKey> before, chosen;
     for (const SeriesPlace& place : m_parts.studies.Places(m_parts.studies.IndexOf(studyUid))) {
         if (!seriesUid.isEmpty() && place.seriesUid != seriesUid) continue;
         const std::shared_ptr<const SeriesFiles> files = m_parts.studies.Files(place);
-        for (qsizetype i = 0; i < files->entries.size(); i += step)
-            m_parts.data.selected.Add(FrameKey::parse(files->entries[i].key));
+        for (qsizetype i = 0; i < files->entries.size(); ++i)
+            (i % step == 0 ? chosen : before) << FrameKey::parse(files->entries[i].key);
     }
+    m_parts.data.selected.Remove(before);
+    for (const FrameKey& image : std::as_const(chosen)) m_parts.data.selected.Add(image);
 }
 
 void ImageSelection::select(TdView* view, bool range) {

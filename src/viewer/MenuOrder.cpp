@@ -13,8 +13,8 @@ struct MenuOrder {
 };
 constexpr MenuOrder orders[] = {
     {"Datei1",
-     "Bilderexportieren1 miCopyImageToClipboard PostProcPopup - Druckvorschau1 - StudyBrowserFront1 "
-     "CloseViewer1"},
+     "Bilderexportieren1 miCopyImageToClipboard PostProcPopup - TransPopup JobsBtn btnRead - Druckvorschau1 "
+     "- StudyBrowserFront1 CloseViewer1"},
     {"ools1",
      "CineModus1 Stack1 Fenstern1 miWindowForAllImages WindowLevelPopup miMagnifierMenu MagnifierWindow1 "
      "MultiPhase1 ScrollZoom1 ZoomPan1 ZoomPopup miAdjustAngle - LUTPopup RotatePopup ToolPopup1 - "

@@ -17,6 +17,7 @@ Printing::Printing(const ViewerParts& parts) : m_parts(parts) {
                         .caption = "Print...",
                         .icon = "print",
                         .menu = "Datei1",
+                        .key = Qt::Key_P,
                         .run = [this] { Druckvorschau1Click(); },
                         .enabled = [this] { return !m_parts.active.View()->Filename().isEmpty(); },
                         .shortCaption = "Print"});

@@ -138,6 +138,7 @@ void PriorStudies::ApplyPriorActionIfSet() {
 
 void PriorStudies::StudiesChanged() {
     ++m_opening;
+    m_toStandBeside.clear();
     m_searched.clear();
     PatientChanged();
 }
@@ -168,6 +169,10 @@ void PriorStudies::UpdatePriorStudyButtons(bool Found, const QString& failure) {
 
 void PriorStudies::Load(const TArrStudyInfo& priors, bool isChosen) {
     const bool isOne = isChosen && priors.size() == 1;
+    TArrStudyInfo inOrder = priors;
+    if (!isChosen) TStudyInfoHelper::SortByDescendingDateTime(inOrder);
+    m_toStandBeside.clear();
+    for (const TStudyInfo& prior : std::as_const(inOrder)) m_toStandBeside << prior.StudyInstanceUID;
     for (const TStudyInfo& prior : priors) {
         if (m_parts.studies.IndexOf(prior.StudyInstanceUID) >= 0 ||
             Archive::Instance().Row(prior.StudyInstanceUID))
@@ -190,7 +195,10 @@ void PriorStudies::Fetch(const TStudyInfo& prior, bool isChosen) {
     job->OwnerReports = !isChosen;  // nobody has asked for it: a line in the job list is enough
     job->OnTerminate = [self = QPointer(this), prior, isChosen, opening = m_opening](TDCMNetThrdClass& job) {
         const bool hasArrived = job.Success() || Archive::Instance().Row(prior.StudyInstanceUID);
-        if (self && self->m_opening == opening && hasArrived) self->Show(prior, isChosen);
+        if (!self || self->m_opening != opening) return;
+        if (hasArrived) return self->Show(prior, isChosen);
+        self->m_toStandBeside.removeAll(prior.StudyInstanceUID);
+        self->ShowBeside();
     };
     TDcmNetThreadHandler::Instance().Add(job);
 }
@@ -202,10 +210,22 @@ void PriorStudies::Show(const TStudyInfo& prior, bool isChosen) {
     study.Series.clear();
     m_searched << study.PatientID.trimmed();  // of a similar name, perhaps: one search leads to no other
     m_parts.studies.Add({study});
+    if (isChosen)
+        placement.OpenSecondStudy(study.StudyInstanceUID);
+    else
+        ShowBeside();
+}
+
+// The first of them, whichever comes first; where the reader has put something, none.
+void PriorStudies::ShowBeside() {
+    const QString first = m_toStandBeside.value(0);
+    if (m_parts.studies.IndexOf(first) < 0) return;
+    m_toStandBeside.clear();
+    SeriesPlacement& placement = m_parts.placement;
     const QList<TdView*> beside =
         m_parts.views.DualMonitor() ? m_parts.views.VisibleViews(2) : QList<TdView*>();
     const bool isFree = placement.SecondStudy().isEmpty() && !placement.SecondStudyWasClosed &&
                         std::all_of(beside.begin(), beside.end(),
                                     [](const TdView* view) { return view->Filename().isEmpty(); });
-    if (isChosen || isFree) placement.OpenSecondStudy(study.StudyInstanceUID);
+    if (isFree) placement.OpenSecondStudy(first);
 }

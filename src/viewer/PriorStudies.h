@@ -35,10 +35,12 @@ private:
     void Load(const TArrStudyInfo& priors, bool isChosen);
     void Fetch(const TStudyInfo& prior, bool isChosen);
     void Show(const TStudyInfo& prior, bool isChosen);
+    void ShowBeside();
 
     const ViewerParts m_parts;
     std::unique_ptr<TPriorManager> FPriorManager;
-    QSet<QString> m_searched;   ///< patients of this opening whose priors were looked for
-    QString m_searchedPatient;  ///< of the last search
-    int m_opening = 0;          ///< grows when other studies are opened
+    QSet<QString> m_searched;     ///< patients of this opening whose priors were looked for
+    QString m_searchedPatient;    ///< of the last search
+    QStringList m_toStandBeside;  ///< studies on their way; the first of them will stand beside the main one
+    int m_opening = 0;            ///< grows when other studies are opened
 };

@@ -204,7 +204,7 @@ void StudyDisplay::SetTimersEnabled(bool on) {
 }
 
 QString StudyDisplay::reasonForNoImages() const {
-    return Archive::Instance().NumberOfFiles(mainStudy()) > 0
+    return Archive::Instance().NumberOfFiles(mainStudy()) > 0 && !IsArriving(mainStudy())
                ? TNyLocalize::Localize("NothingToShow", "This study holds nothing that can be shown here.")
                : TNyLocalize::Localize("NoImagesYet", "No images of this study have arrived yet.");
 }

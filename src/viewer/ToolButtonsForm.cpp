@@ -103,7 +103,8 @@ void addItem(QListWidget* list, const QToolButton& button, const QString& text, 
     item->setSizeHint(slotCell);
     item->setData(Name, button.objectName());
     item->setData(Icon, button.defaultAction()->icon().name());
-    item->setData(IsAvailable, button.defaultAction()->isEnabled());
+    // What is grey at the moment only waits for a study.
+    item->setData(IsAvailable, !button.defaultAction()->property("notInstalled").toBool());
 }
 
 }  // namespace

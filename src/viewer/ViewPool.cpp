@@ -32,7 +32,7 @@ ViewPool::ViewPool(QWidget* parent) : QWidget(parent) {
     }
     m_active = m_views.first();
     m_active->SetActive(true);
-    m_notice = MakeLabel("note");
+    m_notice = MakeLabel("dark-page");
     m_notice->setParent(this);
     m_notice->setAlignment(Qt::AlignCenter);
     m_notice->setAttribute(Qt::WA_TransparentForMouseEvents);

@@ -62,6 +62,7 @@ void AddWindowCommands(const ViewerParts& parts) {
     parts.commands.Add({.names = {"CloseViewer1", "CloseBtn"},
                         .caption = "Close Viewer",
                         .icon = "close",
+                        .key = Qt::Key_B,
                         .run = [&window] { window.close(); },
                         .shortCaption = "Close"});
     addShortcutOverview(parts);

@@ -223,6 +223,7 @@ TEST_F(Browser, ADoubleClickOpensTheStudyAndNextOnesFollow) {
     EXPECT_EQ(List().TickedCount(), 0);
     EXPECT_TRUE(form->OpenNeighbour(1));
     EXPECT_EQ(Opened(), QStringList("Patient2, X"));
+    EXPECT_EQ(table->currentIndex().row(), 1) << "the list marks whom the viewer shows";
     EXPECT_TRUE(form->OpenNeighbour(-1));
     EXPECT_FALSE(form->OpenNeighbour(-1));
 

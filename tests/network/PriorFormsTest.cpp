@@ -120,7 +120,9 @@ TEST_F(PriorQueryFormTest, TheArchiveIsChosenFromTheNodes) {
     Info()->Observers()->NotifyDicomSettingsObservers();
     auto* archives = Find<QComboBox>(form, "cbArchive");
     EXPECT_EQ(archives->currentText(), "Imagebox");
+    QSignalSpy chosen(&form, &TPriorQueryForm::ArchiveChosen);
     QTest::keyClick(archives, Qt::Key_Up);
+    EXPECT_EQ(chosen.size(), 1);
     EXPECT_EQ(Info()->GetCustomSettings()->PriorQueryArchive, "Night archive");
     QTest::keyClick(archives, Qt::Key_Down);
     EXPECT_EQ(Info()->GetCustomSettings()->PriorQueryArchive, "");

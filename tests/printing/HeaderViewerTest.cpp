@@ -85,7 +85,8 @@ TEST_F(HeaderViewer, AChangedValueKeepsTheCompression) {
     auto& list = dynamic_cast<HeaderListModel&>(*table->model());
     const int name = rowOf(list, "[PatientName]");
     ASSERT_TRUE(list.CanEdit(name));
-    EXPECT_FALSE(list.CanEdit(rowOf(list, "[PixelData]")));
+    for (const char* fixed : {"[PixelData]", "[SOPInstanceUID]", "[StudyInstanceUID]", "[SeriesInstanceUID]"})
+        EXPECT_FALSE(list.CanEdit(rowOf(list, fixed))) << fixed;
     table->setCurrentIndex(list.index(name, 0));
 
     const QByteArray before = contentOf(file);

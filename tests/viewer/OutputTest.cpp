@@ -8,6 +8,7 @@
 #include "ViewerInstallation.h"
 #include "core/Files.h"
 #include "database/Archive.h"
+#include "database/ImportFileToDatabase.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "imageview/ReadingData.h"
@@ -69,6 +70,29 @@ TEST_F(Output, NoToOverwritingEndsTheExport) {
     ASSERT_TRUE(Until([&] { return answers.Asked().size() == 2; }));
     EXPECT_EQ(Written(), QStringList({"Holm S1 I1.jpg", "Holm S1 I2.jpg", "Holm S1 I3.jpg"}));
     EXPECT_EQ(contentOf(folder + "Holm S1 I3.jpg"), "mine");
+}
+
+TEST_F(Output, ObjectsWithoutPicturesAreLeftOut) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 2;
+    Import(ct);
+    Phantom structures(Phantom::CT);
+    structures.studyUid = ct.studyUid;
+    structures.slices = 1;
+    structures.seriesNumber = 2;
+    TdcmHdrObj header(structures.write(installation.path("structures")).first());
+    header.AddTag(Tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.481.3");
+    header.AddTag(Tag::Modality, "RTSTRUCT");
+    header.SetWriteWithPreamble(true);
+    const QString file = installation.path("structures.dcm");
+    ASSERT_TRUE(header.SaveAsDicom(file));
+    ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+    Open({Row(ct.studyUid)});
+    PreparedAnswers answers;
+    answers.Choose({folder + "Holm"});
+    Run("ganzeStudie1");
+    ASSERT_TRUE(Until([&] { return Written().size() == 2; }));
+    EXPECT_EQ(answers.Asked().size(), 1) << answers.Details().join('|').toStdString();
 }
 
 TEST_F(Output, PicturesGetTheNameThatWasTyped) {

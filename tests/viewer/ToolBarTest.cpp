@@ -93,10 +93,14 @@ TEST_F(ToolBar, ToolsMoveAndTheLastOneStays) {
 TEST_F(ToolBar, WhatCannotBeUsedCannotBeInserted) {
     const QStringList before = bar();
     edit([&] {
-        chooseTool("CalibrateBtn");  // no image is open
+        chooseTool("DictateBtn");  // no dictation program is installed
         EXPECT_FALSE(click("btnInsert"));
     });
     EXPECT_EQ(bar(), before);
+    edit([&] {
+        chooseTool("CalibrateBtn");  // grey only because no image is open
+        EXPECT_TRUE(click("btnInsert"));
+    });
 }
 
 TEST_F(ToolBar, TheSavedOneComesBack) {

@@ -136,6 +136,25 @@ TEST_F(Viewer, AStudyThatGrowsLeavesTheReaderInPeace) {
     EXPECT_EQ(thumbs()->FullFocusedThumbID(), "2/0");
 }
 
+TEST_F(Viewer, AStudyThatArrivesOpensAtItsFirstImageUnlessSomebodyIsAtWork) {
+    for (const bool isAtWork : {false, true}) {
+        const Phantom ct(Phantom::CT);
+        const QStringList files = ct.write(installation.path(isAtWork ? "second" : "first"));
+        ASSERT_FALSE(ImportFileToDatabase(files[3], false).isEmpty());
+        Open({Row(ct.studyUid)});
+        TdView* view = form->GetActViewer();
+        ASSERT_EQ(view->DicomData().SopInstUID, ct.sopInstanceUid(3));
+        if (isAtWork) QTest::mouseClick(view, Qt::LeftButton, {}, {50, 50});
+        for (const int slice : {1, 0, 4}) {
+            ASSERT_FALSE(ImportFileToDatabase(files[slice], false).isEmpty());
+            form->UpdateTimerTimer();
+        }
+        ASSERT_TRUE(Painted());
+        EXPECT_EQ(view->DicomData().SopInstUID, ct.sopInstanceUid(isAtWork ? 3 : 0));
+        EXPECT_EQ(view->ScrollBar->maximum(), 3);
+    }
+}
+
 TEST_F(Viewer, ACorrectedNameReplacesTheWrongOneOnTheScreen) {
     Phantom ct(Phantom::CT);
     ct.patientName = "Wrong^Name";
@@ -447,6 +466,10 @@ TEST_F(Viewer, EverySecondImageOfASeriesIsSelected) {
     EXPECT_EQ(Parts().data.selected.Keys(), expected);
     form->Commands()->Find("SelectStudy")->trigger();
     EXPECT_EQ(Parts().data.selected.Count(), 10);
+    form->Commands()->Find("SeriesSelectFourth")->trigger();
+    EXPECT_EQ(Parts().data.selected.Count(), 5 + 2) << "the other series stays";
+    form->Commands()->Find("StudySelectFourth")->trigger();
+    EXPECT_EQ(Parts().data.selected.Count(), 2 + 2);
     form->Commands()->Find("GanzeStudieabwhlen1")->trigger();
     EXPECT_TRUE(Parts().data.selected.IsEmpty());
 }

@@ -8,6 +8,10 @@ TPriorManager::TPriorManager(std::unique_ptr<TPriorConfigManager> ConfigManager,
       FQueryForm(new TPriorQueryForm(*FConfigurationManager, QueryFormOwner)) {
     FConfigurationManager->OnConfigurationsLoaded = [this] { ReapplyLastQueryParamsToConfig(); };
     connect(FQueryForm, &TPriorQueryForm::OnQueryPriorArchive, this, &TPriorManager::OnQueryPriorArchive);
+    connect(FQueryForm, &TPriorQueryForm::ArchiveChosen, this, [this] {
+        CancelSearch();
+        FQueryForm->ShowNotAsked();
+    });
     connect(FQueryForm, &TPriorQueryForm::OnRetrievePriorStudy, this, &TPriorManager::OnRetrievePriorStudy);
 }
 

@@ -93,8 +93,10 @@ QLayout* TPriorQueryForm::MakeSearchRow() {
     chkSimilarPatients = new QCheckBox("Include similar patients");
     chkSimilarPatients->setObjectName("chkSimilarPatients");
     TCustomSettings* settings = GetInfo()->GetCustomSettings();
-    connect(cbArchive, &QComboBox::activated, this,
-            [this, settings] { settings->PriorQueryArchive = cbArchive->currentData().toString(); });
+    connect(cbArchive, &QComboBox::activated, this, [this, settings] {
+        const QString chosen = cbArchive->currentData().toString();
+        if (std::exchange(settings->PriorQueryArchive, chosen) != chosen) emit ArchiveChosen();
+    });
     connect(chkSimilarPatients, &QCheckBox::clicked, this,
             [settings](bool isOn) { settings->IncludeSimilarPatientNames = isOn; });
     connect(btnQuery, &QPushButton::clicked, this, &TPriorQueryForm::OnQueryPriorArchive);
@@ -232,6 +234,10 @@ void TPriorQueryForm::ResetResults() {
     m_model->SetStudies({}, {}, *FCurrentConfig);
     m_failure->hide();
     SetEmptyText(vstResults, Localize[NoData]);
+}
+
+void TPriorQueryForm::ShowNotAsked() {
+    SetEmptyText(vstResults, TNyLocalize::Localize("PriorsNotAsked", "This archive has not been asked yet."));
 }
 
 void TPriorQueryForm::FillTableWithData(const TArrStudyInfo& RelevantStudies,

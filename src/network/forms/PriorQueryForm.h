@@ -28,10 +28,12 @@ public:
     void FillTableWithData(const TArrStudyInfo& RelevantStudies, const TArrStudyInfo& IrrelevantStudies,
                            const QString& Failure);
     void ResetResults();
+    void ShowNotAsked();  ///< says that the chosen archive still has to be searched
     void UpdateLanguage() override;
 
 signals:
     void OnQueryPriorArchive();  ///< the reader wants a search, perhaps of another archive than before
+    void ArchiveChosen();        ///< another one than before; what was found elsewhere counts no more
     void OnRetrievePriorStudy(const TArrStudyInfo& StudyInfos);
 
 protected:

@@ -18,6 +18,8 @@ public:
         setProperty("kind", kind);
         setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Preferred);
     }
+    // Shortening measures a little wider than the label does.
+    QSize sizeHint() const override { return QLabel::sizeHint() + QSize(2, 0); }
     QSize minimumSizeHint() const override { return {40, QLabel::minimumSizeHint().height()}; }
 
 protected:

@@ -146,8 +146,7 @@ void TPriorQueryThread::Search::SearchLocally() {
         TStudyInfoHelper::MergeStudyInfoArrays(similar, local);
         log("PROFILING > DOB local search finished");
     } else if (params().IncludeSimilarPatientNames) {
-        TLogger::getInstance()->LogError(
-            "The query for similar names cannot be performed because the patient birth date is empty.");
+        log("The query for similar names cannot be performed because the patient birth date is empty.");
     }
     for (TStudyInfo& study : local)
         if (config.NeedsQueryOnSeriesLevel() || study.StudyDescription.trimmed().isEmpty())

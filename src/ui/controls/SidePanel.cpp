@@ -97,11 +97,22 @@ int TSidePanel::PlaceFoot() {
     return height() - needed;
 }
 
+// No caption lies under the next button: with little room they stand closely, with less there are none.
 void TSidePanel::AlignNyButtons() {
-    const int room = PlaceFoot(), wanted = m_foot.button ? scrollStep * (ItemCount() + 1) : height();
-    const int step = std::min(room, wanted) / (ItemCount() + 1);
+    int whole = 0;
+    for (const Item& item : std::as_const(m_items))
+        whole = std::max(whole, item.button->height() + 2 * captionGap + item.label->heightForWidth(width()));
+    const int room = PlaceFoot(),
+              wanted = m_foot.button ? std::max(scrollStep, whole) * (ItemCount() + 1) : height();
+    int step = std::min(room, wanted) / (ItemCount() + 1);
     int middle = std::clamp((height() - wanted) / 2, 0, std::max(0, room - wanted)) + step;
+    const bool hasCaptions = whole * ItemCount() <= room;
+    if (hasCaptions && step < whole) {
+        step = whole;
+        middle = (room - whole * ItemCount() + m_buttonSize) / 2 + frame;
+    }
     for (const Item& item : std::as_const(m_items)) {
+        item.label->setVisible(hasCaptions);
         Place(item, middle - item.button->height() / 2);
         middle += step;
     }

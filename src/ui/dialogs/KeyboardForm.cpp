@@ -123,7 +123,11 @@ void TKeyboardForm::FillFunctions() {
         QStringList path = m_commands->MenuPath(action);
         if (path.isEmpty()) path << Localize[0];
         path << WithoutAccessKey(CommandTable::Caption(action));
-        auto* item = new QListWidgetItem(path.join(": "), lbFunctions);
+        const QString menuKey = action->text().section('\t', 1),
+                      key =
+                          menuKey.isEmpty() ? action->shortcut().toString(QKeySequence::NativeText) : menuKey;
+        const QString text = path.join(": ") + (key.isEmpty() ? QString() : QStringLiteral(" (%1)").arg(key));
+        auto* item = new QListWidgetItem(text, lbFunctions);
         item->setToolTip(ToolTipText(item->text()));
         item->setData(Qt::UserRole, QVariant::fromValue<QObject*>(action));
     }

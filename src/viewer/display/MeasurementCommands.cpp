@@ -79,6 +79,7 @@ void MeasurementCommands::addCommands() {
                   .caption = "Insert from clipboard",
                   .icon = "paste",
                   .menu = menu,
+                  .key = QKeySequence("Ctrl+V"),
                   .run = [this] { InsertFromClipboard(); },
                   .enabled = [this] { return !FAnnoClipbrdList.isEmpty() && shown()->HasImage(); }});
     commands.Add({.names = {"Clearallmeassurements1"},

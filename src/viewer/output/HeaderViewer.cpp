@@ -14,6 +14,7 @@ HeaderViewer::HeaderViewer(const ViewerParts& parts) : m_parts(parts) {
     parts.commands.Add({.names = {"DICOMHeaderDump1"},
                         .caption = "DICOM header",
                         .icon = "tag",
+                        .key = Qt::Key_H,
                         .run = [this] { Show(); },
                         .enabled = [this] { return m_parts.active.View()->HasImage(); }});
 }

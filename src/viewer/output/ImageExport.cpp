@@ -8,6 +8,7 @@
 #include "core/Background.h"
 #include "core/Texts.h"
 #include "database/Archive.h"
+#include "dicom/SopClasses.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "picture/StudyCaption.h"
@@ -26,10 +27,21 @@ namespace {
 
 constexpr int maxNameBytes = 255;
 
-QList<FrameKey> framesOf(const SeriesFiles& files) {
+QList<FrameKey> framesOf(const QList<SeriesEntry>& entries) {
     QList<FrameKey> frames;
-    for (const auto& entry : files.entries) frames << FrameKey::parse(entry.key);
+    for (const SeriesEntry& entry : entries) frames << FrameKey::parse(entry.key);
     return frames;
+}
+
+// Structures, plans and records of a radiotherapy, registrations, raw data, reports and documents. An unknown
+// class may have pictures.
+bool holdsPictures(const SeriesEntry& entry) {
+    static const QString storage = "1.2.840.10008.5.1.4.1.1.";
+    static const QSet<QString> without{"481.3", "481.4", "481.5", "481.6", "481.7", "481.8",
+                                       "481.9", "66",    "66.1",  "66.2",  "66.3",  "67"};
+    if (!entry.sopClassUid.startsWith(storage)) return true;
+    const QString kind = entry.sopClassUid.mid(storage.size());
+    return !without.contains(kind) && !kind.startsWith("104.") && !IsSRSOPClass(entry.sopClassUid);
 }
 
 // As the texts in the pictures have them.
@@ -85,6 +97,12 @@ QString ImageExport::Caption(int study) const {
 
 // The pictures were chosen before the dialog opens; what stands on the screen afterwards changes nothing.
 void ImageExport::Export(const QString& proposed, const QList<Picture>& pictures) {
+    if (pictures.isEmpty()) {
+        ShowMessage(&m_parts.window,
+                    {.text = TNyLocalize::Localize("ExportNothing", "There are no pictures to be saved."),
+                     .type = QMessageBox::Information});
+        return;
+    }
     OutputPictures output(*m_parts.active.View());
     const QString study = m_parts.studies.ActiveStudyUid();
     TExportDialog& dialog = TExportDialog::GetInstance();
@@ -109,14 +127,15 @@ void ImageExport::Export(const QString& proposed, const QList<Picture>& pictures
 }
 
 QList<ImageExport::Picture> ImageExport::PicturesOf(const SeriesPlace& place, int step, bool arePages) const {
-    const auto files = m_parts.studies.Files(place);
-    const QList<FrameKey> frames = framesOf(*files);
+    QList<SeriesEntry> entries = m_parts.studies.Files(place)->entries;
+    entries.removeIf([](const SeriesEntry& entry) { return !holdsPictures(entry); });
+    const QList<FrameKey> frames = framesOf(entries);
     const QHash<QString, int> numbers =
         imageNumbers(m_parts.studies.Study(m_parts.studies.IndexOf(place.studyUid)), place.seriesUid);
     const QString series = m_parts.studies.Description(place).number;
     QList<Picture> pictures;
     for (int image = 0; image < frames.size(); image += step) {
-        const SeriesEntry& entry = files->entries[image];
+        const SeriesEntry& entry = entries[image];
         const int number = numbers.value(entry.sopInstanceUid, image + 1) + entry.frame - 1;
         pictures << Picture{frames, image, arePages, QStringLiteral(" S%1 I%2").arg(series).arg(number)};
     }
@@ -133,7 +152,7 @@ void ImageExport::ExportCurrentImageClick() {
     const TdView* view = m_parts.active.View();
     const SeriesPlace series = m_parts.placement.PlaceOf(view);
     Export(Caption(m_parts.studies.IndexOf(series.studyUid)),
-           {{framesOf(*m_parts.studies.Files(series)), view->LoadedImageNumber(), true, {}}});
+           {{framesOf(m_parts.studies.Files(series)->entries), view->LoadedImageNumber(), true, {}}});
 }
 
 void ImageExport::ExportCurrentSeriesClick() {
@@ -159,21 +178,22 @@ void ImageExport::ExportLoadedStudiesClick() {
 }
 
 void ImageExport::ExportCurrentSelectionClick() {
-    const QList<FrameKey> selected = MarkedImages(m_parts);
+    QList<FrameKey> selected = MarkedImages(m_parts);
     QHash<QString, QString> names;
     for (int study = 0; study < m_parts.studies.Count(); ++study)
         for (const Picture& picture : PicturesOf(study))
             names.insert(picture.images[picture.first].text(2), picture.name);
+    selected.removeIf([&](const FrameKey& image) { return !names.contains(image.text(2)); });
     QList<Picture> pictures;
     for (int image = 0; image < selected.size(); ++image)
         pictures << Picture{selected, image, false, names.value(selected[image].text(2))};
-    if (!pictures.isEmpty()) Export("Selection", pictures);
+    Export("Selection", pictures);
 }
 
 void ImageExport::ExportasAVI1Click() {
     const TdView* view = m_parts.active.View();
     TAviWriterForm form({.output = OutputPictures(*view),
-                         .series = framesOf(*m_parts.studies.Files(m_parts.placement.PlaceOf(view))),
+                         .series = framesOf(m_parts.studies.Files(m_parts.placement.PlaceOf(view))->entries),
                          .selection = MarkedImages(m_parts),
                          .frameTimeMs = view->DicomData().FrameRate},
                         &m_parts.window);

@@ -67,12 +67,14 @@ SecondaryCapture::SecondaryCapture(const ViewerParts& parts) : m_parts(parts) {
                         .caption = "Create new SecCap series",
                         .icon = "capture",
                         .menu = menu,
+                        .key = QKeySequence("Shift+Space"),
                         .run = [this] { CreateSecCapImage(false); },
                         .enabled = hasPicture,
                         .shortCaption = "Capture"});
     parts.commands.Add({.names = {"AppendtoexistingSecCapseries1"},
                         .caption = "Append to existing SecCap series",
                         .menu = menu,
+                        .key = QKeySequence("Ctrl+Space"),
                         .run = [this] { CreateSecCapImage(true); },
                         .enabled = hasPicture});
     connect(&parts.studies, &StudyModel::Opened, this, [this] { m_series.clear(); });

@@ -79,6 +79,7 @@ StateStore::StateStore(const ViewerParts& parts) : m_parts(parts) {
                             .caption = entry.caption,
                             .icon = isWhole ? "save" : "",
                             .menu = menu,
+                            .key = isWhole ? QKeySequence(Qt::Key_M) : QKeySequence(),
                             .run = [this, groups = entry.groups] { Store(groups); },
                             .enabled = possible,
                             .shortCaption = isWhole ? "Store" : ""});

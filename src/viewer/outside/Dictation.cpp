@@ -28,7 +28,10 @@ Dictation::Dictation(const ViewerParts& parts) : m_parts(parts) {
                         .icon = "dictate",
                         .run = [this] { Dictate(); },
                         .enabled = [=, this] { return isInstalled && m_parts.active.View()->HasImage(); }});
-    if (!isInstalled) return;
+    if (!isInstalled) {
+        parts.commands.Find("DictateBtn")->setProperty("notInstalled", true);
+        return;
+    }
     connect(&m_link, &DictationLink::Failed, this, [this](const QString& name) {
         ShowMessage(&m_parts.window,
                     {.text = TNyLocalize::Localize("DictationFailed", "The dictation could not be started."),

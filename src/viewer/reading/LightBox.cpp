@@ -20,6 +20,7 @@ LightBox::LightBox(const ViewerParts& parts)
     m_commands.Add({.names = {"miLightBox", "actShowLightBox", "btnLightBox"},
                     .caption = "Light Box",
                     .icon = "fullscreen",
+                    .key = Qt::Key_L,
                     .run = [this] { FLightBoxForm && FLightBoxForm->isVisible() ? close() : ShowLightBox(); },
                     .enabled = [this] { return !m_active.View()->Filename().isEmpty(); },
                     .checked = [this] { return FLightBoxForm && FLightBoxForm->isVisible(); },

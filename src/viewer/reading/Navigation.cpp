@@ -165,6 +165,7 @@ void Navigation::addStudyCommands() {
                               .caption = next ? "Next Patient in List" : "Previous Patient in List",
                               .icon = next ? "last" : "first",
                               .menu = Menu,
+                              .key = QKeySequence(next ? "Ctrl+Right" : "Ctrl+Left"),
                               .run = [this, direction] { m_parts.hosts.browser->OpenNeighbour(direction); },
                               .enabled = [this] { return m_parts.hosts.browser != nullptr; },
                               .shortCaption = next ? "Next Pat." : "Prev. Pat"});

@@ -41,17 +41,17 @@ constexpr KeyCommand plainKeys[] = {
     {Qt::Key_Minus, "PreviousPhase1"},     {Qt::Key_B, "CloseBtn"},
     {Qt::Key_H, "DICOMHeaderDump1"},       {Qt::Key_L, "actShowLightBox"},
     {Qt::Key_M, "Storemeasurements1"},     {Qt::Key_P, "Druckvorschau1"}};
-// What the other keys do, as the menus call it.
-constexpr KeyCommand otherKeys[] = {{Qt::Key_S, "Selectactiveimage1"},
-                                    {Qt::Key_Escape, "BtnStopCine"},
-                                    {Qt::Key_Delete, "Erase1"},
-                                    {int(Qt::CTRL) | Qt::Key_S, "SelectStudy"},
-                                    {int(Qt::CTRL) | Qt::Key_C, "miCopyImageToClipboard"},
-                                    {int(Qt::CTRL) | Qt::Key_V, "InsertFromClipboard1"},
-                                    {int(Qt::CTRL) | Qt::Key_Z, "OneStepBack1"},
-                                    {int(Qt::CTRL) | Qt::Key_Y, "OneStepBack1"}};
+// What keys do that stand at no command, as the menus call it.
+constexpr KeyCommand otherKeys[] = {
+    {Qt::Key_Escape, "BtnStopCine"}, {Qt::Key_Delete, "Erase1"}, {int(Qt::CTRL) | Qt::Key_Y, "OneStepBack1"}};
 
 constexpr Qt::KeyboardModifiers meaningful = Qt::ShiftModifier | Qt::ControlModifier | Qt::AltModifier;
+
+// Most keyboards have "+" above another character.
+bool isPlain(const QKeyEvent& event) {
+    const Qt::KeyboardModifiers modifiers = event.modifiers() & meaningful;
+    return modifiers == Qt::NoModifier || (modifiers == Qt::ShiftModifier && event.key() == Qt::Key_Plus);
+}
 
 // The same key without the mark of the numeric pad: its digits are digits.
 QKeyEvent withoutKeypad(const QKeyEvent& event) {
@@ -99,8 +99,10 @@ bool ViewerKeys::isOurs(const QKeyEvent& event) const {
     const Qt::KeyboardModifiers modifiers = event.modifiers() & meaningful;
     if (event.key() == Qt::Key_Alt) return !(modifiers & Qt::ControlModifier);
     if (event.key() == Qt::Key_Space) return modifiers != Qt::NoModifier;
-    if (modifiers == Qt::ControlModifier) return QString("SCVZY").contains(QChar(event.key()));
-    return modifiers == Qt::NoModifier && (event.key() < Qt::Key_F1 || event.key() > Qt::Key_F35);
+    if (modifiers == Qt::ControlModifier)
+        return event.key() == Qt::Key_Left || event.key() == Qt::Key_Right ||
+               (event.key() < Qt::Key_Escape && QString("SCVZY").contains(QChar(event.key())));
+    return isPlain(event) && (event.key() < Qt::Key_F1 || event.key() > Qt::Key_F35);
 }
 
 // Qt offers a key to the window first, then to one widget after the other: the first widget counts.
@@ -128,7 +130,7 @@ bool ViewerKeys::FormKeyDown(const QKeyEvent& event) {
     if (event.key() == Qt::Key_Space && modifiers == Qt::ShiftModifier)
         return trigger("CreatenewSecCapseries1");
     if (modifiers == Qt::ControlModifier) return controlKey(event.key());
-    return modifiers == Qt::NoModifier && plainKey(event, event.key());
+    return isPlain(event) && plainKey(event, event.key());
 }
 
 // A PDF document scrolls and turns its pages by itself.
@@ -198,6 +200,10 @@ bool ViewerKeys::controlKey(int key) {
         case Qt::Key_V:
             m_parts.measurements.InsertFromClipboard();
             return true;
+        case Qt::Key_Left:
+            return trigger("PreviousPatientinList1");
+        case Qt::Key_Right:
+            return trigger("NextPatientinList1");
         case Qt::Key_Z:
             m_parts.measurements.Undo();
             return true;
