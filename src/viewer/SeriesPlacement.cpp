@@ -97,11 +97,22 @@ void SeriesPlacement::takeFiles(TdView* view) {
     view->FLoadedSeriesNumber = m_studies.ThumbId(place).section('/', 0, 0).toInt() - 1;
 }
 
+// Else the next step would show another echo.
+void SeriesPlacement::followPicture(TdView* view) {
+    const SeriesPlace before = PlaceOf(view), now = m_studies.PlaceWith(before, view->Key());
+    if (now == before) return;
+    m_places.insert(view, now);
+    emit SeriesShown(view, now);
+}
+
 // The pictures in front of the reader stay; new series go into views that are still empty.
 void SeriesPlacement::takeStudyFiles(int index) {
     const QString studyUid = m_studies.StudyUid(index);
-    for (TdView* view : m_pool.Views())
-        if (PlaceOf(view).studyUid == studyUid) takeFiles(view);
+    for (TdView* view : m_pool.Views()) {
+        if (PlaceOf(view).studyUid != studyUid) continue;
+        followPicture(view);
+        takeFiles(view);
+    }
     fillViews(1);
     if (!m_pool.DualMonitor()) return;
     const bool first = studyUid == m_secondStudy && m_cleared.isEmpty() && IsPlaced;

@@ -83,6 +83,7 @@ private:
     };
     void showGrid(QPoint grid, int monitor);
     void takeFiles(TdView* view);
+    void followPicture(TdView* view);
     void takeStudyFiles(int index);
     void forget(TdView* view);
     void fillViews(int monitor);

@@ -61,9 +61,10 @@ void StudyGrids::show(const Monitor& kept, int monitor) {
     for (const int number : kept.cleared) m_placement.ClearView(views[number]);
     for (const Shown& shown : kept.shown) {
         TdView* view = views[shown.number];
-        const int image = m_studies.Files(shown.place)->indexOf(shown.image);
+        const SeriesPlace place = m_studies.PlaceWith(shown.place, shown.image);
+        const int image = m_studies.Files(place)->indexOf(shown.image);
         view->Display().SetWindows(shown.windows);
-        m_placement.LoadSeriesIntoView(view, shown.place, image);
+        m_placement.LoadSeriesIntoView(view, place, image);
         view->SetTiling(shown.tiles.x(), shown.tiles.y());
         if (view != m_views.ActiveView()) view->DisableTileViewFrames();
     }

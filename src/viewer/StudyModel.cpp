@@ -144,6 +144,15 @@ std::shared_ptr<const std::vector<FramePlane>> StudyModel::Planes(const SeriesPl
                   : std::make_shared<const std::vector<FramePlane>>();
 }
 
+SeriesPlace StudyModel::PlaceWith(const SeriesPlace& place, const FrameKey& picture) const {
+    if (Files(place)->indexOf(picture) >= 0) return place;
+    SeriesPlace other = place;
+    const int sequences = Description(place).sequences;
+    for (other.sequence = 0; other.sequence < sequences; ++other.sequence)
+        if (Files(other)->indexOf(picture) >= 0) return other;
+    return place;
+}
+
 std::optional<ImagePlace> StudyModel::Find(const QString& sopInstanceUid, int frame) const {
     for (int study = 0; study < Count(); ++study)
         for (const SeriesPlace& place : Places(study)) {

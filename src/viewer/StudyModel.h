@@ -72,6 +72,9 @@ public:
     std::shared_ptr<const SeriesFiles> Files(const SeriesPlace& place) const;
     /// One plane for each entry of Files. Never null.
     std::shared_ptr<const std::vector<FramePlane>> Planes(const SeriesPlace& place) const;
+    /// The sub-sequence of this series that holds the picture; without one the place itself. Images that
+    /// arrive can divide a series otherwise, and its sub-sequences have other numbers then.
+    SeriesPlace PlaceWith(const SeriesPlace& place, const FrameKey& picture) const;
     /// Where an image stands. Frame 0: the first of its frames. Looks through all images: not for every step.
     std::optional<ImagePlace> Find(const QString& sopInstanceUid, int frame) const;
     /// The study of an image, which is named by its SOP Instance UID or by its file; empty when it is not

@@ -106,6 +106,23 @@ TEST_F(StudyListTest, HiddenStudiesAreNeverTickedAndComeBack) {
     EXPECT_EQ(Ticked(), QStringList("1.1"));
 }
 
+TEST_F(StudyListTest, EqualStudiesKeepTheirPlacesWhateverIsFiltered) {
+    list.sort(colStudyDate, Qt::DescendingOrder);
+    TStudyInfo locked = studyRow("2", "B");
+    locked.Locked = true;
+    list.SetStudies({studyRow("3", "C"), locked, studyRow("1", "A")});
+    const QStringList before = Shown();
+    list.SetStatusFilter(StatusFilter::Locked);
+    EXPECT_EQ(Shown(), QStringList("2"));
+    list.SetStatusFilter(StatusFilter::All);
+    EXPECT_EQ(Shown(), before);
+    list.PutStudy(studyRow("0", "D"));
+    const QStringList after = Shown();
+    list.SetStatusFilter(StatusFilter::Locked);
+    list.SetStatusFilter(StatusFilter::All);
+    EXPECT_EQ(Shown(), after);
+}
+
 TEST_F(StudyListTest, ArrivingStudiesAreSortedInWithoutTouchingTheOthers) {
     list.sort(colStudyDate, Qt::DescendingOrder);
     list.SetStudies({studyRow("1.1", "A", "20240101"), studyRow("1.3", "C", "20240301")});

@@ -1,4 +1,5 @@
 #include <QLabel>
+#include <QProcess>
 #include <QScrollBar>
 #include <QTest>
 
@@ -75,6 +76,30 @@ TEST_F(ChangingSeries, CoupledViewsStayTogetherWhenSlicesArriveBeforeThem) {
     wheel(view(1), 1);
     ASSERT_TRUE(comesTo(leading.sopInstanceUid(7), 1));
     EXPECT_TRUE(comesTo(following.sopInstanceUid(1), 2)) << shown(2).toStdString();
+}
+
+// The echoes of a series are numbered anew when another one arrives.
+TEST_F(ChangingSeries, AViewStaysWithItsEcho) {
+    Phantom mr(Phantom::MR);
+    mr.slices = 6;
+    const QStringList files = mr.write(installation.path("echoes"));
+    for (int i = 0; i < files.size(); ++i) {
+        const QString echo = QStringList{"10", "50", "80"}[i % 3];
+        ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-i", "EchoTime=" + echo, files[i]}), 0);
+        if (echo == "10") continue;
+        ASSERT_FALSE(ImportFileToDatabase(files[i], false).isEmpty());
+    }
+    Settings().CurrentMonitor1Split = {2, 1};
+    Open({Row(mr.studyUid)});
+    ASSERT_EQ(shown(1), mr.sopInstanceUid(1));
+    ASSERT_EQ(shown(2), mr.sopInstanceUid(2));
+
+    for (int i : {0, 3}) ASSERT_FALSE(ImportFileToDatabase(files[i], false).isEmpty());
+    form->UpdateTimerTimer();
+    wheel(view(1), 1);
+    wheel(view(2), 1);
+    EXPECT_TRUE(comesTo(mr.sopInstanceUid(4), 1)) << shown(1).toStdString();
+    EXPECT_TRUE(comesTo(mr.sopInstanceUid(5), 2)) << shown(2).toStdString();
 }
 
 TEST_F(ChangingSeries, AnotherSeriesInACoupledViewMovesNoOtherView) {

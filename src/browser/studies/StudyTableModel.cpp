@@ -22,6 +22,13 @@ bool holdsAllOf(const QList<Entry>& entries, const QList<Entry>& known, QString 
     return !known.isEmpty() && found == known.size();
 }
 
+// Of equal rows the UID decides: nothing changes places when the list is arranged anew.
+template <class Study>
+bool goesBefore(const Study& a, const Study& b, bool descending) {
+    if (a.key != b.key) return descending ? b.key < a.key : a.key < b.key;
+    return a.info.StudyInstanceUID < b.info.StudyInstanceUID;
+}
+
 }  // namespace
 
 StudyTableModel::StudyTableModel(QObject* parent) : QAbstractItemModel(parent) {}
@@ -134,11 +141,9 @@ void StudyTableModel::Arrange() {
         if (!shown) TickAllSeries(node.get(), false);
         (shown ? m_shown : m_aside).push_back(std::move(node));
     }
-    if (m_sortColumn >= 0) {
-        std::stable_sort(m_shown.begin(), m_shown.end(),
-                         [](const auto& a, const auto& b) { return a->key < b->key; });
-        if (m_descending) std::reverse(m_shown.begin(), m_shown.end());
-    }
+    if (m_sortColumn >= 0)
+        std::sort(m_shown.begin(), m_shown.end(),
+                  [this](const auto& a, const auto& b) { return goesBefore(*a, *b, m_descending); });
     Renumber(0);
     m_byUid.reserve(qsizetype(m_shown.size()));
     for (const auto& node : m_shown) m_byUid.insert(node->info.StudyInstanceUID, node.get());
@@ -190,7 +195,7 @@ void StudyTableModel::PutStudy(const TStudyInfo& study) {
     if (!IsShown(study)) return m_aside.push_back(std::move(node));
     if (m_sortColumn >= 0) node->key = StudySortKeys(m_sortColumn).Key(study);
     const auto place = std::partition_point(m_shown.begin(), m_shown.end(), [&](const auto& row) {
-        return m_sortColumn < 0 || (m_descending ? row->key > node->key : row->key <= node->key);
+        return m_sortColumn < 0 || goesBefore(*row, *node, m_descending);
     });
     const auto position = place - m_shown.begin();
     beginInsertRows({}, int(position), int(position));
