@@ -5,9 +5,25 @@
 #include "platform/Machine.h"
 #include "viewer/StudyModel.h"
 
+void ReferToAll(TdcmPRObj& state, const QString& seriesUid, const SeriesFiles& files) {
+    state.DeleteRefSerSeqItem(seriesUid);
+    for (const SeriesEntry& entry : files.entries)
+        state.AddImageReference({entry.sopClassUid, entry.sopInstanceUid, entry.frame, entry.key}, seriesUid);
+}
+
+void TakeMeasurements(ReadingData& data, const StudyModel& studies) {
+    for (int index = 0; index < studies.Count(); ++index)
+        for (const SeriesDescription& series : studies.Series(index))
+            // Findings lie on images that no view has shown since the study was opened, too.
+            if (TdcmPRObj* state = data.presentations.GetPRObj(series.uid))
+                ReferToAll(*state, series.uid,
+                           *studies.Source(index)->Files(series.uid, -1, studies.SortType(series.uid)));
+    data.presentations.TakeMeasurements(data.measurements, studies.StudyUids());
+}
+
 void ReadersWork::PutAside(const StudyModel& studies) {
     MeasurementStore& store = m_data.measurements;
-    m_data.presentations.TakeMeasurements(store, studies.StudyUids());
+    TakeMeasurements(m_data, studies);
     const QDateTime now = QDateTime::currentDateTime();
     for (const QString& studyUid : m_data.presentations.ChangedStudies())
         if (studies.IndexOf(studyUid) >= 0 && !m_kept.contains(studyUid)) m_kept.insert(studyUid, {now, {}});

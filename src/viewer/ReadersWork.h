@@ -6,8 +6,15 @@
 
 #include "picture/measuring/MeasurementEntry.h"
 
+class SeriesFiles;
 class StudyModel;
+class TdcmPRObj;
 struct ReadingData;
+
+/// The state refers to all images of the series in their order, also to those that no view has shown.
+void ReferToAll(TdcmPRObj& state, const QString& seriesUid, const SeriesFiles& files);
+/// The states of the open studies take over what the reader has measured in them.
+void TakeMeasurements(ReadingData& data, const StudyModel& studies);
 
 /// What the reader has measured and set stays with its study until the program ends, and is there when the
 /// study opens again.

@@ -295,6 +295,39 @@ TEST_F(Storing, TheReadMarkIsThatOfTheStudyList) {
 
 }  // namespace
 
+TEST_F(Storing, FindingsOnImagesThatNobodyLooksAtStayStored) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    const auto write = [&](int slice) {
+        MeasurementEntry text;
+        text.sopUid = series.sopInstanceUid(slice);
+        text.frame = 1;
+        text.kind = Measurement::Annotation;
+        text.text = "here";
+        text.points = {{10, 10}, {20, 20}};
+        measurements().Add(text);
+    };
+    write(4);
+    form->Commands()->Find("Storemeasurements1")->trigger();
+    ASSERT_TRUE(form->MayEndProgram());
+    Restart(series);
+    ASSERT_EQ(measurements().All().size(), 1);
+    PreparedAnswers answers;
+    form->close();
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_EQ(answers.Asked(), QStringList()) << "nothing has changed";
+
+    Open({Row(series.studyUid)});
+    write(0);
+    form->close();
+    answers.Press(QMessageBox::Yes);
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_EQ(answers.Asked().size(), 1);
+    Restart(series);
+    EXPECT_EQ(measurements().All().size(), 2);
+}
+
 TEST_F(Storing, FindingsAreAskedAboutOnceWhenTheProgramEnds) {
     Phantom first(Phantom::CT), second(Phantom::CT);
     Import(first);

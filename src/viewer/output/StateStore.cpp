@@ -14,6 +14,7 @@
 #include "ui/NyToolPanel.h"
 #include "ui/language/Language.h"
 #include "viewer/CreatedObjects.h"
+#include "viewer/ReadersWork.h"
 #include "viewer/StudyDisplay.h"
 #include "viewer/StudyLoader.h"
 #include "viewer/StudyModel.h"
@@ -30,13 +31,6 @@ struct Entry {
 StateFileOptions options() {
     const TNyInfo& info = *TConfig::GetInstance()->GetInfo();
     return {info.GetApplicationVersion(), *info.GetLocalSettings(), Archive::Instance().Box()};
-}
-
-// All images of the series in their order, also those that no view has shown: copies lie on them, too.
-void referToAll(TdcmPRObj& state, const QString& seriesUid, const SeriesFiles& files) {
-    state.DeleteRefSerSeqItem(seriesUid);
-    for (const SeriesEntry& entry : files.entries)
-        state.AddImageReference({entry.sopClassUid, entry.sopInstanceUid, entry.frame, entry.key}, seriesUid);
 }
 
 QString nameOf(const TStudyInfo& study, const SeriesDescription& series) {
@@ -102,7 +96,7 @@ void StateStore::put(const std::shared_ptr<Order>& order) {
 
 bool StateStore::MayEndProgram() {
     if (!waitForFiles()) return false;
-    m_parts.data.presentations.TakeMeasurements(m_parts.data.measurements, m_parts.studies.StudyUids());
+    TakeMeasurements(m_parts.data, m_parts.studies);
     std::vector<std::pair<TStudyInfo, std::unique_ptr<SeriesSource>>> studies;
     QStringList names;
     for (const QString& uid : m_parts.data.presentations.StudiesWithNewFindings())
@@ -144,7 +138,7 @@ void StateStore::collect(const TStudyInfo& record, SeriesSource& source, PRGroup
     for (const SeriesDescription& series : source.Series()) {
         TdcmPRObj* working = m_parts.data.presentations.GetPRObj(series.uid);
         if (!working) continue;
-        referToAll(*working, series.uid, *source.Files(series.uid, -1, m_parts.studies.SortType(series.uid)));
+        ReferToAll(*working, series.uid, *source.Files(series.uid, -1, m_parts.studies.SortType(series.uid)));
         if (isOpen) working->AddMeasurements(m_parts.data.measurements);
         if (!working->Active) continue;
         const QString what = nameOf(record, series);
