@@ -8,6 +8,7 @@
 #include "core/Config.h"
 #include "database/Archive.h"
 #include "database/ReportedStudy.h"
+#include "dicom/PersonNames.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
 #include "ui/language/Language.h"
@@ -83,7 +84,7 @@ void JobEnds::ReportMissing(const TDCMNetThrdClass& job) {
     QStringList absent;
     for (const TStudyInfo& study : job.StudyInfoArray()) {
         if (!Archive::Instance().Row(study.StudyInstanceUID))
-            absent << study.PatientName + ": " + study.StudyDescription;
+            absent << ShownName(study.PatientName) + ": " + study.StudyDescription;
     }
     const QString failures = FailuresOf(job);
     if (absent.isEmpty())

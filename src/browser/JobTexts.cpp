@@ -5,6 +5,7 @@
 #include "core/Config.h"
 #include "database/Archive.h"
 #include "database/ImageBox.h"
+#include "dicom/PersonNames.h"
 #include "network/DCMNetThrdClass.h"
 #include "network/forms/RequestErrors.h"
 #include "ui/language/Language.h"
@@ -31,7 +32,8 @@ QString nameOfTitle(const QString& title) {
 QString JobPatients(const TDCMNetThrdClass& job) {
     QStringList names;
     for (const TStudyInfo& study : job.StudyInfoArray())
-        if (study.Checked != TriStateCheck::Unchecked || job.IsPriorStudyThread()) names << study.PatientName;
+        if (study.Checked != TriStateCheck::Unchecked || job.IsPriorStudyThread())
+            names << ShownName(study.PatientName);
     if (!job.Filenames().isEmpty()) names << patientOfFile(job.Filenames().first());
     names.removeDuplicates();
     names.removeAll({});

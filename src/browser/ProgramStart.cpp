@@ -37,6 +37,7 @@
 #include "ui/SystemCheck.h"
 #include "ui/Vendor.h"
 #include "ui/language/Language.h"
+#include "ui/language/LanguageCopy.h"
 #include "ui/language/Texts.h"
 #include "viewer/ViewerForm.h"
 
@@ -144,8 +145,12 @@ bool ProgramStart::ReadSettings() {
     info()->GetApplicationsForms()->AssureWindowsAreLocatedOnScreen(
         QApplication::primaryScreen()->availableGeometry(), workAreas);
     ApplyVCLStyle();
-    if (!ReadLanguageIni(info()->GetCustomIniPath()))
-        TLogger::getInstance()->LogError("custom.ini could not be loaded.");
+    const QString texts = info()->GetCustomIniPath();
+    if (!Folders::isDiscEdition() && !RenewLanguageCopy(texts, info()->GetLocalSettings()->Language)) {
+        TConfig::GetInstance()->AddUnreadableFile(texts);
+        info()->ReadCurrentLanguage();
+    }
+    if (!ReadLanguageIni(texts)) TLogger::getInstance()->LogError("custom.ini could not be loaded.");
     return true;
 }
 

@@ -291,6 +291,23 @@ void TStudyBrowserForm::InitializeControls() {
     const int left = fpPatientList->isExpanded() ? fpPatientList->LastDim() : fpPatientList->CollapsedSize();
     m_columns->setSizes({left, width()});
     m_rows->setSizes({searchHeight, height(), fpPreviews->isExpanded() ? fpPreviews->LastDim() : 24});
+    WatchColumns();
+}
+
+// Written when they change, and not by the program's end, which can come in other ways.
+void TStudyBrowserForm::WatchColumns() {
+    auto* changed = new QTimer(this);
+    changed->setSingleShot(true);
+    changed->setInterval(1000);
+    for (const QTreeView* table : std::initializer_list<const QTreeView*>{m_parts.table, vstPatientTable}) {
+        connect(table->header(), &QHeaderView::sectionResized, changed, qOverload<>(&QTimer::start));
+        connect(table->header(), &QHeaderView::sectionMoved, changed, qOverload<>(&QTimer::start));
+    }
+    connect(changed, &QTimer::timeout, this, [this] {
+        m_parts.table->KeepColumns(*GetInfo()->GetStudytableSettings());
+        vstPatientTable->KeepColumns(*GetInfo()->GetPatientTableSettings());
+        TConfig::GetInstance()->WriteIni();
+    });
 }
 
 void TStudyBrowserForm::UpdateCompProperties() {

@@ -153,6 +153,7 @@ private:
     void MakeWorkers();
     void LayOut();
     void Connect();
+    void WatchColumns();
     void ConnectTables();
     void RefreshPreviews();
     void PControlChange(BrowserPage page);

@@ -8,6 +8,7 @@
 #include "browser/studies/StudyTable.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
+#include "dicom/PersonNames.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
 #include "ui/language/Language.h"
@@ -48,7 +49,7 @@ bool StudyDeletion::IsPossible() const {
 
 QList<StudyDeletion::Step> StudyDeletion::Selected() const {
     const auto nameOf = [](const TStudyInfo& study) {
-        QStringList parts{study.PatientName, study.StudyDate, study.StudyDescription};
+        QStringList parts{ShownName(study.PatientName), study.StudyDate, study.StudyDescription};
         parts.removeAll(QString());
         return parts.join(", ");
     };

@@ -9,6 +9,7 @@
 #include "core/Config.h"
 #include "database/Archive.h"
 #include "dicom/DicomDates.h"
+#include "dicom/PersonNames.h"
 #include "import/ModifyDcmForm.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
@@ -28,39 +29,40 @@ QList<TSeriesInfo> tickedSeries(const TStudyInfo& study) {
 }
 
 QString describe(const TStudyInfo& study) {
-    QStringList parts{study.PatientName, study.StudyDate, study.StudyDescription};
+    QStringList parts{ShownName(study.PatientName), study.StudyDate, study.StudyDescription};
     parts.removeAll(QString());
     return parts.join(", ");
 }
 
 }  // namespace
 
-bool StudyModification::IsFree(const TArrStudyInfo& studies) const {
+bool StudyModification::IsFree(const TArrStudyInfo& studies, QWidget* window) const {
     QStringList inUse;
     for (const TStudyInfo& study : studies)
         if (const QStringList uses = Archive::Instance().UsesOf(study.StudyInstanceUID); !uses.isEmpty())
             inUse << describe(study) + " (" + UsesText(uses) + ')';
     if (!inUse.isEmpty())
-        ShowMessage(m_browser, {.text = BrowserText(BrowserMessage::InUse), .details = inUse.join('\n')});
+        ShowMessage(window, {.text = BrowserText(BrowserMessage::InUse), .details = inUse.join('\n')});
     return inUse.isEmpty();
 }
 
 void StudyModification::Modify() {
     const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
-    if (studies.size() != 1 || !IsFree(studies)) return;
+    if (studies.size() != 1 || !IsFree(studies, m_browser)) return;
     m_browser->Opening()->MakeLocal(studies, [this, studies](const TArrStudyInfo&) {
-        if (!IsFree(studies) || !MissingImages::mayGoOn(m_browser, studies)) return;
+        if (!IsFree(studies, m_browser) || !MissingImages::mayGoOn(m_browser, studies)) return;
         TModifyDcmForm form(m_browser);
         form.LoadStudy(studies.first());
         if (const QList<TSeriesInfo> series = tickedSeries(studies.first()); !series.isEmpty())
             form.LoadSeries(series);
-        Show(form);
+        Show(form, studies);
     });
 }
 
 void StudyModification::Merge() {
     const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
-    if (studies.size() != 2 || !IsFree(studies) || !MissingImages::mayGoOn(m_browser, studies)) return;
+    if (studies.size() != 2 || !IsFree(studies, m_browser) || !MissingImages::mayGoOn(m_browser, studies))
+        return;
     // The halves of a study that was taken apart differ in nothing else.
     const auto details = [](const TStudyInfo& study) {
         const int images = Archive::Instance().NumberOfFiles(study.StudyInstanceUID);
@@ -87,10 +89,12 @@ void StudyModification::Merge() {
     const QList<TSeriesInfo> series = tickedSeries(source);
     form.LoadSeries(series.isEmpty() ? Archive::Instance().SeriesOf(source.StudyInstanceUID) : series);
     form.SetTargetStudyForMerge(target);
-    Show(form);
+    Show(form, studies);
 }
 
-void StudyModification::Show(TModifyDcmForm& form) {
+// Another program can open one of them while the window is filled in.
+void StudyModification::Show(TModifyDcmForm& form, const TArrStudyInfo& studies) {
+    form.MayModify = [&] { return IsFree(studies, &form); };
     form.CenterInRect(m_browser->GetAbsoluteClientRect());
     if (form.ShowModal() == QDialog::Accepted) ShowResult(form.ModifiedStudies());
 }

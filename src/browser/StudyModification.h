@@ -3,6 +3,7 @@
 #include "browser/BrowserParts.h"
 #include "database/StudyInfo.h"
 
+class QWidget;
 class TModifyDcmForm;
 class TStudyBrowserForm;
 
@@ -15,8 +16,8 @@ public:
     void Merge();
 
 private:
-    bool IsFree(const TArrStudyInfo& studies) const;
-    void Show(TModifyDcmForm& form);
+    bool IsFree(const TArrStudyInfo& studies, QWidget* window) const;
+    void Show(TModifyDcmForm& form, const TArrStudyInfo& studies);
     void ShowResult(const QStringList& studies);
 
     TStudyBrowserForm* m_browser;

@@ -15,6 +15,7 @@
 #include "database/Archive.h"
 #include "database/PartialStudies.h"
 #include "database/PresentationStateFiles.h"
+#include "dicom/PersonNames.h"
 #include "network/RetrieveJob.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
@@ -58,7 +59,7 @@ int putAhead(const TArrStudyInfo& studies, QStringList& files) {
 }
 
 QString titleOf(const TStudyInfo& study) {
-    return study.PatientName + ": " + study.StudyDescription;
+    return ShownName(study.PatientName) + ": " + study.StudyDescription;
 }
 
 // How many images each series has when all of these files have come.
@@ -306,6 +307,14 @@ void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then, cons
     if (!MayBegin()) return;
     QStringList files;
     TStudyInfoHelper::GetCheckedFilenames(studies, files);
+    if (files.isEmpty()) {
+        QStringList titles;
+        for (const TStudyInfo& study : studies) titles << titleOf(study);
+        ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::NoDicomFiles),
+                                     .details = titles.join('\n'),
+                                     .type = QMessageBox::Warning});
+        return;
+    }
     FileTakeOver::Ahead ahead{putAhead(studies, files), {}};
     if (withFirstImages)
         ahead.then = [this, studies, withFirstImages] {

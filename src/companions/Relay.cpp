@@ -5,6 +5,8 @@
 #include <QTextStream>
 
 #include "companions/RemoteCall.h"
+#include "core/Config.h"
+#include "core/Logger.h"
 #include "platform/InstanceLock.h"
 #include "platform/Messages.h"
 #include "platform/Program.h"
@@ -13,6 +15,7 @@ namespace {
 
 int fail(const QString& reason) {
     QTextStream(stderr) << reason << Qt::endl;
+    TLogger::getInstance()->LogError(reason, "Relay");
     return 1;
 }
 
@@ -55,9 +58,14 @@ int main(int argc, char** argv) {
     const QStringList parameters = application.arguments().mid(1);
     for (const char* help : {"help", "-help", "?"})
         if (parameters.size() == 1 && TRemoteCall::HasSwitch(parameters, help)) return showUsage();
+    TLogger::getInstance()->SetDailyFile(TConfig::GetInstance()->GetInfo()->LogDir(), "Relay");
+    TLogger::getInstance()->SetLogDestination(TLogger::ToFile);
+    int status = 1;
     try {
-        return InstanceLock::isTaken(Messages::viewerLock) ? forward(parameters) : startViewer(parameters);
+        status = InstanceLock::isTaken(Messages::viewerLock) ? forward(parameters) : startViewer(parameters);
     } catch (const std::exception& e) {
-        return fail(QString::fromUtf8(e.what()));
+        status = fail(QString::fromUtf8(e.what()));
     }
+    FreeAllSingletons();
+    return status;
 }

@@ -19,6 +19,8 @@ public:
     bool ReadIni();
     /// The settings files that could not be read, the list of DICOM nodes among them.
     QStringList UnreadableFiles() const;
+    /// For files that others read: people are told of all at once.
+    void AddUnreadableFile(const QString& filePath) { m_unreadable << filePath; }
     /// Writes what has changed here since it was read or written, and keys that the files lack: what somebody
     /// else has set meanwhile stays. True when both were written; failures are logged.
     bool WriteIni();

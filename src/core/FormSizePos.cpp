@@ -4,11 +4,16 @@
 #include <cstdlib>
 
 bool TFormSizePos::IsOnDesktop(const QList<QRect>& workAreas) const {
+    constexpr qint64 seenWidth = 200, seenHeight = 100, titleBar = 20;
     // In 64 bits: a window that was never placed stands at the smallest number.
     const qint64 right = qint64(Left) + Width, bottom = qint64(Top) + Height;
     return std::any_of(workAreas.begin(), workAreas.end(), [&](const QRect& area) {
-        return std::max<qint64>(Left, area.x()) < std::min<qint64>(right, area.x() + area.width()) &&
-               std::max<qint64>(Top, area.y()) < std::min<qint64>(bottom, area.y() + area.height());
+        const qint64 width =
+                         std::min<qint64>(right, area.x() + area.width()) - std::max<qint64>(Left, area.x()),
+                     height =
+                         std::min<qint64>(bottom, area.y() + area.height()) - std::max<qint64>(Top, area.y());
+        return width >= std::min<qint64>(Width, seenWidth) &&
+               height >= std::min<qint64>(Height, seenHeight) && Top > area.y() - titleBar;
     });
 }
 

@@ -16,7 +16,8 @@ struct TFormSizePos {
     int Height = 0;
     int State = 0;  ///< 0 normal, 1 minimised, 2 maximised
 
-    /// Whether any part of the window lies on one of the screens.
+    /// Whether one of the screens shows so much of the title bar, and of the window below it, that people see
+    /// what it is and can grasp it.
     bool IsOnDesktop(const QList<QRect>& workAreas) const;
     void CenterOnMainScreen(const QRect& workArea);
 };

@@ -51,7 +51,7 @@ QTime ConvertDCMToTTime(const QString& ATime) {
 }
 
 QString DateValueToText(const QDate& date) {
-    if (!date.isValid()) return {};
+    if (!date.isValid() || date == unreadableDate) return {};
     LocalDates& known = localDates();
     QString& text = known.texts[date.toJulianDay()];
     if (text.isEmpty()) text = known.format.DateToStr(date);

@@ -11,6 +11,9 @@ QDate ConvertDCMToTDate(const QString& ADate);
 /// Invalid for an empty text and for one that is no time.
 QTime ConvertDCMToTTime(const QString& ATime);
 
-/// As people read them here; empty when invalid.
+/// What the database has for a text that was no date.
+inline const QDate unreadableDate(1800, 1, 1);
+
+/// As people read them here; empty when invalid or unreadable.
 QString DateValueToText(const QDate& date);
 QString TimeValueToText(const QTime& time);

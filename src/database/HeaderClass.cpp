@@ -64,11 +64,17 @@ void readElements(const TdcmHdrObj& header, const Element<Record> (&elements)[co
         if (header.TagExists(element.tag)) record.*element.field = header.ReadTagValue(element.tag);
 }
 
+// "00000000" and the like say nothing to anybody.
+QString dateForPeople(const QString& text) {
+    QDate date;
+    return TryDicomDateToDate(text.trimmed(), date) ? FormatDicomDate(text) : QString();
+}
+
 void showToPeople(TStudyInfo& study) {
     study.PatientName = PNToDisplayName(study.PatientName);
     study.PhysiciansName = PNToDisplayName(study.PhysiciansName);
-    study.PatientBD = FormatDicomDate(study.PatientBD);
-    study.StudyDate = FormatDicomDate(study.StudyDate);
+    study.PatientBD = dateForPeople(study.PatientBD);
+    study.StudyDate = dateForPeople(study.StudyDate);
 }
 
 TImageInfo imageOfRecord(const TdcmHdrObj& record, const QString& folder, const TSeriesInfo& series) {

@@ -4,10 +4,13 @@
 #include <QDirIterator>
 #include <QTimer>
 
+#include "codec/FileStructure.h"
 #include "core/Background.h"
 #include "core/Logger.h"
+#include "database/Archive.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
+#include "database/PartialStudies.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/Uids.h"
 #include "platform/Rights.h"
@@ -91,6 +94,11 @@ Regeneration::Content Regeneration::Read(const QStringList& files, const QString
             continue;
         }
         object.source = object.path;
+        const std::string missing = FileStructure::missingPart(object.path.toStdString());
+        if (!missing.empty()) {
+            TLogger::getInstance()->LogError(object.path + ": " + QString::fromStdString(missing), source);
+            content.cutOff << object.path;
+        }
         content.objects << object;
     }
     return content;
@@ -122,8 +130,17 @@ void Regeneration::FolderRead(const Content& content) {
     const Folder& folder = m_folders[m_next - 1];
     m_done += folder.files;
     m_failed << content.failed;
+    NoteCutOff(content.cutOff);
     Enter(content.objects, QDir(folder.path).dirName());
     ReadNext();
+}
+
+// Their studies are partial until whole copies come.
+void Regeneration::NoteCutOff(const QStringList& files) {
+    m_cutOff << files;
+    if (!Archive::Instance().IsOpen()) return;
+    for (const QString& file : files)
+        Archive::Instance().Parts()->AddCutOff(ImageBox(m_box).uidsOf(file).study, file);
 }
 
 // `study`: the folder's own one, which may hold rows of files that have gone.
@@ -155,6 +172,7 @@ void Regeneration::ReadFailedAgain() {
 
 void Regeneration::FailedRead(const Content& content) {
     m_failed << content.failed;
+    NoteCutOff(content.cutOff);
     Enter(content.objects, {});
     for (const QString& file : std::as_const(m_failed)) log("Re-import failed again. " + file);
     for (const QString& study : TSQLiteConnection::GetInstance()->ORMCache().KVListStudy.keys())

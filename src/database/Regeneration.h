@@ -25,6 +25,7 @@ public:
     struct Content {
         QList<PlacedFile> objects;
         QStringList failed;
+        QStringList cutOff;  ///< among the objects
     };
     /// The headers of files that lie in the image box. Any thread.
     static Content Read(const QStringList& files, const QString& box);
@@ -32,6 +33,8 @@ public:
     static QList<PlacedFile> ReadStudy(const ImageBox& box, const QString& studyUid);
     /// Files that could not be read, after Done.
     QStringList Failed() const { return m_failed; }
+    /// Files that have rows and are not there as a whole.
+    QStringList CutOff() const { return m_cutOff; }
 
 signals:
     void Progress(int files, int allFiles);
@@ -51,6 +54,7 @@ private:
     void ReadFailedAgain();
     void FailedRead(const Content& content);
     void RemoveLostStudies();
+    void NoteCutOff(const QStringList& files);
     void Enter(const QList<PlacedFile>& objects, const QString& study);
     void End(Outcome outcome);
 
@@ -59,7 +63,7 @@ private:
     qsizetype m_next = 0;
     int m_done = 0, m_all = 0;
     QSet<QString> m_seen;  ///< studies that have new rows
-    QStringList m_failed;
+    QStringList m_failed, m_cutOff;
     QStringList m_lost;        ///< studies in the database of which no file was found
     bool m_cancelled = false;  ///< ends between two studies
 };

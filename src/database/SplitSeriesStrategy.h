@@ -17,8 +17,9 @@ public:
     virtual QList<QStringList> SplitSeries(TSeries& Series, const QStringList& SOPInstUIDs) const = 0;
 };
 
-/// By echo, repetition time, diffusion, temporal position and trigger time; a series in which each image has
-/// a trigger time of its own stays together. The sub-sequence with the lowest instance number comes first.
+/// By echo, repetition time, diffusion, temporal position and trigger time. While the parts would hold fewer
+/// than two images on average, the value that differs most often is left out: time series of one slice stay
+/// together. The sub-sequence with the lowest instance number comes first.
 /// Entries are SOP instance UIDs.
 class TSplitSingleFrameStrategy : public ISplitSeriesStrategy {
 public:

@@ -1,12 +1,13 @@
+#include <QSet>
 #include <algorithm>
 #include <array>
+#include <tuple>
 
 #include "database/SplitSeriesStrategy.h"
 
 namespace {
 
 using Acquisition = std::array<QString, 7>;
-constexpr size_t triggerTime = 6;
 
 Acquisition acquisitionOf(const TImage& image) {
     return {image.echo_time,
@@ -35,47 +36,58 @@ struct Group {
     QStringList images;
 };
 
-// The phases of one beating heart, each with the time of its own: people want to see them run.
-bool isCine(const std::vector<Group>& groups) {
-    return std::all_of(groups.begin(), groups.end(), [&](const Group& group) {
-        Acquisition acquisition = group.acquisition;
-        acquisition[triggerTime] = groups.front().acquisition[triggerTime];
-        return group.images.size() == 1 && acquisition == groups.front().acquisition;
-    });
+std::vector<Group> groupsOf(const std::vector<std::pair<const TImage*, Acquisition>>& images) {
+    std::vector<Group> groups;
+    QHash<QString, size_t> positions;
+    for (const auto& [image, acquisition] : images) {
+        const QString key = QStringList(acquisition.begin(), acquisition.end()).join('\n');
+        const int number = image->instance_number.toInt();
+        const auto known = positions.constFind(key);
+        if (known == positions.constEnd()) {
+            positions.insert(key, groups.size());
+            groups.push_back({acquisition, number, {image->sop_iuid}});
+            continue;
+        }
+        Group& group = groups[*known];
+        group.images.append(image->sop_iuid);
+        group.lowestNumber = std::min(group.lowestNumber, number);
+    }
+    return groups;
+}
+
+// The place of the value that differs most often; the later one of equals, which are times.
+size_t mostDifferent(const std::vector<Group>& groups) {
+    size_t most = 0;
+    qsizetype contents = 0;
+    for (size_t value = 0; value < std::tuple_size_v<Acquisition>; ++value) {
+        QSet<QString> different;
+        for (const Group& group : groups) different.insert(group.acquisition[value]);
+        if (different.size() < contents) continue;
+        contents = different.size();
+        most = value;
+    }
+    return most;
 }
 
 }  // namespace
 
 QList<QStringList> TSplitSingleFrameStrategy::SplitSeries(TSeries& Series,
                                                           const QStringList& SOPInstUIDs) const {
-    std::vector<Group> groups;
-    QHash<QString, size_t> positions;
-    for (const QString& uid : SOPInstUIDs) {
-        const TImage* image = Series.Images.value(uid);
-        if (!image) continue;
-        const Acquisition acquisition = acquisitionOf(*image);
-        const QString key = QStringList(acquisition.begin(), acquisition.end()).join('\n');
-        const int number = image->instance_number.toInt();
-        const auto known = positions.constFind(key);
-        if (known == positions.constEnd()) {
-            positions.insert(key, groups.size());
-            groups.push_back({acquisition, number, {uid}});
-            continue;
-        }
-        Group& group = groups[*known];
-        group.images.append(uid);
-        group.lowestNumber = std::min(group.lowestNumber, number);
-    }
-    QList<QStringList> sequences;
-    if (groups.size() > 1 && isCine(groups)) {
-        sequences.emplaceBack();
-        for (const Group& group : groups) sequences.first() += group.images;
-        return sequences;
+    std::vector<std::pair<const TImage*, Acquisition>> images;
+    for (const QString& uid : SOPInstUIDs)
+        if (const TImage* image = Series.Images.value(uid)) images.emplace_back(image, acquisitionOf(*image));
+    std::vector<Group> groups = groupsOf(images);
+    // A beating heart, or contrast in one slice: people want to see them run.
+    while (groups.size() > 1 && images.size() < 2 * groups.size()) {
+        const size_t value = mostDifferent(groups);
+        for (auto& [image, acquisition] : images) acquisition[value].clear();
+        groups = groupsOf(images);
     }
     std::sort(groups.begin(), groups.end(), [](const Group& a, const Group& b) {
         return a.lowestNumber != b.lowestNumber ? a.lowestNumber < b.lowestNumber
                                                 : comesFirst(a.acquisition, b.acquisition);
     });
+    QList<QStringList> sequences;
     for (Group& group : groups) sequences.append(std::move(group.images));
     return sequences;
 }

@@ -153,7 +153,8 @@ QString TSQLiteAdapter::GetBodyPartBySeriesIUID(const QString& SeriesInstanceUID
 
 QString TSQLiteAdapter::GetPatientAgeBySUID(const QString& StudyInstanceUID) {
     const std::shared_ptr<TStudy> study = FSQLiteConnection.GetStudyBySUID(StudyInstanceUID);
-    if (!study || !study->study_date.isValid() || !study->patient_birthdate.isValid()) return {};
+    const auto isKnown = [](const QDate& date) { return date.isValid() && date != unreadableDate; };
+    if (!study || !isKnown(study->study_date) || !isKnown(study->patient_birthdate)) return {};
     return CalcAge(study->study_date.startOfDay(), study->patient_birthdate.startOfDay());
 }
 

@@ -7,17 +7,18 @@
 
 #include "core/Dates.h"
 #include "core/Texts.h"
+#include "database/ColumnValues.h"
 #include "dicom/DicomDates.h"
 
 namespace {
 
-const QDate noDate(1800, 1, 1);
 const QDate dayZero(1899, 12, 30);
 
 // The database has the first day of 1800 for dates that it could not read.
 std::optional<QDate> dayOf(const QString& text) {
     QDate date;
-    return TryDicomDateToDate(text.trimmed(), date) && date != noDate ? std::optional(date) : std::nullopt;
+    return TryDicomDateToDate(text.trimmed(), date) && date != unreadableDate ? std::optional(date)
+                                                                              : std::nullopt;
 }
 
 // Orders a list by a number that is read once for each entry; equal numbers keep their order.
@@ -133,7 +134,7 @@ bool TStudyInfo::ConvertStudyDateToDateTime(QDateTime& StudyDateTime) const {
 
 double TStudyInfo::GetStudyDateTime() const {
     const std::optional<QDate> day = StudyDay();
-    if (!day) return dayZero.daysTo(noDate);
+    if (!day) return dayZero.daysTo(unreadableDate);
     return dayZero.daysTo(*day) + StudyClock().value_or(QTime(0, 0)).msecsSinceStartOfDay() / 86'400'000.0;
 }
 

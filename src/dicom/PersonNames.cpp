@@ -26,6 +26,12 @@ QString PNToDisplayName(const QString& name) {
     return name.contains('^') ? StripTrailingCarets(name).replace("^ ", ", ").replace("^", ", ") : name;
 }
 
+QString ShownName(const QString& name) {
+    QStringList parts = PNToDisplayName(name).split(", ");
+    parts.removeIf([](const QString& part) { return part.trimmed().isEmpty(); });
+    return parts.join(", ");
+}
+
 QString DisplayNameToPN(const QString& name) {
     return QString(name).replace(", ", "^").replace(",", "^");
 }

@@ -5,6 +5,8 @@
 /// Person names as DICOM writes them ("Doe^John") and as people read them ("Doe, John"), and what replaces
 /// them in anonymous studies.
 QString PNToDisplayName(const QString& name);
+/// Either form without its empty parts, for places where a name is only shown: "Doe, John, Dr.".
+QString ShownName(const QString& name);
 QString DisplayNameToPN(const QString& name);
 QString StripTrailingCarets(const QString& text);
 QString GetPNFamilyWildcard(const QString& name);  // "Doe*"; a name without "^" stays

@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QSet>
 
+#include "codec/FileStructure.h"
 #include "core/FolderContents.h"
 #include "database/Archive.h"
 
@@ -36,6 +37,10 @@ TStudyInfo WithObjects(const TStudyInfo& ticked) {
                 study.Series << series;
             }
     return study;
+}
+
+QString MissingPart(const QString& file) {
+    return QString::fromStdString(FileStructure::missingPart(file.toStdString()));
 }
 
 QStringList UnlistedFiles(const TSeriesInfo& series) {

@@ -9,5 +9,9 @@
 /// has no objects. UI thread.
 TStudyInfo WithObjects(const TStudyInfo& ticked);
 
+/// Why an object cannot leave the house whole: its file is missing or cut off. Empty for all others. For a
+/// worker.
+QString MissingPart(const QString& file);
+
 /// Objects that lie in the folder of a series without being registered. For a worker.
 QStringList UnlistedFiles(const TSeriesInfo& series);

@@ -460,6 +460,7 @@ void TModifyDcmForm::btnAcceptClick() {
     // A study has one patient: series that get another one leave it.
     const bool leaves = isSame && !IsMerge() && !IsStudyLevel() && isOtherPatient;
     if (!ConfirmNewStudy(leaves) || !ChooseDocuments()) return;
+    if (MayModify && !MayModify()) return;
     if (leaves || (isSame && !IsMerge() && alwaysNew))
         m_studyValues->SetValue(Tag::StudyInstanceUID, GenerateUID(2));
     GetInfo()->GetLocalSettings()->ConvertCharacterSet = chkConversion->isChecked();

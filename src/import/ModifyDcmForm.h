@@ -30,6 +30,9 @@ public:
     void SetTargetStudyForMerge(const TStudyInfo& Study);
     /// Fills the study's values from an order of the worklist, as far as the settings take them over.
     void TakeOrder(const TStudyInfo& entry);
+    /// Asked once all questions are answered, just before anything is changed. With false nothing is, and the
+    /// window stays as it was filled in; whoever says so tells why.
+    std::function<bool()> MayModify;
     /// After it was accepted: where the objects are now, and the study that they have left when some stayed.
     QStringList ModifiedStudies() const;
 

@@ -101,6 +101,7 @@ void TDCMNetClass::Cancel() {
 
 bool TDCMNetClass::MayStart(const void* request, const QString& source) {
     m_lastError.clear();
+    m_lastAnswer = Clock::now();
     if (m_isCancelled) {
         m_lastError = "Cancelled";
         return false;

@@ -147,6 +147,10 @@ public:
     /// number with the first answer. From any thread.
     int ImagesDone() const { return m_imagesDone; }
     int ImagesExpected() const { return m_imagesExpected; }
+    /// Since the last request began, or the node last told of an image. From any thread.
+    std::chrono::milliseconds SilentFor() const {
+        return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - m_lastAnswer.load());
+    }
 
     /// Of the last request, for the history.
     int JobCount() const { return FJobCount; }
@@ -158,6 +162,7 @@ public:
     int LastStatusFindSCUStudy() const { return FLastStatusFindSCUStudy; }
 
 private:
+    using Clock = std::chrono::steady_clock;
     class CurrentRequest;
     template <void (TDCMNetClass::*Handler)()>
     static void Callback();
@@ -216,6 +221,7 @@ private:
     TFileSent m_onFile;
     int m_imagesBefore = 0, m_imagesAnnounced = 0;  ///< by earlier requests; of this one
     std::atomic<int> m_imagesDone = 0, m_imagesExpected = 0;
+    std::atomic<Clock::time_point> m_lastAnswer = Clock::now();
 
     std::atomic<bool> m_isCancelled = false;
     std::mutex m_requestLock;   ///< guards what follows

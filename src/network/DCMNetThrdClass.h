@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QDateTime>
+#include <QElapsedTimer>
 #include <QStringList>
 #include <atomic>
 #include <condition_variable>
@@ -93,6 +94,9 @@ public:
     QDateTime StartTime() const;               ///< invalid while it waits
     bool Success() const { return FSuccess; }  ///< false once anything has failed
     bool AbortAssociation() const { return FAbort; }
+    /// Of a retrieve: neither an answer nor an image of its study has come for minutes. It goes on, since
+    /// archives on tape take their time.
+    bool IsSilent() const { return m_isSilent; }
     QList<TJobFailure> Failures() const;
 
     /// Stops the job: the request under way is cancelled, no other begins.
@@ -122,6 +126,8 @@ private:
     std::shared_ptr<PartialStudies> m_parts;  ///< of a retrieve; given by the queue
     int m_id = 0;
     bool m_isDropped = false;  ///< nobody is told of its end; UI thread
+    bool m_isSilent = false;   ///< UI thread
+    QElapsedTimer m_sinceImage;
     std::atomic<TJobState> m_state = jsWaiting;
     std::atomic<int> FJobCount = 0, FJobsDone = 0, FCurrentSerCount = 0;
     std::atomic<bool> FSuccess = true, FAbort = false, m_isPaused = false;

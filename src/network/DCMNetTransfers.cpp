@@ -48,6 +48,7 @@ void TDCMNetClass::BeginImages(int expected) {
 }
 
 void TDCMNetClass::CountImages(int done, int all) {
+    m_lastAnswer = Clock::now();
     m_imagesDone = m_imagesBefore + done;
     m_imagesExpected = m_imagesBefore + std::max(all, m_imagesAnnounced);
 }

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "database/Archive.h"
+#include "database/ReceivedStudies.h"
 
 namespace {
 
@@ -195,5 +196,27 @@ void TDcmNetThreadHandler::DeliverProgress() {
         // A request that was just being prepared has missed the first call.
         if (job->FAbort) job->m_client.Cancel();
         guarded("OnUnits", [&] { job->DeliverProgress(); });
+        if (job->IsRetrieveThread() && job->State() == jsRunning) WatchForSilence(job);
     }
+}
+
+// The images come to the server, which tells of those within the last minute.
+void TDcmNetThreadHandler::WatchForSilence(const Job& job) {
+    constexpr std::chrono::minutes lately(1);
+    bool isSilent = job->m_client.SilentFor() >= SilenceLimit;
+    if (isSilent && ReceivedStudies::IsArriving(Archive::Instance().Box(), job->CurrentSUID()))
+        job->m_sinceImage.start();
+    if (job->m_sinceImage.isValid() &&
+        std::chrono::milliseconds(job->m_sinceImage.elapsed()) < SilenceLimit - lately)
+        isSilent = false;
+    if (isSilent == std::exchange(job->m_isSilent, isSilent)) return;
+    if (isSilent) {
+        TLogger::getInstance()->Log(
+            LOG_WARNING,
+            QStringLiteral("ThreadID[%1] : the archive is silent. The next retrieve begins beside it")
+                .arg(job->Id()));
+        if (m_runningRetrieve == job) m_runningRetrieve.reset();
+        StartNextRetrieveThreadInPipe();
+    }
+    emit Changed();
 }

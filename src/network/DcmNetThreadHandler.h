@@ -11,9 +11,9 @@
 
 class QThread;
 
-/// The queue of all network jobs. A retrieve waits for those before it, other jobs for nobody. Everything
-/// here belongs to the UI thread; jobs that end are told to their owner (OnTerminate), then to everybody
-/// (JobEnded).
+/// The queue of all network jobs. A retrieve waits for those before it, unless their archive is silent; other
+/// jobs wait for nobody. Everything here belongs to the UI thread; jobs that end are told to their owner
+/// (OnTerminate), then to everybody (JobEnded).
 class TDcmNetThreadHandler : public QObject {
     Q_OBJECT
 public:
@@ -35,6 +35,9 @@ public:
     bool TryGetThreadByHandle(int id, Job& job) const;
     /// Null when none runs.
     Job RunningRetrieve() const { return m_runningRetrieve; }
+
+    /// After which a retrieve is silent. Tests are in a hurry.
+    std::chrono::milliseconds SilenceLimit = std::chrono::minutes(2);
 
     /// Harmless at any time.
     void StartNextRetrieveThreadInPipe();
@@ -69,6 +72,7 @@ private:
     void EndLater(const Job& job);
     void End(const Job& job);
     void DeliverProgress();
+    void WatchForSilence(const Job& job);
     void UseStudies(const Job& job);
     void ReleaseStudies();
 

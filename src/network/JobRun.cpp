@@ -1,6 +1,7 @@
 #include "network/JobRun.h"
 
 #include "database/PartialStudies.h"
+#include "dicom/PersonNames.h"
 #include "network/MoveRun.h"
 #include "network/SendRun.h"
 
@@ -130,7 +131,7 @@ QString DisplayName(const TStudyInfo& row) {
     QStringList parts;
     for (const QString& part : {study, row.StudyDate})
         if (!part.isEmpty()) parts << part;
-    const QString patient = row.PatientName.isEmpty() ? row.PatientID : row.PatientName;
+    const QString patient = row.PatientName.isEmpty() ? row.PatientID : ShownName(row.PatientName);
     if (patient.isEmpty()) return parts.isEmpty() ? row.StudyInstanceUID : parts.join(", ");
     return parts.isEmpty() ? patient : patient + ": " + parts.join(", ");
 }

@@ -1,9 +1,10 @@
 #include "picture/StudyCaption.h"
 
+#include "dicom/PersonNames.h"
 #include "ui/language/Language.h"
 
 QString GetStudyTabCaption(const TStudyInfo& study) {
-    QString caption = study.PatientName.trimmed();
+    QString caption = ShownName(study.PatientName);
     if (!study.PatientBD.isEmpty()) caption += ", " + study.PatientBD;
     if (!caption.isEmpty()) caption += ": ";
     QStringList modalities = study.Modalities.split('\\');

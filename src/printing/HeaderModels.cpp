@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QPainter>
+#include <algorithm>
 
 #include "core/Texts.h"
 #include "dicom/HeaderExtensions.h"
@@ -48,10 +49,20 @@ void HeaderListModel::SetTitles(const QString& attribute, const QString& value) 
     emit headerDataChanged(Qt::Horizontal, 0, 1);
 }
 
+bool IsFixed(TTagArray tag) {
+    constexpr TTagArray fixed[] = {
+        {0x0008, 0x0005},                                      // what the bytes of all texts mean
+        {0x0008, 0x0018}, {0x0020, 0x000D}, {0x0020, 0x000E},  // where the database looks for the file
+        {0x0028, 0x0002}, {0x0028, 0x0006}, {0x0028, 0x0008}, {0x0028, 0x0010}, {0x0028, 0x0011},
+        {0x0028, 0x0100}, {0x0028, 0x0101}, {0x0028, 0x0102}, {0x0028, 0x0103}};  // how the pixels lie there
+    return tag.Group == 0x0002 || tag == Tag::PixelData ||
+           std::find(std::begin(fixed), std::end(fixed), tag) != std::end(fixed);
+}
+
 bool HeaderListModel::CanEdit(int row) const {
     const Row& entry = m_rows[size_t(row)];
     return entry.level == 0 && !entry.attribute.isEmpty() && !entry.attribute.contains("Sequence") &&
-           TagOf(row).Group != 0x0002 && TagOf(row) != Tag::PixelData && !namesTheObject(TagOf(row));
+           !IsFixed(TagOf(row)) && !namesTheObject(TagOf(row));
 }
 
 TTagArray HeaderListModel::TagOf(int row) const {

@@ -17,6 +17,10 @@ enum HeaderRole {
     SignRole  ///< name of an icon
 };
 
+/// Elements that say how the rest of the file is to be read, and which object it is: changed alone they make
+/// it unreadable or lost.
+bool IsFixed(TTagArray tag);
+
 /// All elements of a header, a row each: "0010,0010 [PatientName]" and the value.
 class HeaderListModel : public QAbstractTableModel {
     Q_OBJECT
@@ -25,7 +29,7 @@ public:
 
     void SetHeader(const TdcmHdrObj& header);
     void SetTitles(const QString& attribute, const QString& value);
-    /// Plain elements of the object itself; those of items are not.
+    /// Plain elements of the object itself, unless IsFixed; those of items are not.
     bool CanEdit(int row) const;
     TTagArray TagOf(int row) const;
     QString Value(int row) const { return m_rows[size_t(row)].value; }

@@ -197,6 +197,7 @@ void Association::release() {
 }
 
 void Association::abort() {
+    m_isAborting = true;
     if (m_association) ASC_abortAssociation(m_association);
     drop();
 }

@@ -33,7 +33,8 @@ public:
     };
 
     explicit Association(Request& request)
-        : m_request(request), m_transport([this] { return m_isOpening && m_request.isCancelled(); }) {}
+        : m_request(request),
+          m_transport([this] { return m_isAborting || (m_isOpening && m_request.isCancelled()); }) {}
     ~Association();
     Association(const Association&) = delete;
     Association& operator=(const Association&) = delete;
@@ -68,7 +69,8 @@ private:
     void drop();
 
     Request& m_request;
-    bool m_isOpening = false;  ///< a request that is cancelled now just ends
+    bool m_isOpening = false;   ///< a request that is cancelled now just ends
+    bool m_isAborting = false;  ///< the peer's end of the connection is not waited for
     GuardedTransportLayer m_transport;
     T_ASC_Network* m_network = nullptr;
     T_ASC_Association* m_association = nullptr;

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QWidget>
 
+#include "core/Config.h"
 #include "core/Texts.h"
 #include "ui/CommandTable.h"
 #include "ui/language/Texts.h"
@@ -62,7 +63,9 @@ QAction* commandNamed(const QString& value) {
 
 }  // namespace
 
-TShortCuts::TShortCuts(const QString& FileName) : FList(FileName) {}
+TShortCuts::TShortCuts(const QString& FileName) : FList(FileName) {
+    if (FList.FileState() == IniFile::Unreadable) TConfig::GetInstance()->AddUnreadableFile(FileName);
+}
 
 bool TShortCuts::AddShortCut(int Key, int AdditionalKey, const QAction* Item) {
     const QString combination = ident(Key, AdditionalKey);

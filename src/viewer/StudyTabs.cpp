@@ -12,7 +12,7 @@
 #include "viewer/StudyModel.h"
 
 namespace {
-constexpr int roomForAName = 320;
+constexpr int roomForAName = 160;
 }
 
 StudyTabs::StudyTabs(StudyModel& studies, QWidget* parent)
@@ -66,8 +66,14 @@ void StudyTabs::keyPressEvent(QKeyEvent* event) {
     event->ignore();
 }
 
+QSize StudyTabs::tabSizeHint(int index) const {
+    const QSize size = TCEOTabControl::tabSizeHint(index);
+    if (index != currentIndex()) return size;
+    return size.expandedTo({std::min(QTabBar::tabSizeHint(index).width(), roomForAName), 0});
+}
+
 QSize StudyTabs::minimumTabSizeHint(int index) const {
     const QSize least = TCEOTabControl::minimumTabSizeHint(index);
-    if (index != currentIndex()) return least;
-    return least.expandedTo({std::min(tabSizeHint(index).width(), roomForAName), 0});
+    return index == currentIndex() ? least.expandedTo({std::min(tabSizeHint(index).width(), roomForAName), 0})
+                                   : least;
 }

@@ -26,6 +26,7 @@ protected:
     void wheelEvent(QWheelEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     /// However many there are, the active one says whose images these are.
+    QSize tabSizeHint(int index) const override;
     QSize minimumTabSizeHint(int index) const override;
 
 private:

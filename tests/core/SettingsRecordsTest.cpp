@@ -107,11 +107,15 @@ TEST_F(Records, WindowsComeBackFromScreensThatAreGone) {
     const QRect main(10, 30, 1920, 1000), second(1920, 0, 1000, 1000);
     TAppForms forms;
     for (TFormSizePos* form : forms.Forms()) *form = {100, 100, 800, 600, 0};
-    forms.ViewerForm = {2919, 999, 500, 500, 0};  // one pixel on the second screen
+    forms.ViewerForm = {2700, 800, 500, 500, 0};         // a good corner on the second screen
+    forms.StudyBrowserForm = {1790, 1002, 800, 600, 0};  // title bars of which too little is seen
+    forms.LightBoxForm = {500, -100, 800, 600, 0};
     forms.LogForm = {5000, 0, 800, 1200, 0};
     forms.ImportForm = {TFormSizePos::NotPlaced, TFormSizePos::NotPlaced, 3000, 600, 0};
     forms.AssureWindowsAreLocatedOnScreen(main, {main, second});
-    EXPECT_EQ(forms.ViewerForm.Left, 2919);
+    EXPECT_EQ(forms.ViewerForm.Left, 2700);
+    EXPECT_EQ(forms.StudyBrowserForm.Left, 560);
+    EXPECT_EQ(forms.LightBoxForm.Left, 560);
     EXPECT_EQ(forms.LogForm.Left, 560);
     EXPECT_EQ(forms.LogForm.Top, 30);
     EXPECT_EQ(forms.LogForm.Height, 1000);

@@ -43,6 +43,7 @@ protected:
         while (!outcome && elapsed.elapsed() < 20000)
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
         failed = work.Failed();
+        cutOff = work.CutOff();
         return outcome.value();
     }
     QStringList patientsAndImages() {
@@ -53,7 +54,7 @@ protected:
     }
 
     TestArchive archive;
-    QStringList studies, files, failed;
+    QStringList studies, files, failed, cutOff;
 };
 
 }  // namespace
@@ -92,6 +93,14 @@ TEST_F(RegenerationTest, FilesInAWrongPlaceGoToTheirOwnAndUnreadableOnesAreNamed
     EXPECT_EQ(patientsAndImages(), QStringList({"Berg^Ole 3", "Holm^Ida 3"}));
     EXPECT_EQ(failed, QStringList(damaged));
     EXPECT_TRUE(QFile::exists(damaged));
+}
+
+TEST_F(RegenerationTest, CutOffFilesAreNamedAndStay) {
+    ASSERT_TRUE(QFile::resize(files[1], QFileInfo(files[1]).size() - 100));
+    EXPECT_EQ(regenerate(), Regeneration::Done);
+    EXPECT_EQ(cutOff, QStringList(files[1]));
+    EXPECT_TRUE(failed.isEmpty());
+    EXPECT_EQ(patientsAndImages(), QStringList({"Berg^Ole 3", "Holm^Ida 3"}));
 }
 
 TEST_F(RegenerationTest, AnEmptyFolderAndACancelTakeNothingAway) {

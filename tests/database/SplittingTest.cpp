@@ -61,31 +61,32 @@ void enterEnhanced(TestArchive& archive, int number, const std::vector<FramePlac
 TEST(Splitting, DividesByAcquisitionNotByNumber) {
     // Two echoes that both count from 1, an image without number, and one with a trigger time.
     TestArchive archive;
-    const char* const echoes[] = {"80", "10", "80", "10"};
-    const char* const numbers[] = {"1", "1", "2", "2"};
-    for (int i = 0; i < 4; ++i) {
+    const char* const echoes[] = {"80", "10", "80", "10", "80", "10"};
+    const char* const numbers[] = {"1", "1", "2", "2", "3", "3"};
+    for (int i = 0; i < 6; ++i) {
         TStudyInfo object = TestArchive::object(1, 1, i + 1);
         imageOf(object).EchoTime = echoes[i];
         imageOf(object).ImageNumber = numbers[i];
         imageOf(object).SliceLocation = QString::number(i);
         archive.enter(object);
     }
-    EXPECT_EQ(sequencesOf(archive), "2 4 | 1 3");
-    EXPECT_EQ(sequencesOf(archive, stRevSlicePos), "4 2 | 3 1") << "the same sub-sequences in another order";
-    EXPECT_EQ(sequencesOf(archive), "2 4 | 1 3");
+    EXPECT_EQ(sequencesOf(archive), "2 4 6 | 1 3 5");
+    EXPECT_EQ(sequencesOf(archive, stRevSlicePos), "6 4 2 | 5 3 1")
+        << "the same sub-sequences in another order";
+    EXPECT_EQ(sequencesOf(archive), "2 4 6 | 1 3 5");
 
-    TStudyInfo object = TestArchive::object(1, 1, 5);
+    TStudyInfo object = TestArchive::object(1, 1, 7);
     imageOf(object).ImageNumber = "";
     imageOf(object).TriggerTime = "120";
     archive.enter(object);
-    EXPECT_EQ(sequencesOf(archive), "5 | 2 4 | 1 3") << "a new image is sorted in";
+    EXPECT_EQ(sequencesOf(archive), "7 | 2 4 6 | 1 3 5") << "a new image is sorted in";
 
     QStringList images;
     const QString series = TestArchive::seriesUid(1, 1);
     EXPECT_THROW(archive.connection.SortImagesBySortType(series, stInstanceNo, images, 3, false),
                  std::out_of_range);
     archive.connection.SortImagesBySortType(series, stInstanceNo, images, 0, true);
-    EXPECT_EQ(images.size(), 5);
+    EXPECT_EQ(images.size(), 7);
     archive.connection.AutoSplitMultiSequenceEnabled = false;
     EXPECT_FALSE(archive.connection.IsMultiSequenceSeries(series));
 }
@@ -103,7 +104,20 @@ TEST(Splitting, KeepsTheBeatsOfAHeartTogether) {
     TStudyInfo object = TestArchive::object(1, 1, 7);
     imageOf(object).TriggerTime = "40";
     archive.enter(object);
-    EXPECT_EQ(sequencesOf(archive), "1 7 | 2 | 3 | 4 | 5 | 6") << "two slices at one time of the beat";
+    EXPECT_EQ(sequencesOf(archive), "1 2 3 4 5 6 7") << "also when two times are equal";
+}
+
+// Contrast that runs through: time points of one slice are one film, those of several slices a stack each.
+TEST(Splitting, DividesTimePointsOnlyIntoStacks) {
+    for (const int slices : {1, 2}) {
+        TestArchive archive;
+        for (int i = 0; i < 8; ++i) {
+            TStudyInfo object = TestArchive::object(1, 1, i + 1);
+            imageOf(object).TemporalPositionIdentifier = QString::number(i / slices);
+            archive.enter(object);
+        }
+        EXPECT_EQ(sequencesOf(archive), slices == 1 ? "1 2 3 4 5 6 7 8" : "1 2 | 3 4 | 5 6 | 7 8");
+    }
 }
 
 TEST(Splitting, OrdersImagesByTheirValues) {

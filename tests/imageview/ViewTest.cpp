@@ -723,7 +723,12 @@ TEST_F(ViewTest, LeafsThroughADocumentAndNeverShowsThePageOfAnother) {
     }
     viewer.SetZoomPercentage(100);
     click("SpeedButtonZoomIn");
-    EXPECT_EQ(viewer.findChild<QComboBox*>("ComboBoxZoom")->currentText(), "101%");
+    auto* zoom = viewer.findChild<QComboBox*>("ComboBoxZoom");
+    EXPECT_EQ(zoom->currentText(), "101%");
+    zoom->lineEdit()->selectAll();
+    QTest::keyClicks(zoom, "55");
+    QTest::keyClick(zoom, Qt::Key_Return);
+    EXPECT_EQ(zoom->currentText(), "55%");
 
     EXPECT_FALSE(viewer.LoadDocument("no document", "other.pdf"));  // the page above is still being drawn
     Workers().waitForDone();

@@ -180,6 +180,25 @@ TEST_F(JobsTest, RetrievesRunOneAfterTheOtherAndSendsBesideThem) {
     EXPECT_EQ(Logged("a handler that fails").size(), 1);
 }
 
+TEST_F(JobsTest, ASilentArchiveHoldsNoOtherUp) {
+    AnsweringPeer silent, other;
+    silent.setMovedImages(1);
+    silent.setPause(2500);
+    other.setMovedImages(2);
+    queue.SilenceLimit = std::chrono::milliseconds(300);
+    const Job first = MakePrior(silent.port(), "1.2.3"), second = MakePrior(other.port(), "1.2.4");
+    bool wasSilent = false;
+    QObject::connect(&queue, &TDcmNetThreadHandler::Changed, [&] { wasSilent |= first->IsSilent(); });
+    queue.Add(first);
+    queue.Add(second);
+    ASSERT_TRUE(WaitForEnd(second));
+    EXPECT_TRUE(second->Success());
+    EXPECT_TRUE(wasSilent);
+    EXPECT_EQ(first->State(), jsRunning) << "it is not ended";
+    ASSERT_TRUE(WaitForEnd(first));
+    EXPECT_TRUE(first->Success());
+}
+
 TEST_F(JobsTest, ARunningRetrieveStopsWithinSeconds) {
     AnsweringPeer peer;
     peer.setMovedImages(10000);

@@ -72,7 +72,7 @@ TEST_F(PriorQueryFormTest, WhatMattersIsTickedButNoOtherPatient) {
     TArrStudyInfo relevant{Study("1.2", "20240630", "101000"), Study("1.3", "20240101"),
                            Study("1.4", "20231201"),           Study("1.5", "20231101"),
                            Study("1.6", "20231001"),           Study("1.7", "20230901")};
-    relevant[2].PatientBD = "19610229";
+    relevant[2].PatientBD = "19610228";
     relevant[3].PatientName = "Maier, Eva";
     relevant[5].PatientID = "X7";
     form.FillTableWithData(relevant, {Study("1.8", "20100101")}, {});
@@ -82,7 +82,7 @@ TEST_F(PriorQueryFormTest, WhatMattersIsTickedButNoOtherPatient) {
     const auto hint = [&](int row) { return list->model()->index(row, 2).data(Qt::ToolTipRole).toString(); };
     EXPECT_EQ(hint(1), "This study is subsequent to the current reference study.");
     EXPECT_EQ(hint(2), "");
-    EXPECT_TRUE(hint(3).contains("19610229") &&
+    EXPECT_TRUE(hint(3).contains("19610228") &&
                 hint(3).endsWith("Different date of birth. Potential patient mix!"))
         << hint(3).toStdString();
     EXPECT_TRUE(hint(4).endsWith("Different patient name. Potential patient mix!"));

@@ -184,6 +184,14 @@ TEST_F(PriorRulesTest, StudiesThatMayBeAnotherPatientsAreNotChosenWithoutTheRead
     EXPECT_EQ(chosen(studies, 2, false).left(1), "0") << "another hospital's number of the same patient";
     studies[0].PatientName = "Doe, June";
     EXPECT_FALSE(chosen(studies, 9, false).contains('0')) << "a twin";
+    // A namesake: only a birth date that both have speaks for the same person.
+    for (TStudyInfo& row : studies) row.PatientID = "2";
+    studies[0].PatientBD = "00000000";
+    studies[1].PatientBD = "1951";
+    EXPECT_EQ(PriorFlagsOf(studies[0], reference) & pfOtherBirthDate, 0);
+    EXPECT_EQ(chosen(studies, TPriorConfig::AllPriors, false), "2");
+    reference.PatientBirthDate.clear();
+    EXPECT_EQ(chosen(studies, TPriorConfig::AllPriors, false), "");
 }
 
 TEST_F(PriorRulesTest, NamesMayDifferByAFewLetters) {

@@ -114,6 +114,25 @@ TEST_F(WorklistBrowserFormTest, WhatAnOrderSaysIsShownAsPlainText) {
         EXPECT_FALSE(orders->index(0, column).data(Qt::ToolTipRole).toString().contains('<'));
 }
 
+TEST_F(WorklistBrowserFormTest, TheDescriptionKeepsItsRoom) {
+    TWorklistBrowserForm form;
+    QHeaderView* header = Find<QTreeView>(form, "vstWorklist")->header();
+    QList<int> widths;
+    for (int time = 0; time < 3; ++time) {
+        form.show();
+        QTest::qWait(50);
+        widths << header->sectionSize(8);
+        form.reject();
+    }
+    EXPECT_GE(widths[0], 150);
+    EXPECT_EQ(widths, QList<int>(3, widths[0]));
+    form.show();
+    header->resizeSection(7, 900);
+    form.reject();
+    form.show();
+    EXPECT_GE(header->sectionSize(8), 150) << "another column took all of it";
+}
+
 TEST_F(WorklistBrowserFormTest, ColumnsSortTheResults) {
     TArrStudyInfo rows(3);
     const char* const dates[] = {"02.01.2024", "01.02.2023", "31.12.2023"};
@@ -132,9 +151,17 @@ TEST_F(WorklistBrowserFormTest, ColumnsSortTheResults) {
         const QPoint place(header->sectionViewportPosition(column) + 10, header->height() / 2);
         QTest::mouseClick(header->viewport(), Qt::LeftButton, {}, place);
     };
+    auto* list = Find<QTreeView>(form, "vstWorklist");
+    list->setCurrentIndex(list->model()->index(0, 0));
+    const auto marked = [&] {
+        EXPECT_EQ(list->selectionModel()->selectedRows().value(0).row(), list->currentIndex().row());
+        return form.WorklistResults()[list->currentIndex().row()].StudyDate;
+    };
     click(5);
     EXPECT_EQ(dated(), (QStringList{"01.02.2023", "31.12.2023", "02.01.2024"}));
+    EXPECT_EQ(marked(), "02.01.2024") << "the mark goes with its order";
     click(5);
     EXPECT_EQ(dated(), (QStringList{"02.01.2024", "31.12.2023", "01.02.2023"}));
+    EXPECT_EQ(marked(), "02.01.2024");
     QLocale::setDefault(QLocale::c());
 }

@@ -85,7 +85,8 @@ TEST_F(HeaderViewer, AChangedValueKeepsTheCompression) {
     auto& list = dynamic_cast<HeaderListModel&>(*table->model());
     const int name = rowOf(list, "[PatientName]");
     ASSERT_TRUE(list.CanEdit(name));
-    for (const char* fixed : {"[PixelData]", "[SOPInstanceUID]", "[StudyInstanceUID]", "[SeriesInstanceUID]"})
+    for (const char* fixed : {"[PixelData]", "[SOPInstanceUID]", "[StudyInstanceUID]", "[SeriesInstanceUID]",
+                              "0008,0005", "0028,0010", "0028,0103"})
         EXPECT_FALSE(list.CanEdit(rowOf(list, fixed))) << fixed;
     table->setCurrentIndex(list.index(name, 0));
 

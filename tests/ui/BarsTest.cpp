@@ -277,6 +277,26 @@ TEST_F(Bars, ControlsCanBeArrangedWhileSwitchedOn) {
     EXPECT_EQ(view->geometry(), QRect(25, 17, 105, 47));
 }
 
+TEST_F(Bars, TabsShareTheirRoomAndShortOnesKeepTheirText) {
+    TCEOTabControl tabs;
+    for (const char* name : {"Os", "Müller, Hans Joachim Ferdinand: CT (Thorax and abdomen)", "Berg",
+                             "Lindqvist, Annemarie: MR (Lumbar spine)"})
+        tabs.addTab(QString::fromUtf8(name));
+    tabs.resize(2000, 30);
+    tabs.show();
+    QList<int> whole;
+    for (int i = 0; i < 4; ++i) whole << tabs.tabRect(i).width();
+    tabs.resize(360, 30);
+    Settle();
+    EXPECT_EQ(tabs.tabRect(0).width(), whole[0]);
+    EXPECT_EQ(tabs.tabRect(2).width(), whole[2]);
+    EXPECT_NEAR(tabs.tabRect(1).width(), tabs.tabRect(3).width(), 1);
+    EXPECT_LE(tabs.tabRect(3).right(), 360);
+    tabs.resize(2000, 30);
+    Settle();
+    EXPECT_EQ(tabs.tabRect(1).width(), whole[1]) << "where there is room again";
+}
+
 TEST_F(Bars, ATabBlinksWhereverItMoves) {
     TCEOTabControl tabs;
     for (const char* study : {"1.1", "1.2", "1.3"}) tabs.setTabData(tabs.addTab(study), study);

@@ -8,10 +8,13 @@
 #include <QVBoxLayout>
 
 #include "UiInstallation.h"
+#include "core/IniFile.h"
+#include "platform/Folders.h"
 #include "ui/CommandTable.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
 #include "ui/language/Language.h"
+#include "ui/language/LanguageCopy.h"
 
 namespace {
 
@@ -116,6 +119,35 @@ TEST_F(Language, TextsOfTheCode) {
     EXPECT_EQ(TNyLocalize::Localize("8", "None"), "None") << "the mark for no entry";
     EXPECT_EQ(TNyLocalize::Localize("exampleform", "EXAMPLEFORM.CAPTION", "x"), "Exemple")
         << "case does not count";
+}
+
+// A new version corrects texts: those that the installation has edited stay.
+TEST_F(Language, TheCopyIsRenewedButForWhatWasEdited) {
+    const QString copy = Path("custom.ini"), original = copy + ".original";
+    const QString shipped = Folders::languages() + "Deutsch.ini";
+    const auto text = [](const QString& file, const char* key) {
+        return IniFile(file).ReadString("Localize", key);
+    };
+    // Of today's copies nobody knows what was edited.
+    Write("custom.ini", "[General]\nLanguage=Deutsch\n[Localize]\nMessageWarning=Warnunk\n");
+    EXPECT_TRUE(RenewLanguageCopy(copy, "Deutsch"));
+    EXPECT_EQ(text(copy, "MessageWarning"), "Warnung");
+    EXPECT_EQ(text(copy + ".old", "MessageWarning"), "Warnunk");
+
+    IniFile edited(copy), former(original);
+    edited.WriteString("Localize", "MessageWarning", "Vorsicht");
+    edited.WriteString("Localize", "MessageError", "misspelt");
+    former.WriteString("Localize", "MessageError", "misspelt");
+    ASSERT_TRUE(edited.UpdateFile() && former.UpdateFile());
+    EXPECT_TRUE(RenewLanguageCopy(copy, "Deutsch"));
+    EXPECT_EQ(text(copy, "MessageWarning"), "Vorsicht");
+    EXPECT_EQ(text(copy, "MessageError"), text(shipped, "MessageError"));
+    EXPECT_TRUE(RenewLanguageCopy(copy, "Deutsch"));
+    EXPECT_EQ(text(copy, "MessageWarning"), "Vorsicht") << "also at the next start";
+
+    Write("custom.ini", QString(500, QChar(0)));
+    EXPECT_FALSE(RenewLanguageCopy(copy, "Deutsch"));
+    EXPECT_EQ(text(copy, "MessageWarning"), "Warnung");
 }
 
 TEST_F(Language, AnOldCopyGetsTheTextsOfNewWindows) {

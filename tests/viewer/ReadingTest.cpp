@@ -1,5 +1,6 @@
 #include <QApplication>
 #include <QClipboard>
+#include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
@@ -864,6 +865,27 @@ TEST_F(Reading, NothingOfAPatientStaysWhenTheWindowCloses) {
     EXPECT_FALSE(form->findChild<QWidget*>("pnCine")->isVisible());
     form->close();
     EXPECT_FALSE(magnifier->isVisible());
+}
+
+TEST_F(Reading, WhoTypesIntoAFieldDoesNotSetTheWindow) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    QComboBox list(form.get());
+    list.setEditable(true);
+    QSpinBox counter(form.get());
+    counter.setMaximum(99);
+    for (QWidget* field : std::initializer_list<QWidget*>{&list, &counter}) {
+        field->show();
+        field->setFocus();
+        QTest::keyClick(field, Qt::Key_4, Qt::NoModifier);
+        QTest::keyClick(field, Qt::Key_2, Qt::NoModifier);
+        EXPECT_EQ(view()->Display().WindowWidth(), ct.windowWidth);
+        QTest::keyClick(field, Qt::Key_Return);
+        EXPECT_TRUE(Until([&] { return Parts().views.hasFocus(); })) << "the next keys are the view's again";
+    }
+    EXPECT_EQ(list.currentText() + counter.cleanText(), "4240");
+    key(Qt::Key_Down);
+    EXPECT_TRUE(comesTo(1));
 }
 
 TEST_F(Reading, TheReadersOwnKeysGoBeforeTheBuiltInOnes) {

@@ -7,6 +7,7 @@
 #include "core/Logger.h"
 #include "ui/NyForm.h"
 #include "ui/language/Language.h"
+#include "ui/language/LanguageCopy.h"
 
 namespace {
 
@@ -56,6 +57,7 @@ bool AppearancePreview::Keep() {
         QFile texts(languageFile(m_language));
         if (!texts.open(QIODevice::ReadOnly)) return false;
         WriteFile(info().GetCustomIniPath(), texts.readAll());
+        RenewLanguageCopy(info().GetCustomIniPath(), m_language);
     } catch (const std::exception& e) {
         TLogger::getInstance()->LogException("Language", e, info().GetCustomIniPath());
         return false;

@@ -96,7 +96,7 @@ void TDBRegeneratorForm::done(int result) {
 }
 
 void TDBRegeneratorForm::Ended(Regeneration::Outcome outcome) {
-    const QStringList failed = m_work->Failed();
+    const QStringList failed = m_work->Failed(), cutOff = m_work->CutOff();
     std::exchange(m_work, nullptr)->deleteLater();
     m_cancel->setEnabled(true);
     Gauge1->setRange(0, 1);
@@ -117,15 +117,21 @@ void TDBRegeneratorForm::Ended(Regeneration::Outcome outcome) {
                                                    "any time.")});
         return reject();
     }
-    if (!failed.isEmpty()) {
+    const auto tell = [this](const QString& text, const QStringList& files) {
         constexpr int most = 10;
-        ShowMessage(this,
-                    {.text = TNyLocalize::Localize("NotAllReimported",
-                                                   "Not all files could be reimported. See Process Logs "
-                                                   "for more information."),
-                     .details = failed.mid(0, most).join('\n') + (failed.size() > most ? "\n..." : ""),
-                     .type = QMessageBox::Critical});
-    }
-    ShowMessage(this, {.text = TNyLocalize::Localize("22", "The database has been regenerated.")});
+        if (!files.isEmpty())
+            ShowMessage(this,
+                        {.text = text,
+                         .details = files.mid(0, most).join('\n') + (files.size() > most ? "\n..." : ""),
+                         .type = QMessageBox::Critical});
+    };
+    tell(TNyLocalize::Localize("NotAllReimported",
+                               "Not all files could be reimported. See Process Logs for more information."),
+         failed);
+    tell(TNyLocalize::Localize("RegeneratedCutOff",
+                               "Some files are cut off. Parts of these images are missing:"),
+         cutOff);
+    if (failed.isEmpty() && cutOff.isEmpty())
+        ShowMessage(this, {.text = TNyLocalize::Localize("22", "The database has been regenerated.")});
     accept();
 }

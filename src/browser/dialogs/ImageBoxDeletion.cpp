@@ -6,6 +6,7 @@
 #include <QVBoxLayout>
 
 #include "database/Archive.h"
+#include "dicom/PersonNames.h"
 #include "ui/DialogParts.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
@@ -43,7 +44,7 @@ void ImageBoxDeletion::DeleteNext() {
     const QStringList uses = archive.DeletionWaitsFor(study);
     if (!uses.isEmpty() || !Archive::Instance().Delete(study)) {
         const TStudyInfo row = archive.Row(study).value_or(TStudyInfo());
-        const QString name = row.PatientName + ", " + row.StudyDescription;
+        const QString name = ShownName(row.PatientName) + ", " + row.StudyDescription;
         uses.isEmpty() ? m_failed << name : m_inUse << name + " (" + UsesText(uses) + ')';
     }
     m_gauge->setValue(m_next);

@@ -23,6 +23,7 @@ JobTableModel::Status statusOf(const TDCMNetThrdClass& job) {
     using Status = JobTableModel::Status;
     if (job.AbortAssociation()) return Status::Aborted;
     if (job.State() == jsWaiting || job.State() == jsPaused) return Status::Suspended;
+    if (job.IsSilent()) return Status::NoAnswer;
     if (!job.Success()) return Status::Errors;
     return job.ImagesDone() > 0 ? Status::Good : Status::Silent;
 }
@@ -34,6 +35,7 @@ QVariant statusColor(JobTableModel::Status status) {
         case JobTableModel::Status::Receiving:
             return colors.Success;
         case JobTableModel::Status::Suspended:
+        case JobTableModel::Status::NoAnswer:
             return colors.Warning;
         case JobTableModel::Status::Errors:
         case JobTableModel::Status::Aborted:

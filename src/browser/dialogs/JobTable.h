@@ -21,7 +21,17 @@ public:
         Columns
     };
     /// Silent: the node has not answered yet.
-    enum class Status { Good, Suspended, Errors, Listening, Receiving, Aborted, NotRunning, Silent };
+    enum class Status {
+        Good,
+        Suspended,
+        Errors,
+        Listening,
+        Receiving,
+        Aborted,
+        NotRunning,
+        Silent,
+        NoAnswer
+    };
 
     explicit JobTableModel(QObject* parent = nullptr);
 

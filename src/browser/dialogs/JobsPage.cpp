@@ -96,7 +96,8 @@ void JobsPage::SetTexts(const QStringList& headers, const QStringList& words) {
     m_running->SetTexts(pick(headers, {0, 1}) + whose + pick(headers, {2, 3, 4, 5}),
                         pick(words, {Good, Suspended, Errors, Listening, Receiving, Aborted})
                             << TNyLocalize::Localize("ServerNotRunning", "not running")
-                            << TNyLocalize::Localize("NoAnswerYet", "no answer yet"));
+                            << TNyLocalize::Localize("NoAnswerYet", "no answer yet")
+                            << TNyLocalize::Localize("ArchiveIsSilent", "the archive is silent"));
     m_finished->SetTexts(pick(headers, {6, 1}) + whose + pick(headers, {4, 5}),
                          pick(words, {Success, Failed, Aborted}));
     SetEmptyText(JobHistory, TNyLocalize::Localize("NoFinishedJobs", "Nothing yet"));

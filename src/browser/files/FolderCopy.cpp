@@ -14,6 +14,7 @@
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/ImageBox.h"
+#include "exchange/StudyFiles.h"
 #include "ui/FileDialogs.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
@@ -54,8 +55,9 @@ FolderCopy::Result copyFiles(const QList<FolderCopy::File>& files, bool replaces
                              const std::function<bool(int)>& goOn) {
     for (int i = 0; i < files.size() && goOn(i); ++i) {
         const auto& [from, to] = files[i];
-        if (to.isEmpty() || !QFile::exists(from)) {
+        if (to.isEmpty() || !MissingPart(from).isEmpty()) {
             ++result.failed;
+            result.missing << from;
         } else if (!QFile::exists(to)) {
             ++(QDir().mkpath(QFileInfo(to).path()) && QFile::copy(from, to) ? result.copied : result.failed);
         } else if (haveEqualContent(from, to)) {
@@ -155,6 +157,9 @@ void FolderCopy::Tell(const Result& result, const QString& problem) {
         details << TNyLocalize::Localize("CopyThere", "Were there already: %d")
                        .replace("%d", QString::number(result.there));
     if (!problem.isEmpty()) details << problem;
+    constexpr int most = 10;
+    details << result.missing.mid(0, most);
+    if (result.missing.size() > most) details << "...";
     emit Finished(text);
     ShowMessage(m_window, {.text = text,
                            .details = details.join('\n'),

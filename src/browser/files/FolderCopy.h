@@ -24,7 +24,8 @@ public:
     };
     struct Result {
         int copied = 0, there = 0, failed = 0;
-        QList<File> different{};  ///< there, with other content
+        QList<File> different{};   ///< there, with other content
+        QStringList missing = {};  ///< among the failed: files that are gone or cut off
     };
 
 signals:

@@ -8,6 +8,7 @@
 #include "browser/studies/StudySort.h"
 #include "browser/studies/StudyTable.h"
 #include "core/Config.h"
+#include "dicom/PersonNames.h"
 #include "ui/Lists.h"
 
 PatientTableModel::Patient PatientTableModel::PatientOf(const TStudyInfo& study) {
@@ -97,11 +98,20 @@ void PatientTableModel::Arrange() {
 }
 
 void PatientTableModel::sort(int column, Qt::SortOrder order) {
-    beginResetModel();
+    emit layoutAboutToBeChanged({}, VerticalSortHint);
+    const QModelIndexList marks = persistentIndexList();
+    TArrStudyInfo marked(marks.size());
+    for (qsizetype i = 0; i < marks.size(); ++i) {
+        marked[i].PatientName = FPatientList[size_t(marks[i].row())].name;
+        marked[i].PatientID = FPatientList[size_t(marks[i].row())].id;
+    }
     m_column = column;
     m_descending = order == Qt::DescendingOrder;
     Arrange();
-    endResetModel();
+    // The mark stays with the patient whose studies are shown.
+    for (qsizetype i = 0; i < marks.size(); ++i)
+        changePersistentIndex(marks[i], index(RowOf(marked[i]), marks[i].column()));
+    emit layoutChanged({}, VerticalSortHint);
 }
 
 int PatientTableModel::rowCount(const QModelIndex& parent) const {
@@ -111,7 +121,7 @@ int PatientTableModel::rowCount(const QModelIndex& parent) const {
 QVariant PatientTableModel::data(const QModelIndex& index, int role) const {
     if (role != Qt::DisplayRole || !index.isValid()) return {};
     const Patient& patient = FPatientList[size_t(index.row())];
-    const QString texts[] = {patient.name, patient.id, patient.birthDate};
+    const QString texts[] = {ShownName(patient.name), patient.id, patient.birthDate};
     return texts[index.column()];
 }
 

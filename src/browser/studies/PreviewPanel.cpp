@@ -7,6 +7,7 @@
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/SeriesSource.h"
+#include "dicom/PersonNames.h"
 #include "ui/Lists.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
@@ -121,7 +122,7 @@ QString PreviewPanel::Representative(const QStringList& files) const {
 }
 
 QList<PreviewItem> PreviewPanel::StudyItems(const TStudyInfo& study) {
-    const QStringList title{study.PatientName, study.StudyDate, study.StudyDescription};
+    const QStringList title{ShownName(study.PatientName), study.StudyDate, study.StudyDescription};
     QList<PreviewItem> items{
         {PreviewItem::Heading, text("PreviewStudy", "Series thumbnails of study: %s/ %s/ %s", title), {}}};
     const QList<TSeriesInfo> all =

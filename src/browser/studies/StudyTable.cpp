@@ -8,6 +8,7 @@
 #include <QToolTip>
 
 #include "core/Config.h"
+#include "core/Dates.h"
 #include "core/SettingsRecords.h"
 #include "ui/Colors.h"
 #include "ui/Icons.h"
@@ -123,6 +124,17 @@ void StudyTable::ApplySettings() {
     dimmed.TableColumnLightColor = colors->GetDimmedColor(colors->TableColumnLightColor);
     ApplyVirtualTreeLayout(this, &dimmed);
     SetListFonts(this, *sizes, colDescription);
+    FitDates();
+}
+
+// A date or time of which a part is missing is a wrong one.
+void StudyTable::FitDates() {
+    constexpr int margins = 24;
+    const QString date = FormatSettings().DateToStr(QDate(2000, 12, 28));
+    for (const int column : {colBirthDate, colStudyDate, colTime, colRegistration}) {
+        const int needed = fontMetrics().horizontalAdvance(column == colTime ? "00:00:00" : date) + margins;
+        if (header()->sectionSize(column) < needed) header()->resizeSection(column, needed);
+    }
 }
 
 void StudyTable::RestoreColumns(const TStudyTableSettings& settings) {
@@ -136,6 +148,7 @@ void StudyTable::RestoreColumns(const TStudyTableSettings& settings) {
             header()->resizeSection(column, entry.section(' ', 1).toInt());
         }
     FitCaptions(header(), colDescription);
+    FitDates();
     setSortingEnabled(true);
     sortByColumn(settings.SortOrder, settings.SortDirection ? Qt::DescendingOrder : Qt::AscendingOrder);
 }

@@ -68,6 +68,7 @@ private:
     void ReturnToPlace();
     void RowToggled(const QModelIndex& row, bool open);
     void FitDescription();
+    void FitDates();
 
     StudyTableModel* m_model;
     class StudyTableDelegate* m_delegate;

@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "dicom/DicomDates.h"
+#include "dicom/PersonNames.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 
@@ -601,6 +602,7 @@ QString StudyTableModel::StudyText(const StudyNode* node, int column) const {
     if (column == colStatus)
         return study.Local && !study.Partial && !study.ServerAET.isEmpty() ? m_texts.value(gridLocal)
                                                                            : QString();
+    if (column == colPatientName) return ShownName(study.PatientName);
     if (column != colImages) return ColumnInfo(column).text(study);
     const bool isFromDatabase = study.Server.isEmpty();
     if (!m_countFiles || !isFromDatabase) return study.NumberOfFiles;

@@ -217,6 +217,10 @@ void DiscProject::AddSeries(const TSeriesInfo& series, const QString& study, con
     QList<std::pair<const TImageInfo*, QString>> copies;
     int number = 0;
     for (const TImageInfo& image : series.Images) {
+        if (!IsWhole(image.ImgFilename)) {
+            Step(framesOf(image) * (m_pages ? 2 : 1));
+            continue;
+        }
         const ObjectKind kind = kindOfObject(image.SopClassUID);
         copies.append({&image, numbered("I", number + 1)});
         const int frames = framesOf(image);
@@ -240,6 +244,7 @@ void DiscProject::AddSeries(const TSeriesInfo& series, const QString& study, con
         Step(framesOf(*image) * (m_pages && !isDrawn ? 2 : 1));
     }
     for (const QString& file : UnlistedFiles(series)) {
+        if (!IsWhole(file)) continue;
         AddObject(file, objects + numbered("I", ++number), series.SerModality);
         Step(0);
     }
@@ -283,6 +288,15 @@ void DiscProject::AddPages(const QList<Picture>& pictures, const QString& folder
         if (!picture.size.isEmpty())
             m_pages->AddImage2Series(picture.name + (isReport ? ".HTM" : ".JPG"), picture.size, isReport);
     }
+}
+
+// What is missing or cut off is no copy of the patient's images: it is left out and named.
+bool DiscProject::IsWhole(const QString& file) {
+    const QString reason = MissingPart(file);
+    if (reason.isEmpty()) return true;
+    TLogger::getInstance()->LogError(file + " is left out: " + reason, logSource);
+    m_outcome.notCopied << file;
+    return false;
 }
 
 // The directory's record is made from what lies on the disc.

@@ -33,8 +33,8 @@ struct DiscOutcome {
     QString reason{};          ///< of FolderFailed
     bool hasDirectory = true;  ///< a DICOMDIR could be written
     QStringList notListed{};   ///< objects on the disc that its DICOMDIR lacks
-    QStringList notCopied{};
-    QStringList content{};  ///< a report for people, by study
+    QStringList notCopied{};   ///< also objects whose files are missing or cut off
+    QStringList content{};     ///< a report for people, by study
 };
 
 /// Builds the folder that becomes a disc:
@@ -67,6 +67,7 @@ private:
     void AddStudy(const TStudyInfo& study, const QString& folder, bool isNewPatient);
     void AddPresentationStates(const QString& studyUid, const QString& folder);
     void AddSeries(const TSeriesInfo& series, const QString& study, const QString& folder);
+    bool IsWhole(const QString& file);
     void AddObject(const QString& source, const QString& path, const QString& modality);
     void AddReport(const QString& source, const QString& study, const QString& path);
     QFuture<void> Draw(QList<Picture>& pictures, const QString& folder, QThreadPool* threads);

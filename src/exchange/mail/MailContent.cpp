@@ -14,6 +14,7 @@
 #include "database/ImageBox.h"
 #include "database/SeriesListing.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/PersonNames.h"
 #include "dicom/Transcoding.h"
 #include "exchange/Pictures.h"
 #include "exchange/Pseudonyms.h"
@@ -92,7 +93,8 @@ QList<MailContent::Object> MailContent::ObjectsOf(const TArrStudyInfo& studies) 
         for (const TSeriesInfo& series : study.Series) {
             // Nobody looks at these by themselves.
             if (!IsDicom() && series.SerModality == "PR") continue;
-            const QString title = study.PatientName + ", " + study.StudyDate + ", " + series.SerDesc;
+            const QString title =
+                ShownName(study.PatientName) + ", " + study.StudyDate + ", " + series.SerDesc;
             for (const TImageInfo& image : series.Images)
                 add(image.ImgFilename, title + ' ' + image.ImageNumber, kindOfObject(image.SopClassUID));
             for (const QString& file : UnlistedFiles(series)) add(file, title, ObjectKind::Nothing);
@@ -137,6 +139,8 @@ QStringList MailContent::Prepare(const TArrStudyInfo& studies) {
     const auto prepare = [&](Object& object) {
         if (object.isMissing || !m_goOn()) return;
         try {
+            if (const QString reason = MissingPart(object.source); !reason.isEmpty())
+                throw Error(object.source + ": " + reason);
             IsDicom() ? Copy(object) : MakePicture(object);
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException(source, e);

@@ -13,6 +13,7 @@
 #include "core/Files.h"
 #include "core/FolderContents.h"
 #include "database/Archive.h"
+#include "dicom/PersonNames.h"
 #include "exchange/StudyFiles.h"
 #include "exchange/mail/MailContent.h"
 #include "exchange/mail/MailMessage.h"
@@ -30,7 +31,7 @@ void log(TLogLevel level, const QString& text) {
 }
 
 QString nameOf(const TStudyInfo& study) {
-    return study.PatientName + ", " + study.StudyDate + ", " + study.StudyDescription;
+    return ShownName(study.PatientName) + ", " + study.StudyDate + ", " + study.StudyDescription;
 }
 
 // A study of an archive that is ticked in part may be here without these series.

@@ -201,7 +201,7 @@ void TDicomSettingsForm::done(int result) {
     m_verification.Cancel();
     unsetCursor();
     TNyCustomForm::done(result);
-    if (result == Accepted) GetInfo()->Observers()->NotifyDicomSettingsObservers();
+    GetInfo()->Observers()->NotifyDicomSettingsObservers();  // also after Cancel: the list was read anew
 }
 
 // Each step by itself: a node that answers need not be one that can be searched.

@@ -203,6 +203,7 @@ void TWorklistBrowserForm::done(int result) {
     m_search.Cancel();
     unsetCursor();
     KeepColumns();
+    TConfig::GetInstance()->WriteIni();
     TNyCustomForm::done(result);
 }
 
@@ -217,6 +218,13 @@ void TWorklistBrowserForm::PlaceColumns() {
         header->resizeSection(
             column, std::max(settings->ColumnWidths[size_t(column)], header->sectionSizeHint(column)));
     header->setSectionResizeMode(WorklistModel::Description, QHeaderView::Stretch);
+    // It gets what the others leave, which can be nothing: nobody reads the UID to its end.
+    constexpr int readable = 150;
+    const int missing = readable - header->sectionSize(WorklistModel::Description);
+    if (missing > 0)
+        header->resizeSection(WorklistModel::StudyUID,
+                              std::max(header->sectionSize(WorklistModel::StudyUID) - missing,
+                                       header->sectionSizeHint(WorklistModel::StudyUID)));
 }
 
 void TWorklistBrowserForm::KeepColumns() {

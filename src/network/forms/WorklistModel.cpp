@@ -1,6 +1,8 @@
 #include "network/forms/WorklistModel.h"
 
 #include <algorithm>
+#include <numeric>
+#include <vector>
 
 #include "core/Config.h"
 #include "dicom/DicomDates.h"
@@ -85,8 +87,21 @@ void WorklistModel::sort(int column, Qt::SortOrder order) {
         return column == BirthDate || column == StudyDate ? LocalDateToDicomDate(text) : text.toCaseFolded();
     };
     emit layoutAboutToBeChanged({}, VerticalSortHint);
-    std::stable_sort(m_rows.begin(), m_rows.end(), [&](const TStudyInfo& a, const TStudyInfo& b) {
-        return order == Qt::AscendingOrder ? key(a) < key(b) : key(b) < key(a);
+    std::vector<int> places(size_t(m_rows.size()));  // where each row was
+    std::iota(places.begin(), places.end(), 0);
+    std::stable_sort(places.begin(), places.end(), [&](int a, int b) {
+        return order == Qt::AscendingOrder ? key(m_rows[a]) < key(m_rows[b])
+                                           : key(m_rows[b]) < key(m_rows[a]);
     });
+    TArrStudyInfo sorted;
+    std::vector<int> rowOf(places.size());
+    for (const int place : places) {
+        rowOf[size_t(place)] = int(sorted.size());
+        sorted << m_rows[place];
+    }
+    m_rows = sorted;
+    // The mark stays with its order, whose patient is taken over.
+    for (const QModelIndex& marked : persistentIndexList())
+        changePersistentIndex(marked, index(rowOf[size_t(marked.row())], marked.column()));
     emit layoutChanged({}, VerticalSortHint);
 }

@@ -14,10 +14,15 @@ bool differ(const QString& a, const QString& b) {
     return !a.isEmpty() && !b.isEmpty() && a != b;
 }
 
-// Archives, database and headers write dates in several forms.
+// Archives, database and headers write dates in several forms; what is no date says nothing.
 QString dayOf(const QString& text) {
     QDate date;
-    return TryDicomDateToDate(text, date) ? date.toString(Qt::ISODate) : text.trimmed();
+    return TryDicomDateToDate(text, date) ? date.toString(Qt::ISODate) : QString();
+}
+
+bool isSameBirthDate(const TStudyInfo& study, const TPriorQueryParams& reference) {
+    const QString day = dayOf(study.PatientBD);
+    return !day.isEmpty() && day == dayOf(reference.PatientBirthDate);
 }
 
 }  // namespace
@@ -61,6 +66,7 @@ TArrStudyInfo TDownloadFilter::DetermineDownloadStudies(const TArrStudyInfo& Inp
         const int flags = PriorFlagsOf(study, Reference);
         const bool mayBeATwin = flags & pfOtherName && flags & pfOtherID;
         if (mayBeATwin || flags & (pfOtherSex | pfOtherBirthDate)) continue;
+        if (flags & pfOtherID && !isSameBirthDate(study, Reference)) continue;
         if (flags & pfSubsequent) ++places;
         if (FLocalStudiesOnly && !study.Local)
             --places;

@@ -32,8 +32,8 @@ public:
         : FMaxNumberOfPriors(MaxNumberOfPriors), FLocalStudiesOnly(LocalStudiesOnly) {}
 
     /// From the first on, until there are enough. Subsequent studies come on top; with LocalStudiesOnly those
-    /// of the archive take a place without being chosen. Another sex or birth date, or
-    /// another name with another ID: never without the reader.
+    /// of the archive take a place without being chosen. Another sex or birth date, another name with another
+    /// ID, or another ID without a birth date that is known and equal: never without the reader.
     TArrStudyInfo DetermineDownloadStudies(const TArrStudyInfo& InputStudies,
                                            const TPriorQueryParams& Reference) const;
 

@@ -208,7 +208,7 @@ QString GetTagText(const QString& text, const TdcmHdrObj& dataset, int frame) {
     const QString value = dataset.ReadTagValue(*tag);
     const TdcmTag* element = dataset.GetObject(*tag).tag;
     const QString vr = element ? element->VR() : QString();
-    if (vr == QLatin1String("PN")) return PNToDisplayName(value);
+    if (vr == QLatin1String("PN")) return ShownName(value);
     if (vr == QLatin1String("DA")) return FormatDicomDate(value);
     if (vr == QLatin1String("TM")) return FormatDicomTime(value, QStringLiteral("HH:mm:ss"));
     return value;

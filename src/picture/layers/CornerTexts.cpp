@@ -64,7 +64,7 @@ private:
     QString Read(int group, int element) const { return m_header.ReadTagValue(group, element); }
 
     void Patient() {
-        Of(CornerTexts::LeftTop1) = PNToDisplayName(Read(0x0010, 0x0010));
+        Of(CornerTexts::LeftTop1) = ShownName(Read(0x0010, 0x0010));
         Of(CornerTexts::LeftTop2) = m_data.Sex + ' ' + FormatDicomDate(m_data.Birthdate);
         Of(CornerTexts::LeftTop3) = Named("ID: ", Read(0x0010, 0x0020));
         Of(CornerTexts::LeftTop4) = Named("Acc: ", Read(0x0008, 0x0050));
@@ -72,8 +72,8 @@ private:
 
     void Study() {
         Of(CornerTexts::RightTop1) = Read(0x0008, 0x0080);
-        Of(CornerTexts::RightTop2) = Joined({Named("Ref: ", PNToDisplayName(Read(0x0008, 0x0090))),
-                                             Named("Perf: ", PNToDisplayName(Read(0x0008, 0x1050)))},
+        Of(CornerTexts::RightTop2) = Joined({Named("Ref: ", ShownName(Read(0x0008, 0x0090))),
+                                             Named("Perf: ", ShownName(Read(0x0008, 0x1050)))},
                                             " / ");
         Of(CornerTexts::RightTop3) = firstOf({{"Instance date: ", m_data.ImgDate},
                                               {"Content date: ", m_data.ContDate},
@@ -172,7 +172,7 @@ CornerTexts MakeCornerTexts(const ViewState& state, double exactZoom) {
 QStringList MakeCineTexts(const ViewState& state) {
     const DICOMdata& data = state.data;
     const bool isSeveral = state.image && state.image->frameCount > 1;
-    QStringList lines{PNToDisplayName(data.PatientName) + QStringLiteral(", ID: ") + data.PatientID,
+    QStringList lines{ShownName(data.PatientName) + QStringLiteral(", ID: ") + data.PatientID,
                       QStringLiteral("Study Date: %1, Ser. No.: %2")
                           .arg(FormatDicomDate(data.StudyDate))
                           .arg(data.SeriesNum),

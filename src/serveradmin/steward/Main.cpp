@@ -66,6 +66,8 @@ int main(int argc, char** argv) {
     setlocale(LC_NUMERIC, "C");
     QString error;
     if (!Installation::prepare(&error)) return fail(argc, argv, error);
+    TLogger::getInstance()->SetDailyFile(TConfig::GetInstance()->GetInfo()->LogDir(), "Steward");
+    TLogger::getInstance()->AddDestination(TLogger::ToFile);
     // While one Steward runs, a second one shows its window and ends, whatever it was started for.
     InstanceLock lock(Messages::stewardLock);
     if (!lock.lock()) {

@@ -1,5 +1,8 @@
 #include "ui/controls/TabControl.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "ui/Icons.h"
 #include "ui/Styles.h"
 #include "ui/language/Texts.h"
@@ -34,6 +37,31 @@ void TCEOTabControl::tabInserted(int index) {
 void TCEOTabControl::tabRemoved(int index) {
     QTabBar::tabRemoved(index);
     emit OnTabRemoved(index);
+}
+
+// The width that no tab exceeds, so that all fit.
+int TCEOTabControl::Share() const {
+    std::vector<int> widths;
+    for (int i = 0; i < count(); ++i) widths.push_back(QTabBar::tabSizeHint(i).width());
+    std::sort(widths.begin(), widths.end());
+    int room = width();
+    for (size_t i = 0; i < widths.size(); ++i) {
+        const int share = room / int(widths.size() - i);
+        if (widths[i] > share) return std::max(share, narrowestTab);
+        room -= widths[i];
+    }
+    return QWIDGETSIZE_MAX;
+}
+
+QSize TCEOTabControl::sizeHint() const {
+    int width = 0;
+    for (int i = 0; i < count(); ++i) width += QTabBar::tabSizeHint(i).width();
+    return {width, QTabBar::sizeHint().height()};
+}
+
+QSize TCEOTabControl::tabSizeHint(int index) const {
+    const QSize size = QTabBar::tabSizeHint(index);
+    return {std::min(size.width(), Share()), size.height()};
 }
 
 QSize TCEOTabControl::minimumTabSizeHint(int index) const {

@@ -4,7 +4,8 @@
 #include <QTimer>
 #include <QVariant>
 
-/// Tabs that all stay in sight: texts are shortened, with a tool tip, instead of scrolled away.
+/// Tabs that all stay in sight: where there is no room for all texts, the long ones are cut to an even share
+/// and the short ones stay. The tool tip has the whole text.
 class TCEOTabControl : public QTabBar {
     Q_OBJECT
 public:
@@ -12,6 +13,7 @@ public:
 
     /// The tab with that data (setTabData), or -1.
     int TabWithData(const QVariant& data) const;
+    QSize sizeHint() const override;
 
 signals:
     void OnTabIndexChanged();
@@ -21,7 +23,11 @@ signals:
 protected:
     void tabInserted(int index) override;
     void tabRemoved(int index) override;
+    QSize tabSizeHint(int index) const override;
     QSize minimumTabSizeHint(int index) const override;
+
+private:
+    int Share() const;
 };
 
 /// Draws attention to a tab for three seconds by an orange dot in front of its text. It remembers the tab's

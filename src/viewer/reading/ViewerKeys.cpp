@@ -3,7 +3,6 @@
 #include <QAbstractScrollArea>
 #include <QApplication>
 #include <QKeyEvent>
-#include <QLineEdit>
 #include <QMenu>
 #include <QMenuBar>
 #include <QScrollBar>
@@ -60,6 +59,11 @@ QKeyEvent withoutKeypad(const QKeyEvent& event) {
             event.text(), event.isAutoRepeat()};
 }
 
+// Fields, but also lists and counters that can be typed into.
+bool takesText(const QWidget* widget) {
+    return widget && widget->testAttribute(Qt::WA_InputMethodEnabled);
+}
+
 }  // namespace
 
 ViewerKeys::ViewerKeys(const Parts& parts) : m_parts(parts) {
@@ -88,8 +92,7 @@ bool ViewerKeys::isActive() const {
     // Where text is typed, and in an opened menu bar, keys mean something else.
     const QWidget* focus = QApplication::focusWidget();
     return (m_parts.window.isActiveWindow() || lightBoxIsActive()) && !QApplication::activePopupWidget() &&
-           !QApplication::activeModalWidget() && !qobject_cast<const QLineEdit*>(focus) &&
-           !qobject_cast<const QMenuBar*>(focus);
+           !QApplication::activeModalWidget() && !takesText(focus) && !qobject_cast<const QMenuBar*>(focus);
 }
 
 // Whether the key is looked at here before any shortcut of the window. Alt with a letter opens a menu; Alt
@@ -108,6 +111,7 @@ bool ViewerKeys::isOurs(const QKeyEvent& event) const {
 // Qt offers a key to the window first, then to one widget after the other: the first widget counts.
 bool ViewerKeys::eventFilter(QObject* watched, QEvent* event) {
     const bool asked = event->type() == QEvent::ShortcutOverride;
+    if (event->type() == QEvent::KeyPress) returnFrom(watched, static_cast<QKeyEvent*>(event)->key());
     if ((!asked && event->type() != QEvent::KeyPress) || !watched->isWidgetType() || !isActive())
         return false;
     const QKeyEvent key = withoutKeypad(*static_cast<QKeyEvent*>(event));
@@ -115,6 +119,16 @@ bool ViewerKeys::eventFilter(QObject* watched, QEvent* event) {
     if (!asked) return FormKeyDown(key);
     event->accept();
     return true;
+}
+
+// Whoever has typed goes on reading: once the field has taken the key, the next ones are the viewer's.
+void ViewerKeys::returnFrom(QObject* field, int key) {
+    const bool ends = key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Escape;
+    if (!ends || field != QApplication::focusWidget() || QApplication::activePopupWidget()) return;
+    const auto* widget = static_cast<QWidget*>(field);
+    if (!takesText(widget) || widget->window() != &m_parts.window) return;
+    QMetaObject::invokeMethod(
+        &m_parts.views, [this] { m_parts.views.setFocus(); }, Qt::QueuedConnection);
 }
 
 bool ViewerKeys::FormKeyDown(const QKeyEvent& event) {

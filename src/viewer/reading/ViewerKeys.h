@@ -37,6 +37,7 @@ private:
     QString useOf(const QKeySequence& key) const;
     bool isActive() const;
     bool lightBoxIsActive() const;
+    void returnFrom(QObject* field, int key);
     bool isOurs(const QKeyEvent& event) const;
     bool FormKeyDown(const QKeyEvent& event);
     bool documentKey(const QKeyEvent& event);

@@ -159,10 +159,14 @@ TEST_F(DiscProjectTest, ObjectsThatTheSeriesListLeavesOutComeAlong) {
 
 TEST_F(DiscProjectTest, AMissingObjectIsTold) {
     DiscOrder order = Order({archive.Add(Phantom(Phantom::CT))});
-    QFile::remove(order.studies.first().Series.first().Images.at(1).ImgFilename);
+    const QList<TImageInfo> images = order.studies.first().Series.first().Images;
+    const QString missing = images[1].ImgFilename, cutOff = images[3].ImgFilename;
+    ASSERT_TRUE(QFile::remove(missing) && QFile::resize(cutOff, QFileInfo(cutOff).size() - 500));
     const DiscOutcome outcome = Create(order);
     EXPECT_EQ(outcome.result, DiscOutcome::Faulty);
-    EXPECT_EQ(outcome.notCopied, QStringList(order.root + "DICOM/S00001/SER00001/I00002"));
+    EXPECT_EQ(outcome.notCopied, QStringList({missing, cutOff}));
+    EXPECT_TRUE(outcome.notListed.isEmpty());
+    EXPECT_EQ(QDir(order.root + "DICOM/S00001/SER00001").entryList(QDir::Files).size(), 3);
 }
 
 TEST_F(DiscProjectTest, OtherProgramsAcceptTheDirectory) {
