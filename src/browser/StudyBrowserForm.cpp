@@ -61,6 +61,16 @@ void takeAsCopy(QDropEvent* event) {
     event->accept();
 }
 
+// In every language and size of type.
+void giveTabsRoom(BrowserPages& pages) {
+    constexpr int besideText = 28;
+    int needed = 0;
+    for (int tab = 0; tab < pages.count(); ++tab)
+        needed += pages.fontMetrics().horizontalAdvance(pages.tabText(tab)) + besideText;
+    pages.setMinimumWidth(std::max(narrowLeftWidth, needed));
+    pages.setMaximumWidth(std::max(leftWidth, needed));
+}
+
 }  // namespace
 
 TStudyBrowserForm::TStudyBrowserForm(QWidget* AOwner) : TNyForm(AOwner) {
@@ -133,8 +143,7 @@ void TStudyBrowserForm::LayOut() {
     auto* searchLine = new QHBoxLayout(search);
     searchLine->setContentsMargins(0, 0, 0, 0);
     searchLine->setSpacing(0);
-    m_parts.pages->setMinimumWidth(narrowLeftWidth);
-    m_parts.pages->setMaximumWidth(leftWidth);
+    giveTabsRoom(*m_parts.pages);
     searchLine->addWidget(m_parts.pages, 1);
     searchLine->addWidget(MakeLine(Qt::Vertical));
     searchLine->addWidget(m_parts.mask, 4);
@@ -312,6 +321,7 @@ void TStudyBrowserForm::WatchColumns() {
 
 void TStudyBrowserForm::UpdateCompProperties() {
     pnTop->SetButtonSize(GetInfo()->GetLocalSettings()->ToolButtonSize);
+    giveTabsRoom(*m_parts.pages);
     m_actions->ArrangeLines(pnTop);
     m_parts.table->ApplySettings();
     vstPatientTable->ApplySettings();
@@ -345,6 +355,8 @@ void TStudyBrowserForm::UpdateLanguage() {
     m_parts.patients->SetCaptions({grid[colPatientName], grid[colPatientID], grid[colBirthDate]});
     fpPatientList->SetCaption(TNyLocalize::Localize("PatientList", "Patients"));
     fpPreviews->SetCaption(TNyLocalize::Localize("PreviewIcons", "Preview Icons"));
+    fpPreviews->Refresh(m_parts.pages->Page());  // its hint, too
+    giveTabsRoom(*m_parts.pages);
     FitCaptions(m_parts.table->header(), colDescription);
     FitCaptions(vstPatientTable->header());
     StatusBar1->UpdateTexts();
