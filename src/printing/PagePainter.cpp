@@ -170,7 +170,9 @@ void TilePainter::Paint(QPainter& painter, const QRect& place, const PageTile& t
     state.cineTexts = state.selectBox = state.synchronized = false;
     state.tool = 0;
     state.textStyle = pages.style.texts;
-    const int side = int(std::min(place.width(), place.height()) / point);
+    // Columns differ by a pixel, and texts on one page are of one size.
+    const QSize first = frame.Place(0).size();
+    const int side = int(std::min(first.width(), first.height()) / point);
     state.textStyle.minSize = std::clamp(side / smallestShareOfText, 1, std::max(1, state.textStyle.minSize));
     if (const auto window = pages.changes.WindowOf(tile.Image(), tile.Series())) {
         state.grey.width = window->width;

@@ -79,7 +79,9 @@ private:
     // In a low view the lines nearest to the middle fall away; the first one, with the patient's name, stays.
     void CountLines(int notes) {
         const int between = notes + 3;  // letter of the left edge, value and place of the pointed pixel
-        const int lines = std::clamp((m_height - 2 * edge) / m_lineHeight - between, 1, 8);
+        // Nobody can take texts away from a printed picture: there they cover a fifth of it at most.
+        const int most = m_state.printPreview ? std::clamp(m_height / (5 * m_lineHeight), 1, 8) : 8;
+        const int lines = std::clamp((m_height - 2 * edge) / m_lineHeight - between, 1, most);
         m_topLines = (lines + 1) / 2;
         m_bottomLines = lines / 2;
     }
