@@ -5,6 +5,7 @@
 #include <QCloseEvent>
 #include <QDir>
 #include <QDropEvent>
+#include <QListWidget>
 #include <QMenuBar>
 #include <QMimeData>
 #include <QSplitter>
@@ -357,6 +358,9 @@ void TStudyBrowserForm::UpdateLanguage() {
     fpPreviews->SetCaption(TNyLocalize::Localize("PreviewIcons", "Preview Icons"));
     fpPreviews->Refresh(m_parts.pages->Page());  // its hint, too
     giveTabsRoom(*m_parts.pages);
+    m_parts.pages->findChild<QListWidget*>("CheckListBox2")
+        ->item(0)
+        ->setText(TNyLocalize::Localize("LocalImagebox", "Imagebox"));
     FitCaptions(m_parts.table->header(), colDescription);
     FitCaptions(vstPatientTable->header());
     StatusBar1->UpdateTexts();
