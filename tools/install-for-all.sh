@@ -53,7 +53,7 @@ endOwnServers() {
 
 # One user's data become those of all, with title and port of his server.
 moveData() {
-    local owner=$1 from pattern
+    local owner=$1 from pattern elsewhere
     from=$(ownData "$owner")
     # His mail account, with its password, stays his own.
     as "$owner" sh -c 'mkdir -p "$HOME/.config/Tessaro" && cp -p "$1/Settings.ini" "$HOME/.config/Tessaro/"' x "$from" \
@@ -81,6 +81,9 @@ moveData() {
         -e "s|=\"$pattern/Tessaro_Database/\{0,1\}\"|=\"\"|g" -e "s|=\"$pattern/|=\"$data/|g" \
         -e 's|\(<control [^>]*mode="\)0"|\11"|' "$data/Server/server.xml"
     runuser --user tessaro -- rm --force "$data/Settings.ini" "$data/Server/server.xml.last" "$data/Server/folders"
+    if elsewhere=$(runuser --user tessaro -- grep --only-matching 'imagebox="/[^"]*"' "$data/Server/server.xml"); then
+        echo "The images stay in another folder, $elsewhere. The account tessaro needs to read and write there."
+    fi
 }
 
 if [ ! -e "$data" ]; then
