@@ -32,28 +32,20 @@ bool justRetrieve() {
     return info().GetLocalSettings()->RetrievalOption == roJustRetrieve;
 }
 
-// Presentation states of other makers never enter the database: no failure that anybody has to know of.
-QStringList presentationStatesOf(const TArrStudyInfo& studies) {
-    QStringList files;
-    for (const TStudyInfo& study : studies)
-        for (const TSeriesInfo& series : study.Series)
-            for (const TImageInfo& image : series.Images)
-                if (image.SopClassUID == PresentationStateFiles::sopClass) files << image.ImgFilename;
-    return files;
-}
-
 // With the first image of each series and the presentation states a study can be laid out: they are taken
 // first. Returns their number.
 int putAhead(const TArrStudyInfo& studies, QStringList& files) {
-    const QStringList states = presentationStatesOf(studies);
-    QSet<QString> ahead(states.begin(), states.end());
+    QSet<QString> ahead;
     const auto isBefore = [](const TImageInfo& a, const TImageInfo& b) {
         return a.ImageNumber.toInt() < b.ImageNumber.toInt();
     };
     for (const TStudyInfo& study : studies)
-        for (const TSeriesInfo& series : study.Series)
+        for (const TSeriesInfo& series : study.Series) {
             if (!series.Images.isEmpty())
                 ahead << std::min_element(series.Images.begin(), series.Images.end(), isBefore)->ImgFilename;
+            for (const TImageInfo& image : series.Images)
+                if (image.SopClassUID == PresentationStateFiles::sopClass) ahead << image.ImgFilename;
+        }
     const auto isAhead = [&ahead](const QString& file) { return ahead.contains(file); };
     return int(std::stable_partition(files.begin(), files.end(), isAhead) - files.begin());
 }
@@ -326,9 +318,7 @@ void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then, cons
     m_parts.progress->Begin(BrowserText(BrowserWord::Loading), [this] { m_takeOver.Cancel(); });
     const auto ended = [this, studies, then](const FileTakeOver::Result& result) {
         m_parts.progress->End();
-        QStringList failed = result.failed;
-        const QStringList states = failed.isEmpty() ? QStringList() : presentationStatesOf(studies);
-        failed.removeIf([&](const QString& file) { return states.contains(file); });
+        const QStringList& failed = result.failed;
         TakenOver(studies, result.cancelled || !failed.isEmpty());
         if (result.cancelled) {
             if (const QStringList parts = MissingImages::describe(studies); !parts.isEmpty())

@@ -86,3 +86,7 @@ bool PresentationStateFiles::copyInto(const QString& studyFolder, const QString&
 bool PresentationStateFiles::isCopyOf(const QString& fileName, const QString& sopInstanceUid) {
     return TdcmHdrObj(fileName).ReadTagValue({0x0008, 0x0018}).trimmed() == sopInstanceUid;
 }
+
+bool PresentationStateFiles::isOfSeries(const QString& fileName, const QString& seriesInstanceUid) {
+    return TdcmHdrObj(fileName).ReadTagValue(Tag::SeriesInstanceUID).trimmed() == seriesInstanceUid;
+}

@@ -5,8 +5,8 @@
 
 class TdcmHdrObj;
 
-/// The viewer's own presentation states. Beside their place among the images they lie in the study's folder,
-/// under the file name that they carry, where the viewer looks for them.
+/// Presentation states of every maker are objects of their study. The viewer's own ones lie in the study's
+/// folder, too, under the file name that they carry: there the viewer looks for them.
 namespace PresentationStateFiles {
 
 inline const char* const sopClass = "1.2.840.10008.5.1.4.1.1.11.1";
@@ -25,5 +25,8 @@ bool copyInto(const QString& studyFolder, const QString& fileName);
 
 /// Whether this file of the study folder is the copy of that object.
 bool isCopyOf(const QString& fileName, const QString& sopInstanceUid);
+
+/// Whether this file of the study folder is the copy of an object of that series.
+bool isOfSeries(const QString& fileName, const QString& seriesInstanceUid);
 
 }  // namespace PresentationStateFiles

@@ -15,7 +15,6 @@
 #include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
-#include "database/PresentationStateFiles.h"
 #include "database/ReportPages.h"
 #include "database/SQLiteConnection.h"
 #include "database/StudyCorrections.h"
@@ -176,10 +175,6 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
     }
     const TSeriesInfo& series = placed.study.Series.first();
     TImageInfo& image = placed.study.Series.first().Images.first();
-    if (image.SopClassUID == PresentationStateFiles::sopClass && !PresentationStateFiles::isOwn(header)) {
-        log->Log(LOG_WARNING, source, "Left out: " + PresentationStateFiles::describe(header));
-        return {};
-    }
 
     placed.source = corrected.isNeeded() ? QFileInfo(fileName).absoluteFilePath() : header.FileName();
     placed.path = box.imageFile(placed.study.StudyInstanceUID, series.SerInstUID, image.SopInstUID);

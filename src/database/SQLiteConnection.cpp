@@ -355,7 +355,8 @@ TDeletion TSQLiteConnection::DeleteSeries(const QString& StudyInstanceUID, const
     if (!files.take(FImageBox.seriesFolder(StudyInstanceUID, SeriesInstanceUID))) return TDeletion::FilesStay;
     if (modality == "PR")
         for (const QString& state : FImageBox.presentationStates(StudyInstanceUID))
-            if (!files.take(state)) return TDeletion::FilesStay;
+            if (PresentationStateFiles::isOfSeries(state, SeriesInstanceUID) && !files.take(state))
+                return TDeletion::FilesStay;
     (Query(File(), "DELETE FROM image WHERE series_iuid = ?") << SeriesInstanceUID).run();
     (Query(File(), "DELETE FROM series WHERE series_iuid = ?") << SeriesInstanceUID).run();
     change.commit();

@@ -284,7 +284,7 @@ TEST_F(Browser, AStudyOfADiscOpensWithItsFirstImages) {
     EXPECT_EQ(Opened().size(), 1);
 }
 
-TEST_F(Browser, ForeignPresentationStatesOfADiscAreNoFailure) {
+TEST_F(Browser, PresentationStatesOfOtherMakersComeAlongFromADisc) {
     const QStringList files = Write("Holm^Ida", "1", "disc", 3);
     ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-q", "-m", "0008,0016=1.2.840.10008.5.1.4.1.1.11.1",
                                              "-m", "0008,0060=PR", "-m", "0020,000e=1.2.3.4", files[2]}),
@@ -296,6 +296,7 @@ TEST_F(Browser, ForeignPresentationStatesOfADiscAreNoFailure) {
     form->ViewerButtonClick();
     EXPECT_TRUE(until([&] { return Opened() == QStringList("Holm, Ida"); }));
     EXPECT_EQ(answers.Asked(), QStringList());
+    EXPECT_TRUE(until([] { return Archive::Instance().ImagesOf("1.2.3", "1.2.3.4").size() == 1; }));
 }
 
 TEST_F(Browser, WhatADamagedDiscLacksIsToldAndRemembered) {

@@ -25,6 +25,27 @@ QString writeSlice(const TestArchive& archive, const std::function<void(Phantom&
     return phantom.write(archive.installation.path("source")).first();
 }
 
+// A presentation state of the study's given series, as the file "PS0.pre" of its station.
+void storeState(TestArchive& archive, int series, int shownSeries, const char* creator) {
+    TdcmHdrObj state;
+    state.SetWriteWithPreamble(true);
+    state.AddTag({0x0002, 0x0010}, "1.2.840.10008.1.2.1");
+    state.AddTag({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.11.1");
+    state.AddTag({0x0008, 0x0018}, TestArchive::sopUid(1, series, shownSeries).toLatin1());
+    state.AddTag({0x0008, 0x0060}, "PR");
+    state.AddTag({0x0020, 0x000D}, TestArchive::studyUid(1).toLatin1());
+    state.AddTag({0x0020, 0x000E}, TestArchive::seriesUid(1, series).toLatin1());
+    state.AddSequence({0x0008, 0x1115})
+        ->AddItem()
+        ->AddTag({0x0020, 0x000E}, TestArchive::seriesUid(1, shownSeries).toLatin1());
+    state.AddTag({0x0070, 0x0082}, "20240131");
+    state.AddTag({0x0071, 0x0010}, creator);
+    state.AddTag({0x0071, 0x0030}, "PS0.pre");
+    archive.database.Filename = archive.installation.path("state.dcm");
+    ASSERT_TRUE(state.SaveAsDicom(archive.database.Filename));
+    EXPECT_TRUE(archive.database.RegisterImage());
+}
+
 }  // namespace
 
 TEST(Registration, CopiesAFileAndWritesItsRows) {
@@ -196,7 +217,7 @@ TEST(Registration, KeepsOwnPresentationStatesBesideTheSeries) {
         state.AddTag({0x0071, 0x0030}, one.name);
         archive.database.Filename = archive.installation.path("state.dcm");
         ASSERT_TRUE(state.SaveAsDicom(archive.database.Filename));
-        EXPECT_EQ(archive.database.RegisterImage(), QByteArray(one.creator) == "ORV_TESSARO") << one.name;
+        EXPECT_TRUE(archive.database.RegisterImage()) << one.name;
 
         QStringList found;
         for (const QString& name : QDir(folder).entryList(QDir::Files))
@@ -211,28 +232,23 @@ TEST(Registration, KeepsOwnPresentationStatesBesideTheSeries) {
     }
 }
 
+TEST(Registration, DeletingAColleaguesStatesLeavesOwnFindings) {
+    TestArchive archive;
+    const QString folder = archive.boxFolder + TestArchive::studyUid(1) + '/';
+    storeState(archive, 9, 1, "ORV_TESSARO");
+    storeState(archive, 8, 1, "ANOTHER");
+    EXPECT_EQ(archive.look("SELECT modality FROM series"), QStringList({"PR", "PR"}));
+    ASSERT_TRUE(archive.database.DeleteSeries(TestArchive::studyUid(1), TestArchive::seriesUid(1, 8)));
+    EXPECT_EQ(QDir(folder).entryList(QDir::Files), QStringList("PS0.pre"));
+    ASSERT_TRUE(archive.database.DeleteSeries(TestArchive::studyUid(1), TestArchive::seriesUid(1, 9)));
+    EXPECT_EQ(QDir(folder).entryList(QDir::Files), QStringList());
+}
+
 // Each station numbers its states by itself.
 TEST(Registration, StatesOfTwoStationsWithOneNameAreBothKept) {
     TestArchive archive;
     const QString folder = archive.boxFolder + TestArchive::studyUid(1) + '/';
-    for (const int series : {1, 2, 2, 1}) {
-        TdcmHdrObj state;
-        state.SetWriteWithPreamble(true);
-        state.AddTag({0x0002, 0x0010}, "1.2.840.10008.1.2.1");
-        state.AddTag({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.11.1");
-        state.AddTag({0x0008, 0x0018}, TestArchive::sopUid(1, 9, series).toLatin1());
-        state.AddTag({0x0020, 0x000D}, TestArchive::studyUid(1).toLatin1());
-        state.AddTag({0x0020, 0x000E}, TestArchive::seriesUid(1, 9).toLatin1());
-        state.AddSequence({0x0008, 0x1115})
-            ->AddItem()
-            ->AddTag({0x0020, 0x000E}, TestArchive::seriesUid(1, series).toLatin1());
-        state.AddTag({0x0070, 0x0082}, "20240131");
-        state.AddTag({0x0071, 0x0010}, "ORV_TESSARO");
-        state.AddTag({0x0071, 0x0030}, "PS0.pre");
-        archive.database.Filename = archive.installation.path("state.dcm");
-        ASSERT_TRUE(state.SaveAsDicom(archive.database.Filename));
-        EXPECT_TRUE(archive.database.RegisterImage());
-    }
+    for (const int series : {1, 2, 2, 1}) storeState(archive, 9, series, "ORV_TESSARO");
     EXPECT_EQ(QDir(folder).entryList(QDir::Files), (QStringList{"PS0.pre", "PS1.pre"}));
 }
 

@@ -53,11 +53,9 @@ bool TPACSDatabaseClass::RegisterImage() {
     const std::optional<PlacedFile> placed = PlaceFile(Filename, {m_images.folder(), DecompressImage});
     if (!placed) return false;
     const TStudyInfo& study = placed->study;
-    const bool isState = study.Series.first().Images.first().SopClassUID == PresentationStateFiles::sopClass;
-    const bool isStored = (!isState || PresentationStateFiles::copyInto(
-                                           m_images.studyFolder(study.StudyInstanceUID), placed->path)) &&
-                          RegisterImage(study);
-    if (!isStored) {
+    if (study.Series.first().Images.first().SopClassUID == PresentationStateFiles::sopClass)
+        PresentationStateFiles::copyInto(m_images.studyFolder(study.StudyInstanceUID), placed->path);
+    if (!RegisterImage(study)) {
         TakeBack(*placed);
         GetLogger()->LogError("Database registration failed with file: " + Filename, "RegisterImage");
         return false;
@@ -172,7 +170,8 @@ bool TPACSDatabaseClass::DeleteSeries(const QString& StudyInstanceUID, const QSt
         return false;
     }
     if (modality == "PR")
-        for (const QString& state : m_images.presentationStates(StudyInstanceUID)) QFile::remove(state);
+        for (const QString& state : m_images.presentationStates(StudyInstanceUID))
+            if (PresentationStateFiles::isOfSeries(state, SeriesInstanceUID)) QFile::remove(state);
     const bool isGone = EraseFolders(StudyInstanceUID, SeriesInstanceUID);
     if (lineOf(lines, modality, 2) >= 0) return isGone;
     TStudyInfo study = FStudyInfo;

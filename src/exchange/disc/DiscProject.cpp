@@ -16,6 +16,7 @@
 #include "database/Archive.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
+#include "database/PresentationStateFiles.h"
 #include "database/SeriesListing.h"
 #include "dicom/DcmDirObj.h"
 #include "dicom/Transcoding.h"
@@ -62,6 +63,18 @@ void moveInto(const QString& from, const QString& to) {
     QStringList files = QDir(from).entryList(QDir::Files | QDir::Hidden);
     if (files.removeOne("DICOMDIR")) files.append("DICOMDIR");
     for (const QString& file : std::as_const(files)) move(file);
+}
+
+/// The viewer's own ones as they stand in the study's folder, and those of other makers.
+QStringList statesOf(const TStudyInfo& study) {
+    QStringList files = Archive::Instance().Box().presentationStates(study.StudyInstanceUID);
+    const bool hasOwn = !files.isEmpty();
+    for (const TSeriesInfo& series : study.Series)
+        for (const TImageInfo& image : series.Images)
+            if (series.SerModality == "PR" &&
+                !(hasOwn && PresentationStateFiles::isOwn(TdcmHdrObj(image.ImgFilename))))
+                files << image.ImgFilename;
+    return files;
 }
 
 /// A sheet with lines: stands for a report among the pictures.
@@ -186,15 +199,15 @@ void DiscProject::AddStudy(const TStudyInfo& study, const QString& folder, bool 
         if (isNewPatient) m_pages->AddPatient2Index(study.PatientName, study.PatientBD);
         m_pages->AddStudy2Index(study.StudyDate, QString(study.Modalities).replace('\\', '/'), folder);
     }
-    AddPresentationStates(study.StudyInstanceUID, folder);
+    AddPresentationStates(study, folder);
     int number = 0;
     for (const TSeriesInfo& series : study.Series)
         if (series.SerModality != "PR") AddSeries(series, folder, numbered("SER", ++number));
 }
 
-void DiscProject::AddPresentationStates(const QString& studyUid, const QString& folder) {
+void DiscProject::AddPresentationStates(const TStudyInfo& study, const QString& folder) {
     int number = 0;
-    for (const QString& file : Archive::Instance().Box().presentationStates(studyUid)) {
+    for (const QString& file : statesOf(study)) {
         const QString path = QString("DICOM/%1/PRE/PRE%2").arg(folder).arg(number);
         QDir().mkpath(QFileInfo(m_work + path).path());
         m_written << path;

@@ -65,7 +65,7 @@ private:
 
     void PrepareFolders();
     void AddStudy(const TStudyInfo& study, const QString& folder, bool isNewPatient);
-    void AddPresentationStates(const QString& studyUid, const QString& folder);
+    void AddPresentationStates(const TStudyInfo& study, const QString& folder);
     void AddSeries(const TSeriesInfo& series, const QString& study, const QString& folder);
     bool IsWhole(const QString& file);
     void AddObject(const QString& source, const QString& path, const QString& modality);

@@ -6,6 +6,7 @@
 #include "DiscArchive.h"
 #include "core/Texts.h"
 #include "database/HeaderClass.h"
+#include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
 #include "exchange/disc/DiscProject.h"
 
@@ -73,6 +74,40 @@ TEST_F(DiscProjectTest, EveryObjectLiesWhereTheDirectorySays) {
                                    "DICOM/S00001/SER00001/I00003", "DICOM/S00001/SER00001/I00004",
                                    "DICOM/S00001/SER00001/I00005", "DICOM/S00001/SER00002/I00001",
                                    "DICOM/S00002/SER00001/I00001"}));
+}
+
+TEST_F(DiscProjectTest, AColleaguesFindingsGoWithTheImages) {
+    const Phantom ct(Phantom::CT);
+    archive.Add(ct);
+    const QStringList makers{"ANOTHER", "ORV_TESSARO"};
+    QList<PlacedFile> files;
+    for (const QString& maker : makers) {
+        TdcmHdrObj state(ct.write(archive.installation.path("state")).first());
+        const QByteArray uid = "1.2.3.7." + QByteArray::number(maker.size());
+        state.AddTag({0x0002, 0x0003}, uid);
+        state.AddTag({0x0008, 0x0018}, uid);
+        state.AddTag({0x0008, 0x0016}, PresentationStateFiles::sopClass);
+        state.AddTag({0x0008, 0x0060}, "PR");
+        state.AddTag({0x0020, 0x000E}, uid + ".1");
+        state.AddTag({0x0071, 0x0010}, maker.toLatin1());
+        state.AddTag({0x0071, 0x0030}, "PS0.pre");
+        state.DeleteTag({0x7FE0, 0x0010});
+        const QString file = archive.installation.path(maker);
+        ASSERT_TRUE(state.SaveAsDicom(file));
+        files << *PlaceFile(file, {.imageBoxDir = Archive::Instance().Box().folder()});
+    }
+    EXPECT_TRUE(Archive::Instance().Enter(files).isEmpty());
+    TStudyInfo row = *Archive::Instance().Row(ct.studyUid);
+    row.Checked = TriStateCheck::Checked;
+    const DiscOrder order = Order({row});
+    const DiscOutcome outcome = Create(order);
+    EXPECT_EQ(outcome.result, DiscOutcome::Complete);
+    EXPECT_EQ(outcome.notListed, QStringList());
+    QStringList found;
+    for (const QString& name : NamesBelow(order.root).filter("/PRE/"))
+        found << TdcmHdrObj(order.root + name).ReadTagValue({0x0071, 0x0010});
+    found.sort();
+    EXPECT_EQ(found, makers);
 }
 
 TEST_F(DiscProjectTest, NoPageHasADeadLink) {
