@@ -170,6 +170,7 @@ void DcmDatabase::run() {
     bool isOpen = false, isSecure = true;
     std::unique_lock lock(m_mutex);
     while (!m_isEnding || !m_waiting.empty()) {
+        CharacterSets::readUnnamedIn(CharacterSets::utf8(m_registry->UnnamedCharacterSet()));
         if (!isOpen) {
             isOpen = open(lock);
         } else if (!m_waiting.empty()) {

@@ -25,6 +25,7 @@
 #include "database/Archive.h"
 #include "database/DatabaseWatch.h"
 #include "dicom/DICOM.h"
+#include "dicom/EncodedTexts.h"
 #include "network/BackgroundRequest.h"
 #include "network/DcmNetThreadHandler.h"
 #include "platform/Folders.h"
@@ -139,6 +140,7 @@ bool ProgramStart::ReadSettings() {
     if (!TSystemCheck::Complies(*info())) return false;
     StartLog();
     info()->InitializeObject();
+    ReadUnnamedTextsIn(info()->GetLocalSettings()->DefaultCharacterSet);
     SetUpLog();
     QList<QRect> workAreas;
     for (const QScreen* screen : QApplication::screens()) workAreas << screen->availableGeometry();

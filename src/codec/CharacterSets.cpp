@@ -442,12 +442,31 @@ CharacterSets::CharacterSets(std::string_view specificCharacterSet) {
     }
 }
 
+std::atomic<const CharacterSets::Set*> CharacterSets::s_unnamed = nullptr;
+
+void CharacterSets::readUnnamedIn(std::string_view term) {
+    s_unnamed = term.empty() ? nullptr : Set::find(term);
+}
+
+std::string CharacterSets::termOfUnnamed(std::string_view bytes) {
+    const Set* chosen = s_unnamed;
+    const std::string term = !chosen                    ? std::string()
+                             : chosen->registration > 0 ? "ISO_IR " + std::to_string(chosen->registration)
+                                                        : std::string(chosen->name);
+    return !term.empty() && CharacterSets(term).toUtf16(bytes) ? term : "ISO_IR 100";
+}
+
 bool CharacterSets::isUtf8() const {
     return !m_sets.empty() && m_sets.front()->registration == 192;
 }
 
 std::optional<std::u16string> CharacterSets::toUtf16(std::string_view bytes, Text kind) const {
     if (isPlainAscii(bytes)) return std::u16string(bytes.begin(), bytes.end());
+    if (const Set* chosen = m_sets.empty() ? s_unnamed.load() : nullptr) {
+        CharacterSets named;
+        named.m_sets = {chosen};
+        if (auto text = named.toUtf16(bytes, kind)) return text;
+    }
     if (isUtf8()) return strictUtf16(bytes);
     if (!m_sets.empty() && m_sets.front()->kind == Kind::Whole) {
         const auto text = convertWhole("UTF-8", m_sets.front()->iconvName, bytes);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -26,8 +27,8 @@ public:
     /// True for UTF-8 ("ISO_IR 192").
     bool isUtf8() const;
 
-    /// Nothing when the bytes do not belong to the character set. An object that names none is taken
-    /// for Windows-1252, which never fails.
+    /// Nothing when the bytes do not belong to the character set. An object that names none is read in the
+    /// one that was chosen for it where its bytes fit, else in Windows-1252, which never fails.
     std::optional<std::string> toUtf8(std::string_view bytes, Text kind = Text::Values) const;
     std::optional<std::u16string> toUtf16(std::string_view bytes, Text kind = Text::Values) const;
 
@@ -36,6 +37,12 @@ public:
     std::optional<std::string> fromUtf16(std::u16string_view text, Text kind = Text::Values) const;
     /// The same, but what does not fit is spelled with similar letters, at worst "?". Never fails.
     std::string fromUtf8Similar(std::string_view text, Text kind = Text::Values) const;
+
+    /// Chooses the set of objects that name none, for all threads of this module; without a known term
+    /// Windows-1252.
+    static void readUnnamedIn(std::string_view term);
+    /// The term for what such an object holds: "ISO_IR 100" when its bytes do not fit the chosen set.
+    static std::string termOfUnnamed(std::string_view bytes);
 
     /// The kind of text that an element of this value representation holds.
     static Text kindOf(std::string_view valueRepresentation);
@@ -49,6 +56,7 @@ private:
     class Decoder;
     class Encoder;
 
-    std::vector<const Set*> m_sets;  ///< in the order of the terms; empty without (0008,0005)
+    static std::atomic<const Set*> s_unnamed;  ///< null: Windows-1252
+    std::vector<const Set*> m_sets;            ///< in the order of the terms; empty without (0008,0005)
     bool m_known = true;
 };

@@ -12,6 +12,9 @@ QString fromToolkit(const char16_t* text) {
     return text ? QString::fromUtf16(text) : QString();
 }
 
+std::mutex choosing;
+QString unnamedSet;  // chosen perhaps before the module is loaded
+
 }  // namespace
 
 class TDICOM::Library : public Module {
@@ -44,6 +47,19 @@ void TDICOM::Load(const QString& path) {
         setRoot(Utf16(UidRoot()));
     m_library = std::move(library);
     m_isLoaded = true;
+    const std::lock_guard choice(choosing);
+    TellUnnamedSet();
+}
+
+void TDICOM::TellUnnamedSet() const {
+    if (const auto choose = Export<decltype(&::SetUnnamedCharacterSet)>("SetUnnamedCharacterSet"))
+        choose(utf16(unnamedSet));
+}
+
+void TDICOM::ReadUnnamedTextsIn(const QString& characterSet) {
+    const std::lock_guard choice(choosing);
+    unnamedSet = characterSet;
+    TSingleton::Of<TDICOM>()->TellUnnamedSet();
 }
 
 template <class Function>

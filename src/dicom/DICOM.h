@@ -25,6 +25,9 @@ public:
     static TDICOM* GetInstance(const QString& dllpath = {},
                                const QString& dllname = QStringLiteral("tolvane.dll"));
 
+    /// The same choice as ReadUnnamedTextsIn (EncodedTexts.h), which calls it, for the module's datasets.
+    static void ReadUnnamedTextsIn(const QString& characterSet);
+
     /// Each new object ends with its Free.
     IDcmDataset* CreateDataset() const;
     IDcmRawImageFile* CreateRawImageFile() const;
@@ -63,6 +66,7 @@ private:
     ~TDICOM() override;
 
     void Load(const QString& path);
+    void TellUnnamedSet() const;
     template <class Function>
     Function Export(const char* name) const;
     template <class Object>

@@ -1,5 +1,11 @@
 #include "dicom/DcmBaseObj.h"
 
+#include <QDateTime>
+
+#include "dicom/DcmHdrObj.h"
+#include "dicom/DicomDates.h"
+#include "dicom/Tags.h"
+
 namespace {
 
 struct ModalityOfClass {
@@ -24,4 +30,12 @@ QString TdcmBaseObj::GetModFromSOPClass(const QString& sopClassUid) {
             if (rest == QLatin1StringView(row.sopClass)) return row.modality;
     }
     return QStringLiteral("OT");
+}
+
+void TdcmBaseObj::WriteDayOfMaking(TdcmHdrObj& object) {
+    const QDateTime now = QDateTime::currentDateTime();
+    for (const TTagArray date : {Tag::InstanceCreationDate, Tag::ContentDate})
+        object.AddTag(date, EncodeDicomDate(now.date()).toLatin1());
+    for (const TTagArray time : {Tag::InstanceCreationTime, Tag::ContentTime})
+        object.AddTag(time, EncodeDicomTime(now.time()).toLatin1());
 }

@@ -3,6 +3,8 @@
 #include <QString>
 #include <functional>
 
+class TdcmHdrObj;
+
 /// Common base of the DICOM document objects.
 class TdcmBaseObj {
 public:
@@ -16,6 +18,8 @@ public:
     static QString GetModFromSOPClass(const QString& sopClassUid);
 
 protected:
+    /// A new object was made today, whatever day its study has.
+    static void WriteDayOfMaking(TdcmHdrObj& object);
     void Notify(const QString& message) const {
         if (OnNotification) OnNotification(message);
     }

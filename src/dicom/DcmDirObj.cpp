@@ -150,6 +150,7 @@ void TdcmDirObj::Clear() {
     m_root = {};
     m_directory.Clear();
     m_inventedIds.clear();
+    m_moments.clear();
     m_error = false;
 }
 
@@ -299,6 +300,11 @@ bool TdcmDirObj::AddDatasetToDir(TdcmHdrObj& dataset, const QString& referencedF
     if (!m_error) {
         Place place;
         for (TdcmHdrObj* record : {patient, study, series, image}) place = AddRecord(record, place);
+        // The first object need not be the one that knows the study's day.
+        if (const auto moment = records.MomentOfStudy(); place.study->record == study)
+            m_moments[place.study->key] = moment;
+        else if (m_moments.contains(place.study->key) && moment < m_moments[place.study->key])
+            records.WriteMoment(*place.study->record, m_moments[place.study->key] = moment);
         used = {place.patient->record, place.study->record, place.series->record};
         if (!place.series->children.empty()) used.insert(place.series->children.back()->record);
     }

@@ -83,6 +83,7 @@ private:
 
     TdcmHdrObj m_directory;  ///< as read or written last; its items are the records of the tree
     Node m_root;
-    QHash<QString, QString> m_inventedIds;  ///< by original ID, name and birth date
+    QHash<QString, DirectoryRecords::StudyMoment> m_moments;  ///< of the studies that were added, by UID
+    QHash<QString, QString> m_inventedIds;                    ///< by original ID, name and birth date
     bool m_error = false;
 };

@@ -241,7 +241,10 @@ void TdcmHdrObj::AssignStudyLevelTags(const TdcmHdrObj& source) {
                                            {0x0010, 0x0030}, {0x0010, 0x0040}, {0x0008, 0x0050},
                                            {0x0008, 0x0020}, {0x0008, 0x0030}, {0x0008, 0x0090}};
     for (const TTagArray tag : copied) AddTag(tag, source.ReadTagValueAsANSIString(tag));
-    if (source.ReadTagValue(characterSet).isEmpty()) DeleteTag(characterSet);  // it must not be empty
+    if (const QByteArray set = source.CharacterSetOfCopies(); set.isEmpty())
+        DeleteTag(characterSet);  // it must not be empty
+    else
+        AddTag(characterSet, set);
 
     constexpr TTagArray slope{0x0028, 0x1053}, intercept{0x0028, 0x1052}, type{0x0028, 0x1054};
     const bool hasRescale =

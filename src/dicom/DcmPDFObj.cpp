@@ -4,6 +4,7 @@
 
 #include "core/Error.h"
 #include "core/Files.h"
+#include "dicom/MetaInformation.h"
 #include "dicom/Tags.h"
 
 namespace {
@@ -26,6 +27,9 @@ void TdcmPDFObj::CreateNewDocument(const Place& place, const QString& documentTi
     Dataset.AddTag(Tag::SOPInstanceUID, place.instanceUid.toLatin1());
     Dataset.AddTag(Tag::SOPClassUID, pdfStorage);
     Dataset.AddTag(Tag::Modality, "DOC");
+    Dataset.AddTagUnicode(Tag::Manufacturer, InstallationManufacturer(), "ISO_IR 100");
+    WriteDayOfMaking(Dataset);
+    Dataset.AddTag(Tag::AcquisitionDatetime, {});  // of whatever the document tells
     Dataset.AddTag(Tag::ConversionType, "WSD");
     Dataset.AddTag(Tag::SeriesDescription, "Orv PDF Storage");
     Dataset.AddTag(Tag::SeriesNumber, QByteArray::number(place.seriesNumber));

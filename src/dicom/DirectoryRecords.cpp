@@ -1,6 +1,7 @@
 #include "dicom/DirectoryRecords.h"
 
 #include <QDateTime>
+#include <algorithm>
 #include <vector>
 
 #include "dicom/DicomDates.h"
@@ -8,6 +9,7 @@
 namespace {
 
 constexpr TTagArray characterSet{0x0008, 0x0005};
+constexpr TTagArray studyDate{0x0008, 0x0020}, studyTime{0x0008, 0x0030};
 constexpr TTagArray patientId{0x0010, 0x0020};
 constexpr TTagArray sopClass{0x0008, 0x0016}, sopInstance{0x0008, 0x0018}, transferSyntax{0x0002, 0x0010};
 
@@ -109,6 +111,11 @@ const RecordKind& kindOf(const QString& sopClassUid) {
     return kinds[std::size(kinds) - 1];
 }
 
+bool isSecondaryCapture(const QString& sopClassUid) {
+    constexpr QLatin1StringView oneFrame("1.2.840.10008.5.1.4.1.1.7"), more("1.2.840.10008.5.1.4.1.1.7.");
+    return sopClassUid == oneFrame || sopClassUid.startsWith(more);
+}
+
 QString missing(const QString& name) {
     return "Warning: missing or empty " + name + " attribute. This is a Type I attribute in DICOMDIR. ";
 }
@@ -117,7 +124,8 @@ QString missing(const QString& name) {
 
 void DirectoryRecords::Begin(TdcmHdrObj& record, const QByteArray& type) {
     record.AddTag({0x0004, 0x1430}, type);
-    if (!IsEmpty(characterSet)) Copy(record, characterSet);
+    if (const QByteArray set = m_dataset.CharacterSetOfCopies(); !set.isEmpty())
+        record.AddTag(characterSet, set);
 }
 
 void DirectoryRecords::Copy(TdcmHdrObj& record, TTagArray tag) {
@@ -151,26 +159,57 @@ void DirectoryRecords::FillPatient(TdcmHdrObj& record, const QString& id) {
     Copy(record, {0x0010, 0x0040});
 }
 
-// Date or time of the study, else of the object's creation, else now.
-void DirectoryRecords::CopyMoment(TdcmHdrObj& record, TTagArray tag, TTagArray creation,
-                                  const QByteArray& now, const QString& name) {
-    if (!IsEmpty(tag)) return Copy(record, tag);
-    const bool hasCreation = !IsEmpty(creation);
-    m_warn(missing("Study" + name) + "Using " +
-           (hasCreation ? "InstanceCreation" + name : "current " + name.toLower()) + " instead.");
-    record.AddTag(tag, hasCreation ? m_dataset.ReadTagValueAsANSIString(creation) : now);
+DirectoryRecords::StudyMoment DirectoryRecords::Moment(StudyMoment::Source source, TTagArray date,
+                                                       TTagArray time) const {
+    QDate day;
+    QTime clock;
+    if (!TryDicomDateToDate(m_dataset.ReadTagValue(date), day)) return {};
+    const bool hasTime = TryDicomTimeToTime(m_dataset.ReadTagValue(time), clock);
+    return {source, EncodeDicomDate(day).toLatin1(),
+            hasTime ? EncodeDicomTime(clock).toLatin1() : QByteArray("000000")};
+}
+
+DirectoryRecords::StudyMoment DirectoryRecords::MomentOfStudy() const {
+    const TTagArray clock = IsEmpty(studyTime) ? TTagArray{0x0008, 0x0013} : studyTime;
+    if (!IsEmpty(studyDate))
+        return {StudyMoment::Study, m_dataset.ReadTagValueAsANSIString(studyDate),
+                IsEmpty(clock) ? "000000" : m_dataset.ReadTagValueAsANSIString(clock)};
+    const QDateTime now = QDateTime::currentDateTime();
+    StudyMoment moment{StudyMoment::Now, EncodeDicomDate(now.date()).toLatin1(),
+                       EncodeDicomTime(now.time()).toLatin1()};
+    const auto consider = [&](StudyMoment::Source source, TTagArray date, TTagArray time) {
+        if (const StudyMoment other = Moment(source, date, time); !other.date.isEmpty())
+            moment = std::min(moment, other);
+    };
+    consider(StudyMoment::Creation, {0x0008, 0x0012}, {0x0008, 0x0013});
+    // Captures, reports and the like can be made years later.
+    const QString uid = m_dataset.ReadTagValue(sopClass);
+    if (kindOf(uid).type == QLatin1String("IMAGE") && !isSecondaryCapture(uid)) {
+        consider(StudyMoment::Device, {0x0008, 0x0021}, {0x0008, 0x0031});
+        consider(StudyMoment::Device, {0x0008, 0x0022}, {0x0008, 0x0032});
+        consider(StudyMoment::Device, {0x0008, 0x0023}, {0x0008, 0x0033});
+    }
+    return moment;
+}
+
+void DirectoryRecords::WriteMoment(TdcmHdrObj& record, const StudyMoment& moment) {
+    record.AddTag(studyDate, moment.date);
+    record.AddTag(studyTime, moment.time);
 }
 
 void DirectoryRecords::FillStudy(TdcmHdrObj& record) {
     Begin(record, "STUDY");
-    const QDateTime now = QDateTime::currentDateTime();
-    CopyMoment(record, {0x0008, 0x0020}, {0x0008, 0x0012}, EncodeDicomDate(now.date()).toLatin1(), "Date");
-    CopyMoment(record, {0x0008, 0x0030}, {0x0008, 0x0013}, EncodeDicomTime(now.time()).toLatin1(), "Time");
+    const StudyMoment moment = MomentOfStudy();
+    if (moment.source != StudyMoment::Study) {
+        const char* const sources[] = {"", "that of its images", "that of its creation", "the current one"};
+        m_warn(missing("StudyDate") + "Using " + sources[moment.source] + " instead.");
+    }
+    WriteMoment(record, moment);
     for (const TTagArray tag :
          {TTagArray{0x0008, 0x0050}, {0x0008, 0x0090}, {0x0008, 0x1030}, {0x0020, 0x000D}})
         Copy(record, tag);
-    const auto ticks = quint32(now.toMSecsSinceEpoch());
-    CopyOr(record, {0x0020, 0x0010}, "STUDYID" + QByteArray::number(ticks),
+    const auto ticks = quint32(QDateTime::currentMSecsSinceEpoch());  // 10 digits; 16 letters are allowed
+    CopyOr(record, {0x0020, 0x0010}, "STUDY" + QByteArray::number(ticks),
            missing("StudyID") + "Creating bogus value.");
 }
 

@@ -16,6 +16,14 @@ public:
 
     void FillPatient(TdcmHdrObj& record, const QString& patientId);
     void FillStudy(TdcmHdrObj& record);
+    /// When the study was made, as far as this object tells. Of several objects the smallest one counts.
+    struct StudyMoment {
+        enum Source { Study, Device, Creation, Now } source = Now;
+        QByteArray date, time;
+        auto operator<=>(const StudyMoment&) const = default;
+    };
+    StudyMoment MomentOfStudy() const;
+    static void WriteMoment(TdcmHdrObj& record, const StudyMoment& moment);
     void FillSeries(TdcmHdrObj& record);
     /// referencedFileId: the path below the folder of the directory, components joined by "\\".
     void FillImage(TdcmHdrObj& record, const QString& referencedFileId);
@@ -24,9 +32,8 @@ private:
     void Begin(TdcmHdrObj& record, const QByteArray& type);
     void Copy(TdcmHdrObj& record, TTagArray tag);
     bool IsEmpty(TTagArray tag) const { return m_dataset.ReadTagValue(tag).isEmpty(); }
+    StudyMoment Moment(StudyMoment::Source source, TTagArray date, TTagArray time) const;
     void CopyOr(TdcmHdrObj& record, TTagArray tag, const QByteArray& value, const QString& warning);
-    void CopyMoment(TdcmHdrObj& record, TTagArray tag, TTagArray creation, const QByteArray& now,
-                    const QString& name);
     void Reference(TdcmHdrObj& record, TTagArray tag, TTagArray source, const QString& name,
                    const QString& target);
     void FillFileId(TdcmHdrObj& record, const QString& referencedFileId);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "codec/CharacterSets.h"
+#include "dicom/DICOM.h"
 
 namespace {
 
@@ -21,6 +22,16 @@ Text trimmed(const Text& text, Code codeOf) {
 }
 
 }  // namespace
+
+void ReadUnnamedTextsIn(const QString& characterSet) {
+    CharacterSets::readUnnamedIn(characterSet.toStdString());
+    TDICOM::ReadUnnamedTextsIn(characterSet);
+}
+
+QByteArray CharacterSetOfUnnamed(const QByteArray& texts) {
+    if (isPlainAscii(texts)) return {};
+    return QByteArray::fromStdString(CharacterSets::termOfUnnamed({texts.constData(), size_t(texts.size())}));
+}
 
 QString DecodeWithCharacterSet(const QByteArray& bytes, const QString& characterSet, Vr vr) {
     if (isPlainAscii(bytes)) return QString::fromLatin1(bytes);

@@ -8,6 +8,12 @@
 /// Texts of DICOM elements: bytes in the character set that Specific Character Set (0008,0005) names. The VR
 /// tells where within a value the set starts afresh.
 
+/// What objects without a character set are read in where their bytes fit it: the set that the user has
+/// chosen. At the start of a program, and when the choice changes.
+void ReadUnnamedTextsIn(const QString& characterSet);
+/// The set that such texts have to name elsewhere; empty when all of them are ASCII.
+QByteArray CharacterSetOfUnnamed(const QByteArray& texts);
+
 /// Never fails: bytes that the set does not know are read in "ISO_IR 100", and without a set as Windows-1252.
 QString DecodeWithCharacterSet(const QByteArray& bytes, const QString& characterSet, Vr vr = "LO");
 /// Empty when the set lacks a character of the text.

@@ -40,6 +40,15 @@ QString TdcmHdrObj::GetRootCharset() const {
     return TrimmedValue(QString::fromLatin1(NearestValue({0x0008, 0x0005})));
 }
 
+QByteArray TdcmHdrObj::CharacterSetOfCopies() const {
+    const QString own = GetRootCharset();
+    if (!own.isEmpty()) return own.toLatin1();
+    QByteArray texts;
+    for (const Entry& entry : m_entries)
+        if (entry.tag && entry.tag->VrCode().isEncodedText()) texts += entry.tag->Value() + '\\';
+    return CharacterSetOfUnnamed(texts);
+}
+
 bool TdcmHdrObj::EncodeTexts(const QString& characterSet,
                              std::vector<std::pair<TdcmTag*, QByteArray>>& encoded) const {
     const QString present = GetRootCharset();

@@ -75,6 +75,7 @@ void TdcmSCObj::InitializeDataset(TSCType type, const char* greyInterpretation) 
         {Tag::RescaleType, "US"},
     };
     for (const auto& [tag, value] : common) Dataset.AddTag(tag, value);
+    WriteDayOfMaking(Dataset);
 
     const bool isColour = type == SC_24bit;
     const int stored = type == SC_12bit ? 12 : type == SC_16bit ? 16 : 8;
@@ -147,6 +148,7 @@ bool CreateDcmImage(const QImage& picture, TSCType type, const TStudyInfo& study
         dataset.ConvertCharacterSet("ISO_IR 192");
         dataset.AddTagUnicode(Tag::SeriesDescription, place.seriesDescription, "ISO_IR 192");
     }
+    if (place.isCapture) dataset.AddTag(Tag::ImageType, "DERIVED\\SECONDARY");
     dataset.AddTag(Tag::SeriesInstanceUID, place.seriesUid.toLatin1());
     dataset.AddTag(Tag::SeriesNumber, QByteArray::number(place.seriesNumber));
     dataset.AddTag(Tag::SOPInstanceUID, place.sopUid.toLatin1());

@@ -35,6 +35,7 @@ struct NewImagePlace {
     QString seriesUid, sopUid;
     int seriesNumber = 1, imageNumber = 1;
     QString seriesDescription = {};
+    bool isCapture = false;  ///< of a picture that another object holds
 };
 
 /// The whole road from a picture to a file of this study. False, and no file of that name, when it fails.

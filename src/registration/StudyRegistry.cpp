@@ -1,5 +1,6 @@
 #include <SQLiteCpp/SQLiteCpp.h>
 
+#include <QDateTime>
 #include <QDir>
 #include <QDirIterator>
 #include <QSet>
@@ -8,6 +9,7 @@
 #include <memory>
 
 #include "core/Error.h"
+#include "core/IniFile.h"
 #include "core/Logger.h"
 #include "database/CorrectedSeries.h"
 #include "database/DamagedDatabase.h"
@@ -18,9 +20,11 @@
 #include "database/Regeneration.h"
 #include "database/StudyCorrections.h"
 #include "database/legacy/Migration.h"
+#include "dicom/EncodedTexts.h"
 #include "dicom/Uids.h"
 #include "platform/DurableFiles.h"
 #include "platform/EventLog.h"
+#include "platform/Folders.h"
 #include "platform/StorageFolders.h"
 #include "registration/Records.h"
 #include "registration/ViewerNotices.h"
@@ -111,6 +115,18 @@ public:
     }
 
     bool IsDamaged() const override { return m_isDamaged; }
+
+    const char16_t* UnnamedCharacterSet() override {
+        const QFileInfo settings(Folders::data() + "Tessaro.ini");
+        if (settings.lastModified() != m_settingsTime) {
+            m_settingsTime = settings.lastModified();
+            const QString chosen =
+                IniFile(settings.filePath()).ReadString("LocalVariables", "DefaultCharacterSet");
+            m_unnamedSet = chosen.toStdU16String();
+            ReadUnnamedTextsIn(chosen);
+        }
+        return m_unnamedSet.c_str();
+    }
 
     bool Settle() override {
         if (m_unsettled.isEmpty()) return false;
@@ -266,7 +282,8 @@ private:
 
     QString m_folder;
     ImageBox m_box;
-    std::u16string m_problem;
+    std::u16string m_problem, m_unnamedSet;
+    QDateTime m_settingsTime;
     std::unique_ptr<ReceivedStudies> m_received;
     std::unique_ptr<DatabaseFile> m_database;
     QStringList m_unsettled;

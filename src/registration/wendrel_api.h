@@ -99,6 +99,8 @@ public:
     virtual const char16_t* Open(const char16_t* databaseFolder, const char16_t* imageBox) = 0;
     /// After Open: whether it could not be opened for this.
     virtual bool IsDamaged() const = 0;
+    /// The character set that the user has chosen for objects that name none; valid until the next call.
+    virtual const char16_t* UnnamedCharacterSet() = 0;
     /// Brings the rows of one study into line with its files. False when there is none left to look at.
     virtual bool Settle() = 0;
     /// Before a file gets its place: notes on the disc that its study has to be settled after a crash. False

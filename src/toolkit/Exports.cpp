@@ -145,6 +145,13 @@ void SetUidRoot(const char16_t* root) {
     });
 }
 
+void SetUnnamedCharacterSet(const char16_t* term) {
+    guarded([&] {
+        CharacterSets::readUnnamedIn(fromCaller(term));
+        return true;
+    });
+}
+
 void CancelRequest(void* request) {
     Request::cancel(request);
 }

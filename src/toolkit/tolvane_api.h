@@ -361,6 +361,8 @@ const char16_t* GetLogNameDicom();
 bool GenerateUniqueIdentifier(const char16_t* suffix, char16_t* uid, int len);
 /// The root of all UIDs made from now on; an empty text restores the toolkit's own.
 void SetUidRoot(const char16_t* root);
+/// What datasets without a character set are read in where their bytes fit it; an empty text: Windows-1252.
+void SetUnnamedCharacterSet(const char16_t* term);
 
 /// Ends the Find, Move, Store or Print that runs on this request object, from any thread. The caller keeps
 /// the object alive meanwhile. The request then returns false, after 5 seconds at the latest.

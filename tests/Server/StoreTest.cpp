@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "QuorinProcess.h"
+#include "core/Files.h"
 #include "database/StudyCorrections.h"
 #include "dcmtk/dcmdata/dcistrmb.h"
 #include "dcmtk/dcmdata/dctk.h"
@@ -82,6 +83,21 @@ TEST_F(StoreTest, SeriesIsStoredAndRegisteredOnce) {
     EXPECT_EQ(server.send(files), 0) << "sent again";
     EXPECT_EQ(server.query("select * from image"), rows);
     EXPECT_EQ(QFileInfo(stored[0]).lastModified(), before);
+}
+
+TEST_F(StoreTest, NamesWithoutACharacterSetAreReadInTheChosenOne) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 1;
+    ct.characterSet = "ISO_IR 144";
+    ct.patientName = QString::fromUtf8("Иванов^Иван");
+    const QStringList files = phantom(ct);
+    ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-ea", "(0008,0005)", files[0]}), 0);
+    QuorinProcess server;
+    server.stop();
+    WriteFile(server.path("Tessaro.ini"), "[LocalVariables]\r\nDefaultCharacterSet=ISO_IR 144\r\n");
+    server.start();
+    ASSERT_EQ(server.send(files), 0);
+    EXPECT_EQ(server.query("select patient_name from patient"), QStringList(ct.patientName));
 }
 
 TEST_F(StoreTest, LostRowsComeBackWithAResend) {

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <QLocale>
+#include <QScopeGuard>
 
 #include "core/Error.h"
 #include "dicom/DicomDates.h"
@@ -124,4 +125,25 @@ TEST(EncodedTexts, AreReadInTheirCharacterSet) {
             << c.characterSet;
     EXPECT_EQ(EncodeWithCharacterSet(QString::fromUtf8("Müller"), "ISO_IR 100"), "M\xFCller");
     EXPECT_TRUE(EncodeWithCharacterSet(QString::fromUtf8("Иван"), "ISO_IR 100").isEmpty());
+}
+
+// As devices in Russia and Greece write them: no set is named.
+TEST(EncodedTexts, WithoutASetAreReadInTheChosenOne) {
+    const QByteArray ivan("\xB8\xD2\xD0\xDD"), quotes("\x84Hand\x93");
+    const auto restore = qScopeGuard([] { ReadUnnamedTextsIn({}); });
+    ReadUnnamedTextsIn("ISO_IR 144");
+    EXPECT_EQ(DecodeWithCharacterSet(ivan, "", "PN"), QString::fromUtf8("Иван"));
+    EXPECT_EQ(DecodeWithCharacterSet(quotes, "", "LO"), QString::fromUtf8("„Hand“")) << "does not fit";
+    EXPECT_EQ(DecodeWithCharacterSet("M\xFCller", "ISO_IR 100", "PN"), QString::fromUtf8("Müller"));
+
+    TdcmHdrObj image, state;
+    image.AddTag({0x0010, 0x0010}, ivan);
+    state.AssignStudyLevelTags(image);
+    EXPECT_EQ(state.ReadTagValue(0x0008, 0x0005), "ISO_IR 144") << "what is written names it";
+    image.AddTag({0x0010, 0x0010}, quotes);
+    state.AssignStudyLevelTags(image);
+    EXPECT_EQ(state.ReadTagValue(0x0008, 0x0005), "ISO_IR 100");
+    image.AddTag({0x0010, 0x0010}, "Holm^Ida");
+    state.AssignStudyLevelTags(image);
+    EXPECT_FALSE(state.TagExists(0x0008, 0x0005));
 }

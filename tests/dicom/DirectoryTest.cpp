@@ -158,6 +158,28 @@ TEST(Directory, KnowsAllKindsOfObjects) {
     EXPECT_FALSE(verdict.contains("Error")) << verdict.toStdString();
 }
 
+TEST(Directory, AStudyWithoutDateIsAsOldAsTheImagesOfItsDevice) {
+    Disc disc;
+    Phantom ct(Phantom::CT);
+    ct.studyDate = ct.studyId = "";
+    ct.slices = 3;
+    const QStringList files = ct.write(disc.path("CT"));
+    // Today's capture comes first.
+    const std::pair<const char*, const char*> dates[] = {
+        {"1.2.840.10008.5.1.4.1.1.7", "20260101"}, {"", "20070305"}, {"", "20070304"}};
+    for (int i = 0; i < 3; ++i) {
+        TdcmHdrObj image(files[i]);
+        if (*dates[i].first) image.AddTag({0x0008, 0x0016}, dates[i].first);
+        for (const int element : {0x0012, 0x0021, 0x0022, 0x0023}) image.DeleteTag(0x0008, element);
+        image.AddTag({0x0008, i == 0 ? 0x0012 : 0x0022}, dates[i].second);
+        EXPECT_TRUE(disc.directory.AddDatasetToDir(image, "CT\\IM" + QString::number(i)));
+    }
+    const TdcmHdrObj* study = disc.directory.GetStudyLevelTags("PH-0001", ct.studyUid + '1', false);
+    ASSERT_TRUE(study);
+    EXPECT_EQ(study->ReadTagValue(0x0008, 0x0020), "20070304");
+    EXPECT_LE(study->ReadTagValue(0x0020, 0x0010).size(), 16);
+}
+
 TEST(Directory, InventsOneIdForEachPerson) {
     Disc disc;
     Phantom first(Phantom::CT), second(Phantom::CT), nameless(Phantom::MR);

@@ -1,10 +1,11 @@
 #include <gtest/gtest.h>
 
-#include <QProcess>
+#include <QDate>
 
 #include "core/Files.h"
 #include "dicom/Tags.h"
 #include "import/DcmSCObj.h"
+#include "support/DcmtkTools.h"
 #include "support/TestInstallation.h"
 
 namespace {
@@ -73,12 +74,19 @@ TEST(CaptureObject, IsAColourImageOfItsStudy) {
         {Tag::SeriesDescription, QString::fromUtf8("Aufnahme für Übersicht")}};
     for (const auto& [tag, value] : expected) EXPECT_EQ(read.ReadTagValue(tag), value) << value.toStdString();
 
-    QProcess checker;
-    checker.setProcessChannelMode(QProcess::MergedChannels);
-    checker.start("dciodvfy", {file});
-    ASSERT_TRUE(checker.waitForFinished());
-    const QByteArray words = checker.readAll();
-    EXPECT_FALSE(words.contains("Error")) << words.constData();
+    EXPECT_EQ(errorsOf(file).join('\n').toStdString(), "");
+}
+
+TEST(CaptureObject, IsOfTodayWhateverDayItsStudyHas) {
+    const TestInstallation folder;
+    const QString file = folder.path("capture.dcm"), today = QDate::currentDate().toString("yyyyMMdd");
+    NewImagePlace place{"1.2.3.4", "1.2.3.4.5"};
+    place.isCapture = true;
+    ASSERT_TRUE(CreateDcmImage(threePixels(), SC_8bit, study(), place, file));
+    const TdcmHdrObj read(file);
+    EXPECT_EQ(read.ReadTagValue(Tag::StudyDate), "20240229");
+    EXPECT_GE(read.ReadTagValue(Tag::ContentDate), today);
+    EXPECT_EQ(read.ReadTagValue(Tag::ImageType), "DERIVED\\SECONDARY");
 }
 
 TEST(CaptureObject, TakesRawPixelsOnlyWhenAllAreThere) {

@@ -30,6 +30,7 @@
 #include "import/ImportDialogs.h"
 #include "network/forms/WorklistBrowserForm.h"
 #include "platform/Installation.h"
+#include "support/DcmtkTools.h"
 #include "support/FreePort.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
@@ -146,6 +147,11 @@ TEST_F(ImportFormTest, PicturesAndDocumentsBecomeOneStudyOfTheirPatient) {
     EXPECT_EQ(value(0, Tag::SeriesNumber), "00001");
     EXPECT_EQ(value(1, Tag::InstanceNumber), "0002");
     EXPECT_EQ(value(0, Tag::StudyTime), value(2, Tag::StudyTime));
+    for (const TImageInfo& image : images) {
+        EXPECT_EQ(errorsOf(image.ImgFilename).join('\n').toStdString(), "");
+        EXPECT_GE(TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::ContentDate),
+                  QDate::currentDate().addDays(-1).toString("yyyyMMdd"));
+    }
 }
 
 TEST_F(ImportFormTest, WhatTheServerDoesNotTakeStaysWithItsReason) {

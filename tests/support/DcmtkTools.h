@@ -19,3 +19,8 @@ inline QStringList faultsOf(const QString& file) {
     faults.removeIf([](const QString& fault) { return fault.contains("(0071,00"); });
     return faults;
 }
+
+/// What a checking program of another house finds wrong in an object.
+inline QStringList errorsOf(const QString& file) {
+    return output("dciodvfy", {file}).split('\n').filter("Error");
+}

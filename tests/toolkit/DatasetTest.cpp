@@ -188,6 +188,15 @@ TEST_F(DatasetTest, TheGivenCharacterSetCountsWhereTheObjectNamesNone) {
     EXPECT_EQ(textOf(*dataset, 0x0010, 0x0010), "Müller");
 }
 
+TEST_F(DatasetTest, TextsWithoutASetAreConvertedFromTheChosenOne) {
+    const Owned<IDcmDataset> dataset = newDataset();
+    ASSERT_TRUE(dataset->PutAndInsertAnsiString(0x0010, 0x0010, "\xB8\xD2\xD0\xDD", true));
+    Toolkit::get().SetUnnamedCharacterSet(u"ISO_IR 144");
+    EXPECT_TRUE(dataset->ConvertCharacterSetTo(u"ISO_IR 192", false, false));
+    Toolkit::get().SetUnnamedCharacterSet(u"");
+    EXPECT_EQ(textOf(*dataset, 0x0010, 0x0010), "Иван");
+}
+
 TEST_F(DatasetTest, ConversionReachesItemsWithACharacterSetOfTheirOwn) {
     const Owned<IDcmDataset> dataset = newDataset(), item = newDataset(), plainItem = newDataset();
     put(*dataset, 0x0008, 0x0005, "ISO_IR 100");

@@ -37,6 +37,7 @@ const Toolkit& Toolkit::get() {
         BIND(GetLogNameDicom);
         BIND(GenerateUniqueIdentifier);
         BIND(SetUidRoot);
+        BIND(SetUnnamedCharacterSet);
         BIND(CancelRequest);
         BIND(GetRequestError);
         return toolkit;

@@ -22,6 +22,7 @@ struct Toolkit {
     decltype(&::GetLogNameDicom) GetLogNameDicom;
     decltype(&::GenerateUniqueIdentifier) GenerateUniqueIdentifier;
     decltype(&::SetUidRoot) SetUidRoot;
+    decltype(&::SetUnnamedCharacterSet) SetUnnamedCharacterSet;
     decltype(&::CancelRequest) CancelRequest;
     decltype(&::GetRequestError) GetRequestError;
 

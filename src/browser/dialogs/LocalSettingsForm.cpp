@@ -17,6 +17,7 @@
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/legacy/Migration.h"
+#include "dicom/EncodedTexts.h"
 #include "ui/DialogParts.h"
 #include "ui/MessageDialog.h"
 #include "ui/controls/SmallControls.h"
@@ -252,6 +253,7 @@ void TLocaleSettingsForm::Load() {
 bool TLocaleSettingsForm::Save() {
     TLocalSettings& settings = *GetInfo()->GetLocalSettings();
     settings.DefaultCharacterSet = cbDefaultCharacterSet->currentText();
+    ReadUnnamedTextsIn(settings.DefaultCharacterSet);
     settings.SetCharSetBehavior(TCharSetBehavior(cbCharacterSetBehavior->currentIndex()));
     settings.RetrievalOption = TRetrievalOption(m_rgAdditionalSettings->checkedId());
     m_sizes->Store(settings);

@@ -108,8 +108,8 @@ void SecondaryCapture::CreateSecCapImage(bool Append) {
         AskDescription(series);
         if (m_parts.studies.IndexOf(study.StudyInstanceUID) < 0) return;  // closed meanwhile
     }
-    const NewImagePlace place{series.FSecCaptureUID, GenerateUID(4), series.FSecCapSerNb,
-                              series.FSecCapImgNb++, series.FLastSeriesDescr};
+    const NewImagePlace place{series.FSecCaptureUID, GenerateUID(4),          series.FSecCapSerNb,
+                              series.FSecCapImgNb++, series.FLastSeriesDescr, true};
     m_series.insert(study.StudyInstanceUID, series);
     const TSCType type = isGrey(state) && !hasDrawings(view) ? SC_8bit : SC_24bit;
     const auto capture = [=](const QString& file) {
