@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "dicom/DcmHdrObj.h"
+#include "dicom/DirectoryRecords.h"
 
 /// A DICOMDIR: read, built file by file, and written. In memory it is a tree of patients, studies and series,
 /// each with its directory record, and the records of the images in a series.

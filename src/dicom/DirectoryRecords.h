@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <tuple>
 
 #include "dicom/DcmHdrObj.h"
 
@@ -20,7 +21,9 @@ public:
     struct StudyMoment {
         enum Source { Study, Device, Creation, Now } source = Now;
         QByteArray date, time;
-        auto operator<=>(const StudyMoment&) const = default;
+        bool operator<(const StudyMoment& other) const {
+            return std::tie(source, date, time) < std::tie(other.source, other.date, other.time);
+        }
     };
     StudyMoment MomentOfStudy() const;
     static void WriteMoment(TdcmHdrObj& record, const StudyMoment& moment);
