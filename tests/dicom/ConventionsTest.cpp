@@ -5,6 +5,7 @@
 #include <QScopeGuard>
 
 #include "core/Error.h"
+#include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/EncodedTexts.h"
 #include "dicom/Modalities.h"
