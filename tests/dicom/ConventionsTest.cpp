@@ -146,5 +146,5 @@ TEST(EncodedTexts, WithoutASetAreReadInTheChosenOne) {
     EXPECT_EQ(state.ReadTagValue(0x0008, 0x0005), "ISO_IR 100");
     image.AddTag({0x0010, 0x0010}, "Holm^Ida");
     state.AssignStudyLevelTags(image);
-    EXPECT_FALSE(state.TagExists(0x0008, 0x0005));
+    EXPECT_FALSE(state.TagExists({0x0008, 0x0005}));
 }
