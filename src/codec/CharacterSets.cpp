@@ -442,6 +442,15 @@ CharacterSets::CharacterSets(std::string_view specificCharacterSet) {
     }
 }
 
+namespace {
+
+// Single-byte sets have control characters where others have quotation marks: no text means those.
+bool hasControls(const std::u16string& text) {
+    return std::any_of(text.begin(), text.end(), [](char16_t c) { return c >= 0x80 && c < 0xA0; });
+}
+
+}  // namespace
+
 std::atomic<const CharacterSets::Set*> CharacterSets::s_unnamed = nullptr;
 
 void CharacterSets::readUnnamedIn(std::string_view term) {
@@ -453,7 +462,8 @@ std::string CharacterSets::termOfUnnamed(std::string_view bytes) {
     const std::string term = !chosen                    ? std::string()
                              : chosen->registration > 0 ? "ISO_IR " + std::to_string(chosen->registration)
                                                         : std::string(chosen->name);
-    return !term.empty() && CharacterSets(term).toUtf16(bytes) ? term : "ISO_IR 100";
+    const auto text = term.empty() ? std::nullopt : CharacterSets(term).toUtf16(bytes);
+    return text && !hasControls(*text) ? term : "ISO_IR 100";
 }
 
 bool CharacterSets::isUtf8() const {
@@ -465,7 +475,7 @@ std::optional<std::u16string> CharacterSets::toUtf16(std::string_view bytes, Tex
     if (const Set* chosen = m_sets.empty() ? s_unnamed.load() : nullptr) {
         CharacterSets named;
         named.m_sets = {chosen};
-        if (auto text = named.toUtf16(bytes, kind)) return text;
+        if (auto text = named.toUtf16(bytes, kind); text && !hasControls(*text)) return text;
     }
     if (isUtf8()) return strictUtf16(bytes);
     if (!m_sets.empty() && m_sets.front()->kind == Kind::Whole) {

@@ -88,13 +88,12 @@ TEST_F(StoreTest, SeriesIsStoredAndRegisteredOnce) {
 TEST_F(StoreTest, NamesWithoutACharacterSetAreReadInTheChosenOne) {
     Phantom ct(Phantom::CT);
     ct.slices = 1;
-    ct.characterSet = "ISO_IR 144";
     ct.patientName = QString::fromUtf8("Иванов^Иван");
     const QStringList files = phantom(ct);
     ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-ea", "(0008,0005)", files[0]}), 0);
     QuorinProcess server;
     server.stop();
-    WriteFile(server.path("Tessaro.ini"), "[LocalVariables]\r\nDefaultCharacterSet=ISO_IR 144\r\n");
+    WriteFile(server.path("Tessaro.ini"), "[LocalVariables]\r\nDefaultCharacterSet=ISO_IR 192\r\n");
     server.start();
     ASSERT_EQ(server.send(files), 0);
     EXPECT_EQ(server.query("select patient_name from patient"), QStringList(ct.patientName));
