@@ -241,7 +241,7 @@ void TdcmHdrObj::AssignStudyLevelTags(const TdcmHdrObj& source) {
                                            {0x0010, 0x0030}, {0x0010, 0x0040}, {0x0008, 0x0050},
                                            {0x0008, 0x0020}, {0x0008, 0x0030}, {0x0008, 0x0090}};
     for (const TTagArray tag : copied) AddTag(tag, source.ReadTagValueAsANSIString(tag));
-    if (const QByteArray set = source.CharacterSetOfCopies(); set.isEmpty())
+    if (const QByteArray set = CharacterSetOfCopies(source); set.isEmpty())
         DeleteTag(characterSet);  // it must not be empty
     else
         AddTag(characterSet, set);

@@ -123,9 +123,6 @@ public:
     static QString GetSegmentOfString(const QString& text, int segment);
     /// The Specific Character Set that holds here: this object's own, else that of the nearest one around it.
     QString GetRootCharset() const;
-    /// The same for a copy of the texts. An object that names no set is read in the one that was chosen for
-    /// such: then the copy has to name that. Empty when it needs none.
-    QByteArray CharacterSetOfCopies() const;
 
     int GetUSRegionCount() const;
 

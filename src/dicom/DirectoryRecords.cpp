@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "dicom/DicomDates.h"
+#include "dicom/EncodedTexts.h"
 
 namespace {
 
@@ -124,7 +125,7 @@ QString missing(const QString& name) {
 
 void DirectoryRecords::Begin(TdcmHdrObj& record, const QByteArray& type) {
     record.AddTag({0x0004, 0x1430}, type);
-    if (const QByteArray set = m_dataset.CharacterSetOfCopies(); !set.isEmpty())
+    if (const QByteArray set = CharacterSetOfCopies(m_dataset); !set.isEmpty())
         record.AddTag(characterSet, set);
 }
 

@@ -5,6 +5,8 @@
 
 #include "dicom/Vr.h"
 
+class TdcmHdrObj;
+
 /// Texts of DICOM elements: bytes in the character set that Specific Character Set (0008,0005) names. The VR
 /// tells where within a value the set starts afresh.
 
@@ -13,6 +15,10 @@
 void ReadUnnamedTextsIn(const QString& characterSet);
 /// The set that such texts have to name elsewhere; empty when all of them are ASCII.
 QByteArray CharacterSetOfUnnamed(const QByteArray& texts);
+
+/// What a copy of the object's texts has to name: its own set, or the one that they are read in. Empty when
+/// it needs none.
+QByteArray CharacterSetOfCopies(const TdcmHdrObj& object);
 
 /// Never fails: bytes that the set does not know are read in "ISO_IR 100", and without a set as Windows-1252.
 QString DecodeWithCharacterSet(const QByteArray& bytes, const QString& characterSet, Vr vr = "LO");

@@ -40,11 +40,11 @@ QString TdcmHdrObj::GetRootCharset() const {
     return TrimmedValue(QString::fromLatin1(NearestValue({0x0008, 0x0005})));
 }
 
-QByteArray TdcmHdrObj::CharacterSetOfCopies() const {
-    const QString own = GetRootCharset();
+QByteArray CharacterSetOfCopies(const TdcmHdrObj& object) {
+    const QString own = object.GetRootCharset();
     if (!own.isEmpty()) return own.toLatin1();
     QByteArray texts;
-    for (const Entry& entry : m_entries)
+    for (const TdcmHdrObj::Entry& entry : object.Entries())
         if (entry.tag && entry.tag->VrCode().isEncodedText()) texts += entry.tag->Value() + '\\';
     return CharacterSetOfUnnamed(texts);
 }
