@@ -53,7 +53,7 @@ void TDICOM::Load(const QString& path) {
 
 void TDICOM::TellUnnamedSet() const {
     if (const auto choose = Export<decltype(&::SetUnnamedCharacterSet)>("SetUnnamedCharacterSet"))
-        choose(utf16(unnamedSet));
+        choose(Utf16(unnamedSet));
 }
 
 void TDICOM::ReadUnnamedTextsIn(const QString& characterSet) {
