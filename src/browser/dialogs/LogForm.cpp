@@ -27,6 +27,7 @@ TLogForm::TLogForm(QWidget* AOwner)
       m_pcLogWindow(new QTabWidget),
       m_status(new QStatusBar) {
     setWindowTitle("Log");
+    SetCloseOnEscape(true);
     setMinimumSize(600, 500);
     resize(872, 532);
     AddCommands();
