@@ -11,6 +11,7 @@
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
 #include "import/ModifyDcmForm.h"
+#include "picture/PatientMix.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
@@ -72,11 +73,16 @@ void StudyModification::Merge() {
         parts.removeAll(QString());
         return parts.join(", ");
     };
-    const QString first = details(studies[0]), second = details(studies[1]);
+    QStringList lines{"1: " + details(studies[0]), "2: " + details(studies[1])};
+    const bool isSure = IsSamePatient(studies[0], studies[1]);
+    if (!isSure)
+        lines << TNyLocalize::Localize("MergePatients",
+                                       "Perhaps they are different patients! The images that move get the "
+                                       "other study's name, ID and date of birth.");
     const auto answer = ShowMessage(
         m_browser, {.text = TNyLocalize::Localize("MergeInto", "Which study do the images move into?"),
-                    .details = "1: " + first + "\n2: " + second,
-                    .type = QMessageBox::Question,
+                    .details = lines.join('\n'),
+                    .type = isSure ? QMessageBox::Question : QMessageBox::Warning,
                     .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
                     .defaultButton = QMessageBox::Cancel,
                     .captions = {BrowserText(BrowserMessage::MoveInto, {"1", "2"}),

@@ -22,6 +22,7 @@
 #include "browser/ServerWatch.h"
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
+#include "browser/StudyModification.h"
 #include "browser/calls/OutsideCalls.h"
 #include "browser/dialogs/ImportWindow.h"
 #include "browser/files/FileScan.h"
@@ -656,6 +657,26 @@ TEST_F(Browser, DeleteNamesAStudyWithoutDescriptionWithoutGaps) {
     form->DeleteSelection(form.get());
     const QString named = no.Details().value(0);
     EXPECT_TRUE(named.endsWith("2024: the whole study (1 image)")) << named.toStdString();
+}
+
+TEST_F(Browser, MergingTwoPatientsIsNoCommonQuestion) {
+    Phantom studies[3] = {Phantom(Phantom::CT), Phantom(Phantom::CT), Phantom(Phantom::CT)};
+    studies[2].patientName = "Other^Olga";
+    studies[2].patientId = "PH-0002";
+    for (Phantom& phantom : studies) {
+        phantom.slices = 1;
+        for (const QString& file : phantom.write(installation.path("import/" + phantom.studyUid)))
+            ImportFileToDatabase(file, false);
+    }
+    ASSERT_TRUE(until([&] { return List().Count() == 3; }));
+    for (const int second : {1, 2}) {
+        List().TickOnly({studies[0].studyUid, studies[second].studyUid});
+        const PreparedAnswers cancel;
+        StudyModification(form.get()).Merge();
+        ASSERT_EQ(cancel.Asked().size(), 1);
+        EXPECT_EQ(cancel.Details().first().contains("different patients"), second == 2)
+            << cancel.Details().first().toStdString();
+    }
 }
 
 TEST_F(Browser, TheMenuIsAboutTheRowUnderThePointer) {
