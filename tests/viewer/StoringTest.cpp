@@ -313,19 +313,19 @@ TEST_F(Storing, FindingsOnImagesThatNobodyLooksAtStayStored) {
     ASSERT_TRUE(form->MayEndProgram());
     Restart(series);
     ASSERT_EQ(measurements().All().size(), 1);
-    PreparedAnswers answers;
-    form->close();
-    EXPECT_TRUE(form->MayEndProgram());
-    EXPECT_EQ(answers.Asked(), QStringList()) << "nothing has changed";
 
-    Open({Row(series.studyUid)});
     write(0);
     form->close();
+    PreparedAnswers answers;
     answers.Press(QMessageBox::Yes);
     EXPECT_TRUE(form->MayEndProgram());
     EXPECT_EQ(answers.Asked().size(), 1);
     Restart(series);
-    EXPECT_EQ(measurements().All().size(), 2);
+    EXPECT_EQ(measurements().All().size(), 2) << "what had been stored is still there";
+
+    form->close();
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_EQ(answers.Asked().size(), 1) << "nothing has changed";
 }
 
 TEST_F(Storing, FindingsAreAskedAboutOnceWhenTheProgramEnds) {
