@@ -87,7 +87,7 @@ void DocumentPanel::showReport(const LoadedImage& document) {
         // Reports are written for white paper, whatever the style of the windows is.
         page->setStyleSheet(
             "QTextBrowser { background: white; color: black; border: 0; border-radius: 0; padding: 0 }");
-        page->document()->setDefaultStyleSheet("a { color: #1F5F99 }");
+        page->document()->setDefaultStyleSheet("a { color: #1F5F99 } td { padding-right: 8px }");
         page->document()->setDocumentMargin(24);
         layout()->addWidget(page);
         page->viewport()->installEventFilter(this);

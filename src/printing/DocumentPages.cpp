@@ -18,6 +18,7 @@ std::unique_ptr<QTextDocument> laidOut(const QString& html, QSizeF page) {
     auto document = std::make_unique<QTextDocument>();
     document->setDefaultFont(QFont("Noto Sans", 10));
     document->setDocumentMargin(0);
+    document->setDefaultStyleSheet("td { padding-right: 6px }");
     document->setHtml(html);
     document->setPageSize(page * dotsPerPoint);
     return document;
