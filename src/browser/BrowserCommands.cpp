@@ -168,9 +168,7 @@ void TStudyBrowserForm::ShowDicomSettings() {
 
 QString TStudyBrowserForm::ManualFile() const {
     const QString folder = GetInfo()->InstallDir();
-    for (const QString& name : {"Manual_" + GetInfo()->CurrentLanguage() + ".pdf", QString("Manual.pdf")})
-        if (QFileInfo::exists(folder + name)) return folder + name;
-    return {};
+    return FindEntryIgnoringCase(folder, {"Manual_" + GetInfo()->CurrentLanguage() + ".pdf", "Manual.pdf"});
 }
 
 void TStudyBrowserForm::ShowManual() {

@@ -215,7 +215,13 @@ bool ProgramStart::Begin(const QStringList& parameters) {
 }
 
 void ProgramStart::ReadServerSettings() {
-    info()->GetServerSettings()->ReadServerConfig();
+    TServerSettings& server = *info()->GetServerSettings();
+    if (!Folders::isDiscEdition())
+        server.ReadServerConfig();
+    else if (info()->GetCustomSettings()->PellamViewerCacheOnHarddisc)
+        server.EnableHardDiskCaching(info()->CommonAppDataDir() + "Studies/");
+    else
+        server.DisableHardDiskCaching();  // files are shown where they lie
 }
 
 void ProgramStart::DeleteOldStudies() {

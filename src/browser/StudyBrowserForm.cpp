@@ -354,7 +354,9 @@ void TStudyBrowserForm::UpdateLanguage() {
     const QStringList grid = StudyGridTexts();
     m_parts.list->SetTexts(grid, BrowserText(BrowserWord::Loading));
     m_parts.patients->SetCaptions({grid[colPatientName], grid[colPatientID], grid[colBirthDate]});
-    fpPatientList->SetCaption(TNyLocalize::Localize("PatientList", "Patients"));
+    fpPatientList->SetCaption(fpPatientList->isAncestorOf(m_parts.pages)
+                                  ? m_parts.pages->tabText(int(BrowserPage::Filesystem))
+                                  : TNyLocalize::Localize("PatientList", "Patients"));
     fpPreviews->SetCaption(TNyLocalize::Localize("PreviewIcons", "Preview Icons"));
     fpPreviews->Refresh(m_parts.pages->Page());  // its hint, too
     giveTabsRoom(*m_parts.pages);

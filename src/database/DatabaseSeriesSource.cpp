@@ -5,6 +5,7 @@
 #include "database/SeriesListing.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/PersonNames.h"
+#include "platform/Folders.h"
 
 namespace {
 
@@ -116,7 +117,7 @@ public:
         return m_connection.GetHighestSeriesNumber(m_study.StudyInstanceUID);
     }
 
-    bool CanStore() const override { return true; }
+    bool CanStore() const override { return !Folders::isDiscEdition(); }  // it is removed at the end
 
 private:
     QString fileOf(const TImage& image) const {

@@ -11,10 +11,13 @@ namespace Edition {
 /// First of all in main().
 void Begin();
 
-/// What the program opens at its start: what it is given, or what it opens of its own accord.
+/// What a start asks of the program that runs already.
 QStringList Parameters(const QStringList& given);
 
 /// Gives the browser the windows of the rooms beside it.
 void Furnish(TStudyBrowserForm& browser, TLogForm& log);
+
+/// What the browser shows when the program was started with nothing to open.
+void ShowOwnStudies(TStudyBrowserForm& browser);
 
 }  // namespace Edition

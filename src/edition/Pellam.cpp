@@ -1,44 +1,61 @@
 // The viewer on exported discs: it shows what lies beside it, and leaves nothing on the machine.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <QBoxLayout>
 #include <QCoreApplication>
 #include <QFileInfo>
-#include <QMenu>
+#include <QSettings>
+#include <QTimer>
 
-#include "browser/BrowserPages.h"
-#include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/dialogs/ProvidedWindows.h"
 #include "core/Config.h"
+#include "edition/DiscBrowser.h"
 #include "edition/Edition.h"
 #include "edition/InstitutionBanner.h"
 #include "platform/Folders.h"
-#include "ui/CommandTable.h"
+
+namespace {
+
+// The starter shows its sign as long as this end of its pipe is open.
+int startersSign = -1;
+
+QString directoryOfDisc() {
+    return Folders::program() + "DICOMDIR";
+}
+
+}  // namespace
 
 void Edition::Begin() {
+    if (qEnvironmentVariableIsSet("PELLAM_SIGN")) {
+        startersSign = qEnvironmentVariableIntValue("PELLAM_SIGN");
+        fcntl(startersSign, F_SETFD, FD_CLOEXEC);
+        qunsetenv("PELLAM_SIGN");
+    }
     Folders::useDiscEdition();
+    // Qt keeps the last folders of its file dialogs, and the graphics driver what it has compiled.
+    QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope, Folders::data());
+    qputenv("MESA_SHADER_CACHE_DISABLE", "true");
+    qputenv("DCMDICTPATH", QFile::encodeName(Folders::library() + "dicom.dic"));
     QCoreApplication::addLibraryPath(Folders::library() + "plugins");
 }
 
 QStringList Edition::Parameters(const QStringList& given) {
-    const QString directory = Folders::program() + "DICOMDIR";
-    if (!given.isEmpty() || !QFileInfo::exists(directory)) return given;
-    return {"/l", directory};
+    if (!given.isEmpty() || !QFileInfo::exists(directoryOfDisc())) return given;
+    return {"/l", directoryOfDisc()};
 }
 
 void Edition::Furnish(TStudyBrowserForm& browser, TLogForm& log) {
+    if (startersSign >= 0) ::close(std::exchange(startersSign, -1));
     ProvideReading(browser, log);
-    // There is neither server nor database, and nobody to send to.
-    for (const char* command : {"btnTransfer", "miTakeOver", "miLock", "miUnlock", "SetStatusRead1",
-                                "SetStatusUnread1", "miDelete", "miDicomSettings"})
-        browser.Commands()->Find(command)->setVisible(false);
-    browser.Commands()->Menu("Settings1")->menuAction()->setVisible(false);
-    browser.Actions()->ArrangeLines(browser.ToolBar());
-    browser.findChild<QWidget*>("btnStatusServer")->hide();
-    BrowserPages* pages = browser.Parts().pages;
-    for (const BrowserPage page : {BrowserPage::Network, BrowserPage::Database})
-        pages->setTabVisible(int(page), false);
-    pages->ShowPage(BrowserPage::Filesystem);
+    ArrangeForDisc(browser);
     TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->ImportPath = Folders::program();
     LoadInstitutionBanner(*qobject_cast<QBoxLayout*>(browser.layout()),
                           Folders::program() + "IHE_PDI/BANNER.JPG");
+}
+
+void Edition::ShowOwnStudies(TStudyBrowserForm& browser) {
+    if (!QFileInfo::exists(directoryOfDisc())) return;
+    QTimer::singleShot(0, &browser, [&browser] { ShowStudiesOfDisc(browser, directoryOfDisc()); });
 }

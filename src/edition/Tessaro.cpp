@@ -11,3 +11,5 @@ void Edition::Furnish(TStudyBrowserForm& browser, TLogForm& log) {
     ProvideReading(browser, log);
     ProvideWork(browser);
 }
+
+void Edition::ShowOwnStudies(TStudyBrowserForm&) {}

@@ -1,31 +1,52 @@
-# Puts beside the disc viewer all that it needs: modules, Qt's plugins, texts, and the libraries that they name.
-# What belongs to the machine (C library, display, graphics driver) stays that of the machine.
-get_filename_component(folder ${program} DIRECTORY)
+# Puts beside the disc viewer all that it needs: modules, Qt's plugins, texts, and the libraries that they name, with their
+# licences. What belongs to the machine (C library, display, graphics driver, printing) stays that of the machine.
+get_filename_component(library ${program} DIRECTORY)
+get_filename_component(folder ${library} DIRECTORY)
 execute_process(COMMAND ${qmake} -query QT_INSTALL_PLUGINS OUTPUT_VARIABLE plugins OUTPUT_STRIP_TRAILING_WHITESPACE)
 
-file(REMOVE_RECURSE ${folder}/Library ${folder}/Defaults)
+file(GLOB before ${library}/*)
+list(REMOVE_ITEM before ${program})
+file(REMOVE_RECURSE ${before} ${folder}/Defaults)
 foreach(module tolvane vendor)
-  file(COPY ${installation}/Library/lib${module}.so DESTINATION ${folder}/Library)
+  file(COPY ${installation}/Library/lib${module}.so DESTINATION ${library})
 endforeach()
 foreach(plugin platforms/libqxcb.so platforms/libqoffscreen.so imageformats/libqjpeg.so imageformats/libqsvg.so
-    iconengines/libqsvgicon.so xcbglintegrations/libqxcb-glx-integration.so)
+    iconengines/libqsvgicon.so xcbglintegrations/libqxcb-glx-integration.so printsupport/libcupsprintersupport.so)
   get_filename_component(kind ${plugin} DIRECTORY)
   if(EXISTS ${plugins}/${plugin})
-    file(COPY ${plugins}/${plugin} DESTINATION ${folder}/Library/plugins/${kind})
+    file(COPY ${plugins}/${plugin} DESTINATION ${library}/plugins/${kind})
   endif()
 endforeach()
 file(COPY ${installation}/Lang ${installation}/Styles DESTINATION ${folder})
 file(COPY ${installation}/Defaults/Hangings ${installation}/Defaults/OverlayMapping.script DESTINATION ${folder}/Defaults)
+file(GLOB dictionaries /usr/share/libdcmtk*/dicom.dic)
+list(GET dictionaries -1 dictionary)
+file(COPY ${dictionary} DESTINATION ${library})
 
-file(GLOB_RECURSE modules ${folder}/Library/*.so)
+file(GLOB_RECURSE modules ${library}/*.so)
 file(GET_RUNTIME_DEPENDENCIES EXECUTABLES ${program} LIBRARIES ${modules}
   RESOLVED_DEPENDENCIES_VAR libraries UNRESOLVED_DEPENDENCIES_VAR missing
   PRE_EXCLUDE_REGEXES "^ld-linux" "^lib(c|m|dl|rt|pthread|resolv|gcc_s|stdc\\+\\+)\\.so"
-    "^lib(GL|EGL|GLX|OpenGL|GLdispatch|drm|gbm|X11|xcb|fontconfig|freetype)\\.so")
+    "^lib(GL|EGL|GLX|OpenGL|GLdispatch|drm|gbm|X11|xcb|fontconfig|freetype|cups)\\.so")
 if(missing)
   message(FATAL_ERROR "The disc viewer needs ${missing}")
 endif()
-foreach(library ${libraries})
-  get_filename_component(name ${library} NAME)
-  file(COPY_FILE ${library} ${folder}/Library/${name})  # no links: a disc would hold the file twice
+set(real)
+foreach(file ${libraries})
+  get_filename_component(name ${file} NAME)
+  get_filename_component(path ${file} REALPATH)
+  list(APPEND real ${path})
+  file(COPY_FILE ${file} ${library}/${name})  # no links: a disc would hold the file twice
+endforeach()
+
+# "package:amd64: /usr/lib/..."; what was not installed as a package has no text there.
+execute_process(COMMAND dpkg-query -S ${real} ${dictionary} OUTPUT_VARIABLE owners ERROR_QUIET)
+string(REGEX MATCHALL "[^\n]+" owners "${owners}")
+foreach(owner ${owners})
+  string(REGEX REPLACE ":.*" "" package "${owner}")
+  set(licence /usr/share/doc/${package}/copyright)
+  if(EXISTS ${licence} AND NOT EXISTS ${library}/Licences/${package}.txt)
+    file(MAKE_DIRECTORY ${library}/Licences)
+    file(COPY_FILE ${licence} ${library}/Licences/${package}.txt)
+  endif()
 endforeach()

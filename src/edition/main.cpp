@@ -38,7 +38,7 @@ QStringList parametersOf(const QCoreApplication& application) {
     if (const QString call = qEnvironmentVariable(Messages::callVariable); !call.isEmpty())
         parameters = call.split(Messages::callSeparator);
     qunsetenv(Messages::callVariable);
-    return Edition::Parameters(parameters);
+    return parameters;
 }
 
 // Needs neither a window nor a display.
@@ -46,7 +46,8 @@ int callRunningViewer(int argc, char** argv) {
     QCoreApplication application(argc, argv);
     TRemoteCall::ActivateRunningInstance(TConfig::GetInstance()->GetInfo()->GetApplicationIniPath());
     QString error;
-    const bool taken = TRemoteCall::HandleCommandLineParameters(parametersOf(application), &error);
+    const bool taken =
+        TRemoteCall::HandleCommandLineParameters(Edition::Parameters(parametersOf(application)), &error);
     FreeAllSingletons();
     return taken ? 0 : fail(error);
 }
@@ -57,8 +58,12 @@ int runViewer(int argc, char** argv) {
     QApplication::setQuitOnLastWindowClosed(false);
     int status = 1;
     {
-        ProgramStart program(&Edition::Furnish);
-        if (program.Begin(parametersOf(*application))) {
+        const QStringList parameters = parametersOf(*application);
+        ProgramStart program([&parameters](TStudyBrowserForm& browser, TLogForm& log) {
+            Edition::Furnish(browser, log);
+            if (parameters.isEmpty()) Edition::ShowOwnStudies(browser);
+        });
+        if (program.Begin(parameters)) {
             status = QApplication::exec();
             program.End();
         }

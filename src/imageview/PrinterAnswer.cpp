@@ -2,9 +2,16 @@
 
 #include <cups/cups.h>
 
+#include <QLibrary>
 #include <QPrinter>
 
 QString RefusalOf(const QPrinter& printer) {
-    if (!printer.outputFileName().isEmpty() || cupsLastError() <= IPP_STATUS_OK_EVENTS_COMPLETE) return {};
-    return QString::fromUtf8(cupsLastErrorString());
+    if (!printer.outputFileName().isEmpty()) return {};
+    // Where there are printers Qt has loaded it; the disc viewer starts on computers without it, too.
+    QLibrary cups("cups", 2);
+    const auto lastError = reinterpret_cast<decltype(&cupsLastError)>(cups.resolve("cupsLastError"));
+    const auto itsText =
+        reinterpret_cast<decltype(&cupsLastErrorString)>(cups.resolve("cupsLastErrorString"));
+    if (!lastError || !itsText || lastError() <= IPP_STATUS_OK_EVENTS_COMPLETE) return {};
+    return QString::fromUtf8(itsText());
 }

@@ -76,6 +76,10 @@ struct AviWriter::Streams {
     }
 };
 
+bool AviWriter::CanWrite() {
+    return true;
+}
+
 bool AviWriter::IsAvailable(Compressor compressor) {
     return avcodec_find_encoder(codecOf(compressor)) != nullptr;
 }

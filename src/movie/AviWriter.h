@@ -10,6 +10,8 @@ class AviWriter {
 public:
     enum Compressor { Uncompressed, Cinepak, Video1 };
 
+    /// Whether this program writes movies at all.
+    static bool CanWrite();
     /// Whether this computer's libraries can compress so.
     static bool IsAvailable(Compressor compressor);
 

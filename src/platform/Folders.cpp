@@ -1,27 +1,23 @@
 #include "platform/Folders.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <QDir>
 #include <QFileInfo>
 #include <QStandardPaths>
-#include <QTemporaryDir>
+#include <QTemporaryFile>
 #include <memory>
 
 #include "branding/vendor_api.h"
 #include "platform/MachineSettings.h"
 #include "platform/Module.h"
+#include "platform/OwnedFolder.h"
 
 namespace {
 
 constexpr char machineWideData[] = "/var/lib/Tessaro/";
 constexpr char machineWideAdministration[] = "/etc/Tessaro/";
-
-// Set while this process is the edition that runs from a disc; removes its folder at the end.
-std::unique_ptr<QTemporaryDir>& discData() {
-    static std::unique_ptr<QTemporaryDir> folder;
-    return folder;
-}
 
 bool& discEdition() {
     static bool disc = false;
@@ -45,6 +41,62 @@ QString ofUser(QStandardPaths::StandardLocation location, const char* nameInRoot
     return folder(QStandardPaths::writableLocation(location) + '/' + Folders::productName());
 }
 
+// Whether a folder that belongs to this user alone stands there and takes files: a home can be missing,
+// closed or full.
+bool isUsable(const QString& path) {
+    constexpr int enough = 1 << 20;
+    const QByteArray name = QFile::encodeName(QDir::cleanPath(path));
+    QDir().mkpath(QFileInfo(path.chopped(1)).path());
+    ::mkdir(name, 0700);
+    struct stat found = {};
+    if (lstat(name, &found) != 0 || !S_ISDIR(found.st_mode) || found.st_uid != getuid() ||
+        ::chmod(name, 0700) != 0)
+        return false;
+    QTemporaryFile file(path + "XXXXXX");
+    return file.open() && file.write(QByteArray(enough, 0)) == enough && file.flush();
+}
+
+// What the disc edition writes on a computer that is not its user's.
+class GuestFolder {
+public:
+    GuestFolder() {
+        const QString name = Folders::productName();
+        const QString home = root().isEmpty()
+                                 ? QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation)
+                                 : inRoot("cache");
+        const QString session = qEnvironmentVariable("XDG_RUNTIME_DIR", "/nowhere");
+        const QString own = name + '-' + QString::number(getuid());
+        for (const QString& place : {folder(home + '/' + name), folder(session + '/' + name),
+                                     folder(QDir::tempPath() + '/' + own)}) {
+            if (!isUsable(place)) continue;
+            m_place = place;
+            break;
+        }
+        OwnedFolder::removeAbandoned(m_place + dataPrefix);
+        if (m_data.make(m_place + dataPrefix)) m_path = m_data.path();
+    }
+    ~GuestFolder() {
+        QDir(m_path).removeRecursively();
+        m_data.giveAway();
+        if (QDir(m_place).entryList({QString(dataPrefix) + '*'}, QDir::Dirs).isEmpty())
+            QDir(m_place).removeRecursively();
+    }
+
+    const QString& place() const { return m_place; }
+    const QString& data() const { return m_path; }
+
+private:
+    static constexpr char dataPrefix[] = "data-";
+    QString m_place = "/nowhere/", m_path = "/nowhere/";
+    OwnedFolder m_data;
+};
+
+// Set while this process is that edition.
+std::unique_ptr<GuestFolder>& guest() {
+    static std::unique_ptr<GuestFolder> folder;
+    return folder;
+}
+
 QString vendorName(const char* exportName) {
     Module vendor("vendor.dll");
     const auto name = vendor.load() ? vendor.resolve<getAppNameFunction>(exportName) : nullptr;
@@ -64,7 +116,7 @@ QString Folders::productName() {
 
 void Folders::useDiscEdition() {
     discEdition() = true;
-    discData() = std::make_unique<QTemporaryDir>(temp() + "data-XXXXXX");
+    guest() = std::make_unique<GuestFolder>();
 }
 
 bool Folders::isDiscEdition() {
@@ -72,7 +124,9 @@ bool Folders::isDiscEdition() {
 }
 
 QString Folders::program() {
-    static const QString path = folder(QFileInfo(QFile::symLinkTarget("/proc/self/exe")).path());
+    // On a disc the viewer lies among its libraries, and its starter in the root.
+    static const QString path =
+        folder(QFileInfo(QFile::symLinkTarget("/proc/self/exe")).path() + (isDiscEdition() ? "/.." : ""));
     return path;
 }
 
@@ -93,7 +147,7 @@ QString Folders::discFiles() {
 }
 
 QString Folders::data() {
-    if (discData()) return folder(discData()->path());
+    if (guest()) return guest()->data();
     if (!root().isEmpty()) return inRoot("data");
     if (isMachineWide()) return machineWideData;
     return ofUser(QStandardPaths::GenericDataLocation, "data");
@@ -124,7 +178,7 @@ QString Folders::database() {
 }
 // Also a second start from a disc finds the first, whose data folder is its own.
 QString Folders::run() {
-    return (isDiscEdition() ? userCache() : data()) + "Run/";
+    return (guest() ? guest()->place() : data()) + "Run/";
 }
 
 QString Folders::administration() {
@@ -135,9 +189,11 @@ QString Folders::personal() {
 }
 
 QString Folders::userConfig() {
+    if (guest()) return guest()->data();
     return ofUser(QStandardPaths::GenericConfigLocation, "user");
 }
 QString Folders::userCache() {
+    if (guest()) return guest()->data();
     return ofUser(QStandardPaths::GenericCacheLocation, "cache");
 }
 QString Folders::documents() {

@@ -21,6 +21,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/HeaderExtensions.h"
 #include "platform/DurableFiles.h"
+#include "platform/Folders.h"
 #include "printing/HeaderModels.h"
 #include "ui/DialogParts.h"
 #include "ui/FileDialogs.h"
@@ -66,6 +67,11 @@ QWidget* pageWithButtons(QWidget* content, TButtonRow* buttons) {
     row->addWidget(buttons);
     layout->addLayout(row);
     return page;
+}
+
+// Whoever looks at a disc, or at a copy of it, changes nothing.
+bool canEdit(const HeaderListModel& list, int row) {
+    return !Folders::isDiscEdition() && list.CanEdit(row);
 }
 
 }  // namespace
@@ -248,7 +254,7 @@ void TDcmHeaderDumpForm::btnXMLClick() {
 
 void TDcmHeaderDumpForm::ShowMenu(const QPoint& position) {
     const QModelIndex row = position.y() < 0 ? DumpGrid->currentIndex() : DumpGrid->indexAt(position);
-    if (!row.isValid() || !m_list->CanEdit(row.row())) return;
+    if (!row.isValid() || !canEdit(*m_list, row.row())) return;
     DumpGrid->setCurrentIndex(row);
     QMenu menu(this);
     connect(menu.addAction(TNyLocalize::Localize("HeaderEditValue", "Edit value")), &QAction::triggered, this,
@@ -258,7 +264,7 @@ void TDcmHeaderDumpForm::ShowMenu(const QPoint& position) {
 
 void TDcmHeaderDumpForm::Edit1Click() {
     const int row = DumpGrid->currentIndex().row();
-    if (row < 0 || !m_list->CanEdit(row) || !TEnterPwdDialog(this).UserAccessIsGranted(this)) return;
+    if (row < 0 || !canEdit(*m_list, row) || !TEnterPwdDialog(this).UserAccessIsGranted(this)) return;
     const QString before = m_list->Value(row);
     HeaderChange change{FFilename, m_list->TagOf(row),
                         m_list->index(row, 0).data(NumberRole).toString() + "  " +

@@ -19,6 +19,7 @@
 #include "core/Error.h"
 #include "core/Logger.h"
 #include "network/forms/DicomSettingsForm.h"
+#include "platform/Folders.h"
 #include "printing/PageView.h"
 #include "printing/PrintJob.h"
 #include "printing/PrinterCombo.h"
@@ -198,7 +199,9 @@ void TPrintPreviewForm::EntriesChanged() {
     const int turn = ++m_measuring;
     // A button that cannot be pressed for a moment gives its focus away, to whatever stands next.
     const bool hadFocus = PrintBtn->hasFocus();
-    PrintBtn->setEnabled(!m_pages.HasDocuments());
+    // On a computer that is not one's own nobody finds the file that stands for a printer.
+    const bool hasPrinter = !PrinterBox->IsDummy() || !Folders::isDiscEdition();
+    PrintBtn->setEnabled(hasPrinter && !m_pages.HasDocuments());
     if (m_pages.HasDocuments())
         RunInBackground(
             this,
@@ -206,10 +209,10 @@ void TPrintPreviewForm::EntriesChanged() {
              place = PageFrame::PlaceInPoints(PrintPages::DocumentStyle(m_pages.style))] {
                 return PrintPages::MeasureDocuments(entries, place);
             },
-            [this, turn, hadFocus](const auto& entries) {
+            [this, turn, hadFocus, hasPrinter](const auto& entries) {
                 if (turn != m_measuring || !entries) return;
                 m_pages.SetEntries(*entries);
-                PrintBtn->setEnabled(true);
+                PrintBtn->setEnabled(hasPrinter);
                 if (hadFocus) PrintBtn->setFocus();
                 GoToPage(m_page);
             });

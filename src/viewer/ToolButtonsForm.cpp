@@ -201,7 +201,10 @@ QLayout* TToolButtonsForm::MakeButtons() {
 void TToolButtonsForm::FillTools() {
     QFont small = font();
     small.setPointSize(qMax(8, small.pointSize() - 1));
-    for (const auto& [name, button] : m_panel.Tools()) addItem(lvTools, *button, nameOf(*button), small);
+    for (const auto& [name, button] : m_panel.Tools()) {
+        const QAction* command = button->defaultAction();
+        if (!command || command->isVisible()) addItem(lvTools, *button, nameOf(*button), small);
+    }
     fitCells(lvTools, small);
     lvTools->sortItems();
     lvTools->setCurrentRow(0);

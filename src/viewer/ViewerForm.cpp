@@ -10,6 +10,7 @@
 #include "imageview/View.h"
 #include "imageview/ViewSetup.h"
 #include "network/DcmNetThreadHandler.h"
+#include "platform/Folders.h"
 #include "ui/CommandTable.h"
 #include "ui/NyToolPanel.h"
 #include "ui/controls/SidePanel.h"
@@ -156,7 +157,8 @@ void TViewerForm::BuildWindow() {
     AddToolButtons(*Commands(), *m_d->NyToolPanel);
     m_d->fpSeriesThumb->SetQueryCommand(Commands()->Find("btnShowPSM"));
     m_d->NyToolPanel->AddEndButton(Commands()->Find("CloseBtn"));
-    m_d->NyToolPanel->UpdateNyToolPanel(GetInfo()->CommonAppDataDir() + "DefaultTools.ini", false);
+    m_d->NyToolPanel->UpdateNyToolPanel(GetInfo()->CommonAppDataDir() + "DefaultTools.ini",
+                                        Folders::isDiscEdition());
 
     m_d->frame->SetParts({MakeViewerHeader(*Commands(), m_d->TabControl), m_d->LeftBar, m_d->views.get(),
                           m_d->fpSeriesThumb, m_d->NyToolPanel});

@@ -5,50 +5,113 @@
 #include <QDirIterator>
 #include <QFile>
 #include <QProcess>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 #include <QTest>
 
 #include "core/Texts.h"
+#include "dicom/DcmDirObj.h"
+#include "support/Phantom.h"
 
 namespace {
 
-QStringList dataFolders(const QString& home) {
-    return QDir(home + "/.cache/Pellam/temp").entryList({"data-*"}, QDir::Dirs);
-}
-
-TEST(DiscViewer, LeavesNoDataOnTheMachine) {
-    const QTemporaryDir home;
-    QProcess viewer;
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    for (const char* name : {"TESSARO_ROOT", "XDG_CACHE_HOME"}) environment.remove(name);
-    environment.insert("HOME", home.path());
-    const QString screen = home.filePath("screen.json");
-    QFile file(screen);
-    ASSERT_TRUE(file.open(QFile::WriteOnly));
-    file.write(R"({"screens": [{"name": "0", "x": 0, "y": 0, "width": 1600, "height": 1000}]})");
-    file.close();
-    environment.insert("QT_QPA_PLATFORM", "offscreen:configfile=" + screen);
-    viewer.setProcessEnvironment(environment);
-    viewer.start(QCoreApplication::applicationDirPath() + "/Pellam/Pellam", {});
-    ASSERT_TRUE(viewer.waitForStarted());
-
-    // Told when the windows stand.
-    const auto isReady = [&home] {
-        QDirIterator logs(home.path() + "/.cache/Pellam/temp", {"*.log"}, QDir::Files | QDir::Hidden,
-                          QDirIterator::Subdirectories);
-        while (logs.hasNext()) {
-            QFile log(logs.next());
-            if (log.open(QFile::ReadOnly) && DecodeFileText(log.readAll()).contains("Directories:"))
-                return true;
+// A disc with one study, its viewer, and a stranger's home.
+class DiscViewer : public testing::Test {
+protected:
+    void SetUp() override {
+        const QString built = QCoreApplication::applicationDirPath() + "/Pellam/";
+        ASSERT_TRUE(QDir(disc.path()).mkdir("Library"));
+        for (const QString& name : QDir(built).entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
+            if (name != "Library") QFile::link(built + name, disc.filePath(name));
+        // The programs look for the disc around their own file.
+        for (const char* program : {"Pellam", "Library/Viewer"}) {
+            QFile::remove(disc.filePath(program));
+            ASSERT_TRUE(QFile::copy(built + program, disc.filePath(program)));
         }
-        return false;
-    };
-    EXPECT_TRUE(QTest::qWaitFor(isReady, 60000)) << viewer.readAllStandardError().toStdString();
-    EXPECT_EQ(dataFolders(home.path()).size(), 1);
-    viewer.terminate();
-    ASSERT_TRUE(viewer.waitForFinished(30000));
-    EXPECT_EQ(viewer.exitStatus(), QProcess::NormalExit);
-    EXPECT_EQ(dataFolders(home.path()), QStringList());
-}
+        for (const QString& name : QDir(built + "Library").entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
+            QFile::link(built + "Library/" + name, disc.filePath("Library/" + name));
+
+        Phantom phantom(Phantom::CT);
+        TdcmDirObj directory;
+        int number = 0;
+        for (const QString& file : phantom.write(disc.filePath("DICOM"))) {
+            const QString name = "DICOM/I" + QString::number(++number);
+            ASSERT_TRUE(QFile::rename(file, disc.filePath(name)));
+            TdcmHdrObj header(disc.filePath(name));
+            directory.AddDatasetToDir(header, QString(name).replace('/', '\\'));
+        }
+        ASSERT_TRUE(directory.WriteToFile(disc.filePath("DICOMDIR")));
+
+        environment = QProcessEnvironment::systemEnvironment();
+        for (const char* name : {"TESSARO_ROOT", "XDG_CACHE_HOME", "XDG_CONFIG_HOME", "XDG_RUNTIME_DIR"})
+            environment.remove(name);
+        environment.insert("HOME", home.path());
+        QFile file(settings.filePath("screen.json"));
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write(R"({"screens": [{"name": "0", "x": 0, "y": 0, "width": 1600, "height": 1000}]})");
+        environment.insert("QT_QPA_PLATFORM", "offscreen:configfile=" + file.fileName());
+    }
+
+    void Start(QProcess& viewer) {
+        viewer.setProcessEnvironment(environment);
+        viewer.start(disc.filePath("Pellam"), {});
+        ASSERT_TRUE(viewer.waitForStarted());
+        // Told when the windows stand.
+        const auto isReady = [this, before = Left("*.log")] {
+            QDirIterator logs(home.path(), {"*.log"}, QDir::Files | QDir::Hidden,
+                              QDirIterator::Subdirectories);
+            while (logs.hasNext()) {
+                QFile log(logs.next());
+                if (!before.contains(log.fileName()) && log.open(QFile::ReadOnly) &&
+                    DecodeFileText(log.readAll()).contains("Database [direct]"))
+                    return true;
+            }
+            return false;
+        };
+        EXPECT_TRUE(QTest::qWaitFor(isReady, 60000)) << viewer.readAllStandardError().toStdString();
+    }
+    QStringList Left(const QString& mask = "*") const {
+        QStringList files;
+        QDirIterator entries(home.path(), {mask}, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+        while (entries.hasNext()) files << entries.next();
+        return files;
+    }
+
+    const QTemporaryDir disc, home, settings;
+    QProcessEnvironment environment;
+};
 
 }  // namespace
+
+TEST_F(DiscViewer, LeavesNothingOnTheMachineAlsoAfterItWasKilled) {
+    QProcess killed;
+    Start(killed);
+    EXPECT_TRUE(Left("*.dcm").isEmpty() && Left("I1").isEmpty()) << "images stay on the disc";
+    killed.kill();
+    ASSERT_TRUE(killed.waitForFinished(60000));
+    EXPECT_FALSE(Left().isEmpty());
+
+    QProcess viewer;
+    Start(viewer);
+    viewer.terminate();
+    ASSERT_TRUE(viewer.waitForFinished(60000));
+    EXPECT_EQ(viewer.exitStatus(), QProcess::NormalExit);
+    EXPECT_EQ(Left(), QStringList());
+}
+
+TEST_F(DiscViewer, TheStarterNeedsOnlyTheComputersOwnLibraries) {
+    QProcess objdump;
+    objdump.start("objdump", {"-p", disc.filePath("Pellam")});
+    ASSERT_TRUE(objdump.waitForFinished(60000));
+    const QString needed = objdump.readAll();
+    ASSERT_TRUE(needed.contains("libc.so.6"));
+    static const QRegularExpression foreign("NEEDED\\s++(?!libc\\.|libm\\.|ld-linux)");
+    EXPECT_FALSE(needed.contains(foreign)) << qPrintable(needed);
+}
+
+TEST_F(DiscViewer, CarriesNeitherMoviesNorMail) {
+    const QDir library(QCoreApplication::applicationDirPath() + "/Pellam/Library");
+    EXPECT_EQ(library.entryList({"libav*", "libx26*", "libgmime*", "libcurl*"}), QStringList());
+    for (const char* name : {"dicom.dic", "Licences"}) EXPECT_TRUE(library.exists(name)) << name;
+    EXPECT_TRUE(QFile::exists(library.filePath("../CD-Viewer-Manual.pdf")));
+}

@@ -11,15 +11,15 @@
 namespace {
 
 // A blue banner whose last columns are green, in a window that is wider than it.
-QImage shownWith(const QString& file) {
+QImage shownWith(const QString& file, int windowHeight = 1000) {
     QWidget window;
     auto* layout = new QVBoxLayout(&window);
     layout->setContentsMargins(0, 0, 0, 0);
     QWidget* banner = LoadInstitutionBanner(*layout, file);
     if (!banner) return {};
-    window.resize(2000, banner->height());
+    window.resize(2000, windowHeight);
     window.show();
-    return window.grab().toImage();
+    return banner->grab().toImage();
 }
 
 TEST(InstitutionBanner, GoesOnToTheWindowsEdgeInTheColourOfItsOwn) {
@@ -36,6 +36,7 @@ TEST(InstitutionBanner, GoesOnToTheWindowsEdgeInTheColourOfItsOwn) {
     EXPECT_GT(shown.pixelColor(10, 30).blue(), 200);
     EXPECT_GT(shown.pixelColor(1900, 30).green(), 140);
     EXPECT_LT(shown.pixelColor(1900, 30).blue(), 40);
+    EXPECT_EQ(shownWith(file, 200).height(), 40) << "a low window has room for studies, too";
 }
 
 TEST(InstitutionBanner, IsTheSuitesOwnWithoutAReadablePicture) {

@@ -13,7 +13,10 @@ void ProvideDiscs(TStudyBrowserForm& browser) {
     const auto form = std::make_shared<QPointer<TBurnCDForm>>();
     browser.RefuseClosingWhile([form] { return *form && (*form)->IsWorking(); });
     browser.Actions()->Provide("btnBurn", [&browser, form] {
-        if (!*form) *form = new TBurnCDForm(&browser);
+        if (!*form) {
+            *form = new TBurnCDForm(&browser);
+            (*form)->setAttribute(Qt::WA_DeleteOnClose);  // shown again it would stand lower by its frame
+        }
         TBurnCDForm* window = *form;
         if (window->isVisible()) {
             window->showNormal();

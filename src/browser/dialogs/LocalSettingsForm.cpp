@@ -18,6 +18,7 @@
 #include "database/Archive.h"
 #include "database/legacy/Migration.h"
 #include "dicom/EncodedTexts.h"
+#include "platform/Folders.h"
 #include "ui/DialogParts.h"
 #include "ui/MessageDialog.h"
 #include "ui/controls/SmallControls.h"
@@ -75,7 +76,9 @@ TLocaleSettingsForm::TLocaleSettingsForm(QWidget* AOwner)
     sizes->addWidget(m_sizes = new DisplaySizes);
     left->addLayout(sizes);
     left->addStretch();
-    auto* right = new QVBoxLayout;
+    auto* work = new QWidget;
+    auto* right = new QVBoxLayout(work);
+    right->setContentsMargins(0, 0, 0, 0);
     right->setSpacing(24);
     right->addLayout(MakeServerData());
     right->addLayout(MakeCharacterSets());
@@ -84,7 +87,8 @@ TLocaleSettingsForm::TLocaleSettingsForm(QWidget* AOwner)
     auto* content = new QHBoxLayout;
     content->setSpacing(32);
     content->addLayout(left, 3);
-    content->addLayout(right, 4);
+    content->addWidget(work, 4);
+    work->setVisible(!Folders::isDiscEdition());  // without server, retrieval and new objects
 
     auto* buttons = new TButtonRow;
     QPushButton* cancel = buttons->AddButton("btnCancel", "Cancel");

@@ -5,17 +5,12 @@
 #include "browser/ServerWatch.h"
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
-#include "browser/StudyModification.h"
 #include "browser/dialogs/AboutForm.h"
 #include "browser/dialogs/DBMigrationForm.h"
 #include "browser/dialogs/DBRegeneratorForm.h"
-#include "browser/dialogs/DiscWindow.h"
-#include "browser/dialogs/FirstStartDialog.h"
 #include "browser/dialogs/ImageBoxDeletion.h"
-#include "browser/dialogs/ImportWindow.h"
 #include "browser/dialogs/LocalSettingsForm.h"
 #include "browser/dialogs/LogForm.h"
-#include "browser/dialogs/MailWindows.h"
 #include "browser/dialogs/PreviewImageForm.h"
 #include "core/Config.h"
 #include "core/Logger.h"
@@ -54,13 +49,6 @@ void showLocalSettings(TStudyBrowserForm& browser) {
         });
     form.ShowModal();
     browser.Commands()->Refresh();
-}
-
-void showFirstStart(TStudyBrowserForm& browser) {
-    TFirstStartDialog dialog(&browser);
-    if (dialog.ShowModal() != QDialog::Accepted) return;
-    if (dialog.ServerHasChanged()) browser.Parts().server->Restart();
-    browser.ServerConfigurationChanged(false);
 }
 
 // Above the window that called it.
@@ -109,6 +97,7 @@ void ProvideReading(TStudyBrowserForm& browser, TLogForm& log) {
         log.ActivateLogTab();
         log.ShowInFront();
     });
+    actions.Provide("miLocalSettings", [&browser] { showLocalSettings(browser); });
     actions.Provide("miAbout", [&browser] { showAbout(browser); });
     actions.Provide("miPreview", [&browser] { showPreview(browser); });
 
@@ -116,17 +105,6 @@ void ProvideReading(TStudyBrowserForm& browser, TLogForm& log) {
     const ServerWatch* server = browser.Parts().server;
     QObject::connect(server, &ServerWatch::Beaten, &log,
                      [&log, server] { log.SetServerRunning(server->IsRunning()); });
-}
-
-void ProvideWork(TStudyBrowserForm& browser) {
-    StudyActions& actions = *browser.Actions();
-    actions.Provide("miLocalSettings", [&browser] { showLocalSettings(browser); });
-    ProvideDiscs(browser);
-    ProvideImport(browser);
-    ProvideMail(browser);
-    actions.Provide("miModify", [&browser] { StudyModification(&browser).Modify(); });
-    actions.Provide("miMerge", [&browser] { StudyModification(&browser).Merge(); });
-    browser.AllowConfiguration([&browser] { showFirstStart(browser); });
 }
 
 void OfferMigration(TStudyBrowserForm& browser) {

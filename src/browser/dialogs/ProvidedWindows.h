@@ -3,11 +3,11 @@
 class TLogForm;
 class TStudyBrowserForm;
 
-/// Gives the study browser what reading needs: log, jobs, about and preview. Both must live as long as the
-/// browser's commands are used.
+/// Gives the study browser what reading needs: log, jobs, settings, about and preview. Both must live as long
+/// as the browser's commands are used.
 void ProvideReading(TStudyBrowserForm& browser, TLogForm& log);
 
-/// The windows that work on studies or settings: discs, import, mail, correction, and the configuration of a
+/// The windows that work on studies: discs, import, mail, correction, and the configuration of a
 /// first start.
 void ProvideWork(TStudyBrowserForm& browser);
 

@@ -26,7 +26,6 @@
 #include "exchange/disc/DiscFiles.h"
 #include "exchange/disc/DiscStudyModel.h"
 #include "exchange/disc/MediumContentForm.h"
-#include "exchange/disc/RobotClient.h"
 #include "exchange/disc/RobotSetupForm.h"
 #include "platform/disc/DeviceChanges.h"
 #include "ui/Desktop.h"
@@ -66,7 +65,10 @@ enum Text {
     AbortBurning,
     NoDrives,
     BurnFailed,
-    AlreadyWritten
+    AlreadyWritten,
+    OtherFolder,
+    AlreadyThere,
+    ChangedSince
 };
 
 int megabytes(qint64 bytes) {
@@ -280,7 +282,11 @@ void TBurnCDForm::UpdateLanguage() {
          "terminate the burning process?",
          "Failed to initialize drives. See process log for more information.",
          "Failed to burn data.",
-         "The disc in this drive is already written."});
+         "The disc in this drive is already written.",
+         "This folder holds something else than a disc project. Please choose another name.",
+         "These studies are in the project already. They are not added again:",
+         "These studies have changed since they were put into the project, which keeps their older form. "
+         "Please create a new project for them:"});
     FitColumns();
     UpdateSizes();
 }
@@ -416,7 +422,12 @@ bool TBurnCDForm::ConfirmPatientData() {
 }
 
 bool TBurnCDForm::ConfirmExtension(const QString& root, bool* isExtended) {
-    *isExtended = QFileInfo::exists(root + "DICOMDIR") && !QDir(root + "DICOM").isEmpty();
+    const ProjectFolder::Place place = ProjectFolder::Look(root);
+    if (place == ProjectFolder::Place::Other) {
+        Tell(Messages[OtherFolder], root);
+        return false;
+    }
+    *isExtended = place == ProjectFolder::Place::Project;
     if (!*isExtended || ShowMessage(this, {.text = Messages[AppendToProject],
                                            .type = QMessageBox::Question,
                                            .buttons = QMessageBox::Yes | QMessageBox::No,
@@ -480,12 +491,12 @@ void TBurnCDForm::CreateProject(Target target, const QString& root, const Then& 
                 return {.result = DiscOutcome::NotEmptied};
             return DiscProject(order, tell, *isCancelled).Create();
         },
-        [this, target, then](const auto& outcome) {
-            ProjectEnded(target, outcome.ValueOr({DiscOutcome::FolderFailed, outcome.Problem()}), then);
+        [this, then](const auto& outcome) {
+            ProjectEnded(outcome.ValueOr({DiscOutcome::FolderFailed, outcome.Problem()}), then);
         });
 }
 
-void TBurnCDForm::ProjectEnded(Target target, const DiscOutcome& outcome, const Then& then) {
+void TBurnCDForm::ProjectEnded(const DiscOutcome& outcome, const Then& then) {
     m_uses.clear();
     btnCancel->setEnabled(false);
     UnlockControls();
@@ -498,8 +509,15 @@ void TBurnCDForm::ProjectEnded(Target target, const DiscOutcome& outcome, const 
     if (!outcome.hasDirectory) Tell(Messages[NoDirectory]);
     if (!outcome.notCopied.isEmpty()) Tell(Messages[NotCopied], affected(outcome.notCopied));
     if (!outcome.notListed.isEmpty()) Tell(Messages[NotInDirectory], affected(outcome.notListed));
-    if (outcome.result != DiscOutcome::Complete) return m_burner->ReadMedium();
-    if (GetInfo()->GetCDBurnSettings()->ShowMediaContent && target == Target::Folder) {
+    const auto name = [this](Text text, const QStringList& studies, QMessageBox::Icon type) {
+        if (studies.isEmpty()) return;
+        GetLogger()->Log(LOG_BASIC, exportSource, Messages[text] + ' ' + studies.join("; "));
+        ShowMessage(this, {.text = Messages[text], .details = studies.join('\n'), .type = type});
+    };
+    name(AlreadyThere, outcome.alreadyThere, QMessageBox::Information);
+    name(ChangedSince, outcome.changedSince, QMessageBox::Warning);
+    if (outcome.result != DiscOutcome::Complete || outcome.isUnchanged) return m_burner->ReadMedium();
+    if (GetInfo()->GetCDBurnSettings()->ShowMediaContent) {
         TMediumContentForm content(this);
         content.PassCDContent(outcome.content, CheckBox2->isChecked());
         content.ShowModal();
@@ -585,10 +603,13 @@ void TBurnCDForm::btnCarrowClick() {
         [this, address = settings.CarrowServerIPAddress](const auto& outcome) {
             UnlockControls();
             if (!outcome) return Tell(Messages[RobotFailed], outcome.Problem());
-            const RobotClient::Answer answer = *outcome;
-            if (answer == RobotClient::Answer::Done) return HandOver(address);
-            Tell(Messages[answer == RobotClient::Answer::NoModule ? NoPerrin : RobotFailed]);
+            if (outcome->result == RobotClient::Result::Done) return HandOver(address);
+            TellOfRobot(*outcome);
         });
+}
+
+void TBurnCDForm::TellOfRobot(const RobotClient::Answer& answer) {
+    Tell(Messages[answer.result == RobotClient::Result::NoModule ? NoPerrin : RobotFailed], answer.reason);
 }
 
 // Each project has a folder of its own, which the robot reads when it comes to it.
@@ -607,8 +628,9 @@ void TBurnCDForm::HandOver(const QString& address) {
             this, [address, folder] { return RobotClient::Burn(address, folder); },
             [this](const auto& answer) {
                 UnlockControls();
-                if (answer && *answer == RobotClient::Answer::Done) return AskToClose();
-                Tell(Messages[RobotFailed], answer.Problem());
+                if (!answer) return Tell(Messages[RobotFailed], answer.Problem());
+                if (answer->result == RobotClient::Result::Done) return AskToClose();
+                TellOfRobot(*answer);
             });
     });
 }

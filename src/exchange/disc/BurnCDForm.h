@@ -5,6 +5,7 @@
 
 #include "exchange/disc/DiscBurner.h"
 #include "exchange/disc/DiscProject.h"
+#include "exchange/disc/RobotClient.h"
 #include "ui/NyForm.h"
 
 class DiscStudyModel;
@@ -67,9 +68,10 @@ private:
     void btnCancelClick();
     bool SetUpRobot();
     void HandOver(const QString& address);
+    void TellOfRobot(const RobotClient::Answer& answer);
     /// Builds the project, then goes on when it is complete.
     void CreateProject(Target target, const QString& root, const Then& then);
-    void ProjectEnded(Target target, const DiscOutcome& outcome, const Then& then);
+    void ProjectEnded(const DiscOutcome& outcome, const Then& then);
     bool ConfirmPatientData();
     bool ConfirmExtension(const QString& root, bool* isExtended);
     void Burn();

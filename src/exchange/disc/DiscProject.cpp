@@ -7,7 +7,8 @@
 #include <QSet>
 #include <QStorageInfo>
 #include <QtConcurrent>
-#include <cstdio>
+#include <cerrno>
+#include <cstring>
 
 #include "core/Error.h"
 #include "core/Files.h"
@@ -19,6 +20,7 @@
 #include "database/PresentationStateFiles.h"
 #include "database/SeriesListing.h"
 #include "dicom/DcmDirObj.h"
+#include "dicom/DcmPDFObj.h"
 #include "dicom/Transcoding.h"
 #include "exchange/Pictures.h"
 #include "exchange/StudyFiles.h"
@@ -29,6 +31,7 @@
 namespace {
 
 constexpr char logSource[] = "Media Export";
+constexpr char pdfDocument[] = "1.2.840.10008.5.1.4.1.1.104.1";
 constexpr char explicitLittleEndian[] = "1.2.840.10008.1.2.1";
 
 QString numbered(const char* prefix, int number) {
@@ -39,30 +42,18 @@ int framesOf(const TImageInfo& image) {
     return qMax(1, image.NumberOfFrames.toInt());
 }
 
+/// Of a page that shows the object; empty for a picture.
+QString documentEnding(const QString& sopClassUid) {
+    if (sopClassUid == pdfDocument) return ".PDF";
+    return kindOfObject(sopClassUid) == ObjectKind::Report ? ".HTM" : QString();
+}
+
 /// The highest number of a study in a project; gaps stay.
 int lastStudyOf(const QString& root) {
     int last = 0;
     for (const QString& folder : QDir(root + "DICOM").entryList({"S?????"}, QDir::Dirs))
         last = qMax(last, folder.mid(1).toInt());
     return last;
-}
-
-/// Moves everything in a folder into another one, over what is there. The root's own files go last, as they
-/// speak of the rest.
-void moveInto(const QString& from, const QString& to) {
-    const auto move = [&](const QString& name) {
-        if (std::rename(QFile::encodeName(from + name), QFile::encodeName(to + name)) != 0)
-            throw Error(to + name);
-    };
-    for (const QString& folder : QDir(from).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot)) {
-        if (QFileInfo::exists(to + folder))
-            moveInto(from + folder + '/', to + folder + '/');
-        else
-            move(folder);
-    }
-    QStringList files = QDir(from).entryList(QDir::Files | QDir::Hidden);
-    if (files.removeOne("DICOMDIR")) files.append("DICOMDIR");
-    for (const QString& file : std::as_const(files)) move(file);
 }
 
 /// The viewer's own ones as they stand in the study's folder, and those of other makers.
@@ -93,16 +84,17 @@ QImage reportIcon() {
 }  // namespace
 
 struct DiscProject::Picture {
-    FrameKey frame;  ///< without a file for a report
-    QString name;    ///< in the series' folder, without ending
-    QSize size;      ///< empty: there is no picture
+    FrameKey frame;    ///< without a file for a document
+    QString name;      ///< in the series' folder, without ending
+    QSize size{};      ///< empty: there is no picture
+    QString ending{};  ///< of the document that is read instead
 };
 
 DiscProject::DiscProject(const DiscOrder& order, Progress progress, const std::atomic<bool>& isCancelled)
     : m_order(order),
       m_progress(std::move(progress)),
       m_isCancelled(isCancelled),
-      m_work(QDir(order.root).isEmpty() ? order.root : order.root + ".new/"),
+      m_folder(order.root),
       m_directory(std::make_unique<TdcmDirObj>()) {}
 
 DiscProject::~DiscProject() = default;
@@ -126,44 +118,70 @@ void DiscProject::Step(int count) {
 }
 
 DiscOutcome DiscProject::Create() {
-    const QString parent = QFileInfo(m_work.chopped(1)).path();
     try {
+        if (!m_order.isExtended && ProjectFolder::Look(m_order.root) != ProjectFolder::Place::Free)
+            throw Error(m_order.root + ": " + QString::fromLocal8Bit(std::strerror(ENOTEMPTY)));
+        m_folder.Begin();
+        m_work = m_folder.Work();
         PrepareFolders();
         const TStudyInfo* before = nullptr;
         int number = lastStudyOf(m_order.root);
         for (const TStudyInfo& study : m_order.studies) {
+            if (IsThere(study)) continue;
             const bool isSamePatient = before && before->PatientID == study.PatientID &&
                                        before->PatientName == study.PatientName &&
                                        before->PatientBD == study.PatientBD;
             AddStudy(study, numbered("S", ++number), !isSamePatient);
             before = &study;
         }
+        m_outcome.isUnchanged = !before;
+        if (!before) return m_outcome;
         AddDiscFiles();
         m_outcome.hasDirectory = m_directory->WriteToFile(m_work + "DICOMDIR");
         Step(1);
         if (m_outcome.hasDirectory) {
-            if (m_work != m_order.root) moveInto(m_work, m_order.root);
+            m_folder.Finish();
             Verify();
         } else {
             m_outcome.result = DiscOutcome::Faulty;
         }
-        if (m_work != m_order.root) DeleteFolder(m_work, m_order.root);
     } catch (const Cancelled&) {
         TLogger::getInstance()->Log(LOG_DEBUG, logSource,
                                     "Project creation canceled. Deleting project folder.");
         m_outcome.result = DiscOutcome::Cancelled;
-        DeleteFolder(m_work, parent);
     } catch (const std::exception& e) {
         TLogger::getInstance()->LogException("Error during media creation procedure.", e);
         m_outcome.result = DiscOutcome::FolderFailed;
         m_outcome.reason = QString::fromUtf8(e.what());
-        DeleteFolder(m_work, parent);
     }
     return m_outcome;
 }
 
+// Twice the same study makes a directory that names its objects twice. What has changed since would stand
+// beside its older form.
+bool DiscProject::IsThere(const TStudyInfo& study) {
+    const auto former = std::find_if(m_former.cbegin(), m_former.cend(), [&](const TStudyInfo& other) {
+        return other.StudyInstanceUID == study.StudyInstanceUID;
+    });
+    if (former == m_former.cend()) return false;
+    QHash<QString, QString> copies;
+    for (const TSeriesInfo& series : former->Series)
+        for (const TImageInfo& image : series.Images) copies.insert(image.SopInstUID, image.ImgFilename);
+    const auto isCopied = [&](const TImageInfo& image) {
+        const QFileInfo copy(copies.value(image.SopInstUID));
+        return copy.exists() && QFileInfo(image.ImgFilename).lastModified() <= copy.lastModified();
+    };
+    const bool isSame = std::all_of(study.Series.begin(), study.Series.end(), [&](const TSeriesInfo& series) {
+        return std::all_of(series.Images.begin(), series.Images.end(), isCopied);
+    });
+    (isSame ? m_outcome.alreadyThere : m_outcome.changedSince)
+        << study.PatientName + ", " + study.StudyDate + ' ' + study.StudyDescription;
+    for (const TSeriesInfo& series : study.Series)
+        for (const TImageInfo& image : series.Images) Step(framesOf(image) * (m_order.withPages ? 2 : 1));
+    return true;
+}
+
 void DiscProject::PrepareFolders() {
-    if (m_work != m_order.root) DeleteFolder(m_work, m_order.root);  // of a run that was killed
     for (const char* folder : {"DICOM", "REPORTS"})
         if (!QDir().mkpath(m_work + folder)) throw Error(m_work + folder);
     const QStorageInfo disc(m_work);
@@ -173,8 +191,10 @@ void DiscProject::PrepareFolders() {
     m_directory->OnNotification = [](const QString& text) {
         TLogger::getInstance()->Log(LOG_BASIC, "DICOMDIR", text);
     };
-    if (m_order.isExtended && !m_directory->LoadFromFile(m_order.root + "DICOMDIR"))
-        throw Error(m_order.root + "DICOMDIR");
+    if (m_order.isExtended) {
+        if (!m_directory->LoadFromFile(m_order.root + "DICOMDIR")) throw Error(m_order.root + "DICOMDIR");
+        THeaderClass().DicomDir(m_order.root + "DICOMDIR", m_former);
+    }
     if (!m_order.withPages) return;
     if (!QDir().mkpath(m_work + "IHE_PDI")) throw Error(m_work + "IHE_PDI");
     const QList<DiscFile> files = DiscFiles(m_order.withViewer);
@@ -206,18 +226,16 @@ void DiscProject::AddStudy(const TStudyInfo& study, const QString& folder, bool 
 }
 
 void DiscProject::AddPresentationStates(const TStudyInfo& study, const QString& folder) {
-    int number = 0;
-    for (const QString& file : statesOf(study)) {
+    for (const TSeriesInfo& series : study.Series)
+        if (series.SerModality == "PR")
+            for (const TImageInfo& image : series.Images) Advance(framesOf(image) * (m_pages ? 2 : 1));
+    const QStringList files = statesOf(study);
+    if (!files.isEmpty()) QDir().mkpath(m_work + "DICOM/" + folder + "/PRE");
+    for (int number = 0; number < files.size(); ++number) {
         const QString path = QString("DICOM/%1/PRE/PRE%2").arg(folder).arg(number);
-        QDir().mkpath(QFileInfo(m_work + path).path());
-        m_written << path;
-        ++number;
-        if (!QFile::copy(file, m_work + path)) continue;
-        TdcmHdrObj header;
-        header.ReadDCMHeader(file);
-        header.AddTag(0x0020, 0x0013, "0000" + QByteArray::number(number));
-        List(header, path, {});
+        AddObject(files.at(number), path, "PR");
         if (m_pages) m_pages->AddNonImageObjectToRefObj(path);
+        Step(0);
     }
 }
 
@@ -239,8 +257,10 @@ void DiscProject::AddSeries(const TSeriesInfo& series, const QString& study, con
         const int frames = framesOf(image);
         for (int frame = 1; frame <= frames; ++frame) {
             const QString name = numbered("I", ++number);
-            if (kind == ObjectKind::Picture) pictures.append({{image.ImgFilename, frame}, name, {}});
-            if (kind == ObjectKind::Report) pictures.append({{}, name, {}});
+            if (const QString ending = documentEnding(image.SopClassUID); !ending.isEmpty())
+                pictures.append({{}, name, {}, ending});
+            else if (kind == ObjectKind::Picture)
+                pictures.append({{image.ImgFilename, frame}, name});
         }
     }
 
@@ -253,6 +273,7 @@ void DiscProject::AddSeries(const TSeriesInfo& series, const QString& study, con
         AddObject(image->ImgFilename, objects + name, series.SerModality);
         if (kindOfObject(image->SopClassUID) == ObjectKind::Report)
             AddReport(image->ImgFilename, study, folder + '/' + name);
+        if (m_pages && image->SopClassUID == pdfDocument) AddDocument(image->ImgFilename, pages + name);
         const bool isDrawn = m_pages && kindOfObject(image->SopClassUID) != ObjectKind::Nothing;
         Step(framesOf(*image) * (m_pages && !isDrawn ? 2 : 1));
     }
@@ -263,8 +284,9 @@ void DiscProject::AddSeries(const TSeriesInfo& series, const QString& study, con
     }
     drawing.waitForFinished();
     if (!m_pages) return;
-    for (Picture& picture : pictures)  // a report that cannot be shown has no page
-        if (picture.frame.file.isEmpty() && !QFileInfo::exists(m_work + pages + picture.name + ".HTM"))
+    for (Picture& picture : pictures)  // one that cannot be read has no link
+        if (picture.frame.file.isEmpty() &&
+            !QFileInfo::exists(m_work + pages + picture.name + picture.ending))
             picture.size = {};
     AddPages(pictures, folder, series.SerModality);
     for (const QString& path : std::as_const(m_written).sliced(first)) m_pages->AddObject(path);
@@ -297,9 +319,10 @@ void DiscProject::AddPages(const QList<Picture>& pictures, const QString& folder
                              hasPreview ? first->size : QSize());
     m_pages->AddModalityToStudy(modality);
     for (const Picture& picture : pictures) {
-        const bool isReport = picture.frame.file.isEmpty();
-        if (!picture.size.isEmpty())
-            m_pages->AddImage2Series(picture.name + (isReport ? ".HTM" : ".JPG"), picture.size, isReport);
+        if (picture.size.isEmpty()) continue;
+        const bool isDocument = picture.frame.file.isEmpty();
+        m_pages->AddImage2Series(picture.name + (isDocument ? picture.ending : ".JPG"), picture.size,
+                                 isDocument);
     }
 }
 
@@ -345,6 +368,14 @@ void DiscProject::AddReport(const QString& source, const QString& study, const Q
         const QString target = m_work + folder + study + '/' + path + ".HTM";
         QDir().mkpath(QFileInfo(target).path());
         QFile::copy(ImageBox::htmlPage(source), target);
+    }
+}
+
+void DiscProject::AddDocument(const QString& source, const QString& page) {
+    try {
+        TdcmPDFObj(source).SaveAsPDF(m_work + page + ".PDF");
+    } catch (const std::exception& e) {
+        TLogger::getInstance()->LogException(logSource, e, source);
     }
 }
 

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "database/StudyInfo.h"
+#include "exchange/disc/ProjectFolder.h"
 
 class QThreadPool;
 class TdcmDirObj;
@@ -30,22 +31,25 @@ struct DiscOrder {
 struct DiscOutcome {
     enum Result { Complete = 0, Cancelled = 1, FolderFailed = 2, NotEmptied = 3, Faulty = 5 };
     Result result = Complete;
-    QString reason{};          ///< of FolderFailed
-    bool hasDirectory = true;  ///< a DICOMDIR could be written
-    QStringList notListed{};   ///< objects on the disc that its DICOMDIR lacks
-    QStringList notCopied{};   ///< also objects whose files are missing or cut off
-    QStringList content{};     ///< a report for people, by study
+    QString reason{};            ///< of FolderFailed
+    bool hasDirectory = true;    ///< a DICOMDIR could be written
+    QStringList notListed{};     ///< objects on the disc that its DICOMDIR lacks
+    QStringList notCopied{};     ///< also objects whose files are missing or cut off
+    QStringList alreadyThere{};  ///< studies that the extended project has; they were left out
+    QStringList changedSince{};  ///< the same, but what the project has is older
+    bool isUnchanged = false;    ///< nothing was left to be put into the project
+    QStringList content{};       ///< a report for people, by study
 };
 
 /// Builds the folder that becomes a disc:
 ///
 ///     DICOMDIR, INDEX.HTM, README.TXT, the disc viewer
-///     DICOM/S00001/SER00001/I00001          the objects; DICOM/S00001/PRE/PRE0: stored presentation states
+///     DICOM/S00001/SER00001/I00001          the objects; DICOM/S00001/PRE/PRE0: its presentation states
 ///     REPORTS/S00001/SER00001/I00001.HTM    structured reports as pages
 ///     IHE_PDI/...                           pages and pictures, by the same numbers
 ///
-/// A project that is extended stays as it was until everything new is complete: that is gathered in a folder
-/// of its own inside and then moved to its place, the DICOMDIR last. A cancelled run leaves nothing behind.
+/// Nothing stands at the project's place, and nothing changes in a project that is extended, until everything
+/// new is complete (ProjectFolder).
 class DiscProject {
 public:
     /// done: of StepCount. Called by several threads.
@@ -65,11 +69,13 @@ private:
 
     void PrepareFolders();
     void AddStudy(const TStudyInfo& study, const QString& folder, bool isNewPatient);
+    bool IsThere(const TStudyInfo& study);
     void AddPresentationStates(const TStudyInfo& study, const QString& folder);
     void AddSeries(const TSeriesInfo& series, const QString& study, const QString& folder);
     bool IsWhole(const QString& file);
     void AddObject(const QString& source, const QString& path, const QString& modality);
     void AddReport(const QString& source, const QString& study, const QString& path);
+    void AddDocument(const QString& source, const QString& page);
     QFuture<void> Draw(QList<Picture>& pictures, const QString& folder, QThreadPool* threads);
     void AddPages(const QList<Picture>& pictures, const QString& folder, const QString& modality);
     void List(TdcmHdrObj& header, const QString& path, const QString& modality);
@@ -81,7 +87,9 @@ private:
     const DiscOrder& m_order;
     Progress m_progress;
     const std::atomic<bool>& m_isCancelled;
-    QString m_work;  ///< where this run writes
+    ProjectFolder m_folder;
+    QString m_work;          ///< where this run writes
+    TArrStudyInfo m_former;  ///< of the project that is extended
     std::unique_ptr<TdcmDirObj> m_directory;
     std::unique_ptr<THtmlPageClass> m_pages;
     QStringList m_written;  ///< objects, below the root

@@ -16,19 +16,22 @@ const QString banner = "BANNER.JPG";
 // Between these lines stand the entries of an index.
 const QString entriesBegin = "<tr><td><b>Begin of Patient Media Content</b></td></tr></tbody></table>";
 const QString entriesEnd = "<tr><td><b>End of Content</b></td></tr></tbody></table><br />";
-const QStringList tableHead = {R"(<table style="text-align: left; width: 987px; height: 7px;")",
+const QStringList tableHead = {R"(<table style="text-align: left; width: 100%; max-width: 987px;")",
                                R"(border="1" cellpadding="2" cellspacing="2">)", "<tbody>"};
 const QStringList pageEnd = {"</body>", "</html>"};
 
 QStringList pageHead(const QString& title, bool hasStyle = true) {
-    return {R"(<?xml version="1.0" encoding="ISO-8859-1"?>)",
-            R"(<!DOCTYPE html PUBLIC "-//W3C//DTD XHTML 1.0 Transitional//EN" )"
-            R"("http://www.w3.org/TR/xhtml1/DTD/xhtml1-transitional.dtd">)",
-            R"(<html xmlns="http://www.w3.org/1999/xhtml" xml:lang="en" lang="en">)",
-            "<head>",
-            "<title>" + title + "</title>",
-            "</head>",
-            hasStyle ? R"(<body style="font-family: Verdana, sans-serif; font-size:small">)" : "<body>"};
+    return {
+        R"(<?xml version="1.0" encoding="ISO-8859-1"?>)",
+        R"(<!DOCTYPE html PUBLIC "-//W3C//DTD XHTML 1.0 Transitional//EN" )"
+        R"("http://www.w3.org/TR/xhtml1/DTD/xhtml1-transitional.dtd">)",
+        R"(<html xmlns="http://www.w3.org/1999/xhtml" xml:lang="en" lang="en">)",
+        "<head>",
+        "<title>" + title + "</title>",
+        R"(<meta name="viewport" content="width=device-width, initial-scale=1" />)",
+        R"(<style type="text/css">img { max-width: 100%; height: auto } p { overflow-wrap: anywhere }</style>)",
+        "</head>",
+        hasStyle ? R"(<body style="font-family: Verdana, sans-serif; font-size:small">)" : "<body>"};
 }
 
 QString sizeAttributes(QSize size) {
@@ -87,8 +90,8 @@ void THtmlPageClass::AddPatient2Index(const QString& name, const QString& birthD
     m_index << line + R"(</font><font color="#0000FF">)"
             << "</font></b></p>"
             << R"(<p><b><font color="#000000"><i>Studies:</i></font></b></p>)";
-    m_objects << "<p><b>Patient with name \"" + m_patientName + "\", date of birth " + m_birthDate +
-                     "</b></p>";
+    m_objects << "<p><b>Patient with name \"" + m_patientName + '"' +
+                     (birthDate.isEmpty() ? QString() : ", date of birth " + m_birthDate) + "</b></p>";
 }
 
 QStringList THtmlPageClass::PatientLines() const {
@@ -105,7 +108,7 @@ void THtmlPageClass::AddStudy2Index(const QString& date, const QString& modaliti
     m_studyLine = m_index.size();
     ++m_counts[Studies];
     m_index << QString();
-    m_objects << "<p><u>" + m_studyDate + "</u></p>";
+    if (!date.isEmpty()) m_objects << "<p><u>" + m_studyDate + "</u></p>";
 
     QStringList& page = m_pages["IHE_PDI/" + study + ".HTM"];
     page = pageHead("Study Page");
@@ -151,7 +154,10 @@ void THtmlPageClass::AddImage2Series(const QString& file, QSize size, bool isRep
     const QString link = m_series + '/' + file, number = QString::number(++m_object);
     QStringList& page = m_pages["IHE_PDI/" + m_study + '/' + m_series + ".HTM"];
     page << QString(R"(<p><b><a href="%1"><font color="#0000FF">%2</font></a></b></p>)")
-                .arg(link, (isReport ? "Click here to read REPORT " : "Image ") + number);
+                .arg(link, (!isReport               ? "Image "
+                            : file.endsWith(".PDF") ? "Click here to read DOCUMENT "
+                                                    : "Click here to read REPORT ") +
+                               number);
     if (!isReport)
         page << QString(R"(<p><a href="%1"><img src="%1" border="0" %2 alt="%1" /></a></p>)")
                     .arg(link, sizeAttributes(scaledTo(300, size)));
@@ -169,13 +175,14 @@ void THtmlPageClass::AddNonImageObjectToRefObj(const QString& path) {
 QStringList THtmlPageClass::IndexHead() const {
     QStringList head = pageHead("CD Index");
     head << bannerLine("IHE_PDI/" + banner, m_disc.banner, " ")
-         << "<h3>Institution/Privacy</h3><p>This medium was created by: " + m_disc.institution + "</p>"
+         << (m_disc.institution.isEmpty() ? QString()
+                                          : "<h3>Institution/Privacy</h3><p>This medium was created by: " +
+                                                m_disc.institution + "</p>")
          << "<h3>Information</h3><p>This is a simple presentation of the media content.</p>";
     if (!m_disc.viewer.isEmpty())
         head << "<p>Click <a href=\"" + m_disc.viewer +
                     "\">here</a> in order to start the on-media DICOM viewer, if you want to use advanced "
                     "visualization technique.</p>";
-    head << "<p></p>";
     if (m_disc.hasManual)
         head << R"(<p>User instructions in PDF format are available <a href="MANUAL.PDF">here</a>.</p>)";
     head << QString(

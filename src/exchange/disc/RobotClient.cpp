@@ -42,15 +42,16 @@ QString reasonOf(int result) {
 
 RobotClient::Answer RobotClient::CheckConnection(const QString& address) {
     const auto check = find(static_cast<decltype(&::CheckConnection)>(nullptr), "CheckConnection");
-    if (!check) return Answer::NoModule;
-    return check(qUtf8Printable(address)) ? Answer::Done : Answer::NotReached;
+    if (!check) return {Result::NoModule};
+    if (check(qUtf8Printable(address))) return {};
+    return {Result::NotReached, address + ": " + reasonOf(robotNotReached)};
 }
 
 RobotClient::Answer RobotClient::Burn(const QString& address, const QString& projectFolder) {
     const auto burn = find(static_cast<decltype(&::RobotBurn)>(nullptr), "RobotBurn");
-    if (!burn) return Answer::NoModule;
+    if (!burn) return {Result::NoModule};
     const int result = burn(qUtf8Printable(address), projectFolder.toStdU16String().c_str());
-    if (result == robotSent) return Answer::Done;
+    if (result == robotSent) return {};
     TLogger::getInstance()->LogError("Starting Robot Client failed. Reason: " + reasonOf(result), "Carrow");
-    return Answer::NotReached;
+    return {Result::NotReached, address + ": " + reasonOf(result)};
 }

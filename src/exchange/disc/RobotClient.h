@@ -6,7 +6,11 @@
 /// without limit: for a worker.
 class RobotClient {
 public:
-    enum class Answer { Done, NoModule, NotReached };
+    enum class Result { Done, NoModule, NotReached };
+    struct Answer {
+        Result result = Result::Done;
+        QString reason{};  ///< of a failure
+    };
 
     static Answer CheckConnection(const QString& address);
     /// The robot finds the folder under the same path.

@@ -74,6 +74,7 @@ ImageExport::ImageExport(const ViewerParts& parts) : m_parts(parts) {
     Add("AktuelleAuswahl1", "Current selection", &ImageExport::ExportCurrentSelectionClick,
         [this] { return HasMarkedImages(m_parts); });
     Add("ExportasAVI1", "Export as AVI", &ImageExport::ExportasAVI1Click, hasImage);
+    parts.commands.Find("ExportasAVI1")->setVisible(AviWriter::CanWrite());
     parts.commands.Add({.names = {"miCopyImageToClipboard"},
                         .caption = "Copy image to clipboard",
                         .icon = "copy",

@@ -61,7 +61,8 @@ SecondaryCapture::SecondaryCapture(const ViewerParts& parts) : m_parts(parts) {
     parts.commands.AddMenu(menu, "Create secondary capture image", "ools1");
     const auto hasPicture = [this] {
         const TdView* view = m_parts.active.View();
-        return view->HasImage() && view->Display().State().picture;
+        const SeriesSource* source = m_parts.studies.Source(m_parts.studies.ActiveIndex());
+        return source && source->CanStore() && view->HasImage() && view->Display().State().picture;
     };
     parts.commands.Add({.names = {"CreatenewSecCapseries1", "SecCapBtn"},
                         .caption = "Create new SecCap series",

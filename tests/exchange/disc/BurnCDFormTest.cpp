@@ -127,9 +127,21 @@ TEST_F(BurnCDFormTest, KeepsAProjectUnderItsName) {
     answers.Use(name("knee: left/")).Press(QMessageBox::No);
     Run("btnProject");
     EXPECT_FALSE(QFile::exists(root + "DICOM/S00002")) << "not wanted";
+    answers.Use(name("knee: left/")).Press(QMessageBox::Yes);
+    Run("btnProject");
+    EXPECT_EQ(answers.Asked().last(), "These studies are in the project already. They are not added again:");
+    EXPECT_FALSE(QFile::exists(root + "DICOM/S00002"));
+
+    Phantom other(Phantom::MR);
+    form->NewBurnProject({archive.Add(other)});
     answers.Use(name("knee: left/")).Press(QMessageBox::Yes).Press(QMessageBox::No);
     Run("btnProject");
     EXPECT_TRUE(QFile::exists(root + "DICOM/S00002"));
+
+    QFile::remove(root + "DICOMDIR");
+    answers.Use(name("knee: left/"));
+    Run("btnProject");
+    EXPECT_TRUE(answers.Asked().last().startsWith("This folder holds something else"));
 }
 
 TEST_F(BurnCDFormTest, TheRobotGetsAFinishedProject) {

@@ -167,13 +167,61 @@ TEST_F(DiscProjectTest, ACancelledNewProjectIsGone) {
     EXPECT_FALSE(QFile::exists(order.root));
 }
 
-TEST_F(DiscProjectTest, AFolderWithOtherThingsKeepsThemAfterACancel) {
+TEST_F(DiscProjectTest, NothingIsPutAmongOtherThings) {
     DiscOrder order = Order({archive.Add(Phantom(Phantom::CT))});
-    QDir().mkpath(order.root);
-    QFile letter(order.root + "letter.txt");
-    ASSERT_TRUE(letter.open(QIODevice::WriteOnly));
-    EXPECT_EQ(Create(order, 2).result, DiscOutcome::Cancelled);
-    EXPECT_EQ(NamesBelow(order.root), QStringList("letter.txt"));
+    QDir().mkpath(order.root + "DICOM/S00001");
+    QFile other(order.root + "DICOM/S00001/I00001");  // of a patient whose project was never completed
+    ASSERT_TRUE(other.open(QIODevice::WriteOnly));
+    EXPECT_EQ(ProjectFolder::Look(order.root), ProjectFolder::Place::Other);
+    EXPECT_EQ(Create(order).result, DiscOutcome::FolderFailed);
+    EXPECT_EQ(NamesBelow(order.root), QStringList("DICOM/S00001/I00001"));
+}
+
+TEST_F(DiscProjectTest, WhatAKilledRunHasLeftIsNoPartOfTheNext) {
+    DiscOrder order = Order({archive.Add(Phantom(Phantom::CT))});
+    const QString parent = QFileInfo(order.root.chopped(1)).path();
+    QDir().mkpath(parent + "/.unfinished-disc-1/DICOM/S00001");
+    ASSERT_EQ(Create(order).result, DiscOutcome::Complete);
+    EXPECT_EQ(QDir(parent).entryList({".unfinished*"}, QDir::Dirs | QDir::Hidden), QStringList());
+
+    // Killed while the second study was moved to its place: the directory had not arrived.
+    DiscOrder second = Order({archive.Add(Phantom(Phantom::MR))});
+    second.isExtended = true;
+    ASSERT_EQ(Create(second).result, DiscOutcome::Complete);
+    QDir().mkdir(order.root + ".arrived");
+    ASSERT_TRUE(QDir(order.root).rename("DICOMDIR", ".arrived/DICOMDIR"));
+    EXPECT_EQ(ProjectFolder::Look(order.root), ProjectFolder::Place::Project);
+    Phantom third(Phantom::CT);
+    third.patientId = "PH-0003";
+    DiscOrder last = Order({archive.Add(third)});
+    last.isExtended = true;
+    ASSERT_EQ(Create(last).result, DiscOutcome::Complete);
+    TArrStudyInfo studies;
+    THeaderClass().DicomDir(order.root + "DICOMDIR", studies);
+    EXPECT_EQ(studies.size(), 3);
+    EXPECT_FALSE(QFile::exists(order.root + ".arrived"));
+}
+
+TEST_F(DiscProjectTest, AStudyIsNotAddedTwice) {
+    const Phantom ct(Phantom::CT);
+    const TStudyInfo row = archive.Add(ct);
+    DiscOrder order = Order({row});
+    ASSERT_EQ(Create(order).result, DiscOutcome::Complete);
+    const auto before = filesBelow(order.root);
+    order.isExtended = true;
+    DiscOutcome outcome = Create(order);
+    EXPECT_TRUE(outcome.isUnchanged);
+    EXPECT_EQ(outcome.alreadyThere.size(), 1);
+
+    Phantom more(Phantom::CT);
+    more.studyUid = ct.studyUid;
+    more.seriesNumber = 2;
+    DiscOrder changed = Order({archive.Add(more)});
+    changed.isExtended = true;
+    outcome = Create(changed);
+    EXPECT_TRUE(outcome.isUnchanged && outcome.alreadyThere.isEmpty());
+    EXPECT_EQ(outcome.changedSince.size(), 1);
+    EXPECT_EQ(filesBelow(order.root), before);
 }
 
 TEST_F(DiscProjectTest, ObjectsThatTheSeriesListLeavesOutComeAlong) {

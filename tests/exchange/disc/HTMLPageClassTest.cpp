@@ -67,6 +67,16 @@ TEST_F(Pages, LinksNameTheFilesAsTheyAre) {
     EXPECT_TRUE(Text("IHE_PDI/OBJECTS.HTM").contains("<p><i>DICOM/S00001/SER00001/I00002</i></p>"));
 }
 
+TEST_F(Pages, DocumentsAreNamedAndMissingFactsLeftOut) {
+    THtmlPageClass pages({});
+    AddStudy(pages, "Doe, John", "S00001");
+    pages.AddImage2Series("I00003.PDF", {200, 200}, true);
+    pages.Save(root);
+    EXPECT_TRUE(Text("IHE_PDI/S00001/SER00001.HTM").contains("read DOCUMENT 3<"));
+    EXPECT_FALSE(Text("INDEX.HTM").contains("created by"));
+    EXPECT_FALSE(Text("IHE_PDI/OBJECTS.HTM").contains("date of birth"));
+}
+
 TEST_F(Pages, AnExtendedProjectKeepsItsEntriesAndAddsItsNumbers) {
     for (int run = 1; run <= 3; ++run) {
         THtmlPageClass pages({}, run > 1 ? root : QString());

@@ -1,0 +1,31 @@
+// Apart from the windows for reading: a program without these does not link their libraries.
+#include "browser/ServerWatch.h"
+#include "browser/StudyActions.h"
+#include "browser/StudyBrowserForm.h"
+#include "browser/StudyModification.h"
+#include "browser/dialogs/DiscWindow.h"
+#include "browser/dialogs/FirstStartDialog.h"
+#include "browser/dialogs/ImportWindow.h"
+#include "browser/dialogs/MailWindows.h"
+#include "browser/dialogs/ProvidedWindows.h"
+
+namespace {
+
+void showFirstStart(TStudyBrowserForm& browser) {
+    TFirstStartDialog dialog(&browser);
+    if (dialog.ShowModal() != QDialog::Accepted) return;
+    if (dialog.ServerHasChanged()) browser.Parts().server->Restart();
+    browser.ServerConfigurationChanged(false);
+}
+
+}  // namespace
+
+void ProvideWork(TStudyBrowserForm& browser) {
+    StudyActions& actions = *browser.Actions();
+    ProvideDiscs(browser);
+    ProvideImport(browser);
+    ProvideMail(browser);
+    actions.Provide("miModify", [&browser] { StudyModification(&browser).Modify(); });
+    actions.Provide("miMerge", [&browser] { StudyModification(&browser).Merge(); });
+    browser.AllowConfiguration([&browser] { showFirstStart(browser); });
+}

@@ -1,0 +1,153 @@
+// What people start on a disc. From a CD the viewer needs many seconds before it can show anything, so this
+// program, which needs only the C library, shows at once that something happens.
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+#include <dlfcn.h>
+#include <poll.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+
+#include "OpeningPicture.h"
+
+namespace {
+
+constexpr int stripWidth = 90, stripHeight = 4, stepMs = 60, longestMs = 120000;
+
+// Found at run time: without it the viewer says what is missing, not this program.
+struct X11 {
+    void* library = dlopen("libX11.so.6", RTLD_NOW);
+    bool isComplete = library != nullptr;
+
+    template <class Function>
+    Function Find(const char* name, Function) {
+        void* const found = library ? dlsym(library, name) : nullptr;
+        isComplete = isComplete && found;
+        return reinterpret_cast<Function>(found);
+    }
+#define X11_FUNCTION(name) decltype(&::name) const name = Find(#name, static_cast<decltype(&::name)>(nullptr))
+    X11_FUNCTION(XOpenDisplay);
+    X11_FUNCTION(XCloseDisplay);
+    X11_FUNCTION(XCreateSimpleWindow);
+    X11_FUNCTION(XStoreName);
+    X11_FUNCTION(XInternAtom);
+    X11_FUNCTION(XChangeProperty);
+    X11_FUNCTION(XSelectInput);
+    X11_FUNCTION(XMapWindow);
+    X11_FUNCTION(XMoveWindow);
+    X11_FUNCTION(XPending);
+    X11_FUNCTION(XNextEvent);
+    X11_FUNCTION(XCreateImage);
+    X11_FUNCTION(XPutImage);
+    X11_FUNCTION(XSetForeground);
+    X11_FUNCTION(XFillRectangle);
+    X11_FUNCTION(XFlush);
+#undef X11_FUNCTION
+};
+
+class Sign {
+public:
+    Sign() : m_display(m_x.isComplete ? m_x.XOpenDisplay(nullptr) : nullptr) {
+        if (!m_display) return;
+        const int screen = DefaultScreen(m_display);
+        m_context = DefaultGC(m_display, screen);
+        m_window = m_x.XCreateSimpleWindow(m_display, RootWindow(m_display, screen), 0, 0, openingWidth,
+                                           openingHeight, 0, 0, openingGround * 0x10101);
+        m_x.XStoreName(m_display, m_window, "Pellam");
+        const Atom type = m_x.XInternAtom(m_display, "_NET_WM_WINDOW_TYPE_SPLASH", False);
+        m_x.XChangeProperty(m_display, m_window, m_x.XInternAtom(m_display, "_NET_WM_WINDOW_TYPE", False),
+                            XA_ATOM, 32, PropModeReplace, reinterpret_cast<const unsigned char*>(&type), 1);
+        m_x.XSelectInput(m_display, m_window, ExposureMask);
+        m_x.XMapWindow(m_display, m_window);
+        m_x.XMoveWindow(m_display, m_window, (DisplayWidth(m_display, screen) - openingWidth) / 2,
+                        (DisplayHeight(m_display, screen) - openingHeight) / 2);
+        if (DefaultDepth(m_display, screen) >= 24) MakePicture(screen);
+    }
+    ~Sign() {
+        if (m_display) m_x.XCloseDisplay(m_display);
+    }
+    Sign(const Sign&) = delete;
+    Sign& operator=(const Sign&) = delete;
+
+    bool IsShown() const { return m_display != nullptr; }
+
+    void Step() {
+        while (m_x.XPending(m_display) > 0) {
+            XEvent event;
+            m_x.XNextEvent(m_display, &event);
+            if (event.type == Expose && m_picture)
+                m_x.XPutImage(m_display, m_window, m_context, m_picture, 0, 0, 0, 0, openingWidth,
+                              openingHeight);
+        }
+        constexpr int way = openingWidth + stripWidth, speed = 8;
+        m_place = (m_place + speed) % way;
+        Fill(0, openingWidth, openingGround * 0x10101);
+        Fill(std::max(0, m_place - stripWidth), std::min(stripWidth, m_place), 0xEE8100);
+        m_x.XFlush(m_display);
+    }
+
+private:
+    void MakePicture(int screen) {
+        auto* pixels = static_cast<unsigned*>(std::malloc(sizeof openingPicture * sizeof(unsigned)));
+        if (!pixels) return;
+        std::transform(std::begin(openingPicture), std::end(openingPicture), pixels,
+                       [](unsigned grey) { return grey * 0x10101U; });
+        m_picture = m_x.XCreateImage(m_display, DefaultVisual(m_display, screen),
+                                     unsigned(DefaultDepth(m_display, screen)), ZPixmap, 0,
+                                     reinterpret_cast<char*>(pixels), openingWidth, openingHeight, 32, 0);
+    }
+    void Fill(int x, int width, unsigned long color) {
+        m_x.XSetForeground(m_display, m_context, color);
+        m_x.XFillRectangle(m_display, m_window, m_context, x, openingHeight - stripHeight, unsigned(width),
+                           stripHeight);
+    }
+
+    X11 m_x;
+    Display* m_display;
+    Window m_window = 0;
+    GC m_context = nullptr;
+    XImage* m_picture = nullptr;
+    int m_place = 0;
+};
+
+// Until the viewer closes the other end: it has a window then, or has ended.
+void showSign(int viewer) {
+    Sign sign;
+    if (!sign.IsShown()) return;
+    pollfd end = {viewer, POLLIN, 0};
+    for (int waited = 0; waited < longestMs && poll(&end, 1, stepMs) == 0; waited += stepMs) sign.Step();
+}
+
+}  // namespace
+
+int main(int, char** arguments) {
+    char path[PATH_MAX + 32] = {};
+    if (readlink("/proc/self/exe", path, PATH_MAX) <= 0) return 1;
+    std::strcpy(std::strrchr(path, '/'), "/Library/Viewer");
+
+    int ends[2];
+    if (pipe(ends) == 0) {
+        // A grandchild, so that the viewer has no child that it does not know.
+        const pid_t child = fork();
+        if (child == 0) {
+            close(ends[1]);
+            if (fork() == 0) showSign(ends[0]);
+            _exit(0);
+        }
+        if (child > 0) waitpid(child, nullptr, 0);
+        close(ends[0]);
+        char number[16];
+        std::snprintf(number, sizeof number, "%d", ends[1]);
+        setenv("PELLAM_SIGN", number, 1);
+    }
+    execv(path, arguments);
+    std::perror(path);
+    return 1;
+}
