@@ -142,6 +142,8 @@ void ApplyRecorded(ViewState& state, const TdcmPRObj& presentation, WindowWishes
     };
     wishes.recordedForImage = window(presentation.GetOwnWindow(image));
     wishes.recordedForSeries = window(recorded);
+    if (wishes.recordedForSeries && recorded->change)
+        wishes.changeOfSeries = {recorded->change->width, recorded->change->center};
 }
 
 void ApplyForeign(ViewState& state, const TdcmPRObj& presentation) {

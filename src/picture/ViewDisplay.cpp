@@ -54,7 +54,9 @@ void ViewDisplay::Show(const LoadedImagePtr& image, const PixelFramePtr& filtere
 
 DisplayMemory ViewDisplay::memoryWithWishes() const {
     DisplayMemory memory = m_memory;
-    memory.wishes = {m_settings.FAutoContrast, m_settings.FUseLastWindowValues, m_settings.DynWindow, {}, {}};
+    memory.wishes = {.automatic = m_settings.FAutoContrast,
+                     .useLast = m_settings.FUseLastWindowValues,
+                     .dynamic = m_settings.DynWindow};
     memory.forceFit = m_settings.FForcePSScaleToFit;
     memory.patient = m_settings.PatientMixInfo;
     return memory;
@@ -161,15 +163,15 @@ void ViewDisplay::SetWindow(double width, double center) {
     if (width <= 0) width = m_state.grey.width;
     WindowMemory& memory = m_memory.windows;
     memory.last = {width, center};
-    if (m_memory.forImage)  // what is set for one image is nothing to the next one
+    PRWindow window{center, width, m_state.grey.function,
+                    m_state.grey.voiTable ? PRWindow::TableOutput : PRWindow::ModalityValues};
+    if (m_memory.forImage) {  // what is set for one image is nothing to the next one
         m_settings.FUseLastWindowValues = false;
-    else if (const GreyWindow file = FileWindow(m_state.data, m_state.grey); file.width > 0)
+    } else if (const GreyWindow file = FileWindow(m_state.data, m_state.grey); file.width > 0) {
         memory.difference = {width - file.width, center - file.center};
-    record([&](TdcmPRObj& presentation, const PRImage& image) {
-        presentation.SetWindow(image,
-                               {center, width, m_state.grey.function,
-                                m_state.grey.voiTable ? PRWindow::TableOutput : PRWindow::ModalityValues});
-    });
+        if (m_settings.DynWindow) window.change = {memory.difference.center, memory.difference.width};
+    }
+    record([&](TdcmPRObj& presentation, const PRImage& image) { presentation.SetWindow(image, window); });
     DragWindow(width, center);
 }
 

@@ -18,6 +18,7 @@
 #include "core/Workers.h"
 #include "database/ReadStudies.h"
 #include "database/SeriesSource.h"
+#include "dicom/DcmHdrObj.h"
 #include "imageview/DocumentPanel.h"
 #include "imageview/PDFiumViewer.h"
 #include "imageview/SelectedImages.h"
@@ -246,6 +247,40 @@ TEST_F(ViewTest, ChangesHoldForTheSeriesOrForOneImage) {
     EXPECT_EQ(view.Display().WindowWidth(), 333);
     ASSERT_TRUE(show(names[1]));
     EXPECT_EQ(view.Display().WindowWidth(), 77);
+}
+
+TEST_F(ViewTest, AStoredChangeOfTheWindowIsThatOfTheSeriesAgain) {
+    open(Phantom(Phantom::MR));
+    for (qsizetype i = 0; i < names.size(); ++i) {
+        TdcmHdrObj image;
+        image.SetReadPixelData(true);
+        image.SetFileName(names[i]);
+        image.AddTag({0x0028, 0x1050}, QByteArray::number(100 * (i + 1)));
+        image.SetWriteWithPreamble(true);
+        ASSERT_TRUE(image.WriteDCMHeader(names[i], true));
+    }
+    const auto centers = [this] {
+        QList<double> centers;
+        for (const QString& name : std::as_const(names)) {
+            EXPECT_TRUE(show(name));
+            centers << view.Display().WindowCenter();
+        }
+        return centers;
+    };
+    ASSERT_TRUE(show(names[0]));
+    view.Display().SetWindow(500, 130);
+    const QList<double> moved{130, 230, 330, 430, 530};
+    EXPECT_EQ(centers(), moved);
+
+    const QString file = installation.path("PS0.pre");
+    ASSERT_TRUE(view.PR()->SaveToFile(file));
+    view.SetFilename({});
+    presentations.Clear();
+    int scope = 0;
+    ASSERT_TRUE(presentations.AddPSFromFile(file, scope));
+    EXPECT_EQ(centers(), moved) << "after a restart";
+    view.Display().SetWindow(500, view.Display().WindowCenter() + 5);
+    EXPECT_EQ(centers(), QList<double>({135, 235, 335, 435, 535})) << "the next drag moves all slices";
 }
 
 TEST_F(ViewTest, ResettingTheWindowGivesEachImageItsOwnAgain) {

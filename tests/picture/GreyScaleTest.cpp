@@ -197,5 +197,10 @@ TEST(ChooseWindow, WithoutAnyWindowLooksAtThePixels) {
     const PixelFrame full = frameOf({0, 255}, 8, false), half = frameOf({0, 127}, 7, false);
     EXPECT_EQ(ChooseWindow(imageWith(full, NoWindow, NoWindow), {}, {}, {}), (GreyWindow{255, 127}));
     EXPECT_EQ(ChooseWindow(imageWith(half, NoWindow, NoWindow), {}, {}, {}), (GreyWindow{128, 64}));
+    const PixelFrame below = frameOf({-128, 127}, 8, true);
+    EXPECT_EQ(ChooseWindow(imageWith(below, NoWindow, NoWindow), {}, {}, {}), (GreyWindow{256, 0}));
+    GreyScale twice;
+    twice.slope = 2;
+    EXPECT_EQ(ChooseWindow(imageWith(full, NoWindow, NoWindow), twice, {}, {}), (GreyWindow{511, 255.5}));
     EXPECT_EQ(levelOf(half, {}, 127), 255) << "seven bits reach white, too";
 }

@@ -250,6 +250,34 @@ TEST_F(PresentationState, ShowsTheSamePictureInOtherPrograms) {
     }
 }
 
+// As every PET has it: each slice its own slope and, in its own units, its own window.
+TEST_F(PresentationState, SlicesOfDifferentScaleLookAlikeInOtherPrograms) {
+    Open(Phantom(Phantom::MR));
+    for (int slice = 0; slice < phantom.slices; ++slice) {
+        const double slope = 0.35 * (slice + 1);
+        const auto put = [&](const char* tag, double value) { return tag + QString::number(value); };
+        output("dcmodify",
+               {"-nb", "-i", put("(0028,1053)=", slope), "-i", put("(0028,1052)=", 3 * slice), "-m",
+                put("(0028,1050)=", 900 * slope), "-m", put("(0028,1051)=", 1500 * slope), files[slice]});
+    }
+    PRWindow changed{500, 800};
+    changed.change = {-20, 150};
+    for (const auto& window : {std::optional<PRWindow>(), std::optional(PRWindow{300, 900}),
+                               std::optional(PRWindow{300, 900, "SIGMOID"}), std::optional(changed)}) {
+        if (window) state.SetWindow(Image(0), *window);
+        const QString file = Save(state), picture = installation.path("out.pgm");
+        EXPECT_EQ(faultsOf(file).join('\n').toStdString(), "");
+        const TdcmPRObj stored(file);
+        EXPECT_EQ(stored.GetWindow(Image(3)), window);
+        for (int slice = 0; slice < phantom.slices; ++slice) {
+            output("dcmp2pgm", {"-p", file, files[slice], picture});
+            const QImage ours = RenderView(StateOfFile({files[slice], 1}, &stored), {}, ViewLayer::Picture);
+            if (window && !window->function.isEmpty()) continue;  // the view has the image's own function
+            EXPECT_LE(differenceOf(ours, QImage(picture)), 1) << slice << ' ' << (window ? window->width : 0);
+        }
+    }
+}
+
 // An S-shaped table over all values of the image, as mammograms have it.
 void addVoiTable(const QString& file, int first, int count) {
     TdcmHdrObj image;
@@ -327,20 +355,30 @@ TEST_F(PresentationState, OfOtherMakersShowsTheirTablesAndShutters) {
     TdcmHdrObj* table = other.AddSequence(PRTag::PresentationLutSequence)->AddItem();
     table->AddTag(PRTag::LutDescriptor, "1024\\0\\10", "US");
     table->AddTag(PRTag::LutData, negative, "OW");
+    const auto written = [&](const QString& name) {
+        other.SetWriteWithPreamble(true);
+        EXPECT_TRUE(other.SaveAsDicom(installation.path(name)));
+        return installation.path(name);
+    };
     other.AddTag(PRTag::ShutterShape, "RECTANGULAR");
     other.AddTag(PRTag::ShutterLeft, "11");
     other.AddTag(PRTag::ShutterRight, "20");
     other.AddTag(PRTag::ShutterUpper, "21");
     other.AddTag(PRTag::ShutterLower, "25");
     other.AddTag(PRTag::ShutterValue, "32768");
-    const QString file = installation.path("other.pre"), picture = installation.path("out.pgm");
-    other.SetWriteWithPreamble(true);
-    ASSERT_TRUE(other.SaveAsDicom(file));
+    const QString file = written("other.pre"), picture = installation.path("out.pgm");
     const TdcmPRObj stored(file);
     ASSERT_FALSE(stored.IsOwn());
     const ViewState shown = StateOfFile({files[0], 1}, &stored);
     output("dcmp2pgm", {"-p", file, files[0], picture});
     EXPECT_LE(differenceOf(RenderView(shown, {}, ViewLayer::Picture), QImage(picture)), 1);
+
+    table->AddTag(PRTag::LutDescriptor, "1024\\700\\10", "US");
+    const TdcmPRObj countedFromElsewhere(written("from700.pre"));
+    EXPECT_EQ(
+        differenceOf(RenderView(StateOfFile({files[0], 1}, &countedFromElsewhere), {}, ViewLayer::Picture),
+                     RenderView(shown, {}, ViewLayer::Picture)),
+        0);
 
     const QImage covered = RenderView(shown, {}, ViewLayer::Picture | ViewLayer::Shutters);
     const QImage plain = RenderView(shown, {}, ViewLayer::Picture);

@@ -67,6 +67,11 @@ QString FunctionOf(double width, const QString& function) {
     return linear && width < 1 ? QStringLiteral("LINEAR_EXACT") : function;
 }
 
+bool HoldsGreys(const PixelFrame& frame, const GreyScale& grey) {
+    return frame.bitsStored == 8 && !frame.isSigned && !grey.modalityTable && grey.slope == 1 &&
+           grey.intercept == 0;
+}
+
 double WindowLevel(double value, double width, double center, const QString& function) {
     return levelIn(value, width, center, shapeOf(width, function));
 }
@@ -81,15 +86,14 @@ GreyTable::GreyTable(const PixelFrame& frame, const GreyScale& given) {
     const ValueTable* presentation = grey.presentationTable.get();
     const auto color = [&](double level) {
         level = std::clamp(level, 0.0, 1.0);
-        if (presentation)
-            level = presentation->at(level * double(presentation->entries.size() - 1)) /
+        if (presentation)  // counted from 0, whatever it says itself
+            level = presentation->at(presentation->first + level * double(presentation->entries.size() - 1)) /
                     (std::ldexp(1.0, presentation->bits) - 1);
         return scheme[size_t(255 * std::clamp(level, 0.0, 1.0) + 0.5)];
     };
     const Shape shape = shapeOf(grey.width, grey.function);
     const double unit = std::ldexp(1.0, frame.shift);
-    const bool neutral = frame.bitsStored == 8 && changesNothing(given) && !grey.voiTable &&
-                         !grey.modalityTable && grey.slope == 1 && grey.intercept == 0;
+    const bool neutral = HoldsGreys(frame, grey) && changesNothing(given) && !grey.voiTable;
     m_colors.resize(frame.bitsAllocated == 8 ? 256 : 65536);
     for (size_t raw = 0; raw < m_colors.size(); ++raw) {
         const double stored = unit * (frame.isSigned && frame.bitsAllocated == 16 ? qint16(raw) : int(raw));

@@ -26,6 +26,9 @@ private:
 /// LINEAR_EXACT.
 QString FunctionOf(double width, const QString& function);
 
+/// The values of the frame, which has one sample, are greys as they stand: without a window they need none.
+bool HoldsGreys(const PixelFrame& frame, const GreyScale& grey);
+
 /// Grey of a modality value by the standard's window, 0 to 1.
 double WindowLevel(double value, double width, double center, const QString& function);
 

@@ -78,6 +78,11 @@ GreyWindow FileWindow(const DICOMdata& data, const GreyScale& grey) {
     return data.WindowWidth > 0 ? GreyWindow{data.WindowWidth, data.WindowCenter} : GreyWindow{};
 }
 
+GreyWindow ChangedWindow(const GreyWindow& own, const GreyWindow& change) {
+    const double narrowest = std::min(1.0, own.width / 256);
+    return {std::max(narrowest, own.width + change.width), own.center + change.center};
+}
+
 GreyWindow ChooseWindow(const LoadedImage& image, const GreyScale& grey, const WindowMemory& memory,
                         const WindowWishes& wishes) {
     const PixelFrame& frame = *image.frame;
@@ -88,12 +93,11 @@ GreyWindow ChooseWindow(const LoadedImage& image, const GreyScale& grey, const W
     if (wishes.useLast && memory.last.width > 0 && memory.lastWasGrey == isGrey &&
         memory.lastBits == frame.bitsAllocated)
         return memory.last;
+    if (wishes.changeOfSeries && file.width > 0) return ChangedWindow(file, *wishes.changeOfSeries);
     const bool changed = memory.difference != GreyWindow{0, 0} && memory.series == image.data.SerInstUID;
-    if (wishes.dynamic && changed && file.width > 0)
-        return {std::max(WindowUnit(frame, grey), file.width + memory.difference.width),
-                file.center + memory.difference.center};
+    if (wishes.dynamic && changed && file.width > 0) return ChangedWindow(file, memory.difference);
     if (wishes.recordedForSeries) return *wishes.recordedForSeries;
     if (file.width > 0) return file;
-    if (!isGrey || frame.bitsStored == 8) return neutral;
+    if (!isGrey || HoldsGreys(frame, grey)) return neutral;
     return ComputedWindow(frame, grey, false);
 }

@@ -24,6 +24,9 @@ double WindowUnit(const PixelFrame& frame, const GreyScale& grey);
 /// The file's own window, the whole range of a VOI table that is in use; no window when it has none.
 GreyWindow FileWindow(const DICOMdata& data, const GreyScale& grey);
 
+/// An image's own window with what the reader has added to those of its series.
+GreyWindow ChangedWindow(const GreyWindow& own, const GreyWindow& change);
+
 /// What a view remembers of windows from one image to the next.
 struct WindowMemory {
     GreyWindow last;  ///< shown last
@@ -36,7 +39,9 @@ struct WindowMemory {
 /// The wishes that decide which window an image gets when it appears.
 struct WindowWishes {
     bool automatic = false, useLast = false, dynamic = true;
-    std::optional<GreyWindow> recordedForImage, recordedForSeries;
+    std::optional<GreyWindow> recordedForImage = {}, recordedForSeries = {};
+    std::optional<GreyWindow> changeOfSeries =
+        {};  ///< recorded; added to an image's own window, if it has one
 };
 
 /// The window for an image that appears, and whether the VOI table is in use as `grey` has it.

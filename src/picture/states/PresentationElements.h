@@ -12,6 +12,8 @@ inline const QString PRMeasurementSeparator = QStringLiteral("<<esc>>");
 
 /// Explanation of a window that nobody recorded: the image's own, written for other programs.
 inline constexpr char PROwnWindow[] = "OWN WINDOW";
+/// Explanation of a window that follows from the reader's change of the whole series.
+inline constexpr char PRChangedWindow[] = "CHANGED WINDOW";
 
 /// Content Label of a state that carries one group alone, and of a full one.
 struct PRLabel {
@@ -128,6 +130,9 @@ inline constexpr TTagArray ReferencedFilename{0x0009, 0x1010};
 inline constexpr TTagArray Conventions{0x0009, 0x1020};   ///< absent in files of older programs
 inline constexpr TTagArray TableWindow{0x0009, 0x1021};   ///< centre and width behind the image's VOI table
 inline constexpr TTagArray FreeRotation{0x0009, 0x1022};  ///< degrees beyond the quarter turn that others see
+inline constexpr TTagArray ImageWindow{0x0009, 0x1023};   ///< centre and width in the image's own values
+inline constexpr TTagArray SeriesWindow{0x0009,
+                                        0x1024};  ///< window, what it counts, and change of the series
 inline constexpr TTagArray PrivateCreator71{0x0071, 0x0010};
 inline constexpr TTagArray VersionNumber{0x0071, 0x0020};
 inline constexpr TTagArray PrivateFilename{0x0071, 0x0030};

@@ -195,6 +195,10 @@ private:
         if (const double width = item.ReadTagValue(PRTag::TableWindow, 2).toDouble(); width > 0)
             return PRWindow{item.ReadTagValue(PRTag::TableWindow, 1).toDouble(), width,
                             item.ReadTagValue(PRTag::VoiLutFunction), PRWindow::TableOutput};
+        if (const double width = item.ReadTagValue(PRTag::ImageWindow, 2).toDouble(); width > 0 && window) {
+            window->center = item.ReadTagValue(PRTag::ImageWindow, 1).toDouble();
+            window->width = width;
+        }
         if (window && m_old) window->of = PRWindow::WhatIsShown;
         return window;
     }
@@ -202,8 +206,10 @@ private:
     void ReadWindows() {
         for (int i = 1; const TdcmHdrObj* item = m_data.GetSubSequenceItem(PRTag::SoftcopyVoiLutSequence, i);
              ++i) {
-            // Written for other programs: what the image has by itself.
-            if (m_state.m_own && item->ReadTagValue(PRTag::WindowExplanation) == QLatin1String(PROwnWindow))
+            // Written for other programs: what follows from the image itself.
+            const QString explanation = item->ReadTagValue(PRTag::WindowExplanation);
+            if (m_state.m_own &&
+                (explanation == QLatin1String(PROwnWindow) || explanation == QLatin1String(PRChangedWindow)))
                 continue;
             const auto window = ReadWindow(*item);
             if (!window) continue;
@@ -213,7 +219,21 @@ private:
         }
     }
 
+    // One change of all images, of which each has its own window in the file.
+    void ReadSeriesWindow() {
+        const auto number = [this](int place) {
+            return m_data.ReadTagValue(PRTag::SeriesWindow, place).toDouble();
+        };
+        if (!m_data.TagExists(PRTag::SeriesWindow) || number(2) <= 0) return;
+        PRWindow window{number(1), number(2)};
+        window.of =
+            int(number(3)) == PRWindow::TableOutput ? PRWindow::TableOutput : PRWindow::ModalityValues;
+        window.change = {number(4), number(5)};
+        m_state.m_forSeries.window = window;
+    }
+
     void ReadPrivate() {
+        ReadSeriesWindow();
         if (const auto scheme = ReadScheme(m_data)) m_state.m_forSeries.scheme = scheme;
         const QString scope = m_data.ReadTagValue(PRTag::SpecificScope);
         m_state.m_scope =

@@ -9,7 +9,6 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/MetaInformation.h"
 #include "dicom/Uids.h"
-#include "picture/HeaderData.h"
 #include "picture/ViewGeometry.h"
 #include "picture/measuring/ExactPoints.h"
 #include "picture/measuring/RegionStatistics.h"
@@ -17,6 +16,7 @@
 #include "picture/pixels/GreyTable.h"
 #include "picture/pixels/ImageReader.h"
 #include "picture/pixels/WindowChoice.h"
+#include "picture/states/ImageFacts.h"
 #include "picture/states/PresentationElements.h"
 #include "picture/states/PresentationGraphics.h"
 
@@ -26,32 +26,10 @@ QByteArray pairText(QPoint point) {
     return QByteArray::number(point.x()) + '\\' + QByteArray::number(point.y());
 }
 
-// What an image has by itself and other programs must be told.
-struct ImageFacts {
-    QSize size;
-    TPixelSpacing shape;
-    PRWindow window;
-    std::shared_ptr<const TdcmHdrObj> header;  // null when the file cannot be read
-    std::shared_ptr<const ValueTable> voiTable;
-};
-
 // Vertical and horizontal size of a pixel, as whole numbers.
 QByteArray aspectText(const TPixelSpacing& shape) {
     if (!(shape.X > 0 && shape.Y > 0) || std::abs(shape.Y / shape.X - 1) <= 0.01) return "1\\1";
     return QByteArray::number(qRound(1000 * shape.Y / shape.X)) + "\\1000";
-}
-
-PRWindow ownWindow(TdcmHdrObj& header, const FrameInfo& info, int frame) {
-    if (info.windowWidth > 0) return {info.windowCenter, info.windowWidth, info.voiFunction};
-    if (header.ReadTagValue(0x0028, 0x0100) == QLatin1String("1")) return {1, 2};  // black and white
-    const PixelFramePtr pixels = header.ReadFrame(frame);
-    if (!pixels || pixels->samples != 1 || pixels->bitsStored == 8) return {128, 256};  // changes nothing
-    GreyScale grey;
-    grey.slope = info.slope;
-    grey.intercept = info.intercept;
-    grey.modalityTable = info.modalityTable;
-    const GreyWindow window = ComputedWindow(*pixels, grey, false);
-    return {window.center, window.width};
 }
 
 // The image's VOI table with a window behind it, as one table.
@@ -69,29 +47,6 @@ void writeWindowedTable(TdcmHdrObj& table, const ValueTable& voiTable, const PRW
                  voiTable.first < 0 ? "SS" : "US");
     table.AddTag(PRTag::LutData, entries, "OW");
 }
-
-// The facts of all frames of one file that are wanted.
-struct FileFacts {
-    QString file;
-    std::map<int, ImageFacts> frames;
-
-    void Read() {
-        const auto header = std::make_shared<TdcmHdrObj>(file);
-        if (!header->IsValid()) return;
-        const FrameTable table = header->Frames();
-        for (auto& [frame, facts] : frames) {
-            const FrameInfo& info = (*table)[std::clamp<size_t>(size_t(frame), 1, table->size()) - 1];
-            facts.header = header;
-            facts.size = {header->ReadTagValue(0x0028, 0x0011).toInt(),
-                          header->ReadTagValue(0x0028, 0x0010).toInt()};
-            DICOMdata data;
-            LoadHeaderData(*header, frame, data);
-            facts.shape = PixelShape(data);
-            facts.voiTable = info.voiTable;
-            if (!facts.voiTable) facts.window = ownWindow(*header, info, frame);
-        }
-    }
-};
 
 }  // namespace
 
@@ -121,28 +76,14 @@ private:
     }
 
     void ReadImages() {
-        std::map<QString, FileFacts> byFile;
+        QList<FrameKey> pictures;
         ForImages([&](const PRImage& image) {
-            if (!IsAtHand(image)) return;
-            const FrameKey key = FrameKey::parse(image.key);
-            FileFacts& file = byFile[key.file];
-            file.file = key.file;
-            file.frames[key.frame];
+            if (IsAtHand(image)) pictures += FrameKey::parse(image.key);
         });
-        QList<FileFacts> files;
-        for (auto& [name, file] : byFile) files += std::move(file);
-        QtConcurrent::blockingMap(&PartWorkers(), files, [](FileFacts& file) { file.Read(); });
-        for (FileFacts& file : files) m_facts[file.file] = std::move(file.frames);
+        m_facts.Read(pictures);
     }
 
-    const ImageFacts& FactsOf(const PRImage& image) const {
-        static const ImageFacts unknown;
-        const FrameKey key = FrameKey::parse(image.key);
-        const auto file = m_facts.find(key.file);
-        if (file == m_facts.end()) return unknown;
-        const auto frame = file->second.find(key.frame);
-        return frame == file->second.end() ? unknown : frame->second;
-    }
+    const ImageFacts& FactsOf(const PRImage& image) const { return m_facts.Of(FrameKey::parse(image.key)); }
 
     const ImageFacts& FirstFacts() const {
         static const ImageFacts unknown;
@@ -284,10 +225,11 @@ private:
             m_data.AddSequence(PRTag::ModalityLutSequence)->AddItem()->AddTags(*table);
             return;
         }
-        const FrameTable frames = first.header->Frames();
-        const FrameInfo& info = (*frames)[std::clamp<size_t>(size_t(image.frame), 1, frames->size()) - 1];
         const QByteArray type = first.header->ReadTagValue(PRTag::RescaleType).toLatin1();
-        WriteRescale(info.slope, info.intercept, type.isEmpty() ? "US" : type);
+        if (m_facts.HasCommonScale())
+            WriteRescale(first.slope, first.intercept, type.isEmpty() ? "US" : type);
+        else
+            WriteRescale(1, 0, "US");
     }
 
     void WriteRescale(double slope, double intercept, const QByteArray& type) {
@@ -303,46 +245,85 @@ private:
         if (!window || !own.header) return window;
         if (window->of == PRWindow::WhatIsShown)
             window->of = own.voiTable ? PRWindow::TableOutput : PRWindow::ModalityValues;
-        return window->of == PRWindow::TableOutput && !own.voiTable ? std::nullopt : window;
+        if (window->of == PRWindow::TableOutput && !own.voiTable) return std::nullopt;
+        const GreyWindow& file = window->of == PRWindow::TableOutput ? own.tableWindow : own.fileWindow;
+        if (window->change && file.width > 0) {
+            const GreyWindow shown = ChangedWindow(file, {window->change->width, window->change->center});
+            window->width = shown.width;
+            window->center = shown.center;
+        }
+        return window;
     }
 
     // Each image has a window in the file: the recorded one or its own, else other programs choose one.
     void WriteWindows() {
+        WriteSeriesWindow();
         const auto keyOf = [this](const PRImage& image) {
             const auto recorded = RecordedWindow(image);
             const ImageFacts& own = FactsOf(image);
             const PRWindow& window = recorded ? *recorded : own.window;
             const bool usesTable = own.voiTable && (!recorded || recorded->of == PRWindow::TableOutput);
-            return (recorded ? "R" : "W") + PRNumberText(window.center) + '\\' + PRNumberText(window.width) +
-                   window.function.toLatin1() +
+            return (!recorded          ? "W"
+                    : recorded->change ? "C"
+                                       : "R") +
+                   PRNumberText(window.center) + '\\' + PRNumberText(window.width) +
+                   window.function.toLatin1() + '/' + (m_facts.HasCommonScale() ? "" : ScaleKey(own)) +
                    (usesTable ? own.header->GetSubSequenceItem(PRTag::VoiLutSequence, 1)->SaveToBuffer()
                               : QByteArray());
         };
         WriteGrouped(PRTag::SoftcopyVoiLutSequence, keyOf, [this](TdcmHdrObj& item, const PRImage& image) {
             const auto recorded = RecordedWindow(image);
             const ImageFacts& own = FactsOf(image);
-            if (!recorded) item.AddTag(PRTag::WindowExplanation, PROwnWindow);
+            if (!recorded)
+                item.AddTag(PRTag::WindowExplanation, PROwnWindow);
+            else if (recorded->change)
+                item.AddTag(PRTag::WindowExplanation, PRChangedWindow);
             if (!recorded && own.voiTable) {
                 const TdcmHdrObj* table = own.header->GetSubSequenceItem(PRTag::VoiLutSequence, 1);
                 item.AddSequence(PRTag::VoiLutSequence)->AddItem()->AddTags(*table);
                 return;
             }
-            const PRWindow& window = recorded ? *recorded : own.window;
-            const QByteArray center = PRNumberText(window.center), width = PRNumberText(window.width);
-            if (window.of == PRWindow::TableOutput) {
-                item.AddTag(PRTag::PrivateCreator9, PRCreator);
-                item.AddTag(PRTag::TableWindow, center + '\\' + width);
-            }
-            if (window.of == PRWindow::TableOutput && own.voiTable) {
-                writeWindowedTable(*item.AddSequence(PRTag::VoiLutSequence)->AddItem(), *own.voiTable,
-                                   window);
-                return;
-            }
-            item.AddTag(PRTag::WindowCenter, center);
-            item.AddTag(PRTag::WindowWidth, width);
-            const QString function = FunctionOf(window.width, window.function);
-            if (!function.isEmpty()) item.AddTag(PRTag::VoiLutFunction, function.toLatin1());
+            WriteWindow(item, recorded ? *recorded : own.window, own);
         });
+    }
+
+    static QByteArray ScaleKey(const ImageFacts& own) {
+        return PRNumberText(own.slope) + '/' + PRNumberText(own.intercept);
+    }
+
+    // The reader's change to all images, as it is to come back here.
+    void WriteSeriesWindow() {
+        m_data.DeleteTag(PRTag::SeriesWindow);
+        const std::optional<PRWindow>& window = m_state.m_forSeries.window;
+        if (!window || !window->change) return;
+        const QByteArrayList values{PRNumberText(window->center), PRNumberText(window->width),
+                                    QByteArray::number(window->of), PRNumberText(window->change->center),
+                                    PRNumberText(window->change->width)};
+        m_data.AddTag(PRTag::SeriesWindow, values.join('\\'));
+    }
+
+    void WriteWindow(TdcmHdrObj& item, const PRWindow& window, const ImageFacts& own) const {
+        const auto text = [](const PRWindow& one) {
+            return PRNumberText(one.center) + '\\' + PRNumberText(one.width);
+        };
+        if (window.of == PRWindow::TableOutput) {
+            item.AddTag(PRTag::PrivateCreator9, PRCreator);
+            item.AddTag(PRTag::TableWindow, text(window));
+        }
+        if (window.of == PRWindow::TableOutput && own.voiTable) {
+            writeWindowedTable(*item.AddSequence(PRTag::VoiLutSequence)->AddItem(), *own.voiTable, window);
+            return;
+        }
+        PRWindow written = window;
+        if (!m_facts.HasCommonScale()) {
+            written = InStoredValues(window, own);
+            item.AddTag(PRTag::PrivateCreator9, PRCreator);
+            item.AddTag(PRTag::ImageWindow, text(window));
+        }
+        item.AddTag(PRTag::WindowCenter, PRNumberText(written.center));
+        item.AddTag(PRTag::WindowWidth, PRNumberText(written.width));
+        const QString function = FunctionOf(window.width, window.function);
+        if (!function.isEmpty()) item.AddTag(PRTag::VoiLutFunction, function.toLatin1());
     }
 
     // --- area and turn
@@ -491,7 +472,7 @@ private:
 
     TdcmPRObj& m_state;
     TdcmHdrObj& m_data;
-    std::map<QString, std::map<int, ImageFacts>> m_facts;  // by file and frame
+    SeriesFacts m_facts;
 };
 
 void TdcmPRObj::CreateNewPRObject(const QString& contentLabel, const QString& description,

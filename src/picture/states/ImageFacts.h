@@ -1,0 +1,42 @@
+#pragma once
+
+#include <QList>
+#include <QSize>
+#include <map>
+#include <memory>
+
+#include "dicom/Frames.h"
+#include "picture/PixelSpacing.h"
+#include "picture/pixels/WindowChoice.h"
+#include "picture/states/PresentationState.h"
+
+class TdcmHdrObj;
+
+/// What an image has by itself and a presentation state must tell other programs.
+struct ImageFacts {
+    QSize size;
+    TPixelSpacing shape;
+    double slope = 1, intercept = 0;
+    PRWindow window;                           ///< the one it is shown with; a computed one when it has none
+    GreyWindow fileWindow, tableWindow;        ///< no width: none; the second one behind its VOI table
+    std::shared_ptr<const TdcmHdrObj> header;  ///< null when the file cannot be read
+    std::shared_ptr<const ValueTable> voiTable;
+};
+
+/// The facts of the images that one state speaks of.
+class SeriesFacts {
+public:
+    /// Reads the files in several threads.
+    void Read(const QList<FrameKey>& pictures);
+    /// Those of an unknown image are empty.
+    const ImageFacts& Of(const FrameKey& picture) const;
+    /// All images have the same slope and intercept, so that the state can have them, too.
+    bool HasCommonScale() const { return m_hasCommonScale; }
+
+private:
+    std::map<QString, std::map<int, ImageFacts>> m_facts;  // by file and frame
+    bool m_hasCommonScale = true;
+};
+
+/// The window that gives the image's stored values the greys that this one gives its modality values.
+PRWindow InStoredValues(const PRWindow& window, const ImageFacts& image);
