@@ -323,7 +323,7 @@ private:
         item.AddTag(PRTag::WindowCenter, PRNumberText(written.center));
         item.AddTag(PRTag::WindowWidth, PRNumberText(written.width));
         const QString function = FunctionOf(window.width, window.function);
-        if (!function.isEmpty()) item.AddTag(PRTag::VoiLutFunction, function.toLatin1());
+        if (!function.isEmpty()) item.AddTag(PRTag::VoiLutFunction, function.toLatin1(), "CS");
     }
 
     // --- area and turn
