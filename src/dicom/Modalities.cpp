@@ -27,3 +27,8 @@ QString SortModalityList(const QString& modalities) {
     TModalitySorter::Sort(sorted);
     return sorted.section('\\', 0, 0);
 }
+
+bool HoldsPictures(const QString& modality) {
+    static const QStringList without{"RTSTRUCT", "RTPLAN", "RTRECORD", "REG", "FID", "KO", "RAW", "RWV"};
+    return !without.contains(modality);
+}

@@ -11,3 +11,6 @@ public:
 
 /// The leading modality of a list; empty for an empty list.
 QString SortModalityList(const QString& modalities);
+
+/// False for objects that show no picture of their own: structures, plans, registrations, notes, raw data.
+bool HoldsPictures(const QString& modality);

@@ -44,6 +44,11 @@ QString TDCMNetThrdClass::CurrentSUID() const {
     return FCurrentSUID;
 }
 
+QList<TSeriesInfo> TDCMNetThrdClass::CurrentSeries() const {
+    const std::lock_guard guard(m_lock);
+    return m_currentSeries;
+}
+
 QString TDCMNetThrdClass::CurrentSERInstUID() const {
     const std::lock_guard guard(m_lock);
     return FCurrentSERInstUID;

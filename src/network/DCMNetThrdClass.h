@@ -90,6 +90,8 @@ public:
     int ImagesExpected() const { return m_client.ImagesExpected(); }
     int CurrentSerCount() const { return FCurrentSerCount; }  ///< highest series index of the present study
     QString CurrentSUID() const;
+    /// The series that the retrieve of the present study brings; empty when the node was not asked for them.
+    QList<TSeriesInfo> CurrentSeries() const;
     QString CurrentSERInstUID() const;
     QDateTime StartTime() const;               ///< invalid while it waits
     bool Success() const { return FSuccess; }  ///< false once anything has failed
@@ -136,6 +138,7 @@ private:
     mutable std::mutex m_lock;  ///< guards what follows
     std::condition_variable m_resumed;
     QString FLocalAET, FRemoteAET, FCurrentSUID, FCurrentSERInstUID;
+    QList<TSeriesInfo> m_currentSeries;
     QDateTime FStartTime;
     QList<TJobFailure> m_failures;
 };

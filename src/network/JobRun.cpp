@@ -90,6 +90,11 @@ void JobRun::BeginUnit(const QString& studyUid, const QString& seriesUid) {
     m_job.FCurrentSERInstUID = seriesUid;
 }
 
+void JobRun::SetCurrentSeries(const QList<TSeriesInfo>& series) {
+    const std::lock_guard guard(m_job.m_lock);
+    m_job.m_currentSeries = series;
+}
+
 void JobRun::EndUnit() {
     m_job.m_units.Set(m_job.FJobsDone, m_job.FJobCount);
 }

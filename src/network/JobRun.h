@@ -25,6 +25,8 @@ protected:
     void BeginUnit(const QString& studyUid, const QString& seriesUid = {});
     void EndUnit();
     void SetCurrentSerCount(int count) { m_job.FCurrentSerCount = count; }
+    /// Before BeginUnit.
+    void SetCurrentSeries(const QList<TSeriesInfo>& series);
     TDCMNetClass::TProgress MoveGauge();
 
     /// Marks the study while it is only partly here: what ends the program or the job leaves the mark. Of

@@ -74,6 +74,7 @@ void MoveRun::PlanRow(TStudyInfo& row) {
 
 void MoveRun::PlanRetrieve(TStudyInfo& row) {
     const bool areKnown = m_job.NoFindBeforeMove ? hasKnownSeries(row) : FindSeries(row);
+    if (areKnown) m_named.insert(row.StudyInstanceUID);
     row.SortSeries();
     if (m_job.SeriesLevelMove && areKnown)
         PlanEachSeries(row);
@@ -164,9 +165,18 @@ void MoveRun::TalkToNodeOf(const TStudyInfo& row) {
     Client().SetRemoteAET(m_job.RemoteAET());
 }
 
+QList<TSeriesInfo> MoveRun::ExpectedSeries(const TStudyInfo& row) const {
+    if (row.Checked != TriStateCheck::Mix)
+        return m_named.contains(row.StudyInstanceUID) ? row.Series : QList<TSeriesInfo>();
+    QList<TSeriesInfo> ticked = row.Series;
+    ticked.removeIf([](const TSeriesInfo& series) { return !series.Checked; });
+    return ticked;
+}
+
 bool MoveRun::Do(const Unit& unit) {
     const TStudyInfo& row = *unit.row;
     TalkToNodeOf(row);
+    SetCurrentSeries(ExpectedSeries(row));
     BeginUnit(row.StudyInstanceUID, unit.series ? unit.series->SerInstUID : QString());
     SetCurrentSerCount(unit.serCount);
     if (!unit.started.isEmpty()) Debug(unit.started);

@@ -30,10 +30,12 @@ private:
     void PlanEachSeries(const TStudyInfo& row);
     void PlanTickedSeries(const TStudyInfo& row);
     void TalkToNodeOf(const TStudyInfo& row);
+    QList<TSeriesInfo> ExpectedSeries(const TStudyInfo& row) const;
     bool Do(const Unit& unit);
     bool IsRetrieve() const { return m_job.ProcessType == TDCMNetThrdClass::Retrieve; }
 
     TArrStudyInfo m_rows;  ///< with the series that the nodes name; not resized once units point into it
     std::vector<Unit> m_units;
+    QSet<QString> m_named;      ///< studies of which the node has named all series
     QSet<QString> m_unplanned;  ///< studies with series that cannot be asked for
 };

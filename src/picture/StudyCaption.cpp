@@ -4,8 +4,9 @@
 #include "ui/language/Language.h"
 
 QString GetStudyTabCaption(const TStudyInfo& study) {
-    QString caption = ShownName(study.PatientName);
-    if (!study.PatientBD.isEmpty()) caption += ", " + study.PatientBD;
+    QStringList patient{ShownName(study.PatientName), study.PatientBD};
+    patient.removeAll(QString());
+    QString caption = patient.join(", ");
     if (!caption.isEmpty()) caption += ": ";
     QStringList modalities = study.Modalities.split('\\');
     modalities.removeAll("PR");  // what the reader has stored is no kind of image

@@ -87,6 +87,19 @@ void TNyToolPanel::UpdateNyToolPanel(const QString& Path, bool LRPellamMode) {
     RealignSlots();
 }
 
+void TNyToolPanel::SetTools(const QStringList& names) {
+    std::iota(std::begin(FVisibleList), std::end(FVisibleList), 0);
+    SetNumberOfVisibleButtons(int(names.size()));
+    for (int slot = 0; slot < names.size(); ++slot) UpdateBtnSlot(slot, names[slot]);
+    RealignSlots();
+}
+
+QStringList TNyToolPanel::VisibleTools() const {
+    QStringList names;
+    for (int slot = 0; slot < FNumberOfVisibleButtons; ++slot) names << GetBtnName(slot);
+    return names;
+}
+
 bool TNyToolPanel::SaveStateToIni(const QString& IniPath) const {
     IniFile file(IniPath);
     for (int slot = 0; slot < SlotCount; ++slot) file.WriteString(section, slotKey(slot), GetBtnName(slot));

@@ -33,6 +33,9 @@ public:
     /// edition with `LRPellamMode`. "INVALID" and unknown names give their slot the tool that
     /// was registered in its place.
     void UpdateNyToolPanel(const QString& Path, bool LRPellamMode);
+    /// Shows these tools, slot by slot, and no further slot.
+    void SetTools(const QStringList& names);
+    QStringList VisibleTools() const;  ///< their names
     /// Writes the section into the file; false when that fails.
     bool SaveStateToIni(const QString& IniPath) const;
 

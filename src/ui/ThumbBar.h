@@ -19,6 +19,8 @@ struct TThumbImage {
     QString Count{};        ///< drawn in the corner: "12", "1/40"
     QString SeriesInstanceUID{};
     bool IsMemberOfSequenceGroup = false;  ///< gets the multi-phase button
+    int Monitor = 0;                       ///< 1 or 2: a small monitor stands in front of Count
+    bool IsPale = false;                   ///< it stands nowhere
 };
 
 /// The strip of pictures of a study's series: an orange frame around the current one, a turning ring in those
@@ -82,6 +84,8 @@ signals:
     /// The thumbnail is focused before the signal: FullFocusedThumbID tells which one it was.
     void OnDblClick();
     void OnMultiphaseButtonClick();
+    /// By the mouse or the arrow keys, without opening it; does not focus it.
+    void ThumbReached(const QString& ThumbID);
     /// A press of any button on a thumbnail; does not focus it.
     void OnMouseDown(const QString& ThumbID, Qt::MouseButton button);
     void ContextMenuRequested(const QString& ThumbID, const QPoint& globalPosition);

@@ -1,5 +1,8 @@
 #include "viewer/StudyDisplay.h"
 
+#include <QApplication>
+#include <QEvent>
+
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
@@ -216,6 +219,13 @@ void StudyDisplay::UpdateTimerTimer() {
     UpdateTimer.start(retrieving ? whileRetrieving : defaultInterval);
     if (FAutoTileActivated && UserIsBusy()) return;  // would lose what he works with
     for (int index = 0; index < m_parts.studies.Count(); ++index) m_parts.studies.Refresh(index);
+    if (m_isMatchedAtTheEnd && !IsArriving(mainStudy())) {
+        matchAtTheEnd(false);
+        if (m_parts.hanging.HasBetterOne()) {
+            FAutoTileActivated = false;
+            resetViews();
+        }
+    }
     if (FAutoTileActivated) return;  // also when the study has been deleted: its picture stays
     const bool isEmpty = m_parts.studies.Series(main).isEmpty();
     m_parts.views.SetNotice(isEmpty ? reasonForNoImages() : QString());
@@ -268,8 +278,8 @@ void StudyDisplay::layOut() {
     applyStoredScope();
     if (const QString beside = m_parts.placement.StudyToStandBeside(); !beside.isEmpty())
         m_parts.placement.SetSecondStudy(beside);
-    const QString protocol = m_parts.hanging.FileOfStudy();
-    const bool applied = !protocol.isEmpty() && m_parts.hanging.ApplyHangingProtocol(protocol, 0);
+    const bool applied = m_parts.hanging.ApplyHangingProtocol();
+    matchAtTheEnd(!m_parts.hanging.KnowsAllSeries());
     Wish wish = std::exchange(m_wish, {});
     if (!wish.studies.contains(mainStudy())) wish = {};
     if (!applied) {
@@ -287,12 +297,29 @@ void StudyDisplay::layOut() {
     emit LaidOut();
 }
 
+// Until the reader has touched the window: then the screen is his.
+void StudyDisplay::matchAtTheEnd(bool wanted) {
+    if (wanted == m_isMatchedAtTheEnd) return;
+    m_isMatchedAtTheEnd = wanted;
+    if (wanted)
+        qApp->installEventFilter(this);
+    else
+        qApp->removeEventFilter(this);
+}
+
+bool StudyDisplay::eventFilter(QObject* watched, QEvent* event) {
+    const bool isTouch = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress ||
+                         event->type() == QEvent::Wheel;
+    const auto* widget = isTouch ? qobject_cast<QWidget*>(watched) : nullptr;
+    if (widget && widget->window() == &m_parts.window) matchAtTheEnd(false);
+    return false;
+}
+
 void StudyDisplay::chooseAlternative(int protocolIndex) {
-    const QString file = m_parts.hanging.Model().FileName;
     m_parts.placement.IsPlaced = false;
     m_parts.views.Reset();
     m_parts.data.presentations.ResetStudy(mainStudy());
-    m_parts.hanging.ApplyHangingProtocol(file, protocolIndex);
+    m_parts.hanging.ApplyHangingProtocol(protocolIndex);
 }
 
 void StudyDisplay::RefreshAutoLayoutForMultiSequence(bool force) {

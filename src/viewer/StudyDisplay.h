@@ -65,7 +65,11 @@ signals:
     /// The mode "Sync" was not the reader's choice: nothing says that the views stand at one level.
     void SyncWanted();
 
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
+    void matchAtTheEnd(bool wanted);
     void loaded(const QString& studyUid);
     QString mainStudy() const;
     void frameMainStudy();
@@ -89,5 +93,6 @@ private:
     StudyGrids m_grids;
     bool FAutoTileActivated = false;     ///< the main study has its layout
     std::pair<QString, QString> m_pair;  ///< main and second study when a monitor went
+    bool m_isMatchedAtTheEnd = false;    ///< its protocol is looked for again when all series are there
     Wish m_wish;
 };

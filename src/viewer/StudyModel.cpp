@@ -2,6 +2,7 @@
 
 #include "core/Config.h"
 #include "database/Archive.h"
+#include "dicom/Modalities.h"
 #include "picture/PatientMix.h"
 #include "viewer/SortTypes.h"
 
@@ -118,11 +119,8 @@ QList<SeriesPlace> StudyModel::Places(int index) const {
 }
 
 QList<SeriesPlace> StudyModel::PlacesToLayOut(int index) const {
-    static const QStringList withoutPictures{"RTSTRUCT", "RTPLAN", "RTRECORD", "REG",
-                                             "FID",      "KO",     "RAW",      "RWV"};
     QList<SeriesPlace> places = Places(index);
-    places.removeIf(
-        [this](const SeriesPlace& place) { return withoutPictures.contains(Description(place).modality); });
+    places.removeIf([this](const SeriesPlace& place) { return !HoldsPictures(Description(place).modality); });
     return places.isEmpty() ? Places(index) : places;
 }
 

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QDrag>
+#include <QMetaMethod>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QPainterPath>
@@ -35,9 +36,17 @@ private:
 };
 
 // White with a dark edge: readable on any picture.
-void paintCount(QPainter* painter, const QPoint& topLeft, const QString& text) {
+void paintCount(QPainter* painter, QPoint topLeft, const TThumbImage& thumb) {
     QFont font = painter->font();
     font.setBold(true);
+    if (thumb.Monitor > 0) {
+        const int size = QFontMetrics(font).height();
+        const QString icon = QStringLiteral("monitor-%1").arg(thumb.Monitor);
+        painter->drawPixmap(topLeft,
+                            NyIconPixmap(icon, size, Qt::white, painter->device()->devicePixelRatioF()));
+        topLeft.rx() += size + 2;
+    }
+    const QString& text = thumb.Count;
     QPainterPath path;
     path.addText(topLeft.x(), topLeft.y() + QFontMetrics(font).ascent(), font, text);
     painter->strokePath(path, QPen(QColor(0, 0, 0, 200), 3, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
@@ -177,7 +186,7 @@ void ThumbList::PaintCell(QPainter* painter, const QRect& cell, int row) const {
     }
     if (ShowCaptions) {
         const QRect line(cell.x() + 2, picture.bottom() + pictureFrame, cell.width() - 4, CaptionHeight());
-        painter->setPen(colors.Text);
+        painter->setPen(thumb.IsPale ? colors.Muted : colors.Text);
         painter->drawText(line, Qt::AlignCenter | Qt::TextSingleLine,
                           fontMetrics().elidedText(thumb.Description, Qt::ElideRight, line.width()));
     }
@@ -186,10 +195,12 @@ void ThumbList::PaintCell(QPainter* painter, const QRect& cell, int row) const {
 
 void ThumbList::PaintPicture(QPainter* painter, const QRect& area, const TThumbImage& thumb, int row) const {
     const QPixmap& fitted = m_fitted[row];
+    if (thumb.IsPale) painter->setOpacity(0.4);
     const QSize size = (QSizeF(fitted.size()) / fitted.devicePixelRatio()).toSize();
     painter->drawPixmap(area.x() + (area.width() - size.width()) / 2,
                         area.y() + (area.height() - size.height()) / 2, fitted);
-    if (ShowCounts && !thumb.Count.isEmpty()) paintCount(painter, area.topLeft() + QPoint(3, 1), thumb.Count);
+    painter->setOpacity(1);
+    if (ShowCounts && !thumb.Count.isEmpty()) paintCount(painter, area.topLeft() + QPoint(3, 1), thumb);
     if (thumb.IsMemberOfSequenceGroup) {
         const QRect button(area.right() - phasesSize - 1, area.bottom() - phasesSize - 1, phasesSize,
                            phasesSize);
@@ -225,6 +236,11 @@ int ThumbList::PhasesAt(const QPoint& position) const {
                      !m_model.Thumbs[row].Picture.isNull() &&
                      PhasesRect(visualRect(m_model.index(row))).contains(position);
     return hit ? row : -1;
+}
+
+void ThumbList::currentChanged(const QModelIndex& current, const QModelIndex& previous) {
+    QListView::currentChanged(current, previous);
+    if (current.isValid()) emit m_bar->ThumbReached(m_model.Thumbs[size_t(current.row())].ID);
 }
 
 void ThumbList::mousePressEvent(QMouseEvent* event) {
@@ -278,8 +294,12 @@ void ThumbList::leaveEvent(QEvent* event) {
 }
 
 void ThumbList::keyPressEvent(QKeyEvent* event) {
-    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+    const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    static const QMetaMethod opened = QMetaMethod::fromSignal(&TThumbBar::OnDblClick);
+    if (isEnter && m_bar->isSignalConnected(opened))
         Open(currentIndex().row());
+    else if (isEnter)
+        event->ignore();  // for the window's own button
     else
         QListView::keyPressEvent(event);
 }

@@ -1,10 +1,33 @@
 #include "viewer/hanging/HangingEditor.h"
 
+#include "imageview/ReadingData.h"
+#include "picture/states/PrivatePRContainer.h"
 #include "ui/CommandTable.h"
 #include "viewer/SeriesPlacement.h"
+#include "viewer/SeriesThumbnails.h"
 #include "viewer/StudyDisplay.h"
+#include "viewer/ViewPool.h"
 #include "viewer/hanging/HangingProtocolForm.h"
 #include "viewer/hanging/HangingProtocols.h"
+
+namespace {
+
+// What was changed here goes before what is recorded for the series; all else that the reader has set stays.
+void forgetChanged(const HangingProtocol& before, const HangingProtocol& saved, TprivatePRContainer& states) {
+    for (int i = 0; i < saved.series.size(); ++i) {
+        const THPArray &old = before.series[i].hanging, &now = saved.series[i].hanging;
+        TdcmPRObj* state = states.GetPRObj(now.FSerInstUID);
+        if (!state) continue;
+        PRGroups changed;
+        changed.setFlag(PRGroup::Turn, old.FRotation != now.FRotation);
+        changed.setFlag(PRGroup::Area, old.FZoomType != now.FZoomType || old.FZoom != now.FZoom);
+        changed.setFlag(PRGroup::Window, old.FWindowType != now.FWindowType || old.FWidth != now.FWidth ||
+                                             old.FCenter != now.FCenter);
+        if (changed) state->Clear(changed);
+    }
+}
+
+}  // namespace
 
 HangingEditor::HangingEditor(const ViewerParts& parts) : m_parts(parts) {
     parts.commands.Add({.names = {"HangingProtocolls1"},
@@ -15,14 +38,25 @@ HangingEditor::HangingEditor(const ViewerParts& parts) : m_parts(parts) {
 }
 
 void HangingEditor::open() {
-    const QString file = m_parts.hanging.PathForStudy();
-    const TStudyInfo study = m_parts.hanging.StudyToMatch();
-    THangingProtocolForm form({file, m_parts.hanging.FromScreen(study), study}, &m_parts.window);
+    const HangingProtocols& hanging = m_parts.hanging;
+    const TStudyInfo study = hanging.StudyToMatch();
+    const auto picture = [this, studyUid = study.StudyInstanceUID](const QString& seriesUid) {
+        return m_parts.thumbnails.Picture({studyUid, seriesUid});
+    };
+    const HangingProtocol screen = hanging.FromScreen(study);
+    THangingProtocolForm form({.file = hanging.PathForStudy(),
+                               .layout = screen,
+                               .study = study,
+                               .pictures = {m_parts.views.MonitorArea(1).size(), picture},
+                               .alternative = hanging.Current(),
+                               .isOnOneMonitor = hanging.IsOnOneMonitor()},
+                              &m_parts.window);
     if (form.ShowModal() != QDialog::Accepted ||
-        m_parts.hanging.StudyToMatch().StudyInstanceUID != study.StudyInstanceUID)
+        hanging.StudyToMatch().StudyInstanceUID != study.StudyInstanceUID)
         return;
     if (form.Result == 0) return m_parts.display.Show();
     // What the reader has measured and set in the study stays.
+    forgetChanged(screen, form.Saved(), m_parts.data.presentations);
     m_parts.placement.IsPlaced = false;
-    m_parts.hanging.ApplyHangingProtocol(file, form.Result - 1);
+    m_parts.hanging.ApplyHangingProtocol(form.Result - 1);
 }

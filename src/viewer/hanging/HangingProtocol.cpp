@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "database/StudyInfo.h"
+#include "dicom/Modalities.h"
 
 namespace {
 
@@ -44,6 +45,29 @@ QString THangingProtocolClass::GetHPIniFilename(const QString& modalities) {
     return key.trimmed();
 }
 
+bool THangingProtocolClass::Counts(const TSeriesInfo& series, const TStudyInfo& study,
+                                   CountedSeries counted) {
+    const QString& modality = series.SerModality;
+    if (modality == "PR") return false;
+    if (counted == CountedSeries::All) return true;
+    const auto isOfDevice = [](const QString& one) {
+        return HoldsPictures(one) && !QStringList{"PR", "SR", "DOC", "OT"}.contains(one);
+    };
+    return isOfDevice(modality) || (modality == "OT" && std::none_of(study.Series.begin(), study.Series.end(),
+                                                                     [&](const auto& other) {
+                                                                         return isOfDevice(other.SerModality);
+                                                                     }));
+}
+
+QString THangingProtocolClass::GetHPIniFilename(const TStudyInfo& study, CountedSeries counted) {
+    QStringList modalities;
+    for (const TSeriesInfo& series : study.Series)
+        if (counted == CountedSeries::Pictures && Counts(series, study, counted))
+            modalities << series.SerModality;
+    modalities.removeAll(QString());
+    return GetHPIniFilename(modalities.isEmpty() ? study.Modalities : modalities.join('\\'));
+}
+
 QString THangingProtocolClass::NormalizeSeriesDescription(const QString& description) {
     QString key = description.trimmed();
     for (QChar& c : key)
@@ -58,11 +82,11 @@ void THangingProtocolClass::Clear() {
     FWindowType = FZoomType = 0;
 }
 
-void THangingProtocolClass::Match(const TStudyInfo& study) {
+void THangingProtocolClass::Match(const TStudyInfo& study, CountedSeries counted) {
     Clear();
     QStringList keys;
     for (const TSeriesInfo& series : study.Series) {
-        if (series.SerDesc.isEmpty() || series.SerModality == "PR") continue;
+        if (series.SerDesc.isEmpty() || !Counts(series, study, counted)) continue;
         const QString key = SubStringMatch(NormalizeSeriesDescription(series.SerDesc));
         Add(key, std::make_unique<THPArray>())->FSerInstUID = series.SerInstUID;
         keys.append(key);

@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+struct TSeriesInfo;
 struct TStudyInfo;
 
 /// How one series is hung.
@@ -28,6 +29,11 @@ struct THPArray {
     QPoint GetTiling() const;  ///< columns, rows; a part without digits counts 0
 };
 
+/// Which series a protocol is about. What the reader or a device adds to the pictures is no other kind of
+/// study: reports, notes, plans, documents, and captures beside the pictures of other modalities. Older
+/// protocols counted all but presentation states.
+enum class CountedSeries { Pictures, All };
+
 /// Matches a study with the protocols of a file: by the descriptions of its series. Holds an entry for each
 /// series of the study matched last. No widget, no file.
 class THangingProtocolClass {
@@ -35,12 +41,16 @@ public:
     /// The file's name without folder and ending for the modalities of a study, joined by "\": "CTMR". May be
     /// empty, and comes from outside.
     static QString GetHPIniFilename(const QString& modalities);
+    /// The same from the series that count.
+    static QString GetHPIniFilename(const TStudyInfo& study, CountedSeries counted);
+    static bool Counts(const TSeriesInfo& series, const TStudyInfo& study,
+                       CountedSeries counted = CountedSeries::Pictures);
     /// A series description as protocols write it: what is no letter, digit or one of +-/\ becomes ".".
     static QString NormalizeSeriesDescription(const QString& description);
 
     void Clear();  ///< the substrings and the file name stay
-    /// Takes the series of a study that have a description; presentation states do not count.
-    void Match(const TStudyInfo& study);
+    /// Takes the series of a study that count and have a description.
+    void Match(const TStudyInfo& study, CountedSeries counted = CountedSeries::Pictures);
 
     THPArray* Add(const QString& key, std::unique_ptr<THPArray> entry);
     /// With exactly this key; null when there is none. `before`: so many with the same key come first.

@@ -1,15 +1,36 @@
 #include "viewer/hanging/HangingProtocolFile.h"
 
+#include <QRegularExpression>
 #include <algorithm>
 
 namespace {
 
-constexpr int maxAlternatives = 100, maxSeries = 1000;
+constexpr int maxAlternatives = 100, maxSeries = 1000, maxTools = 12;
 const QStringList reserved{"GENERAL", "SubStringList", "BottomBar"};
+
+// In brackets, or slot 1 of alternative 1 would be slot 11.
+QString slotKey(int slot) {
+    return QStringLiteral("Slot[%1]").arg(slot);
+}
 
 // Alternative 0 has plain keys.
 QString suffixOf(int alternative) {
     return alternative == 0 ? QString() : QString::number(alternative);
+}
+
+// Keys of an alternative: "Monitor1Cols2", "Tiling[0]2". What stands behind is its number.
+struct NumberedKey {
+    QString name;
+    int alternative;
+};
+std::optional<NumberedKey> numberedKey(const QString& key) {
+    static const QRegularExpression form(
+        "^(ProtocolName|AutoLayout|Monitor[12](?:Cols|Rows)|PresentationMode|DefaultTool|TextOverlay|"
+        "BitmapOverlay|DefaultWindowing|Scope|NumberOfSeries|VisibleTools|\\w+\\[\\d+\\])(\\d{0,3})$",
+        QRegularExpression::CaseInsensitiveOption);
+    const auto match = form.match(key);
+    if (!match.hasMatch()) return {};
+    return NumberedKey{match.captured(1), match.captured(2).toInt()};
 }
 
 QStringList sortedParts(const QString& description) {
@@ -53,10 +74,11 @@ bool HangingProtocolFile::HasProtocols() const {
     });
 }
 
-QString HangingProtocolFile::Match(THangingProtocolClass& model, const TStudyInfo& study) const {
+QString HangingProtocolFile::Match(THangingProtocolClass& model, const TStudyInfo& study,
+                                   CountedSeries counted) const {
     model.FUseSubstrings = false;
     model.SetSubStrings(SubStrings());
-    model.Match(study);
+    model.Match(study, counted);
     QString found = FindSection(model.StudyDescription());
     if (!found.isEmpty()) return found;
     model.FUseSubstrings = true;
@@ -80,6 +102,15 @@ QString HangingProtocolFile::SectionFor(const TStudyInfo& study) const {
     return reserved.contains(name, Qt::CaseInsensitive) ? QString() : name;
 }
 
+QString HangingProtocolFile::SectionNamed(const QString& description) const {
+    QStringList parts = SplitCommaText(description);
+    for (QString& part : parts) part = THangingProtocolClass::NormalizeSeriesDescription(part);
+    parts.removeAll(QString());
+    const QString name = JoinCommaText(parts), known = FindSection(name);
+    if (!known.isEmpty()) return known;
+    return reserved.contains(name, Qt::CaseInsensitive) ? QString() : name;
+}
+
 QStringList HangingProtocolFile::Alternatives(const QString& section) const {
     QStringList names;
     const int highest = std::clamp(m_file.ReadInteger(section, "NumberOfHPs"), 0, maxAlternatives);
@@ -96,6 +127,9 @@ void HangingProtocolFile::readCommon(HangingProtocol& protocol, const QString& s
     protocol.defaultWindowing =
         m_file.ReadInteger(section, "DefaultWindowing" + suffix, defaults.embeddedLut ? 0 : 1);
     protocol.scope = m_file.ReadInteger(section, "Scope" + suffix);
+    const int tools = std::clamp(m_file.ReadInteger(section, "VisibleTools" + suffix), 0, maxTools);
+    for (int slot = 0; slot < tools; ++slot)
+        protocol.tools << m_file.ReadString(section, slotKey(slot) + suffix);
 }
 
 HangingProtocol HangingProtocolFile::Read(const QString& section, int alternative,
@@ -154,13 +188,18 @@ void HangingProtocolFile::writeCommon(const HangingProtocol& protocol, const QSt
     m_file.WriteInteger(section, "DefaultTool" + suffix, protocol.defaultTool);
     m_file.WriteBool(section, "TextOverlay" + suffix, protocol.textOverlay);
     m_file.WriteBool(section, "BitmapOverlay" + suffix, protocol.bitmapOverlay);
+    m_file.WriteInteger(section, "DefaultWindowing" + suffix, protocol.defaultWindowing);
     m_file.WriteInteger(section, "Scope" + suffix, protocol.scope);
 }
 
 void HangingProtocolFile::WriteGeneral(const HangingProtocol& protocol) {
     writeCommon(protocol, "GENERAL", {});
-    m_file.WriteInteger("GENERAL", "DefaultWindowing", protocol.defaultWindowing);
     m_file.WriteInteger("GENERAL", "DefaultZoom", protocol.defaultZoom);
+    if (protocol.tools.isEmpty()) return;
+    m_file.EraseSection("BottomBar");
+    for (int slot = 0; slot < protocol.tools.size(); ++slot)
+        m_file.WriteString("BottomBar", "Slot" + QString::number(slot), protocol.tools[slot]);
+    m_file.WriteInteger("BottomBar", "VisibleTools", int(protocol.tools.size()));
 }
 
 void HangingProtocolFile::WriteSubStrings(const QStringList& texts) {
@@ -174,10 +213,46 @@ void HangingProtocolFile::EraseAll() {
 
 int HangingProtocolFile::Add(const QString& section, const HangingProtocol& protocol) {
     const int alternative = Has(section) ? int(Alternatives(section).size()) : 0;
-    const QString suffix = suffixOf(alternative);
     m_file.WriteInteger(section, "NumberOfHPs", alternative);
+    write(section, alternative, protocol);
+    return alternative;
+}
+
+void HangingProtocolFile::Replace(const QString& section, int alternative, const HangingProtocol& protocol) {
+    removeKeys(section, alternative, false);
+    write(section, alternative, protocol);
+}
+
+void HangingProtocolFile::Erase(const QString& section, int alternative) {
+    const int count = int(Alternatives(section).size());
+    if (alternative < 0 || alternative >= count) return;
+    if (count == 1) return m_file.EraseSection(section);
+    removeKeys(section, alternative, true);
+    m_file.WriteInteger(section, "NumberOfHPs", count - 2);
+}
+
+void HangingProtocolFile::removeKeys(const QString& section, int alternative, bool closeGap) {
+    const auto values = m_file.ReadSectionValues(section);
+    std::vector<std::pair<QString, QString>> moved;
+    for (const auto& [key, value] : values) {
+        const auto numbered = numberedKey(key);
+        if (!numbered || numbered->alternative < alternative) continue;
+        if (numbered->alternative > alternative && !closeGap) continue;
+        m_file.DeleteKey(section, key);
+        if (numbered->alternative > alternative)
+            moved.emplace_back(numbered->name + suffixOf(numbered->alternative - 1), value);
+    }
+    for (const auto& [key, value] : moved) m_file.WriteString(section, key, value);
+}
+
+void HangingProtocolFile::write(const QString& section, int alternative, const HangingProtocol& protocol) {
+    const QString suffix = suffixOf(alternative);
     m_file.WriteString(section, "ProtocolName" + suffix, protocol.name);
     writeCommon(protocol, section, suffix);
+    if (!protocol.tools.isEmpty())
+        m_file.WriteInteger(section, "VisibleTools" + suffix, int(protocol.tools.size()));
+    for (int slot = 0; slot < protocol.tools.size(); ++slot)
+        m_file.WriteString(section, slotKey(slot) + suffix, protocol.tools[slot]);
     m_file.WriteInteger(section, "NumberOfSeries" + suffix, int(protocol.series.size()) - 1);
     for (int i = 0; i < protocol.series.size(); ++i) {
         const QString end = QStringLiteral("[%1]").arg(i) + suffix;
@@ -194,5 +269,4 @@ int HangingProtocolFile::Add(const QString& section, const HangingProtocol& prot
                                          {"WinCenter", hanging.FCenter}})
             m_file.WriteInteger(section, key + end, value);
     }
-    return alternative;
 }

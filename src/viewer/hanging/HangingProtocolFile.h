@@ -24,6 +24,7 @@ struct HangingProtocol {
     int defaultZoom = 0;       ///< 1: original size; only in "GENERAL"
     int scope = 0;             ///< 0 series, else image
     QList<Series> series;
+    QStringList tools{};  ///< in the slots of the tool panel; empty: none of its own
 };
 
 /// What counts where a file says nothing.
@@ -45,13 +46,18 @@ public:
     /// none.
     QString FindSection(const QString& studyDescription) const;
     /// Matches the study by the file's substrings. Returns the section for it, empty when there is none.
-    QString Match(THangingProtocolClass& model, const TStudyInfo& study) const;
+    QString Match(THangingProtocolClass& model, const TStudyInfo& study,
+                  CountedSeries counted = CountedSeries::Pictures) const;
     /// The same, or the name that a new section for the study gets; empty when it cannot have one.
     QString SectionFor(const TStudyInfo& study) const;
+    /// The section that a description typed by people means, or the name of a new one; empty when there can
+    /// be none.
+    QString SectionNamed(const QString& description) const;
     QStringList Sections() const;  ///< for kinds of studies, so without "GENERAL"
     bool Has(const QString& section) const { return Sections().contains(section); }
     /// False when the file says nothing but which series count as alike.
     bool HasProtocols() const;
+    bool HasGeneral() const { return m_file.SectionExists("GENERAL"); }
     /// Names of the alternatives of a section.
     QStringList Alternatives(const QString& section) const;
     HangingProtocol Read(const QString& section, int alternative, const HangingDefaults& defaults) const;
@@ -60,9 +66,12 @@ public:
 
     /// Adds an alternative behind the others, or the first one with its section. Returns its number.
     int Add(const QString& section, const HangingProtocol& protocol);
+    /// In the place of one alternative; the others stay as they are.
+    void Replace(const QString& section, int alternative, const HangingProtocol& protocol);
     void WriteGeneral(const HangingProtocol& protocol);
     void WriteSubStrings(const QStringList& texts);
-    void Erase(const QString& section) { m_file.EraseSection(section); }
+    /// The others keep their order. The section goes with the last one.
+    void Erase(const QString& section, int alternative);
     void EraseAll();
     /// False, and a line in the log, when the file cannot be written. An empty one stays: else an
     /// installation would bring its defaults back.
@@ -72,5 +81,7 @@ private:
     void readCommon(HangingProtocol& protocol, const QString& section, const QString& suffix,
                     const HangingDefaults& defaults) const;
     void writeCommon(const HangingProtocol& protocol, const QString& section, const QString& suffix);
+    void write(const QString& section, int alternative, const HangingProtocol& protocol);
+    void removeKeys(const QString& section, int alternative, bool closeGap);
     IniFile m_file;
 };

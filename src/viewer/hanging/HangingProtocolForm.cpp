@@ -1,86 +1,30 @@
 #include "viewer/hanging/HangingProtocolForm.h"
 
-#include <QCheckBox>
-#include <QComboBox>
 #include <QHBoxLayout>
-#include <QHeaderView>
-#include <QLineEdit>
-#include <QListWidget>
-#include <QRadioButton>
-#include <QSpinBox>
+#include <QPushButton>
 #include <QTabWidget>
-#include <QTableWidget>
 
 #include "ui/DialogParts.h"
-#include "ui/Lists.h"
 #include "ui/MessageDialog.h"
-#include "ui/controls/SmallControls.h"
 #include "ui/language/Language.h"
-#include "viewer/ViewPool.h"
+#include "viewer/hanging/GeneralPage.h"
+#include "viewer/hanging/SetupPage.h"
 
 namespace {
 
 const QString Form = QStringLiteral("HangingProtocolForm");
-enum Text {
-    AskDelete,
-    AskAlternative,
-    NoInformation,
-    ForSameSeries,
-    NotShown,
-    OnMonitor2,
-    ForAllOthers,
-    AllGo,
-    CountAlike
-};
-enum Page { Specific, General, Setup };
-enum Column { Series, View, Tiling, Rotation, Zoom, Window };
+enum Text { AskDelete, AskAlternative, NoInformation, NoRemoves, AllGo, AllOf };
 
-constexpr int longestName = 120, mostViews = 5;
-
-QComboBox* makeChoice(const QStringList& texts, int chosen) {
-    auto* box = new QComboBox;
-    box->addItems(texts);
-    box->setCurrentIndex(chosen);
-    return box;
-}
-
-template <class Button>
-Button* makeButton(const char* name, const char* caption, bool checked) {
-    auto* button = new Button(caption);
-    button->setObjectName(name);
-    button->setChecked(checked);
-    return button;
-}
-
-TNyMaterialSpeedButton* makeIconButton(const char* name, const char* icon, const char* hint) {
-    auto* button = new TNyMaterialSpeedButton;
-    button->setObjectName(name);
-    button->setToolTip(hint);
-    button->SetIcon(icon, 18);
-    return button;
-}
-
-QLabel* makeNote(const QString& text) {
-    QLabel* note = MakeLabel("note", text);
-    note->setWordWrap(true);
-    return note;
-}
-
-// Radio buttons exclude each other within their parent.
-QWidget* makeGroup(const QList<QWidget*>& buttons) {
-    auto* group = new QWidget;
-    auto* row = new QHBoxLayout(group);
-    row->setContentsMargins({});
-    row->setSpacing(16);
-    for (QWidget* button : buttons) row->addWidget(button);
-    row->addStretch();
-    return group;
-}
-
+// "CT and MR".
 QString modalitiesOf(const TStudyInfo& study) {
-    QStringList modalities = study.Modalities.split('\\', Qt::SkipEmptyParts);
-    modalities.removeAll("PR");
-    return modalities.join('/');
+    QStringList modalities;
+    for (const TSeriesInfo& series : study.Series)
+        if (THangingProtocolClass::Counts(series, study)) modalities << series.SerModality;
+    if (modalities.isEmpty()) modalities = study.Modalities.split('\\', Qt::SkipEmptyParts);
+    modalities.removeAll(QString());
+    modalities.removeDuplicates();
+    modalities.sort();
+    return modalities.join(' ' + LocalizeLines(Form, "And", {"and"})[0] + ' ');
 }
 
 }  // namespace
@@ -92,293 +36,154 @@ THangingProtocolForm::THangingProtocolForm(const Material& material, QWidget* AO
           {"Delete these hanging protocols?",
            "There already exists a specific HP for this study. Press “Yes” to add this new HP as an "
            "alternative. Press “No” to overwrite the existing HP with the new configuration.",
-           "No appropriate information available",
-           "%1 studies with the same series will open as the screen shows this one now: views, tool, texts.",
-           "not shown", "%1 on monitor 2", "All other %1 studies will open like this.",
-           "All hanging protocols for %1 studies, also those for certain series:",
-           "Series whose descriptions contain the same one of these texts count as alike."})),
+           "No appropriate information available", "“No” removes: %1",
+           "removes everything stored for %1, the protocols too", "Everything for %1 studies:"})),
       m_material(material),
       m_file(material.file),
+      m_draft(material.layout),
       m_modalities(modalitiesOf(material.study)) {
     setWindowTitle("Hanging Protocols");
-    m_section = m_file.SectionFor(m_material.study);
-
+    m_general = new GeneralPage(m_draft, material.pictures.monitor, m_modalities);
+    m_specific = new SpecificPage(m_draft, m_material.study, material.pictures, m_modalities);
+    m_setup = new SetupPage(m_file, m_modalities);
     pcMain = new QTabWidget;
-    pcMain->addTab(makeSpecificPage(), "Specific");
-    pcMain->addTab(makeGeneralPage(), "General");
-    pcMain->addTab(makeSetupPage(), "Setup");
-
-    btDelete = makeButton<QPushButton>("btDelete", "Delete", false);
-    auto* buttons = new TButtonRow;
-    buttons->AddAtLeft(btDelete);
-    connect(buttons->AddButton("btnCancel", "Cancel"), &QPushButton::clicked, this, &QDialog::reject);
-    btnSave = buttons->AddMainButton("btnSave", "Save");
-    connect(btnSave, &QPushButton::clicked, this, &THangingProtocolForm::saveClick);
-    connect(btDelete, &QPushButton::clicked, this, &THangingProtocolForm::deleteClick);
-    connect(edProtName, &QLineEdit::textChanged, this, &THangingProtocolForm::showButtons);
-    connect(pcMain, &QTabWidget::currentChanged, this, &THangingProtocolForm::showButtons);
-    LayOutDialog(this, pcMain, buttons);
+    const std::tuple<QWidget*, const char*, const char*> pages[] = {{m_general, "tsGeneral", "General"},
+                                                                    {m_specific, "tsSpecific", "Specific"},
+                                                                    {m_setup, "tsSetup", "Setup"}};
+    for (const auto& [page, name, caption] : pages) {
+        auto* content = new QVBoxLayout;
+        content->addWidget(page);
+        page->layout()->setContentsMargins({});
+        pcMain->addTab(MakePage(name, content), caption);
+    }
+    makeButtons();
+    showSection();
+    pcMain->setCurrentIndex(m_section.isEmpty() ? General : Specific);
     showButtons();
-    edProtName->setFocus();
+    resize(928, 684);
+    (m_section.isEmpty() ? m_general->FirstField() : m_specific->FirstField())->setFocus();
     UpdateLanguage();
 }
 
-QWidget* THangingProtocolForm::makeSpecificPage() {
-    edProtName = new QLineEdit;
-    edProtName->setMaxLength(longestName);
-    edProtName->setText(m_file.Has(m_section) ? m_file.Alternatives(m_section).first()
-                                              : m_section.left(longestName));
-    edProtName->selectAll();
-    m_series = new QTableWidget;
-    m_series->setProperty("framed", true);
-    m_series->setSelectionMode(QTableView::NoSelection);
-    m_series->setMinimumSize(760, 240);
-    SetUpTable(m_series);
-    showSeries();
-    edProtName->setEnabled(!m_section.isEmpty());
-    m_series->setEnabled(!m_section.isEmpty());
+void THangingProtocolForm::makeButtons() {
+    btDelete = new QPushButton("Delete");
+    btDelete->setObjectName("btDelete");
+    btDelete->setAutoDefault(false);
+    btDelete->setMinimumWidth(112);
+    m_whatGoes = MakeLabel("note", Messages[AllGo].arg(m_modalities));
+    auto* left = new QWidget;
+    auto* row = new QHBoxLayout(left);
+    row->setContentsMargins({});
+    row->setSpacing(10);
+    row->addWidget(btDelete);
+    row->addWidget(m_whatGoes, 1);
+    left->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    auto* buttons = new TButtonRow;
+    buttons->AddAtLeft(left);
+    connect(buttons->AddButton("btnCancel", "Cancel"), &QPushButton::clicked, this, &QDialog::reject);
+    btnSave = buttons->AddMainButton("btnSave", "Save");
+    LayOutDialog(this, pcMain, buttons);
 
-    auto* content = new QVBoxLayout;
-    content->setSpacing(12);
-    content->addLayout(MakeField("lbProtName", "Protocol Name", edProtName));
-    content->addLayout(MakeField("lbDescr", "Series Descriptions", m_series));
-    content->addWidget(
-        makeNote(m_section.isEmpty() ? Messages[NoInformation] : Messages[ForSameSeries].arg(m_modalities)));
-    return MakePage("tsSpecific", content);
+    connect(btnSave, &QPushButton::clicked, this, &THangingProtocolForm::saveClick);
+    connect(btDelete, &QPushButton::clicked, this, &THangingProtocolForm::deleteClick);
+    connect(pcMain, &QTabWidget::currentChanged, this, &THangingProtocolForm::showButtons);
+    connect(m_general, &GeneralPage::GridChanged, m_specific, &SpecificPage::Refresh);
+    connect(m_specific, &SpecificPage::TextChanged, this, &THangingProtocolForm::showButtons);
+    connect(m_setup, &SetupPage::DeleteWanted, this, &THangingProtocolForm::deleteAlternative);
+    connect(m_setup, &SetupPage::SubStringsChanged, this, [this] {
+        m_file.WriteSubStrings(m_setup->SubStrings());  // reaches the disc with "Save"
+        showSection();
+    });
 }
 
-void THangingProtocolForm::showSeries() {
-    const QStringList columns =
-        LocalizeLines(Form, "Columns", {"Series", "View", "Tiling", "Rotation", "Zoom", "Window"});
-    const QStringList zooms = LocalizeLines(Form, "gbZoom", {"Best Fit", "Original (1:1)", "Custom: %1 %"});
-    const QStringList windows = LocalizeLines(Form, "gbWindow", {"Default", "Auto", "Custom: W %1, C %2"});
-    m_series->setColumnCount(int(columns.size()));
-    m_series->setHorizontalHeaderLabels(columns);
-    m_series->setRowCount(int(m_material.layout.series.size()));
-    for (int row = 0; row < m_series->rowCount(); ++row) {
-        const auto& [key, hanging] = m_material.layout.series[row];
-        const auto show = [&](Column column, const QString& text) {
-            m_series->setItem(row, column, new QTableWidgetItem(text));
-        };
-        const auto offer = [&](Column column, const QStringList& texts, int chosen) {
-            QComboBox* box = makeChoice(texts, chosen);
-            box->setAccessibleName(columns[column]);
-            m_series->setCellWidget(row, column, box);
-        };
-        show(Series, key);
-        for (const TSeriesInfo& series : m_material.study.Series)
-            if (series.SerInstUID == hanging.FSerInstUID) show(Series, series.SerDesc);
-        if (hanging.FPosition < 1) {
-            show(View, Messages[NotShown]);
-            continue;
-        }
-        const QString view = QString::number((hanging.FPosition - 1) % ViewPool::PerMonitor + 1);
-        show(View, hanging.FMonitor == 2 ? Messages[OnMonitor2].arg(view) : view);
-        show(Tiling, hanging.GetTilingAsString().replace('X', " x "));
-        show(Rotation, QString::number(hanging.FRotation) + "°");
-        offer(Zoom, {zooms[0], zooms[1], zooms[2].arg(hanging.FZoom)}, hanging.FZoomType);
-        QStringList ofWindow = windows.first(2);
-        if (hanging.FWidth > 0) ofWindow << windows[2].arg(hanging.FWidth).arg(hanging.FCenter);
-        offer(Window, ofWindow, hanging.FWindowType);
-    }
-    m_series->resizeColumnsToContents();
-    m_series->resizeRowsToContents();
+// What the study counts as, and what its protocol is called.
+void THangingProtocolForm::showSection() {
+    m_section = m_file.SectionFor(m_material.study);
+    m_setup->ShowDescription(m_section);
+    m_specific->setEnabled(!m_section.isEmpty());
+    m_specific->SetDescription(m_section.isEmpty() ? Messages[NoInformation] : m_section);
+    const QStringList names = m_file.Has(m_section) ? m_file.Alternatives(m_section) : QStringList();
+    if (m_specific->Name().isEmpty() || !names.isEmpty())
+        m_specific->SetName(names.value(shownAlternative(), m_section));
+    showButtons();
 }
 
-QWidget* THangingProtocolForm::makeGeneralPage() {
-    const HangingProtocol& screen = m_material.layout;
-    rbAuto = makeButton<QRadioButton>("rbAuto", "Auto Layout", false);
-    rbDefine = makeButton<QRadioButton>("rbDefine", "Fixed Layout", true);
-    auto* grids = new QGridLayout;
-    grids->setHorizontalSpacing(16);
-    grids->setVerticalSpacing(8);
-    const auto addGrid = [&](const QPoint& grid, const char* columns, const char* rows) {
-        for (const auto& [caption, value] : {std::pair(columns, grid.x()), std::pair(rows, grid.y())}) {
-            auto* box = new QSpinBox;
-            box->setRange(1, mostViews);
-            box->setValue(value);
-            connect(rbDefine, &QRadioButton::toggled, box, &QWidget::setEnabled);
-            m_grids << box;
-            const int number = int(m_grids.size());
-            grids->addLayout(MakeField(QStringLiteral("lbGrid%1").arg(number), caption, box),
-                             (number - 1) / 2, (number - 1) % 2);
-        }
-    };
-    addGrid(*screen.monitor1, "Monitor 1: Columns", "Monitor 1: Rows");
-    if (screen.monitor2) addGrid(*screen.monitor2, "Monitor 2: Columns", "Monitor 2: Rows");
-    cbMode = makeChoice(LocalizeLines(Form, "cbMode",
-                                      {"Synchronize all series", "Bind series", "Tile images of series",
-                                       "Show orientation lines", "Default (tile series of study)"}),
-                        screen.presentationMode);
-
-    cbTools =
-        makeChoice(LocalizeLines(Form, "cbTools",
-                                 {"Stack through series", "Window (brightness/contrast)", "Measure distance",
-                                  "Measure angle", "Annotate", "Draw shutter", "Short zoom", "Scroll zoom",
-                                  "Zoom & Pan", "Ratio", "Cobb's angle", "Square ROI", "Circular ROI",
-                                  "Polygonal ROI", "Perpendicular Distance", "Measure Interior Angle",
-                                  "Measure Point to Line distance", "Measure Norberg angle"}),
-                   screen.defaultTool);
-    cbWindowing = makeChoice(LocalizeLines(Form, "cbWindowing",
-                                           {"Prefer VOI Look Up Table if existent",
-                                            "Linear (recommended values)", "Auto contrast"}),
-                             screen.defaultWindowing);
-    cbZoom =
-        makeChoice(LocalizeLines(Form, "cbZoom", {"Optimal (Fit in)", "Original (1:1)"}), screen.defaultZoom);
-    cboxTextOL = makeButton<QCheckBox>("cboxTextOL", "Show text overlay", screen.textOverlay);
-    cboxBmpOL = makeButton<QCheckBox>("cboxBmpOL", "Show Bitmap overlays", screen.bitmapOverlay);
-    rbSeries = makeButton<QRadioButton>("rbSeries", "Series", screen.scope == 0);
-    rbImage = makeButton<QRadioButton>("rbImage", "Image", screen.scope != 0);
-
-    auto* layout = new QVBoxLayout;
-    layout->setSpacing(12);
-    layout->addWidget(MakeLabel("heading", "Layout", "lbLayout"));
-    layout->addWidget(makeGroup({rbDefine, rbAuto}));
-    layout->addLayout(grids);
-    layout->addLayout(MakeField("lbMode", "Presentation Mode", cbMode));
-    layout->addLayout(
-        MakeField("lbViewport", "Changes of a picture hold for", makeGroup({rbSeries, rbImage})));
-    layout->addStretch();
-    auto* tools = new QVBoxLayout;
-    tools->setSpacing(12);
-    tools->addWidget(MakeLabel("heading", "Tools", "lbTools"));
-    tools->addLayout(MakeField("lbDefaultTool", "Default tool", cbTools));
-    tools->addLayout(MakeField("lbWindowing", "Default windowing", cbWindowing));
-    tools->addLayout(MakeField("lbZoom", "Default zoom", cbZoom));
-    tools->addWidget(cboxTextOL);
-    tools->addWidget(cboxBmpOL);
-    tools->addStretch();
-    auto* both = new QHBoxLayout;
-    both->setSpacing(32);
-    both->addLayout(layout, 1);
-    both->addLayout(tools, 1);
-    auto* content = new QVBoxLayout;
-    content->setSpacing(12);
-    content->addLayout(both, 1);
-    content->addWidget(makeNote(Messages[ForAllOthers].arg(m_modalities)));
-    return MakePage("tsGeneral", content);
-}
-
-QWidget* THangingProtocolForm::makeSetupPage() {
-    cbProtocols = new QListWidget;
-    for (const QString& section : m_file.Sections()) {
-        auto* item = new QListWidgetItem(m_file.Alternatives(section).join(", "), cbProtocols);
-        item->setData(Qt::UserRole, section);
-        item->setToolTip(section);
-    }
-    auto* remove = makeIconButton("SpeedButton2", "delete", "Delete this protocol");
-    connect(remove, &QToolButton::clicked, this, [this] { delete cbProtocols->currentItem(); });
-    cbSubStrings = new QListWidget;
-    cbSubStrings->addItems(m_file.SubStrings());
-    m_subString = new QLineEdit;
-    m_subString->setMaxLength(longestName);
-    connect(cbSubStrings, &QListWidget::currentTextChanged, m_subString, &QLineEdit::setText);
-    auto* plus = makeIconButton("PlusBtn1", "add", "Add this text");
-    auto* minus = makeIconButton("MinusBtn1", "remove", "Remove this text");
-    connect(plus, &QToolButton::clicked, this, &THangingProtocolForm::PlusBtn1Click);
-    connect(minus, &QToolButton::clicked, this, &THangingProtocolForm::MinusBtn1Click);
-    for (QListWidget* list : {cbProtocols, cbSubStrings}) list->setProperty("framed", true);
-
-    auto* protocols = new QVBoxLayout;
-    protocols->setSpacing(8);
-    protocols->addLayout(MakeField("lbProtocols", "Available Protocols", cbProtocols), 1);
-    protocols->addWidget(remove, 0, Qt::AlignRight);
-    auto* text = new QHBoxLayout;
-    text->setSpacing(4);
-    text->addLayout(MakeField("lbSubStrings", "Substrings", m_subString), 1);
-    text->addWidget(plus, 0, Qt::AlignBottom);
-    text->addWidget(minus, 0, Qt::AlignBottom);
-    auto* substrings = new QVBoxLayout;
-    substrings->setSpacing(8);
-    substrings->addLayout(text);
-    substrings->addWidget(cbSubStrings, 1);
-    substrings->addWidget(makeNote(Messages[CountAlike]));
-    auto* content = new QHBoxLayout;
-    content->setSpacing(32);
-    content->addLayout(protocols, 1);
-    content->addLayout(substrings, 1);
-    return MakePage("tsSetup", content);
+int THangingProtocolForm::shownAlternative() const {
+    const int count = m_file.Has(m_section) ? int(m_file.Alternatives(m_section).size()) : 0;
+    return std::clamp(m_material.alternative.value_or(0), 0, std::max(0, count - 1));
 }
 
 void THangingProtocolForm::showButtons() {
     const int page = pcMain->currentIndex();
     btDelete->setVisible(page != Setup);
+    m_whatGoes->setVisible(page == General);
     btDelete->setEnabled(page == Specific ? m_file.Has(m_section) : m_file.HasProtocols());
-    btnSave->setEnabled(page != Specific ||
-                        (!m_section.isEmpty() && !edProtName->text().trimmed().isEmpty()));
+    btnSave->setEnabled(page != Specific || (!m_section.isEmpty() && !m_specific->Name().isEmpty() &&
+                                             !m_file.SectionNamed(m_specific->Description()).isEmpty()));
 }
 
 void THangingProtocolForm::saveClick() {
-    saveSetup();  // holds for the other pages, too
-    if (pcMain->currentIndex() == Specific) {
-        m_section = m_file.SectionFor(m_material.study);
-        if (!saveSpecific()) return;
+    m_file.WriteSubStrings(m_setup->TakeSubStrings());  // holds for the other pages, too
+    if (pcMain->currentIndex() == Specific && !saveSpecific()) return;
+    if (pcMain->currentIndex() == General) {
+        HangingProtocol general = m_draft.Protocol();
+        m_general->TakeInto(general);
+        m_file.WriteGeneral(general);
     }
-    if (pcMain->currentIndex() == General) saveGeneral();
     finish();
 }
 
 bool THangingProtocolForm::saveSpecific() {
-    if (m_file.Has(m_section)) {
-        const auto answer =
-            ShowMessage(this, {.text = Messages[AskAlternative],
-                               .details = m_file.Alternatives(m_section).join('\n'),
-                               .type = QMessageBox::Question,
-                               .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
-                               .defaultButton = QMessageBox::Yes});
-        if (answer == QMessageBox::Cancel) return false;
-        if (answer == QMessageBox::No) m_file.Erase(m_section);
-    }
-    HangingProtocol& layout = m_material.layout;
-    layout.name = edProtName->text().trimmed();
-    for (int row = 0; row < layout.series.size(); ++row) {
-        THPArray& hanging = layout.series[row].hanging;
-        if (const auto* zoom = qobject_cast<QComboBox*>(m_series->cellWidget(row, Zoom)))
-            hanging.FZoomType = zoom->currentIndex();
-        if (const auto* window = qobject_cast<QComboBox*>(m_series->cellWidget(row, Window)))
-            hanging.FWindowType = window->currentIndex();
-    }
-    Result = m_file.Add(m_section, layout) + 1;
+    m_saved = m_draft.Protocol();
+    m_general->TakeInto(m_saved);
+    m_saved.autoLayout = false;  // each series has its place
+    m_saved.name = m_specific->Name();
+    THangingProtocolClass model;
+    model.SetSubStrings(m_file.SubStrings());
+    for (HangingProtocol::Series& series : m_saved.series) series.key = model.SubStringMatch(series.key);
+
+    const QString section = m_file.SectionNamed(m_specific->Description());
+    const bool isOfStudy = section == m_section;
+    int alternative = isOfStudy ? shownAlternative() : 0;
+    auto answer = QMessageBox::Yes;
+    if (m_file.Has(section) && !(isOfStudy && m_material.isOnOneMonitor))
+        answer = ShowMessage(
+            this, {.text = Messages[AskAlternative],
+                   .details = Messages[NoRemoves].arg(m_file.Alternatives(section).value(alternative)),
+                   .type = QMessageBox::Question,
+                   .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
+                   .defaultButton = QMessageBox::Yes});
+    if (answer == QMessageBox::Cancel) return false;
+    if (answer == QMessageBox::No)
+        m_file.Replace(section, alternative, m_saved);
+    else
+        alternative = m_file.Add(section, m_saved);
+    if (isOfStudy) Result = alternative + 1;
     return true;
-}
-
-void THangingProtocolForm::saveGeneral() {
-    HangingProtocol general;
-    general.autoLayout = rbAuto->isChecked();
-    general.monitor1 = QPoint(m_grids[0]->value(), m_grids[1]->value());
-    if (m_grids.size() > 2) general.monitor2 = QPoint(m_grids[2]->value(), m_grids[3]->value());
-    general.presentationMode = cbMode->currentIndex();
-    general.defaultTool = cbTools->currentIndex();
-    general.defaultWindowing = cbWindowing->currentIndex();
-    general.defaultZoom = cbZoom->currentIndex();
-    general.textOverlay = cboxTextOL->isChecked();
-    general.bitmapOverlay = cboxBmpOL->isChecked();
-    general.scope = rbSeries->isChecked() ? 0 : 1;
-    m_file.WriteGeneral(general);
-}
-
-void THangingProtocolForm::saveSetup() {
-    PlusBtn1Click();  // a text that was typed is meant
-    QStringList kept, texts;
-    for (int i = 0; i < cbProtocols->count(); ++i)
-        kept << cbProtocols->item(i)->data(Qt::UserRole).toString();
-    for (int i = 0; i < cbSubStrings->count(); ++i) texts << cbSubStrings->item(i)->text();
-    for (const QString& section : m_file.Sections())
-        if (!kept.contains(section)) m_file.Erase(section);
-    m_file.WriteSubStrings(texts);
 }
 
 void THangingProtocolForm::deleteClick() {
     if (pcMain->currentIndex() == Specific) {
-        if (!isSure(m_file.Alternatives(m_section).join('\n'))) return;
-        m_file.Erase(m_section);
+        if (!isSure(m_file.Alternatives(m_section).value(shownAlternative()))) return;
+        m_file.Erase(m_section, shownAlternative());
     } else {
-        QStringList all{Messages[AllGo].arg(m_modalities)};
+        QStringList all{Messages[AllOf].arg(m_modalities)};
         for (const QString& section : m_file.Sections()) all << m_file.Alternatives(section);
         if (!isSure(all.join('\n'))) return;
         m_file.EraseAll();
     }
     finish();
+}
+
+// The window stays; "Cancel" does not bring it back.
+void THangingProtocolForm::deleteAlternative(const QString& section, int alternative) {
+    if (!isSure(m_file.Alternatives(section).value(alternative))) return;
+    HangingProtocolFile stored(m_material.file);
+    stored.Erase(section, alternative);
+    m_file.Erase(section, alternative);
+    if (!stored.Save()) write();
+    m_setup->ShowProtocols(m_file);
+    showButtons();
 }
 
 bool THangingProtocolForm::isSure(const QString& whatGoes) {
@@ -389,23 +194,17 @@ bool THangingProtocolForm::isSure(const QString& whatGoes) {
                               .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
 }
 
-// As series descriptions are written in protocols: else it would be found in none.
-void THangingProtocolForm::PlusBtn1Click() {
-    const QString text = THangingProtocolClass::NormalizeSeriesDescription(m_subString->text());
-    if (!text.isEmpty() && cbSubStrings->findItems(text, Qt::MatchFixedString).isEmpty())
-        cbSubStrings->addItem(text);
-    m_subString->clear();
-}
-
-void THangingProtocolForm::MinusBtn1Click() {
-    qDeleteAll(cbSubStrings->findItems(m_subString->text().trimmed(), Qt::MatchFixedString));
-    m_subString->clear();
-}
-
 void THangingProtocolForm::finish() {
-    if (m_file.Save()) return accept();
+    if (write())
+        accept();
+    else
+        reject();
+}
+
+bool THangingProtocolForm::write() {
+    if (m_file.Save()) return true;
     ShowMessage(this, {.text = TNyLocalize::Localize("StateNotWritten", "The file could not be written."),
                        .details = m_file.Path(),
                        .type = QMessageBox::Warning});
-    reject();
+    return false;
 }

@@ -1,23 +1,20 @@
 #pragma once
 
-#include "database/StudyInfo.h"
 #include "ui/NyForm.h"
-#include "viewer/hanging/HangingProtocolFile.h"
+#include "viewer/hanging/ProtocolDraft.h"
+#include "viewer/hanging/SpecificPage.h"
 
-class QCheckBox;
-class QComboBox;
-class QLineEdit;
-class QListWidget;
+class GeneralPage;
+class QLabel;
 class QPushButton;
-class QRadioButton;
-class QSpinBox;
-class QTableWidget;
 class QTabWidget;
+class SetupPage;
 
 /// Edits the protocol file of a study's modalities. Accepted when the file has changed.
 ///
-/// "Specific" keeps the layout of the screen under a name, for studies with the same series; "General" says
-/// how all others open; "Setup" says which series count as alike, and deletes what is no longer wanted.
+/// "Specific" shows the reader's screen in small, to be corrected and kept under a name for studies with the
+/// same series; "General" says how all others open; "Setup" says which series count as alike, and deletes
+/// what is no longer wanted.
 class THangingProtocolForm : public TNyCustomForm {
     Q_OBJECT
 public:
@@ -25,46 +22,45 @@ public:
         QString file;
         HangingProtocol layout;  ///< of the screen: an entry for each series that a protocol can name
         TStudyInfo study;
+        SpecificPage::Pictures pictures{};
+        std::optional<int> alternative{};  ///< the one of the study that the screen shows
+        bool isOnOneMonitor = false;       ///< it was made on two: saved, the layout stands beside it
     };
     explicit THangingProtocolForm(const Material& material, QWidget* AOwner = nullptr);
 
-    int Result = 0;  ///< number of the alternative saved on "Specific", from 1; 0: none
+    /// Number of the alternative saved for this study, from 1; 0: none.
+    int Result = 0;
+    const HangingProtocol& Saved() const { return m_saved; }  ///< with Result
 
 private:
-    QWidget* makeSpecificPage();
-    QWidget* makeGeneralPage();
-    QWidget* makeSetupPage();
-    void showSeries();
+    enum Page { General, Specific, Setup };
+
+    void makeButtons();
     void showButtons();
+    void showSection();
+    int shownAlternative() const;
 
     void saveClick();
     void deleteClick();
     bool saveSpecific();
-    void saveGeneral();
-    void saveSetup();
-    void PlusBtn1Click();
-    void MinusBtn1Click();
+    void deleteAlternative(const QString& section, int alternative);
     bool isSure(const QString& whatGoes);
     /// Writes the file and closes the window, or says that it could not be written.
     void finish();
+    bool write();
 
     const QStringList Messages;
-    Material m_material;
+    const Material m_material;
     HangingProtocolFile m_file;
+    ProtocolDraft m_draft;
+    HangingProtocol m_saved;
     QString m_section;  ///< for studies like this one; empty: they cannot be told from others
     QString m_modalities;
 
     QTabWidget* pcMain;
-    QLineEdit* edProtName;
-    QTableWidget* m_series;
-
-    QRadioButton *rbAuto, *rbDefine, *rbSeries, *rbImage;
-    QList<QSpinBox*> m_grids;  ///< columns and rows, of each monitor
-    QComboBox *cbMode, *cbTools, *cbWindowing, *cbZoom;
-    QCheckBox *cboxTextOL, *cboxBmpOL;
-
-    QListWidget *cbProtocols, *cbSubStrings;
-    QLineEdit* m_subString;
-
+    GeneralPage* m_general;
+    SpecificPage* m_specific;
+    SetupPage* m_setup;
     QPushButton *btDelete, *btnSave;
+    QLabel* m_whatGoes;
 };

@@ -3,6 +3,7 @@
 #include <QCursor>
 #include <QFile>
 #include <QMenu>
+#include <QSet>
 #include <algorithm>
 #include <cmath>
 #include <tuple>
@@ -11,6 +12,7 @@
 #include "core/Logger.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
+#include "network/DcmNetThreadHandler.h"
 #include "picture/DisplayState.h"
 #include "platform/Folders.h"
 #include "platform/OutsideNames.h"
@@ -21,6 +23,7 @@
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
 #include "viewer/display/ViewCommands.h"
+#include "viewer/hanging/OneMonitor.h"
 #include "viewer/reading/ToolSet.h"
 
 namespace {
@@ -72,6 +75,7 @@ void log(const QString& text) {
 HangingProtocols::HangingProtocols(const ViewerParts& parts) : m_parts(parts) {
     addCommands();
     connect(&parts.studies, &StudyModel::Opened, this, [this] { m_left.clear(); });
+    connect(&parts.studies, &StudyModel::StudyChanged, this, &HangingProtocols::hangArrived);
 }
 
 int HangingProtocols::mainIndex() const {
@@ -111,12 +115,42 @@ QString HangingProtocols::FileOfStudy() const {
     return QFile::exists(path) ? path : QString();
 }
 
-QString HangingProtocols::PathForStudy() const {
-    const SeriesSource* source = m_parts.studies.Source(mainIndex());
-    if (!source) return {};
-    const QString name = THangingProtocolClass::GetHPIniFilename(source->Study().Modalities) + ".ini";
+QString HangingProtocols::pathOf(const QString& key) const {
+    const QString name = key + ".ini";
     if (!OutsideNames::isPlainName(name)) return {};
     return TConfig::GetInstance()->GetInfo()->HangingsDir() + name;
+}
+
+QString HangingProtocols::PathForStudy() const {
+    if (mainIndex() < 0) return {};
+    return pathOf(THangingProtocolClass::GetHPIniFilename(allSeries(), CountedSeries::Pictures));
+}
+
+std::optional<HangingProtocols::Source> HangingProtocols::find(THangingProtocolClass& model) const {
+    const TStudyInfo study = StudyToMatch();
+    std::optional<Source> general;
+    // Older protocols were made for all series, whatever they hold.
+    for (const CountedSeries counted : {CountedSeries::Pictures, CountedSeries::All}) {
+        const QString path = counted == CountedSeries::Pictures
+                                 ? PathForStudy()
+                                 : pathOf(THangingProtocolClass::GetHPIniFilename(study, counted));
+        if (path.isEmpty() || !QFile::exists(path)) continue;
+        const HangingProtocolFile file(path);
+        const QString section = file.Match(model, study, counted);
+        if (!section.isEmpty()) return Source{path, section};
+        if (!general && file.HasGeneral()) general = Source{path, {}};
+    }
+    return general;
+}
+
+bool HangingProtocols::HasBetterOne() const {
+    THangingProtocolClass model;
+    const auto source = find(model);
+    return source && !source->section.isEmpty() && !PlacesSeries();
+}
+
+std::optional<int> HangingProtocols::Current() const {
+    return PlacesSeries() && m_model.FileName == PathForStudy() ? std::optional(m_current) : std::nullopt;
 }
 
 HangingDefaults HangingProtocols::defaults() const {
@@ -124,27 +158,48 @@ HangingDefaults HangingProtocols::defaults() const {
     return {custom.AutoTileViews, custom.ShowBitmapOverlays, custom.ApplyEmbeddedVOILut};
 }
 
-TStudyInfo HangingProtocols::StudyToMatch() const {
+TStudyInfo HangingProtocols::allSeries() const {
     TStudyInfo study = m_parts.studies.Study(mainIndex());
     study.Series.clear();
+    if (const SeriesSource* source = m_parts.studies.Source(mainIndex()))
+        study.Modalities = source->Study().Modalities;
+    QSet<QString> here;
     for (const SeriesDescription& series : m_parts.studies.Series(mainIndex())) {
-        if (series.sequences > 1) {  // split series are laid out automatically
-            study.Series.clear();
-            break;
-        }
         TSeriesInfo info;
         info.SerDesc = series.description;
         info.SerModality = series.modality;
         info.SerInstUID = series.uid;
         study.Series.append(info);
+        here.insert(series.uid);
     }
+    const TDcmNetThreadHandler::Job job = TDcmNetThreadHandler::Instance().RunningRetrieve();
+    if (job && job->CurrentSUID() == study.StudyInstanceUID)
+        for (const TSeriesInfo& series : job->CurrentSeries())
+            if (!here.contains(series.SerInstUID)) study.Series.append(series);
     return study;
+}
+
+TStudyInfo HangingProtocols::StudyToMatch() const {
+    TStudyInfo study = allSeries();
+    const QList<SeriesDescription>& series = m_parts.studies.Series(mainIndex());
+    // Split series are laid out automatically.
+    if (std::any_of(series.cbegin(), series.cend(), [](const auto& one) { return one.sequences > 1; }))
+        study.Series.clear();
+    return study;
+}
+
+bool HangingProtocols::KnowsAllSeries() const {
+    const TDcmNetThreadHandler::Job job = TDcmNetThreadHandler::Instance().RunningRetrieve();
+    return !job || job->CurrentSUID() != m_parts.placement.MainStudy() || !job->CurrentSeries().isEmpty();
 }
 
 void HangingProtocols::Forget() {
     m_model.Clear();
     m_alternatives.clear();
     m_current = 0;
+    m_isOnOneMonitor = false;
+    m_awaited.clear();
+    m_tools.clear();
     m_parts.viewCommands.EndRule();
     if (m_hasToolBar) loadToolBar({});
     if (m_readersAutoContrast) m_parts.data.autoContrast = *std::exchange(m_readersAutoContrast, {});
@@ -156,7 +211,8 @@ void HangingProtocols::Keep() {
     m_left.erase(studyUid);
     if (!m_readersAutoContrast) return;  // no protocol rules
     m_left.emplace(studyUid, Ruling{std::move(m_model), m_alternatives, m_current,
-                                    m_parts.viewCommands.ChoiceFor(studyUid), m_parts.data.autoContrast});
+                                    m_parts.viewCommands.ChoiceFor(studyUid), m_parts.data.autoContrast,
+                                    m_isOnOneMonitor, m_tools});
     m_model = {};
 }
 
@@ -168,48 +224,61 @@ void HangingProtocols::BringBack() {
     m_model = std::move(ruling.model);
     m_alternatives = ruling.alternatives;
     m_current = ruling.current;
+    m_isOnOneMonitor = ruling.isOnOneMonitor;
     m_parts.viewCommands.Rule(studyUid, ruling.choice);
     m_readersAutoContrast = std::exchange(m_parts.data.autoContrast, ruling.autoContrast);
+    const QStringList tools = ruling.tools;
     m_left.erase(kept);
     fillPopup();
-    if (const HangingProtocolFile file(m_model.FileName); file.HasToolBar()) loadToolBar(file.Path());
+    showTools(HangingProtocolFile(m_model.FileName), tools);
     m_parts.commands.Refresh();
 }
 
-bool HangingProtocols::ApplyHangingProtocol(const QString& fileName, int protocolIndex) {
-    const HangingProtocolFile file(fileName);
-    if (protocolIndex == 0) Forget();
+bool HangingProtocols::ApplyHangingProtocol(std::optional<int> protocolIndex) {
+    if (!protocolIndex) Forget();
     const QList<SeriesDescription>& series = m_parts.studies.Series(mainIndex());
     if (std::any_of(series.cbegin(), series.cend(), [](const auto& one) { return one.sequences > 1; }))
         return false;
-    if (!file.HasProtocols()) return false;
-
-    m_model.FileName = fileName;
-    const QString section = file.Match(m_model, StudyToMatch());
+    const std::optional<Source> source = find(m_model);
     log("Comprehensive series description is: " + m_model.FStudyDescr);
     if (m_model.FUseSubstrings)
         log("Modified series descriptions after substring match: " + m_model.StudyDescription());
-    m_current = protocolIndex;
+    if (!source) {
+        m_model.Clear();
+        return false;
+    }
+    const HangingProtocolFile file(source->path);
+    m_model.FileName = source->path;
+    m_current = protocolIndex.value_or(fittingAlternative(file, source->section));
     // What the window remembers of grids and modes is the reader's own.
     TCustomSettings& custom = *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
     const auto own =
         std::tuple(custom.CurrentMonitor1Split, custom.CurrentMonitor2Split, custom.LeftToolBarIndex);
-    if (section.isEmpty())
-        applyGeneral(file, protocolIndex);
+    m_awaited.clear();
+    if (source->section.isEmpty())
+        applyGeneral(file);
     else
-        applySpecific(file, section, protocolIndex);
+        applySpecific(file, source->section);
     std::tie(custom.CurrentMonitor1Split, custom.CurrentMonitor2Split, custom.LeftToolBarIndex) = own;
-    if (m_hasToolBar || file.HasToolBar()) loadToolBar(file.HasToolBar() ? file.Path() : QString());
     m_parts.commands.Refresh();
     return true;
 }
 
-void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QString& section,
-                                     int protocolIndex) {
+int HangingProtocols::fittingAlternative(const HangingProtocolFile& file, const QString& section) const {
+    const int count = section.isEmpty() ? 0 : int(file.Alternatives(section).size());
+    for (int i = 0; i < count && !m_parts.views.DualMonitor(); ++i)
+        if (!NeedsTwoMonitors(file.Read(section, i, defaults()))) return i;
+    return 0;
+}
+
+void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QString& section) {
     m_alternatives = file.Alternatives(section);
     fillPopup();
-    const HangingProtocol protocol = file.Read(section, protocolIndex, defaults());
+    HangingProtocol protocol = file.Read(section, m_current, defaults());
     log("Specific protocol found with name: " + protocol.name);
+    m_isOnOneMonitor = !m_parts.views.DualMonitor() && NeedsTwoMonitors(protocol);
+    if (m_isOnOneMonitor) protocol = OnOneMonitor(protocol);
+    showTools(file, protocol.tools);
     m_parts.placement.SetSplitView(protocol.monitor1->x(), protocol.monitor1->y(), 1);
     if (m_parts.views.DualMonitor())
         m_parts.placement.SetSplitView(protocol.monitor2->x(), protocol.monitor2->y(), 2);
@@ -233,10 +302,11 @@ void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QStr
     if (protocol.presentationMode == 0) emit SyncWanted();
 }
 
-void HangingProtocols::applyGeneral(const HangingProtocolFile& file, int protocolIndex) {
+void HangingProtocols::applyGeneral(const HangingProtocolFile& file) {
     log("No specific protocol found, applying modality specific hanging.");
     m_model.Clear();
-    const HangingProtocol protocol = file.ReadGeneral(protocolIndex, defaults());
+    const HangingProtocol protocol = file.ReadGeneral(m_current, defaults());
+    showTools(file, {});
     m_model.FWindowType = protocol.defaultWindowing;
     m_model.FZoomType = protocol.defaultZoom;
     if (protocol.autoLayout) m_parts.placement.ApplyAutoSplitLayout();
@@ -294,8 +364,9 @@ HangingProtocol HangingProtocols::FromScreen(const TStudyInfo& study) const {
     const ViewChoice choice = m_parts.viewCommands.ChoiceFor(studyUid);
     protocol.textOverlay = choice.texts;
     protocol.bitmapOverlay = choice.bitmapOverlay;
-    protocol.defaultWindowing = choice.voiLut ? 0 : 1;
+    protocol.defaultWindowing = m_parts.data.autoContrast ? 2 : choice.voiLut ? 0 : 1;
     protocol.scope = choice.scope;
+    protocol.tools = m_parts.toolPanel.VisibleTools();
 
     THangingProtocolClass model;
     HangingProtocolFile(PathForStudy()).Match(model, study);
@@ -344,14 +415,24 @@ void HangingProtocols::placeSeries() {
         const THPArray* entry = nullptr;
         m_model.GetDescrAt(i, entry);
         TdView* view = m_parts.views.View(entry->FPosition);
-        if (view && !view->isHidden())
-            hang(view, {m_parts.placement.MainStudy(), entry->FSerInstUID}, *entry);
+        const SeriesPlace place{m_parts.placement.MainStudy(), entry->FSerInstUID};
+        if (view && !view->isHidden() && !hang(view, place, *entry)) m_awaited += {view, place, *entry};
     }
 }
 
-void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArray& entry) {
+// Their places have waited empty, unless the reader has used them meanwhile.
+void HangingProtocols::hangArrived() {
+    m_awaited.removeIf([this](const Awaited& one) {
+        const bool isFree =
+            !one.view->isHidden() && one.view->Filename().isEmpty() && !m_parts.placement.IsCleared(one.view);
+        return !isFree || hang(one.view, one.place, one.hanging);
+    });
+}
+
+// False when the series has no images.
+bool HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArray& entry) {
     view->FAutoContrast = m_parts.data.autoContrast || entry.FWindowType == 1;
-    if (!m_parts.placement.LoadSeriesIntoView(view, place)) return;
+    if (!m_parts.placement.LoadSeriesIntoView(view, place)) return false;
     whenShown(view, [this, view, entry] {
         ViewDisplay& display = view->Display();
         const int scope = display.Scope();
@@ -370,6 +451,7 @@ void HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
         view->SetTiling(std::clamp(tiles.x(), 1, 5), std::clamp(tiles.y(), 1, 5));
         if (view != m_parts.views.ActiveView()) view->DisableTileViewFrames();
     });
+    return true;
 }
 
 // Runs once, when the view has the picture of its series and before that is painted; at once when the cache
@@ -389,6 +471,17 @@ void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
         once->deleteLater();
         finish();
     });
+}
+
+// A protocol's own tools, else those of its file, else the reader's.
+void HangingProtocols::showTools(const HangingProtocolFile& file, const QStringList& own) {
+    m_tools = own;
+    if (!own.isEmpty()) {
+        m_hasToolBar = true;
+        m_parts.toolPanel.SetTools(own);
+    } else if (m_hasToolBar || file.HasToolBar()) {
+        loadToolBar(file.HasToolBar() ? file.Path() : QString());
+    }
 }
 
 // An empty path: the reader's own.

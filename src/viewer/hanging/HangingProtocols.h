@@ -22,17 +22,27 @@ class HangingProtocols : public QObject {
 public:
     explicit HangingProtocols(const ViewerParts& parts);
 
-    /// The protocol file for the main study; empty when there is none.
+    /// The file into which the main study's protocols are saved; empty when there is none yet.
     QString FileOfStudy() const;
     /// Where that file is or would be; empty when the study can have none.
     QString PathForStudy() const;
-    /// The main study with its series, as protocols are matched with it.
+    /// The main study with its series, as protocols are matched with it; also those that a retrieve is going
+    /// to bring.
     TStudyInfo StudyToMatch() const;
+    /// False while series arrive of which nobody knows how many there are.
+    bool KnowsAllSeries() const;
     /// What the screen shows now, as a protocol for the series of the main study.
     HangingProtocol FromScreen(const TStudyInfo& study) const;
-    /// True when the file's protocol for this kind of study, or its general one, now rules the screen; false
-    /// for studies of split series, which are laid out automatically.
-    bool ApplyHangingProtocol(const QString& fileName, int protocolIndex);
+    /// True when a protocol for this kind of study, or the general one, now rules the screen; false for
+    /// studies of split series, which are laid out automatically. Without an index the first alternative that
+    /// was made for so many monitors, else the first one.
+    bool ApplyHangingProtocol(std::optional<int> protocolIndex = {});
+    /// There is a protocol for the main study, and it does not rule.
+    bool HasBetterOne() const;
+    /// The alternative of FileOfStudy that rules the screen.
+    std::optional<int> Current() const;
+    /// It was made on two monitors and stands on one.
+    bool IsOnOneMonitor() const { return m_isOnOneMonitor; }
     /// Whether the study has a protocol of its own, which places its series.
     bool PlacesSeries() const { return !m_model.FStudyDescr.isEmpty() && m_model.Count() > 0; }
     /// No protocol rules any more.
@@ -56,13 +66,23 @@ private:
     /// HangingBtn with the alternatives, and the steps between them.
     void addCommands();
     HangingDefaults defaults() const;
-    void applySpecific(const HangingProtocolFile& file, const QString& section, int protocolIndex);
-    void applyGeneral(const HangingProtocolFile& file, int protocolIndex);
+    /// Where the protocol for a study stands; without a section the general one.
+    struct Source {
+        QString path, section;
+    };
+    std::optional<Source> find(THangingProtocolClass& model) const;
+    QString pathOf(const QString& key) const;
+    TStudyInfo allSeries() const;
+    int fittingAlternative(const HangingProtocolFile& file, const QString& section) const;
+    void applySpecific(const HangingProtocolFile& file, const QString& section);
+    void applyGeneral(const HangingProtocolFile& file);
     void applyCommon(const HangingProtocol& protocol);
     void takeFrom(TdView* view, THPArray& entry) const;
     void placeSeries();
-    void hang(TdView* view, const SeriesPlace& place, const THPArray& entry);
+    bool hang(TdView* view, const SeriesPlace& place, const THPArray& entry);
+    void hangArrived();
     void whenShown(TdView* view, std::function<void()> action);
+    void showTools(const HangingProtocolFile& file, const QStringList& own);
     void loadToolBar(const QString& protocol);
     void choose(int protocolIndex);
     void fillPopup();
@@ -72,7 +92,13 @@ private:
         QStringList alternatives;
         int current;
         ViewChoice choice;
-        bool autoContrast;
+        bool autoContrast, isOnOneMonitor;
+        QStringList tools;
+    };
+    struct Awaited {  ///< a series that has no image yet
+        TdView* view;
+        SeriesPlace place;
+        THPArray hanging;
     };
     int mainIndex() const;
 
@@ -81,6 +107,9 @@ private:
     THangingProtocolClass m_model;
     QStringList m_alternatives;
     int m_current = 0;
+    bool m_isOnOneMonitor = false;
+    QList<Awaited> m_awaited;
+    QStringList m_tools;                        ///< of the alternative that rules
     std::optional<bool> m_readersAutoContrast;  ///< what holds again for studies without protocol
     QMenu* HPPopup = nullptr;
     bool m_hasToolBar = false;  ///< the tool panel shows that of a protocol

@@ -19,6 +19,7 @@ QDialog* hangingForm(int page) {
     for (const char* text : {"PD FS cor 3mm", "T1 sag 3mm", "Localizer"}) {
         TSeriesInfo series;
         series.SerDesc = series.SerInstUID = text;
+        series.SerModality = "MR";
         study.Series.append(series);
         layout.series.append(HangingProtocol::Series{text, {}});
         layout.series.last().hanging.FSerInstUID = text;
@@ -34,12 +35,18 @@ QDialog* hangingForm(int page) {
     second.FWidth = 1400;
     second.FCenter = -400;
     second.FWindowType = 2;
-    auto* form = new THangingProtocolForm({"MR.ini", layout, study});
+    const auto picture = [](const QString&) {
+        QImage grey(64, 64, QImage::Format_Grayscale8);
+        grey.fill(90);
+        return grey;
+    };
+    auto* form = new THangingProtocolForm(
+        {.file = "MR.ini", .layout = layout, .study = study, .pictures = {{960, 940}, picture}});
     form->findChild<QTabWidget*>()->setCurrentIndex(page);
     return form;
 }
-const GalleryPage hangingPage("hanging", [] { return hangingForm(0); });
-const GalleryPage hangingGeneralPage("hanging-general", [] { return hangingForm(1); });
+const GalleryPage hangingPage("hanging", [] { return hangingForm(1); });
+const GalleryPage hangingGeneralPage("hanging-general", [] { return hangingForm(0); });
 const GalleryPage hangingSetupPage("hanging-setup", [] { return hangingForm(2); });
 const GalleryPage presetsPage("window-settings", [] { return new TWinSettingsDialog; });
 

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "viewer/hanging/HangingProtocolFile.h"
+
+/// The protocol that the editor changes: which series stands where on the reader's monitors. No widget, no
+/// file. Series are numbered from 0, in the order of the protocol.
+class ProtocolDraft {
+public:
+    /// A view of a monitor, counted from 1 in reading order; 0: none.
+    struct Place {
+        int monitor = 1, number = 0;
+        bool operator==(const Place&) const = default;
+    };
+
+    explicit ProtocolDraft(const HangingProtocol& protocol) : m_protocol(protocol) {}
+
+    int Monitors() const { return m_protocol.monitor2 ? 2 : 1; }
+    QPoint Grid(int monitor) const;  ///< columns, rows
+    int Views(int monitor) const;
+    /// Series beyond a smaller grid come back with a larger one.
+    void SetGrid(int monitor, QPoint columnsAndRows);
+
+    int Count() const { return int(m_protocol.series.size()); }
+    const THPArray& Hanging(int series) const { return m_protocol.series[series].hanging; }
+    /// All but the place.
+    void SetHanging(int series, const THPArray& hanging);
+    Place PlaceOf(int series) const;
+    int At(const Place& place) const;  ///< -1 for an empty view
+    /// What stood there takes the place that the series leaves. Without a number it is taken away.
+    void Put(int series, const Place& place);
+
+    /// As it is saved: nothing stands beyond a grid.
+    HangingProtocol Protocol() const;
+
+private:
+    void setPlace(int series, const Place& place);
+    HangingProtocol m_protocol;
+};

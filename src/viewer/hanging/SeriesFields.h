@@ -1,0 +1,41 @@
+#pragma once
+
+#include <QWidget>
+
+#include "viewer/hanging/ProtocolDraft.h"
+
+class QButtonGroup;
+class QComboBox;
+class QLabel;
+class QSpinBox;
+class TNumEdit;
+
+/// "Settings": where and how the chosen series hangs.
+class SeriesFields : public QWidget {
+    Q_OBJECT
+public:
+    explicit SeriesFields(QWidget* parent = nullptr);
+
+    /// Shows a series of the draft; without one everything is off.
+    void Show(const ProtocolDraft& draft, int series, const QString& description);
+
+signals:
+    /// By the user. Without a number: taken away.
+    void Placed(ProtocolDraft::Place place);
+    void Changed(const THPArray& hanging);  ///< all but the place
+
+private:
+    QLayout* makeChoices(const QString& name, const QStringList& captions, QButtonGroup*& group,
+                         const QList<QWidget*>& custom);
+    void place(int monitor, int number);
+    void change();
+
+    QLabel* m_description;
+    QComboBox *cbPosition, *cbRotation, *cbTiling;
+    QSpinBox *seMonitor, *seZoom;
+    QButtonGroup *gbZoom, *gbWindow;
+    TNumEdit *edWidth, *edCen;
+    THPArray m_shown;
+    int m_views[2] = {1, 0};  ///< on each monitor
+    bool m_isShowing = false;
+};
