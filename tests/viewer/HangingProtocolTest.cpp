@@ -6,6 +6,8 @@
 #include "database/StudyInfo.h"
 #include "viewer/hanging/HangingProtocol.h"
 #include "viewer/hanging/HangingProtocolFile.h"
+#include "viewer/hanging/OneMonitor.h"
+#include "viewer/hanging/ProtocolDraft.h"
 
 namespace {
 
@@ -132,4 +134,74 @@ TEST(HangingProtocol, HugeCountsEnd) {
         "[T1]\r\nNumberOfHPs=2147483647\r\nNumberOfSeries=2147483647\r\nSeriesDescription[0]=T1\r\n"));
     EXPECT_LE(file.Alternatives("T1").size(), 101);
     EXPECT_EQ(file.Read("T1", 0, {}).series.size(), 1);
+}
+
+TEST(HangingProtocol, OneAlternativeGoesAndTheOthersKeepTheirOrder) {
+    QTemporaryDir folder;
+    const QString path = folder.filePath("CT.ini");
+    HangingProtocolFile file(path);
+    for (const char* name : {"First", "Second", "Third"}) {
+        HangingProtocol protocol;
+        protocol.name = name;
+        protocol.monitor1 = QPoint(int(qstrlen(name)) - 3, 1);
+        protocol.tools = QStringList(12, name);
+        protocol.series = {{"A", {}}, {"B", {}}};
+        file.Add("A,B", protocol);
+    }
+    HangingProtocol other = file.Read("A,B", 1, {});
+    other.name = "Other";
+    file.Replace("A,B", 1, other);
+    EXPECT_EQ(file.Alternatives("A,B"), (QStringList{"First", "Other", "Third"}));
+    file.Erase("A,B", 0);
+    ASSERT_TRUE(file.Save());
+    const HangingProtocolFile read(path);
+    EXPECT_EQ(read.Alternatives("A,B"), (QStringList{"Other", "Third"}));
+    EXPECT_EQ(read.Read("A,B", 0, {}).monitor1, QPoint(3, 1));
+    EXPECT_EQ(read.Read("A,B", 0, {}).tools, QStringList(12, "Second"));
+    EXPECT_EQ(read.Read("A,B", 1, {}).tools, QStringList(12, "Third"));
+    EXPECT_EQ(read.Read("A,B", 1, {}).series.size(), 2);
+    file.Erase("A,B", 1);
+    file.Erase("A,B", 0);
+    EXPECT_FALSE(file.HasProtocols());
+}
+
+TEST(HangingProtocol, OnlyPicturesOfDevicesTellWhichStudyItIs) {
+    TStudyInfo ct = study({"Lung", "Dose report", "Secondary Capture Sequence", "Letter"});
+    const char* modalities[] = {"CT", "SR", "OT", "DOC"};
+    for (int i = 0; i < 4; ++i) ct.Series[i].SerModality = modalities[i];
+    ct.Modalities = "CT\\OT\\DOC\\SR";
+    THangingProtocolClass model;
+    model.Match(ct);
+    EXPECT_EQ(model.StudyDescription(), "Lung");
+    EXPECT_EQ(THangingProtocolClass::GetHPIniFilename(ct, CountedSeries::Pictures), "CT");
+    EXPECT_EQ(THangingProtocolClass::GetHPIniFilename(ct, CountedSeries::All), "CTDOCOTSR");
+    ct.Series.remove(0);
+    EXPECT_EQ(THangingProtocolClass::GetHPIniFilename(ct, CountedSeries::Pictures), "OT");
+}
+
+TEST(HangingProtocol, SeriesExchangeTheirPlaces) {
+    HangingProtocol protocol;
+    protocol.monitor1 = QPoint(2, 1);
+    protocol.monitor2 = QPoint(1, 1);
+    for (int position : {1, 2, 27, -1}) {
+        protocol.series.append(HangingProtocol::Series{"A", {}});
+        protocol.series.last().hanging.FPosition = position;
+    }
+    ProtocolDraft draft(protocol);
+    draft.Put(0, {2, 1});
+    EXPECT_EQ(draft.At({2, 1}), 0);
+    EXPECT_EQ(draft.At({1, 1}), 2);
+    draft.Put(3, {1, 2});
+    EXPECT_EQ(draft.PlaceOf(1).number, 0) << "it has none to go to";
+    draft.SetGrid(1, {1, 1});
+    EXPECT_EQ(draft.PlaceOf(3).number, 0);
+    EXPECT_EQ(draft.Protocol().series[3].hanging.FPosition, -1);
+    draft.SetGrid(1, {2, 1});
+    EXPECT_EQ(draft.At({1, 2}), 3) << "a larger grid brings it back";
+}
+
+TEST(HangingProtocol, TheSmallestGridHoldsAllPlaces) {
+    const std::pair<int, QPoint> cases[] = {{1, {1, 1}}, {2, {2, 1}}, {4, {2, 2}},  {5, {3, 2}},
+                                            {7, {4, 2}}, {9, {3, 3}}, {25, {5, 5}}, {50, {5, 5}}};
+    for (const auto& [views, grid] : cases) EXPECT_EQ(SmallestGrid(views), grid) << views;
 }

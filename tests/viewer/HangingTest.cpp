@@ -1,16 +1,22 @@
 #include <QFile>
 #include <QLineEdit>
-#include <QListWidget>
 #include <QMenu>
+#include <QProcess>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QSpinBox>
 #include <QTabWidget>
+<<<<<<< HEAD
 #include <QTableWidget>
 #include <QTest>
 #include <QToolButton>
+    =======
+#include <QTest>
+    >>>>>>> 2a9de1a (Hanging: tests and German texts)
 
 #include "ViewerInstallation.h"
 #include "core/IniFile.h"
+#include "database/ImportFileToDatabase.h"
 #include "ui/CommandTable.h"
 #include "ui/NyToolPanel.h"
 #include "ui/PreparedAnswers.h"
@@ -18,19 +24,21 @@
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyDisplay.h"
 #include "viewer/ViewPool.h"
+#include "viewer/hanging/GeneralPage.h"
 #include "viewer/hanging/HangingProtocols.h"
+#include "viewer/hanging/SpecificPage.h"
 #include "viewer/reading/ToolSet.h"
 
-namespace {
+    namespace {
 
-class Hanging : public ViewerInstallation {
-protected:
-    void write(const QString& name, const QString& text) {
-        QFile file(TConfig::GetInstance()->GetInfo()->HangingsDir() + name);
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(text.toUtf8());
-    }
-};
+    class Hanging : public ViewerInstallation {
+    protected:
+        void write(const QString& name, const QString& text) {
+            QFile file(TConfig::GetInstance()->GetInfo()->HangingsDir() + name);
+            ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+            file.write(text.toUtf8());
+        }
+    };
 
 }  // namespace
 
@@ -197,8 +205,11 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
     QAction* command = form->Commands()->Find("HangingProtocolls1");
     const auto save = [](const QString& name) {
         return [name](QDialog& dialog) {
-            dialog.findChild<QLineEdit*>()->setText(name);
-            dialog.findChild<QTableWidget*>()->cellWidget(2, 5)->setProperty("currentIndex", 2);
+            auto* page = dialog.findChild<SpecificPage*>();
+            page->SetName(name);
+            page->Choose(2);
+            for (QRadioButton* button : page->findChildren<QRadioButton*>())
+                if (button->text() == "Custom (W/C)") button->click();
             dialog.findChild<QPushButton*>("btnSave")->click();
             return dialog.result();
         };
@@ -226,13 +237,92 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
     EXPECT_FALSE(form->Commands()->Find("NextHangingProtokol1")->isEnabled());
     EXPECT_EQ(Parts().views.VisibleViews().size(), 1);
 
-    answers.Use([](QDialog& dialog) {
+    const auto remove = [](QDialog& dialog) {
         dialog.findChild<QPushButton*>("btDelete")->click();
         return dialog.result();
-    });
-    answers.Press(QMessageBox::Yes);
+    };
+    answers.Use(remove).Press(QMessageBox::Yes);
     command->trigger();
-    EXPECT_FALSE(HangingProtocolFile(Parts().hanging.FileOfStudy()).HasProtocols());
+    const auto left = [&] {
+        const HangingProtocolFile file(Parts().hanging.FileOfStudy());
+        return file.HasProtocols() ? file.Alternatives(file.Sections().first()) : QStringList();
+    };
+    EXPECT_EQ(left(), QStringList("Lung first")) << "only the one on the screen goes";
+    ASSERT_TRUE(Painted());
+    answers.Use(remove).Press(QMessageBox::Yes);
+    command->trigger();
+    EXPECT_EQ(left(), QStringList());
+}
+
+// By the mouse in the small picture of the screen.
+TEST_F(Hanging, SeriesChangePlacesInTheEditor) {
+    const TStudyInfo first = Study("First^Patient", {"A", "B", "C", "D"});
+    const TStudyInfo next = Study("Next^Patient", {"A", "B", "C", "D"});
+    Open({first});
+    Parts().placement.SetSplitView(2, 2, 1);
+    ASSERT_TRUE(Until([&] { return Shown() == QStringList({"A", "B", "C", "D"}); }));
+    PreparedAnswers answers;
+    answers.Use([](QDialog& dialog) {
+        dialog.show();
+        ScreenMap* screen = dialog.findChild<SpecificPage*>()->findChild<ScreenMap*>();
+        const auto drag = [screen](QPoint from, QPoint to) {
+            QTest::mousePress(screen, Qt::LeftButton, {}, from);
+            QTest::mouseMove(screen, (from + to) / 2);
+            QTest::mouseMove(screen, to);
+            QTest::mouseRelease(screen, Qt::LeftButton, {}, to);
+        };
+        drag(screen->PointOf({1, 1}), screen->PointOf({1, 4}));
+        drag(screen->PointOf({1, 2}), QPoint(-60, -60));
+        QTest::keyClick(dialog.findChild<SpecificPage*>()->FirstField(), Qt::Key_Return);
+        return dialog.result();
+    });
+    form->Commands()->Find("HangingProtocolls1")->trigger();
+    const QStringList arranged{"D", "", "C", "A"};
+    EXPECT_TRUE(Until([&] { return Shown() == arranged; })) << Shown().join(',').toStdString();
+    Open({next});
+    EXPECT_EQ(Shown(), arranged);
+}
+
+// One capture, and the study had lost its protocol.
+TEST_F(Hanging, WhatIsAddedToTheImagesChangesNoProtocol) {
+    write("CT.ini",
+          "[Early,Late]\nProtocolName=Two\nMonitor1Cols=2\nNumberOfSeries=1\n"
+          "SeriesDescription[0]=Late\nViewNumber[0]=1\nSeriesDescription[1]=Early\nViewNumber[1]=2\n");
+    const TStudyInfo study = Study("Patient", {"Early", "Late"});
+    Phantom capture(Phantom::CT);
+    capture.patientName = capture.patientId = "Patient";
+    capture.studyUid = study.StudyInstanceUID;
+    capture.seriesNumber = 9;
+    capture.slices = 1;
+    const QString file = capture.write(installation.path("capture")).first();
+    ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-q", "-m", "0008,0060=OT", file}), 0);
+    ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+    Open({Row(study.StudyInstanceUID)});
+    EXPECT_EQ(Shown(), (QStringList{"Late", "Early"}));
+}
+
+TEST_F(Hanging, WithoutAGeneralSectionTheReadersOwnModeHolds) {
+    write("CT.ini", "[Spine]\nProtocolName=Spine\n");
+    Settings().LeftToolBarIndex = 3;
+    Open({Study("Patient", {"A"})});
+    EXPECT_EQ(Parts().sideBar.ToolbarMode(), 3);
+}
+
+TEST_F(Hanging, OnOneMonitorTheSeriesOfBothStandInOneGrid) {
+    write("CT.ini",
+          "[A,B,C]\nProtocolName=Two monitors\nMonitor1Cols=2\nMonitor2Cols=1\nNumberOfSeries=2\n"
+          "SeriesDescription[0]=A\nViewNumber[0]=27\nMonitor[0]=2\n"
+          "SeriesDescription[1]=B\nViewNumber[1]=2\nSeriesDescription[2]=C\nViewNumber[2]=1\n");
+    Open({Study("Patient", {"A", "B", "C"})});
+    EXPECT_EQ(Shown(), (QStringList{"C", "B", "A"}));
+    PreparedAnswers answers;
+    answers.Use([](QDialog& dialog) {
+        dialog.findChild<QPushButton*>("btnSave")->click();
+        return dialog.result();
+    });
+    form->Commands()->Find("HangingProtocolls1")->trigger();
+    EXPECT_EQ(HangingProtocolFile(Parts().hanging.FileOfStudy()).Alternatives("A,B,C").size(), 2)
+        << "the one for two monitors stays";
 }
 
 TEST_F(Hanging, TheEditorSaysHowAllOtherStudiesOpen) {
@@ -254,9 +344,10 @@ TEST_F(Hanging, TheEditorSaysHowAllOtherStudiesOpen) {
     const auto save = [](QDialog& dialog) { dialog.findChild<QPushButton*>("btnSave")->click(); };
 
     Open({other});
-    edit(1, [&](QDialog& dialog) {
-        dialog.findChildren<QSpinBox*>()[0]->setValue(3);
-        dialog.findChildren<QSpinBox*>()[1]->setValue(1);
+    edit(0, [&](QDialog& dialog) {
+        const QList<QSpinBox*> sides = dialog.findChild<GeneralPage*>()->findChildren<QSpinBox*>();
+        sides[0]->setValue(1);  // rows
+        sides[1]->setValue(3);
         save(dialog);
     });
     Open({other});
@@ -275,14 +366,14 @@ TEST_F(Hanging, TheEditorSaysHowAllOtherStudiesOpen) {
         EXPECT_TRUE(Shown().value(0).startsWith("Late"));
     }
 
+    answers.Press(QMessageBox::Yes);
     edit(2, [&](QDialog& dialog) {
-        dialog.findChild<QListWidget*>()->setCurrentRow(0);
-        dialog.findChild<QToolButton*>("SpeedButton2")->click();
+        dialog.findChild<QPushButton*>("SpeedButton2")->click();
         save(dialog);
     });
     EXPECT_EQ(Shown().size(), 3);
     answers.Press(QMessageBox::Yes);
-    edit(1, [](QDialog& dialog) { dialog.findChild<QPushButton*>("btDelete")->click(); });
+    edit(0, [](QDialog& dialog) { dialog.findChild<QPushButton*>("btDelete")->click(); });
     EXPECT_FALSE(HangingProtocolFile(Parts().hanging.FileOfStudy()).HasProtocols());
 }
 

@@ -58,5 +58,6 @@ void HangingEditor::open() {
     // What the reader has measured and set in the study stays.
     forgetChanged(screen, form.Saved(), m_parts.data.presentations);
     m_parts.placement.IsPlaced = false;
+    m_parts.views.Reset();
     m_parts.hanging.ApplyHangingProtocol(form.Result - 1);
 }
