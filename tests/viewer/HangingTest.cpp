@@ -6,13 +6,7 @@
 #include <QRadioButton>
 #include <QSpinBox>
 #include <QTabWidget>
-<<<<<<< HEAD
-#include <QTableWidget>
 #include <QTest>
-#include <QToolButton>
-    =======
-#include <QTest>
-    >>>>>>> 2a9de1a (Hanging: tests and German texts)
 
 #include "ViewerInstallation.h"
 #include "core/IniFile.h"
@@ -29,16 +23,16 @@
 #include "viewer/hanging/SpecificPage.h"
 #include "viewer/reading/ToolSet.h"
 
-    namespace {
+namespace {
 
-    class Hanging : public ViewerInstallation {
-    protected:
-        void write(const QString& name, const QString& text) {
-            QFile file(TConfig::GetInstance()->GetInfo()->HangingsDir() + name);
-            ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-            file.write(text.toUtf8());
-        }
-    };
+class Hanging : public ViewerInstallation {
+protected:
+    void write(const QString& name, const QString& text) {
+        QFile file(TConfig::GetInstance()->GetInfo()->HangingsDir() + name);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(text.toUtf8());
+    }
+};
 
 }  // namespace
 
