@@ -93,9 +93,10 @@ GreyWindow ChooseWindow(const LoadedImage& image, const GreyScale& grey, const W
     if (wishes.useLast && memory.last.width > 0 && memory.lastWasGrey == isGrey &&
         memory.lastBits == frame.bitsAllocated)
         return memory.last;
-    if (wishes.changeOfSeries && file.width > 0) return ChangedWindow(file, *wishes.changeOfSeries);
     const bool changed = memory.difference != GreyWindow{0, 0} && memory.series == image.data.SerInstUID;
+    // The view's own change goes first: other views of the series may have another window.
     if (wishes.dynamic && changed && file.width > 0) return ChangedWindow(file, memory.difference);
+    if (wishes.changeOfSeries && file.width > 0) return ChangedWindow(file, *wishes.changeOfSeries);
     if (wishes.recordedForSeries) return *wishes.recordedForSeries;
     if (file.width > 0) return file;
     if (!isGrey || HoldsGreys(frame, grey)) return neutral;
