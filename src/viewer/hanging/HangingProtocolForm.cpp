@@ -75,7 +75,7 @@ void THangingProtocolForm::makeButtons() {
     auto* row = new QHBoxLayout(left);
     row->setContentsMargins({});
     row->setSpacing(10);
-    row->addWidget(btDelete);
+    row->addWidget(btDelete, 0, Qt::AlignLeft);  // also while nothing stands beside it
     row->addWidget(m_whatGoes, 1);
     left->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     auto* buttons = new TButtonRow;
