@@ -3,6 +3,7 @@
 #include <QEvent>
 #include <QGridLayout>
 #include <QLabel>
+#include <QNetworkInterface>
 #include <QPushButton>
 
 #include "ui/DialogParts.h"
@@ -16,6 +17,15 @@ QLabel* makeValue() {
     QLabel* label = MakeLabel("cover");
     label->setTextInteractionFlags(Qt::TextSelectableByMouse);
     return label;
+}
+
+// As devices of the house reach this computer; without a network its name.
+QString ownAddress() {
+    for (const QHostAddress& address : QNetworkInterface::allAddresses())
+        if (address.protocol() == QAbstractSocket::IPv4Protocol && !address.isLoopback() &&
+            !address.isLinkLocal())
+            return address.toString();
+    return QSysInfo::machineHostName();
 }
 }  // namespace
 
@@ -40,6 +50,7 @@ QWidget* WelcomeNote::MakeServerCard() {
     card->setMinimumSize(cardSize);
     m_title = makeValue();
     m_port = makeValue();
+    m_address = makeValue();
     btnFirstStart = new QPushButton("Initial configuration");
     btnFirstStart->setObjectName("btnFirstStart");
     btnFirstStart->hide();
@@ -50,10 +61,12 @@ QWidget* WelcomeNote::MakeServerCard() {
     grid->addWidget(MakeLabel("note", "Other devices send images here with", "lbSendHere"), 0, 0, 1, 2);
     grid->addWidget(MakeLabel("note", "AE title", "lbTitle"), 1, 0);
     grid->addWidget(m_title, 1, 1);
-    grid->addWidget(MakeLabel("note", "Port", "lbPort"), 2, 0);
-    grid->addWidget(m_port, 2, 1);
-    grid->setRowStretch(3, 1);
-    grid->addWidget(btnFirstStart, 4, 0, 1, 2, Qt::AlignLeft);
+    grid->addWidget(MakeLabel("note", "Address", "lbAddress"), 2, 0);
+    grid->addWidget(m_address, 2, 1);
+    grid->addWidget(MakeLabel("note", "Port", "lbPort"), 3, 0);
+    grid->addWidget(m_port, 3, 1);
+    grid->setRowStretch(4, 1);
+    grid->addWidget(btnFirstStart, 5, 0, 1, 2, Qt::AlignLeft);
     grid->setColumnStretch(1, 1);
     return card;
 }
@@ -77,6 +90,7 @@ QWidget* WelcomeNote::MakeFolderCard() {
 void WelcomeNote::ShowServer(const QString& title, const QString& port) {
     m_title->setText(title);
     m_port->setText(port);
+    m_address->setText(ownAddress());
 }
 
 void WelcomeNote::AllowConfiguration() {

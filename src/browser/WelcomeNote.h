@@ -29,6 +29,6 @@ private:
     void Place();
 
     QWidget* m_area;
-    QLabel *m_title, *m_port;
+    QLabel *m_title, *m_port, *m_address;
     QPushButton* btnFirstStart;
 };

@@ -53,7 +53,8 @@ CRoutingRuleDlg::CRoutingRuleDlg(const CCaptionTable& captions, const DcmRouting
         m_host->setText(QString::fromStdString(rule->host));
     }
     m_port->setValue(rule ? rule->port : defaultPort);
-    m_syntax->setCurrentIndex(rule ? m_syntax->findData(int(rule->syntax)) : -1);
+    // Uncompressed: every node takes that, and nothing is lost.
+    m_syntax->setCurrentIndex(m_syntax->findData(int(rule ? rule->syntax : EXS_LittleEndianExplicit)));
 }
 
 DcmRoutingRule CRoutingRuleDlg::Rule() const {
