@@ -76,6 +76,7 @@ int runViewer(int argc, char** argv) {
 
 int main(int argc, char** argv) {
     std::setlocale(LC_NUMERIC, "C");
+    qputenv("TCP_NODELAY", "1");  // for the DICOM toolkit, while there is one thread
     Edition::Begin();
     QString error;
     if (!Installation::prepare(&error)) return failBeforeStart(argc, argv, error);

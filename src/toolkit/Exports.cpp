@@ -23,8 +23,9 @@ namespace {
 constexpr int connectionSeconds = 15;
 
 const bool isPrepared = [] {
-    // Without it each object waits 40 ms for nothing.
-    setenv("TCP_NODELAY", "1", 1);
+    // Without it each object waits 40 ms for nothing. A program that loads this module in a thread has set it
+    // before: changing the environment while others read it can end the program.
+    setenv("TCP_NODELAY", "1", 0);
     std::signal(SIGPIPE, SIG_IGN);
     dcmConnectionTimeout.set(connectionSeconds);
     Codecs::registerAll();
