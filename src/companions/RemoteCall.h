@@ -11,7 +11,8 @@ public:
     /// with "/" or "-", in any case), "%20" as a blank, and file names complete, since the viewer has another
     /// current folder.
     static QStringList ForwardedParameters(const QStringList& parameters);
-    /// The text that travels: a blank, then each parameter followed by U+007F. Empty without parameters.
+    /// The text that travels: U+007F ends each parameter, and a blank stands in front. Empty without
+    /// parameters.
     static QString BuildForwardedParameters(const QStringList& parameters);
 
     /// Sends the parameters to the running viewer, which may still be starting, and brings its window to the

@@ -17,7 +17,7 @@ public:
     QString TimeToStr(const QTime& time, const QString& format = "HH:mm:ss") const;  ///< Qt's pattern
 
     /// One or two digits for day and month, names of months, a missing year (this one), a year of two digits
-    /// (the latest that does not lie in the future), and a date that begins with a four-digit year in any
+    /// (never a coming one: "28" is 1928 in 2027), and a date that begins with a four-digit year in any
     /// locale. A text without separators ("20240131") is no local date.
     std::optional<QDate> StrToDate(const QString& text) const;
     /// "9:05", "09:05:07", "09:05:07.250", "9:05 PM". A text without separators ("101112") is no local time.

@@ -4,7 +4,7 @@
 
 #include "dicom/DcmHdrObj.h"
 
-/// The table in the first item of a modality or VOI LUT sequence of this object; null without a usable one.
+/// The look-up table that this object has for its modality or VOI values; null without a usable one.
 /// canBeNegative: the values looked up can be, so that the first value mapped is a signed number.
 std::shared_ptr<const ValueTable> ReadValueTable(const TdcmHdrObj& object, TTagArray sequence,
                                                  bool canBeNegative);

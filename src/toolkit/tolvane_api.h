@@ -281,7 +281,7 @@ public:
     virtual bool UsePrinterSopBeforePrint(bool usePrinterSop) = 0;
     virtual bool SetFilmSession(const char16_t* numberOfCopies, const char16_t* printPriority,
                                 const char16_t* mediumType, const char16_t* filmDestination) = 0;
-    /// Empty texts and densities of 65535 are not sent.
+    /// The printer decides what is left empty here; for a density 65535 stands for that.
     virtual bool SetFilmBox(const char16_t* filmOrientation, const char16_t* filmSizeID,
                             const char16_t* magnificationType, const char16_t* borderDensity,
                             const char16_t* emptyImageDensity, std::uint16_t minDensity,

@@ -13,8 +13,8 @@ class TNyInfo;
 
 /// Base of all windows.
 ///
-/// The constructor of each concrete form ends with `UpdateLanguage();`, that of a TNyForm with
-/// `UpdateLanguage(); FormCreate();`: only there do the virtual steps reach the finished class. The
+/// Whoever derives a window calls `UpdateLanguage();` last in its constructor, and after it `FormCreate();`
+/// when it is a TNyForm: only there do the virtual steps reach the finished class. The
 /// objectName, which names the form in language files and "ShortCuts.ini", is the class name without "T"
 /// unless it is set.
 ///
