@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "codec/CharacterSets.h"
 #include "codec/Codecs.h"
 #include "toolkit/Texts.h"
 
@@ -38,6 +39,12 @@ const char* rejection(const T_ASC_RejectParameters& parameters) {
         default:
             return "Association rejected";
     }
+}
+
+std::string commentIn(DcmDataset* detail) {
+    OFString comment;
+    if (!detail || detail->findAndGetOFString(DCM_ErrorComment, comment).bad()) return {};
+    return trimmed(CharacterSets().toUtf8(comment.c_str()).value_or(""));
 }
 
 // Collects what is received, up to a limit.
@@ -168,7 +175,7 @@ bool Association::receive(T_DIMSE_Message& answer, int seconds,
         DcmDataset* detail = nullptr;
         const OFCondition result =
             DIMSE_receiveCommand(m_association, DIMSE_NONBLOCKING, 1, &context, &answer, &detail);
-        delete detail;
+        m_comment = commentIn(std::unique_ptr<DcmDataset>(detail).get());
         if (result.good()) return true;
         if (result != DIMSE_NODATAAVAILABLE) return explain(result);
     }

@@ -58,6 +58,8 @@ public:
     /// and then gives the peer 5 seconds.
     bool receive(T_DIMSE_Message& answer, int seconds,
                  const std::function<void(T_ASC_Association*)>& onCancel = {});
+    /// What the peer said of the status of its last answer, in its own words; mostly nothing.
+    const std::string& comment() const { return m_comment; }
     /// The dataset that follows an answer.
     std::unique_ptr<DcmDataset> receiveDataset();
 
@@ -69,6 +71,7 @@ private:
     void drop();
 
     Request& m_request;
+    std::string m_comment;
     bool m_isOpening = false;   ///< a request that is cancelled now just ends
     bool m_isAborting = false;  ///< the peer's end of the connection is not waited for
     GuardedTransportLayer m_transport;

@@ -1,16 +1,12 @@
 #include "toolkit/PrintScu.h"
 
-#include <dcmtk/dcmpstat/dvpspr.h>
-
 #include "codec/Codecs.h"
-#include "toolkit/Association.h"
 #include "toolkit/Dataset.h"
 #include "toolkit/Logging.h"
 #include "toolkit/Texts.h"
 
 namespace {
 
-constexpr int printSeconds = 120;
 constexpr std::size_t longestHost = 100;
 constexpr std::uint16_t noDensity = 65535;
 
@@ -27,15 +23,6 @@ void putReference(DcmItem& item, const char* sopClass, const std::string& instan
     item.putAndInsertString(DCM_ReferencedSOPClassUID, sopClass);
     item.putAndInsertString(DCM_ReferencedSOPInstanceUID, instance.c_str());
 }
-
-// DCMTK's print client takes every layer that it is given for an encrypted one.
-class PlainTransportLayer : public GuardedTransportLayer {
-public:
-    using GuardedTransportLayer::GuardedTransportLayer;
-    DcmTransportConnection* createConnection(DcmNativeSocketType openSocket, OFBool) override {
-        return GuardedTransportLayer::createConnection(openSocket, OFFalse);
-    }
-};
 
 // What film and image are, in the order in which a message names it.
 const std::pair<DcmTagKey, const char*> needed[] = {
@@ -55,10 +42,18 @@ std::string valuesIn(DcmItem& sent) {
     return values;
 }
 
-bool judge(Request& request, const OFCondition& result, std::uint16_t status) {
-    if (result.bad())
-        return request.fail(result == DIMSE_NODATAAVAILABLE ? "No answer within 120 s" : result.text());
-    return isDone(status) || request.fail(statusWords(status), status);
+// The attribute or its value; also by a printer that would go on without: the film would be another one.
+bool isValueRefused(std::uint16_t status) {
+    return status == 0x0105 || status == 0x0106 || status == 0x0107 || status == 0x0116;
+}
+
+bool explain(Request& request, std::string reason, const PrinterMessages::Answer& answer) {
+    if (!answer.comment.empty()) reason += " (" + answer.comment + ")";
+    return request.fail(reason, answer.status);
+}
+
+bool judge(Request& request, const std::optional<PrinterMessages::Answer>& answer) {
+    return answer && (isDone(answer->status) || explain(request, statusWords(answer->status), *answer));
 }
 
 }  // namespace
@@ -140,19 +135,15 @@ bool PrintScu::print(Request& request, const Peer& peer) {
 
 bool PrintScu::converse(Request& request, const Peer& peer) {
     m_isRefused = false;
-    PlainTransportLayer transport([&request] { return request.isCancelled(); });
-    DVPSPrintMessageHandler printer;
-    printer.setTimeout(DIMSE_NONBLOCKING, printSeconds);
-    const OFCondition result = printer.negotiateAssociation(
-        &transport, peer.callingAE.c_str(), peer.calledAE.c_str(), peer.host.c_str(), peer.port,
-        ASC_DEFAULTMAXPDU, OFFalse, OFFalse, OFFalse);
-    if (result.bad()) return request.fail(request.isCancelled() ? "Cancelled" : connectionProblem(result));
+    Association association(request);
+    if (!association.open(peer, PrinterMessages::contexts)) return false;
+    PrinterMessages printer(request, association);
     if (!run(request, printer)) {
-        printer.abortAssociation();
-        return request.isCancelled() ? request.fail("Cancelled") : false;
+        association.abort();
+        return false;
     }
-    printer.releaseAssociation();
-    return true;
+    association.release();
+    return request.succeed();
 }
 
 bool PrintScu::loadImage(Request& request) {
@@ -177,8 +168,8 @@ bool PrintScu::loadImage(Request& request) {
     return true;
 }
 
-bool PrintScu::run(Request& request, DVPSPrintMessageHandler& printer) {
-    using Step = bool (PrintScu::*)(Request&, DVPSPrintMessageHandler&);
+bool PrintScu::run(Request& request, PrinterMessages& printer) {
+    using Step = bool (PrintScu::*)(Request&, PrinterMessages&);
     for (const Step step :
          {&PrintScu::checkPrinter, &PrintScu::createFilm, &PrintScu::sendImage, &PrintScu::expose}) {
         if (request.isCancelled()) return request.fail("Cancelled");
@@ -188,91 +179,68 @@ bool PrintScu::run(Request& request, DVPSPrintMessageHandler& printer) {
     return true;
 }
 
-bool PrintScu::judge(Request& request, const OFCondition& result, std::uint16_t status, DcmItem& sent) {
-    constexpr std::uint16_t noSuchAttribute = 0x0105, invalidValue = 0x0106;
-    m_isRefused = result.good() && (status == noSuchAttribute || status == invalidValue);
-    if (!m_isRefused) return ::judge(request, result, status);
-    return request.fail("The printer refuses a value: " + valuesIn(sent), status);
+bool PrintScu::judge(Request& request, const std::optional<PrinterMessages::Answer>& answer, DcmItem& sent) {
+    m_isRefused = answer && isValueRefused(answer->status);
+    if (!m_isRefused) return ::judge(request, answer);
+    return explain(request, "The printer refuses a value: " + valuesIn(sent), *answer);
 }
 
-bool PrintScu::checkPrinter(Request& request, DVPSPrintMessageHandler& printer) {
+bool PrintScu::checkPrinter(Request& request, PrinterMessages& printer) {
     if (!m_asksPrinter) return true;
-    std::uint16_t status = 0;
-    DcmDataset* answer = nullptr;
-    const OFCondition result =
-        printer.getRQ(UID_PrinterSOPClass, UID_PrinterSOPInstance, nullptr, 0, status, answer);
-    const std::unique_ptr<DcmDataset> owner(answer);
-    if (!::judge(request, result, status)) return false;
+    const auto answer = printer.get(UID_PrinterSOPClass, UID_PrinterSOPInstance);
+    if (!::judge(request, answer)) return false;
     OFString state, reason;
-    if (!answer || answer->findAndGetOFString(DCM_PrinterStatus, state).bad() || state != "FAILURE")
+    if (!answer->values || answer->values->findAndGetOFString(DCM_PrinterStatus, state).bad() ||
+        state != "FAILURE")
         return true;
-    answer->findAndGetOFString(DCM_PrinterStatusInfo, reason);
+    answer->values->findAndGetOFString(DCM_PrinterStatusInfo, reason);
     return request.fail(std::string("The printer reports a failure: ") + reason.c_str());
 }
 
-bool PrintScu::createFilm(Request& request, DVPSPrintMessageHandler& printer) {
-    std::uint16_t status = 0;
-    DcmDataset* answer = nullptr;
-    OFString uid;
-    OFCondition result = printer.createRQ(UID_BasicFilmSessionSOPClass, uid, &m_session, status, answer);
-    std::unique_ptr<DcmDataset> owner(answer);
-    if (!judge(request, result, status, m_session)) return false;
-    m_sessionUid = uid.c_str();
+bool PrintScu::createFilm(Request& request, PrinterMessages& printer) {
+    const auto session = printer.create(UID_BasicFilmSessionSOPClass, m_session);
+    if (!judge(request, session, m_session)) return false;
+    m_sessionUid = session->instance;
 
     DcmItem* reference = nullptr;
     m_film.findOrCreateSequenceItem(DCM_ReferencedFilmSessionSequence, reference, 0);
     putReference(*reference, UID_BasicFilmSessionSOPClass, m_sessionUid);
-    uid.clear();
-    answer = nullptr;
-    result = printer.createRQ(UID_BasicFilmBoxSOPClass, uid, &m_film, status, answer);
-    owner.reset(answer);
-    if (!judge(request, result, status, m_film)) return false;
-    m_filmUid = uid.c_str();
+    const auto film = printer.create(UID_BasicFilmBoxSOPClass, m_film);
+    if (!judge(request, film, m_film)) return false;
+    m_filmUid = film->instance;
 
     DcmItem* box = nullptr;
     OFString boxUid;
-    if (!answer || answer->findAndGetSequenceItem(DCM_ReferencedImageBoxSequence, box, 0).bad() ||
+    if (!film->values || film->values->findAndGetSequenceItem(DCM_ReferencedImageBoxSequence, box, 0).bad() ||
         box->findAndGetOFString(DCM_ReferencedSOPInstanceUID, boxUid).bad())
         return request.fail("The printer named no place for the image");
     m_imageBoxUid = boxUid.c_str();
     return true;
 }
 
-bool PrintScu::sendImage(Request& request, DVPSPrintMessageHandler& printer) {
-    std::uint16_t status = 0;
-    DcmDataset* answer = nullptr;
-    const OFCondition result =
-        printer.setRQ(UID_BasicGrayscaleImageBoxSOPClass, m_imageBoxUid.c_str(), &m_image, status, answer);
-    const std::unique_ptr<DcmDataset> owner(answer);
-    return judge(request, result, status, m_image);
+bool PrintScu::sendImage(Request& request, PrinterMessages& printer) {
+    return judge(request, printer.set(UID_BasicGrayscaleImageBoxSOPClass, m_imageBoxUid, m_image), m_image);
 }
 
-bool PrintScu::expose(Request& request, DVPSPrintMessageHandler& printer) {
-    std::uint16_t status = 0;
-    DcmDataset* answer = nullptr;
-    const OFCondition result =
-        printer.actionRQ(UID_BasicFilmBoxSOPClass, m_filmUid.c_str(), 1, nullptr, status, answer);
-    const std::unique_ptr<DcmDataset> owner(answer);
-    const bool isPrinted = ::judge(request, result, status);
+bool PrintScu::expose(Request& request, PrinterMessages& printer) {
+    const auto answer = printer.act(UID_BasicFilmBoxSOPClass, m_filmUid, 1);
     if (m_record && m_callback) {
         static const std::u16string sopClass = CharacterSets::utf16(UID_BasicFilmBoxSOPClass);
-        m_record->status = status;
+        m_record->status = answer ? answer->status : 0;
         m_record->currentpage = m_record->totalpage = 1;
         m_record->affectedSopClass = sopClass.c_str();
         m_record->affectedSopClassLen = std::uint32_t(sopClass.size());
         m_callback();
     }
-    return isPrinted;
+    return ::judge(request, answer);
 }
 
 // The film is out: a printer that ends the connection now has done its work.
-void PrintScu::cleanUp(DVPSPrintMessageHandler& printer) {
-    const std::pair<const char*, std::string> objects[] = {{UID_BasicFilmBoxSOPClass, m_filmUid},
-                                                           {UID_BasicFilmSessionSOPClass, m_sessionUid}};
-    for (const auto& [sopClass, uid] : objects) {
-        std::uint16_t status = 0;
-        const OFCondition result = printer.deleteRQ(sopClass, uid.c_str(), status);
-        if (result.good() && isDone(status)) continue;
+void PrintScu::cleanUp(PrinterMessages& printer) {
+    for (const auto& [sopClass, uid] :
+         {std::pair(UID_BasicFilmBoxSOPClass, m_filmUid), {UID_BasicFilmSessionSOPClass, m_sessionUid}}) {
+        const auto answer = printer.remove(sopClass, uid);
+        if (answer && isDone(answer->status)) continue;
         OFLOG_WARN(Logging::dicom(), "The film was printed, but the printer did not close it");
         return;
     }

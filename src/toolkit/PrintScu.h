@@ -5,11 +5,8 @@
 
 #include <string>
 
-#include "toolkit/Request.h"
+#include "toolkit/PrinterMessages.h"
 #include "toolkit/tolvane_api.h"
-
-class DVPSPrintMessageHandler;
-struct Peer;
 
 /// Prints one image on one film. A printer that refuses a value is asked once more without those that only
 /// make the film nicer; film size, orientation, copies and a size that was asked for always go along.
@@ -36,14 +33,15 @@ public:
 private:
     bool print(Request& request, const Peer& peer);
     bool converse(Request& request, const Peer& peer);
-    bool judge(Request& request, const OFCondition& result, std::uint16_t status, DcmItem& sent);
+    /// Whether the printer did what it was asked. `sent`: the values that it may have refused.
+    bool judge(Request& request, const std::optional<PrinterMessages::Answer>& answer, DcmItem& sent);
     /// The steps, each true when the printer did it.
-    bool run(Request& request, DVPSPrintMessageHandler& printer);
-    bool checkPrinter(Request& request, DVPSPrintMessageHandler& printer);
-    bool createFilm(Request& request, DVPSPrintMessageHandler& printer);
-    bool sendImage(Request& request, DVPSPrintMessageHandler& printer);
-    bool expose(Request& request, DVPSPrintMessageHandler& printer);
-    void cleanUp(DVPSPrintMessageHandler& printer);
+    bool run(Request& request, PrinterMessages& printer);
+    bool checkPrinter(Request& request, PrinterMessages& printer);
+    bool createFilm(Request& request, PrinterMessages& printer);
+    bool sendImage(Request& request, PrinterMessages& printer);
+    bool expose(Request& request, PrinterMessages& printer);
+    void cleanUp(PrinterMessages& printer);
     bool loadImage(Request& request);
 
     std::string m_abstractSyntax, m_imageFile;

@@ -14,6 +14,7 @@
 #include <QTcpServer>
 #include <QTemporaryDir>
 #include <atomic>
+#include <functional>
 #include <thread>
 
 #include "Toolkit.h"
@@ -426,40 +427,118 @@ TEST(Requests, AFilmIsPrinted) {
     EXPECT_EQ(requestError(), "The printer refuses a value: film size 3INX3IN, orientation PORTRAIT");
 }
 
-TEST(Requests, APrinterWithANestedAnswerEndsTheRequestAndNotTheProcess) {
+namespace {
+
+/// A printer that does what a test says with each of its associations.
+class ScriptedPrinter {
+public:
+    ScriptedPrinter(int associations, const std::function<void(T_ASC_Association*)>& serve) {
+        ASC_initializeNetwork(NET_ACCEPTOR, port, 10, &m_network);
+        m_thread = std::thread([this, associations, serve] {
+            for (int i = 0; i < associations; ++i) {
+                T_ASC_Association* association = nullptr;
+                ASC_receiveAssociation(m_network, &association, ASC_DEFAULTMAXPDU);
+                const char* syntax = UID_LittleEndianImplicitTransferSyntax;
+                const char* model = UID_BasicGrayscalePrintManagementMetaSOPClass;
+                ASC_acceptContextsWithPreferredTransferSyntaxes(association->params, &model, 1, &syntax, 1);
+                ASC_acknowledgeAssociation(association);
+                serve(association);
+                ASC_dropAssociation(association);
+                ASC_destroyAssociation(&association);
+            }
+        });
+    }
+    ~ScriptedPrinter() {
+        m_thread.join();
+        ASC_dropNetwork(&m_network);
+    }
+
+    /// The next request with its dataset; false when the other side has gone.
+    static bool receive(T_ASC_Association* association, T_DIMSE_Message& message) {
+        T_ASC_PresentationContextID context = 0;
+        DcmDataset *detail = nullptr, *values = nullptr;
+        if (DIMSE_receiveCommand(association, DIMSE_NONBLOCKING, 20, &context, &message, &detail).bad())
+            return false;
+        const bool hasValues = message.CommandField == DIMSE_N_CREATE_RQ;
+        if (hasValues)
+            DIMSE_receiveDataSetInMemory(association, DIMSE_NONBLOCKING, 20, &context, &values, nullptr,
+                                         nullptr);
+        delete detail;
+        delete values;
+        return true;
+    }
+
     const FreePort port;
-    std::atomic<bool> isReady = false;
-    std::thread printer([&] {
-        T_ASC_Network* network = nullptr;
-        T_ASC_Association* association = nullptr;
-        ASC_initializeNetwork(NET_ACCEPTOR, port, 10, &network);
-        isReady = true;
-        ASC_receiveAssociation(network, &association, ASC_DEFAULTMAXPDU);
-        const char* syntax = UID_LittleEndianImplicitTransferSyntax;
-        const char* model = UID_BasicGrayscalePrintManagementMetaSOPClass;
-        ASC_acceptContextsWithPreferredTransferSyntaxes(association->params, &model, 1, &syntax, 1);
-        ASC_acknowledgeAssociation(association);
-        T_ASC_PresentationContextID context;
+
+private:
+    T_ASC_Network* m_network = nullptr;
+    std::thread m_thread;
+};
+
+}  // namespace
+
+TEST(Requests, APrinterWithANestedAnswerEndsTheRequestAndNotTheProcess) {
+    const ScriptedPrinter printer(1, [](T_ASC_Association* association) {
         T_DIMSE_Message message;
-        DcmDataset* detail = nullptr;
-        DIMSE_receiveCommand(association, DIMSE_NONBLOCKING, 20, &context, &message, &detail);
+        ScriptedPrinter::receive(association, message);
         DcmTransportConnection* line = DUL_getTransportConnection(association->DULassociation);
         const QByteArray level("\x40\x00\x75\x02\xFF\xFF\xFF\xFF\xFE\xFF\x00\xE0\xFF\xFF\xFF\xFF", 16);
         QByteArray part = RawDicomPeer::dataPdu(level.repeated(1000), 1);
         for (int i = 0; i < 40; ++i)
             if (line->write(part.data(), size_t(part.size())) <= 0) break;
-        DIMSE_receiveCommand(association, DIMSE_NONBLOCKING, 20, &context, &message, &detail);
-        ASC_dropAssociation(association);
-        ASC_destroyAssociation(&association);
-        ASC_dropNetwork(&network);
+        ScriptedPrinter::receive(association, message);
     });
-    while (!isReady) std::this_thread::yield();
     QTemporaryDir folder;
     const Owned<IDcmPrintScu> sender(toolkit().CreatePrintScu());
     sender->UsePrinterSopBeforePrint(true);
     sender->SetImageBox(utf16(writeSmallFilm(folder)), false, u"", u"");
-    EXPECT_FALSE(sender->Print(u"TEST", u"FILM", localhost, quint16(int(port))));
-    printer.join();
+    EXPECT_FALSE(sender->Print(u"TEST", u"FILM", localhost, quint16(int(printer.port))));
+}
+
+// It also reports of itself before it answers.
+TEST(Requests, ARefusingPrinterIsQuoted) {
+    const ScriptedPrinter printer(2, [](T_ASC_Association* association) {
+        T_DIMSE_Message message = {};
+        const auto answer = [&](DIC_US status, DcmDataset* detail) {
+            T_DIMSE_Message response = {};
+            response.CommandField = DIMSE_N_CREATE_RSP;
+            T_DIMSE_N_CreateRSP& create = response.msg.NCreateRSP;
+            create.MessageIDBeingRespondedTo = message.msg.NCreateRQ.MessageID;
+            create.DataSetType = DIMSE_DATASET_NULL;
+            create.DimseStatus = status;
+            create.opts = O_NCREATE_AFFECTEDSOPINSTANCEUID;
+            OFStandard::strlcpy(create.AffectedSOPInstanceUID, "1.2.3", sizeof(DIC_UI));
+            DIMSE_sendMessageUsingMemoryData(association, 1, &response, detail, nullptr, nullptr, nullptr);
+        };
+        if (!ScriptedPrinter::receive(association, message)) return;
+        T_DIMSE_Message event = {}, acknowledged = {};
+        event.CommandField = DIMSE_N_EVENT_REPORT_RQ;
+        event.msg.NEventReportRQ.MessageID = 7;
+        event.msg.NEventReportRQ.EventTypeID = 2;
+        event.msg.NEventReportRQ.DataSetType = DIMSE_DATASET_NULL;
+        OFStandard::strlcpy(event.msg.NEventReportRQ.AffectedSOPClassUID, UID_PrinterSOPClass,
+                            sizeof(DIC_UI));
+        OFStandard::strlcpy(event.msg.NEventReportRQ.AffectedSOPInstanceUID, UID_PrinterSOPInstance,
+                            sizeof(DIC_UI));
+        DIMSE_sendMessageUsingMemoryData(association, 1, &event, nullptr, nullptr, nullptr, nullptr);
+        ScriptedPrinter::receive(association, acknowledged);
+        EXPECT_EQ(acknowledged.CommandField, DIMSE_N_EVENT_REPORT_RSP);
+        EXPECT_EQ(acknowledged.msg.NEventReportRSP.MessageIDBeingRespondedTo, 7);
+        answer(0, nullptr);
+        if (!ScriptedPrinter::receive(association, message)) return;
+        DcmDataset detail;
+        detail.putAndInsertString(DCM_ErrorComment, "No such film loaded");
+        answer(0x0106, &detail);
+        ScriptedPrinter::receive(association, message);
+    });
+    QTemporaryDir folder;
+    const Owned<IDcmPrintScu> sender(toolkit().CreatePrintScu());
+    sender->SetFilmSession(u"1", u"", u"", u"");
+    sender->SetFilmBox(u"PORTRAIT", u"3INX3IN", u"", u"", u"", 65535, 320, u"");
+    sender->SetImageBox(utf16(writeSmallFilm(folder)), false, u"", u"");
+    EXPECT_FALSE(sender->Print(u"TEST", u"FILM", localhost, quint16(int(printer.port))));
+    EXPECT_EQ(requestError(),
+              "The printer refuses a value: film size 3INX3IN, orientation PORTRAIT (No such film loaded)");
 }
 
 TEST(Requests, ACancelledPrintEndsThoughThePrinterIsSilent) {
