@@ -219,11 +219,12 @@ void StudyDisplay::UpdateTimerTimer() {
     UpdateTimer.start(retrieving ? whileRetrieving : defaultInterval);
     if (FAutoTileActivated && UserIsBusy()) return;  // would lose what he works with
     for (int index = 0; index < m_parts.studies.Count(); ++index) m_parts.studies.Refresh(index);
-    if (m_isMatchedAtTheEnd && !IsArriving(mainStudy())) {
-        matchAtTheEnd(false);
+    if (m_isMatchedAtTheEnd && (!IsArriving(mainStudy()) || m_parts.hanging.KnowsAllSeries())) {
         if (m_parts.hanging.HasBetterOne()) {
             FAutoTileActivated = false;
             resetViews();
+        } else if (m_parts.hanging.KnowsAllSeries()) {
+            matchAtTheEnd(false);
         }
     }
     if (FAutoTileActivated) return;  // also when the study has been deleted: its picture stays

@@ -11,6 +11,8 @@
 #include "ViewerInstallation.h"
 #include "core/IniFile.h"
 #include "database/ImportFileToDatabase.h"
+#include "network/DcmNetThreadHandler.h"
+#include "support/AnsweringPeer.h"
 #include "ui/CommandTable.h"
 #include "ui/NyToolPanel.h"
 #include "ui/PreparedAnswers.h"
@@ -32,6 +34,54 @@ protected:
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write(text.toUtf8());
     }
+};
+
+/// A study of two series on its way from an archive that sends nothing by itself: the test imports them.
+class HangingWhileRetrieving : public Hanging {
+protected:
+    using Job = TDcmNetThreadHandler::Job;
+
+    HangingWhileRetrieving() {
+        write("CT.ini",
+              "[Early,Late]\nProtocolName=Two\nMonitor1Cols=2\nNumberOfSeries=1\n"
+              "SeriesDescription[0]=Early\nViewNumber[0]=2\nSeriesDescription[1]=Late\nViewNumber[1]=1\n");
+        early.seriesDescription = "Early";
+        late.seriesDescription = "Late";
+        late.studyUid = early.studyUid;
+        late.seriesNumber = 2;
+    }
+    ~HangingWhileRetrieving() override { End(); }
+
+    /// Retrieves the study, brings the first series and opens it.
+    void OpenWithFirstSeries(bool areSeriesNamed) {
+        peer.setAnswers({{"SeriesInstanceUID=" + early.seriesUid, "SeriesDescription=Early", "Modality=CT"},
+                         {"SeriesInstanceUID=" + late.seriesUid, "SeriesDescription=Late", "Modality=CT"}});
+        peer.setMovedImages(10000);
+        peer.setPause(10);
+        TStudyInfo row;
+        row.StudyInstanceUID = early.studyUid;
+        row.Checked = TriStateCheck::Checked;
+        row.Server = row.ServerAET = "ARCHIVE";
+        row.ServerIP = "127.0.0.1";
+        row.ServerPort = QString::number(peer.port());
+        job = std::make_shared<TDCMNetThrdClass>();
+        job->SetStudyInfoArray({row});
+        job->NoFindBeforeMove = !areSeriesNamed;
+        TDcmNetThreadHandler::Instance().Add(job);
+        ASSERT_TRUE(Until([&] { return !peer.moveDestination().isEmpty(); }));
+        Import(early);
+        Open({Row(early.studyUid)});
+    }
+    void End() {
+        if (!job) return;
+        TDcmNetThreadHandler::Instance().Abort(job->Id());
+        EXPECT_TRUE(Until([&] { return !TDcmNetThreadHandler::Instance().Contains(job.get()); }));
+        job.reset();
+    }
+
+    AnsweringPeer peer;
+    Phantom early{Phantom::CT}, late{Phantom::CT};
+    Job job;
 };
 
 }  // namespace
@@ -293,6 +343,72 @@ TEST_F(Hanging, WhatIsAddedToTheImagesChangesNoProtocol) {
     ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
     Open({Row(study.StudyInstanceUID)});
     EXPECT_EQ(Shown(), (QStringList{"Late", "Early"}));
+}
+
+TEST_F(HangingWhileRetrieving, PlacesWaitForTheSeriesThatTheArchiveNames) {
+    OpenWithFirstSeries(true);
+    EXPECT_EQ(Shown(), (QStringList{"", "Early"}));
+    Import(late);
+    EXPECT_TRUE(Until([&] {
+        return Shown() == QStringList({"Late", "Early"});
+    })) << Shown().join('|').toStdString();
+}
+
+TEST_F(HangingWhileRetrieving, WithoutSuchNamesItIsMatchedAgainAtTheEnd) {
+    OpenWithFirstSeries(false);
+    EXPECT_EQ(Shown().value(0), "Early");
+    Import(late);
+    End();
+    EXPECT_TRUE(Until([&] {
+        return Shown() == QStringList({"Late", "Early"});
+    })) << Shown().join('|').toStdString();
+}
+
+TEST_F(HangingWhileRetrieving, ButNotUnderTheReadersHands) {
+    OpenWithFirstSeries(false);
+    QTest::mouseClick(form->GetActViewer(), Qt::LeftButton, {}, {50, 50});
+    Import(late);
+    End();
+    Parts().display.UpdateTimerTimer();
+    ASSERT_TRUE(Until([&] { return Parts().studies.Series(0).size() == 2; }));
+    Parts().display.UpdateTimerTimer();
+    EXPECT_EQ(Shown().value(0), "Early");
+}
+
+// They were stored when reports counted, too.
+TEST_F(Hanging, DeletingTakesTheProtocolOnTheScreen) {
+    const TStudyInfo study = Study("Patient", {"Early", "Late"});
+    Phantom report(Phantom::CT);
+    report.patientName = report.patientId = "Patient";
+    report.studyUid = study.StudyInstanceUID;
+    report.seriesDescription = "Report";
+    report.slices = 1;
+    const QString file = report.write(installation.path("report")).first();
+    ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-q", "-m", "0008,0060=SR", file}), 0);
+    ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+    write("CTSR.ini",
+          "[Early,Late,Report]\nNumberOfHPs=1\nProtocolName=Two\nMonitor1Cols=2\nNumberOfSeries=1\n"
+          "SeriesDescription[0]=Late\nViewNumber[0]=1\nSeriesDescription[1]=Early\nViewNumber[1]=2\n"
+          "ProtocolName1=One\nSeriesDescription[0]1=Late\nViewNumber[0]1=1\n"
+          "[Other,Report]\nProtocolName=Other\n");
+    write("CT.ini", "[Another]\nProtocolName=Another\n");
+    Open({Row(study.StudyInstanceUID)});
+    EXPECT_EQ(Shown(), (QStringList{"Late", "Early"}));
+
+    PreparedAnswers answers;
+    answers
+        .Use([](QDialog& dialog) {
+            EXPECT_EQ(dialog.findChild<SpecificPage*>()->Name(), "Two");
+            dialog.findChild<QPushButton*>("btDelete")->click();
+            return dialog.result();
+        })
+        .Press(QMessageBox::Yes);
+    form->Commands()->Find("HangingProtocolls1")->trigger();
+    const QString folder = TConfig::GetInstance()->GetInfo()->HangingsDir();
+    const HangingProtocolFile older(folder + "CTSR.ini"), newer(folder + "CT.ini");
+    EXPECT_EQ(older.Alternatives("Early,Late,Report"), QStringList("One"));
+    EXPECT_TRUE(older.Has("Other,Report") && newer.Has("Another"));
+    EXPECT_TRUE(Until([&] { return Shown() == QStringList("Late"); })) << Shown().join('|').toStdString();
 }
 
 TEST_F(Hanging, WithoutAGeneralSectionTheReadersOwnModeHolds) {

@@ -45,10 +45,11 @@ void HangingEditor::open() {
     };
     const HangingProtocol screen = hanging.FromScreen(study);
     THangingProtocolForm form({.file = hanging.PathForStudy(),
+                               .olderFile = hanging.OlderFileOfStudy(),
                                .layout = screen,
                                .study = study,
                                .pictures = {m_parts.views.MonitorArea(1).size(), picture},
-                               .alternative = hanging.Current(),
+                               .shown = hanging.Current(),
                                .isOnOneMonitor = hanging.IsOnOneMonitor()},
                               &m_parts.window);
     if (form.ShowModal() != QDialog::Accepted ||

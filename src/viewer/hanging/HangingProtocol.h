@@ -70,7 +70,6 @@ public:
     bool FUseSubstrings = false;
     QString FStudyDescr;
     int FWindowType = 0, FZoomType = 0;
-    QString FileName;
 
 private:
     struct Item {

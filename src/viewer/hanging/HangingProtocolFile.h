@@ -32,6 +32,12 @@ struct HangingDefaults {
     bool autoLayout = false, bitmapOverlay = true, embeddedLut = true;
 };
 
+/// Where a protocol stands.
+struct StoredProtocol {
+    QString file, section;
+    int alternative = 0;
+};
+
 /// The protocols for one combination of modalities: an ini file with the section "GENERAL" and one section
 /// for each kind of study, named by the descriptions of its series. A section may hold several alternatives.
 class HangingProtocolFile {

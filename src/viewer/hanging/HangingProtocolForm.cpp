@@ -45,7 +45,9 @@ THangingProtocolForm::THangingProtocolForm(const Material& material, QWidget* AO
     setWindowTitle("Hanging Protocols");
     m_general = new GeneralPage(m_draft, material.pictures.monitor, m_modalities);
     m_specific = new SpecificPage(m_draft, m_material.study, material.pictures, m_modalities);
-    m_setup = new SetupPage(m_file, m_modalities);
+    if (!material.olderFile.isEmpty()) m_older.emplace(material.olderFile);
+    m_setup = new SetupPage(m_file.SubStrings(), m_modalities);
+    m_setup->ShowProtocols(files());
     pcMain = new QTabWidget;
     const std::tuple<QWidget*, const char*, const char*> pages[] = {{m_general, "tsGeneral", "General"},
                                                                     {m_specific, "tsSpecific", "Specific"},
@@ -89,7 +91,7 @@ void THangingProtocolForm::makeButtons() {
     connect(pcMain, &QTabWidget::currentChanged, this, &THangingProtocolForm::showButtons);
     connect(m_general, &GeneralPage::GridChanged, m_specific, &SpecificPage::Refresh);
     connect(m_specific, &SpecificPage::TextChanged, this, &THangingProtocolForm::showButtons);
-    connect(m_setup, &SetupPage::DeleteWanted, this, &THangingProtocolForm::deleteAlternative);
+    connect(m_setup, &SetupPage::DeleteWanted, this, &THangingProtocolForm::deleteAtOnce);
     connect(m_setup, &SetupPage::SubStringsChanged, this, [this] {
         m_file.WriteSubStrings(m_setup->SubStrings());  // reaches the disc with "Save"
         showSection();
@@ -102,22 +104,42 @@ void THangingProtocolForm::showSection() {
     m_setup->ShowDescription(m_section);
     m_specific->setEnabled(!m_section.isEmpty());
     m_specific->SetDescription(m_section.isEmpty() ? Messages[NoInformation] : m_section);
-    const QStringList names = m_file.Has(m_section) ? m_file.Alternatives(m_section) : QStringList();
-    if (m_specific->Name().isEmpty() || !names.isEmpty())
-        m_specific->SetName(names.value(shownAlternative(), m_section));
+    const std::optional<StoredProtocol> protocol = protocolOfStudy();
+    if (m_specific->Name().isEmpty() || protocol)
+        m_specific->SetName(protocol ? nameOf(*protocol) : m_section);
     showButtons();
 }
 
 int THangingProtocolForm::shownAlternative() const {
     const int count = m_file.Has(m_section) ? int(m_file.Alternatives(m_section).size()) : 0;
-    return std::clamp(m_material.alternative.value_or(0), 0, std::max(0, count - 1));
+    const bool isShown = m_material.shown && m_material.shown->file == m_file.Path();
+    return std::clamp(isShown ? m_material.shown->alternative : 0, 0, std::max(0, count - 1));
+}
+
+std::optional<StoredProtocol> THangingProtocolForm::protocolOfStudy() {
+    if (m_file.Has(m_section)) return StoredProtocol{m_file.Path(), m_section, shownAlternative()};
+    const std::optional<StoredProtocol>& shown = m_material.shown;
+    return shown && fileOf(*shown).Has(shown->section) ? shown : std::nullopt;
+}
+
+HangingProtocolFile& THangingProtocolForm::fileOf(const StoredProtocol& protocol) {
+    return m_older && protocol.file == m_older->Path() ? *m_older : m_file;
+}
+
+QString THangingProtocolForm::nameOf(const StoredProtocol& protocol) {
+    return fileOf(protocol).Alternatives(protocol.section).value(protocol.alternative);
+}
+
+QList<const HangingProtocolFile*> THangingProtocolForm::files() const {
+    return m_older ? QList{&m_file, &*m_older} : QList{&m_file};
 }
 
 void THangingProtocolForm::showButtons() {
     const int page = pcMain->currentIndex();
     btDelete->setVisible(page != Setup);
     m_whatGoes->setVisible(page == General);
-    btDelete->setEnabled(page == Specific ? m_file.Has(m_section) : m_file.HasProtocols());
+    const bool hasAny = m_file.HasProtocols() || (m_older && m_older->HasProtocols());
+    btDelete->setEnabled(page == Specific ? protocolOfStudy().has_value() : hasAny);
     btnSave->setEnabled(page != Specific || (!m_section.isEmpty() && !m_specific->Name().isEmpty() &&
                                              !m_file.SectionNamed(m_specific->Description()).isEmpty()));
 }
@@ -164,25 +186,28 @@ bool THangingProtocolForm::saveSpecific() {
 
 void THangingProtocolForm::deleteClick() {
     if (pcMain->currentIndex() == Specific) {
-        if (!isSure(m_file.Alternatives(m_section).value(shownAlternative()))) return;
-        m_file.Erase(m_section, shownAlternative());
+        const StoredProtocol protocol = *protocolOfStudy();
+        if (!isSure(nameOf(protocol))) return;
+        fileOf(protocol).Erase(protocol.section, protocol.alternative);
     } else {
         QStringList all{Messages[AllOf].arg(m_modalities)};
-        for (const QString& section : m_file.Sections()) all << m_file.Alternatives(section);
+        for (const HangingProtocolFile* file : files())
+            for (const QString& section : file->Sections()) all << file->Alternatives(section);
         if (!isSure(all.join('\n'))) return;
         m_file.EraseAll();
+        if (m_older) m_older->EraseAll();
     }
     finish();
 }
 
 // The window stays; "Cancel" does not bring it back.
-void THangingProtocolForm::deleteAlternative(const QString& section, int alternative) {
-    if (!isSure(m_file.Alternatives(section).value(alternative))) return;
-    HangingProtocolFile stored(m_material.file);
-    stored.Erase(section, alternative);
-    m_file.Erase(section, alternative);
+void THangingProtocolForm::deleteAtOnce(const StoredProtocol& protocol) {
+    if (!isSure(nameOf(protocol))) return;
+    HangingProtocolFile stored(protocol.file);
+    stored.Erase(protocol.section, protocol.alternative);
+    fileOf(protocol).Erase(protocol.section, protocol.alternative);
     if (!stored.Save()) write();
-    m_setup->ShowProtocols(m_file);
+    m_setup->ShowProtocols(files());
     showButtons();
 }
 
@@ -202,7 +227,7 @@ void THangingProtocolForm::finish() {
 }
 
 bool THangingProtocolForm::write() {
-    if (m_file.Save()) return true;
+    if (m_file.Save() && (!m_older || m_older->Save())) return true;
     ShowMessage(this, {.text = TNyLocalize::Localize("StateNotWritten", "The file could not be written."),
                        .details = m_file.Path(),
                        .type = QMessageBox::Warning});

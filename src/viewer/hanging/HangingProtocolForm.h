@@ -20,11 +20,12 @@ class THangingProtocolForm : public TNyCustomForm {
 public:
     struct Material {
         QString file;
+        QString olderFile{};     ///< its protocols can be deleted here; new ones do not go there
         HangingProtocol layout;  ///< of the screen: an entry for each series that a protocol can name
         TStudyInfo study;
         SpecificPage::Pictures pictures{};
-        std::optional<int> alternative{};  ///< the one of the study that the screen shows
-        bool isOnOneMonitor = false;       ///< it was made on two: saved, the layout stands beside it
+        std::optional<StoredProtocol> shown{};  ///< on the screen
+        bool isOnOneMonitor = false;            ///< it was made on two: saved, the layout stands beside it
     };
     explicit THangingProtocolForm(const Material& material, QWidget* AOwner = nullptr);
 
@@ -39,11 +40,16 @@ private:
     void showButtons();
     void showSection();
     int shownAlternative() const;
+    /// What "Delete" on page "Specific" takes away: the study's own protocol, or the older one that it has.
+    std::optional<StoredProtocol> protocolOfStudy();
+    HangingProtocolFile& fileOf(const StoredProtocol& protocol);
+    QString nameOf(const StoredProtocol& protocol);
+    QList<const HangingProtocolFile*> files() const;
 
     void saveClick();
     void deleteClick();
     bool saveSpecific();
-    void deleteAlternative(const QString& section, int alternative);
+    void deleteAtOnce(const StoredProtocol& protocol);
     bool isSure(const QString& whatGoes);
     /// Writes the file and closes the window, or says that it could not be written.
     void finish();
@@ -52,6 +58,7 @@ private:
     const QStringList Messages;
     const Material m_material;
     HangingProtocolFile m_file;
+    std::optional<HangingProtocolFile> m_older;
     ProtocolDraft m_draft;
     HangingProtocol m_saved;
     QString m_section;  ///< for studies like this one; empty: they cannot be told from others

@@ -10,6 +10,8 @@
 
 #include "core/Config.h"
 #include "core/Logger.h"
+#include "database/Archive.h"
+#include "database/PartialStudies.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
@@ -126,6 +128,12 @@ QString HangingProtocols::PathForStudy() const {
     return pathOf(THangingProtocolClass::GetHPIniFilename(allSeries(), CountedSeries::Pictures));
 }
 
+QString HangingProtocols::OlderFileOfStudy() const {
+    if (mainIndex() < 0) return {};
+    const QString path = pathOf(THangingProtocolClass::GetHPIniFilename(allSeries(), CountedSeries::All));
+    return path != PathForStudy() && QFile::exists(path) ? path : QString();
+}
+
 std::optional<HangingProtocols::Source> HangingProtocols::find(THangingProtocolClass& model) const {
     const TStudyInfo study = StudyToMatch();
     std::optional<Source> general;
@@ -146,11 +154,13 @@ std::optional<HangingProtocols::Source> HangingProtocols::find(THangingProtocolC
 bool HangingProtocols::HasBetterOne() const {
     THangingProtocolClass model;
     const auto source = find(model);
-    return source && !source->section.isEmpty() && !PlacesSeries();
+    const bool isRuling = PlacesSeries() && source == m_source;
+    return source && !source->section.isEmpty() && !isRuling;
 }
 
-std::optional<int> HangingProtocols::Current() const {
-    return PlacesSeries() && m_model.FileName == PathForStudy() ? std::optional(m_current) : std::nullopt;
+std::optional<StoredProtocol> HangingProtocols::Current() const {
+    if (!PlacesSeries()) return {};
+    return StoredProtocol{m_source->path, m_source->section, m_current};
 }
 
 HangingDefaults HangingProtocols::defaults() const {
@@ -189,12 +199,20 @@ TStudyInfo HangingProtocols::StudyToMatch() const {
 }
 
 bool HangingProtocols::KnowsAllSeries() const {
+    const QString studyUid = m_parts.placement.MainStudy();
+    const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(studyUid);
+    if (!part || !part->IsBroken()) return true;
     const TDcmNetThreadHandler::Job job = TDcmNetThreadHandler::Instance().RunningRetrieve();
-    return !job || job->CurrentSUID() != m_parts.placement.MainStudy() || !job->CurrentSeries().isEmpty();
+    if (!job || job->CurrentSUID() != studyUid) return false;
+    // Archives need not tell the descriptions.
+    const QList<TSeriesInfo> series = job->CurrentSeries();
+    return !series.isEmpty() && std::none_of(series.begin(), series.end(),
+                                             [](const TSeriesInfo& one) { return one.SerDesc.isEmpty(); });
 }
 
 void HangingProtocols::Forget() {
     m_model.Clear();
+    m_source.reset();
     m_alternatives.clear();
     m_current = 0;
     m_isOnOneMonitor = false;
@@ -210,7 +228,7 @@ void HangingProtocols::Keep() {
     const QString studyUid = m_parts.placement.MainStudy();
     m_left.erase(studyUid);
     if (!m_readersAutoContrast) return;  // no protocol rules
-    m_left.emplace(studyUid, Ruling{std::move(m_model), m_alternatives, m_current,
+    m_left.emplace(studyUid, Ruling{std::move(m_model), m_source, m_alternatives, m_current,
                                     m_parts.viewCommands.ChoiceFor(studyUid), m_parts.data.autoContrast,
                                     m_isOnOneMonitor, m_tools});
     m_model = {};
@@ -222,6 +240,7 @@ void HangingProtocols::BringBack() {
     if (kept == m_left.end()) return;
     Ruling& ruling = kept->second;
     m_model = std::move(ruling.model);
+    m_source = ruling.source;
     m_alternatives = ruling.alternatives;
     m_current = ruling.current;
     m_isOnOneMonitor = ruling.isOnOneMonitor;
@@ -230,7 +249,7 @@ void HangingProtocols::BringBack() {
     const QStringList tools = ruling.tools;
     m_left.erase(kept);
     fillPopup();
-    showTools(HangingProtocolFile(m_model.FileName), tools);
+    showTools(HangingProtocolFile(m_source->path), tools);
     m_parts.commands.Refresh();
 }
 
@@ -248,7 +267,7 @@ bool HangingProtocols::ApplyHangingProtocol(std::optional<int> protocolIndex) {
         return false;
     }
     const HangingProtocolFile file(source->path);
-    m_model.FileName = source->path;
+    m_source = source;
     m_current = protocolIndex.value_or(fittingAlternative(file, source->section));
     // What the window remembers of grids and modes is the reader's own.
     TCustomSettings& custom = *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
@@ -418,6 +437,7 @@ void HangingProtocols::placeSeries() {
         const SeriesPlace place{m_parts.placement.MainStudy(), entry->FSerInstUID};
         if (view && !view->isHidden() && !hang(view, place, *entry)) m_awaited += {view, place, *entry};
     }
+    m_parts.placement.Frame(m_parts.placement.MainStudy());
 }
 
 // Their places have waited empty, unless the reader has used them meanwhile.

@@ -26,10 +26,12 @@ public:
     QString FileOfStudy() const;
     /// Where that file is or would be; empty when the study can have none.
     QString PathForStudy() const;
+    /// The file in which older protocols for such a study stand; empty when there is none.
+    QString OlderFileOfStudy() const;
     /// The main study with its series, as protocols are matched with it; also those that a retrieve is going
     /// to bring.
     TStudyInfo StudyToMatch() const;
-    /// False while series arrive of which nobody knows how many there are.
+    /// False for a study that is here in part, as long as nobody knows what is to come.
     bool KnowsAllSeries() const;
     /// What the screen shows now, as a protocol for the series of the main study.
     HangingProtocol FromScreen(const TStudyInfo& study) const;
@@ -37,10 +39,10 @@ public:
     /// studies of split series, which are laid out automatically. Without an index the first alternative that
     /// was made for so many monitors, else the first one.
     bool ApplyHangingProtocol(std::optional<int> protocolIndex = {});
-    /// There is a protocol for the main study, and it does not rule.
+    /// There is a protocol for just the series that the main study has by now, and it does not rule.
     bool HasBetterOne() const;
-    /// The alternative of FileOfStudy that rules the screen.
-    std::optional<int> Current() const;
+    /// The one that places the series on the screen.
+    std::optional<StoredProtocol> Current() const;
     /// It was made on two monitors and stands on one.
     bool IsOnOneMonitor() const { return m_isOnOneMonitor; }
     /// Whether the study has a protocol of its own, which places its series.
@@ -69,6 +71,7 @@ private:
     /// Where the protocol for a study stands; without a section the general one.
     struct Source {
         QString path, section;
+        bool operator==(const Source&) const = default;
     };
     std::optional<Source> find(THangingProtocolClass& model) const;
     QString pathOf(const QString& key) const;
@@ -89,6 +92,7 @@ private:
 
     struct Ruling {
         THangingProtocolClass model;
+        std::optional<Source> source;
         QStringList alternatives;
         int current;
         ViewChoice choice;
@@ -105,6 +109,7 @@ private:
     const ViewerParts m_parts;
     std::map<QString, Ruling> m_left;  ///< by study
     THangingProtocolClass m_model;
+    std::optional<Source> m_source;  ///< of the protocol that rules
     QStringList m_alternatives;
     int m_current = 0;
     bool m_isOnOneMonitor = false;

@@ -17,7 +17,6 @@ namespace {
 
 const QString Form = QStringLiteral("HangingProtocolForm");
 constexpr int longestText = 120, subStringsWidth = 300;
-enum Role { Section = Qt::UserRole, Alternative };
 
 TNyMaterialSpeedButton* makeIconButton(const char* name, const char* icon, const char* hint) {
     auto* button = new TNyMaterialSpeedButton;
@@ -35,18 +34,17 @@ QLabel* makeNote(const QString& text) {
 
 }  // namespace
 
-SetupPage::SetupPage(const HangingProtocolFile& file, const QString& modalities) {
+SetupPage::SetupPage(const QStringList& subStrings, const QString& modalities) {
     const QStringList texts = LocalizeLines(
         Form, "SetupTexts", {"What is stored for %1 studies, and how their series are recognised."});
     auto* both = new QHBoxLayout;
     both->setSpacing(24);
     both->addLayout(makeProtocols(), 1);
-    both->addLayout(makeSubStrings(file.SubStrings()));
+    both->addLayout(makeSubStrings(subStrings));
     auto* content = new QVBoxLayout(this);
     content->setSpacing(12);
     content->addWidget(MakeLabel("note", texts[0].arg(modalities)));
     content->addLayout(both, 1);
-    ShowProtocols(file);
 }
 
 QLayout* SetupPage::makeProtocols() {
@@ -65,8 +63,8 @@ QLayout* SetupPage::makeProtocols() {
     SpeedButton2->setIcon(NyIcon("delete"));
     SpeedButton2->setAutoDefault(false);
     connect(SpeedButton2, &QPushButton::clicked, this, [this] {
-        if (const QTableWidgetItem* item = cbProtocols->item(cbProtocols->currentRow(), 0))
-            emit DeleteWanted(item->data(Section).toString(), item->data(Alternative).toInt());
+        const int row = cbProtocols->currentRow();
+        if (row >= 0) emit DeleteWanted(StoredProtocol(m_protocols[row]));
     });
 
     auto* remove = new QHBoxLayout;
@@ -124,20 +122,20 @@ QLayout* SetupPage::makeSubStrings(const QStringList& texts) {
     return layout;
 }
 
-void SetupPage::ShowProtocols(const HangingProtocolFile& file) {
+void SetupPage::ShowProtocols(const QList<const HangingProtocolFile*>& files) {
     cbProtocols->setRowCount(0);
-    for (const QString& section : file.Sections()) {
-        const QStringList names = file.Alternatives(section);
-        for (int alternative = 0; alternative < names.size(); ++alternative) {
-            const int row = cbProtocols->rowCount();
-            cbProtocols->insertRow(row);
-            auto* name = new QTableWidgetItem(names[alternative]);
-            name->setData(Section, section);
-            name->setData(Alternative, alternative);
-            cbProtocols->setItem(row, 0, name);
-            cbProtocols->setItem(row, 1, new QTableWidgetItem(section));
+    m_protocols.clear();
+    for (const HangingProtocolFile* file : files)
+        for (const QString& section : file->Sections()) {
+            const QStringList names = file->Alternatives(section);
+            for (int alternative = 0; alternative < names.size(); ++alternative) {
+                const int row = int(m_protocols.size());
+                m_protocols.append({file->Path(), section, alternative});
+                cbProtocols->insertRow(row);
+                cbProtocols->setItem(row, 0, new QTableWidgetItem(names[alternative]));
+                cbProtocols->setItem(row, 1, new QTableWidgetItem(section));
+            }
         }
-    }
     if (cbProtocols->rowCount() > 0) cbProtocols->setCurrentCell(0, 0);
     SpeedButton2->setEnabled(cbProtocols->rowCount() > 0);
 }

@@ -2,7 +2,8 @@
 
 #include <QWidget>
 
-class HangingProtocolFile;
+#include "viewer/hanging/HangingProtocolFile.h"
+
 class QLabel;
 class QLineEdit;
 class QListWidget;
@@ -13,10 +14,10 @@ class QTableWidget;
 class SetupPage : public QWidget {
     Q_OBJECT
 public:
-    SetupPage(const HangingProtocolFile& file, const QString& modalities);
+    SetupPage(const QStringList& subStrings, const QString& modalities);
 
     /// A line for each alternative of each kind of study.
-    void ShowProtocols(const HangingProtocolFile& file);
+    void ShowProtocols(const QList<const HangingProtocolFile*>& files);
     /// A text that was typed and not yet added is meant, too.
     QStringList TakeSubStrings();
     QStringList SubStrings() const;
@@ -24,7 +25,7 @@ public:
     QWidget* FirstField() const;
 
 signals:
-    void DeleteWanted(const QString& section, int alternative);
+    void DeleteWanted(const StoredProtocol& protocol);
     void SubStringsChanged();
 
 private:
@@ -33,6 +34,7 @@ private:
     void PlusBtn1Click();
     void MinusBtn1Click();
 
+    QList<StoredProtocol> m_protocols;  ///< by row
     QTableWidget* cbProtocols;
     QPushButton* SpeedButton2;
     QLineEdit* m_subString;
