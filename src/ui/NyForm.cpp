@@ -5,6 +5,7 @@
 #include <QPointer>
 #include <QPushButton>
 #include <QScreen>
+#include <QWindow>
 #include <algorithm>
 
 #include "core/Config.h"
@@ -71,13 +72,7 @@ int TNyCustomForm::ShowModal() {
         script->asked << objectName();
         return script->people.isEmpty() ? int(Rejected) : script->people.takeFirst()(*this);
     }
-    const TAdditionalSettings* settings = GetInfo()->GetAdditionalSettings();
-    const bool logOnTop = LogWindowForm && LogWindowForm->isVisible() && settings && settings->LogStayOnTop;
-    const bool alreadyOnTop = windowFlags() & Qt::WindowStaysOnTopHint;
-    if (logOnTop && !alreadyOnTop) setWindowFlag(Qt::WindowStaysOnTopHint);
-    const int result = exec();
-    if (logOnTop && !alreadyOnTop) setWindowFlag(Qt::WindowStaysOnTopHint, false);
-    return result;
+    return exec();
 }
 
 void TNyCustomForm::UpdateLanguage() {
@@ -285,6 +280,15 @@ void TNyForm::SaveFormSizePos() {
 void TNyForm::SaveWindowState() {
     if (!FFormSizePos) return;
     FFormSizePos->State = isMaximized() ? Maximized : isMinimized() ? Minimized : Normal;
+}
+
+// A window that stays on top would cover the dialog that locks it, and could not be moved away.
+bool TNyForm::event(QEvent* event) {
+    const bool isBlocked = event->type() == QEvent::WindowBlocked;
+    if ((isBlocked || event->type() == QEvent::WindowUnblocked) && windowHandle())
+        windowHandle()->setFlag(Qt::WindowStaysOnTopHint,
+                                !isBlocked && windowFlags().testFlag(Qt::WindowStaysOnTopHint));
+    return TNyCustomForm::event(event);
 }
 
 void TNyForm::moveEvent(QMoveEvent* event) {

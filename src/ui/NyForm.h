@@ -26,7 +26,7 @@ public:
     ~TNyCustomForm() override;
 
     /// Shows the form and waits for its end. Returns QDialog::Accepted or Rejected, or what done() was given.
-    /// In front of a log window that stays on top. Tests answer by PreparedAnswers.
+    /// Tests answer by PreparedAnswers.
     virtual int ShowModal();
     /// Gives all texts of the present language; called again when the language changes. Forms that build
     /// texts at run time override it and call the inherited one first.
@@ -82,7 +82,8 @@ private:
 ///
 /// The stored place is FFormSizePos, an entry of the application's form positions that the form chooses in
 /// InitializeVariables; without one nothing is restored or kept. Places that a window gets because a monitor
-/// goes or comes are not kept: it returns to its own place when that is visible again.
+/// goes or comes are not kept: it returns to its own place when that is visible again. One that stays on top
+/// does so only while no dialog locks it.
 class TNyForm : public TNyCustomForm {
     Q_OBJECT
 public:
@@ -105,6 +106,7 @@ protected:
     virtual void SaveFormSizePos();
     virtual void SaveWindowState();
 
+    bool event(QEvent* event) override;
     void moveEvent(QMoveEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void hideEvent(QHideEvent* event) override;
@@ -120,5 +122,5 @@ private:
     QElapsedTimer m_screensChanged;
 };
 
-/// The log window, which dialogs must not open behind; null without one.
+/// The log window, which messages must not open behind; null without one.
 extern TNyForm* LogWindowForm;

@@ -3,7 +3,9 @@
 #include <QPushButton>
 #include <QScreen>
 #include <QTest>
+#include <QTimer>
 #include <QVBoxLayout>
+#include <QWindow>
 
 #include "UiInstallation.h"
 #include "core/Logger.h"
@@ -175,4 +177,20 @@ TEST_F(Forms, EscapeClosesDialogsButNoMainWindow) {
     EXPECT_TRUE(window.isVisible());
     window.close();
     EXPECT_FALSE(window.isVisible());
+}
+
+TEST_F(Forms, AWindowOnTopGivesWayToTheDialogThatLocksIt) {
+    TFormSizePos place;
+    TMainForm log(&place);
+    log.setWindowFlag(Qt::WindowStaysOnTopHint);
+    log.show();
+    const auto isOnTop = [&log] { return log.windowHandle()->flags().testFlag(Qt::WindowStaysOnTopHint); };
+    EXPECT_TRUE(isOnTop());
+    TNyCustomForm dialog;
+    QTimer::singleShot(0, &dialog, [&] {
+        EXPECT_FALSE(isOnTop());
+        dialog.reject();
+    });
+    dialog.ShowModal();
+    EXPECT_TRUE(isOnTop()) << "again";
 }
