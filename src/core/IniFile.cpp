@@ -111,10 +111,6 @@ bool IniFile::ReadBool(const QString& section, const QString& key, bool defaultV
     return ReadInteger(section, key, defaultValue ? 1 : 0) != 0;
 }
 
-double IniFile::ReadFloat(const QString& section, const QString& key, double defaultValue) const {
-    return ReadNumber(ReadString(section, key)).value_or(defaultValue);
-}
-
 bool IniFile::SectionExists(const QString& section) const {
     return FindSection(section) != nullptr;
 }

@@ -35,7 +35,6 @@ public:
     int ReadInteger(const QString& section, const QString& key, int defaultValue = 0) const;
     bool ReadBool(const QString& section, const QString& key,
                   bool defaultValue = false) const;  ///< 0 or another number
-    double ReadFloat(const QString& section, const QString& key, double defaultValue = 0) const;
 
     bool SectionExists(const QString& section) const;
     bool ValueExists(const QString& section, const QString& key) const;

@@ -340,11 +340,9 @@ void ViewDisplay::applyFilter(Filter filter, int strength, bool renew) {
         presentation.SetFilter(image, int(filter), wanted);
     });
     m_state.filters = strengths;
-    ++m_filtering;
     RunInBackground(
         this, [picture = m_state.image->picture, strengths] { return ApplyFilters(picture, strengths); },
         [this, strengths, image = m_state.image](const auto& outcome) {
-            --m_filtering;
             const PixelFramePtr picture = outcome.ValueOr();
             if (!picture || m_state.image != image || m_state.filters != strengths) return;
             TdcmCacheList* cache = m_settings.CacheList;
@@ -357,14 +355,12 @@ void ViewDisplay::applyFilter(Filter filter, int strength, bool renew) {
 
 void ViewDisplay::DCMSlightlySoftenImage(int amount, bool renew) {
     if (!HasImage() || amount < 1) return;
-    ++m_filtering;
     RunInBackground(
         this,
         [source = renew ? m_state.image->picture : m_state.picture] {
             return ApplyFilter(source, Filter::SlightlySoften);
         },
         [this, before = m_state.picture](const auto& picture) {
-            --m_filtering;
             if (picture && m_state.picture == before) showFiltered(*picture);
         });
 }

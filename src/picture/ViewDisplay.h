@@ -108,8 +108,6 @@ public:
     void DCMHighPassFilter(int cutoff, bool renew = false) { applyFilter(Filter::HighPass, cutoff, renew); }
     void DCMSlightlySoftenImage(int amount, bool renew = false);  ///< not recorded
     void DCMResetAllFilter();
-    /// A worker is at it; until Changed the picture is the one before.
-    bool IsFiltering() const { return m_filtering > 0; }
     /// @}
 
     /// @name What stands above the picture
@@ -169,5 +167,4 @@ private:
     QList<ViewDisplay*> m_parts;
     bool m_active = false;
     QTimer m_zoomTimer;  ///< until the last step of a zoom is recorded
-    int m_filtering = 0;
 };

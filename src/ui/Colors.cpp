@@ -60,9 +60,3 @@ double Contrast(const QColor& a, const QColor& b) {
     const double first = luminance(a), second = luminance(b);
     return (qMax(first, second) + 0.05) / (qMin(first, second) + 0.05);
 }
-
-QColor ReadableOn(const QColor& ground, const QColor& text) {
-    constexpr double readable = 4.5;
-    if (Contrast(text, ground) >= readable) return text;
-    return Contrast(Qt::black, ground) > Contrast(Qt::white, ground) ? Qt::black : Qt::white;
-}

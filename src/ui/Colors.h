@@ -12,5 +12,3 @@ TColor ToTColor(const QColor& color);
 QColor Blend(const QColor& top, const QColor& ground, double share);
 /// Contrast of two opaque colours, 1 to 21, as accessibility rules count it.
 double Contrast(const QColor& a, const QColor& b);
-/// `text` when it can be read on `ground`, else black or white, whichever stands out more.
-QColor ReadableOn(const QColor& ground, const QColor& text);

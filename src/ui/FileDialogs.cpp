@@ -55,7 +55,6 @@ QStringList open(QWidget* owner, const QString& caption, const QString& folder, 
     return run(dialog);
 }
 
-// The ending that a filter like "JPEG (*.jpg *.jpeg)" stands for.
 }  // namespace
 
 QString EndingOf(const QString& filter) {

@@ -941,7 +941,7 @@ TEST_F(Browser, ColumnsFiltersAndPageComeBack) {
     EXPECT_EQ(header->visualIndex(colInstitution), 2);
     EXPECT_EQ(header->sectionSize(colPatientName), 333);
     EXPECT_EQ(header->sortIndicatorSection(), colPatientID);
-    EXPECT_TRUE(List().IsDescending());
+    EXPECT_EQ(header->sortIndicatorOrder(), Qt::DescendingOrder);
     EXPECT_EQ(List().Count(), 0);
     form->findChild<QComboBox*>("StatusBox")->setCurrentIndex(0);
     EXPECT_EQ(List().Count(), 1);

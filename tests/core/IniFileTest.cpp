@@ -17,7 +17,7 @@ TEST_F(IniFiles, ReadAnyEncodingSpellingAndLayout) {
     const QString text = QString::fromUtf8(
         "; comment\nstray=1\n[[Transfer Syntaxes]]\n  Größe =  12 \r\n#Hash = yes\n;Off=1\nEmpty=\nBare\n"
         "Size=4\nsize=5\n[Other]\nText = a = b ; "
-        "c\nWrong=12x\nFloat=2.5\nOld=2,5\nYes=7\n[OTHER]\nText=second\n");
+        "c\nWrong=12x\nYes=7\n[OTHER]\nText=second\n");
     const std::pair<const char*, QByteArray> encodings[] = {
         {"UTF-8", text.toUtf8()},
         {"UTF-8 with mark", "\xEF\xBB\xBF" + text.toUtf8()},
@@ -39,8 +39,6 @@ TEST_F(IniFiles, ReadAnyEncodingSpellingAndLayout) {
         EXPECT_EQ(file.ReadString(section, "SIZE"), "4");
         EXPECT_EQ(file.ReadString("other", "TEXT"), "a = b ; c");
         EXPECT_EQ(file.ReadInteger("Other", "Wrong", 3), 3);
-        EXPECT_EQ(file.ReadFloat("Other", "Float"), 2.5);
-        EXPECT_EQ(file.ReadFloat("Other", "Old"), 2.5);
         EXPECT_TRUE(file.ReadBool("Other", "Yes"));
         EXPECT_FALSE(file.ValueExists("", "stray"));
     }

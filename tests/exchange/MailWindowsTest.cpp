@@ -173,7 +173,6 @@ TEST_F(MailWindows, AStudyLeavesInPartsAndComesBack) {
     answers.Press(QMessageBox::Yes);
     import->click();
     ASSERT_TRUE(until([this] { return !receive->isVisible(); }));
-    EXPECT_TRUE(receive->HasImported());
     EXPECT_EQ(answers.Asked().last(), "Delete message from server?");
     ASSERT_EQ(peer.mails().size(), 1);
     EXPECT_TRUE(peer.mails()[0].startsWith("Subject: New"));

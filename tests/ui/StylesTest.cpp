@@ -81,7 +81,6 @@ TEST(Colors, SettingsHoldRedInTheLowByte) {
     EXPECT_EQ(ToQColor(0x007FEE), QColor(238, 127, 0));
     EXPECT_EQ(ToTColor(QColor(238, 127, 0)), 0x007FEEu);
     EXPECT_EQ(ToQColor(clWindowText), StyleColors::Current().Text);
-    EXPECT_EQ(ReadableOn(Qt::white, QColor(0xF0F0F0)), QColor(Qt::black));
 }
 
 TEST_F(Styles, EveryIconDrawsSomethingInside) {

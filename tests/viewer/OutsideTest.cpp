@@ -123,8 +123,8 @@ TEST_F(Outside, TheVolumeHasEveryStoredValueInItsPlace) {
 
         const IniFile info = Info();
         EXPECT_EQ(info.ReadInteger("SETTINGS", "ImportMode", -1), mode);
-        EXPECT_EQ(info.ReadFloat("SERIES DEFINITIONS", "ZSpacing"), 30);
-        EXPECT_EQ(info.ReadFloat("SERIES DEFINITIONS", "XSpacing"), 8);
+        EXPECT_EQ(info.ReadString("SERIES DEFINITIONS", "ZSpacing").toDouble(), 30);
+        EXPECT_EQ(info.ReadString("SERIES DEFINITIONS", "XSpacing").toDouble(), 8);
         EXPECT_EQ(info.ReadInteger("SERIES DEFINITIONS", "ZDim"), series.slices);
         EXPECT_EQ(info.ReadInteger("SERIES DEFINITIONS", "PixelRepresentation"), 1);
         EXPECT_EQ(info.ReadInteger("SERIES DEFINITIONS", "RequestedSeriesNumber"), 2);

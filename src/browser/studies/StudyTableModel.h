@@ -55,8 +55,6 @@ public:
     /// Studies of one patient, both values compared whole; an empty function shows all.
     void SetPatientFilter(std::function<bool(const TStudyInfo&)> filter);
     void sort(int column, Qt::SortOrder order) override;
-    int SortColumn() const { return m_sortColumn; }
-    bool IsDescending() const { return m_descending; }
 
     // Ticks
     int TickedCount() const;

@@ -479,7 +479,7 @@ void TBurnCDForm::CreateProject(Target target, const QString& root, const Then& 
         QMetaObject::invokeMethod(
             qApp,
             [self, percent] {
-                if (self && self->m_isWorking) self->ShowProgress(self->lbBurnMessages->text(), percent);
+                if (self && self->m_isWorking) self->ShowPercent(percent);
             },
             Qt::QueuedConnection);
     };
@@ -571,7 +571,7 @@ void TBurnCDForm::btnCancelClick() {
     if (!m_isBurning) {
         *FCancelWasPressed = true;
         btnCancel->setEnabled(false);
-        return ShowProgress(JobActionMessages[Aborting], m_progress->value());
+        return lbBurnMessages->setText(JobActionMessages[Aborting]);
     }
     if (ShowMessage(this, {.text = Messages[AbortBurning],
                            .type = QMessageBox::Warning,
@@ -582,7 +582,7 @@ void TBurnCDForm::btnCancelClick() {
     m_isAborting = true;
     m_burner->Abort();
     btnCancel->setEnabled(false);
-    ShowProgress(JobActionMessages[Aborting], m_progress->value());
+    lbBurnMessages->setText(JobActionMessages[Aborting]);
     GetLogger()->Log(LOG_BASIC, exportSource, "Burn process aborted by user");
 }
 
@@ -651,8 +651,13 @@ void TBurnCDForm::UnlockControls() {
 
 void TBurnCDForm::ShowProgress(const QString& text, int percent) {
     lbBurnMessages->setText(text);
+    ShowPercent(percent);
+    if (text.isEmpty()) m_percent->clear();
+}
+
+void TBurnCDForm::ShowPercent(int percent) {
     m_progress->setValue(percent);
-    m_percent->setText(text.isEmpty() ? QString() : QString::number(percent) + " %");
+    m_percent->setText(QString::number(percent) + " %");
 }
 
 void TBurnCDForm::Tell(const QString& text, const QString& details) {

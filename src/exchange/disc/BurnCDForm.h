@@ -80,7 +80,8 @@ private:
 
     void LockControls();
     void UnlockControls();
-    void ShowProgress(const QString& text, int percent);
+    void ShowProgress(const QString& text, int percent);  ///< without a text nothing goes on
+    void ShowPercent(int percent);
     void Tell(const QString& text, const QString& details = {});
     void AskToClose();
     void SelectProjectFolderClick();

@@ -275,7 +275,7 @@ void TEMailInterface::UpdateLanguage() {
 
 void TEMailInterface::showEvent(QShowEvent* event) {
     if (!event->spontaneous()) {
-        m_hasImported = m_closesAfterDeletion = m_wasChecked = false;
+        m_closesAfterDeletion = m_wasChecked = false;
         m_work = new MailboxWork(this);
         Connect(m_work);
         m_mails->Clear();
@@ -553,7 +553,6 @@ void TEMailInterface::Imported(const ReceivedArchives& result) {
         if (!self || !self->m_work) return;
         self->SetBusy(false);
         if (!found) return self->ShowStatus(nothing);
-        self->m_hasImported = true;
         self->AskForDeletion();
     });
 }

@@ -33,8 +33,6 @@ public:
 
     /// Who lists received files; null: nobody.
     void SetHost(IReceivedFiles* host) { m_host = host; }
-    /// After ShowModal: whether the study list shows what came by mail.
-    bool HasImported() const { return m_hasImported; }
 
     void UpdateLanguage() override;
     void done(int result) override;
@@ -95,6 +93,5 @@ private:
     bool m_isBusy = false;
     bool m_wasChecked = false;
     bool m_jumpToNewest = true;
-    bool m_hasImported = false;
     bool m_closesAfterDeletion = false;
 };

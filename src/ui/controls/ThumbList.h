@@ -35,7 +35,6 @@ public:
     void FitCells();
     void PictureChanged(int row);
     void SetFramed(int row);
-    int Framed() const { return m_framed; }
 
     bool ShowCounts = true;
     bool ShowCaptions = false;

@@ -20,7 +20,6 @@ public:
     CinePlayer(CommandTable& commands, ViewPool& views, ImageSteps& steps);
     ~CinePlayer() override;
 
-    State GetState() const { return m_state; }
     bool IsOn() const { return m_state != State::Stopped; }
     void Play();
     void Pause();
