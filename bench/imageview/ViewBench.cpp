@@ -17,6 +17,7 @@
 #include "imageview/View.h"
 #include "picture/PictureFile.h"
 #include "picture/RenderView.h"
+#include "picture/measuring/Measurement.h"
 #include "picture/measuring/RegionStatistics.h"
 #include "picture/pixels/DcmCacheList.h"
 #include "support/Phantom.h"

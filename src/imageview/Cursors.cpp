@@ -5,6 +5,7 @@
 #include <QPainter>
 #include <QPixmap>
 
+#include "picture/MouseTool.h"
 #include "picture/measuring/Kind.h"
 #include "ui/Icons.h"
 
@@ -71,22 +72,20 @@ QCursor Cursors::Of(int slot) {
 
 int Cursors::SlotOfTool(int tool) {
     switch (tool) {
-        case 0:
+        case MouseTool::Stack:
             return Stack;
-        case 1:
+        case MouseTool::Window:
             return Window;
-        case 3:
+        case MouseTool::Magnifier:
             return Magnifier;
-        case 7:
+        case MouseTool::ZoomPan:
             return Pan;
-        case 11:
-            return UpDown;
-        case 15:
+        case MouseTool::Erase:
             return Erase;
-        case 16:
+        case MouseTool::Modify:
             return Modify;
-        case 2:
-        case 19:
+        case MouseTool::WindowFromRegion:
+        case MouseTool::Rotate:
             return Cross;
         default: {
             const MeasurementKind* kind = KindOfTool(tool);

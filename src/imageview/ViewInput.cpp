@@ -14,13 +14,13 @@
 #include "imageview/TileGrid.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
+#include "picture/MouseTool.h"
 #include "picture/NoPicture.h"
 #include "picture/layers/OverlayTexts.h"
 #include "ui/Icons.h"
 
 namespace {
 
-constexpr int windowTool = 1;
 constexpr int reportTextIsLarger = 5;  // points, than that of pictures
 constexpr int borderWidth = 4, selectBoxSize = 15, selectBoxMargin = 4, chainSize = 16;
 const QColor ActiveColor(0xEE, 0x7F, 0x00), BoxColor(0xC0, 0xC0, 0xC0), NoticeColor(0xC8, 0xC8, 0xC8);
@@ -231,7 +231,7 @@ void TdView::mousePressEvent(QMouseEvent* event) {
         return;
     }
     if (event->button() == Qt::MiddleButton) {
-        if (!m_middleTool) m_middleTool = MakeTool(windowTool);
+        if (!m_middleTool) m_middleTool = MakeTool(MouseTool::Window);
         if (m_middleTool && m_middleTool->press(*this, place)) m_gesture = m_middleTool.get();
     } else if (event->button() == Qt::LeftButton && m_tool && m_tool->press(*this, place)) {
         m_gesture = m_tool.get();

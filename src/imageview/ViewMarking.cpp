@@ -7,6 +7,7 @@
 
 #include "imageview/View.h"
 #include "imageview/tools/CalibrationQuery.h"
+#include "picture/measuring/Measurement.h"
 #include "picture/measuring/MeasurementValues.h"
 #include "picture/measuring/RegionStatistics.h"
 

@@ -23,6 +23,7 @@
 #include "import/KeptFiles.h"
 #include "import/ScanFolder.h"
 #include "import/ScannerLink.h"
+#include "import/StagedFiles.h"
 #include "import/StagedPreview.h"
 #include "import/StagingQueue.h"
 #include "import/VideoCapture.h"
@@ -47,10 +48,11 @@ constexpr int lastOfOthers = 90;  // series of an import begin behind those of t
 
 enum Text { PendingImages = 2, DeleteImages = 3, WrongRawSettings = 4 };
 
-const char fileFilter[] =
-    "Supported (*.jpg *.jpeg *.bmp *.tiff *.tif *.png *.raw *.pdf);;JPEG-Image (*.jpg *.jpeg);;Bitmap "
-    "(*.bmp);;"
-    "TIFF-Image (*.tiff *.tif);;RAW-Image (*.raw);;PDF Document (*.pdf);;DICOM (*)";
+QString fileFilter() {
+    return "Supported (*." + PictureEndings().join(" *.") +
+           " *.raw *.pdf);;JPEG-Image (*.jpg *.jpeg);;Bitmap (*.bmp);;TIFF-Image (*.tiff *.tif);;"
+           "RAW-Image (*.raw);;PDF Document (*.pdf);;DICOM (*)";
+}
 
 QString localFile(const QUrl& url) {
     return url.toLocalFile();
@@ -440,8 +442,9 @@ void TImport2DcmForm::WorklistImportClicked() {
 // --------------------------------------------------------------------------------------------------- list
 
 void TImport2DcmForm::LoadFromFileBtnClick() {
-    const QStringList files = OpenFileNames(
-        this, TNyLocalize::Localize("ImportOpenFiles", "Open pictures and documents"), m_folder, fileFilter);
+    const QStringList files =
+        OpenFileNames(this, TNyLocalize::Localize("ImportOpenFiles", "Open pictures and documents"), m_folder,
+                      fileFilter());
     if (files.isEmpty()) return;
     m_folder = QFileInfo(files.first()).path();
     OpenFiles(files);

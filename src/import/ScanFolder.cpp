@@ -5,6 +5,7 @@
 
 #include "core/FolderContents.h"
 #include "core/Logger.h"
+#include "import/StagedFiles.h"
 
 namespace {
 constexpr int interval = 2000;
@@ -28,10 +29,10 @@ void ScanFolder::Start(const QString& folder) {
 }
 
 void ScanFolder::Look() {
-    static const QStringList pictures = {"*.bmp", "*.jpg", "*.jpeg", "*.tif", "*.tiff"};
     QHash<QString, TFileAge> present;
     QStringList complete;
-    for (const QFileInfo& info : QDir(m_folder).entryInfoList(pictures, QDir::Files)) {
+    for (const QFileInfo& info : QDir(m_folder).entryInfoList(QDir::Files)) {
+        if (!PictureEndings().contains(info.suffix().toLower())) continue;
         const QString file = info.absoluteFilePath();
         const TFileAge age = ComputeFileAge(file);
         present[file] = age;

@@ -33,8 +33,7 @@ QString ending(const QString& fileName) {
 }
 
 bool isPicture(const QString& fileName) {
-    static const QStringList endings = {"bmp", "jpg", "jpeg", "tif", "tiff", "png"};
-    return endings.contains(ending(fileName));
+    return PictureEndings().contains(ending(fileName));
 }
 
 QImage thumbnailOf(const QImage& picture) {
@@ -206,6 +205,11 @@ QMap<QString, PatientKey> PatientsOf(const QStringList& files) {
         if (const PatientKey patient = patientOf(header); !patient.IsEmpty()) patients[file] = patient;
     }
     return patients;
+}
+
+const QStringList& PictureEndings() {
+    static const QStringList endings = {"jpg", "jpeg", "bmp", "tiff", "tif", "png"};
+    return endings;
 }
 
 bool IsPdfFile(const QString& fileName) {

@@ -46,6 +46,8 @@ inline constexpr int StagedThumbnailSize = 90;
 /// Whom DICOM files name, by file; others are left out. Any thread.
 QMap<QString, PatientKey> PatientsOf(const QStringList& files);
 
+/// Of the pictures that can be imported: "jpg", in small letters.
+const QStringList& PictureEndings();
 bool IsPdfFile(const QString& fileName);  ///< by the ending, as the next ones
 bool IsRawFile(const QString& fileName);
 /// Pictures and PDF documents: what people drop to have it imported.

@@ -8,6 +8,8 @@
 #include "core/Background.h"
 #include "imageview/View.h"
 #include "imageview/ViewSetup.h"
+#include "picture/MouseTool.h"
+#include "picture/measuring/Measurement.h"
 #include "ui/CommandTable.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyToolPanel.h"
@@ -17,7 +19,11 @@
 
 namespace {
 
-enum Mode { TextMode = 0, WindowMode = 1, ShutterMode = 12 };
+enum Mode {
+    TextMode = MouseTool::Stack,
+    WindowMode = MouseTool::Window,
+    ShutterMode = int(Measurement::Shutter)
+};
 constexpr int margin = 42;  // for the markers, so that nothing jumps
 constexpr int cacheSize = 400;
 

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "picture/DisplayState.h"
+#include "picture/MouseTool.h"
 #include "picture/NoPicture.h"
 #include "picture/measuring/MeasurementScale.h"
 
@@ -168,7 +169,7 @@ void TilePainter::Paint(QPainter& painter, const QRect& place, const PageTile& t
     state.showRuler = pages.style.showRuler;
     state.printPreview = true;
     state.cineTexts = state.selectBox = state.synchronized = false;
-    state.tool = 0;
+    state.tool = MouseTool::Stack;
     state.textStyle = pages.style.texts;
     // Columns differ by a pixel, and texts on one page are of one size.
     const QSize first = frame.Place(0).size();

@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "picture/MouseTool.h"
 #include "printing/PagePainter.h"
 
 /// A page as it will be printed, as large as the widget lets it be. The mouse changes its images as it does
@@ -11,8 +12,12 @@
 class PageView : public QWidget {
     Q_OBJECT
 public:
-    /// Numbers of the viewer's mouse tools.
-    enum Tool { Arrange = 0, Window = 1, Zoom = 7, Remove = 15 };
+    enum Tool {
+        Arrange = MouseTool::Stack,
+        Window = MouseTool::Window,
+        Zoom = MouseTool::ZoomPan,
+        Remove = MouseTool::Erase
+    };
 
     explicit PageView(PrintPages& pages, QWidget* parent = nullptr);
     ~PageView() override;

@@ -20,6 +20,7 @@
 #include "viewer/display/ViewCommands.h"
 #include "viewer/hanging/HangingProtocols.h"
 #include "viewer/hosts.h"
+#include "viewer/reading/SideBarModes.h"
 #include "viewer/reading/ToolSet.h"
 
 namespace {
@@ -45,7 +46,7 @@ void StudyDisplay::resetViews() {
     m_parts.views.Reset();
     m_parts.hanging.Forget();
     for (TdView* view : m_parts.views.Views()) view->FAutoContrast = m_parts.data.autoContrast;
-    m_parts.tools.Choose(ToolSet::Stack);
+    m_parts.tools.Choose(MouseTool::Stack);
 }
 
 void StudyDisplay::Show() {
@@ -267,11 +268,11 @@ void StudyDisplay::applyGrid(const std::optional<QPoint>& wanted) {
 
 // Without a wish the reader's own one, which is never "Sync": that ends with the studies it was chosen for.
 void StudyDisplay::applyMode(std::optional<int> wanted) {
-    constexpr int sync = 0, off = 4;
-    const int own = settings().LeftToolBarIndex == sync ? off : settings().LeftToolBarIndex;
+    const int last = settings().LeftToolBarIndex;
+    const int own = last == SideBarModes::Sync ? int(SideBarModes::Off) : last;
     m_parts.sideBar.SetToolbarMode(wanted.value_or(own));
     settings().LeftToolBarIndex = own;
-    if (wanted == sync) emit SyncWanted();
+    if (wanted == SideBarModes::Sync) emit SyncWanted();
 }
 
 void StudyDisplay::layOut() {

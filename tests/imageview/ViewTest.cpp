@@ -25,6 +25,7 @@
 #include "imageview/View.h"
 #include "picture/RenderView.h"
 #include "picture/Thumbnail.h"
+#include "picture/measuring/Measurement.h"
 #include "picture/measuring/MeasurementStore.h"
 #include "picture/pixels/DcmCacheList.h"
 #include "picture/pixels/FrameLoader.h"

@@ -10,6 +10,7 @@
 #include "picture/RenderView.h"
 #include "picture/ViewGeometry.h"
 #include "picture/ViewMarks.h"
+#include "picture/measuring/Measurement.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "picture/measuring/Measurement.h"
 #include "picture/measuring/MeasurementStore.h"
 
 namespace {

@@ -9,6 +9,7 @@
 #include "picture/RenderView.h"
 #include "picture/ViewState.h"
 #include "picture/measuring/ExactPoints.h"
+#include "picture/measuring/Measurement.h"
 #include "picture/measuring/MeasurementStore.h"
 #include "picture/states/PresentationElements.h"
 #include "picture/states/PrivatePRContainer.h"

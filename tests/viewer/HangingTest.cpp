@@ -244,7 +244,7 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
     ASSERT_TRUE(Painted());
     Parts().views.View(1)->Display().SetImageRotationAngle(90);
     Parts().views.View(1)->Display().SetWindow(1400, -400);
-    Parts().tools.Choose(ToolSet::Window);
+    Parts().tools.Choose(MouseTool::Window);
 
     QAction* command = form->Commands()->Find("HangingProtocolls1");
     const auto save = [](const QString& name) {
@@ -271,7 +271,7 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
     EXPECT_EQ(Parts().views.View(1)->Display().ImageRotationAngle(), 90);
     EXPECT_EQ(Parts().views.View(1)->Display().WindowWidth(), 1400);
     EXPECT_EQ(Parts().views.View(2)->Display().ImageRotationAngle(), 0);
-    EXPECT_EQ(Parts().tools.Current(), ToolSet::Window);
+    EXPECT_EQ(Parts().tools.Current(), MouseTool::Window);
 
     // Another one beside it, which rules at once.
     Parts().placement.SetSplitView(1, 1, 1);

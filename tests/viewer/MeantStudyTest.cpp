@@ -7,6 +7,7 @@
 
 #include "ViewerInstallation.h"
 #include "imageview/ReadingData.h"
+#include "picture/measuring/Measurement.h"
 #include "ui/CommandTable.h"
 #include "ui/ThumbBar.h"
 #include "ui/controls/SidePanel.h"

@@ -72,7 +72,7 @@ protected:
         QTest::mouseRelease(view, Qt::LeftButton, {}, at({40, 30}));
     }
     void DragRegion(TdView* in, QPointF from, QPointF to) {
-        Parts().tools.Choose(ToolSet::Modify);
+        Parts().tools.Choose(MouseTool::Modify);
         const auto at = [in](QPointF pixel) {
             return (in->Geometry().screenFromImage(pixel) / in->devicePixelRatioF()).toPoint();
         };

@@ -16,6 +16,7 @@
 #include "imageview/Cursors.h"
 #include "imageview/ReadingData.h"
 #include "imageview/ViewMarking.h"
+#include "picture/measuring/Measurement.h"
 #include "ui/CommandTable.h"
 #include "ui/NyToolPanel.h"
 #include "ui/PreparedAnswers.h"

@@ -9,6 +9,7 @@
 #include "imageview/ReadingData.h"
 #include "imageview/ViewMarking.h"
 #include "picture/RenderView.h"
+#include "picture/measuring/Measurement.h"
 #include "support/DcmtkTools.h"
 #include "support/DrawnPoints.h"
 #include "support/FileContent.h"
@@ -203,6 +204,7 @@ TEST_F(Storing, EachStudyKeepsItsOwnFindings) {
         for (TdView* view : Parts().views.VisibleViews()) {
             MeasurementEntry line;
             line.sopUid = view->State().sopInstanceUid();
+            line.kind = Measurement::Distance;
             line.frame = 1;
             line.points = {{5, 5}, {20, 5}};
             measurements().Add(line);

@@ -14,6 +14,7 @@
 #include "database/ReadStudies.h"
 #include "imageview/ReadingData.h"
 #include "picture/PatientMix.h"
+#include "picture/measuring/Measurement.h"
 #include "platform/Folders.h"
 #include "support/TriggerCommands.h"
 #include "ui/CommandTable.h"

@@ -3,10 +3,9 @@
 #include <QVBoxLayout>
 
 #include "imageview/View.h"
+#include "picture/MouseTool.h"
 
-namespace {
-constexpr int windowLevelTool = 1;
-}
+namespace {}
 
 TPreviewImageForm::TPreviewImageForm(const QString& file, QWidget* AOwner)
     : TNyCustomForm(AOwner, Qt::Dialog | Qt::WindowMaximizeButtonHint | Qt::WindowCloseButtonHint),
@@ -18,7 +17,7 @@ TPreviewImageForm::TPreviewImageForm(const QString& file, QWidget* AOwner)
     dView1->SetShowSelectBox(false);
     dView1->Display().SetShowOverlay(true);
     dView1->Display().SetFitInZoom(true);
-    dView1->Set_DCMtool(windowLevelTool);
+    dView1->Set_DCMtool(MouseTool::Window);
     resize(800, 800);
     UpdateLanguage();
     dView1->SetFilename(file);

@@ -6,6 +6,7 @@
 
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
+#include "picture/MouseTool.h"
 #include "picture/measuring/Kind.h"
 #include "picture/measuring/MeasurementDrawing.h"
 
@@ -87,19 +88,19 @@ void PreviewLine(QPainter& painter, const TdView& view, QPointF from, QPointF to
 
 std::unique_ptr<Tool> MakeTool(int number) {
     switch (number) {
-        case 1:
+        case MouseTool::Window:
             return MakeWindowTool();
-        case 2:
+        case MouseTool::WindowFromRegion:
             return MakeBoxTool(number);
-        case 3:
+        case MouseTool::Magnifier:
             return MakeMagnifierTool();
-        case 7:
+        case MouseTool::ZoomPan:
             return MakeZoomPanTool();
-        case 15:
+        case MouseTool::Erase:
             return MakeEraseTool();
-        case 16:
+        case MouseTool::Modify:
             return MakeModifyTool();
-        case 19:
+        case MouseTool::Rotate:
             return MakeRotateTool();
     }
     const MeasurementKind* kind = KindOfTool(number);

@@ -1,12 +1,13 @@
 #include <QPainter>
 
+#include "picture/MouseTool.h"
 #include "picture/ViewMarks.h"
 #include "picture/layers/MarkLayers.h"
+#include "picture/measuring/Measurement.h"
 #include "picture/measuring/MeasurementDrawing.h"
 
 namespace {
 
-constexpr int eraseTool = 15, modifyTool = 16;
 const QColor RegionColor(251, 207, 161);
 
 class MeasurementLayer : public Layer {
@@ -19,12 +20,12 @@ public:
         DrawUltrasoundRegions(painter, state, geometry);
         if (!state.marks || state.marks->entries.isEmpty()) return;
         const QList<ViewMarks::Mark>& marks = state.marks->entries;
-        const bool handles = state.tool == eraseTool || state.tool == modifyTool;
+        const bool handles = state.tool == MouseTool::Erase || state.tool == MouseTool::Modify;
         MeasurementDrawing drawing(painter, state, geometry);
         for (int i = 0; i < marks.size(); ++i) {
             const bool calibrates = marks[i].entry.kind == Measurement::Distance && i + 1 < marks.size() &&
                                     marks[i + 1].entry.IsCalibration();
-            const bool marked = state.tool == eraseTool && marks[i].id == state.marks->active;
+            const bool marked = state.tool == MouseTool::Erase && marks[i].id == state.marks->active;
             const auto look = marked       ? MeasurementDrawing::Marked
                               : calibrates ? MeasurementDrawing::Calibrating
                                            : MeasurementDrawing::Plain;

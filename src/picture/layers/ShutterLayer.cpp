@@ -3,6 +3,7 @@
 
 #include "picture/ViewMarks.h"
 #include "picture/layers/MarkLayers.h"
+#include "picture/measuring/Measurement.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "picture/MouseTool.h"
 #include "picture/ViewMarks.h"
 #include "picture/layers/CornerTexts.h"
 #include "picture/layers/MarkLayers.h"
@@ -15,7 +16,7 @@
 
 namespace {
 
-constexpr int edge = 8, selectBoxSize = 15, chainWidth = 16, windowTool = 1;
+constexpr int edge = 8, selectBoxSize = 15, chainWidth = 16;
 const QColor RulerColor(238, 127, 0);
 
 // Lays out and paints the texts of one picture.
@@ -132,7 +133,7 @@ private:
                 texts = {Corner(left), {}, Corner(right)};
                 if (line == 0) texts.middle = Corner(CornerTexts::MiddleBottom);
                 if (line == 1) texts.middle = Corner(CornerTexts::MiddleDiagnosis);
-            } else if (!m_state.showTexts && !m_state.cineTexts && m_state.tool == windowTool) {
+            } else if (!m_state.showTexts && !m_state.cineTexts && m_state.tool == MouseTool::Window) {
                 if (left == m_texts.windowLabel) texts.left = Corner(left);
                 if (right == m_texts.windowLabel) texts.right = Corner(right);
             }

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "picture/measuring/Measurement.h"
 #include "picture/measuring/MeasurementEntry.h"
 #include "picture/measuring/MeasurementScale.h"
 

@@ -5,23 +5,8 @@
 #include <QString>
 #include <optional>
 
-/// What is measured: the number in stored texts, and of the mouse tool that measures it.
-enum class Measurement {
-    Distance = 5,
-    Angle = 8,
-    Rectangle = 9,
-    Shutter = 12,
-    Annotation = 13,
-    CobbAngle = 14,
-    Ellipse = 17,
-    Calibration = 18,
-    Polygon = 20,
-    Ratio = 21,
-    NorbergAngle = 22,  ///< of the tool; its entries are ellipses and angles with a part's number
-    Perpendicular = 23,
-    InteriorAngle = 24,
-    BareCalibration = 26,
-};
+/// Its values stand in Measurement.h, for those that tell measurements apart.
+enum class Measurement : int;
 
 /// One measurement, annotation, drawn shutter or calibration of an image. Points are pixels of the stored
 /// frame, in the order of the stored text; which point is what stands with its kind (Kind.h). Regions and
@@ -29,7 +14,7 @@ enum class Measurement {
 struct MeasurementEntry {
     QString sopUid;
     int frame = 0;  ///< 0: the whole image, as with calibrations
-    Measurement kind = Measurement::Distance;
+    Measurement kind{};
     QString text;  ///< the value as shown, of a region its mean; empty while it has not been measured
     QString note;  ///< the result again of a ratio, the angle of a perpendicular
     QList<QPointF> points;

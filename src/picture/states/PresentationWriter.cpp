@@ -11,6 +11,7 @@
 #include "dicom/Uids.h"
 #include "picture/ViewGeometry.h"
 #include "picture/measuring/ExactPoints.h"
+#include "picture/measuring/Measurement.h"
 #include "picture/measuring/RegionStatistics.h"
 #include "picture/pixels/ColorSchemes.h"
 #include "picture/pixels/GreyTable.h"

@@ -54,9 +54,9 @@ void WindowLevels::addCommands(CommandTable& commands) {
     commands.Add({.names = {"Item2"},
                   .caption = "ROI Window",
                   .menu = menu,
-                  .run = [this] { m_tools.Choose(ToolSet::WindowFromRegion); },
+                  .run = [this] { m_tools.Choose(MouseTool::WindowFromRegion); },
                   .enabled = isGrey,
-                  .checked = [this] { return m_tools.Current() == ToolSet::WindowFromRegion; }});
+                  .checked = [this] { return m_tools.Current() == MouseTool::WindowFromRegion; }});
     commands.Add({.names = {"Item3"},
                   .caption = "Reset Window",
                   .menu = menu,

@@ -16,6 +16,7 @@
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
 #include "picture/DisplayState.h"
+#include "picture/measuring/Measurement.h"
 #include "platform/Folders.h"
 #include "platform/OutsideNames.h"
 #include "ui/CommandTable.h"
@@ -33,15 +34,15 @@ namespace {
 const QString LogSource = QStringLiteral("Hanging Protocols");
 
 // By the numbers of "DefaultTool".
-constexpr ToolChoice defaultTools[] = {{ToolSet::Stack},
-                                       {ToolSet::Window},
+constexpr ToolChoice defaultTools[] = {{MouseTool::Stack},
+                                       {MouseTool::Window},
                                        {int(Measurement::Distance)},
                                        {int(Measurement::Angle)},
                                        {int(Measurement::Annotation)},
                                        {int(Measurement::Shutter)},
-                                       {ToolSet::Magnifier},
-                                       {ToolSet::ZoomPan, ToolChoice::WithWheel},
-                                       {ToolSet::ZoomPan},
+                                       {MouseTool::Magnifier},
+                                       {MouseTool::ZoomPan, ToolChoice::WithWheel},
+                                       {MouseTool::ZoomPan},
                                        {int(Measurement::Ratio)},
                                        {int(Measurement::CobbAngle)},
                                        {int(Measurement::Rectangle)},

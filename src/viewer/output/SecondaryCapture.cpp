@@ -10,6 +10,7 @@
 #include "imageview/View.h"
 #include "import/DcmSCObj.h"
 #include "picture/RenderView.h"
+#include "picture/measuring/Measurement.h"
 #include "ui/CommandTable.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"

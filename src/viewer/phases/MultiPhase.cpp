@@ -20,6 +20,7 @@
 #include "picture/pixels/ImageReader.h"
 #include "ui/CommandTable.h"
 #include "ui/MessageDialog.h"
+#include "ui/controls/SidePanel.h"
 #include "ui/language/Language.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/SeriesPlacement.h"
@@ -27,6 +28,7 @@
 #include "viewer/ViewPool.h"
 #include "viewer/phases/SeriesGroupSelectionForm.h"
 #include "viewer/phases/TimeIntensityCurveForm.h"
+#include "viewer/reading/SideBarModes.h"
 #include "viewer/reading/SliceMath.h"
 
 namespace {
@@ -177,7 +179,7 @@ void MultiPhase::layOut(const QString& studyUid) {
             m_parts.placement.ClearView(views[i]);
     }
     m_parts.views.SetActiveView(views.first());
-    m_parts.commands.Find("SynchBtn")->trigger();
+    m_parts.sideBar.SetToolbarMode(SideBarModes::Sync);
 }
 
 void MultiPhase::TimeIntensityCurve1Click() {

@@ -125,13 +125,13 @@ void Reading::addMagnifierWindow() {
                           .icon = "magnifier",
                           .run =
                               [this, magnifier] {
-                                  if (!magnifier->isVisible()) m_parts.tools.Choose(ToolSet::Stack);
+                                  if (!magnifier->isVisible()) m_parts.tools.Choose(MouseTool::Stack);
                                   magnifier->setVisible(!magnifier->isVisible());
                               },
                           .checked = [magnifier] { return magnifier->isVisible(); },
                           .shortCaption = "Magn.Win."});
     // Only the stack tool leads it.
-    connect(magnifier, &TLupeForm::Activated, this, [this] { m_parts.tools.Choose(ToolSet::Stack); });
+    connect(magnifier, &TLupeForm::Activated, this, [this] { m_parts.tools.Choose(MouseTool::Stack); });
     connect(magnifier, &TLupeForm::Shown, this, [this, magnifier](bool on) {
         TdView* view = m_parts.views.ActiveView()->GetActiveView();
         if (on) magnifier->Follow(view, QRect({}, view->State().client).center());

@@ -10,6 +10,7 @@
 #include "core/Config.h"
 #include "imageview/View.h"
 #include "imageview/ViewMarking.h"
+#include "picture/MouseTool.h"
 #include "ui/CommandTable.h"
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
@@ -21,7 +22,6 @@
 namespace {
 
 constexpr QSize PanelSize(260, 284);
-constexpr int zoomPan = 7;
 constexpr int belowTexts = 150, besideScrollBar = 20;  // of the view in the upper right corner
 
 TCustomSettings& settings() {
@@ -38,7 +38,7 @@ ScoutPanel::ScoutPanel(CommandTable& commands, ViewPool& views, const ActiveView
     resize(PanelSize);
     hide();
     ScoutPilotdView->setObjectName("scoutAX");
-    ScoutPilotdView->Set_DCMtool(zoomPan);
+    ScoutPilotdView->Set_DCMtool(MouseTool::ZoomPan);
     ScoutPilotdView->Display().SetShowRuler(false);
     setAcceptDrops(true);
 

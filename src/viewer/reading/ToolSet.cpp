@@ -12,7 +12,7 @@
 
 namespace {
 
-struct MouseTool {
+struct ToolEntry {
     const char* names;  // of its command, the one of the menu entry first
     const char* caption;
     const char* shortCaption;
@@ -20,27 +20,27 @@ struct MouseTool {
     ToolChoice choice;
 };
 
-constexpr MouseTool viewTools[] = {
-    {"Stack1 ScrollBtn", "Stack", "", "stack", {ToolSet::Stack}},
-    {"Fenstern1 WindowDynBtn", "Window (dynamic)", "Window", "window", {ToolSet::Window}},
-    {"miWindowForAllImages WindowBtn", "Window", "", "window", {ToolSet::Window, ToolChoice::AllAlike}},
-    {"miMagnifier ShortZoomBtn", "Magnifier", "", "magnifier", {ToolSet::Magnifier}},
+constexpr ToolEntry viewTools[] = {
+    {"Stack1 ScrollBtn", "Stack", "", "stack", {MouseTool::Stack}},
+    {"Fenstern1 WindowDynBtn", "Window (dynamic)", "Window", "window", {MouseTool::Window}},
+    {"miWindowForAllImages WindowBtn", "Window", "", "window", {MouseTool::Window, ToolChoice::AllAlike}},
+    {"miMagnifier ShortZoomBtn", "Magnifier", "", "magnifier", {MouseTool::Magnifier}},
     {"ScrollZoom1 btnScrollZoom",
      "Scroll Zoom",
      "Zoom",
      "zoom-in",
-     {ToolSet::ZoomPan, ToolChoice::WithWheel}},
-    {"ZoomPan1 ZoomPanBtn", "Zoom/Pan", "", "zoom-pan", {ToolSet::ZoomPan}},
-    {"miAdjustAngle btnRotate", "Adjust Angle", "Angle", "rotate", {ToolSet::Rotate}},
+     {MouseTool::ZoomPan, ToolChoice::WithWheel}},
+    {"ZoomPan1 ZoomPanBtn", "Zoom/Pan", "", "zoom-pan", {MouseTool::ZoomPan}},
+    {"miAdjustAngle btnRotate", "Adjust Angle", "Angle", "rotate", {MouseTool::Rotate}},
 };
-constexpr MouseTool editTools[] = {
-    {"Modify2 Modify1 ModifyBtn", "Modify", "", "modify", {ToolSet::Modify}},
-    {"Erase1 Erasemeasurement1 EraseBtn", "Erase", "", "erase", {15}},
+constexpr ToolEntry editTools[] = {
+    {"Modify2 Modify1 ModifyBtn", "Modify", "", "modify", {MouseTool::Modify}},
+    {"Erase1 Erasemeasurement1 EraseBtn", "Erase", "", "erase", {MouseTool::Erase}},
 };
 
-const std::vector<MouseTool>& tools() {
-    static const std::vector<MouseTool> all = [] {
-        std::vector<MouseTool> list(std::begin(viewTools), std::end(viewTools));
+const std::vector<ToolEntry>& tools() {
+    static const std::vector<ToolEntry> all = [] {
+        std::vector<ToolEntry> list(std::begin(viewTools), std::end(viewTools));
         for (const MeasurementKind* kind : MeasurementKinds()) {
             const MeasurementKind::Facts& facts = kind->facts;
             const auto way =
@@ -72,7 +72,7 @@ ToolSet::ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window)
     commands.AddMenu(MeasurementMenu, "Measure", {}, true);
     commands.AddMenu(MagnifierMenu, "Magnifier", {}, true);
     int index = 0;
-    for (const MouseTool& tool : tools()) {
+    for (const ToolEntry& tool : tools()) {
         commands.Add({.names = QString(tool.names).split(' '),
                       .caption = tool.caption,
                       .icon = tool.icon,
@@ -82,8 +82,9 @@ ToolSet::ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window)
                       .enabled =
                           [this, wanted = tool.choice.tool] {
                               const TdView* view = m_views.ActiveView();
-                              if (view->IsPDFViewerActive() || view->IsReportActive()) return wanted == Stack;
-                              return wanted != Magnifier || !MagnifierWindowIsOpen ||
+                              if (view->IsPDFViewerActive() || view->IsReportActive())
+                                  return wanted == MouseTool::Stack;
+                              return wanted != MouseTool::Magnifier || !MagnifierWindowIsOpen ||
                                      !MagnifierWindowIsOpen();
                           },
                       .checked = [this, index] { return m_chosen == index && !m_takesWindow; },
@@ -114,13 +115,14 @@ void ToolSet::addMagnifierCommands() {
                         .run =
                             [this, factor] {
                                 settings().MagnifierScaleFactor = factor;
-                                if (!MagnifierWindowIsOpen || !MagnifierWindowIsOpen()) Choose(Magnifier);
+                                if (!MagnifierWindowIsOpen || !MagnifierWindowIsOpen())
+                                    Choose(MouseTool::Magnifier);
                             },
                         .checked = [factor] { return settings().MagnifierScaleFactor == factor; }});
 }
 
 ToolChoice ToolSet::Chosen() const {
-    return m_takesWindow ? ToolChoice{WindowFromRegion} : tools()[size_t(m_chosen)].choice;
+    return m_takesWindow ? ToolChoice{MouseTool::WindowFromRegion} : tools()[size_t(m_chosen)].choice;
 }
 
 void ToolSet::Choose(const ToolChoice& wanted) {
@@ -133,7 +135,7 @@ void ToolSet::Choose(const ToolChoice& wanted) {
 }
 
 void ToolSet::Choose(int tool) {
-    if (tool == WindowFromRegion) {
+    if (tool == MouseTool::WindowFromRegion) {
         if (m_calibrating) endCalibration();
         m_takesWindow = true;
         for (TdView* view : m_views.Views()) view->Set_DCMtool(tool);
@@ -154,9 +156,10 @@ void ToolSet::choose(int index) {
     for (TdView* view : m_views.Views()) {
         view->FPointToLineMode = way == ToolChoice::FromPoint;
         // A change to one image only is none to the others.
-        if (tool == Window) view->DynWindow = way != ToolChoice::AllAlike && view->Display().Scope() == 0;
-        if (tool == ZoomPan) view->FUseScrollZoom = way == ToolChoice::WithWheel;
-        if (tool == Magnifier) view->FShortZoomFactor = settings().MagnifierScaleFactor;
+        if (tool == MouseTool::Window)
+            view->DynWindow = way != ToolChoice::AllAlike && view->Display().Scope() == 0;
+        if (tool == MouseTool::ZoomPan) view->FUseScrollZoom = way == ToolChoice::WithWheel;
+        if (tool == MouseTool::Magnifier) view->FShortZoomFactor = settings().MagnifierScaleFactor;
         view->Set_DCMtool(tool);
     }
 }
@@ -168,11 +171,12 @@ void ToolSet::windowTaken() {
 
 void ToolSet::gestureEnded() {
     // What has many points is rarely right at once.
-    if (Current() == Polygon || Current() == NorbergAngle) Choose(Modify);
+    if (Current() == int(Measurement::Polygon) || Current() == int(Measurement::NorbergAngle))
+        Choose(MouseTool::Modify);
 }
 
 void ToolSet::StartCalibration() {
-    Choose(Distance);
+    Choose(int(Measurement::Distance));
     m_calibrating = true;
     for (TdView* view : m_views.Views()) view->Marking().StartCalibration();
 }

@@ -3,6 +3,8 @@
 #include <QObject>
 #include <functional>
 
+#include "picture/MouseTool.h"
+
 class CommandTable;
 class TdView;
 class TNyForm;
@@ -17,7 +19,7 @@ struct ToolChoice {
         WithWheel,  ///< the wheel zooms, too
         FromPoint   ///< a distance from a point, not between two lines
     };
-    int tool = 0;
+    int tool = MouseTool::Stack;  ///< or a measurement
     Way way = Usual;
     bool operator==(const ToolChoice&) const = default;
 };
@@ -27,22 +29,6 @@ struct ToolChoice {
 class ToolSet : public QObject {
     Q_OBJECT
 public:
-    /// Numbers of the views' tools.
-    enum Tool {
-        Stack = 0,
-        Window = 1,
-        WindowFromRegion = 2,
-        Magnifier = 3,
-        Distance = 5,
-        ZoomPan = 7,
-        Rectangle = 9,
-        Modify = 16,
-        Ellipse = 17,
-        Rotate = 19,
-        Polygon = 20,
-        NorbergAngle = 22,
-    };
-
     /// `window` is the owner of messages.
     ToolSet(CommandTable& commands, ViewPool& views, TNyForm& window);
 

@@ -89,7 +89,7 @@ void ViewMouse::activate(TdView* part) {
 
 bool ViewMouse::leadsMagnifier(Qt::MouseButtons buttons) const {
     return m_parts.magnifier.isVisible() && buttons.testFlag(Qt::LeftButton) &&
-           m_parts.tools.Current() == ToolSet::Stack;
+           m_parts.tools.Current() == MouseTool::Stack;
 }
 
 void ViewMouse::pressed(TdView* part, QMouseEvent* event) {
@@ -113,7 +113,7 @@ void ViewMouse::pressed(TdView* part, QMouseEvent* event) {
         m_parts.magnifier.Follow(part, devicePoint(part, event->position()));
         return;
     }
-    m_stacking = event->button() == Qt::LeftButton && m_parts.tools.Current() == ToolSet::Stack;
+    m_stacking = event->button() == Qt::LeftButton && m_parts.tools.Current() == MouseTool::Stack;
     m_stackY = event->globalPosition().toPoint().y();
 }
 
@@ -131,9 +131,9 @@ void ViewMouse::released(TdView* part, QMouseEvent* event) {
 void ViewMouse::openMenu(TdView* view, QPoint position) {
     if (view->Filename().isEmpty() || view->IsPDFViewerActive()) return;
     const int tool = m_parts.tools.Current();
-    if (tool == ToolSet::ZoomPan)
+    if (tool == MouseTool::ZoomPan)
         m_parts.zoomMenu.popup(position);
-    else if (tool != ToolSet::Magnifier)
+    else if (tool != MouseTool::Magnifier)
         m_parts.contextMenu.popup(position);
 }
 
@@ -193,7 +193,7 @@ void ViewMouse::turned(TdView* view, QWheelEvent* event) {
     m_wheelRest -= notches * notch;
     if (notches == 0) return;
     view = m_parts.navigation.TakeMeantView(view);
-    const bool zooms = m_parts.tools.Current() == ToolSet::ZoomPan && view->FUseScrollZoom;
+    const bool zooms = m_parts.tools.Current() == MouseTool::ZoomPan && view->FUseScrollZoom;
     if (!zooms) {
         m_parts.steps.Step(view, -notches);
         return;

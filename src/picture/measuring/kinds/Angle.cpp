@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "picture/measuring/Measurement.h"
 #include "picture/measuring/MeasurementDrawing.h"
 #include "picture/measuring/MeasurementValues.h"
 #include "picture/measuring/kinds/LineParts.h"

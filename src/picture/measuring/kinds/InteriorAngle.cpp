@@ -1,3 +1,4 @@
+#include "picture/measuring/Measurement.h"
 #include "picture/measuring/MeasurementDrawing.h"
 #include "picture/measuring/MeasurementValues.h"
 #include "picture/measuring/kinds/LineParts.h"

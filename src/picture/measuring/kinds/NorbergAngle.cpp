@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "picture/measuring/Measurement.h"
 #include "picture/measuring/MeasurementDrawing.h"
 #include "picture/measuring/MeasurementValues.h"
 #include "picture/measuring/StoredFields.h"

@@ -17,6 +17,7 @@
 #include "database/SeriesSource.h"
 #include "imageview/SelectedImages.h"
 #include "imageview/ViewMarking.h"
+#include "picture/MouseTool.h"
 #include "picture/measuring/Kind.h"
 #include "picture/measuring/MeasurementStore.h"
 #include "picture/pixels/DcmCacheList.h"
@@ -31,9 +32,14 @@ struct NamedNumber {
 };
 
 QList<NamedNumber> tools() {
-    QList<NamedNumber> all{{"Stack", 0},     {"Window", 1},    {"Window from region", 2},
-                           {"Magnifier", 3}, {"Zoom, pan", 7}, {"Erase", 15},
-                           {"Modify", 16},   {"Rotate", 19}};
+    QList<NamedNumber> all{{"Stack", MouseTool::Stack},
+                           {"Window", MouseTool::Window},
+                           {"Window from region", MouseTool::WindowFromRegion},
+                           {"Magnifier", MouseTool::Magnifier},
+                           {"Zoom, pan", MouseTool::ZoomPan},
+                           {"Erase", MouseTool::Erase},
+                           {"Modify", MouseTool::Modify},
+                           {"Rotate", MouseTool::Rotate}};
     for (const MeasurementKind* kind : MeasurementKinds()) {
         const int number = int(kind->facts.number);
         if (kind->facts.gesture != Gesture::None && KindOfTool(number) == kind)

@@ -1,5 +1,6 @@
 // Dynamic studies.
 #include "Gallery.h"
+#include "picture/measuring/Measurement.h"
 #include "picture/measuring/MeasurementStore.h"
 #include "viewer/phases/MultiPhaseManager.h"
 #include "viewer/phases/SeriesGroupSelectionForm.h"

@@ -1,0 +1,18 @@
+#pragma once
+
+/// The numbers by which views know their mouse tools. A tool that measures has the number of its measurement
+/// instead (measuring/Measurement.h).
+namespace MouseTool {
+
+enum Number {
+    Stack = 0,  ///< no tool of the view itself: the viewer goes through the images
+    Window = 1,
+    WindowFromRegion = 2,
+    Magnifier = 3,
+    ZoomPan = 7,
+    Erase = 15,
+    Modify = 16,
+    Rotate = 19,
+};
+
+}  // namespace MouseTool

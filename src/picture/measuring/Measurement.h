@@ -1,0 +1,20 @@
+#pragma once
+
+/// What is measured: the number in stored texts, and of the mouse tool that measures it. Other mouse tools
+/// have theirs in MouseTool.h.
+enum class Measurement : int {
+    Distance = 5,
+    Angle = 8,
+    Rectangle = 9,
+    Shutter = 12,
+    Annotation = 13,
+    CobbAngle = 14,
+    Ellipse = 17,
+    Calibration = 18,
+    Polygon = 20,
+    Ratio = 21,
+    NorbergAngle = 22,  ///< of the tool; its entries are ellipses and angles with a part's number
+    Perpendicular = 23,
+    InteriorAngle = 24,
+    BareCalibration = 26,
+};
