@@ -10,13 +10,18 @@
 #include <QLineEdit>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
+#include <thread>
 
 #include "browser/StudyBrowserForm.h"
 #include "browser/studies/StudyTable.h"
 #include "core/Config.h"
+#include "database/DatabaseFile.h"
 #include "database/DatabaseWatch.h"
+#include "database/ObjectRows.h"
 #include "platform/Installation.h"
 #include "ui/Styles.h"
 
@@ -41,6 +46,65 @@ void Measure(const char* what, const Limit& limit, int runs, const std::function
     const double median = times[size_t(runs / 2)], limitMs = isLarge ? limit.large : limit.ms;
     std::printf("%-56s %9.3f ms   limit %7.2f ms %s\n", what, median, limitMs,
                 median > limitMs ? "TOO SLOW" : "");
+}
+
+// Enters a study every 50 ms over a connection of its own and tells the window of it, as the storage server
+// does. Each ends with its last image.
+class Sender {
+public:
+    Sender(const QString& folder, DatabaseWatch* watch)
+        : m_thread([this, folder, watch] {
+              DatabaseFile file(folder);
+              for (int number = 0; !m_ends; ++number) {
+                  const TStudyInfo object = ObjectOf(number);
+                  ObjectRows::enter(file, object, DatabaseFile::pathIn(folder));
+                  const TSeriesInfo& series = object.Series.first();
+                  const QString notice =
+                      QStringLiteral(R"({"study_iuid":"%1","series_iuid":"%2","sop_iuid":"%3"})")
+                          .arg(object.StudyInstanceUID, series.SerInstUID, series.Images.first().SopInstUID);
+                  QMetaObject::invokeMethod(watch, [watch, notice] { watch->StudyRegistered(notice); });
+                  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+              }
+          }) {}
+    ~Sender() {
+        m_ends = true;
+        m_thread.join();
+    }
+
+private:
+    static TStudyInfo ObjectOf(int number) {
+        TImageInfo image;
+        TSeriesInfo series;
+        TStudyInfo study;
+        study.StudyInstanceUID =
+            QStringLiteral("1.2.3.%1.%2").arg(QDateTime::currentSecsSinceEpoch()).arg(number);
+        study.PatientID = study.StudyInstanceUID;
+        study.PatientName = "Sent^" + QString::number(number);
+        study.StudyDate = "20240101";
+        series.SerInstUID = study.StudyInstanceUID + ".1";
+        series.SerModality = "CT";
+        image.SopInstUID = series.SerInstUID + ".1";
+        series.Images << image;
+        study.Series << series;
+        return study;
+    }
+
+    std::atomic<bool> m_ends = false;
+    std::thread m_thread;
+};
+
+// The longest time in which the window did not answer, in ms.
+double LongestStandstill(int seconds) {
+    double longest = 0;
+    QElapsedTimer since;
+    QTimer tick;
+    QObject::connect(&tick, &QTimer::timeout, [&] {
+        if (since.isValid()) longest = std::max(longest, double(since.nsecsElapsed()) / 1e6);
+        since.start();
+    });
+    tick.start(1);
+    QTest::qWait(seconds * 1000);
+    return longest;
 }
 
 }  // namespace
@@ -97,6 +161,16 @@ int main(int argc, char** argv) {
         QTest::keyClick(&table, Qt::Key_PageDown);
         table.grab();
     });
+    {
+        QTest::qWait(1000);
+        const Sender sender(info->GetServerSettings()->DatabaseDir, form->Watch());
+        QTimer beat;
+        QObject::connect(&beat, &QTimer::timeout, form->Watch(), &DatabaseWatch::Beat);
+        beat.start(2000);
+        const double longest = LongestStandstill(10);
+        std::printf("%-56s %9.3f ms   limit %7.2f ms %s\n", "longest standstill while a device sends",
+                    longest, 50.0, longest > 50 ? "TOO SLOW" : "");
+    }
     form.reset();
     FreeAllSingletons();
 }

@@ -226,7 +226,7 @@ bool TStudyBrowserForm::ShowFound(const TArrStudyInfo& studies, bool cancelled) 
     if (m_parts.pages->Page() != BrowserPage::Filesystem) return false;
     TArrStudyInfo rows = studies;
     for (TStudyInfo& row : rows) Archive::Instance().ApplyFlags(row);
-    m_parts.list->SetStudies(rows);
+    m_parts.list->SetStudies(SharedStudies(rows.cbegin(), rows.cend()));
     m_parts.table->setCurrentIndex(m_parts.list->index(0, 0));
     ListReplaced(false);
     if (rows.isEmpty() && !cancelled) ShowStatus(BrowserText(BrowserMessage::NoDicomFiles));
@@ -294,7 +294,7 @@ void TStudyBrowserForm::StudiesChanged(const QStringList& studyUids) {
 
 void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
     StudyTableModel* list = m_parts.list;
-    const std::optional<TStudyInfo> row = Archive::Instance().Row(studyUid);
+    const std::optional<SharedStudy> row = Archive::Instance().Listed(studyUid);
     if (m_parts.pages->Page() != BrowserPage::Database) {
         // The counts and texts of the archive or folder stay: they say what there is to get.
         if (list->Contains(studyUid))
@@ -308,7 +308,7 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
         const TStudyInfo patient = gone ? *gone : TStudyInfo();
         list->RemoveStudy(studyUid);
         if (!gone) return;
-        for (const TStudyInfo* other : list->AllStudies())
+        for (const SharedStudy& other : list->AllStudies())
             if (other->PatientID == patient.PatientID && other->PatientName == patient.PatientName) return;
         return m_parts.patients->RemovePatientOf(patient);
     }
@@ -330,6 +330,8 @@ void TStudyBrowserForm::ImagesReceived(const QString& studyUid, int count) {
                          {QTime::currentTime().toString("HH:mm"), row->PatientName, QString::number(count)}));
 }
 
+// Rows of the database follow its notices.
 void TStudyBrowserForm::UpdateLocalFlagOnStudyList() {
+    if (m_parts.pages->Page() == BrowserPage::Database) return;
     m_parts.list->ChangeStudies([](TStudyInfo& study) { Archive::Instance().ApplyFlags(study); });
 }

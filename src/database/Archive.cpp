@@ -124,42 +124,58 @@ bool Archive::IsEmpty() const {
 
 // ------------------------------------------------------------------------------------------------- finding
 
-TArrStudyInfo Archive::Find(const TStudyInfo& filter) const {
+SharedStudies Archive::Find(const TStudyInfo& filter, const QString& onlyStudy) const {
+    if (!m_database) return {};
     QStringList found;
-    if (m_database) m_database->StudyLevelFind(filter, found);
+    TSQLiteConnection& connection = m_database->Connection();
+    connection.BuildAndRunFilterQuery(filter, found, onlyStudy);
     // An animal's own name stands behind its owner's.
     const QString name = filter.PatientName.trimmed();
     const bool isOnePart = !name.isEmpty() && name != "*" && !name.contains('^') && !name.contains(' ');
-    if (m_database && isOnePart && TConfig::GetInstance()->GetInfo()->IsVetVersion()) {
+    if (isOnePart && TConfig::GetInstance()->GetInfo()->IsVetVersion()) {
         TStudyInfo animals = filter;
         animals.PatientName = "*^" + name;
-        m_database->StudyLevelFind(animals, found);
+        connection.BuildAndRunFilterQuery(animals, found, onlyStudy);
         found.removeDuplicates();
     }
     return Rows(found);
 }
 
-TArrStudyInfo Archive::Find(const TStudyKeys& keys) const {
-    return m_database ? Rows(m_database->Connection().FindStudies(keys)) : TArrStudyInfo();
+SharedStudies Archive::Find(const TStudyKeys& keys) const {
+    return m_database ? Rows(m_database->Connection().FindStudies(keys)) : SharedStudies();
 }
 
-TArrStudyInfo Archive::Rows(const QStringList& studyUids) const {
-    TArrStudyInfo rows;
+SharedStudies Archive::Rows(const QStringList& studyUids) const {
+    SharedStudies rows;
     rows.reserve(studyUids.size());
     for (const QString& uid : studyUids)
-        if (std::optional<TStudyInfo> row = Row(uid)) rows.append(*std::move(row));
+        if (std::optional<SharedStudy> row = Listed(uid)) rows.append(*std::move(row));
     return rows;
 }
 
-std::optional<TStudyInfo> Archive::Row(const QString& studyUid) const {
-    TStudyInfo row;
-    if (!m_database || !m_database->GetStudyRow(studyUid, row)) return {};
+std::optional<SharedStudy> Archive::Listed(const QString& studyUid) const {
+    const std::shared_ptr<TStudy> study =
+        m_database ? m_database->Connection().GetStudyBySUID(studyUid) : nullptr;
+    if (!study) return {};
+    const bool isPartial = m_parts->Find(studyUid).has_value();
+    if (study->Listed && (*study->Listed)->Partial == isPartial) return study->Listed;
+    TStudyInfo row = makeStudyRow(*study);
     row.PatientName = PNToDisplayName(row.PatientName);
     row.PhysiciansName = PNToDisplayName(row.PhysiciansName);
     for (QString* text : {&row.PatientID, &row.StudyDescription, &row.AccessionNumber})
         text->replace('\\', ',');
+    row.NumberOfFiles.clear();
     row.Local = true;
-    row.Partial = m_parts->Find(studyUid).has_value();
+    row.Partial = isPartial;
+    return study->Listed = std::move(row);
+}
+
+std::optional<TStudyInfo> Archive::Row(const QString& studyUid) const {
+    const std::optional<SharedStudy> listed = Listed(studyUid);
+    if (!listed) return {};
+    TStudyInfo row = **listed;
+    if (const auto& files = m_database->Connection().GetStudyBySUID(studyUid)->NumberOfFiles)
+        row.NumberOfFiles = QString::number(*files);
     return row;
 }
 
@@ -232,16 +248,16 @@ void Archive::ApplyFlags(TStudyInfo& row) const {
         m_database ? m_database->Connection().ORMCache().KVListStudy.value(row.StudyInstanceUID) : nullptr;
     row.Local = study != nullptr;
     row.Partial = study && m_parts->Find(row.StudyInstanceUID);
-    row.Locked = study && study->locked;
-    row.Read = study && study->read;
+    row.Locked = study && study->Row->locked;
+    row.Read = study && study->Row->read;
     row.PresState = study && study->Modalities.split('\\').contains("PR");
 }
 
 void Archive::Refresh(const QStringList& studyUids) const {
     if (!m_database) return;
     TSQLiteConnection& connection = m_database->Connection();
-    connection.LoadModelFromDB();
     for (const QString& study : studyUids) {
+        connection.LoadStudyFromDB(study);
         const std::shared_ptr<TStudy> cached = connection.GetStudyBySUID(study);
         if (cached && !cached->Series.isEmpty()) connection.LoadSeriesFromDB(study);
         connection.RefreshStudy(study);

@@ -9,7 +9,7 @@
 #include "core/Singleton.h"
 #include "database/ImageBox.h"
 #include "database/Registration.h"
-#include "database/StudyInfo.h"
+#include "database/SharedStudy.h"
 #include "database/StudyNotices.h"
 
 class PartialStudies;
@@ -32,18 +32,21 @@ public:
     bool IsEmpty() const;
 
     // Finding. Rows are as people read them; StudyDay and its kin answer dates and times
-    TArrStudyInfo Find(const TStudyInfo& filter) const;  ///< as typed into the search mask
-    TArrStudyInfo Find(const TStudyKeys& keys) const;    ///< by whole identities
+    /// As typed into the search mask. With a UID just this study, when it fits: no others are looked at.
+    SharedStudies Find(const TStudyInfo& filter, const QString& onlyStudy = {}) const;
+    SharedStudies Find(const TStudyKeys& keys) const;  ///< by whole identities
     std::optional<TStudyInfo> Row(const QString& studyUid) const;
+    std::optional<SharedStudy> Listed(const QString& studyUid) const;  ///< as Find returns it
     QList<TSeriesInfo> SeriesOf(const QString& studyUid) const;  ///< by number, also those without pictures
     QList<TImageInfo> ImagesOf(const QString& studyUid, const QString& seriesUid) const;
     int NextSeriesNumber(const QString& studyUid) const;  ///< at least 1
-    /// Counted when it is first asked for: a list asks when it paints a row.
+    /// Counted when it is first asked for: a list asks when it paints a row. What Find returns does not say
+    /// it.
     int NumberOfFiles(const QString& studyUid) const;
     void CountFilesOfAllStudies() const;  ///< at once, for a list that is sorted by them
     /// Sets the five flags of a row from whatever source.
     void ApplyFlags(TStudyInfo& row) const;
-    /// Reads what other processes have written; of these studies also what lies below them.
+    /// Reads what other processes have written of these studies.
     void Refresh(const QStringList& studyUids) const;
 
     // Taking in. PlaceFile comes first, in a worker
@@ -99,7 +102,7 @@ private:
     ~Archive() override;
 
     void ReadParts();
-    TArrStudyInfo Rows(const QStringList& studyUids) const;
+    SharedStudies Rows(const QStringList& studyUids) const;
     bool Changes(const char* what, const QString& study, const std::function<bool(TSQLiteAdapter&)>& change);
 
     std::unique_ptr<TSQLiteAdapter> m_database;

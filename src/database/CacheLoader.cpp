@@ -1,163 +1,43 @@
 #include "database/CacheLoader.h"
 
 #include <QSet>
-#include <algorithm>
 
 #include "core/Logger.h"
 #include "database/DatabaseFile.h"
-
-namespace {
-
-constexpr int fewStudies = 50;  // up to here a query for each is quicker than one over all series
-
-// The different values of a study's series.
-struct Derived {
-    QStringList modalities;
-    QList<std::pair<qint64, QString>> institutions;  // with the series number
-
-    void add(Query& row) {
-        QString modality, institution;
-        qint64 seriesNumber = 0;
-        row >> modality >> seriesNumber >> institution;
-        if (!modality.isEmpty() && !modalities.contains(modality)) modalities.append(modality);
-        if (!institution.isEmpty()) institutions.append({seriesNumber, institution});
-    }
-
-    void store(TStudy& study) {
-        modalities.sort();
-        study.Modalities = modalities.join('\\');
-        std::stable_sort(institutions.begin(), institutions.end(),
-                         [](const auto& a, const auto& b) { return a.first < b.first; });
-        QStringList names;
-        for (const auto& [number, name] : std::as_const(institutions)) names.append(name);
-        names.removeDuplicates();
-        study.InstitutionNames = names.join(", ");
-    }
-};
-
-}  // namespace
+#include "database/StudyReading.h"
 
 void CacheLoader::loadModel() {
-    {
-        Query patients(m_file, "SELECT * FROM patient");
-        readPatients(patients);
-    }
-    const QStringList before = m_cache.KVListStudy.keys();
-    QSet<QString> rows;
-    {
-        Query studies(m_file, "SELECT * FROM study");
-        rows = readStudies(studies);
-    }
-    for (const QString& cached : before)
-        if (!rows.remove(cached)) dropStudy(cached);
-    m_changed += rows.values();
+    take(readChanges(m_file, m_cache.StudyRows()));
 }
 
 void CacheLoader::loadStudy(const QString& studyUid) {
-    {
-        Query patient(
-            m_file, "SELECT patient.* FROM patient JOIN study USING (local_patient_id) WHERE study_iuid = ?");
-        patient << studyUid;
-        readPatients(patient);
+    const std::shared_ptr<TStudy> cached = m_cache.KVListStudy.value(studyUid);
+    if (const auto change = readStudy(m_file, studyUid, cached ? cached->Row : nullptr)) take(*change);
+}
+
+void CacheLoader::take(const std::vector<StudyChange>& changes) {
+    m_cache.KVListStudy.reserve(m_cache.KVListStudy.size() + qsizetype(changes.size()));
+    for (const StudyChange& change : changes) take(change);
+}
+
+void CacheLoader::take(const StudyChange& change) {
+    const QString& uid = change.Uid();
+    std::shared_ptr<TStudy> study = m_cache.KVListStudy.value(uid);
+    if ((study ? study->Row : nullptr) != change.known) return loadStudy(uid);  // it went on meanwhile
+    m_changed.append(uid);
+    if (!change.row) return m_cache.RemoveStudy(uid);
+    if (!study) {
+        study = std::make_shared<TStudy>();
+        m_cache.KVListStudy.insert(uid, study);
+    } else if (change.known->created_time != change.row->created_time) {
+        // Registered anew: its series can be others, too.
+        for (const QString& series : study->Series.keys()) m_cache.RemoveSeries(series);
     }
-    Query study(m_file, "SELECT * FROM study WHERE study_iuid = ?");
-    study << studyUid;
-    if (readStudies(study).isEmpty()) dropStudy(studyUid);
-}
-
-void CacheLoader::dropStudy(const QString& studyUid) {
-    if (!m_cache.KVListStudy.contains(studyUid)) return;
-    m_cache.RemoveStudy(studyUid);
-    m_changed.append(studyUid);
-}
-
-void CacheLoader::changed(TStudy& study) {
-    m_cache.Touch(&study);
-    m_changed.append(study.study_iuid);
-}
-
-QStringList CacheLoader::changedStudies() const {
-    QStringList studies = m_changed;
-    studies.removeDuplicates();
-    return studies;
-}
-
-void CacheLoader::readPatients(Query& rows) {
-    while (rows.next()) {
-        PatientRow row;
-        rows >> row.local_patient_id >> row.patient_id >> row.patient_name >> row.created_time;
-        std::shared_ptr<TPatient>& patient = m_cache.KVListPatient[row.local_patient_id];
-        if (!patient) patient = std::make_shared<TPatient>();
-        // Its time is that of the latest image: no change.
-        const bool isRenamed =
-            patient->patient_id != row.patient_id || patient->patient_name != row.patient_name;
-        static_cast<PatientRow&>(*patient) = row;
-        if (!isRenamed) continue;
-        for (TStudy* study : std::as_const(patient->Studies)) changed(*study);
-    }
-}
-
-QSet<QString> CacheLoader::readStudies(Query& rows) {
-    QSet<QString> uids;
-    QList<TStudy*> added;
-    while (rows.next()) {
-        StudyRow row;
-        rows >> row.study_iuid >> row.local_patient_id >> row.study_id >> row.study_date >> row.study_time >>
-            row.accession_number >> row.study_description >> row.ref_physician_name >>
-            row.patient_birthdate >> row.patient_sex >> row.created_time >> row.read >> row.locked;
-        uids.insert(row.study_iuid);
-        std::shared_ptr<TStudy>& study = m_cache.KVListStudy[row.study_iuid];
-        if (!study) {
-            study = std::make_shared<TStudy>();
-            m_cache.Touch(study.get());
-        } else if (static_cast<const StudyRow&>(*study) == row) {
-            continue;
-        } else {
-            // Registered anew: its series can be others, too.
-            if (study->created_time != row.created_time)
-                for (const QString& series : study->Series.keys()) m_cache.RemoveSeries(series);
-            study->NumberOfFiles.reset();
-            changed(*study);
-        }
-        static_cast<StudyRow&>(*study) = std::move(row);
-        added.append(study.get());
-    }
-    for (TStudy* study : std::as_const(added)) m_cache.SetPatient(*study, patientOf(*study));
-    deriveValues(added);
-    return uids;
-}
-
-TPatient* CacheLoader::patientOf(const TStudy& study) {
-    if (!m_cache.KVListPatient.contains(study.local_patient_id)) {
-        Query patient(m_file, "SELECT * FROM patient WHERE local_patient_id = ?");
-        patient << study.local_patient_id;
-        readPatients(patient);
-    }
-    return m_cache.KVListPatient.value(study.local_patient_id).get();
-}
-
-void CacheLoader::deriveValues(const QList<TStudy*>& studies) {
-    if (studies.size() <= fewStudies) {
-        for (TStudy* study : studies) {
-            Query rows(m_file,
-                       "SELECT modality, CAST(series_number AS int), institution_name FROM series "
-                       "WHERE study_iuid = ?");
-            rows << study->study_iuid;
-            Derived values;
-            while (rows.next()) values.add(rows);
-            values.store(*study);
-        }
-        return;
-    }
-    QHash<QString, Derived> values;
-    Query rows(m_file,
-               "SELECT study_iuid, modality, CAST(series_number AS int), institution_name FROM series");
-    while (rows.next()) {
-        QString study;
-        rows >> study;
-        values[study].add(rows);
-    }
-    for (TStudy* study : studies) values[study->study_iuid].store(*study);
+    study->Row = change.row;
+    study->Modalities = change.modalities;
+    study->InstitutionNames = change.institutions;
+    study->NumberOfFiles.reset();
+    m_cache.Touch(study.get());
 }
 
 void CacheLoader::loadSeries(const QString& studyUid) {

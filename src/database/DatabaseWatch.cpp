@@ -6,9 +6,11 @@
 #include <QJsonObject>
 #include <algorithm>
 
+#include "core/Background.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/SQLiteConnection.h"
+#include "database/StudyReading.h"
 #include "platform/OutsideNames.h"
 
 namespace {
@@ -47,7 +49,6 @@ void DatabaseWatch::Gather() {
 }
 
 void DatabaseWatch::StudyRegistered(const QString& notice) {
-    m_noticed = true;
     const QJsonDocument news = QJsonDocument::fromJson(notice.toUtf8());
     const QJsonArray images = news.isArray() ? news.array() : QJsonArray{news.object()};
     const bool isComplete = std::all_of(images.begin(), images.end(), [this](const QJsonValue& image) {
@@ -55,7 +56,7 @@ void DatabaseWatch::StudyRegistered(const QString& notice) {
                                image["sop_iuid"].toString());
     });
     if (!isComplete) {
-        m_refresh = true;
+        LookForChanges();
         if (!notice.isEmpty())
             TLogger::getInstance()->LogError("Received JSON is not valid. Skipping...",
                                              "WMNewStudyRegistered");
@@ -100,7 +101,6 @@ void DatabaseWatch::DBNotifyTimerTimer() {
         if (isOpen()) TakeIn();
         const QSet<QString> changed = std::exchange(m_changed, {});
         if (std::exchange(m_refresh, false)) {
-            if (isOpen()) connection().LoadModelFromDB();
             emit RefreshWanted();
         } else if (!changed.isEmpty()) {
             emit StudiesChanged(changed.values());
@@ -114,14 +114,21 @@ void DatabaseWatch::DBNotifyTimerTimer() {
 
 void DatabaseWatch::Beat() {
     if (!isOpen()) return;
-    const bool noticed = std::exchange(m_noticed, false);
     const qint64 version = connection().DataVersion();
-    if (version == std::exchange(m_version, version)) return;
-    if (noticed) {
-        // The server has told of its images, but nobody tells what other viewers delete and mark.
-        connection().LoadModelFromDB();
-    } else {
-        m_refresh = true;
-        Gather();
-    }
+    if (version != std::exchange(m_version, version)) LookForChanges();
+}
+
+// The server tells of its images, but nobody of what other viewers import, delete and mark.
+void DatabaseWatch::LookForChanges() {
+    if (!isOpen()) return;
+    m_looksAgain = m_isLooking;
+    if (std::exchange(m_isLooking, true)) return;
+    RunInBackground(this, connection().ChangesInDB(),
+                    [this, folder = connection().DatabaseDir()](const auto& changes) {
+                        m_isLooking = false;
+                        const bool isSame = isOpen() && folder == connection().DatabaseDir();
+                        // What fails here stands in the log, and is tried again at the next change.
+                        if (changes.Problem().isEmpty() && isSame) connection().TakeChanges(*changes);
+                        if (m_looksAgain) LookForChanges();
+                    });
 }

@@ -24,13 +24,14 @@ public:
 signals:
     /// These studies were added, deleted or changed; the cache knows them as they are now.
     void StudiesChanged(const QStringList& studyUids);
-    void RefreshWanted();
+    void RefreshWanted();  ///< it is another database now, or an empty one
     /// The storage server has received these. While more come, the number grows.
     void ImagesReceived(const QString& studyUid, int count);
 
 private:
     bool ImageRegistered(const QString& study, const QString& series, const QString& image);
     void Gather();
+    void LookForChanges();
     void DBNotifyTimerTimer();
     void TakeIn();
 
@@ -42,6 +43,6 @@ private:
     int m_received = 0;
     QElapsedTimer m_lastReceived;
     bool m_refresh = false;
-    bool m_noticed = false;  ///< since the last beat
+    bool m_isLooking = false, m_looksAgain = false;
     qint64 m_version = 0;
 };

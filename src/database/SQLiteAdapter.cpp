@@ -108,13 +108,11 @@ void TSQLiteAdapter::LegacyImportStudy(const TStudyInfo& StudyInfo) {
 }
 
 void TSQLiteAdapter::UpdateStudyModalities(const QString& StudyInstanceUID) {
-    if (const auto study = FSQLiteConnection.ORMCache().KVListStudy.value(StudyInstanceUID))
-        study->Modalities = FSQLiteConnection.GetModalities(StudyInstanceUID);
+    FSQLiteConnection.RefreshStudy(StudyInstanceUID);
 }
 
 void TSQLiteAdapter::UpdateStudyInstitutionNames(const QString& StudyInstanceUID) {
-    if (const auto study = FSQLiteConnection.ORMCache().KVListStudy.value(StudyInstanceUID))
-        study->InstitutionNames = FSQLiteConnection.GetInstitutionNames(StudyInstanceUID);
+    FSQLiteConnection.RefreshStudy(StudyInstanceUID);
 }
 
 void TSQLiteAdapter::UpdateStudyFileCount(const QString& StudyInstanceUID) {
@@ -150,8 +148,9 @@ QString TSQLiteAdapter::StudyToLogString(const QString& SUID) {
     QStringList bodyParts;
     for (const TSeries* series : std::as_const(study->Series))
         if (!series->body_part.isEmpty()) bodyParts.append(series->body_part);
-    const QString patient = study->Patient ? study->Patient->patient_id : QString();
-    return QStringList{patient, study->accession_number, study->Modalities, bodyParts.join(',')}.join(';');
+    return QStringList{study->Row->patient_id, study->Row->accession_number, study->Modalities,
+                       bodyParts.join(',')}
+        .join(';');
 }
 
 void TSQLiteAdapter::UpdateLockFlag(const QString& SUID, bool LockStudy) {

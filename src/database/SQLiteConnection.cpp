@@ -14,6 +14,7 @@
 #include "database/Regeneration.h"
 #include "database/ResentFiles.h"
 #include "database/StudyCorrections.h"
+#include "database/StudyReading.h"
 #include "database/UnfinishedFiles.h"
 #include "dicom/Uids.h"
 #include "platform/InstanceLock.h"
@@ -163,6 +164,19 @@ void TSQLiteConnection::LoadModelFromDB() {
     TellOfOthers(loader);
 }
 
+std::function<std::vector<StudyChange>()> TSQLiteConnection::ChangesInDB() const {
+    return [folder = FDatabaseDir, known = FORMCache.StudyRows()] {
+        DatabaseFile file(folder);
+        return readChanges(file, known);
+    };
+}
+
+void TSQLiteConnection::TakeChanges(const std::vector<StudyChange>& changes) {
+    CacheLoader loader = Loader();
+    loader.take(changes);
+    TellOfOthers(loader);
+}
+
 void TSQLiteConnection::LoadStudyFromDB(const QString& StudyInstanceUID) {
     CacheLoader loader = Loader();
     loader.loadStudy(StudyInstanceUID);
@@ -185,7 +199,7 @@ void TSQLiteConnection::DoImageImport(const QString& StudyInstanceUID, const QSt
     if (FORMCache.KVListSeries.contains(SeriesInstanceUID))
         Loader().loadImage(SOPInstanceUID);
     else
-        LoadSeriesFromDB(StudyInstanceUID);
+        Loader().loadSeries(StudyInstanceUID);
     ++FOwnChanges;
 }
 
@@ -195,6 +209,7 @@ void TSQLiteConnection::RefreshStudy(const QString& StudyInstanceUID) {
     study->Modalities = GetModalities(StudyInstanceUID);
     study->InstitutionNames = GetInstitutionNames(StudyInstanceUID);
     study->NumberOfFiles.reset();
+    study->Listed.reset();
 }
 
 void TSQLiteConnection::RefreshSeries(const QString& SeriesInstanceUID) {
@@ -405,18 +420,20 @@ void TSQLiteConnection::SetFlag(const char* update, const QString& study, bool v
         change.commit();
     }
     if (const std::shared_ptr<TStudy> cached = GetStudyBySUID(study)) {
-        cached.get()->*flag = value;
+        StudyRow row = *cached->Row;
+        row.*flag = value;
+        cached->Row = std::make_shared<const StudyRow>(std::move(row));
         FORMCache.Touch(cached.get());
     }
     Changed(study);
 }
 
 void TSQLiteConnection::UpdateLockFlag(const QString& SUID, bool LockStudy) {
-    SetFlag("UPDATE study SET locked = ? WHERE study_iuid = ?", SUID, LockStudy, &TStudy::locked);
+    SetFlag("UPDATE study SET locked = ? WHERE study_iuid = ?", SUID, LockStudy, &StudyRow::locked);
 }
 
 void TSQLiteConnection::UpdateReadFlag(const QString& SUID, bool MarkAsRead) {
-    SetFlag("UPDATE study SET read = ? WHERE study_iuid = ?", SUID, MarkAsRead, &TStudy::read);
+    SetFlag("UPDATE study SET read = ? WHERE study_iuid = ?", SUID, MarkAsRead, &StudyRow::read);
 }
 
 void TSQLiteConnection::SetArchiveOf(const QString& StudyInstanceUID, const QString& archive) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <thread>
 
@@ -11,6 +12,7 @@
 
 class CacheLoader;
 class DatabaseFile;
+struct StudyChange;
 
 enum class TDeletion {
     Done,
@@ -50,7 +52,9 @@ public:
     /// Patients and studies as they stand in the file now. What other processes have changed is told by
     /// Notices.
     void LoadModelFromDB();
-    /// One study and its patient.
+    /// The same with the reading in a worker, which calls the answer; TakeChanges gets what it returns.
+    std::function<std::vector<StudyChange>()> ChangesInDB() const;
+    void TakeChanges(const std::vector<StudyChange>& changes);
     void LoadStudyFromDB(const QString& StudyInstanceUID);
     /// Series and images of a study as they stand in the file now.
     void LoadSeriesFromDB(const QString& StudyInstanceUID);
@@ -103,7 +107,9 @@ public:
     // Searching
     /// Appends the studies that fit the filter as typed: "*" and "?" are wildcards, patient ID and accession
     /// number also match as beginnings, StudyDate may be a range.
-    void BuildAndRunFilterQuery(const TStudyInfo& Filter, QStringList& SUIDList);
+    /// With OnlyStudy just this one, when it fits: no others are looked at.
+    void BuildAndRunFilterQuery(const TStudyInfo& Filter, QStringList& SUIDList,
+                                const QString& OnlyStudy = {});
     QStringList FindStudies(const TStudyKeys& Keys);
     /// Studies that are not locked and were registered before the day so many days ago.
     QStringList GetStudiesForOverflowManagement(int NumberOfDays);

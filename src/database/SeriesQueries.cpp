@@ -86,8 +86,8 @@ void TSQLiteConnection::CountFilesOfAllStudies() {
             files[study] += number;
         }
     }
-    for (const std::shared_ptr<TStudy>& study : std::as_const(FORMCache.KVListStudy))
-        study->NumberOfFiles = files.value(study->study_iuid);
+    for (const auto& [uid, study] : FORMCache.KVListStudy.asKeyValueRange())
+        study->NumberOfFiles = files.value(uid);
 }
 
 QString TSQLiteConnection::GetInstitutionNames(const QString& StudyInstanceUID) {

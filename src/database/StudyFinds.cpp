@@ -154,8 +154,8 @@ QString TSQLiteAdapter::GetBodyPartBySeriesIUID(const QString& SeriesInstanceUID
 QString TSQLiteAdapter::GetPatientAgeBySUID(const QString& StudyInstanceUID) {
     const std::shared_ptr<TStudy> study = FSQLiteConnection.GetStudyBySUID(StudyInstanceUID);
     const auto isKnown = [](const QDate& date) { return date.isValid() && date != unreadableDate; };
-    if (!study || !isKnown(study->study_date) || !isKnown(study->patient_birthdate)) return {};
-    return CalcAge(study->study_date.startOfDay(), study->patient_birthdate.startOfDay());
+    if (!study || !isKnown(study->Row->study_date) || !isKnown(study->Row->patient_birthdate)) return {};
+    return CalcAge(study->Row->study_date.startOfDay(), study->Row->patient_birthdate.startOfDay());
 }
 
 bool TSQLiteAdapter::SeriesContainsEncapsulatedPDF(const QString& SeriesInstanceUID) {

@@ -15,14 +15,22 @@ bool TSeries::ContainsMultiFrame() const {
 }
 
 void TSQLiteORMCache::ClearKVLists() {
-    KVListPatient.clear();
     KVListStudy.clear();
     KVListSeries.clear();
     KVListImage.clear();
 }
 
+std::vector<std::shared_ptr<const StudyRow>> TSQLiteORMCache::StudyRows() const {
+    std::vector<std::shared_ptr<const StudyRow>> rows;
+    rows.reserve(size_t(KVListStudy.size()));
+    for (const auto& study : KVListStudy) rows.push_back(study->Row);
+    return rows;
+}
+
 void TSQLiteORMCache::Touch(TStudy* study) {
-    if (study) study->Revision = ++m_revision;
+    if (!study) return;
+    study->Revision = ++m_revision;
+    study->Listed.reset();
 }
 
 void TSQLiteORMCache::RemoveImage(const QString& sopUid) {
@@ -47,38 +55,28 @@ void TSQLiteORMCache::RemoveStudy(const QString& studyUid) {
     const std::shared_ptr<TStudy> study = KVListStudy.take(studyUid);
     if (!study) return;
     for (const QString& series : study->Series.keys()) RemoveSeries(series);
-    SetPatient(*study, nullptr);
-}
-
-void TSQLiteORMCache::SetPatient(TStudy& study, TPatient* patient) {
-    TPatient* before = std::exchange(study.Patient, patient);
-    if (patient) patient->Studies.insert(study.study_iuid, &study);
-    if (!before || before == patient) return;
-    before->Studies.remove(study.study_iuid);
-    if (before->Studies.isEmpty()) KVListPatient.remove(before->local_patient_id);
 }
 
 TStudyInfo makeStudyRow(const TStudy& study) {
+    const StudyRow& stored = *study.Row;
     TStudyInfo row;
-    row.StudyInstanceUID = study.study_iuid;
-    row.StudyID = study.study_id;
-    row.AccessionNumber = study.accession_number;
-    row.PatientSex = study.patient_sex;
-    row.StudyDescription = study.study_description;
-    row.PhysiciansName = study.ref_physician_name;
-    if (study.Patient) {
-        row.PatientID = study.Patient->patient_id;
-        row.PatientName = study.Patient->patient_name;
-    }
-    row.StudyDate = DateValueToText(study.study_date);
-    row.StudyTime = TimeValueToText(study.study_time);
-    row.PatientBD = DateValueToText(study.patient_birthdate);
-    row.RegistrationDate = DateValueToText(QDate::fromString(study.created_time.left(10), Qt::ISODate));
+    row.StudyInstanceUID = stored.study_iuid;
+    row.PatientID = stored.patient_id;
+    row.PatientName = stored.patient_name;
+    row.StudyID = stored.study_id;
+    row.AccessionNumber = stored.accession_number;
+    row.PatientSex = stored.patient_sex;
+    row.StudyDescription = stored.study_description;
+    row.PhysiciansName = stored.ref_physician_name;
+    row.StudyDate = DateValueToText(stored.study_date);
+    row.StudyTime = TimeValueToText(stored.study_time);
+    row.PatientBD = DateValueToText(stored.patient_birthdate);
+    row.RegistrationDate = DateValueToText(QDate::fromString(stored.created_time.left(10), Qt::ISODate));
     row.InstitutionName = study.InstitutionNames;
     row.Modalities = study.Modalities;
     if (study.NumberOfFiles) row.NumberOfFiles = QString::number(*study.NumberOfFiles);
-    row.Read = study.read;
-    row.Locked = study.locked;
+    row.Read = stored.read;
+    row.Locked = stored.locked;
     row.PresState = study.Modalities.split('\\').contains("PR");
     return row;
 }

@@ -9,7 +9,7 @@
 #include <optional>
 #include <vector>
 
-#include "database/StudyInfo.h"
+#include "database/SharedStudy.h"
 
 /// The rows of the study database in memory: members named like the columns, an absent text empty, an absent
 /// date or time invalid, created_time "yyyy-mm-dd hh:mm:ss.zzz". Each record is such a row and what goes with
@@ -19,21 +19,9 @@ struct TStudy;
 struct TSeries;
 struct TImage;
 
-struct PatientRow {
-    int local_patient_id = 0;
-    QString patient_id, patient_name;
-    QString created_time;
-
-    bool operator==(const PatientRow&) const = default;
-};
-
-struct TPatient : PatientRow {
-    QHash<QString, TStudy*> Studies;  ///< by study instance UID
-};
-
+/// With its patient's ID and name.
 struct StudyRow {
-    QString study_iuid;
-    int local_patient_id = 0;
+    QString study_iuid, patient_id, patient_name;
     QString study_id, accession_number, study_description, ref_physician_name, patient_sex;
     QDate study_date, patient_birthdate;
     QTime study_time;
@@ -43,13 +31,16 @@ struct StudyRow {
     bool operator==(const StudyRow&) const = default;
 };
 
-struct TStudy : StudyRow {
-    TPatient* Patient = nullptr;
+struct TStudy {
+    /// Replaced, never changed: workers compare it with the file. Never null.
+    std::shared_ptr<const StudyRow> Row;
     QHash<QString, TSeries*> Series;   ///< by series instance UID; filled when the study is first needed
     QString Modalities;                ///< the different ones, joined by "\"
     QString InstitutionNames;          ///< the different ones, joined by ", "
     std::optional<int> NumberOfFiles;  ///< counted when it is first asked for
-    /// Another number than the last time: the study, its patient, a series or an image is not as it was.
+    /// As lists show it: made when one asks, and dropped by TSQLiteORMCache::Touch.
+    std::optional<SharedStudy> Listed;
+    /// Another number than the last time: the study, a series or an image is not as it was.
     quint64 Revision = 0;
 };
 
@@ -109,16 +100,15 @@ TStudyInfo makeStudyRow(const TStudy& study);
 
 class TSQLiteORMCache {
 public:
-    QHash<int, std::shared_ptr<TPatient>> KVListPatient;  ///< by local_patient_id
     QHash<QString, std::shared_ptr<TStudy>> KVListStudy;
     QHash<QString, std::shared_ptr<TSeries>> KVListSeries;
     QHash<QString, std::shared_ptr<TImage>> KVListImage;
 
     void ClearKVLists();
+    /// Of all studies, for comparison with the file. Any thread may read them.
+    std::vector<std::shared_ptr<const StudyRow>> StudyRows() const;
     /// After any change of the study or of what belongs to it. Null does nothing.
     void Touch(TStudy* study);
-    /// Null when there is none. A patient goes with the last study.
-    void SetPatient(TStudy& study, TPatient* patient);
     /// Take a record out with all that belongs to it, and its parent's pointer to it. Unknown UIDs do
     /// nothing.
     void RemoveStudy(const QString& studyUid);

@@ -10,6 +10,18 @@
 
 namespace {
 
+const std::string filteredStudies =
+    "SELECT study_iuid AS suid FROM study JOIN patient USING (local_patient_id) WHERE "
+    "(?1 = '' OR patient_id LIKE ?1) AND (?2 = '' OR patient_name LIKE ?2) AND "
+    "(?3 = '' OR patient_sex LIKE ?3) AND (?4 = '' OR patient_birthdate = ?4) AND "
+    "(?5 = '' OR study_iuid LIKE ?5) AND (?6 = '' OR study_description LIKE ?6) AND "
+    "(?7 = '' OR ref_physician_name LIKE ?7) AND (?8 = '' OR accession_number LIKE ?8) AND "
+    "(?9 = '' OR study_date >= ?9) AND (?10 = '' OR study_date <= ?10) AND "
+    "(?11 = '' OR EXISTS (SELECT 1 FROM series WHERE study_iuid = suid AND institution_name LIKE ?11)) AND "
+    "(?12 = '[]' OR EXISTS (SELECT 1 FROM series WHERE study_iuid = suid AND "
+    "modality IN (SELECT value FROM json_each(?12))))";
+const std::string oneFilteredStudy = filteredStudies + " AND study_iuid = ?13";
+
 QString pattern(const QString& typed, const char* behind = "") {
     if (typed.isEmpty()) return {};
     return QString(typed).replace('*', '%').replace('?', '_') + behind;
@@ -50,19 +62,10 @@ QString jsonList(const QStringList& values) {
 
 }  // namespace
 
-void TSQLiteConnection::BuildAndRunFilterQuery(const TStudyInfo& Filter, QStringList& SUIDList) {
+void TSQLiteConnection::BuildAndRunFilterQuery(const TStudyInfo& Filter, QStringList& SUIDList,
+                                               const QString& OnlyStudy) {
     const DateRange dates = splitDateRange(Filter.StudyDate);
-    Query query(File(),
-                "SELECT study_iuid AS suid FROM study JOIN patient USING (local_patient_id) WHERE "
-                "(?1 = '' OR patient_id LIKE ?1) AND (?2 = '' OR patient_name LIKE ?2) AND "
-                "(?3 = '' OR patient_sex LIKE ?3) AND (?4 = '' OR patient_birthdate = ?4) AND "
-                "(?5 = '' OR study_iuid LIKE ?5) AND (?6 = '' OR study_description LIKE ?6) AND "
-                "(?7 = '' OR ref_physician_name LIKE ?7) AND (?8 = '' OR accession_number LIKE ?8) AND "
-                "(?9 = '' OR study_date >= ?9) AND (?10 = '' OR study_date <= ?10) AND "
-                "(?11 = '' OR EXISTS (SELECT 1 FROM series WHERE study_iuid = suid AND institution_name LIKE "
-                "?11)) AND "
-                "(?12 = '[]' OR EXISTS (SELECT 1 FROM series WHERE study_iuid = suid AND "
-                "modality IN (SELECT value FROM json_each(?12))))");
+    Query query(File(), OnlyStudy.isEmpty() ? filteredStudies.c_str() : oneFilteredStudy.c_str());
     query << pattern(Filter.PatientID, "%") << namePattern(Filter.PatientName) << Filter.PatientSex
           << isoDate(Filter.PatientBD)
           << (Filter.StudyInstanceUID.isEmpty() ? "" : Filter.StudyInstanceUID + '%')
@@ -70,6 +73,7 @@ void TSQLiteConnection::BuildAndRunFilterQuery(const TStudyInfo& Filter, QString
           << pattern(Filter.AccessionNumber, "%") << dates.from << dates.to
           << patternOrAny(Filter.InstitutionName)
           << jsonList(Filter.Modalities.split('\\', Qt::SkipEmptyParts));
+    if (!OnlyStudy.isEmpty()) query << OnlyStudy;
     SUIDList += query.texts();
 }
 

@@ -32,6 +32,7 @@
 #include "core/Config.h"
 #include "core/Files.h"
 #include "database/Archive.h"
+#include "database/DatabaseFile.h"
 #include "database/DatabaseWatch.h"
 #include "database/ImportFileToDatabase.h"
 #include "database/PartialStudies.h"
@@ -195,6 +196,44 @@ TEST_F(Browser, ShowsWhatOtherViewersDoWhileImagesArrive) {
     EXPECT_TRUE(until([&] { return Names().size() == 62; }));
     const auto studies = List().Studies();
     EXPECT_EQ(std::count_if(studies.begin(), studies.end(), isLocked), 1);
+}
+
+// Another viewer imports, corrects and deletes; nothing that the person here is at changes its place.
+TEST_F(Browser, TicksFocusAndSearchStayWhileOthersWrite) {
+    for (const char* name : {"Adler", "Berg", "Dorn", "Elm"}) Import(name, name);
+    ASSERT_TRUE(until([&] { return List().Count() == 4; }));
+    List().sort(colPatientName, Qt::AscendingOrder);
+    StudyTable* table = form->Parts().table;
+    const auto uidOf = [&](int row) { return List().PlaceOf(List().index(row, 0)).study->StudyInstanceUID; };
+    const QString berg = uidOf(1), dorn = uidOf(2);
+    List().TickStudy(berg, true);
+    table->setCurrentIndex(List().IndexOf(dorn));
+    table->expand(List().IndexOf(dorn));
+
+    DatabaseFile other(Info().GetServerSettings()->DatabaseDir);
+    other.execute(
+        "INSERT INTO patient VALUES (77, 'C', 'Cox', ''), (78, 'B2', 'Berger', '');"
+        "INSERT INTO study (study_iuid, local_patient_id) VALUES ('1.2.3', 77);"
+        "DELETE FROM study WHERE local_patient_id = (SELECT local_patient_id FROM patient WHERE patient_id = "
+        "'Adler');"
+        "UPDATE study SET study_description = 'Corrected'");
+    auto* watch = form->findChild<DatabaseWatch*>();
+    watch->Beat();
+    ASSERT_TRUE(until([&] { return Names() == QStringList({"Berg", "Cox", "Dorn", "Elm"}); }));
+    EXPECT_EQ(uidOf(1), "1.2.3") << "sorted in";
+    EXPECT_EQ(List().index(0, colDescription).data(), "Corrected");
+    EXPECT_EQ(List().TickedStudies().value(0).StudyInstanceUID, berg);
+    EXPECT_EQ(List().TickedCount(), 1);
+    EXPECT_EQ(table->currentIndex(), List().IndexOf(dorn));
+    EXPECT_TRUE(table->isExpanded(List().IndexOf(dorn)));
+
+    // What is searched while a worker reads holds when it has read.
+    other.execute("INSERT INTO study (study_iuid, local_patient_id) VALUES ('1.2.4', 77), ('1.2.5', 78)");
+    watch->Beat();
+    Type("edPatientName", "Berg");
+    EXPECT_TRUE(until([&] { return Names() == QStringList({"Berg", "Berger"}); }));
+    QTest::qWait(500);
+    EXPECT_EQ(Names(), QStringList({"Berg", "Berger"}));
 }
 
 TEST_F(Browser, ShowsWhatArrivesWhenItFitsTheSearch) {

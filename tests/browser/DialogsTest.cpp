@@ -296,9 +296,9 @@ TEST_F(Dialogs, TheImageboxIsDeletedButForStudiesInUse) {
     ImageBoxDeletion deletion;
     deletion.show();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !deletion.isVisible(); }, 60000));
-    const TArrStudyInfo left = archive.Find(TStudyInfo());
+    const SharedStudies left = archive.Find(TStudyInfo());
     ASSERT_EQ(left.size(), 1);
-    EXPECT_EQ(left.first().StudyInstanceUID, used);
+    EXPECT_EQ(left.first()->StudyInstanceUID, used);
     EXPECT_TRUE(QFile::exists(folder + used));
     EXPECT_FALSE(QFile::exists(folder + studies.last()));
     EXPECT_TRUE(QFile::exists(folder + "Tessaro_Database.db"));

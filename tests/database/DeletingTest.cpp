@@ -2,12 +2,14 @@
 
 #include <QDir>
 #include <QFile>
+#include <thread>
 
 #include "TestArchive.h"
 #include "core/FolderContents.h"
 #include "core/Workers.h"
 #include "database/DeletedFiles.h"
 #include "database/ImageBox.h"
+#include "database/StudyReading.h"
 
 namespace {
 
@@ -51,7 +53,7 @@ TEST_F(Deleting, TakesFilesAndRowsTogether) {
     EXPECT_FALSE(archive.database.SetStudyInstanceUID(study));
     ASSERT_TRUE(archive.database.DeleteStudy(TestArchive::studyUid(2)));
     EXPECT_EQ(archive.look("SELECT COUNT(*) FROM patient"), QStringList("0"));
-    EXPECT_TRUE(archive.connection.ORMCache().KVListPatient.isEmpty());
+    EXPECT_TRUE(archive.connection.ORMCache().KVListStudy.isEmpty());
 }
 
 TEST_F(Deleting, ChangesNothingWhenFilesCannotBeMoved) {
@@ -132,6 +134,36 @@ TEST_F(Deleting, ShowsWhatAnotherProgramChanged) {
     QStringList images = archive.connection.GetSeriesBySeriesIUID("1.2.3.1.1")->Images.keys();
     images.sort();
     EXPECT_EQ(images, QStringList({"1.2.3.1.1.2", "1.2.3.1.1.9"}));
+}
+
+// A worker reads what others have written, and meanwhile the user goes on.
+TEST_F(Deleting, WhatAWorkerHasReadNeverUndoesWhatIsNewer) {
+    archive.enter(TestArchive::object(3, 1, 1));
+    archive.enter(TestArchive::object(4, 1, 1));
+    const auto changesOfOthers = archive.connection.ChangesInDB();
+    DatabaseFile other(archive.installation.path("db"));
+    other.execute(
+        "INSERT INTO study (study_iuid, local_patient_id) VALUES ('1.2.3.8', 1);"
+        "INSERT INTO series (series_iuid, study_iuid, modality) VALUES ('1.2.3.8.1', '1.2.3.8', 'MR');"
+        "DELETE FROM study WHERE study_iuid = '1.2.3.2';"
+        "UPDATE study SET study_description = 'Knee' WHERE study_iuid IN ('1.2.3.1', '1.2.3.3')");
+    std::vector<StudyChange> changes;
+    std::thread([&] { changes = changesOfOthers(); }).join();
+    archive.database.UpdateLockFlag("1.2.3.3", true);
+    archive.database.DeleteStudy("1.2.3.4");
+
+    QStringList told;
+    QObject::connect(archive.connection.Notices(), &StudyNotices::changed,
+                     [&](const QString& study) { told.append(study.section('.', -1)); });
+    archive.connection.TakeChanges(changes);
+    told.sort();
+    EXPECT_EQ(told, QStringList({"1", "2", "3", "8"}));
+    QStringList rows;
+    for (const auto& study : archive.connection.ORMCache().KVListStudy)
+        rows << study->Row->study_iuid + ' ' + study->Row->study_description + ' ' + study->Modalities +
+                    (study->Row->locked ? " locked" : "");
+    rows.sort();
+    EXPECT_EQ(rows, QStringList({"1.2.3.1 Knee CT", "1.2.3.3 Knee CT locked", "1.2.3.8  MR"}));
 }
 
 TEST_F(Deleting, ShowsTheNewPatientOfAStudyThatWasSentAgain) {

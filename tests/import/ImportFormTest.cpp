@@ -134,9 +134,9 @@ TEST_F(ImportFormTest, PicturesAndDocumentsBecomeOneStudyOfTheirPatient) {
     Import();
     EXPECT_FALSE(form->isVisible());
 
-    const TArrStudyInfo studies = Archive::Instance().Find(TStudyInfo());
+    const SharedStudies studies = Archive::Instance().Find(TStudyInfo());
     ASSERT_EQ(studies.size(), 1);
-    EXPECT_EQ(studies[0].PatientName, QString::fromUtf8("Сорокина, Анна"));
+    EXPECT_EQ(studies[0]->PatientName, QString::fromUtf8("Сорокина, Анна"));
     const QList<TImageInfo> images = ImagesOf(studies[0]);
     ASSERT_EQ(images.size(), 3);
     const auto value = [&](int image, TTagArray tag) {
@@ -168,16 +168,16 @@ TEST_F(ImportFormTest, WhatTheServerDoesNotTakeStaysWithItsReason) {
     EXPECT_EQ(List().rowCount(), 0);
     Open({Picture("c.jpg")}, 1);
     Import();
-    const TArrStudyInfo studies = Archive::Instance().Find(TStudyInfo());
+    const SharedStudies studies = Archive::Instance().Find(TStudyInfo());
     ASSERT_EQ(studies.size(), 1) << "the next series joins the study";
-    EXPECT_EQ(Archive::Instance().SeriesOf(studies[0].StudyInstanceUID).size(), 2);
+    EXPECT_EQ(Archive::Instance().SeriesOf(studies[0]->StudyInstanceUID).size(), 2);
 }
 
 TEST_F(ImportFormTest, PicturesJoinAStudyBehindItsOtherSeries) {
     Open({Picture("a.jpg")}, 1);
     Type("edPatientID", "12");
     Import();
-    const TStudyInfo study = Archive::Instance().Find(TStudyInfo()).value(0);
+    const TStudyInfo study = Archive::Instance().Find(TStudyInfo()).first();
     form->LoadStudyInformations(study);
     Open({Picture("b.jpg"), Pdf("letter.pdf")}, 2);
     EXPECT_FALSE(form->findChild<QLineEdit*>("edPatientID")->isEnabled());
@@ -266,7 +266,7 @@ TEST_F(ImportFormTest, AnOrderOfSomebodyElseGivesNoStudy) {
     Type("edPatientID", "2");
     Type("edPatientLastName", "Roe");
     Import();
-    const TArrStudyInfo studies = Archive::Instance().Find(TStudyInfo());
+    const SharedStudies studies = Archive::Instance().Find(TStudyInfo());
     ASSERT_EQ(studies.size(), 2);
     EXPECT_EQ(ImagesOf(*Archive::Instance().Row("1.2.3")).size(), 1);
     for (const TStudyInfo& study : studies)

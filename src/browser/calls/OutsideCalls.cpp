@@ -45,8 +45,8 @@ QStringList missingOf(QStringList paths) {
 
 // The patient when he is known here, else what the call gives.
 QString nameOf(const TStudyKeys& keys) {
-    const TArrStudyInfo found = Archive::Instance().Find(keys);
-    if (!found.isEmpty()) return found.first().PatientName;
+    const SharedStudies found = Archive::Instance().Find(keys);
+    if (!found.isEmpty()) return found.first()->PatientName;
     return (keys.PatientIDs + keys.AccessionNumbers + keys.StudyInstanceUIDs).value(0);
 }
 

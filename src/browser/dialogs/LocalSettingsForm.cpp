@@ -330,7 +330,7 @@ void TLocaleSettingsForm::DBRegenerationClick() {
 
 void TLocaleSettingsForm::DeleteLocalImageBoxClick() {
     if (!AccessIsGranted()) return;
-    const TArrStudyInfo studies = Archive::Instance().Find(TStudyInfo());
+    const SharedStudies studies = Archive::Instance().Find(TStudyInfo());
     const auto locked =
         std::count_if(studies.begin(), studies.end(), [](const TStudyInfo& study) { return study.Locked; });
     const QString count =

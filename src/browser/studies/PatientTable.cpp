@@ -11,20 +11,39 @@
 #include "dicom/PersonNames.h"
 #include "ui/Lists.h"
 
-PatientTableModel::Patient PatientTableModel::PatientOf(const TStudyInfo& study) {
-    return {study.PatientName, study.PatientID, study.PatientBD, study.PatientSex.trimmed(), {}};
+namespace {
+
+bool isSamePatient(const TStudyInfo& a, const TStudyInfo& b) {
+    return a.PatientID == b.PatientID && a.PatientName == b.PatientName;
 }
 
-void PatientTableModel::SetStudies(const QList<const TStudyInfo*>& studies) {
+// Whatever the case of ID and name: a set of these holds each patient once, without texts of its own.
+struct Identity {
+    const TStudyInfo* study;
+
+    bool operator==(const Identity& other) const {
+        return study->PatientID.compare(other.study->PatientID, Qt::CaseInsensitive) == 0 &&
+               study->PatientName.compare(other.study->PatientName, Qt::CaseInsensitive) == 0;
+    }
+    friend size_t qHash(const Identity& patient, size_t seed) {
+        for (const QString* text : {&patient.study->PatientID, &patient.study->PatientName})
+            for (const QChar letter : *text) seed = seed * 31 + letter.toCaseFolded().unicode();
+        return seed;
+    }
+};
+
+}  // namespace
+
+void PatientTableModel::SetStudies(const SharedStudies& studies) {
     beginResetModel();
     FPatientList.clear();
-    QSet<QString> known;
+    QSet<Identity> known;
     known.reserve(studies.size());
-    for (const TStudyInfo* study : studies) {
+    for (const SharedStudy& study : studies) {
         if (study->StudyInstanceUID.isEmpty()) continue;
         const qsizetype before = known.size();
-        known.insert((study->PatientID + '\n' + study->PatientName).toLower());
-        if (known.size() > before) FPatientList.push_back(PatientOf(*study));
+        known.insert({&*study});
+        if (known.size() > before) FPatientList.push_back({study, {}});
     }
     Arrange();
     endResetModel();
@@ -36,27 +55,26 @@ void PatientTableModel::SetCaptions(const QStringList& captions) {
 }
 
 TStudyInfo PatientTableModel::At(int row) const {
-    const Patient& patient = FPatientList[size_t(row)];
-    TStudyInfo study;
-    study.PatientName = patient.name;
-    study.PatientID = patient.id;
-    study.PatientBD = patient.birthDate;
-    study.PatientSex = patient.sex;
-    return study;
+    const TStudyInfo& study = *FPatientList[size_t(row)].study;
+    TStudyInfo patient;
+    patient.PatientName = study.PatientName;
+    patient.PatientID = study.PatientID;
+    patient.PatientBD = study.PatientBD;
+    patient.PatientSex = study.PatientSex.trimmed();
+    return patient;
 }
 
 int PatientTableModel::RowOf(const TStudyInfo& study) const {
     const auto place = std::find_if(FPatientList.begin(), FPatientList.end(), [&](const Patient& patient) {
-        return patient.id == study.PatientID && patient.name == study.PatientName;
+        return isSamePatient(*patient.study, study);
     });
     return place == FPatientList.end() ? -1 : int(place - FPatientList.begin());
 }
 
-void PatientTableModel::AddPatientOf(const TStudyInfo& study) {
-    if (study.StudyInstanceUID.isEmpty() || RowOf(study) >= 0) return;
-    Patient patient = PatientOf(study);
+void PatientTableModel::AddPatientOf(const SharedStudy& study) {
+    if (study->StudyInstanceUID.isEmpty() || RowOf(study) >= 0) return;
     StudySortKeys keys(colPatientName);
-    patient.key = KeyOf(patient, keys);
+    Patient patient{study, KeyOf(study, keys)};
     const auto place =
         std::partition_point(FPatientList.begin(), FPatientList.end(), [&](const Patient& other) {
             return m_column < 0 || (m_descending ? other.key > patient.key : other.key <= patient.key);
@@ -75,14 +93,14 @@ void PatientTableModel::RemovePatientOf(const TStudyInfo& study) {
     endRemoveRows();
 }
 
-QString PatientTableModel::KeyOf(const Patient& patient, StudySortKeys& keys) const {
+SortKey PatientTableModel::KeyOf(const TStudyInfo& study, StudySortKeys& keys) const {
     switch (m_column) {
         case Name:
-            return SortText(patient.name);
+            return SortText(study.PatientName);
         case ID:
-            return SortText(patient.id);
+            return SortText(study.PatientID);
         case BirthDate:
-            return keys.DateKey(patient.birthDate);
+            return keys.DateKey(study.PatientBD);
         default:
             return {};
     }
@@ -91,7 +109,7 @@ QString PatientTableModel::KeyOf(const Patient& patient, StudySortKeys& keys) co
 void PatientTableModel::Arrange() {
     if (m_column < 0) return;
     StudySortKeys keys(colPatientName);
-    for (Patient& patient : FPatientList) patient.key = KeyOf(patient, keys);
+    for (Patient& patient : FPatientList) patient.key = KeyOf(patient.study, keys);
     std::stable_sort(FPatientList.begin(), FPatientList.end(),
                      [](const Patient& a, const Patient& b) { return a.key < b.key; });
     if (m_descending) std::reverse(FPatientList.begin(), FPatientList.end());
@@ -100,11 +118,8 @@ void PatientTableModel::Arrange() {
 void PatientTableModel::sort(int column, Qt::SortOrder order) {
     emit layoutAboutToBeChanged({}, VerticalSortHint);
     const QModelIndexList marks = persistentIndexList();
-    TArrStudyInfo marked(marks.size());
-    for (qsizetype i = 0; i < marks.size(); ++i) {
-        marked[i].PatientName = FPatientList[size_t(marks[i].row())].name;
-        marked[i].PatientID = FPatientList[size_t(marks[i].row())].id;
-    }
+    SharedStudies marked;
+    for (const QModelIndex& mark : marks) marked << FPatientList[size_t(mark.row())].study;
     m_column = column;
     m_descending = order == Qt::DescendingOrder;
     Arrange();
@@ -120,8 +135,8 @@ int PatientTableModel::rowCount(const QModelIndex& parent) const {
 
 QVariant PatientTableModel::data(const QModelIndex& index, int role) const {
     if (role != Qt::DisplayRole || !index.isValid()) return {};
-    const Patient& patient = FPatientList[size_t(index.row())];
-    const QString texts[] = {ShownName(patient.name), patient.id, patient.birthDate};
+    const TStudyInfo& patient = *FPatientList[size_t(index.row())].study;
+    const QString texts[] = {ShownName(patient.PatientName), patient.PatientID, patient.PatientBD};
     return texts[index.column()];
 }
 

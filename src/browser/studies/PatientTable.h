@@ -4,9 +4,9 @@
 #include <QTreeView>
 #include <vector>
 
-#include "database/StudyInfo.h"
+#include "browser/studies/StudySort.h"
+#include "database/SharedStudy.h"
 
-class StudySortKeys;
 struct TPatientTableSettings;
 
 /// The patients of the study list, one row each.
@@ -17,11 +17,11 @@ public:
 
     using QAbstractTableModel::QAbstractTableModel;
 
-    void SetStudies(const QList<const TStudyInfo*>& studies);
+    void SetStudies(const SharedStudies& studies);
     void SetCaptions(const QStringList& captions);
     TStudyInfo At(int row) const;  ///< a study of which only the patient is known
     /// Adds the patient of a study that has arrived, when he is not there yet.
-    void AddPatientOf(const TStudyInfo& study);
+    void AddPatientOf(const SharedStudy& study);
     void RemovePatientOf(const TStudyInfo& study);
     int RowOf(const TStudyInfo& study) const;  ///< -1: no row has this name and ID
 
@@ -32,13 +32,11 @@ public:
     void sort(int column, Qt::SortOrder order) override;
 
 private:
-    /// A tenth of a study's row: archives have hundreds of thousands.
     struct Patient {
-        QString name, id, birthDate, sex;
-        QString key;  ///< by which the list is sorted
+        SharedStudy study;  ///< the first one of his that came
+        SortKey key;
     };
-    static Patient PatientOf(const TStudyInfo& study);
-    QString KeyOf(const Patient& patient, StudySortKeys& keys) const;
+    SortKey KeyOf(const TStudyInfo& study, StudySortKeys& keys) const;
     void Arrange();
 
     std::vector<Patient> FPatientList;

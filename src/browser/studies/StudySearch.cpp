@@ -79,11 +79,11 @@ void StudySearch::SearchLocal(const TStudyInfo& filter, bool keepList) {
     Cancel();
     m_lastLocal = filter;
     m_lastKeys.reset();
-    TArrStudyInfo found = Archive::Instance().Find(filter);
+    SharedStudies found = Archive::Instance().Find(filter);
     if (!keepList) return m_list->SetStudies(found);
     QSet<QString> known;
-    for (const TStudyInfo* study : m_list->AllStudies()) known.insert(study->StudyInstanceUID);
-    found.removeIf([&](const TStudyInfo& study) { return known.contains(study.StudyInstanceUID); });
+    for (const SharedStudy& study : m_list->AllStudies()) known.insert(study->StudyInstanceUID);
+    found.removeIf([&](const SharedStudy& study) { return known.contains(study->StudyInstanceUID); });
     m_list->AppendStudies(found);
 }
 
@@ -93,7 +93,7 @@ void StudySearch::SearchExactly(const TStudyKeys& keys) {
     m_list->SetStudies(FindAgain());
 }
 
-TArrStudyInfo StudySearch::FindAgain() const {
+SharedStudies StudySearch::FindAgain() const {
     return m_lastKeys ? Archive::Instance().Find(*m_lastKeys) : Archive::Instance().Find(m_lastLocal);
 }
 
@@ -105,12 +105,7 @@ bool StudySearch::Fits(const QString& studyUid) const {
         one.StudyInstanceUIDs = {studyUid};
         return !Archive::Instance().Find(one).isEmpty();
     }
-    if (!studyUid.startsWith(m_lastLocal.StudyInstanceUID)) return false;
-    TStudyInfo one = m_lastLocal;
-    one.StudyInstanceUID = studyUid;
-    const TArrStudyInfo found = Archive::Instance().Find(one);  // longer UIDs begin so, too
-    return std::any_of(found.begin(), found.end(),
-                       [&](const TStudyInfo& study) { return study.StudyInstanceUID == studyUid; });
+    return !Archive::Instance().Find(m_lastLocal, studyUid).isEmpty();
 }
 
 void StudySearch::SearchArchives(const QStringList& archives, const TStudyInfo& filter, bool keepList,
@@ -190,7 +185,8 @@ void StudySearch::ListRows() {
     QElapsedTimer timer;
     timer.start();
     for (TStudyInfo& row : m_arrived) Archive::Instance().ApplyFlags(row);
-    m_list->AppendStudies(std::exchange(m_arrived, {}));
+    m_list->AppendStudies(SharedStudies(m_arrived.cbegin(), m_arrived.cend()));
+    m_arrived.clear();
     m_listing.setInterval(std::max(shortest, int(10 * timer.elapsed())));
 }
 

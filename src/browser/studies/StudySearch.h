@@ -8,7 +8,7 @@
 #include <optional>
 #include <vector>
 
-#include "database/StudyInfo.h"
+#include "database/SharedStudy.h"
 
 class BackgroundRequest;
 class StudyTableModel;
@@ -42,7 +42,7 @@ public:
     void FindImages(const TStudyInfo& study, const QString& seriesUid);
 
     /// What the last local search would find now; what arrives is shown when it belongs to it.
-    TArrStudyInfo FindAgain() const;
+    SharedStudies FindAgain() const;
     bool Fits(const QString& studyUid) const;
 
     /// A local study of which a retrieve has not brought all, as a row of the archive that has the rest.

@@ -40,6 +40,18 @@ QString SortText(const QString& text) {
     return letters;
 }
 
+// Letters beyond Latin-1, and all behind them, count as the last one there: the whole texts decide then.
+SortKey::SortKey(const QString& text) : m_text(text) {
+    constexpr char16_t last = 0xFF;
+    bool isPlain = true;
+    for (qsizetype i = 0; i < 16; ++i) {
+        const char16_t letter = i < text.size() ? text[i].unicode() : 0;
+        isPlain = isPlain && letter < last;
+        quint64& part = i < 8 ? m_first : m_second;
+        part = part << 8 | (isPlain ? letter : last);
+    }
+}
+
 QString StudySortKeys::DateKey(const QString& date) {
     const auto known = m_dates.constFind(date);
     if (known != m_dates.cend()) return *known;

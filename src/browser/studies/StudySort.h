@@ -2,12 +2,31 @@
 
 #include <QHash>
 #include <QString>
+#include <compare>
 
 #include "database/StudyInfo.h"
 
 /// Which studies the status filter lets through, in the order of its list.
 enum class StatusFilter { All, Unread, Read, Locked, Local };
 bool PassesStatusFilter(const TStudyInfo& study, StatusFilter filter);
+
+/// A text by which rows are sorted, letter by letter. The first sixteen lie beside each other as numbers:
+/// lists of a hundred thousand rows compare them two million times.
+class SortKey {
+public:
+    SortKey() = default;
+    SortKey(const QString& text);
+    friend std::strong_ordering operator<=>(const SortKey& a, const SortKey& b) {
+        if (a.m_first != b.m_first) return a.m_first <=> b.m_first;
+        if (a.m_second != b.m_second) return a.m_second <=> b.m_second;
+        return a.m_text.compare(b.m_text) <=> 0;
+    }
+    bool operator==(const SortKey& other) const { return *this <=> other == 0; }
+
+private:
+    quint64 m_first = 0, m_second = 0;
+    QString m_text;
+};
 
 /// What studies are sorted by in one column of the study table. Make one for each sorting: it remembers the
 /// dates that it has read.

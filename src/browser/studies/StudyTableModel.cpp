@@ -27,7 +27,7 @@ bool holdsAllOf(const QList<Entry>& entries, const QList<Entry>& known, QString 
 template <class Study>
 bool goesBefore(const Study& a, const Study& b, bool descending) {
     if (a.key != b.key) return descending ? b.key < a.key : a.key < b.key;
-    return a.info.StudyInstanceUID < b.info.StudyInstanceUID;
+    return a.info->StudyInstanceUID < b.info->StudyInstanceUID;
 }
 
 }  // namespace
@@ -50,10 +50,9 @@ void StudyTableModel::SetFileCounter(std::function<int(const QString&)> count, s
 
 // ---------------------------------------------------------------------------------------------- the list
 
-std::unique_ptr<StudyTableModel::StudyNode> StudyTableModel::MakeNode(const TStudyInfo& study) {
-    auto node = std::make_unique<StudyNode>();
-    node->info = study;
-    if (!study.Series.isEmpty()) {
+std::unique_ptr<StudyTableModel::StudyNode> StudyTableModel::MakeNode(const SharedStudy& study) {
+    auto node = std::make_unique<StudyNode>(study);
+    if (!study->Series.isEmpty()) {
         node->children = Known;
         MakeSeriesNodes(node.get());
     }
@@ -62,57 +61,57 @@ std::unique_ptr<StudyTableModel::StudyNode> StudyTableModel::MakeNode(const TStu
 
 void StudyTableModel::MakeSeriesNodes(StudyNode* study) {
     study->series.clear();
-    for (int i = 0; i < study->info.Series.size(); ++i) {
+    for (int i = 0; i < study->info->Series.size(); ++i) {
         auto series = std::make_unique<SeriesNode>();
         series->parent = study;
         series->row = i + 1;  // behind the headings
-        series->children = study->info.Series[i].Images.isEmpty() ? Unknown : Known;
+        series->children = study->info->Series[i].Images.isEmpty() ? Unknown : Known;
         study->series.push_back(std::move(series));
     }
 }
 
-void StudyTableModel::SetStudies(const TArrStudyInfo& studies) {
+void StudyTableModel::SetStudies(const SharedStudies& studies) {
     beginResetModel();
     m_shown.clear();
     m_aside.clear();
-    for (const TStudyInfo& study : studies) m_shown.push_back(MakeNode(study));
+    m_shown.reserve(size_t(studies.size()));
+    for (const SharedStudy& study : studies) m_shown.push_back(MakeNode(study));
     Arrange();
     endResetModel();
     emit CountChanged();
     emit TicksChanged();
 }
 
-void StudyTableModel::AppendStudies(const TArrStudyInfo& studies) {
+void StudyTableModel::AppendStudies(const SharedStudies& studies) {
     beginResetModel();
-    for (const TStudyInfo& study : studies) m_shown.push_back(MakeNode(study));
+    for (const SharedStudy& study : studies) m_shown.push_back(MakeNode(study));
     Arrange();
     endResetModel();
     emit CountChanged();
 }
 
 // New values from the database; ticks and series stay.
-void StudyTableModel::TakeOver(TStudyInfo& row, const TStudyInfo& from) {
-    TStudyInfo changed = from;
-    changed.Checked = row.Checked;
-    changed.Series = std::move(row.Series);
-    row = std::move(changed);
+void StudyTableModel::TakeOver(StudyNode* study, const SharedStudy& from) {
+    const QList<TSeriesInfo> series = study->info->Series;
+    study->info = from;
+    if (!series.isEmpty()) study->info.Own().Series = series;
 }
 
-void StudyTableModel::RefreshStudies(const TArrStudyInfo& studies) {
+void StudyTableModel::RefreshStudies(const SharedStudies& studies) {
     beginResetModel();
     Nodes before = std::move(m_shown);
     std::move(m_aside.begin(), m_aside.end(), std::back_inserter(before));
     m_shown.clear();
     m_aside.clear();
     QHash<QString, size_t> places;
-    for (size_t i = 0; i < before.size(); ++i) places.insert(before[i]->info.StudyInstanceUID, i);
-    for (const TStudyInfo& study : studies) {
-        const auto place = places.constFind(study.StudyInstanceUID);
+    for (size_t i = 0; i < before.size(); ++i) places.insert(before[i]->info->StudyInstanceUID, i);
+    for (const SharedStudy& study : studies) {
+        const auto place = places.constFind(study->StudyInstanceUID);
         if (place == places.cend()) {
             m_shown.push_back(MakeNode(study));
             continue;
         }
-        TakeOver(before[*place]->info, study);
+        TakeOver(before[*place].get(), study);
         m_shown.push_back(std::move(before[*place]));
         places.erase(place);
     }
@@ -136,9 +135,8 @@ void StudyTableModel::Arrange() {
     if (m_sortColumn == colImages && m_countAllFiles) m_countAllFiles();
     StudySortKeys keys(m_sortColumn);
     for (auto& node : all) {
-        if (m_sortColumn == colImages) node->info.NumberOfFiles = StudyText(node.get(), colImages);
-        node->key = m_sortColumn < 0 ? QString() : keys.Key(node->info);
-        const bool shown = IsShown(node->info);
+        node->key = KeyOf(*node, keys);
+        const bool shown = IsShown(*node->info);
         if (!shown) TickAllSeries(node.get(), false);
         (shown ? m_shown : m_aside).push_back(std::move(node));
     }
@@ -147,7 +145,13 @@ void StudyTableModel::Arrange() {
                   [this](const auto& a, const auto& b) { return goesBefore(*a, *b, m_descending); });
     Renumber(0);
     m_byUid.reserve(qsizetype(m_shown.size()));
-    for (const auto& node : m_shown) m_byUid.insert(node->info.StudyInstanceUID, node.get());
+    for (const auto& node : m_shown) m_byUid.insert(node->info->StudyInstanceUID, node.get());
+}
+
+SortKey StudyTableModel::KeyOf(const StudyNode& study, StudySortKeys& keys) const {
+    if (m_sortColumn < 0) return {};
+    if (m_sortColumn == colImages) return QString::number(FileCount(*study.info)).rightJustified(10, '0');
+    return keys.Key(*study.info);
 }
 
 void StudyTableModel::Renumber(size_t from) {
@@ -184,23 +188,24 @@ void StudyTableModel::SetPatientFilter(std::function<bool(const TStudyInfo&)> fi
     emit TicksChanged();
 }
 
-void StudyTableModel::PutStudy(const TStudyInfo& study) {
-    if (StudyNode* known = Find(study.StudyInstanceUID)) {
-        TakeOver(known->info, study);
+void StudyTableModel::PutStudy(const SharedStudy& study) {
+    if (StudyNode* known = Find(study->StudyInstanceUID)) {
+        TakeOver(known, study);
         return RowChanged(known);
     }
     for (const auto& hidden : m_aside)
-        if (hidden->info.StudyInstanceUID == study.StudyInstanceUID) return TakeOver(hidden->info, study);
+        if (hidden->info->StudyInstanceUID == study->StudyInstanceUID) return TakeOver(hidden.get(), study);
 
     auto node = MakeNode(study);
-    if (!IsShown(study)) return m_aside.push_back(std::move(node));
-    if (m_sortColumn >= 0) node->key = StudySortKeys(m_sortColumn).Key(study);
+    if (!IsShown(*study)) return m_aside.push_back(std::move(node));
+    StudySortKeys keys(m_sortColumn);
+    node->key = KeyOf(*node, keys);
     const auto place = std::partition_point(m_shown.begin(), m_shown.end(), [&](const auto& row) {
         return m_sortColumn < 0 || goesBefore(*row, *node, m_descending);
     });
     const auto position = place - m_shown.begin();
     beginInsertRows({}, int(position), int(position));
-    m_byUid.insert(study.StudyInstanceUID, node.get());
+    m_byUid.insert(study->StudyInstanceUID, node.get());
     m_shown.insert(place, std::move(node));
     Renumber(size_t(position));
     endInsertRows();
@@ -208,10 +213,10 @@ void StudyTableModel::PutStudy(const TStudyInfo& study) {
 }
 
 void StudyTableModel::RemoveStudy(const QString& studyUid) {
-    std::erase_if(m_aside, [&](const auto& node) { return node->info.StudyInstanceUID == studyUid; });
+    std::erase_if(m_aside, [&](const auto& node) { return node->info->StudyInstanceUID == studyUid; });
     while (StudyNode* node = Find(studyUid)) {
         const int row = node->row;
-        const bool wasTicked = node->info.Checked != TriStateCheck::Unchecked;
+        const bool wasTicked = node->ticked != TriStateCheck::Unchecked;
         beginRemoveRows({}, row, row);
         m_byUid.remove(studyUid, node);
         m_shown.erase(m_shown.begin() + row);
@@ -223,65 +228,72 @@ void StudyTableModel::RemoveStudy(const QString& studyUid) {
 }
 
 void StudyTableModel::ChangeStudies(const std::function<void(TStudyInfo&)>& change) {
-    for (const auto& node : m_shown) change(node->info);
-    for (const auto& node : m_aside) change(node->info);
+    for (const auto& node : m_shown) change(node->info.Own());
+    for (const auto& node : m_aside) change(node->info.Own());
     if (!m_shown.empty()) emit dataChanged(index(0, 0), index(Count() - 1, StudyColumnCount - 1));
+}
+
+// As people have ticked it.
+TStudyInfo StudyTableModel::RowOf(const StudyNode& study) {
+    TStudyInfo row = *study.info;
+    row.Checked = study.ticked;
+    return row;
 }
 
 TArrStudyInfo StudyTableModel::Studies() const {
     TArrStudyInfo studies;
     studies.reserve(qsizetype(m_shown.size()));
-    for (const auto& node : m_shown) studies.append(node->info);
+    for (const auto& node : m_shown) studies.append(RowOf(*node));
     return studies;
 }
 
-QList<const TStudyInfo*> StudyTableModel::AllStudies() const {
-    QList<const TStudyInfo*> studies;
+SharedStudies StudyTableModel::AllStudies() const {
+    SharedStudies studies;
     studies.reserve(qsizetype(m_shown.size() + m_aside.size()));
     for (const Nodes* nodes : {&m_shown, &m_aside})
-        for (const auto& node : *nodes) studies.append(&node->info);
+        for (const auto& node : *nodes) studies.append(node->info);
     return studies;
 }
 
 // ------------------------------------------------------------------------------------------------- ticks
 
 int StudyTableModel::TickedCount() const {
-    return int(std::count_if(m_shown.begin(), m_shown.end(), [](const auto& node) {
-        return node->info.Checked != TriStateCheck::Unchecked;
-    }));
+    return int(std::count_if(m_shown.begin(), m_shown.end(),
+                             [](const auto& node) { return node->ticked != TriStateCheck::Unchecked; }));
 }
 
 TArrStudyInfo StudyTableModel::TickedStudies() const {
     TArrStudyInfo ticked;
     QSet<QString> taken;
     for (const auto& node : m_shown) {
-        const TStudyInfo& study = node->info;
-        if (study.Checked == TriStateCheck::Unchecked || taken.contains(study.StudyInstanceUID)) continue;
-        taken.insert(study.StudyInstanceUID);
-        ticked.append(study);
+        const QString& uid = node->info->StudyInstanceUID;
+        if (node->ticked == TriStateCheck::Unchecked || taken.contains(uid)) continue;
+        taken.insert(uid);
+        ticked.append(RowOf(*node));
     }
     return ticked;
 }
 
 void StudyTableModel::TickAllSeries(StudyNode* study, bool ticked) {
-    study->info.Checked = ticked ? TriStateCheck::Checked : TriStateCheck::Unchecked;
-    study->info.CheckSeriesLevel();
+    study->ticked = ticked ? TriStateCheck::Checked : TriStateCheck::Unchecked;
+    if (study->info->Series.isEmpty()) return;
+    for (TSeriesInfo& series : study->info.Own().Series) series.Checked = ticked;
 }
 
 void StudyTableModel::TickSeries(StudyNode* study, int series, bool ticked) {
-    study->info.Series[series].Checked = ticked;
+    study->info.Own().Series[series].Checked = ticked;
     TickBySeries(study);
 }
 
 // A study whose series are known is ticked as they are, whatever it was.
 void StudyTableModel::TickBySeries(StudyNode* study) {
-    const QList<TSeriesInfo>& all = study->info.Series;
+    const QList<TSeriesInfo>& all = study->info->Series;
     if (all.isEmpty()) return;
     const auto count =
         std::count_if(all.cbegin(), all.cend(), [](const TSeriesInfo& entry) { return entry.Checked; });
-    study->info.Checked = count == 0            ? TriStateCheck::Unchecked
-                          : count == all.size() ? TriStateCheck::Checked
-                                                : TriStateCheck::Mix;
+    study->ticked = count == 0            ? TriStateCheck::Unchecked
+                    : count == all.size() ? TriStateCheck::Checked
+                                          : TriStateCheck::Mix;
 }
 
 void StudyTableModel::TicksOf(const StudyNode* study) {
@@ -295,7 +307,7 @@ void StudyTableModel::TickAll(bool ticked) {
     const auto wanted = ticked ? TriStateCheck::Checked : TriStateCheck::Unchecked;
     int first = -1, last = -1;
     for (const auto& node : m_shown) {
-        if (node->info.Checked == wanted) continue;
+        if (node->ticked == wanted) continue;
         TickAllSeries(node.get(), ticked);
         if (!node->series.empty()) TicksOf(node.get());
         if (first < 0) first = node->row;
@@ -309,7 +321,7 @@ void StudyTableModel::TickAll(bool ticked) {
 void StudyTableModel::TickOnly(const QStringList& studyUids) {
     const QSet<QString> wanted(studyUids.begin(), studyUids.end());
     for (const auto& node : m_shown) {
-        TickAllSeries(node.get(), wanted.contains(node->info.StudyInstanceUID));
+        TickAllSeries(node.get(), wanted.contains(node->info->StudyInstanceUID));
         TicksOf(node.get());
     }
     emit TicksChanged();
@@ -326,7 +338,7 @@ void StudyTableModel::TickStudy(const QString& studyUid, bool ticked) {
 void StudyTableModel::TickOnlyRow(const QModelIndex& row) {
     if (!row.isValid() || IsHeading(row)) return;
     for (const auto& node : m_shown) {
-        if (node->info.Checked == TriStateCheck::Unchecked) continue;
+        if (node->ticked == TriStateCheck::Unchecked) continue;
         TickAllSeries(node.get(), false);
         TicksOf(node.get());
     }
@@ -364,8 +376,9 @@ bool StudyTableModel::setData(const QModelIndex& index, const QVariant& value, i
 // ---------------------------------------------------------------------------------- rows below the studies
 
 bool StudyTableModel::MergeSeries(StudyNode* study, const QList<TSeriesInfo>& series) {
-    QList<TSeriesInfo>& known = study->info.Series;
-    if (study->children != Known || !holdsAllOf(series, known, &TSeriesInfo::SerInstUID)) return false;
+    if (study->children != Known || !holdsAllOf(series, study->info->Series, &TSeriesInfo::SerInstUID))
+        return false;
+    QList<TSeriesInfo>& known = study->info.Own().Series;
     const QModelIndex parent = IndexOf(study);
     QStringList grown;  // opened series that have more images now
     for (int i = 0; i < series.size(); ++i) {
@@ -373,7 +386,7 @@ bool StudyTableModel::MergeSeries(StudyNode* study, const QList<TSeriesInfo>& se
         if (!isKnown) {
             beginInsertRows(parent, i + 1, i + 1);
             known.insert(i, series[i]);
-            known[i].Checked = study->info.Checked == TriStateCheck::Checked;
+            known[i].Checked = study->ticked == TriStateCheck::Checked;
             auto node = std::make_unique<SeriesNode>();
             node->parent = study;
             study->series.insert(study->series.begin() + i, std::move(node));
@@ -391,7 +404,8 @@ bool StudyTableModel::MergeSeries(StudyNode* study, const QList<TSeriesInfo>& se
         RowChanged(study->series[size_t(i)].get());
     }
     TickBySeries(study);
-    for (const QString& uid : grown) emit ImagesWanted(study->info, uid);
+    const SharedStudy asked = study->info;
+    for (const QString& uid : grown) emit ImagesWanted(*asked, uid);
     return true;
 }
 
@@ -413,28 +427,29 @@ void StudyTableModel::SetSeries(const QString& studyUid, const QString& server,
     if (!study || MergeSeries(study, series)) return;
     const QModelIndex parent = IndexOf(study);
     QSet<QString> ticked;
-    for (const TSeriesInfo& known : study->info.Series)
+    for (const TSeriesInfo& known : study->info->Series)
         if (known.Checked) ticked.insert(known.SerInstUID);
 
     if (const int rows = rowCount(parent)) {
         beginRemoveRows(parent, 0, rows - 1);
         study->children = Unknown;
         study->series.clear();
-        study->info.Series.clear();
+        study->info.Own().Series.clear();
         endRemoveRows();
     }
     const auto loaded = int(series.size());
     if (loaded) beginInsertRows(parent, 0, loaded);
-    study->info.Series = series;
-    for (TSeriesInfo& entry : study->info.Series)
-        entry.Checked = study->info.Checked == TriStateCheck::Checked || ticked.contains(entry.SerInstUID);
+    QList<TSeriesInfo>& own = study->info.Own().Series;
+    own = series;
+    for (TSeriesInfo& entry : own)
+        entry.Checked = study->ticked == TriStateCheck::Checked || ticked.contains(entry.SerInstUID);
     study->children = Known;
     MakeSeriesNodes(study);
     if (loaded) endInsertRows();
-    const TriStateCheck before = study->info.Checked;
+    const TriStateCheck before = study->ticked;
     TickBySeries(study);
     RowChanged(study);
-    if (study->info.Checked != before) emit TicksChanged();
+    if (study->ticked != before) emit TicksChanged();
 }
 
 void StudyTableModel::SetImages(const QString& studyUid, const QString& server, const QString& seriesUid,
@@ -443,22 +458,24 @@ void StudyTableModel::SetImages(const QString& studyUid, const QString& server, 
     const QModelIndex parent = study ? IndexOf(studyUid, seriesUid) : QModelIndex();
     if (!parent.isValid()) return;
     SeriesNode* series = SeriesOf(parent);
-    if (series->children == Known && MergeImages(parent, study->info.Series[series->row - 1].Images, images))
-        return;
+    QList<TImageInfo>& own = study->info.Own().Series[series->row - 1].Images;
+    if (series->children == Known && MergeImages(parent, own, images)) return;
     if (const int rows = rowCount(parent)) {
         beginRemoveRows(parent, 0, rows - 1);
         series->children = Unknown;
         endRemoveRows();
     }
     if (!images.isEmpty()) beginInsertRows(parent, 0, int(images.size()));
-    study->info.Series[series->row - 1].Images = images;
+    own = images;
     series->children = Known;
     if (!images.isEmpty()) endInsertRows();
 }
 
 void StudyTableModel::ReloadSeries(const QString& studyUid) {
     const StudyNode* study = Find(studyUid);
-    if (study && study->children == Known) emit SeriesWanted(study->info);
+    if (!study || study->children != Known) return;
+    const SharedStudy asked = study->info;
+    emit SeriesWanted(*asked);
 }
 
 bool StudyTableModel::canFetchMore(const QModelIndex& parent) const {
@@ -473,10 +490,11 @@ void StudyTableModel::fetchMore(const QModelIndex& parent) {
     if (!canFetchMore(parent)) return;
     StudyNode* study = StudyOf(parent);
     Node* node = LevelOf(parent) == StudyLevel ? static_cast<Node*>(study) : SeriesOf(parent);
+    const SharedStudy asked = study->info;  // the answer changes the row
     if (node == study)
-        emit SeriesWanted(study->info);
+        emit SeriesWanted(*asked);
     else
-        emit ImagesWanted(study->info, study->info.Series[node->row - 1].SerInstUID);
+        emit ImagesWanted(*asked, asked->Series[node->row - 1].SerInstUID);
     if (node->children != Unknown) return;
     beginInsertRows(parent, 0, 0);
     node->children = Loading;
@@ -487,7 +505,7 @@ void StudyTableModel::fetchMore(const QModelIndex& parent) {
 
 StudyTableModel::StudyNode* StudyTableModel::Find(const QString& studyUid, const QString& server) const {
     for (auto node = m_byUid.constFind(studyUid); node != m_byUid.cend() && node.key() == studyUid; ++node)
-        if (server.isEmpty() || (*node)->info.Server == server) return *node;
+        if (server.isEmpty() || (*node)->info->Server == server) return *node;
     return nullptr;
 }
 
@@ -516,7 +534,7 @@ bool StudyTableModel::IsHeading(const QModelIndex& row) const {
 
 StudyTableModel::Place StudyTableModel::PlaceOf(const QModelIndex& row) const {
     if (!row.isValid()) return {};
-    Place place{&StudyOf(row)->info};
+    Place place{&*StudyOf(row)->info};
     if (IsHeading(row)) return place;
     if (LevelOf(row) == SeriesLevel) place.series = row.row() - 1;
     if (LevelOf(row) == ImageLevel) {
@@ -539,7 +557,7 @@ QModelIndex StudyTableModel::IndexOf(const QString& studyUid, const QString& ser
     const StudyNode* study = Find(studyUid);
     if (!study) return {};
     for (const auto& series : study->series)
-        if (study->info.Series[series->row - 1].SerInstUID == seriesUid) return IndexOf(series.get());
+        if (study->info->Series[series->row - 1].SerInstUID == seriesUid) return IndexOf(series.get());
     return {};
 }
 
@@ -566,7 +584,8 @@ int StudyTableModel::rowCount(const QModelIndex& parent) const {
     const bool ofStudy = LevelOf(parent) == StudyLevel;
     const Node* node = ofStudy ? static_cast<const Node*>(study) : SeriesOf(parent);
     if (node->children == Loading) return 1;
-    const auto count = ofStudy ? study->info.Series.size() : study->info.Series[node->row - 1].Images.size();
+    const QList<TSeriesInfo>& series = study->info->Series;
+    const auto count = ofStudy ? series.size() : series[node->row - 1].Images.size();
     return node->children == Unknown || count == 0 ? 0 : int(count) + 1;
 }
 
@@ -590,14 +609,18 @@ Qt::ItemFlags StudyTableModel::flags(const QModelIndex& index) const {
 QMimeData* StudyTableModel::mimeData(const QModelIndexList& indexes) const {
     if (indexes.isEmpty()) return nullptr;
     auto* data = new QMimeData;
-    data->setData(StudyMimeType, StudyOf(indexes.first())->info.StudyInstanceUID.toUtf8());
+    data->setData(StudyMimeType, StudyOf(indexes.first())->info->StudyInstanceUID.toUtf8());
     return data;
 }
 
 // ------------------------------------------------------------------------------------------------- texts
 
-QString StudyTableModel::StudyText(const StudyNode* node, int column) const {
-    const TStudyInfo& study = node->info;
+int StudyTableModel::FileCount(const TStudyInfo& study) const {
+    const bool isCounted = m_countFiles && study.Server.isEmpty() && study.NumberOfFiles.isEmpty();
+    return isCounted ? m_countFiles(study.StudyInstanceUID) : study.NumberOfFiles.toInt();
+}
+
+QString StudyTableModel::StudyText(const TStudyInfo& study, int column) const {
     // The mark of a part needs the room.
     if (column == colStatus)
         return study.Local && !study.Partial && !study.ServerAET.isEmpty() ? m_texts.value(gridLocal)
@@ -606,8 +629,7 @@ QString StudyTableModel::StudyText(const StudyNode* node, int column) const {
     if (column != colImages) return ColumnInfo(column).text(study);
     const bool isFromDatabase = study.Server.isEmpty();
     if (!m_countFiles || !isFromDatabase) return study.NumberOfFiles;
-    const int count =
-        study.NumberOfFiles.isEmpty() ? m_countFiles(study.StudyInstanceUID) : study.NumberOfFiles.toInt();
+    const int count = FileCount(study);
     if (count == 0) return {};
     const int all = study.Partial && m_expectFiles ? m_expectFiles(study.StudyInstanceUID) : 0;
     return all > count ? FillPlaceholders(TNyLocalize::Localize("ImagesOfAll", "%d of %d"),
@@ -668,14 +690,14 @@ QString StudyTableModel::HeadingText(Level level, int column) const {
 QString StudyTableModel::TextOf(const QModelIndex& index) const {
     const StudyNode* study = StudyOf(index);
     const Level level = LevelOf(index);
-    if (level == StudyLevel) return StudyText(study, index.column());
+    if (level == StudyLevel) return StudyText(*study->info, index.column());
     if (IsHeading(index)) {
         const auto* above = static_cast<const Node*>(index.internalPointer());
         if (above->children == Loading) return index.column() == colPatientName ? m_loading : QString();
         return HeadingText(level, index.column());
     }
     const Place place = PlaceOf(index);
-    const TSeriesInfo& series = study->info.Series[place.series];
+    const TSeriesInfo& series = study->info->Series[place.series];
     return level == SeriesLevel ? SeriesText(series, index.column())
                                 : ImageText(series.Images[place.image], index.column());
 }
@@ -708,13 +730,14 @@ QVariant StudyTableModel::data(const QModelIndex& index, int role) const {
             break;
     }
     if (heading) return {};
-    const TStudyInfo& study = StudyOf(index)->info;
+    const StudyNode* node = StudyOf(index);
+    const TStudyInfo& study = *node->info;
     const Level level = LevelOf(index);
     if (role == Qt::CheckStateRole && index.column() == colModality && level != ImageLevel) {
         if (level == SeriesLevel) return study.Series[index.row() - 1].Checked ? Qt::Checked : Qt::Unchecked;
-        return study.Checked == TriStateCheck::Mix       ? Qt::PartiallyChecked
-               : study.Checked == TriStateCheck::Checked ? Qt::Checked
-                                                         : Qt::Unchecked;
+        return node->ticked == TriStateCheck::Mix       ? Qt::PartiallyChecked
+               : node->ticked == TriStateCheck::Checked ? Qt::Checked
+                                                        : Qt::Unchecked;
     }
     if (level != StudyLevel) return {};
     if (role == MarksRole)

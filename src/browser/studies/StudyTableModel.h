@@ -7,7 +7,7 @@
 
 #include "browser/studies/StudyColumns.h"
 #include "browser/studies/StudySort.h"
-#include "database/StudyInfo.h"
+#include "database/SharedStudy.h"
 
 /// The browser's study list with its ticks, as a tree of studies, series and images.
 ///
@@ -35,18 +35,17 @@ public:
     }
 
     // The list
-    void SetStudies(const TArrStudyInfo& studies);  ///< also forgets the hidden ones
-    void AppendStudies(const TArrStudyInfo& studies);
+    void SetStudies(const SharedStudies& studies);  ///< also forgets the hidden ones
+    void AppendStudies(const SharedStudies& studies);
     /// The same search again: ticks and series of the studies that stay are kept.
-    void RefreshStudies(const TArrStudyInfo& studies);
+    void RefreshStudies(const SharedStudies& studies);
     /// Sorts the study in, or gives its row the new values: ticks and series stay.
-    void PutStudy(const TStudyInfo& study);
+    void PutStudy(const SharedStudy& study);
     void RemoveStudy(const QString& studyUid);
     /// Lets the function change each row in place, hidden ones too; it must not touch ticks, series or UIDs.
     void ChangeStudies(const std::function<void(TStudyInfo&)>& change);
-    TArrStudyInfo Studies() const;  ///< those shown, in their order
-    /// Also those that filters hide; as they are until the list changes.
-    QList<const TStudyInfo*> AllStudies() const;
+    TArrStudyInfo Studies() const;     ///< those shown, in their order
+    SharedStudies AllStudies() const;  ///< also those that filters hide, without their ticks
     int Count() const { return int(m_shown.size()); }
     bool Contains(const QString& studyUid) const { return m_byUid.contains(studyUid); }
 
@@ -77,7 +76,8 @@ public:
     // Rows
     Level LevelOf(const QModelIndex& row) const;
     bool IsHeading(const QModelIndex& row) const;
-    /// The study that a row belongs to, its series (-1 above) and its image (-1 above).
+    /// The study that a row belongs to, its series (-1 above) and its image (-1 above). Valid until the list
+    /// changes; whether the study is ticked, TickedStudies and the row's check state say.
     struct Place {
         const TStudyInfo* study = nullptr;
         int series = -1, image = -1;
@@ -118,8 +118,11 @@ private:
     };
     struct SeriesNode : Node {};
     struct StudyNode : Node {
-        TStudyInfo info;
-        QString key;  ///< what it is sorted by
+        explicit StudyNode(const SharedStudy& study) : info(study), ticked(study->Checked) {}
+
+        SharedStudy info;  ///< with the series and images that have been looked at
+        TriStateCheck ticked;
+        SortKey key;
         std::vector<std::unique_ptr<SeriesNode>> series;
     };
     using Nodes = std::vector<std::unique_ptr<StudyNode>>;
@@ -129,13 +132,15 @@ private:
     StudyNode* Find(const QString& studyUid, const QString& server = {}) const;
     QModelIndex IndexOf(const Node* node, int column = 0) const;
     bool IsShown(const TStudyInfo& study) const;
-    std::unique_ptr<StudyNode> MakeNode(const TStudyInfo& study);
+    std::unique_ptr<StudyNode> MakeNode(const SharedStudy& study);
     void MakeSeriesNodes(StudyNode* study);
     /// Rows that are known stay where the person looks at them; false when some have gone.
     bool MergeSeries(StudyNode* study, const QList<TSeriesInfo>& series);
     bool MergeImages(const QModelIndex& parent, QList<TImageInfo>& known, const QList<TImageInfo>& images);
     void Arrange();  ///< filters and sorts everything anew
-    static void TakeOver(TStudyInfo& row, const TStudyInfo& from);
+    SortKey KeyOf(const StudyNode& study, StudySortKeys& keys) const;
+    static void TakeOver(StudyNode* study, const SharedStudy& from);
+    static TStudyInfo RowOf(const StudyNode& study);
     void Renumber(size_t from);
     void TickAllSeries(StudyNode* study, bool ticked);
     void TickSeries(StudyNode* study, int series, bool ticked);
@@ -143,7 +148,8 @@ private:
     void RowChanged(const Node* node);
     void TicksOf(const StudyNode* study);
 
-    QString StudyText(const StudyNode* study, int column) const;
+    int FileCount(const TStudyInfo& study) const;
+    QString StudyText(const TStudyInfo& study, int column) const;
     QString SeriesText(const TSeriesInfo& series, int column) const;
     QString ImageText(const TImageInfo& image, int column) const;
     QString HeadingText(Level level, int column) const;

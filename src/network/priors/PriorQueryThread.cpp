@@ -138,10 +138,10 @@ void TPriorQueryThread::Search::SearchLocally() {
     const Archive& archive = Archive::Instance();
     TStudyKeys patient;
     patient.PatientIDs << params().PatientID;
-    local = archive.Find(patient);
+    local = OwnStudies(archive.Find(patient));
     log("PROFILING > PID local search finished");
     if (wantsSimilarNames(params())) {
-        TArrStudyInfo similar = archive.Find(birthDateFilter(params()));
+        TArrStudyInfo similar = OwnStudies(archive.Find(birthDateFilter(params())));
         keepSimilarNames(similar, params());
         TStudyInfoHelper::MergeStudyInfoArrays(similar, local);
         log("PROFILING > DOB local search finished");

@@ -40,7 +40,8 @@ QWidget* MakeBrowser(BrowserPage page) {
     auto* form = new TStudyBrowserForm;
     form->Parts().pages->AllowMail();
     form->Parts().pages->ShowPage(page);
-    form->Parts().list->SetStudies(Studies());
+    const TArrStudyInfo studies = Studies();
+    form->Parts().list->SetStudies(SharedStudies(studies.begin(), studies.end()));
     form->Parts().list->TickStudy("1.2.1", true);
     form->Parts().patients->SetStudies(form->Parts().list->AllStudies());
     form->resize(1700, 800);

@@ -25,7 +25,7 @@ TArrStudyInfo studiesOfFolder(const QString& folder) {
 
 TArrStudyInfo studiesOfInstallation() {
     Archive::Instance().Open();
-    TArrStudyInfo studies = Archive::Instance().Find(TStudyInfo());
+    TArrStudyInfo studies = OwnStudies(Archive::Instance().Find(TStudyInfo()));
     TStudyInfoHelper::SortByDescendingDateTime(studies);
     return studies.isEmpty() ? MakeHeadStudy(TConfig::GetInstance()->GetInfo()->TempDir() + "Phantom")
                              : studies;

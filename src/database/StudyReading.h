@@ -1,0 +1,26 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "database/StudyRecords.h"
+
+class DatabaseFile;
+
+/// A study as the file has it, beside what was known of it when it was read.
+struct StudyChange {
+    std::shared_ptr<const StudyRow> known;  ///< null: it is new
+    std::shared_ptr<const StudyRow> row;    ///< null: it has gone
+    QString modalities, institutions;       ///< of its series, as TStudy has them
+
+    const QString& Uid() const { return (row ? row : known)->study_iuid; }
+};
+
+/// One study. Nothing when it is as it was known, or neither known nor there.
+std::optional<StudyChange> readStudy(DatabaseFile& file, const QString& studyUid,
+                                     const std::shared_ptr<const StudyRow>& known);
+
+/// All studies that differ from the known ones, first those that have gone. A worker may do it, over a
+/// connection of its own, while the cache goes on.
+std::vector<StudyChange> readChanges(DatabaseFile& file,
+                                     const std::vector<std::shared_ptr<const StudyRow>>& known);
