@@ -140,6 +140,14 @@ int main(int argc, char** argv) {
         form->PerformSearch(false);
         table.grab();
     });
+    auto* name = form->findChild<QLineEdit*>("edPatientName");
+    Measure("one family name, and all again, painted", {300, 500}, 6, [&](int run) {
+        name->setText(run % 2 ? "" : "Family12");
+        form->PerformSearch(false);
+        table.grab();
+    });
+    name->clear();
+    form->PerformSearch(false);
     Measure("refresh after another program has written", {150, 500}, 5,
             [&](int) { form->RefreshDatabaseView(); });
     Measure("sort by another column, painted", {100, 500}, 6, [&](int run) {

@@ -22,10 +22,10 @@ enum class TDeletion {
 
 /// The process's one connection to the study database, and the cache of its rows.
 ///
-/// All patients and studies are in the cache from the start; what lies below a study is read with the first
-/// question about it. Other processes write the same file: LoadModelFromDB and LoadSeriesFromDB bring in what
-/// they changed. Every change is one transaction, and after its commit Notices tells of it. Errors of the
-/// database are logged and thrown on (std::exception).
+/// All studies are in the cache from the start; what lies below a study is read with the first question about
+/// it. Other processes write the same file: LoadModelFromDB and LoadSeriesFromDB bring in what they changed.
+/// Every change is one transaction, and after its commit Notices tells of it. Errors of the database are
+/// logged and thrown on (std::exception).
 ///
 /// In the viewer all of it belongs to the thread that called InitializeDB (the UI thread); calls from others
 /// throw. A process that only registers leaves InitializeDB out and may call from changing threads, one at a
@@ -49,7 +49,7 @@ public:
 
     // Cache
     const TSQLiteORMCache& ORMCache() const { return FORMCache; }
-    /// Patients and studies as they stand in the file now. What other processes have changed is told by
+    /// All studies as they stand in the file now. What other processes have changed is told by
     /// Notices.
     void LoadModelFromDB();
     /// The same with the reading in a worker, which calls the answer; TakeChanges gets what it returns.

@@ -16,7 +16,8 @@ const StudyColumnInfo columns[] = {
      [](const TStudyInfo& study, StudySortKeys& keys) { return keys.DateKey(study.PatientBD); }},
     {"StudyDate", "Study Date", 100, [](const TStudyInfo& study) { return study.StudyDate; },
      [](const TStudyInfo& study, StudySortKeys& keys) {
-         return keys.DateKey(study.StudyDate) + '-' + study.StudyTime;
+         const QString date = keys.DateKey(study.StudyDate);
+         return (date.isEmpty() ? QStringLiteral(" ") : date) + study.StudyTime;
      }},
     {"Physician", "Referring Physician", 100, [](const TStudyInfo& study) { return study.PhysiciansName; }},
     {"Description", "Study Description", 230, [](const TStudyInfo& study) { return study.StudyDescription; }},

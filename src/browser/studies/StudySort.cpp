@@ -40,16 +40,18 @@ QString SortText(const QString& text) {
     return letters;
 }
 
-// Letters beyond Latin-1, and all behind them, count as the last one there: the whole texts decide then.
-SortKey::SortKey(const QString& text) : m_text(text) {
+// Letters beyond Latin-1, and all behind them, count as the last one there: then the whole texts decide.
+SortKey::SortKey(const QString& text) {
     constexpr char16_t last = 0xFF;
+    constexpr qsizetype letters = 16;
     bool isPlain = true;
-    for (qsizetype i = 0; i < 16; ++i) {
+    for (qsizetype i = 0; i < letters; ++i) {
         const char16_t letter = i < text.size() ? text[i].unicode() : 0;
         isPlain = isPlain && letter < last;
-        quint64& part = i < 8 ? m_first : m_second;
+        quint64& part = i < letters / 2 ? m_first : m_second;
         part = part << 8 | (isPlain ? letter : last);
     }
+    if (!isPlain || text.size() > letters) m_text = text;
 }
 
 QString StudySortKeys::DateKey(const QString& date) {

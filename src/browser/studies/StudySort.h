@@ -25,7 +25,7 @@ public:
 
 private:
     quint64 m_first = 0, m_second = 0;
-    QString m_text;
+    QString m_text;  ///< empty when the numbers say it all
 };
 
 /// What studies are sorted by in one column of the study table. Make one for each sorting: it remembers the

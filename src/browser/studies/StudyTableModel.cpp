@@ -23,13 +23,6 @@ bool holdsAllOf(const QList<Entry>& entries, const QList<Entry>& known, QString 
     return !known.isEmpty() && found == known.size();
 }
 
-// Of equal rows the UID decides: nothing changes places when the list is arranged anew.
-template <class Study>
-bool goesBefore(const Study& a, const Study& b, bool descending) {
-    if (a.key != b.key) return descending ? b.key < a.key : a.key < b.key;
-    return a.info->StudyInstanceUID < b.info->StudyInstanceUID;
-}
-
 }  // namespace
 
 StudyTableModel::StudyTableModel(QObject* parent) : QAbstractItemModel(parent) {}
@@ -52,6 +45,8 @@ void StudyTableModel::SetFileCounter(std::function<int(const QString&)> count, s
 
 std::unique_ptr<StudyTableModel::StudyNode> StudyTableModel::MakeNode(const SharedStudy& study) {
     auto node = std::make_unique<StudyNode>(study);
+    node->arrival = m_arrivals++;
+    m_byUid.insert(study->StudyInstanceUID, node.get());
     if (!study->Series.isEmpty()) {
         node->children = Known;
         MakeSeriesNodes(node.get());
@@ -71,11 +66,37 @@ void StudyTableModel::MakeSeriesNodes(StudyNode* study) {
 }
 
 void StudyTableModel::SetStudies(const SharedStudies& studies) {
+    List(studies, false);
+}
+
+void StudyTableModel::RefreshStudies(const SharedStudies& studies) {
+    List(studies, true);
+}
+
+// Studies that are listed again keep their nodes, and with them their order: there is little to sort then.
+void StudyTableModel::List(const SharedStudies& studies, bool asTheyWere) {
+    constexpr int gone = -1;
     beginResetModel();
-    m_shown.clear();
-    m_aside.clear();
-    m_shown.reserve(size_t(studies.size()));
-    for (const SharedStudy& study : studies) m_shown.push_back(MakeNode(study));
+    for (const Nodes* nodes : {&m_shown, &m_aside})
+        for (const auto& node : *nodes) node->arrival = gone;
+    m_arrivals = 0;
+    Nodes added;
+    for (const SharedStudy& study : studies) {
+        StudyNode* node = m_byUid.value(study->StudyInstanceUID);
+        const bool isOpen = node && !(node->series.empty() && study->Series.isEmpty());
+        if (node && node->arrival == gone && (asTheyWere || !isOpen)) {
+            TakeOver(node, study);
+            if (!asTheyWere) node->ticked = study->Checked;
+            node->arrival = m_arrivals++;
+        } else {
+            added.push_back(MakeNode(study));
+        }
+    }
+    for (Nodes* nodes : {&m_shown, &m_aside})
+        std::erase_if(*nodes, [this](const auto& node) {
+            return node->arrival == gone && m_byUid.remove(node->info->StudyInstanceUID, node.get());
+        });
+    std::move(added.begin(), added.end(), std::back_inserter(m_shown));
     Arrange();
     endResetModel();
     emit CountChanged();
@@ -90,35 +111,13 @@ void StudyTableModel::AppendStudies(const SharedStudies& studies) {
     emit CountChanged();
 }
 
-// New values from the database; ticks and series stay.
+// New values from the database; ticks and series stay, and the place until the list is arranged anew.
 void StudyTableModel::TakeOver(StudyNode* study, const SharedStudy& from) {
+    if (study->info.IsSameAs(from)) return;
     const QList<TSeriesInfo> series = study->info->Series;
     study->info = from;
     if (!series.isEmpty()) study->info.Own().Series = series;
-}
-
-void StudyTableModel::RefreshStudies(const SharedStudies& studies) {
-    beginResetModel();
-    Nodes before = std::move(m_shown);
-    std::move(m_aside.begin(), m_aside.end(), std::back_inserter(before));
-    m_shown.clear();
-    m_aside.clear();
-    QHash<QString, size_t> places;
-    for (size_t i = 0; i < before.size(); ++i) places.insert(before[i]->info->StudyInstanceUID, i);
-    for (const SharedStudy& study : studies) {
-        const auto place = places.constFind(study->StudyInstanceUID);
-        if (place == places.cend()) {
-            m_shown.push_back(MakeNode(study));
-            continue;
-        }
-        TakeOver(before[*place].get(), study);
-        m_shown.push_back(std::move(before[*place]));
-        places.erase(place);
-    }
-    Arrange();
-    endResetModel();
-    emit CountChanged();
-    emit TicksChanged();
+    study->hasKey = false;
 }
 
 bool StudyTableModel::IsShown(const TStudyInfo& study) const {
@@ -130,22 +129,31 @@ void StudyTableModel::Arrange() {
     std::move(m_aside.begin(), m_aside.end(), std::back_inserter(all));
     m_shown.clear();
     m_aside.clear();
-    m_byUid.clear();
 
-    if (m_sortColumn == colImages && m_countAllFiles) m_countAllFiles();
+    const bool byImages = m_sortColumn == colImages;  // their numbers change without a word
+    if (byImages && m_countAllFiles) m_countAllFiles();
     StudySortKeys keys(m_sortColumn);
     for (auto& node : all) {
-        node->key = KeyOf(*node, keys);
+        if (!node->hasKey || byImages) node->key = KeyOf(*node, keys);
+        node->hasKey = true;
+        node->row = hidden;
         const bool shown = IsShown(*node->info);
         if (!shown) TickAllSeries(node.get(), false);
         (shown ? m_shown : m_aside).push_back(std::move(node));
     }
-    if (m_sortColumn >= 0)
-        std::sort(m_shown.begin(), m_shown.end(),
-                  [this](const auto& a, const auto& b) { return goesBefore(*a, *b, m_descending); });
+    const auto before = [this](const auto& a, const auto& b) { return GoesBefore(*a, *b); };
+    const auto sorted = std::is_sorted_until(m_shown.begin(), m_shown.end(), before);
+    std::sort(sorted, m_shown.end(), before);
+    std::inplace_merge(m_shown.begin(), sorted, m_shown.end(), before);
     Renumber(0);
-    m_byUid.reserve(qsizetype(m_shown.size()));
-    for (const auto& node : m_shown) m_byUid.insert(node->info->StudyInstanceUID, node.get());
+}
+
+// Of equal rows the UID decides: nothing changes places when the list is arranged anew.
+bool StudyTableModel::GoesBefore(const StudyNode& a, const StudyNode& b) const {
+    if (m_sortColumn < 0) return a.arrival < b.arrival;
+    const auto order = a.key <=> b.key;
+    if (order != 0) return m_descending ? order > 0 : order < 0;
+    return a.info->StudyInstanceUID < b.info->StudyInstanceUID;
 }
 
 SortKey StudyTableModel::KeyOf(const StudyNode& study, StudySortKeys& keys) const {
@@ -163,6 +171,8 @@ void StudyTableModel::sort(int column, Qt::SortOrder order) {
     beginResetModel();
     m_sortColumn = column;
     m_descending = order == Qt::DescendingOrder;
+    for (const Nodes* nodes : {&m_shown, &m_aside})
+        for (const auto& node : *nodes) node->hasKey = false;
     Arrange();
     endResetModel();
     emit CountChanged();
@@ -189,23 +199,20 @@ void StudyTableModel::SetPatientFilter(std::function<bool(const TStudyInfo&)> fi
 }
 
 void StudyTableModel::PutStudy(const SharedStudy& study) {
-    if (StudyNode* known = Find(study->StudyInstanceUID)) {
+    if (StudyNode* known = m_byUid.value(study->StudyInstanceUID)) {
         TakeOver(known, study);
-        return RowChanged(known);
+        if (known->row != hidden) RowChanged(known);
+        return;
     }
-    for (const auto& hidden : m_aside)
-        if (hidden->info->StudyInstanceUID == study->StudyInstanceUID) return TakeOver(hidden.get(), study);
-
     auto node = MakeNode(study);
     if (!IsShown(*study)) return m_aside.push_back(std::move(node));
     StudySortKeys keys(m_sortColumn);
     node->key = KeyOf(*node, keys);
-    const auto place = std::partition_point(m_shown.begin(), m_shown.end(), [&](const auto& row) {
-        return m_sortColumn < 0 || goesBefore(*row, *node, m_descending);
-    });
+    node->hasKey = true;
+    const auto place = std::partition_point(m_shown.begin(), m_shown.end(),
+                                            [&](const auto& row) { return GoesBefore(*row, *node); });
     const auto position = place - m_shown.begin();
     beginInsertRows({}, int(position), int(position));
-    m_byUid.insert(study->StudyInstanceUID, node.get());
     m_shown.insert(place, std::move(node));
     Renumber(size_t(position));
     endInsertRows();
@@ -213,12 +220,14 @@ void StudyTableModel::PutStudy(const SharedStudy& study) {
 }
 
 void StudyTableModel::RemoveStudy(const QString& studyUid) {
-    std::erase_if(m_aside, [&](const auto& node) { return node->info->StudyInstanceUID == studyUid; });
-    while (StudyNode* node = Find(studyUid)) {
+    while (StudyNode* node = m_byUid.take(studyUid)) {
         const int row = node->row;
+        if (row == hidden) {
+            std::erase_if(m_aside, [node](const auto& other) { return other.get() == node; });
+            continue;
+        }
         const bool wasTicked = node->ticked != TriStateCheck::Unchecked;
         beginRemoveRows({}, row, row);
-        m_byUid.remove(studyUid, node);
         m_shown.erase(m_shown.begin() + row);
         Renumber(size_t(row));
         endRemoveRows();
@@ -505,7 +514,7 @@ void StudyTableModel::fetchMore(const QModelIndex& parent) {
 
 StudyTableModel::StudyNode* StudyTableModel::Find(const QString& studyUid, const QString& server) const {
     for (auto node = m_byUid.constFind(studyUid); node != m_byUid.cend() && node.key() == studyUid; ++node)
-        if (server.isEmpty() || (*node)->info->Server == server) return *node;
+        if ((*node)->row != hidden && (server.isEmpty() || (*node)->info->Server == server)) return *node;
     return nullptr;
 }
 

@@ -47,7 +47,7 @@ public:
     TArrStudyInfo Studies() const;     ///< those shown, in their order
     SharedStudies AllStudies() const;  ///< also those that filters hide, without their ticks
     int Count() const { return int(m_shown.size()); }
-    bool Contains(const QString& studyUid) const { return m_byUid.contains(studyUid); }
+    bool Contains(const QString& studyUid) const { return Find(studyUid) != nullptr; }
 
     // What is shown
     void SetStatusFilter(StatusFilter filter);
@@ -111,6 +111,7 @@ signals:
 
 private:
     enum Children { Unknown, Loading, Known };
+    static constexpr int hidden = -1;  ///< as the row of a study that a filter hides
     struct Node {
         Node* parent = nullptr;
         int row = 0;
@@ -118,11 +119,13 @@ private:
     };
     struct SeriesNode : Node {};
     struct StudyNode : Node {
-        explicit StudyNode(const SharedStudy& study) : info(study), ticked(study->Checked) {}
+        explicit StudyNode(const SharedStudy& study) : info(study), ticked(study->Checked) { row = hidden; }
 
         SharedStudy info;  ///< with the series and images that have been looked at
         TriStateCheck ticked;
+        int arrival = 0;  ///< its place while no column sorts
         SortKey key;
+        bool hasKey = false;
         std::vector<std::unique_ptr<SeriesNode>> series;
     };
     using Nodes = std::vector<std::unique_ptr<StudyNode>>;
@@ -137,7 +140,9 @@ private:
     /// Rows that are known stay where the person looks at them; false when some have gone.
     bool MergeSeries(StudyNode* study, const QList<TSeriesInfo>& series);
     bool MergeImages(const QModelIndex& parent, QList<TImageInfo>& known, const QList<TImageInfo>& images);
+    void List(const SharedStudies& studies, bool asTheyWere);
     void Arrange();  ///< filters and sorts everything anew
+    bool GoesBefore(const StudyNode& a, const StudyNode& b) const;
     SortKey KeyOf(const StudyNode& study, StudySortKeys& keys) const;
     static void TakeOver(StudyNode* study, const SharedStudy& from);
     static TStudyInfo RowOf(const StudyNode& study);
@@ -157,7 +162,8 @@ private:
     QVariant StudyHint(const TStudyInfo& study, int column) const;
 
     Nodes m_shown, m_aside;
-    QMultiHash<QString, StudyNode*> m_byUid;  ///< of m_shown
+    QMultiHash<QString, StudyNode*> m_byUid;
+    int m_arrivals = 0;
     QStringList m_texts, m_captions;
     QString m_loading;
     std::function<int(const QString&)> m_countFiles, m_expectFiles;
