@@ -1,6 +1,8 @@
 // How long a series takes to arrive at Quorin, which flushes each object to the disc and registers it before
-// it answers. Against it: the same bytes written and flushed, one file each, and DCMTK's storescp, which only
-// writes files. One sender, then eight at once.
+// it answers. Against it: the same bytes written and flushed, one file each; the time that the senders need
+// when nobody writes anything; and DCMTK's storescp, which writes files and does not flush them. A sender
+// waits for each answer, so no server is faster than its time and some of the first one's together. One
+// sender, then eight at once.
 //
 // Half of all devices write headers that differ from the stored form: in implicit VR, with sequences of
 // undefined length. These come in a row of their own. The second table tells what a large database costs:
@@ -76,17 +78,26 @@ double writtenAndFlushed(const std::vector<QStringList>& series, bool) {
     return double(timer.elapsed()) / 1000;
 }
 
-double againstStorescp(const std::vector<QStringList>& series, bool noDelay) {
+double againstStorescp(const std::vector<QStringList>& series, bool noDelay, const QStringList& options) {
     const TestInstallation folder;
     const FreePort port;
     QProcess storescp;
     storescp.setProcessEnvironment(environment(noDelay));
-    storescp.start("storescp", {"-q", "--fork", "-od", folder.path(), QString::number(port)});
+    storescp.start("storescp", QStringList{"-q", "--fork", "-pdu", "131072", "-od", folder.path()} + options +
+                                   QStringList(QString::number(port)));
     while (!IsPortInUse(uint16_t(port))) QThread::msleep(10);
     const double seconds = send(port, series, noDelay);
     storescp.kill();
     storescp.waitForFinished();
     return seconds;
+}
+
+double againstNobody(const std::vector<QStringList>& series, bool noDelay) {
+    return againstStorescp(series, noDelay, {"--ignore"});
+}
+
+double againstWriter(const std::vector<QStringList>& series, bool noDelay) {
+    return againstStorescp(series, noDelay, {});
 }
 
 void onlyWarnings(DcmConfiguration& configuration) {
@@ -138,11 +149,20 @@ void printTimes(std::vector<double>& times) {
     printf("   %5.2f  %5.2f", times.front(), times[times.size() / 2]);
 }
 
+// For a few minutes ext4 gives no new file the number of a deleted one, and its search for another takes
+// longer than writing. Each measurement deletes thousands: in such a folder the next one gets a place far
+// from them.
+void spreadFolders(const TestInstallation& parent) {
+    QProcess::execute("chattr", {"+T", parent.path()});
+    qputenv("TMPDIR", parent.path().toUtf8());
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
     QCoreApplication application(argc, argv);
     const TestInstallation folder;
+    spreadFolders(folder);
     std::vector<QStringList> series;
     for (int i = 0; i < senders; ++i) {
         Phantom ct(Phantom::CT);
@@ -160,7 +180,8 @@ int main(int argc, char** argv) {
         std::vector<double> single = {}, all = {};
     };
     Row rows[] = {{"written and flushed, one file each", writtenAndFlushed, true},
-                  {"storescp, without Nagle's algorithm", againstStorescp, true},
+                  {"sent to a server that writes nothing", againstNobody, true},
+                  {"storescp, without Nagle's algorithm", againstWriter, true},
                   {"Quorin, from storescu as installed", asInstalled, false},
                   {"Quorin, sender without Nagle's algorithm", asInstalled, true},
                   {"Quorin, the same, headers of another form", withOtherHeaders, true}};

@@ -3,9 +3,7 @@
 #include <dcmtk/config/osconfig.h>
 #include <dcmtk/dcmdata/dctk.h>
 
-#include <QFileInfo>
 #include <array>
-#include <map>
 #include <stdexcept>
 #include <utility>
 #include <vector>
@@ -13,7 +11,6 @@
 #include "ServerLib/Loggers.h"
 #include "ServerLib/TagValues.h"
 #include "codec/CharacterSets.h"
-#include "platform/DurableFiles.h"
 #include "serveradmin/model/ServerNotices.h"
 #include "toolkit/Dataset.h"
 
@@ -211,23 +208,14 @@ bool DcmDatabase::open(std::unique_lock<std::mutex>& lock) {
     return false;
 }
 
-// All that wait share one transaction, and those of a series one flush of its folder.
+// All that wait share one transaction.
 bool DcmDatabase::enter(std::unique_lock<std::mutex>& lock) {
     const Objects objects = std::exchange(m_waiting, {});
     lock.unlock();
     std::vector<DcmStoredObject*> records;
     for (const auto& object : objects) records.push_back(&object->record);
     const bool isOpen = m_registry->Enter(records.data(), records.size());
-    std::map<QString, bool> folders;
-    for (const auto& object : objects) {
-        const QString folder = QFileInfo(QString::fromUtf16(object->record.fileName)).path();
-        if (!folders.contains(folder)) folders[folder] = DurableFiles::flush(folder);
-        if (folders[folder])
-            object->entry.set_value(object->record.entry);
-        else
-            object->entry.set_exception(
-                std::make_exception_ptr(std::runtime_error("The folder cannot be flushed")));
-    }
+    for (const auto& object : objects) object->entry.set_value(object->record.entry);
     lock.lock();
     return isOpen;
 }

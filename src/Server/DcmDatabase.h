@@ -38,8 +38,7 @@ public:
     /// See StudyRegistry.
     DcmCorrection Correct(const std::string& studyUid, const std::string& fileName) const;
 
-    /// Enters a file that has its place, and flushes the folder that lists it. The answer comes when both are
-    /// done; the future throws when the folder cannot be flushed.
+    /// Enters a file that has its place.
     std::future<DcmEntry> RegisterFile(DcmItem* dataset, const std::string& fileName,
                                        const std::string& transferSyntaxUID,
                                        const std::string& callingAETitle, bool isReplacement);

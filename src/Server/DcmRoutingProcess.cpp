@@ -46,7 +46,8 @@ void DcmRoutingProcess::TellWhatIsLeft() const {
 }
 
 bool DcmRoutingProcess::AddFile(const RoutedFile& file, bool wasStored) {
-    if (wasStored && m_nodes.HasTaken(m_destination, file.sopInstance)) {
+    if ((wasStored && m_nodes.HasTaken(m_destination, file.sopInstance)) ||
+        m_nodes.HasTakenCopy(m_destination, file)) {
         SCU_LOG(DEBUG, m_name, "File '" << file.path << "' is not sent again, the node has it");
         return false;
     }
@@ -168,7 +169,7 @@ bool DcmRoutingProcess::send() {
     std::vector<RoutedFile> notTaken;
     const auto settled = [&](const RoutedFile& file, bool isTaken) {
         if (isTaken)
-            m_nodes.SetTaken(m_destination, file.sopInstance);
+            m_nodes.SetTaken(m_destination, file);
         else
             notTaken.push_back(file);
         const std::lock_guard lock(m_mutex);

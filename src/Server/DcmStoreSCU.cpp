@@ -68,6 +68,7 @@ RoutedFile RoutedFile::Read(const std::string& path) {
     }
     result.sopClass = textValue(*file.getDataset(), DCM_SOPClassUID);
     result.sopInstance = textValue(*file.getDataset(), DCM_SOPInstanceUID);
+    result.predecessors = Codecs::predecessorsOf(*file.getDataset());
     result.study = textValue(*file.getDataset(), DCM_StudyInstanceUID);
     file.getDataset()->findAndGetUint16(DCM_BitsStored, result.bitsStored);
     return result;
@@ -139,14 +140,14 @@ OFCondition DcmStoreSCU::SendFiles(std::vector<RoutedFile>& files, const Settled
     OFCondition exchange = EC_Normal;
     std::vector<RoutedFile> left;
     std::optional<RoutedFile> breaker;
-    for (const RoutedFile& file : files) {
+    for (RoutedFile& file : files) {
         if (exchange.bad() || m_stop.IsSet()) {
             left.push_back(file);
             continue;
         }
         Outcome outcome = Outcome::Failed;
         try {
-            outcome = sendFile(file.path, exchange);
+            outcome = sendFile(file, exchange);
         } catch (const std::exception& error) {
             SCU_LOG(FATAL, LogTag(), "Exception while sending files (" << error.what() << ")");
             exchange = EC_MemoryExhausted;
@@ -168,7 +169,8 @@ OFCondition DcmStoreSCU::SendFiles(std::vector<RoutedFile>& files, const Settled
 }
 
 // `exchange` gets bad when nothing more can be sent over this association.
-DcmStoreSCU::Outcome DcmStoreSCU::sendFile(const std::string& path, OFCondition& exchange) {
+DcmStoreSCU::Outcome DcmStoreSCU::sendFile(RoutedFile& routed, OFCondition& exchange) {
+    const std::string& path = routed.path;
     const std::string failure = "Failed to send file '" + path + "' (skip file): ";
     DcmFileFormat file;
     OFCondition result = Codecs::loadFile(file, path);
@@ -187,6 +189,7 @@ DcmStoreSCU::Outcome DcmStoreSCU::sendFile(const std::string& path, OFCondition&
     context = prepare(failure, file, sopClass, context);
     if (context == 0) return Outcome::Failed;
 
+    routed.sentInstance = textValue(*file.getDataset(), DCM_SOPInstanceUID);
     uint16_t status = 0;
     exchange = storeObject(*file.getDataset(), context, status);
     if (exchange.bad()) {

@@ -20,9 +20,11 @@ struct RoutedFile {
     std::string path;
     std::string sopClass;  ///< empty when the file could not be read
     std::string sopInstance;
-    std::string study;        ///< its UID
-    uint16_t bitsStored = 0;  ///< 0: unknown, or no image
-    std::string problem;      ///< why it could not be read
+    std::vector<std::string> predecessors;  ///< UIDs; a converted copy has some
+    std::string sentInstance;               ///< the UID that the node knows it by
+    std::string study;                      ///< its UID
+    uint16_t bitsStored = 0;                ///< 0: unknown, or no image
+    std::string problem;                    ///< why it could not be read
 
     /// Reads all but the large values.
     static RoutedFile Read(const std::string& path);
@@ -58,7 +60,7 @@ private:
     OFCondition connect(const std::string& callingAETitle, const std::string& calledAETitle,
                         const std::string& host, uint16_t port);
     OFCondition SendFiles(std::vector<RoutedFile>& files, const Settled& settled);
-    Outcome sendFile(const std::string& path, OFCondition& exchange);
+    Outcome sendFile(RoutedFile& routed, OFCondition& exchange);
     T_ASC_PresentationContextID prepare(const std::string& failure, DcmFileFormat& file,
                                         const std::string& sopClass, T_ASC_PresentationContextID context);
     T_ASC_PresentationContextID adapt(DcmFileFormat& file, T_ASC_PresentationContextID context);

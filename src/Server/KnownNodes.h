@@ -1,30 +1,37 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <map>
 #include <mutex>
 #include <set>
 #include <string>
 
+#include "Server/DcmStoreSCU.h"
+
 /// What this server has learnt of the nodes that it forwards to. Any thread may call; all is forgotten at the
-/// server's end.
+/// server's end. Two servers that forward to each other would otherwise never end.
 class KnownNodes {
 public:
-    void SetTaken(const std::string& node, const std::string& sopInstance) {
+    void SetTaken(const std::string& node, const RoutedFile& file) {
         const std::lock_guard lock(m_mutex);
-        const Clock::time_point now = Clock::now();
-        if (now > m_nextCleaning) {
-            std::erase_if(m_taken, [&](const auto& entry) { return now - entry.second > memory; });
-            m_nextCleaning = now + memory / 10;
-        }
-        m_taken[{node, sopInstance}] = now;
+        m_taken.Add({node, file.sopInstance});
+        m_sent.Add({node, file.sentInstance});
     }
-    /// Whether the node has taken this object within the last hour. Two servers that forward to each other
-    /// would otherwise never end.
+    /// Whether the node has taken this object within the last hour.
     bool HasTaken(const std::string& node, const std::string& sopInstance) const {
         const std::lock_guard lock(m_mutex);
-        const auto entry = m_taken.find({node, sopInstance});
-        return entry != m_taken.end() && Clock::now() - entry->second <= memory;
+        return m_taken.Has({node, sopInstance});
+    }
+    /// Whether the node has got this copy from here within the last hour, under the UID that it was given for
+    /// that, or what it is a copy of: it has come back from there, and never was here before.
+    bool HasTakenCopy(const std::string& node, const RoutedFile& file) const {
+        const std::lock_guard lock(m_mutex);
+        const Entry copy{node, file.sopInstance};
+        return (m_sent.Has(copy) && !m_taken.Has(copy)) ||
+               std::ranges::any_of(file.predecessors, [&](const std::string& uid) {
+                   return m_sent.Has({node, uid});
+               });
     }
 
     /// True when it was not known yet that the node does not take this kind of object.
@@ -34,12 +41,32 @@ public:
     }
 
 private:
-    using Clock = std::chrono::steady_clock;
     using Entry = std::pair<std::string, std::string>;
-    static constexpr std::chrono::minutes memory{60};
+
+    class LastHour {
+    public:
+        void Add(const Entry& entry) {
+            const Clock::time_point now = Clock::now();
+            if (now > m_nextCleaning) {
+                std::erase_if(m_times, [&](const auto& known) { return now - known.second > memory; });
+                m_nextCleaning = now + memory / 10;
+            }
+            m_times[entry] = now;
+        }
+        bool Has(const Entry& entry) const {
+            const auto known = m_times.find(entry);
+            return known != m_times.end() && Clock::now() - known->second <= memory;
+        }
+
+    private:
+        using Clock = std::chrono::steady_clock;
+        static constexpr std::chrono::minutes memory{60};
+
+        std::map<Entry, Clock::time_point> m_times;
+        Clock::time_point m_nextCleaning;
+    };
 
     mutable std::mutex m_mutex;
-    std::map<Entry, Clock::time_point> m_taken;
+    LastHour m_taken, m_sent;  ///< by the UIDs that they have here, and that they were sent with
     std::set<Entry> m_refused;
-    Clock::time_point m_nextCleaning;
 };

@@ -356,9 +356,10 @@ void DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
     std::future<DcmEntry> entry =
         m_database->RegisterFile(data.fileFormat.getDataset(), data.fileName, DcmXfer(syntax).getXferID(),
                                  data.association->params->DULparams.callingAPTitle, exists && isNew);
-    // Meanwhile the rows are entered, and the folder is flushed.
-    const std::string problem =
-        !isNew || DurableFiles::flush(fileName(data.fileName)) ? std::string() : systemReason();
+    // Meanwhile the rows are entered. The folder second: the file's flush has often taken its entry along.
+    const bool isFlushed = (!isNew || DurableFiles::flush(fileName(data.fileName))) &&
+                           DurableFiles::flush(fileName(folderOf(data.fileName)));
+    const std::string problem = isFlushed ? std::string() : systemReason();
     const DcmEntry result = entry.get();
     if (result == DcmEntry::Entered || result == DcmEntry::OtherPatient) {
         if (result == DcmEntry::OtherPatient)

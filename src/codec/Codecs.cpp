@@ -29,6 +29,9 @@ using namespace dcmtk::log4cplus;
 
 namespace {
 
+// Why a converted copy refers to its source: a code of our own, since others compress, too.
+const char *const codingScheme = "99TESSARO", *const copyCode = "CONVERTED";
+
 // The suite's own codecs, with what DCMTK keeps pointers to.
 struct OwnCodecs {
     DJ2KCodecParameter decoding{EUC_never, 0, false};
@@ -287,11 +290,31 @@ OFCondition Codecs::markConverted(DcmDataset& dataset, const std::string& newIns
                                   bool toSecondaryCapture) {
     OFCondition result = EC_Normal;
     if (!newInstanceUid.empty()) {
-        result = DcmCodec::newInstance(&dataset);
+        const std::unique_ptr<DcmElement> former(dataset.remove(DCM_SourceImageSequence));
+        result = DcmCodec::newInstance(&dataset, codingScheme, copyCode, "Converted to this copy");
         if (result.good()) result = dataset.putAndInsertString(DCM_SOPInstanceUID, newInstanceUid.c_str());
+        DcmSequenceOfItems* sources = nullptr;
+        if (auto* const items = dynamic_cast<DcmSequenceOfItems*>(former.get());
+            items && dataset.findAndGetSequence(DCM_SourceImageSequence, sources).good())
+            while (items->card() > 0) sources->append(items->remove(0UL));
     }
     if (result.good() && toSecondaryCapture) result = DcmCodec::convertToSecondaryCapture(&dataset);
     return result;
+}
+
+std::vector<std::string> Codecs::predecessorsOf(DcmDataset& dataset) {
+    std::vector<std::string> uids;
+    DcmSequenceOfItems* sources = nullptr;
+    if (dataset.findAndGetSequence(DCM_SourceImageSequence, sources).bad()) return uids;
+    for (unsigned long i = 0; i < sources->card(); ++i) {
+        DcmItem *const source = sources->getItem(i), *purpose = nullptr;
+        OFString code, uid;
+        if (source->findAndGetSequenceItem(DCM_PurposeOfReferenceCodeSequence, purpose).good() &&
+            purpose->findAndGetOFString(DCM_CodeValue, code).good() && code == copyCode &&
+            source->findAndGetOFString(DCM_ReferencedSOPInstanceUID, uid).good())
+            uids.push_back(uid.c_str());
+    }
+    return uids;
 }
 
 FrameHeader Codecs::readFrameHeader(DcmItem& dataset) {

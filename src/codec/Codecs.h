@@ -6,6 +6,7 @@
 
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "codec/FileStructure.h"
 #include "codec/FrameLayout.h"
@@ -51,6 +52,9 @@ OFCondition convert(DcmFileFormat& file, E_TransferSyntax target, const Conversi
 /// UID; else the object gets it and refers to its source. toSecondaryCapture: the object becomes a Secondary
 /// Capture.
 OFCondition markConverted(DcmDataset& dataset, const std::string& newInstanceUid, bool toSecondaryCapture);
+/// The UIDs of the object that such a copy was made from, and of those that this one was a copy of. Any other
+/// object has none.
+std::vector<std::string> predecessorsOf(DcmDataset& dataset);
 
 /// Reads the elements that describe the pixels, for FrameLayout::check.
 FrameHeader readFrameHeader(DcmItem& dataset);

@@ -22,9 +22,10 @@ QuorinProcess::QuorinProcess(const std::function<void(DcmConfiguration&)>& chang
     : m_largestFileKb(largestFileKb) {
     Installation::prepare();
     DcmConfiguration configuration;
-    configuration.server.general.port = uint16_t(m_port);
+    configuration.server.general.port = uint16_t(m_freePort);
     configuration.server.logging.loglevel = 20000;
     if (change) change(configuration);
+    m_port = configuration.server.general.port;
     configuration.Save(GetConfigurationFile());
     start();
 }

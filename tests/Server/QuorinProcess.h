@@ -38,7 +38,8 @@ public:
 
 private:
     TestInstallation m_installation;
-    FreePort m_port;
+    FreePort m_freePort;
+    int m_port = 0;
     int m_largestFileKb = 0;
     QProcess m_process;
 };

@@ -343,6 +343,31 @@ TEST_F(RoutingTest, WhatComesBackFromANodeIsNotSentThereAgain) {
     EXPECT_EQ(objects[2].sopInstance, value(files[2], DCM_SOPInstanceUID));
 }
 
+// A converted copy can have a UID of its own, and is a new object where it arrives.
+TEST_F(RoutingTest, ConvertedCopiesDoNotCircleBetweenTwoServers) {
+    const QStringList files = series(1);
+    constexpr std::pair<bool, bool> whoConverts[] = {{true, true}, {true, false}, {false, true}};
+    for (const auto& [first, second] : whoConverts) {
+        const FreePort ports[2];
+        const auto settings = [&](int own, bool converts) {
+            return [&ports, own, converts](DcmConfiguration& c) {
+                const int other = ports[1 - own];
+                const E_TransferSyntax syntax =
+                    converts ? EXS_JPEG2000LosslessOnly : EXS_LittleEndianExplicit;
+                c.server.general.port = uint16_t(ports[own]);
+                c.autorouting.general.createinstanceuid = converts;
+                route(c, other, syntax);
+                c.routing.AddRule(c.server.general.aetitle, "NODE2", "localhost", uint16_t(other), syntax);
+            };
+        };
+        const QuorinProcess one(settings(0, first)), other(settings(1, second));
+        ASSERT_EQ(one.send(files, m_fromCt1), 0);
+        ASSERT_TRUE(isRouted(one, 2) && isRouted(other, 1));
+        EXPECT_EQ(one.storedFiles().size(), 2) << "the original, and the copy that came back";
+        EXPECT_EQ(other.storedFiles().size(), 1);
+    }
+}
+
 TEST_F(RoutingTest, KindsThatANodeDoesNotTakeAreToldOnce) {
     const StoragePeer peer({ctImage}, {explicitLittle});
     const QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
