@@ -168,8 +168,11 @@ void ViewDisplay::SetWindow(double width, double center) {
     if (m_memory.forImage) {  // what is set for one image is nothing to the next one
         m_settings.FUseLastWindowValues = false;
     } else if (const GreyWindow file = FileWindow(m_state.data, m_state.grey); file.width > 0) {
-        memory.difference = {width - file.width, center - file.center};
-        if (m_settings.DynWindow) window.change = {memory.difference.center, memory.difference.width};
+        memory.difference = {0, 0};
+        if (m_settings.DynWindow) {
+            memory.difference = {width - file.width, center - file.center};
+            window.change = {memory.difference.center, memory.difference.width};
+        }
     }
     record([&](TdcmPRObj& presentation, const PRImage& image) { presentation.SetWindow(image, window); });
     DragWindow(width, center);

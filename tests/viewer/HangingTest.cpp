@@ -52,10 +52,16 @@ protected:
     }
     ~HangingWhileRetrieving() override { End(); }
 
+    /// What the archive tells of the series.
+    enum Telling { Nothing, Numbers, Descriptions };
     /// Retrieves the study, brings the first series and opens it.
-    void OpenWithFirstSeries(bool areSeriesNamed) {
-        peer.setAnswers({{"SeriesInstanceUID=" + early.seriesUid, "SeriesDescription=Early", "Modality=CT"},
-                         {"SeriesInstanceUID=" + late.seriesUid, "SeriesDescription=Late", "Modality=CT"}});
+    void OpenWithFirstSeries(Telling told) {
+        QList<QStringList> answers;
+        for (const Phantom* series : {&early, &late}) {
+            answers << QStringList{"SeriesInstanceUID=" + series->seriesUid, "Modality=CT"};
+            if (told == Descriptions) answers.last() << "SeriesDescription=" + series->seriesDescription;
+        }
+        peer.setAnswers(answers);
         peer.setMovedImages(10000);
         peer.setPause(10);
         TStudyInfo row;
@@ -66,7 +72,7 @@ protected:
         row.ServerPort = QString::number(peer.port());
         job = std::make_shared<TDCMNetThrdClass>();
         job->SetStudyInfoArray({row});
-        job->NoFindBeforeMove = !areSeriesNamed;
+        job->NoFindBeforeMove = told == Nothing;
         TDcmNetThreadHandler::Instance().Add(job);
         ASSERT_TRUE(Until([&] { return !peer.moveDestination().isEmpty(); }));
         Import(early);
@@ -212,6 +218,24 @@ TEST_F(Hanging, WhatTheReaderHasSetGoesBeforeTheProtocol) {
     EXPECT_EQ(display.ImageZoomPct(), 100);
 }
 
+TEST_F(Hanging, AWindowHoldsForTheWholeSeries) {
+    write("CT.ini",
+          "[A]\nNumberOfSeries=0\nSeriesDescription[0]=A\nViewNumber[0]=1\nWindowType[0]=2\n"
+          "WinWidth[0]=1400\nWinCenter[0]=-400\n");
+    Phantom series(Phantom::CT);
+    series.seriesDescription = "A";
+    const QStringList files = series.write(installation.path("series"));
+    ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-q", "-m", "0028,1051=900", files[1]}), 0);
+    for (const QString& file : files) ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+    Open({Row(series.studyUid)});
+    TdView* view = form->GetActViewer();
+    EXPECT_EQ(view->Display().WindowWidth(), 1400);
+    Parts().placement.ShowSeriesImage(view, 1);
+    ASSERT_TRUE(Until([&] { return view->LoadedImageNumber() == 1 && !view->IsLoading(); }));
+    EXPECT_EQ(view->Display().WindowWidth(), 1400);
+    EXPECT_EQ(view->Display().WindowCenter(), -400);
+}
+
 TEST_F(Hanging, NothingOutsideTheFolderIsRead) {
     QFile secret(TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "x.ini");
     ASSERT_TRUE(secret.open(QIODevice::WriteOnly));
@@ -346,7 +370,7 @@ TEST_F(Hanging, WhatIsAddedToTheImagesChangesNoProtocol) {
 }
 
 TEST_F(HangingWhileRetrieving, PlacesWaitForTheSeriesThatTheArchiveNames) {
-    OpenWithFirstSeries(true);
+    OpenWithFirstSeries(Descriptions);
     EXPECT_EQ(Shown(), (QStringList{"", "Early"}));
     Import(late);
     EXPECT_TRUE(Until([&] {
@@ -354,8 +378,17 @@ TEST_F(HangingWhileRetrieving, PlacesWaitForTheSeriesThatTheArchiveNames) {
     })) << Shown().join('|').toStdString();
 }
 
-TEST_F(HangingWhileRetrieving, WithoutSuchNamesItIsMatchedAgainAtTheEnd) {
-    OpenWithFirstSeries(false);
+TEST_F(HangingWhileRetrieving, WithoutDescriptionsItIsMatchedAgainWhenAllSeriesAreHere) {
+    OpenWithFirstSeries(Numbers);
+    EXPECT_EQ(Shown().value(0), "Early");
+    Import(late);
+    EXPECT_TRUE(Until([&] {
+        return Shown() == QStringList({"Late", "Early"});
+    })) << Shown().join('|').toStdString();
+}
+
+TEST_F(HangingWhileRetrieving, WithoutSuchAListItIsMatchedAgainAtTheEnd) {
+    OpenWithFirstSeries(Nothing);
     EXPECT_EQ(Shown().value(0), "Early");
     Import(late);
     End();
@@ -365,7 +398,7 @@ TEST_F(HangingWhileRetrieving, WithoutSuchNamesItIsMatchedAgainAtTheEnd) {
 }
 
 TEST_F(HangingWhileRetrieving, ButNotUnderTheReadersHands) {
-    OpenWithFirstSeries(false);
+    OpenWithFirstSeries(Nothing);
     QTest::mouseClick(form->GetActViewer(), Qt::LeftButton, {}, {50, 50});
     Import(late);
     End();

@@ -205,10 +205,12 @@ bool HangingProtocols::KnowsAllSeries() const {
     if (!part || !part->IsBroken()) return true;
     const TDcmNetThreadHandler::Job job = TDcmNetThreadHandler::Instance().RunningRetrieve();
     if (!job || job->CurrentSUID() != studyUid) return false;
-    // Archives need not tell the descriptions.
+    QSet<QString> here;
+    for (const SeriesDescription& series : m_parts.studies.Series(mainIndex())) here.insert(series.uid);
     const QList<TSeriesInfo> series = job->CurrentSeries();
-    return !series.isEmpty() && std::none_of(series.begin(), series.end(),
-                                             [](const TSeriesInfo& one) { return one.SerDesc.isEmpty(); });
+    return !series.isEmpty() && std::none_of(series.begin(), series.end(), [&](const TSeriesInfo& one) {
+        return one.SerDesc.isEmpty() && !here.contains(one.SerInstUID);  // archives need not tell it
+    });
 }
 
 void HangingProtocols::Forget() {
@@ -461,8 +463,12 @@ bool HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
         if (!recorded(*view, PRGroup::Turn, &TdcmPRObj::GetTurn))
             display.SetImageRotationAngle(entry.FRotation);
         if (entry.FWindowType == 2 && entry.FWidth > 0 &&
-            !recorded(*view, PRGroup::Window, &TdcmPRObj::GetWindow))
+            !recorded(*view, PRGroup::Window, &TdcmPRObj::GetWindow)) {
+            // For all images, whichever is here first and whatever window it has by itself.
+            const bool isDynamic = std::exchange(view->DynWindow, false);
             display.SetWindow(entry.FWidth, entry.FCenter);
+            view->DynWindow = isDynamic;
+        }
         const int zoom = entry.FZoomType == 1 ? 100 : entry.FZoomType == 2 ? std::min(entry.FZoom, 2000) : 0;
         if (zoom >= 5 && !recorded(*view, PRGroup::Area, &TdcmPRObj::GetFieldOfView))
             display.AdjustImageToZoomPct(zoom);
