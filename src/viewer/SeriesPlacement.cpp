@@ -209,6 +209,16 @@ void SeriesPlacement::SetSecondStudy(const QString& studyUid) {
     emit SecondStudyChanged(studyUid);
 }
 
+bool SeriesPlacement::HasMainStudyBoth() const {
+    if (m_secondStudy.isEmpty()) return true;
+    const QList<TdView*> views = m_pool.VisibleViews(2);
+    const auto show = [&](const QString& studyUid) {
+        return std::any_of(views.begin(), views.end(),
+                           [&](const TdView* view) { return PlaceOf(view).studyUid == studyUid; });
+    };
+    return show(m_mainStudy) && !show(m_secondStudy);
+}
+
 void SeriesPlacement::OpenSecondStudy(const QString& studyUid) {
     if (studyUid == m_mainStudy) return;  // it stands on the screen already
     SetSecondStudy(studyUid);

@@ -56,6 +56,8 @@ public:
     /// when none is wanted.
     QString StudyToStandBeside() const;
     QString SecondStudy() const { return m_secondStudy; }
+    /// Over two monitors: no other study stands on the second one, or the main study's protocol needs both.
+    bool HasMainStudyBoth() const;
     /// The study that was opened, or whose tab was clicked: the grid is its own, with all that the reader
     /// puts there, and so are the first thumbnail bar and the hanging protocol.
     QString MainStudy() const { return m_mainStudy; }
@@ -65,7 +67,7 @@ public:
 
     /// FsbCloseWasClicked: the reader does not want a second study beside the active one.
     bool SecondStudyWasClosed = false;
-    bool IsPlaced = false;  ///< FHPApplied: the active study has its layout, views may be filled
+    bool IsPlaced = false;  ///< FHPApplied: the main study has its layout, and series may fill empty views
 
 signals:
     /// A series of another study than before is about to take the view.

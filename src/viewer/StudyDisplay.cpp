@@ -81,7 +81,7 @@ void StudyDisplay::frameMainStudy() {
 void StudyDisplay::changeStudy(const QString& studyUid) {
     SeriesPlacement& placement = m_parts.placement;
     const QString before = mainStudy();
-    m_grids.Keep();
+    if (FAutoTileActivated) m_grids.Keep();
     m_parts.hanging.Keep();
     m_wish = {};
     applyMode({});
@@ -102,7 +102,9 @@ void StudyDisplay::bringBack() {
     applyStoredScope();
     m_parts.hanging.BringBack();
     m_grids.BringBack(mainStudy(), 1);
-    if (m_parts.views.DualMonitor() && !placement.SecondStudy().isEmpty()) showSecondStudy();
+    if (m_parts.views.DualMonitor() && !placement.HasMainStudyBoth()) showSecondStudy();
+    // A protocol leaves views empty on purpose.
+    placement.IsPlaced = !m_parts.hanging.PlacesSeries() || IsArriving(mainStudy());
     frameMainStudy();
 }
 
@@ -118,7 +120,7 @@ void StudyDisplay::showSecondStudy() {
 
 void StudyDisplay::SetDualMonitor(bool on) {
     if (m_parts.views.DualMonitor() == on) return;
-    if (!m_parts.placement.IsPlaced) return m_parts.views.SetDualMonitor(on);
+    if (!FAutoTileActivated) return m_parts.views.SetDualMonitor(on);
     on ? spread() : gather();
 }
 
@@ -129,7 +131,7 @@ void StudyDisplay::gather() {
     const QString second = m_parts.placement.SecondStudy();
     m_grids.KeepPair();
     m_pair = {mainStudy(), second};
-    if (second.isEmpty()) return gatherStudy();
+    if (m_parts.placement.HasMainStudyBoth()) return gatherStudy();
     views.SetDualMonitor(false);
     if (half == 2) changeStudy(second);
     views.SetActiveView(views.ViewsOf(1)[framed]);
@@ -181,7 +183,7 @@ void StudyDisplay::spread() {
     placement.SetMainStudy(main);
     resetViews();
     views.SetDualMonitor(true);
-    if (second.isEmpty()) m_grids.TakePair();
+    m_grids.TakePair();
     bringBack();
     placement.Frame(framed);
 }

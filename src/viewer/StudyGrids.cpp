@@ -6,18 +6,19 @@
 
 void StudyGrids::Keep() {
     const QString main = m_placement.MainStudy();
-    if (main.isEmpty() || !m_placement.IsPlaced) return;
+    if (main.isEmpty()) return;
     QList<Monitor>& kept = m_left[main] = {read(1)};
+    m_whole.remove(main);
     if (!m_views.DualMonitor()) return;
-    if (m_placement.SecondStudy().isEmpty())
-        kept << read(2);
-    else
-        KeepSecond();
+    if (!m_placement.HasMainStudyBoth()) return KeepSecond();
+    kept << read(2);
+    if (!m_placement.SecondStudy().isEmpty()) m_whole.insert(main);
 }
 
 void StudyGrids::KeepSecond() {
-    if (m_views.DualMonitor() && !m_placement.SecondStudy().isEmpty())
-        m_left[m_placement.SecondStudy()] = {read(2)};
+    const QString second = m_placement.SecondStudy();
+    if (m_views.DualMonitor() && !m_placement.HasMainStudyBoth() && !m_whole.contains(second))
+        m_left[second] = {read(2)};
 }
 
 void StudyGrids::KeepPair() {
@@ -28,7 +29,7 @@ void StudyGrids::KeepPair() {
 
 void StudyGrids::TakePair() {
     const QString main = m_placement.MainStudy();
-    if (m_pairs.contains(main)) m_left[main] = m_pairs.take(main);
+    if (m_pairs.value(main).size() > 1) m_left[main] = m_pairs.take(main);
 }
 
 StudyGrids::Monitor StudyGrids::read(int monitor) const {
@@ -48,11 +49,10 @@ StudyGrids::Monitor StudyGrids::read(int monitor) const {
 void StudyGrids::BringBack(const QString& studyUid, int monitor) {
     const QList<Monitor> kept = m_left.value(studyUid);
     if (!kept.isEmpty()) show(kept.first(), monitor);
-    const bool isAlone = monitor == 1 && m_views.DualMonitor() && m_placement.SecondStudy().isEmpty();
-    if (!isAlone) return;
+    if (monitor == 2 || !m_views.DualMonitor()) return;
     if (kept.size() > 1)
         show(kept.last(), 2);
-    else
+    else if (m_placement.SecondStudy().isEmpty())
         m_placement.AutoLoadSeries(2);
 }
 

@@ -2,6 +2,7 @@
 
 #include <QHash>
 #include <QPoint>
+#include <QSet>
 
 #include "picture/pixels/WindowChoice.h"
 #include "viewer/StudyModel.h"
@@ -18,18 +19,20 @@ public:
     StudyGrids(ViewPool& views, SeriesPlacement& placement, StudyModel& studies)
         : m_views(views), m_placement(placement), m_studies(studies) {}
 
-    /// Keeps what the monitors show now, for the main study and for the one beside it.
+    /// Keeps what the monitors show now, for the main study, which has its layout, and for the one beside it.
     void Keep();
     /// The study on the second monitor is about to go from there.
     void KeepSecond();
     bool Has(const QString& studyUid) const { return m_left.contains(studyUid); }
-    /// Puts what was kept into the empty views of the monitor. A study without another one beside it has
-    /// both.
+    /// Puts what was kept into the empty views of the monitor; into those of both, when the study had both.
     void BringBack(const QString& studyUid, int monitor);
-    void Clear() { m_left.clear(); }
+    void Clear() {
+        m_left.clear();
+        m_whole.clear();
+    }
     /// One of two monitors is about to go: what both show, for the time when it is back.
     void KeepPair();
-    /// The main study has both monitors again, as they were.
+    /// The main study has both monitors again, as they were, if it had both.
     void TakePair();
 
 private:
@@ -53,4 +56,5 @@ private:
     SeriesPlacement& m_placement;
     StudyModel& m_studies;
     QHash<QString, QList<Monitor>> m_left, m_pairs;  ///< by study
+    QSet<QString> m_whole;  ///< had both monitors though another was open, and come back so
 };

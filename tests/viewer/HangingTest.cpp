@@ -468,6 +468,32 @@ TEST_F(Hanging, OnOneMonitorTheSeriesOfBothStandInOneGrid) {
         << "the one for two monitors stays";
 }
 
+TEST_F(Hanging, OverTwoMonitorsItStaysWhole) {
+    write("CT.ini",
+          "[A,B,C]\nProtocolName=Two monitors\nMonitor1Cols=2\nMonitor2Cols=2\nNumberOfSeries=2\n"
+          "SeriesDescription[0]=A\nViewNumber[0]=27\nMonitor[0]=2\n"
+          "SeriesDescription[1]=B\nViewNumber[1]=2\nSeriesDescription[2]=C\nViewNumber[2]=1\n");
+    Parts().views.SetDualMonitor(true);
+    Open({Study("Patient", {"A", "B", "C"}), Study("Patient", {"Old"})});
+    const QStringList hung{"C", "B", "A", ""};
+    ASSERT_EQ(Shown(), hung);
+    // One monitor sleeps.
+    Parts().display.SetDualMonitor(false);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown().mid(0, 3), hung.mid(0, 3));
+    Parts().display.SetDualMonitor(true);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), hung);
+    // The reader changes it, and looks at the other study.
+    Parts().placement.LoadSeriesIntoView(Parts().views.View(1), Parts().studies.PlaceOf(0, "1/0"));
+    ASSERT_TRUE(Painted());
+    Parts().display.ShowStudy(1);
+    ASSERT_TRUE(Until([&] { return Shown().contains("Old"); }));
+    Parts().display.ShowStudy(0);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"A", "B", "A", ""}));
+}
+
 TEST_F(Hanging, TheEditorSaysHowAllOtherStudiesOpen) {
     write("CT.ini",
           "[Late.scan,Early]\nProtocolName=Old\nMonitor1Cols=2\nNumberOfSeries=1\n"

@@ -137,8 +137,8 @@ QList<const HangingProtocolFile*> THangingProtocolForm::files() const {
 void THangingProtocolForm::showButtons() {
     const int page = pcMain->currentIndex();
     btDelete->setVisible(page != Setup);
-    m_whatGoes->setVisible(page == General);
     const bool hasAny = m_file.HasProtocols() || (m_older && m_older->HasProtocols());
+    m_whatGoes->setVisible(page == General && hasAny);
     btDelete->setEnabled(page == Specific ? protocolOfStudy().has_value() : hasAny);
     btnSave->setEnabled(page != Specific || (!m_section.isEmpty() && !m_specific->Name().isEmpty() &&
                                              !m_file.SectionNamed(m_specific->Description()).isEmpty()));

@@ -11,7 +11,6 @@
 namespace {
 
 constexpr int edge = 2;  // around a screen and between its views
-constexpr int betweenScreens = 14;
 constexpr int reach = 6;  // so near to the screen a series is not taken away
 
 // White with a dark edge: readable on any picture.

@@ -18,6 +18,8 @@ public:
         QImage picture;  ///< null: still to come
         QString description;
     };
+    static constexpr int betweenScreens = 14;
+
     /// Without `series` it shows the empty views. The draft outlives this widget; call update() when it
     /// changes. `monitor`: the size of a monitor's views, for its shape.
     ScreenMap(const ProtocolDraft& draft, QSize monitor, std::function<Series(int series)> series = {});

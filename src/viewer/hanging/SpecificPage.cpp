@@ -40,6 +40,7 @@ SpecificPage::SpecificPage(ProtocolDraft& draft, const TStudyInfo& study, const 
     names->addLayout(MakeField("lbProtName", "Protocol Name", edProtName), 1);
     names->addLayout(MakeField("lbStudyDescr", "Hanging Description", edStudyDescr), 2);
     auto* monitors = new QHBoxLayout;
+    monitors->setSpacing(ScreenMap::betweenScreens);
     for (int monitor = 1; monitor <= draft.Monitors(); ++monitor)
         monitors->addWidget(MakeLabel("field", texts[2].arg(monitor)), 1);
     auto* screen = new QVBoxLayout;
