@@ -172,7 +172,10 @@ void StudyDisplay::spread() {
     const auto [main, second] = std::exchange(m_pair, {});
     const QString framed = placement.PlaceOf(views.ActiveView()).studyUid;
     const std::pair now(mainStudy(), placement.SecondStudy());
-    if (main.isEmpty() || (now != std::pair(main, second) && now != std::pair(second, main))) {
+    // A study that had both would take the screen from the one that the reader has turned to.
+    const bool wouldHide = now.first != main && m_grids.NeedsBoth(main);
+    const bool isSamePair = now == std::pair(main, second) || now == std::pair(second, main);
+    if (main.isEmpty() || !isSamePair || wouldHide) {
         views.SetDualMonitor(true);
         const QString beside = placement.StudyToStandBeside();
         return beside.isEmpty() ? placement.AutoLoadSeries(2) : placement.OpenSecondStudy(beside);

@@ -8,8 +8,8 @@ void StudyGrids::Keep() {
     const QString main = m_placement.MainStudy();
     if (main.isEmpty()) return;
     QList<Monitor>& kept = m_left[main] = {read(1)};
-    m_whole.remove(main);
     if (!m_views.DualMonitor()) return;
+    m_whole.remove(main);
     if (!m_placement.HasMainStudyBoth()) return KeepSecond();
     kept << read(2);
     if (!m_placement.SecondStudy().isEmpty()) m_whole.insert(main);

@@ -30,6 +30,8 @@ public:
         m_left.clear();
         m_whole.clear();
     }
+    /// It had both monitors though another study was open.
+    bool NeedsBoth(const QString& studyUid) const { return m_whole.contains(studyUid); }
     /// One of two monitors is about to go: what both show, for the time when it is back.
     void KeepPair();
     /// The main study has both monitors again, as they were, if it had both.
@@ -56,5 +58,5 @@ private:
     SeriesPlacement& m_placement;
     StudyModel& m_studies;
     QHash<QString, QList<Monitor>> m_left, m_pairs;  ///< by study
-    QSet<QString> m_whole;  ///< had both monitors though another was open, and come back so
+    QSet<QString> m_whole;                           ///< see NeedsBoth; they come back so
 };

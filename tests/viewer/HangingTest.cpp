@@ -492,6 +492,13 @@ TEST_F(Hanging, OverTwoMonitorsItStaysWhole) {
     Parts().display.ShowStudy(0);
     ASSERT_TRUE(Painted());
     EXPECT_EQ(Shown(), (QStringList{"A", "B", "A", ""}));
+    // The monitor is back while he reads the other one.
+    Parts().display.SetDualMonitor(false);
+    Parts().display.ShowStudy(1);
+    ASSERT_TRUE(Until([&] { return Shown().value(0) == "Old"; }));
+    Parts().display.SetDualMonitor(true);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown().value(0), "Old");
 }
 
 TEST_F(Hanging, TheEditorSaysHowAllOtherStudiesOpen) {
