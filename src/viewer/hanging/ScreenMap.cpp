@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int edge = 2;  // around a screen and between its views
+constexpr int edge = 2;   // around a screen and between its views
 constexpr int reach = 6;  // so near to the screen a series is not taken away
 
 // White with a dark edge: readable on any picture.
