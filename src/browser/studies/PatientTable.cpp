@@ -64,11 +64,18 @@ TStudyInfo PatientTableModel::At(int row) const {
     return patient;
 }
 
+bool PatientTableModel::GoesBefore(const SortKey& a, const SortKey& b) const {
+    return m_descending ? a > b : a < b;
+}
+
 int PatientTableModel::RowOf(const TStudyInfo& study) const {
-    const auto place = std::find_if(FPatientList.begin(), FPatientList.end(), [&](const Patient& patient) {
-        return isSamePatient(*patient.study, study);
-    });
-    return place == FPatientList.end() ? -1 : int(place - FPatientList.begin());
+    StudySortKeys keys(colPatientName);
+    const SortKey key = KeyOf(study, keys);
+    auto place = std::partition_point(FPatientList.begin(), FPatientList.end(),
+                                      [&](const Patient& patient) { return GoesBefore(patient.key, key); });
+    for (; place != FPatientList.end() && place->key == key; ++place)
+        if (isSamePatient(*place->study, study)) return int(place - FPatientList.begin());
+    return -1;
 }
 
 void PatientTableModel::AddPatientOf(const SharedStudy& study) {
@@ -76,9 +83,8 @@ void PatientTableModel::AddPatientOf(const SharedStudy& study) {
     StudySortKeys keys(colPatientName);
     Patient patient{study, KeyOf(study, keys)};
     const auto place =
-        std::partition_point(FPatientList.begin(), FPatientList.end(), [&](const Patient& other) {
-            return m_column < 0 || (m_descending ? other.key > patient.key : other.key <= patient.key);
-        });
+        std::partition_point(FPatientList.begin(), FPatientList.end(),
+                             [&](const Patient& other) { return !GoesBefore(patient.key, other.key); });
     const int row = int(place - FPatientList.begin());
     beginInsertRows({}, row, row);
     FPatientList.insert(place, std::move(patient));
@@ -107,12 +113,10 @@ SortKey PatientTableModel::KeyOf(const TStudyInfo& study, StudySortKeys& keys) c
 }
 
 void PatientTableModel::Arrange() {
-    if (m_column < 0) return;
     StudySortKeys keys(colPatientName);
     for (Patient& patient : FPatientList) patient.key = KeyOf(patient.study, keys);
     std::stable_sort(FPatientList.begin(), FPatientList.end(),
-                     [](const Patient& a, const Patient& b) { return a.key < b.key; });
-    if (m_descending) std::reverse(FPatientList.begin(), FPatientList.end());
+                     [this](const Patient& a, const Patient& b) { return GoesBefore(a.key, b.key); });
 }
 
 void PatientTableModel::sort(int column, Qt::SortOrder order) {

@@ -37,6 +37,7 @@ private:
         SortKey key;
     };
     SortKey KeyOf(const TStudyInfo& study, StudySortKeys& keys) const;
+    bool GoesBefore(const SortKey& a, const SortKey& b) const;
     void Arrange();
 
     std::vector<Patient> FPatientList;
