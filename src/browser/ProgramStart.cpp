@@ -201,7 +201,7 @@ bool ProgramStart::Begin(const QStringList& parameters) {
     }
     ReadServerSettings();
     // Large archives take seconds to be read.
-    m_browser->ShowStatus(TNyLocalize::Localize("StatusReadingList", "The study list is being read..."));
+    m_browser->ShowNothing(TNyLocalize::Localize("StatusReadingList", "The study list is being read..."));
     showNow(*m_browser);
     m_ris->CallWindowControl(7);
     m_browser->OpenDatabase();
