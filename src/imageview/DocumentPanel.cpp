@@ -9,6 +9,7 @@
 #include <QVBoxLayout>
 
 #include "imageview/PDFiumViewer.h"
+#include "ui/language/Language.h"
 
 namespace {
 
@@ -50,15 +51,50 @@ void keepOwnLinks(QTextDocument& report) {
     }
 }
 
+// Pages are made with an English head, and lie beside their reports for years.
+QString withOwnHead(const QString& page) {
+    constexpr struct {
+        const char *key, *english;
+    } captions[] = {{"SRPatient", "Patient:"},
+                    {"SRStudy", "Study:"},
+                    {"SRSeries", "Series:"},
+                    {"SRProtocol", "Protocol:"},
+                    {"SRManufacturer", "Manufacturer:"},
+                    {"SRReferring", "Referring Physician:"},
+                    {"SRPreliminary", "Preliminary Flag:"},
+                    {"SRCompletion", "Completion Flag:"},
+                    {"SRPredecessors", "Predecessor Docs:"},
+                    {"SRIdentical", "Identical Docs:"},
+                    {"SRReferenced", "Referenced Objects:"},
+                    {"SRVerification", "Verification Flag:"},
+                    {"SRObservers", "Verifying Observers:"},
+                    {"SRContentDate", "Content Date/Time:"}},
+      states[] = {{"SRComplete", "COMPLETE"},
+                  {"SRPartial", "PARTIAL"},
+                  {"SRVerified", "VERIFIED"},
+                  {"SRUnverified", "UNVERIFIED"}};
+    const qsizetype end = page.indexOf("<hr");
+    if (end < 0) return page;
+    QString head = page.left(end);
+    const auto translate = [&head](const auto& texts, const QString& frame) {
+        for (const auto& [key, english] : texts)
+            head.replace(frame.arg(english), frame.arg(TNyLocalize::Localize(key, english)));
+    };
+    translate(captions, "<td><b>%1</b></td>");
+    translate(states, "<td>%1</td>");
+    return head + page.mid(end);
+}
+
 }  // namespace
 
 // Pages written by older programs name their character set; without one they are UTF-8 or, failing that,
 // Latin 1.
-QString ReportText(const QByteArray& page) {
+QString ReportHtml(const QByteArray& page) {
     const QByteArray head = page.left(1024).toLower();
-    if (head.contains("iso-8859-1") || head.contains("windows-1252")) return QString::fromLatin1(page);
+    if (head.contains("iso-8859-1") || head.contains("windows-1252"))
+        return withOwnHead(QString::fromLatin1(page));
     const QString text = QString::fromUtf8(page);
-    return text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(page) : text;
+    return withOwnHead(text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(page) : text);
 }
 
 DocumentPanel::DocumentPanel(QWidget* parent) : QWidget(parent) {
@@ -96,7 +132,7 @@ void DocumentPanel::showReport(const LoadedImage& document) {
         m_report = page;
     }
     static_cast<ReportPage*>(m_report)->folder = QFileInfo(document.key.file).absolutePath();
-    m_report->setHtml(ReportText(document.document));
+    m_report->setHtml(ReportHtml(document.document));
     keepOwnLinks(*m_report->document());
     applyTextSize();
 }

@@ -10,7 +10,7 @@ class QTextBrowser;
 class TPDFiumViewer;
 
 /// The text of a report's page, whatever its characters are stored in.
-QString ReportText(const QByteArray& page);
+QString ReportHtml(const QByteArray& page);
 
 /// Shows a report or a PDF document in place of a picture. Both kinds of page are made on first use.
 class DocumentPanel : public QWidget {

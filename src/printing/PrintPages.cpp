@@ -68,7 +68,7 @@ QList<PrintEntry> PrintPages::MeasureDocuments(QList<PrintEntry> entries, QSizeF
             if (!entry.isDocument) continue;  // its place tells why there is nothing to show
             entry.document = read->kind == LoadedImage::Kind::Pdf
                                  ? DocumentPages::OfPdf(read->document)
-                                 : DocumentPages::OfReport(ReportText(read->document));
+                                 : DocumentPages::OfReport(ReportHtml(read->document));
         }
         entry.places = entry.document.Count(place);
     }

@@ -105,14 +105,18 @@ void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except) {
     FitCaptions(list->header(), except);
 }
 
-void FitCaptions(QHeaderView* header, int except) {
+int CaptionWidth(const QHeaderView* header, int column) {
     constexpr int marginAndArrow = 26;
     QFont bold = header->font();
     bold.setBold(true);
-    const QFontMetrics metrics(bold);
+    return QFontMetrics(bold).horizontalAdvance(
+               header->model()->headerData(column, Qt::Horizontal).toString()) +
+           marginAndArrow;
+}
+
+void FitCaptions(QHeaderView* header, int except) {
     for (int column = 0; column < header->count(); ++column) {
-        const QString caption = header->model()->headerData(column, Qt::Horizontal).toString();
-        const int needed = metrics.horizontalAdvance(caption) + marginAndArrow;
+        const int needed = CaptionWidth(header, column);
         if (column != except && header->sectionSize(column) < needed) header->resizeSection(column, needed);
     }
 }

@@ -30,5 +30,7 @@ void ApplyVirtualTreeLayout(QTreeView* Tree, const TColorSettings* ColorSettings
 /// Columns that are too narrow for their captions, in this font and language, get wider; but for the one that
 /// takes the spare width.
 void FitCaptions(QHeaderView* header, int except = -1);
+/// What a column needs for that.
+int CaptionWidth(const QHeaderView* header, int column);
 /// Rows and captions in the sizes that the user has chosen; the columns then fit.
 void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except = -1);

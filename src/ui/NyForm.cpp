@@ -81,7 +81,7 @@ void TNyCustomForm::UpdateLanguage() {
         if (name.startsWith('T')) name.remove(0, 1);
         setObjectName(name);
     }
-    LocalizeComponents({this}, LanguageIni.get());
+    LocalizeComponents({this}, LanguageFile().get());
 }
 
 CommandTable* TNyCustomForm::Commands() {

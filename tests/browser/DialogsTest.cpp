@@ -43,7 +43,7 @@ protected:
         StartProgram();
     }
     ~Dialogs() override {
-        LanguageIni.reset();
+        ForgetLanguage();
         FreeAllSingletons();
     }
     static void StartProgram() {

@@ -44,7 +44,7 @@ protected:
         EXPECT_TRUE(ReadLanguageIni(Folders::languages() + "English.ini"));
         Change([](DcmConfiguration&) {});
     }
-    ~Steward() override { LanguageIni.reset(); }
+    ~Steward() override { ForgetLanguage(); }
 
     // Writes server.xml with this change.
     void Change(const std::function<void(DcmConfiguration&)>& change) {

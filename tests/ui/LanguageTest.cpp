@@ -6,6 +6,8 @@
 #include <QSignalSpy>
 #include <QTabWidget>
 #include <QVBoxLayout>
+#include <atomic>
+#include <thread>
 
 #include "UiInstallation.h"
 #include "core/IniFile.h"
@@ -28,9 +30,11 @@ public:
         label->setBuddy(field);
         field->setObjectName("edName");
         field->setText("Name");
+        field->setAccessibleName("Name");
         button->setObjectName("btnSend");
         button->setToolTip("Sends it");
         list->setObjectName("cbKind");
+        list->setAccessibleName("Kind");
         list->addItems({"One", "Two", "Three"});
         list->setCurrentIndex(1);
         tabs->addTab(page, "First");
@@ -61,7 +65,8 @@ const char kFrench[] =
     "[ExampleForm]\n"
     "ExampleForm.Caption=Exemple\nExampleForm.lbName.Caption=&Nom\nExampleForm.edName.Caption=faux\n"
     "ExampleForm.btnSend.Caption=Envoyer*|*tout\nExampleForm.btnSend.Hint=Envoie\n"
-    "ExampleForm.cbKind.items[0]=Un*|*\nExampleForm.cbKind.items[1]=Deux\nExampleForm.cbKind.items[7]=Huit\n"
+    "ExampleForm.cbKind.Name=Genre\nExampleForm.cbKind.items[0]=Un*|*\nExampleForm.cbKind.items[1]="
+    "Deux\nExampleForm.cbKind.items[7]=Huit\n"
     "ExampleForm.tsFirst.Caption=Premier\nExampleForm.File1.Caption=&Fichier\n"
     "ExampleForm.Stack1.Caption=&Pile\nExampleForm.Stack1.Hint=Pages "
     "fr\nExampleForm.ScrollBtn.Caption=Pile.\n"
@@ -82,6 +87,8 @@ TEST_F(Language, AnOpenWindowChangesAtOnceAndBack) {
     EXPECT_EQ(form.windowTitle(), "Exemple");
     EXPECT_EQ(form.label->text(), "&Nom");
     EXPECT_EQ(form.field->text(), "Name") << "what is typed is no caption";
+    EXPECT_EQ(form.field->accessibleName(), "Nom");
+    EXPECT_EQ(form.list->accessibleName(), "Genre");
     EXPECT_EQ(form.button->text(), "Envoyer\ntout");
     EXPECT_EQ(form.button->toolTip(), "Envoie");
     EXPECT_EQ(form.list->itemText(0), "Un*|*") << "items are taken as they stand";
@@ -105,6 +112,26 @@ TEST_F(Language, AnOpenWindowChangesAtOnceAndBack) {
     EXPECT_EQ(stack->text(), "&Stack");
     EXPECT_EQ(stack->iconText(), "Stack");
     EXPECT_EQ(form.Localize[1], "Bye");
+}
+
+// Pictures are written on in workers, which read on while the user chooses another language.
+TEST_F(Language, ChangesWhileWorkersRead) {
+    const QString german = Folders::languages() + "Deutsch.ini";
+    std::atomic<bool> ends = false;
+    std::atomic<int> strange = 0;
+    std::thread worker([&] {
+        while (!ends) {
+            const QString text = TNyLocalize::Localize("MessageWarning", "Warning");
+            if (text != "Warning" && text != "Warnung") ++strange;
+        }
+    });
+    for (int i = 0; i < 10; ++i) {
+        EXPECT_TRUE(ReadLanguageIni(german));
+        ForgetLanguage();
+    }
+    ends = true;
+    worker.join();
+    EXPECT_EQ(strange, 0);
 }
 
 TEST_F(Language, AWindowMadeLaterHasTheLanguage) {

@@ -13,7 +13,7 @@ UiInstallation::UiInstallation() {
 }
 
 UiInstallation::~UiInstallation() {
-    LanguageIni.reset();
+    ForgetLanguage();
     FreeAllSingletons();
 }
 

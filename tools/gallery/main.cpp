@@ -94,7 +94,7 @@ private:
 
 // Writes the English texts of every form that a page shows, one file for each section.
 bool writeTexts(const QDir& folder) {
-    LanguageIni.reset();
+    ForgetLanguage();
     const TextRecorder recorder;
     for (const GalleryPage& page : GalleryPage::All()) delete page.make();
     for (auto it = recorder.Sections().begin(); it != recorder.Sections().end(); ++it) {

@@ -5,6 +5,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
+#include "ui/language/Language.h"
 
 namespace {
 
@@ -17,15 +18,19 @@ double readable(double value, const GreyScale& grey) {
     return std::nearbyint(value * scale) / scale;
 }
 
+QString text(const char* key, const char* english) {
+    return TNyLocalize::Localize(key, english);
+}
+
 struct Source {
-    const char* prefix;
+    const char *key, *caption;
     const QString& value;
 };
 
 QString firstOf(std::initializer_list<Source> sources,
                 const std::function<QString(const QString&)>& display) {
     for (const Source& source : sources)
-        if (!source.value.isEmpty()) return QLatin1String(source.prefix) + display(source.value);
+        if (!source.value.isEmpty()) return text(source.key, source.caption) + ' ' + display(source.value);
     return {};
 }
 
@@ -75,18 +80,18 @@ private:
         Of(CornerTexts::RightTop2) = Joined({Named("Ref: ", ShownName(Read(0x0008, 0x0090))),
                                              Named("Perf: ", ShownName(Read(0x0008, 0x1050)))},
                                             " / ");
-        Of(CornerTexts::RightTop3) = firstOf({{"Instance date: ", m_data.ImgDate},
-                                              {"Content date: ", m_data.ContDate},
-                                              {"Acq. date: ", m_data.AcqDate},
-                                              {"Series date: ", m_data.SeriesDate},
-                                              {"Study date: ", m_data.StudyDate}},
+        Of(CornerTexts::RightTop3) = firstOf({{"CornerInstanceDate", "Instance date:", m_data.ImgDate},
+                                              {"CornerContentDate", "Content date:", m_data.ContDate},
+                                              {"CornerAcqDate", "Acq. date:", m_data.AcqDate},
+                                              {"CornerSeriesDate", "Series date:", m_data.SeriesDate},
+                                              {"CornerStudyDate", "Study date:", m_data.StudyDate}},
                                              FormatDicomDate);
         Of(CornerTexts::RightTop4) =
-            firstOf({{"Instance time: ", m_data.ImgTime},
-                     {"Content time: ", m_data.ContTime},
-                     {"Acq. time: ", m_data.AcqTime},
-                     {"Series time: ", m_data.SeriesTime},
-                     {"Study time: ", m_data.StudyTime}},
+            firstOf({{"CornerInstanceTime", "Instance time:", m_data.ImgTime},
+                     {"CornerContentTime", "Content time:", m_data.ContTime},
+                     {"CornerAcqTime", "Acq. time:", m_data.AcqTime},
+                     {"CornerSeriesTime", "Series time:", m_data.SeriesTime},
+                     {"CornerStudyTime", "Study time:", m_data.StudyTime}},
                     [](const QString& time) { return FormatDicomTime(time, QStringLiteral("HH:mm:ss")); });
     }
 
@@ -116,7 +121,7 @@ private:
 
     void Series() {
         const int frame = m_state.frameNumber();
-        Of(CornerTexts::RightBottom1) = QStringLiteral("Zoom factor: ") + GeneralNumber(m_zoom);
+        Of(CornerTexts::RightBottom1) = text("CornerZoom", "Zoom factor:") + ' ' + GeneralNumber(m_zoom);
         Of(CornerTexts::RightBottom2) = QStringLiteral("%1 IMA %2")
                                             .arg(m_data.SeriesNum)
                                             .arg(frame != 1 ? m_data.ImageNum + frame - 1 : m_data.ImageNum);
@@ -173,11 +178,11 @@ QStringList MakeCineTexts(const ViewState& state) {
     const DICOMdata& data = state.data;
     const bool isSeveral = state.image && state.image->frameCount > 1;
     QStringList lines{ShownName(data.PatientName) + QStringLiteral(", ID: ") + data.PatientID,
-                      QStringLiteral("Study Date: %1, Ser. No.: %2")
+                      text("CineStudy", "Study Date: %1, Ser. No.: %2")
                           .arg(FormatDicomDate(data.StudyDate))
                           .arg(data.SeriesNum),
-                      QStringLiteral("Img: %1").arg(isSeveral ? state.frameNumber() : data.ImageNum)};
+                      text("CineImage", "Img: %1").arg(isSeveral ? state.frameNumber() : data.ImageNum)};
     if (data.FrameRate >= 1)
-        lines += QStringLiteral("Recomm. Frame Rate: %1").arg(int(std::nearbyint(1000.0 / data.FrameRate)));
+        lines += text("CineRate", "Recomm. Frame Rate: %1").arg(int(std::nearbyint(1000.0 / data.FrameRate)));
     return lines;
 }

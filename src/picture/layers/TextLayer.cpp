@@ -13,11 +13,16 @@
 #include "picture/measuring/Kind.h"
 #include "picture/measuring/RegionStatistics.h"
 #include "ui/Colors.h"
+#include "ui/language/Language.h"
 
 namespace {
 
 constexpr int edge = 8, selectBoxSize = 15, chainWidth = 16;
 const QColor RulerColor(238, 127, 0);
+
+QString text(const char* key, const char* english) {
+    return TNyLocalize::Localize(key, english);
+}
 
 // Lays out and paints the texts of one picture.
 class TextPainter {
@@ -177,7 +182,7 @@ private:
     // Where lengths come from, while one is shown; and that the picture has lost something on its way.
     QStringList Notes() const {
         QStringList lines = CalibrationNote();
-        if (m_state.data.LossyCompression) lines += QStringLiteral("Lossy Compression!");
+        if (m_state.data.LossyCompression) lines += text("LossyCompression", "Lossy Compression!");
         return lines;
     }
 
@@ -187,15 +192,18 @@ private:
             std::any_of(m_state.marks->entries.begin(), m_state.marks->entries.end(),
                         [](const ViewMarks::Mark& mark) { return KindOf(mark.entry).facts.isLength; });
         if (!measured) return {};
-        if (CalibrationOf(*m_state.marks))
-            return {QStringLiteral("Measured size"), QStringLiteral("is calibrated by hand")};
+        if (CalibrationOf(*m_state.marks)) return MeasuredSize("MeasuredByHand", "is calibrated by hand");
         if (!m_state.data.PixelSpacingPresent || m_state.data.HasUSRegion) return {};
         const QString& source = m_state.data.PixelSpacing.Identifier;
         if (source == QLatin1String("PixelSpacing"))
-            return {QStringLiteral("Measured size"), QStringLiteral("is calibrated")};
+            return MeasuredSize("MeasuredCalibrated", "is calibrated");
         if (source == QLatin1String("ImagerPixelSpacing"))
-            return {QStringLiteral("Measured size"), QStringLiteral("is at detector")};
+            return MeasuredSize("MeasuredAtDetector", "is at detector");
         return {};
+    }
+
+    static QStringList MeasuredSize(const char* key, const char* source) {
+        return {text("MeasuredSize", "Measured size"), text(key, source)};
     }
 
     // --- ruler
@@ -246,7 +254,8 @@ public:
         if (!state.image || !state.picture) return;
         // Texts are read from the header once for an image; while it is windowed or zoomed, that is cheap
         // enough.
-        const Key now{state.image, state.texts, state.grey.width, state.grey.center, geometry.zoom()};
+        const Key now{state.image,      state.texts,       LanguageFile(),
+                      state.grey.width, state.grey.center, geometry.zoom()};
         if (now != m_key) {
             m_texts = MakeCornerTexts(state, std::nearbyint(geometry.zoom() * 100) / 100);  // whole percents
             m_key = now;
@@ -258,6 +267,7 @@ private:
     struct Key {
         LoadedImagePtr image;
         std::shared_ptr<const TdcmOverlayArray> templates;
+        std::shared_ptr<const IniFile> language;
         double width = 0, center = 0, zoom = 0;
         bool operator==(const Key&) const = default;
     };

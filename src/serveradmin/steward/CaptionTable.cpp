@@ -21,8 +21,9 @@ void complain(const QString& text) {
 
 CCaptionTable::CCaptionTable() {
     SetDefaults();
-    const QString path = LanguageIni && !LanguageIni->FileName().isEmpty()
-                             ? LanguageIni->FileName()
+    const auto language = LanguageFile();
+    const QString path = language && !language->FileName().isEmpty()
+                             ? language->FileName()
                              : QString::fromStdString(GetConfigurationPath()) + "custom.ini";
     if (!QFileInfo::exists(path))
         complain(QStringLiteral("Can't find language file '%1'!\nThe default english captions will be used.")

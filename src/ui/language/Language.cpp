@@ -6,6 +6,7 @@
 #include <QLocale>
 #include <QPointer>
 #include <QTranslator>
+#include <atomic>
 
 #include "core/IniFile.h"
 #include "core/Logger.h"
@@ -14,9 +15,9 @@
 #include "ui/language/LanguageEntry.h"
 #include "ui/language/TextRecorder.h"
 
-std::unique_ptr<IniFile> LanguageIni;
-
 namespace {
+
+std::atomic<std::shared_ptr<const IniFile>> loaded;
 
 // Qt's own texts: file dialogs, the edit menu of fields.
 void translateQt(const QString& language) {
@@ -47,6 +48,14 @@ void fillGaps(IniFile& texts) {
 
 }  // namespace
 
+std::shared_ptr<const IniFile> LanguageFile() {
+    return loaded;
+}
+
+void ForgetLanguage() {
+    loaded.store({});
+}
+
 std::optional<QString> LanguageEntry(const IniFile* ini, const QString& section, const QString& key) {
     // What a file may hold in place of a text, to say that it has none.
     static const QString noText = QStringLiteral("{A7879CB1-A161-489D-BDE4-78FC26FFBE8D}");
@@ -60,7 +69,7 @@ QString TNyLocalize::Localize(const QString& Key, const QString& Default) {
 
 QString TNyLocalize::Localize(const QString& Form, const QString& Key, const QString& Default) {
     TextRecorder::Note(Form, Key, Default);
-    auto text = LanguageEntry(LanguageIni.get(), Form, Key);
+    auto text = LanguageEntry(LanguageFile().get(), Form, Key);
     if (!text) return Default;
     ExpandLineBreakMarks(*text);
     return *text;
@@ -71,7 +80,7 @@ QStringList LocalizeLines(const QString& Form, const QString& Name, const QStrin
     for (int i = 0; i < lines.size(); ++i) {
         const QString key = QStringLiteral("%1.%2.lines[%3]").arg(Form, Name).arg(i);
         TextRecorder::Note(Form, key, lines[i]);
-        lines[i] = LanguageEntry(LanguageIni.get(), Form, key).value_or(lines[i]);
+        lines[i] = LanguageEntry(LanguageFile().get(), Form, key).value_or(lines[i]);
     }
     return lines;
 }
@@ -85,14 +94,15 @@ std::unique_ptr<IniFile> OpenLanguageIni(const QString& FileName) {
 }
 
 bool ReadLanguageIni(const QString& FileName) {
-    LanguageIni = OpenLanguageIni(FileName);
-    if (LanguageIni && LanguageIni->FileState() != IniFile::Loaded) LanguageIni.reset();
-    if (!LanguageIni)
+    std::shared_ptr<IniFile> texts = OpenLanguageIni(FileName);
+    if (texts && texts->FileState() != IniFile::Loaded) texts.reset();
+    if (!texts)
         TLogger::getInstance()->LogError(
             QStringLiteral("%1 could not be loaded.").arg(QFileInfo(FileName).fileName()));
-    if (LanguageIni) fillGaps(*LanguageIni);
+    if (texts) fillGaps(*texts);
+    loaded = texts;
     // Before the windows: it sends each of them a notice, which they may answer with Qt's texts.
-    translateQt(LanguageIni ? LanguageIni->ReadString("General", "Language") : QString());
+    translateQt(texts ? texts->ReadString("General", "Language") : QString());
 
     // A form may remake what it holds.
     QList<QPointer<QWidget>> windows;
@@ -103,7 +113,7 @@ bool ReadLanguageIni(const QString& FileName) {
         if (auto* form = qobject_cast<TNyCustomForm*>(window.data()))
             form->UpdateLanguage();
         else if (window && !window->objectName().isEmpty())
-            LocalizeComponents({window}, LanguageIni.get());
+            LocalizeComponents({window}, texts.get());
     }
-    return LanguageIni != nullptr;
+    return texts != nullptr;
 }

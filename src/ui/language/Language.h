@@ -9,10 +9,13 @@
 
 class QWidget;
 
-/// The loaded language file; null: every text stays English. Only the UI thread uses it.
-extern std::unique_ptr<IniFile> LanguageIni;
+/// The loaded language file; null: every text stays English. It never changes: another language is another
+/// object. Any thread.
+std::shared_ptr<const IniFile> LanguageFile();
+/// Texts that are asked for from now on are English.
+void ForgetLanguage();
 
-/// Texts that code builds.
+/// Texts that code builds. Any thread: workers write on pictures, too.
 class TNyLocalize {
 public:
     /// The text of `Key` in section "Localize", `Default` when the file or the key is missing.

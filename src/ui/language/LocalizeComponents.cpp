@@ -87,10 +87,22 @@ QString fitting(QWidget* widget, const QString& text) {
     return label && !label->buddy() ? QString(text).remove('&') : text;
 }
 
+// A field's caption is its name for screen readers, too.
+bool hasCaption(const QWidget* field) {
+    const auto labels = field->parentWidget()
+                            ? field->parentWidget()->findChildren<QLabel*>(Qt::FindDirectChildrenOnly)
+                            : QList<QLabel*>();
+    return std::any_of(labels.begin(), labels.end(),
+                       [field](const QLabel* label) { return label->buddy() == field; });
+}
+
 void setCaption(QWidget* widget, const QString& text) {
-    if (auto* label = qobject_cast<QLabel*>(widget))
-        label->setText(text);
-    else if (auto* button = qobject_cast<QAbstractButton*>(widget))
+    if (auto* label = qobject_cast<QLabel*>(widget)) {
+        QWidget* field = label->buddy();
+        if (field && !field->accessibleName().isEmpty()) field->setAccessibleName(WithoutAccessKey(text));
+        return label->setText(text);
+    }
+    if (auto* button = qobject_cast<QAbstractButton*>(widget))
         button->setText(text);
     else if (auto* box = qobject_cast<QGroupBox*>(widget))
         box->setTitle(text);
@@ -113,6 +125,15 @@ void localizeItems(QObject* list, const Section& section, int count, Get get, Se
     }
 }
 
+// Of a control that shows neither caption nor hint.
+void localizeName(QWidget* widget, const Section& section) {
+    const QString present = widget->accessibleName();
+    if (present.isEmpty() || present == widget->toolTip() || hasCaption(widget)) return;
+    TextMemory memory(widget, "name");
+    const auto translated = section.Text(widget->objectName(), "Name", memory.English(present));
+    if (const auto text = memory.Choose(present, translated)) widget->setAccessibleName(*text);
+}
+
 void localizeWidget(QWidget* widget, const Section& section) {
     const QString name = widget->objectName();
     if (const auto present = captionOf(widget)) {
@@ -121,10 +142,15 @@ void localizeWidget(QWidget* widget, const Section& section) {
         if (translated) translated = fitting(widget, *translated);
         if (const auto text = memory.Choose(*present, translated)) setCaption(widget, *text);
     }
+    const QString hint = widget->toolTip();
     TextMemory memory(widget, "hint");
-    auto hint = section.Text(name, "Hint", memory.English(widget->toolTip()));
-    if (hint) hint = ToolTipText(*hint);
-    if (const auto text = memory.Choose(widget->toolTip(), hint)) widget->setToolTip(*text);
+    auto translated = section.Text(name, "Hint", memory.English(hint));
+    if (translated) translated = ToolTipText(*translated);
+    if (const auto text = memory.Choose(hint, translated)) {
+        if (widget->accessibleName() == hint) widget->setAccessibleName(*text);
+        widget->setToolTip(*text);
+    }
+    localizeName(widget, section);
 
     if (auto* combo = qobject_cast<QComboBox*>(widget)) {
         const QSignalBlocker quiet(combo);

@@ -1,10 +1,13 @@
 #include "ui/language/TextRecorder.h"
 
 #include <algorithm>
+#include <atomic>
+#include <mutex>
 
 namespace {
-TextRecorder* current = nullptr;
-}
+std::atomic<TextRecorder*> current = nullptr;
+std::mutex recording;
+}  // namespace
 
 TextRecorder::TextRecorder() {
     current = this;
@@ -15,9 +18,11 @@ TextRecorder::~TextRecorder() {
 }
 
 void TextRecorder::Note(const QString& section, const QString& key, const QString& english) {
-    if (!current || std::none_of(english.begin(), english.end(), [](QChar c) { return c.isLetter(); }))
+    TextRecorder* recorder = current;
+    if (!recorder || std::none_of(english.begin(), english.end(), [](QChar c) { return c.isLetter(); }))
         return;
-    QList<Text>& texts = current->m_sections[section];
+    const std::lock_guard lock(recording);
+    QList<Text>& texts = recorder->m_sections[section];
     if (std::any_of(texts.begin(), texts.end(), [&key](const Text& text) { return text.Key == key; })) return;
     texts.append({key, QString(english).replace('\n', QLatin1String("*|*"))});
 }

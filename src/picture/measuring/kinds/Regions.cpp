@@ -9,6 +9,7 @@
 #include "picture/measuring/MeasurementDrawing.h"
 #include "picture/measuring/RegionStatistics.h"
 #include "picture/measuring/StoredFields.h"
+#include "ui/language/Language.h"
 
 namespace {
 
@@ -18,7 +19,8 @@ QString meanText(const MeasurementDrawing& drawing, const MeasurementEntry& entr
     const QString& object = drawing.State().data.SopClassUID;
     const bool tomography = object == QLatin1String("1.2.840.10008.5.1.4.1.1.2") ||
                             object == QLatin1String("1.2.840.10008.5.1.4.1.1.2.1");
-    return QStringLiteral("Mean: ") + entry.text + QLatin1String(tomography ? " HU" : " INT");
+    return TNyLocalize::Localize("RegionMean", "Mean:") + ' ' + entry.text +
+           QLatin1String(tomography ? " HU" : " INT");
 }
 
 QString rangeText(const MeasurementDrawing& drawing, const MeasurementEntry& entry) {
@@ -33,7 +35,8 @@ QString areaText(const MeasurementDrawing& drawing, const MeasurementEntry& entr
     const QPointF file = drawing.State().image ? FilePixelSpacing(*drawing.State().image) : QPointF(1, 1);
     const PixelUnit& unit = drawing.Unit();
     const double area = entry.area / (file.x() * file.y()) * unit.x * unit.y;
-    return QStringLiteral("Area: ") + QString::number(area, 'f', 1) + unit.name + QChar(0xB2);
+    return TNyLocalize::Localize("RegionArea", "Area:") + ' ' + QString::number(area, 'f', 1) + unit.name +
+           QChar(0xB2);
 }
 
 class Region : public MeasurementKind {
