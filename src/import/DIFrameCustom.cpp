@@ -13,6 +13,7 @@
 
 #include "core/Config.h"
 #include "core/Dates.h"
+#include "database/Archive.h"
 #include "database/HeaderClass.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
@@ -275,6 +276,37 @@ void TDIFrameCustom::KeepPatientName(const QString& name) {
     m_nameAsSet = {StripTrailingCarets(personName(name)), family->text(), given->text()};
 }
 
+void TDIFrameCustom::TakeStoredPatient() {
+    const QString id = PatientID(), name = TStudyInfo::NormalizedPatientName(PNToDisplayName(PatientName()));
+    const QString asked = id + '\n' + name;
+    if (asked == m_stored.asked) return;
+    GiveUpStoredPatient();
+    m_stored.asked = asked;
+    if (id.isEmpty() || name.isEmpty()) return;
+    QSet<QDate> births;
+    QSet<QString> sexes;
+    for (const TStudyInfo& study : Archive::Instance().Find(TStudyKeys{.PatientIDs = {id}})) {
+        if (TStudyInfo::NormalizedPatientName(study.PatientName) != name) continue;
+        if (const std::optional<QDate> birth = study.BirthDay()) births << *birth;
+        if (study.PatientSex == "M" || study.PatientSex == "F") sexes << study.PatientSex;
+    }
+    if (births.size() > 1 || sexes.size() > 1) return;  // two patients, perhaps
+    if (!births.isEmpty() && dtpBirth->text().isEmpty()) {
+        dtpBirth->SetDate(*births.begin());
+        m_stored.birth = dtpBirth->text();
+    }
+    if (!sexes.isEmpty() && cbSex->currentIndex() == 0) {
+        m_stored.sex = *sexes.begin();
+        cbSex->setCurrentText(m_stored.sex);
+    }
+}
+
+void TDIFrameCustom::GiveUpStoredPatient() {
+    if (!m_stored.birth.isEmpty() && dtpBirth->text() == m_stored.birth) dtpBirth->clear();
+    if (!m_stored.sex.isEmpty() && cbSex->currentText() == m_stored.sex) cbSex->setCurrentIndex(0);
+    m_stored = {};
+}
+
 QDate TDIFrameCustom::PatientBirthDate() const {
     return dtpBirth->Date();
 }
@@ -340,10 +372,12 @@ QStringList TDIFrameCustom::Texts() const {
 }
 
 void TDIFrameCustom::TextsAreGiven() {
+    m_stored = {};
     m_orders.Begin(Texts(), Patient());
 }
 
 void TDIFrameCustom::ShowWorklistEntry(const TStudyInfo& entry, const TWorklistSettings& settings) {
+    GiveUpStoredPatient();
     const QString name = settings.QueryPatName ? entry.PatientName : QString();
     const QString id = settings.QueryPatID ? entry.PatientID : QString();
     const QList<QWidget*> fields = OrderFields();
@@ -435,6 +469,7 @@ TDIFrameHuman::TDIFrameHuman(const QString& IniDirectory, QWidget* AOwner)
         FilterInput(edit, TInputKind::LongString);
         m_studyLevel << edit;
         m_personal << edit;
+        connect(edit, &QLineEdit::editingFinished, this, &TDIFrameHuman::TakeStoredPatient);
     }
     m_wanted = {edPatientLastName, edPatientID};
     m_patient->addLayout(MakeRow({{MakeField("lbPatientLastName", "Last Name", edPatientLastName), 1},

@@ -85,6 +85,9 @@ protected:
     QComboBox* MakeList(const char* name);
     /// With buttons that add and remove entries.
     QLayout* MakeEditableField(const char* label, const char* caption, QComboBox* list);
+    /// Birth date and sex of a patient who is in the database already: they stand in their fields as soon as
+    /// name and ID are there, unless something was typed, and go when these become another patient's.
+    void TakeStoredPatient();
     /// Fills the lists from the file, once all are made.
     void LoadLists();
     virtual QString SectionOf(const QComboBox* list) const;
@@ -108,6 +111,11 @@ private:
         QString name, family, given;
     } m_nameAsSet;
     OrderMemory m_orders;
+    void GiveUpStoredPatient();
+    struct {
+        QString asked;  ///< ID and name, in one text
+        QString birth, sex;
+    } m_stored;
 
     QList<QComboBox*> m_lists;
     QLabel *lbAdded, *lbWrong;

@@ -36,6 +36,7 @@
 #include "support/TestInstallation.h"
 #include "support/TriggerCommands.h"
 #include "ui/FileDialogs.h"
+#include "ui/controls/DateField.h"
 
 namespace {
 
@@ -249,6 +250,33 @@ TEST_F(ImportFormTest, EachWorklistEntryIsTakenAsIfItWereTheOnlyOne) {
     EXPECT_EQ(frame->PatientAge(), "");
     EXPECT_EQ(frame->edAccession->text(), "");
     EXPECT_EQ(frame->edStudyDescription->text(), "typed");
+}
+
+TEST_F(ImportFormTest, AStoredPatientHasABirthDateAndASex) {
+    const auto type = [&](const QString& name, const QString& id) {
+        Type("edPatientLastName", name);
+        Type("edPatientID", id);
+        emit form->findChild<QLineEdit*>("edPatientID")->editingFinished();
+    };
+    Open({Picture("a.jpg")}, 1);
+    type("Holm", "12");
+    auto* frame = form->findChild<TDIFrameCustom*>();
+    frame->dtpBirth->SetDate({1960, 2, 3});
+    frame->cbSex->setCurrentText("F");
+    Import();
+
+    Open({Picture("b.jpg")}, 1);
+    frame->ClearInputMaskContent();
+    type("Berg", "12");
+    EXPECT_FALSE(frame->PatientBirthDate().isValid()) << "another patient";
+    type("holm", "12");
+    EXPECT_EQ(frame->PatientBirthDate(), QDate(1960, 2, 3));
+    EXPECT_EQ(frame->cbSex->currentText(), "F");
+    frame->cbSex->setCurrentText("O");
+    type("holm", "12");
+    EXPECT_EQ(frame->cbSex->currentText(), "O") << "what the user chooses stays";
+    type("holm", "13");
+    EXPECT_FALSE(frame->PatientBirthDate().isValid()) << "nobody keeps the birth date of another one";
 }
 
 TEST_F(ImportFormTest, AnOrderOfSomebodyElseGivesNoStudy) {
