@@ -125,7 +125,9 @@ protected:
 }  // namespace
 
 TEST_F(MailWindows, AStudyLeavesInPartsAndComesBack) {
-    Write(Import(4));
+    const TStudyInfo sent = Import(4);
+    Write(sent);
+    EXPECT_TRUE(Shows(sent.PatientName)) << "one sees whose images leave";
     send->findChild<QPushButton*>("Button1")->click();
     ASSERT_TRUE(until([this] { return !send->isVisible(); }));
     EXPECT_EQ(send->result(), QDialog::Accepted);

@@ -12,6 +12,7 @@
 #include <QSpinBox>
 
 #include "core/Config.h"
+#include "dicom/DicomDates.h"
 #include "exchange/Pseudonyms.h"
 #include "exchange/mail/AddrManagerForm.h"
 #include "exchange/mail/MailServerDialog.h"
@@ -21,6 +22,7 @@
 #include "ui/MessageDialog.h"
 #include "ui/controls/TextEdit.h"
 #include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 namespace {
 
@@ -89,8 +91,11 @@ QLayout* TSendMailForm::MakeLetter() {
     m_text = new TTextEdit;
     m_text->setObjectName("Memo1");
     m_text->setTabChangesFocus(true);
+    m_whose = MakeLabel("");
+    m_whose->setWordWrap(true);
     auto* letter = new QVBoxLayout;
     letter->setSpacing(12);
+    letter->addLayout(MakeField("lbStudies", "Images of:", m_whose));
     letter->addLayout(to);
     letter->addLayout(MakeField("lbSubject", "Subject:", Edit1));
     letter->addLayout(MakeField("lbText", "Text", m_text), 1);
@@ -190,6 +195,20 @@ QWidget* TSendMailForm::MakeStatus() {
     layout->addLayout(texts);
     layout->addWidget(SendProgress);
     return status;
+}
+
+void TSendMailForm::SetStudies(const TArrStudyInfo& studies) {
+    constexpr int mostLines = 4;
+    m_studies = studies;
+    QStringList lines;
+    for (const TStudyInfo& study : studies) {
+        QStringList parts{study.PatientName, FormatDicomDate(study.StudyDate), study.StudyDescription};
+        parts.removeAll(QString());
+        lines << parts.join(", ");
+    }
+    m_whose->setToolTip(ToolTipText(lines.join('\n')));
+    if (lines.size() > mostLines) lines = lines.mid(0, mostLines - 1) << "...";
+    m_whose->setText(lines.join('\n'));
 }
 
 void TSendMailForm::UpdateLanguage() {

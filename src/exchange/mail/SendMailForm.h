@@ -24,8 +24,8 @@ public:
     explicit TSendMailForm(QWidget* AOwner = nullptr);
     ~TSendMailForm() override;
 
-    /// Ticked rows of the study list, from whatever source.
-    void SetStudies(const TArrStudyInfo& studies) { m_studies = studies; }
+    /// Ticked rows of the study list, from whatever source. The window names them.
+    void SetStudies(const TArrStudyInfo& studies);
     TAddrManagerForm* AddrManagerForm();  ///< made on first use
 
     void UpdateLanguage() override;
@@ -58,6 +58,7 @@ private:
     QLineEdit* Edit1;      ///< subject
     TTextEdit* m_text;
     QRadioButton *m_dicom, *m_pictures, *m_systemClient, *m_ownClient;
+    QLabel* m_whose;                              ///< the images are
     QLabel *Label7, *lbCompressionType, *Label9;  ///< encryption, compression, pseudonyms
     QSpinBox* m_sizeLimit;
     QLabel *lStatus, *m_reason;

@@ -63,7 +63,13 @@ QWidget* makeLetter(bool isProtected) {
     fillSettings();
     fillAddressBook();
     settings().UseAnonymization = isProtected;
-    return then<TSendMailForm>(new TSendMailForm, [](TSendMailForm& form) {
+    auto* letter = new TSendMailForm;
+    TStudyInfo study;
+    study.PatientName = "Marek, Anna";
+    study.StudyDate = "20250514";
+    study.StudyDescription = "Lumbar spine";
+    letter->SetStudies({study});
+    return then<TSendMailForm>(letter, [](TSendMailForm& form) {
         form.findChild<QComboBox*>("ComboBox1")
             ->setEditText("\"Berg, Thomas\" <t.berg@harbour-clinic.example>");
         form.findChild<QLineEdit*>("Edit1")->setText("Lumbar spine, 14/05/2025");
