@@ -48,6 +48,7 @@ QString commonFolder(const QStringList& paths) {
 
 void TStudyBrowserForm::ShowStatus(const QString& text) {
     StatusBar1->ShowEvent(text);
+    m_showsServerStatus = false;
 }
 
 // What was told of the list before says nothing of the next one.

@@ -14,6 +14,7 @@
 #include "browser/StudyBrowserForm.h"
 #include "browser/calls/OutsideCalls.h"
 #include "browser/calls/RisInterface.h"
+#include "browser/dialogs/KeptReports.h"
 #include "browser/dialogs/LogForm.h"
 #include "browser/dialogs/ProvidedWindows.h"
 #include "browser/dialogs/SplashScreen.h"
@@ -41,6 +42,8 @@
 #include "ui/language/LanguageCopy.h"
 #include "ui/language/Texts.h"
 #include "viewer/ViewerForm.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -183,10 +186,25 @@ void ProgramStart::MakeWindows() {
                          if (!m_browser->close()) session.cancel();
                          session.release();
                      });
-    m_signals = std::make_unique<QuitSignals>([this] {
-        m_isEndedBySystem = true;
+    m_signals = std::make_unique<QuitSignals>([this] { EndForSystem(); });
+    m_unanswered.setInterval(20s);
+    QObject::connect(&m_unanswered, &QTimer::timeout, m_browser.get(), [this] {
+        if (m_browser->IsWorking()) return;
+        m_unanswered.stop();
+        m_viewer->StoreFindings();
         m_browser->EndWithoutQuestions();
     });
+}
+
+// Like a click on the window's corner, with its questions. The system does not wait for ever, nor may anybody
+// be there: then findings are stored, and the text of a report is kept for the next start.
+void ProgramStart::EndForSystem() {
+    if (m_isClosed || m_unanswered.isActive()) return;
+    m_isEndedBySystem = true;
+    m_unanswered.start();
+    if (m_browser->close()) return;
+    m_unanswered.stop();
+    m_isEndedBySystem = m_isClosed;
 }
 
 bool ProgramStart::Begin(const QStringList& parameters) {
@@ -263,7 +281,9 @@ void ProgramStart::Complete(const QStringList& parameters) {
     if (!Folders::isDiscEdition()) {
         m_browser->StartWatching();
         OfferMigration(*m_browser);
+        OfferKeptReports(*m_browser, *m_viewer);
     }
+    if (m_isClosed) return QCoreApplication::exit();
     m_ris->Start(m_calls, TRemoteCall::BuildForwardedParameters(parameters));
     RunInBackground("CleanUp", [] { CleanUp(); });
     RegisterUrlScheme();
@@ -278,8 +298,8 @@ void ProgramStart::CleanUp() {
 }
 
 void ProgramStart::End() {
-    using namespace std::chrono_literals;
     m_isReading = false;
+    m_unanswered.stop();
     m_signals.reset();
     TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
     m_viewer.reset();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QStringList>
+#include <QTimer>
 #include <functional>
 #include <memory>
 
@@ -43,6 +44,7 @@ private:
     static void ReadServerSettings();
     void DeleteOldStudies();
     void Complete(const QStringList& parameters);
+    void EndForSystem();
     static void CleanUp();
     qint64 TakeMessage(const MailMessage& message);
 
@@ -54,6 +56,7 @@ private:
     std::unique_ptr<TViewerForm> m_viewer;
     std::unique_ptr<TStudyBrowserForm> m_browser;
     std::unique_ptr<QuitSignals> m_signals;
+    QTimer m_unanswered;  ///< since the system has asked the program to end
     OutsideCalls* m_calls = nullptr;
     bool m_isClosed = false, m_isEndedBySystem = false;
     bool m_isReading = false;  ///< the database: notices before it would be told twice

@@ -209,11 +209,7 @@ void TStudyBrowserForm::Connect() {
             &TStudyBrowserForm::ReadServerConfiguration);
     connect(m_parts.server, &ServerWatch::Beaten, m_watch, &DatabaseWatch::Beat);
     connect(m_parts.server, &ServerWatch::Changed, this, [this] {
-        const QString port = GetInfo()->GetServerSettings()->ServerPort;
-        ShowStatus(m_parts.server->IsRunning()
-                       ? TNyLocalize::Localize("StatusServerRuns", "The server is running on port %s.")
-                             .replace("%s", port)
-                       : BrowserText(BrowserMessage::ServerNotRunning));
+        ShowServerStatus();
         // The server has made a damaged database anew.
         if (m_parts.server->IsRunning() && !Archive::Instance().IsOpen()) ServerConfigurationChanged(false);
     });
@@ -292,7 +288,8 @@ void TStudyBrowserForm::InitializeControls() {
     vstPatientTable->ApplySettings();
     m_parts.table->RestoreColumns(*GetInfo()->GetStudytableSettings());
     vstPatientTable->RestoreColumns(patients);
-    fpPatientList->SetLastDim(patients.PanelWidth > 0 ? patients.PanelWidth : leftWidth);
+    fpPatientList->SetLastDim(qMax(patients.PanelWidth > 0 ? patients.PanelWidth : leftWidth,
+                                   fpPatientList->CollapsedSize() + vstPatientTable->NeededWidth()));
     fpPatientList->SetFoldStatus(patients.PanelIsExpanded ? TFoldStatus::fsExpanded
                                                           : TFoldStatus::fsCollapsed);
     fpPreviews->SetLastDim(local.PreviewPanelHeight > 0 ? local.PreviewPanelHeight : previewHeight);
@@ -326,6 +323,7 @@ void TStudyBrowserForm::UpdateCompProperties() {
     m_actions->ArrangeLines(pnTop);
     m_parts.table->ApplySettings();
     vstPatientTable->ApplySettings();
+    GivePatientsRoom();
     PageShown();
     StatusBar1->UpdateTexts();
 }
@@ -365,7 +363,9 @@ void TStudyBrowserForm::UpdateLanguage() {
         ->setText(TNyLocalize::Localize("LocalImagebox", "Imagebox"));
     FitCaptions(m_parts.table->header(), colDescription);
     FitCaptions(vstPatientTable->header());
+    GivePatientsRoom();
     StatusBar1->UpdateTexts();
+    if (m_showsServerStatus) ShowServerStatus();
     UpdateWelcome();
 }
 
@@ -449,12 +449,18 @@ void TStudyBrowserForm::ServerConfigurationChanged(bool foldersChanged) {
     RefreshDatabaseView();
 }
 
+// Captions are longer in some languages, and with large type.
+void TStudyBrowserForm::GivePatientsRoom() {
+    const int needed = fpPatientList->CollapsedSize() + vstPatientTable->NeededWidth();
+    if (fpPatientList->LastDim() >= needed) return;
+    fpPatientList->SetLastDim(needed);
+    if (fpPatientList->isExpanded()) m_columns->setSizes({needed, m_columns->width() - needed});
+}
+
 void TStudyBrowserForm::UpdateWelcome() {
     if (!m_welcome) return;
     if (m_parts.list->Count() > 0 && !m_foldedWhileEmpty.isEmpty()) {
-        // Captions are longer in some languages.
-        const int needed = fpPatientList->CollapsedSize() + vstPatientTable->NeededWidth();
-        fpPatientList->SetLastDim(qMax(fpPatientList->LastDim(), needed));
+        GivePatientsRoom();
         for (TFoldPanel* panel : std::exchange(m_foldedWhileEmpty, {})) panel->Expand();
     }
     const bool first = m_parts.pages->Page() == BrowserPage::Database && Archive::Instance().IsOpen() &&
@@ -476,12 +482,23 @@ QString TStudyBrowserForm::EmptyListText() const {
     return TNyLocalize::Localize("NoStudies", "No studies found");
 }
 
+void TStudyBrowserForm::ShowServerStatus() {
+    ShowStatus(m_parts.server->IsRunning()
+                   ? TNyLocalize::Localize("StatusServerRuns", "The server is running on port %s.")
+                         .replace("%s", GetInfo()->GetServerSettings()->ServerPort)
+                   : BrowserText(BrowserMessage::ServerNotRunning));
+    m_showsServerStatus = true;
+}
+
 // --------------------------------------------------------------------------------------------------- end
 
+bool TStudyBrowserForm::IsWorking() const {
+    return !m_parts.progress->AllowsClosing() ||
+           std::any_of(m_workers.begin(), m_workers.end(), [](const auto& worker) { return worker(); });
+}
+
 bool TStudyBrowserForm::FormCloseQuery() {
-    const bool isWorking =
-        std::any_of(m_workers.begin(), m_workers.end(), [](const auto& worker) { return worker(); });
-    if (isWorking || !m_parts.progress->AllowsClosing()) {
+    if (IsWorking()) {
         ShowMessage(this,
                     {.text = BrowserText(BrowserMessage::JobMustNotStop), .type = QMessageBox::Warning});
         return false;

@@ -56,8 +56,10 @@ public:
     void StartPages();
     /// From now on the server is watched.
     void StartWatching();
-    /// When the system ends the program. A click on the window's corner asks first.
+    /// When the system ends the program and nobody answers. A click on the window's corner asks first.
     void EndWithoutQuestions();
+    /// Something is under way that must not be interrupted.
+    bool IsWorking() const;
     DatabaseWatch* Watch() const { return m_watch; }
     StudyActions* Actions() const { return m_actions; }
     QWidget* ToolBar() const;
@@ -176,9 +178,11 @@ private:
     void ShowStudyPopup(const QPoint& position);
     void PageShown();
     void UpdateWelcome();
+    void GivePatientsRoom();
     void FoldWhileEmpty();
     void ReadServerConfiguration();
     QString EmptyListText() const;
+    void ShowServerStatus();
     void OnActiveFormChange(QWidget* now);
     QString FocusedFile() const;
     bool FormCloseQuery();
@@ -210,5 +214,6 @@ private:
     QList<std::function<bool()>> m_workers;  ///< whether a window works
     bool m_nothingAsked = true;              ///< since the page was chosen
     QString m_emptyReason;                   ///< of the list, when another program's call has emptied it
+    bool m_showsServerStatus = false;
     bool m_closed = false;
 };

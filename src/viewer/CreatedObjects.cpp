@@ -1,6 +1,8 @@
 #include "viewer/CreatedObjects.h"
 
 #include "core/Config.h"
+#include "core/DicomSettings.h"
+#include "database/ReportedStudy.h"
 #include "network/SendFiles.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
@@ -14,7 +16,13 @@ void CreatedObjects::Add(const QString& file, const QString& studyUid) {
 }
 
 void CreatedObjects::Add(const QString& file, const TStudyInfo& study) {
-    m_files.insert(file, {study.StudyInstanceUID, study.Server == "Filesystem" ? QString() : study.Server});
+    QString node = study.Server == "Filesystem" ? QString() : study.Server;
+    if (node.isEmpty()) {
+        // Fetched earlier: only a node that still is one is worth a question.
+        const QString archive = ReportedStudy::Archive(study.StudyInstanceUID);
+        if (TConfig::GetInstance()->GetInfo()->GetDicomSettings()->NodeCanReceive(archive)) node = archive;
+    }
+    m_files.insert(file, {study.StudyInstanceUID, node});
 }
 
 void CreatedObjects::Send() {

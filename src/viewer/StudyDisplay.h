@@ -58,7 +58,8 @@ public:
     void SetWish(const Wish& wish) { m_wish = wish; }
 
     UnfinishedWork* Unfinished = nullptr;
-    std::function<bool()> MayEndProgram;  ///< asks about findings that are not stored
+    /// Asks about findings that are not stored, or stores them without a question.
+    std::function<bool(bool asks)> MayEndProgram;
 
 signals:
     void LaidOut();

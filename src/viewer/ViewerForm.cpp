@@ -257,7 +257,11 @@ bool TViewerForm::MayLeaveStudies(const QString& reason) {
 }
 
 bool TViewerForm::MayEndProgram() {
-    return MayLeaveStudies() && m_d->display.MayEndProgram();
+    return MayLeaveStudies() && m_d->display.MayEndProgram(true);
+}
+
+void TViewerForm::StoreFindings() {
+    m_d->display.MayEndProgram(false);
 }
 
 bool TViewerForm::HoldsStudies() const {

@@ -41,6 +41,8 @@ public:
     bool MayLeaveStudies(const QString& reason = {});
     /// Before the program ends: asks about all that would be lost with it. False: it goes on.
     bool MayEndProgram();
+    /// What that would ask about, when nobody answers: findings that no file has are stored.
+    void StoreFindings();
     /// A report of them is being written.
     bool HoldsStudies() const;
     /// Takes all studies off the screen; the window stays.

@@ -1,6 +1,7 @@
 // Reports as physicians write them: whose they are, and that none is lost.
 #include <QCheckBox>
 #include <QComboBox>
+#include <QDir>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTest>
@@ -12,6 +13,8 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "network/DcmNetThreadHandler.h"
+#include "platform/Folders.h"
+#include "printing/report/ReportDraft.h"
 #include "printing/report/ReportFile.h"
 #include "printing/report/ReportWriterForm.h"
 #include "ui/CommandTable.h"
@@ -161,6 +164,54 @@ TEST_F(Reports, AreAskedAboutBeforeTheStudiesGo) {
     EXPECT_TRUE(form->close());
     EXPECT_EQ(answers.Asked().size(), 3);
     EXPECT_FALSE(Writer()->isVisible());
+}
+
+TEST_F(Reports, OutliveAProgramThatEndsWithoutAQuestion) {
+    const TStudyInfo study = Study("Holm^Ida", {"A"});
+    const auto isKept = [&](const QString& text) {
+        const std::optional<ReportDraft> draft = ReportDraft::Of(study.StudyInstanceUID);
+        return draft && draft->text.observation == text;
+    };
+    Open({study});
+    Begin();
+    Write("half");
+    ASSERT_TRUE(Until([&] { return isKept("half"); }));
+    const QDir drafts(Folders::personal() + "Drafts");
+    ASSERT_EQ(drafts.entryInfoList(QDir::Files).size(), 1);
+    const auto others = QFile::ReadGroup | QFile::WriteGroup | QFile::ReadOther | QFile::WriteOther;
+    EXPECT_FALSE(drafts.entryInfoList(QDir::Files).first().permissions() & others);
+
+    MakeWindow();  // the next start
+    Open({study});
+    Begin();
+    EXPECT_EQ(Text()->toPlainText(), "half");
+    EXPECT_TRUE(form->HoldsStudies()) << "it is still not stored";
+    Write("whole");
+    ASSERT_TRUE(Save());
+    EXPECT_TRUE(ReportDraft::All().isEmpty());
+    EXPECT_EQ(Stored(study), QStringList("whole"));
+
+    // The same for one that is changed; what is discarded does not come back.
+    const int index = Parts().studies.IndexOf(study.StudyInstanceUID);
+    for (const SeriesPlace& place : Parts().studies.Places(index))
+        if (Parts().studies.Description(place).report)
+            Parts().placement.LoadSeriesIntoView(form->GetActViewer(), place);
+    ASSERT_TRUE(Until([&] { return form->GetActViewer()->IsReportActive(); }));
+    Begin();
+    Write("whole, corrected");
+    ASSERT_TRUE(Until([&] { return isKept("whole, corrected"); }));
+    MakeWindow();
+    Open({study});
+    Begin();  // an image has the frame
+    ASSERT_TRUE(Save());
+    EXPECT_EQ(Stored(study), QStringList("whole, corrected"));
+    Begin();
+    Write("wrong");
+    ASSERT_TRUE(Until([&] { return isKept("wrong"); }));
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes);
+    EXPECT_TRUE(form->MayLeaveStudies());
+    EXPECT_TRUE(ReportDraft::All().isEmpty());
 }
 
 TEST_F(Reports, TabGoesFromTextToText) {

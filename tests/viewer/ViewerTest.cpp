@@ -9,9 +9,11 @@
 #include <QToolButton>
 
 #include "ViewerInstallation.h"
+#include "core/DicomSettings.h"
 #include "core/Logger.h"
 #include "database/ImportFileToDatabase.h"
 #include "database/ReadStudies.h"
+#include "database/ReportedStudy.h"
 #include "imageview/ReadingData.h"
 #include "picture/PatientMix.h"
 #include "picture/measuring/Measurement.h"
@@ -418,6 +420,20 @@ TEST_F(Viewer, AsksBeforeCreatedObjectsAreLost) {
     Open({local});
     EXPECT_EQ(answers.Asked().size(), 2) << "the question, and what could not be sent";
     EXPECT_TRUE(Parts().created.Files().isEmpty());
+
+    // A study that was fetched earlier comes from the database, and its archive is known.
+    auto node = std::make_unique<TDNode>();
+    node->Name = node->AETitle = "PACS";
+    node->IP = "127.0.0.1";
+    node->Port = "1";
+    node->SetNodeType("Server");
+    TConfig::GetInstance()->GetInfo()->GetDicomSettings()->DicomNodes.push_back(std::move(node));
+    ReportedStudy::SetArchive(local.StudyInstanceUID, "PACS");
+    form->CheckAddedFiles();
+    EXPECT_EQ(answers.Asked().size(), 2) << "nothing was made";
+    form->AddCreatedObject("/tmp/b.dcm", local.StudyInstanceUID);
+    form->CheckAddedFiles();
+    EXPECT_EQ(answers.Asked().size(), 3);
 }
 
 TEST_F(Viewer, EveryCommandRuns) {
@@ -450,7 +466,7 @@ TEST_F(Viewer, AnotherLanguageHoldsAtOnceAndEverywhere) {
     const QStringList changed = textsOf(*form);
     MakeWindow();
     const QStringList german = textsOf(*form);
-    LanguageIni.reset();
+    ForgetLanguage();
     EXPECT_NE(german, english);
     ASSERT_EQ(changed.size(), german.size());
     for (qsizetype i = 0; i < german.size(); ++i)

@@ -165,11 +165,8 @@ void PatientTable::ApplySettings() {
 }
 
 int PatientTable::NeededWidth() const {
-    constexpr int margins = 24;
-    const int last = header()->count() - 1;  // it takes what is left
-    const QString caption = m_model->headerData(last, Qt::Horizontal, Qt::DisplayRole).toString();
-    return header()->sectionPosition(last) + QFontMetrics(header()->font()).horizontalAdvance(caption) +
-           margins;
+    const int last = header()->logicalIndex(header()->count() - 1);  // it takes what is left
+    return header()->sectionPosition(last) + CaptionWidth(header(), last);
 }
 
 void PatientTable::RestoreColumns(const TPatientTableSettings& settings) {

@@ -167,7 +167,8 @@ void StudyTable::KeepColumns(TStudyTableSettings& settings) const {
 void StudyTable::FitDescription() {
     const int others = header()->length() - header()->sectionSize(colDescription);
     m_fitting = true;
-    header()->resizeSection(colDescription, qMax(m_descriptionWidth, viewport()->width() - others));
+    const int least = qMax(m_descriptionWidth, CaptionWidth(header(), colDescription));
+    header()->resizeSection(colDescription, qMax(least, viewport()->width() - others));
     m_fitting = false;
 }
 

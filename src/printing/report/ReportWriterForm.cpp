@@ -35,9 +35,11 @@
 #include "dicom/DicomDates.h"
 #include "dicom/SopClasses.h"
 #include "dicom/Tags.h"
+#include "imageview/DocumentPanel.h"
 #include "network/SendFiles.h"
 #include "printing/PrintPreviewForm.h"
 #include "printing/report/MacroTree.h"
+#include "printing/report/ReportDraft.h"
 #include "printing/report/ReportPresetsForm.h"
 #include "ui/Busy.h"
 #include "ui/DialogParts.h"
@@ -51,7 +53,7 @@
 
 namespace {
 
-constexpr int lookAgainMs = 2000;
+constexpr int lookAgainMs = 2000, keepAfterMs = 1000;
 constexpr const char* sections[] = {"cbObserver", "cbVerPhysician", "cbInstitution"};
 constexpr const char *textNames[] = {"memTec", "memObservation", "memConclusion"},
                      *panelNames[] = {"pnTechnique", "pnObservation", "pnSummary"},
@@ -104,8 +106,15 @@ QString firstFileOf(const QString& studyUid) {
     return report;
 }
 
+// As in the study's tab.
+QString modalitiesOf(const TStudyInfo& study) {
+    QStringList modalities = study.Modalities.split('\\');
+    modalities.removeAll("PR");
+    return modalities.join('\\');
+}
+
 QString named(const TStudyInfo& study) {
-    return study.PatientName + ": " + study.Modalities + ' ' + study.StudyDescription + ", " +
+    return study.PatientName + ": " + modalitiesOf(study) + ' ' + study.StudyDescription + ", " +
            FormatDicomDate(study.StudyDate);
 }
 
@@ -120,7 +129,11 @@ const QScreen* screenForReport(const QWidget* pictures) {
 }  // namespace
 
 TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
-    : TNyForm(AOwner), m_host(host), m_macros(new MacroTree(this)), tmAssignNewDCMObject(new QTimer(this)) {
+    : TNyForm(AOwner),
+      m_host(host),
+      m_macros(new MacroTree(this)),
+      tmAssignNewDCMObject(new QTimer(this)),
+      m_keepSoon(new QTimer(this)) {
     setWindowTitle("Report");
     // A dialog stands above the window that owns it, also while somebody works there.
     setWindowFlags(Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint);
@@ -144,6 +157,8 @@ TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
     layout->addLayout(MakeStatus());
     OrderKeys();
     connect(tmAssignNewDCMObject, &QTimer::timeout, this, &TReportWriterForm::AssignNewDCMObjectTimer);
+    m_keepSoon->setSingleShot(true);
+    connect(m_keepSoon, &QTimer::timeout, this, &TReportWriterForm::KeepDraft);
     m_lastText = m_texts[1];
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
         for (TTextEdit* edit : m_texts)
@@ -419,12 +434,15 @@ void TReportWriterForm::ShowReport() {
     m_macros->Load(GetInfo()->CommonAppDataDir() + "ReportPresets.xml",
                    GetInfo()->InstallDir() + "ReportPresets.cfg");
     XMLTreeChanged = false;
-    if (FindBaseObject())
-        LoadReport();
-    else
+    const bool hasBase = FindBaseObject();
+    m_isDraft = TakeDraft();
+    if (!hasBase)
         tmAssignNewDCMObject->start(lookAgainMs);
+    else if (!m_isDraft)
+        LoadReport();
     ShowState();
     show();
+    activateWindow();  // also when the pictures have just been opened, which then come to the front
 }
 
 bool TReportWriterForm::IsBeingWritten() const {
@@ -506,6 +524,22 @@ void TReportWriterForm::LoadReport() {
     SetEditable(!m_stored.IsLocked());
 }
 
+// What was being written when the program ended comes first, whatever the frame shows.
+bool TReportWriterForm::TakeDraft() {
+    const std::optional<ReportDraft> draft = ReportDraft::Of(FStudyInfo.StudyInstanceUID);
+    if (!draft) return false;
+    m_writesOn = QFile::exists(draft->report) && ReportFile::IsReport(draft->report) &&
+                 !ReportFile::Read(draft->report).IsLocked();
+    if (m_writesOn) {
+        m_base = draft->report;
+        m_stored = ReportFile::Read(m_base);
+    } else {
+        m_base = firstFileOf(FStudyInfo.StudyInstanceUID);
+    }
+    SetText(draft->text);
+    return true;
+}
+
 void TReportWriterForm::UpdateDisplayedPatientData() {
     const std::optional<QDate> birth = FStudyInfo.BirthDay(), day = FStudyInfo.StudyDay();
     const QString age = birth && day ? CalcAge(*day, *birth) : QString();
@@ -518,13 +552,11 @@ void TReportWriterForm::UpdateDisplayedPatientData() {
     m_studyDate->setText(text("ReportStudyDate", "Study date:") + ' ' +
                          FormatDicomDate(FStudyInfo.StudyDate) +
                          (time ? ' ' + time->toString("HH:mm") : QString()));
-    QStringList modalities = FStudyInfo.Modalities.split('\\');
-    modalities.removeAll("PR");  // as in the study's tab
     const std::pair<QString, QString> facts[] = {
         {text("ReportPatientID", "Patient ID:"), FStudyInfo.PatientID},
         {text("ReportAccession", "Accession number:"), FStudyInfo.AccessionNumber},
         {text("ReportDescription", "Study description:"), FStudyInfo.StudyDescription},
-        {text("ReportModality", "Modality:"), modalities.join('\\')},
+        {text("ReportModality", "Modality:"), modalitiesOf(FStudyInfo)},
         {text("ReportBodyParts", "Body parts:"), parts.join('\\')}};
     QStringList lines;
     for (const auto& [caption, value] : facts)
@@ -563,6 +595,14 @@ void TReportWriterForm::ContentChanged() {
     m_missing->hide();
     for (const PickList& list : m_names)
         if (list.box) Mark(list.box, "marked", false);
+    if (isVisible() && !m_keepSoon->isActive()) m_keepSoon->start(keepAfterMs);
+}
+
+// Nobody is asked when the computer fails or the session ends.
+void TReportWriterForm::KeepDraft() {
+    if (!IsBeingWritten()) return ReportDraft::Remove(FStudyInfo.StudyInstanceUID);
+    ReportDraft{FStudyInfo.StudyInstanceUID, named(FStudyInfo), m_writesOn ? m_base : QString(), Text()}
+        .Keep();
 }
 
 void TReportWriterForm::SetEditable(bool editable) {
@@ -585,9 +625,12 @@ void TReportWriterForm::ShowState() {
     btnApprove->setEnabled(isReady && m_isEditable);
     btnSaveClose->setEnabled(isReady && m_isEditable);
     btnPrint->setEnabled(isReady);
-    m_state->setText(m_base.isEmpty() ? text("ReportWaits", "Waiting for the first image of the study")
-                     : m_isEditable   ? QString()
-                                    : text("ReportLocked", "This report is approved and cannot be changed."));
+    m_state->setText(
+        m_base.isEmpty() ? text("ReportWaits", "Waiting for the first image of the study")
+        : !m_isEditable  ? text("ReportLocked", "This report is approved and cannot be changed.")
+        : m_isDraft
+            ? text("ReportIsDraft", "This text was not saved when the program ended. It is not stored yet.")
+            : QString());
     m_state->setVisible(!m_state->text().isEmpty());
 }
 
@@ -758,7 +801,7 @@ void TReportWriterForm::btnPrintClick() {
         ConvertSRToHtmlFile(report, page, folder.path());
         QFile html(page);
         if (!html.open(QFile::ReadOnly)) throw Error(html.errorString());
-        material.report = QString::fromUtf8(html.readAll());
+        material.report = ReportHtml(html.readAll());
     } catch (const Error& e) {
         ShowMessage(this, {.text = text("ReportNotPrinted", "The report cannot be printed."),
                            .details = e.Message(),
@@ -854,6 +897,8 @@ void TReportWriterForm::closeEvent(QCloseEvent* event) {
     }
     XMLTreeChanged = false;
     tmAssignNewDCMObject->stop();
+    m_keepSoon->stop();
+    ReportDraft::Remove(FStudyInfo.StudyInstanceUID);
     GetInfo()->GetAdditionalSettings()->ReportFontSize = seFontSize->value();
     TNyForm::closeEvent(event);
 }

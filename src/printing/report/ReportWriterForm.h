@@ -76,6 +76,8 @@ private:
     void SetText(const ReportText& text);
     ReportText Text() const;
     void ContentChanged();
+    void KeepDraft();
+    bool TakeDraft();
     void SetEditable(bool editable);
     void ShowState();
 
@@ -105,6 +107,7 @@ private:
     QString m_base;           ///< an object of the study, or the report that is written on; empty: none yet
     bool m_writesOn = false;  ///< m_base is a report that is changed
     ReportText m_stored;      ///< as the file has it
+    bool m_isDraft = false;   ///< the text comes from a session that ended before it was saved
     bool m_wasShown = false, m_isEditable = true, m_isStoring = false, XMLTreeChanged = false;
 
     QLabel *lbPatientName, *m_studyDate, *m_facts, *m_state, *m_missing;
@@ -120,5 +123,5 @@ private:
     TFoldPanel* m_modules;
     QTreeView* m_moduleView;
     MacroTree* m_macros;
-    QTimer* tmAssignNewDCMObject;
+    QTimer *tmAssignNewDCMObject, *m_keepSoon;
 };

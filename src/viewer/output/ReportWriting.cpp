@@ -1,13 +1,11 @@
 #include "viewer/output/ReportWriting.h"
 
-#include <QToolTip>
-
 #include "database/ImageBox.h"
 #include "imageview/View.h"
 #include "printing/report/ReportWriterForm.h"
 #include "ui/CommandTable.h"
 #include "ui/NyForm.h"
-#include "ui/NyToolPanel.h"
+#include "ui/controls/QuietNotice.h"
 #include "viewer/ActiveView.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/SeriesPlacement.h"
@@ -65,5 +63,5 @@ void ReportWriting::ReportStored(const QString& file, const QString& studyUid, b
 }
 
 void ReportWriting::Tell(const QString& text) {
-    QToolTip::showText(m_parts.toolPanel.mapToGlobal(QPoint()), text, &m_parts.toolPanel, {}, 6000);
+    TellQuietly(&m_parts.views, m_parts.active.View(), text, 6000);
 }

@@ -2,22 +2,24 @@
 
 #include <QEventLoop>
 #include <QFileInfo>
-#include <QToolTip>
 
 #include "core/Config.h"
 #include "database/Archive.h"
 #include "imageview/ReadingData.h"
+#include "imageview/View.h"
 #include "picture/StudyCaption.h"
 #include "ui/CommandTable.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
-#include "ui/NyToolPanel.h"
+#include "ui/controls/QuietNotice.h"
 #include "ui/language/Language.h"
+#include "viewer/ActiveView.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/ReadersWork.h"
 #include "viewer/StudyDisplay.h"
 #include "viewer/StudyLoader.h"
 #include "viewer/StudyModel.h"
+#include "viewer/ViewPool.h"
 #include "viewer/output/StateFiles.h"
 
 namespace {
@@ -54,7 +56,7 @@ bool isCopied(const QString& file, const QString& copy) {
 }  // namespace
 
 StateStore::StateStore(const ViewerParts& parts) : m_parts(parts) {
-    parts.display.MayEndProgram = [this] { return MayEndProgram(); };
+    parts.display.MayEndProgram = [this](bool asks) { return MayEndProgram(asks); };
     const QString menu = "popupStore";
     parts.commands.AddMenu(menu, "Store presentation in database", {}, true);
     const Entry entries[] = {{{"StoreMeasurementsOnly1"}, "Store Measurements Only", PRGroup::Measurements},
@@ -94,7 +96,7 @@ void StateStore::put(const std::shared_ptr<Order>& order) {
     if (m_orders.size() == 1) next();
 }
 
-bool StateStore::MayEndProgram() {
+bool StateStore::MayEndProgram(bool asks) {
     if (!waitForFiles()) return false;
     TakeMeasurements(m_parts.data, m_parts.studies);
     std::vector<std::pair<TStudyInfo, std::unique_ptr<SeriesSource>>> studies;
@@ -105,21 +107,25 @@ bool StateStore::MayEndProgram() {
             studies.emplace_back(*row, FromDatabase(*row));
         }
     if (studies.empty()) return true;
-    const auto answer = ShowMessage(
-        &m_parts.window, {.text = TNyLocalize::Localize("FindingsNotStored",
-                                                        "Findings of these studies have not been stored."),
-                          .details = names.join('\n'),
-                          .type = QMessageBox::Warning,
-                          .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
-                          .defaultButton = QMessageBox::Yes,
-                          .captions = {TNyLocalize::Localize("FindingsStore", "Store"),
-                                       TNyLocalize::Localize("FindingsDiscard", "Discard"),
-                                       TNyLocalize::Localize("FindingsCancel", "Cancel")}});
+    const auto answer = asks ? askAbout(names) : QMessageBox::Yes;
     if (answer != QMessageBox::Yes) return answer == QMessageBox::No;
     const auto order = std::make_shared<Order>();
     for (const auto& [study, source] : studies) collect(study, *source, PRGroup::All, *order);
     put(order);
     return waitForFiles();
+}
+
+QMessageBox::StandardButton StateStore::askAbout(const QStringList& studies) {
+    return ShowMessage(&m_parts.window,
+                       {.text = TNyLocalize::Localize("FindingsNotStored",
+                                                      "Findings of these studies have not been stored."),
+                        .details = studies.join('\n'),
+                        .type = QMessageBox::Warning,
+                        .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
+                        .defaultButton = QMessageBox::Yes,
+                        .captions = {TNyLocalize::Localize("FindingsStore", "Store"),
+                                     TNyLocalize::Localize("FindingsDiscard", "Discard"),
+                                     TNyLocalize::Localize("FindingsCancel", "Cancel")}});
 }
 
 // False when something could not be stored.
@@ -207,8 +213,7 @@ void StateStore::tell(const Order& order) {
         const QString text = order.files.empty()
                                  ? TNyLocalize::Localize("NothingToStore", "Nothing has changed")
                                  : TNyLocalize::Localize("Stored", "Stored");
-        if (m_parts.window.isVisible())
-            QToolTip::showText(m_parts.toolPanel.mapToGlobal(QPoint()), text, &m_parts.toolPanel, {}, 2000);
+        TellQuietly(&m_parts.views, m_parts.active.View(), text);
         return;
     }
     ShowMessage(&m_parts.window,

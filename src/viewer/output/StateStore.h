@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QMessageBox>
 #include <QObject>
 #include <vector>
 
@@ -23,8 +24,9 @@ public:
     /// All that has changed, or one group of it alone, beside what is stored already.
     void Store(PRGroups groups);
     /// Asks what is to become of findings that no file has, also of studies that were closed. False: the
-    /// program goes on, because the reader wants it or they could not be stored.
-    bool MayEndProgram();
+    /// program goes on, because the reader wants it or they could not be stored. Unless it `asks`, all are
+    /// stored.
+    bool MayEndProgram(bool asks);
 
 signals:
     void Written();  ///< all that was to be stored
@@ -34,6 +36,7 @@ private:
         std::vector<StateFile> files;
         QStringList failures;  ///< what is not stored and why, for people
     };
+    QMessageBox::StandardButton askAbout(const QStringList& studies);
     void collect(const TStudyInfo& study, SeriesSource& source, PRGroups groups, Order& order);
     void put(const std::shared_ptr<Order>& order);
     bool waitForFiles();
