@@ -201,7 +201,8 @@ TEST_F(Reports, OutliveAProgramThatEndsWithoutAQuestion) {
     Write("whole, corrected");
     ASSERT_TRUE(Until([&] { return isKept("whole, corrected"); }));
     MakeWindow();
-    Open({study});
+    form->ShowStudies({study}, false);
+    ASSERT_TRUE(Until([&] { return form->GetActViewer()->HasImage(); }));
     Begin();  // an image has the frame
     ASSERT_TRUE(Save());
     EXPECT_EQ(Stored(study), QStringList("whole, corrected"));
