@@ -72,7 +72,7 @@ void CRoutingRuleDlg::accept() {
     };
     if (m_filter->text().trimmed().isEmpty()) return refuse(m_filter, 9209);
     if (m_title->text().trimmed().isEmpty()) return refuse(m_title, 9210);
-    if (m_host->text().isEmpty()) return refuse(m_host, 9211);
+    if (m_host->text().trimmed().isEmpty()) return refuse(m_host, 9211);
     if (m_syntax->currentIndex() < 0) return refuse(m_syntax, 9212);
     const QString filter = m_filter->text().trimmed(), title = m_title->text().trimmed();
     for (const DcmRoutingRule& other : m_others)
