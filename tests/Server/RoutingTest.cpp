@@ -355,7 +355,8 @@ TEST_F(RoutingTest, ConvertedCopiesDoNotCircleBetweenTwoServers) {
                 const E_TransferSyntax syntax =
                     converts ? EXS_JPEG2000LosslessOnly : EXS_LittleEndianExplicit;
                 c.server.general.port = uint16_t(ports[own]);
-                c.autorouting.general.createinstanceuid = converts;
+                c.autorouting.general.createinstanceuid = converts && own == 0;
+                c.autorouting.general.converttosc = converts && own == 1;
                 route(c, other, syntax);
                 c.routing.AddRule(c.server.general.aetitle, "NODE2", "localhost", uint16_t(other), syntax);
             };
