@@ -297,6 +297,16 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
     EXPECT_EQ(Parts().views.View(2)->Display().ImageRotationAngle(), 0);
     EXPECT_EQ(Parts().tools.Current(), MouseTool::Window);
 
+    // Saved once more it has the same window.
+    answers.Use([](QDialog& dialog) {
+        dialog.findChild<QPushButton*>("btnSave")->click();
+        return dialog.result();
+    });
+    answers.Press(QMessageBox::No);
+    command->trigger();
+    Open({next});
+    EXPECT_EQ(Parts().views.View(1)->Display().WindowWidth(), 1400);
+
     // Another one beside it, which rules at once.
     Parts().placement.SetSplitView(1, 1, 1);
     answers.Use(save("One")).Press(QMessageBox::Yes);

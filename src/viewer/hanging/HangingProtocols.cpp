@@ -429,7 +429,17 @@ void HangingProtocols::takeFrom(TdView* view, THPArray& entry) const {
     entry.FZoomType = display.FitInZoom() ? 0 : entry.FZoom == 100 ? 1 : 2;
     entry.FWidth = int(std::lrint(display.WindowWidth()));
     entry.FCenter = int(std::lrint(display.WindowCenter()));
-    entry.FWindowType = view->FAutoContrast ? 1 : 0;
+    entry.FWindowType = view->FAutoContrast ? 1 : windowTypeOf(entry.FSerInstUID);
+}
+
+// As the protocol that rules has it: from the picture one cannot tell why it has this window.
+int HangingProtocols::windowTypeOf(const QString& seriesUid) const {
+    for (int i = 0; i < m_model.Count(); ++i) {
+        const THPArray* entry = nullptr;
+        m_model.GetDescrAt(i, entry);
+        if (entry->FSerInstUID == seriesUid) return entry->FWindowType;
+    }
+    return 0;
 }
 
 void HangingProtocols::placeSeries() {

@@ -81,6 +81,7 @@ private:
     void applyGeneral(const HangingProtocolFile& file);
     void applyCommon(const HangingProtocol& protocol);
     void takeFrom(TdView* view, THPArray& entry) const;
+    int windowTypeOf(const QString& seriesUid) const;
     void placeSeries();
     bool hang(TdView* view, const SeriesPlace& place, const THPArray& entry);
     void hangArrived();
