@@ -57,6 +57,7 @@ QLayout* SetupPage::makeProtocols() {
     SetUpTable(cbProtocols);
     cbProtocols->setSelectionMode(QTableView::SingleSelection);
     cbProtocols->setEditTriggers(QTableView::NoEditTriggers);
+    cbProtocols->setWordWrap(false);
     SetEmptyText(cbProtocols, LocalizeLines(Form, "NoProtocols", {"No protocols yet"})[0]);
     SpeedButton2 = new QPushButton("Delete");
     SpeedButton2->setObjectName("SpeedButton2");
