@@ -51,9 +51,39 @@ endOwnServers() {
     done
 }
 
+# No link is followed: until the last line nobody but root can put one in the way.
+giveToAll() {
+    chown --recursive --no-dereference tessaro:root "$1"
+    chmod --recursive u=rwX,g=rwX,o= "$1"
+    find "$1" -type d -exec chmod g+s {} +
+    setfacl --recursive --physical --default --modify u::rwx,g::rwx,o::- "$1"
+    chown --recursive --no-dereference tessaro:tessaro "$1"
+}
+
+# Somebody has put images or database elsewhere, on a disc of their own perhaps. There they stay.
+giveOtherFolder() {
+    local folder answer parent
+    if ! folder=$(realpath --canonicalize-existing "$1"); then
+        echo "$1 is not there. The storage server waits for it."
+        return
+    fi
+    read -r -p "Images lie in $folder. Shall all that is in there belong to the users of Tessaro? (y/n) " answer
+    if [[ $answer == [yYjJ]* ]]; then giveToAll "$folder"; fi
+    if runuser --user tessaro -- test -w "$folder"; then return; fi
+    echo "The storage server cannot start before the account tessaro can write in $folder. As root:"
+    parent=$folder
+    while parent=$(dirname "$parent") && [ "$parent" != / ]; do
+        setpriv --reuid=tessaro --regid=tessaro --clear-groups -- test -x "$parent" ||
+            printf '  setfacl --modify g:tessaro:x %q\n' "$parent"
+    done
+    [[ $answer == [yYjJ]* ]] ||
+        printf '  chown --recursive --no-dereference tessaro:tessaro %q\n  chmod --recursive ug=rwX %q\n' \
+            "$folder" "$folder"
+}
+
 # One user's data become those of all, with title and port of his server.
 moveData() {
-    local owner=$1 from pattern elsewhere
+    local owner=$1 from pattern folder folders
     from=$(ownData "$owner")
     # His mail account, with its password, stays his own.
     as "$owner" sh -c 'mkdir -p "$HOME/.config/Tessaro" && cp -p "$1/Settings.ini" "$HOME/.config/Tessaro/"' x "$from" \
@@ -72,18 +102,21 @@ moveData() {
         echo "The original stays in $from."
     fi
     rm --recursive --force "$data/Run"
-    chown --recursive --no-dereference tessaro:tessaro "$data"
-    chmod --recursive u=rwX,g=rwX,o= "$data"
-    find "$data" -type d -exec chmod g+s {} +
+    giveToAll "$data"
     # Not as root: a link in there would lead it anywhere.
     pattern=$(printf '%s' "$from" | sed 's/[][\.*^$|]/\\&/g')
     runuser --user tessaro -- sed --in-place \
         -e "s|=\"$pattern/Tessaro_Database/\{0,1\}\"|=\"\"|g" -e "s|=\"$pattern/|=\"$data/|g" \
         -e 's|\(<control [^>]*mode="\)0"|\11"|' "$data/Server/server.xml"
     runuser --user tessaro -- rm --force "$data/Settings.ini" "$data/Server/server.xml.last" "$data/Server/folders"
-    if elsewhere=$(runuser --user tessaro -- grep --only-matching 'imagebox="/[^"]*"' "$data/Server/server.xml"); then
-        echo "The images stay in another folder, $elsewhere. The account tessaro needs to read and write there."
-    fi
+    mapfile -t folders < <(
+        runuser --user tessaro -- grep --only-matching --extended-regexp '(imagebox|database)="/[^"]*"' \
+            "$data/Server/server.xml" | cut --delimiter='"' --fields=2 | sort --unique |
+            sed "s/&quot;/\"/g; s/&apos;/'/g; s/&lt;/</g; s/&gt;/>/g; s/&amp;/\&/g"
+    )
+    for folder in "${folders[@]}"; do
+        [[ $folder == "$data"/* ]] || giveOtherFolder "$folder"
+    done
 }
 
 if [ ! -e "$data" ]; then

@@ -207,9 +207,9 @@ bool DcmStoreSCP::initDatabase() {
             // One that is missing can come back: the database waits for it.
             return StorageFolders::isMissing(QString::fromStdString(folder)) || CreateDirectoryPath(folder);
         };
-        if (!isUsable(m_imageBox)) throw std::runtime_error("cannot access imagebox folder");
+        if (!isUsable(m_imageBox)) throw std::runtime_error("cannot access imagebox folder " + m_imageBox);
         if (database != noDatabase && !isUsable(database))
-            throw std::runtime_error("cannot access database folder");
+            throw std::runtime_error("cannot access database folder " + database);
         m_database = std::make_unique<Server::DcmDatabase>(database, m_imageBox);
         m_database->WaitUntilSettled(longestSettling);
         return true;

@@ -200,6 +200,8 @@ void TStudyBrowserForm::Connect() {
     connect(m_watch, &DatabaseWatch::StudiesChanged, this,
             [](const QStringList& studies) { Archive::Instance().LookAgainAtParts(studies); });
     connect(m_watch, &DatabaseWatch::ImagesReceived, this, &TStudyBrowserForm::ImagesReceived);
+    connect(m_watch, &DatabaseWatch::ImagesReceived, this,
+            [this](const QString&, int, int added) { emit ImagesStored(added); });
     connect(m_watch, &DatabaseWatch::RefreshWanted, this,
             [this] { m_parts.table->WhenPointerRests([this] { RefreshDatabaseView(); }); });
     m_parts.search->WhenListMayChange = [this](std::function<void()> change) {

@@ -137,6 +137,7 @@ signals:
     void Closed();
     /// The storage server takes an image from this node.
     void ImageReceived(const QString& callingTitle);
+    void ImagesStored(int number);  ///< by the storage server, since the last signal
 
 protected:
     void InitializeVariables() override;

@@ -356,6 +356,12 @@ void StudyOpening::TakenOver(const TArrStudyInfo& studies, bool inPart) {
         const QString uid = study.StudyInstanceUID;
         const auto parts = Archive::Instance().Parts();
         inPart ? parts->Settle(uid) : parts->End(uid, {});
+        for (const TImageInfo& image : study.Damaged) {
+            const ImageBox box = Archive::Instance().Box();
+            parts->AddCutOff(uid, image.SopInstUID.isEmpty()
+                                      ? image.ImgFilename
+                                      : box.imageFile(uid, image.SerInstUID, image.SopInstUID));
+        }
         emit Archive::Instance().Notices().changed(uid);
     }
 }

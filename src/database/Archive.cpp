@@ -247,7 +247,7 @@ void Archive::ApplyFlags(TStudyInfo& row) const {
     const auto study =
         m_database ? m_database->Connection().ORMCache().KVListStudy.value(row.StudyInstanceUID) : nullptr;
     row.Local = study != nullptr;
-    row.Partial = study && m_parts->Find(row.StudyInstanceUID);
+    row.Partial = !row.Damaged.isEmpty() || (study && m_parts->Find(row.StudyInstanceUID));
     row.Locked = study && study->Row->locked;
     row.Read = study && study->Row->read;
     row.PresState = study && study->Modalities.split('\\').contains("PR");

@@ -89,8 +89,10 @@ void DatabaseWatch::TakeIn() {
             m_received = 0;
         m_receiving = study;
         m_lastReceived.start();
-        for (const auto& [series, images] : allSeries) m_received += int(images.size());
-        emit ImagesReceived(study, m_received);
+        int added = 0;
+        for (const auto& [series, images] : allSeries) added += int(images.size());
+        m_received += added;
+        emit ImagesReceived(study, m_received, added);
     }
 }
 

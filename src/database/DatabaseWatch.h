@@ -25,8 +25,8 @@ signals:
     /// These studies were added, deleted or changed; the cache knows them as they are now.
     void StudiesChanged(const QStringList& studyUids);
     void RefreshWanted();  ///< it is another database now, or an empty one
-    /// The storage server has received these. While more come, the number grows.
-    void ImagesReceived(const QString& studyUid, int count);
+    /// The storage server has received images. While more come, the number grows by those that are added.
+    void ImagesReceived(const QString& studyUid, int count, int added);
 
 private:
     bool ImageRegistered(const QString& study, const QString& series, const QString& image);

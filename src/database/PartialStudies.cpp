@@ -101,6 +101,7 @@ void PartialStudies::End(const QString& study, const QStringList& series) {
     if (series.isEmpty()) {
         part.allMissing = false;
         part.missing.clear();
+        part.cutOff.removeIf([this](const QString& file) { return !file.startsWith(m_box.folder()); });
     }
     part.missing.removeIf([&](const QString& one) { return series.contains(one); });
     // Of a study that was here, a new series is no part.

@@ -15,8 +15,10 @@ struct StudyPart {
     QStringList missing;          ///< else the series that were to come and are not complete
     QString archive;              ///< that has the rest: its name in the settings; empty for files and discs
     QMap<QString, int> expected;  ///< images of the series that were to come, where their number is known
-    QStringList cutOff;           ///< files of the image box that are here in part only
-    bool wasWhole = false;        ///< before this began
+    /// Files of the image box that are not here, or in part only. Others are images of which nothing is known
+    /// but where they were.
+    QStringList cutOff;
+    bool wasWhole = false;  ///< before this began
 
     /// Something broke off. Otherwise only some series were wanted, and these are here.
     bool IsBroken() const { return allMissing || !missing.isEmpty() || !cutOff.isEmpty(); }
@@ -42,7 +44,7 @@ public:
     void End(const QString& study, const QStringList& series);
     /// It has ended without all. Where it has brought nothing, nothing is left of it.
     void Settle(const QString& study);
-    /// This file of the study is here in part only.
+    /// This file of the study is here in part only, or not at all.
     void AddCutOff(const QString& study, const QString& file);
     /// Images have come by another way, from the device perhaps: looks whether all are there now, and whole.
     /// True when the mark has changed.

@@ -91,7 +91,9 @@ struct TStudyInfo {
     bool Locked = false;
     bool Read = false;
     bool PresState = false;
-    bool Partial = false;  ///< local, but an archive has more of it
+    bool Partial = false;  ///< not all of it is here
+    /// Of files: images that are damaged where they lie, and left out. Some tell no more than their name.
+    QList<TImageInfo> Damaged;
     Readable IsReadable = Readable::Yes;
     QList<TSeriesInfo> Series;
 

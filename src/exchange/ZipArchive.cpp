@@ -85,7 +85,8 @@ int extract(zip_t* archive, const zip_stat_t& facts, const QString& path, Unpack
         }
         if (size < 0) code = zip_error_code_zip(zip_file_get_error(entry.get()));
     });
-    if (code != 0 || progress.isCancelled) QFile::remove(path);
+    const bool isDamaged = code == ZIP_ER_CRC || code == ZIP_ER_ZLIB;
+    if (progress.isCancelled || (code != 0 && !isDamaged)) QFile::remove(path);
     return code;
 }
 
@@ -149,12 +150,13 @@ ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& targe
     }
     QStringList problems;
     int unpacked = 0;
-    bool asked = false, hasOpened = false;
+    bool asked = false, hasOpened = false, nothingIsLeft = false;
     QByteArrayList passwords;  // still to be tried
-    const auto leaveOut = [&](const QString& name, const QString& reason) {
+    const auto leaveOut = [&](const QString& name, const QString& reason, const QString& damaged = {}) {
         TLogger::getInstance()->LogError("Left out: " + name + ", " + reason, path);
         problems << name + ": " + reason;
         passwords.clear();
+        nothingIsLeft = damaged.isEmpty() || !QFile::rename(damaged, damaged + Remains) || nothingIsLeft;
     };
     for (zip_int64_t i = 0; i < count;) {
         if (!progress.goOn()) return Outcome::Cancelled;
@@ -175,6 +177,7 @@ ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& targe
         const bool isEncrypted =
             (facts.valid & ZIP_STAT_ENCRYPTION_METHOD) && facts.encryption_method != ZIP_EM_NONE;
         if (isWrongPassword(code) || (isEncrypted && (code == ZIP_ER_CRC || code == ZIP_ER_ZLIB))) {
+            QFile::remove(place);
             // Umlauts are written in one of two ways.
             if (passwords.isEmpty()) {
                 const QString password = questions.password(asked);
@@ -194,10 +197,11 @@ ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& targe
         passwords.clear();
         if (code == 0) ++unpacked;
         hasOpened = hasOpened || (code == 0 && isEncrypted);
-        if (code != 0) leaveOut(name, inWords(code));
+        if (code != 0) leaveOut(name, inWords(code), place);
         ++i;
     }
     if (leftOut) *leftOut += problems;
+    if (unpacked > 0 && nothingIsLeft) WriteFile(target + Remains, QByteArray());
     if (unpacked > 0 || problems.isEmpty()) return Outcome::Unpacked;
     problem = path + '\n' + problems.mid(0, 10).join('\n');
     return Outcome::Failed;

@@ -16,6 +16,9 @@ public:
         std::function<bool(int percent)> goOn;
     };
     enum class Outcome { Unpacked, Cancelled, Failed, NoSpace };
+    /// What could be read of a damaged entry stands where it belongs, with this behind its name. A file of
+    /// this name alone: of others nothing could be read.
+    static constexpr char Remains[] = ".left-out";
 
     /// For a worker. The target folder exists. Failed: `problem` names the archive and the reason. `leftOut`:
     /// entries that are damaged or refused, each with its reason; the others are there.

@@ -19,7 +19,6 @@
 #include "core/Error.h"
 #include "core/Logger.h"
 #include "network/forms/DicomSettingsForm.h"
-#include "platform/Folders.h"
 #include "printing/PageView.h"
 #include "printing/PrintJob.h"
 #include "printing/PrinterCombo.h"
@@ -199,8 +198,8 @@ void TPrintPreviewForm::EntriesChanged() {
     const int turn = ++m_measuring;
     // A button that cannot be pressed for a moment gives its focus away, to whatever stands next.
     const bool hadFocus = PrintBtn->hasFocus();
-    // On a computer that is not one's own nobody finds the file that stands for a printer.
-    const bool hasPrinter = !PrinterBox->IsDummy() || !Folders::isDiscEdition();
+    const bool hasPrinter = !PrinterBox->IsDummy();
+    lbNoPrinter->setVisible(!hasPrinter);
     PrintBtn->setEnabled(hasPrinter && !m_pages.HasDocuments());
     if (m_pages.HasDocuments())
         RunInBackground(

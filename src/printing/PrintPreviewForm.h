@@ -113,6 +113,7 @@ private:
     QLabel *imWarningSign, *PageNbLabel, *m_progressText;
     QSlider* PageTrack;
     QPushButton *PrintBtn, *btnCancel;
+    QLabel* lbNoPrinter;
     QFrame* ProcessPanel;
     QProgressBar* m_progress;
 };

@@ -179,7 +179,10 @@ QWidget* TPrintPreviewForm::MakeOptions() {
     connect(PrintBtn, &QPushButton::clicked, this, &TPrintPreviewForm::PrintBtnClick);
     auto* foot = new QHBoxLayout;
     foot->setContentsMargins(16, 10, 16, 10);
-    foot->addWidget(PrintBtn);
+    lbNoPrinter = MakeLabel("note", "No printer is set up on this computer", "lbNoPrinter");
+    lbNoPrinter->setWordWrap(true);
+    foot->addWidget(lbNoPrinter, 1);
+    foot->addWidget(PrintBtn, 1);
 
     m_options = new QWidget;
     m_options->setFixedWidth(optionsWidth);

@@ -32,8 +32,8 @@ PrinterCombo::PrinterCombo(QWidget* parent) : QComboBox(parent) {
 void PrinterCombo::Fill(const QStringList& system, const QStringList& films) {
     clear();
     for (const QString& name : system) addItem(NyIcon("print"), systemMark + name);
-    addItem(NyIcon("print"), dummy);
     for (const QString& name : films) addItem(NyIcon("movie"), name);
+    if (count() == 0) addItem(NyIcon("print"), dummy);
 }
 
 void PrinterCombo::Select(const QString& text) {

@@ -8,11 +8,11 @@ class PrinterCombo : public QComboBox {
 public:
     explicit PrinterCombo(QWidget* parent = nullptr);
 
-    /// DICOM printers follow those of the system and the one that only writes files.
+    /// DICOM printers follow those of the system. Where there are none, one stands in that prints nothing.
     void Fill(const QStringList& system, const QStringList& films);
     /// Selects it; the first one when it is not there.
     void Select(const QString& text);
-    /// A printer of the system, but not the one that only writes files.
+    /// A printer of the system, and not the one that stands in.
     bool IsSystemPrinter() const;
     bool IsDummy() const;
     QString PrinterName() const { return Shown(currentText()); }

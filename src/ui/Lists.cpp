@@ -87,10 +87,12 @@ bool NoItemChecked(const QListWidget* CheckListBox) {
 
 void ApplyVirtualTreeLayout(QTreeView* Tree, const TColorSettings* ColorSettings) {
     if (!ColorSettings) return;
+    const QColor ground = ToQColor(ColorSettings->GetDimmedColor(ColorSettings->TableColumnLightColor)),
+                 alternate = ToQColor(ColorSettings->GetDimmedColor(ColorSettings->TableColumnColor));
     QPalette palette;
-    palette.setColor(QPalette::Base, ToQColor(ColorSettings->TableColumnLightColor));
-    palette.setColor(QPalette::AlternateBase, ToQColor(ColorSettings->TableColumnColor));
-    palette.setColor(QPalette::Text, ToQColor(ColorSettings->TableFont));
+    palette.setColor(QPalette::Base, ground);
+    palette.setColor(QPalette::AlternateBase, alternate);
+    palette.setColor(QPalette::Text, ReadableOn(alternate, ToQColor(ColorSettings->TableFont)));
     palette.setColor(QPalette::Highlight, ToQColor(ColorSettings->TableSelection));
     Tree->setPalette(palette);
 }

@@ -187,8 +187,13 @@ TEST_F(Browser, ShowsWhatOtherViewersDoWhileImagesArrive) {
     ASSERT_TRUE(other.waitForFinished());
     ASSERT_EQ(other.exitCode(), 0);
     auto* watch = form->findChild<DatabaseWatch*>();
-    watch->StudyRegistered(R"([{"study_iuid":"1.2.3.4","series_iuid":"1.2.3.5","sop_iuid":"1.2.3.6"}])");
+    QList<int> stored;
+    QObject::connect(form.get(), &TStudyBrowserForm::ImagesStored, form.get(),
+                     [&](int number) { stored << number; });
+    watch->StudyRegistered(R"([{"study_iuid":"1.2.3.4","series_iuid":"1.2.3.5","sop_iuid":"1.2.3.6"},
+                               {"study_iuid":"1.2.3.4","series_iuid":"1.2.3.5","sop_iuid":"1.2.3.7"}])");
     ASSERT_TRUE(until([&] { return Names().size() >= 2; }));
+    EXPECT_EQ(stored, QList<int>{2}) << "one notice, two images";
     EXPECT_FALSE(TSQLiteConnection::GetInstance()->GetImageBySopIUID("1.2.3.6"))
         << "what nobody has looked at fills no memory";
     watch->Beat();
@@ -546,6 +551,47 @@ TEST_F(Browser, EverythingThatIsDroppedTogetherCounts) {
     ASSERT_TRUE(until([&] { return !form->ScanRuns(); }));
     EXPECT_EQ(Names(), QStringList("Berg, Maja"));
     EXPECT_TRUE(until([&] { return QFile::exists(unpacked[0]) != QFile::exists(unpacked[1]); }));
+}
+
+// A damaged text harms nobody. A damaged image is missing in its study until it comes from elsewhere.
+TEST_F(Browser, AStudyOfADamagedArchiveIsHereInPart) {
+    const QString archive = installation.path("sent.zip"), text = installation.path("notes.jpg"),
+                  other = installation.path("other.dcm");
+    const QStringList images = Write("Holm^Ida", "1", "a", 3);
+    ASSERT_TRUE(QFile::rename(Write("Berg^Maja", "2", "b", 1).first(), other));
+    WriteFile(text, "a text");
+    ASSERT_TRUE(ZipArchive::Pack(archive, images + QStringList{text, other}, {}, [](int) { return true; }));
+    QFile file(archive);
+    ASSERT_TRUE(file.open(QFile::ReadOnly));
+    QByteArray bytes = file.readAll();
+    qsizetype end = 0;
+    for (int entry = 0; entry < 5; ++entry) {
+        end = bytes.indexOf("PK\x03\x04", end + 1);
+        if (entry == 2 || entry == 4) bytes[end - 3] = char(~bytes[end - 3]);  // of the one before
+    }
+    WriteFile(archive, bytes);
+
+    const auto isPartial = [this](const QString& name) {
+        for (const TStudyInfo& study : List().Studies())
+            if (study.PatientName == name) return study.Partial;
+        return false;
+    };
+    const PreparedAnswers answers;
+    form->ScanFolder({archive});
+    ASSERT_TRUE(until([&] { return List().Count() == 2; }));
+    EXPECT_TRUE(answers.Details().value(0).contains("IM0002.dcm"));
+    EXPECT_TRUE(isPartial("Holm, Ida"));
+    EXPECT_FALSE(isPartial("Berg, Maja"));
+
+    List().TickAll(true);
+    form->TakeOver();
+    ASSERT_TRUE(until([&] { return Archive::Instance().Find(TStudyInfo()).size() == 2; }));
+    form->ShowDatabasePage();
+    form->PerformSearch(false);
+    EXPECT_TRUE(until([&] { return isPartial("Holm, Ida"); }));
+    EXPECT_FALSE(isPartial("Berg, Maja"));
+    ASSERT_FALSE(ImportFileToDatabase(images[1], false).isEmpty());
+    EXPECT_TRUE(until([&] { return List().Count() == 2 && !isPartial("Holm, Ida"); }));
 }
 
 TEST_F(Browser, ADamagedKeyLocksItsOwnFolderOnly) {

@@ -58,6 +58,13 @@ protected:
             if (label->text().startsWith("Pages ") || label->text() == "One page") return label->text();
         return {};
     }
+    // What a printer would get.
+    void SpoolPages() {
+        auto* print = Part<QAbstractButton>("PrintBtn");
+        print->setEnabled(true);
+        print->click();
+        ASSERT_TRUE(Until([&] { return print->isEnabled(); }));
+    }
     QImage Shown() { return view->grab().toImage(); }
 
     std::unique_ptr<TPrintPreviewForm> form;
@@ -78,10 +85,20 @@ TEST_F(PrintPreviewFormTest, PagesFollowScopeAndLayout) {
     QTest::keyClick(form.get(), Qt::Key_PageDown);
     EXPECT_EQ(Part<QSlider>("PageTrack")->value(), 1);
 
-    Part<QAbstractButton>("PrintBtn")->click();
-    ASSERT_TRUE(Until([&] { return Part<QAbstractButton>("PrintBtn")->isEnabled(); }));
+    SpoolPages();
     EXPECT_EQ(answers.Asked(), QStringList());
     EXPECT_EQ(Spooled(), (QStringList{"PrintOut0.bmp", "PrintOut1.bmp"}));
+}
+
+TEST_F(PrintPreviewFormTest, WithoutAPrinterItSaysSo) {
+    auto* print = Part<QAbstractButton>("PrintBtn");
+    EXPECT_FALSE(print->isEnabled());
+    EXPECT_TRUE(Part<QLabel>("lbNoPrinter")->isVisible());
+    Info().GetDicomSettings()->DicomPrinters.push_back(std::make_unique<TDPrinter>());
+    Info().GetDicomSettings()->DicomPrinters.back()->Name = "Film";
+    Info().Observers()->NotifyDicomSettingsObservers();
+    EXPECT_TRUE(print->isEnabled());
+    EXPECT_TRUE(Part<QLabel>("lbNoPrinter")->isHidden());
 }
 
 TEST_F(PrintPreviewFormTest, LayoutsAndChoicesAreThereAgain) {
@@ -118,8 +135,7 @@ TEST_F(PrintPreviewFormTest, PaperShowsWhatThePreviewShows) {
     QTest::mouseMove(view, middle + QPoint(90, 0));
     EXPECT_EQ(Shown(), preview);
 
-    Part<QAbstractButton>("PrintBtn")->click();
-    ASSERT_TRUE(Until([&] { return Part<QAbstractButton>("PrintBtn")->isEnabled(); }));
+    SpoolPages();
     const QImage page(Info().SpoolerDir() + "PrintOut0.bmp");
     ASSERT_FALSE(page.isNull());
     const QSize small(32, 40);

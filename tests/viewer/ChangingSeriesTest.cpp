@@ -1,4 +1,5 @@
 #include <QLabel>
+#include <QListWidget>
 #include <QProcess>
 #include <QScrollBar>
 #include <QTest>
@@ -7,6 +8,7 @@
 #include "database/ImportFileToDatabase.h"
 #include "imageview/ReadingData.h"
 #include "ui/CommandTable.h"
+#include "ui/PreparedAnswers.h"
 #include "ui/controls/SidePanel.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/ViewPool.h"
@@ -79,7 +81,7 @@ TEST_F(ChangingSeries, CoupledViewsStayTogetherWhenSlicesArriveBeforeThem) {
 }
 
 // The echoes of a series are numbered anew when another one arrives.
-TEST_F(ChangingSeries, AViewStaysWithItsEcho) {
+TEST_F(ChangingSeries, ViewsAndPhasesStayWithTheirEcho) {
     Phantom mr(Phantom::MR);
     mr.slices = 6;
     const QStringList files = mr.write(installation.path("echoes"));
@@ -93,6 +95,13 @@ TEST_F(ChangingSeries, AViewStaysWithItsEcho) {
     Open({Row(mr.studyUid)});
     ASSERT_EQ(shown(1), mr.sopInstanceUid(1));
     ASSERT_EQ(shown(2), mr.sopInstanceUid(2));
+    PreparedAnswers answers;
+    answers.Use([](QDialog& group) {
+        auto* list = group.findChild<QListWidget*>();
+        for (int row = 0; row < 2; ++row) list->item(row)->setCheckState(Qt::Checked);
+        return int(QDialog::Accepted);
+    });
+    form->Commands()->Find("GroupSeries1")->trigger();
 
     for (int i : {0, 3}) ASSERT_FALSE(ImportFileToDatabase(files[i], false).isEmpty());
     form->UpdateTimerTimer();
@@ -100,6 +109,11 @@ TEST_F(ChangingSeries, AViewStaysWithItsEcho) {
     wheel(view(2), 1);
     EXPECT_TRUE(comesTo(mr.sopInstanceUid(4), 1)) << shown(1).toStdString();
     EXPECT_TRUE(comesTo(mr.sopInstanceUid(5), 2)) << shown(2).toStdString();
+    Parts().views.SetActiveView(view(1));
+    for (const int echo : {5, 4}) {
+        form->Commands()->Find("NextPhase1")->trigger();
+        EXPECT_TRUE(comesTo(mr.sopInstanceUid(echo), 1)) << shown(1).toStdString();
+    }
 }
 
 TEST_F(ChangingSeries, AnotherSeriesInACoupledViewMovesNoOtherView) {

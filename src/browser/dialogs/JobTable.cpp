@@ -118,8 +118,11 @@ void JobTableModel::Update() {
 }
 
 void JobTableModel::ImageReceived() {
-    ++m_images;
     m_lastImage = QDateTime::currentDateTime();
+}
+
+void JobTableModel::ImagesStored(int number) {
+    m_images += number;
 }
 
 void JobTableModel::SetServerRunning(bool running) {

@@ -37,8 +37,8 @@ public:
 
     void SetTexts(const QStringList& headers, const QStringList& states);
     void Update();
-    /// The server has taken an image.
-    void ImageReceived();
+    void ImageReceived();           ///< the server is taking images
+    void ImagesStored(int number);  ///< and has stored these
     void SetServerRunning(bool running);
     /// 0 for the server and for an invalid index.
     int JobId(const QModelIndex& index) const;

@@ -184,6 +184,10 @@ void TLogForm::ImageReceived() {
     m_jobs->Running()->ImageReceived();
 }
 
+void TLogForm::ImagesStored(int number) {
+    m_jobs->Running()->ImagesStored(number);
+}
+
 void TLogForm::SetServerRunning(bool running) {
     m_jobs->Running()->SetServerRunning(running);
 }

@@ -29,6 +29,7 @@ public:
 
     /// For the server's row.
     void ImageReceived();
+    void ImagesStored(int number);
     void SetServerRunning(bool running);
 
     void UpdateLanguage() override;

@@ -102,6 +102,7 @@ void ProvideReading(TStudyBrowserForm& browser, TLogForm& log) {
     actions.Provide("miPreview", [&browser] { showPreview(browser); });
 
     QObject::connect(&browser, &TStudyBrowserForm::ImageReceived, &log, &TLogForm::ImageReceived);
+    QObject::connect(&browser, &TStudyBrowserForm::ImagesStored, &log, &TLogForm::ImagesStored);
     const ServerWatch* server = browser.Parts().server;
     QObject::connect(server, &ServerWatch::Beaten, &log,
                      [&log, server] { log.SetServerRunning(server->IsRunning()); });

@@ -99,6 +99,28 @@ void join(TArrStudyInfo& studies, const TArrStudyInfo& more) {
     }
 }
 
+// Its study is here in part. When it does not tell which one that is, all come into question that lie there.
+void noteDamaged(TArrStudyInfo& studies, const QString& remains) {
+    TImageInfo image;
+    const TArrStudyInfo own = ReadStudies({remains}, false);
+    if (!own.isEmpty()) image = own.first().Series.first().Images.first();
+    image.ImgFilename = remains;
+    QFile file(remains);
+    constexpr int preamble = 128;
+    const bool isOther =
+        file.open(QFile::ReadOnly) && file.size() > 0 && file.read(preamble + 4).mid(preamble) != "DICM";
+    if (own.isEmpty() && isOther) return;  // a text, a program
+    const auto liesThere = [folder = folderOf(remains)](const TStudyInfo& study) {
+        for (const TSeriesInfo& series : study.Series)
+            for (const TImageInfo& other : series.Images)
+                if (other.ImgFilename.startsWith(folder)) return true;
+        return false;
+    };
+    for (TStudyInfo& study : studies)
+        if (own.isEmpty() ? liesThere(study) : study.StudyInstanceUID == own.first().StudyInstanceUID)
+            study.Damaged << image;
+}
+
 // With several of them the user has to know which one is asked for. The end of a path tells most.
 void nameInTitle(QWidget& dialog, const QString& path) {
     const QString end = dialog.fontMetrics().elidedText(path, Qt::ElideLeft, 260);
@@ -171,7 +193,10 @@ void FileScan::End(const TArrStudyInfo& studies) {
     m_running = false;
     m_progress->End();
     const bool cancelled = *FCancelOperation;
-    const TArrStudyInfo found = cancelled ? TArrStudyInfo() : studies;
+    TArrStudyInfo found = cancelled ? TArrStudyInfo() : studies;
+    for (TStudyInfo& study : found)
+        for (TImageInfo& image : study.Damaged)
+            image.ImgFilename = m_unpacked.PathForPeople(image.ImgFilename);
     m_unpacked.Remember(found);
     if (!cancelled && m_paths.size() > 1) FindLeftOut(found);
     const Then then = std::exchange(m_then, nullptr);
@@ -302,6 +327,10 @@ QString FileScan::AskZipPassword(const QString& archive, bool again) {
 }
 
 void FileScan::Collected(QStringList files) {
+    m_damaged.clear();
+    for (const QString& file : std::as_const(files))
+        if (file.endsWith(ZipArchive::Remains)) m_damaged << file;
+    files.removeIf([](const QString& file) { return file.endsWith(ZipArchive::Remains); });
     if (*FCancelOperation || files.isEmpty()) return End({});
     const QStringList keys = ScrambledFiles::KeysIn(files);
     if (keys.isEmpty())
@@ -387,7 +416,7 @@ void FileScan::Read(const QStringList& directories, const QStringList& files) {
                         !TConfig::GetInstance()->GetInfo()->GetCustomSettings()->PellamViewerNoDICOMDirSort);
     RunInBackground(
         this,
-        [directories, files, sorts, goOn = Progress(int(files.size()))] {
+        [directories, files, damaged = m_damaged, sorts, goOn = Progress(int(files.size()))] {
             TArrStudyInfo studies;
             QStringList sound;
             for (const QString& directory : directories) {
@@ -405,6 +434,7 @@ void FileScan::Read(const QStringList& directories, const QStringList& files) {
             for (const QString& file : files)
                 if (!isBelow(file, sound)) others << file;
             if (!others.isEmpty()) join(studies, ReadStudies(others, sorts, goOn));
+            for (const QString& file : damaged) noteDamaged(studies, file);
             for (TStudyInfo& study : studies) study.Server = "Filesystem";
             if (sorts) sortForDisplay(studies);
             return studies;

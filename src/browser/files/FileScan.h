@@ -62,4 +62,5 @@ private:
     Then m_then;
     UnpackedFolders m_unpacked;
     QStringList m_paths, m_leftOut;  ///< as they were given
+    QStringList m_damaged;           ///< what archives have left out
 };

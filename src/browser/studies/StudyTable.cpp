@@ -34,7 +34,8 @@ void StudyTableDelegate::initStyleOption(QStyleOptionViewItem* option, const QMo
         option->backgroundBrush = PageBrush(option->features & QStyleOptionViewItem::Alternate);
     if (index.data(StudyTableModel::HeadingRole).toBool()) {
         option->font.setBold(true);
-        option->palette.setColor(QPalette::Text, StyleColors::Current().Muted);
+        const QColor text = option->palette.color(QPalette::Text);
+        option->palette.setColor(QPalette::Text, Blend(text, option->palette.color(QPalette::Base), 0.7));
     }
 }
 
@@ -57,7 +58,7 @@ void StudyTableDelegate::paint(QPainter* painter, const QStyleOptionViewItem& op
     constexpr int size = 14, step = 16;
     const bool selected = option.state & QStyle::State_Selected;
     const StyleColors& colors = StyleColors::Current();
-    const QColor color = selected ? colors.HighlightText : colors.Text;
+    const QColor color = selected ? colors.HighlightText : option.palette.color(QPalette::Text);
     const struct {
         int mark;
         const char* icon;
@@ -119,10 +120,7 @@ void StudyTable::ApplySettings() {
     const TColorSettings* colors = info->GetColorSettings();
     const TLocalSettings* sizes = info->GetLocalSettings();
     if (!colors || !sizes) return;
-    TColorSettings dimmed = *colors;
-    dimmed.TableColumnColor = colors->GetDimmedColor(colors->TableColumnColor);
-    dimmed.TableColumnLightColor = colors->GetDimmedColor(colors->TableColumnLightColor);
-    ApplyVirtualTreeLayout(this, &dimmed);
+    ApplyVirtualTreeLayout(this, colors);
     SetListFonts(this, *sizes, colDescription);
     FitDates();
 }

@@ -67,6 +67,6 @@ ReceivedArchives ReceivedArchives::Unpack(const QList<ReceivedMail>& mails, bool
         result.outcome = ZipArchive::Outcome::Failed;
         result.problem = QString::fromUtf8(e.what());
     }
-    result.files = int(FilesOfStudies(folder).size());
+    for (const QString& file : FilesOfStudies(folder)) result.files += !file.endsWith(ZipArchive::Remains);
     return result;
 }

@@ -130,6 +130,11 @@ MultiPhase::MultiPhase(const ViewerParts& parts) : m_parts(parts), m_manager(par
     }
     connect(&parts.studies, &StudyModel::ActiveStudyChanged, this, &MultiPhase::showStudy);
     connect(&parts.studies, &StudyModel::Opened, this, &MultiPhase::showStudy);
+    connect(&parts.studies, &StudyModel::StudyChanged, this, &MultiPhase::followImages);
+    connect(&parts.studies, &StudyModel::StudyAdded, this, &MultiPhase::followImages);
+    connect(&parts.studies, &StudyModel::Opened, this, [this] {
+        for (int study = 0; study < m_parts.studies.Count(); ++study) followImages(study);
+    });
 }
 
 void MultiPhase::GroupSeries1Click() {
@@ -142,9 +147,31 @@ void MultiPhase::GroupSeries1Click() {
         form.AddSelectionItem(place, m_parts.thumbnails.Caption(place), m_manager.IsSequenceGrouped(place));
     }
     if (form.ShowModal() != QDialog::Accepted) return;
-    m_manager.SetGroup(studyUid, form.Chosen());
-    m_parts.thumbnails.MarkPhases(studyUid, form.Chosen());
+    setGroup(studyUid, form.Chosen());
     joinRegions(studyUid);
+}
+
+void MultiPhase::setGroup(const QString& studyUid, const QList<SeriesPlace>& phases) {
+    m_images[studyUid].clear();
+    for (const SeriesPlace& phase : phases) m_images[studyUid] << m_parts.studies.Files(phase);
+    if (phases == m_manager.Group(studyUid)) return;
+    m_manager.SetGroup(studyUid, phases);
+    m_parts.thumbnails.MarkPhases(studyUid, phases);
+}
+
+// Images that arrive can divide a series otherwise, and its sub-sequences have other numbers then.
+void MultiPhase::followImages(int study) {
+    const QString studyUid = m_parts.studies.StudyUid(study);
+    if (m_manager.Group(studyUid).isEmpty()) return;
+    QList<SeriesPlace> phases;
+    for (const auto& images : m_images.value(studyUid))
+        for (const SeriesEntry& image : images->entries) {
+            const auto place = m_parts.studies.Find(image.sopInstanceUid, image.frame);
+            if (!place) continue;  // deleted
+            if (!phases.contains(place->series)) phases << place->series;
+            break;
+        }
+    setGroup(studyUid, phases);
 }
 
 // Sub-sequences go when their series is no longer divided.

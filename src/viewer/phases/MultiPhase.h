@@ -16,6 +16,8 @@ public:
 
 private:
     void GroupSeries1Click();
+    void setGroup(const QString& studyUid, const QList<SeriesPlace>& phases);
+    void followImages(int study);
     void TimeIntensityCurve1Click();
     void RegionCreated(const TdView* view);
     void regionDragged();
@@ -29,6 +31,8 @@ private:
 
     const ViewerParts m_parts;
     TMultiPhaseManager m_manager;
+    /// By study, one for each phase of its group.
+    QHash<QString, QList<std::shared_ptr<const SeriesFiles>>> m_images;
     /// Grabbed by the mouse, as it was then.
     struct {
         MeasurementStore::Id id = 0;
