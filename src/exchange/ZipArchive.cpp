@@ -75,18 +75,18 @@ int extract(zip_t* archive, const zip_stat_t& facts, const QString& path, Unpack
         zip_uint64_t written = 0;
         while (progress.goOn() &&
                (size = zip_fread(entry.get(), block.data(), zip_uint64_t(block.size()))) > 0) {
-            written += zip_uint64_t(size);
-            if (written > facts.size) {
+            const auto expected = zip_int64_t(facts.size - written);
+            WriteAll(file, block.first(std::min(size, expected)));
+            if (size > expected) {
                 code = ZIP_ER_INCONS;
                 return;
             }
-            WriteAll(file, block.first(size));
+            written += zip_uint64_t(size);
             progress.done += size;
         }
         if (size < 0) code = zip_error_code_zip(zip_file_get_error(entry.get()));
     });
-    const bool isDamaged = code == ZIP_ER_CRC || code == ZIP_ER_ZLIB;
-    if (progress.isCancelled || (code != 0 && !isDamaged)) QFile::remove(path);
+    if (progress.isCancelled) QFile::remove(path);
     return code;
 }
 
@@ -148,7 +148,7 @@ ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& targe
         problem = path;
         return Outcome::NoSpace;
     }
-    QStringList problems;
+    QStringList problems, remains;
     int unpacked = 0;
     bool asked = false, hasOpened = false, nothingIsLeft = false;
     QByteArrayList passwords;  // still to be tried
@@ -156,7 +156,10 @@ ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& targe
         TLogger::getInstance()->LogError("Left out: " + name + ", " + reason, path);
         problems << name + ": " + reason;
         passwords.clear();
-        nothingIsLeft = damaged.isEmpty() || !QFile::rename(damaged, damaged + Remains) || nothingIsLeft;
+        if (!damaged.isEmpty() && QFile::rename(damaged, damaged + Remains))
+            remains << damaged + Remains;
+        else
+            nothingIsLeft = true;
     };
     for (zip_int64_t i = 0; i < count;) {
         if (!progress.goOn()) return Outcome::Cancelled;
@@ -203,6 +206,7 @@ ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& targe
     if (leftOut) *leftOut += problems;
     if (unpacked > 0 && nothingIsLeft) WriteFile(target + Remains, QByteArray());
     if (unpacked > 0 || problems.isEmpty()) return Outcome::Unpacked;
+    for (const QString& file : remains) QFile::remove(file);
     problem = path + '\n' + problems.mid(0, 10).join('\n');
     return Outcome::Failed;
 }

@@ -94,7 +94,8 @@ void ApplyVirtualTreeLayout(QTreeView* Tree, const TColorSettings* ColorSettings
     palette.setColor(QPalette::AlternateBase, alternate);
     palette.setColor(QPalette::Text, ReadableOn(alternate, ToQColor(ColorSettings->TableFont)));
     palette.setColor(QPalette::Highlight, ToQColor(ColorSettings->TableSelection));
-    Tree->setPalette(palette);
+    // The style sheet has given the ground a palette of its own.
+    for (QWidget* part : {static_cast<QWidget*>(Tree), Tree->viewport()}) part->setPalette(palette);
 }
 
 void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except) {

@@ -7,6 +7,7 @@
 #include <QStyleOption>
 #include <QTextCharFormat>
 
+#include "ui/Colors.h"
 #include "ui/Icons.h"
 #include "ui/Styles.h"
 
@@ -49,8 +50,9 @@ void drawBranch(const QStyleOption& option, QPainter& painter) {
     constexpr int arrowSize = 12;
     QRect place(0, 0, arrowSize, arrowSize);
     place.moveCenter(option.rect.center());
-    const StyleColors& colors = StyleColors::Current();
-    const QColor color = option.state & QStyle::State_Selected ? colors.HighlightText : colors.Muted;
+    const QColor ground = option.palette.color(QPalette::Base), text = option.palette.color(QPalette::Text);
+    const QColor color = option.state & QStyle::State_Selected ? StyleColors::Current().HighlightText
+                                                               : Blend(text, ground, 0.7);
     const char* icon = option.state & QStyle::State_Open ? "chevron-down" : "chevron-right";
     painter.drawPixmap(place.topLeft(),
                        NyIconPixmap(icon, arrowSize, color, painter.device()->devicePixelRatioF()));

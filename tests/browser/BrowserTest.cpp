@@ -564,7 +564,7 @@ TEST_F(Browser, AStudyOfADamagedArchiveIsHereInPart) {
     QFile file(archive);
     ASSERT_TRUE(file.open(QFile::ReadOnly));
     QByteArray bytes = file.readAll();
-    qsizetype end = 0;
+    qsizetype end = -1;
     for (int entry = 0; entry < 5; ++entry) {
         end = bytes.indexOf("PK\x03\x04", end + 1);
         if (entry == 2 || entry == 4) bytes[end - 3] = char(~bytes[end - 3]);  // of the one before
