@@ -24,6 +24,13 @@ void setUp(QAbstractItemView* view, QHeaderView* header) {
     header->setHighlightSections(false);
 }
 
+// `text` when it can be read there, else black or white.
+QColor readableOn(const QColor& ground, const QColor& text) {
+    constexpr double readable = 4.5;
+    if (Contrast(text, ground) >= readable) return text;
+    return Contrast(Qt::black, ground) > Contrast(Qt::white, ground) ? Qt::black : Qt::white;
+}
+
 const QString emptyHint = QStringLiteral("qt_EmptyHint");
 
 // Watches whether the list is empty; the text is a label in its viewport, which the mouse does not notice.
@@ -92,7 +99,7 @@ void ApplyVirtualTreeLayout(QTreeView* Tree, const TColorSettings* ColorSettings
     QPalette palette;
     palette.setColor(QPalette::Base, ground);
     palette.setColor(QPalette::AlternateBase, alternate);
-    palette.setColor(QPalette::Text, ReadableOn(alternate, ToQColor(ColorSettings->TableFont)));
+    palette.setColor(QPalette::Text, readableOn(alternate, ToQColor(ColorSettings->TableFont)));
     palette.setColor(QPalette::Highlight, ToQColor(ColorSettings->TableSelection));
     // The style sheet has given the ground a palette of its own.
     for (QWidget* part : {static_cast<QWidget*>(Tree), Tree->viewport()}) part->setPalette(palette);
