@@ -18,7 +18,8 @@ std::unique_ptr<QTextDocument> laidOut(const QString& html, QSizeF page) {
     auto document = std::make_unique<QTextDocument>();
     document->setDefaultFont(QFont("Noto Sans", 10));
     document->setDocumentMargin(0);
-    document->setDefaultStyleSheet("td { padding-right: 6px }");
+    // Links have the colour of the style, which can be as pale as the paper.
+    document->setDefaultStyleSheet("a { color: black; text-decoration: none } td { padding-right: 6px }");
     document->setHtml(html);
     document->setPageSize(page * dotsPerPoint);
     return document;

@@ -39,6 +39,10 @@ TEST(DocumentPages, ALongReportIsPrintedToItsEnd) {
     }
 }
 
+TEST(DocumentPages, ALinkIsAsDarkAsTheOtherTexts) {
+    EXPECT_GT(inkOn(DocumentPages::OfReport("<p><a href='image'>US image</a></p>"), 0, Qt::black), 0);
+}
+
 TEST(DocumentPages, APdfDocumentKeepsItsPages) {
     QByteArray file;
     QBuffer buffer(&file);

@@ -95,14 +95,14 @@ SearchMask::SearchMask(QWidget* parent) : QWidget(parent) {
     grid->addLayout(MakeNameField("lbPatientName", "Patient name", edPatientName, "imPatientNameHelpIcon"), 0,
                     0);
     grid->addLayout(MakeField("lbPatientID", "Patient ID", edPatientID), 0, 1);
-    grid->addLayout(MakeDate(CheckBox1, DateTimePicker1, "CheckBox1", "DateTimePicker1", "From:"), 0, 2);
+    grid->addLayout(MakeDate(m_isFrom, m_from, "CheckBox1", "DateTimePicker1", "From:"), 0, 2);
     grid->addLayout(MakeModalities(), 0, 3, 1, 2);
     grid->addLayout(
         MakeNameField("lbRefPhysician", "Referring physician", edRefPhysician, "imRefPhysicianHelpIcon"), 1,
         0);
-    grid->addLayout(MakeDate(CheckBox3, DateTimePicker3, "CheckBox3", "DateTimePicker3", "Date of birth"), 1,
+    grid->addLayout(MakeDate(m_hasBirthDate, m_birthDate, "CheckBox3", "DateTimePicker3", "Date of birth"), 1,
                     1);
-    grid->addLayout(MakeDate(CheckBox2, DateTimePicker2, "CheckBox2", "DateTimePicker2", "To:"), 1, 2);
+    grid->addLayout(MakeDate(m_isTo, m_to, "CheckBox2", "DateTimePicker2", "To:"), 1, 2);
     grid->addLayout(MakeField("lbAccNumber", "Accession number", edAccNumber), 1, 3);
     grid->addLayout(MakeField("lbStudyUID", "Study UID", edStudyUID), 1, 4);
     grid->addLayout(MakeField("lbStudyDesc", "Study description", edStudyDesc), 2, 0);
@@ -116,7 +116,7 @@ SearchMask::SearchMask(QWidget* parent) : QWidget(parent) {
     }
     grid->setColumnStretch(4, 80);
     grid->setRowStretch(3, 1);
-    DateTimePicker3->setDate(QDate(1970, 1, 1));
+    m_birthDate->setDate(QDate(1970, 1, 1));
     ModalityFilterClick();
 }
 
@@ -157,14 +157,14 @@ QLayout* SearchMask::MakeDate(QCheckBox*& box, QDateEdit*& date, const char* box
 }
 
 QLayout* SearchMask::MakeModalities() {
-    CheckBox16 = new QCheckBox("Modality Filter");
-    CheckBox16->setObjectName("CheckBox16");
-    CheckBox17 = new QCheckBox("All");
-    CheckBox17->setObjectName("CheckBox17");
+    m_filtersModalities = new QCheckBox("Modality Filter");
+    m_filtersModalities->setObjectName("CheckBox16");
+    m_allModalities = new QCheckBox("All");
+    m_allModalities->setObjectName("CheckBox17");
     auto* top = new QHBoxLayout;
-    top->addWidget(CheckBox16);
+    top->addWidget(m_filtersModalities);
     top->addStretch();
-    top->addWidget(CheckBox17);
+    top->addWidget(m_allModalities);
     auto* chips = new QHBoxLayout;
     chips->setSpacing(6);
     for (size_t i = 0; i < m_modalities.size(); ++i) {
@@ -174,8 +174,8 @@ QLayout* SearchMask::MakeModalities() {
         connect(chip, &QCheckBox::toggled, this, &SearchMask::ModalityCheckBoxClick);
         chips->addWidget(chip, 1);
     }
-    connect(CheckBox16, &QCheckBox::toggled, this, &SearchMask::ModalityFilterClick);
-    connect(CheckBox17, &QCheckBox::clicked, this, &SearchMask::AllModalitiesClick);
+    connect(m_filtersModalities, &QCheckBox::toggled, this, &SearchMask::ModalityFilterClick);
+    connect(m_allModalities, &QCheckBox::clicked, this, &SearchMask::AllModalitiesClick);
     auto* field = new QVBoxLayout;
     field->setSpacing(2);
     field->addLayout(top);
@@ -210,10 +210,10 @@ QWidget* SearchMask::MakeSearchButtons() {
 }
 
 void SearchMask::SearchDay(const QDate& day) {
-    CheckBox1->setChecked(true);
-    CheckBox2->setChecked(true);
-    DateTimePicker1->setDate(day);
-    DateTimePicker2->setDate(day);
+    m_isFrom->setChecked(true);
+    m_isTo->setChecked(true);
+    m_from->setDate(day);
+    m_to->setDate(day);
     emit SearchWanted();
 }
 
@@ -224,14 +224,14 @@ TStudyInfo SearchMask::BuildNetworkFilter() const {
     filter.PatientID = edPatientID->text().trimmed();
     filter.AccessionNumber = edAccNumber->text().trimmed();
     filter.StudyInstanceUID = edStudyUID->text();
-    if (CheckBox16->isChecked()) filter.Modalities = BuildModalityFilterValue();
+    if (m_filtersModalities->isChecked()) filter.Modalities = BuildModalityFilterValue();
     filter.PatientName = SearchCriteria::Name(edPatientName->text());
     filter.PhysiciansName = SearchCriteria::Name(edRefPhysician->text());
     filter.StudyDescription = SearchCriteria::Beginning(edStudyDesc->text());
     filter.InstitutionName = SearchCriteria::Beginning(edInstitutionName->text());
-    if (CheckBox3->isChecked()) filter.PatientBD = EncodeDicomDate(DateTimePicker3->date());
-    filter.StudyDate = SearchCriteria::DateRange(CheckBox1->isChecked() ? DateTimePicker1->date() : QDate(),
-                                                 CheckBox2->isChecked() ? DateTimePicker2->date() : QDate());
+    if (m_hasBirthDate->isChecked()) filter.PatientBD = EncodeDicomDate(m_birthDate->date());
+    filter.StudyDate = SearchCriteria::DateRange(m_isFrom->isChecked() ? m_from->date() : QDate(),
+                                                 m_isTo->isChecked() ? m_to->date() : QDate());
     return filter;
 }
 
@@ -245,7 +245,7 @@ bool SearchMask::IsUnfiltered() const {
     for (const QLineEdit* edit : {edPatientID, edAccNumber, edPatientName, edStudyUID, edRefPhysician,
                                   edStudyDesc, edInstitutionName})
         if (!SearchCriteria::IsEmptyOrWildcard(edit->text())) return false;
-    return !CheckBox1->isChecked() && !CheckBox2->isChecked() && !CheckBox3->isChecked();
+    return !m_isFrom->isChecked() && !m_isTo->isChecked() && !m_hasBirthDate->isChecked();
 }
 
 StatusFilter SearchMask::Status() const {
@@ -256,7 +256,7 @@ void SearchMask::ClearSearchFilterMask() {
     for (QLineEdit* edit : {edPatientID, edAccNumber, edPatientName, edStudyUID, edRefPhysician, edStudyDesc,
                             edInstitutionName})
         edit->clear();
-    for (QCheckBox* box : {CheckBox1, CheckBox2, CheckBox3, CheckBox16}) box->setChecked(false);
+    for (QCheckBox* box : {m_isFrom, m_isTo, m_hasBirthDate, m_filtersModalities}) box->setChecked(false);
     StatusBox->setCurrentIndex(0);
 }
 
@@ -283,22 +283,22 @@ void SearchMask::FocusFirst() {
 // -------------------------------------------------------------------------------------------- modalities
 
 void SearchMask::ModalityFilterClick() {
-    const bool on = CheckBox16->isChecked();
-    CheckBox17->setEnabled(on);
+    const bool on = m_filtersModalities->isChecked();
+    m_allModalities->setEnabled(on);
     for (TChip* chip : m_modalities) chip->setEnabled(on);
 }
 
 void SearchMask::AllModalitiesClick() {
     for (TChip* chip : m_modalities) {
         const QSignalBlocker quiet(chip);
-        chip->setChecked(CheckBox17->isChecked());
+        chip->setChecked(m_allModalities->isChecked());
         chip->update();
     }
 }
 
 void SearchMask::ModalityCheckBoxClick() {
-    const QSignalBlocker quiet(CheckBox17);
-    CheckBox17->setChecked(AllModalityBoxesChecked());
+    const QSignalBlocker quiet(m_allModalities);
+    m_allModalities->setChecked(AllModalityBoxesChecked());
 }
 
 bool SearchMask::AllModalityBoxesChecked() const {
@@ -317,14 +317,14 @@ void SearchMask::RestoreSettings(const TCustomSettings& settings) {
     StatusBox->setCurrentIndex(qBound(0, settings.StatusFilterIndex, StatusBox->count() - 1));
     const QStringList codes = settings.ModalityFilter.split('\\');
     for (TChip* chip : m_modalities) chip->setChecked(codes.contains(chip->text()));
-    CheckBox16->setChecked(settings.ModalityFilterIsActive);
+    m_filtersModalities->setChecked(settings.ModalityFilterIsActive);
     ModalityFilterClick();
 }
 
 void SearchMask::KeepSettings(TCustomSettings& settings) const {
     settings.StatusFilterIndex = StatusBox->currentIndex();
     settings.ModalityFilter = BuildModalityFilterValue();
-    settings.ModalityFilterIsActive = CheckBox16->isChecked();
+    settings.ModalityFilterIsActive = m_filtersModalities->isChecked();
 }
 
 // ---------------------------------------------------------------------------------------- keys and drops
@@ -358,9 +358,8 @@ void SearchMask::TakeDrop(QWidget* target, const TStudyInfo& study) {
         {edStudyDesc, study.StudyDescription}, {edInstitutionName, study.InstitutionName}};
     for (const auto& [edit, text] : texts)
         if (edit == target) edit->setText(text);
-    const std::pair<QDateEdit*, QString> dates[] = {{DateTimePicker1, study.StudyDate},
-                                                    {DateTimePicker2, study.StudyDate},
-                                                    {DateTimePicker3, study.PatientBD}};
+    const std::pair<QDateEdit*, QString> dates[] = {
+        {m_from, study.StudyDate}, {m_to, study.StudyDate}, {m_birthDate, study.PatientBD}};
     QDate date;
     for (const auto& [edit, text] : dates)
         if (edit == target && TryDicomDateToDate(text, date)) edit->setDate(date);

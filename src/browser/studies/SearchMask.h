@@ -79,9 +79,9 @@ private:
 
     QLineEdit *edPatientID, *edAccNumber, *edPatientName, *edStudyUID, *edRefPhysician, *edStudyDesc,
         *edInstitutionName;
-    QCheckBox *CheckBox1, *CheckBox2, *CheckBox3;  ///< from, to, date of birth
-    QDateEdit *DateTimePicker1, *DateTimePicker2, *DateTimePicker3;
-    QCheckBox *CheckBox16, *CheckBox17;  ///< modality filter, all modalities
+    QCheckBox *m_isFrom, *m_isTo, *m_hasBirthDate;
+    QDateEdit *m_from, *m_to, *m_birthDate;
+    QCheckBox *m_filtersModalities, *m_allModalities;
     std::array<TChip*, 12> m_modalities;
     QComboBox* StatusBox;
 };

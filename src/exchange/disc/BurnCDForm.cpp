@@ -148,17 +148,17 @@ TBurnCDForm::~TBurnCDForm() {
     *FCancelWasPressed = true;
     WatchDiscs(false);
     TCDBurnSettings& settings = *GetInfo()->GetCDBurnSettings();
-    settings.IncludeViewer = CheckBox1->isChecked();
-    settings.IncludeHTML = CheckBox2->isChecked();
+    settings.IncludeViewer = m_withViewer->isChecked();
+    settings.IncludeHTML = m_withPages->isChecked();
     settings.CheckCD = CheckAfterBurn->isChecked();
 }
 
 QLayout* TBurnCDForm::MakeOptions() {
     const TCDBurnSettings& settings = *GetInfo()->GetCDBurnSettings();
-    CheckBox2 = makeOption("CheckBox2", "Include JPEG images", settings.IncludeHTML);
-    CheckBox1 = makeOption("CheckBox1", "Include Pellam viewer", settings.IncludeViewer);
+    m_withPages = makeOption("CheckBox2", "Include JPEG images", settings.IncludeHTML);
+    m_withViewer = makeOption("CheckBox1", "Include Pellam viewer", settings.IncludeViewer);
     CheckAfterBurn = makeOption("CheckAfterBurn", "Check medium after creation", settings.CheckCD);
-    for (const QCheckBox* option : {CheckBox1, CheckBox2})
+    for (const QCheckBox* option : {m_withViewer, m_withPages})
         connect(option, &QCheckBox::toggled, this, &TBurnCDForm::UpdateSizes);
 
     const QString folder = GetInfo()->GetAdditionalSettings()->CDProjectPath;
@@ -175,7 +175,7 @@ QLayout* TBurnCDForm::MakeOptions() {
     auto* column = new QVBoxLayout;
     column->setSpacing(8);
     column->addWidget(MakeLabel("heading", "Options", "gbBurnOptions"));
-    for (QCheckBox* option : {CheckBox2, CheckBox1, CheckAfterBurn}) column->addWidget(option);
+    for (QCheckBox* option : {m_withPages, m_withViewer, CheckAfterBurn}) column->addWidget(option);
     column->addSpacing(6);
     column->addWidget(MakeLabel("heading", "Project folder", "gbProjectFolder"));
     column->addLayout(row);
@@ -391,8 +391,8 @@ void TBurnCDForm::UpdateMediumDisplay(const DiscMedium& medium) {
 
 int TBurnCDForm::ProjectSize() const {
     const int studies = megabytes(m_studies->TotalSize());
-    return studies + (CheckBox2->isChecked() ? studies * pictureShare / 100 : 0) +
-           (CheckBox1->isChecked() ? m_viewerSize : 0);
+    return studies + (m_withPages->isChecked() ? studies * pictureShare / 100 : 0) +
+           (m_withViewer->isChecked() ? m_viewerSize : 0);
 }
 
 void TBurnCDForm::UpdateSizes() {
@@ -458,8 +458,8 @@ void TBurnCDForm::CreateProject(Target target, const QString& root, const Then& 
         order.studies << WithObjects(study);
         m_uses << Archive::Instance().Use(study.StudyInstanceUID, "burnt");
     }
-    order.withPages = CheckBox2->isChecked();
-    order.withViewer = CheckBox1->isChecked();
+    order.withPages = m_withPages->isChecked();
+    order.withViewer = m_withViewer->isChecked();
     order.withAutorun = settings.EnableCDAutostart;
     order.toLittleEndian = GetInfo()->GetAdditionalSettings()->ExportLittleEndianExplicit;
     order.institution = settings.InstitutionInformation;
@@ -519,7 +519,7 @@ void TBurnCDForm::ProjectEnded(const DiscOutcome& outcome, const Then& then) {
     if (outcome.result != DiscOutcome::Complete || outcome.isUnchanged) return m_burner->ReadMedium();
     if (GetInfo()->GetCDBurnSettings()->ShowMediaContent) {
         TMediumContentForm content(this);
-        content.PassCDContent(outcome.content, CheckBox2->isChecked());
+        content.PassCDContent(outcome.content, m_withPages->isChecked());
         content.ShowModal();
     }
     then();

@@ -97,7 +97,7 @@ private:
     bool m_isWorking = false, m_isBurning = false, m_isAborting = false;
 
     QTableView* lvBurnStudies;
-    QCheckBox *CheckBox1, *CheckBox2, *CheckAfterBurn;  ///< viewer, pictures, check
+    QCheckBox *m_withViewer, *m_withPages, *CheckAfterBurn;
     QLineEdit* edProjectDirectory;
     QComboBox* DriveCombo;
     QToolButton *m_readMedium, *m_chooseFolder;

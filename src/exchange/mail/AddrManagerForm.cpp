@@ -107,12 +107,12 @@ QWidget* TAddrManagerForm::MakeFields() {
         connect(edit, &QLineEdit::textEdited, this, &TAddrManagerForm::EditChange);
         return edit;
     };
-    Edit1 = makeEdit("Edit1");
-    Edit2 = makeEdit("Edit2");
+    m_name = makeEdit("Edit1");
+    m_address = makeEdit("Edit2");
     auto* fields = new QHBoxLayout;
     fields->setSpacing(16);
-    fields->addLayout(MakeField("lbName", "Name", Edit1), 2);
-    fields->addLayout(MakeField("lbAddress", "E-mail address", Edit2), 3);
+    fields->addLayout(MakeField("lbName", "Name", m_name), 2);
+    fields->addLayout(MakeField("lbAddress", "E-mail address", m_address), 3);
 
     auto* row = new QHBoxLayout;
     row->setSpacing(8);
@@ -151,10 +151,10 @@ void TAddrManagerForm::UpdateLanguage() {
 void TAddrManagerForm::showEvent(QShowEvent* event) {
     if (!event->spontaneous()) {
         LoadAddresses();
-        Edit1->clear();
-        Edit2->clear();
+        m_name->clear();
+        m_address->clear();
         Deselect();
-        Edit1->setFocus();
+        m_name->setFocus();
     }
     TNyCustomForm::showEvent(event);
 }
@@ -188,7 +188,7 @@ void TAddrManagerForm::SetChanged(bool changed) {
 }
 
 void TAddrManagerForm::EditChange() {
-    const bool isNew = !m_entries->Entries().contains(MailAddress{Edit1->text(), Edit2->text()});
+    const bool isNew = !m_entries->Entries().contains(MailAddress{m_name->text(), m_address->text()});
     btnAdd->setEnabled(isNew);
     btnChange->setEnabled(isNew && SelectedRow() >= 0);
     SetChanged(m_isChanged);
@@ -197,8 +197,8 @@ void TAddrManagerForm::EditChange() {
 void TAddrManagerForm::SelectRow(int row) {
     if (row < 0) return;
     const MailAddress& entry = m_entries->Entries()[row];
-    Edit1->setText(entry.name);
-    Edit2->setText(entry.address);
+    m_name->setText(entry.name);
+    m_address->setText(entry.address);
     FAddress = FormatAddress(entry.name, entry.address);
     btnDelete->setEnabled(true);
     btnAdd->setEnabled(false);
@@ -215,18 +215,18 @@ void TAddrManagerForm::Deselect() {
 // ---------------------------------------------------------------------------------------------- commands
 
 bool TAddrManagerForm::AddEntry() {
-    const MailAddress entry{Edit1->text(), Edit2->text()};
+    const MailAddress entry{m_name->text(), m_address->text()};
     if (!AreValidAddresses(ReadMailAddresses(entry.address))) {
         MessageDlgCentered(this, Messages[NotValid]);
         return false;
     }
     m_entries->Add(entry);
     FAddress = FormatAddress(entry.name, entry.address);
-    Edit1->clear();
-    Edit2->clear();
+    m_name->clear();
+    m_address->clear();
     Deselect();
     SetChanged(true);
-    Edit1->setFocus();
+    m_name->setFocus();
     return true;
 }
 
@@ -237,7 +237,7 @@ void TAddrManagerForm::AddAddressClick() {
 void TAddrManagerForm::ChangeEntryClick() {
     const int row = SelectedRow();
     if (row < 0) return;
-    m_entries->Change(row, {Edit1->text(), Edit2->text()});
+    m_entries->Change(row, {m_name->text(), m_address->text()});
     SelectRow(row);
     SetChanged(true);
 }
@@ -246,8 +246,8 @@ void TAddrManagerForm::DeleteEntryClick() {
     const int row = SelectedRow();
     if (row < 0) return;
     m_entries->Remove(row);
-    Edit1->clear();
-    Edit2->clear();
+    m_name->clear();
+    m_address->clear();
     FAddress.clear();
     Deselect();
     SetChanged(true);

@@ -41,7 +41,7 @@ private:
     AddressBook m_book;
     AddressTable* m_entries;
     QTableView* MailAddrGrid;
-    QLineEdit *Edit1, *Edit2;  ///< name, address
+    QLineEdit *m_name, *m_address;
     QPushButton *btnAdd, *btnDelete, *btnChange, *btnApply;
     QStringList Messages;
     bool m_isChanged = false;  ///< since the file was read

@@ -57,11 +57,11 @@ TSendMailForm::TSendMailForm(QWidget* AOwner) : TNyCustomForm(AOwner) {
     content->addLayout(MakeLetter(), 1);
     content->addLayout(MakeOptions());
     auto* buttons = new TButtonRow;
-    Button2 = buttons->AddButton("Button2", "Cancel");
-    connect(Button2, &QPushButton::clicked, this, &QDialog::reject);
-    Button1 = buttons->AddMainButton("Button1", "Send");
-    Button1->setDefault(false);  // Enter in a field sends no half-written mail
-    connect(Button1, &QPushButton::clicked, this, &TSendMailForm::SendButtonClick);
+    m_cancel = buttons->AddButton("Button2", "Cancel");
+    connect(m_cancel, &QPushButton::clicked, this, &QDialog::reject);
+    m_send = buttons->AddMainButton("Button1", "Send");
+    m_send->setDefault(false);  // Enter in a field sends no half-written mail
+    connect(m_send, &QPushButton::clicked, this, &TSendMailForm::SendButtonClick);
     buttons->AddAtLeft(MakeStatus());
     LayOutDialog(this, content, buttons);
     setMinimumSize(720, 480);
@@ -72,22 +72,22 @@ TSendMailForm::TSendMailForm(QWidget* AOwner) : TNyCustomForm(AOwner) {
 TSendMailForm::~TSendMailForm() = default;
 
 QLayout* TSendMailForm::MakeLetter() {
-    ComboBox1 = new QComboBox;
-    ComboBox1->setObjectName("ComboBox1");
-    ComboBox1->setProperty("translated", false);
-    ComboBox1->setEditable(true);
-    ComboBox1->setInsertPolicy(QComboBox::NoInsert);
-    ComboBox1->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    ComboBox1->setMinimumContentsLength(20);
+    m_recipients = new QComboBox;
+    m_recipients->setObjectName("ComboBox1");
+    m_recipients->setProperty("translated", false);
+    m_recipients->setEditable(true);
+    m_recipients->setInsertPolicy(QComboBox::NoInsert);
+    m_recipients->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    m_recipients->setMinimumContentsLength(20);
     QPushButton* book = makeButton("btnAddressBook", "Address book");
     connect(book, &QPushButton::clicked, this, &TSendMailForm::AddressBookClick);
     auto* to = new QHBoxLayout;
     to->setSpacing(8);
-    to->addLayout(MakeField("lbTo", "To:", ComboBox1), 1);
+    to->addLayout(MakeField("lbTo", "To:", m_recipients), 1);
     to->addWidget(book, 0, Qt::AlignBottom);
 
-    Edit1 = new QLineEdit;
-    Edit1->setObjectName("Edit1");
+    m_subject = new QLineEdit;
+    m_subject->setObjectName("Edit1");
     m_text = new TTextEdit;
     m_text->setObjectName("Memo1");
     m_text->setTabChangesFocus(true);
@@ -97,7 +97,7 @@ QLayout* TSendMailForm::MakeLetter() {
     letter->setSpacing(12);
     letter->addLayout(MakeField("lbStudies", "Images of:", m_whose));
     letter->addLayout(to);
-    letter->addLayout(MakeField("lbSubject", "Subject:", Edit1));
+    letter->addLayout(MakeField("lbSubject", "Subject:", m_subject));
     letter->addLayout(MakeField("lbText", "Text", m_text), 1);
     return letter;
 }
@@ -132,16 +132,16 @@ QLayout* TSendMailForm::MakeOptions() {
         GetInfo()->GetMailSettings()->ExportType = checked ? 1 : 0;
         UpdateAttachmentInfo();
     });
-    Label7 = MakeLabel("");
-    lbCompressionType = MakeLabel("");
-    Label9 = MakeLabel("");
-    Label9->setWordWrap(true);
+    m_encryption = MakeLabel("");
+    m_compression = MakeLabel("");
+    m_pseudonyms = MakeLabel("");
+    m_pseudonyms->setWordWrap(true);
     addHeading("GroupBox1", "Image attachment");
     addRow("lbType", "Type:", m_dicom);
     addRow("", nullptr, m_pictures);
-    addRow("lbEncryption", "Encryption:", Label7);
-    addRow("lbCompression", "Compression:", lbCompressionType);
-    addRow("lbAnonymization", "Anonymization:", Label9);
+    addRow("lbEncryption", "Encryption:", m_encryption);
+    addRow("lbCompression", "Compression:", m_compression);
+    addRow("lbAnonymization", "Anonymization:", m_pseudonyms);
     addButton("btnOptions", "Change settings", &TSendMailForm::MailOptionsClick);
 
     m_sizeLimit = new QSpinBox;
@@ -236,12 +236,12 @@ void TSendMailForm::showEvent(QShowEvent* event) {
         m_sizeLimit->setValue(settings.AttachmentSplitValue);
         UpdateAttachmentInfo();
         m_text->clear();
-        Edit1->clear();
+        m_subject->clear();
         FillAddressCombo();
-        ComboBox1->clearEditText();
+        m_recipients->clearEditText();
         ShowStatus({});
         SendProgress->hide();
-        ComboBox1->setFocus();
+        m_recipients->setFocus();
         FAnonDataList = std::make_shared<Pseudonyms>();
     }
     TNyCustomForm::showEvent(event);
@@ -268,16 +268,17 @@ void TSendMailForm::UpdateAttachmentInfo() {
         label->setText(Messages[isOn ? Yes : No]);
         Mark(label, "kind", isOn ? "" : "warning");
     };
-    show(Label7, isDicom ? settings.UseEncryption : hasZipPassword(settings));
-    show(Label9, isDicom && settings.UseAnonymization);
+    show(m_encryption, isDicom ? settings.UseEncryption : hasZipPassword(settings));
+    show(m_pseudonyms, isDicom && settings.UseAnonymization);
     if (isDicom && settings.UseAnonymization)
-        Label9->setText(Messages[Yes] + ", " +
-                        TNyLocalize::Localize("MailBurntIn", "but not what is written in the pictures"));
+        m_pseudonyms->setText(
+            Messages[Yes] + ", " +
+            TNyLocalize::Localize("MailBurntIn", "but not what is written in the pictures"));
     QStringList compression;
     if (isDicom) compression << TMailSettingsForm::GetCompressionString(settings);
     if (settings.UseZIPCompression) compression << "ZIP";
     compression.removeAll(QString());
-    lbCompressionType->setText(compression.isEmpty() ? Messages[No] : compression.join(" + "));
+    m_compression->setText(compression.isEmpty() ? Messages[No] : compression.join(" + "));
     m_sizeLimit->setEnabled(settings.UseZIPCompression);
 }
 
@@ -303,21 +304,21 @@ void TSendMailForm::AddressBookClick() {
     const bool isChosen = AddrManagerForm()->ShowModal() == Accepted;
     FillAddressCombo();
     if (isChosen && !AddrManagerForm()->FAddress.isEmpty())
-        ComboBox1->setEditText(AddrManagerForm()->FAddress);
-    ComboBox1->lineEdit()->home(false);
+        m_recipients->setEditText(AddrManagerForm()->FAddress);
+    m_recipients->lineEdit()->home(false);
 }
 
 void TSendMailForm::FillAddressCombo() {
-    const QString text = ComboBox1->currentText();
-    ComboBox1->clear();
-    ComboBox1->addItems(AddrManagerForm()->GetEMailAddresses());
-    ComboBox1->setEditText(text);
+    const QString text = m_recipients->currentText();
+    m_recipients->clear();
+    m_recipients->addItems(AddrManagerForm()->GetEMailAddresses());
+    m_recipients->setEditText(text);
 }
 
 bool TSendMailForm::CheckRecipients() {
-    if (AreValidAddresses(ReadMailAddresses(ComboBox1->currentText()))) return true;
+    if (AreValidAddresses(ReadMailAddresses(m_recipients->currentText()))) return true;
     MessageDlgCentered(this, LocalizeLines("AddrManagerForm", "Messages", {"No valid email address"})[0]);
-    ComboBox1->setFocus();
+    m_recipients->setFocus();
     return false;
 }
 
@@ -346,8 +347,8 @@ bool TSendMailForm::ConfirmUnprotected() {
 void TSendMailForm::SendButtonClick() {
     if (!CheckRecipients() || !CheckSender() || !ConfirmUnprotected()) return;
     m_run = new MailRun({.studies = m_studies,
-                         .to = ReadMailAddresses(ComboBox1->currentText()),
-                         .subject = Edit1->text(),
+                         .to = ReadMailAddresses(m_recipients->currentText()),
+                         .subject = m_subject->text(),
                          .text = m_text->toPlainText(),
                          .settings = *GetInfo()->GetMailSettings()},
                         FAnonDataList, this);
@@ -362,7 +363,7 @@ void TSendMailForm::SendButtonClick() {
     };
     connect(m_run, &MailRun::Progress, this, &TSendMailForm::ShowProgress);
     connect(m_run, &MailRun::Finished, this, &TSendMailForm::MailingEnded);
-    DisableControlsExcept({Button2, lStatus, m_reason, SendProgress});
+    DisableControlsExcept({m_cancel, lStatus, m_reason, SendProgress});
     SetWorking(this, true);
     ShowProgress(MailRun::Preparing, -1);
     m_run->Start();
@@ -387,7 +388,7 @@ void TSendMailForm::ShowStatus(const QString& text, const QString& reason) {
 void TSendMailForm::MailingEnded(const MailResult& result, const QString& problem) {
     EndMailing();
     if (result) return accept();
-    Button1->setFocus();
+    m_send->setFocus();
     ShowStatus({});
     SendProgress->setRange(0, 100);
     SendProgress->reset();

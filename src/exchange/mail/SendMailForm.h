@@ -54,16 +54,16 @@ private:
     void MailingEnded(const MailResult& result, const QString& problem);
     void EndMailing();
 
-    QComboBox* ComboBox1;  ///< recipients
-    QLineEdit* Edit1;      ///< subject
+    QComboBox* m_recipients;
+    QLineEdit* m_subject;
     TTextEdit* m_text;
     QRadioButton *m_dicom, *m_pictures, *m_systemClient, *m_ownClient;
-    QLabel* m_whose;                              ///< the images are
-    QLabel *Label7, *lbCompressionType, *Label9;  ///< encryption, compression, pseudonyms
+    QLabel* m_whose;  ///< the images are
+    QLabel *m_encryption, *m_compression, *m_pseudonyms;
     QSpinBox* m_sizeLimit;
     QLabel *lStatus, *m_reason;
     QProgressBar* SendProgress;
-    QPushButton *Button1, *Button2;  ///< send, cancel
+    QPushButton *m_send, *m_cancel;
     QStringList Messages;
 
     TAddrManagerForm* FAddrManagerForm = nullptr;
