@@ -65,6 +65,10 @@ public:
                   QMetaObject::invokeMethod(watch, [watch, notice] { watch->StudyRegistered(notice); });
                   std::this_thread::sleep_for(std::chrono::milliseconds(50));
               }
+              file.execute(
+                  "DELETE FROM image WHERE sop_iuid GLOB '1.2.3.*'; DELETE FROM series WHERE series_iuid "
+                  "GLOB '1.2.3.*'; DELETE FROM study WHERE study_iuid GLOB '1.2.3.*'; DELETE FROM patient "
+                  "WHERE patient_id GLOB '1.2.3.*'");
           }) {}
     ~Sender() {
         m_ends = true;

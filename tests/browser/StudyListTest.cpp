@@ -177,6 +177,38 @@ TEST_F(StudyListTest, ARefreshKeepsWhatThePersonSees) {
     EXPECT_EQ(list.rowCount(list.IndexOf("1.2")), 2);  // headings and one series
 }
 
+TEST_F(StudyListTest, RowsStayWhereTheyAreWhileOthersComeAndGoAboveThem) {
+    list.sort(colPatientID, Qt::DescendingOrder);
+    SharedStudies studies;
+    for (int i = 100; i < 200; ++i) {
+        TStudyInfo study = studyRow("1." + QString::number(i), "A");
+        study.PatientID = QString::number(i);
+        studies << study;
+    }
+    list.SetStudies(studies);
+    StudyTable table(&list);
+    table.resize(800, 300);
+    table.show();
+    const auto atTop = [&] { return table.indexAt({1, 1}).siblingAtColumn(colPatientID).data().toString(); };
+    ASSERT_EQ(atTop(), "199");
+    TStudyInfo newest = studies.last();
+    newest.StudyInstanceUID = "2";
+    newest.PatientID = "200";
+    table.WhenPointerRests([&] { list.PutStudy(newest); });
+    EXPECT_EQ(atTop(), "200") << "at the very top what is new is seen";
+
+    table.scrollTo(list.IndexOf("1.150"), QAbstractItemView::PositionAtTop);
+    ASSERT_EQ(atTop(), "150");
+    newest.StudyInstanceUID = "3";
+    newest.PatientID = "201";
+    table.WhenPointerRests([&] { list.PutStudy(newest); });
+    EXPECT_EQ(atTop(), "150");
+    table.WhenPointerRests([&] { list.RemoveStudy("2"); });
+    EXPECT_EQ(atTop(), "150");
+    table.WhenPointerRests([&] { list.RefreshStudies(studies); });
+    EXPECT_EQ(atTop(), "150");
+}
+
 TEST_F(StudyListTest, ImagesArriveBelowAnOpenedStudyWithoutMovingIt) {
     StudyTable table(&list);
     QStringList images{"b"};

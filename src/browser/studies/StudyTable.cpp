@@ -189,13 +189,9 @@ void StudyTable::RowToggled(const QModelIndex& row, bool open) {
 }
 
 void StudyTable::KeepPlace() {
-    const auto uidOf = [this](const QModelIndex& row) {
-        const auto place = m_model->PlaceOf(row);
-        return place.study ? place.study->StudyInstanceUID : QString();
-    };
-    m_focused = uidOf(currentIndex());
-    // At the very top the view stays there: what is new can then be seen.
-    m_top = verticalScrollBar()->value() > 0 ? uidOf(indexAt(QPoint(1, 1))) : QString();
+    const auto place = m_model->PlaceOf(currentIndex());
+    m_focused = place.study ? place.study->StudyInstanceUID : QString();
+    m_isAtTop = verticalScrollBar()->value() == 0;
 }
 
 void StudyTable::ReturnToPlace() {
@@ -212,11 +208,8 @@ void StudyTable::ReturnToPlace() {
     }
     const QModelIndex focused = m_focused.isEmpty() ? QModelIndex() : m_model->IndexOf(m_focused);
     if (focused.isValid()) setCurrentIndex(focused);
-    const QModelIndex top = m_top.isEmpty() ? QModelIndex() : m_model->IndexOf(m_top);
-    if (top.isValid())
-        scrollTo(top, PositionAtTop);
-    else
-        scrollToTop();
+    // At the very top the view stays there: what is new can then be seen.
+    if (m_isAtTop || !focused.isValid()) scrollToTop();
     emit RowFocused(focused);
 }
 
@@ -259,18 +252,30 @@ QList<StudyTable::Place> StudyTable::PlacesInView() const {
     return places;
 }
 
-// How far the row has moved that stood here until a moment ago. None when it has gone.
+// How far a row has moved. None when it has gone.
+std::optional<int> StudyTable::ShiftOf(const Place& place) const {
+    QModelIndex row = m_model->IndexOf(place.study);
+    if (row.isValid() && place.below >= 0) row = m_model->index(place.below, 0, row);
+    return row.isValid() ? std::optional(visualRect(row).top() - place.top) : std::nullopt;
+}
+
+// The same for what stood here until a moment ago.
 std::optional<int> StudyTable::ShiftAt(int y) const {
     constexpr int reactionMs = 500;
     if (!m_changed.isValid() || m_changed.hasExpired(reactionMs)) return 0;
-    for (const Place& place : m_before) {
-        if (y < place.top || y > place.bottom) continue;
-        QModelIndex row = m_model->IndexOf(place.study);
-        if (row.isValid() && place.below >= 0) row = m_model->index(place.below, 0, row);
-        if (!row.isValid()) return {};
-        return visualRect(row).top() - place.top;
-    }
+    for (const Place& place : m_before)
+        if (y >= place.top && y <= place.bottom) return ShiftOf(place);
     return 0;
+}
+
+// Whoever has scrolled goes on looking at the same rows, whatever comes and goes above them.
+void StudyTable::ScrollBackTo(const QList<Place>& places) {
+    for (const Place& place : places) {
+        const std::optional<int> shift = ShiftOf(place);
+        if (!shift) continue;
+        const int height = place.bottom - place.top + 1;
+        return verticalScrollBar()->setValue(verticalScrollBar()->value() + *shift / height);
+    }
 }
 
 bool StudyTable::IsPointerAtWork() const {
@@ -287,7 +292,9 @@ void StudyTable::ChangeRows() {
         const auto change = std::move(m_changes.front());
         m_changes.pop_front();
         const QList<Place> before = PlacesInView();
+        const bool isAtTop = verticalScrollBar()->value() == 0;  // there what is new is seen
         change();
+        if (!isAtTop) ScrollBackTo(before);
         if (before == PlacesInView()) continue;
         m_before = before;
         m_changed.start();

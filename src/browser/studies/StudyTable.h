@@ -61,7 +61,9 @@ private:
         bool operator==(const Place&) const = default;
     };
     QList<Place> PlacesInView() const;
+    std::optional<int> ShiftOf(const Place& place) const;
     std::optional<int> ShiftAt(int y) const;
+    void ScrollBackTo(const QList<Place>& places);
     bool IsPointerAtWork() const;
     void ChangeRows();
     void KeepPlace();
@@ -74,7 +76,8 @@ private:
     class StudyTableDelegate* m_delegate;
     QSet<QString> m_open;        ///< studies by UID
     QSet<QString> m_openSeries;  ///< series by UID
-    QString m_focused, m_top;
+    QString m_focused;
+    bool m_isAtTop = true;
     QElapsedTimer m_pointerMoved;  ///< or pressed; invalid while it is elsewhere
     QPoint m_pointer;
     QList<Place> m_before;  ///< the last change of rows, and when that was

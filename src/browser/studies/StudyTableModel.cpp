@@ -86,7 +86,10 @@ void StudyTableModel::List(const SharedStudies& studies, bool asTheyWere) {
         const bool isOpen = node && !(node->series.empty() && study->Series.isEmpty());
         if (node && node->arrival == gone && (asTheyWere || !isOpen)) {
             TakeOver(node, study);
-            if (!asTheyWere) node->ticked = study->Checked;
+            if (!asTheyWere) {
+                node->ticked = study->Checked;
+                node->children = Unknown;
+            }
             node->arrival = m_arrivals++;
         } else {
             added.push_back(MakeNode(study));
