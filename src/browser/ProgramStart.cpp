@@ -281,13 +281,13 @@ void ProgramStart::Complete(const QStringList& parameters) {
     if (!Folders::isDiscEdition()) {
         m_browser->StartWatching();
         OfferMigration(*m_browser);
-        OfferKeptReports(*m_browser, *m_viewer);
     }
-    if (m_isClosed) return QCoreApplication::exit();
     m_ris->Start(m_calls, TRemoteCall::BuildForwardedParameters(parameters));
     RunInBackground("CleanUp", [] { CleanUp(); });
     RegisterUrlScheme();
     TellOfDamagedSettings();
+    // Last, for it may be answered late: calls of other programs are taken meanwhile.
+    if (!Folders::isDiscEdition() && !m_isClosed) OfferKeptReports(*m_browser, *m_viewer);
 }
 
 void ProgramStart::CleanUp() {

@@ -77,6 +77,7 @@ QWidget* WelcomeNote::MakeFolderCard() {
     card->setMinimumSize(cardSize);
     auto* picture = new TNyMaterialSpeedButton;
     picture->SetIcon("folder-drop", 36);
+    picture->setObjectName("btnChooseFolder");
     picture->setAccessibleName("Choose a folder");
     connect(picture, &QToolButton::clicked, this, &WelcomeNote::FolderWanted);
     auto* column = new QVBoxLayout(card);

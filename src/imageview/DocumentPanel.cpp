@@ -51,38 +51,40 @@ void keepOwnLinks(QTextDocument& report) {
     }
 }
 
-// Pages are made with an English head, and lie beside their reports for years.
-QString withOwnHead(const QString& page) {
+// Pages are made with English captions, and lie beside their reports for years. What the physician has
+// written is left alone.
+QString withOwnCaptions(QString page) {
+    constexpr const char *caption = "<td><b>%1</b></td>", *state = "<td>%1</td>";
     constexpr struct {
-        const char *key, *english;
-    } captions[] = {{"SRPatient", "Patient:"},
-                    {"SRStudy", "Study:"},
-                    {"SRSeries", "Series:"},
-                    {"SRProtocol", "Protocol:"},
-                    {"SRManufacturer", "Manufacturer:"},
-                    {"SRReferring", "Referring Physician:"},
-                    {"SRPreliminary", "Preliminary Flag:"},
-                    {"SRCompletion", "Completion Flag:"},
-                    {"SRPredecessors", "Predecessor Docs:"},
-                    {"SRIdentical", "Identical Docs:"},
-                    {"SRReferenced", "Referenced Objects:"},
-                    {"SRVerification", "Verification Flag:"},
-                    {"SRObservers", "Verifying Observers:"},
-                    {"SRContentDate", "Content Date/Time:"}},
-      states[] = {{"SRComplete", "COMPLETE"},
-                  {"SRPartial", "PARTIAL"},
-                  {"SRVerified", "VERIFIED"},
-                  {"SRUnverified", "UNVERIFIED"}};
-    const qsizetype end = page.indexOf("<hr");
-    if (end < 0) return page;
-    QString head = page.left(end);
-    const auto translate = [&head](const auto& texts, const QString& frame) {
-        for (const auto& [key, english] : texts)
-            head.replace(frame.arg(english), frame.arg(TNyLocalize::Localize(key, english)));
-    };
-    translate(captions, "<td><b>%1</b></td>");
-    translate(states, "<td>%1</td>");
-    return head + page.mid(end);
+        const char *key, *english, *frame;
+    } texts[] = {{"SRPatient", "Patient:", caption},
+                 {"SRFemale", "female", "(%1, *"},
+                 {"SRMale", "male", "(%1, *"},
+                 {"SRStudy", "Study:", caption},
+                 {"SRSeries", "Series:", caption},
+                 {"SRProtocol", "Protocol:", caption},
+                 {"SRManufacturer", "Manufacturer:", caption},
+                 {"SRReferring", "Referring Physician:", caption},
+                 {"SRPreliminary", "Preliminary Flag:", caption},
+                 {"SRCompletion", "Completion Flag:", caption},
+                 {"SRPredecessors", "Predecessor Docs:", caption},
+                 {"SRIdentical", "Identical Docs:", caption},
+                 {"SRReferenced", "Referenced Objects:", caption},
+                 {"SRVerification", "Verification Flag:", caption},
+                 {"SRObservers", "Verifying Observers:", caption},
+                 {"SRContentDate", "Content Date/Time:", caption},
+                 {"SRComplete", "COMPLETE", state},
+                 {"SRPartial", "PARTIAL", state},
+                 {"SRVerified", "VERIFIED", state},
+                 {"SRUnverified", "UNVERIFIED", state},
+                 {"SRReport", "Report", "<h1>%1</h1>"},
+                 {"SRContext", "Observation Context", "<span class=\"under\">%1</span>"},
+                 {"SRObserver", "Observer", "</span>: %1 = "}};
+    for (const auto& [key, english, frame] : texts) {
+        const QString form = QString::fromLatin1(frame);
+        page.replace(form.arg(english), form.arg(TNyLocalize::Localize(key, english)));
+    }
+    return page;
 }
 
 }  // namespace
@@ -92,9 +94,9 @@ QString withOwnHead(const QString& page) {
 QString ReportHtml(const QByteArray& page) {
     const QByteArray head = page.left(1024).toLower();
     if (head.contains("iso-8859-1") || head.contains("windows-1252"))
-        return withOwnHead(QString::fromLatin1(page));
+        return withOwnCaptions(QString::fromLatin1(page));
     const QString text = QString::fromUtf8(page);
-    return withOwnHead(text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(page) : text);
+    return withOwnCaptions(text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(page) : text);
 }
 
 DocumentPanel::DocumentPanel(QWidget* parent) : QWidget(parent) {

@@ -212,6 +212,8 @@ QLayout* TPrintPreviewForm::MakeLayoutRow() {
     cbPrintLayout->setEditable(true);
     cbPrintLayout->setInsertPolicy(QComboBox::NoInsert);
     cbPrintLayout->setMaxVisibleItems(30);
+    cbPrintLayout->setObjectName("cbPrintLayout");
+    cbPrintLayout->setProperty("translated", false);
     cbPrintLayout->setAccessibleName("Layout");
     cbPrintLayout->setValidator(
         new QRegularExpressionValidator(QRegularExpression("[1-7]x[1-7]"), cbPrintLayout));
@@ -232,6 +234,8 @@ QLayout* TPrintPreviewForm::MakeLayoutRow() {
 QLayout* TPrintPreviewForm::MakePrinterPart() {
     PrinterBox = new PrinterCombo;
     PrinterBox->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    PrinterBox->setObjectName("PrinterBox");
+    PrinterBox->setProperty("translated", false);
     PrinterBox->setAccessibleName("Printer");
     connect(PrinterBox, &QComboBox::activated, this, &TPrintPreviewForm::PrinterComboChange);
     SettingsBtn = MakeSmallButton("SettingsBtn", "settings", "Set up the printer");

@@ -10,6 +10,7 @@
 #include "core/Logger.h"
 #include "ui/DialogParts.h"
 #include "ui/Vendor.h"
+#include "ui/language/Language.h"
 
 TAboutForm::TAboutForm(QWidget* AOwner) : TNyCustomForm(AOwner), m_tabs(new QTabWidget) {
     QPixmap picture;
@@ -45,8 +46,11 @@ QWidget* TAboutForm::MakePage(const char* name, const char* resource) {
     page->setObjectName(name);
     page->setOpenExternalLinks(true);
     page->document()->setDocumentMargin(12);
-    page->setHtml(QString::fromUtf8(html)
-                      .replace("%VERSION%", GetInfo()->GetApplicationVersion().toHtmlEscaped())
-                      .replace("%YEAR%", builtIn));
+    page->setHtml(
+        QString::fromUtf8(html)
+            .replace("%VERSION%", GetInfo()->GetApplicationVersion().toHtmlEscaped())
+            .replace("%YEAR%", builtIn)
+            .replace("%NOTICE%", TNyLocalize::Localize("AboutNotice", "Not certified as a medical device."))
+            .replace("%LIBRARIES%", TNyLocalize::Localize("AboutLibraries", "Libraries")));
     return page;
 }

@@ -6,15 +6,16 @@
 #include "network/DCMNetThrdClass.h"
 #include "network/forms/RequestErrors.h"
 #include "ui/Styles.h"
+#include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 
 namespace {
 
 QString requestKind(int processType) {
     enum { Retrieve = 0, Print = 2, Find = 6 };
-    return processType == Find       ? "FIND"
-           : processType == Retrieve ? "RETRIEVE"
-           : processType == Print    ? "PRINT"
+    return processType == Find       ? TNyLocalize::Localize("JobKindFind", "FIND")
+           : processType == Retrieve ? TNyLocalize::Localize("JobKindRetrieve", "RETRIEVE")
+           : processType == Print    ? TNyLocalize::Localize("JobKindPrint", "PRINT")
                                      : QString();
 }
 

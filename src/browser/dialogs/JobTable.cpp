@@ -6,6 +6,7 @@
 #include "core/Dates.h"
 #include "network/DcmNetThreadHandler.h"
 #include "ui/Styles.h"
+#include "ui/language/Language.h"
 
 namespace {
 
@@ -55,11 +56,11 @@ QString JobKindText(int processType) {
         case TDCMNetThrdClass::Retrieve:
         case TDCMNetThrdClass::LocalPrior:
         case TDCMNetThrdClass::Prior:
-            return "RETRIEVE";
+            return TNyLocalize::Localize("JobKindRetrieve", "RETRIEVE");
         case TDCMNetThrdClass::Send:
-            return "SEND";
+            return TNyLocalize::Localize("JobKindSend", "SEND");
         case TDCMNetThrdClass::Move:
-            return "MOVE";
+            return TNyLocalize::Localize("JobKindMove", "MOVE");
         default:
             return {};
     }
@@ -80,8 +81,12 @@ JobTableModel::Row JobTableModel::ServerRow() const {
     const Status status = receives       ? Status::Receiving
                           : m_serverRuns ? Status::Listening
                                          : Status::NotRunning;
-    return {0,     "STORE SCP",      {},
-            {},    FServerStartTime, m_images > 0 ? QString::number(m_images) : QString(),
+    return {0,
+            TNyLocalize::Localize("JobKindServer", "STORE SCP"),
+            {},
+            {},
+            FServerStartTime,
+            m_images > 0 ? QString::number(m_images) : QString(),
             status};
 }
 

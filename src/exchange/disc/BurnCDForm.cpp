@@ -164,6 +164,8 @@ QLayout* TBurnCDForm::MakeOptions() {
     const QString folder = GetInfo()->GetAdditionalSettings()->CDProjectPath;
     edProjectDirectory =
         new QLineEdit(folder.isEmpty() ? GetInfo()->CommonDocumentsDir() + "CD-Projects/" : folder);
+    edProjectDirectory->setObjectName("edProjectDirectory");
+    edProjectDirectory->setProperty("translated", false);
     edProjectDirectory->setAccessibleName("Project folder");
     m_chooseFolder = MakeSmallButton("SpeedButton2", "folder-open", "Select an output folder");
     connect(m_chooseFolder, &QToolButton::clicked, this, &TBurnCDForm::SelectProjectFolderClick);
@@ -192,6 +194,8 @@ void TBurnCDForm::AddSize(QGridLayout* grid, const char* name, const char* capti
 QLayout* TBurnCDForm::MakeMedium() {
     DriveCombo = new QComboBox;
     DriveCombo->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    DriveCombo->setObjectName("DriveCombo");
+    DriveCombo->setProperty("translated", false);
     DriveCombo->setAccessibleName("Medium");
     connect(DriveCombo, &QComboBox::activated, this, &TBurnCDForm::DriveComboChange);
     m_readMedium = MakeSmallButton("SpeedButton1", "refresh", "Read Medium");

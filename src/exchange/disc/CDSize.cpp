@@ -4,6 +4,7 @@
 
 #include "ui/Colors.h"
 #include "ui/Styles.h"
+#include "ui/language/Language.h"
 
 namespace {
 
@@ -47,7 +48,7 @@ void TCDSize::paintEvent(QPaintEvent*) {
         large.setBold(true);
         painter.setFont(large);
         painter.setPen(colors.Muted);
-        painter.drawText(rect(), Qt::AlignCenter, "NO CD/DVD");
+        painter.drawText(rect(), Qt::AlignCenter, TNyLocalize::Localize("DiscNone", "NO CD/DVD"));
         return;
     }
     // Painted lying; an upright gauge begins at the bottom.

@@ -15,6 +15,8 @@ TMediumContentForm::TMediumContentForm(QWidget* AOwner) : TNyCustomForm(AOwner) 
     m_content->setReadOnly(true);
     m_content->setProperty("paper", true);
     m_content->document()->setDocumentMargin(14);
+    m_content->setObjectName("MediumContent");
+    m_content->setProperty("translated", false);
     m_content->setAccessibleName("Medium Content");
     auto* content = new QVBoxLayout;
     content->addWidget(m_content);

@@ -265,14 +265,13 @@ QWidget* TReportWriterForm::MakeHeader() {
     connect(btnPrint, &QToolButton::clicked, this, &TReportWriterForm::btnPrintClick);
 
     m_studyDate = MakeLabel("title");
-    auto* title = new QHBoxLayout;
-    title->setSpacing(32);
-    title->addWidget(lbPatientName);
-    title->addWidget(m_studyDate);
-    title->addStretch();
+    m_title = new QHBoxLayout;
+    m_title->addWidget(lbPatientName);
+    m_title->addWidget(m_studyDate);
+    m_title->addStretch();
     auto* study = new QVBoxLayout;
     study->setSpacing(4);
-    study->addLayout(title);
+    study->addLayout(m_title);
     study->addWidget(m_facts);
     study->addWidget(m_state);
     auto* tools = new QHBoxLayout;
@@ -562,6 +561,21 @@ void TReportWriterForm::UpdateDisplayedPatientData() {
     for (const auto& [caption, value] : facts)
         if (!value.isEmpty()) lines << caption + ' ' + value;
     m_facts->setText(lines.join("     "));
+    ArrangeTitle();
+}
+
+// In a narrow window the date stands below the name: neither is ever cut.
+void TReportWriterForm::ArrangeTitle() {
+    constexpr int gap = 32, tools = 260;
+    const int needed = lbPatientName->sizeHint().width() + gap + m_studyDate->sizeHint().width() + tools;
+    const bool isNarrow = needed > width();
+    m_title->setDirection(isNarrow ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight);
+    m_title->setSpacing(isNarrow ? 4 : gap);
+}
+
+void TReportWriterForm::resizeEvent(QResizeEvent* event) {
+    TNyForm::resizeEvent(event);
+    ArrangeTitle();
 }
 
 // --- the texts ---

@@ -10,6 +10,7 @@
 
 class TTextEdit;
 class MacroTree;
+class QBoxLayout;
 class QCheckBox;
 class QComboBox;
 class QLabel;
@@ -49,6 +50,7 @@ protected:
     void RestoreWindowState() override;
     void SaveWindowState() override;
     void showEvent(QShowEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
 
@@ -65,6 +67,7 @@ private:
     PickList MakePickList(const char* section);
 
     void UpdateDisplayedPatientData();
+    void ArrangeTitle();
     void OrderKeys();
     void RestoreSplitters();
     bool MakesWayFor(const TStudyInfo& study);
@@ -114,6 +117,7 @@ private:
     std::array<TTextEdit*, 3> m_texts{};  ///< memTec, memObservation, memConclusion
     TTextEdit* m_lastText;                ///< that had the focus
     std::array<TFoldPanel*, 3> m_panels{};
+    QBoxLayout* m_title;
     QSplitter *m_body, *m_rows;
     std::array<PickList, 3> m_names{};  ///< observer, verifier, institution
     QSpinBox* seFontSize;

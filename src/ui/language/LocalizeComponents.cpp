@@ -2,8 +2,10 @@
 #include <QComboBox>
 #include <QGroupBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
+#include <QTabBar>
 #include <QTabWidget>
 #include <QToolButton>
 #include <QVariant>
@@ -128,7 +130,8 @@ void localizeItems(QObject* list, const Section& section, int count, Get get, Se
 // Of a control that shows neither caption nor hint.
 void localizeName(QWidget* widget, const Section& section) {
     const QString present = widget->accessibleName();
-    if (present.isEmpty() || present == widget->toolTip() || hasCaption(widget)) return;
+    const bool isOfQt = qobject_cast<QTabBar*>(widget->parentWidget());
+    if (present.isEmpty() || present == widget->toolTip() || isOfQt || hasCaption(widget)) return;
     TextMemory memory(widget, "name");
     const auto translated = section.Text(widget->objectName(), "Name", memory.English(present));
     if (const auto text = memory.Choose(present, translated)) widget->setAccessibleName(*text);
@@ -188,6 +191,12 @@ bool isTranslated(const QWidget* widget) {
     return !name.isEmpty() && !name.startsWith("qt_") && widget->property("translated") != QVariant(false);
 }
 
+bool holdsData(const QWidget* widget) {
+    return !widget->objectName().isEmpty() &&
+           (qobject_cast<const QAbstractScrollArea*>(widget) || qobject_cast<const QComboBox*>(widget) ||
+            qobject_cast<const QLineEdit*>(widget));
+}
+
 // Everything that the form holds, but not what windows inside it hold: those have sections of their own.
 void localizeTree(QObject* parent, const Section& section) {
     for (QObject* child : parent->children()) {
@@ -197,7 +206,11 @@ void localizeTree(QObject* parent, const Section& section) {
         if (widget->isWindow() && !qobject_cast<QMenu*>(widget)) continue;
         // The texts of a tool button are those of its command.
         auto* tool = qobject_cast<QToolButton*>(widget);
-        if (isTranslated(widget) && !(tool && tool->defaultAction())) localizeWidget(widget, section);
+        if (isTranslated(widget)) {
+            if (!(tool && tool->defaultAction())) localizeWidget(widget, section);
+        } else if (holdsData(widget)) {
+            localizeName(widget, section);  // what it shows is data, but not how it is called
+        }
         localizeTree(widget, section);
     }
 }

@@ -93,6 +93,8 @@ QLayout* SetupPage::makeSubStrings(const QStringList& texts) {
     QLabel* heading = MakeLabel("heading", "Substrings", "lbSubStrings");
     heading->setBuddy(m_subString);
     m_subString->setAccessibleName(heading->text());
+    cbSubStrings->setObjectName("cbSubStrings");
+    cbSubStrings->setProperty("translated", false);
     cbSubStrings->setAccessibleName(heading->text());
     auto* plus = makeIconButton("PlusBtn1", "add", "Add this text");
     auto* minus = makeIconButton("MinusBtn1", "remove", "Remove this text");
