@@ -62,7 +62,7 @@ giveToAll() {
 
 # Somebody has put images or database elsewhere, on a disc of their own perhaps. There they stay.
 giveOtherFolder() {
-    local folder answer parent
+    local folder answer parent quoted
     if ! folder=$(realpath --canonicalize-existing "$1"); then
         echo "$1 is not there. The storage server waits for it."
         return
@@ -72,13 +72,15 @@ giveOtherFolder() {
     if runuser --user tessaro -- test -w "$folder"; then return; fi
     echo "The storage server cannot start before the account tessaro can write in $folder. As root:"
     parent=$folder
+    printf -v quoted %q "$folder"
     while parent=$(dirname "$parent") && [ "$parent" != / ]; do
         setpriv --reuid=tessaro --regid=tessaro --clear-groups -- test -x "$parent" ||
             printf '  setfacl --modify g:tessaro:x %q\n' "$parent"
     done
     [[ $answer == [yYjJ]* ]] ||
-        printf '  chown --recursive --no-dereference tessaro:tessaro %q\n  chmod --recursive ug=rwX %q\n' \
-            "$folder" "$folder"
+        printf '  %s\n' "chown --recursive --no-dereference tessaro:tessaro $quoted" \
+            "chmod --recursive u=rwX,g=rwX,o= $quoted" "find $quoted -type d -exec chmod g+s {} +" \
+            "setfacl --recursive --physical --default --modify u::rwx,g::rwx,o::- $quoted"
 }
 
 # One user's data become those of all, with title and port of his server.

@@ -30,7 +30,8 @@ int CService::ProcessCommandLine(const QStringList& arguments) {
     }
     if (argument == "--uninstall" || argument == "-u") {
         const bool removed = Uninstall(error, longestStopMs);
-        print(removed ? "Service uninstalled.\n" : error + "Uninstalling the service failed.\n");
+        if (!removed) error += "Uninstalling the service failed.\n";
+        print(error.isEmpty() ? "Service uninstalled.\n" : error);
         return removed ? 0 : 1;
     }
     if (argument == "--stop" || argument == "-s") {
@@ -63,8 +64,12 @@ bool CService::Install(QString& errorText) {
 }
 
 bool CService::Uninstall(QString& errorText, int timeoutMs) {
-    if (!m_manager.query(m_name))
-        return fail(errorText, "Failed call to OpenService, Error: ", ServiceEvents::CannotOpen);
+    const bool isThere = m_manager.query(m_name).has_value();
+    if (!isThere && m_manager.error() == ServiceManager::NoSuchService) {
+        errorText = "There is no service.\n";
+        return true;
+    }
+    if (!isThere) return fail(errorText, "Failed call to OpenService, Error: ", ServiceEvents::CannotOpen);
     if (!m_manager.stop(m_name, timeoutMs))
         return fail(errorText, "Failed to stop the service, Error: ", ServiceEvents::CannotStop);
     if (!m_manager.remove(m_name))

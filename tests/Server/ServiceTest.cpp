@@ -54,6 +54,7 @@ protected:
 
 TEST_F(ServiceTest, LifeOfAService) {
     EXPECT_EQ(quorin("--stop"), (Outcome{0, "No storage server runs here.\n"}));
+    EXPECT_EQ(quorin("--uninstall"), (Outcome{0, "There is no service.\n"}));
     EXPECT_EQ(quorin("-I"), (Outcome{0, "Service installed.\n"}));
     EXPECT_EQ(quorin("--install"),
               (Outcome{1,

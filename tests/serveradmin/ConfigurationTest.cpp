@@ -197,6 +197,7 @@ TEST_F(ConfigurationTest, FoldersLieInTheInstallation) {
     EXPECT_EQ(StoredFile("/logs\\own.log", GetLogPath()), "/logs/own.log");
     EXPECT_EQ(StoredFile("C:\\ProgramData\\dicom.log", GetLogPath()), data + "Logs/dicom.log");
     EXPECT_EQ(StoredFile("profiles.cfg", GetServerPath()), data + "Server/profiles.cfg");
+    EXPECT_EQ(StoredFile("/gone/.local/share/Tessaro/Logs/dicom.log", GetLogPath()), data + "Logs/dicom.log");
     EXPECT_FALSE(CreateDirectoryPath("D:\\Images"));
     EXPECT_FALSE(QDir("D:").exists());
 }

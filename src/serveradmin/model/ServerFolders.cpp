@@ -48,8 +48,10 @@ std::string StoredPath(std::string text) {
 }
 
 std::string StoredFile(const std::string& text, const std::string& folder) {
-    const std::string path = StoredPath(text);
-    return path.empty() || path[0] == '/' ? path : folder + path.substr(path.rfind('/') + 1);
+    const std::string path = StoredPath(text), name = path.substr(path.rfind('/') + 1);
+    const QString place = QString::fromStdString(path.substr(0, path.size() - name.size()));
+    const bool isOfCopy = place.contains("/.local/share/Tessaro/") && !QFile::exists(place);
+    return path.empty() || (path[0] == '/' && !isOfCopy) ? path : folder + name;
 }
 
 bool CreateDirectoryPath(const std::string& folder, bool withParents) {
