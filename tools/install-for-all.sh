@@ -67,7 +67,7 @@ giveOtherFolder() {
         echo "$1 is not there. The storage server waits for it."
         return
     fi
-    read -r -p "Images lie in $folder. Shall all that is in there belong to the users of Tessaro? (y/n) " answer
+    read -r -p "$folder is needed, too. Shall all that is in there belong to the users of Tessaro? (y/n) " answer
     if [[ $answer == [yYjJ]* ]]; then giveToAll "$folder"; fi
     if runuser --user tessaro -- test -w "$folder"; then return; fi
     echo "The storage server cannot start before the account tessaro can write in $folder. As root:"
