@@ -5,6 +5,7 @@
 
 #include "Server/QuorinService.h"
 #include "platform/Installation.h"
+#include "platform/Machine.h"
 #include "platform/TerminationSignals.h"
 
 int main(int argc, char** argv) {
@@ -15,6 +16,7 @@ int main(int argc, char** argv) {
     // With Nagle's algorithm every object waits 40 ms for nothing. The toolkit looks here at each
     // association.
     qputenv("TCP_NODELAY", "1");
+    Machine::keepFreedMemory();
 
     QCoreApplication application(argc, argv);
     setlocale(LC_NUMERIC, "C");

@@ -21,6 +21,11 @@ quint64 Machine::availableMemoryMB() {
     return 0;
 }
 
+void Machine::keepFreedMemory() {
+    mallopt(M_MMAP_THRESHOLD, 1 << 20);
+    mallopt(M_TRIM_THRESHOLD, 4 << 20);
+}
+
 void Machine::returnFreeMemory() {
     malloc_trim(0);
 }
