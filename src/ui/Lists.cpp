@@ -113,6 +113,7 @@ void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except) {
     text.setPointSize(sizes.ListHeaderTextSize);
     text.setBold(true);
     list->header()->setFont(text);
+    list->header()->viewport()->setFont(text);  // paints the captions, and does not follow under a sheet
     FitCaptions(list->header(), except);
 }
 

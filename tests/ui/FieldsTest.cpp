@@ -1,12 +1,15 @@
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMimeData>
 #include <QTableWidget>
 #include <QTest>
+#include <QTreeView>
 
 #include "UiInstallation.h"
+#include "core/LocalSettings.h"
 #include "ui/InputFilters.h"
 #include "ui/Lists.h"
 #include "ui/controls/CellButtonDelegate.h"
@@ -136,6 +139,23 @@ TEST_F(Fields, AnEmptyTableSaysSo) {
     table.setRowCount(0);
     Settle(20);
     EXPECT_TRUE(hint->isVisible());
+}
+
+TEST_F(Fields, CaptionsOfAListHaveTheirOwnSizeAndFit) {
+    QTableWidget rows(1, 1);
+    rows.setHorizontalHeaderLabels({"Studienbeschreibung"});
+    QTreeView list;
+    list.setModel(rows.model());
+    list.header()->setStretchLastSection(false);
+    list.show();
+    TLocalSettings sizes;
+    for (const int size : {9, 16}) {
+        sizes.ListHeaderTextSize = size;
+        SetListFonts(&list, sizes);
+        EXPECT_EQ(list.header()->viewport()->font().pointSize(), size) << "it paints them";
+        const QFontMetrics painted(list.header()->viewport()->font());
+        EXPECT_GT(list.header()->sectionSize(0), painted.horizontalAdvance("Studienbeschreibung"));
+    }
 }
 
 TEST_F(Fields, AnEmptyListIsFramedWhenItMustBeFilled) {
