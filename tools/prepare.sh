@@ -39,6 +39,7 @@ install_packages() {
         fail "The list of packages cannot be read from Debian's server. Is the network there? $log tells more."
     "${as_root[@]}" apt-get install --yes --no-install-recommends --download-only "$@" ||
         fail "The packages could not be downloaded."
+    echo "Unpacking them"
     "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive \
         apt-get install --quiet=2 --yes --no-install-recommends "$@" >>"$log" 2>&1 ||
         fail "The packages could not be installed: $(grep '^E: ' "$log" | tail -n 1) ($log)"
