@@ -22,7 +22,7 @@ only 'dcmtk/' codec toolkit ServerLib Server serveradmin
 only 'SQLiteCpp|sqlite3' database registration
 only 'tinyxml' core serveradmin
 only 'openjpeg' codec
-only 'poppler' imageview printing exchange
+only 'poppler' pdf
 only 'cups/' imageview
 only 'libburn' platform/disc
 only 'sane/' companions
@@ -30,7 +30,7 @@ only 'jpeglib' import
 only 'libav' movie
 only 'zip\.h|curl/|gmime/' exchange
 only 'QApplication|QWidget|QtWidgets|QDialog|QMenu|QAction|QPainter|QImage' \
-    ui movie picture imageview viewer browser 'network/forms' printing import exchange edition companions serveradmin/steward
+    ui movie pdf picture imageview viewer browser 'network/forms' printing import exchange edition companions serveradmin/steward
 
 # Qt paints with its common thread pool: a window would wait for what is busy there.
 found=$(grep -rnE --include='*.h' --include='*.cpp' \

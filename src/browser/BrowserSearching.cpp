@@ -247,10 +247,11 @@ void TStudyBrowserForm::ScanFolder(const QStringList& paths, std::function<void(
         withSubfolders);
 }
 
-void TStudyBrowserForm::ScanReceivedFiles(std::function<void(bool)> then) {
+void TStudyBrowserForm::ScanReceivedFiles(const QString& folder, std::function<void(bool)> then) {
     if (!BeginScan({})) return then(false);
-    m_parts.scan->ScanReceivedFiles(
-        [this, then](const TArrStudyInfo& studies, bool cancelled) { then(ShowFound(studies, cancelled)); });
+    m_parts.scan->ScanReceivedFiles(folder, [this, then](const TArrStudyInfo& studies, bool cancelled) {
+        then(ShowFound(studies, cancelled));
+    });
 }
 
 // ------------------------------------------------------------------------------- rows below a study

@@ -76,7 +76,7 @@ public:
     void ScanFolder(const QStringList& paths, std::function<void(bool found)> then = {},
                     bool withSubfolders = false);
     /// The same for what has come by mail. `then` is always called.
-    void ScanReceivedFiles(std::function<void(bool found)> then);
+    void ScanReceivedFiles(const QString& folder, std::function<void(bool found)> then);
     void ShowStatus(const QString& text);
     /// An empty list that says why, until something else is searched or arrives for the search before.
     void ShowNothing(const QString& reason);

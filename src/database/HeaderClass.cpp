@@ -194,6 +194,7 @@ TStudyInfo THeaderClass::studyOfDirectory(const TdcmDirObj& directory, const QSt
             const QString syntax = record->ReadTagValue({0x0004, 0x1512});
             if (!syntax.isEmpty() && !TSIsSupported(syntax)) study.IsReadable = Readable::UnknownSyntax;
         }
+        if (study.InstitutionName.isEmpty()) study.InstitutionName = series.InstitutionName;
         study.Series.append(series);
     }
     study.SetDerivedValues();

@@ -224,6 +224,7 @@ void DirectoryRecords::FillSeries(TdcmHdrObj& record) {
                                 {0x0018, 0x0015},
                                 {0x0008, 0x0021},
                                 {0x0008, 0x0031},
+                                {0x0008, 0x0080},
                                 {0x0020, 0x000E}})
         Copy(record, tag);
     if (IsEmpty({0x0020, 0x000E}))

@@ -1,6 +1,6 @@
-// While the suite is built: the disc viewer's manual, and the picture that its starter shows.
+// While the suite is built: the disc viewer's manual, and the pictures that its starter shows.
 //
-//     make_disc_files MANUAL.html MANUAL.pdf OpeningPicture.h
+//     make_disc_files MANUAL.html MANUAL.pdf StarterPictures.h
 #include <QFile>
 #include <QGuiApplication>
 #include <QImage>
@@ -25,35 +25,52 @@ bool writeManual(const QString& page, const QString& target) {
     return QFile::exists(target);
 }
 
-bool writePicture(const QString& target) {
-    constexpr int width = 420, height = 96, ground = 0x26;
+constexpr int width = 420, height = 96, ground = 0x26;
+
+// As an array of greys. The lines stand below each other, English first.
+QByteArray picture(const char* name, const QStringList& english, const QStringList& german) {
     QImage picture(width, height, QImage::Format_Grayscale8);
     picture.fill(ground);
     QPainter painter(&picture);
     QFont font("DejaVu Sans");
-    const auto write = [&](int pixels, int grey, int top, const QString& text) {
-        font.setPixelSize(pixels);
-        painter.setFont(font);
+    const int lines = int(english.size() + german.size()), distance = lines > 2 ? 20 : 28;
+    font.setPixelSize(lines > 2 ? 13 : 16);
+    painter.setFont(font);
+    int top = (height - lines * distance) / 2;
+    const auto write = [&](const QStringList& texts, int grey) {
         painter.setPen(QColor(grey, grey, grey));
-        painter.drawText(QRect(0, top, width, pixels * 2), Qt::AlignCenter, text);
+        for (const QString& text : texts) {
+            painter.drawText(QRect(0, top, width, distance), Qt::AlignCenter, text);
+            top += distance;
+        }
     };
-    write(17, 0xF0, 14, "The images are being opened ...");
-    write(14, 0xA8, 46, "Die Bilder werden ge\u00f6ffnet ...");
+    write(english, 0xF0);
+    write(german, 0xA8);
     painter.end();
 
-    QFile file(target);
-    if (!file.open(QFile::WriteOnly)) return false;
-    file.write(QStringLiteral("constexpr int openingWidth = %1, openingHeight = %2, openingGround = %3;\n"
-                              "constexpr unsigned char openingPicture[openingWidth * openingHeight] = {\n")
-                   .arg(width)
-                   .arg(height)
-                   .arg(ground)
-                   .toLatin1());
+    QByteArray code = "constexpr unsigned char " + QByteArray(name) + "[openingWidth * openingHeight] = {\n";
     for (int y = 0; y < height; ++y) {
-        for (int x = 0; x < width; ++x) file.write(QByteArray::number(picture.constScanLine(y)[x]) + ',');
-        file.write("\n");
+        for (int x = 0; x < width; ++x) code += QByteArray::number(picture.constScanLine(y)[x]) + ',';
+        code += '\n';
     }
-    return file.write("};\n") > 0;
+    return code + "};\n";
+}
+
+bool writePictures(const QString& target) {
+    const QByteArray code =
+        QStringLiteral("constexpr int openingWidth = %1, openingHeight = %2, openingGround = %3;\n")
+            .arg(width)
+            .arg(height)
+            .arg(ground)
+            .toLatin1() +
+        picture("openingPicture", {"The images are being opened ..."},
+                {"Die Bilder werden ge\u00f6ffnet ..."}) +
+        picture("failurePicture",
+                {"This viewer does not run on your computer.", "Other viewers open the file DICOMDIR."},
+                {"Dieses Programm l\u00e4uft auf Ihrem Rechner nicht.",
+                 "Andere Programme \u00f6ffnen die Datei DICOMDIR."});
+    QFile file(target);
+    return file.open(QFile::WriteOnly) && file.write(code) == code.size();
 }
 
 }  // namespace
@@ -62,5 +79,5 @@ int main(int argc, char** argv) {
     qputenv("QT_QPA_PLATFORM", "offscreen");
     const QGuiApplication application(argc, argv);
     const QStringList files = application.arguments().mid(1);
-    return files.size() == 3 && writeManual(files[0], files[1]) && writePicture(files[2]) ? 0 : 1;
+    return files.size() == 3 && writeManual(files[0], files[1]) && writePictures(files[2]) ? 0 : 1;
 }

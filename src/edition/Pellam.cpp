@@ -1,5 +1,6 @@
 // The viewer on exported discs: it shows what lies beside it, and leaves nothing on the machine.
 #include <fcntl.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <QBoxLayout>
@@ -18,7 +19,7 @@
 
 namespace {
 
-// The starter shows its sign as long as this end of its pipe is open.
+// The starter shows its sign as long as this socket is open.
 int startersSign = -1;
 
 QString directoryOfDisc() {
@@ -31,6 +32,7 @@ void Edition::Begin() {
     if (qEnvironmentVariableIsSet("PELLAM_SIGN")) {
         startersSign = qEnvironmentVariableIntValue("PELLAM_SIGN");
         fcntl(startersSign, F_SETFD, FD_CLOEXEC);
+        send(startersSign, "", 1, MSG_NOSIGNAL);  // tells it that the program runs
         qunsetenv("PELLAM_SIGN");
     }
     Folders::useDiscEdition();

@@ -4,7 +4,9 @@
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <poll.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -15,11 +17,15 @@
 #include <cstring>
 #include <iterator>
 
-#include "OpeningPicture.h"
+#include "StarterPictures.h"
 
 namespace {
 
 constexpr int stripWidth = 90, stripHeight = 4, stepMs = 60, longestMs = 120000;
+
+// What the sign hears from the viewer's side before the end: one byte when the viewer is called, one when it
+// runs.
+enum Heard { Nothing, Called, Running };
 
 // Found at run time: without it the viewer says what is missing, not this program.
 struct X11 {
@@ -64,11 +70,11 @@ public:
         const Atom type = m_x.XInternAtom(m_display, "_NET_WM_WINDOW_TYPE_SPLASH", False);
         m_x.XChangeProperty(m_display, m_window, m_x.XInternAtom(m_display, "_NET_WM_WINDOW_TYPE", False),
                             XA_ATOM, 32, PropModeReplace, reinterpret_cast<const unsigned char*>(&type), 1);
-        m_x.XSelectInput(m_display, m_window, ExposureMask);
+        m_x.XSelectInput(m_display, m_window, ExposureMask | ButtonPressMask);
         m_x.XMapWindow(m_display, m_window);
         m_x.XMoveWindow(m_display, m_window, (DisplayWidth(m_display, screen) - openingWidth) / 2,
                         (DisplayHeight(m_display, screen) - openingHeight) / 2);
-        if (DefaultDepth(m_display, screen) >= 24) MakePicture(screen);
+        Show(openingPicture);
     }
     ~Sign() {
         if (m_display) m_x.XCloseDisplay(m_display);
@@ -78,14 +84,33 @@ public:
 
     bool IsShown() const { return m_display != nullptr; }
 
-    void Step() {
+    void Show(const unsigned char (&greys)[openingWidth * openingHeight]) {
+        const int screen = DefaultScreen(m_display);
+        if (DefaultDepth(m_display, screen) < 24) return;
+        static unsigned pixels[openingWidth * openingHeight];
+        std::transform(std::begin(greys), std::end(greys), pixels,
+                       [](unsigned grey) { return grey * 0x10101U; });
+        if (!m_picture)
+            m_picture = m_x.XCreateImage(m_display, DefaultVisual(m_display, screen),
+                                         unsigned(DefaultDepth(m_display, screen)), ZPixmap, 0,
+                                         reinterpret_cast<char*>(pixels), openingWidth, openingHeight, 32, 0);
+        Paint();
+    }
+
+    /// False when the user has clicked on it.
+    bool Answer() {
+        bool isWanted = true;
         while (m_x.XPending(m_display) > 0) {
             XEvent event;
             m_x.XNextEvent(m_display, &event);
-            if (event.type == Expose && m_picture)
-                m_x.XPutImage(m_display, m_window, m_context, m_picture, 0, 0, 0, 0, openingWidth,
-                              openingHeight);
+            if (event.type == Expose) Paint();
+            if (event.type == ButtonPress) isWanted = false;
         }
+        return isWanted;
+    }
+
+    void Step() {
+        Answer();
         constexpr int way = openingWidth + stripWidth, speed = 8;
         m_place = (m_place + speed) % way;
         Fill(0, openingWidth, openingGround * 0x10101);
@@ -94,14 +119,10 @@ public:
     }
 
 private:
-    void MakePicture(int screen) {
-        auto* pixels = static_cast<unsigned*>(std::malloc(sizeof openingPicture * sizeof(unsigned)));
-        if (!pixels) return;
-        std::transform(std::begin(openingPicture), std::end(openingPicture), pixels,
-                       [](unsigned grey) { return grey * 0x10101U; });
-        m_picture = m_x.XCreateImage(m_display, DefaultVisual(m_display, screen),
-                                     unsigned(DefaultDepth(m_display, screen)), ZPixmap, 0,
-                                     reinterpret_cast<char*>(pixels), openingWidth, openingHeight, 32, 0);
+    void Paint() {
+        if (m_picture)
+            m_x.XPutImage(m_display, m_window, m_context, m_picture, 0, 0, 0, 0, openingWidth, openingHeight);
+        m_x.XFlush(m_display);
     }
     void Fill(int x, int width, unsigned long color) {
         m_x.XSetForeground(m_display, m_context, color);
@@ -117,12 +138,43 @@ private:
     int m_place = 0;
 };
 
-// Until the viewer closes the other end: it has a window then, or has ended.
+// Until the viewer closes the other end: it has a window then, or has ended. A viewer that does not come to
+// run misses a library of this computer, and nobody else would say so.
 void showSign(int viewer) {
     Sign sign;
     if (!sign.IsShown()) return;
     pollfd end = {viewer, POLLIN, 0};
-    for (int waited = 0; waited < longestMs && poll(&end, 1, stepMs) == 0; waited += stepMs) sign.Step();
+    int heard = Nothing;
+    for (int waited = 0; waited < longestMs; waited += stepMs) {
+        char told;
+        if (poll(&end, 1, stepMs) == 0)
+            sign.Step();
+        else if (read(viewer, &told, 1) == 1)
+            ++heard;
+        else
+            break;
+    }
+    if (heard != Called) return;
+    sign.Show(failurePicture);
+    for (int waited = 0; waited < longestMs && sign.Answer(); waited += stepMs) poll(nullptr, 0, stepMs);
+}
+
+// Into the computer's memory, from where the viewer takes them. By itself it would go back and forth between
+// its libraries, and a CD drive needs longer to find a place than to read 200 KB.
+void readInOrder(const char* folder) {
+    char path[PATH_MAX + NAME_MAX], name[NAME_MAX];
+    std::snprintf(path, sizeof path, "%s/ReadFirst.txt", folder);
+    FILE* const list = std::fopen(path, "r");
+    if (!list) return;
+    static char block[1 << 20];
+    while (std::fscanf(list, "%254s", name) == 1) {
+        std::snprintf(path, sizeof path, "%s/%s", folder, name);
+        const int file = open(path, O_RDONLY);
+        while (file >= 0 && read(file, block, sizeof block) > 0) {
+        }
+        if (file >= 0) close(file);
+    }
+    std::fclose(list);
 }
 
 }  // namespace
@@ -130,10 +182,10 @@ void showSign(int viewer) {
 int main(int, char** arguments) {
     char path[PATH_MAX + 32] = {};
     if (readlink("/proc/self/exe", path, PATH_MAX) <= 0) return 1;
-    std::strcpy(std::strrchr(path, '/'), "/Library/Viewer");
+    std::strcpy(std::strrchr(path, '/'), "/Library");
 
-    int ends[2];
-    if (pipe(ends) == 0) {
+    int ends[2], sign = -1;
+    if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) == 0) {
         // A grandchild, so that the viewer has no child that it does not know.
         const pid_t child = fork();
         if (child == 0) {
@@ -143,10 +195,14 @@ int main(int, char** arguments) {
         }
         if (child > 0) waitpid(child, nullptr, 0);
         close(ends[0]);
+        sign = ends[1];
         char number[16];
-        std::snprintf(number, sizeof number, "%d", ends[1]);
+        std::snprintf(number, sizeof number, "%d", sign);
         setenv("PELLAM_SIGN", number, 1);
     }
+    readInOrder(path);
+    if (sign >= 0) send(sign, "", 1, MSG_NOSIGNAL);
+    std::strcat(path, "/Viewer");
     execv(path, arguments);
     std::perror(path);
     return 1;

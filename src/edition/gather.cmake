@@ -1,5 +1,6 @@
 # Puts beside the disc viewer all that it needs: modules, Qt's plugins, texts, and the libraries that they name, with their
-# licences. What belongs to the machine (C library, display, graphics driver, printing) stays that of the machine.
+# licences. What every desktop has (C library, display, graphics driver, fonts, printing) stays that of the machine: it fits
+# the machine's other libraries, and is read faster.
 get_filename_component(library ${program} DIRECTORY)
 get_filename_component(folder ${library} DIRECTORY)
 execute_process(COMMAND ${qmake} -query QT_INSTALL_PLUGINS OUTPUT_VARIABLE plugins OUTPUT_STRIP_TRAILING_WHITESPACE)
@@ -7,9 +8,7 @@ execute_process(COMMAND ${qmake} -query QT_INSTALL_PLUGINS OUTPUT_VARIABLE plugi
 file(GLOB before ${library}/*)
 list(REMOVE_ITEM before ${program})
 file(REMOVE_RECURSE ${before} ${folder}/Defaults)
-foreach(module tolvane vendor)
-  file(COPY ${installation}/Library/lib${module}.so DESTINATION ${library})
-endforeach()
+file(COPY ${toolkit} ${installation}/Library/libvendor.so ${installation}/Library/libpdfreader.so DESTINATION ${library})
 foreach(plugin platforms/libqxcb.so platforms/libqoffscreen.so imageformats/libqjpeg.so imageformats/libqsvg.so
     iconengines/libqsvgicon.so xcbglintegrations/libqxcb-glx-integration.so printsupport/libcupsprintersupport.so)
   get_filename_component(kind ${plugin} DIRECTORY)
@@ -23,14 +22,33 @@ file(GLOB dictionaries /usr/share/libdcmtk*/dicom.dic)
 list(GET dictionaries -1 dictionary)
 file(COPY ${dictionary} DESTINATION ${library})
 
+# Sets "libraries" to all that these modules and the viewer need.
+macro(find_libraries)
+  file(GET_RUNTIME_DEPENDENCIES EXECUTABLES ${program} LIBRARIES ${ARGN}
+    RESOLVED_DEPENDENCIES_VAR libraries UNRESOLVED_DEPENDENCIES_VAR missing
+    PRE_EXCLUDE_REGEXES "^ld-linux" "^lib(c|m|dl|rt|pthread|resolv|gcc_s|stdc\\+\\+|z)\\.so"
+      "^lib(GL|EGL|GLX|GLdispatch|drm|gbm|X11|xcb|fontconfig|freetype|harfbuzz|glib-2.0|dbus-1|crypto|cups)\\.so")
+  if(missing)
+    message(FATAL_ERROR "The disc viewer needs ${missing}")
+  endif()
+endmacro()
+
+# The starter reads these before all others, one after the other: a CD drive needs longer to find a place than to read 200 KB.
+# Of a few large ones so little is used that this is not worth it.
+set(first libtolvane.so plugins/platforms/libqxcb.so)
+list(TRANSFORM first PREPEND ${library}/ OUTPUT_VARIABLE modules)
+find_libraries(${modules})
+foreach(file ${libraries})
+  get_filename_component(name ${file} NAME)
+  list(APPEND first ${name})
+endforeach()
+list(FILTER first EXCLUDE REGEX "^lib(icu|xml2|sqlite3|dcmimgle)")
+list(SORT first)
+list(JOIN first "\n" first)
+file(WRITE ${library}/ReadFirst.txt "Viewer\n${first}\n")
+
 file(GLOB_RECURSE modules ${library}/*.so)
-file(GET_RUNTIME_DEPENDENCIES EXECUTABLES ${program} LIBRARIES ${modules}
-  RESOLVED_DEPENDENCIES_VAR libraries UNRESOLVED_DEPENDENCIES_VAR missing
-  PRE_EXCLUDE_REGEXES "^ld-linux" "^lib(c|m|dl|rt|pthread|resolv|gcc_s|stdc\\+\\+)\\.so"
-    "^lib(GL|EGL|GLX|OpenGL|GLdispatch|drm|gbm|X11|xcb|fontconfig|freetype|cups)\\.so")
-if(missing)
-  message(FATAL_ERROR "The disc viewer needs ${missing}")
-endif()
+find_libraries(${modules})
 set(real)
 foreach(file ${libraries})
   get_filename_component(name ${file} NAME)

@@ -1,7 +1,5 @@
 #include "imageview/PDFiumViewer.h"
 
-#include <poppler-qt6.h>
-
 #include <QAction>
 #include <QClipboard>
 #include <QComboBox>
@@ -38,15 +36,6 @@ QString text(const QString& key, const QString& english) {
     return TNyLocalize::Localize("PDFiumViewer", "PDFiumViewer." + key, english);
 }
 
-// Null for what is no document or asks for a password.
-std::shared_ptr<Poppler::Document> opened(const QByteArray& content) {
-    std::shared_ptr<Poppler::Document> document = Poppler::Document::loadFromData(content);
-    if (!document || document->isLocked()) return nullptr;
-    document->setRenderHint(Poppler::Document::Antialiasing);
-    document->setRenderHint(Poppler::Document::TextAntialiasing);
-    return document;
-}
-
 // A part of a page, in shares of its size, as it lies before the page is turned clockwise.
 QRectF unturned(const QRectF& part, int quarters) {
     QRectF result = part;
@@ -64,14 +53,13 @@ double dpiFor(QSizeF inches) {
 // In a worker. Returns why the printer does not take the pages; empty when it does.
 QString printPages(QPrinter& printer, const QByteArray& content, int first, int last) {
     constexpr double printDpi = 300;
-    const std::shared_ptr<Poppler::Document> document = opened(content);
+    const auto document = PdfFile::Open(content);
     QPainter painter;
     if (!document || !painter.begin(&printer)) return printer.printerName();
     for (int number = first; number <= last; ++number) {
         if (number > first && !printer.newPage()) return printer.printerName();
-        const std::unique_ptr<Poppler::Page> page = document->page(number - 1);
-        const double dpi = std::min(printDpi, dpiFor(page->pageSizeF() / pointsPerInch));
-        const QImage picture = page->renderToImage(dpi, dpi);
+        const double dpi = std::min(printDpi, dpiFor(document->PageSize(number - 1) / pointsPerInch));
+        const QImage picture = document->Draw(number - 1, dpi);
         const QRect paper = painter.viewport();
         const QSize size = picture.size().scaled(paper.size(), Qt::KeepAspectRatio);
         painter.drawImage(
@@ -185,8 +173,8 @@ void TPDFiumViewer::buildToolBar(QWidget* bar) {
 bool TPDFiumViewer::LoadDocument(const QByteArray& newContent, const QString& newName) {
     m_content = newContent;
     m_name = newName;
-    m_document = opened(m_content);
-    m_drawn = m_document ? opened(m_content) : nullptr;
+    m_document = PdfFile::Open(m_content);
+    m_drawn = m_document ? PdfFile::Open(m_content) : nullptr;
     ++m_generation;  // a page of the document before may still be on its way
     m_area->SetNote(m_document
                         ? QString()
@@ -200,12 +188,12 @@ bool TPDFiumViewer::LoadDocument(const QByteArray& newContent, const QString& ne
 }
 
 int TPDFiumViewer::PageCount() const {
-    return m_document ? m_document->numPages() : 0;
+    return m_document ? m_document->PageCount() : 0;
 }
 
 QSizeF TPDFiumViewer::pageSize() const {
-    const std::unique_ptr<Poppler::Page> sheet = m_document ? m_document->page(m_page) : nullptr;
-    const QSizeF size = sheet ? sheet->pageSizeF() : QSizeF(595, 842);
+    QSizeF size = m_document ? m_document->PageSize(m_page) : QSizeF();
+    if (size.isEmpty()) size = {595, 842};
     return m_quarters % 2 ? size.transposed() : size;
 }
 
@@ -289,10 +277,7 @@ std::function<QImage()> TPDFiumViewer::drawing(double dpi, const QRect& part) co
     return [document = m_drawn, page = m_page, quarters = m_quarters, dpi, part] {
         static std::mutex oneAtATime;  // the workers have one document together
         const std::lock_guard lock(oneAtATime);
-        const std::unique_ptr<Poppler::Page> sheet = document->page(page);
-        return sheet ? sheet->renderToImage(dpi, dpi, part.x(), part.y(), part.width(), part.height(),
-                                            Poppler::Page::Rotation(quarters))
-                     : QImage();
+        return document->Draw(page, dpi, part, quarters);
     };
 }
 
@@ -329,18 +314,16 @@ void TPDFiumViewer::SpeedButtonPrintClick() {
 void TPDFiumViewer::fillAttachments() {
     ListViewAttachments->clear();
     if (m_document)
-        for (Poppler::EmbeddedFile* file : m_document->embeddedFiles())
-            ListViewAttachments->addItem(QStringLiteral("%1 (%2 Bytes)")
-                                             .arg(file->name())
-                                             .arg(std::max<qint64>(file->size(), file->data().size())));
+        for (const auto& [name, content] : m_document->Attachments())
+            ListViewAttachments->addItem(QStringLiteral("%1 (%2 Bytes)").arg(name).arg(content.size()));
     ListViewAttachments->setVisible(ListViewAttachments->count() > 0);
 }
 
 void TPDFiumViewer::saveAttachment(int index) {
-    Poppler::EmbeddedFile* file = m_document ? m_document->embeddedFiles().value(index) : nullptr;
-    if (!file) return;
-    const QString target = SaveFileName(this, "PDF", QFileInfo(file->name()).fileName());
-    if (!target.isEmpty()) write(this, target, file->data());
+    const auto all = m_document ? m_document->Attachments() : QList<PdfFile::Attachment>();
+    if (index < 0 || index >= all.size()) return;
+    const QString target = SaveFileName(this, "PDF", QFileInfo(all[index].name).fileName());
+    if (!target.isEmpty()) write(this, target, all[index].content);
 }
 
 void TPDFiumViewer::SpeedButtonShowInfoClick() {
@@ -355,9 +338,9 @@ void TPDFiumViewer::SpeedButtonShowInfoClick() {
                                                            {"Modified date: ", "ModDate"}};
     QStringList lines;
     for (const auto& [caption, key] : entries) {
-        const QDateTime date = QByteArray(key).endsWith("Date") ? m_document->date(key) : QDateTime();
+        const QDateTime date = QByteArray(key).endsWith("Date") ? m_document->Date(key) : QDateTime();
         lines << caption + (date.isValid() ? date.toLocalTime().toString("yyyy-MM-dd hh:mm:ss")
-                                           : m_document->info(key));
+                                           : m_document->Info(key));
     }
     ShowMessage(this, {.text = m_name, .details = lines.join('\n')});
 }
@@ -366,11 +349,10 @@ void TPDFiumViewer::CopyToClipboard() {
     const QRectF part = unturned(m_area->Selection(), m_quarters);
     if (!m_document) return;
     if (part.isNull()) return copyPage();
-    const std::unique_ptr<Poppler::Page> sheet = m_document->page(m_page);
-    const QSizeF size = sheet->pageSizeF();
+    const QSizeF size = m_document->PageSize(m_page);
     const QRectF inPoints(part.x() * size.width(), part.y() * size.height(), part.width() * size.width(),
                           part.height() * size.height());
-    QGuiApplication::clipboard()->setText(sheet->text(inPoints));
+    QGuiApplication::clipboard()->setText(m_document->TextIn(m_page, inPoints));
 }
 
 void TPDFiumViewer::copyPage() {

@@ -7,15 +7,13 @@
 #include <functional>
 #include <memory>
 
+#include "pdf/PdfFile.h"
+
 class QComboBox;
 class QLabel;
 class QListWidget;
 class QToolButton;
 class PdfPageArea;
-
-namespace Poppler {
-class Document;
-}
 
 /// A PDF document with its tool bar, inside a view or a window. Pages are rendered by a worker.
 class TPDFiumViewer : public QWidget {
@@ -66,7 +64,7 @@ private:
     void resizeEvent(QResizeEvent* event) override;
 
     /// The same content twice: each belongs to one thread at a time, `drawn` to the workers.
-    std::shared_ptr<Poppler::Document> m_document, m_drawn;
+    std::shared_ptr<const PdfFile> m_document, m_drawn;
     QByteArray m_content;
     QString m_name;
     int m_page = 0, m_zoom = 100, m_quarters = 0;

@@ -14,9 +14,9 @@
 #include "dicom/Tags.h"
 #include "dicom/Transcoding.h"
 #include "dicom/Uids.h"
-#include "imageview/PdfCheck.h"
 #include "import/PictureCheck.h"
 #include "import/StagedPicture.h"
+#include "pdf/PdfFile.h"
 #include "picture/RenderView.h"
 #include "picture/ViewState.h"
 
@@ -135,8 +135,8 @@ StagingProblem stageRaw(const QString& source, const QString& target, const RawL
 StagingProblem stagePdf(const QString& source, const QString& target, QList<StagedFile>& files) {
     QFile file(source);
     if (!file.open(QFile::ReadOnly) || !file.peek(1024).contains("%PDF-")) return StagingProblem::Unreadable;
-    if (const PdfState state = CheckPdf(file.readAll()); state != PdfState::Whole)
-        return state == PdfState::Locked ? StagingProblem::Locked : StagingProblem::Damaged;
+    if (const PdfFile::State state = PdfFile::Check(file.readAll()); state != PdfFile::State::Whole)
+        return state == PdfFile::State::Locked ? StagingProblem::Locked : StagingProblem::Damaged;
     TdcmPDFObj document;
     document.CreateNewDocument({GenerateUID(2), GenerateUID(3), GenerateUID(4)}, "Orv PDF IMPORT", false);
     document.LoadPDF(source);

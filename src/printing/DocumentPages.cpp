@@ -1,13 +1,13 @@
 #include "printing/DocumentPages.h"
 
-#include <poppler-qt6.h>
-
 #include <QAbstractTextDocumentLayout>
 #include <QPainter>
 #include <QTextDocument>
 #include <algorithm>
 #include <cmath>
 #include <memory>
+
+#include "pdf/PdfFile.h"
 
 namespace {
 
@@ -22,14 +22,6 @@ std::unique_ptr<QTextDocument> laidOut(const QString& html, QSizeF page) {
     document->setDefaultStyleSheet("a { color: black; text-decoration: none } td { padding-right: 6px }");
     document->setHtml(html);
     document->setPageSize(page * dotsPerPoint);
-    return document;
-}
-
-std::unique_ptr<Poppler::Document> opened(const QByteArray& file) {
-    auto document = Poppler::Document::loadFromData(file);
-    if (!document || document->isLocked()) return nullptr;
-    document->setRenderHint(Poppler::Document::Antialiasing);
-    document->setRenderHint(Poppler::Document::TextAntialiasing);
     return document;
 }
 
@@ -48,13 +40,12 @@ void paintReport(QPainter& painter, const QString& html, int number, QSizeF page
 }
 
 void paintPdf(QPainter& painter, const QByteArray& file, int number, const QRectF& place) {
-    const auto document = opened(file);
-    const auto page = document ? document->page(number) : nullptr;
-    if (!page || page->pageSizeF().isEmpty()) return;
-    const QSizeF size = page->pageSizeF();
+    const auto document = PdfFile::Open(file);
+    const QSizeF size = document ? document->PageSize(number) : QSizeF();
+    if (size.isEmpty()) return;
     const double scale = std::min(place.width() / size.width(), place.height() / size.height());
     const double sharpness = std::hypot(painter.transform().m11(), painter.transform().m12());
-    const QImage picture = page->renderToImage(72 * scale * sharpness, 72 * scale * sharpness);
+    const QImage picture = document->Draw(number, 72 * scale * sharpness);
     QRectF target(QPointF(), size * scale);
     target.moveCenter(place.center());
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
@@ -77,8 +68,8 @@ DocumentPages DocumentPages::OfPdf(const QByteArray& file) {
 
 int DocumentPages::Count(QSizeF page) const {
     if (m_pdf.isEmpty()) return m_html.isEmpty() ? 1 : std::max(1, laidOut(m_html, page)->pageCount());
-    const auto document = opened(m_pdf);
-    return document ? std::max(1, document->numPages()) : 1;
+    const auto document = PdfFile::Open(m_pdf);
+    return document ? std::max(1, document->PageCount()) : 1;
 }
 
 void DocumentPages::Paint(QPainter& painter, int number, QSizeF page, const QRectF& place) const {

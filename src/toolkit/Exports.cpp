@@ -4,12 +4,11 @@
 #include <fstream>
 
 #include "codec/Codecs.h"
+#include "toolkit/Guarded.h"
 #include "toolkit/Logging.h"
 #include "toolkit/NewFile.h"
-#include "toolkit/PrintScu.h"
-#include "toolkit/QueryScu.h"
 #include "toolkit/RawImageFile.h"
-#include "toolkit/StoreScu.h"
+#include "toolkit/Request.h"
 #include "toolkit/StructuredReports.h"
 #include "toolkit/Texts.h"
 #include "toolkit/UniqueIdentifiers.h"
@@ -20,14 +19,11 @@
 
 namespace {
 
-constexpr int connectionSeconds = 15;
-
 const bool isPrepared = [] {
     // Without it each object waits 40 ms for nothing. A program that loads this module in a thread has set it
     // before: changing the environment while others read it can end the program.
     setenv("TCP_NODELAY", "1", 0);
     std::signal(SIGPIPE, SIG_IGN);
-    dcmConnectionTimeout.set(connectionSeconds);
     Codecs::registerAll();
     if (!dcmDataDict.isDictionaryLoaded())
         OFLOG_ERROR(Logging::dicom(), "The DICOM data dictionary is missing");
@@ -35,22 +31,6 @@ const bool isPrepared = [] {
         OFLOG_ERROR(Logging::dicom(), "The conversion of character sets is missing");
     return true;
 }();
-
-// No exception may leave the module.
-template <typename Work>
-auto guarded(Work work) -> decltype(work()) {
-    try {
-        return work();
-    } catch (const std::exception& error) {
-        OFLOG_ERROR(Logging::dicom(), error.what());
-        return {};
-    }
-}
-
-template <typename Object>
-Object* create() {
-    return guarded([] { return new Object; });
-}
 
 std::u16string reportPage(const char16_t* file, const char16_t* cssFile, int readFlags, int renderFlags) {
     return CharacterSets::utf16(
@@ -64,21 +44,6 @@ IDcmDataset* CreateDataset() {
 }
 IDcmRawImageFile* CreateRawImageFile() {
     return create<RawImageFile>();
-}
-IDcmEchoScu* CreateEchoScu() {
-    return create<EchoScu>();
-}
-IDcmStoreScu* CreateStoreScu() {
-    return create<StoreScu>();
-}
-IDcmFindScu* CreateFindScu() {
-    return create<FindScu>();
-}
-IDcmMoveScu* CreateMoveScu() {
-    return create<MoveScu>();
-}
-IDcmPrintScu* CreatePrintScu() {
-    return create<PrintScu>();
 }
 
 bool ConvertSR2Html(const char16_t* inputDcmFile, char16_t* output, int* len, const char16_t* cssFile,

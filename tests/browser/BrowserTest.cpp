@@ -171,6 +171,28 @@ TEST_F(Browser, TickingAStudyByMouseFocusesItsRow) {
     }
 }
 
+TEST_F(Browser, TheSeriesOfAnUnfoldedStudyStandInOneRowUntilSomeAreChosen) {
+    Phantom first(Phantom::CT), second(Phantom::CT);
+    first.slices = second.slices = 1;
+    second.studyUid = first.studyUid;
+    second.seriesNumber = 2;
+    for (const QString& file : first.write(installation.path("1")) + second.write(installation.path("2")))
+        ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+    form->RefreshDatabaseView();
+    ASSERT_TRUE(until([this] { return List().Count() == 1; }));
+    form->findChild<TFoldPanel*>("fpPreviews")->Expand();
+    const QModelIndex study = List().index(0, 0);
+    List().TickOnlyRow(study);
+    StudyTable* table = form->Parts().table;
+    table->setCurrentIndex(study);
+    table->expand(study);
+    const QAbstractItemModel* previews = form->findChild<QListView*>("lvPreviews")->model();
+    ASSERT_TRUE(until([&] { return List().rowCount(study) == 3 && previews->rowCount() == 3; }))
+        << "a heading and two series";
+    List().setData(List().index(2, 0, study), Qt::Unchecked, Qt::CheckStateRole);
+    EXPECT_TRUE(until([&] { return previews->rowCount() == 2; }));
+}
+
 TEST_F(Browser, ShowsWhatOtherViewersDoWhileImagesArrive) {
     Import("Holm^Ida", "1");
     ASSERT_TRUE(until([&] { return Names() == QStringList("Holm, Ida"); }));

@@ -109,9 +109,20 @@ TEST_F(DiscViewer, TheStarterNeedsOnlyTheComputersOwnLibraries) {
     EXPECT_FALSE(needed.contains(foreign)) << qPrintable(needed);
 }
 
-TEST_F(DiscViewer, CarriesNeitherMoviesNorMail) {
+TEST_F(DiscViewer, IsReadFromTheDiscInOrder) {
     const QDir library(QCoreApplication::applicationDirPath() + "/Pellam/Library");
-    EXPECT_EQ(library.entryList({"libav*", "libx26*", "libgmime*", "libcurl*"}), QStringList());
+    QFile list(library.filePath("ReadFirst.txt"));
+    ASSERT_TRUE(list.open(QFile::ReadOnly));
+    const QStringList names = QString::fromUtf8(list.readAll()).split('\n', Qt::SkipEmptyParts);
+    for (const char* name : {"Viewer", "libtolvane.so", "libQt6Widgets.so.6"})
+        EXPECT_TRUE(names.contains(name)) << name;
+    EXPECT_FALSE(names.contains("libpdfreader.so")) << "few studies have a document";
+    for (const QString& name : names) EXPECT_TRUE(library.exists(name)) << qPrintable(name);
+}
+
+TEST_F(DiscViewer, CarriesOnlyWhatItNeeds) {
+    const QDir library(QCoreApplication::applicationDirPath() + "/Pellam/Library");
+    EXPECT_EQ(library.entryList({"libav*", "libx26*", "libgmime*", "libcurl*", "libdcmnet*"}), QStringList());
     for (const char* name : {"dicom.dic", "Licences"}) EXPECT_TRUE(library.exists(name)) << name;
     EXPECT_TRUE(QFile::exists(library.filePath("../CD-Viewer-Manual.pdf")));
 }

@@ -10,6 +10,7 @@
 #include "core/ValueCoding.h"
 #include "exchange/ScrambledFiles.h"
 #include "exchange/ZipArchive.h"
+#include "exchange/mail/ReceivedArchives.h"
 #include "platform/Installation.h"
 #include "support/TestInstallation.h"
 
@@ -102,6 +103,23 @@ TEST(ZipArchive, AnEntryEndsWhereItsSizeSays) {
     EXPECT_EQ(ZipArchive::Unpack(archive, target, noQuestions, problem), ZipArchive::Outcome::Failed)
         << "entries that grow beyond their size";
     EXPECT_TRUE(QDir(target).isEmpty());
+}
+
+// Three small kilobytes can be three gigabytes there.
+TEST(ReceivedArchives, WhatIsCancelledOrOfNoUseLeavesNothing) {
+    const TestInstallation installation;
+    const QString folder = installation.path("mail/");
+    QDir().mkpath(folder);
+    makeArchive(folder + "x.zip", {{"a", QByteArray(3000, 'x')}, {"b", QByteArray(3000, 'y')}});
+    ReceivedMail mail;
+    mail.attachments << folder + "x.zip";
+    int left = 3;
+    const ZipArchive::Questions cancelled{noQuestions.password, [&](int) { return --left > 0; }};
+    EXPECT_EQ(ReceivedArchives::Unpack({mail}, false, folder, cancelled).outcome,
+              ZipArchive::Outcome::Cancelled);
+    EXPECT_EQ(QDir(folder).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("x.zip"));
+    EXPECT_EQ(ReceivedArchives::Unpack({mail}, false, folder, noQuestions).files, 0);
+    EXPECT_EQ(QDir(folder).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("x.zip"));
 }
 
 TEST(ZipArchive, AsksUntilThePasswordIsRight) {

@@ -37,8 +37,10 @@ bool until(const std::function<bool()>& fact) {
 /// Notes when it is asked to list received files.
 class Receiver : public IReceivedFiles {
 public:
-    void ScanReceivedFiles(std::function<void(bool)> then) override {
-        const QString folder = TConfig::GetInstance()->GetInfo()->AttachDir();
+    QString NewFolder() override {
+        return TConfig::GetInstance()->GetInfo()->AttachDir() + QString::number(++folders) + '/';
+    }
+    void ScanReceivedFiles(const QString& folder, std::function<void(bool)> then) override {
         files.clear();
         for (const char* kind : {"*.dcm", "*.enc"}) ScanSubFolder(folder, kind, files);
         then(!files.isEmpty());
@@ -48,6 +50,7 @@ public:
         isKeeping = true;
     }
     bool isKeeping = false;
+    int folders = 0;
     QStringList files;
 };
 

@@ -4,8 +4,10 @@
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyOpening.h"
+#include "browser/files/UnpackedFolders.h"
 #include "browser/studies/MissingImages.h"
 #include "browser/studies/StudyTableModel.h"
+#include "core/Config.h"
 #include "database/Archive.h"
 #include "exchange/hosts.h"
 #include "exchange/mail/AddrManagerForm.h"
@@ -37,8 +39,16 @@ public:
     }
     void OpenAddressBook() { ShowInside(*SendForm()->AddrManagerForm()); }
 
-    void ScanReceivedFiles(std::function<void(bool)> then) override {
-        m_browser.ScanReceivedFiles(std::move(then));
+    QString NewFolder() override { return m_received.Add("E-mail"); }
+
+    void ScanReceivedFiles(const QString& folder, std::function<void(bool)> then) override {
+        m_browser.ScanReceivedFiles(folder, [this, folder, then = std::move(then)](bool found) {
+            if (found) {
+                m_received.Remember(m_browser.Parts().list->Studies());
+                m_received.RemoveUnused(folder);
+            }
+            then(found);
+        });
     }
 
     void KeepReceivedStudies(std::function<void(bool)> then) override {
@@ -81,6 +91,7 @@ private:
     }
 
     TStudyBrowserForm& m_browser;
+    UnpackedFolders m_received{TConfig::GetInstance()->GetInfo()->AttachDir()};
     TSendMailForm* m_send = nullptr;
     TEMailInterface* m_mailbox = nullptr;
 };

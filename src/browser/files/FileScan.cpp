@@ -162,14 +162,11 @@ void FileScan::Scan(const QStringList& paths, Then then, bool withSubfolders) {
         Unpack(archives, others, subfolders);
 }
 
-void FileScan::ScanReceivedFiles(Then then) {
+void FileScan::ScanReceivedFiles(const QString& folder, Then then) {
     if (m_running) return;
     Begin(std::move(then));
     RunInBackground(
-        this,
-        [folder = TConfig::GetInstance()->GetInfo()->AttachDir()] {
-            return ReceivedArchives::FilesOfStudies(folder);
-        },
+        this, [folder] { return ReceivedArchives::FilesOfStudies(folder); },
         [this](const auto& files) { Collected(files.ValueOr()); });
 }
 
@@ -198,6 +195,7 @@ void FileScan::End(const TArrStudyInfo& studies) {
         for (TImageInfo& image : study.Damaged)
             image.ImgFilename = m_unpacked.PathForPeople(image.ImgFilename);
     m_unpacked.Remember(found);
+    if (found.isEmpty()) m_unpacked.RemoveUnused();
     if (!cancelled && m_paths.size() > 1) FindLeftOut(found);
     const Then then = std::exchange(m_then, nullptr);
     emit Finished(found, cancelled);

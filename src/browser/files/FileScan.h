@@ -27,8 +27,8 @@ public:
     /// Folders are read with what lies below them when that is asked for, here or by the settings; ZIP
     /// archives among the paths are unpacked and read. While a scan runs nothing happens.
     void Scan(const QStringList& paths, Then then = {}, bool withSubfolders = false);
-    /// What has come by mail.
-    void ScanReceivedFiles(Then then = {});
+    /// What a mail has brought into this folder.
+    void ScanReceivedFiles(const QString& folder, Then then = {});
     /// Those of the last scan's paths of which nothing was found.
     QStringList LeftOut() const { return m_leftOut; }
     bool IsRunning() const { return m_running; }

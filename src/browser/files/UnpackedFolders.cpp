@@ -14,7 +14,7 @@ UnpackedFolders::~UnpackedFolders() {
 }
 
 QString UnpackedFolders::Add(const QString& origin) {
-    const QString within = TConfig::GetInstance()->GetInfo()->TempDir();
+    const QString within = m_within.isEmpty() ? TConfig::GetInstance()->GetInfo()->TempDir() : m_within;
     QDir().mkpath(within);
     QTemporaryDir made(within + "Unpacked-XXXXXX");  // nobody else can read it
     if (!made.isValid()) return {};
@@ -40,10 +40,10 @@ void UnpackedFolders::Remember(const TArrStudyInfo& studies) {
                         folder.studies << study.StudyInstanceUID;
 }
 
-void UnpackedFolders::RemoveUnused() {
+void UnpackedFolders::RemoveUnused(const QString& listed) {
     const auto isUsed = [](const QString& study) { return !Archive::Instance().UsesOf(study).isEmpty(); };
     for (auto folder = m_folders.begin(); folder != m_folders.end();) {
-        if (std::any_of(folder->studies.begin(), folder->studies.end(), isUsed)) {
+        if (folder->path == listed || std::any_of(folder->studies.begin(), folder->studies.end(), isUsed)) {
             ++folder;
             continue;
         }

@@ -6,7 +6,8 @@
 /// nothing of two patients mixes. All of them go with this object. For the UI thread.
 class UnpackedFolders {
 public:
-    UnpackedFolders() = default;
+    /// Below the temporary folder when no other place is given.
+    explicit UnpackedFolders(const QString& within = {}) : m_within(within) {}
     ~UnpackedFolders();
     UnpackedFolders(const UnpackedFolders&) = delete;
     UnpackedFolders& operator=(const UnpackedFolders&) = delete;
@@ -17,13 +18,14 @@ public:
     QString PathForPeople(const QString& path) const;
     /// These studies have been read; some may lie here.
     void Remember(const TArrStudyInfo& studies);
-    /// For when no list names their files any more. What is open, being burnt or sent stays.
-    void RemoveUnused();
+    /// For when no list names their files any more. What is open, being burnt or sent stays, and `listed`.
+    void RemoveUnused(const QString& listed = {});
 
 private:
     struct Folder {
         QString path, origin, within;
         QStringList studies;
     };
+    const QString m_within;
     QList<Folder> m_folders;
 };

@@ -82,12 +82,23 @@ QList<PreviewItem> PreviewPanel::ItemsOf(const QModelIndex& row) {
     OpenSource(*m_list->PlaceOf(row).study);
     switch (m_list->LevelOf(row)) {
         case StudyTableModel::StudyLevel:
-            return m_table->isExpanded(row) ? SeriesItems(row) : StudyItems(*m_list->PlaceOf(row).study);
+            return IsChosenFrom(row) ? SeriesItems(row) : StudyItems(*m_list->PlaceOf(row).study);
         case StudyTableModel::SeriesLevel:
             return SeriesItems(row.parent());
         default:
             return ImageItems(row);
     }
+}
+
+// Some of the study's series are ticked, or opened to see their images. Otherwise all stand in one row.
+bool PreviewPanel::IsChosenFrom(const QModelIndex& study) const {
+    if (!m_table->isExpanded(study)) return false;
+    for (int below = 1; below < m_list->rowCount(study); ++below) {
+        const QModelIndex series = m_list->index(below, 0, study);
+        if (m_table->isExpanded(series) || series.data(Qt::CheckStateRole).toInt() != Qt::Checked)
+            return true;
+    }
+    return false;
 }
 
 // All series, whatever is ticked: what is shown of them is chosen here.

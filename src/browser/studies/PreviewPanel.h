@@ -24,6 +24,7 @@ public:
 private:
     QModelIndex RowToShow() const;
     QList<PreviewItem> ItemsOf(const QModelIndex& row);
+    bool IsChosenFrom(const QModelIndex& study) const;
     QList<PreviewItem> StudyItems(const TStudyInfo& study);
     QList<PreviewItem> SeriesItems(const QModelIndex& studyRow);
     QList<PreviewItem> ImageItems(const QModelIndex& row);

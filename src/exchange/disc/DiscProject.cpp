@@ -350,6 +350,8 @@ void DiscProject::AddObject(const QString& source, const QString& path, const QS
         QFile::remove(target);
         return;
     }
+    // A stored image is its owner's alone, one on a disc is for whoever gets the disc.
+    QFile::setPermissions(target, QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther);
     List(header, path, modality);
 }
 

@@ -437,7 +437,8 @@ void TEMailInterface::RetrieveExecute() {
     PartialProgress->setValue(0);
     ShowStrip(Strip::Progress);
     SetBusy(true);
-    m_work->Retrieve(mailbox(), m_retrieving, GetInfo()->AttachDir());
+    m_folder = m_host->NewFolder();
+    m_work->Retrieve(mailbox(), m_retrieving, m_folder);
 }
 
 void TEMailInterface::MailsRetrieved(const MailResult& result, const QList<ReceivedMail>& mails) {
@@ -520,7 +521,7 @@ void TEMailInterface::ImportButtonClick() {
     const bool areParts = m_retrieving.first().part.IsPart();
     RunInBackground(
         this,
-        [mails = m_received, areParts, folder = GetInfo()->AttachDir(), questions] {
+        [mails = m_received, areParts, folder = m_folder, questions] {
             return ReceivedArchives::Unpack(mails, areParts, folder, questions);
         },
         [this](const auto& result) {
@@ -547,9 +548,9 @@ void TEMailInterface::Imported(const ReceivedArchives& result) {
                            .details = result.leftOut.mid(0, 10).join('\n'),
                            .type = QMessageBox::Warning});
     const QString nothing = TNyLocalize::Localize("MailWithoutStudies", "This mail brings no studies.");
-    if (result.files == 0 || !m_host) return ShowStatus(nothing);
+    if (result.files == 0) return ShowStatus(nothing);
     SetBusy(true);
-    m_host->ScanReceivedFiles([self = QPointer<TEMailInterface>(this), nothing](bool found) {
+    m_host->ScanReceivedFiles(m_folder, [self = QPointer<TEMailInterface>(this), nothing](bool found) {
         if (!self || !self->m_work) return;
         self->SetBusy(false);
         if (!found) return self->ShowStatus(nothing);

@@ -89,6 +89,7 @@ private:
     QStringList Messages;
 
     QList<MailboxEntry> m_retrieving;  ///< those under way or shown
+    QString m_folder;                  ///< where their files come
     QList<ReceivedMail> m_received;
     bool m_isBusy = false;
     bool m_wasChecked = false;

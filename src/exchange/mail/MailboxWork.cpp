@@ -9,7 +9,6 @@
 #include "core/Background.h"
 #include "core/Config.h"
 #include "core/Error.h"
-#include "core/FolderContents.h"
 #include "exchange/mail/Pop3Session.h"
 
 namespace {
@@ -96,7 +95,6 @@ void MailboxWork::Retrieve(const MailServer& server, const QList<MailboxEntry>& 
             }
             return !*flag;
         };
-        DeleteFolder(folder, temp);
         if (!QDir().mkpath(folder)) throw Error(folder + ": the folder could not be made");
         Pop3Session session(server, progress);
         outcome.result = session.Open();

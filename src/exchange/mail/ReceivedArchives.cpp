@@ -54,12 +54,14 @@ QStringList ReceivedArchives::FilesOfStudies(const QString& folder) {
 ReceivedArchives ReceivedArchives::Unpack(const QList<ReceivedMail>& mails, bool areParts,
                                           const QString& folder, const ZipArchive::Questions& questions) {
     ReceivedArchives result;
+    QStringList unpacked;
     try {
         const QStringList archives = areParts ? QStringList(joined(mails, folder)) : archivesOf(mails);
         for (int i = 0; i < archives.size() && result.outcome == ZipArchive::Outcome::Unpacked; ++i) {
             const QString target = folder + QString("Archive%1/").arg(i + 1);
             DeleteFolder(target, folder);  // of a try with another password
             QDir().mkpath(target);
+            unpacked << target;
             result.outcome =
                 ZipArchive::Unpack(archives[i], target, questions, result.problem, &result.leftOut);
         }
@@ -68,5 +70,8 @@ ReceivedArchives ReceivedArchives::Unpack(const QList<ReceivedMail>& mails, bool
         result.problem = QString::fromUtf8(e.what());
     }
     for (const QString& file : FilesOfStudies(folder)) result.files += !file.endsWith(ZipArchive::Remains);
+    // What is of no use can be large.
+    if (result.outcome != ZipArchive::Outcome::Unpacked || result.files == 0)
+        for (const QString& target : unpacked) DeleteFolder(target, folder);
     return result;
 }

@@ -67,6 +67,7 @@ TEST_F(DiscProjectTest, EveryObjectLiesWhereTheDirectorySays) {
                 TdcmHdrObj header(image.ImgFilename);
                 EXPECT_EQ(header.ReadTagValue(0x0008, 0x0018), image.SopInstUID);
                 EXPECT_EQ(header.ReadTagValue(0x0002, 0x0010), "1.2.840.10008.1.2.1");
+                EXPECT_TRUE(QFileInfo(image.ImgFilename).permissions() & QFile::ReadOther);
             }
     listed.sort();
     EXPECT_EQ(listed, NamesBelow(order.root).filter("DICOM/"));

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <QByteArray>
+#include <QDateTime>
+#include <QImage>
+#include <QList>
+#include <QRectF>
+#include <QSizeF>
+#include <QString>
+#include <memory>
+
+/// A PDF document. Its reader is a module that is loaded with the first document: few studies have one, and
+/// from a disc it takes a second. Each document belongs to one thread at a time.
+class PdfFile {
+public:
+    enum class State { Whole, Locked, Damaged };
+    struct Attachment {
+        QString name;
+        QByteArray content;
+    };
+
+    /// Null for what is no document or asks for a password.
+    static std::shared_ptr<const PdfFile> Open(const QByteArray& content);
+    /// Whether everybody can read the document, with all its pages. Any thread.
+    static State Check(const QByteArray& content);
+
+    virtual ~PdfFile() = default;
+    PdfFile(const PdfFile&) = delete;
+    PdfFile& operator=(const PdfFile&) = delete;
+
+    virtual int PageCount() const = 0;
+    /// In points; empty for a page that cannot be read.
+    virtual QSizeF PageSize(int page) const = 0;
+    /// Turned clockwise by quarters; `part` in pixels of the whole page, empty for all of it.
+    virtual QImage Draw(int page, double dpi, const QRect& part = {}, int quarters = 0) const = 0;
+    /// What is written in a part of the page, in points.
+    virtual QString TextIn(int page, const QRectF& part) const = 0;
+    virtual QList<Attachment> Attachments() const = 0;
+    /// "Author", "Title" and so on; dates as "CreationDate".
+    virtual QString Info(const QString& key) const = 0;
+    virtual QDateTime Date(const QString& key) const = 0;
+
+protected:
+    PdfFile() = default;
+};

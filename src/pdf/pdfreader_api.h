@@ -1,0 +1,12 @@
+#pragma once
+
+#include "pdf/PdfFile.h"
+
+/// The border of the module pdfreader. Only PdfFile calls it.
+extern "C" {
+
+/// The caller's own; null as for PdfFile::Open.
+PdfFile* OpenPdf(const QByteArray& content);
+PdfFile::State CheckPdf(const QByteArray& content);
+
+}  // extern "C"
