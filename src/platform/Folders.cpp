@@ -68,9 +68,11 @@ public:
         const QString own = name + '-' + QString::number(getuid());
         for (const QString& place : {folder(home + '/' + name), folder(session + '/' + name),
                                      folder(QDir::tempPath() + '/' + own)}) {
-            if (!isUsable(place)) continue;
-            m_place = place;
-            break;
+            if (isUsable(place)) {
+                m_place = place;
+                break;
+            }
+            QDir().rmdir(place);  // only when it is empty
         }
         OwnedFolder::removeAbandoned(m_place + dataPrefix);
         if (m_data.make(m_place + dataPrefix)) m_path = m_data.path();

@@ -95,10 +95,7 @@ void TPrintPreviewForm::resizeEvent(QResizeEvent* event) {
 void TPrintPreviewForm::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (isEnter && cbPrintLayout->hasFocus()) return;  // ends the typing, and prints nothing
-    if (event->key() == Qt::Key_PageDown || event->key() == Qt::Key_PageUp)
-        GoToPage(m_page + (event->key() == Qt::Key_PageDown ? 1 : -1));
-    else
-        TNyForm::keyPressEvent(event);
+    TNyForm::keyPressEvent(event);
 }
 
 // --- opening and closing
@@ -364,6 +361,8 @@ void TPrintPreviewForm::PrinterComboChange() {
     if (PrinterBox->IsSystemPrinter())
         m_printer = std::make_unique<QPrinter>(QPrinterInfo::printerInfo(PrinterBox->PrinterName()),
                                                QPrinter::HighResolution);
+    SettingsBtn->setEnabled(m_printer ||
+                            !Folders::isDiscEdition());  // a disc's viewer knows no film printers
     UpdatePage();
 }
 

@@ -6,6 +6,7 @@
 #include <QRadioButton>
 #include <QRegularExpressionValidator>
 #include <QScrollArea>
+#include <QShortcut>
 #include <QSlider>
 #include <QToolButton>
 #include <QVBoxLayout>
@@ -146,6 +147,10 @@ QWidget* TPrintPreviewForm::MakePageBar() {
     PageTrack->setFixedWidth(240);
     PageTrack->setPageStep(1);
     connect(PageTrack, &QSlider::valueChanged, this, &TPrintPreviewForm::GoToPage);
+    // Lists and the options' scrolling area have a use of their own for these keys.
+    for (const auto& [key, step] : {std::pair(Qt::Key_PageDown, 1), std::pair(Qt::Key_PageUp, -1)})
+        connect(new QShortcut(key, this), &QShortcut::activated, this,
+                [this, step = step] { GoToPage(m_page + step); });
     auto* bar = new QWidget;
     bar->setFixedHeight(48);
     auto* row = new QHBoxLayout(bar);

@@ -81,6 +81,22 @@ QImage reportIcon() {
     return icon;
 }
 
+bool isSamePatient(const TStudyInfo& study, const TStudyInfo& other) {
+    return study.PatientID == other.PatientID && study.PatientName == other.PatientName &&
+           study.PatientBD == other.PatientBD;
+}
+
+// Studies of one patient follow each other, since the pages name each patient once.
+TArrStudyInfo byPatient(const TArrStudyInfo& studies) {
+    TArrStudyInfo sorted;
+    for (const TStudyInfo& study : studies) {
+        const auto last = std::find_if(sorted.rbegin(), sorted.rend(),
+                                       [&](const TStudyInfo& other) { return isSamePatient(study, other); });
+        sorted.insert(last == sorted.rend() ? sorted.end() : last.base(), study);
+    }
+    return sorted;
+}
+
 }  // namespace
 
 struct DiscProject::Picture {
@@ -126,12 +142,10 @@ DiscOutcome DiscProject::Create() {
         PrepareFolders();
         const TStudyInfo* before = nullptr;
         int number = lastStudyOf(m_order.root);
-        for (const TStudyInfo& study : m_order.studies) {
+        const TArrStudyInfo studies = byPatient(m_order.studies);
+        for (const TStudyInfo& study : studies) {
             if (IsThere(study)) continue;
-            const bool isSamePatient = before && before->PatientID == study.PatientID &&
-                                       before->PatientName == study.PatientName &&
-                                       before->PatientBD == study.PatientBD;
-            AddStudy(study, numbered("S", ++number), !isSamePatient);
+            AddStudy(study, numbered("S", ++number), !before || !isSamePatient(*before, study));
             before = &study;
         }
         m_outcome.isUnchanged = !before;

@@ -139,6 +139,19 @@ TEST_F(DiscProjectTest, NoPageHasADeadLink) {
         << "the banner, and one for each frame";
 }
 
+TEST_F(DiscProjectTest, PagesNameEachPatientOnce) {
+    Phantom first(Phantom::CT), other(Phantom::CT), second(Phantom::MR);
+    other.patientId = "PH-0002";
+    other.patientName = "Other^Olaf";
+    first.slices = other.slices = second.slices = 1;
+    DiscOrder order = Order({archive.Add(first), archive.Add(other), archive.Add(second)});
+    order.withPages = true;
+    EXPECT_EQ(Create(order).result, DiscOutcome::Complete);
+    QFile index(order.root + "INDEX.HTM");
+    ASSERT_TRUE(index.open(QFile::ReadOnly));
+    EXPECT_TRUE(DecodeFileText(index.readAll()).contains("data of 2 patient(s) in 3 studie(s)"));
+}
+
 TEST_F(DiscProjectTest, ACancelledExtensionLeavesEverythingAsItWas) {
     DiscOrder order = Order({archive.Add(Phantom(Phantom::CT))});
     order.withPages = true;
