@@ -19,6 +19,7 @@
 #include "core/Error.h"
 #include "core/Logger.h"
 #include "network/forms/DicomSettingsForm.h"
+#include "platform/Folders.h"
 #include "printing/PageView.h"
 #include "printing/PrintJob.h"
 #include "printing/PrinterCombo.h"
