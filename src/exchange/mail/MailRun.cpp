@@ -79,6 +79,12 @@ MailResult sendToServer(const MailRun::Order& order, const QList<QStringList>& m
     return {};
 }
 
+QString noMailProgram() {
+    return TNyLocalize::Localize("MailNoProgram",
+                                 "No e-mail program is set up on this computer. Choose \"Internal\" to send "
+                                 "without one.");
+}
+
 // The mail program takes the files when it wants to: they stay.
 MailResult handToMailProgram(const MailRun::Order& order, const QList<QStringList>& mails,
                              const std::function<bool(int percent)>& progress) {
@@ -91,7 +97,10 @@ MailResult handToMailProgram(const MailRun::Order& order, const QList<QStringLis
         const int code = QProcess::execute("xdg-email", arguments);
         if (code != 0) {
             log(LOG_ERROR, QString("xdg-email failed with error code %1").arg(code));
-            return {MailResult::Refused, {}, QString("xdg-email: %1").arg(code)};
+            constexpr int noProgram = 3, notStarted = -2;
+            const bool isMissing = code == noProgram || code == notStarted;
+            return {
+                MailResult::Refused, {}, isMissing ? noMailProgram() : QString("xdg-email: %1").arg(code)};
         }
         if (!progress(part.number * 100 / part.count)) return {MailResult::Cancelled};
     }

@@ -408,6 +408,7 @@ void TSendMailForm::MailingEnded(const MailResult& result, const QString& proble
         ShowMessage(this,
                     {.text = TNyLocalize::Localize("MailProgramFailed",
                                                    "Email not sent (error or aborted). See application log."),
+                     .details = result.answer,
                      .type = QMessageBox::Critical});
     }
 }
