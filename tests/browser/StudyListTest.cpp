@@ -3,6 +3,7 @@
 #include <QAbstractItemModelTester>
 #include <QSignalSpy>
 
+#include "browser/studies/PatientTable.h"
 #include "browser/studies/SearchMask.h"
 #include "browser/studies/StudyTable.h"
 #include "browser/studies/StudyTableModel.h"
@@ -175,6 +176,51 @@ TEST_F(StudyListTest, ARefreshKeepsWhatThePersonSees) {
     EXPECT_TRUE(table.isExpanded(list.IndexOf("1.2")));
     EXPECT_EQ(table.currentIndex().row(), 1);
     EXPECT_EQ(list.rowCount(list.IndexOf("1.2")), 2);  // headings and one series
+}
+
+TEST_F(StudyListTest, PartialStudiesAreSortedByWhatIsHere) {
+    const QHash<QString, int> files{{"a", 3}, {"b", 5}, {"c", 20}};
+    list.SetFileCounter([&](const QString& study) { return files[study]; }, [] {});
+    list.SetExpectedFiles([](const QString&) { return 100; });
+    TStudyInfo partial = studyRow("b", "B", {}, {});
+    partial.Partial = true;
+    list.SetStudies({studyRow("c", "C", {}, {}), partial, studyRow("a", "A", {}, {})});
+    list.sort(colImages, Qt::AscendingOrder);
+    EXPECT_EQ(Shown(), QStringList({"a", "b", "c"}));
+    EXPECT_EQ(list.index(1, colImages).data(), "5 of 100");
+}
+
+TEST(PatientList, FindsEachPatientInEveryOrder) {
+    PatientTableModel patients;
+    const auto patient = [](const QString& id, const QString& name) {
+        TStudyInfo study = studyRow("1." + id, name);
+        study.PatientID = id;
+        return study;
+    };
+    const SharedStudies studies{patient("1", "Berg"), patient("2", "Äberg"), patient("3", "Berg"),
+                                patient("4", "Cox"), patient("4", "cox")};
+    for (const auto order : {Qt::AscendingOrder, Qt::DescendingOrder})
+        for (const int column : {-1, 0, 1, 2}) {
+            patients.SetStudies(studies);
+            patients.sort(column, order);
+            EXPECT_EQ(patients.rowCount(), 4);
+            patients.AddPatientOf(patient("5", "Berg"));
+            patients.AddPatientOf(patient("3", "Berg"));
+            patients.RemovePatientOf(studies[0]);
+            EXPECT_EQ(patients.RowOf(studies[0]), -1);
+            for (const QString id : {"2", "3", "4", "5"}) {
+                const TStudyInfo asked = patient(id, id == "2" ? "Äberg" : id == "4" ? "Cox" : "Berg");
+                const int row = patients.RowOf(asked);
+                ASSERT_GE(row, 0) << id.toStdString() << " by " << column;
+                EXPECT_EQ(patients.At(row).PatientID, id);
+            }
+            if (column != 0) continue;
+            QStringList names;
+            for (int row = 0; row < 4; ++row) names << patients.At(row).PatientName;
+            QStringList expected{"Äberg", "Berg", "Berg", "Cox"};
+            if (order == Qt::DescendingOrder) std::reverse(expected.begin(), expected.end());
+            EXPECT_EQ(names, expected);
+        }
 }
 
 TEST_F(StudyListTest, RowsStayWhereTheyAreWhileOthersComeAndGoAboveThem) {
