@@ -205,7 +205,8 @@ void TStudyBrowserForm::RefreshDatabaseView() {
     } catch (const std::exception& e) {
         GetLogger()->LogException("RefreshDatabaseView", e);
     }
-    ListReplaced(false);
+    vstPatientTable->RefreshStudies(m_parts.list->AllStudies());
+    ListReplaced(true);
 }
 
 // False while other work goes on.

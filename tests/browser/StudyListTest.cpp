@@ -223,6 +223,36 @@ TEST(PatientList, FindsEachPatientInEveryOrder) {
         }
 }
 
+TEST(PatientList, TheChosenPatientStaysWhileOthersCome) {
+    const auto patient = [](int number) {
+        TStudyInfo study = studyRow("1." + QString::number(number), "A");
+        study.PatientID = QString::number(number);
+        return study;
+    };
+    SharedStudies studies;
+    for (int number = 100; number < 200; ++number) studies << patient(number);
+    PatientTableModel patients;
+    PatientTable table(&patients);
+    patients.SetStudies(studies);
+    patients.sort(PatientTableModel::ID, Qt::AscendingOrder);
+    table.resize(300, 300);
+    table.show();
+    table.scrollTo(patients.index(50, 0), QAbstractItemView::PositionAtTop);
+    table.setCurrentIndex(patients.index(52, 0));
+    const auto seen = [&] {
+        const auto idOf = [&](const QModelIndex& row) { return row.siblingAtColumn(1).data().toString(); };
+        return idOf(table.indexAt({1, 1})) + ' ' + idOf(table.currentIndex());
+    };
+    ASSERT_EQ(seen(), "150 152");
+    patients.AddPatientOf(patient(1));
+    EXPECT_EQ(patients.rowCount(), 101);
+    EXPECT_EQ(seen(), "150 152");
+    patients.RemovePatientOf(patient(120));
+    EXPECT_EQ(seen(), "150 152");
+    table.RefreshStudies(studies);
+    EXPECT_EQ(seen(), "150 152");
+}
+
 TEST_F(StudyListTest, RowsStayWhereTheyAreWhileOthersComeAndGoAboveThem) {
     list.sort(colPatientID, Qt::DescendingOrder);
     SharedStudies studies;

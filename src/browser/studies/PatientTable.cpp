@@ -1,6 +1,7 @@
 #include "browser/studies/PatientTable.h"
 
 #include <QMouseEvent>
+#include <QScrollBar>
 #include <QSet>
 #include <algorithm>
 
@@ -155,6 +156,33 @@ PatientTable::PatientTable(PatientTableModel* model, QWidget* parent) : QTreeVie
     setAllColumnsShowFocus(true);
     SetUpTree(this);
     header()->setSortIndicator(-1, Qt::AscendingOrder);
+    connect(model, &QAbstractItemModel::rowsInserted, this,
+            [this](const QModelIndex&, int first, int last) { RowsMoved(first, last - first + 1); });
+    connect(model, &QAbstractItemModel::rowsRemoved, this,
+            [this](const QModelIndex&, int first, int last) { RowsMoved(first, first - last - 1); });
+}
+
+// What comes and goes above the rows in view leaves these where they are.
+void PatientTable::RowsMoved(int first, int by) {
+    const int top = verticalScrollBar()->value();
+    if (first >= top) return;
+    executeDelayedItemsLayout();
+    verticalScrollBar()->setValue(top + by);
+}
+
+void PatientTable::RefreshStudies(const SharedStudies& studies) {
+    const auto patientAt = [this](int row) {
+        return row >= 0 && row < m_model->rowCount() ? std::optional(m_model->At(row)) : std::nullopt;
+    };
+    const auto rowOf = [this](const std::optional<TStudyInfo>& patient) {
+        return patient ? m_model->RowOf(*patient) : -1;
+    };
+    const int top = verticalScrollBar()->value();
+    const auto chosen = patientAt(currentIndex().row()), first = patientAt(top);
+    m_model->SetStudies(studies);
+    setCurrentIndex(m_model->index(rowOf(chosen), 0));
+    executeDelayedItemsLayout();
+    verticalScrollBar()->setValue(top > 0 ? rowOf(first) : 0);
 }
 
 void PatientTable::ApplySettings() {

@@ -53,6 +53,8 @@ class PatientTable : public QTreeView {
 public:
     explicit PatientTable(PatientTableModel* model, QWidget* parent = nullptr);
 
+    /// The same search again: the chosen patient stays so, and the rows where they are.
+    void RefreshStudies(const SharedStudies& studies);
     void ApplySettings();
     /// In which all captions can be read.
     int NeededWidth() const;
@@ -71,6 +73,7 @@ protected:
 
 private:
     void Choose(const QModelIndex& row);
+    void RowsMoved(int first, int by);
 
     PatientTableModel* m_model;
 };
