@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cstddef>
 
+#include "platform/EventLog.h"
 #include "platform/Folders.h"
 #include "platform/Rights.h"
 
@@ -95,6 +96,17 @@ bool SystemdServices::systemctl(const QStringList& arguments, QByteArray* output
     return process.exitStatus() == QProcess::NormalExit && process.exitCode() == 0;
 }
 
+// Else a user's services begin with his first session and end with the last one.
+void SystemdServices::startWithComputer() const {
+    QProcess process;
+    process.start("loginctl", {"enable-linger"});
+    process.waitForFinished(longestCommandMs);
+    if (process.exitStatus() != QProcess::NormalExit || process.exitCode() != 0)
+        EventLog::write(EventLog::Type::Error, "Services",
+                        "They run only while their user is logged in. " +
+                            QString::fromUtf8(process.readAllStandardError()).trimmed());
+}
+
 ServiceManager::Error SystemdServices::create(const ServiceDescription& service) {
     if (hasControls(service.program) || hasControls(service.folders.join(QString())))
         return ServiceManager::InvalidName;
@@ -136,6 +148,7 @@ ServiceManager::Error SystemdServices::query(const QString& name, ServiceStatus&
 
 ServiceManager::Error SystemdServices::start(const QString& name) {
     if (!QFile::exists(unitFile(name))) return ServiceManager::NoSuchService;
+    if (!m_ofMachine) startWithComputer();
     return systemctl({"start", name + ".service"}) ? ServiceManager::NoError : ServiceManager::CannotStart;
 }
 

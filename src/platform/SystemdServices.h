@@ -23,6 +23,7 @@ private:
     QString unitFile(const QString& name) const;
     QByteArray unitText(const ServiceDescription& service) const;
     bool systemctl(const QStringList& arguments, QByteArray* output = nullptr) const;
+    void startWithComputer() const;
 
     const bool m_ofMachine;
     const QString m_unitFolder;

@@ -230,6 +230,11 @@ TEST(SystemdTest, UnitIsWrittenAndCommandsAreGiven) {
         EXPECT_TRUE(text.contains(line)) << line;
     EXPECT_TRUE(manager.remove("Quorin"));
     EXPECT_FALSE(manager.query("Quorin"));
+
+    ASSERT_TRUE(QFile::copy(folder.path("systemctl"), folder.path("loginctl")));
+    ServiceManager ofUser(std::make_unique<SystemdServices>(false, folder.path() + "/"));
+    EXPECT_TRUE(ofUser.create(service));
+    EXPECT_TRUE(ofUser.start("Quorin"));
     qputenv("PATH", searchPath);
 
     QFile calls(folder.path("calls"));
@@ -238,6 +243,7 @@ TEST(SystemdTest, UnitIsWrittenAndCommandsAreGiven) {
     EXPECT_EQ(lines.mid(0, 3),
               QByteArrayList({"daemon-reload", "enable Quorin.service", "start Quorin.service"}));
     EXPECT_TRUE(lines.contains("disable Quorin.service"));
+    EXPECT_EQ(lines.count("enable-linger"), 1) << "nobody needs to log in";
 }
 
 TEST(SystemdTest, ReportsReachTheManager) {
