@@ -120,13 +120,16 @@ void ThumbnailPanel::updateNames() {
     QSet<QString> names;
     for (int index = 0; index < m_studies.Count(); ++index)
         names << TStudyInfo::NormalizedPatientName(m_studies.Study(index).PatientName);
-    const auto name = [&](QLabel* label, const QString& studyUid) {
+    const bool areSeveral = names.size() > 1;
+    const auto name = [&](QLabel* label, const QString& studyUid, bool isWanted) {
         const TStudyInfo study = m_studies.Study(m_studies.IndexOf(studyUid));
         label->setText(study.PatientName + '\n' + FormatDicomDate(study.StudyDate));
-        label->setVisible(names.size() > 1 && !studyUid.isEmpty());
+        label->setVisible(isWanted && !studyUid.isEmpty());
     };
-    name(m_mainName, m_placement ? m_placement->MainStudy() : QString());
-    name(m_secondName, m_placement ? m_placement->SecondStudy() : QString());
+    name(m_mainName, m_placement ? m_placement->MainStudy() : QString(), areSeveral);
+    // Of several earlier studies one stands here: its date says which.
+    name(m_secondName, m_placement ? m_placement->SecondStudy() : QString(),
+         areSeveral || m_studies.Count() > 2);
 }
 
 // With two studies the other one; else the reader chooses.

@@ -1,4 +1,5 @@
 #include <QApplication>
+#include <QLabel>
 #include <QMenu>
 #include <QRadioButton>
 #include <QScrollBar>
@@ -364,4 +365,19 @@ TEST_F(MeantStudy, IsAskedForOnceWhileAPriorOneIsCompared) {
     EXPECT_EQ(read.StudyUid(), prior.studyUid);
     clickTab(0);
     EXPECT_EQ(read.StudyUid(), today.studyUid) << "until a tab is clicked";
+}
+
+TEST_F(MeantStudy, TheBarOfAnEarlierStudySaysWhichOfSeveralItIs) {
+    TStudyInfo prior = Study("Holm^Ida", {"Old"});
+    const auto names = [&] {
+        QStringList shown;
+        for (const QLabel* label : form->findChild<QWidget*>("fpSeriesThumb")->findChildren<QLabel*>())
+            if (label->isVisible() && label->text().contains("Holm")) shown << label->text();
+        return shown;
+    };
+    Open({Study("Holm^Ida", {"A"}), prior});
+    Parts().placement.SetSecondStudy(prior.StudyInstanceUID);
+    EXPECT_EQ(names().size(), 0) << "there is no other";
+    Open({Study("Holm^Ida", {"Older"})}, true);
+    EXPECT_EQ(names().size(), 1);
 }
