@@ -255,6 +255,7 @@ QWidget* TReportWriterForm::MakeHeader() {
     m_facts = MakeLabel("note");
     m_facts->setWordWrap(true);
     m_state = MakeLabel("note");
+    m_state->setWordWrap(true);
     seFontSize = new QSpinBox;
     seFontSize->setObjectName("seFontSize");
     seFontSize->setRange(1, 100);
@@ -639,12 +640,12 @@ void TReportWriterForm::ShowState() {
     btnApprove->setEnabled(isReady && m_isEditable);
     btnSaveClose->setEnabled(isReady && m_isEditable);
     btnPrint->setEnabled(isReady);
-    m_state->setText(
-        m_base.isEmpty() ? text("ReportWaits", "Waiting for the first image of the study")
-        : !m_isEditable  ? text("ReportLocked", "This report is approved and cannot be changed.")
-        : m_isDraft
-            ? text("ReportIsDraft", "This text was not saved when the program ended. It is not stored yet.")
-            : QString());
+    m_state->setText(m_base.isEmpty() ? text("ReportWaits", "Waiting for the first image of the study")
+                     : !m_isEditable  ? text("ReportLocked", "This report is approved and cannot be changed.")
+                     : m_isDraft
+                         ? text("ReportIsDraft",
+                                "This text is not saved yet. It was being written when the program ended.")
+                         : QString());
     m_state->setVisible(!m_state->text().isEmpty());
 }
 
