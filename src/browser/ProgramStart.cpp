@@ -182,25 +182,25 @@ void ProgramStart::MakeWindows() {
     // The desktop's log-out: what would be lost is asked about while that can still be answered.
     QObject::connect(qApp, &QGuiApplication::commitDataRequest, m_browser.get(),
                      [this](QSessionManager& session) {
-                         if (m_isClosed || !session.allowsInteraction()) return;
+                         if (m_isClosed) return;
+                         if (!session.allowsInteraction()) return m_viewer->StoreFindings();
                          if (!m_browser->close()) session.cancel();
                          session.release();
                      });
     m_signals = std::make_unique<QuitSignals>([this] { EndForSystem(); });
     m_unanswered.setInterval(20s);
     QObject::connect(&m_unanswered, &QTimer::timeout, m_browser.get(), [this] {
-        if (m_browser->IsWorking()) return;
-        m_unanswered.stop();
-        m_viewer->StoreFindings();
-        m_browser->EndWithoutQuestions();
+        if (!m_browser->IsWorking()) m_browser->EndWithoutQuestions();
     });
 }
 
-// Like a click on the window's corner, with its questions. The system does not wait for ever, nor may anybody
-// be there: then findings are stored, and the text of a report is kept for the next start.
+// The screen may go at this very moment, and perhaps nobody is there: findings are stored before anything is
+// asked, and the text of a report is kept anyway. Then the program closes like by a click, with its other
+// questions; the system does not wait for ever.
 void ProgramStart::EndForSystem() {
     if (m_isClosed || m_unanswered.isActive()) return;
     m_isEndedBySystem = true;
+    m_viewer->StoreFindings();
     m_unanswered.start();
     if (m_browser->close()) return;
     m_unanswered.stop();

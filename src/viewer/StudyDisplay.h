@@ -58,8 +58,8 @@ public:
     void SetWish(const Wish& wish) { m_wish = wish; }
 
     UnfinishedWork* Unfinished = nullptr;
-    /// Asks about findings that are not stored, or stores them without a question.
-    std::function<bool(bool asks)> MayEndProgram;
+    std::function<bool()> MayEndProgram;  ///< asks about findings that are not stored
+    std::function<void()> StoreFindings;  ///< at once, without a question
 
 signals:
     void LaidOut();

@@ -257,11 +257,11 @@ bool TViewerForm::MayLeaveStudies(const QString& reason) {
 }
 
 bool TViewerForm::MayEndProgram() {
-    return MayLeaveStudies() && m_d->display.MayEndProgram(true);
+    return MayLeaveStudies() && m_d->display.MayEndProgram();
 }
 
 void TViewerForm::StoreFindings() {
-    m_d->display.MayEndProgram(false);
+    m_d->display.StoreFindings();
 }
 
 bool TViewerForm::HoldsStudies() const {

@@ -41,7 +41,7 @@ public:
     bool MayLeaveStudies(const QString& reason = {});
     /// Before the program ends: asks about all that would be lost with it. False: it goes on.
     bool MayEndProgram();
-    /// What that would ask about, when nobody answers: findings that no file has are stored.
+    /// Stores findings that no file has, at once and without a question: the screen may go at any moment.
     void StoreFindings();
     /// A report of them is being written.
     bool HoldsStudies() const;

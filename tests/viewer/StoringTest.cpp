@@ -328,6 +328,15 @@ TEST_F(Storing, FindingsOnImagesThatNobodyLooksAtStayStored) {
     form->close();
     EXPECT_TRUE(form->MayEndProgram());
     EXPECT_EQ(answers.Asked().size(), 1) << "nothing has changed";
+
+    // The system ends the program: there may be no time for a question, nor for an event loop.
+    Restart(series);
+    write(2);
+    form->StoreFindings();
+    Restart(series);
+    EXPECT_EQ(measurements().All().size(), 3);
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_EQ(answers.Asked().size(), 1);
 }
 
 TEST_F(Storing, FindingsAreAskedAboutOnceWhenTheProgramEnds) {

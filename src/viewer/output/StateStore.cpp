@@ -56,7 +56,8 @@ bool isCopied(const QString& file, const QString& copy) {
 }  // namespace
 
 StateStore::StateStore(const ViewerParts& parts) : m_parts(parts) {
-    parts.display.MayEndProgram = [this](bool asks) { return MayEndProgram(asks); };
+    parts.display.MayEndProgram = [this] { return MayEndProgram(); };
+    parts.display.StoreFindings = [this] { StoreFindings(); };
     const QString menu = "popupStore";
     parts.commands.AddMenu(menu, "Store presentation in database", {}, true);
     const Entry entries[] = {{{"StoreMeasurementsOnly1"}, "Store Measurements Only", PRGroup::Measurements},
@@ -96,36 +97,48 @@ void StateStore::put(const std::shared_ptr<Order>& order) {
     if (m_orders.size() == 1) next();
 }
 
-bool StateStore::MayEndProgram(bool asks) {
+bool StateStore::MayEndProgram() {
     if (!waitForFiles()) return false;
-    TakeMeasurements(m_parts.data, m_parts.studies);
-    std::vector<std::pair<TStudyInfo, std::unique_ptr<SeriesSource>>> studies;
+    const TArrStudyInfo studies = withNewFindings();
+    if (studies.isEmpty()) return true;
     QStringList names;
-    for (const QString& uid : m_parts.data.presentations.StudiesWithNewFindings())
-        if (const std::optional<TStudyInfo> row = Archive::Instance().Row(uid)) {
-            names << GetStudyTabCaption(*row);
-            studies.emplace_back(*row, FromDatabase(*row));
-        }
-    if (studies.empty()) return true;
-    const auto answer = asks ? askAbout(names) : QMessageBox::Yes;
+    for (const TStudyInfo& study : studies) names << GetStudyTabCaption(study);
+    const auto answer = ShowMessage(
+        &m_parts.window, {.text = TNyLocalize::Localize("FindingsNotStored",
+                                                        "Findings of these studies have not been stored."),
+                          .details = names.join('\n'),
+                          .type = QMessageBox::Warning,
+                          .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
+                          .defaultButton = QMessageBox::Yes,
+                          .captions = {TNyLocalize::Localize("FindingsStore", "Store"),
+                                       TNyLocalize::Localize("FindingsDiscard", "Discard"),
+                                       TNyLocalize::Localize("FindingsCancel", "Cancel")}});
     if (answer != QMessageBox::Yes) return answer == QMessageBox::No;
-    const auto order = std::make_shared<Order>();
-    for (const auto& [study, source] : studies) collect(study, *source, PRGroup::All, *order);
-    put(order);
+    put(findingsOf(studies));
     return waitForFiles();
 }
 
-QMessageBox::StandardButton StateStore::askAbout(const QStringList& studies) {
-    return ShowMessage(&m_parts.window,
-                       {.text = TNyLocalize::Localize("FindingsNotStored",
-                                                      "Findings of these studies have not been stored."),
-                        .details = studies.join('\n'),
-                        .type = QMessageBox::Warning,
-                        .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
-                        .defaultButton = QMessageBox::Yes,
-                        .captions = {TNyLocalize::Localize("FindingsStore", "Store"),
-                                     TNyLocalize::Localize("FindingsDiscard", "Discard"),
-                                     TNyLocalize::Localize("FindingsCancel", "Cancel")}});
+void StateStore::StoreFindings() {
+    if (!m_orders.isEmpty()) return;  // being written already
+    const std::shared_ptr<Order> order = findingsOf(withNewFindings());
+    if (order->files.empty()) return;
+    const std::shared_ptr<std::vector<StateFile>> files(order, &order->files);
+    settle(*order, StoreNewObjectsNow(StateWriters(files, options())));
+}
+
+// Also studies that were closed.
+TArrStudyInfo StateStore::withNewFindings() {
+    TakeMeasurements(m_parts.data, m_parts.studies);
+    TArrStudyInfo studies;
+    for (const QString& uid : m_parts.data.presentations.StudiesWithNewFindings())
+        if (const std::optional<TStudyInfo> row = Archive::Instance().Row(uid)) studies << *row;
+    return studies;
+}
+
+std::shared_ptr<StateStore::Order> StateStore::findingsOf(const TArrStudyInfo& studies) {
+    auto order = std::make_shared<Order>();
+    for (const TStudyInfo& study : studies) collect(study, *FromDatabase(study), PRGroup::All, *order);
+    return order;
 }
 
 // False when something could not be stored.

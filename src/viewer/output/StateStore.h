@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QMessageBox>
 #include <QObject>
 #include <vector>
 
@@ -24,9 +23,10 @@ public:
     /// All that has changed, or one group of it alone, beside what is stored already.
     void Store(PRGroups groups);
     /// Asks what is to become of findings that no file has, also of studies that were closed. False: the
-    /// program goes on, because the reader wants it or they could not be stored. Unless it `asks`, all are
-    /// stored.
-    bool MayEndProgram(bool asks);
+    /// program goes on, because the reader wants it or they could not be stored.
+    bool MayEndProgram();
+    /// The same findings, without a question and before this returns.
+    void StoreFindings();
 
 signals:
     void Written();  ///< all that was to be stored
@@ -36,7 +36,8 @@ private:
         std::vector<StateFile> files;
         QStringList failures;  ///< what is not stored and why, for people
     };
-    QMessageBox::StandardButton askAbout(const QStringList& studies);
+    TArrStudyInfo withNewFindings();
+    std::shared_ptr<Order> findingsOf(const TArrStudyInfo& studies);
     void collect(const TStudyInfo& study, SeriesSource& source, PRGroups groups, Order& order);
     void put(const std::shared_ptr<Order>& order);
     bool waitForFiles();
