@@ -1,6 +1,7 @@
 #include "database/SQLiteConnection.h"
 
 #include <QDir>
+#include <QFile>
 
 #include "core/Error.h"
 #include "core/Logger.h"
@@ -166,6 +167,9 @@ void TSQLiteConnection::LoadModelFromDB() {
 
 std::function<std::vector<StudyChange>()> TSQLiteConnection::ChangesInDB() const {
     return [folder = FDatabaseDir, known = FORMCache.StudyRows()] {
+        // Where a disc has been taken away, an empty database must not be made.
+        if (!QFile::exists(DatabaseFile::pathIn(folder)))
+            throw Error("The study database has gone: " + folder);
         DatabaseFile file(folder);
         return readChanges(file, known);
     };
