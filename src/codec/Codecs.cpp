@@ -32,6 +32,9 @@ namespace {
 // Why a converted copy refers to its source: a code of our own, since others compress, too.
 const char *const codingScheme = "99TESSARO", *const copyCode = "CONVERTED";
 
+// Above it values are read when they are asked for.
+constexpr Uint32 longestText = 0x10000;
+
 // The suite's own codecs, with what DCMTK keeps pointers to.
 struct OwnCodecs {
     DJ2KCodecParameter decoding{EUC_never, 0, false};
@@ -237,7 +240,8 @@ OFCondition Codecs::loadFile(DcmFileFormat& file, const std::string& path,
     if (result.bad()) return result;
     try {
         file.transferInit();
-        result = file.read(stream);
+        // What is not read now is fetched from the file when somebody asks: by then it may have another name.
+        result = file.read(stream, EXS_Unknown, EGL_noChange, longestText);
         file.transferEnd();
     } catch (const std::exception& error) {
         result = refusal(error.what());

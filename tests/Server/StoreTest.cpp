@@ -99,6 +99,15 @@ TEST_F(StoreTest, NamesWithoutACharacterSetAreReadInTheChosenOne) {
     EXPECT_EQ(server.query("select patient_name from patient"), QStringList(ct.patientName));
 }
 
+TEST_F(StoreTest, NamesOfAnyLengthAreEntered) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 1;
+    ct.patientName = QString(5000, 'x');
+    const QuorinProcess server;
+    ASSERT_EQ(server.send(phantom(ct)), 0);
+    EXPECT_EQ(server.query("select length(patient_name) from patient"), QStringList("5000"));
+}
+
 TEST_F(StoreTest, LostRowsComeBackWithAResend) {
     const QStringList files = phantom(Phantom(Phantom::MR));
     const QuorinProcess server;
