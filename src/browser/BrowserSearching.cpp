@@ -3,6 +3,7 @@
 #include <QTime>
 #include <QTimer>
 #include <algorithm>
+#include <tuple>
 
 #include "browser/BrowserPages.h"
 #include "browser/BrowserStatusBar.h"
@@ -306,22 +307,27 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
             });
         return;
     }
-    if (!row) {
-        const TStudyInfo* gone = list->PlaceOf(list->IndexOf(studyUid)).study;
-        const TStudyInfo patient = gone ? *gone : TStudyInfo();
-        list->RemoveStudy(studyUid);
-        if (!gone) return;
-        for (const SharedStudy& other : list->AllStudies())
-            if (other->PatientID == patient.PatientID && other->PatientName == patient.PatientName) return;
-        return m_parts.patients->RemovePatientOf(patient);
-    }
-    const bool isKnown = list->Contains(studyUid);
-    if (!isKnown && !m_parts.search->Fits(studyUid)) return;
-    list->PutStudy(*row);
-    if (isKnown)
-        list->ReloadSeries(studyUid);
+    const std::optional<SharedStudy> before = list->Row(studyUid);
+    if (!before && (!row || !m_parts.search->Fits(studyUid))) return;
+    if (row)
+        list->PutStudy(*row);
     else
-        m_parts.patients->AddPatientOf(*row);
+        list->RemoveStudy(studyUid);
+    if (before && row) list->ReloadSeries(studyUid);
+
+    const auto patientOf = [](const TStudyInfo& study) {
+        return std::tie(study.PatientID, study.PatientName, study.PatientBD);
+    };
+    if (before && row && patientOf(*before) == patientOf(*row)) return;
+    if (before) {
+        const TStudyInfo& patient = *before;
+        const SharedStudies all = list->AllStudies();
+        const bool hasOthers = std::any_of(all.begin(), all.end(), [&](const TStudyInfo& other) {
+            return other.StudyInstanceUID != studyUid && PatientTableModel::HaveOneRow(other, patient);
+        });
+        if (!hasOthers) m_parts.patients->RemovePatientOf(patient);
+    }
+    if (row) m_parts.patients->AddPatientOf(*row);
 }
 
 void TStudyBrowserForm::ImagesReceived(const QString& studyUid, int count) {

@@ -258,9 +258,8 @@ void TStudyBrowserForm::ConnectTables() {
     });
 
     connect(vstPatientTable, &PatientTable::PatientChosen, this, [list](const TStudyInfo& patient) {
-        list->SetPatientFilter([id = patient.PatientID, name = patient.PatientName](const TStudyInfo& study) {
-            return study.PatientID == id && study.PatientName == name;
-        });
+        list->SetPatientFilter(
+            [patient](const TStudyInfo& study) { return PatientTableModel::HaveOneRow(study, patient); });
     });
     connect(vstPatientTable, &PatientTable::AllChosen, this, [list] { list->SetPatientFilter({}); });
     connect(vstPatientTable, &PatientTable::SearchWanted, this, &TStudyBrowserForm::SearchForPatient);

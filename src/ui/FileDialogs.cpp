@@ -48,9 +48,14 @@ QStringList run(QFileDialog& dialog) {
     return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles() : QStringList();
 }
 
+// Of a folder that is not there Qt's dialog makes the name of a file.
+QString placeToBegin(const QString& folder) {
+    return folder.isEmpty() || QFileInfo::exists(folder) ? folder : QDir::homePath();
+}
+
 QStringList open(QWidget* owner, const QString& caption, const QString& folder, const QString& filter,
                  QFileDialog::FileMode mode) {
-    QFileDialog dialog(owner, caption, folder, filter);
+    QFileDialog dialog(owner, caption, placeToBegin(folder), filter);
     dialog.setFileMode(mode);
     return run(dialog);
 }
@@ -87,7 +92,7 @@ QStringList OpenFileNames(QWidget* owner, const QString& caption, const QString&
 
 QString SaveFileName(QWidget* owner, const QString& caption, const QString& path, const QString& filter) {
     const QFileInfo proposed(path);
-    QFileDialog dialog(owner, caption, path.isEmpty() ? QString() : proposed.path(), filter);
+    QFileDialog dialog(owner, caption, path.isEmpty() ? QString() : placeToBegin(proposed.path()), filter);
     dialog.setAcceptMode(QFileDialog::AcceptSave);
     dialog.setFileMode(QFileDialog::AnyFile);
     if (!path.isEmpty()) dialog.selectFile(proposed.fileName());
@@ -99,7 +104,7 @@ QString SaveFileName(QWidget* owner, const QString& caption, const QString& path
 
 bool SelectFolder(const QString& Caption, const QString& Root, QString& Directory,
                   QFileDialog::Options Options) {
-    QFileDialog dialog(nullptr, Caption, Directory.isEmpty() ? Root : Directory);
+    QFileDialog dialog(nullptr, Caption, placeToBegin(Directory.isEmpty() ? Root : Directory));
     dialog.setFileMode(QFileDialog::Directory);
     dialog.setOptions(Options);
     const QString root = Root.isEmpty() ? QString() : QDir(Root).absolutePath();

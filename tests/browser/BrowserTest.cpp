@@ -263,6 +263,57 @@ TEST_F(Browser, TicksFocusAndSearchStayWhileOthersWrite) {
     EXPECT_EQ(Names(), QStringList({"Berg", "Berger"}));
 }
 
+TEST_F(Browser, ThePatientsBesideTheListAreThoseOfItsStudies) {
+    for (const char* name : {"Adler", "Berg", "Cox"}) Import(name, name);
+    ASSERT_TRUE(until([&] { return List().Count() == 3; }));
+    auto* patients = form->findChild<PatientTable*>();
+    const auto names = [&] {
+        QStringList texts;
+        for (int i = 0; i < patients->model()->rowCount(); ++i)
+            texts << patients->model()->index(i, PatientTableModel::Name).data().toString();
+        texts.sort();
+        return texts.join(' ');
+    };
+    const auto choose = [&](const QString& name, int studies) {
+        for (int i = 0; i < patients->model()->rowCount(); ++i)
+            if (const QModelIndex row = patients->model()->index(i, PatientTableModel::Name);
+                row.data() == name)
+                QTest::mouseClick(patients->viewport(), Qt::LeftButton, {},
+                                  patients->visualRect(row).center());
+        EXPECT_EQ(List().Count(), studies) << name.toStdString();
+    };
+    const auto change = [&](const char* sql) {
+        DatabaseFile(Info().GetServerSettings()->DatabaseDir).execute(sql);
+        form->findChild<DatabaseWatch*>()->Beat();
+    };
+
+    // Two ways of writing him are one patient.
+    Import("COX", "cox");
+    ASSERT_TRUE(until([&] { return List().Count() == 4; }));
+    choose("Cox", 2);
+    change(
+        "DELETE FROM study WHERE local_patient_id = (SELECT local_patient_id FROM patient WHERE "
+        "patient_id = 'cox')");
+    EXPECT_TRUE(until([&] { return List().Count() == 1; }));
+    EXPECT_EQ(names(), "Adler Berg Cox");
+
+    // A device sends the chosen patient's study again, with the right name.
+    choose("Berg", 1);
+    change("UPDATE patient SET patient_name = 'Bergmann' WHERE patient_name = 'Berg'");
+    EXPECT_TRUE(until([&] { return names() == "Adler Bergmann Cox"; })) << names().toStdString();
+    EXPECT_EQ(List().Count(), 3);
+    EXPECT_FALSE(patients->currentIndex().isValid());
+
+    // One whose studies are hidden loses them.
+    choose("Adler", 1);
+    change(
+        "DELETE FROM study WHERE local_patient_id = (SELECT local_patient_id FROM patient WHERE "
+        "patient_name = 'Cox')");
+    EXPECT_TRUE(until([&] { return names() == "Adler Bergmann"; })) << names().toStdString();
+    EXPECT_EQ(patients->currentIndex().siblingAtColumn(0).data(), "Adler");
+    EXPECT_EQ(List().Count(), 1);
+}
+
 TEST_F(Browser, ShowsWhatArrivesWhenItFitsTheSearch) {
     auto* welcome = form->findChild<QWidget*>("WelcomeNote");
     EXPECT_TRUE(welcome->isVisible());

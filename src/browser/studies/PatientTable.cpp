@@ -14,17 +14,12 @@
 
 namespace {
 
-bool isSamePatient(const TStudyInfo& a, const TStudyInfo& b) {
-    return a.PatientID == b.PatientID && a.PatientName == b.PatientName;
-}
-
-// Whatever the case of ID and name: a set of these holds each patient once, without texts of its own.
+// A set of these holds each patient once, without texts of its own.
 struct Identity {
     const TStudyInfo* study;
 
     bool operator==(const Identity& other) const {
-        return study->PatientID.compare(other.study->PatientID, Qt::CaseInsensitive) == 0 &&
-               study->PatientName.compare(other.study->PatientName, Qt::CaseInsensitive) == 0;
+        return PatientTableModel::HaveOneRow(*study, *other.study);
     }
     friend size_t qHash(const Identity& patient, size_t seed) {
         for (const QString* text : {&patient.study->PatientID, &patient.study->PatientName})
@@ -34,6 +29,11 @@ struct Identity {
 };
 
 }  // namespace
+
+bool PatientTableModel::HaveOneRow(const TStudyInfo& a, const TStudyInfo& b) {
+    return a.PatientID.compare(b.PatientID, Qt::CaseInsensitive) == 0 &&
+           a.PatientName.compare(b.PatientName, Qt::CaseInsensitive) == 0;
+}
 
 void PatientTableModel::SetStudies(const SharedStudies& studies) {
     beginResetModel();
@@ -75,7 +75,7 @@ int PatientTableModel::RowOf(const TStudyInfo& study) const {
     auto place = std::partition_point(FPatientList.begin(), FPatientList.end(),
                                       [&](const Patient& patient) { return GoesBefore(patient.key, key); });
     for (; place != FPatientList.end() && place->key == key; ++place)
-        if (isSamePatient(*place->study, study)) return int(place - FPatientList.begin());
+        if (HaveOneRow(*place->study, study)) return int(place - FPatientList.begin());
     return -1;
 }
 
@@ -168,6 +168,15 @@ void PatientTable::RowsMoved(int first, int by) {
     if (first >= top) return;
     executeDelayedItemsLayout();
     verticalScrollBar()->setValue(top + by);
+}
+
+// Qt would mark the next patient, whose studies nobody has asked for.
+void PatientTable::rowsAboutToBeRemoved(const QModelIndex& parent, int first, int last) {
+    if (const int chosen = currentIndex().row(); chosen >= first && chosen <= last) {
+        setCurrentIndex({});
+        emit AllChosen();
+    }
+    QTreeView::rowsAboutToBeRemoved(parent, first, last);
 }
 
 void PatientTable::RefreshStudies(const SharedStudies& studies) {

@@ -17,6 +17,8 @@ public:
 
     using QAbstractTableModel::QAbstractTableModel;
 
+    /// Two studies of one patient: the same ID and name, whatever the case of their letters.
+    static bool HaveOneRow(const TStudyInfo& a, const TStudyInfo& b);
     void SetStudies(const SharedStudies& studies);
     void SetCaptions(const QStringList& captions);
     TStudyInfo At(int row) const;  ///< a study of which only the patient is known
@@ -63,13 +65,14 @@ public:
 
 signals:
     void PatientChosen(const TStudyInfo& patient);
-    void AllChosen();  ///< a click beside the rows, or Escape
+    void AllChosen();  ///< a click beside the rows, Escape, or the chosen patient has gone
     void SearchWanted(const TStudyInfo& patient);
 
 protected:
     void mousePressEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    void rowsAboutToBeRemoved(const QModelIndex& parent, int first, int last) override;
 
 private:
     void Choose(const QModelIndex& row);

@@ -259,6 +259,11 @@ TArrStudyInfo StudyTableModel::Studies() const {
     return studies;
 }
 
+std::optional<SharedStudy> StudyTableModel::Row(const QString& studyUid) const {
+    const StudyNode* node = m_byUid.value(studyUid);
+    return node ? std::optional(node->info) : std::nullopt;
+}
+
 SharedStudies StudyTableModel::AllStudies() const {
     SharedStudies studies;
     studies.reserve(qsizetype(m_shown.size() + m_aside.size()));

@@ -3,6 +3,7 @@
 #include <QAbstractItemModel>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "browser/studies/StudyColumns.h"
@@ -46,6 +47,7 @@ public:
     void ChangeStudies(const std::function<void(TStudyInfo&)>& change);
     TArrStudyInfo Studies() const;     ///< those shown, in their order
     SharedStudies AllStudies() const;  ///< also those that filters hide, without their ticks
+    std::optional<SharedStudy> Row(const QString& studyUid) const;  ///< also one that a filter hides
     int Count() const { return int(m_shown.size()); }
     bool Contains(const QString& studyUid) const { return Find(studyUid) != nullptr; }
 
