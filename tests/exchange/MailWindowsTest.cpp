@@ -220,12 +220,12 @@ TEST_F(MailWindows, NothingLeavesLessCompleteOrProtectedThanTheUserKnows) {
         return answers.Asked();
     };
     TMailSettings& settings = *Info().GetMailSettings();
-    settings.UseEncryption = false;
+    settings.UseEncryption = settings.UseZIPPassword = false;
     Write(study);
     EXPECT_TRUE(press({QMessageBox::No}).value(0).startsWith("WARNING: The email encryption"));
     EXPECT_TRUE(peer.mails().isEmpty());
 
-    settings.UseEncryption = true;
+    settings.UseZIPPassword = true;  // is encrypted, too
     QFile::remove(stored[0]);
     EXPECT_EQ(press({QMessageBox::No}),
               QStringList("Not everything can be sent. Do you want to send the rest?"));

@@ -44,8 +44,10 @@ QRadioButton* makeChoice(const char* name, const char* caption, QButtonGroup* gr
     return choice;
 }
 
-bool hasZipPassword(const TMailSettings& settings) {
-    return settings.UseZIPCompression && settings.UseZIPPassword && !settings.ZIPPassword.isEmpty();
+bool isEncrypted(const TMailSettings& settings) {
+    const bool isDicom = settings.ExportType == 0;
+    return (isDicom && settings.UseEncryption) ||
+           (settings.UseZIPCompression && settings.UseZIPPassword && !settings.ZIPPassword.isEmpty());
 }
 
 }  // namespace
@@ -257,8 +259,8 @@ void TSendMailForm::done(int result) {
 
 bool TSendMailForm::IsProtectedExport() const {
     const TMailSettings& settings = *GetInfo()->GetMailSettings();
-    return settings.ExportType == 0 ? settings.UseAnonymization && settings.UseEncryption
-                                    : hasZipPassword(settings);
+    const bool isDicom = settings.ExportType == 0;
+    return isEncrypted(settings) && (settings.UseAnonymization || !isDicom);
 }
 
 void TSendMailForm::UpdateAttachmentInfo() {
@@ -268,7 +270,7 @@ void TSendMailForm::UpdateAttachmentInfo() {
         label->setText(Messages[isOn ? Yes : No]);
         Mark(label, "kind", isOn ? "" : "warning");
     };
-    show(m_encryption, isDicom ? settings.UseEncryption : hasZipPassword(settings));
+    show(m_encryption, isEncrypted(settings));
     show(m_pseudonyms, isDicom && settings.UseAnonymization);
     if (isDicom && settings.UseAnonymization)
         m_pseudonyms->setText(
