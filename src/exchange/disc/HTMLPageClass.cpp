@@ -116,7 +116,16 @@ void THtmlPageClass::AddStudy2Index(const QString& date, const QString& modaliti
          << R"(<p><b><font color="#000000"><i>Study: )" + m_studyText + "</i></font></b></p>";
 }
 
+// Plans, structures and stored findings have no picture: an empty page would look like a fault.
+void THtmlPageClass::FinishSeries() {
+    if (!m_series.isEmpty() && m_object == 0)
+        m_pages["IHE_PDI/" + m_study + '/' + m_series + ".HTM"]
+            << "<p>This series has no pictures. A DICOM viewer can read it.</p>";
+    m_series.clear();
+}
+
 void THtmlPageClass::FinishStudy() {
+    FinishSeries();
     if (m_studyLine >= 0)
         m_index[m_studyLine] =
             QString(R"(<p><font color="#0000FF" size="+1"><b><a href="IHE_PDI/%1.HTM">%2</a></b></font></p>)")
@@ -126,6 +135,7 @@ void THtmlPageClass::FinishStudy() {
 }
 
 void THtmlPageClass::AddSeries2Study(const QString& series, const QString& preview, QSize size) {
+    FinishSeries();
     m_series = series;
     m_object = 0;
     ++m_counts[Series];

@@ -45,6 +45,7 @@ private:
     enum Count { Patients, Studies, Series, Objects };
 
     void Continue(const QString& root);
+    void FinishSeries();
     void FinishStudy();
     QStringList PatientLines() const;
     QStringList IndexHead() const;

@@ -71,8 +71,11 @@ TEST_F(Pages, DocumentsAreNamedAndMissingFactsLeftOut) {
     THtmlPageClass pages({});
     AddStudy(pages, "Doe, John", "S00001");
     pages.AddImage2Series("I00003.PDF", {200, 200}, true);
+    pages.AddSeries2Study("SER00002", "", {});
     pages.Save(root);
     EXPECT_TRUE(Text("IHE_PDI/S00001/SER00001.HTM").contains("read DOCUMENT 3<"));
+    EXPECT_FALSE(Text("IHE_PDI/S00001/SER00001.HTM").contains("has no pictures"));
+    EXPECT_TRUE(Text("IHE_PDI/S00001/SER00002.HTM").contains("has no pictures"));
     EXPECT_FALSE(Text("INDEX.HTM").contains("created by"));
     EXPECT_FALSE(Text("IHE_PDI/OBJECTS.HTM").contains("date of birth"));
 }
