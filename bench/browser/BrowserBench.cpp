@@ -33,9 +33,13 @@ struct Limit {
 };
 bool isLarge = false;
 
-void Measure(const char* what, const Limit& limit, int runs, const std::function<void(int)>& work) {
+// `before` comes before each run, and is not measured.
+void Measure(
+    const char* what, const Limit& limit, int runs, const std::function<void(int)>& work,
+    const std::function<void()>& before = [] {}) {
     std::vector<double> times;
     for (int run = 0; run < runs; ++run) {
+        before();
         QElapsedTimer time;
         time.start();
         work(run);
@@ -145,13 +149,17 @@ int main(int argc, char** argv) {
         table.grab();
     });
     auto* name = form->findChild<QLineEdit*>("edPatientName");
-    Measure("one family name, and all again, painted", {300, 500}, 6, [&](int run) {
-        name->setText(run % 2 ? "" : "Family12");
+    const auto searchFor = [&](const char* family) {
+        name->setText(family);
         form->PerformSearch(false);
         table.grab();
-    });
-    name->clear();
-    form->PerformSearch(false);
+    };
+    Measure(
+        "search for one family name, painted", {150, 500}, 5, [&](int) { searchFor("Family12"); },
+        [&] { searchFor(""); });
+    Measure(
+        "search for all after that, painted", {150, 500}, 5, [&](int) { searchFor(""); },
+        [&] { searchFor("Family12"); });
     Measure("refresh after another program has written", {150, 500}, 5,
             [&](int) { form->RefreshDatabaseView(); });
     Measure("sort by another column, painted", {100, 500}, 6, [&](int run) {

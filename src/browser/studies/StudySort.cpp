@@ -26,7 +26,13 @@ QString SortText(const QString& text) {
                                                 {u'Æ', "AE"}, {u'Œ', "OE"}, {u'Þ', "TH"}};
     const bool isPlain =
         std::all_of(text.begin(), text.end(), [](QChar letter) { return letter.unicode() < 0x80; });
-    if (isPlain) return text.toUpper();
+    if (isPlain) {  // by far the most, and Qt takes its time
+        QString upper(text.size(), Qt::Uninitialized);
+        std::transform(text.begin(), text.end(), upper.begin(), [](QChar letter) {
+            return letter >= u'a' && letter <= u'z' ? QChar(letter.unicode() - u'a' + u'A') : letter;
+        });
+        return upper;
+    }
     QString letters;
     letters.reserve(text.size());
     for (const QChar character : text.toUpper().normalized(QString::NormalizationForm_D)) {
