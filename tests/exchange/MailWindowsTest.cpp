@@ -156,6 +156,10 @@ TEST_F(MailWindows, AStudyLeavesInPartsAndComesBack) {
     peer.remove(3);  // others use the mailbox, too
     peer.put("Subject: New\r\n\r\nnew\r\n");
     commands.Find("Retrieve")->trigger();
+    auto* cancel = receive->findChild<QPushButton*>("CancelButton");
+    cancel->click();
+    ASSERT_TRUE(until([&] { return !cancel->isVisible(); }));
+    commands.Find("Retrieve")->trigger();
     auto* import = receive->findChild<QPushButton*>("BitBtn1");
     ASSERT_TRUE(until([&] { return import->isVisible() && import->isEnabled(); }));
 

@@ -230,6 +230,11 @@ QWidget* TEMailInterface::MakeStrip() {
     bars->addWidget(OverallProgress, 0, 1);
     bars->addWidget(MakeLabel("", "Part", "lbPart"), 1, 0);
     bars->addWidget(PartialProgress, 1, 1);
+    auto* cancel = new QPushButton("Cancel");
+    cancel->setObjectName("CancelButton");
+    cancel->setAutoDefault(false);
+    connect(cancel, &QPushButton::clicked, this, [this] { m_work->Cancel(); });
+    bars->addWidget(cancel, 0, 2, 2, 1);
 
     auto* import = new QWidget;
     auto* row = new QHBoxLayout(import);
@@ -506,14 +511,14 @@ void TEMailInterface::ImportButtonClick() {
         [this, self = QPointer<QObject>(this)](bool again) {
             return AskFromBackground(self, [this, again] { return AskZipPassword(again); }).value_or("");
         },
-        [self = QPointer(this), work = QPointer(m_work)](int percent) {
+        [self = QPointer(this), isCancelled = m_work->Cancelled()](int percent) {
             QMetaObject::invokeMethod(
                 qApp,
                 [self, percent] {
                     if (self && self->m_isBusy) self->OverallProgress->setValue(percent);
                 },
                 Qt::QueuedConnection);
-            return !work.isNull();  // the window has been closed
+            return !isCancelled();
         }};
     PartialProgress->setValue(0);
     ShowStrip(Strip::Progress);

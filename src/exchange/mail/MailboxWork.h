@@ -2,7 +2,9 @@
 
 #include <QObject>
 #include <atomic>
+#include <functional>
 #include <memory>
+#include <utility>
 
 #include "exchange/mail/MailMessage.h"
 #include "exchange/mail/MailServer.h"
@@ -32,6 +34,12 @@ public:
     ~MailboxWork() override { *m_cancelled = true; }
 
     bool IsRunning() const { return m_isRunning; }
+    /// Ends what is under way; its answer comes as ever.
+    void Cancel() { *std::exchange(m_cancelled, std::make_shared<std::atomic<bool>>(false)) = true; }
+    /// For what is done with the mails beside the UI thread: tells whether it has been cancelled with this.
+    std::function<bool()> Cancelled() const {
+        return [flag = m_cancelled] { return flag->load(); };
+    }
     void Check(const MailServer& server);
     /// Empties the folder, then saves what the mails bring, each in a folder of its own: "1/", "2/".
     void Retrieve(const MailServer& server, const QList<MailboxEntry>& mails, const QString& folder);
