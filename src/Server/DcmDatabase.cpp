@@ -223,8 +223,7 @@ bool DcmDatabase::enter(std::unique_lock<std::mutex>& lock) {
 // In a quiet moment: a crash later on has less to settle.
 bool DcmDatabase::secure() {
     const std::unique_lock nobody(m_onTheirWay, std::try_to_lock);
-    if (nobody.owns_lock()) m_registry->Secure();
-    return nobody.owns_lock();
+    return nobody.owns_lock() && m_registry->Secure();
 }
 
 }  // namespace Server

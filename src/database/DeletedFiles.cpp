@@ -16,8 +16,11 @@ QString asideFolder(const QString& boxFolder) {
     return boxFolder + ".deleted/";
 }
 
-void eraseInBackground(const QString& folder, const QString& boxFolder) {
-    RunInBackground("DeletedFiles", [=] { DeleteFolder(folder, asideFolder(boxFolder)); });
+void eraseInBackground(const QString& folder, const QString& boxFolder, std::function<void()> then = {}) {
+    RunInBackground("DeletedFiles", [=] {
+        DeleteFolder(folder, asideFolder(boxFolder));
+        if (then) then();
+    });
 }
 
 bool moveTo(const QString& from, const QString& to) {
@@ -61,8 +64,8 @@ bool DeletedFiles::take(const QString& path) {
     return true;
 }
 
-void DeletedFiles::eraseAfterCommit() {
-    if (!m_moved.isEmpty()) eraseInBackground(m_folder, m_boxFolder);
+void DeletedFiles::eraseAfterCommit(std::function<void()> then) {
+    if (!m_moved.isEmpty()) eraseInBackground(m_folder, m_boxFolder, std::move(then));
     m_moved.clear();
 }
 

@@ -20,7 +20,8 @@ public:
 
     /// A file or folder of the image box. False when it cannot be moved. What does not exist counts as moved.
     bool take(const QString& path);
-    void eraseAfterCommit();
+    /// `then` runs in the worker, when the disc has the space again.
+    void eraseAfterCommit(std::function<void()> then);
 
     static bool anyIn(const ImageBox& box);
     /// Settles what killed programs left behind: files that are still registered go back to their places

@@ -3,6 +3,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QStorageInfo>
+#include <algorithm>
 
 #include "database/DatabaseFile.h"
 #include "platform/DurableFiles.h"
@@ -11,6 +12,7 @@ namespace {
 
 // Enough to delete the rows of some thousand images.
 constexpr qint64 size = 16 << 20;
+constexpr qint64 least = 1 << 20;  // for one study
 
 qint64 spaceBeside(const QString& path) {
     return QStorageInfo(QFileInfo(path).path()).bytesAvailable();
@@ -22,9 +24,11 @@ DiscReserve::DiscReserve(const QString& databaseFolder)
     : m_path(DatabaseFile::pathIn(databaseFolder) + "-reserve") {}
 
 void DiscReserve::keep() const {
-    if (QFileInfo::exists(m_path) || spaceBeside(m_path) <= 10 * size) return;
+    const qint64 kept = QFileInfo(m_path).size();
+    const qint64 wanted = std::min(size, (kept + spaceBeside(m_path)) / 2);
+    if (kept >= wanted || wanted < least) return;
     // Whoever may write the database may give the space up.
-    if (DurableFiles::allocate(m_path, size))
+    if (DurableFiles::allocate(m_path, wanted))
         QFile::setPermissions(m_path, QFile::permissions(m_path.chopped(8)));
 }
 

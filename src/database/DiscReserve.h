@@ -8,7 +8,7 @@ class DiscReserve {
 public:
     explicit DiscReserve(const QString& databaseFolder);
 
-    /// Makes the reserve again, when the disc has room enough.
+    /// Makes the reserve again, as large as half of what is free allows.
     void keep() const;
     /// Gives it up if the disc is full. True when there is space now that was not there before.
     bool releaseOnFullDisc() const;

@@ -9,6 +9,7 @@
 #include "database/Correction.h"
 #include "database/DatabaseFile.h"
 #include "database/DeletedFiles.h"
+#include "database/DiscReserve.h"
 #include "database/HeaderClass.h"
 #include "database/ObjectRows.h"
 #include "database/PresentationStateFiles.h"
@@ -19,6 +20,15 @@
 #include "database/UnfinishedFiles.h"
 #include "dicom/Uids.h"
 #include "platform/InstanceLock.h"
+
+namespace {
+
+// A deletion on a full disc uses the reserve up; what it frees makes the next one possible.
+std::function<void()> reserveOf(const QString& databaseFolder) {
+    return [databaseFolder] { DiscReserve(databaseFolder).keep(); };
+}
+
+}  // namespace
 
 TSQLiteConnection::TSQLiteConnection() = default;
 TSQLiteConnection::~TSQLiteConnection() = default;
@@ -352,7 +362,7 @@ TDeletion TSQLiteConnection::DeleteImage(const QString& StudyInstanceUID, const 
         if (PresentationStateFiles::isCopyOf(state, SOPInstanceUID) && !files.take(state))
             return TDeletion::FilesStay;
     change.commit();
-    files.eraseAfterCommit();
+    files.eraseAfterCommit(reserveOf(DatabaseDir()));
     File().forgetDeleted();
     FORMCache.RemoveImage(SOPInstanceUID);
     RefreshSeries(SeriesInstanceUID);
@@ -379,7 +389,7 @@ TDeletion TSQLiteConnection::DeleteSeries(const QString& StudyInstanceUID, const
     (Query(File(), "DELETE FROM image WHERE series_iuid = ?") << SeriesInstanceUID).run();
     (Query(File(), "DELETE FROM series WHERE series_iuid = ?") << SeriesInstanceUID).run();
     change.commit();
-    files.eraseAfterCommit();
+    files.eraseAfterCommit(reserveOf(DatabaseDir()));
     File().forgetDeleted();
     FORMCache.RemoveSeries(SeriesInstanceUID);
     RefreshStudy(StudyInstanceUID);
@@ -409,7 +419,7 @@ TDeletion TSQLiteConnection::DeleteStudy(const QString& StudyInstanceUID) {
     if (IsValidUID(StudyInstanceUID) && !files.take(FImageBox.studyFolder(StudyInstanceUID)))
         return TDeletion::FilesStay;
     change.commit();
-    files.eraseAfterCommit();
+    files.eraseAfterCommit(reserveOf(DatabaseDir()));
     File().forgetDeleted();
     StudyCorrections(FImageBox).Forget(StudyInstanceUID);
     FORMCache.RemoveStudy(StudyInstanceUID);

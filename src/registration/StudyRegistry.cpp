@@ -197,8 +197,14 @@ public:
         return !m_isDamaged;
     }
 
-    void Secure() override {
-        if (m_database && m_database->flushJournal()) m_received->Clear();
+    bool Secure() override {
+        try {
+            if (m_database && m_database->flushJournal()) m_received->Clear();
+            return true;
+        } catch (const std::exception& e) {
+            TLogger::getInstance()->LogException(source, e);
+            return false;
+        }
     }
 
     void Close() override {

@@ -115,8 +115,9 @@ public:
     /// All of them in one transaction. Then the running viewers are told, without waiting for them. False
     /// when the database must be opened anew.
     virtual bool Enter(DcmStoredObject* const* objects, std::size_t count) = 0;
-    /// While no file is on its way: flushes all rows, and forgets what Expect has noted.
-    virtual void Secure() = 0;
+    /// While no file is on its way: flushes all rows, and forgets what Expect has noted. False when it has to
+    /// be tried again, as on a full disc.
+    virtual bool Secure() = 0;
     /// The same, and lets go of the database.
     virtual void Close() = 0;
 

@@ -338,6 +338,10 @@ TEST_F(StoreTest, FullDiscLosesNothingThatWasAcknowledged) {
     EXPECT_EQ(notice.values, QStringList({"RAW", "1", "File too large"}));
     EXPECT_EQ(server.storedFiles().size(), 6);
     EXPECT_EQ(server.leftovers(), QStringList());
+
+    // Rows that have no room in the database stay in its journal.
+    server.query("CREATE TABLE filler AS SELECT randomblob(800000)");
+    EXPECT_TRUE(server.stop());
 }
 
 TEST_F(StoreTest, ObjectThatIsSentAgainMendsADamagedFile) {

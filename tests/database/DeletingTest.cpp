@@ -56,6 +56,14 @@ TEST_F(Deleting, TakesFilesAndRowsTogether) {
     EXPECT_TRUE(archive.connection.ORMCache().KVListStudy.isEmpty());
 }
 
+TEST_F(Deleting, LeavesRoomForTheNextDeletion) {
+    const QString reserve = DatabaseFile::pathIn(archive.connection.DatabaseDir()) + "-reserve";
+    QFile::remove(reserve);  // as the first deletion on a full disc does
+    ASSERT_TRUE(archive.database.DeleteStudy(TestArchive::studyUid(2)));
+    Workers().waitForDone();
+    EXPECT_GE(QFileInfo(reserve).size(), 1 << 20);
+}
+
 TEST_F(Deleting, ChangesNothingWhenFilesCannotBeMoved) {
     QFile inTheWay(archive.boxFolder + ".deleted");
     ASSERT_TRUE(inTheWay.open(QIODevice::WriteOnly));
