@@ -69,7 +69,11 @@ bool OpeningQueue::Waits(const Opening& opening) {
 // One after the other: what is to be added belongs to the studies that came before it.
 void OpeningQueue::Look() {
     if (UserIsBusy()) return Tell();
-    if (!m_waiting.first().append && isHeld(m_parts.viewer) && (m_isAsked || !MayReplace())) return Tell();
+    if (!m_waiting.first().append && isHeld(m_parts.viewer)) {
+        // A question would take the words that are being typed, and a blank among them for its answer.
+        m_isAsked = m_isAsked || TakesText(QApplication::focusWidget());
+        if (m_isAsked || !MayReplace()) return Tell();
+    }
     const Opening next = m_waiting.first();
     const QList<Opening> others = m_waiting.mid(1);
     Clear();

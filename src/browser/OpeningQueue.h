@@ -25,6 +25,7 @@ public:
     };
     /// True when the moment is bad: `open` is called at a better one, unless Clear comes before. The reader
     /// is asked about a report that he is writing, and keeps the studies until it is closed when he says no.
+    /// While he types he is only told.
     bool Waits(const Opening& opening);
     /// Something else takes the place of the studies: nothing that waits is wanted any more.
     void Clear();

@@ -1,12 +1,17 @@
 #include "picture/StudyCaption.h"
 
+#include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
 #include "ui/language/Language.h"
 
-QString GetStudyTabCaption(const TStudyInfo& study) {
-    QStringList patient{ShownName(study.PatientName), study.PatientBD};
+QString NameAndBirthDate(const TStudyInfo& study) {
+    QStringList patient{ShownName(study.PatientName), FormatDicomDate(study.PatientBD)};
     patient.removeAll(QString());
-    QString caption = patient.join(", ");
+    return patient.join(", ");
+}
+
+QString GetStudyTabCaption(const TStudyInfo& study) {
+    QString caption = NameAndBirthDate(study);
     if (!caption.isEmpty()) caption += ": ";
     QStringList modalities = study.Modalities.split('\\');
     modalities.removeAll("PR");  // what the reader has stored is no kind of image

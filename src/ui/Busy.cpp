@@ -15,6 +15,10 @@ bool UserIsBusy() {
            QGuiApplication::mouseButtons() != Qt::NoButton || QThread::currentThread()->loopLevel() > 1;
 }
 
+bool TakesText(const QWidget* widget) {
+    return widget && widget->testAttribute(Qt::WA_InputMethodEnabled);
+}
+
 void SetWorking(QWidget* window, bool isWorking) {
     window->setProperty(working, isWorking);
 }

@@ -7,6 +7,9 @@ class QWidget;
 /// answer has not gone on yet.
 bool UserIsBusy();
 
+/// Fields, but also lists and counters that can be typed into.
+bool TakesText(const QWidget* widget);
+
 /// A window that carries out what has been confirmed in it. Calls of other programs do not close it.
 void SetWorking(QWidget* window, bool isWorking);
 bool IsWorking(const QWidget* window);

@@ -22,6 +22,7 @@
 #include "imageview/ReadingData.h"
 #include "import/StagedFiles.h"
 #include "picture/RenderView.h"
+#include "picture/StudyCaption.h"
 #include "ui/Busy.h"
 #include "ui/ImageUtils.h"
 #include "ui/controls/FoldPanel.h"
@@ -46,7 +47,7 @@ QStringList missingOf(QStringList paths) {
 // The patient when he is known here, else what the call gives.
 QString nameOf(const TStudyKeys& keys) {
     const SharedStudies found = Archive::Instance().Find(keys);
-    if (!found.isEmpty()) return found.first()->PatientName;
+    if (!found.isEmpty()) return NameAndBirthDate(*found.first());
     return (keys.PatientIDs + keys.AccessionNumbers + keys.StudyInstanceUIDs).value(0);
 }
 

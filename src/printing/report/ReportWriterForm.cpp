@@ -37,6 +37,7 @@
 #include "dicom/Tags.h"
 #include "imageview/DocumentPanel.h"
 #include "network/SendFiles.h"
+#include "picture/StudyCaption.h"
 #include "printing/PrintPreviewForm.h"
 #include "printing/report/MacroTree.h"
 #include "printing/report/ReportDraft.h"
@@ -114,7 +115,7 @@ QString modalitiesOf(const TStudyInfo& study) {
 }
 
 QString named(const TStudyInfo& study) {
-    return study.PatientName + ": " + modalitiesOf(study) + ' ' + study.StudyDescription + ", " +
+    return NameAndBirthDate(study) + ": " + modalitiesOf(study) + ' ' + study.StudyDescription + ", " +
            FormatDicomDate(study.StudyDate);
 }
 

@@ -12,6 +12,7 @@
 #include "imageview/PDFiumViewer.h"
 #include "imageview/SelectedImages.h"
 #include "imageview/View.h"
+#include "ui/Busy.h"
 #include "ui/CommandTable.h"
 #include "ui/NyForm.h"
 #include "ui/Shortcuts.h"
@@ -59,11 +60,6 @@ QKeyEvent withoutKeypad(const QKeyEvent& event) {
             event.text(), event.isAutoRepeat()};
 }
 
-// Fields, but also lists and counters that can be typed into.
-bool takesText(const QWidget* widget) {
-    return widget && widget->testAttribute(Qt::WA_InputMethodEnabled);
-}
-
 }  // namespace
 
 ViewerKeys::ViewerKeys(const Parts& parts) : m_parts(parts) {
@@ -92,7 +88,7 @@ bool ViewerKeys::isActive() const {
     // Where text is typed, and in an opened menu bar, keys mean something else.
     const QWidget* focus = QApplication::focusWidget();
     return (m_parts.window.isActiveWindow() || lightBoxIsActive()) && !QApplication::activePopupWidget() &&
-           !QApplication::activeModalWidget() && !takesText(focus) && !qobject_cast<const QMenuBar*>(focus);
+           !QApplication::activeModalWidget() && !TakesText(focus) && !qobject_cast<const QMenuBar*>(focus);
 }
 
 // Whether the key is looked at here before any shortcut of the window. Alt with a letter opens a menu; Alt
@@ -126,7 +122,7 @@ void ViewerKeys::returnFrom(QObject* field, int key) {
     const bool ends = key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Escape;
     if (!ends || field != QApplication::focusWidget() || QApplication::activePopupWidget()) return;
     const auto* widget = static_cast<QWidget*>(field);
-    if (!takesText(widget) || widget->window() != &m_parts.window) return;
+    if (!TakesText(widget) || widget->window() != &m_parts.window) return;
     QMetaObject::invokeMethod(
         &m_parts.views, [this] { m_parts.views.setFocus(); }, Qt::QueuedConnection);
 }
