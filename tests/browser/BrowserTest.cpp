@@ -54,7 +54,6 @@
 #include "ui/PreparedAnswers.h"
 #include "ui/Styles.h"
 #include "ui/controls/FoldPanel.h"
-#include "viewer/StudyDisplay.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
 #include "viewer/ViewerForm.h"
@@ -1016,45 +1015,6 @@ TEST_F(Browser, CallsWaitWhileAWindowAsksAndTheLastOneCounts) {
     })) << Opened().join('|').toStdString();
 }
 
-// Whoever types looks at his words: a question that comes up there would take them for its answer.
-TEST_F(Browser, CallsAskNobodyWhoIsWriting) {
-    struct Report : UnfinishedWork {
-        bool isThere = true;
-        int asked = 0;
-        bool IsThere() const override { return isThere; }
-        bool MayEnd(const QString&) override { return ++asked, !isThere; }
-    } report;
-    for (const char* id : {"1", "2"}) Import(QString("Patient%1").arg(id), id);
-    OutsideCalls calls(form.get());
-    TRisStudyRecord record;
-    record.PatientID = "1";
-    calls.OpenRisStudy(record);
-    ASSERT_TRUE(until([&] { return Opened() == QStringList("Patient1"); }));
-    viewer->Parts().display.Unfinished = &report;
-    record.PatientID = "2";
-
-    QLineEdit text;
-    text.show();
-    text.activateWindow();
-    text.setFocus();
-    ASSERT_TRUE(until([&] { return QApplication::focusWidget() == &text; }));
-    const auto isTold = [&] {
-        for (const QLabel* label : text.findChildren<QLabel*>())
-            if (label->text().contains("images of Patient2, ")) return true;  // and the date of birth
-        return false;
-    };
-    calls.OpenRisStudy(record);
-    EXPECT_TRUE(until(isTold));
-    EXPECT_EQ(report.asked, 0);
-    text.clearFocus();
-    calls.OpenRisStudy(record);
-    EXPECT_TRUE(until([&] { return report.asked == 1; }));
-    EXPECT_EQ(Opened(), QStringList("Patient1"));
-    report.isThere = false;
-    EXPECT_TRUE(until([&] { return Opened() == QStringList("Patient2"); }));
-    viewer->Parts().display.Unfinished = nullptr;
-}
-
 TEST_F(Browser, WhatACallClosesIsCancelledBeforeItsStudiesCome) {
     for (const char* id : {"1", "2"}) Import(QString("Patient%1").arg(id), id);
     OutsideCalls calls(form.get());
@@ -1094,6 +1054,16 @@ TEST_F(Browser, StudiesComeAfterTheReportThatIsBeingWritten) {
     text->setPlainText("half a sentence");
     {
         const PreparedAnswers answers;  // No
+        const auto isTold = [&] {
+            for (const QLabel* label : text->window()->findChildren<QLabel*>())
+                if (label->text().contains("images of Patient2, ")) return true;  // and the date of birth
+            return false;
+        };
+        text->setFocus();
+        EXPECT_EQ(call("2"), CallEnd::Begun);
+        EXPECT_TRUE(until(isTold));
+        EXPECT_EQ(answers.Asked().size(), 0) << "a question would take what he types for its answer";
+        text->clearFocus();
         EXPECT_EQ(call("2"), CallEnd::Begun);
         EXPECT_EQ(answers.Asked().size(), 0) << "the caller does not wait for the reader";
         ASSERT_TRUE(until([&] { return answers.Asked().size() == 1; }));

@@ -588,6 +588,7 @@ void TReportWriterForm::SetText(const ReportText& value) {
     m_texts[0]->setPlainText(value.technique);
     m_texts[1]->setPlainText(value.observation);
     m_texts[2]->setPlainText(value.summary);
+    for (TTextEdit* edit : m_texts) edit->moveCursor(QTextCursor::End);  // to write on
     m_names[0].box->setEditText(value.observer);
     m_names[1].box->setEditText(value.verifier);
     m_names[2].box->setEditText(value.institution);
