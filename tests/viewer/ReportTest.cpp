@@ -2,9 +2,11 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDir>
+#include <QLabel>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTest>
+#include <algorithm>
 
 #include "ViewerInstallation.h"
 #include "core/DicomSettings.h"
@@ -147,6 +149,17 @@ TEST_F(Reports, AnApprovedOneGoesToTheArchiveThatTheStudyWasFetchedFrom) {
         Parts().created.Clear();
     }
     TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
+}
+
+TEST_F(Reports, NameTheirPatientInFull) {
+    Open({Study("Ferrante de la Vega^Maria Lucia", {"A"})});
+    Begin();
+    const QList<QLabel*> labels = Writer()->findChildren<QLabel*>();
+    const auto name = std::find_if(labels.begin(), labels.end(),
+                                   [](const QLabel* label) { return label->text().contains("Maria"); });
+    ASSERT_NE(name, labels.end());
+    EXPECT_TRUE(Until([&] { return (*name)->width() >= (*name)->sizeHint().width(); }))
+        << (*name)->width() << " of " << (*name)->sizeHint().width();
 }
 
 TEST_F(Reports, AreAskedAboutBeforeTheStudiesGo) {

@@ -569,6 +569,7 @@ void TReportWriterForm::UpdateDisplayedPatientData() {
 // In a narrow window the date stands below the name: neither is ever cut.
 void TReportWriterForm::ArrangeTitle() {
     constexpr int gap = 32, tools = 260;
+    for (const QWidget* label : {lbPatientName, m_studyDate}) label->ensurePolished();  // their own font
     const int needed = lbPatientName->sizeHint().width() + gap + m_studyDate->sizeHint().width() + tools;
     const bool isNarrow = needed > width();
     m_title->setDirection(isNarrow ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight);
