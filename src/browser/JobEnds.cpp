@@ -84,7 +84,7 @@ void JobEnds::ReportMissing(const TDCMNetThrdClass& job) {
     QStringList absent;
     for (const TStudyInfo& study : job.StudyInfoArray()) {
         if (!Archive::Instance().Row(study.StudyInstanceUID))
-            absent << ShownName(study.PatientName) + ": " + study.StudyDescription;
+            absent << ShownName(study.PatientName) + ": " + ShownText(study.StudyDescription);
     }
     const QString failures = FailuresOf(job);
     if (absent.isEmpty())

@@ -49,7 +49,7 @@ bool StudyDeletion::IsPossible() const {
 
 QList<StudyDeletion::Step> StudyDeletion::Selected() const {
     const auto nameOf = [](const TStudyInfo& study) {
-        QStringList parts{ShownName(study.PatientName), study.StudyDate, study.StudyDescription};
+        QStringList parts{ShownName(study.PatientName), study.StudyDate, ShownText(study.StudyDescription)};
         parts.removeAll(QString());
         return parts.join(", ");
     };

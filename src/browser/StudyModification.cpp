@@ -30,7 +30,7 @@ QList<TSeriesInfo> tickedSeries(const TStudyInfo& study) {
 }
 
 QString describe(const TStudyInfo& study) {
-    QStringList parts{ShownName(study.PatientName), study.StudyDate, study.StudyDescription};
+    QStringList parts{ShownName(study.PatientName), study.StudyDate, ShownText(study.StudyDescription)};
     parts.removeAll(QString());
     return parts.join(", ");
 }

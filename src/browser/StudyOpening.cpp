@@ -51,7 +51,7 @@ int putAhead(const TArrStudyInfo& studies, QStringList& files) {
 }
 
 QString titleOf(const TStudyInfo& study) {
-    return ShownName(study.PatientName) + ": " + study.StudyDescription;
+    return ShownName(study.PatientName) + ": " + ShownText(study.StudyDescription);
 }
 
 // How many images each series has when all of these files have come.

@@ -1,6 +1,7 @@
 #include "dicom/PersonNames.h"
 
 #include <QRandomGenerator>
+#include <algorithm>
 
 #include "core/Dates.h"
 #include "dicom/EncodedTexts.h"
@@ -26,10 +27,22 @@ QString PNToDisplayName(const QString& name) {
     return name.contains('^') ? StripTrailingCarets(name).replace("^ ", ", ").replace("^", ", ") : name;
 }
 
+QString ShownText(const QString& text) {
+    constexpr QChar begin(0x2068), end(0x2069);  // with a direction of its own
+    QString shown = text;
+    shown.removeIf([](QChar c) {
+        return (c >= QChar(0x202A) && c <= QChar(0x202E)) || (c >= QChar(0x2066) && c <= end);
+    });
+    const bool isTurned = std::any_of(shown.cbegin(), shown.cend(), [](QChar c) {
+        return c.direction() == QChar::DirR || c.direction() == QChar::DirAL;
+    });
+    return isTurned ? begin + shown + end : shown;
+}
+
 QString ShownName(const QString& name) {
     QStringList parts = PNToDisplayName(name).split(", ");
     parts.removeIf([](const QString& part) { return part.trimmed().isEmpty(); });
-    return parts.join(", ");
+    return ShownText(parts.join(", "));
 }
 
 QString DisplayNameToPN(const QString& name) {

@@ -132,7 +132,7 @@ QString LogName(const TStudyInfo& row) {
 }
 
 QString DisplayName(const TStudyInfo& row) {
-    const QString study = QString(row.Modalities + " " + row.StudyDescription).trimmed();
+    const QString study = QString(row.Modalities + " " + ShownText(row.StudyDescription)).trimmed();
     QStringList parts;
     for (const QString& part : {study, row.StudyDate})
         if (!part.isEmpty()) parts << part;

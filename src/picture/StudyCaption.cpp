@@ -16,7 +16,7 @@ QString GetStudyTabCaption(const TStudyInfo& study) {
     QStringList modalities = study.Modalities.split('\\');
     modalities.removeAll("PR");  // what the reader has stored is no kind of image
     caption += modalities.join('\\');
-    if (const QString description = study.StudyDescription.trimmed(); !description.isEmpty())
+    if (const QString description = ShownText(study.StudyDescription.trimmed()); !description.isEmpty())
         caption += " (" + description + ")";
     if (!study.StudyDate.isEmpty())
         caption += " " + TNyLocalize::Localize("StudyFrom", "from") + " " + study.StudyDate;

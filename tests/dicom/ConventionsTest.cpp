@@ -35,6 +35,12 @@ TEST(PersonNames, ChangeBetweenTheirForms) {
     expectTexts(GetPNGivenName, {{"Smith^J", "J"}, {"Smith", ""}, {"Smith^^Jo", ""}, {"Smith^J^K", "J"}});
 }
 
+TEST(PersonNames, KeepTheirDirectionAmongOtherTexts) {
+    EXPECT_EQ(ShownName("Müller^Jürgen"), "Müller, Jürgen");
+    EXPECT_EQ(ShownName(QString::fromUtf8("שרון^דבורה")), QString::fromUtf8("\u2068שרון, דבורה\u2069"));
+    EXPECT_EQ(ShownText(QString::fromUtf8("a\u202Etxt.exe")), "atxt.exe") << "turns what follows it round";
+}
+
 TEST(Modalities, AreSortedForTheStudyList) {
     const auto sorted = [](QString list) {
         TModalitySorter::Sort(list);

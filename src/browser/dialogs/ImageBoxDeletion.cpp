@@ -44,7 +44,7 @@ void ImageBoxDeletion::DeleteNext() {
     const QStringList uses = archive.DeletionWaitsFor(study);
     if (!uses.isEmpty() || !Archive::Instance().Delete(study)) {
         const TStudyInfo row = archive.Row(study).value_or(TStudyInfo());
-        const QString name = ShownName(row.PatientName) + ", " + row.StudyDescription;
+        const QString name = ShownName(row.PatientName) + ", " + ShownText(row.StudyDescription);
         uses.isEmpty() ? m_failed << name : m_inUse << name + " (" + UsesText(uses) + ')';
     }
     m_gauge->setValue(m_next);

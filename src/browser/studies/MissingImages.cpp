@@ -2,6 +2,7 @@
 
 #include "database/Archive.h"
 #include "database/PartialStudies.h"
+#include "dicom/PersonNames.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
@@ -17,7 +18,7 @@ QStringList MissingImages::describe(const TArrStudyInfo& studies) {
             all > 0 ? FillPlaceholders(TNyLocalize::Localize("PartOf", "%d of %d images"),
                                        {here, QString::number(all)})
                     : FillPlaceholders(TNyLocalize::Localize("PartUnknown", "%d images"), {here});
-        lines << study.PatientName + ": " + study.StudyDescription + ", " + images;
+        lines << ShownName(study.PatientName) + ": " + ShownText(study.StudyDescription) + ", " + images;
     }
     return lines;
 }

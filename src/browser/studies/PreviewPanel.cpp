@@ -133,7 +133,7 @@ QString PreviewPanel::Representative(const QStringList& files) const {
 }
 
 QList<PreviewItem> PreviewPanel::StudyItems(const TStudyInfo& study) {
-    const QStringList title{ShownName(study.PatientName), study.StudyDate, study.StudyDescription};
+    const QStringList title{ShownName(study.PatientName), study.StudyDate, ShownText(study.StudyDescription)};
     QList<PreviewItem> items{
         {PreviewItem::Heading, text("PreviewStudy", "Series thumbnails of study: %s/ %s/ %s", title), {}}};
     const QList<TSeriesInfo> all =

@@ -31,7 +31,7 @@ void log(TLogLevel level, const QString& text) {
 }
 
 QString nameOf(const TStudyInfo& study) {
-    return ShownName(study.PatientName) + ", " + study.StudyDate + ", " + study.StudyDescription;
+    return ShownName(study.PatientName) + ", " + study.StudyDate + ", " + ShownText(study.StudyDescription);
 }
 
 // A study of an archive that is ticked in part may be here without these series.

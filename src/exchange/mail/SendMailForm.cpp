@@ -13,6 +13,7 @@
 
 #include "core/Config.h"
 #include "dicom/DicomDates.h"
+#include "dicom/PersonNames.h"
 #include "exchange/Pseudonyms.h"
 #include "exchange/mail/AddrManagerForm.h"
 #include "exchange/mail/MailServerDialog.h"
@@ -204,7 +205,8 @@ void TSendMailForm::SetStudies(const TArrStudyInfo& studies) {
     m_studies = studies;
     QStringList lines;
     for (const TStudyInfo& study : studies) {
-        QStringList parts{study.PatientName, FormatDicomDate(study.StudyDate), study.StudyDescription};
+        QStringList parts{ShownName(study.PatientName), FormatDicomDate(study.StudyDate),
+                          ShownText(study.StudyDescription)};
         parts.removeAll(QString());
         lines << parts.join(", ");
     }

@@ -33,6 +33,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DcmSRObj.h"
 #include "dicom/DicomDates.h"
+#include "dicom/PersonNames.h"
 #include "dicom/SopClasses.h"
 #include "dicom/Tags.h"
 #include "imageview/DocumentPanel.h"
@@ -115,8 +116,8 @@ QString modalitiesOf(const TStudyInfo& study) {
 }
 
 QString named(const TStudyInfo& study) {
-    return NameAndBirthDate(study) + ": " + modalitiesOf(study) + ' ' + study.StudyDescription + ", " +
-           FormatDicomDate(study.StudyDate);
+    return NameAndBirthDate(study) + ": " + modalitiesOf(study) + ' ' + ShownText(study.StudyDescription) +
+           ", " + FormatDicomDate(study.StudyDate);
 }
 
 // The monitor beside the one with the pictures, if there is one.
