@@ -10,6 +10,7 @@
 #include <QTimer>
 #include <QWindow>
 
+#include "browser/ScreenLoss.h"
 #include "browser/ServerWatch.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/calls/OutsideCalls.h"
@@ -188,6 +189,7 @@ void ProgramStart::MakeWindows() {
                          session.release();
                      });
     m_signals = std::make_unique<QuitSignals>([this] { EndForSystem(); });
+    m_screenLoss = std::make_unique<ScreenLoss>([this] { m_viewer->StoreFindings(); });
     m_unanswered.setInterval(20s);
     QObject::connect(&m_unanswered, &QTimer::timeout, m_browser.get(), [this] {
         if (!m_browser->IsWorking()) m_browser->EndWithoutQuestions();
@@ -301,6 +303,7 @@ void ProgramStart::End() {
     m_isReading = false;
     m_unanswered.stop();
     m_signals.reset();
+    m_screenLoss.reset();
     TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
     m_viewer.reset();
     m_browser.reset();

@@ -10,6 +10,7 @@
 #include <QProcess>
 #include <QTest>
 
+#include "browser/ScreenLoss.h"
 #include "core/Files.h"
 #include "core/Texts.h"
 #include "network/ServerCtrl.h"
@@ -93,4 +94,18 @@ TEST_F(ViewerProgram, EndsWhenAskedToWhileAMessageOfTheStartIsOpen) {
     EXPECT_TRUE(viewer->waitForFinished(60000));
     EXPECT_EQ(viewer->exitStatus(), QProcess::NormalExit);
     EXPECT_EQ(viewer->exitCode(), 0);
+}
+
+TEST(ScreenLoss, IsHeardOnceBeforeQtEndsTheProgram) {
+    int heard = 0;
+    const auto say = [] { qWarning("The X11 connection broke (error %d). Did the X11 server die?", 1); };
+    {
+        const ScreenLoss loss([&] { ++heard; });
+        qWarning("The printer is slow");
+        EXPECT_EQ(heard, 0);
+        say();
+        say();
+    }
+    say();
+    EXPECT_EQ(heard, 1);
 }
