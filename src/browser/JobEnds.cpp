@@ -110,6 +110,7 @@ void JobEnds::Warn(const QString& text, const QString& details) {
     QDialog* message = MakeMessageDialog(
         above, {.text = text, .details = details, .type = QMessageBox::Warning, .topMost = topMost});
     message->setAttribute(Qt::WA_DeleteOnClose);
+    message->setAttribute(Qt::WA_ShowWithoutActivating);  // words may be on their way into a text
     message->setModal(false);
     message->show();
 }

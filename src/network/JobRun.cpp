@@ -21,8 +21,16 @@ private:
         BeginUnit(study);
         PartialRetrieve retrieve(*this, study, {});
         retrieve.isComplete = Client().MoveSCUStudy(study, MoveGauge(), m_job.DestinationAET);
-        if (!retrieve.isComplete) Fail("retrieve failed for study " + study, {study, study, Reason()});
+        if (!retrieve.isComplete)
+            Fail("retrieve failed for study " + study, {study, nameOf(study), Reason()});
         EndUnit();
+    }
+
+    // By then the reader may be with another patient.
+    QString nameOf(const QString& study) const {
+        for (const TStudyInfo& row : m_job.StudyInfoArray())
+            if (row.StudyInstanceUID == study) return DisplayName(row);
+        return study;
     }
 };
 

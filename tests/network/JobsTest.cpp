@@ -199,6 +199,15 @@ TEST_F(JobsTest, ASilentArchiveHoldsNoOtherUp) {
     EXPECT_TRUE(first->Success());
 }
 
+TEST_F(JobsTest, AFailedPriorIsNamedByItsPatient) {
+    const Job job = MakePrior(1);  // nobody answers there
+    job->SetStudyInfoArray({Row("1.2.3", 1)});
+    queue.Add(job);
+    ASSERT_TRUE(WaitForEnd(job));
+    ASSERT_EQ(job->Failures().size(), 1);
+    EXPECT_EQ(job->Failures()[0].What, "Doe, 1.2.3");
+}
+
 TEST_F(JobsTest, ARunningRetrieveStopsWithinSeconds) {
     AnsweringPeer peer;
     peer.setMovedImages(10000);
