@@ -8,7 +8,7 @@
 #include "browser/studies/StudyTable.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
-#include "dicom/PersonNames.h"
+#include "picture/StudyCaption.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
 #include "ui/language/Language.h"
@@ -48,19 +48,15 @@ bool StudyDeletion::IsPossible() const {
 }
 
 QList<StudyDeletion::Step> StudyDeletion::Selected() const {
-    const auto nameOf = [](const TStudyInfo& study) {
-        QStringList parts{ShownName(study.PatientName), study.StudyDate, ShownText(study.StudyDescription)};
-        parts.removeAll(QString());
-        return parts.join(", ");
-    };
     QList<Step> steps;
     for (const TStudyInfo& study : m_list->TickedStudies()) {
         if (study.Checked == TriStateCheck::Checked) {
             const int images = Archive::Instance().NumberOfFiles(study.StudyInstanceUID);
-            steps << Step{nameOf(study) + ": " + wholeStudy(images), study.StudyInstanceUID, true};
+            steps << Step{GetStudyTabCaption(study) + ": " + wholeStudy(images), study.StudyInstanceUID,
+                          true};
             continue;
         }
-        Step step{nameOf(study) + ": ", study.StudyInstanceUID};
+        Step step{GetStudyTabCaption(study) + ": ", study.StudyInstanceUID};
         QStringList ticked, names;
         for (const TSeriesInfo& series : study.Series)
             if (series.Checked) ticked << series.SerInstUID;
@@ -76,7 +72,7 @@ QList<StudyDeletion::Step> StudyDeletion::Selected() const {
     if (!steps.isEmpty() || place.image < 0) return steps;
     const TSeriesInfo& series = place.study->Series[place.series];
     const TImageInfo& image = series.Images[place.image];
-    return {Step{nameOf(*place.study) + ": " + imageText(series, image),
+    return {Step{GetStudyTabCaption(*place.study) + ": " + imageText(series, image),
                  place.study->StudyInstanceUID,
                  false,
                  {series.SerInstUID},

@@ -9,9 +9,9 @@
 #include "core/Config.h"
 #include "database/Archive.h"
 #include "dicom/DicomDates.h"
-#include "dicom/PersonNames.h"
 #include "import/ModifyDcmForm.h"
 #include "picture/PatientMix.h"
+#include "picture/StudyCaption.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
@@ -29,19 +29,13 @@ QList<TSeriesInfo> tickedSeries(const TStudyInfo& study) {
     return found;
 }
 
-QString describe(const TStudyInfo& study) {
-    QStringList parts{ShownName(study.PatientName), study.StudyDate, ShownText(study.StudyDescription)};
-    parts.removeAll(QString());
-    return parts.join(", ");
-}
-
 }  // namespace
 
 bool StudyModification::IsFree(const TArrStudyInfo& studies, QWidget* window) const {
     QStringList inUse;
     for (const TStudyInfo& study : studies)
         if (const QStringList uses = Archive::Instance().UsesOf(study.StudyInstanceUID); !uses.isEmpty())
-            inUse << describe(study) + " (" + UsesText(uses) + ')';
+            inUse << GetStudyTabCaption(study) + " (" + UsesText(uses) + ')';
     if (!inUse.isEmpty())
         ShowMessage(window, {.text = BrowserText(BrowserMessage::InUse), .details = inUse.join('\n')});
     return inUse.isEmpty();
@@ -68,7 +62,7 @@ void StudyModification::Merge() {
     const auto details = [](const TStudyInfo& study) {
         const int images = Archive::Instance().NumberOfFiles(study.StudyInstanceUID);
         QStringList parts{
-            describe(study), FormatDicomTime(study.StudyTime, "HH:mm"),
+            GetStudyTabCaption(study), FormatDicomTime(study.StudyTime, "HH:mm"),
             FillPlaceholders(TNyLocalize::Localize("MergeImages", "images: %d"), {QString::number(images)})};
         parts.removeAll(QString());
         return parts.join(", ");

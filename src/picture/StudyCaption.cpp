@@ -19,6 +19,6 @@ QString GetStudyTabCaption(const TStudyInfo& study) {
     if (const QString description = ShownText(study.StudyDescription.trimmed()); !description.isEmpty())
         caption += " (" + description + ")";
     if (!study.StudyDate.isEmpty())
-        caption += " " + TNyLocalize::Localize("StudyFrom", "from") + " " + study.StudyDate;
+        caption += " " + TNyLocalize::Localize("StudyFrom", "from") + " " + FormatDicomDate(study.StudyDate);
     return caption;
 }

@@ -12,12 +12,11 @@
 #include <QSpinBox>
 
 #include "core/Config.h"
-#include "dicom/DicomDates.h"
-#include "dicom/PersonNames.h"
 #include "exchange/Pseudonyms.h"
 #include "exchange/mail/AddrManagerForm.h"
 #include "exchange/mail/MailServerDialog.h"
 #include "exchange/mail/MailSettingsForm.h"
+#include "picture/StudyCaption.h"
 #include "ui/Busy.h"
 #include "ui/DialogParts.h"
 #include "ui/MessageDialog.h"
@@ -204,12 +203,7 @@ void TSendMailForm::SetStudies(const TArrStudyInfo& studies) {
     constexpr int mostLines = 4;
     m_studies = studies;
     QStringList lines;
-    for (const TStudyInfo& study : studies) {
-        QStringList parts{ShownName(study.PatientName), FormatDicomDate(study.StudyDate),
-                          ShownText(study.StudyDescription)};
-        parts.removeAll(QString());
-        lines << parts.join(", ");
-    }
+    for (const TStudyInfo& study : studies) lines << GetStudyTabCaption(study);
     m_whose->setToolTip(ToolTipText(lines.join('\n')));
     if (lines.size() > mostLines) lines = lines.mid(0, mostLines - 1) << "...";
     m_whose->setText(lines.join('\n'));
