@@ -25,6 +25,7 @@
 #include "browser/StudyModification.h"
 #include "browser/calls/OutsideCalls.h"
 #include "browser/dialogs/ImportWindow.h"
+#include "browser/dialogs/MailWindows.h"
 #include "browser/files/FileScan.h"
 #include "browser/studies/MissingImages.h"
 #include "browser/studies/PatientTable.h"
@@ -40,6 +41,7 @@
 #include "database/SQLiteConnection.h"
 #include "exchange/ScrambledFiles.h"
 #include "exchange/ZipArchive.h"
+#include "exchange/hosts.h"
 #include "network/DcmNetThreadHandler.h"
 #include "network/ServerCtrl.h"
 #include "platform/Installation.h"
@@ -665,6 +667,33 @@ TEST_F(Browser, AStudyOfADamagedArchiveIsHereInPart) {
     EXPECT_FALSE(isPartial("Berg, Maja"));
     ASSERT_FALSE(ImportFileToDatabase(images[1], false).isEmpty());
     EXPECT_TRUE(until([&] { return List().Count() == 2 && !isPartial("Holm, Ida"); }));
+}
+
+// The mail is deleted on the server when they are kept.
+TEST_F(Browser, AMailsStudiesAreKeptWhateverTheListHides) {
+    ProvideMail(*form);
+    IReceivedFiles* received = nullptr;
+    for (QObject* child : form->children())
+        if (auto* host = dynamic_cast<IReceivedFiles*>(child)) received = host;
+    ASSERT_TRUE(received);
+    Import("Holm^Ida", "1");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    const QString folder = received->NewFolder();
+    const QDir imported(installation.path("import/1"));
+    for (const QString& file : imported.entryList(QDir::Files))
+        ASSERT_TRUE(QFile::copy(imported.filePath(file), folder + file));
+    for (const QString& file : Write("Berg^Maja", "2", "mail"))
+        ASSERT_TRUE(QFile::copy(file, folder + "2-" + QFileInfo(file).fileName()));
+
+    List().SetStatusFilter(StatusFilter::Local);
+    std::optional<bool> isFound, isKept;
+    received->ScanReceivedFiles(folder, [&](bool found) { isFound = found; });
+    ASSERT_TRUE(until([&] { return isFound.has_value(); }));
+    EXPECT_EQ(Names(), QStringList("Holm, Ida"));
+    received->KeepReceivedStudies([&](bool kept) { isKept = kept; });
+    ASSERT_TRUE(until([&] { return isKept.has_value(); }));
+    EXPECT_TRUE(*isKept);
+    EXPECT_EQ(Archive::Instance().Find(TStudyInfo()).size(), 2);
 }
 
 TEST_F(Browser, ADamagedKeyLocksItsOwnFolderOnly) {

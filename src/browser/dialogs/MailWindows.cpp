@@ -44,7 +44,7 @@ public:
     void ScanReceivedFiles(const QString& folder, std::function<void(bool)> then) override {
         m_browser.ScanReceivedFiles(folder, [this, folder, then = std::move(then)](bool found) {
             if (found) {
-                m_received.Remember(m_browser.Parts().list->Studies());
+                m_received.Remember(Listed());
                 m_received.RemoveUnused(folder);
             }
             then(found);
@@ -52,7 +52,7 @@ public:
     }
 
     void KeepReceivedStudies(std::function<void(bool)> then) override {
-        TArrStudyInfo received = m_browser.Parts().list->Studies();
+        TArrStudyInfo received = Listed();
         for (TStudyInfo& study : received) {
             study.Checked = TriStateCheck::Checked;
             study.CheckSeriesLevel();
@@ -73,6 +73,8 @@ public:
     }
 
 private:
+    // Also what a filter hides.
+    TArrStudyInfo Listed() const { return OwnStudies(m_browser.Parts().list->AllStudies()); }
     TSendMailForm* SendForm() {
         if (!m_send) m_send = new TSendMailForm(&m_browser);
         return m_send;
