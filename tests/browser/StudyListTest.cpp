@@ -192,9 +192,10 @@ TEST_F(StudyListTest, PartialStudiesAreSortedByWhatIsHere) {
 
 TEST(PatientList, FindsEachPatientInEveryOrder) {
     PatientTableModel patients;
-    const auto patient = [](const QString& id, const QString& name) {
+    const auto patient = [](const QString& id, const QString& name, const QString& born = {}) {
         TStudyInfo study = studyRow("1." + id, name);
         study.PatientID = id;
+        study.PatientBD = born;
         return study;
     };
     const SharedStudies studies{patient("1", "Berg"), patient("2", "Äberg"), patient("3", "Berg"),
@@ -205,7 +206,8 @@ TEST(PatientList, FindsEachPatientInEveryOrder) {
             patients.sort(column, order);
             EXPECT_EQ(patients.rowCount(), 4);
             patients.AddPatientOf(patient("5", "Berg"));
-            patients.AddPatientOf(patient("3", "Berg"));
+            patients.AddPatientOf(patient("3", "Berg", "01/02/1950"));  // not every study tells it
+            EXPECT_EQ(patients.rowCount(), 5) << column;
             patients.RemovePatientOf(studies[0]);
             EXPECT_EQ(patients.RowOf(studies[0]), -1);
             for (const QString id : {"2", "3", "4", "5"}) {
@@ -249,8 +251,14 @@ TEST(PatientList, TheChosenPatientStaysWhileOthersCome) {
     EXPECT_EQ(seen(), "150 152");
     patients.RemovePatientOf(patient(120));
     EXPECT_EQ(seen(), "150 152");
+    const QSignalSpy all(&table, &PatientTable::AllChosen);
     table.RefreshStudies(studies);
     EXPECT_EQ(seen(), "150 152");
+    EXPECT_EQ(all.count(), 0);
+    studies.remove(52);
+    table.RefreshStudies(studies);
+    EXPECT_EQ(seen(), "150 ");
+    EXPECT_EQ(all.count(), 1) << "else the list goes on showing the studies of one who has gone";
 }
 
 TEST_F(StudyListTest, RowsStayWhereTheyAreWhileOthersComeAndGoAboveThem) {

@@ -70,13 +70,19 @@ bool PatientTableModel::GoesBefore(const SortKey& a, const SortKey& b) const {
 }
 
 int PatientTableModel::RowOf(const TStudyInfo& study) const {
-    StudySortKeys keys(colPatientName);
-    const SortKey key = KeyOf(study, keys);
-    auto place = std::partition_point(FPatientList.begin(), FPatientList.end(),
-                                      [&](const Patient& patient) { return GoesBefore(patient.key, key); });
-    for (; place != FPatientList.end() && place->key == key; ++place)
-        if (HaveOneRow(*place->study, study)) return int(place - FPatientList.begin());
-    return -1;
+    auto first = FPatientList.begin(), last = FPatientList.end();
+    // His studies have one name and ID, but not all need tell his birth date.
+    if (m_column != BirthDate) {
+        StudySortKeys keys(colPatientName);
+        const SortKey key = KeyOf(study, keys);
+        first = std::partition_point(first, last,
+                                     [&](const Patient& patient) { return GoesBefore(patient.key, key); });
+        last = std::partition_point(first, last,
+                                    [&](const Patient& patient) { return !GoesBefore(key, patient.key); });
+    }
+    const auto place =
+        std::find_if(first, last, [&](const Patient& patient) { return HaveOneRow(*patient.study, study); });
+    return place == last ? -1 : int(place - FPatientList.begin());
 }
 
 void PatientTableModel::AddPatientOf(const SharedStudy& study) {
@@ -190,6 +196,7 @@ void PatientTable::RefreshStudies(const SharedStudies& studies) {
     const auto chosen = patientAt(currentIndex().row()), first = patientAt(top);
     m_model->SetStudies(studies);
     setCurrentIndex(m_model->index(rowOf(chosen), 0));
+    if (chosen && !currentIndex().isValid()) emit AllChosen();
     executeDelayedItemsLayout();
     verticalScrollBar()->setValue(top > 0 ? rowOf(first) : 0);
 }
