@@ -45,8 +45,11 @@ bool DurableFiles::makeFolder(const QString& path) {
 bool DurableFiles::allocate(const QString& path, qint64 size) {
     const int handle = open(QFile::encodeName(path).constData(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600);
     if (handle < 0) return false;
+    struct stat before = {};
+    fstat(handle, &before);
     const bool allocated = posix_fallocate(handle, 0, size) == 0;
+    const bool stays = allocated || (before.st_size > 0 && ftruncate(handle, before.st_size) == 0);
     close(handle);
-    if (!allocated) QFile::remove(path);
+    if (!stays) QFile::remove(path);
     return allocated;
 }

@@ -17,6 +17,7 @@ public:
     static bool rename(const QString& from, const QString& to);
     /// Creates one folder below an existing one and flushes this one. True when the folder exists afterwards.
     static bool makeFolder(const QString& path);
-    /// Makes a file of this size that has its space on the disc, whatever is written elsewhere.
+    /// Makes a file of this size that has its space on the disc, whatever is written elsewhere, or lets it
+    /// grow. When there is no room, it is as it was.
     static bool allocate(const QString& path, qint64 size);
 };

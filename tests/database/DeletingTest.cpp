@@ -1,13 +1,16 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <QDir>
 #include <QFile>
+#include <csignal>
 #include <thread>
 
 #include "TestArchive.h"
 #include "core/FolderContents.h"
 #include "core/Workers.h"
 #include "database/DeletedFiles.h"
+#include "database/DiscReserve.h"
 #include "database/ImageBox.h"
 #include "database/StudyReading.h"
 
@@ -62,6 +65,21 @@ TEST_F(Deleting, LeavesRoomForTheNextDeletion) {
     ASSERT_TRUE(archive.database.DeleteStudy(TestArchive::studyUid(2)));
     Workers().waitForDone();
     EXPECT_GE(QFileInfo(reserve).size(), 1 << 20);
+}
+
+TEST_F(Deleting, AReserveThatCannotGrowStays) {
+    const QString reserve = DatabaseFile::pathIn(archive.connection.DatabaseDir()) + "-reserve";
+    QFile::resize(reserve, 2 << 20);
+    // A limit for the size of files plays the disc that others fill meanwhile.
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const auto signalBefore = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit small{4 << 20, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    DiscReserve(archive.connection.DatabaseDir()).keep();
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, signalBefore);
+    EXPECT_EQ(QFileInfo(reserve).size(), 2 << 20);
 }
 
 TEST_F(Deleting, ChangesNothingWhenFilesCannotBeMoved) {
