@@ -263,9 +263,9 @@ void TPDFiumViewer::render() {
 }
 
 void TPDFiumViewer::drawPart() {
-    if (!m_document) return;
-    const double ratio = devicePixelRatioF(), dpi = screenDpi * m_zoom / 100 * ratio;
     const QRect part = m_area->PartToDraw();
+    if (!m_document || part.isEmpty()) return;
+    const double ratio = devicePixelRatioF(), dpi = screenDpi * m_zoom / 100 * ratio;
     const QRect pixels = QRectF(part.topLeft() * ratio, part.size() * ratio).toAlignedRect();
     RunInBackground(this, drawing(dpi, pixels), [this, part, turn = ++m_generation](const auto& picture) {
         if (turn == m_generation && picture && !picture->isNull()) m_area->SetPicture(*picture, part);

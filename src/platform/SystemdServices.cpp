@@ -53,6 +53,12 @@ bool removeUnit(const QString& path) {
     return QFile::remove(path);
 }
 
+bool run(QProcess& process, const QString& program, const QStringList& arguments) {
+    process.start(program, arguments);
+    return process.waitForFinished(longestCommandMs) && process.exitStatus() == QProcess::NormalExit &&
+           process.exitCode() == 0;
+}
+
 QString userUnits() {
     return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/systemd/user/";
 }
@@ -90,18 +96,16 @@ QByteArray SystemdServices::unitText(const ServiceDescription& service) const {
 
 bool SystemdServices::systemctl(const QStringList& arguments, QByteArray* output) const {
     QProcess process;
-    process.start("systemctl", (m_ofMachine ? QStringList() : QStringList("--user")) + arguments);
-    if (!process.waitForFinished(longestCommandMs)) return false;
+    const bool isDone =
+        run(process, "systemctl", (m_ofMachine ? QStringList() : QStringList("--user")) + arguments);
     if (output) *output = process.readAllStandardOutput();
-    return process.exitStatus() == QProcess::NormalExit && process.exitCode() == 0;
+    return isDone;
 }
 
 // Else a user's services begin with his first session and end with the last one.
 void SystemdServices::startWithComputer() const {
     QProcess process;
-    process.start("loginctl", {"enable-linger"});
-    process.waitForFinished(longestCommandMs);
-    if (process.exitStatus() != QProcess::NormalExit || process.exitCode() != 0)
+    if (!run(process, "loginctl", {"enable-linger"}))
         EventLog::write(EventLog::Type::Error, "Services",
                         "They run only while their user is logged in. " +
                             QString::fromUtf8(process.readAllStandardError()).trimmed());

@@ -5,8 +5,6 @@
 #include "imageview/View.h"
 #include "picture/MouseTool.h"
 
-namespace {}
-
 TPreviewImageForm::TPreviewImageForm(const QString& file, QWidget* AOwner)
     : TNyCustomForm(AOwner, Qt::Dialog | Qt::WindowMaximizeButtonHint | Qt::WindowCloseButtonHint),
       dView1(new TdView) {

@@ -435,6 +435,7 @@ void TEMailInterface::RetrieveExecute() {
         MessageDlgCentered(this, Messages[PartsMissing]);
         return;
     }
+    if (!m_host) return;
     ClearMessageDisplay();
     m_retrieving.clear();
     for (const int part : rows) m_retrieving << m_mails->At(part);
@@ -571,7 +572,7 @@ void TEMailInterface::AskForDeletion() {
                                             .buttons = QMessageBox::Yes | QMessageBox::No,
                                             .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
     if (!deletes) return accept();
-    // What the mail brought lies in a folder that the next mail empties: then the mail was the only copy.
+    // What the mail brought lies in a folder that goes with the next one: then the mail was the only copy.
     SetBusy(true);
     ShowStatus(TNyLocalize::Localize("MailKeeping", "The studies are copied into the database..."));
     m_host->KeepReceivedStudies([self = QPointer<TEMailInterface>(this)](bool kept) {

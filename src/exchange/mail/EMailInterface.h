@@ -31,7 +31,7 @@ public:
     explicit TEMailInterface(QWidget* AOwner = nullptr);
     ~TEMailInterface() override;
 
-    /// Who lists received files; null: nobody.
+    /// Who lists received files; without one mails are shown, and none is fetched.
     void SetHost(IReceivedFiles* host) { m_host = host; }
 
     void UpdateLanguage() override;

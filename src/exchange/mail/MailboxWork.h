@@ -41,7 +41,7 @@ public:
         return [flag = m_cancelled] { return flag->load(); };
     }
     void Check(const MailServer& server);
-    /// Empties the folder, then saves what the mails bring, each in a folder of its own: "1/", "2/".
+    /// Saves what the mails bring into this folder, each in one of its own: "1/", "2/".
     void Retrieve(const MailServer& server, const QList<MailboxEntry>& mails, const QString& folder);
     /// Other mails stay, whatever has come or gone since they were listed.
     void Delete(const MailServer& server, const QStringList& keys);

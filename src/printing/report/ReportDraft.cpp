@@ -4,9 +4,9 @@
 #include <QDir>
 #include <QJsonDocument>
 #include <QJsonObject>
-#include <cstdio>
 
 #include "core/Logger.h"
+#include "platform/DurableFiles.h"
 #include "platform/Folders.h"
 
 namespace {
@@ -59,8 +59,9 @@ void ReportDraft::Keep() const {
         file.open(QFile::WriteOnly | QFile::Truncate, QFile::ReadOwner | QFile::WriteOwner) &&
         file.write(content) == content.size() && file.flush();
     file.close();
-    if (!isWritten || std::rename(QFile::encodeName(file.fileName()), QFile::encodeName(path)) != 0)
-        TLogger::getInstance()->LogError("The unsaved text is not kept: " + path, "TReportWriterForm");
+    if (isWritten && DurableFiles::rename(file.fileName(), path)) return;
+    file.remove();
+    TLogger::getInstance()->LogError("The unsaved text is not kept: " + path, "TReportWriterForm");
 }
 
 void ReportDraft::Remove(const QString& studyUid) {
