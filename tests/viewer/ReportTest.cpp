@@ -6,6 +6,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTest>
+#include <QTreeView>
 #include <algorithm>
 
 #include "ViewerInstallation.h"
@@ -16,6 +17,7 @@
 #include "dicom/Tags.h"
 #include "network/DcmNetThreadHandler.h"
 #include "platform/Folders.h"
+#include "printing/report/MacroTree.h"
 #include "printing/report/ReportDraft.h"
 #include "printing/report/ReportFile.h"
 #include "printing/report/ReportWriterForm.h"
@@ -239,4 +241,21 @@ TEST_F(Reports, TabGoesFromTextToText) {
         while (!(part->focusPolicy() & Qt::TabFocus) || !part->isVisibleTo(Writer()) || part->focusProxy());
     }
     EXPECT_EQ(order, QStringList({"memTec", "memObservation", "memConclusion", "cbObserver"}));
+}
+
+TEST_F(Reports, EnterInsertsATextModuleAndSavesNothing) {
+    Open({Study("Holm^Ida", {"A"})});
+    Begin();
+    Write("Lungs: ", "");
+    Text()->setFocus();
+    auto* modules = Writer()->findChild<QTreeView*>("MacroTree");
+    auto* model = qobject_cast<MacroTree*>(modules->model());
+    model->appendRow(MacroTree::MakeNode("clear", "clear."));
+    modules->setFocus();
+    modules->setCurrentIndex(model->index(0, 0));
+    ASSERT_TRUE(Until([&] { return modules->hasFocus(); }));
+    Text()->moveCursor(QTextCursor::End);
+    QTest::keyClick(modules, Qt::Key_Return);
+    EXPECT_EQ(Text()->toPlainText(), "Lungs: clear.");
+    EXPECT_TRUE(modules->hasFocus()) << "saving would ask for the observer";
 }

@@ -849,13 +849,18 @@ void TReportWriterForm::ShowModuleMenu(const QPoint& position) {
     menu.exec(m_moduleView->viewport()->mapToGlobal(position));
 }
 
+// Closing tries once more, and tells when it fails.
+void TReportWriterForm::KeepModules() {
+    XMLTreeChanged = !m_macros->Save(GetInfo()->CommonAppDataDir() + "ReportPresets.xml");
+}
+
 void TReportWriterForm::NewMacroAddClick() {
     const std::optional<QString> name = AskText(
         this,
         {.caption = text("ModuleNew", "New macro"), .label = text("ModuleName", "Node name"), .value = {}});
     if (!name || name->trimmed().isEmpty()) return;
     m_macros->appendRow(MacroTree::MakeNode(name->trimmed(), name->trimmed()));
-    XMLTreeChanged = true;
+    KeepModules();
 }
 
 void TReportWriterForm::est1Click() {
@@ -865,7 +870,7 @@ void TReportWriterForm::est1Click() {
     const QModelIndex parent = m_moduleView->currentIndex();
     m_macros->itemFromIndex(parent)->appendRow(MacroTree::MakeNode(form.NodeName(), form.Text()));
     m_moduleView->expand(parent);
-    XMLTreeChanged = true;
+    KeepModules();
 }
 
 void TReportWriterForm::Addtextdata1Click() {
@@ -875,13 +880,13 @@ void TReportWriterForm::Addtextdata1Click() {
     if (form.ShowModal() != QDialog::Accepted) return;
     node->setText(form.NodeName());
     node->setData(form.Text(), MacroTree::TextRole);
-    XMLTreeChanged = true;
+    KeepModules();
 }
 
 void TReportWriterForm::test21Click() {
     const QModelIndex node = m_moduleView->currentIndex();
     m_macros->removeRow(node.row(), node.parent());
-    XMLTreeChanged = true;
+    KeepModules();
 }
 
 // For the keyboard: into the text that was worked on last.
@@ -895,6 +900,7 @@ void TReportWriterForm::InsertModule() {
 void TReportWriterForm::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (isEnter && event->modifiers() & Qt::ControlModifier) return btnApproveClick();
+    if (isEnter && focusWidget() == m_moduleView) return;  // has inserted a module, and saves nothing
     if (event->key() == Qt::Key_Escape) return void(close());
     TNyForm::keyPressEvent(event);
 }
@@ -909,12 +915,12 @@ void TReportWriterForm::closeEvent(QCloseEvent* event) {
                      .type = QMessageBox::Warning,
                      .buttons = QMessageBox::Yes | QMessageBox::No}) != QMessageBox::Yes)
         return event->ignore();
-    if (XMLTreeChanged && !m_macros->Save(GetInfo()->CommonAppDataDir() + "ReportPresets.xml")) {
+    if (XMLTreeChanged) KeepModules();
+    if (XMLTreeChanged) {
         ShowMessage(this, {.text = text("ModulesNotSaved", "The text modules could not be saved."),
                            .type = QMessageBox::Critical});
         return event->ignore();
     }
-    XMLTreeChanged = false;
     tmAssignNewDCMObject->stop();
     m_keepSoon->stop();
     ReportDraft::Remove(FStudyInfo.StudyInstanceUID);

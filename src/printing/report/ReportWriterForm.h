@@ -98,6 +98,7 @@ private:
     void ApplyFontSize(int size);
 
     void ShowModuleMenu(const QPoint& position);
+    void KeepModules();
     void NewMacroAddClick();
     void est1Click();
     void Addtextdata1Click();
