@@ -253,6 +253,7 @@ void TModifyDcmForm::LoadStudy(const TStudyInfo& StudyInfo) {
 
 void TModifyDcmForm::LoadSeries(const QList<TSeriesInfo>& SeriesInfo) {
     m_series = SeriesInfo;
+    m_hasAllSeries = m_series.size() == Archive::Instance().SeriesOf(FStudy.StudyInstanceUID).size();
     // They can name another patient than the rest of the study, and what is shown is written.
     const TdcmHdrObj header(firstFile(FStudy.StudyInstanceUID, m_series.value(0).SerInstUID));
     load(*m_studyValues, header, true);
@@ -570,7 +571,9 @@ ModificationOrder TModifyDcmForm::MakeOrder() const {
     ModificationOrder order;
     order.studyUid = FStudy.StudyInstanceUID;
     order.newStudyUid = m_studyValues->Value(Tag::StudyInstanceUID);
-    for (const TSeriesInfo& series : m_series) order.series << series.SerInstUID;
+    // What the device has sent since then moves with the rest.
+    if (!IsMerge() || !m_hasAllSeries)
+        for (const TSeriesInfo& series : m_series) order.series << series.SerInstUID;
     const auto take = [&](const AttributeModel& values) {
         for (const Attribute& row : values.Rows())
             if (row.rule != Rule::Uid && (row.IsChanged() || (isIdentity(row.tag) && !row.value.isEmpty())))

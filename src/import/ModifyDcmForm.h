@@ -66,6 +66,7 @@ private:
 
     TStudyInfo FStudy;
     QList<TSeriesInfo> m_series;  ///< empty: the whole study
+    bool m_hasAllSeries = false;  ///< that the study had when they were loaded
     QString FTargetStudyInstanceUID, FOriginalCharSet, FTargetCharSet;
     AttributeModel *m_studyValues, *m_seriesValues;
     AttributeTable *ModifyGridStudy, *ModifyGridSeries;

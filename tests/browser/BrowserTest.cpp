@@ -866,6 +866,32 @@ TEST_F(Browser, MergingTwoPatientsIsNoCommonQuestion) {
     }
 }
 
+TEST_F(Browser, AMergedStudyGoesWithTheSeriesThatArrivesMeanwhile) {
+    Phantom moved(Phantom::CT), target(Phantom::CT);
+    moved.slices = target.slices = 1;
+    Phantom late = moved;
+    late.seriesUid += ".9";
+    const auto import = [&](const Phantom& phantom) {
+        for (const QString& file : phantom.write(installation.path("import/" + phantom.seriesUid)))
+            EXPECT_NE(ImportFileToDatabase(file, false), "");
+    };
+    import(moved);
+    import(target);
+    ASSERT_TRUE(until([&] { return List().Count() == 2; }));
+    List().TickAll(true);
+    const bool isFirst = List().TickedStudies().value(0).StudyInstanceUID == moved.studyUid;
+    PreparedAnswers answers;
+    answers.Press(isFirst ? QMessageBox::Yes : QMessageBox::No).Use([&](QDialog& window) {
+        import(late);
+        window.findChild<QPushButton*>("btnAccept")->click();
+        until([&] { return window.result() == QDialog::Accepted; });
+        return window.result();
+    });
+    StudyModification(form.get()).Merge();
+    EXPECT_FALSE(Archive::Instance().Row(moved.studyUid));
+    EXPECT_EQ(Archive::Instance().SeriesOf(target.studyUid).size(), 3);
+}
+
 TEST_F(Browser, TheMenuIsAboutTheRowUnderThePointer) {
     for (const char* id : {"1", "2"}) Import(QString("Patient%1").arg(id), id);
     ASSERT_TRUE(until([&] { return List().Count() == 2; }));
