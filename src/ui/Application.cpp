@@ -1,10 +1,12 @@
 #include "ui/Application.h"
 
 #include "core/Background.h"
+#include "ui/Busy.h"
 #include "ui/MessageDialog.h"
 
 TApplication::TApplication(int& argc, char** argv) : QApplication(argc, argv) {
     TellForgottenFailures(ShowWorkFailure);
+    WatchTyping();
 }
 
 TApplication::~TApplication() {

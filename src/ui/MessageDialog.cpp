@@ -4,11 +4,13 @@
 #include <QClipboard>
 #include <QHBoxLayout>
 #include <QKeyEvent>
+#include <QPointer>
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QTimer>
 
 #include "ui/AnswerScript.h"
+#include "ui/Busy.h"
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
 #include "ui/NyForm.h"
@@ -187,7 +189,9 @@ QMessageBox::StandardButton ShowMessage(QWidget* owner, const Message& message) 
         script->details << message.details;
         return script->buttons.isEmpty() ? defaultOf(message) : script->buttons.takeFirst();
     }
-    MessageDialog dialog(owner ? owner->window() : nullptr, message);
+    const QPointer<QWidget> window = owner ? owner->window() : nullptr;
+    WaitForTyping();
+    MessageDialog dialog(window, message);
     return Button(dialog.ShowModal());
 }
 

@@ -1,4 +1,5 @@
 #include <QAbstractScrollArea>
+#include <QElapsedTimer>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -8,6 +9,7 @@
 #include <QTimer>
 
 #include "UiInstallation.h"
+#include "ui/Busy.h"
 #include "ui/Desktop.h"
 #include "ui/FileDialogs.h"
 #include "ui/MessageDialog.h"
@@ -29,6 +31,39 @@ struct Dialogs : UiInstallation {
 };
 
 }  // namespace
+
+TEST_F(Dialogs, AMessageThatComesByItselfTakesNoTypedWords) {
+    WatchTyping();
+    QLineEdit report;
+    report.show();
+    report.activateWindow();
+    report.setFocus();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return QApplication::focusWidget() == &report; }, 60000));
+    const QString words = "a nodule, 4 mm, right lung";
+    QTimer typing;
+    QElapsedTimer sinceLast;
+    QObject::connect(&typing, &QTimer::timeout, [&] {
+        if (QWidget* box = QApplication::activeModalWidget()) {
+            EXPECT_GT(sinceLast.elapsed(), 1000) << "the next word would have gone there";
+            box->close();
+        } else if (report.text().size() < words.size()) {
+            QTest::keyClick(&report, words[report.text().size()].toLatin1());
+            sinceLast.start();
+        }
+    });
+    typing.start(50);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !report.text().isEmpty(); }, 60000));
+    ShowMessage(nullptr, {.text = "An archive is silent."});
+
+    // What Enter has asked for comes at once.
+    typing.stop();
+    QTest::keyClick(&report, Qt::Key_Return);
+    QTimer::singleShot(0, [&] {
+        ASSERT_TRUE(QApplication::activeModalWidget());
+        QApplication::activeModalWidget()->close();
+    });
+    ShowMessage(nullptr, {.text = "There is no such patient."});
+}
 
 TEST_F(Dialogs, AMessageIsAnsweredByKeyAndButton) {
     const Message deletes{
