@@ -10,6 +10,7 @@
 namespace {
 
 constexpr qsizetype longestHeader = 4 << 20;
+constexpr int mostMistaken = 50;           // beginnings of pixels: each costs a look at the whole header
 constexpr uint64_t muchMemory = 16 << 20;  // of the parsed header
 constexpr quint32 elementSize = 12;  // of an explicit element that is long, or a number, before its value
 
@@ -88,6 +89,7 @@ void ArrivingObject::lookForPixels() {
         m_searched = at;
         if (at + qsizetype(elementSize) > m_held.size()) return;
         if (FileStructure::check(m_held.constData(), size_t(at)).isSound()) return beginPixels(at);
+        if (++m_mistaken > mostMistaken) return writeUnchanged();
     }
     m_searched = std::max<qsizetype>(m_searched, m_held.size() - pixelTag.size() + 1);
     if (m_held.size() > longestHeader) writeUnchanged();

@@ -65,6 +65,7 @@ private:
     Phase m_phase = Phase::Header;
     QByteArray m_held;         ///< the header, later what stands behind the pixels
     qsizetype m_searched = 0;  ///< so many bytes of it for the beginning of the pixels
+    int m_mistaken = 0;        ///< what looked like this beginning and was none
     quint32 m_pixelsLeft = 0;  ///< bytes
     bool m_isReformed = false;
 };

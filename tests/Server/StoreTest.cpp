@@ -108,6 +108,22 @@ TEST_F(StoreTest, NamesOfAnyLengthAreEntered) {
     EXPECT_EQ(server.query("select length(patient_name) from patient"), QStringList("5000"));
 }
 
+TEST_F(StoreTest, ValuesFullOfPixelTagsHoldNobodyUp) {
+    const QString file = phantom(Phantom(Phantom::CT)).first();
+    DcmFileFormat object;
+    ASSERT_TRUE(object.loadFile(file.toStdString().c_str()).good());
+    DcmDataset& dataset = *object.getDataset();
+    for (int i = 0; i < 200'000; ++i)
+        dataset.putAndInsertString(
+            DcmTag(Uint16(0x1001 + i / 30'000 * 2), Uint16(0x1000 + i % 30'000), EVR_LO), "");
+    const QByteArray tags = QByteArray("\xe0\x7f\x10\x00", 4).repeated(300'000);
+    dataset.putAndInsertUint8Array(DcmTag(0x7fd1, 0x1001, EVR_OB),
+                                   reinterpret_cast<const Uint8*>(tags.constData()), tags.size());
+    ASSERT_TRUE(object.saveFile(file.toStdString().c_str(), EXS_LittleEndianExplicit).good());
+    const QuorinProcess server;
+    EXPECT_EQ(server.send({file}), 0);
+}
+
 TEST_F(StoreTest, LostRowsComeBackWithAResend) {
     const QStringList files = phantom(Phantom(Phantom::MR));
     const QuorinProcess server;
