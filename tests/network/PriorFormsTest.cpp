@@ -88,6 +88,10 @@ TEST_F(PriorQueryFormTest, WhatMattersIsTickedButNoOtherPatient) {
     EXPECT_TRUE(hint(4).endsWith("Different patient name. Potential patient mix!"));
     EXPECT_TRUE(hint(6).endsWith("Different patient ID. Potential patient mix!"));
 
+    const auto shown = [&](int row) { return list->model()->index(row, 1).data().toString(); };
+    EXPECT_TRUE(shown(4).startsWith("Maier, Eva (")) << shown(4).toStdString();
+    EXPECT_FALSE(shown(2).contains('(')) << shown(2).toStdString();
+
     QSignalSpy retrieved(&form, &TPriorQueryForm::OnRetrievePriorStudy);
     QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, BoxOf(2));
     QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, BoxOf(8));

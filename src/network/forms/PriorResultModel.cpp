@@ -26,6 +26,11 @@ bool areComparable(const QString& a, const QString& b) {
     return a.compare(b, Qt::CaseInsensitive) == 0 || std::any_of(groups.begin(), groups.end(), holdsBoth);
 }
 
+QString personOf(const TStudyInfo& study) {
+    return study.PatientName + " (" +
+           QStringList{study.PatientBD, study.PatientSex, study.PatientID}.join(", ") + ')';
+}
+
 }  // namespace
 
 void PriorResultModel::SetTexts(const Texts& texts) {
@@ -78,7 +83,9 @@ QString PriorResultModel::Text(const Row& row, int column) const {
         case Modality:
             return study.Modalities;
         case Information:
-            return TPriorHelperFunctions::AdditionalStudyInformation(study);
+            // Whoever is perhaps somebody else is named, not only marked.
+            return (row.flags & mixFlags ? personOf(study) + ": " : QString()) +
+                   TPriorHelperFunctions::AdditionalStudyInformation(study);
         case Date:
             return study.StudyTime.isEmpty()
                        ? study.StudyDate
@@ -97,11 +104,8 @@ QString PriorResultModel::Hint(const Row& row) const {
     QStringList parts;
     if (row.flags & pfSubsequent) parts << m_texts.subsequent;
     if (row.flags & mixFlags) {
-        const TStudyInfo& study = row.study;
         const int differences = (row.flags & ~pfOtherID) / pfOtherName;
-        parts << study.PatientName + " (" +
-                     QStringList{study.PatientBD, study.PatientSex, study.PatientID}.join(", ") + ")\n" +
-                     m_texts.differences.value(differences);
+        parts << personOf(row.study) + '\n' + m_texts.differences.value(differences);
     }
     return ToolTipText(parts.join("\n\n"));
 }
