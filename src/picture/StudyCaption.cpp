@@ -10,12 +10,16 @@ QString NameAndBirthDate(const TStudyInfo& study) {
     return patient.join(", ");
 }
 
+QString ImageModalities(const TStudyInfo& study) {
+    QStringList modalities = study.Modalities.split('\\');
+    modalities.removeAll("PR");
+    return modalities.join('\\');
+}
+
 QString GetStudyTabCaption(const TStudyInfo& study) {
     QString caption = NameAndBirthDate(study);
     if (!caption.isEmpty()) caption += ": ";
-    QStringList modalities = study.Modalities.split('\\');
-    modalities.removeAll("PR");  // what the reader has stored is no kind of image
-    caption += modalities.join('\\');
+    caption += ImageModalities(study);
     if (const QString description = ShownText(study.StudyDescription.trimmed()); !description.isEmpty())
         caption += " (" + description + ")";
     if (!study.StudyDate.isEmpty())

@@ -108,15 +108,8 @@ QString firstFileOf(const QString& studyUid) {
     return report;
 }
 
-// As in the study's tab.
-QString modalitiesOf(const TStudyInfo& study) {
-    QStringList modalities = study.Modalities.split('\\');
-    modalities.removeAll("PR");
-    return modalities.join('\\');
-}
-
 QString named(const TStudyInfo& study) {
-    return NameAndBirthDate(study) + ": " + modalitiesOf(study) + ' ' + ShownText(study.StudyDescription) +
+    return NameAndBirthDate(study) + ": " + ImageModalities(study) + ' ' + ShownText(study.StudyDescription) +
            ", " + FormatDicomDate(study.StudyDate);
 }
 
@@ -558,7 +551,7 @@ void TReportWriterForm::UpdateDisplayedPatientData() {
         {text("ReportPatientID", "Patient ID:"), FStudyInfo.PatientID},
         {text("ReportAccession", "Accession number:"), FStudyInfo.AccessionNumber},
         {text("ReportDescription", "Study description:"), FStudyInfo.StudyDescription},
-        {text("ReportModality", "Modality:"), modalitiesOf(FStudyInfo)},
+        {text("ReportModality", "Modality:"), ImageModalities(FStudyInfo)},
         {text("ReportBodyParts", "Body parts:"), parts.join('\\')}};
     QStringList lines;
     for (const auto& [caption, value] : facts)
