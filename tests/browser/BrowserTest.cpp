@@ -535,9 +535,14 @@ TEST_F(Browser, ACallWithAFolderOpensAllThatLiesInIt) {
     Info().GetCustomSettings()->RecursiveFolderScan = false;
     Write("Holm^Ida", "1", "disc/a/deeper");
     QFile::rename(Write("Berg^Maja", "2", "disc", 1).first(), installation.path("disc/.hidden"));
+    Import("Cox^Tim", "3");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    List().TickAll(true);
+    form->ViewerButtonClick();
+    form->findChild<QComboBox*>("StatusBox")->setCurrentIndex(int(StatusFilter::Local));
     OutsideCalls calls(form.get());
     calls.ImagesAsParameter({installation.path("disc")}, false);
-    EXPECT_TRUE(until([&] { return Opened().size() == 2; }));
+    EXPECT_TRUE(until([&] { return Opened().size() == 2; })) << Opened().join('|').toStdString();
 }
 
 TEST_F(Browser, AScanEndsWithItsPage) {

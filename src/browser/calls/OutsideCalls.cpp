@@ -175,6 +175,7 @@ CallEnd OutsideCalls::ImagesAsParameter(const QStringList& paths, bool append) {
     if (WaitsForReader(append, asked, again)) return CallEnd::Begun;
     if (!append) m_browser->Parts().scan->Cancel();
     if (Waits(again)) return CallEnd::Begun;
+    m_browser->Parts().mask->ClearSearchFilterMask();  // its status would hide them
     m_browser->ScanFolder(
         paths,
         [=, this, number = m_browser->Opening()->Number()](bool found) {
