@@ -56,7 +56,7 @@ bool IsArriving(const QString& studyUid) {
 }
 
 StudyLoader::StudyLoader(StudyModel& studies, ReadingData& data, ViewPool& views)
-    : m_studies(studies), m_data(data), m_views(views), m_work(data) {
+    : m_studies(studies), m_data(data), m_views(views), m_work(data), m_drafts(studies, data) {
     connect(&studies, &StudyModel::StudyChanged, this, [this](int index) {
         const QString studyUid = this->m_studies.StudyUid(index);
         Load(studyUid);
@@ -70,6 +70,7 @@ void StudyLoader::Forget() {
     m_scopes.clear();
     m_lastClosed.clear();
     setPatient({});
+    m_drafts.Write();
     m_work.PutAside(m_studies);
 }
 
@@ -81,7 +82,10 @@ void StudyLoader::Load(const QString& studyUid) {
     if (IsLoaded(studyUid) && IsArriving(studyUid)) return;
     const QString reference = index == 0 ? m_studies.Source(index)->ReferenceFile() : QString();
     m_reading.append(studyUid);
-    if (!m_lastClosed.contains(studyUid)) m_lastClosed.insert(studyUid, m_work.BringBack(studyUid));
+    if (!m_lastClosed.contains(studyUid)) {
+        m_lastClosed.insert(studyUid, m_work.BringBack(studyUid));
+        m_data.measurements.AddMissing(m_drafts.Take(studyUid));
+    }
     // What only the files tell comes first, so that the study is laid out once.
     m_studies.Source(index)->Prepare([this, studyUid, reference, asked = m_generation] {
         if (asked == m_generation) read(studyUid, reference);

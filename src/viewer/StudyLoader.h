@@ -4,6 +4,7 @@
 #include <QObject>
 
 #include "picture/DicomData.h"
+#include "viewer/FindingDrafts.h"
 #include "viewer/ReadersWork.h"
 
 class StudyModel;
@@ -54,6 +55,7 @@ private:
     ReadingData& m_data;
     ViewPool& m_views;
     ReadersWork m_work;
+    FindingDrafts m_drafts;
     QHash<QString, QDateTime> m_lastClosed;  ///< of the open studies; invalid: not before
     QStringList m_reading;
     QHash<QString, int> m_scopes;  ///< of the loaded studies

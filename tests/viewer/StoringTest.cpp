@@ -3,6 +3,7 @@
 #include <QTest>
 
 #include "ViewerInstallation.h"
+#include "core/Drafts.h"
 #include "database/Archive.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
@@ -337,6 +338,32 @@ TEST_F(Storing, FindingsOnImagesThatNobodyLooksAtStayStored) {
     EXPECT_EQ(measurements().All().size(), 3);
     EXPECT_TRUE(form->MayEndProgram());
     EXPECT_EQ(answers.Asked().size(), 1);
+}
+
+TEST_F(Storing, FindingsOutliveAProgramThatCannotEnd) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    MeasurementEntry line;
+    line.sopUid = series.sopInstanceUid(2);
+    line.frame = 1;
+    line.kind = Measurement::Distance;
+    line.text = "12.3mm";
+    line.points = {{10.25, 10.5}, {20, 20.75}};
+    measurements().Add(line);
+    const QString file = Drafts::fileOf(series.studyUid, "findings"), left = installation.path("left");
+    ASSERT_TRUE(Until([&] { return QFile::exists(file); }));
+    ASSERT_TRUE(QFile::copy(file, left));
+    MakeWindow();
+    EXPECT_FALSE(QFile::exists(file)) << "an end that could ask leaves nothing";
+    ASSERT_TRUE(QFile::rename(left, file));
+
+    Open({Row(series.studyUid)});
+    ASSERT_EQ(measurements().All().size(), 1);
+    EXPECT_EQ(measurements().At(measurements().All().first())->points, line.points);
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Cancel);
+    EXPECT_FALSE(form->MayEndProgram()) << "they are still not stored";
 }
 
 TEST_F(Storing, FindingsAreAskedAboutOnceWhenTheProgramEnds) {

@@ -1,31 +1,20 @@
 #include "printing/report/ReportDraft.h"
 
-#include <QCryptographicHash>
-#include <QDir>
+#include <QFile>
 #include <QJsonDocument>
 #include <QJsonObject>
 
-#include "core/Logger.h"
-#include "platform/DurableFiles.h"
-#include "platform/Folders.h"
+#include "core/Drafts.h"
 
 namespace {
-
-constexpr const char* ending = ".report";
 
 constexpr std::pair<const char*, QString ReportText::*> parts[] = {
     {"technique", &ReportText::technique}, {"observation", &ReportText::observation},
     {"summary", &ReportText::summary},     {"observer", &ReportText::observer},
     {"verifier", &ReportText::verifier},   {"institution", &ReportText::institution}};
 
-QString folder() {
-    return Folders::personal() + "Drafts/";
-}
-
-// A study's UID comes from outside and names no file.
 QString fileOf(const QString& studyUid) {
-    const QByteArray name = QCryptographicHash::hash(studyUid.toUtf8(), QCryptographicHash::Sha256);
-    return folder() + QString::fromLatin1(name.toHex().left(32)) + ending;
+    return Drafts::fileOf(studyUid, "report");
 }
 
 std::optional<ReportDraft> read(const QString& path) {
@@ -42,8 +31,6 @@ std::optional<ReportDraft> read(const QString& path) {
 
 }  // namespace
 
-// Written every few moments while somebody types: nothing waits for the disc here. The file is complete or
-// the one before it.
 void ReportDraft::Keep() const {
     QJsonObject values{{"studyUid", studyUid},
                        {"study", study},
@@ -51,17 +38,7 @@ void ReportDraft::Keep() const {
                        {"isComplete", text.isComplete},
                        {"isVerified", text.isVerified}};
     for (const auto& [name, part] : parts) values[name] = text.*part;
-    const QByteArray content = QJsonDocument(values).toJson();
-    const QString path = fileOf(studyUid);
-    QDir().mkpath(folder());
-    QFile file(path + ".new");
-    const bool isWritten =
-        file.open(QFile::WriteOnly | QFile::Truncate, QFile::ReadOwner | QFile::WriteOwner) &&
-        file.write(content) == content.size() && file.flush();
-    file.close();
-    if (isWritten && DurableFiles::rename(file.fileName(), path)) return;
-    file.remove();
-    TLogger::getInstance()->LogError("The unsaved text is not kept: " + path, "TReportWriterForm");
+    Drafts::write(fileOf(studyUid), QJsonDocument(values).toJson());
 }
 
 void ReportDraft::Remove(const QString& studyUid) {
@@ -74,8 +51,7 @@ std::optional<ReportDraft> ReportDraft::Of(const QString& studyUid) {
 
 QList<ReportDraft> ReportDraft::All() {
     QList<ReportDraft> drafts;
-    for (const QFileInfo& file :
-         QDir(folder()).entryInfoList({QString("*") + ending}, QDir::Files, QDir::Time))
-        if (std::optional<ReportDraft> draft = read(file.filePath())) drafts << *std::move(draft);
+    for (const QString& file : Drafts::filesOf("report"))
+        if (std::optional<ReportDraft> draft = read(file)) drafts << *std::move(draft);
     return drafts;
 }
