@@ -21,7 +21,12 @@ class ToolHandOver : public testing::Test {
 protected:
     ToolHandOver() {
         EXPECT_TRUE(Installation::prepare());
-        tool = script("tool", "for a; do echo \"$a\"; done > '" + installation.path("called") + "'");
+        tool = script("tool", "for a; do echo \"$a\"; done" + toCalled());
+    }
+
+    // What a script prints comes to called() when it is complete.
+    QString toCalled() const {
+        return QString(" > '%1.new' && mv '%1.new' '%1'").arg(installation.path("called"));
     }
 
     // An executable; its path has a blank.
@@ -90,7 +95,7 @@ TEST_F(ToolHandOver, AJobIsCompleteWhenItIsPickedUp) {
     ToolTransfer request = transfer({files[0], files[1], files[2]});
     request.config.DICOMDIRShallBeWritten = true;
     // What lies there at the moment of the call.
-    request.launcher = script("launcher", "ls \"$2\"/* > '" + installation.path("called") + "'");
+    request.launcher = script("launcher", "ls \"$2\"/*" + toCalled());
     SendToTool(request);
     ASSERT_EQ(jobs().size(), 1);
     const QString folder = installation.path("jobs/") + jobs()[0].chopped(4);
