@@ -179,6 +179,20 @@ TEST_F(Reports, AreAskedAboutBeforeTheStudiesGo) {
     EXPECT_TRUE(form->close());
     EXPECT_EQ(answers.Asked().size(), 3);
     EXPECT_FALSE(Writer()->isVisible());
+
+    // Another patient comes first.
+    const TStudyInfo ole = Study("Berg^Ole", {"B"});
+    Open({ole});
+    Begin();
+    Write("half");
+    answers.Press(QMessageBox::Ignore);
+    EXPECT_TRUE(form->MayLeaveStudies());
+    Open({Study("Lund^Eva", {"C"})});
+    Begin();
+    EXPECT_EQ(Text()->toPlainText(), "");
+    Open({ole});
+    Begin();
+    EXPECT_EQ(Text()->toPlainText(), "half");
 }
 
 TEST_F(Reports, OutliveAProgramThatEndsWithoutAQuestion) {

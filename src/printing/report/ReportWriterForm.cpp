@@ -639,10 +639,8 @@ void TReportWriterForm::ShowState() {
     btnPrint->setEnabled(isReady);
     m_state->setText(m_base.isEmpty() ? text("ReportWaits", "Waiting for the first image of the study")
                      : !m_isEditable  ? text("ReportLocked", "This report is approved and cannot be changed.")
-                     : m_isDraft
-                         ? text("ReportIsDraft",
-                                "This text is not saved yet. It was being written when the program ended.")
-                         : QString());
+                     : m_isDraft      ? text("ReportIsDraft", "This text is not saved yet.")
+                                      : QString());
     m_state->setVisible(!m_state->text().isEmpty());
 }
 
@@ -900,14 +898,19 @@ void TReportWriterForm::keyPressEvent(QKeyEvent* event) {
 
 void TReportWriterForm::closeEvent(QCloseEvent* event) {
     if (m_isStoring) return event->ignore();
-    if (IsBeingWritten() &&
-        ShowMessage(this,
-                    {.text = text("ReportNotYetSaved",
-                                  "Report was not yet saved or printed, do you want to close it anyway?"),
-                     .details = (m_reason.isEmpty() ? QString() : m_reason + '\n') + named(FStudyInfo),
-                     .type = QMessageBox::Warning,
-                     .buttons = QMessageBox::Yes | QMessageBox::No}) != QMessageBox::Yes)
-        return event->ignore();
+    const auto answer =
+        IsBeingWritten()
+            ? ShowMessage(this,
+                          {.text = text("ReportNotYetSaved",
+                                        "Report was not yet saved or printed, do you "
+                                        "want to close it anyway?"),
+                           .details = (m_reason.isEmpty() ? QString() : m_reason + '\n') + named(FStudyInfo),
+                           .type = QMessageBox::Warning,
+                           .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Ignore,
+                           .captions = {text("ReportDiscard", "Discard"), text("ReportGoBack", "Back to it"),
+                                        text("ReportFinishLater", "Finish later")}})
+            : QMessageBox::Yes;
+    if (answer != QMessageBox::Yes && answer != QMessageBox::Ignore) return event->ignore();
     if (XMLTreeChanged) KeepModules();
     if (XMLTreeChanged) {
         ShowMessage(this, {.text = text("ModulesNotSaved", "The text modules could not be saved."),
@@ -916,7 +919,10 @@ void TReportWriterForm::closeEvent(QCloseEvent* event) {
     }
     tmAssignNewDCMObject->stop();
     m_keepSoon->stop();
-    ReportDraft::Remove(FStudyInfo.StudyInstanceUID);
+    if (answer == QMessageBox::Ignore)
+        KeepDraft();  // "Report" of the study goes on with it
+    else
+        ReportDraft::Remove(FStudyInfo.StudyInstanceUID);
     GetInfo()->GetAdditionalSettings()->ReportFontSize = seFontSize->value();
     TNyForm::closeEvent(event);
 }
