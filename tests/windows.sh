@@ -11,8 +11,7 @@ if [ $? -gt 1 ]; then
     exit 1
 fi
 "$1" --texts "$folder" || exit 1
-missing=$(for file in "$folder"/*.ini; do comm -23 <(sort "$file") <(sort "$lang/${file##*/}"); done |
-    grep -v "^WorkProgressForm.Caption=")  # each caller has its own
+missing=$(for file in "$folder"/*.ini; do comm -23 <(sort "$file") <(sort "$lang/${file##*/}"); done)
 if [ -n "$missing" ]; then
     printf '%s\nTo add them: build/release/bin/gallery --texts resources/Lang/English\n' "$missing"
     exit 1

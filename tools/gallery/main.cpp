@@ -12,6 +12,7 @@
 #include <QListWidget>
 #include <QSaveFile>
 #include <QScrollArea>
+#include <QSet>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <algorithm>
@@ -31,6 +32,9 @@ namespace {
 
 // Sections that are no form's; their English texts are written by hand.
 const QStringList kSharedSections{"General", "Localize", "MessageDialogButtons", "ExportDialog", "Steward"};
+
+// The title of this window is its caller's; a text for it would stand above all of them.
+const QString kTitleOfCallers = "WorkProgressForm.Caption";
 
 void applyStyle(const QString& style) {
     TLocalSettings* settings = TConfig::GetInstance()->GetInfo()->GetLocalSettings();
@@ -92,6 +96,18 @@ private:
     QScrollArea* m_area = new QScrollArea;
 };
 
+// Lines of a text file that are not among those recorded: texts that a form asks for only at work.
+QList<QByteArray> otherLines(const QString& path, const QList<QByteArray>& recorded) {
+    const auto keyOf = [](const QByteArray& line) { return line.left(line.indexOf('=')); };
+    QSet<QByteArray> keys;
+    for (const QByteArray& line : recorded) keys << keyOf(line);
+    QFile file(path);
+    QList<QByteArray> lines;
+    if (file.open(QIODevice::ReadOnly)) lines = file.readAll().split('\n');
+    lines.removeIf([&](const QByteArray& line) { return line.isEmpty() || keys.contains(keyOf(line)); });
+    return lines;
+}
+
 // Writes the English texts of every form that a page shows, one file for each section.
 bool writeTexts(const QDir& folder) {
     ForgetLanguage();
@@ -99,10 +115,15 @@ bool writeTexts(const QDir& folder) {
     for (const GalleryPage& page : GalleryPage::All()) delete page.make();
     for (auto it = recorder.Sections().begin(); it != recorder.Sections().end(); ++it) {
         const QString section = it.key();
-        QSaveFile file(folder.filePath(section + ".ini"));
         if (section.isEmpty() || kSharedSections.contains(section)) continue;
+        QList<QByteArray> lines;
+        for (const auto& text : it.value())
+            if (text.Key != kTitleOfCallers) lines << (text.Key + '=' + text.English).toUtf8();
+        const QString path = folder.filePath(section + ".ini");
+        lines += otherLines(path, lines);
+        QSaveFile file(path);
         if (!file.open(QIODevice::WriteOnly)) return false;
-        for (const auto& text : it.value()) file.write((text.Key + '=' + text.English + '\n').toUtf8());
+        file.write(lines.join('\n') + '\n');
         if (!file.commit()) return false;
     }
     return true;
