@@ -9,6 +9,7 @@
 #include "database/Archive.h"
 #include "database/ReportedStudy.h"
 #include "dicom/PersonNames.h"
+#include "exchange/StudyFiles.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
 #include "ui/language/Language.h"
@@ -94,7 +95,14 @@ void JobEnds::ReportMissing(const TDCMNetThrdClass& job) {
 }
 
 void JobEnds::DcmStoreSCUThreadEnded(const TDCMNetThrdClass& job) {
-    if (job.Success() || job.AbortAssociation() || job.OwnerReports) return;
+    if (job.AbortAssociation() || job.OwnerReports) return;
+    if (job.Success()) {
+        const QStringList arrived = job.ListedFiles.isEmpty()
+                                        ? QStringList()
+                                        : ArrivedMeanwhile(job.StudyInfoArray(), job.ListedFiles);
+        if (!arrived.isEmpty()) Warn(ArrivedMeanwhileText(), arrived.join('\n'));
+        return;
+    }
     const QString patients = JobPatients(job), images = ImagesText(job.ImagesDone(), job.ImagesExpected());
     QStringList details;
     if (!patients.isEmpty()) details << patients;

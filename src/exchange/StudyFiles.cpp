@@ -6,6 +6,10 @@
 #include "codec/FileStructure.h"
 #include "core/FolderContents.h"
 #include "database/Archive.h"
+#include "picture/StudyCaption.h"
+#include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 namespace {
 
@@ -37,6 +41,44 @@ TStudyInfo WithObjects(const TStudyInfo& ticked) {
                 study.Series << series;
             }
     return study;
+}
+
+QStringList FilesOf(const TArrStudyInfo& studies) {
+    QStringList files;
+    for (const TStudyInfo& study : studies)
+        for (const TSeriesInfo& series : study.Series)
+            for (const TImageInfo& image : series.Images) files << image.ImgFilename;
+    return files;
+}
+
+QStringList ArrivedMeanwhile(const TArrStudyInfo& ticked, const QStringList& files) {
+    const QSet<QString> known(files.begin(), files.end());
+    QStringList lines;
+    for (const TStudyInfo& row : ticked) {
+        if (!Archive::Instance().Row(row.StudyInstanceUID)) continue;
+        TStudyInfo study = WithObjects(row);
+        study.Series.removeIf([](const TSeriesInfo& series) { return series.SerModality == "PR"; });
+        QStringList others = FilesOf({study});
+        others.removeIf([&](const QString& file) { return known.contains(file); });
+        if (!others.isEmpty())
+            lines << GetStudyTabCaption(row) + ", " +
+                         FillPlaceholders(TNyLocalize::Localize("ArrivedImages", "images: %d"),
+                                          {QString::number(others.size())});
+    }
+    return lines;
+}
+
+QString ArrivedMeanwhileText() {
+    return TNyLocalize::Localize("ArrivedMeanwhile",
+                                 "More images have arrived meanwhile. They did not go along.");
+}
+
+void TellArrivedMeanwhile(QWidget* window, const TArrStudyInfo& ticked, const QStringList& files) {
+    const QStringList lines = ArrivedMeanwhile(ticked, files);
+    if (!lines.isEmpty())
+        ShowMessage(
+            window,
+            {.text = ArrivedMeanwhileText(), .details = lines.join('\n'), .type = QMessageBox::Warning});
 }
 
 QString MissingPart(const QString& file) {

@@ -50,7 +50,7 @@ public:
     QString StudyInstanceUID;
     QString DatabasePath;  ///< the image box, for a send of rows
     /// What the database lists of these rows. A file that is not there any more fails by its name; what lies
-    /// beside them in the image box goes along.
+    /// beside them in the image box goes along, and stands here in the end.
     QStringList ListedFiles;
     QString PreferredTransferSyntax;
     bool AlwaysReload = false;        ///< retrieve also what is local

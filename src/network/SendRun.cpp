@@ -42,6 +42,7 @@ QStringList SendRun::ImagesOf(const TStudyInfo& row, const QString& folder) {
         for (const QString& listed : m_job.ListedFiles)
             if (listed.startsWith(folder)) files << listed;
         files.removeDuplicates();
+        m_job.ListedFiles << files;
     }
     files.sort();
     if (files.isEmpty())

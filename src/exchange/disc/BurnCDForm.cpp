@@ -495,8 +495,12 @@ void TBurnCDForm::CreateProject(Target target, const QString& root, const Then& 
                 return {.result = DiscOutcome::NotEmptied};
             return DiscProject(order, tell, *isCancelled).Create();
         },
-        [this, then](const auto& outcome) {
-            ProjectEnded(outcome.ValueOr({DiscOutcome::FolderFailed, outcome.Problem()}), then);
+        [this, then, studies = m_studies->Studies(), files = FilesOf(order.studies)](const auto& outcome) {
+            const auto end = [=, this] {
+                TellArrivedMeanwhile(this, studies, files);
+                then();
+            };
+            ProjectEnded(outcome.ValueOr({DiscOutcome::FolderFailed, outcome.Problem()}), end);
         });
 }
 

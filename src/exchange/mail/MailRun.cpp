@@ -196,6 +196,7 @@ void MailRun::Prepare() {
             if (!isEmpty && series.Images.isEmpty()) m_notRetrieved << nameOf(ticked) + ", " + series.SerDesc;
         studies << study;
     }
+    m_files = FilesOf(studies);
     struct Outcome {
         std::shared_ptr<Folder> folder;
         std::shared_ptr<MailContent> content;

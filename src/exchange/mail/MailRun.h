@@ -35,6 +35,8 @@ public:
     /// Asked when not everything can go along; false ends the mailing. Without it nothing incomplete is sent.
     std::function<bool(const QStringList& missing)> OnMissing;
     void Start();
+    /// What was in the database when the files were made.
+    const QStringList& Files() const { return m_files; }
 
 signals:
     void Progress(MailRun::Step step, int percent);  ///< percent -1: not known
@@ -43,6 +45,7 @@ signals:
 
 private:
     struct Folder;
+    QStringList m_files;
     using Flag = std::shared_ptr<std::atomic<bool>>;
 
     void Retrieve(const TArrStudyInfo& missing);

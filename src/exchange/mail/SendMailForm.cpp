@@ -13,6 +13,7 @@
 
 #include "core/Config.h"
 #include "exchange/Pseudonyms.h"
+#include "exchange/StudyFiles.h"
 #include "exchange/mail/AddrManagerForm.h"
 #include "exchange/mail/MailServerDialog.h"
 #include "exchange/mail/MailSettingsForm.h"
@@ -384,8 +385,12 @@ void TSendMailForm::ShowStatus(const QString& text, const QString& reason) {
 }
 
 void TSendMailForm::MailingEnded(const MailResult& result, const QString& problem) {
+    const QStringList files = m_run->Files();
     EndMailing();
-    if (result) return accept();
+    if (result) {
+        TellArrivedMeanwhile(this, m_studies, files);
+        return accept();
+    }
     m_send->setFocus();
     ShowStatus({});
     SendProgress->setRange(0, 100);

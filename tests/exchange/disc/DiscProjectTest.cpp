@@ -41,6 +41,19 @@ protected:
 
 }  // namespace
 
+TEST_F(DiscProjectTest, WhatArrivesMeanwhileIsKnown) {
+    Phantom ct(Phantom::CT), late(Phantom::MR);
+    const TStudyInfo ticked = archive.Add(ct), other = archive.Add(Phantom(Phantom::MR));
+    const QStringList files = FilesOf(Order({ticked, other}).studies);
+    EXPECT_EQ(ArrivedMeanwhile({ticked, other}, files), QStringList());
+    late.studyUid = ct.studyUid;
+    late.slices = 2;
+    archive.Add(late);
+    const QStringList lines = ArrivedMeanwhile({ticked, other}, files);
+    ASSERT_EQ(lines.size(), 1);
+    EXPECT_TRUE(lines[0].endsWith(", images: 2")) << lines[0].toStdString();
+}
+
 TEST_F(DiscProjectTest, EveryObjectLiesWhereTheDirectorySays) {
     Phantom ct(Phantom::CT), clip(Phantom::UltrasoundClip), other(Phantom::MR);
     clip.studyUid = ct.studyUid;
