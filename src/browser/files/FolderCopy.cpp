@@ -107,6 +107,9 @@ void FolderCopy::Copy(const TArrStudyInfo& studies) {
     if (m_progress->IsActive()) return;
     QList<File> files;
     for (const TStudyInfo& study : studies) files += FilesOf(study);
+    m_studies = studies;
+    m_files.clear();
+    for (const File& file : std::as_const(files)) m_files << file.from;
     CopyFiles(files, false, {});
 }
 
@@ -160,8 +163,11 @@ void FolderCopy::Tell(const Result& result, const QString& problem) {
     constexpr int most = 10;
     details << result.missing.mid(0, most);
     if (result.missing.size() > most) details << "...";
+    const QStringList arrived = ArrivedMeanwhile(m_studies, m_files);
+    if (!arrived.isEmpty()) details << ArrivedMeanwhileText() << arrived;
     emit Finished(text);
     ShowMessage(m_window, {.text = text,
                            .details = details.join('\n'),
-                           .type = result.failed ? QMessageBox::Warning : QMessageBox::Information});
+                           .type = result.failed || !arrived.isEmpty() ? QMessageBox::Warning
+                                                                       : QMessageBox::Information});
 }

@@ -38,5 +38,7 @@ private:
 
     TNyCustomForm* m_window;
     ProgressPanel* m_progress;
+    TArrStudyInfo m_studies;
+    QStringList m_files;  ///< of theirs
     QString m_folder;
 };
