@@ -376,6 +376,7 @@ void DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
         QFile::remove(fileName(data.fileName));
     if (result == DcmEntry::Refused)
         throw Refusal(STATUS_STORE_Error_CannotUnderstand, "Another study has this series or image");
-    throw unavailable(result == DcmEntry::Gone ? "The study was deleted meanwhile"
-                                               : m_database->GetProblem());
+    if (result == DcmEntry::Gone) throw unavailable("The study was deleted meanwhile");
+    const std::string reason = m_database->GetProblem();
+    throw unavailable(reason.empty() ? "The study database cannot be written now" : reason);
 }

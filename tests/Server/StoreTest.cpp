@@ -124,6 +124,17 @@ TEST_F(StoreTest, ValuesFullOfPixelTagsHoldNobodyUp) {
     EXPECT_EQ(server.send({file}), 0);
 }
 
+TEST_F(StoreTest, RefusalsOfTheDatabaseHaveAReason) {
+    const QStringList files = phantom(Phantom(Phantom::MR));
+    const QuorinProcess server;
+    server.query("ALTER TABLE image RENAME TO away");
+    EXPECT_NE(server.send(files), 0);
+    EXPECT_EQ(server.storedFiles(), QStringList());
+    EXPECT_EQ(ServerNotice::After(0).last().values.value(2), "The study database cannot be written now");
+    server.query("ALTER TABLE away RENAME TO image");
+    EXPECT_EQ(server.send(files), 0);
+}
+
 TEST_F(StoreTest, LostRowsComeBackWithAResend) {
     const QStringList files = phantom(Phantom(Phantom::MR));
     const QuorinProcess server;
