@@ -12,7 +12,9 @@
 #include "ViewerInstallation.h"
 #include "core/DicomSettings.h"
 #include "database/Archive.h"
+#include "database/DatabaseFile.h"
 #include "database/ReportedStudy.h"
+#include "database/SQLiteConnection.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "network/DcmNetThreadHandler.h"
@@ -162,6 +164,21 @@ TEST_F(Reports, NameTheirPatientInFull) {
     ASSERT_NE(name, labels.end());
     EXPECT_TRUE(Until([&] { return (*name)->width() >= (*name)->sizeHint().width(); }))
         << (*name)->width() << " of " << (*name)->sizeHint().width();
+}
+
+TEST_F(Reports, FollowACorrectedName) {
+    const TStudyInfo study = Study("Holm^Ida", {"A"});
+    Open({study});
+    Begin();
+    Write("lung");
+    DatabaseFile(database->Connection().DatabaseDir())
+        .execute("UPDATE patient SET patient_name = 'Holmberg^Ida'");
+    Archive::Instance().Refresh({study.StudyInstanceUID});
+    form->MarkStudyLocal(study.StudyInstanceUID);
+    const QList<QLabel*> labels = Writer()->findChildren<QLabel*>();
+    EXPECT_TRUE(std::any_of(labels.begin(), labels.end(),
+                            [](const QLabel* label) { return label->text().contains("Holmberg"); }));
+    EXPECT_EQ(Text()->toPlainText(), "lung");
 }
 
 TEST_F(Reports, AreAskedAboutBeforeTheStudiesGo) {

@@ -535,6 +535,12 @@ bool TReportWriterForm::TakeDraft() {
     return true;
 }
 
+void TReportWriterForm::StudyChanged(const TStudyInfo& study) {
+    if (study.StudyInstanceUID != FStudyInfo.StudyInstanceUID) return;
+    FStudyInfo = study;
+    UpdateDisplayedPatientData();
+}
+
 void TReportWriterForm::UpdateDisplayedPatientData() {
     const std::optional<QDate> birth = FStudyInfo.BirthDay(), day = FStudyInfo.StudyDay();
     const QString age = birth && day ? CalcAge(*day, *birth) : QString();

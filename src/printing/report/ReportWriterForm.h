@@ -33,6 +33,9 @@ public:
     /// is still being written is saved before; when that cannot be, or the physician wants to finish it, it
     /// stays.
     void ShowReport();
+    /// Devices correct names, numbers and dates also while the report is written: it shows and prints those
+    /// that hold now. Another study changes nothing.
+    void StudyChanged(const TStudyInfo& study);
     /// There is a text that has not been saved.
     bool IsBeingWritten() const;
     /// Before the study leaves the screen: asks about a text that has not been saved. False: the physician

@@ -14,6 +14,9 @@
 
 ReportWriting::ReportWriting(const ViewerParts& parts) : m_parts(parts) {
     parts.display.Unfinished = this;
+    connect(&parts.studies, &StudyModel::StudyChanged, this, [this](int index) {
+        if (m_form) m_form->StudyChanged(m_parts.studies.Study(index));
+    });
     parts.commands.Add({.names = {"Report1", "ReportBtn"},
                         .caption = "Report",
                         .icon = "report",
