@@ -24,9 +24,15 @@ bool isTicked(const TStudyInfo& study, const QString& seriesUid) {
 
 TStudyInfo WithObjects(const TStudyInfo& ticked) {
     const Archive& archive = Archive::Instance();
-    const bool isStored = archive.Row(ticked.StudyInstanceUID).has_value();
+    const std::optional<TStudyInfo> row = archive.Row(ticked.StudyInstanceUID);
+    const bool isStored = row.has_value();
     TStudyInfo study = ticked;
     study.Series.clear();
+    // The device can have corrected them since the study was ticked.
+    if (row)
+        for (const auto text : {&TStudyInfo::PatientName, &TStudyInfo::PatientID, &TStudyInfo::PatientBD,
+                                &TStudyInfo::PatientSex, &TStudyInfo::StudyDescription})
+            study.*text = (*row).*text;
     for (TSeriesInfo series : isStored ? archive.SeriesOf(ticked.StudyInstanceUID) : ticked.Series) {
         if (!isTicked(ticked, series.SerInstUID)) continue;
         if (isStored) series.Images = archive.ImagesOf(ticked.StudyInstanceUID, series.SerInstUID);

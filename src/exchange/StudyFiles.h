@@ -6,9 +6,9 @@ class QWidget;
 
 /// What leaves the house of ticked studies, whoever carries it: discs, mails, other programs.
 
-/// A ticked study with the series that go along and all their objects, in the order in which they are shown.
-/// From the database, or as the row knows its own files where there is none. A ticked series that is not here
-/// has no objects. UI thread.
+/// A ticked study, as it is called now, with the series that go along and all their objects, in the order in
+/// which they are shown. From the database, or as the row knows its own files where there is none. A ticked
+/// series that is not here has no objects. UI thread.
 TStudyInfo WithObjects(const TStudyInfo& ticked);
 
 /// Since devices go on sending while studies leave the house: those of which the database has more by now

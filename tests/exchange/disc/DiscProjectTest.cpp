@@ -41,6 +41,12 @@ protected:
 
 }  // namespace
 
+TEST_F(DiscProjectTest, AStudyIsCalledAsItIsCalledNow) {
+    TStudyInfo ticked = archive.Add(Phantom(Phantom::CT));
+    const QString name = std::exchange(ticked.PatientName, "Before^Correction");
+    EXPECT_EQ(WithObjects(ticked).PatientName, name);
+}
+
 TEST_F(DiscProjectTest, WhatArrivesMeanwhileIsKnown) {
     Phantom ct(Phantom::CT), late(Phantom::MR);
     const TStudyInfo ticked = archive.Add(ct), other = archive.Add(Phantom(Phantom::MR));
