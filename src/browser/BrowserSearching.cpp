@@ -45,6 +45,10 @@ QString commonFolder(const QStringList& paths) {
     return folder;
 }
 
+QString searchingText(const QStringList& archives) {
+    return TNyLocalize::Localize("StatusSearching", "Searching %s...").replace("%s", archives.join(", "));
+}
+
 }  // namespace
 
 void TStudyBrowserForm::ShowStatus(const QString& text) {
@@ -157,21 +161,27 @@ void TStudyBrowserForm::ListReplaced(bool fromPatientTable) {
 
 void TStudyBrowserForm::SearchStarted(const QStringList& archives) {
     constexpr int patience = 400;  // ms
-    const QString text =
-        TNyLocalize::Localize("StatusSearching", "Searching %s...").replace("%s", archives.join(", "));
-    ShowStatus(text);
+    ShowStatus(searchingText(archives));
     UpdateWelcome();
     if (!m_searchTimer) m_searchTimer = new QTimer(this);
     m_searchTimer->disconnect();
     m_searchTimer->setSingleShot(true);
-    connect(m_searchTimer, &QTimer::timeout, this, [this, text] {
-        m_parts.progress->BeginBeside(text, [this] {
-            m_parts.search->Cancel();
-            ListReplaced(false);
-            ShowStatus(TNyLocalize::Localize("StatusSearchCancelled", "Search cancelled"));
-        });
-    });
+    connect(m_searchTimer, &QTimer::timeout, this, &TStudyBrowserForm::ShowSearch);
     m_searchTimer->start(patience);
+}
+
+// Names the archives that have not answered yet.
+void TStudyBrowserForm::ShowSearch() {
+    const QString text = searchingText(m_parts.search->Waiting());
+    ShowStatus(text);
+    if (m_searchTimer->isActive()) return;
+    m_parts.progress->BeginBeside(text, [this] {
+        const QStringList left = m_parts.search->Failed() + m_parts.search->Waiting();
+        m_parts.search->Cancel();
+        ListReplaced(false);
+        ShowStatus(TNyLocalize::Localize("StatusSearchCancelled", "Search cancelled; incomplete: %s")
+                       .replace("%s", left.join(", ")));
+    });
 }
 
 void TStudyBrowserForm::SearchEnded() {

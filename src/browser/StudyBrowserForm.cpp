@@ -193,6 +193,7 @@ void TStudyBrowserForm::Connect() {
     connect(m_parts.pages->Folders(), &FolderPage::CancelWanted, m_parts.progress, &ProgressPanel::Cancel);
     m_parts.pages->Folders()->SetMenu(m_actions->TreePopup());
     connect(m_parts.search, &StudySearch::Started, this, &TStudyBrowserForm::SearchStarted);
+    connect(m_parts.search, &StudySearch::Answered, this, &TStudyBrowserForm::ShowSearch);
     connect(m_parts.search, &StudySearch::Cancelled, this, &TStudyBrowserForm::SearchEnded);
     connect(m_parts.search, &StudySearch::Finished, this, &TStudyBrowserForm::SearchFinished);
 

@@ -167,6 +167,7 @@ private:
     bool ConfirmUnfilteredNetworkQuery();
     void SearchForPatient(const TStudyInfo& patient);
     void SearchStarted(const QStringList& archives);
+    void ShowSearch();
     void SearchFinished(const QStringList& archives, const QStringList& problems);
     void SearchEnded();
     void ListReplaced(bool fromPatientTable);

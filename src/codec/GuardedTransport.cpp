@@ -1,6 +1,7 @@
 #include "codec/GuardedTransport.h"
 
 #include <dcmtk/dcmnet/dcmtrans.h>
+#include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -101,5 +102,6 @@ DcmTransportConnection* GuardedTransportLayer::createConnection(DcmNativeSocketT
                                                                 OFBool useSecureLayer) {
     if (useSecureLayer) return nullptr;
     noticeLostPeer(openSocket);
+    fcntl(openSocket, F_SETFD, FD_CLOEXEC);  // programs that are started meanwhile would keep it open
     return new GuardedConnection(openSocket, m_isGivenUp);
 }

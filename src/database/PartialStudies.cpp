@@ -1,6 +1,7 @@
 #include "database/PartialStudies.h"
 
 #include <QDir>
+#include <QDirIterator>
 #include <QFile>
 #include <QFileInfo>
 #include <QJsonArray>
@@ -10,6 +11,7 @@
 #include "codec/FileStructure.h"
 #include "core/Files.h"
 #include "core/Logger.h"
+#include "database/StudyCorrections.h"
 #include "platform/Rights.h"
 
 namespace {
@@ -114,6 +116,16 @@ void PartialStudies::Settle(const QString& study) {
     const auto known = m_parts.constFind(study);
     if (known == m_parts.cend()) return;
     if (!hasSeries(m_box.studyFolder(study)) || HasAllExpected(study, *known)) Remove(study);
+}
+
+std::optional<int> PartialStudies::ImagesHere(const QString& study, const QString& series) const {
+    const QString folder = series.isEmpty() ? m_box.studyFolder(study) : m_box.seriesFolder(study, series);
+    if (folder.isEmpty() || StudyCorrections(m_box).HasAny(study)) return {};
+    int images = 0;
+    for (QDirIterator file(folder, {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories); file.hasNext();
+         file.next())
+        ++images;
+    return images;
 }
 
 void PartialStudies::AddCutOff(const QString& study, const QString& file) {

@@ -15,6 +15,7 @@ constexpr auto grayscalePrint = u"1.2.840.10008.5.1.1.9";
 constexpr int gaugeMaximum = 1000;
 // Nodes may leave the counts out of their answers.
 constexpr quint16 notTold = 65535;
+constexpr quint16 warnings = 0xB000;  // with any of the lower digits
 
 const char16_t* asUtf16(const QString& text) {
     return reinterpret_cast<const char16_t*>(text.utf16());
@@ -75,15 +76,16 @@ bool TDCMNetClass::Move(const QString& level, const QString& SUID, const QString
     const CurrentRequest current(*this, mover.get());
     if (!mover->Move(asUtf16(FlocalAET), asUtf16(FRemoteAET), asUtf16(IP), quint16(Port.trimmed().toUInt())))
         return Conclude(false, source);
-    if (const quint16 status = mover->GetMoveStatus()) {
+    // "Warning" says that some images have failed, or only that some were taken with a remark.
+    const quint16 status = mover->GetMoveStatus();
+    const bool isWarning = (status & 0xF000) == warnings;
+    const int failed = FMoveResponse.numberOfFailedSubOperations;
+    if (status != 0 && (!isWarning || (failed == 0 && FMoveResponse.numberOfWarningSubOperations == 0))) {
         const QString text = DimseStatusToStr(status);
         if (!text.isEmpty() && !m_isCancelled) GetLogger()->LogError("Move " + level + " Status " + text);
         return Conclude(false, source);
     }
-    if (FMoveResponse.numberOfFailedSubOperations > 0)
-        return Fail(
-            QStringLiteral("%1 images could not be moved").arg(FMoveResponse.numberOfFailedSubOperations),
-            source);
+    if (failed > 0) return Fail(QStringLiteral("%1 images could not be moved").arg(failed), source);
     // A node that knows nothing of the study reports success, too.
     if (FMoveResponse.numberOfCompletedSubOperations != notTold && m_mostCompleted == 0)
         return Fail("The node has no such images", source);
@@ -99,7 +101,7 @@ void TDCMNetClass::MoveCallback() {
                                         told(FMoveResponse.numberOfRemainingSubOperations));
     CountImages(m_mostCompleted, m_imagesAnnounced);
     if (!FProgBar) return;
-    const int all = completed + FMoveResponse.numberOfRemainingSubOperations;
+    const int all = m_imagesAnnounced;
     if (!FStatProgBarMode || all == 0) {
         FProgBar(completed, all);
         return;
@@ -168,7 +170,6 @@ bool TDCMNetClass::Store(IDcmStoreScu& sender) {
 }
 
 void TDCMNetClass::StoreCallback() {
-    constexpr quint16 warnings = 0xB000;
     const quint16 status = m_storeResponse.status;
     QString problem;
     if (status != 0 && (status & 0xF000) != warnings) {

@@ -20,17 +20,20 @@ private:
         SetUnitCount(1);
         BeginUnit(study);
         PartialRetrieve retrieve(*this, study, {});
-        retrieve.isComplete = Client().MoveSCUStudy(study, MoveGauge(), m_job.DestinationAET);
-        if (!retrieve.isComplete)
-            Fail("retrieve failed for study " + study, {study, nameOf(study), Reason()});
+        if (Client().MoveSCUStudy(study, MoveGauge(), m_job.DestinationAET))
+            retrieve.isComplete = HaveArrived(rowOf(study), {}, Client().ImagesDone());
+        else
+            Fail("retrieve failed for study " + study, {study, DisplayName(rowOf(study)), Reason()});
         EndUnit();
     }
 
     // By then the reader may be with another patient.
-    QString nameOf(const QString& study) const {
+    TStudyInfo rowOf(const QString& study) const {
         for (const TStudyInfo& row : m_job.StudyInfoArray())
-            if (row.StudyInstanceUID == study) return DisplayName(row);
-        return study;
+            if (row.StudyInstanceUID == study) return row;
+        TStudyInfo unknown;
+        unknown.StudyInstanceUID = study;
+        return unknown;
     }
 };
 
@@ -120,6 +123,26 @@ JobRun::PartialRetrieve::PartialRetrieve(const JobRun& run, const QString& study
 JobRun::PartialRetrieve::~PartialRetrieve() {
     if (m_parts && isComplete) m_parts->End(m_study, m_series);
     if (m_parts) m_parts->Settle(m_study);
+}
+
+bool JobRun::HaveArrived(const TStudyInfo& study, const QMap<QString, int>& bySeries, int told) {
+    const PartialStudies* parts = m_job.m_parts.get();
+    const std::optional<int> ofStudy = parts ? parts->ImagesHere(study.StudyInstanceUID) : std::nullopt;
+    if (!ofStudy) return true;
+    // The server may give each ultrasound image a series of its own.
+    const bool keepsSeries = !study.Modalities.contains("US");
+    int expected = bySeries.isEmpty() ? told : 0, here = 0;
+    for (auto series = bySeries.cbegin(); series != bySeries.cend(); ++series) {
+        expected += *series;
+        here += std::min(*series, parts->ImagesHere(study.StudyInstanceUID, series.key()).value_or(0));
+    }
+    if (bySeries.isEmpty() || !keepsSeries) here = *ofStudy;
+    if (here >= expected) return true;
+    const QString reason = here == 0 ? QStringLiteral("The images were sent, but not to this computer")
+                                     : QStringLiteral("%1 images have not come").arg(expected - here);
+    Fail("retrieve incomplete for " + LogName(study) + ": " + reason,
+         {study.StudyInstanceUID, DisplayName(study), m_job.m_client.NodeDescription() + ": " + reason});
+    return false;
 }
 
 void JobRun::Fail(const QString& logLine, const TJobFailure& failure) {

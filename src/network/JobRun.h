@@ -46,6 +46,11 @@ protected:
         QStringList m_series;
     };
 
+    /// Whether the images that the archive calls sent are here: it may send them to another computer that has
+    /// this one's title, or leave some out. Else the job has failed. Without numbers by series, what the
+    /// archive has told of its sending counts.
+    bool HaveArrived(const TStudyInfo& study, const QMap<QString, int>& bySeries, int told);
+
     /// The job goes on and ends without success. logLine goes to the log, the rest to the user.
     void Fail(const QString& logLine, const TJobFailure& failure);
     /// Why the client's last request failed, with the node in front. An answer that is no failure in itself

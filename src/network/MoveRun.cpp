@@ -50,13 +50,15 @@ void MoveRun::Work() {
     for (auto unit = m_units.cbegin(); unit != m_units.cend();) {
         const TStudyInfo* row = unit->row;
         TalkToNodeOf(*row);
-        PartialRetrieve retrieve(*this, row->StudyInstanceUID, tickedSeries(*row), imagesOf(*row));
+        const QMap<QString, int> expected = imagesOf(*row);
+        const int sentBefore = Client().ImagesDone();
+        PartialRetrieve retrieve(*this, row->StudyInstanceUID, tickedSeries(*row), expected);
         bool isComplete = !m_unplanned.contains(row->StudyInstanceUID);
         for (; unit != m_units.cend() && unit->row == row; ++unit) {
             if (!MayGoOn()) return;
             isComplete = Do(*unit) && isComplete;
         }
-        retrieve.isComplete = isComplete;
+        retrieve.isComplete = isComplete && HaveArrived(*row, expected, Client().ImagesDone() - sentBefore);
     }
 }
 

@@ -13,6 +13,7 @@
 #include <csignal>
 
 #include "platform/Folders.h"
+#include "platform/Program.h"
 #include "platform/Rights.h"
 
 namespace {
@@ -112,11 +113,8 @@ ServiceManager::Error OwnSupervisor::start(const QString& name) {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(ServiceHost::marker, name);
     process.setProcessEnvironment(environment);
-    process.setStandardInputFile(QProcess::nullDevice());
-    process.setStandardOutputFile(QProcess::nullDevice());
-    process.setStandardErrorFile(QProcess::nullDevice());
     qint64 started = 0;
-    if (!process.startDetached(&started)) return ServiceManager::CannotStart;
+    if (!Program::startAlone(process, &started)) return ServiceManager::CannotStart;
 
     const QDeadlineTimer deadline(longestStartMs);
     while (livingProcess(name) == 0) {

@@ -53,17 +53,22 @@ qint64 Program::start(const QString& name, const QStringList& arguments, QString
     process.setProgram(find(name));
     process.setArguments(arguments);
     process.setWorkingDirectory(workingFolder);
-    process.setStandardInputFile(QProcess::nullDevice());
-    process.setStandardOutputFile(QProcess::nullDevice());
-    process.setStandardErrorFile(QProcess::nullDevice());
     qint64 number = 0;
     if (process.program().isEmpty()) {
         if (error) *error = name + " is not installed";
         return 0;
     }
-    if (process.startDetached(&number)) return number;
+    if (startAlone(process, &number)) return number;
     if (error) *error = process.program() + ": " + process.errorString();
     return 0;
+}
+
+bool Program::startAlone(QProcess& process, qint64* number) {
+    process.setStandardInputFile(QProcess::nullDevice());
+    process.setStandardOutputFile(QProcess::nullDevice());
+    process.setStandardErrorFile(QProcess::nullDevice());
+    close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);  // libraries open sockets without the mark
+    return process.startDetached(number);
 }
 
 qint64 Program::running(const QString& name) {

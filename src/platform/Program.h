@@ -3,6 +3,8 @@
 #include <QString>
 #include <QStringList>
 
+class QProcess;
+
 /// Programs of the suite and outside ones. They are started with a list of arguments, never through a shell.
 class Program {
 public:
@@ -15,6 +17,10 @@ public:
     /// reason in `error`.
     static qint64 start(const QString& name, const QStringList& arguments = {}, QString* error = nullptr,
                         const QString& workingFolder = {});
+
+    /// The same for a program that is prepared already. It gets nothing that is open here: an archive would
+    /// wait for a connection that nobody reads any more.
+    static bool startAlone(QProcess& process, qint64* number);
 
     /// The process number of a running instance that belongs to this user, other than this process; 0 when
     /// none.

@@ -2,6 +2,9 @@
 #include <QFile>
 
 #include "NetworkTest.h"
+#include "core/Config.h"
+#include "database/Archive.h"
+#include "database/PartialStudies.h"
 #include "network/DcmNetThreadHandler.h"
 #include "support/AnsweringPeer.h"
 #include "support/PeerPrograms.h"
@@ -197,6 +200,38 @@ TEST_F(JobsTest, ASilentArchiveHoldsNoOtherUp) {
     EXPECT_EQ(first->State(), jsRunning) << "it is not ended";
     ASSERT_TRUE(WaitForEnd(first));
     EXPECT_TRUE(first->Success());
+}
+
+// An archive sends to the address that it has for a title, and calls its own sending a success.
+TEST_F(JobsTest, OnlyWhatIsHereCountsAsRetrieved) {
+    TNyInfo* info = TConfig::GetInstance()->GetInfo();
+    info->InitializeObject();
+    info->GetServerSettings()->DatabaseDir = Path("database");
+    ASSERT_EQ(Archive::Instance().Open(), "");
+    AnsweringPeer peer;
+    peer.setMovedImages(3);
+    const QString folder = Archive::Instance().Box().seriesFolder("1.2.3", "1.2.3.1");
+    for (const bool isCounted : {false, true}) {
+        peer.setAnswers({{"SeriesInstanceUID=1.2.3.1", "StudyInstanceUID=1.2.3",
+                          QStringLiteral("NumberOfSeriesRelatedInstances=") + (isCounted ? "3" : "")}});
+        for (int here = 0; here <= 3; ++here) {
+            if (here == 0) QDir(folder).removeRecursively();
+            QDir().mkpath(folder);
+            if (here > 0) QFile(folder + QString::number(here) + ".dcm").open(QIODevice::WriteOnly);
+            for (const Job& job : {MakeJob(TDCMNetThrdClass::Retrieve, 1), MakePrior(peer.port())}) {
+                job->SetStudyInfoArray({Row("1.2.3", peer.port())});
+                queue.Add(job);
+                ASSERT_TRUE(WaitForEnd(job));
+                EXPECT_EQ(job->Success(), here == 3) << here;
+                EXPECT_EQ(Archive::Instance().Parts()->Find("1.2.3").has_value(), here < 3) << here;
+                if (here == 3) continue;
+                ASSERT_EQ(job->Failures().size(), 1);
+                EXPECT_TRUE(job->Failures()[0].Reason.endsWith(
+                    here == 0 ? "not to this computer" : QString::number(3 - here) + " images have not come"))
+                    << job->Failures()[0].Reason.toStdString();
+            }
+        }
+    }
 }
 
 TEST_F(JobsTest, AFailedPriorIsNamedByItsPatient) {

@@ -1,5 +1,7 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QTemporaryDir>
@@ -20,9 +22,15 @@ TEST(Program, startsFindsAndEnds) {
     const QTemporaryDir folder;
     const QString own = folder.filePath("sleeper");
     ASSERT_TRUE(QFile::copy(QFileInfo("/bin/sleep").canonicalFilePath(), own));
+    QFile open(folder.filePath("open"));
+    ASSERT_TRUE(open.open(QIODevice::WriteOnly));
+    fcntl(open.handle(), F_SETFD, 0);  // as libraries open their connections
     const qint64 process = Program::start(own, {"60"});
     ASSERT_GT(process, 0);
     EXPECT_EQ(Program::running(own), process);
+    const QDir descriptors(QStringLiteral("/proc/%1/fd").arg(process));
+    for (const QFileInfo& entry : descriptors.entryInfoList(QDir::Files | QDir::System))
+        EXPECT_NE(entry.symLinkTarget(), open.fileName()) << "what is open here stays here";
     EXPECT_TRUE(Program::end(process));
     EXPECT_EQ(Program::running(own), 0);
     EXPECT_TRUE(Program::end(process));

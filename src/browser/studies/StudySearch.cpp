@@ -72,7 +72,7 @@ void StudySearch::Cancel() {
     ++m_number;
     m_listing.stop();
     m_arrived.clear();
-    if (std::exchange(m_waiting, 0) > 0) emit Cancelled();
+    if (!std::exchange(m_waiting, {}).isEmpty()) emit Cancelled();
 }
 
 void StudySearch::SearchLocal(const TStudyInfo& filter, bool keepList) {
@@ -114,10 +114,11 @@ void StudySearch::SearchArchives(const QStringList& archives, const TStudyInfo& 
     if (!keepList) m_list->SetStudies({});
     m_archives = archives;
     m_problems.clear();
+    m_failed.clear();
     m_then = std::move(then);
     for (const QString& archive : archives) AskArchive(archive, filter);
     emit Started(archives);
-    if (m_waiting > 0) return;
+    if (IsRunning()) return;
     emit Finished(m_archives, {});
     if (const auto next = std::exchange(m_then, nullptr)) next();
 }
@@ -156,7 +157,7 @@ void StudySearch::AskArchive(const QString& archive, const TStudyInfo& filter) {
         };
         QMetaObject::invokeMethod(qApp, take, Qt::QueuedConnection);
     };
-    ++m_waiting;
+    m_waiting << archive;
     NewRequest()->Start(
         client,
         [filter, answer](TDCMNetClass& net) {
@@ -191,7 +192,9 @@ void StudySearch::ListRows() {
 }
 
 void StudySearch::ArchiveAnswered(TDCMNetClass& client, const Answer& answer) {
+    m_waiting.removeOne(client.ServerAlias);
     if (!answer.complete) {
+        m_failed << client.ServerAlias;
         const QString badFilter = TNyLocalize::Localize(
             "20",
             "The search request was cancelled because the set filter(s) could not be processed "
@@ -201,7 +204,10 @@ void StudySearch::ArchiveAnswered(TDCMNetClass& client, const Answer& answer) {
                           (client.LastStatusFindSCUStudy() == 1 ? badFilter : client.LastError());
     }
     if (TDCMNetClass::History) TDCMNetClass::History->LogDCMNetClassHistory(client);
-    if (--m_waiting > 0) return;
+    if (IsRunning()) {
+        emit Answered();
+        return;
+    }
     ListRows();
     emit Finished(m_archives, m_problems);
     if (const auto next = std::exchange(m_then, nullptr)) next();

@@ -35,7 +35,10 @@ public:
     };
     /// Ends a search of archives; its rows so far stay. What should follow it does not.
     void Cancel();
-    bool IsRunning() const { return m_waiting > 0; }
+    bool IsRunning() const { return !m_waiting.isEmpty(); }
+    /// Archives that the search under way waits for, and those that it has failed with so far.
+    QStringList Waiting() const { return m_waiting; }
+    QStringList Failed() const { return m_failed; }
 
     /// The series of a study, and the images of a series, that an archive has.
     void FindSeries(const TStudyInfo& study);
@@ -51,6 +54,7 @@ public:
 
 signals:
     void Started(const QStringList& archives);
+    void Answered();  ///< one archive; others are still to come
     void Finished(const QStringList& archives, const QStringList& problems);  ///< a line for each that failed
     void Cancelled();
 
@@ -69,7 +73,7 @@ private:
     TStudyInfo m_lastLocal;
     std::optional<TStudyKeys> m_lastKeys;  ///< the last local search was for these, and not with a filter
     std::vector<std::unique_ptr<BackgroundRequest>> m_requests;
-    int m_waiting = 0;        ///< archives that have not answered
+    QStringList m_waiting, m_failed;
     int m_number = 0;         ///< of the search; rows of an older one are dropped
     TArrStudyInfo m_arrived;  ///< and not in the list yet
     QTimer m_listing;
