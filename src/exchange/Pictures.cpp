@@ -6,7 +6,7 @@
 
 void SaveWholePicture(const FrameKey& frame, const QString& fileName) {
     const QImage picture =
-        RenderView(StateOfFile(frame), {}, ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters);
+        RenderWhole(StateOfFile(frame), ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters);
     if (picture.isNull()) throw Error("creating JPEG from " + frame.file + " failed.");
     if (!picture.save(fileName, "JPG", 95)) throw Error(fileName);
 }

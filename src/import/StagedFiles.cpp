@@ -194,7 +194,7 @@ StagingOutcome StageSource(const QString& source, const std::function<QString()>
 }
 
 QImage StagedThumbnail(const QString& file) {
-    return thumbnailOf(RenderView(StateOfFile(FrameKey{file}), {}, ViewLayer::Picture | ViewLayer::Shutters));
+    return thumbnailOf(RenderWhole(StateOfFile(FrameKey{file}), ViewLayer::Picture | ViewLayer::Shutters));
 }
 
 QMap<QString, PatientKey> PatientsOf(const QStringList& files) {

@@ -211,3 +211,13 @@ ViewGeometry PixelGeometryOf(const ViewState& state) {
     geometry.setZoom(100, {0, 0});
     return geometry;
 }
+
+ViewGeometry WholeGeometryOf(const ViewState& state) {
+    constexpr int longestSide = 16384;  // damaged headers can ask for any proportion
+    ViewGeometry geometry = turnedGeometry(state, state.shape);
+    const QSize whole = geometry.turnedSize();
+    const double zoom = std::min(1.0, double(longestSide) / std::max({1, whole.width(), whole.height()}));
+    geometry.setZoom(zoom * 100, {0, 0});
+    geometry.setClient(geometry.pictureRect().size().expandedTo({1, 1}));
+    return geometry;
+}

@@ -61,6 +61,24 @@ ViewState withPicture(ViewState state) {
     return state;
 }
 
+QImage render(const ViewState& state, const ViewGeometry& geometry, ViewLayers layers) {
+    if (!state.picture) return {};
+    QImage image;
+    if (layers.testFlag(ViewLayer::Picture)) {
+        const ViewLayers grey = ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters;
+        image = PageWithPicture(
+            state, geometry,
+            !(layers & ~grey) && isGrey(state) ? QImage::Format_Grayscale8 : QImage::Format_RGB32);
+        layers.setFlag(ViewLayer::Picture, false);
+    } else {
+        image = QImage(geometry.clientSize(), QImage::Format_RGB32);
+        image.fill(Qt::black);
+    }
+    QPainter painter(&image);
+    paintLayers(painter, state, geometry, layers);
+    return image;
+}
+
 }  // namespace
 
 ViewState StateOfFile(const FrameKey& key, const TdcmPRObj* presentation) {
@@ -89,20 +107,10 @@ ViewState StateOfImage(const LoadedImagePtr& image, const TdcmPRObj* presentatio
 QImage RenderView(const ViewState& given, QSize size, ViewLayers layers) {
     if (given.rows > 0 && given.columns > 0) return renderTiles(given, size, layers);
     const ViewState state = withPicture(given);
-    if (!state.picture) return {};
-    const ViewGeometry geometry = size.isEmpty() ? PixelGeometryOf(state) : GeometryOf(state, size);
-    QImage image;
-    if (layers.testFlag(ViewLayer::Picture)) {
-        const ViewLayers grey = ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters;
-        image = PageWithPicture(
-            state, geometry,
-            !(layers & ~grey) && isGrey(state) ? QImage::Format_Grayscale8 : QImage::Format_RGB32);
-        layers.setFlag(ViewLayer::Picture, false);
-    } else {
-        image = QImage(geometry.clientSize(), QImage::Format_RGB32);
-        image.fill(Qt::black);
-    }
-    QPainter painter(&image);
-    paintLayers(painter, state, geometry, layers);
-    return image;
+    return render(state, size.isEmpty() ? PixelGeometryOf(state) : GeometryOf(state, size), layers);
+}
+
+QImage RenderWhole(const ViewState& given, ViewLayers layers) {
+    const ViewState state = withPicture(given);
+    return render(state, WholeGeometryOf(state), layers);
 }

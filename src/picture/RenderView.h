@@ -26,3 +26,7 @@ ViewState StateOfImage(const std::shared_ptr<const LoadedImage>& image,
 /// there is no picture. A grey image without drawings and texts comes with a byte for each pixel
 /// (Grayscale8): convert it before you paint colours on it.
 QImage RenderView(const ViewState& state, QSize size, ViewLayers layers = ViewLayer::All);
+
+/// The whole picture for people: every stored pixel is in it, and a circle in the patient is one here.
+/// Without tiles.
+QImage RenderWhole(const ViewState& state, ViewLayers layers = ViewLayer::All);

@@ -74,6 +74,29 @@ TEST_F(Layers, ShuttersLeaveWhatTheyFrameInEveryPosition) {
         << "both hold, and they have nothing in common";
 }
 
+TEST_F(Layers, WholePicturesAreAsTallAndWideAsThePatient) {
+    Phantom mr(Phantom::MR);  // 64 x 48
+    mr.columnSpacing = 0.5;
+    mr.rowSpacing = 1;
+    ViewState state = Open(mr);
+    state.grey.width = state.grey.center =
+        1;  // white but for the first pixel and what lies beside the picture
+    for (double angle : {0, 90, 30}) {
+        state.angle = angle;
+        const QImage picture = RenderWhole(state, ViewLayer::Picture).convertToFormat(QImage::Format_RGB32);
+        if (angle == 0) {
+            EXPECT_EQ(picture.size(), QSize(64, 96));
+        }
+        const auto* pixels = reinterpret_cast<const QRgb*>(picture.constBits());
+        const auto white = std::count_if(pixels, pixels + picture.sizeInBytes() / 4,
+                                         [](QRgb pixel) { return qRed(pixel) > 100; });
+        EXPECT_NEAR(white, 64 * 96, 100) << angle;
+    }
+    state.angle = 0;
+    state.shape.Y = 1e6;  // of a damaged header
+    EXPECT_LE(RenderWhole(state, ViewLayer::Picture).height(), 16384);
+}
+
 TEST_F(Layers, WhatTheReaderHasCoveredStaysCovered) {
     Phantom ct(Phantom::CT);
     ct.columns = 400;

@@ -56,6 +56,30 @@ TEST_F(PrintPagesTest, ImagesOfTwoPatientsAreNeverPrintedWithoutNames) {
     EXPECT_FALSE(pages.ShowsTexts(0));
 }
 
+TEST_F(PrintPagesTest, AMillimetreOfThePatientIsOneOnThePage) {
+    Phantom mr(Phantom::MR);
+    mr.columnSpacing = 2;  // 64 columns, 48 rows
+    mr.rowSpacing = 3.5;
+    Add(mr);
+    pages.Fill(material, PrintScope::Image);
+    PageStyle& style = pages.style;
+    style.layout = {1, 1};
+    style.realSize = style.isBlack = true;
+    style.showHeader = style.showTexts = style.showRuler = false;
+    pages.changes.SetScope(TPrintScalingHelper::TScope::Series);
+    pages.changes.SetWindow({}, mr.seriesUid, {2, -1000});  // white all over
+    for (const QSizeF& paper : {QSizeF(210, 297), QSizeF(279.4, 355.6), QSizeF(420, 297)}) {
+        style.millimetres = paper;
+        style.pixels = (paper * 6).toSize();
+        const QImage page = pages.Render(0);
+        int across = 0, down = 0;  // beside the letters, which stand in the middle
+        for (int x = 0; x < page.width(); ++x) across += qRed(page.pixel(x, page.height() * 2 / 5)) > 100;
+        for (int y = 0; y < page.height(); ++y) down += qRed(page.pixel(page.width() * 2 / 5, y)) > 100;
+        EXPECT_NEAR(across * paper.width() / page.width(), 64 * 2, 0.5) << paper.width();
+        EXPECT_NEAR(down * paper.height() / page.height(), 48 * 3.5, 0.5) << paper.width();
+    }
+}
+
 TEST_F(PrintPagesTest, AReportTakesAsManyPlacesAsItNeeds) {
     material.report = "<p>Line</p>";
     for (int line = 0; line < 7; ++line) material.report += material.report;

@@ -289,7 +289,7 @@ void OutsideCalls::ExportSelectedImages(const QString& prefix) {
     int number = 0;
     for (const FrameKey& image : MarkedImages(m_browser->Parts().viewer->Parts())) {
         const QString name = prefix + "Img" + QString::number(number++) + ".JPG";
-        if (!SaveBitmapAsJpeg(RenderView(StateOfFile(image), {}), name))
+        if (!SaveBitmapAsJpeg(RenderWhole(StateOfFile(image)), name))
             TLogger::getInstance()->LogError("Could not write " + name, source);
     }
 }

@@ -35,5 +35,5 @@ QImage OutputPictures::Render(const ViewState& given) const {
     ViewState state = given;
     state.fitInZoom = true;
     for (ViewState& tile : state.tiles) tile.fitInZoom = true;
-    return RenderView(state, isNative && state.tiles.empty() ? QSize() : size, layers);
+    return isNative && state.tiles.empty() ? RenderWhole(state, layers) : RenderView(state, size, layers);
 }

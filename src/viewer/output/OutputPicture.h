@@ -23,7 +23,7 @@ struct OutputPictures {
     DisplayRules rules;
     QSize size;
     ViewLayers layers;
-    bool isNative;  ///< a pixel for each pixel of the image
+    bool isNative;  ///< the whole image with each of its pixels
 
 private:
     QImage Render(const ViewState& state) const;
