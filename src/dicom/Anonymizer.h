@@ -8,10 +8,10 @@ class IDcmDataset;
 class TdcmHdrObj;
 
 /// Takes out of the objects of a study what tells whose it is: names, numbers, addresses and visits of the
-/// patient, the people and the institution, comments, and private elements of other makers. UIDs, sex, age,
-/// descriptions, device data and times stay; all dates move by the same number of days, the study date to 1
-/// January. In texts that stay, the patient's names and numbers are replaced. What is written into pixels
-/// stays, too.
+/// patient, the people and the institution, number and time of the study, comments, and private elements of
+/// other makers. UIDs, sex, age, descriptions, device data and all other times stay; all dates move by the
+/// same number of days, the study date to 1 January. In texts that stay, the patient's names and numbers are
+/// replaced. What is written into pixels stays, too.
 ///
 ///     Anonymizer anonymizer;
 ///     for (object of the study) anonymizer.Learn(object);
