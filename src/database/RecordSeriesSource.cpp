@@ -37,7 +37,7 @@ std::pair<double, int> orderKey(const TImageInfo& image, TSortDCMImage order) {
         }
         case stSlicePos:
         case stRevSlicePos:
-            return {image.SliceLocation.toDouble(), number};
+            return {slicePosition(image.SliceLocation, image.ImOrPat, image.ImPosPat), number};
         default:
             return {number, 0};
     }

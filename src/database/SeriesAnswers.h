@@ -10,6 +10,9 @@ FramePlane makePlane(const QString& orientation, const QString& position);
 /// Of one frame, counted from 1.
 FramePlane makePlane(const FrameTable& frames, int frame);
 
+/// By what images are ordered along a series: the file's slice location, else where its plane lies.
+double slicePosition(const QString& location, const QString& orientation, const QString& position);
+
 /// The series that are ticked while others are not; empty when all are to be shown.
 QSet<QString> tickedSeries(const TStudyInfo& study);
 

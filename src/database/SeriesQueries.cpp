@@ -1,7 +1,9 @@
+#include <algorithm>
 #include <stdexcept>
 
 #include "database/DatabaseFile.h"
 #include "database/SQLiteConnection.h"
+#include "database/SeriesAnswers.h"
 #include "database/SplitSeriesStrategy.h"
 #include "dicom/DcmHdrObj.h"
 
@@ -32,6 +34,23 @@ const char* orderQuery(TSortDCMImage order) {
             return "SELECT sop_iuid FROM image WHERE series_iuid = ? ORDER BY CAST(instance_number AS int), "
                    "rowid";
     }
+}
+
+// Slice Location is optional: images without one would all stand at 0.
+void orderByPlane(const TSeries& series, QStringList& images, bool isReversed) {
+    QHash<QString, double> positions;
+    bool isComplete = true;
+    for (const QString& uid : std::as_const(images)) {
+        const TImage* image = series.Images.value(uid);
+        if (!image) return;
+        isComplete &= !image->slice_location.isEmpty();
+        positions[uid] = slicePosition(image->slice_location, image->image_orientation_patient,
+                                       image->image_position_patient);
+    }
+    if (isComplete) return;
+    std::stable_sort(images.begin(), images.end(), [&](const QString& a, const QString& b) {
+        return isReversed ? positions[a] > positions[b] : positions[a] < positions[b];
+    });
 }
 
 int count(Query& query) {
@@ -151,7 +170,11 @@ void TSQLiteConnection::SortImagesBySortType(const QString& SeriesInstanceUID, T
     }
     Query images(File(), orderQuery(SortType));
     images << SeriesInstanceUID;
-    SopInstUIDs += images.texts();
+    QStringList ordered = images.texts();
+    const std::shared_ptr<TSeries> series = GetSeriesBySeriesIUID(SeriesInstanceUID);
+    if (series && (SortType == stSlicePos || SortType == stRevSlicePos))
+        orderByPlane(*series, ordered, SortType == stRevSlicePos);
+    SopInstUIDs += ordered;
 }
 
 QList<QStringList> TSQLiteConnection::MultiSequences(const QString& SeriesInstanceUID,

@@ -55,6 +55,14 @@ FramePlane makePlane(const FrameTable& frames, int frame) {
     return makePlane(info.orientation, info.position);
 }
 
+double slicePosition(const QString& location, const QString& orientation, const QString& position) {
+    bool isNumber = false;
+    const double told = location.toDouble(&isNumber);
+    if (isNumber) return told;
+    const FramePlane plane = makePlane(orientation, position);
+    return plane.valid ? plane.row.cross(plane.column).dot(plane.position) : 0;
+}
+
 QSet<QString> tickedSeries(const TStudyInfo& study) {
     QSet<QString> ticked;
     for (const TSeriesInfo& series : study.Series)

@@ -137,6 +137,20 @@ TEST(Splitting, OrdersImagesByTheirValues) {
     for (const auto& [order, expected] : cases) EXPECT_EQ(sequencesOf(archive, order), expected) << order;
 }
 
+TEST(Splitting, SlicesWithoutALocationStandWhereTheyLieInThePatient) {
+    TestArchive archive;
+    const char* const places[] = {"-12.5", "100", "3"};
+    for (int i = 0; i < 3; ++i) {
+        TStudyInfo object = TestArchive::object(1, 1, i + 1);
+        imageOf(object).SliceLocation = "";
+        imageOf(object).ImOrPat = "1\\0\\0\\0\\1\\0";
+        imageOf(object).ImPosPat = QString("0\\0\\") + places[i];
+        archive.enter(object);
+    }
+    EXPECT_EQ(sequencesOf(archive, stSlicePos), "1 3 2");
+    EXPECT_EQ(sequencesOf(archive, stRevSlicePos), "2 3 1");
+}
+
 TEST(Splitting, DividesFilesWhereStackOrTimeChange) {
     struct Case {
         const char* what;
