@@ -12,7 +12,6 @@
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/Logger.h"
-#include "database/Archive.h"
 #include "database/ImageBox.h"
 #include "exchange/StudyFiles.h"
 #include "ui/FileDialogs.h"
@@ -84,32 +83,20 @@ bool FolderCopy::ChooseFolder() {
     return true;
 }
 
-// The names are those of the image box. Without a database the row itself knows its files.
-QList<FolderCopy::File> FolderCopy::FilesOf(const TStudyInfo& study) const {
-    const ImageBox target(m_folder);
-    const QString uid = study.StudyInstanceUID;
-    const bool isLocal = Archive::Instance().IsOpen();
-    QList<File> files;
-    for (const TSeriesInfo& series : isLocal ? Archive::Instance().SeriesOf(uid) : study.Series) {
-        const bool wanted = study.Checked != TriStateCheck::Mix ||
-                            std::any_of(study.Series.begin(), study.Series.end(), [&](const auto& own) {
-                                return own.Checked && own.SerInstUID == series.SerInstUID;
-                            });
-        if (!wanted) continue;
-        for (const TImageInfo& image :
-             isLocal ? Archive::Instance().ImagesOf(uid, series.SerInstUID) : series.Images)
-            files.append({image.ImgFilename, target.imageFile(uid, series.SerInstUID, image.SopInstUID)});
-    }
-    return files;
-}
-
+// The names are those of the image box.
 void FolderCopy::Copy(const TArrStudyInfo& studies) {
     if (m_progress->IsActive()) return;
+    const ImageBox target(m_folder);
     QList<File> files;
-    for (const TStudyInfo& study : studies) files += FilesOf(study);
     m_studies = studies;
     m_files.clear();
-    for (const File& file : std::as_const(files)) m_files << file.from;
+    for (const TStudyInfo& study : studies)
+        for (const TSeriesInfo& series : WithObjects(study).Series)
+            for (const TImageInfo& image : series.Images) {
+                files.append({image.ImgFilename,
+                              target.imageFile(study.StudyInstanceUID, series.SerInstUID, image.SopInstUID)});
+                m_files << image.ImgFilename;
+            }
     CopyFiles(files, false, {});
 }
 

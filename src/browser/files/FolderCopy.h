@@ -7,9 +7,9 @@
 class ProgressPanel;
 class TNyCustomForm;
 
-/// Copies studies into a folder of the user's choice, as STUDY UID/SERIES UID/file: those of the local
-/// database, or, where there is none, the files that were read.
-/// Equal files that are there already stay; others are replaced when the user says so.
+/// Copies studies into a folder of the user's choice, as STUDY UID/SERIES UID/file: what the local database
+/// has of them, or, where it does not know them, the files that were read. Equal files that are there already
+/// stay; others are replaced when the user says so.
 class FolderCopy : public QObject {
     Q_OBJECT
 public:
@@ -32,7 +32,6 @@ signals:
     void Finished(const QString& text);
 
 private:
-    QList<File> FilesOf(const TStudyInfo& study) const;
     void CopyFiles(const QList<File>& files, bool replaces, const Result& before);
     void Tell(const Result& result, const QString& problem);
 
