@@ -204,7 +204,7 @@ QString ReasonOrLog(const QString& reason) {
 }
 
 void ShowWorkFailure(const QString& problem) {
-    constexpr int quiet = 60'000, pause = 500;  // ms
+    constexpr int quiet = 60'000, pause = 300;  // ms
     static QHash<QString, QElapsedTimer> told;
     QElapsedTimer& last = told[problem];
     const bool isRepeated = last.isValid() && !last.hasExpired(quiet);
@@ -227,7 +227,7 @@ void ShowWorkFailure(const QString& problem) {
         wait->deleteLater();
     });
     wait->setSingleShot(true);
-    wait->start(0);
+    wait->start(pause);  // a window that comes up just now would cover it
 }
 
 QMessageBox::StandardButton MessageDlgCentered(QWidget* owner, const QString& Text) {
