@@ -160,6 +160,15 @@ TEST_F(BuiltInTexts, KeepTheDecimalsOfNarrowWindows) {
     EXPECT_EQ(MakeCornerTexts(dose, 1).Text(CornerTexts::LeftBottom4), "W2.76 / C1.4");
 }
 
+TEST_F(CornerTextTemplates, ASliceHasALocationWhereItLiesInThePatient) {
+    const char* const text = "ST;$IF(TAGEXISTS[0020,1041])SP [0020,1041]$DECIMAL(1)";
+    TdcmHdrObj placed, photograph;
+    placed.AddTag(0x0020, 0x0037, "0\\1\\0\\0\\0\\-1");
+    placed.AddTag(0x0020, 0x0032, "-12.55\\30\\7");
+    EXPECT_EQ(CornerTextTemplate(text).Fill({&placed, 1, 400, 40, 1}).text, "SP 12.5");
+    EXPECT_EQ(CornerTextTemplate(text).Fill({&photograph, 1, 400, 40, 1}).text, "ST");
+}
+
 TEST_F(BuiltInTexts, GiveWayToTheTemplatesOfTheirClass) {
     TdcmOverlay all, other;
     for (TdcmOverlay* overlay : {&all, &other})

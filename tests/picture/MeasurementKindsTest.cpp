@@ -6,11 +6,13 @@
 #include <QRectF>
 #include <algorithm>
 
+#include "dicom/DcmHdrObj.h"
 #include "picture/DisplayState.h"
 #include "picture/RenderView.h"
 #include "picture/ViewMarks.h"
 #include "picture/measuring/ExactPoints.h"
 #include "picture/measuring/Kind.h"
+#include "picture/measuring/Measurement.h"
 #include "picture/measuring/RegionStatistics.h"
 #include "support/DrawnPoints.h"
 #include "support/Phantom.h"
@@ -143,6 +145,22 @@ TEST_F(MeasurementKindsTest, FollowADraggedHandle) {
                 EXPECT_NE(moved[member].points, entries[member].points) << member << ' ' << handle.point;
             }
     });
+}
+
+TEST_F(MeasurementKindsTest, OnlyHounsfieldUnitsAreCalledSo) {
+    const QList<MeasurementEntry> region{
+        Measured(Made(*KindOfTool(int(Measurement::Ellipse))).first(), *state.image)};
+    const auto drawn = [&](const char* rescaleType) {
+        const auto header = std::make_shared<TdcmHdrObj>(state.image->key.file);
+        header->AddTag(0x0028, 0x1054, rescaleType);
+        const auto image = std::make_shared<LoadedImage>(*state.image);
+        image->header = header;
+        state.image = image;
+        return Picture(region, ViewLayer::Drawings);
+    };
+    const QImage hounsfield = drawn("HU");
+    EXPECT_EQ(drawn("US"), hounsfield) << "what older devices write";
+    EXPECT_NE(drawn("MGML"), hounsfield);
 }
 
 TEST_F(MeasurementKindsTest, RegionsHaveValuesAndLengthsSayWhereTheyComeFrom) {

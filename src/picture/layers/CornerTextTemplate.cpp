@@ -14,6 +14,7 @@ namespace {
 
 constexpr int maxTags = 6, maxBlocks = 6;
 constexpr TTagArray instanceNumber{0x0020, 0x0013}, perFrameGroups{0x5200, 0x9230};
+constexpr TTagArray sliceLocation{0x0020, 0x1041}, imageOrientation{0x0020, 0x0037};
 const QString Empty = QStringLiteral("EMPTY"), Decimal = QStringLiteral("$DECIMAL("),
               SequenceBegin = QStringLiteral("$SEQ_BEG"), SequenceEnd = QStringLiteral("$SEQ_END");
 
@@ -206,6 +207,9 @@ QString GetTagText(const QString& text, const TdcmHdrObj& dataset, int frame) {
     if (!tag) return {};
     if (*tag == instanceNumber && frame > 1) return QString::number(frame);
     const QString value = dataset.ReadTagValue(*tag);
+    if (*tag == sliceLocation && value.isEmpty() && dataset.TagExists(imageOrientation))
+        if (const FrameTable frames = dataset.Frames(); frames && !frames->empty())
+            return frames->front().sliceLocation;
     const TdcmTag* element = dataset.GetObject(*tag).tag;
     const QString vr = element ? element->VR() : QString();
     if (vr == QLatin1String("PN")) return ShownName(value);

@@ -59,7 +59,8 @@ private:
 };
 
 /// The value of an element as corner texts show it: names, dates and times for people, the frame in place of
-/// the image number in a file of several frames. The tag is written "gggg,eeee"; anything else gives nothing.
+/// the image number in a file of several frames, and a slice's location also where only its position is
+/// stored. The tag is written "gggg,eeee"; anything else gives nothing.
 QString GetTagText(const QString& tag, const TdcmHdrObj& dataset, int frame);
 /// A decimal text without exponent and with at most three digits after the point; the others are cut off.
 QString FormatDecimalText(const QString& text);
