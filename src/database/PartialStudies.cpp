@@ -118,13 +118,12 @@ void PartialStudies::Settle(const QString& study) {
     if (!hasSeries(m_box.studyFolder(study)) || HasAllExpected(study, *known)) Remove(study);
 }
 
-std::optional<int> PartialStudies::ImagesHere(const QString& study, const QString& series) const {
+std::optional<QStringList> PartialStudies::ImagesHere(const QString& study, const QString& series) const {
     const QString folder = series.isEmpty() ? m_box.studyFolder(study) : m_box.seriesFolder(study, series);
     if (folder.isEmpty() || StudyCorrections(m_box).HasAny(study)) return {};
-    int images = 0;
-    for (QDirIterator file(folder, {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories); file.hasNext();
-         file.next())
-        ++images;
+    QStringList images;
+    for (QDirIterator file(folder, {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories); file.hasNext();)
+        images << m_box.uidsOf(file.next()).sop;
     return images;
 }
 

@@ -44,9 +44,9 @@ public:
     void End(const QString& study, const QStringList& series);
     /// It has ended without all. Where it has brought nothing, nothing is left of it.
     void Settle(const QString& study);
-    /// Images that are here: of one series, or without any of the whole study. Nothing when nobody can tell:
-    /// what arrives may join another study, as corrections want it.
-    std::optional<int> ImagesHere(const QString& study, const QString& series = {}) const;
+    /// SOP instance UIDs of the images that are here: of one series, or without any of the whole study.
+    /// Nothing when nobody can tell: what arrives may join another study, as corrections want it.
+    std::optional<QStringList> ImagesHere(const QString& study, const QString& series = {}) const;
     /// This file of the study is here in part only, or not at all.
     void AddCutOff(const QString& study, const QString& file);
     /// Images have come by another way, from the device perhaps: looks whether all are there now, and whole.

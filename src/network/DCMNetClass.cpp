@@ -135,6 +135,7 @@ void TDCMNetClass::BeginQuery() {
     FProctype = 6;
     FStartTime = QDateTime::currentDateTime();
     FQueryResults.clear();
+    m_answered.clear();
     m_rowsDelivered = 0;
     m_lastDelivery.start();
 }
@@ -257,6 +258,14 @@ void TDCMNetClass::FindStudyCallback() {
     row.ServerIP = IP;
     row.ServerPort = Port;
     Mark(row);
+    // Some archives answer a study once for each place that it lies in.
+    const QString identity =
+        QStringList{row.StudyInstanceUID, row.PatientID, row.PatientName, row.Modalities}.join('\n');
+    if (!row.StudyInstanceUID.isEmpty() && m_answered.contains(identity)) {
+        FQueryResults.removeLast();
+        return;
+    }
+    m_answered.insert(identity);
     if (m_lastDelivery.elapsed() >= deliveryMs) DeliverNewRows();
 }
 

@@ -4,6 +4,7 @@
 #include <QElapsedTimer>
 #include <QHash>
 #include <QRegularExpression>
+#include <QSet>
 #include <QStringList>
 #include <atomic>
 #include <functional>
@@ -212,6 +213,7 @@ private:
     QMultiHash<QString, QString> m_localMarks;  ///< of a study query
     QRegularExpression m_descriptionPattern;
     TArrStudyInfo FQueryResults;
+    QSet<QString> m_answered;  ///< studies with patient and modalities
     qsizetype m_rowsDelivered = 0;
     QElapsedTimer m_lastDelivery;
     TProgress FProgBar;
@@ -220,6 +222,7 @@ private:
     int FStatParts = 0, FStatPos = 0;
     TFileSent m_onFile;
     int m_imagesBefore = 0, m_imagesAnnounced = 0;  ///< by earlier requests; of this one
+    int m_imagesLost = 0;                           ///< that earlier moves have announced and not brought
     std::atomic<int> m_imagesDone = 0, m_imagesExpected = 0;
     std::atomic<Clock::time_point> m_lastAnswer = Clock::now();
 

@@ -3,6 +3,7 @@
 #include <QDateTime>
 #include <QElapsedTimer>
 #include <QStringList>
+#include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <functional>
@@ -87,7 +88,7 @@ public:
     int JobsDone() const { return FJobsDone; }  ///< units begun
     /// Images that have arrived, of how many the node has told so far.
     int ImagesDone() const { return m_client.ImagesDone(); }
-    int ImagesExpected() const { return m_client.ImagesExpected(); }
+    int ImagesExpected() const { return std::max(m_imagesPlanned.load(), m_client.ImagesExpected()); }
     int CurrentSerCount() const { return FCurrentSerCount; }  ///< highest series index of the present study
     QString CurrentSUID() const;
     /// The series that the retrieve of the present study brings; empty when the node was not asked for them.
@@ -132,6 +133,7 @@ private:
     QElapsedTimer m_sinceImage;
     std::atomic<TJobState> m_state = jsWaiting;
     std::atomic<int> FJobCount = 0, FJobsDone = 0, FCurrentSerCount = 0;
+    std::atomic<int> m_imagesPlanned = 0;  ///< of a send
     std::atomic<bool> FSuccess = true, FAbort = false, m_isPaused = false;
     Gauge m_units, m_move;
 

@@ -51,7 +51,7 @@ void TDCMNetClass::BeginImages(int expected) {
 void TDCMNetClass::CountImages(int done, int all) {
     m_lastAnswer = Clock::now();
     m_imagesDone = m_imagesBefore + done;
-    m_imagesExpected = m_imagesBefore + std::max(all, m_imagesAnnounced);
+    m_imagesExpected = m_imagesBefore + m_imagesLost + std::max(all, m_imagesAnnounced);
 }
 
 bool TDCMNetClass::Move(const QString& level, const QString& SUID, const QString& SerInstUID,
@@ -66,6 +66,7 @@ bool TDCMNetClass::Move(const QString& level, const QString& SUID, const QString
 
     FProgBar = ProgBar;
     m_mostCompleted = 0;
+    m_imagesLost = m_imagesExpected - m_imagesDone;
     BeginImages(0);
     FMoveResponse = {};
     FMoveResponse.numberOfCompletedSubOperations = notTold;

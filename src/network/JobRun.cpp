@@ -21,7 +21,7 @@ private:
         BeginUnit(study);
         PartialRetrieve retrieve(*this, study, {});
         if (Client().MoveSCUStudy(study, MoveGauge(), m_job.DestinationAET))
-            retrieve.isComplete = HaveArrived(rowOf(study), {}, Client().ImagesDone());
+            retrieve.isComplete = HaveArrived(rowOf(study), {}, {}, Client().ImagesDone());
         else
             Fail("retrieve failed for study " + study, {study, DisplayName(rowOf(study)), Reason()});
         EndUnit();
@@ -125,24 +125,53 @@ JobRun::PartialRetrieve::~PartialRetrieve() {
     if (m_parts) m_parts->Settle(m_study);
 }
 
-bool JobRun::HaveArrived(const TStudyInfo& study, const QMap<QString, int>& bySeries, int told) {
+bool JobRun::HaveArrived(const TStudyInfo& study, const QStringList& series, const QMap<QString, int>& counts,
+                         int told) {
     const PartialStudies* parts = m_job.m_parts.get();
-    const std::optional<int> ofStudy = parts ? parts->ImagesHere(study.StudyInstanceUID) : std::nullopt;
-    if (!ofStudy) return true;
-    // The server may give each ultrasound image a series of its own.
-    const bool keepsSeries = !study.Modalities.contains("US");
-    int expected = bySeries.isEmpty() ? told : 0, here = 0;
-    for (auto series = bySeries.cbegin(); series != bySeries.cend(); ++series) {
-        expected += *series;
-        here += std::min(*series, parts->ImagesHere(study.StudyInstanceUID, series.key()).value_or(0));
+    const auto here = parts ? parts->ImagesHere(study.StudyInstanceUID) : std::nullopt;
+    if (!here) return true;
+    int missing = told - int(here->size());
+    if (!counts.isEmpty()) missing = 0;
+    for (auto count = counts.cbegin(); count != counts.cend(); ++count) {
+        const auto images = parts->ImagesHere(study.StudyInstanceUID, count.key());
+        missing += std::max(0, *count - int(images.value_or(QStringList()).size()));
     }
-    if (bySeries.isEmpty() || !keepsSeries) here = *ofStudy;
-    if (here >= expected) return true;
-    const QString reason = here == 0 ? QStringLiteral("The images were sent, but not to this computer")
-                                     : QStringLiteral("%1 images have not come").arg(expected - here);
+    // Archives may count an image twice, or one that they do not give away.
+    if (missing > 0 && !here->isEmpty()) missing = CountMissing(study, series, *here).value_or(missing);
+    if (missing <= 0) return true;
+    const QString reason = here->isEmpty() ? QStringLiteral("The images were sent, but not to this computer")
+                                           : QStringLiteral("%1 images have not come").arg(missing);
     Fail("retrieve incomplete for " + LogName(study) + ": " + reason,
          {study.StudyInstanceUID, DisplayName(study), m_job.m_client.NodeDescription() + ": " + reason});
     return false;
+}
+
+// By the archive's list of images; nothing when it gives none.
+std::optional<int> JobRun::CountMissing(const TStudyInfo& study, QStringList series,
+                                        const QStringList& here) {
+    if (series.isEmpty()) {
+        TStudyInfo answer;
+        TSeriesInfo filter;
+        filter.StudyInstanceUID = study.StudyInstanceUID;
+        if (!Client().FindSCUSeries(filter, answer)) return {};
+        for (const TSeriesInfo& one : std::as_const(answer.Series)) series << one.SerInstUID;
+    }
+    QSet<QString> missing;
+    bool isListed = false;
+    for (const QString& uid : std::as_const(series)) {
+        TSeriesInfo answer;
+        TImageInfo filter;
+        filter.StudyInstUID = study.StudyInstanceUID;
+        filter.SerInstUID = uid;
+        if (!Client().FindSCUImage(filter, answer) || answer.Images.isEmpty()) return {};
+        for (const TImageInfo& image : std::as_const(answer.Images)) {
+            if (image.SopInstUID.isEmpty()) return {};
+            isListed = true;
+            missing << image.SopInstUID;
+        }
+    }
+    if (!isListed) return {};
+    return int(missing.subtract(QSet<QString>(here.begin(), here.end())).size());
 }
 
 void JobRun::Fail(const QString& logLine, const TJobFailure& failure) {
@@ -163,7 +192,10 @@ QString LogName(const TStudyInfo& row) {
 }
 
 QString DisplayName(const TStudyInfo& row) {
-    const QString study = QString(row.Modalities + " " + ShownText(row.StudyDescription)).trimmed();
+    const QString description = ShownText(row.StudyDescription);
+    const QString study = description.startsWith(row.Modalities + ' ')  // "CT Chest" says it already
+                              ? description
+                              : QString(row.Modalities + ' ' + description).trimmed();
     QStringList parts;
     for (const QString& part : {study, row.StudyDate})
         if (!part.isEmpty()) parts << part;

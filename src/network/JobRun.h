@@ -19,6 +19,7 @@ protected:
     virtual void Work() = 0;
 
     void SetUnitCount(int count);
+    void SetImageCount(int count) { m_job.m_imagesPlanned = count; }
     /// Waits while the job is paused. False when it shall end.
     bool MayGoOn() { return m_job.MayGoOn(); }
     bool IsInterrupted() const { return m_job.FAbort || m_job.m_isPaused; }
@@ -47,9 +48,11 @@ protected:
     };
 
     /// Whether the images that the archive calls sent are here: it may send them to another computer that has
-    /// this one's title, or leave some out. Else the job has failed. Without numbers by series, what the
-    /// archive has told of its sending counts.
-    bool HaveArrived(const TStudyInfo& study, const QMap<QString, int>& bySeries, int told);
+    /// this one's title, or leave some out. Else the job has failed. `series`: those that were to come, empty
+    /// for all. `counts`: their images, as the archive has counted them; without, what it has told of its
+    /// sending.
+    bool HaveArrived(const TStudyInfo& study, const QStringList& series, const QMap<QString, int>& counts,
+                     int told);
 
     /// The job goes on and ends without success. logLine goes to the log, the rest to the user.
     void Fail(const QString& logLine, const TJobFailure& failure);
@@ -63,6 +66,7 @@ protected:
     TDCMNetThrdClass& m_job;
 
 private:
+    std::optional<int> CountMissing(const TStudyInfo& study, QStringList series, const QStringList& here);
     void Run();
     void Log(TLogLevel level, const QString& text) const;
 };

@@ -58,7 +58,8 @@ void MoveRun::Work() {
             if (!MayGoOn()) return;
             isComplete = Do(*unit) && isComplete;
         }
-        retrieve.isComplete = isComplete && HaveArrived(*row, expected, Client().ImagesDone() - sentBefore);
+        retrieve.isComplete =
+            isComplete && HaveArrived(*row, tickedSeries(*row), expected, Client().ImagesDone() - sentBefore);
     }
 }
 

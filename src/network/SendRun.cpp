@@ -24,9 +24,13 @@ void SendRun::Work() {
                 PlanTickedSeries(row);
         }
     }
-    qsizetype units = 0;
-    for (const Parcel& parcel : m_parcels) units += parcel.isOneUnit ? 1 : parcel.files.size();
+    qsizetype units = 0, images = 0;
+    for (const Parcel& parcel : m_parcels) {
+        units += parcel.isOneUnit ? 1 : parcel.files.size();
+        images += parcel.files.size();
+    }
     SetUnitCount(int(units));
+    SetImageCount(int(images));
     for (const Parcel& parcel : m_parcels) {
         if (!MayGoOn()) return;
         if (parcel.row) SetCurrentSerCount(std::max(0, int(parcel.row->Series.size()) - 1));

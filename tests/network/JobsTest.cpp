@@ -232,6 +232,17 @@ TEST_F(JobsTest, OnlyWhatIsHereCountsAsRetrieved) {
             }
         }
     }
+
+    // An image that the archive has counted twice is not missing; one that it names is.
+    for (const char* image : {"1", "7"}) {
+        peer.setAnswers({{"SeriesInstanceUID=1.2.3.1", "StudyInstanceUID=1.2.3",
+                          "NumberOfSeriesRelatedInstances=5", QStringLiteral("SOPInstanceUID=") + image}});
+        const Job job = MakeJob(TDCMNetThrdClass::Retrieve, 1);
+        job->SetStudyInfoArray({Row("1.2.3", peer.port())});
+        queue.Add(job);
+        ASSERT_TRUE(WaitForEnd(job));
+        EXPECT_EQ(job->Success(), QString(image) == "1");
+    }
 }
 
 TEST_F(JobsTest, AFailedPriorIsNamedByItsPatient) {
@@ -377,7 +388,8 @@ TEST_F(JobsTest, TickedRowsAreSentFromTheImageBox) {
 TEST_F(JobsTest, WhatIsMissingOrCutOffFailsByItsName) {
     const FreePort targetPort;
     const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"), targetPort);
-    const Phantom ct(Phantom::CT);
+    const Phantom ct(Phantom::CT), whole(Phantom::CT);
+    whole.write(Path("box/") + whole.studyUid + '/' + whole.seriesUid);
     const QString folder = Path("box/") + ct.studyUid + '/' + ct.seriesUid;
     const QStringList files = ct.write(folder);
     ASSERT_TRUE(QFile::remove(files[1]));
@@ -387,12 +399,12 @@ TEST_F(JobsTest, WhatIsMissingOrCutOffFailsByItsName) {
         job->DatabasePath = Path("box/");
         job->ListedFiles = files;
         job->SendCompleteSeries = isBySeries;
-        job->SetStudyInfoArray({Row(ct.studyUid, 1)});
+        job->SetStudyInfoArray({Row(ct.studyUid, 1), Row(whole.studyUid, 1)});
         queue.Add(job);
         ASSERT_TRUE(WaitForEnd(job));
         EXPECT_FALSE(job->Success());
-        EXPECT_EQ(job->ImagesDone(), 3);
-        EXPECT_EQ(job->ImagesExpected(), 5);
+        EXPECT_EQ(job->ImagesDone(), 3 + 5);
+        EXPECT_EQ(job->ImagesExpected(), 5 + 5) << "what failed before others were sent counts, too";
         QStringList named;
         for (const TJobFailure& failure : job->Failures()) named << failure.What + ' ' + failure.Reason;
         ASSERT_EQ(named.size(), 2);

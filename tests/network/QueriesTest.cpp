@@ -75,6 +75,16 @@ TEST_F(QueriesTest, AnswersThatDoNotFitTheFilterAreDropped) {
     EXPECT_EQ(Ask("", "h?p"), (QStringList{"empty", "none"}));
 }
 
+TEST_F(QueriesTest, AStudyThatIsAnsweredTwiceHasOneRow) {
+    peer.setAnswers({{"PatientID=a", "StudyInstanceUID=1.2"},
+                     {"PatientID=a", "StudyInstanceUID=1.2"},
+                     {"PatientID=b", "StudyInstanceUID=1.2"},
+                     {"PatientID=c"},
+                     {"PatientID=c"}});
+    EXPECT_EQ(Ask("", ""), (QStringList{"a", "b", "c", "c"}))
+        << "of two patients, or without UID, both count";
+}
+
 TEST_F(QueriesTest, ASiteHidesAndReplacesKeys) {
     WriteExposition("[FindSCUStudy]\n0010,0030=0\n0008,0050=0040,2016\n0010,0020=zzzz,zzzz\n");
     peer.setAnswers({{"(0040,2016)=PLACER-7", "AccessionNumber=other", "PatientBirthDate=19600229"}});
