@@ -23,6 +23,7 @@
 #include "core/FolderContents.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
+#include "dicom/PersonNames.h"
 #include "ui/CommandTable.h"
 #include "ui/Desktop.h"
 #include "ui/MessageDialog.h"
@@ -343,10 +344,10 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
 void TStudyBrowserForm::ImagesReceived(const QString& studyUid, int count) {
     const std::optional<TStudyInfo> row = Archive::Instance().Row(studyUid);
     if (!row || m_parts.pages->Page() != BrowserPage::Database) return;
-    ShowStatus(
-        FillPlaceholders(count == 1 ? TNyLocalize::Localize("StatusOneReceived", "%s %s: 1 image received")
-                                    : TNyLocalize::Localize("StatusReceived", "%s %s: %d images received"),
-                         {QTime::currentTime().toString("HH:mm"), row->PatientName, QString::number(count)}));
+    ShowStatus(FillPlaceholders(
+        count == 1 ? TNyLocalize::Localize("StatusOneReceived", "%s %s: 1 image received")
+                   : TNyLocalize::Localize("StatusReceived", "%s %s: %d images received"),
+        {QTime::currentTime().toString("HH:mm"), ShownName(row->PatientName), QString::number(count)}));
 }
 
 // Rows of the database follow its notices.

@@ -6,6 +6,7 @@
 #include <QMenu>
 
 #include "dicom/DicomDates.h"
+#include "dicom/PersonNames.h"
 #include "ui/DialogParts.h"
 #include "ui/ThumbBar.h"
 #include "ui/controls/SmallControls.h"
@@ -123,7 +124,7 @@ void ThumbnailPanel::updateNames() {
     const bool areSeveral = names.size() > 1;
     const auto name = [&](QLabel* label, const QString& studyUid, bool isWanted) {
         const TStudyInfo study = m_studies.Study(m_studies.IndexOf(studyUid));
-        label->setText(study.PatientName + '\n' + FormatDicomDate(study.StudyDate));
+        label->setText(FormatDicomDate(study.StudyDate) + '\n' + ShownName(study.PatientName));
         label->setVisible(isWanted && !studyUid.isEmpty());
     };
     name(m_mainName, m_placement ? m_placement->MainStudy() : QString(), areSeveral);

@@ -169,6 +169,23 @@ TEST_F(CornerTextTemplates, ASliceHasALocationWhereItLiesInThePatient) {
     EXPECT_EQ(CornerTextTemplate(text).Fill({&photograph, 1, 400, 40, 1}).text, "ST");
 }
 
+TEST_F(BuiltInTexts, WriteNumbersAsThePlaceDoes) {
+    QLocale::setDefault(QLocale("de_DE"));
+    ViewState state =
+        StateOf(CT, {{0x0018, 0x0050, "0.75"}, {0x0020, 0x1041, "-12.5"}, {0x0020, 0x0010, "7.1"}});
+    const QString own = MakeCornerTexts(state, 1.5).Text(CornerTexts::LeftBottom1);
+    const QString zoom = MakeCornerTexts(state, 1.5).Text(CornerTexts::RightBottom1);
+    TdcmOverlay overlay;
+    overlay.SOPClassUID = "{ALL}";
+    overlay.LTLabel[0] = "{ZOOMFACTOR}x [0018,0050] mm [0020,0010];";
+    state.texts = std::make_shared<const TdcmOverlayArray>(TdcmOverlayArray{overlay});
+    const QString made = MakeCornerTexts(state, 1.5).Text(CornerTexts::LeftTop1);
+    QLocale::setDefault(QLocale::c());
+    EXPECT_EQ(own, "SP: -12,5 ST: 0,75 mm");
+    EXPECT_EQ(zoom, "Zoom factor: 1,5");
+    EXPECT_EQ(made, "1,5x 0,75 mm 7.1") << "a study ID is no number";
+}
+
 TEST_F(BuiltInTexts, GiveWayToTheTemplatesOfTheirClass) {
     TdcmOverlay all, other;
     for (TdcmOverlay* overlay : {&all, &other})

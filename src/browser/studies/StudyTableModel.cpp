@@ -643,6 +643,7 @@ QString StudyTableModel::StudyText(const TStudyInfo& study, int column) const {
         return study.Local && !study.Partial && !study.ServerAET.isEmpty() ? m_texts.value(gridLocal)
                                                                            : QString();
     if (column == colPatientName) return ShownName(study.PatientName);
+    if (column == colPhysician) return ShownName(study.PhysiciansName);
     if (column != colImages) return ColumnInfo(column).text(study);
     const bool isFromDatabase = study.Server.isEmpty();
     if (!m_countFiles || !isFromDatabase) return study.NumberOfFiles;

@@ -21,6 +21,7 @@
 #include "database/SeriesListing.h"
 #include "dicom/DcmDirObj.h"
 #include "dicom/DcmPDFObj.h"
+#include "dicom/PersonNames.h"
 #include "dicom/Transcoding.h"
 #include "exchange/Pictures.h"
 #include "exchange/StudyFiles.h"
@@ -189,7 +190,7 @@ bool DiscProject::IsThere(const TStudyInfo& study) {
         return std::all_of(series.Images.begin(), series.Images.end(), isCopied);
     });
     (isSame ? m_outcome.alreadyThere : m_outcome.changedSince)
-        << study.PatientName + ", " + study.StudyDate + ' ' + study.StudyDescription;
+        << ShownName(study.PatientName) + ", " + study.StudyDate + ' ' + study.StudyDescription;
     for (const TSeriesInfo& series : study.Series)
         for (const TImageInfo& image : series.Images) Step(framesOf(image) * (m_order.withPages ? 2 : 1));
     return true;
@@ -230,7 +231,7 @@ void DiscProject::PrepareFolders() {
 
 void DiscProject::AddStudy(const TStudyInfo& study, const QString& folder, bool isNewPatient) {
     if (m_pages) {
-        if (isNewPatient) m_pages->AddPatient2Index(study.PatientName, study.PatientBD);
+        if (isNewPatient) m_pages->AddPatient2Index(ShownName(study.PatientName), study.PatientBD);
         m_pages->AddStudy2Index(study.StudyDate, QString(study.Modalities).replace('\\', '/'), folder);
     }
     AddPresentationStates(study, folder);
@@ -428,7 +429,8 @@ void DiscProject::Verify() {
                 listed << image.ImgFilename;
             }
         m_outcome.content << line << "  STUDY from " + study.StudyDate << line << "  ID = " + study.PatientID
-                          << "  Name = " + study.PatientName << "  Date Of Birth = " + study.PatientBD
+                          << "  Name = " + ShownName(study.PatientName)
+                          << "  Date Of Birth = " + study.PatientBD
                           << "  Study Description = " + study.StudyDescription
                           << "  Study Modality = " + study.Modalities
                           << "  Number of Images = " + QString::number(images) << QString();

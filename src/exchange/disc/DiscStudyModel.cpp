@@ -7,6 +7,7 @@
 #include "core/Texts.h"
 #include "database/Archive.h"
 #include "database/ImageBox.h"
+#include "dicom/PersonNames.h"
 
 namespace {
 
@@ -93,7 +94,7 @@ QVariant DiscStudyModel::data(const QModelIndex& index, int role) const {
     const bool isCounted = index.row() < m_files.size();
     switch (index.column()) {
         case Name:
-            return study.PatientName;
+            return ShownName(study.PatientName);
         case Id:
             return study.PatientID;
         case StudyDate:

@@ -9,6 +9,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
+#include "picture/layers/OverlayTexts.h"
 
 namespace {
 
@@ -89,7 +90,7 @@ private:
         const QLatin1String mark(name);
         if (used || !QStringView(text).mid(i).startsWith(mark)) return false;
         used = true;
-        result += GeneralNumber(value);
+        result += ShownNumbers(GeneralNumber(value));
         i += mark.size();
         return true;
     }
@@ -141,7 +142,7 @@ private:
         if (number && number->decimal && (directive || isDecimalElement(*dataset, tag)))
             value = WithoutExponent(number->value);
         if (number && digits) value = cutDecimals(value, *digits);
-        result += value;
+        result += number && number->decimal ? ShownNumbers(value) : value;
         return true;
     }
 

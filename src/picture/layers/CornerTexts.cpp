@@ -5,6 +5,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
+#include "picture/layers/OverlayTexts.h"
 #include "ui/language/Language.h"
 
 namespace {
@@ -96,32 +97,34 @@ private:
     }
 
     void Slice() {
-        const QString thickness = FormatDecimalText(m_data.SliceThickness);
+        const QString thickness = ShownNumbers(FormatDecimalText(m_data.SliceThickness));
         QString technique;
         if (hasSlices(m_data.SopClassUID))
             technique = thickness.isEmpty() ? thickness : "ST: " + thickness + " mm";
         else if (m_data.sValue > 0)
-            technique = "S-Value: " + GeneralNumber(m_data.sValue);
+            technique = "S-Value: " + ShownNumbers(GeneralNumber(m_data.sValue));
         Of(CornerTexts::LeftBottom1) =
-            Joined({Named("SP: ", FormatDecimalText(m_data.SliceLocation)), technique}, " ");
+            Joined({Named("SP: ", ShownNumbers(FormatDecimalText(m_data.SliceLocation))), technique}, " ");
     }
 
     void Technique() {
         const auto show = [this](CornerTexts::Label label, const char* name, double value) {
-            if (value != 0) Of(label) = QLatin1String(name) + GeneralNumber(value);
+            if (value != 0) Of(label) = QLatin1String(name) + ShownNumbers(GeneralNumber(value));
         };
         show(CornerTexts::LeftBottom2, "mA: ", m_data.mA);
         show(CornerTexts::LeftBottom3, "kVP: ", m_data.kV);
         show(CornerTexts::LeftBottom3, "TE: ", m_data.TE);
         show(CornerTexts::LeftBottom2, "TR: ", m_data.TR);
-        Of(CornerTexts::LeftBottom4) = QStringLiteral("W%1 / C%2")
-                                           .arg(GeneralNumber(readable(m_state.grey.width, m_state.grey)),
-                                                GeneralNumber(readable(m_state.grey.center, m_state.grey)));
+        Of(CornerTexts::LeftBottom4) =
+            ShownNumbers(QStringLiteral("W%1 / C%2")
+                             .arg(GeneralNumber(readable(m_state.grey.width, m_state.grey)),
+                                  GeneralNumber(readable(m_state.grey.center, m_state.grey))));
     }
 
     void Series() {
         const int frame = m_state.frameNumber();
-        Of(CornerTexts::RightBottom1) = text("CornerZoom", "Zoom factor:") + ' ' + GeneralNumber(m_zoom);
+        Of(CornerTexts::RightBottom1) =
+            text("CornerZoom", "Zoom factor:") + ' ' + ShownNumbers(GeneralNumber(m_zoom));
         Of(CornerTexts::RightBottom2) = QStringLiteral("%1 IMA %2")
                                             .arg(m_data.SeriesNum)
                                             .arg(frame != 1 ? m_data.ImageNum + frame - 1 : m_data.ImageNum);

@@ -1,6 +1,7 @@
 #include "picture/layers/OverlayTexts.h"
 
 #include <QFontMetrics>
+#include <QLocale>
 #include <QPainter>
 #include <algorithm>
 
@@ -17,6 +18,13 @@ QFont OverlayFont(int points) {
     font.setStyleHint(QFont::SansSerif);
     font.setPixelSize(std::max(1, points * 96 / 72));
     return font;
+}
+
+QString ShownNumbers(QString text) {
+    const QString separator = QLocale().decimalPoint();
+    for (qsizetype i = text.size() - 2; i > 0; --i)
+        if (text[i] == '.' && text[i - 1].isDigit() && text[i + 1].isDigit()) text.replace(i, 1, separator);
+    return text;
 }
 
 void DrawOutlinedText(QPainter& painter, QPoint at, const QString& text, QColor color, QColor outline) {

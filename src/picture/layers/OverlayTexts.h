@@ -17,6 +17,9 @@ int GetOverlayFontSize(const TextStyle& style, QSize client);
 /// A font of that size, whatever the scaling of the screen: the view counts device pixels.
 QFont OverlayFont(int points);
 
+/// The numbers in a text with the decimal separator of the user's locale: "3.5 mm" becomes "3,5 mm".
+QString ShownNumbers(QString text);
+
 /// Draws with an outline of one pixel, which keeps the text readable on any picture. `at` is its upper left
 /// corner.
 void DrawOutlinedText(QPainter& painter, QPoint at, const QString& text, QColor color = Qt::white,

@@ -100,7 +100,8 @@ private:
         painter.drawLine(at + QPointF(crossGap, 0), QPointF(view.width(), at.y()));
 
         painter.setFont(OverlayFont(GetOverlayFontSize(state.textStyle, view)));
-        const QString text = QString::number(std::abs(place->distance), 'f', 1) + QStringLiteral(" mm");
+        const QString text =
+            ShownNumbers(QString::number(std::abs(place->distance), 'f', 1) + QStringLiteral(" mm"));
         LabelPlaces places(view);
         const QPoint corner = at.toPoint() + QPoint(crossGap, crossGap);
         const QSize size = painter.fontMetrics().size(Qt::TextSingleLine, text);

@@ -176,7 +176,8 @@ private:
         Text({edge, m_height - (m_bottomLines + 1) * m_lineHeight - edge},
              QStringLiteral("X/Y: %1/%2").arg(pixel.x()).arg(pixel.y()), Color());
         const double value = ModalityValue(*frame, m_state.image->info, frame->value(pixel.x(), pixel.y()));
-        Text({edge, m_height / 2 - m_lineHeight / 2}, ValueText(value, *m_state.image), Color());
+        Text({edge, m_height / 2 - m_lineHeight / 2}, ShownNumbers(ValueText(value, *m_state.image)),
+             Color());
     }
 
     // Where lengths come from, while one is shown; and that the picture has lost something on its way.

@@ -38,6 +38,7 @@ void MeasurementDrawing::Draw(const MeasurementEntry& stored, Look look) {
     m_line = look == Calibrating ? QColor(Qt::red) : MarkColor;
     m_border = look == Marked ? Qt::red : Qt::black;
     m_inSight = IsInSight(entry);
+    m_isTyped = KindOf(entry).facts.gesture == Gesture::Text;
     KindOf(entry).Draw(*this, entry);
 }
 
@@ -120,7 +121,7 @@ void MeasurementDrawing::Outline(const QPolygonF& corners) {
 QPoint MeasurementDrawing::Label(QPoint at, QPointF anchor, const QString& text) {
     if (!m_inSight) return at;
     const QSize size = m_painter.fontMetrics().size(Qt::TextSingleLine, text);
-    m_texts += {m_places.PlaceLabel(at, size), anchor, text};
+    m_texts += {m_places.PlaceLabel(at, size), anchor, m_isTyped ? text : ShownNumbers(text)};
     return m_texts.last().place.text.topLeft();
 }
 

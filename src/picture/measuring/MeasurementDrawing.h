@@ -78,7 +78,8 @@ private:
     int m_fontSize, m_lineHeight, m_lineWidth;
 
     QList<PlacedText> m_texts;
-    bool m_inSight = true;
+    bool m_inSight = true,
+         m_isTyped = false;  // the figure being drawn, and whether its text is the reader's own
     PixelUnit m_unit;
     QColor m_line, m_border;
 };

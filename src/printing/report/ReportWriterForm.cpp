@@ -544,7 +544,7 @@ void TReportWriterForm::StudyChanged(const TStudyInfo& study) {
 void TReportWriterForm::UpdateDisplayedPatientData() {
     const std::optional<QDate> birth = FStudyInfo.BirthDay(), day = FStudyInfo.StudyDay();
     const QString age = birth && day ? CalcAge(*day, *birth) : QString();
-    lbPatientName->setText(FStudyInfo.PatientName + " (" + (age.isEmpty() ? "N/A" : age) + ", " +
+    lbPatientName->setText(ShownName(FStudyInfo.PatientName) + " (" + (age.isEmpty() ? "N/A" : age) + ", " +
                            FStudyInfo.PatientSex + ')');
     QStringList parts;
     for (const TSeriesInfo& series : Archive::Instance().SeriesOf(FStudyInfo.StudyInstanceUID))
@@ -784,9 +784,10 @@ void TReportWriterForm::Stored(const QString& path, const QString& failure, bool
 }
 
 void TReportWriterForm::btnClipboardClick() {
-    QStringList lines{"Patient Name: " + FStudyInfo.PatientName, "Patient ID: " + FStudyInfo.PatientID,
-                      "Date Of Birth: " + FormatDicomDate(FStudyInfo.PatientBD),
-                      "Study from: " + FormatDicomDate(FStudyInfo.StudyDate)};
+    QStringList lines{text("ReportPatientName", "Patient Name:") + ' ' + ShownName(FStudyInfo.PatientName),
+                      text("ReportPatientID", "Patient ID:") + ' ' + FStudyInfo.PatientID,
+                      text("ReportBirthDate", "Date Of Birth:") + ' ' + FormatDicomDate(FStudyInfo.PatientBD),
+                      text("ReportStudyDate", "Study date:") + ' ' + FormatDicomDate(FStudyInfo.StudyDate)};
     const QString captions[] = {text("ReportObserver", "Observer:"), text("ReportVerifier", "Verifier:"),
                                 text("ReportInstitution", "Institution:")};
     for (size_t i = 0; i < m_names.size(); ++i)

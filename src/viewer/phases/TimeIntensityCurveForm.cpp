@@ -91,10 +91,9 @@ QByteArray TTimeIntensityCurveForm::Page() const {
     const TStudyInfo& study = FStudyInfo;
     QString age;
     if (study.StudyDay() && study.BirthDay()) age = CalcAge(*study.StudyDay(), *study.BirthDay());
-    const QStringList heading{
-        QStringList{PNToDisplayName(study.PatientName), study.PatientSex, age}.join(' '),
-        study.StudyDate + ' ' + study.StudyTime, study.StudyDescription + ' ' + study.Modalities,
-        study.InstitutionName};
+    const QStringList heading{QStringList{ShownName(study.PatientName), study.PatientSex, age}.join(' '),
+                              study.StudyDate + ' ' + study.StudyTime,
+                              study.StudyDescription + ' ' + study.Modalities, study.InstitutionName};
 
     QByteArray document;
     QBuffer buffer(&document);
