@@ -65,7 +65,7 @@ void keepNamesAsTheyRead(TdcmHdrObj& object) {
             for (int i = 1; i <= entry.sequence->ItemsCount(); ++i)
                 keepNamesAsTheyRead(*entry.sequence->GetSequenceItem(i));
         else if (entry.tag->VR() == "PN")
-            names << std::pair(entry.Tag(), PNToDisplayName(object.ReadTagValue(entry.Tag())));
+            names << std::pair(entry.Tag(), ShownName(object.ReadTagValue(entry.Tag())));
     }
     for (const auto& [tag, name] : std::as_const(names)) object.AddTagUnicode(tag, name, unicode);
 }

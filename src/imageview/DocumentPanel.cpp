@@ -2,12 +2,14 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QRegularExpression>
 #include <QScrollBar>
 #include <QTextBlock>
 #include <QTextBrowser>
 #include <QUrl>
 #include <QVBoxLayout>
 
+#include "core/Dates.h"
 #include "imageview/PDFiumViewer.h"
 #include "ui/language/Language.h"
 
@@ -87,6 +89,25 @@ QString withOwnCaptions(QString page) {
     return page;
 }
 
+// The table above the report writes them year first.
+QString withDatesOfThePlace(QString page) {
+    static const QRegularExpression written(R"((?<![\w.-])\d{4}-\d\d-\d\d(?![\w.-]))");
+    const qsizetype head = page.indexOf(QLatin1String("<hr>"));
+    const FormatSettings place;
+    for (qsizetype at = head; at > 0;) {
+        QRegularExpressionMatch match;
+        at = page.lastIndexOf(written, at - 1, &match);
+        if (at < 0) break;
+        const QDate date = QDate::fromString(match.captured(), Qt::ISODate);
+        if (date.isValid()) page.replace(at, match.capturedLength(), place.DateToStr(date));
+    }
+    return page;
+}
+
+QString asReadHere(const QString& page) {
+    return withOwnCaptions(withDatesOfThePlace(page));
+}
+
 }  // namespace
 
 // Pages written by older programs name their character set; without one they are UTF-8 or, failing that,
@@ -94,9 +115,9 @@ QString withOwnCaptions(QString page) {
 QString ReportHtml(const QByteArray& page) {
     const QByteArray head = page.left(1024).toLower();
     if (head.contains("iso-8859-1") || head.contains("windows-1252"))
-        return withOwnCaptions(QString::fromLatin1(page));
+        return asReadHere(QString::fromLatin1(page));
     const QString text = QString::fromUtf8(page);
-    return withOwnCaptions(text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(page) : text);
+    return asReadHere(text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(page) : text);
 }
 
 DocumentPanel::DocumentPanel(QWidget* parent) : QWidget(parent) {

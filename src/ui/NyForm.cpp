@@ -61,6 +61,17 @@ QPoint centeredIn(const QRect& area, const QSize& size) {
     return {area.x() + (area.width() - size.width()) / 2, area.y() + (area.height() - size.height()) / 2};
 }
 
+// A question on another monitor than the window that waits for its answer is not seen.
+void joinOwner(TNyCustomForm& dialog) {
+    const QWidget* owner = dialog.parentWidget() ? dialog.parentWidget()->window() : nullptr;
+    if (!owner || !owner->isVisible() || !dialog.testAttribute(Qt::WA_Moved)) return;
+    const QRect place = owner->frameGeometry();
+    const QScreen* screen = nearestScreen(place.center());
+    const bool isOnOne = screen && screen->geometry().intersected(place).width() > place.width() * 9 / 10;
+    if (isOnOne && nearestScreen(dialog.geometry().center()) != screen)
+        dialog.CenterInRect(screen->availableGeometry());
+}
+
 }  // namespace
 
 TNyCustomForm::TNyCustomForm(QWidget* AOwner, Qt::WindowFlags flags) : QDialog(AOwner, flags) {}
@@ -72,6 +83,7 @@ int TNyCustomForm::ShowModal() {
         script->asked << objectName();
         return script->people.isEmpty() ? int(Rejected) : script->people.takeFirst()(*this);
     }
+    joinOwner(*this);
     return exec();
 }
 

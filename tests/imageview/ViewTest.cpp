@@ -126,6 +126,16 @@ void writeLetter(const QString& name, int pages) {
 
 }  // namespace
 
+TEST(ReportPages, WriteTheirOwnDatesAsThePlaceDoesAndLeaveTheTextAlone) {
+    const QByteArray page =
+        "<td>Doe (*1981-07-11, #1-2024-01-31-7)</td><td>2027-01-01 04:52:07</td><hr>CT 2024-05-01";
+    QLocale::setDefault(QLocale("de_DE"));
+    const QString shown = ReportHtml(page);
+    QLocale::setDefault(QLocale::c());
+    EXPECT_EQ(shown,
+              "<td>Doe (*11.07.1981, #1-2024-01-31-7)</td><td>01.01.2027 04:52:07</td><hr>CT 2024-05-01");
+}
+
 TEST_F(ViewTest, ShowsAPictureWithAllThatBelongsToIt) {
     Phantom ct(Phantom::CT);
     open(ct);

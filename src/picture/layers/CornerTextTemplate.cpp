@@ -139,10 +139,10 @@ private:
             if (ok && number >= 0) digits = number;
         }
         const auto number = readNumber(value);
-        if (number && number->decimal && (directive || isDecimalElement(*dataset, tag)))
-            value = WithoutExponent(number->value);
+        const bool isDecimal = number && number->decimal && (directive || isDecimalElement(*dataset, tag));
+        if (isDecimal) value = WithoutExponent(number->value);
         if (number && digits) value = cutDecimals(value, *digits);
-        result += number && number->decimal ? ShownNumbers(value) : value;
+        result += isDecimal ? ShownNumbers(value) : value;
         return true;
     }
 
