@@ -175,20 +175,33 @@ void ImageExport::ExportLoadedStudiesClick() {
             picture.name.prepend(' ' + Caption(study));
             pictures << picture;
         }
-    Export("AllStudies", pictures);
+    Export(TNyLocalize::Localize("ExportStudies", "AllStudies"), pictures);
 }
 
 void ImageExport::ExportCurrentSelectionClick() {
     QList<FrameKey> selected = MarkedImages(m_parts);
     QHash<QString, QString> names;
+    QHash<QString, int> owners;
     for (int study = 0; study < m_parts.studies.Count(); ++study)
-        for (const Picture& picture : PicturesOf(study))
-            names.insert(picture.images[picture.first].text(2), picture.name);
+        for (const Picture& picture : PicturesOf(study)) {
+            const QString image = picture.images[picture.first].text(2);
+            names.insert(image, picture.name);
+            owners.insert(image, study);
+        }
     selected.removeIf([&](const FrameKey& image) { return !names.contains(image.text(2)); });
+    // Each file says whose picture it is.
+    QSet<int> studies;
+    for (const FrameKey& image : std::as_const(selected)) studies << owners.value(image.text(2));
+    const bool areSeveral = studies.size() > 1;
     QList<Picture> pictures;
-    for (int image = 0; image < selected.size(); ++image)
-        pictures << Picture{selected, image, false, names.value(selected[image].text(2))};
-    Export("Selection", pictures);
+    for (int image = 0; image < selected.size(); ++image) {
+        const QString key = selected[image].text(2);
+        const QString owner = areSeveral ? ' ' + Caption(owners.value(key)) : QString();
+        pictures << Picture{selected, image, false, owner + names.value(key)};
+    }
+    Export(studies.size() == 1 ? Caption(*studies.cbegin())
+                               : TNyLocalize::Localize("ExportSelection", "Selection"),
+           pictures);
 }
 
 void ImageExport::ExportasAVI1Click() {
