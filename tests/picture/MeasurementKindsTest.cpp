@@ -147,6 +147,16 @@ TEST_F(MeasurementKindsTest, FollowADraggedHandle) {
     });
 }
 
+TEST_F(MeasurementKindsTest, TheNoteOnLengthsLeavesTheNameReadableInALowPicture) {
+    state.showRuler = false;
+    state.textStyle.minSize = 9;
+    const auto name = [this](const QList<MeasurementEntry>& entries) {
+        Picture(entries, ViewLayer::Texts);
+        return RenderView(state, {280, 102}, ViewLayer::Texts).copy(0, 0, 280, 20);
+    };
+    EXPECT_EQ(name(Made(*KindOfTool(int(Measurement::Distance)))), name({}));
+}
+
 TEST_F(MeasurementKindsTest, OnlyHounsfieldUnitsAreCalledSo) {
     const QList<MeasurementEntry> region{
         Measured(Made(*KindOfTool(int(Measurement::Ellipse))).first(), *state.image)};

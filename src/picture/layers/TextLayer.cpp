@@ -50,7 +50,8 @@ public:
         const auto [left, above] = m_geometry.edgeLetters(m_state.data.PatientOrient);
         Text({edge, m_height / 2 + m_lineHeight / 2 + 6}, left, Qt::white);
         if (shown) {
-            int y = m_height / 2 - m_lineHeight / 2 - 6 - int(notes.size()) * m_lineHeight;
+            const int below = edge + m_topLines * m_lineHeight;  // in a low picture they begin there
+            int y = std::max(below, m_height / 2 - m_lineHeight / 2 - 6 - int(notes.size()) * m_lineHeight);
             for (const QString& note : notes) {
                 Text({edge, y}, note, Color());
                 y += m_lineHeight;
