@@ -5,7 +5,9 @@
 #include "ViewerInstallation.h"
 #include "core/Files.h"
 #include "core/IniFile.h"
+#include "database/ImportFileToDatabase.h"
 #include "imageview/ReadingData.h"
+#include "support/DcmtkTools.h"
 #include "support/FileContent.h"
 #include "ui/CommandTable.h"
 #include "ui/PreparedAnswers.h"
@@ -133,6 +135,33 @@ TEST_F(Outside, TheVolumeHasEveryStoredValueInItsPlace) {
         EXPECT_FALSE(info.ValueExists("SETTINGS", "ImagePath"));
     }
     EXPECT_FALSE(QFile::exists("/dev/shm/" + target.memoryName));  // nobody keeps the patient
+}
+
+// As every PET has it.
+TEST_F(Outside, SlicesWithAScaleEachBecomeOneVolume) {
+    const Phantom series(Phantom::MR);
+    const QStringList files = series.write(installation.path("pet"));
+    const auto slopeOf = [](int slice) { return 0.25 * (1 + (slice + 3) % 5); };
+    for (int slice = 0; slice < series.slices; ++slice) {
+        output("dcmodify", {"-nb", "-i", QString("(0028,1053)=%1").arg(slopeOf(slice)), "-i", "(0028,1052)=0",
+                            files[slice]});
+        ASSERT_FALSE(ImportFileToDatabase(files[slice], false).isEmpty());
+    }
+    Open({Row(series.studyUid)});
+    VolumeExport volume(Parts(), target);
+    TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->Ny3DExportMode = 1;
+    ASSERT_TRUE(Export(volume));
+    const double scale = Info().ReadString("SERIES DEFINITIONS", "Scale").toDouble();
+    EXPECT_EQ(scale, 1.25);
+    const QByteArray voxels = Voxels(1, series.slices);
+    const auto* value = reinterpret_cast<const quint16*>(voxels.constData());
+    double farthest = 0;
+    for (int slice = series.slices - 1; slice >= 0; --slice)
+        for (int row = 0; row < series.rows; ++row)
+            for (int column = 0; column < series.columns; ++column)
+                farthest = std::max(
+                    farthest, std::abs(*value++ * scale - series.value(column, row, slice) * slopeOf(slice)));
+    EXPECT_LE(farthest, scale / 2);
 }
 
 TEST_F(Outside, OnlySlicesOfOneStudyAreAVolume) {

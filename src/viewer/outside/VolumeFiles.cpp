@@ -5,6 +5,8 @@
 #include <QRegularExpression>
 #include <QtConcurrent>
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <mutex>
 
 #include "core/Error.h"
@@ -31,11 +33,60 @@ PixelFramePtr readSlice(TdcmHdrObj& header, const FrameKey& key) {
     return frame;
 }
 
+// What the stored values of the volume count.
+struct StoredUnit {
+    double slope = 1, intercept = 0;
+    bool operator==(const StoredUnit&) const = default;
+};
+
+StoredUnit unitOf(const TdcmHdrObj& header, int frame) {
+    const FrameTable frames = header.Frames();
+    const FrameInfo& info = frames->at(size_t(std::clamp(frame, 1, int(frames->size())) - 1));
+    return info.modalityTable ? StoredUnit() : StoredUnit{info.slope, info.intercept};
+}
+
+// Slices of a PET have a scale each. The largest has room for the values of all.
+StoredUnit commonUnit(const QList<FrameKey>& slices) {
+    StoredUnit common{0, 0};
+    std::unique_ptr<TdcmHdrObj> header;
+    for (const FrameKey& slice : slices) {
+        if (!header || header->FileName() != slice.file) header = std::make_unique<TdcmHdrObj>(slice.file);
+        const StoredUnit unit = unitOf(*header, slice.frame);
+        if (std::abs(unit.slope) > std::abs(common.slope)) common = unit;
+    }
+    return common;
+}
+
+template <class Sample>
+void changeUnit(QByteArray& bytes, const StoredUnit& from, const StoredUnit& to, int shift) {
+    const double factor = from.slope / to.slope,
+                 difference = std::ldexp((from.intercept - to.intercept) / to.slope, -shift);
+    auto* samples = reinterpret_cast<Sample*>(bytes.data());
+    std::transform(samples, samples + bytes.size() / qsizetype(sizeof(Sample)), samples, [&](Sample value) {
+        return Sample(std::clamp(std::nearbyint(value * factor + difference),
+                                 double(std::numeric_limits<Sample>::min()),
+                                 double(std::numeric_limits<Sample>::max())));
+    });
+}
+
+QByteArray valuesIn(const StoredUnit& to, const StoredUnit& from, const PixelFrame& frame) {
+    QByteArray bytes = frame.bytes;
+    if (from == to) return bytes;
+    if (frame.bitsAllocated == 8)
+        changeUnit<quint8>(bytes, from, to, frame.shift);
+    else if (frame.isSigned)
+        changeUnit<qint16>(bytes, from, to, frame.shift);
+    else
+        changeUnit<quint16>(bytes, from, to, frame.shift);
+    return bytes;
+}
+
 class VoxelWriter {
 public:
-    VoxelWriter(const VolumeOrders& orders, const PixelFrame& first, SharedMemory* memory,
-                VolumeProgress& progress)
+    VoxelWriter(const VolumeOrders& orders, const PixelFrame& first, const StoredUnit& unit,
+                SharedMemory* memory, VolumeProgress& progress)
         : m_orders(orders),
+          m_unit(unit),
           m_columns(first.columns),
           m_rows(first.rows),
           m_bits(first.bitsAllocated),
@@ -61,7 +112,9 @@ private:
             TdcmHdrObj header(m_orders.volume.slices[numbers.first()].file);
             for (const int number : numbers) {
                 if (m_progress.isStopped || m_isFailed) return;
-                Write(number, *readSlice(header, m_orders.volume.slices[number]));
+                const FrameKey& slice = m_orders.volume.slices[number];
+                const PixelFramePtr frame = readSlice(header, slice);
+                Write(number, *frame, valuesIn(m_unit, unitOf(header, slice.frame), *frame));
                 ++m_progress.done;
             }
         } catch (const std::exception& e) {
@@ -71,19 +124,20 @@ private:
         }
     }
 
-    void Write(int number, const PixelFrame& frame) {
+    void Write(int number, const PixelFrame& frame, const QByteArray& values) {
         if (frame.columns != m_columns || frame.rows != m_rows || frame.bitsAllocated != m_bits)
             throw Error(m_orders.volume.slices[number].file + " has another size than the first slice");
-        if (!m_memory) return WriteFile(m_orders.folder + "Slices." + QString::number(number), frame.bytes);
+        if (!m_memory) return WriteFile(m_orders.folder + "Slices." + QString::number(number), values);
         const qint64 count = qint64(m_columns) * m_rows;
         auto* voxels = reinterpret_cast<quint16*>(m_memory->data()) + count * number;
         if (m_bits == 8)
-            std::copy_n(reinterpret_cast<const quint8*>(frame.bytes.constData()), count, voxels);
+            std::copy_n(reinterpret_cast<const quint8*>(values.constData()), count, voxels);
         else
-            std::copy_n(reinterpret_cast<const quint16*>(frame.bytes.constData()), count, voxels);
+            std::copy_n(reinterpret_cast<const quint16*>(values.constData()), count, voxels);
     }
 
     const VolumeOrders& m_orders;
+    const StoredUnit m_unit;
     const int m_columns, m_rows, m_bits;
     SharedMemory* const m_memory;
     VolumeProgress& m_progress;
@@ -122,7 +176,7 @@ void ensureWindow(DICOMdata& data, const PixelFrame& frame, const FrameInfo& inf
     data.WindowCenter = (low + high) / 2;
 }
 
-QByteArray describe(const VolumeOrders& orders, int mode) {
+QByteArray describe(const VolumeOrders& orders, int mode, const StoredUnit& unit) {
     const FrameKey& last = orders.volume.slices.last();
     TdcmHdrObj header(last.file);
     const PixelFramePtr frame = readSlice(header, last);
@@ -157,8 +211,8 @@ QByteArray describe(const VolumeOrders& orders, int mode) {
     text.Add("ImageOrientationPatient", data.ImageOrientPat);
     text.Add("StudyInstanceUID", header.ReadTagValue(Tag::StudyInstanceUID));
     text.Add("SeriesInstanceUID", orders.newSeriesUid);
-    text.Add("Intercept", data.IntenIntercept);
-    text.Add("Scale", data.IntenScale * double(1 << frame->shift));
+    text.Add("Intercept", unit.intercept);
+    text.Add("Scale", unit.slope * double(1 << frame->shift));
     text.Add("BitsStored", frame->bitsStored);
     text.Add("BitsAllocated", frame->bitsAllocated);
     text.Add("PixelRepresentation", int(frame->isSigned));
@@ -194,6 +248,7 @@ std::shared_ptr<SharedMemory> WriteVolume(const VolumeOrders& orders, VolumeProg
     DeleteFilesByMask(orders.folder, "*.*");
 
     const QList<FrameKey>& slices = orders.volume.slices;
+    const StoredUnit unit = commonUnit(slices);
     int mode = orders.mode;
     std::shared_ptr<SharedMemory> memory;
     if (mode != VolumeOrders::NoPixels) {
@@ -208,8 +263,8 @@ std::shared_ptr<SharedMemory> WriteVolume(const VolumeOrders& orders, VolumeProg
             if (!memory) TLogger::getInstance()->LogError("Failed to create handle. " + reason, source);
         }
         if (!memory) mode = VolumeOrders::Files;
-        VoxelWriter(orders, *first, memory.get(), progress).WriteAll();
+        VoxelWriter(orders, *first, unit, memory.get(), progress).WriteAll();
     }
-    if (!progress.isStopped) WriteFile(orders.folder + "info.ini", describe(orders, mode));
+    if (!progress.isStopped) WriteFile(orders.folder + "info.ini", describe(orders, mode, unit));
     return memory;
 }

@@ -31,7 +31,7 @@ struct VolumeProgress {
 };
 
 /// Writes the volume with several threads; info.ini comes last, and not after a stop. The voxels are the
-/// stored values. What finds no memory becomes files. Returns the memory, which the 3D program reads as long
-/// as the object lives; null without one. Throws Error when a slice cannot be read or is no slice of this
-/// volume: nothing is left out silently.
+/// stored values; where slices have a scale each, they are brought to a common one. What finds no memory
+/// becomes files. Returns the memory, which the 3D program reads as long as the object lives; null without
+/// one. Throws Error when a slice cannot be read or is no slice of this volume: nothing is left out silently.
 std::shared_ptr<SharedMemory> WriteVolume(const VolumeOrders& orders, VolumeProgress& progress);
