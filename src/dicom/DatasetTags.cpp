@@ -15,9 +15,15 @@ constexpr TTagArray characterSetTag{0x0008, 0x0005};
 
 bool GetTagString(IDcmDataset& dataset, TTagArray tag, QString& value) {
     const char16_t* text = nullptr;
-    if (!dataset.FindAndGetString(quint16(tag.Group), quint16(tag.Element), text, false) || !text)
+    if (dataset.FindAndGetString(quint16(tag.Group), quint16(tag.Element), text, false) && text) {
+        value = QString::fromUtf16(text);
+        return true;
+    }
+    // Archives name another character set than they use: a name with wrong letters is better than none.
+    const char* bytes = nullptr;
+    if (!dataset.FindAndGetAnsiString(quint16(tag.Group), quint16(tag.Element), bytes, false) || !bytes)
         return false;
-    value = QString::fromUtf16(text);
+    value = DecodeWithCharacterSet(bytes, {});
     return true;
 }
 

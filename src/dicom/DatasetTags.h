@@ -9,7 +9,8 @@ class TLocalSettings;
 
 /// Text elements of a toolkit dataset, at its top level.
 
-/// False when the element is absent or its text cannot be decoded; value then stays as it was.
+/// False when the element is absent; value then stays as it was. Bytes that do not belong to the dataset's
+/// character set are read as if it named none.
 bool GetTagString(IDcmDataset& dataset, TTagArray tag, QString& value);
 /// Replaces the element; the text is encoded in the dataset's character set.
 bool SetTagString(IDcmDataset& dataset, TTagArray tag, const QString& value);

@@ -85,6 +85,16 @@ TEST_F(QueriesTest, AStudyThatIsAnsweredTwiceHasOneRow) {
         << "of two patients, or without UID, both count";
 }
 
+TEST_F(QueriesTest, NamesInAnotherCharacterSetThanIsSaidStayReadable) {
+    peer.setAnswers({{"SpecificCharacterSet=ISO_IR 127", "PatientID=12", "PatientName=M\u00fcller^Eva"}});
+    TDCMNetClass client;
+    SetNode(client, peer.port());
+    TArrStudyInfo rows;
+    ASSERT_TRUE(client.FindSCUStudy({}, rows));
+    ASSERT_EQ(rows.size(), 1);
+    EXPECT_TRUE(rows[0].PatientName.endsWith("ller, Eva")) << rows[0].PatientName.toStdString();
+}
+
 TEST_F(QueriesTest, ASiteHidesAndReplacesKeys) {
     WriteExposition("[FindSCUStudy]\n0010,0030=0\n0008,0050=0040,2016\n0010,0020=zzzz,zzzz\n");
     peer.setAnswers({{"(0040,2016)=PLACER-7", "AccessionNumber=other", "PatientBirthDate=19600229"}});
