@@ -4,28 +4,40 @@
 #include <QFile>
 #include <QRegularExpression>
 #include <QStringEncoder>
+#include <algorithm>
 #include <cmath>
 
 #include "core/Files.h"
 #include "core/Texts.h"
+#include "ui/language/Language.h"
 
 namespace {
 
 const QString indexFile = "INDEX.HTM", objectsFile = "IHE_PDI/OBJECTS.HTM";
 const QString banner = "BANNER.JPG";
-// Between these lines stand the entries of an index.
-const QString entriesBegin = "<tr><td><b>Begin of Patient Media Content</b></td></tr></tbody></table>";
-const QString entriesEnd = "<tr><td><b>End of Content</b></td></tr></tbody></table><br />";
+// Between two such lines stand the entries of an index, whatever the language of their texts is.
+const QString entriesBegin = "<tr><td><b>%1</b></td></tr></tbody></table>",
+              entriesEnd = entriesBegin + "<br />";
 const QStringList tableHead = {R"(<table style="text-align: left; width: 100%; max-width: 987px;")",
                                R"(border="1" cellpadding="2" cellspacing="2">)", "<tbody>"};
 const QStringList pageEnd = {"</body>", "</html>"};
+
+QString text(const char* key, const char* english) {
+    return TNyLocalize::Localize(key, english);
+}
+
+// The words between <a> and </a> lead there.
+QString linked(QString text, const QString& target) {
+    return text.replace("<a>", QString(R"(<a href="%1">)").arg(target));
+}
 
 QStringList pageHead(const QString& title, bool hasStyle = true) {
     return {
         R"(<?xml version="1.0" encoding="ISO-8859-1"?>)",
         R"(<!DOCTYPE html PUBLIC "-//W3C//DTD XHTML 1.0 Transitional//EN" )"
         R"("http://www.w3.org/TR/xhtml1/DTD/xhtml1-transitional.dtd">)",
-        R"(<html xmlns="http://www.w3.org/1999/xhtml" xml:lang="en" lang="en">)",
+        QString(R"(<html xmlns="http://www.w3.org/1999/xhtml" xml:lang="%1" lang="%1">)")
+            .arg(text("DiscLanguage", "en")),
         "<head>",
         "<title>" + title + "</title>",
         R"(<meta name="viewport" content="width=device-width, initial-scale=1" />)",
@@ -64,18 +76,25 @@ void writePage(const QString& fileName, const QStringList& lines) {
 
 THtmlPageClass::THtmlPageClass(const Disc& disc, const QString& root) : m_disc(disc) {
     if (!root.isEmpty()) Continue(root);
-    if (m_objects.isEmpty()) m_objects = pageHead("Manifest of Importable Data", false);
+    if (m_objects.isEmpty()) m_objects = pageHead(text("DiscManifest", "Manifest of Importable Data"), false);
 }
 
 void THtmlPageClass::Continue(const QString& root) {
     const QStringList index = readPage(root + indexFile);
-    const qsizetype begin = index.indexOf(entriesBegin), end = index.indexOf(entriesEnd);
+    const auto find = [&index](const QString& line) {
+        const QStringList parts = line.split("%1");
+        const auto found = std::find_if(index.begin(), index.end(), [&parts](const QString& other) {
+            return other.startsWith(parts[0]) && other.endsWith(parts[1]);
+        });
+        return found == index.end() ? -1 : found - index.begin();
+    };
+    const qsizetype begin = find(entriesBegin), end = find(entriesEnd);
     if (begin < 0 || end < begin + tableHead.size()) return;
     m_index = index.mid(begin + 1, end - tableHead.size() - begin - 1);
     m_objects = readPage(root + objectsFile);
     while (!m_objects.isEmpty() && pageEnd.contains(m_objects.last())) m_objects.removeLast();
     static const QRegularExpression summary(
-        R"(data of (\d+) patient\(s\) in (\d+) studie\(s\) of (\d+) series with (\d+) referenced)");
+        R"(<p>\D+(\d+)\D+(\d+)\D+(\d+)\D+(\d+)[^<]+<a href="IHE_PDI/OBJECTS.HTM">)");
     const QRegularExpressionMatch counts = summary.match(index.mid(0, begin).join('\n'));
     for (int i = 0; i < int(m_counts.size()); ++i) m_counts[i] = counts.captured(i + 1).toInt();
 }
@@ -85,25 +104,29 @@ void THtmlPageClass::AddPatient2Index(const QString& name, const QString& birthD
     m_patientName = name.toHtmlEscaped();
     m_birthDate = birthDate.toHtmlEscaped();
     ++m_counts[Patients];
-    QString line = R"(<p><b>Patient: <font color="#000000" size="+1"> )" + m_patientName;
+    QString line =
+        "<p><b>" + text("DiscPatient", "Patient:") + R"( <font color="#000000" size="+1"> )" + m_patientName;
     if (!birthDate.isEmpty()) line += " (" + m_birthDate + ")";
     m_index << line + R"(</font><font color="#0000FF">)"
             << "</font></b></p>"
-            << R"(<p><b><font color="#000000"><i>Studies:</i></font></b></p>)";
-    m_objects << "<p><b>Patient with name \"" + m_patientName + '"' +
-                     (birthDate.isEmpty() ? QString() : ", date of birth " + m_birthDate) + "</b></p>";
+            << R"(<p><b><font color="#000000"><i>)" + text("DiscStudies", "Studies:") + "</i></font></b></p>";
+    m_objects << "<p><b>" + text("DiscPatientNamed", "Patient with name") + " \"" + m_patientName + '"' +
+                     (birthDate.isEmpty() ? QString()
+                                          : ", " + text("DiscBorn", "date of birth") + ' ' + m_birthDate) +
+                     "</b></p>";
 }
 
 QStringList THtmlPageClass::PatientLines() const {
     const QString birth = m_birthDate.isEmpty() ? QString() : "(" + m_birthDate + ")";
-    return {"<p><b>Patient Medium</b></p>", R"(<p><b><font color="#000000" size="+1">)" + m_patientName,
+    return {"<p><b>" + text("DiscMedium", "Patient Medium") + "</b></p>",
+            R"(<p><b><font color="#000000" size="+1">)" + m_patientName,
             birth + R"(</font><font color="#0000FF">)", "</font></b></p>"};
 }
 
 void THtmlPageClass::AddStudy2Index(const QString& date, const QString& modalities, const QString& study) {
     FinishStudy();
     m_study = study;
-    m_studyDate = date.isEmpty() ? QString() : " from " + date.toHtmlEscaped();
+    m_studyDate = date.isEmpty() ? QString() : ' ' + text("DiscFrom", "from") + ' ' + date.toHtmlEscaped();
     m_studyText = modalities.toHtmlEscaped() + m_studyDate;
     m_studyLine = m_index.size();
     ++m_counts[Studies];
@@ -111,16 +134,18 @@ void THtmlPageClass::AddStudy2Index(const QString& date, const QString& modaliti
     if (!date.isEmpty()) m_objects << "<p><u>" + m_studyDate + "</u></p>";
 
     QStringList& page = m_pages["IHE_PDI/" + study + ".HTM"];
-    page = pageHead("Study Page");
+    page = pageHead(text("DiscStudyPage", "Study Page"));
     page << bannerLine(banner, m_disc.banner, "  ") << PatientLines()
-         << R"(<p><b><font color="#000000"><i>Study: )" + m_studyText + "</i></font></b></p>";
+         << R"(<p><b><font color="#000000"><i>)" + text("DiscStudy", "Study:") + ' ' + m_studyText +
+                "</i></font></b></p>";
 }
 
 // Plans, structures and stored findings have no picture: an empty page would look like a fault.
 void THtmlPageClass::FinishSeries() {
     if (!m_series.isEmpty() && m_object == 0)
         m_pages["IHE_PDI/" + m_study + '/' + m_series + ".HTM"]
-            << "<p>This series has no pictures. A DICOM viewer can read it.</p>";
+            << "<p>" + text("DiscNoPictures", "This series has no pictures. A DICOM viewer can read it.") +
+                   "</p>";
     m_series.clear();
 }
 
@@ -147,12 +172,15 @@ void THtmlPageClass::AddSeries2Study(const QString& series, const QString& previ
         study << QString(R"(<p><a href="%1"><img src="%2" border="0" %3 alt="%2" /></a></p>)")
                      .arg(page, picture, sizeAttributes(scaledTo(150, size)));
     }
-    m_objects << "<p>SERIES " + number + ", containing DICOM objects: </p>";
+    m_objects << "<p>" +
+                     text("DiscSeriesObjects", "SERIES %1, containing DICOM objects:").replace("%1", number) +
+                     " </p>";
 
     QStringList& lines = m_pages["IHE_PDI/" + page];
-    lines = pageHead("Study Page");
+    lines = pageHead(text("DiscStudyPage", "Study Page"));
     lines << bannerLine("../" + banner, m_disc.banner, " ") << PatientLines()
-          << "<p><b><i>Study: " + m_studyText << "Series: " + number + "</i></b></p>";
+          << "<p><b><i>" + text("DiscStudy", "Study:") + ' ' + m_studyText
+          << text("DiscSeries", "Series:") + ' ' + number + "</i></b></p>";
 }
 
 void THtmlPageClass::AddModalityToStudy(const QString& modality) {
@@ -164,10 +192,10 @@ void THtmlPageClass::AddImage2Series(const QString& file, QSize size, bool isRep
     const QString link = m_series + '/' + file, number = QString::number(++m_object);
     QStringList& page = m_pages["IHE_PDI/" + m_study + '/' + m_series + ".HTM"];
     page << QString(R"(<p><b><a href="%1"><font color="#0000FF">%2</font></a></b></p>)")
-                .arg(link, (!isReport               ? "Image "
-                            : file.endsWith(".PDF") ? "Click here to read DOCUMENT "
-                                                    : "Click here to read REPORT ") +
-                               number);
+                .arg(link, (!isReport               ? text("DiscImage", "Image")
+                            : file.endsWith(".PDF") ? text("DiscDocument", "Click here to read DOCUMENT")
+                                                    : text("DiscReport", "Click here to read REPORT")) +
+                               ' ' + number);
     if (!isReport)
         page << QString(R"(<p><a href="%1"><img src="%1" border="0" %2 alt="%1" /></a></p>)")
                     .arg(link, sizeAttributes(scaledTo(300, size)));
@@ -183,41 +211,56 @@ void THtmlPageClass::AddNonImageObjectToRefObj(const QString& path) {
 }
 
 QStringList THtmlPageClass::IndexHead() const {
-    QStringList head = pageHead("CD Index");
+    QStringList head = pageHead(text("DiscIndex", "CD Index"));
     head << bannerLine("IHE_PDI/" + banner, m_disc.banner, " ")
-         << (m_disc.institution.isEmpty() ? QString()
-                                          : "<h3>Institution/Privacy</h3><p>This medium was created by: " +
-                                                m_disc.institution + "</p>")
-         << "<h3>Information</h3><p>This is a simple presentation of the media content.</p>";
+         << (m_disc.institution.isEmpty()
+                 ? QString()
+                 : "<h3>" + text("DiscPrivacy", "Institution/Privacy") + "</h3><p>" +
+                       text("DiscMadeBy", "This medium was created by:") + ' ' + m_disc.institution + "</p>")
+         << "<h3>" + text("DiscInformation", "Information") + "</h3><p>" +
+                text("DiscSimple", "This is a simple presentation of the media content.") + "</p>";
+    const auto paragraph = [&head](const QString& words, const QString& target) {
+        head << "<p>" + linked(words, target) + "</p>";
+    };
     if (!m_disc.viewer.isEmpty())
-        head << "<p>Click <a href=\"" + m_disc.viewer +
-                    "\">here</a> in order to start the on-media DICOM viewer, if you want to use advanced "
-                    "visualization technique.</p>";
+        paragraph(text("DiscViewer",
+                       "Click <a>here</a> in order to start the on-media DICOM viewer, if you want to use "
+                       "advanced visualization technique."),
+                  m_disc.viewer);
     if (m_disc.hasManual)
-        head << R"(<p>User instructions in PDF format are available <a href="MANUAL.PDF">here</a>.</p>)";
-    head << QString(
-                "<p>This medium contains data of %1 patient(s) in %2 studie(s) of %3 series with %4 "
-                "referenced "
-                "object(s). For a detailed list about all referenced objects click "
-                "<a href=\"%5\">here</a>.</p>")
-                .arg(m_counts[Patients])
-                .arg(m_counts[Studies])
-                .arg(m_counts[Series])
-                .arg(m_counts[Objects])
-                .arg(objectsFile);
-    return head << tableHead << entriesBegin;
+        paragraph(text("DiscManual", "User instructions in PDF format are available <a>here</a>."),
+                  "MANUAL.PDF");
+    paragraph(
+        text("DiscSummary",
+             "This medium contains data of %1 patient(s) in %2 studie(s) of %3 series with %4 referenced "
+             "object(s). For a detailed list about all referenced objects click <a>here</a>.")
+            .arg(m_counts[Patients])
+            .arg(m_counts[Studies])
+            .arg(m_counts[Series])
+            .arg(m_counts[Objects]),
+        objectsFile);
+    return head << tableHead << entriesBegin.arg(text("DiscBegin", "Begin of Patient Media Content"));
 }
 
 QStringList THtmlPageClass::IndexEnd() const {
     QStringList end = tableHead;
-    end << entriesEnd;
+    end << entriesEnd.arg(text("DiscEnd", "End of Content"));
     if (m_disc.hasReadme)
-        end << "<h3>README File</h3>"
-            << "<p>For technical details about this medium, system requirements and contact information,"
-            << R"(click <a href="README.TXT">here</a>.</p>)";
-    return end << "<h3>Disclaimer</h3>"
-               << "<p>The data is for demonstration purpose only and not intended for diagnostic imaging.</p>"
-               << pageEnd;
+        end << "<h3>" + text("DiscReadme", "README File") + "</h3>"
+            << "<p>" +
+                   linked(text("DiscTechnical",
+                               "For technical details about this medium, system requirements and contact "
+                               "information, click <a>here</a>."),
+                          "README.TXT") +
+                   "</p>";
+    return end
+           << "<h3>" + text("DiscDisclaimer", "Disclaimer") + "</h3>"
+           << "<p>" +
+                  text(
+                      "DiscDemonstration",
+                      "The data is for demonstration purpose only and not intended for diagnostic imaging.") +
+                  "</p>"
+           << pageEnd;
 }
 
 void THtmlPageClass::Save(const QString& root) {

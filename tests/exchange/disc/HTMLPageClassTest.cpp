@@ -4,6 +4,7 @@
 #include <QRegularExpression>
 #include <QTemporaryDir>
 
+#include "core/Files.h"
 #include "core/Texts.h"
 #include "exchange/disc/HTMLPageClass.h"
 
@@ -94,4 +95,21 @@ TEST_F(Pages, AnExtendedProjectKeepsItsEntriesAndAddsItsNumbers) {
     }
     EXPECT_TRUE(
         index.contains("data of 3 patient(s) in 3 studie(s) of 3 series with 6 referenced object(s)"));
+}
+
+TEST_F(Pages, ADiscThatWasBegunInAnotherLanguageKeepsItsEntries) {
+    THtmlPageClass first({});
+    AddStudy(first, "Patient 1", "S00001");
+    first.Save(root);
+    QString index = Text("INDEX.HTM");
+    index.replace("Begin of Patient Media Content", "Beginn der Patientendaten")
+        .replace("End of Content", "Ende der Patientendaten")
+        .replace("This medium contains data of", "Diese CD hat Daten von");
+    WriteFile(root + "INDEX.HTM", index.toUtf8());
+    THtmlPageClass second({}, root);
+    AddStudy(second, "Patient 2", "S00002");
+    second.Save(root);
+    EXPECT_EQ(Text("INDEX.HTM").count("Patient 1"), 1);
+    EXPECT_TRUE(
+        Text("INDEX.HTM").contains("data of 2 patient(s) in 2 studie(s) of 2 series with 4 referenced"));
 }
