@@ -26,8 +26,8 @@ int framesOf(const TImageInfo& image) {
                                    : BelievableFrames(claimed, QFileInfo(image.ImgFilename).size());
 }
 
-// The values by which the database would order the image.
-std::pair<double, int> orderKey(const TImageInfo& image, TSortDCMImage order) {
+// The values by which the database would order the image. position: along the series.
+std::pair<double, int> orderKey(const TImageInfo& image, double position, TSortDCMImage order) {
     const int number = StrDigitsToInt(image.ImageNumber);
     switch (order) {
         case stInstanceTime:
@@ -37,7 +37,7 @@ std::pair<double, int> orderKey(const TImageInfo& image, TSortDCMImage order) {
         }
         case stSlicePos:
         case stRevSlicePos:
-            return {slicePosition(image.SliceLocation, image.ImOrPat, image.ImPosPat), number};
+            return {position, number};
         default:
             return {number, 0};
     }
@@ -47,12 +47,19 @@ bool isReversed(TSortDCMImage order) {
     return order == stRevInstanceNo || order == stRevInstanceTime || order == stRevSlicePos;
 }
 
-QList<TImageInfo> sorted(QList<TImageInfo> images, TSortDCMImage order) {
-    std::stable_sort(images.begin(), images.end(), [order](const TImageInfo& a, const TImageInfo& b) {
-        return orderKey(a, order) < orderKey(b, order);
-    });
-    if (isReversed(order)) std::reverse(images.begin(), images.end());
-    return images;
+QList<TImageInfo> sorted(const QList<TImageInfo>& images, TSortDCMImage order) {
+    std::vector<SlicePlace> places;
+    for (const TImageInfo& image : images)
+        places.push_back({image.SliceLocation, image.ImOrPat, image.ImPosPat});
+    const std::vector<double> positions = slicePositions(places);
+    std::vector<std::pair<std::pair<double, int>, qsizetype>> keys;
+    for (qsizetype i = 0; i < images.size(); ++i)
+        keys.emplace_back(orderKey(images[i], positions[size_t(i)], order), i);
+    std::sort(keys.begin(), keys.end());
+    if (isReversed(order)) std::reverse(keys.begin(), keys.end());
+    QList<TImageInfo> result;
+    for (const auto& key : keys) result << images[key.second];
+    return result;
 }
 
 // A study that lies in files anywhere: a folder, a disc. Nothing is written beside them.

@@ -10,8 +10,12 @@ FramePlane makePlane(const QString& orientation, const QString& position);
 /// Of one frame, counted from 1.
 FramePlane makePlane(const FrameTable& frames, int frame);
 
-/// By what images are ordered along a series: the file's slice location, else where its plane lies.
-double slicePosition(const QString& location, const QString& orientation, const QString& position);
+struct SlicePlace {
+    QString location, orientation, position;  ///< as the file has them
+};
+/// By what the images of a series are ordered along it: their slice locations; when one has none, where their
+/// planes lie, since the two scales have different beginnings.
+std::vector<double> slicePositions(const std::vector<SlicePlace>& slices);
 
 /// The series that are ticked while others are not; empty when all are to be shown.
 QSet<QString> tickedSeries(const TStudyInfo& study);

@@ -38,18 +38,21 @@ const char* orderQuery(TSortDCMImage order) {
 
 // Slice Location is optional: images without one would all stand at 0.
 void orderByPlane(const TSeries& series, QStringList& images, bool isReversed) {
-    QHash<QString, double> positions;
+    std::vector<SlicePlace> places;
     bool isComplete = true;
     for (const QString& uid : std::as_const(images)) {
         const TImage* image = series.Images.value(uid);
         if (!image) return;
         isComplete &= !image->slice_location.isEmpty();
-        positions[uid] = slicePosition(image->slice_location, image->image_orientation_patient,
-                                       image->image_position_patient);
+        places.push_back(
+            {image->slice_location, image->image_orientation_patient, image->image_position_patient});
     }
     if (isComplete) return;
+    const std::vector<double> positions = slicePositions(places);
+    QHash<QString, double> positionOf;
+    for (qsizetype i = 0; i < images.size(); ++i) positionOf[images[i]] = positions[size_t(i)];
     std::stable_sort(images.begin(), images.end(), [&](const QString& a, const QString& b) {
-        return isReversed ? positions[a] > positions[b] : positions[a] < positions[b];
+        return isReversed ? positionOf[a] > positionOf[b] : positionOf[a] < positionOf[b];
     });
 }
 

@@ -55,12 +55,20 @@ FramePlane makePlane(const FrameTable& frames, int frame) {
     return makePlane(info.orientation, info.position);
 }
 
-double slicePosition(const QString& location, const QString& orientation, const QString& position) {
-    bool isNumber = false;
-    const double told = location.toDouble(&isNumber);
-    if (isNumber) return told;
-    const FramePlane plane = makePlane(orientation, position);
-    return plane.valid ? plane.row.cross(plane.column).dot(plane.position) : 0;
+std::vector<double> slicePositions(const std::vector<SlicePlace>& slices) {
+    std::vector<double> positions;
+    for (const SlicePlace& slice : slices) {
+        bool isNumber = false;
+        positions.push_back(slice.location.toDouble(&isNumber));
+        if (!isNumber) break;
+    }
+    if (positions.size() == slices.size()) return positions;
+    positions.clear();
+    for (const SlicePlace& slice : slices) {
+        const FramePlane plane = makePlane(slice.orientation, slice.position);
+        positions.push_back(plane.valid ? plane.row.cross(plane.column).dot(plane.position) : 0);
+    }
+    return positions;
 }
 
 QSet<QString> tickedSeries(const TStudyInfo& study) {

@@ -138,17 +138,19 @@ TEST(Splitting, OrdersImagesByTheirValues) {
 }
 
 TEST(Splitting, SlicesWithoutALocationStandWhereTheyLieInThePatient) {
-    TestArchive archive;
-    const char* const places[] = {"-12.5", "100", "3"};
-    for (int i = 0; i < 3; ++i) {
-        TStudyInfo object = TestArchive::object(1, 1, i + 1);
-        imageOf(object).SliceLocation = "";
-        imageOf(object).ImOrPat = "1\\0\\0\\0\\1\\0";
-        imageOf(object).ImPosPat = QString("0\\0\\") + places[i];
-        archive.enter(object);
+    for (const char* const location : {"", "50"}) {  // of the first one: a scale of its own
+        TestArchive archive;
+        const char* const places[] = {"-12.5", "100", "3"};
+        for (int i = 0; i < 3; ++i) {
+            TStudyInfo object = TestArchive::object(1, 1, i + 1);
+            imageOf(object).SliceLocation = i == 0 ? location : "";
+            imageOf(object).ImOrPat = "1\\0\\0\\0\\1\\0";
+            imageOf(object).ImPosPat = QString("0\\0\\") + places[i];
+            archive.enter(object);
+        }
+        EXPECT_EQ(sequencesOf(archive, stSlicePos), "1 3 2") << location;
+        EXPECT_EQ(sequencesOf(archive, stRevSlicePos), "2 3 1") << location;
     }
-    EXPECT_EQ(sequencesOf(archive, stSlicePos), "1 3 2");
-    EXPECT_EQ(sequencesOf(archive, stRevSlicePos), "2 3 1");
 }
 
 TEST(Splitting, DividesFilesWhereStackOrTimeChange) {
