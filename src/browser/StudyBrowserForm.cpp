@@ -182,8 +182,10 @@ void TStudyBrowserForm::LayOut() {
 void TStudyBrowserForm::Connect() {
     ConnectTables();
     connect(m_parts.mask, &SearchMask::SearchWanted, this, &TStudyBrowserForm::suchenClick);
-    connect(m_parts.mask, &SearchMask::StatusChanged, this,
-            [this] { m_parts.list->SetStatusFilter(m_parts.mask->Status()); });
+    connect(m_parts.mask, &SearchMask::StatusChanged, this, [this] {
+        m_parts.list->SetStatusFilter(m_parts.mask->Status());
+        UpdateWelcome();
+    });
     m_parts.mask->FindStudy = [this](const QString& study) {
         return m_parts.list->PlaceOf(m_parts.list->IndexOf(study)).study;
     };
@@ -481,6 +483,8 @@ QString TStudyBrowserForm::EmptyListText() const {
         return TNyLocalize::Localize("AskArchives", "Tick an archive and search for studies");
     if (m_nothingAsked && m_parts.pages->Page() == BrowserPage::Filesystem)
         return TNyLocalize::Localize("ChooseFolder", "Choose a folder and press Enter, or drop files here");
+    if (m_parts.list->HidesStudies())
+        return TNyLocalize::Localize("AllStudiesHidden", "The filter \"Status\" hides all studies");
     return TNyLocalize::Localize("NoStudies", "No studies found");
 }
 

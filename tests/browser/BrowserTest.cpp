@@ -111,6 +111,11 @@ protected:
             names << studies.Study(i).PatientName;
         return names;
     }
+    bool ListSays(const QString& text) const {
+        for (const QLabel* label : form->Parts().table->findChildren<QLabel*>())
+            if (label->isVisible() && label->text() == text) return true;
+        return false;
+    }
     void Type(const char* field, const QString& text) {
         auto* edit = form->findChild<QLineEdit*>(field);
         edit->setText(text);
@@ -1171,6 +1176,7 @@ TEST_F(Browser, ColumnsFiltersAndPageComeBack) {
     EXPECT_EQ(header->sortIndicatorSection(), colPatientID);
     EXPECT_EQ(header->sortIndicatorOrder(), Qt::DescendingOrder);
     EXPECT_EQ(List().Count(), 0);
+    EXPECT_TRUE(until([&] { return ListSays("The filter \"Status\" hides all studies"); }));
     form->findChild<QComboBox*>("StatusBox")->setCurrentIndex(0);
     EXPECT_EQ(List().Count(), 1);
 }
@@ -1332,13 +1338,8 @@ TEST_F(Browser, StudiesAreListedWhileAnArchiveStillAnswers) {
     form->ActivateNetworkTab();
     form->findChild<QListWidget*>("CheckListBox1")->item(0)->setCheckState(Qt::Checked);
     Type("edPatientName", "P");
-    const auto says = [&](const QString& text) {
-        for (const QLabel* label : form->Parts().table->findChildren<QLabel*>())
-            if (label->isVisible() && label->text() == text) return true;
-        return false;
-    };
     QTest::qWait(20);
-    EXPECT_FALSE(says("No studies found"));
+    EXPECT_FALSE(ListSays("No studies found"));
     ASSERT_TRUE(until([&] { return List().Count() > 0 && form->Parts().progress->isVisible(); }));
     EXPECT_FALSE(form->Parts().progress->IsActive()) << "studies can be opened already";
     form->findChild<QPushButton*>("btnCancelProcess")->click();
@@ -1351,5 +1352,5 @@ TEST_F(Browser, StudiesAreListedWhileAnArchiveStillAnswers) {
     peer.setPause(0);
     peer.setAnswers({});
     Type("edPatientName", "P");
-    ASSERT_TRUE(until([&] { return says("No studies found"); }));
+    ASSERT_TRUE(until([&] { return ListSays("No studies found"); }));
 }

@@ -47,6 +47,7 @@ public:
     void ChangeStudies(const std::function<void(TStudyInfo&)>& change);
     TArrStudyInfo Studies() const;     ///< those shown, in their order
     SharedStudies AllStudies() const;  ///< also those that filters hide, without their ticks
+    bool HidesStudies() const { return !m_aside.empty(); }
     std::optional<SharedStudy> Row(const QString& studyUid) const;  ///< also one that a filter hides
     int Count() const { return int(m_shown.size()); }
     bool Contains(const QString& studyUid) const { return Find(studyUid) != nullptr; }
