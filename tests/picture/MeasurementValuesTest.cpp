@@ -94,6 +94,18 @@ TEST(MeasurementValues, CalibrationAndUltrasoundRegionsGoBeforeTheHeader) {
     EXPECT_EQ(MeasurementScale(DICOMdata(), {}).For(line).name, "pxl");
 }
 
+TEST(MeasurementValues, PixelsOfUnknownSizeKeepTheirProportion) {
+    DICOMdata film;
+    film.AspectRatio = {200, 100};  // twice as tall as wide
+    const MeasurementScale scale(film, {});
+    EXPECT_EQ(
+        Completed(entryOf(Measurement::InteriorAngle, {{10, 0}, {0, 0}, {10, 5}, none, none}), scale).text,
+        QString::fromUtf8("45.0°"));
+    const PixelUnit unit = scale.For({{0, 0}});
+    EXPECT_EQ(unit.name, "pxl");
+    EXPECT_EQ(unit.Length({0, 0}, {0, 10}), 2 * unit.Length({0, 0}, {10, 0})) << "what a calibration scales";
+}
+
 TEST(MeasurementValues, NorbergAngleFollowsItsHeads) {
     const MeasurementScale scale(imageOf(1, 1), {});
     const MeasurementKind& kind = *KindOfTool(int(Measurement::NorbergAngle));

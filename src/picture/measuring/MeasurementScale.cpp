@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "picture/HeaderData.h"
 #include "picture/ViewMarks.h"
 #include "picture/ViewState.h"
 
@@ -15,6 +16,11 @@ MeasurementScale::MeasurementScale(const DICOMdata& data, std::optional<QPointF>
         m_general = {calibration->x(), calibration->y(), mm};
         return;
     }
+    // Without a size the proportion still counts: angles are those on the screen, and a calibration keeps it.
+    const TPixelSpacing shape = PixelShape(data);
+    const double side = std::min(shape.X, shape.Y);
+    m_general.x = shape.X / side;
+    m_general.y = shape.Y / side;
     if (data.HasUSRegion)
         m_regions = data.USRegion;
     else if (data.PixelSpacingPresent && data.PixelSpacing.X > 0 && data.PixelSpacing.Y > 0)

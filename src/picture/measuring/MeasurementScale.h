@@ -10,7 +10,8 @@
 
 class ViewState;
 
-/// Size of a pixel and the name of its unit: "mm", or "pxl" where it is not known and counts as 1.
+/// Size of a pixel and the name of its unit: "mm", or "pxl" where it is not known and its shorter side counts
+/// as 1.
 struct PixelUnit {
     double x = 1, y = 1;
     QString name = QStringLiteral("pxl");
