@@ -247,7 +247,7 @@ void TStudyBrowserForm::ConnectTables() {
                          [] { Archive::Instance().CountFilesOfAllStudies(); });
     list->SetExpectedFiles([](const QString& study) {
         const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(study);
-        return part ? part->ImagesExpected() : 0;
+        return part && part->IsBroken() ? part->ImagesExpected() : 0;
     });
     connect(list, &StudyTableModel::SeriesWanted, this, &TStudyBrowserForm::FillSeries);
     connect(list, &StudyTableModel::ImagesWanted, this, &TStudyBrowserForm::FillImages);

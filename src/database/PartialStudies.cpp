@@ -87,10 +87,14 @@ void PartialStudies::Begin(const QString& study, const QStringList& series, cons
     StudyPart part = m_parts.value(study);
     if (!m_parts.contains(study)) part.wasWhole = hasSeries(folder);
     if (!archive.isEmpty()) part.archive = archive;
+    // The numbers of some series say nothing of the whole study.
+    const bool isCounted =
+        series.isEmpty() ? !expected.isEmpty() : !part.allMissing || !part.expected.isEmpty();
+    if (series.isEmpty() && !isCounted) part.expected.clear();
     part.allMissing = part.allMissing || series.isEmpty();
     part.missing += series;
     part.missing.removeDuplicates();
-    for (auto count = expected.begin(); count != expected.end(); ++count)
+    for (auto count = expected.begin(); isCounted && count != expected.end(); ++count)
         part.expected[count.key()] = std::max(part.expected.value(count.key()), *count);
     Store(study, part);
 }
@@ -102,6 +106,7 @@ void PartialStudies::End(const QString& study, const QStringList& series) {
     StudyPart part = *known;
     if (series.isEmpty()) {
         part.allMissing = false;
+        part.wasWhole = true;
         part.missing.clear();
         part.cutOff.removeIf([this](const QString& file) { return !file.startsWith(m_box.folder()); });
     }
@@ -115,7 +120,13 @@ void PartialStudies::Settle(const QString& study) {
     const std::lock_guard guard(m_lock);
     const auto known = m_parts.constFind(study);
     if (known == m_parts.cend()) return;
-    if (!hasSeries(m_box.studyFolder(study)) || HasAllExpected(study, *known)) Remove(study);
+    StudyPart part = *known;
+    if (!hasSeries(m_box.studyFolder(study)) || (HasAllExpected(study, part) && part.IsWholeWithThese()))
+        Remove(study);
+    else if (HasAllExpected(study, part) && part.IsBroken()) {
+        part.missing.clear();
+        Store(study, part);
+    }
 }
 
 std::optional<QStringList> PartialStudies::ImagesHere(const QString& study, const QString& series) const {
@@ -142,10 +153,11 @@ bool PartialStudies::LookAgain(const QString& study) {
     StudyPart part = *before;
     part.cutOff.removeIf(
         [](const QString& file) { return FileStructure::missingPart(file.toStdString()).empty(); });
-    const bool hasAll = HasAllExpected(study, part);
+    const bool hasAll = HasAllExpected(study, part), isWhole = hasAll && part.IsWholeWithThese();
+    if (hasAll) part.missing.clear();
     const std::lock_guard guard(m_lock);
-    if (m_parts.value(study) != *before || (!hasAll && part == *before)) return false;
-    if (hasAll || (!part.IsBroken() && part.wasWhole))
+    if (m_parts.value(study) != *before || (!isWhole && part == *before)) return false;
+    if (isWhole || (!part.IsBroken() && part.wasWhole))
         Remove(study);
     else
         Store(study, part);
@@ -155,6 +167,8 @@ bool PartialStudies::LookAgain(const QString& study) {
 // Series made here are not counted: they are none of those that were to come.
 bool PartialStudies::HasAllExpected(const QString& study, const StudyPart& part) const {
     if (part.expected.isEmpty() || !part.cutOff.isEmpty()) return false;
+    for (const QString& series : part.missing)
+        if (!part.expected.contains(series)) return false;
     for (auto series = part.expected.begin(); series != part.expected.end(); ++series)
         if (QDir(m_box.seriesFolder(study, series.key())).entryList({"*.dcm"}, QDir::Files).size() < *series)
             return false;

@@ -18,10 +18,12 @@ struct StudyPart {
     /// Files of the image box that are not here, or in part only. Others are images of which nothing is known
     /// but where they were.
     QStringList cutOff;
-    bool wasWhole = false;  ///< before this began
+    bool wasWhole = false;  ///< all of it has been here once
 
     /// Something broke off. Otherwise only some series were wanted, and these are here.
     bool IsBroken() const { return allMissing || !missing.isEmpty() || !cutOff.isEmpty(); }
+    /// Whether nothing is missing once all that was to come is here: not when only some series were wanted.
+    bool IsWholeWithThese() const { return allMissing || wasWhole; }
     /// 0: not known.
     int ImagesExpected() const { return std::accumulate(expected.begin(), expected.end(), 0); }
     bool operator==(const StudyPart&) const = default;

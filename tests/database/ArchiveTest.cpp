@@ -213,6 +213,31 @@ TEST_F(ArchiveDoor, AMarkTellsWhatARetrieveHasNotBrought) {
     EXPECT_EQ(missing(), "all") << "also into a study that has images";
 }
 
+// A reader who had fetched one series saw the study as "Local", and the archive was not asked again.
+TEST_F(ArchiveDoor, OneSeriesWithAllItsImagesIsNoWholeStudy) {
+    const auto parts = archive.Parts();
+    const QString first = TestArchive::seriesUid(1, 1), second = TestArchive::seriesUid(1, 2);
+    parts->Begin(one, {first}, "Main", {{first, 1}});
+    files.enter(TestArchive::object(1, 1, 1));
+    parts->End(one, {first});
+    parts->Settle(one);
+    EXPECT_FALSE(parts->LookAgain(one));
+    ASSERT_TRUE(parts->Find(one));
+    EXPECT_FALSE(parts->Find(one)->IsBroken());
+
+    // The archive does not count the whole study, and breaks off.
+    parts->Begin(one, {}, "Main");
+    parts->Settle(one);
+    ASSERT_TRUE(parts->Find(one));
+    EXPECT_TRUE(parts->Find(one)->IsBroken());
+    EXPECT_FALSE(parts->LookAgain(one));
+
+    parts->Begin(one, {}, "Main", {{first, 1}, {second, 1}});
+    files.enter(TestArchive::object(1, 2, 1));
+    parts->Settle(one);
+    EXPECT_FALSE(parts->Find(one));
+}
+
 TEST_F(ArchiveDoor, AStudyIsWholeWhenTheRestHasComeByAnotherWay) {
     const auto parts = archive.Parts();
     const QString series = TestArchive::seriesUid(1, 1);

@@ -77,6 +77,9 @@ JobsPage::JobsPage(QWidget* parent)
     connect(ActiveThreads->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             &JobsPage::ShowButtons);
     connect(&TDcmNetThreadHandler::Instance(), &TDcmNetThreadHandler::Changed, this, &JobsPage::Update);
+    // The last one is what people look for.
+    connect(m_finished, &QAbstractItemModel::rowsInserted, JobHistory, &QTableView::scrollToBottom,
+            Qt::QueuedConnection);
     auto* tmUpdateThreadGrid = new QTimer(this);
     connect(tmUpdateThreadGrid, &QTimer::timeout, this, [this] {
         if (isVisible()) Update();
