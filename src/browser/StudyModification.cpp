@@ -1,5 +1,8 @@
 #include "browser/StudyModification.h"
 
+#include <memory>
+#include <vector>
+
 #include "browser/BrowserTexts.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyOpening.h"
@@ -31,10 +34,11 @@ QList<TSeriesInfo> tickedSeries(const TStudyInfo& study) {
 
 }  // namespace
 
-bool StudyModification::IsFree(const TArrStudyInfo& studies, QWidget* window) const {
+bool StudyModification::IsFree(const TArrStudyInfo& studies, QWidget* window, const QString& ownUse) const {
     QStringList inUse;
     for (const TStudyInfo& study : studies)
-        if (const QStringList uses = Archive::Instance().UsesOf(study.StudyInstanceUID); !uses.isEmpty())
+        if (QStringList uses = Archive::Instance().UsesOf(study.StudyInstanceUID);
+            uses.removeAll(ownUse), !uses.isEmpty())
             inUse << GetStudyTabCaption(study) + " (" + UsesText(uses) + ')';
     if (!inUse.isEmpty())
         ShowMessage(window, {.text = BrowserText(BrowserMessage::InUse), .details = inUse.join('\n')});
@@ -92,9 +96,14 @@ void StudyModification::Merge() {
     Show(form, studies);
 }
 
-// Another program can open one of them while the window is filled in.
+// Nobody else corrects them while the window is filled in: it would write the former name over the new one.
+// Another program can open one of them meanwhile.
 void StudyModification::Show(TModifyDcmForm& form, const TArrStudyInfo& studies) {
-    form.MayModify = [&] { return IsFree(studies, &form); };
+    const QString use = "modified";
+    std::vector<std::shared_ptr<void>> uses;
+    for (const TStudyInfo& study : studies)
+        uses.push_back(Archive::Instance().Use(study.StudyInstanceUID, use));
+    form.MayModify = [&] { return IsFree(studies, &form, use); };
     form.CenterInRect(m_browser->GetAbsoluteClientRect());
     if (form.ShowModal() == QDialog::Accepted) ShowResult(form.ModifiedStudies());
 }

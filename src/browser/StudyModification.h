@@ -16,7 +16,7 @@ public:
     void Merge();
 
 private:
-    bool IsFree(const TArrStudyInfo& studies, QWidget* window) const;
+    bool IsFree(const TArrStudyInfo& studies, QWidget* window, const QString& ownUse = {}) const;
     void Show(TModifyDcmForm& form, const TArrStudyInfo& studies);
     void ShowResult(const QStringList& studies);
 

@@ -29,9 +29,28 @@ public:
         ~Entry() { uses->Remove(study, number); }
     };
 
+    // While it lasts, no other program begins to use the study.
+    struct Claim {
+        std::shared_ptr<StudyUses> uses;
+        QString study;
+        ~Claim() { uses->EndClaim(study); }
+    };
+
+    bool BeginClaim(const QString& study) {
+        const std::lock_guard guard(m_lock);
+        if (!m_programs.Claim(study)) return false;
+        m_claimed = study;
+        return true;
+    }
+    void EndClaim(const QString& study) {
+        const std::lock_guard guard(m_lock);
+        m_claimed.clear();
+        m_uses.contains(study) ? m_programs.Use(study) : m_programs.Release(study);
+    }
+
     int Add(const QString& study, const QString& purpose) {
         const std::lock_guard guard(m_lock);
-        if (!m_uses.contains(study)) m_programs.Use(study);
+        if (!m_uses.contains(study) && study != m_claimed) m_programs.Use(study);
         m_uses.insert(study, {++m_last, purpose});
         return m_last;
     }
@@ -42,7 +61,7 @@ public:
                 m_uses.erase(use);
                 break;
             }
-        if (!m_uses.contains(study)) m_programs.Release(study);
+        if (!m_uses.contains(study) && study != m_claimed) m_programs.Release(study);
     }
     QStringList Of(const QString& study) const {
         const std::lock_guard guard(m_lock);
@@ -60,6 +79,7 @@ private:
     };
     mutable std::mutex m_lock;
     QMultiMap<QString, StudyUse> m_uses;
+    QString m_claimed;
     SharedNames m_programs{FileOfUses()};
     int m_last = 0;
 };
@@ -300,6 +320,11 @@ bool Archive::Replace(const QStringList& sopUids, const QList<PlacedFile>& files
 }
 
 bool Archive::Delete(const QString& studyUid, const QString& seriesUid, const QString& sopUid) {
+    const std::shared_ptr<void> claim = Claim(studyUid);
+    if (!claim) {
+        TLogger::getInstance()->LogError("Another program uses study " + studyUid, "Delete");
+        return false;
+    }
     return Changes("Delete", studyUid, [&](TSQLiteAdapter& database) {
         if (seriesUid.isEmpty()) {
             if (!sopUid.isEmpty() || !database.DeleteStudy(studyUid)) return false;
@@ -340,8 +365,10 @@ QStringList Archive::ManageStudyOverflow(int days, const std::function<void(int)
                                          const std::function<void()>& deletedOne) {
     TArrStudyInfo due;
     Changes("ManageStudyOverflow", {}, [&](TSQLiteAdapter& database) {
+        std::shared_ptr<void> claim;
         database.ManageStudyOverflow(unsigned(days), begun, deletedOne, [&](const QString& study) {
-            if (!UsesOf(study).isEmpty()) return false;
+            claim.reset();
+            if (!UsesOf(study).isEmpty() || !(claim = Claim(study))) return false;
             if (const std::optional<TStudyInfo> row = Row(study)) due << *row;
             m_parts->Forget(study);
             return true;
@@ -363,6 +390,11 @@ void Archive::SetSplitsSeries(bool splits) {
 std::shared_ptr<void> Archive::Use(const QString& studyUid, const QString& purpose) {
     return std::shared_ptr<StudyUses::Entry>(
         new StudyUses::Entry{m_uses, studyUid, m_uses->Add(studyUid, purpose)});
+}
+
+std::shared_ptr<void> Archive::Claim(const QString& studyUid) {
+    if (!m_uses->BeginClaim(studyUid)) return nullptr;
+    return std::shared_ptr<StudyUses::Claim>(new StudyUses::Claim{m_uses, studyUid});
 }
 
 QStringList Archive::UsesOf(const QString& studyUid) const {

@@ -101,6 +101,8 @@ private:
     Archive();
     ~Archive() override;
 
+    /// Nothing when another program uses the study; none begins to while the answer lives.
+    std::shared_ptr<void> Claim(const QString& studyUid);
     void ReadParts();
     SharedStudies Rows(const QStringList& studyUids) const;
     bool Changes(const char* what, const QString& study, const std::function<bool(TSQLiteAdapter&)>& change);

@@ -13,9 +13,16 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/PersonNames.h"
 #include "dicom/Tags.h"
+#include "platform/InstanceLock.h"
 #include "platform/Rights.h"
 
 namespace {
+
+// Held from reading a file to writing it: one program corrects while another deletes.
+struct ChangeTurn {
+    ChangeTurn() { lock.lock(10'000); }
+    InstanceLock lock{"Corrections"};
+};
 
 QJsonArray toJson(const QStringList& texts) {
     return QJsonArray::fromStringList(texts);
@@ -125,6 +132,7 @@ QList<QJsonObject> StudyCorrections::Read(const QString& studyUid) const {
 void StudyCorrections::Add(const QJsonObject& correction) const {
     const QString study = correction["from"].toString(), file = FileOf(study);
     if (file.isEmpty()) return;
+    const ChangeTurn turn;
     QList<QJsonObject> corrections = Read(study);
     if (!corrections.isEmpty() && corrections.last()["number"] == correction["number"]) return;
     if (!corrections.isEmpty() && isPlain(corrections.last()) && isPlain(correction))
@@ -138,6 +146,7 @@ void StudyCorrections::Add(const QJsonObject& correction) const {
 }
 
 void StudyCorrections::Forget(const QString& studyUid) const {
+    const ChangeTurn turn;
     const QDir folder(m_box.folder() + ".corrected");
     for (const QString& name : folder.entryList({"*.json"}, QDir::Files)) {
         const QString from = name.chopped(5);

@@ -4,8 +4,11 @@
 #include <unistd.h>
 
 #include <QCryptographicHash>
+#include <QDeadlineTimer>
 #include <QFile>
+#include <QThread>
 #include <QtEndian>
+#include <cerrno>
 
 #include "platform/Folders.h"
 
@@ -22,8 +25,11 @@ struct flock byteOf(const QString& name, short type) {
     return region;
 }
 
-void set(int file, struct flock region) {
-    fcntl(file, F_OFD_SETLK, &region);
+constexpr int pauseMs = 20, mostMs = 10'000;
+
+// False when others are in the way. Where there are no locks, nobody is.
+bool set(int file, struct flock region) {
+    return fcntl(file, F_OFD_SETLK, &region) == 0 || (errno != EAGAIN && errno != EACCES);
 }
 
 }  // namespace
@@ -37,7 +43,12 @@ SharedNames::~SharedNames() {
 }
 
 void SharedNames::Use(const QString& name) {
-    set(m_file, byteOf(name, F_RDLCK));
+    const QDeadlineTimer deadline(mostMs);
+    while (!set(m_file, byteOf(name, F_RDLCK)) && !deadline.hasExpired()) QThread::msleep(pauseMs);
+}
+
+bool SharedNames::Claim(const QString& name) {
+    return set(m_file, byteOf(name, F_WRLCK));
 }
 
 void SharedNames::Release(const QString& name) {

@@ -12,8 +12,11 @@ public:
     SharedNames(const SharedNames&) = delete;
     SharedNames& operator=(const SharedNames&) = delete;
 
-    /// Once for each name; the caller counts.
+    /// Once for each name; the caller counts. Waits some seconds for another program that has claimed it.
     void Use(const QString& name);
+    /// For whoever does away with the thing: false when others use it, and none begins to until Use or
+    /// Release.
+    bool Claim(const QString& name);
     void Release(const QString& name);
     /// Not by this object.
     bool IsUsedByOthers(const QString& name) const;

@@ -3,8 +3,12 @@
 
 #include <QDir>
 #include <QFile>
+#include <QJsonArray>
+#include <QJsonDocument>
 #include <QLocale>
 #include <QTest>
+#include <QThread>
+#include <atomic>
 #include <thread>
 
 #include "TestArchive.h"
@@ -13,6 +17,7 @@
 #include "database/Archive.h"
 #include "database/NewObjects.h"
 #include "database/PartialStudies.h"
+#include "database/StudyCorrections.h"
 #include "database/StudyElements.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
@@ -178,6 +183,56 @@ TEST_F(ArchiveDoor, AStudyIsInUseUntilTheLastUserEnds) {
     EXPECT_EQ(archive.UsesOf(two), QStringList("elsewhere"));
     other.Release(two);
     EXPECT_TRUE(archive.UsesOf(two).isEmpty());
+}
+
+TEST_F(ArchiveDoor, AStudyIsDeletedOrUsedByAnotherProgramNeverBoth) {
+    files.enter(TestArchive::object(1, 1, 1));
+    SharedNames other(Folders::run() + "StudiesInUse");
+    other.Use(one);
+    EXPECT_FALSE(archive.Delete(one));
+    EXPECT_EQ(imagesOf(1), 1);
+
+    // Its own uses outlive a deletion that has failed.
+    other.Release(one);
+    const auto shown = archive.Use(one, "shown");
+    EXPECT_FALSE(other.Claim(one));
+    EXPECT_FALSE(archive.Delete(one, TestArchive::seriesUid(1, 9)));
+    EXPECT_FALSE(other.Claim(one));
+
+    ASSERT_TRUE(other.Claim(two));
+    std::atomic<bool> isReleased = false;
+    std::thread deletion([&] {
+        QThread::msleep(50);
+        isReleased = true;
+        other.Release(two);
+    });
+    const auto sent = archive.Use(two, "sent");
+    EXPECT_TRUE(isReleased) << "whoever begins waits for a deletion";
+    deletion.join();
+    EXPECT_TRUE(other.IsUsedByOthers(two));
+
+    EXPECT_TRUE(archive.Delete(one));
+    EXPECT_FALSE(archive.Row(one));
+}
+
+TEST_F(ArchiveDoor, CorrectionsAreKeptWhileOtherStudiesAreDeleted) {
+    constexpr int count = 30;
+    const StudyCorrections corrections(files.connection.Box());
+    const auto add = [&](int number, int study) {
+        corrections.Add({{"number", number}, {"from", one}, {"study", TestArchive::studyUid(study)}});
+    };
+    for (int i = 1; i <= count; ++i) add(i, 100 + i);
+    std::thread deletions([&] {
+        for (int i = 1; i <= count; ++i) corrections.Forget(TestArchive::studyUid(100 + i));
+    });
+    for (int i = 1; i <= count; ++i) add(count + i, 200 + i);
+    deletions.join();
+
+    QFile file(files.boxFolder + ".corrected/" + one + ".json");
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    const QJsonArray kept = QJsonDocument::fromJson(file.readAll()).array();
+    ASSERT_EQ(kept.size(), count);
+    for (int i = 0; i < count; ++i) EXPECT_EQ(kept[i]["study"].toString(), TestArchive::studyUid(201 + i));
 }
 
 TEST_F(ArchiveDoor, AMarkTellsWhatARetrieveHasNotBrought) {
