@@ -65,7 +65,10 @@ TEST_F(ServiceTest, LifeOfAService) {
     int mode = -1;
     EXPECT_TRUE(GetServerMode(mode));
     EXPECT_EQ(mode, 1);
-    EXPECT_EQ(ServiceManager().query("Quorin")->state, ServiceStatus::Running);
+    // It answers a moment before the manager knows.
+    const auto state = [] { return ServiceManager().query("Quorin")->state; };
+    for (int i = 0; i < 1200 && state() != ServiceStatus::Running; ++i) QThread::msleep(50);
+    EXPECT_EQ(state(), ServiceStatus::Running);
     EXPECT_EQ(AskServer(PipeStop), PipeServiceRefusesStop);
     EXPECT_EQ(quorin("--stop"), (Outcome{0, "Service stopped.\n"}));
     EXPECT_FALSE(IsServerRunning());

@@ -59,18 +59,18 @@ QLayout* SetupPage::makeProtocols() {
     cbProtocols->setEditTriggers(QTableView::NoEditTriggers);
     cbProtocols->setWordWrap(false);
     SetEmptyText(cbProtocols, LocalizeLines(Form, "NoProtocols", {"No protocols yet"})[0]);
-    SpeedButton2 = new QPushButton("Delete");
-    SpeedButton2->setObjectName("SpeedButton2");
-    SpeedButton2->setIcon(NyIcon("delete"));
-    SpeedButton2->setAutoDefault(false);
-    connect(SpeedButton2, &QPushButton::clicked, this, [this] {
+    m_delete = new QPushButton("Delete");
+    m_delete->setObjectName("SpeedButton2");
+    m_delete->setIcon(NyIcon("delete"));
+    m_delete->setAutoDefault(false);
+    connect(m_delete, &QPushButton::clicked, this, [this] {
         const int row = cbProtocols->currentRow();
         if (row >= 0) emit DeleteWanted(StoredProtocol(m_protocols[row]));
     });
 
     auto* remove = new QHBoxLayout;
     remove->setSpacing(10);
-    remove->addWidget(SpeedButton2);
+    remove->addWidget(m_delete);
     remove->addWidget(MakeLabel("note", LocalizeLines(Form, "AtOnce", {"takes effect at once"})[0]), 1);
     auto* protocols = new QVBoxLayout;
     protocols->setSpacing(8);
@@ -140,7 +140,7 @@ void SetupPage::ShowProtocols(const QList<const HangingProtocolFile*>& files) {
             }
         }
     if (cbProtocols->rowCount() > 0) cbProtocols->setCurrentCell(0, 0);
-    SpeedButton2->setEnabled(cbProtocols->rowCount() > 0);
+    m_delete->setEnabled(cbProtocols->rowCount() > 0);
 }
 
 QStringList SetupPage::SubStrings() const {

@@ -36,7 +36,7 @@ private:
 
     QList<StoredProtocol> m_protocols;  ///< by row
     QTableWidget* cbProtocols;
-    QPushButton* SpeedButton2;
+    QPushButton* m_delete;
     QLineEdit* m_subString;
     QListWidget* cbSubStrings;
     QLabel* m_description;
