@@ -1,6 +1,7 @@
 #include "database/SeriesSource.h"
 
 #include "database/SeriesAnswers.h"
+#include "dicom/SlicePosition.h"
 
 namespace {
 
@@ -66,7 +67,7 @@ std::vector<double> slicePositions(const std::vector<SlicePlace>& slices) {
     positions.clear();
     for (const SlicePlace& slice : slices) {
         const FramePlane plane = makePlane(slice.orientation, slice.position);
-        positions.push_back(plane.valid ? plane.row.cross(plane.column).dot(plane.position) : 0);
+        positions.push_back(plane.valid ? SlicePositionOf(plane.row, plane.column, plane.position) : 0);
     }
     return positions;
 }

@@ -5,6 +5,7 @@
 
 #include "dicom/DcmHdrObj.h"
 #include "dicom/HeaderState.h"
+#include "dicom/SlicePosition.h"
 #include "dicom/ValueTables.h"
 #include "dicom/Vec3.h"
 
@@ -59,8 +60,10 @@ double planeDistance(const QString& orientation, const QString& position) {
 }
 
 QString calculatedLocation(const FrameInfo& info) {
-    if (planeNormal(info.orientation) == Vec3{} || numbers(info.position).size() != 3) return {};
-    const double location = std::round(planeDistance(info.orientation, info.position) * 1000) / 1000;
+    const std::vector<double> d = numbers(info.orientation), p = numbers(info.position);
+    if (planeNormal(info.orientation) == Vec3{} || p.size() != 3) return {};
+    const double exact = SlicePositionOf({d[0], d[1], d[2]}, {d[3], d[4], d[5]}, {p[0], p[1], p[2]});
+    const double location = std::round(exact * 1000) / 1000;
     return QString::number(location == 0 ? 0 : location, 'f', QLocale::FloatingPointShortest);
 }
 

@@ -412,6 +412,20 @@ TEST(FrameInfo, FindsFunctionalGroupsInAnyObject) {
     EXPECT_EQ((*table)[1].pixelSpacing, "0.5\\0.25");
 }
 
+TEST(FrameInfo, OnePlaceHasOneLocationFromBothSides) {
+    for (const auto& [orientation, location] : {std::pair("1\\0\\0\\0\\1\\0", "40"),
+                                                {"-1\\0\\0\\0\\1\\0", "40"},
+                                                {"0\\1\\0\\0\\0\\-1", "-20"},
+                                                {"0\\-1\\0\\0\\0\\-1", "-20"},
+                                                {"1\\0\\0\\0\\0\\-1", "30"},
+                                                {"-1\\0\\0\\0\\0\\-1", "30"}}) {
+        TdcmHdrObj header;
+        header.AddTag(0x0020, 0x0032, "20\\30\\40");
+        header.AddTag(0x0020, 0x0037, orientation);
+        EXPECT_EQ(header.Frames()->front().sliceLocation, location) << orientation;
+    }
+}
+
 TEST(FrameInfo, PlacesEachPlaneOfADoseGrid) {
     TdcmHdrObj header;
     header.AddTag(0x0020, 0x0032, "-10\\20\\-50.5");
