@@ -28,6 +28,7 @@
 #include "exchange/disc/DiscFiles.h"
 #include "exchange/disc/HTMLPageClass.h"
 #include "platform/Folders.h"
+#include "ui/language/Language.h"
 
 namespace {
 
@@ -428,12 +429,19 @@ void DiscProject::Verify() {
                 ++images;
                 listed << image.ImgFilename;
             }
-        m_outcome.content << line << "  STUDY from " + study.StudyDate << line << "  ID = " + study.PatientID
-                          << "  Name = " + ShownName(study.PatientName)
-                          << "  Date Of Birth = " + study.PatientBD
-                          << "  Study Description = " + study.StudyDescription
-                          << "  Study Modality = " + study.Modalities
-                          << "  Number of Images = " + QString::number(images) << QString();
+        const auto fact = [this](const char* key, const char* english, const QString& value) {
+            m_outcome.content << "  " + TNyLocalize::Localize(key, english) + ' ' + value;
+        };
+        m_outcome.content << line;
+        fact("DiscStudyFrom", "STUDY from", study.StudyDate);
+        m_outcome.content << line;
+        fact("DiscFactID", "ID =", study.PatientID);
+        fact("DiscFactName", "Name =", ShownName(study.PatientName));
+        fact("DiscFactBirth", "Date Of Birth =", study.PatientBD);
+        fact("DiscFactDescription", "Study Description =", study.StudyDescription);
+        fact("DiscFactModality", "Study Modality =", study.Modalities);
+        fact("DiscFactImages", "Number of Images =", QString::number(images));
+        m_outcome.content << QString();
     }
     for (const QString& path : std::as_const(m_written)) {
         if (!QFileInfo::exists(root + path))

@@ -8,6 +8,7 @@
 #include "core/Config.h"
 #include "core/Dates.h"
 #include "ui/DialogParts.h"
+#include "ui/language/Language.h"
 
 TMediumContentForm::TMediumContentForm(QWidget* AOwner) : TNyCustomForm(AOwner) {
     setWindowTitle("Medium Content");
@@ -40,10 +41,14 @@ void TMediumContentForm::PassCDContent(const QStringList& List, bool WithWeb) {
     };
     const QDateTime now = QDateTime::currentDateTime();
     const FormatSettings formats;
-    add(WithWeb ? "Medium with DICOM and Web Content" : "Disc with DICOM only", 18, QFont::Bold);
+    add(WithWeb ? TNyLocalize::Localize("DiscWithPages", "Medium with DICOM and Web Content")
+                : TNyLocalize::Localize("DiscDicomOnly", "Disc with DICOM only"),
+        18, QFont::Bold);
     add({});
-    add("Date of last update: " + formats.DateToStr(now.date()) + ' ' + formats.TimeToStr(now.time()));
-    add("Created by: " + GetInfo()->GetCustomSettings()->InstitutionName);
+    add(TNyLocalize::Localize("DiscUpdated", "Date of last update:") + ' ' + formats.DateToStr(now.date()) +
+        ' ' + formats.TimeToStr(now.time()));
+    add(TNyLocalize::Localize("DiscCreatedBy", "Created by:") + ' ' +
+        GetInfo()->GetCustomSettings()->InstitutionName);
     add({});
     for (const QString& line : List) add(line);
     m_content->moveCursor(QTextCursor::Start);

@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <QPainter>
 
+#include "dicom/PersonNames.h"
 #include "network/forms/PriorReferenceInfo.h"
 #include "ui/DialogParts.h"
 #include "ui/language/Texts.h"
@@ -69,7 +70,7 @@ void PriorReferencePanel::SetValue(Value value, const QString& text, bool isWant
 void PriorReferencePanel::Show(const TPriorConfig& config, const QString& configurationName) {
     const TPriorQueryParams& params = config.QueryParams();
     const TPriorReferenceInfoFormatter info(config);
-    m_patient->setText(params.PatientName + " (" + info.PatientAge() + ")");
+    m_patient->setText(ShownName(params.PatientName) + " (" + info.PatientAge() + ")");
     SetValue(PatientID, params.PatientID);
     SetValue(Modality, info.ModalityCaption());
     SetValue(BodyPart, params.BodyPart, !params.BodyPart.isEmpty() && config.MatchingTag() != mtBodyPart);

@@ -10,6 +10,7 @@
 
 #include "ui/CommandTable.h"
 #include "ui/DialogParts.h"
+#include "ui/language/Language.h"
 
 namespace {
 
@@ -72,7 +73,7 @@ void CinePanel::showEvent(QShowEvent* event) {
 }
 
 void CinePanel::ShowFrameRate(int rate, bool late) {
-    FrmTarget->setText(QString::number(rate) + " Frm/s");
+    FrmTarget->setText(QString::number(rate) + ' ' + TNyLocalize::Localize("CineRate", "Frm/s"));
     Mark(FrmTarget, "kind", late ? "danger" : "note");
 }
 
