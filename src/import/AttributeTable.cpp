@@ -8,6 +8,7 @@
 #include <QRegularExpression>
 #include <QStyledItemDelegate>
 #include <QValidator>
+#include <algorithm>
 
 #include "ui/InputFilters.h"
 #include "ui/Lists.h"
@@ -210,7 +211,8 @@ AttributeTable::AttributeTable(AttributeModel* model, QWidget* parent) : QTableV
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setTabKeyNavigation(false);
     setWordWrap(false);
-    setColumnWidth(0, nameWidth);
+    // The same in all tables that stand above each other, with room for the tag behind the longest name.
+    setColumnWidth(0, std::max(nameWidth, fontMetrics().averageCharWidth() * 36));
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     connect(model, &QAbstractItemModel::rowsRemoved, this, [this] { updateGeometry(); });
 }
@@ -227,7 +229,7 @@ void AttributeTable::HideEmpty() {
 }
 
 QSize AttributeTable::sizeHint() const {
-    return {nameWidth + valueWidth,
+    return {columnWidth(0) + valueWidth,
             horizontalHeader()->sizeHint().height() + verticalHeader()->length() + 2 * frameWidth()};
 }
 

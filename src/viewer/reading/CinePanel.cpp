@@ -73,7 +73,7 @@ void CinePanel::showEvent(QShowEvent* event) {
 }
 
 void CinePanel::ShowFrameRate(int rate, bool late) {
-    FrmTarget->setText(QString::number(rate) + ' ' + TNyLocalize::Localize("CineRate", "Frm/s"));
+    FrmTarget->setText(QString::number(rate) + ' ' + TNyLocalize::Localize("CineSpeed", "Frm/s"));
     Mark(FrmTarget, "kind", late ? "danger" : "note");
 }
 
