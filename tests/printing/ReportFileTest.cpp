@@ -83,6 +83,34 @@ TEST(MacroTree, KeepsNamesTextsAndOrder) {
     EXPECT_EQ(normal->child(0)->text(), "L4");
 }
 
+TEST(MacroTree, TwoWhoChangeTheModulesLoseNothing) {
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("ReportPresets.xml");
+    const auto names = [](const MacroTree& tree) {
+        QStringList names;
+        for (int row = 0; row < tree.rowCount(); ++row) {
+            names << tree.item(row)->text();
+            for (int child = 0; child < tree.item(row)->rowCount(); ++child)
+                names << tree.item(row)->child(child)->text();
+        }
+        return names;
+    };
+    MacroTree first, second;
+    first.appendRow(MacroTree::MakeNode("CT", "CT"));
+    first.appendRow(MacroTree::MakeNode("MR", "MR"));
+    ASSERT_TRUE(first.Save(file));
+    second.Load(file, {});
+    first.item(0)->appendRow(MacroTree::MakeNode("Leber", "Leber regelrecht."));
+    first.removeRow(1);
+    ASSERT_TRUE(first.Save(file));
+    second.item(0)->appendRow(MacroTree::MakeNode("Milz", "Milz regelrecht."));
+    second.appendRow(MacroTree::MakeNode("US", "US"));
+    ASSERT_TRUE(second.Save(file));
+    EXPECT_EQ(names(second), QStringList({"CT", "Leber", "Milz", "US"}));
+    first.Load(file, {});
+    EXPECT_EQ(names(first), names(second));
+}
+
 TEST(MacroTree, AnUnreadableFileIsKept) {
     const TestInstallation folder;
     WriteFile(folder.path("presets.xml"), "<tree2xml><item text=\"a\" value=\"b\"/><item");

@@ -10,6 +10,7 @@
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/Logger.h"
+#include "core/SharedLists.h"
 #include "core/Texts.h"
 
 namespace {
@@ -177,6 +178,7 @@ QStandardItem* MacroTree::MakeNode(const QString& name, const QString& text) {
 
 void MacroTree::Load(const QString& xmlFile, const QString& olderFile) {
     clear();
+    m_stored.clear();
     QFile file(QFile::exists(xmlFile) ? xmlFile : olderFile);
     if (!file.exists() || !file.open(QFile::ReadOnly)) return;
     const QByteArray content = file.readAll();
@@ -191,12 +193,49 @@ void MacroTree::Load(const QString& xmlFile, const QString& olderFile) {
     }
     QXmlStreamReader xml(content);
     if (xml.readNextStartElement()) read(xml, *invisibleRootItem());
+    m_stored = ModulesOf(*invisibleRootItem());
     if (!xml.hasError()) return;
     TLogger::getInstance()->LogError(xmlFile + ": " + xml.errorString(), "XML2Tree");
     KeepUnreadableFile(xmlFile);  // what was read so far would replace the rest
 }
 
-bool MacroTree::Save(const QString& xmlFile) const {
+QList<MacroTree::Module> MacroTree::ModulesOf(const QStandardItem& parent, const QStringList& path) {
+    QList<Module> modules;
+    QHash<QString, int> count;
+    for (int row = 0; row < parent.rowCount(); ++row) {
+        const QStandardItem& node = *parent.child(row);
+        const QString name = storable(node.text());
+        const QStringList place = path + QStringList(name + '\n' + QString::number(++count[name]));
+        modules += Module{place, name, storable(node.data(TextRole).toString())};
+        modules += ModulesOf(node, place);
+    }
+    return modules;
+}
+
+void MacroTree::Show(const QList<Module>& modules) {
+    clear();
+    QHash<QStringList, QStandardItem*> nodes{{{}, invisibleRootItem()}};
+    for (const Module& module : modules) {
+        QStandardItem* parent = nodes.value(module.path.mid(0, module.path.size() - 1));
+        if (!parent) parent = invisibleRootItem();  // somebody has taken it away; its new modules stay
+        QStandardItem* node = MakeNode(module.name, module.text);
+        parent->appendRow(node);
+        nodes.insert(module.path, node);
+    }
+}
+
+bool MacroTree::Save(const QString& xmlFile) {
+    const SettingsTurn turn;
+    if (QFile file(xmlFile); file.open(QFile::ReadOnly)) {
+        QXmlStreamReader stored(file.readAll());
+        QStandardItem root;
+        if (stored.readNextStartElement()) read(stored, root);
+        const QList<Module> mine = ModulesOf(*invisibleRootItem());
+        const auto path = [](const Module& module) { return module.path; };
+        const QList<Module> merged =
+            stored.hasError() ? mine : MergeChanges(m_stored, mine, ModulesOf(root), path);
+        if (merged != mine) Show(merged);
+    }
     QString text = "<?xml version=\"1.0\" encoding=\"UTF-16\"?>";
     QXmlStreamWriter xml(&text);
     xml.setAutoFormatting(true);
@@ -207,6 +246,7 @@ bool MacroTree::Save(const QString& xmlFile) const {
     try {
         WriteFile(xmlFile, QByteArray("\xFF\xFE", 2) +
                                QByteArray(reinterpret_cast<const char*>(text.utf16()), text.size() * 2));
+        m_stored = ModulesOf(*invisibleRootItem());
         return true;
     } catch (const Error& e) {
         TLogger::getInstance()->LogException("Tree2XML", e);

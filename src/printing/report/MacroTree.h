@@ -13,10 +13,22 @@ public:
     using QStandardItemModel::QStandardItemModel;
 
     void Load(const QString& xmlFile, const QString& olderFile);
-    /// False when it cannot be written. A file that could not be read was kept under another name.
-    bool Save(const QString& xmlFile) const;
+    /// Brings what has changed here into the file, and what others have changed there meanwhile into this
+    /// tree. False when it cannot be written. A file that could not be read was kept under another name.
+    bool Save(const QString& xmlFile);
 
     static QStandardItem* MakeNode(const QString& name, const QString& text);
     QMimeData* mimeData(const QModelIndexList& indexes) const override;
     QStringList mimeTypes() const override { return {"text/plain"}; }
+
+private:
+    struct Module {
+        QStringList path;  ///< names from the top down; a name that stands twice has its number behind it
+        QString name, text;
+        bool operator==(const Module& other) const { return path == other.path && text == other.text; }
+    };
+    static QList<Module> ModulesOf(const QStandardItem& parent, const QStringList& path = {});
+    void Show(const QList<Module>& modules);
+
+    QList<Module> m_stored;  // as last read or written
 };
