@@ -64,6 +64,29 @@ QList<TJobFailure> TDCMNetThrdClass::Failures() const {
     return m_failures;
 }
 
+std::shared_ptr<TDCMNetThrdClass> TDCMNetThrdClass::Again() const {
+    auto job = std::make_shared<TDCMNetThrdClass>();
+    job->ProcessType = ProcessType;
+    job->IP = IP;
+    job->Port = Port;
+    job->ServerAlias = ServerAlias;
+    job->DestinationAET = DestinationAET;
+    job->StudyInstanceUID = StudyInstanceUID;
+    job->DatabasePath = DatabasePath;
+    job->ListedFiles = ListedFiles;
+    job->PreferredTransferSyntax = PreferredTransferSyntax;
+    job->AlwaysReload = AlwaysReload;
+    job->NoFindBeforeMove = NoFindBeforeMove;
+    job->SeriesLevelMove = SeriesLevelMove;
+    job->SendCompleteSeries = SendCompleteSeries;
+    job->StoreSettings = StoreSettings;
+    job->SetLocalAET(LocalAET());
+    job->SetRemoteAET(RemoteAET());
+    job->FStudyInfoArray = FStudyInfoArray;
+    job->FFilenames = FFilenames;
+    return job;
+}
+
 void TDCMNetThrdClass::Abort() {
     {
         const std::lock_guard guard(m_lock);

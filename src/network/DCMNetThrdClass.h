@@ -102,6 +102,9 @@ public:
     bool IsSilent() const { return m_isSilent; }
     QList<TJobFailure> Failures() const;
 
+    /// The same order as a new job, without the owner and his handlers.
+    std::shared_ptr<TDCMNetThrdClass> Again() const;
+
     /// Stops the job: the request under way is cancelled, no other begins.
     void Abort();
     /// The unit under way is finished first.

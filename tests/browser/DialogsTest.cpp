@@ -177,6 +177,16 @@ TEST_F(Dialogs, JobsAreSeenWhileTheyRunAndWhatBecameOfThem) {
     EXPECT_TRUE(details.contains("refused")) << details.toStdString();
     EXPECT_TRUE(QTest::qWaitFor([&] { return running->model()->rowCount() == 1; }, 60000));
     EXPECT_FALSE(terminate->isEnabled());
+
+    auto* repeat = Find<QPushButton>(form, "btnRepeat");
+    EXPECT_FALSE(repeat->isEnabled());
+    history->selectRow(0);
+    ASSERT_TRUE(repeat->isEnabled());
+    repeat->click();
+    EXPECT_FALSE(repeat->isEnabled());
+    ASSERT_TRUE(QTest::qWaitFor([&] { return history->model()->rowCount() == 2; }, 60000));
+    for (int column = JobHistoryModel::colProcessType; column < JobHistoryModel::Columns; ++column)
+        EXPECT_EQ(history->model()->index(1, column).data(), history->model()->index(0, column).data());
 }
 
 // -------------------------------------------------------------------------------------------------- settings

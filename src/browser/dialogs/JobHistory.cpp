@@ -49,6 +49,7 @@ void JobHistoryModel::Add(const TDCMNetThrdClass& job) {
     row.status = job.AbortAssociation() ? Status::Aborted : job.Success() ? Status::Success : Status::Errors;
     row.reason = FirstReasonOf(job);
     row.details = FailuresOf(job);
+    if (row.status != Status::Success && !job.OwnerReports) row.order = job.Again();
     Append(row);
 }
 
@@ -66,6 +67,11 @@ void JobHistoryModel::Clear() {
 
 QString JobHistoryModel::Details(const QModelIndex& index) const {
     return index.isValid() ? m_rows[index.row()].details : QString();
+}
+
+std::shared_ptr<TDCMNetThrdClass> JobHistoryModel::Again(const QModelIndex& index) const {
+    const auto order = index.isValid() ? m_rows[index.row()].order : nullptr;
+    return order ? order->Again() : nullptr;
 }
 
 int JobHistoryModel::rowCount(const QModelIndex& parent) const {

@@ -3,6 +3,7 @@
 #include <QAbstractTableModel>
 #include <QStringList>
 #include <QTime>
+#include <memory>
 
 class TDCMNetClass;
 class TDCMNetThrdClass;
@@ -22,6 +23,12 @@ public:
     void Clear();
     /// What failed, where and why; empty after a success.
     QString Details(const QModelIndex& index) const;
+    /// What has failed or was stopped, as a new job; null for others, and where a window goes on with the
+    /// job.
+    std::shared_ptr<TDCMNetThrdClass> Again(const QModelIndex& index) const;
+    bool CanRepeat(const QModelIndex& index) const {
+        return index.isValid() && m_rows[index.row()].order != nullptr;
+    }
 
     int rowCount(const QModelIndex& parent = {}) const override;
     int columnCount(const QModelIndex& parent = {}) const override;
@@ -34,6 +41,7 @@ private:
         QString kind, patient, node, processed;
         Status status = Status::Success;
         QString reason, details;
+        std::shared_ptr<TDCMNetThrdClass> order;
     };
     void Append(const Row& row);
 

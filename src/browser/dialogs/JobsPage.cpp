@@ -48,12 +48,14 @@ JobsPage::JobsPage(QWidget* parent)
       m_running(new JobTableModel(this)),
       m_finished(new JobHistoryModel(this)),
       btnSuspend(new QPushButton),
-      btnTerminate(new QPushButton("Terminate job")) {
+      btnTerminate(new QPushButton("Terminate job")),
+      btnRepeat(new QPushButton("Repeat job")) {
     ActiveThreads = makeTable("ActiveThreads", m_running);
     JobHistory = makeTable("JobHistory", m_finished);
     btnSuspend->setObjectName("btnSuspend");
     btnSuspend->setProperty("translated", false);
     btnTerminate->setObjectName("btnTerminate");
+    btnRepeat->setObjectName("btnRepeat");
 
     setFocusProxy(ActiveThreads);
 
@@ -70,9 +72,13 @@ JobsPage::JobsPage(QWidget* parent)
     whole->addLayout(buttons);
     whole->addWidget(MakeLabel("heading", "Finished", "lbFinished"));
     whole->addWidget(JobHistory, 3);
+    whole->addWidget(btnRepeat, 0, Qt::AlignRight);
 
     connect(btnSuspend, &QPushButton::clicked, this, &JobsPage::SuspendClick);
     connect(btnTerminate, &QPushButton::clicked, this, &JobsPage::TerminateClick);
+    connect(btnRepeat, &QPushButton::clicked, this, &JobsPage::RepeatClick);
+    connect(JobHistory->selectionModel(), &QItemSelectionModel::selectionChanged, this,
+            &JobsPage::ShowButtons);
     connect(JobHistory, &QTableView::activated, this, &JobsPage::ShowDetails);
     connect(ActiveThreads->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             &JobsPage::ShowButtons);
@@ -123,6 +129,7 @@ void JobsPage::ShowButtons() {
     // A waiting job stands anyway.
     btnSuspend->setEnabled(found && job->State() != jsWaiting);
     btnTerminate->setEnabled(found && !job->AbortAssociation());
+    btnRepeat->setEnabled(m_finished->CanRepeat(JobHistory->selectionModel()->selectedRows().value(0)));
 }
 
 void JobsPage::SuspendClick() {
@@ -141,6 +148,13 @@ void JobsPage::TerminateClick() {
                            .type = QMessageBox::Question,
                            .buttons = QMessageBox::Yes | QMessageBox::No}) == QMessageBox::Yes)
         TDcmNetThreadHandler::Instance().Abort(id);
+}
+
+void JobsPage::RepeatClick() {
+    const auto job = m_finished->Again(JobHistory->selectionModel()->selectedRows().value(0));
+    if (!job) return;
+    JobHistory->clearSelection();  // a second click would send all of it twice
+    TDcmNetThreadHandler::Instance().Add(job);
 }
 
 void JobsPage::ShowDetails(const QModelIndex& index) {

@@ -24,11 +24,12 @@ private:
     void ShowButtons();
     void SuspendClick();
     void TerminateClick();
+    void RepeatClick();
     void ShowDetails(const QModelIndex& index);
 
     QTableView *ActiveThreads, *JobHistory;
     JobTableModel* m_running;
     JobHistoryModel* m_finished;
-    QPushButton *btnSuspend, *btnTerminate;
+    QPushButton *btnSuspend, *btnTerminate, *btnRepeat;
     QStringList Localize;
 };
