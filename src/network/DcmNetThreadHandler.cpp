@@ -195,6 +195,7 @@ void TDcmNetThreadHandler::DeliverProgress() {
     for (const Job& job : jobs) {
         // A request that was just being prepared has missed the first call.
         if (job->FAbort) job->m_client.Cancel();
+        if (m_isClosing) continue;  // the windows that have asked are gone
         guarded("OnUnits", [&] { job->DeliverProgress(); });
         if (job->IsRetrieveThread() && job->State() == jsRunning) WatchForSilence(job);
     }

@@ -419,11 +419,15 @@ TEST_F(JobsTest, TheEndOfTheProgramStopsAllAndTellsNobody) {
     peer.setMovedImages(10000);
     peer.setPause(10);
     const Job running = MakePrior(peer.port()), waiting = MakePrior(peer.port());
+    int images = 0;
+    running->OnMove = [&](int position, int) { images = position; };
     queue.Add(running);
     queue.Add(waiting);
-    ASSERT_TRUE(WaitFor([&] { return peer.requests() == 1; }));
+    ASSERT_TRUE(WaitFor([&] { return images > 0; }));
     queue.KillAllDCMNetThreadsInPipe();
+    images = 0;  // its window is gone
     EXPECT_TRUE(queue.WaitForEnd(std::chrono::seconds(8)));
+    EXPECT_EQ(images, 0);
     queue.Add(MakePrior(peer.port()));
     EXPECT_EQ(queue.Count(), 0);
     EXPECT_TRUE(ended.isEmpty());
