@@ -119,8 +119,12 @@ std::string DcmDatabase::GetProblem() const {
     return m_problem;
 }
 
-DcmDatabase::OnItsWay DcmDatabase::Expect(const std::string& fileName, bool isReplacement) {
+void DcmDatabase::checkIsOpen() const {
     if (const std::string problem = GetProblem(); !problem.empty()) throw std::runtime_error(problem);
+}
+
+DcmDatabase::OnItsWay DcmDatabase::Expect(const std::string& fileName, bool isReplacement) {
+    checkIsOpen();
     OnItsWay onItsWay(m_onTheirWay);
     if (!m_registry->Expect(CharacterSets::utf16(fileName).c_str(), isReplacement))
         throw std::runtime_error("the image box cannot be written");
@@ -132,6 +136,7 @@ bool DcmDatabase::IsCorrected(const std::string& fileName) const {
 }
 
 DcmCorrection DcmDatabase::Correct(const std::string& studyUid, const std::string& fileName) const {
+    checkIsOpen();
     Dataset workspace;
     return m_registry->Correct(CharacterSets::utf16(studyUid).c_str(), CharacterSets::utf16(fileName).c_str(),
                                workspace);

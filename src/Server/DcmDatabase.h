@@ -35,7 +35,7 @@ public:
     using OnItsWay = std::shared_lock<std::shared_mutex>;
     OnItsWay Expect(const std::string& fileName, bool isReplacement);
     bool IsCorrected(const std::string& fileName) const;
-    /// See StudyRegistry.
+    /// See StudyRegistry. Throws std::runtime_error.
     DcmCorrection Correct(const std::string& studyUid, const std::string& fileName) const;
 
     /// Enters a file that has its place.
@@ -47,6 +47,7 @@ private:
     struct Object;
     using Objects = std::vector<std::unique_ptr<Object>>;
 
+    void checkIsOpen() const;
     void run();
     bool open(std::unique_lock<std::mutex>& lock);
     bool enter(std::unique_lock<std::mutex>& lock);

@@ -97,8 +97,11 @@ public:
     }
 
     const char16_t* Open(const char16_t* databaseFolder, const char16_t* imageBox) override {
-        m_folder = QString::fromUtf16(databaseFolder);
-        m_box = ImageBox(QString::fromUtf16(imageBox));
+        // Opened anew, it has the same folders, and senders read them meanwhile.
+        const QString folder = QString::fromUtf16(databaseFolder);
+        const ImageBox box(QString::fromUtf16(imageBox));
+        if (folder != m_folder) m_folder = folder;
+        if (box.folder() != m_box.folder()) m_box = box;
         try {
             useFolder(m_box.folder());
             if (isDirect()) return nullptr;

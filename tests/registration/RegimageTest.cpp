@@ -32,9 +32,11 @@ namespace {
 // What the storage server hands over for a file: 42 texts, taken from its header.
 class Record {
 public:
-    explicit Record(const QString& path) {
+    explicit Record(const QString& path) : Record(path, path) {}
+    /// `source` has the same content, and stays when somebody deletes the study.
+    Record(const QString& path, const QString& source) {
         TStudyInfo study;
-        THeaderClass().ReadImageHeader(path, study, false);
+        THeaderClass().ReadImageHeader(source, study, false);
         const TSeriesInfo& series = study.Series.first();
         const TImageInfo& image = series.Images.first();
         const QString values[] = {path,
@@ -230,7 +232,7 @@ TEST_F(Regimage, AgreesWithTheFilesBesideABusyViewer) {
                 for (int attempt = 0; attempt < 5 && !registered; ++attempt) {
                     const QString stored = store(file);
                     if (stored.isEmpty()) continue;
-                    const Record record(stored);
+                    const Record record(stored, file);
                     const std::lock_guard lock(oneAtATime);
                     registered = regimage(&record.data);
                 }
