@@ -87,7 +87,7 @@ public:
     int JobCount() const { return FJobCount; }  ///< units of work
     int JobsDone() const { return FJobsDone; }  ///< units begun
     /// Images that have arrived, of how many the node has told so far.
-    int ImagesDone() const { return m_client.ImagesDone(); }
+    int ImagesDone() const { return m_client.ImagesDone() - m_imagesAstray; }
     int ImagesExpected() const { return std::max(m_imagesPlanned.load(), m_client.ImagesExpected()); }
     int CurrentSerCount() const { return FCurrentSerCount; }  ///< highest series index of the present study
     QString CurrentSUID() const;
@@ -137,6 +137,7 @@ private:
     std::atomic<TJobState> m_state = jsWaiting;
     std::atomic<int> FJobCount = 0, FJobsDone = 0, FCurrentSerCount = 0;
     std::atomic<int> m_imagesPlanned = 0;  ///< of a send
+    std::atomic<int> m_imagesAstray = 0;   ///< of a retrieve: sent, as the archive says, and not here
     std::atomic<bool> FSuccess = true, FAbort = false, m_isPaused = false;
     Gauge m_units, m_move;
 

@@ -139,6 +139,7 @@ bool JobRun::HaveArrived(const TStudyInfo& study, const QStringList& series, con
     // Archives may count an image twice, or one that they do not give away.
     if (missing > 0 && !here->isEmpty()) missing = CountMissing(study, series, *here).value_or(missing);
     if (missing <= 0) return true;
+    m_job.m_imagesAstray += std::max(0, told - int(here->size()));
     const QString reason = here->isEmpty() ? QStringLiteral("The images were sent, but not to this computer")
                                            : QStringLiteral("%1 images have not come").arg(missing);
     Fail("retrieve incomplete for " + LogName(study) + ": " + reason,
@@ -200,6 +201,9 @@ QString DisplayName(const TStudyInfo& row) {
     for (const QString& part : {study, row.StudyDate})
         if (!part.isEmpty()) parts << part;
     const QString patient = row.PatientName.isEmpty() ? row.PatientID : ShownName(row.PatientName);
-    if (patient.isEmpty()) return parts.isEmpty() ? row.StudyInstanceUID : parts.join(", ");
+    if (patient.isEmpty()) {  // archives leave out what they like
+        parts << (row.AccessionNumber.isEmpty() ? row.StudyInstanceUID : row.AccessionNumber);
+        return parts.join(", ");
+    }
     return parts.isEmpty() ? patient : patient + ": " + parts.join(", ");
 }

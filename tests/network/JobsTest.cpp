@@ -224,6 +224,7 @@ TEST_F(JobsTest, OnlyWhatIsHereCountsAsRetrieved) {
                 ASSERT_TRUE(WaitForEnd(job));
                 EXPECT_EQ(job->Success(), here == 3) << here;
                 EXPECT_EQ(Archive::Instance().Parts()->Find("1.2.3").has_value(), here < 3) << here;
+                EXPECT_EQ(job->ImagesDone(), here);
                 if (here == 3) continue;
                 ASSERT_EQ(job->Failures().size(), 1);
                 EXPECT_TRUE(job->Failures()[0].Reason.endsWith(
