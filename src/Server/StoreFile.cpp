@@ -5,7 +5,9 @@
 #include <QtEndian>
 #include <cerrno>
 #include <filesystem>
+#include <mutex>
 #include <optional>
+#include <set>
 
 #include "Server/DcmStoreSCP.h"
 #include "Server/ObjectFile.h"
@@ -15,6 +17,7 @@
 #include "codec/PixelFidelity.h"
 #include "platform/DurableFiles.h"
 #include "platform/OutsideNames.h"
+#include "serveradmin/model/ServerNotices.h"
 #include "serveradmin/model/UidRoot.h"
 
 namespace {
@@ -135,6 +138,14 @@ private:
     const std::string m_path, m_aside;
     bool m_isKept = false;
 };
+
+// Of a series with a thousand images people hear once.
+bool isFirstMix(const std::string& study) {
+    static std::mutex lock;
+    static std::set<std::string> told;
+    const std::lock_guard guard(lock);
+    return told.insert(study).second;
+}
 
 }  // namespace
 
@@ -362,11 +373,15 @@ void DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
     const std::string problem = isFlushed ? std::string() : systemReason();
     const DcmEntry result = entry.get();
     if (result == DcmEntry::Entered || result == DcmEntry::OtherPatient) {
-        if (result == DcmEntry::OtherPatient)
+        if (result == DcmEntry::OtherPatient) {
+            const std::string study = textValue(*data.fileFormat.getDataset(), DCM_StudyInstanceUID);
             SCP_LOG(WARN, data.associationId,
-                    "Images of another patient are in study "
-                        << textValue(*data.fileFormat.getDataset(), DCM_StudyInstanceUID) << ": '"
-                        << data.fileName << "'");
+                    "Images of another patient are in study " << study << ": '" << data.fileName << "'");
+            if (isFirstMix(study))
+                ServerNotice::Tell(ServerNotice::otherPatient,
+                                   {QString::fromLatin1(data.association->params->DULparams.callingAPTitle),
+                                    QString::fromStdString(study)});
+        }
         if (!problem.empty()) throw unavailable(problem);
         return;
     }

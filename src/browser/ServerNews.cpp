@@ -51,6 +51,9 @@ QString ServerNewsText(const QStringList& notice,
         return sentence("NewsOneRefused", "An image from %s was refused: %s", {first, third});
     if (kind == "ObjectsRefused")
         return sentence("NewsManyRefused", "%s images from %s were refused: %s", {second, first, third});
+    if (kind == "OtherPatient")
+        return sentence("NewsOtherPatient", "%s has sent images of another patient in this study: %s",
+                        {first, nameOfStudy ? nameOfStudy(second) : second});
     if (kind == "NotForwarded")
         return sentence("NewsNotForwarded", "%s images were not forwarded to %s. Study: %s",
                         {third, first, nameOfStudy ? nameOfStudy(second) : second});

@@ -132,10 +132,18 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
     insertStudy(file, study, patient);
     insertSeries(file, series, study.StudyInstanceUID);
     const bool isAdded = insertImage(file, series.Images.first(), series.SerInstUID);
-    Query others(file, "SELECT 1 FROM study WHERE study_iuid = ? AND local_patient_id <> ?");
-    others << study.StudyInstanceUID.trimmed() << patient;
-    const bool isOtherPatient = others.next();
-    if (isOtherPatient) ObjectRows::removePatientWithoutStudy(file, patient);
+    // Another way of writing the same name, or an ID that is left out, is no other patient.
+    Query others(file,
+                 "SELECT (patient_id <> '' AND ?3 <> '' AND upper(patient_id) <> upper(?3)) OR "
+                 "upper(rtrim(patient_name, '^ ')) <> upper(rtrim(?4, '^ ')) "
+                 "FROM study JOIN patient USING (local_patient_id) "
+                 "WHERE study_iuid = ?1 AND local_patient_id <> ?2");
+    others << study.StudyInstanceUID.trimmed() << patient << study.PatientID.trimmed()
+           << study.PatientName.trimmed();
+    const bool hasOtherRow = others.next();
+    bool isOtherPatient = false;
+    if (hasOtherRow) others >> isOtherPatient;
+    if (hasOtherRow) ObjectRows::removePatientWithoutStudy(file, patient);
     return {.stored = true, .imageAdded = isAdded, .isOtherPatient = isOtherPatient};
 }
 

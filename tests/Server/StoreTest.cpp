@@ -339,6 +339,22 @@ TEST_F(StoreTest, ObjectsOfVeryManyElementsAreStored) {
     EXPECT_EQ(server.query("select sop_iuid from image order by 1"), QStringList({"1.2.3.1.1", "1.2.3.1.2"}));
 }
 
+TEST_F(StoreTest, ImagesOfAnotherPatientInAStudyAreToldOnce) {
+    QuorinProcess server;
+    const Phantom first(Phantom::CT);
+    Phantom sameName(Phantom::CT), other(Phantom::CT);
+    sameName.studyUid = other.studyUid = first.studyUid;
+    sameName.patientName = "PHANTOM^ANNA^";
+    other.patientName = "Roe^Jane";
+    EXPECT_EQ(server.send(first.write(m_files.path("first"))), 0);
+    EXPECT_EQ(server.send(sameName.write(m_files.path("same"))), 0);
+    EXPECT_TRUE(ServerNotice::After(0).isEmpty());
+    EXPECT_EQ(server.send(other.write(m_files.path("other"))), 0);
+    ASSERT_EQ(ServerNotice::After(0).size(), 1);
+    EXPECT_EQ(ServerNotice::After(0)[0].kind, ServerNotice::otherPatient);
+    EXPECT_EQ(ServerNotice::After(0)[0].values.value(1), first.studyUid);
+}
+
 TEST_F(StoreTest, FullDiscLosesNothingThatWasAcknowledged) {
     Phantom large(Phantom::CT);
     large.columns = large.rows = 512;

@@ -21,6 +21,7 @@ struct ServerNotice {
     static constexpr char databaseDamaged[] = "DatabaseDamaged";
     static constexpr char databaseProblem[] = "DatabaseProblem";  ///< reason
     static constexpr char objectsRefused[] = "ObjectsRefused";    ///< AE title of the sender, number, reason
+    static constexpr char otherPatient[] = "OtherPatient";        ///< AE title of the sender, study UID
     static constexpr char notForwarded[] = "NotForwarded";        ///< destination, study UID, number of files
 
     static constexpr char kindNotForwarded[] = "KindNotForwarded";  ///< destination, SOP class UID
