@@ -191,6 +191,8 @@ QLayout* GeneralPage::makeTools(const HangingProtocol& screen) {
         LocalizeLines(Form, "ToolBarNote", {"The tool bar is saved as it stands below the views now."})[0]);
     note->setWordWrap(true);
     note->setFixedWidth(toolsWidth);
+    note->ensurePolished();
+    note->setMinimumHeight(note->heightForWidth(toolsWidth));  // the window does not ask
     cbTools->setFixedWidth(toolsWidth);
     auto* tools = new QVBoxLayout;
     tools->setSpacing(10);

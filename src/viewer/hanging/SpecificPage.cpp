@@ -57,6 +57,10 @@ SpecificPage::SpecificPage(ProtocolDraft& draft, const TStudyInfo& study, const 
     settings->addWidget(note);
     m_fields->setFixedWidth(settingsWidth);
     note->setFixedWidth(settingsWidth);
+    // A window does not ask wrapped texts how high they get: in large type they would press the fields
+    // together.
+    note->ensurePolished();
+    note->setMinimumHeight(note->heightForWidth(settingsWidth));
     auto* both = new QHBoxLayout;
     both->setSpacing(20);
     both->addLayout(screen, 1);
