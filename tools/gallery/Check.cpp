@@ -28,6 +28,15 @@ int missingWidth(const QWidget* widget) {
     return 0;
 }
 
+int missingHeight(const QWidget* widget) {
+    const auto* label = qobject_cast<const QLabel*>(widget);
+    if (label && label->wordWrap()) return label->heightForWidth(label->width()) - label->height();
+    const bool hasText = label && !label->text().isEmpty();
+    return hasText || qobject_cast<const QLineEdit*>(widget) || qobject_cast<const QComboBox*>(widget)
+               ? widget->minimumSizeHint().height() - widget->height()
+               : 0;
+}
+
 bool hasName(QWidget* control, const QWidget* window) {
     if (!control->accessibleName().isEmpty() || !control->toolTip().isEmpty()) return true;
     if (const auto* button = qobject_cast<QAbstractButton*>(control)) return !button->text().isEmpty();
@@ -77,6 +86,8 @@ QStringList CheckWindow(QWidget* window) {
         if (const int missing = missingWidth(widget); missing > 1)
             found << nameOf(widget) + ": text cut by " + QString::number(missing) + ": " +
                          widget->property("text").toString();
+        if (const int missing = missingHeight(widget); missing > 1)
+            found << nameOf(widget) + ": pressed together by " + QString::number(missing);
         if (!isField(widget)) continue;
         if (!scrolls(widget) &&
             !window->rect().contains(QRect(widget->mapTo(window, QPoint()), widget->size())))
