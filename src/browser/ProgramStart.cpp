@@ -307,6 +307,7 @@ void ProgramStart::End() {
     TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
     m_viewer.reset();
     m_browser.reset();
+    m_ris.reset();  // images of a retrieve that is ending would be told to the browser
     m_log.reset();
     const bool isSaved = !info()->GetLocalSettings() || TConfig::GetInstance()->WriteIni();
     // Whoever logs out does not wait for an answer.
@@ -320,7 +321,6 @@ void ProgramStart::End() {
     if (ended) return;
     // A thread that still waits for a node must not outlive what it uses.
     TLogger::getInstance()->LogError("Network jobs did not end in time");
-    m_ris.reset();
     m_mailbox.reset();
     std::quick_exit(0);
 }
