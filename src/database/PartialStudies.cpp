@@ -85,7 +85,13 @@ void PartialStudies::Begin(const QString& study, const QStringList& series, cons
     if (folder.isEmpty()) return;
     const std::lock_guard guard(m_lock);
     StudyPart part = m_parts.value(study);
-    if (!m_parts.contains(study)) part.wasWhole = hasSeries(folder);
+    if (!m_parts.contains(study)) {
+        // Another user's viewer may be fetching it.
+        if (const auto stored = readPart(FileOf(study)))
+            part = *stored;
+        else
+            part.wasWhole = hasSeries(folder);
+    }
     if (!archive.isEmpty()) part.archive = archive;
     // The numbers of some series say nothing of the whole study.
     const bool isCounted =

@@ -293,6 +293,20 @@ TEST_F(ArchiveDoor, OneSeriesWithAllItsImagesIsNoWholeStudy) {
     EXPECT_FALSE(parts->Find(one));
 }
 
+TEST_F(ArchiveDoor, TwoViewersThatFetchAStudyKeepEachOthersMark) {
+    const QString series = TestArchive::seriesUid(1, 1);
+    PartialStudies mine(files.connection.Box()), other(files.connection.Box()), next(files.connection.Box());
+    mine.Begin(one, {}, "Main");
+    files.enter(TestArchive::object(1, 1, 1));
+    other.Begin(one, {series}, "Main", {{series, 1}});
+    other.End(one, {series});
+    other.Settle(one);
+    mine.Settle(one);  // broken off
+    next.Load();
+    ASSERT_TRUE(next.Find(one));
+    EXPECT_TRUE(next.Find(one)->IsBroken());
+}
+
 TEST_F(ArchiveDoor, AStudyIsWholeWhenTheRestHasComeByAnotherWay) {
     const auto parts = archive.Parts();
     const QString series = TestArchive::seriesUid(1, 1);
