@@ -10,6 +10,7 @@
 #include "core/Config.h"
 #include "core/Files.h"
 #include "exchange/mail/AddrManagerForm.h"
+#include "exchange/mail/AddressBook.h"
 #include "platform/Installation.h"
 #include "support/FileContent.h"
 #include "support/TestInstallation.h"
@@ -90,4 +91,17 @@ TEST_F(AddressBookWindow, ADamagedFileIsKept) {
     const QStringList kept = file.dir().entryList({file.fileName() + ".damaged*"});
     ASSERT_EQ(kept.size(), 1);
     EXPECT_EQ(contentOf(file.path() + '/' + kept[0]), damaged);
+}
+
+TEST(AddressBook, TwoWhoChangeItLoseNothing) {
+    const TestInstallation installation;
+    const QString file = installation.path("addresses.json");
+    AddressBook first(file), second(file);
+    ASSERT_TRUE(first.Save({{"Berg", "berg@a.example"}, {"Lund", "lund@a.example"}}));
+    QList<MailAddress> mine = first.Load(), others = second.Load();
+    mine.removeLast();
+    ASSERT_TRUE(first.Save(mine));
+    others += MailAddress{"Weiß", "weiss@a.example"};
+    ASSERT_TRUE(second.Save(others));
+    EXPECT_EQ(first.Load(), (QList<MailAddress>{{"Berg", "berg@a.example"}, {"Weiß", "weiss@a.example"}}));
 }

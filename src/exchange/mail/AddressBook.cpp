@@ -8,6 +8,7 @@
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/Logger.h"
+#include "core/SharedLists.h"
 #include "core/Texts.h"
 
 namespace {
@@ -15,6 +16,10 @@ const QString member = "email addresses";
 }
 
 QList<MailAddress> AddressBook::Load() {
+    return m_loaded = Read();
+}
+
+QList<MailAddress> AddressBook::Read() {
     m_isUnreadable = false;
     QFile file(m_fileName);
     if (!file.exists()) return {};
@@ -42,8 +47,14 @@ QList<MailAddress> AddressBook::Load() {
 }
 
 bool AddressBook::Save(const QList<MailAddress>& entries) {
+    const SettingsTurn turn;
+    const bool isThere = QFile::exists(m_fileName);
+    const QList<MailAddress> stored = Read();
+    const auto itself = [](const MailAddress& entry) { return std::pair(entry.name, entry.address); };
+    const QList<MailAddress> merged =
+        isThere && !m_isUnreadable ? MergeChanges(m_loaded, entries, stored, itself) : entries;
     QJsonArray array;
-    for (const MailAddress& entry : entries)
+    for (const MailAddress& entry : merged)
         array += QJsonObject{{"name", entry.name}, {"address", entry.address}};
     const QByteArray text = AsciiJson(QJsonDocument(QJsonObject{{member, array}}));
     try {
@@ -51,6 +62,7 @@ bool AddressBook::Save(const QList<MailAddress>& entries) {
             throw Error("The damaged file could not be kept");
         m_isUnreadable = false;
         WriteFile(m_fileName, text);
+        m_loaded = merged;
         return true;
     } catch (const Error& e) {
         TLogger::getInstance()->LogError(

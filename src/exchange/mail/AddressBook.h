@@ -12,11 +12,15 @@ public:
 
     /// What can be read of the file; failures are logged.
     QList<MailAddress> Load();
-    /// Replaces the file. One that could not be read is kept under another name first. False, and a line in
-    /// the log, when that fails.
+    /// Brings into the file what has changed since it was loaded; what others have changed meanwhile stays.
+    /// One that could not be read is kept under another name first. False, and a line in the log, when that
+    /// fails.
     bool Save(const QList<MailAddress>& entries);
 
 private:
+    QList<MailAddress> Read();
+
     QString m_fileName;
+    QList<MailAddress> m_loaded;
     bool m_isUnreadable = false;
 };

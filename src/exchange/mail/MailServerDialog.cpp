@@ -100,6 +100,12 @@ void TMailServerDialog::SelectPOP3Settings() {
     m_pages->setCurrentIndex(0);
 }
 
+void TMailServerDialog::SelectOwnAddress() {
+    SelectPOP3Settings();
+    edPOP3Mail->setFocus();
+    edPOP3Mail->selectAll();
+}
+
 void TMailServerDialog::SelectSMTPSettings() {
     m_pages->setCurrentIndex(1);
 }

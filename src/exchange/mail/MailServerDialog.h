@@ -15,6 +15,7 @@ public:
 
     // The page to begin with
     void SelectPOP3Settings();
+    void SelectOwnAddress();  ///< the page with it, and its field
     void SelectSMTPSettings();
 
 protected:

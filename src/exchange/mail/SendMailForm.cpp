@@ -328,7 +328,7 @@ bool TSendMailForm::CheckSender() {
     MessageDlgCentered(
         this, TNyLocalize::Localize("MailOwnAddress", "Please enter your own e-mail address first."));
     TMailServerDialog dialog(this);
-    dialog.SelectPOP3Settings();
+    dialog.SelectOwnAddress();
     return dialog.ShowModal() == Accepted && settings.POP3.EMail.contains('@');
 }
 

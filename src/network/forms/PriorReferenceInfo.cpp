@@ -2,15 +2,16 @@
 
 #include "core/Dates.h"
 #include "dicom/DicomDates.h"
+#include "ui/language/AgeText.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 QString TPriorReferenceInfoFormatter::PatientAge() const {
-    const QString unknown = QStringLiteral("N/A");
     QDate birth, study;
     if (!TryDicomDateToDate(params().PatientBirthDate, birth) ||
         !TryDicomDateToDate(params().StudyDate, study))
-        return unknown;
-    const QString age = CalcAge(study, birth);
-    return age.isEmpty() ? unknown : age;
+        return AgeText({});
+    return AgeText(CalcAge(study, birth));
 }
 
 QString TPriorReferenceInfoFormatter::ModalityCaption() const {
@@ -25,7 +26,9 @@ QString TPriorReferenceInfoFormatter::StudyDateCaption() const {
     QDate date;
     if (FConfig.MaxAge < 0 || !TryDicomDateToDate(params().StudyDate, date)) return caption;
     const QString oldest = FormatSettings().DateToStr(date.addDays(-FConfig.MaxAge));
-    return QStringLiteral("%1 - %2 (%3d)").arg(oldest, caption).arg(FConfig.MaxAge);
+    const QString days =
+        FillPlaceholders(TNyLocalize::Localize("PriorDays", "%dd"), {QString::number(FConfig.MaxAge)});
+    return QStringLiteral("%1 - %2 (%3)").arg(oldest, caption, days);
 }
 
 QString TPriorReferenceInfoFormatter::MatchExpression() const {

@@ -51,6 +51,7 @@
 #include "ui/controls/FoldPanel.h"
 #include "ui/controls/TextEdit.h"
 #include "ui/dialogs/TextQuery.h"
+#include "ui/language/AgeText.h"
 #include "ui/language/Language.h"
 
 namespace {
@@ -544,7 +545,7 @@ void TReportWriterForm::StudyChanged(const TStudyInfo& study) {
 void TReportWriterForm::UpdateDisplayedPatientData() {
     const std::optional<QDate> birth = FStudyInfo.BirthDay(), day = FStudyInfo.StudyDay();
     const QString age = birth && day ? CalcAge(*day, *birth) : QString();
-    lbPatientName->setText(ShownName(FStudyInfo.PatientName) + " (" + (age.isEmpty() ? "N/A" : age) + ", " +
+    lbPatientName->setText(ShownName(FStudyInfo.PatientName) + " (" + AgeText(age) + ", " +
                            FStudyInfo.PatientSex + ')');
     QStringList parts;
     for (const TSeriesInfo& series : Archive::Instance().SeriesOf(FStudyInfo.StudyInstanceUID))

@@ -12,6 +12,7 @@
 #include "picture/StudyCaption.h"
 #include "ui/DialogParts.h"
 #include "ui/Styles.h"
+#include "ui/language/AgeText.h"
 #include "ui/language/Language.h"
 #include "viewer/phases/CurveChart.h"
 
@@ -90,7 +91,7 @@ void TTimeIntensityCurveForm::Refresh() {
 QByteArray TTimeIntensityCurveForm::Page() const {
     const TStudyInfo& study = FStudyInfo;
     QString age;
-    if (study.StudyDay() && study.BirthDay()) age = CalcAge(*study.StudyDay(), *study.BirthDay());
+    if (study.StudyDay() && study.BirthDay()) age = AgeText(CalcAge(*study.StudyDay(), *study.BirthDay()));
     const QStringList heading{QStringList{ShownName(study.PatientName), study.PatientSex, age}.join(' '),
                               study.StudyDate + ' ' + study.StudyTime,
                               study.StudyDescription + ' ' + study.Modalities, study.InstitutionName};
