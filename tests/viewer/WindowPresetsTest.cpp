@@ -50,3 +50,13 @@ TEST_F(Presets, AnUnreadableFileIsKept) {
     ASSERT_TRUE(kept.open(QIODevice::ReadOnly));
     EXPECT_TRUE(kept.readAll().contains("Mine"));
 }
+
+TEST_F(Presets, TwoWhoChangeThemLoseNothing) {
+    const QList<WindowPreset> before = WindowPresets::Load();
+    const WindowPreset liver{"Leber", "90", "150"}, spleen{"Milz", "80", "160"};
+    ASSERT_TRUE(WindowPresets::Change(before, before + QList<WindowPreset>{liver}));
+    const auto both = WindowPresets::Change(before, before.mid(1) + QList<WindowPreset>{spleen});
+    ASSERT_TRUE(both);
+    EXPECT_EQ(*both, (before.mid(1) + QList<WindowPreset>{liver, spleen}));
+    EXPECT_EQ(WindowPresets::Load(), *both);
+}

@@ -82,6 +82,8 @@ void TWinSettingsDialog::UpdateLanguage() {
 }
 
 int TWinSettingsDialog::ShowModal() {
+    m_saved = WindowPresets::Load();  // other users have added some since the program started
+    emit PresetsChanged();
     show(m_saved);
     for (QLineEdit* edit : {edName, edCenter, edWidth}) edit->clear();
     for (QPushButton* button : {btnAdd, btnChange, btnDelete, btnSave}) button->setEnabled(false);
@@ -186,12 +188,13 @@ void TWinSettingsDialog::save() {
         const bool isSame = row >= 0 && WindowGrid->item(row, 0)->text() == edName->text();
         if (!(isSame ? change() : add())) return;
     }
-    if (!WindowPresets::Save(shown())) {
+    const auto saved = WindowPresets::Change(m_saved, shown());
+    if (!saved) {
         ShowMessage(this, {.text = TNyLocalize::Localize(
                                "WindowNotSaved", "An error occurred when trying to save the window values."),
                            .type = QMessageBox::Critical});
         return;
     }
-    m_saved = shown();
+    m_saved = *saved;
     accept();
 }

@@ -8,6 +8,7 @@
 #include "core/Config.h"
 #include "core/Files.h"
 #include "core/Logger.h"
+#include "core/SharedLists.h"
 #include "core/Texts.h"
 #include "ui/language/Language.h"
 
@@ -77,4 +78,12 @@ bool WindowPresets::Save(const QList<WindowPreset>& presets) {
                                         settingsFile() + " JSON: " + QString::fromUtf8(text));
         return false;
     }
+}
+
+std::optional<QList<WindowPreset>> WindowPresets::Change(const QList<WindowPreset>& before,
+                                                         const QList<WindowPreset>& mine) {
+    const SettingsTurn turn;
+    const auto name = [](const WindowPreset& preset) { return preset.name; };
+    const QList<WindowPreset> merged = MergeChanges(before, mine, Load(), name);
+    return Save(merged) ? std::optional(merged) : std::nullopt;
 }
