@@ -190,6 +190,17 @@ TEST_F(StudyListTest, PartialStudiesAreSortedByWhatIsHere) {
     EXPECT_EQ(list.index(1, colImages).data(), "5 of 100");
 }
 
+TEST_F(StudyListTest, AHintTellsTheArchiveOfAStudyThatTwoHave) {
+    TStudyInfo first = studyRow("1.1", "A"), second = first;
+    first.Server = "Main";
+    second.Server = "Night";
+    list.SetStudies({first, second});
+    QStringList hints;
+    for (const int row : {0, 1}) hints << list.index(row, colStatus).data(Qt::ToolTipRole).toString();
+    hints.sort();
+    EXPECT_EQ(hints, QStringList({"Main", "Night"}));
+}
+
 TEST(PatientList, FindsEachPatientInEveryOrder) {
     PatientTableModel patients;
     const auto patient = [](const QString& id, const QString& name, const QString& born = {}) {

@@ -727,6 +727,7 @@ QVariant StudyTableModel::StudyHint(const TStudyInfo& study, int column) const {
         return TNyLocalize::Localize("StudyUnknownSyntax", "The images are compressed in an unknown way.");
     if (column != colStatus) return {};
     QStringList marks;
+    if (!study.Server.isEmpty()) marks << study.Server;  // two archives may have the same study
     if (study.Partial) marks << TNyLocalize::Localize("StudyPartial", "Not all images are here");
     if (study.Locked) marks << TNyLocalize::Localize("StudyLocked", "Locked");
     if (study.Read) marks << TNyLocalize::Localize("StudyRead", "Read");
