@@ -6,7 +6,7 @@
 #include <QLocale>
 #include <QPointer>
 #include <QTranslator>
-#include <atomic>
+#include <mutex>
 
 #include "core/IniFile.h"
 #include "core/Logger.h"
@@ -17,7 +17,14 @@
 
 namespace {
 
-std::atomic<std::shared_ptr<const IniFile>> loaded;
+// No atomic pointer: that of GCC 12 reads it without order against who changes it.
+std::mutex loading;
+std::shared_ptr<const IniFile> loaded;
+
+void setLoaded(std::shared_ptr<const IniFile> texts) {
+    const std::lock_guard lock(loading);
+    loaded.swap(texts);
+}
 
 // Qt's own texts: file dialogs, the edit menu of fields.
 void translateQt(const QString& language) {
@@ -49,11 +56,12 @@ void fillGaps(IniFile& texts) {
 }  // namespace
 
 std::shared_ptr<const IniFile> LanguageFile() {
+    const std::lock_guard lock(loading);
     return loaded;
 }
 
 void ForgetLanguage() {
-    loaded.store({});
+    setLoaded({});
 }
 
 std::optional<QString> LanguageEntry(const IniFile* ini, const QString& section, const QString& key) {
@@ -100,7 +108,7 @@ bool ReadLanguageIni(const QString& FileName) {
         TLogger::getInstance()->LogError(
             QStringLiteral("%1 could not be loaded.").arg(QFileInfo(FileName).fileName()));
     if (texts) fillGaps(*texts);
-    loaded = texts;
+    setLoaded(texts);
     // Before the windows: it sends each of them a notice, which they may answer with Qt's texts.
     translateQt(texts ? texts->ReadString("General", "Language") : QString());
 
