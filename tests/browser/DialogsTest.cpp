@@ -21,11 +21,14 @@
 #include "browser/dialogs/LogForm.h"
 #include "browser/dialogs/LogView.h"
 #include "browser/dialogs/Questions.h"
+#include "browser/studies/StudySearch.h"
+#include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "database/Archive.h"
 #include "database/ImportFileToDatabase.h"
 #include "network/SendFiles.h"
 #include "platform/Installation.h"
+#include "support/AnsweringPeer.h"
 #include "support/FreePort.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
@@ -141,6 +144,32 @@ TEST_F(Dialogs, TheLogWindowDoesNotKeepTheProgramFromEnding) {
     form.show();
     EXPECT_TRUE(form.close());
     EXPECT_FALSE(form.isVisible());
+}
+
+TEST_F(Dialogs, ASearchNamesTheArchivesThatItWaitsForAndThoseThatFailed) {
+    AnsweringPeer slow;
+    slow.setAnswers({{"PatientID=12"}});
+    slow.setPause(5000);
+    const FreePort nobody;
+    for (const auto& [name, port] : {std::pair(QString("Slow"), slow.port()), {"Gone", int(nobody)}}) {
+        auto node = std::make_unique<TDNode>();
+        node->Name = name;
+        node->AETitle = "ARCHIVE";
+        node->IP = "127.0.0.1";
+        node->Port = QString::number(port);
+        Info().GetDicomSettings()->DicomNodes.push_back(std::move(node));
+    }
+    StudyTableModel list;
+    StudySearch search(&list);
+    int answers = 0;
+    QObject::connect(&search, &StudySearch::Answered, [&] { ++answers; });
+    search.SearchArchives({"Slow", "Gone"}, {}, false);
+    EXPECT_EQ(search.Waiting(), QStringList({"Slow", "Gone"}));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return answers == 1; }, 60000));
+    EXPECT_EQ(search.Waiting(), QStringList("Slow"));
+    EXPECT_EQ(search.Failed(), QStringList("Gone"));
+    search.Cancel();
+    EXPECT_FALSE(search.IsRunning());
 }
 
 TEST_F(Dialogs, JobsAreSeenWhileTheyRunAndWhatBecameOfThem) {

@@ -43,6 +43,14 @@ TEST_F(TransfersTest, TheFinalStatusDecidesOnAMove) {
     EXPECT_FALSE(client.MoveSCUStudy("1.2.3", {}, ""));
     EXPECT_EQ(Logged("Move Study Status Failed: Move Destination unknown.").size(), 1);
     EXPECT_EQ(client.LastError(), "Move destination unknown");
+
+    peer.setMoveStatus(0xB000);
+    peer.setFailedImages(2);
+    int share = 0;
+    EXPECT_FALSE(client.MoveSCUStudy(
+        "1.2.3", [&](int done, int all) { share = 100 * done / all; }, ""));
+    EXPECT_EQ(client.LastError(), "2 images could not be moved");
+    EXPECT_EQ(share, 33) << "what failed is no progress";
 }
 
 TEST_F(TransfersTest, AStudyGoesIntoAnArchiveAndOnToAThirdNode) {

@@ -110,9 +110,10 @@ private:
         }
         const Uint16 all = Uint16(m_owner.m_movedImages);
         const auto answer = [&](Uint16 done, Uint16 status) {
+            const Uint16 failed = done == all ? Uint16(m_owner.m_failedImages) : 0;
             return sendMOVEResponse(context.presentationContextID, request.MessageID,
                                     request.AffectedSOPClassUID, nullptr, status, nullptr, Uint16(all - done),
-                                    done, 0, 0);
+                                    Uint16(done - failed), failed, 0);
         };
         for (Uint16 done = 0; done < all; ++done) {
             pause();

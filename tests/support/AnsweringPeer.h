@@ -27,6 +27,8 @@ public:
     void setFindStatus(int status) { m_findStatus = status; }
     /// Each retrieve tells of so many images, one after the other; none is really sent.
     void setMovedImages(int count) { m_movedImages = count; }
+    /// The last ones of them fail.
+    void setFailedImages(int count) { m_failedImages = count; }
     /// The status that ends a retrieve.
     void setMoveStatus(int status) { m_moveStatus = status; }
     /// Waits before each answer.
@@ -41,7 +43,8 @@ private:
     class Server;
 
     FreePort m_port;
-    std::atomic<int> m_findStatus = 0, m_movedImages = 0, m_moveStatus = 0, m_pause = 0, m_requests = 0;
+    std::atomic<int> m_findStatus = 0, m_movedImages = 0, m_failedImages = 0, m_moveStatus = 0, m_pause = 0,
+                     m_requests = 0;
     std::unique_ptr<Server> m_server;
     std::thread m_thread;
 };
