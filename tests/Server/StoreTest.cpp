@@ -4,11 +4,16 @@
 #include <QFileInfo>
 #include <QThread>
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <thread>
 
 #include "QuorinProcess.h"
 #include "core/Files.h"
+#include "core/Workers.h"
+#include "database/Regeneration.h"
+#include "database/SQLiteAdapter.h"
+#include "database/SQLiteConnection.h"
 #include "database/StudyCorrections.h"
 #include "dcmtk/dcmdata/dcistrmb.h"
 #include "dcmtk/dcmdata/dctk.h"
@@ -156,6 +161,57 @@ TEST_F(StoreTest, SendersOfTheSameObjectTakeTurns) {
     for (std::thread& sender : senders) sender.join();
     EXPECT_EQ(server.storedFiles().size(), 1);
     EXPECT_EQ(server.log().count("already exists"), 3);
+}
+
+TEST_F(StoreTest, FilesAndRowsAgreeWhileAViewerDeletesCorrectsAndRenewsWhatEightSend) {
+    constexpr int senders = 8;
+    std::vector<Phantom> studies(senders, Phantom(Phantom::CT));
+    std::vector<QStringList> files;
+    for (int i = 0; i < senders; ++i) {
+        Phantom& ct = studies[size_t(i)];
+        ct.columns = ct.rows = 64;
+        ct.slices = 25;
+        ct.studyUid = "1.2.3." + QString::number(i + 1);
+        ct.seriesUid = ct.studyUid + ".1";
+        files.push_back(ct.write(m_files.path(ct.studyUid)));
+    }
+    const QuorinProcess server;
+    std::atomic<int> running = senders;
+    std::vector<std::thread> threads;
+    for (const QStringList& series : files)
+        threads.emplace_back([&] {
+            // A sender ends when its study is deleted under his hands.
+            for (int round = 0; round < 3; ++round) server.send(series);
+            --running;
+        });
+
+    const ImageBox box(server.path("Tessaro_Database"));
+    TSQLiteAdapter viewer;
+    viewer.SetIBDirectory(box.folder());
+    viewer.SetDBDirectory(box.folder());
+    for (size_t round = 0; running > 0; ++round) {
+        const QString study = studies[round % senders].studyUid;
+        ModificationOrder order;
+        order.studyUid = order.newStudyUid = study;
+        order.elements = {{Tag::PatientName, {}, "Right^" + QString::number(round)}};
+        const TdcmHdrObj header(files[round % senders][0]);
+        StudyCorrections(box).Add(StudyCorrections::Describe(order, {StudyCorrections::PatientOf(header)}));
+        viewer.Connection().LoadModelFromDB();
+        if (round % 3 == 0) viewer.DeleteStudy(studies[(round + 3) % senders].studyUid);
+        if (round % 3 == 1) viewer.Connection().RenewStudy(study, Regeneration::ReadStudy(box, study));
+        QThread::msleep(20);
+    }
+    for (std::thread& thread : threads) thread.join();
+    Workers().waitForDone();
+
+    QStringList stored;
+    for (const QString& file : server.storedFiles()) stored << QFileInfo(file).completeBaseName();
+    stored.sort();
+    EXPECT_FALSE(stored.isEmpty());
+    EXPECT_EQ(server.query("select sop_iuid from image join series using (series_iuid) "
+                           "join study using (study_iuid) join patient using (local_patient_id) "
+                           "order by sop_iuid"),
+              stored);
 }
 
 TEST_F(StoreTest, EveryStorageSyntaxKeepsThePixels) {
