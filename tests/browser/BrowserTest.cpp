@@ -42,10 +42,13 @@
 #include "exchange/ScrambledFiles.h"
 #include "exchange/ZipArchive.h"
 #include "exchange/hosts.h"
+#include "import/ModifyDcmForm.h"
 #include "network/DcmNetThreadHandler.h"
 #include "network/ServerCtrl.h"
+#include "platform/Folders.h"
 #include "platform/Installation.h"
 #include "platform/Messages.h"
+#include "platform/SharedNames.h"
 #include "support/AnsweringPeer.h"
 #include "support/FreePort.h"
 #include "support/PeerPrograms.h"
@@ -781,6 +784,30 @@ TEST_F(Browser, DeletesNothingThatIsUsedOrReceivedMeanwhile) {
     EXPECT_TRUE(until([&] { return answers.Asked().size() == 3; }));
     EXPECT_TRUE(answers.Details().first().contains("received"));
     EXPECT_TRUE(answers.Details().last().contains("Patient1"));
+}
+
+TEST_F(Browser, AStudyIsHeldWhileItsCorrectionIsFilledIn) {
+    Import("Holm^Ida", "1");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    List().TickAll(true);
+    const QString study = List().TickedStudies().first().StudyInstanceUID;
+    SharedNames other(Folders::run() + "StudiesInUse");  // as another user's viewer sees it
+    bool isHeld = false, mayModify = false, mayModifyWhatIsShown = true;
+    PreparedAnswers answers;
+    answers.Use([&](QDialog& window) {
+        const auto& modify = dynamic_cast<TModifyDcmForm&>(window);
+        isHeld = other.IsUsedByOthers(study);
+        mayModify = modify.MayModify();
+        other.Use(study);
+        mayModifyWhatIsShown = modify.MayModify();
+        other.Release(study);
+        return int(QDialog::Rejected);
+    });
+    StudyModification(form.get()).Modify();
+    EXPECT_TRUE(isHeld);
+    EXPECT_TRUE(mayModify) << "its own window is in nobody's way";
+    EXPECT_FALSE(mayModifyWhatIsShown);
+    EXPECT_FALSE(other.IsUsedByOthers(study));
 }
 
 TEST_F(Browser, DeleteTakesWhatTheQuestionNames) {
