@@ -34,6 +34,7 @@ private:
     void LookForChanges();
     void DBNotifyTimerTimer();
     void TakeIn();
+    void TakeNewSeries();
 
     QTimer DBNotifyTimer;
     QSet<QString> m_changed;  ///< studies

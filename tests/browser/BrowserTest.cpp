@@ -235,6 +235,22 @@ TEST_F(Browser, ShowsWhatOtherViewersDoWhileImagesArrive) {
     EXPECT_EQ(std::count_if(studies.begin(), studies.end(), isLocked), 1);
 }
 
+TEST_F(Browser, ShowsThatAColleagueHasWrittenAReport) {
+    Import("Holm^Ida", "1");
+    ASSERT_TRUE(until([&] { return Names() == QStringList("Holm, Ida"); }));
+    const QString study = List().Studies().first().StudyInstanceUID;
+    const QString before = List().Studies().first().Modalities;
+    QProcess other;
+    other.start("sqlite3", {Info().GetServerSettings()->DatabaseDir + "/Tessaro_Database.db",
+                            "INSERT INTO series (series_iuid, study_iuid, modality) VALUES ('1.2.3.5', '" +
+                                study + "', 'SR')"});
+    ASSERT_TRUE(other.waitForFinished());
+    ASSERT_EQ(other.exitCode(), 0);
+    form->findChild<DatabaseWatch*>()->Beat();
+    EXPECT_TRUE(until([&] { return List().Studies().first().Modalities == before + "\\SR"; }))
+        << List().Studies().first().Modalities.toStdString();
+}
+
 // Another viewer imports, corrects and deletes; nothing that the person here is at changes its place.
 TEST_F(Browser, TicksFocusAndSearchStayWhileOthersWrite) {
     for (const char* name : {"Adler", "Berg", "Dorn", "Elm"}) Import(name, name);
