@@ -52,5 +52,5 @@ ViewGeometry GeometryOf(const ViewState& state, QSize client);
 /// One pixel for each pixel of the stored frame, turned as the state says.
 ViewGeometry PixelGeometryOf(const ViewState& state);
 
-/// The whole picture as tall and as wide as it is in the patient, and large enough for each stored pixel.
+/// The whole picture in the patient's proportions, and large enough for each stored pixel.
 ViewGeometry WholeGeometryOf(const ViewState& state);
