@@ -1,7 +1,7 @@
 // The study browser over a large archive: what people wait for, and its limits.
 //
-//     archive_bench FOLDER [100000 4]    makes 10,000 studies in FOLDER when they are not there yet, or
-//     100,000 browser_bench FOLDER
+//     archive_bench FOLDER [100000 4]    makes 10,000 studies there, or 100,000; once
+//     browser_bench FOLDER
 
 #include <QApplication>
 #include <QComboBox>

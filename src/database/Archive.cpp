@@ -39,18 +39,18 @@ public:
     bool BeginClaim(const QString& study) {
         const std::lock_guard guard(m_lock);
         if (!m_programs.Claim(study)) return false;
-        m_claimed = study;
+        m_claimed.insert(study);
         return true;
     }
     void EndClaim(const QString& study) {
         const std::lock_guard guard(m_lock);
-        m_claimed.clear();
+        m_claimed.remove(study);
         m_uses.contains(study) ? m_programs.Use(study) : m_programs.Release(study);
     }
 
     int Add(const QString& study, const QString& purpose) {
         const std::lock_guard guard(m_lock);
-        if (!m_uses.contains(study) && study != m_claimed) m_programs.Use(study);
+        if (!m_uses.contains(study) && !m_claimed.contains(study)) m_programs.Use(study);
         m_uses.insert(study, {++m_last, purpose});
         return m_last;
     }
@@ -61,7 +61,7 @@ public:
                 m_uses.erase(use);
                 break;
             }
-        if (!m_uses.contains(study) && study != m_claimed) m_programs.Release(study);
+        if (!m_uses.contains(study) && !m_claimed.contains(study)) m_programs.Release(study);
     }
     QStringList Of(const QString& study) const {
         const std::lock_guard guard(m_lock);
@@ -79,7 +79,7 @@ private:
     };
     mutable std::mutex m_lock;
     QMultiMap<QString, StudyUse> m_uses;
-    QString m_claimed;
+    QSet<QString> m_claimed;
     SharedNames m_programs{FileOfUses()};
     int m_last = 0;
 };

@@ -124,10 +124,11 @@ void DatabaseWatch::Beat() {
     LookForChanges();
 }
 
-// A report or capture of a colleague leaves the row of its study as it is.
+// A report or capture of a colleague leaves the row of its study as it is. Whole new studies are left to the
+// worker: there can be thousands.
 void DatabaseWatch::TakeNewSeries() {
     for (const QString& study : connection().StudiesWithNewSeries()) {
-        const std::shared_ptr<TStudy> cached = connection().GetStudyBySUID(study);
+        const std::shared_ptr<TStudy> cached = connection().ORMCache().KVListStudy.value(study);
         if (!cached) continue;
         if (!cached->Series.isEmpty()) connection().LoadSeriesFromDB(study);
         connection().RefreshStudy(study);

@@ -48,10 +48,13 @@ bool isReversed(TSortDCMImage order) {
 }
 
 QList<TImageInfo> sorted(const QList<TImageInfo>& images, TSortDCMImage order) {
-    std::vector<SlicePlace> places;
-    for (const TImageInfo& image : images)
-        places.push_back({image.SliceLocation, image.ImOrPat, image.ImPosPat});
-    const std::vector<double> positions = slicePositions(places);
+    std::vector<double> positions(size_t(images.size()));
+    if (order == stSlicePos || order == stRevSlicePos) {
+        std::vector<SlicePlace> places;
+        for (const TImageInfo& image : images)
+            places.push_back({image.SliceLocation, image.ImOrPat, image.ImPosPat});
+        positions = slicePositions(places);
+    }
     std::vector<std::pair<std::pair<double, int>, qsizetype>> keys;
     for (qsizetype i = 0; i < images.size(); ++i)
         keys.emplace_back(orderKey(images[i], positions[size_t(i)], order), i);

@@ -130,8 +130,7 @@ bool JobRun::HaveArrived(const TStudyInfo& study, const QStringList& series, con
     const PartialStudies* parts = m_job.m_parts.get();
     const auto here = parts ? parts->ImagesHere(study.StudyInstanceUID) : std::nullopt;
     if (!here) return true;
-    int missing = told - int(here->size());
-    if (!counts.isEmpty()) missing = 0;
+    int missing = counts.isEmpty() ? told - int(here->size()) : 0;
     for (auto count = counts.cbegin(); count != counts.cend(); ++count) {
         const auto images = parts->ImagesHere(study.StudyInstanceUID, count.key());
         missing += std::max(0, *count - int(images.value_or(QStringList()).size()));
@@ -158,7 +157,6 @@ std::optional<int> JobRun::CountMissing(const TStudyInfo& study, QStringList ser
         for (const TSeriesInfo& one : std::as_const(answer.Series)) series << one.SerInstUID;
     }
     QSet<QString> missing;
-    bool isListed = false;
     for (const QString& uid : std::as_const(series)) {
         TSeriesInfo answer;
         TImageInfo filter;
@@ -167,11 +165,10 @@ std::optional<int> JobRun::CountMissing(const TStudyInfo& study, QStringList ser
         if (!Client().FindSCUImage(filter, answer) || answer.Images.isEmpty()) return {};
         for (const TImageInfo& image : std::as_const(answer.Images)) {
             if (image.SopInstUID.isEmpty()) return {};
-            isListed = true;
             missing << image.SopInstUID;
         }
     }
-    if (!isListed) return {};
+    if (missing.isEmpty()) return {};
     return int(missing.subtract(QSet<QString>(here.begin(), here.end())).size());
 }
 
