@@ -38,6 +38,8 @@ void CacheLoader::take(const StudyChange& change) {
     study->InstitutionNames = change.institutions;
     study->NumberOfFiles.reset();
     m_cache.Touch(study.get());
+    const bool hasNewSeries = change.known && change.known->newest_series != change.row->newest_series;
+    if (hasNewSeries && !study->Series.isEmpty()) loadSeries(uid);
 }
 
 void CacheLoader::loadSeries(const QString& studyUid) {

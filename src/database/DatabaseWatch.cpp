@@ -41,9 +41,7 @@ DatabaseWatch::DatabaseWatch(QObject* parent) : QObject(parent) {
 }
 
 void DatabaseWatch::Start() {
-    if (!isOpen()) return;
-    m_version = connection().DataVersion();
-    connection().StudiesWithNewSeries();
+    if (isOpen()) m_version = connection().DataVersion();
 }
 
 void DatabaseWatch::Gather() {
@@ -119,22 +117,7 @@ void DatabaseWatch::DBNotifyTimerTimer() {
 void DatabaseWatch::Beat() {
     if (!isOpen()) return;
     const qint64 version = connection().DataVersion();
-    if (version == std::exchange(m_version, version)) return;
-    TakeNewSeries();
-    LookForChanges();
-}
-
-// A report or capture of a colleague leaves the row of its study as it is. Whole new studies are left to the
-// worker: there can be thousands.
-void DatabaseWatch::TakeNewSeries() {
-    for (const QString& study : connection().StudiesWithNewSeries()) {
-        const std::shared_ptr<TStudy> cached = connection().ORMCache().KVListStudy.value(study);
-        if (!cached) continue;
-        if (!cached->Series.isEmpty()) connection().LoadSeriesFromDB(study);
-        connection().RefreshStudy(study);
-        m_changed.insert(study);
-    }
-    if (!m_changed.isEmpty()) Gather();
+    if (version != std::exchange(m_version, version)) LookForChanges();
 }
 
 // The server tells of its images, but nobody of what other viewers import, delete and mark.

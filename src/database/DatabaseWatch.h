@@ -34,7 +34,6 @@ private:
     void LookForChanges();
     void DBNotifyTimerTimer();
     void TakeIn();
-    void TakeNewSeries();
 
     QTimer DBNotifyTimer;
     QSet<QString> m_changed;  ///< studies

@@ -162,23 +162,6 @@ qint64 TSQLiteConnection::DataVersion() {
     return File().dataVersion();
 }
 
-QStringList TSQLiteConnection::StudiesWithNewSeries() {
-    qint64 newest = 0;
-    Query last(File(), "SELECT MAX(rowid) FROM series");
-    if (last.next()) last >> newest;
-    const auto before = std::exchange(FNewestSeries, std::pair(FDatabaseDir, newest));
-    if (!before || before->first != FDatabaseDir || before->second >= newest) return {};
-    QStringList studies;
-    Query added(File(), "SELECT DISTINCT study_iuid FROM series WHERE rowid > ?");
-    added << before->second;
-    QString study;
-    while (added.next()) {
-        added >> study;
-        studies << study;
-    }
-    return studies;
-}
-
 void TSQLiteConnection::Changed(const QString& studyUid) {
     ++FOwnChanges;
     emit FNotices.changed(studyUid);

@@ -73,8 +73,6 @@ public:
     quint64 OwnChanges() const { return FOwnChanges; }
     /// Another value than the last time: another process has written. Each user keeps its own last value.
     qint64 DataVersion();
-    /// Those that have got a series since this was asked last, by whomever; none the first time.
-    QStringList StudiesWithNewSeries();
 
     // Writing
     EnteredRows EnterRows(const TStudyInfo& study, const QString& path);
@@ -174,7 +172,6 @@ private:
     void SetFlag(const char* update, const QString& study, bool value, bool StudyRow::*flag);
 
     QString FDatabaseDir;
-    std::optional<std::pair<QString, qint64>> FNewestSeries;  // the database, and its last row
     ImageBox FImageBox;
     std::unique_ptr<DatabaseFile> FFile;
     TSQLiteORMCache FORMCache;

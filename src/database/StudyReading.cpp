@@ -10,7 +10,9 @@ constexpr size_t fewStudies = 50;  // up to here a query for each is quicker tha
 
 const std::string allStudies =
     "SELECT study_iuid, patient_id, patient_name, study_id, study_date, study_time, accession_number, "
-    "study_description, ref_physician_name, patient_birthdate, patient_sex, study.created_time, read, locked "
+    "study_description, ref_physician_name, patient_birthdate, patient_sex, study.created_time, read, "
+    "locked, "
+    "(SELECT MAX(rowid) FROM series WHERE series.study_iuid = study.study_iuid) "
     "FROM study LEFT JOIN patient USING (local_patient_id)";
 const std::string oneStudy = allStudies + " WHERE study_iuid = ?";
 
@@ -18,7 +20,8 @@ StudyRow rowOf(Query& query) {
     StudyRow row;
     query >> row.study_iuid >> row.patient_id >> row.patient_name >> row.study_id >> row.study_date >>
         row.study_time >> row.accession_number >> row.study_description >> row.ref_physician_name >>
-        row.patient_birthdate >> row.patient_sex >> row.created_time >> row.read >> row.locked;
+        row.patient_birthdate >> row.patient_sex >> row.created_time >> row.read >> row.locked >>
+        row.newest_series;
     return row;
 }
 

@@ -27,6 +27,7 @@ struct StudyRow {
     QTime study_time;
     QString created_time;
     bool read = false, locked = false;
+    qint64 newest_series = 0;  ///< its row: a report of a colleague changes nothing else here
 
     bool operator==(const StudyRow&) const = default;
 };
