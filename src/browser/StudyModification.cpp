@@ -103,9 +103,14 @@ void StudyModification::Show(TModifyDcmForm& form, const TArrStudyInfo& studies)
     std::vector<std::shared_ptr<void>> uses;
     for (const TStudyInfo& study : studies)
         uses.push_back(Archive::Instance().Use(study.StudyInstanceUID, use));
+    m_form = &form;
     form.MayModify = [&] { return IsFree(studies, &form, use); };
     form.CenterInRect(m_browser->GetAbsoluteClientRect());
     if (form.ShowModal() == QDialog::Accepted) ShowResult(form.ModifiedStudies());
+}
+
+bool StudyModification::IsWorking() const {
+    return m_form && m_form->IsWorking();
 }
 
 // Ticked are exactly the studies that were modified, also when the search does not find them any more.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QPointer>
+
 #include "browser/BrowserParts.h"
 #include "database/StudyInfo.h"
 
@@ -7,13 +9,15 @@ class QWidget;
 class TModifyDcmForm;
 class TStudyBrowserForm;
 
-/// Corrects the ticked study, or merges two: the window, and the list afterwards.
+/// Corrects the ticked study, or merges two: the window, and the list afterwards. It lives as long as the
+/// browser: the images of a study can have to be fetched first.
 class StudyModification {
 public:
     explicit StudyModification(TStudyBrowserForm* browser) : m_browser(browser) {}
 
     void Modify();
     void Merge();
+    bool IsWorking() const;
 
 private:
     bool IsFree(const TArrStudyInfo& studies, QWidget* window, const QString& ownUse = {}) const;
@@ -21,4 +25,5 @@ private:
     void ShowResult(const QStringList& studies);
 
     TStudyBrowserForm* m_browser;
+    QPointer<TModifyDcmForm> m_form;
 };

@@ -2,17 +2,20 @@
 
 #include <QDirIterator>
 #include <QFileInfo>
+#include <QPointer>
 #include <QSet>
 
 #include "core/Background.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
+#include "database/Correction.h"
 #include "database/ImageBox.h"
 #include "database/Regeneration.h"
 #include "database/StudyCorrections.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "dicom/Uids.h"
+#include "platform/InstanceLock.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 
@@ -71,19 +74,42 @@ struct DamagedFiles {
 
 }  // namespace
 
+struct ModificationRun::Prepared {
+    std::shared_ptr<Correction> correction;  // null: nothing has changed
+    QList<PlacedFile> objects;
+    QString problem;
+    std::optional<ModifiedElement> lostText;
+    QStringList damaged;  // files
+};
+
+struct ModificationRun::Work {
+    ModificationOrder order;
+    std::function<void(int done, int all)> tell;
+    QStringList done = {};  // corrected files, in their places
+    QDateTime begun = QDateTime::currentDateTime();
+    InstanceLock lock{Correction::lockName};
+    std::vector<std::shared_ptr<void>> uses = {};
+
+    Prepared Prepare() const;
+    Prepared PrepareLate() const;
+    void WriteCopies(Correction& correction) const;
+};
+
 ModificationRun::ModificationRun(QObject* parent) : QObject(parent) {}
 
 void ModificationRun::Start(const ModificationOrder& order) {
-    m_order = order;
-    m_done.clear();
-    m_begun = QDateTime::currentDateTime();
-    m_lock = std::make_unique<InstanceLock>(Correction::lockName);
-    if (!m_lock->lock())
+    const auto tell = [self = QPointer(this)](int done, int all) {
+        PostToUiThread([=] {
+            if (self) emit self->Progress(done, all);
+        });
+    };
+    m_work = std::make_shared<Work>(order, tell);
+    if (!m_work->lock.lock())
         return End(Failed, TNyLocalize::Localize("ModifyOther", "Another window is just modifying a study."));
     for (const QString& study : {order.studyUid, order.newStudyUid})
-        m_uses.push_back(Archive::Instance().Use(study, "modified"));
+        m_work->uses.push_back(Archive::Instance().Use(study, "modified"));
     RunInBackground(
-        this, [this, order] { return Prepare(order); },
+        this, [work = m_work] { return work->Prepare(); },
         [this](const auto& prepared) {
             if (!prepared)
                 End(Failed, prepared.Problem());
@@ -94,14 +120,13 @@ void ModificationRun::Start(const ModificationOrder& order) {
         });
 }
 
-// In a worker. The owner keeps this object until Finished.
-ModificationRun::Prepared ModificationRun::Prepare(ModificationOrder order) {
+ModificationRun::Prepared ModificationRun::Work::Prepare() const {
     std::shared_ptr<Correction> correction;
     Prepared failed;
     try {
         const ImageBox& box = Archive::Instance().Box();
         correction = std::make_shared<Correction>(box);
-        WriteCopies(std::move(order), *correction);
+        WriteCopies(*correction);
         const Regeneration::Content content = Regeneration::Read(correction->Places(), box.folder());
         if (content.failed.isEmpty()) return {correction, content.objects, {}, {}, {}};
         correction->Undo();
@@ -118,7 +143,8 @@ ModificationRun::Prepared ModificationRun::Prepare(ModificationOrder order) {
     return failed;
 }
 
-void ModificationRun::WriteCopies(ModificationOrder order, Correction& correction) {
+void ModificationRun::Work::WriteCopies(Correction& correction) const {
+    ModificationOrder order = this->order;
     const ImageBox& box = Archive::Instance().Box();
     const QStringList files = filesOf(order, box);
     if (files.isEmpty()) throw Error("There are no files of study " + order.studyUid);
@@ -173,10 +199,9 @@ void ModificationRun::WriteCopies(ModificationOrder order, Correction& correctio
                                                      written.ReadTagValue(Tag::SOPInstanceUID));
         if (object.place.isEmpty()) throw Error(file + " would get an invalid UID");
         objects << object;
-        emit Progress(int(objects.size()), int(files.size()));
+        tell(int(objects.size()), int(files.size()));
     }
     if (!damaged.files.isEmpty()) throw damaged;
-    emit Registering();
     // Whoever has moved or corrected all of a study means the rest of it, too.
     if (isWhole) order.series.clear();
     correction.TakePlaces(
@@ -184,12 +209,12 @@ void ModificationRun::WriteCopies(ModificationOrder order, Correction& correctio
 }
 
 // What has arrived since the copies were begun.
-ModificationRun::Prepared ModificationRun::PrepareLate() const {
+ModificationRun::Prepared ModificationRun::Work::PrepareLate() const {
     const ImageBox& box = Archive::Instance().Box();
     const auto correction = std::make_shared<Correction>(box);
     try {
         const QList<Correction::Object> objects =
-            StudyCorrections(box).CorrectLate(m_order.studyUid, m_begun, m_done, correction->Folder());
+            StudyCorrections(box).CorrectLate(order.studyUid, begun, done, correction->Folder());
         if (!objects.isEmpty()) {
             correction->TakePlaces(objects);
             return {correction, Regeneration::Read(correction->Places(), box.folder()).objects, {}, {}, {}};
@@ -204,12 +229,12 @@ ModificationRun::Prepared ModificationRun::PrepareLate() const {
 void ModificationRun::Commit(const Prepared& prepared) {
     const std::shared_ptr<Correction> correction = prepared.correction;
     const bool isDone = Archive::Instance().Replace(correction->OriginalUids(), prepared.objects);
-    m_done += correction->Places();
+    m_work->done += correction->Places();
     RunInBackground(
         this,
-        [this, correction, isDone] {
+        [work = m_work, correction, isDone] {
             isDone ? correction->Finish() : correction->Undo();
-            const Prepared late = isDone ? PrepareLate() : Prepared();
+            const Prepared late = isDone ? work->PrepareLate() : Prepared();
             if (isDone && !late.correction) EraseFormerRows();
             return late;
         },
@@ -223,7 +248,7 @@ void ModificationRun::Commit(const Prepared& prepared) {
 }
 
 void ModificationRun::Ask(const Prepared& prepared) {
-    m_agreed = m_order;
+    m_agreed = m_work->order;
     if (!prepared.damaged.isEmpty()) {
         m_agreed.deleted += QSet(prepared.damaged.begin(), prepared.damaged.end());
         return End(Question, TNyLocalize::Localize("ModifyDamaged",
@@ -247,7 +272,7 @@ void ModificationRun::Ask(const Prepared& prepared) {
 }
 
 void ModificationRun::End(Outcome outcome, const QString& text) {
-    m_uses.clear();
-    m_lock.reset();
+    m_work->uses.clear();
+    m_work->lock.unlock();
     emit Finished(outcome, text);
 }

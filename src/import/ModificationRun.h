@@ -3,15 +3,13 @@
 #include <QObject>
 #include <memory>
 
-#include "database/Correction.h"
 #include "database/ModifiedCopy.h"
-#include "database/Registration.h"
-#include "platform/InstanceLock.h"
 
 /// Corrects the objects of a study in the local database: copies are written and checked, then take the
 /// places of the originals, files and rows, all or none. A worker has the files. Also when the program is
 /// killed, each object is there once afterwards, under its old or its new name. What arrives meanwhile or
-/// later is corrected alike.
+/// later is corrected alike. The worker goes on to its end when this object is deleted; the next start enters
+/// the rows then.
 class ModificationRun : public QObject {
     Q_OBJECT
 public:
@@ -25,29 +23,18 @@ public:
     void GoOn() { Start(m_agreed); }
 
 signals:
+    /// With all done the rows follow.
     void Progress(int done, int all);
-    void Registering();
     /// text: the question, or the reason.
     void Finished(ModificationRun::Outcome outcome, const QString& text);
 
 private:
-    struct Prepared {
-        std::shared_ptr<Correction> correction;  ///< null: nothing has changed
-        QList<PlacedFile> objects;
-        QString problem;
-        std::optional<ModifiedElement> lostText;
-        QStringList damaged;  ///< files
-    };
-    Prepared Prepare(ModificationOrder order);
-    Prepared PrepareLate() const;
-    void WriteCopies(ModificationOrder order, Correction& correction);
+    struct Prepared;
+    struct Work;
     void Commit(const Prepared& prepared);
     void Ask(const Prepared& prepared);
     void End(Outcome outcome, const QString& text);
 
-    ModificationOrder m_order, m_agreed;
-    QStringList m_done;  ///< corrected files, in their places
-    QDateTime m_begun;
-    std::unique_ptr<InstanceLock> m_lock;
-    std::vector<std::shared_ptr<void>> m_uses;
+    std::shared_ptr<Work> m_work;  ///< shared with the worker
+    ModificationOrder m_agreed;
 };

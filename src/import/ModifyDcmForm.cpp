@@ -211,10 +211,9 @@ TModifyDcmForm::TModifyDcmForm(QWidget* AOwner)
     connect(btnAccept, &QPushButton::clicked, this, &TModifyDcmForm::btnAcceptClick);
     connect(chkConversion, &QCheckBox::toggled, this, &TModifyDcmForm::ShowConversion);
     connect(m_run, &ModificationRun::Finished, this, &TModifyDcmForm::RunEnded);
-    connect(m_run, &ModificationRun::Registering, this, [this] {
-        m_step->setText(TNyLocalize::Localize("ModifyRegistering", "Registering modified images..."));
-    });
     connect(m_run, &ModificationRun::Progress, this, [this](int done, int all) {
+        if (done == all)
+            m_step->setText(TNyLocalize::Localize("ModifyRegistering", "Registering modified images..."));
         pbModify->setRange(0, all);
         pbModify->setValue(done);
         m_count->setText(FillPlaceholders(TNyLocalize::Localize("ProgressOf", "%d of %d"),

@@ -35,6 +35,8 @@ public:
     std::function<bool()> MayModify;
     /// After it was accepted: where the objects are now, and the study that they have left when some stayed.
     QStringList ModifiedStudies() const;
+    /// Images are being changed: the window stays until that is done.
+    bool IsWorking() const { return m_isWorking; }
 
     void UpdateLanguage() override;
 

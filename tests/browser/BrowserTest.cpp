@@ -26,6 +26,7 @@
 #include "browser/calls/OutsideCalls.h"
 #include "browser/dialogs/ImportWindow.h"
 #include "browser/dialogs/MailWindows.h"
+#include "browser/dialogs/ProvidedWindows.h"
 #include "browser/files/FileScan.h"
 #include "browser/studies/MissingImages.h"
 #include "browser/studies/PatientTable.h"
@@ -1278,6 +1279,28 @@ TEST_F(BrowserWithServer, WhatARetrieveHasNotBroughtIsFetchedWhenTheStudyIsOpene
     EXPECT_TRUE(until([&] { return images() == 5; }));
     EXPECT_TRUE(until([&] { return !List().Studies().first().Partial; }));
     EXPECT_TRUE(PartialStudies(Archive::Instance().Box()).Load().isEmpty());
+}
+
+TEST_F(BrowserWithServer, AStudyIsCorrectedOnceItsRestHasCome) {
+    ProvideWork(*form);
+    Find({"P1"});
+    const QString study = List().Studies().first().StudyInstanceUID;
+    Archive::Instance().Parts()->Begin(study, {}, "Main");
+    ImportFileToDatabase(QDir(installation.path("P1")).entryInfoList(QDir::Files).first().filePath(), false);
+    form->ShowDatabasePage();
+    form->PerformSearch(false);
+    ASSERT_TRUE(until([&] { return List().Count() == 1 && List().Studies().first().Partial; }));
+    List().TickAll(true);
+    int images = 0;
+    PreparedAnswers answers;
+    answers.Use([&](QDialog&) {
+        images = Archive::Instance().NumberOfFiles(study);
+        return int(QDialog::Rejected);
+    });
+    form->Commands()->Find("miModify")->trigger();
+    EXPECT_TRUE(until([&] { return images > 0; }));
+    EXPECT_EQ(images, 5);
+    EXPECT_EQ(answers.Asked().size(), 1);
 }
 
 TEST_F(BrowserWithServer, StudiesComeFromTheArchiveInEachWayThatCanBeChosen) {

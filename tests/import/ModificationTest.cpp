@@ -12,6 +12,7 @@
 #include <QThreadPool>
 
 #include "core/Config.h"
+#include "core/Workers.h"
 #include "database/Archive.h"
 #include "database/ImageBox.h"
 #include "database/ImportFileToDatabase.h"
@@ -223,6 +224,18 @@ TEST_F(Modification, WhatComesMeanwhileIsNotForgotten) {
     for (const QString& file : objects())
         EXPECT_EQ(TdcmHdrObj(file).ReadTagValue(Tag::PatientID), "77") << file.toStdString();
     EXPECT_EQ(Archive::Instance().ImagesOf(first.studyUid, first.seriesUid).size(), 10);
+}
+
+// At the program's end: the next start enters the rows.
+TEST_F(Modification, TheWorkGoesOnWithoutItsWindow) {
+    auto run = std::make_unique<ModificationRun>();
+    run->Start(order("Berg^Ole"));
+    run.reset();
+    EndWorkers();
+    openArchive();
+    for (const QString& file : objects())
+        EXPECT_EQ(TdcmHdrObj(file).ReadTagValue(Tag::PatientID), "77") << file.toStdString();
+    EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, "77");
 }
 
 TEST_F(Modification, AMergedSeriesKeepsItsNewStudy) {

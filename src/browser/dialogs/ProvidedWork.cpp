@@ -25,7 +25,9 @@ void ProvideWork(TStudyBrowserForm& browser) {
     ProvideDiscs(browser);
     ProvideImport(browser);
     ProvideMail(browser);
-    actions.Provide("miModify", [&browser] { StudyModification(&browser).Modify(); });
-    actions.Provide("miMerge", [&browser] { StudyModification(&browser).Merge(); });
+    const auto modification = std::make_shared<StudyModification>(&browser);
+    browser.RefuseClosingWhile([modification] { return modification->IsWorking(); });
+    actions.Provide("miModify", [modification] { modification->Modify(); });
+    actions.Provide("miMerge", [modification] { modification->Merge(); });
     browser.AllowConfiguration([&browser] { showFirstStart(browser); });
 }
