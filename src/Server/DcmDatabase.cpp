@@ -131,15 +131,17 @@ DcmDatabase::OnItsWay DcmDatabase::Expect(const std::string& fileName, bool isRe
     return onItsWay;
 }
 
-bool DcmDatabase::IsCorrected(const std::string& fileName) const {
-    return m_registry->IsCorrected(CharacterSets::utf16(fileName).c_str());
-}
-
-DcmCorrection DcmDatabase::Correct(const std::string& studyUid, const std::string& fileName) const {
+DcmCorrection DcmDatabase::Correct(const std::string& studyUid, const std::string& seriesUid,
+                                   const std::string& fileName, bool isRefused) const {
     checkIsOpen();
     Dataset workspace;
-    return m_registry->Correct(CharacterSets::utf16(studyUid).c_str(), CharacterSets::utf16(fileName).c_str(),
-                               workspace);
+    return m_registry->Correct(CharacterSets::utf16(studyUid).c_str(),
+                               CharacterSets::utf16(seriesUid).c_str(),
+                               CharacterSets::utf16(fileName).c_str(), isRefused, workspace);
+}
+
+bool DcmDatabase::Keeps(const std::string& fileName) const {
+    return m_registry->Keeps(CharacterSets::utf16(fileName).c_str());
 }
 
 std::future<DcmEntry> DcmDatabase::RegisterFile(DcmItem* dataset, const std::string& fileName,
@@ -180,7 +182,8 @@ void DcmDatabase::run() {
             isSecure = false;
         } else if (!m_isSettled) {
             lock.unlock();
-            const bool isDone = !m_registry->Settle();
+            Dataset workspace;
+            const bool isDone = !m_registry->Settle(workspace);
             lock.lock();
             m_isSettled = isDone;
             m_changed.notify_all();

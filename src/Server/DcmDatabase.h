@@ -34,9 +34,10 @@ public:
     /// To be held from before a file gets its place until its rows are there. Throws std::runtime_error.
     using OnItsWay = std::shared_lock<std::shared_mutex>;
     OnItsWay Expect(const std::string& fileName, bool isReplacement);
-    bool IsCorrected(const std::string& fileName) const;
-    /// See StudyRegistry. Throws std::runtime_error.
-    DcmCorrection Correct(const std::string& studyUid, const std::string& fileName) const;
+    /// See StudyRegistry. Correct throws std::runtime_error.
+    DcmCorrection Correct(const std::string& studyUid, const std::string& seriesUid,
+                          const std::string& fileName, bool isRefused) const;
+    bool Keeps(const std::string& fileName) const;
 
     /// Enters a file that has its place.
     std::future<DcmEntry> RegisterFile(DcmItem* dataset, const std::string& fileName,

@@ -33,11 +33,13 @@ public:
     struct StoreData {
         std::unique_lock<std::timed_mutex> turn;  ///< owned by an object that takes much memory
         std::string receivedFile;                 ///< the object as it came, with a file header of its own
+        std::shared_ptr<const std::string> link;  ///< to the same, when it is to be forwarded
         std::string fileName;                     ///< of the stored file, as soon as it is known
         FileStructure::Result structure;          ///< of what was received
         bool isReformed = false;                  ///< while it was received: it has the wanted form
         bool isInOtherSeries = false;             ///< than the one that the sender has named
         bool wasStored = false;                   ///< nothing of it is new
+        int corrections = 0;                      ///< that have come while it was stored
         DcmFileFormat fileFormat;
         T_ASC_Association* association = nullptr;
         uint32_t associationId = 0;
@@ -117,7 +119,8 @@ private:
     /// Where an association's objects arrive.
     std::string receivedFile(uint32_t id) const;
 
-    void bringUpToDate(StoreData& data) const;
+    bool correct(StoreData& data, const std::string& file, bool isRefused = false) const;
+    static void readAgain(StoreData& data);
     std::string CreateFilename(StoreData& data);
     std::string seriesFor(DcmDataset& dataset, const std::string& studyFolder, const std::string& received,
                           const std::string& sopInstance) const;
@@ -129,7 +132,7 @@ private:
     void addCharacterSet(StoreData& data);
     std::string writeFile(StoreData& data, E_TransferSyntax syntax);
     bool replacesStoredFile(StoreData& data, const std::string& file);
-    void placeFile(StoreData& data, const std::string& file, E_TransferSyntax syntax);
+    bool placeFile(StoreData& data, const std::string& file, E_TransferSyntax syntax);
 
     DcmConfiguration m_configuration;
     std::string m_imageBox;  ///< ends with "/"

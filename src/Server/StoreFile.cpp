@@ -149,22 +149,35 @@ bool isFirstMix(const std::string& study) {
 
 }  // namespace
 
-// An object of a study that was corrected here becomes what it is called now.
-void DcmStoreSCP::bringUpToDate(StoreData& data) const {
-    const std::string study = textValue(*data.fileFormat.getDataset(), DCM_StudyInstanceUID);
-    const DcmCorrection correction = m_database->Correct(study, data.receivedFile);
-    if (correction == DcmCorrection::None) return;
-    if (correction == DcmCorrection::Failed)
-        throw Refusal(STATUS_STORE_Refused_OutOfResources, "Its study was corrected, and it cannot be");
+// An object of a study that was corrected here becomes what it is called now. False: it is.
+bool DcmStoreSCP::correct(StoreData& data, const std::string& file, bool isRefused) const {
+    DcmDataset& dataset = *data.fileFormat.getDataset();
+    switch (m_database->Correct(textValue(dataset, DCM_StudyInstanceUID),
+                                textValue(dataset, DCM_SeriesInstanceUID), file, isRefused)) {
+        case DcmCorrection::None:
+            return false;
+        case DcmCorrection::Refused:
+            throw Refusal(STATUS_STORE_Error_CannotUnderstand,
+                          "Its study is anonymous here, and documents name patients");
+        case DcmCorrection::Failed:
+            throw Refusal(STATUS_STORE_Refused_OutOfResources, "Its study was corrected, and it cannot be");
+        case DcmCorrection::Done:
+            break;
+    }
     SCP_LOG(INFO, data.associationId, "Object of a corrected study (corrected, too)");
+    return true;
+}
+
+void DcmStoreSCP::readAgain(StoreData& data) {
     data.fileFormat.clear();
     data.structure = FileStructure::check(data.receivedFile);
     const OFCondition loaded = Codecs::loadFile(data.fileFormat, data.receivedFile, data.structure, false);
     if (loaded.bad()) throw Refusal(STATUS_STORE_Refused_OutOfResources, loaded.text());
+    data.isReformed = true;  // as the viewer writes what it corrects: a repeated object is the same
 }
 
 void DcmStoreSCP::SaveFile(StoreData& data) {
-    bringUpToDate(data);
+    if (correct(data, data.receivedFile)) readAgain(data);
     DcmDataset& dataset = *data.fileFormat.getDataset();
     const std::string path = CreateFilename(data);
     data.fileName = path + ".dcm";
@@ -176,7 +189,7 @@ void DcmStoreSCP::SaveFile(StoreData& data) {
         file = writeFile(data, syntax);
     }
     SCP_LOG(DEBUG, data.associationId, "Store file as '" << data.fileName << "' with " << nameAndUid(syntax));
-    placeFile(data, file, syntax);
+    if (!placeFile(data, file, syntax)) return SaveFile(data);
     SCP_LOG(TRACE, data.associationId, "File stored to '" << data.fileName << "'");
     if (m_configuration.server.advanced.thumbnailenabled &&
         m_imageSOPClasses.count(textValue(dataset, DCM_SOPClassUID)))
@@ -319,7 +332,7 @@ bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
         SCP_LOG(INFO, data.associationId, name << "already exists (not saved again)");
         return false;
     }
-    const bool isCorrected = m_database->IsCorrected(data.fileName);
+    const bool isCorrected = m_database->Keeps(data.fileName);
     if (!isWhole(data.fileName)) {
         // The sender has an older content: it must not come back unseen.
         if (isCorrected)
@@ -348,7 +361,8 @@ bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
     return true;
 }
 
-void DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_TransferSyntax syntax) {
+// False: its study was corrected since the object arrived, and so it was, too. It has to find its place anew.
+bool DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_TransferSyntax syntax) {
     const auto unavailable = [](const std::string& reason) {
         return Refusal(STATUS_STORE_Refused_OutOfResources, reason);
     };
@@ -364,6 +378,28 @@ void DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
             throw unavailable(systemReason());
         if (!moveInto(file, data.fileName)) throw unavailable(systemReason());
     }
+    const auto takeOut = [&] {
+        if (former)
+            former->PutBack();
+        else if (isNew)
+            QFile::remove(fileName(data.fileName));
+    };
+    const auto isOutdated = [&](bool isRefused) {
+        constexpr int most = 3;
+        try {
+            if (!isNew || data.corrections == most || !correct(data, data.fileName, isRefused)) return false;
+        } catch (...) {
+            takeOut();
+            throw;
+        }
+        ++data.corrections;
+        if (!DurableFiles::rename(fileName(data.fileName), fileName(data.receivedFile)))
+            throw unavailable("Its study is being corrected");
+        if (former) former->PutBack();
+        readAgain(data);
+        return true;
+    };
+    if (isOutdated(false)) return false;
     std::future<DcmEntry> entry =
         m_database->RegisterFile(data.fileFormat.getDataset(), data.fileName, DcmXfer(syntax).getXferID(),
                                  data.association->params->DULparams.callingAPTitle, exists && isNew);
@@ -383,12 +419,10 @@ void DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
                                     QString::fromStdString(study)});
         }
         if (!problem.empty()) throw unavailable(problem);
-        return;
+        return true;
     }
-    if (former)
-        former->PutBack();
-    else if (isNew)
-        QFile::remove(fileName(data.fileName));
+    if (result == DcmEntry::Refused && isOutdated(true)) return false;
+    takeOut();
     if (result == DcmEntry::Refused)
         throw Refusal(STATUS_STORE_Error_CannotUnderstand, "Another study has this series or image");
     if (result == DcmEntry::Gone) throw unavailable("The study was deleted meanwhile");

@@ -34,10 +34,14 @@ QList<TSeriesInfo> tickedSeries(const TStudyInfo& study) {
 
 }  // namespace
 
-bool StudyModification::IsFree(const TArrStudyInfo& studies, QWidget* window, const QString& ownUse) const {
+// What moves images, or makes them anonymous, waits for devices that still send them.
+bool StudyModification::IsFree(const TArrStudyInfo& studies, QWidget* window, bool moves,
+                               const QString& ownUse) const {
+    const Archive& archive = Archive::Instance();
     QStringList inUse;
     for (const TStudyInfo& study : studies)
-        if (QStringList uses = Archive::Instance().UsesOf(study.StudyInstanceUID);
+        if (QStringList uses = moves ? archive.DeletionWaitsFor(study.StudyInstanceUID)
+                                     : archive.UsesOf(study.StudyInstanceUID);
             uses.removeAll(ownUse), !uses.isEmpty())
             inUse << GetStudyTabCaption(study) + " (" + UsesText(uses) + ')';
     if (!inUse.isEmpty())
@@ -60,7 +64,8 @@ void StudyModification::Modify() {
 
 void StudyModification::Merge() {
     const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
-    if (studies.size() != 2 || !IsFree(studies, m_browser) || !MissingImages::mayGoOn(m_browser, studies))
+    if (studies.size() != 2 || !IsFree(studies, m_browser, true) ||
+        !MissingImages::mayGoOn(m_browser, studies))
         return;
     // The halves of a study that was taken apart differ in nothing else.
     const auto details = [](const TStudyInfo& study) {
@@ -104,7 +109,7 @@ void StudyModification::Show(TModifyDcmForm& form, const TArrStudyInfo& studies)
     for (const TStudyInfo& study : studies)
         uses.push_back(Archive::Instance().Use(study.StudyInstanceUID, use));
     m_form = &form;
-    form.MayModify = [&] { return IsFree(studies, &form, use); };
+    form.MayModify = [&](bool moves) { return IsFree(studies, &form, moves, use); };
     form.CenterInRect(m_browser->GetAbsoluteClientRect());
     if (form.ShowModal() == QDialog::Accepted) ShowResult(form.ModifiedStudies());
 }

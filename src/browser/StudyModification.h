@@ -20,7 +20,8 @@ public:
     bool IsWorking() const;
 
 private:
-    bool IsFree(const TArrStudyInfo& studies, QWidget* window, const QString& ownUse = {}) const;
+    bool IsFree(const TArrStudyInfo& studies, QWidget* window, bool moves = false,
+                const QString& ownUse = {}) const;
     void Show(TModifyDcmForm& form, const TArrStudyInfo& studies);
     void ShowResult(const QStringList& studies);
 

@@ -6,15 +6,12 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
-#include <QSet>
 
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
-#include "database/CorrectedSeries.h"
 #include "database/ImageBox.h"
-#include "database/StudyCorrections.h"
 #include "platform/DurableFiles.h"
 #include "platform/Rights.h"
 
@@ -42,7 +39,7 @@ bool isImage(const QString& file) {
 // Of a series and its study. What is not empty stays.
 void removeEmptyFolders(const QString& file) {
     QDir series(folderOf(file));
-    if (series.isEmpty()) CorrectedSeries::unmark(series.path());  // a hidden file
+    if (series.isEmpty()) series.remove(".corrected");  // a hidden mark of earlier versions
     const QString study = QFileInfo(series.path()).path();
     if (QDir().rmdir(series.path()) && isImage(file)) QDir().rmdir(study);
 }
@@ -63,11 +60,8 @@ void Correction::SaveList() const {
     for (const Object& object : m_objects)
         objects << QJsonArray{object.original.mid(m_box.size()), object.copy.mid(m_folder.size()),
                               object.place.mid(m_box.size())};
-    const QJsonObject list{{"objects", objects},
-                           {"marked", QJsonArray::fromStringList(m_marked)},
-                           {"later", m_forLater},
-                           {"begun", m_begun.toMSecsSinceEpoch()}};
-    WriteFile(m_folder + listName, QJsonDocument(list).toJson(QJsonDocument::Compact));
+    WriteFile(m_folder + listName,
+              QJsonDocument(QJsonObject{{"objects", objects}}).toJson(QJsonDocument::Compact));
     if (!DurableFiles::flush(m_folder + listName) || !DurableFiles::flush(m_folder))
         throw Error(m_folder + " cannot be written");
 }
@@ -85,23 +79,16 @@ void Correction::ReadList() {
     };
     for (const QJsonValue& entry : list["objects"].toArray())
         m_objects << Object{in(m_box, entry[0]), in(m_folder, entry[1]), in(m_box, entry[2])};
-    for (const QJsonValue& folder : list["marked"].toArray()) m_marked << folder.toString();
-    m_forLater = list["later"].toObject();
-    m_begun = QDateTime::fromMSecsSinceEpoch(list["begun"].toInteger());
     if (m_objects.isEmpty()) throw Error(file.fileName() + " cannot be read");
 }
 
-void Correction::TakePlaces(const QList<Object>& objects, const QJsonObject& forLater) {
+void Correction::TakePlaces(const QList<Object>& objects) {
     m_objects = objects;
-    m_forLater = forLater;
-    QSet<QString> folders;
     for (const Object& object : objects) {
         if (object.copy.isEmpty()) continue;
+        Rights::closeFile(object.copy);
         if (!DurableFiles::flush(object.copy)) throw Error(object.copy + " cannot be written");
-        if (isImage(object.place)) folders << folderOf(object.place);
     }
-    for (const QString& folder : std::as_const(folders))
-        if (!CorrectedSeries::isMarked(folder)) m_marked << folder;
     SaveList();
     try {
         Move();
@@ -113,11 +100,6 @@ void Correction::TakePlaces(const QList<Object>& objects, const QJsonObject& for
 
 // Can be done again after any interruption.
 void Correction::Move() const {
-    // What a device sends again from now on is older.
-    for (const QString& folder : m_marked) {
-        makeFolder(folder);
-        if (!CorrectedSeries::mark(folder)) throw Error(folder + " cannot be written");
-    }
     makeFolder(m_folder + "old");
     for (qsizetype i = 0; i < m_objects.size(); ++i) {
         const Object& object = m_objects[i];
@@ -135,13 +117,12 @@ void Correction::Undo() const {
     for (qsizetype i = 0; i < m_objects.size(); ++i) {
         const Object& object = m_objects[i];
         const bool isAside = QFileInfo::exists(AsideOf(i));
-        if (!isAside) continue;
+        if (!isAside && !object.original.isEmpty()) continue;
         if (!object.copy.isEmpty() && !QFileInfo::exists(object.copy))
             isComplete &= DurableFiles::rename(object.place, object.copy);
-        isComplete &= Rights::makeFolder(folderOf(object.original)) &&
-                      DurableFiles::rename(AsideOf(i), object.original);
+        isComplete &= !isAside || (Rights::makeFolder(folderOf(object.original)) &&
+                                   DurableFiles::rename(AsideOf(i), object.original));
     }
-    for (const QString& folder : m_marked) CorrectedSeries::unmark(folder);
     for (const Object& object : m_objects)
         if (!object.place.isEmpty()) removeEmptyFolders(object.place);
     if (isComplete) return Drop();
@@ -155,11 +136,6 @@ void Correction::Finish() const {
         QFile::remove(ImageBox::htmlPage(object.original));
         QFile::remove(object.original.chopped(4) + ".bmp");
         if (object.original != object.place) removeEmptyFolders(object.original);
-    }
-    try {
-        if (!m_forLater.isEmpty()) StudyCorrections(ImageBox(m_box)).Add(m_forLater);
-    } catch (const Error& e) {
-        TLogger::getInstance()->LogError(e.Message(), "Modify");
     }
     // Without its list the folder is waste.
     QFile::remove(m_folder + listName);
@@ -184,10 +160,16 @@ QStringList Correction::Places() const {
     return places;
 }
 
+QStringList Correction::Originals() const {
+    QStringList originals;
+    for (const Object& object : m_objects)
+        if (isImage(object.original)) originals << object.original;
+    return originals;
+}
+
 QStringList Correction::OriginalUids() const {
     QStringList uids;
-    for (const Object& object : m_objects)
-        if (isImage(object.original)) uids << QFileInfo(object.original).completeBaseName();
+    for (const QString& original : Originals()) uids << QFileInfo(original).completeBaseName();
     return uids;
 }
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <QDateTime>
-#include <QJsonObject>
 #include <QList>
 #include <QString>
 
@@ -18,7 +16,7 @@ class ImageBox;
 class Correction {
 public:
     struct Object {
-        QString original;  ///< where it lies in the image box
+        QString original;  ///< where it lies in the image box; empty: it is new
         QString copy;      ///< its successor in Folder(); empty: there is none, the object goes
         QString place;     ///< where that goes: the same path, or another
     };
@@ -27,10 +25,8 @@ public:
     explicit Correction(const ImageBox& box);
 
     const QString& Folder() const { return m_folder; }
-    QDateTime Begun() const { return m_begun; }
-    /// From here on a killed program's next start goes on with it. `forLater`: how the study was corrected,
-    /// see StudyCorrections; valid with Finish.
-    void TakePlaces(const QList<Object>& objects, const QJsonObject& forLater = {});
+    /// From here on a killed program's next start goes on with it.
+    void TakePlaces(const QList<Object>& objects);
     /// Decides that the correction is done. The originals go for good, with what was drawn from them; what a
     /// killed program leaves of them, the next start erases.
     void Finish() const;
@@ -45,8 +41,7 @@ public:
     /// stays as it is, and the log names it.
     static QList<Correction> Resume(const ImageBox& box);
     QStringList Places() const;
-    /// The study that was corrected; empty when it has nothing for later.
-    QString StudyUid() const { return m_forLater["from"].toString(); }
+    QStringList Originals() const;
     /// UIDs of the originals, whose rows go.
     QStringList OriginalUids() const;
 
@@ -61,7 +56,4 @@ private:
 
     QString m_box, m_folder;
     QList<Object> m_objects;
-    QJsonObject m_forLater;
-    QDateTime m_begun = QDateTime::currentDateTime();
-    QStringList m_marked;  ///< series folders that bear the mark of a correction since this one
 };

@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QHash>
@@ -18,18 +19,19 @@ namespace {
 const char* const source = "DamagedDatabase";
 
 // From both ends: an unreadable page in the middle keeps back only what lies on it.
-void readAll(const QString& damagedFile, const char* sql,
+bool readAll(const QString& damagedFile, const char* sql,
              const std::function<void(SQLite::Statement&)>& take) {
     for (const char* order : {" ORDER BY rowid ASC", " ORDER BY rowid DESC"}) {
         try {
             SQLite::Database damaged(damagedFile.toStdString(), SQLite::OPEN_READWRITE);
             SQLite::Statement row(damaged, std::string(sql) + order);
             while (row.executeStep()) take(row);
-            return;
+            return true;
         } catch (const std::exception& e) {
             TLogger::getInstance()->Log(LOG_WARNING, source, QString::fromUtf8(e.what()));
         }
     }
+    return false;
 }
 
 QString textOf(SQLite::Statement& row, int column) {
@@ -55,14 +57,14 @@ QString DamagedDatabase::putAside(const QString& folder) {
 }
 
 // The marks stand in one table; who the patient is, the files tell as well.
-void DamagedDatabase::takeOverMarks(const QString& damagedFile, DatabaseFile& file, const ImageBox& box) {
+bool DamagedDatabase::takeOverMarks(const QString& damagedFile, DatabaseFile& file, const ImageBox& box) {
     Change change(file);
     QHash<int, std::pair<QString, QString>> patients;
     readAll(damagedFile, "SELECT local_patient_id, patient_id, patient_name FROM patient",
             [&](SQLite::Statement& row) {
                 patients[row.getColumn(0).getInt()] = {textOf(row, 1), textOf(row, 2)};
             });
-    readAll(
+    const bool hasAll = readAll(
         damagedFile, "SELECT study_iuid, created_time, read, locked, local_patient_id FROM study",
         [&](SQLite::Statement& row) {
             const QString study = textOf(row, 0), created = textOf(row, 1);
@@ -80,4 +82,17 @@ void DamagedDatabase::takeOverMarks(const QString& damagedFile, DatabaseFile& fi
                 .run();
         });
     change.commit();
+    return hasAll;
+}
+
+void DamagedDatabase::letGo(const QString& damagedFile) {
+    for (const char* ending : {"", "-wal"})
+        QFile::rename(damagedFile + ending, QString(damagedFile).replace(".damaged-", ".former-") + ending);
+}
+
+void DamagedDatabase::eraseFormer(const QString& folder) {
+    const QFileInfo database(DatabaseFile::pathIn(folder));
+    for (const QFileInfo& file :
+         database.dir().entryInfoList({database.fileName() + ".former-*"}, QDir::Files))
+        QFile::remove(file.filePath());
 }

@@ -16,7 +16,13 @@ bool isMeant(int errorCode);
 QString putAside(const QString& folder);
 
 /// Enters the studies of a former database file, as far as they can be read and have files, with nothing
-/// but their patient and marks: what else belongs to them stands in the images.
-void takeOverMarks(const QString& damagedFile, DatabaseFile& file, const ImageBox& box);
+/// but their patient and marks: what else belongs to them stands in the images. False: some could not be
+/// read.
+bool takeOverMarks(const QString& damagedFile, DatabaseFile& file, const ImageBox& box);
+
+/// Nobody needs it any more: it is erased when all studies are in the new one. It names everybody, also who
+/// was made anonymous since.
+void letGo(const QString& damagedFile);
+void eraseFormer(const QString& folder);
 
 }  // namespace DamagedDatabase

@@ -25,6 +25,7 @@ struct ModificationOrder {
     QStringList files = {};         ///< these alone, and nothing that comes later; empty: all of the series
     QList<ModifiedElement> elements;
     std::optional<Anonymizer> anonymizer = {};  ///< it comes before the elements
+    bool keepDocuments = false;                 ///< they can name the patient, and may all the same
     QSet<QString> deleted = {};                 ///< files of objects that go instead
     QString characterSet;             ///< all texts are brought into it; empty: each object keeps its own
     bool acceptLostTexts = false;     ///< the user goes on with letters that a character set lacks

@@ -11,7 +11,6 @@
 #include "codec/FileStructure.h"
 #include "core/Files.h"
 #include "core/Logger.h"
-#include "database/StudyCorrections.h"
 #include "platform/Rights.h"
 
 namespace {
@@ -137,7 +136,7 @@ void PartialStudies::Settle(const QString& study) {
 
 std::optional<QStringList> PartialStudies::ImagesHere(const QString& study, const QString& series) const {
     const QString folder = series.isEmpty() ? m_box.studyFolder(study) : m_box.seriesFolder(study, series);
-    if (folder.isEmpty() || StudyCorrections(m_box).HasAny(study)) return {};
+    if (folder.isEmpty()) return {};
     QStringList images;
     for (QDirIterator file(folder, {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories); file.hasNext();)
         images << m_box.uidsOf(file.next()).sop;
@@ -200,6 +199,7 @@ void PartialStudies::Store(const QString& study, const StudyPart& part) {
         const QString path = FileOf(study);
         Rights::makeFolder(QFileInfo(path).path());
         WriteFile(path, textOf(part));
+        Rights::closeFile(path);
     } catch (const std::exception& e) {
         TLogger::getInstance()->LogException("PartialStudies", e, study);
     }

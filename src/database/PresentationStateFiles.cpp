@@ -76,6 +76,7 @@ bool PresentationStateFiles::copyInto(const QString& studyFolder, const QString&
         QFile file(fileName);
         if (!file.open(QIODevice::ReadOnly)) return false;
         WriteFile(target, file.readAll());
+        Rights::closeFile(target);
         return true;
     } catch (const std::exception& e) {
         TLogger::getInstance()->LogException("HandlePresentationStates", e, fileName);

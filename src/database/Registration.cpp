@@ -11,13 +11,12 @@
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/Logger.h"
-#include "database/CorrectedSeries.h"
+#include "database/CorrectionNotes.h"
 #include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
 #include "database/ReportPages.h"
 #include "database/SQLiteConnection.h"
-#include "database/StudyCorrections.h"
 #include "database/UnfinishedFiles.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Transcoding.h"
@@ -66,6 +65,7 @@ void copyReportPage(const QString& fileName, const QString& stored) {
     if (page.isEmpty()) return;
     try {
         copyFile(page, ImageBox::htmlPage(stored));
+        Rights::closeFile(ImageBox::htmlPage(stored));
     } catch (const std::exception& e) {
         TLogger::getInstance()->LogException(source, e, page);
     }
@@ -134,20 +134,18 @@ bool isBetter(const QString& stored, const TStudyInfo& storedStudy, const TdcmHd
     return true;
 }
 
+CorrectionNotes notesOf(const ImageBox& box) {
+    return {box, TSQLiteConnection::GetInstance()->DatabaseDir()};
+}
+
 // An object of a study that was corrected here, as it is now called. Others stay the file that they are.
 class CorrectedCopy {
 public:
-    CorrectedCopy(const QString& file, const ImageBox& box, bool isOwnWork) : m_path(file) {
-        const StudyCorrections corrections(box);
-        const TdcmHdrObj header(file);
-        const QString study = header.ReadTagValue(0x0020, 0x000D);
-        if (isOwnWork || !corrections.HasAny(study) ||
-            isSameFile(file, box.imageFile(study, header.ReadTagValue(0x0020, 0x000E),
-                                           header.ReadTagValue(0x0008, 0x0018))))
-            return;
+    CorrectedCopy(const QString& file, const CorrectionNotes& notes, bool isOwnWork) : m_path(file) {
+        if (isOwnWork || !notes.OrderFor(TdcmHdrObj(file))) return;
         m_folder = std::make_unique<QTemporaryDir>();
-        if (const QString copy = corrections.Correct(file, m_folder->path()); !copy.isEmpty()) m_path = copy;
-        if (m_path == file) m_folder.reset();
+        m_path = m_folder->filePath("corrected.dcm");
+        notes.Correct(file, m_path);
     }
     const QString& path() const { return m_path; }
     bool isNeeded() const { return m_folder != nullptr; }
@@ -162,7 +160,8 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
     if (StorageFolders::isMissing(options.imageBoxDir))
         throw Error(StorageFolders::missingText(options.imageBoxDir));
     const ImageBox box(options.imageBoxDir);
-    const CorrectedCopy corrected(fileName, box, options.isOwnWork);
+    const CorrectionNotes notes = notesOf(box);
+    const CorrectedCopy corrected(fileName, notes, options.isOwnWork);
     const TdcmHdrObj header(corrected.path());
     PlacedFile placed;
     if (!THeaderClass().ReadImageHeader(header, placed.study, false)) {
@@ -179,12 +178,13 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
     placed.source = corrected.isNeeded() ? QFileInfo(fileName).absoluteFilePath() : header.FileName();
     placed.path = box.imageFile(placed.study.StudyInstanceUID, series.SerInstUID, image.SopInstUID);
     image.ImgFilename = placed.path;
-    if (isSameFile(placed.source, placed.path)) return placed;
+    const bool isInPlace = isSameFile(placed.source, placed.path);
+    if (isInPlace && !corrected.isNeeded()) return placed;
 
     placed.isNew = !QFileInfo::exists(placed.path);
     if (!placed.isNew) {
         const std::optional<TStudyInfo> stored = storedObject(placed.path);
-        if (stored && !options.isOwnWork && CorrectedSeries::isMarked(QFileInfo(placed.path).path())) {
+        if (stored && !options.isOwnWork && notes.Keep(placed.path)) {
             log->Log(LOG_WARNING, source, "Was corrected here and stays as it is: " + placed.path);
             placed.study = *stored;
             return placed;
@@ -197,7 +197,8 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
         placed.isReplacement = stored != placed.study;
     }
     placed.isCutOff = placed.isNew && !FileStructure::missingPart(header.FileName().toStdString()).empty();
-    placed.isMove = isSameFile(QFileInfo(placed.source).absolutePath(), box.folder());
+    placed.isMove = isSameFile(QFileInfo(placed.source).absolutePath(), box.folder()) ||
+                    (!isInPlace && corrected.isNeeded() && placed.source.startsWith(box.folder()));
     const bool isPlain = header.ReadTagValue({0x0002, 0x0010}) == explicitLittleEndian;
     UnfinishedFiles::mark(placed.path);
     try {
@@ -207,7 +208,11 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
         removeEmptyFolders(placed.path);
         throw;
     }
-    copyReportPage(placed.source, placed.path);
+    // Its page would show the former name.
+    if (corrected.isNeeded())
+        QFile::remove(ImageBox::htmlPage(placed.path));
+    else
+        copyReportPage(placed.source, placed.path);
     return placed;
 }
 
@@ -215,7 +220,11 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
 EnteredRows settle(const PlacedFile& file, const EnteredRows& entered) {
     if (!entered) {
         TakeBack(file);
-        return entered;
+        // Its series may just have moved into another study.
+        const ImageBox& box = TSQLiteConnection::GetInstance()->Box();
+        if (entered.isGone || !notesOf(box).OrderFor(TdcmHdrObj(file.source))) return entered;
+        const std::optional<PlacedFile> again = PlaceFile(file.source, {box.folder()});
+        return again && again->path != file.path ? EnterRows(*again) : entered;
     }
     if (entered.isOtherPatient)
         TLogger::getInstance()->Log(
@@ -253,7 +262,13 @@ bool CanReplace(const QString& stored, const QString& original) {
 std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOptions& options,
                                     QString* problem) {
     try {
-        return place(fileName, options);
+        std::optional<PlacedFile> placed = place(fileName, options);
+        // Its study may have been corrected while it was copied.
+        if (placed && !options.isOwnWork && notesOf(ImageBox(options.imageBoxDir)).IsOutdated(placed->path)) {
+            TakeBack(*placed);
+            placed = place(fileName, options);
+        }
+        return placed;
     } catch (const std::exception& e) {
         if (problem) *problem = QString::fromUtf8(e.what());
         TLogger::getInstance()->LogException(source, e, fileName);

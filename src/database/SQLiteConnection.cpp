@@ -4,18 +4,18 @@
 #include <QFile>
 
 #include "core/Error.h"
+#include "core/FolderContents.h"
 #include "core/Logger.h"
 #include "database/CacheLoader.h"
 #include "database/Correction.h"
+#include "database/CorrectionNotes.h"
 #include "database/DatabaseFile.h"
 #include "database/DeletedFiles.h"
 #include "database/DiscReserve.h"
-#include "database/HeaderClass.h"
 #include "database/ObjectRows.h"
 #include "database/PresentationStateFiles.h"
 #include "database/Regeneration.h"
 #include "database/ResentFiles.h"
-#include "database/StudyCorrections.h"
 #include "database/StudyReading.h"
 #include "database/UnfinishedFiles.h"
 #include "dicom/Uids.h"
@@ -96,19 +96,23 @@ void TSQLiteConnection::SettleLeftovers() {
             ResentFiles::settle(FImageBox, study);
             RenewStudy(study, Regeneration::ReadStudy(FImageBox, study));
         }
+    DeleteFolder(FImageBox.folder() + ".corrected", FImageBox.folder());  // of earlier versions
     FinishCorrections();
     for (const QString& file : UnfinishedFiles::find(FImageBox)) {
-        PlacedFile placed{.study = {}, .path = file, .source = file};
-        if (!THeaderClass().ReadImageHeader(file, placed.study, false)) {
-            UnfinishedFiles::unmark(file);
+        // Perhaps its study was corrected since.
+        QString problem;
+        std::optional<PlacedFile> placed = PlaceFile(file, {FImageBox.folder(), false}, &problem);
+        if (!placed) {
+            if (problem.isEmpty()) UnfinishedFiles::unmark(file);
             continue;
         }
         {
             Query row(File(), "SELECT 1 FROM image WHERE sop_iuid = ?");
-            row << placed.study.Series.first().Images.first().SopInstUID;
-            placed.isReplacement = row.next();
+            row << placed->study.Series.first().Images.first().SopInstUID;
+            placed->isReplacement = row.next();
         }
-        ::EnterRows(placed);
+        ::EnterRows(*placed);
+        UnfinishedFiles::unmark(file);
         ++FOwnChanges;
     }
 }
@@ -116,35 +120,16 @@ void TSQLiteConnection::SettleLeftovers() {
 void TSQLiteConnection::FinishCorrections() {
     InstanceLock correcting(Correction::lockName);
     if (!correcting.lock()) return;
-    const auto finish = [this](const Correction& correction) {
-        try {
-            const QList<PlacedFile> objects =
-                Regeneration::Read(correction.Places(), FImageBox.folder()).objects;
-            ReplaceRows(correction.OriginalUids(), objects);
+    for (const Correction& correction : Correction::Resume(FImageBox)) try {
+            ReplaceRows(correction.OriginalUids(),
+                        Regeneration::Read(correction.Places(), FImageBox.folder()).objects);
+            ::EnterRows(PlaceLate(correction.Places()));
             correction.Finish();
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException("Modify", e);
             correction.Undo();
+            ::EnterRows(PlaceLate(correction.Originals()));
         }
-    };
-    for (const Correction& correction : Correction::Resume(FImageBox)) {
-        finish(correction);
-        // What has arrived before the program was killed.
-        Correction late(FImageBox);
-        try {
-            const QList<Correction::Object> objects = StudyCorrections(FImageBox).CorrectLate(
-                correction.StudyUid(), correction.Begun(), correction.Places(), late.Folder());
-            if (objects.isEmpty()) {
-                late.Drop();
-                continue;
-            }
-            late.TakePlaces(objects);
-            finish(late);
-        } catch (const std::exception& e) {
-            TLogger::getInstance()->LogException("Modify", e);
-            late.Drop();
-        }
-    }
 }
 
 DatabaseFile& TSQLiteConnection::File() const {
@@ -421,7 +406,6 @@ TDeletion TSQLiteConnection::DeleteStudy(const QString& StudyInstanceUID) {
     change.commit();
     files.eraseAfterCommit(reserveOf(DatabaseDir()));
     File().forgetDeleted();
-    StudyCorrections(FImageBox).Forget(StudyInstanceUID);
     FORMCache.RemoveStudy(StudyInstanceUID);
     Changed(StudyInstanceUID);
     return TDeletion::Done;

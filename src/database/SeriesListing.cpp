@@ -10,6 +10,7 @@
 #include "dicom/Frames.h"
 #include "dicom/SopClasses.h"
 #include "platform/Folders.h"
+#include "platform/Rights.h"
 
 ObjectKind kindOfObject(const QString& sopClassUid) {
     static const QSet<QString> neither = {
@@ -46,6 +47,9 @@ bool makeReportPage(const QString& reportFile) {
     static std::mutex onePage;  // which two windows want at once
     const std::lock_guard guard(onePage);
     const QString page = ImageBox::htmlPage(reportFile);
-    if (!QFileInfo::exists(page)) ConvertSRToHtmlFile(reportFile, page, Folders::temp());
+    if (!QFileInfo::exists(page)) {
+        ConvertSRToHtmlFile(reportFile, page, Folders::temp());
+        Rights::closeFile(page);
+    }
     return QFileInfo::exists(page);
 }

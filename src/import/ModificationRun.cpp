@@ -8,10 +8,10 @@
 #include "core/Background.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
-#include "database/Correction.h"
+#include "database/CorrectionNotes.h"
 #include "database/ImageBox.h"
 #include "database/Regeneration.h"
-#include "database/StudyCorrections.h"
+#include "database/SQLiteConnection.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "dicom/Uids.h"
@@ -85,13 +85,10 @@ struct ModificationRun::Prepared {
 struct ModificationRun::Work {
     ModificationOrder order;
     std::function<void(int done, int all)> tell;
-    QStringList done = {};  // corrected files, in their places
-    QDateTime begun = QDateTime::currentDateTime();
     InstanceLock lock{Correction::lockName};
     std::vector<std::shared_ptr<void>> uses = {};
 
     Prepared Prepare() const;
-    Prepared PrepareLate() const;
     void WriteCopies(Correction& correction) const;
 };
 
@@ -148,11 +145,8 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
     const ImageBox& box = Archive::Instance().Box();
     const QStringList files = filesOf(order, box);
     if (files.isEmpty()) throw Error("There are no files of study " + order.studyUid);
-    ModificationOrder whole = order;
-    whole.series.clear();
-    const bool isWhole = files.size() == filesOf(whole, box).size();
     DamagedFiles damaged;
-    QSet<QString> patients;
+    CorrectionNotes::FormerNames formerNames;
     QList<Correction::Object> objects;
     QStringList sources;
     for (const QString& file : files) {
@@ -162,7 +156,7 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
         }
         sources << file;
         const TdcmHdrObj header(file);
-        patients << StudyCorrections::PatientOf(header);
+        CorrectionNotes::Learn(header, formerNames);
         if (order.anonymizer) order.anonymizer->Learn(header);
         if (!order.makeNewUids) continue;
         const QString series = header.ReadTagValue(Tag::SeriesInstanceUID),
@@ -202,48 +196,32 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
         tell(int(objects.size()), int(files.size()));
     }
     if (!damaged.files.isEmpty()) throw damaged;
-    // Whoever has moved or corrected all of a study means the rest of it, too.
-    if (isWhole) order.series.clear();
-    correction.TakePlaces(
-        objects, order.files.isEmpty() ? StudyCorrections::Describe(order, patients) : QJsonObject());
+    const CorrectionNotes notes(box, TSQLiteConnection::GetInstance()->DatabaseDir());
+    correction.TakePlaces(notes.After(order, formerNames, objects, correction.Folder()) + objects);
 }
 
-// What has arrived since the copies were begun.
-ModificationRun::Prepared ModificationRun::Work::PrepareLate() const {
-    const ImageBox& box = Archive::Instance().Box();
-    const auto correction = std::make_shared<Correction>(box);
-    try {
-        const QList<Correction::Object> objects =
-            StudyCorrections(box).CorrectLate(order.studyUid, begun, done, correction->Folder());
-        if (!objects.isEmpty()) {
-            correction->TakePlaces(objects);
-            return {correction, Regeneration::Read(correction->Places(), box.folder()).objects, {}, {}, {}};
-        }
-    } catch (const Error& e) {
-        TLogger::getInstance()->LogError(e.Message(), "Modify");
-    }
-    correction->Drop();
-    return {};
-}
-
+// What has arrived under the former name while the copies were written follows them.
 void ModificationRun::Commit(const Prepared& prepared) {
     const std::shared_ptr<Correction> correction = prepared.correction;
     const bool isDone = Archive::Instance().Replace(correction->OriginalUids(), prepared.objects);
-    m_work->done += correction->Places();
     RunInBackground(
         this,
-        [work = m_work, correction, isDone] {
-            isDone ? correction->Finish() : correction->Undo();
-            const Prepared late = isDone ? work->PrepareLate() : Prepared();
-            if (isDone && !late.correction) EraseFormerRows();
-            return late;
+        [correction, isDone] {
+            if (!isDone) correction->Undo();
+            return PlaceLate(isDone ? correction->Places() : correction->Originals());
         },
-        [this, isDone](const auto& late) {
-            if (late && late->correction) return Commit(*late);
-            End(isDone ? Done : Failed,
-                isDone
-                    ? QString()
-                    : TNyLocalize::Localize("ModifyRefused", "The study database has refused the change."));
+        [this, correction, isDone](const auto& late) {
+            Archive::Instance().Enter(late.ValueOr());
+            if (!isDone)
+                return End(Failed, TNyLocalize::Localize("ModifyRefused",
+                                                         "The study database has refused the change."));
+            RunInBackground(
+                this,
+                [correction] {
+                    correction->Finish();
+                    EraseFormerRows();
+                },
+                [this](const auto&) { End(Done, {}); });
         });
 }
 

@@ -460,7 +460,10 @@ void TModifyDcmForm::btnAcceptClick() {
     // A study has one patient: series that get another one leave it.
     const bool leaves = isSame && !IsMerge() && !IsStudyLevel() && isOtherPatient;
     if (!ConfirmNewStudy(leaves) || !ChooseDocuments()) return;
-    if (MayModify && !MayModify()) return;
+    const bool isRenumbered = m_series.size() == 1 && !IsMerge() &&
+                              m_seriesValues->Value(Tag::SeriesInstanceUID) != m_series[0].SerInstUID;
+    const bool moves = !isSame || leaves || IsMerge() || alwaysNew || isRenumbered || m_isAnonymous;
+    if (MayModify && !MayModify(moves)) return;
     if (leaves || (isSame && !IsMerge() && alwaysNew))
         m_studyValues->SetValue(Tag::StudyInstanceUID, GenerateUID(2));
     GetInfo()->GetLocalSettings()->ConvertCharacterSet = chkConversion->isChecked();
@@ -549,6 +552,7 @@ bool TModifyDcmForm::ConfirmNewStudy(bool isOtherPatient) {
 // Nobody can take the name out of a page.
 bool TModifyDcmForm::ChooseDocuments() {
     m_documents.clear();
+    m_keepsDocuments = false;
     const Archive& archive = Archive::Instance();
     for (const TSeriesInfo& series : archive.SeriesOf(FStudy.StudyInstanceUID))
         for (const TImageInfo& image : archive.ImagesOf(FStudy.StudyInstanceUID, series.SerInstUID))
@@ -563,6 +567,7 @@ bool TModifyDcmForm::ChooseDocuments() {
                .captions = {TNyLocalize::Localize("ModifyDeleteDocuments", "Delete documents"),
                             TNyLocalize::Localize("ModifyKeepDocuments", "Keep documents")}});
     if (answer != QMessageBox::Yes) m_documents.clear();
+    m_keepsDocuments = answer == QMessageBox::No;
     return answer == QMessageBox::Yes || answer == QMessageBox::No;
 }
 
@@ -593,6 +598,7 @@ ModificationOrder TModifyDcmForm::MakeOrder() const {
                                     m_studyValues->Value(Tag::AccessionNumber), GenerateAnonymousName()});
         order.anonymizer->SetNewStudyDate(
             QDate::fromString(LocalDateToDicomDate(m_studyValues->Value(Tag::StudyDate)), "yyyyMMdd"));
+        order.keepDocuments = m_keepsDocuments;
         order.deleted = m_documents;
     }
     order.makeNewUids = GetInfo()->GetCustomSettings()->ModifyAlwaysGenerateNewUIDs;

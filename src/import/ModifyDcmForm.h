@@ -31,8 +31,9 @@ public:
     /// Fills the study's values from an order of the worklist, as far as the settings take them over.
     void TakeOrder(const TStudyInfo& entry);
     /// Asked once all questions are answered, just before anything is changed. With false nothing is, and the
-    /// window stays as it was filled in; whoever says so tells why.
-    std::function<bool()> MayModify;
+    /// window stays as it was filled in; whoever says so tells why. `moves`: UIDs change, or names go for
+    /// good.
+    std::function<bool(bool moves)> MayModify;
     /// After it was accepted: where the objects are now, and the study that they have left when some stayed.
     QStringList ModifiedStudies() const;
     /// Images are being changed: the window stays until that is done.
@@ -85,5 +86,5 @@ private:
     QString m_takenStudy, m_takenNumber;  ///< its study UID and accession number
     QStringList m_differences;            ///< of whom the study's objects speak, when of several
     QSet<QString> m_documents;            ///< files that go, since they would name the patient
-    bool m_isAnonymous = false, m_splits = false, m_isWorking = false;
+    bool m_isAnonymous = false, m_keepsDocuments = false, m_splits = false, m_isWorking = false;
 };

@@ -4,27 +4,28 @@
 #include <QDir>
 #include <QDirIterator>
 #include <QSet>
-#include <QTemporaryDir>
 #include <algorithm>
 #include <memory>
 
 #include "core/Error.h"
 #include "core/IniFile.h"
 #include "core/Logger.h"
-#include "database/CorrectedSeries.h"
+#include "database/CorrectionNotes.h"
 #include "database/DamagedDatabase.h"
 #include "database/DatabaseFile.h"
 #include "database/ObjectRows.h"
 #include "database/PresentationStateFiles.h"
 #include "database/ReceivedStudies.h"
 #include "database/Regeneration.h"
-#include "database/StudyCorrections.h"
 #include "database/legacy/Migration.h"
+#include "dicom/DcmHdrObj.h"
 #include "dicom/EncodedTexts.h"
+#include "dicom/Tags.h"
 #include "dicom/Uids.h"
 #include "platform/DurableFiles.h"
 #include "platform/EventLog.h"
 #include "platform/Folders.h"
+#include "platform/Rights.h"
 #include "platform/StorageFolders.h"
 #include "registration/Records.h"
 #include "registration/ViewerNotices.h"
@@ -109,6 +110,7 @@ public:
             if (!m_received) m_received = std::make_unique<ReceivedStudies>(m_box);
             open();
             m_unsettled = m_received->Studies();
+            m_hasUnsettled = false;
             return nullptr;
         } catch (const std::exception& e) {
             m_database.reset();
@@ -131,15 +133,17 @@ public:
         return m_unnamedSet.c_str();
     }
 
-    bool Settle() override {
+    bool Settle(IDcmDataset& workspace) override {
         if (m_unsettled.isEmpty()) return false;
         const QString study = m_unsettled.takeFirst();
         try {
-            settle(study);
+            settle(study, workspace);
             m_received->Forget(study);
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException(source, e, study);
+            m_hasUnsettled = true;
         }
+        if (m_unsettled.isEmpty() && !m_hasUnsettled) DamagedDatabase::eraseFormer(m_folder);
         return !m_unsettled.isEmpty();
     }
 
@@ -148,25 +152,24 @@ public:
                (isDirect() || m_received->Note(QString::fromUtf16(fileName), isReplacement));
     }
 
-    DcmCorrection Correct(const char16_t* studyUid, const char16_t* fileName,
-                          IDcmDataset& workspace) override {
-        const StudyCorrections corrections(m_box);
-        if (isDirect() || !corrections.HasAny(QString::fromUtf16(studyUid))) return DcmCorrection::None;
-        const QString file = QString::fromUtf16(fileName);
+    DcmCorrection Correct(const char16_t* studyUid, const char16_t* seriesUid, const char16_t* fileName,
+                          bool isRefused, IDcmDataset& workspace) override {
+        if (isDirect()) return DcmCorrection::None;
+        const QString file = QString::fromUtf16(fileName), copy = file + ".corrected";
         try {
-            const QTemporaryDir folder(file + "XXXXXX");
-            const QString copy = corrections.Correct(file, folder.path(), &workspace);
-            if (copy.isEmpty()) return DcmCorrection::None;
+            const bool mayBe =
+                isRefused || notes().Concern(QString::fromUtf16(studyUid), QString::fromUtf16(seriesUid));
+            if (!mayBe || !notes().Correct(file, copy, &workspace)) return DcmCorrection::None;
             if (DurableFiles::rename(copy, file)) return DcmCorrection::Done;
+        } catch (const RefusedDocument&) {
+            return DcmCorrection::Refused;
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException(source, e, file);
         }
         return DcmCorrection::Failed;
     }
 
-    bool IsCorrected(const char16_t* fileName) override {
-        return CorrectedSeries::isMarked(QFileInfo(QString::fromUtf16(fileName)).path());
-    }
+    bool Keeps(const char16_t* fileName) override { return notes().Keep(QString::fromUtf16(fileName)); }
 
     bool Enter(DcmStoredObject* const* objects, std::size_t count) override {
         if (isDirect()) {
@@ -217,6 +220,7 @@ public:
 
 private:
     bool isDirect() const { return m_folder == "direct"; }
+    CorrectionNotes notes() const { return {m_box, m_folder}; }
 
     static void useFolder(const QString& folder) {
         if (StorageFolders::isMissing(folder)) throw Error(StorageFolders::missingText(folder));
@@ -234,7 +238,8 @@ private:
         if (!m_received->NoteAll()) throw Error("The image box cannot be written.");
         m_isDamaged = false;
         m_database = std::make_unique<DatabaseFile>(m_folder);
-        DamagedDatabase::takeOverMarks(damagedFile, *m_database, m_box);
+        if (DamagedDatabase::takeOverMarks(damagedFile, *m_database, m_box))
+            DamagedDatabase::letGo(damagedFile);
     }
 
     // The database has another folder than before: its rows come from the files, and the marks from where it
@@ -266,11 +271,33 @@ private:
         }
     }
 
-    void settle(const QString& study) {
+    // A file without rows may have got its place while its study was corrected.
+    void bringUpToDate(const QString& file, IDcmDataset& workspace) {
+        const QString copy = file + ".corrected";
+        if (!notes().Correct(file, copy, &workspace)) return;
+        const TdcmHdrObj header(copy);
+        const QString study = header.ReadTagValue(Tag::StudyInstanceUID),
+                      place = m_box.imageFile(study, header.ReadTagValue(Tag::SeriesInstanceUID),
+                                              header.ReadTagValue(Tag::SOPInstanceUID));
+        if (!m_received->Note(place, QFileInfo::exists(place)) ||
+            !Rights::makeFolder(QFileInfo(place).path()) || !DurableFiles::flush(copy) ||
+            !DurableFiles::rename(copy, place) || place == file)
+            return;
+        QFile::remove(file);
+        m_unsettled << study;
+    }
+
+    void settle(const QString& study, IDcmDataset& workspace) {
         const QString folder = m_box.studyFolder(study);
         if (folder.isEmpty()) return;
         const QStringList replaced = m_received->Replacements(study);
-        if (replaced.isEmpty() && filesIn(folder) == filesOfRows(*m_database, m_box, study)) return;
+        const QSet<QString> files = filesIn(folder), known = filesOfRows(*m_database, m_box, study);
+        if (replaced.isEmpty() && files == known) return;
+        for (const QString& file : files - known) try {
+                bringUpToDate(file, workspace);
+            } catch (const std::exception& e) {
+                TLogger::getInstance()->LogException(source, e, file);
+            }
         QList<PlacedFile> objects = Regeneration::ReadStudy(m_box, study);
         // The first one gives the study its texts.
         std::stable_partition(objects.begin(), objects.end(),
@@ -296,7 +323,7 @@ private:
     std::unique_ptr<ReceivedStudies> m_received;
     std::unique_ptr<DatabaseFile> m_database;
     QStringList m_unsettled;
-    bool m_isDamaged = false;
+    bool m_isDamaged = false, m_hasUnsettled = false;
     ViewerNotices m_notices;
 };
 

@@ -74,8 +74,9 @@ enum class DcmEntry : std::uint8_t {
 
 /// What became of a received file that may belong to a corrected study.
 enum class DcmCorrection : std::uint8_t {
-    None,  ///< it stays as it was received
-    Done,  ///< the file has new content
+    None,     ///< it stays as it was received
+    Done,     ///< the file has new content
+    Refused,  ///< a document would name the patient of an anonymous study
     Failed
 };
 
@@ -91,7 +92,7 @@ struct DcmStoredObject : DcmRegistrationData {
 /// The study database as the storage server uses it. Files are flushed to the disc, rows are not: after a
 /// crash or a power cut Settle makes the rows anew that a flushed file lacks.
 ///
-/// One thread calls it; Expect, Correct and IsCorrected may come from others.
+/// One thread calls it; Expect, Correct and Keeps may come from others.
 class StudyRegistry {
 public:
     /// Opens the database in place of a former one. Null when that went well, else the reason, valid until
@@ -101,17 +102,19 @@ public:
     virtual bool IsDamaged() const = 0;
     /// The character set that the user has chosen for objects that name none; valid until the next call.
     virtual const char16_t* UnnamedCharacterSet() = 0;
-    /// Brings the rows of one study into line with its files. False when there is none left to look at.
-    virtual bool Settle() = 0;
+    /// Brings the rows of one study into line with its files, and files without rows up to date, as Correct
+    /// does. False when there is none left to look at. `workspace` loses what it holds.
+    virtual bool Settle(IDcmDataset& workspace) = 0;
     /// Before a file gets its place: notes on the disc that its study has to be settled after a crash. False
     /// when that is impossible.
     virtual bool Expect(const char16_t* fileName, bool isReplacement) = 0;
-    /// Brings a received file up to date when its study was corrected on this computer: the patient's new
-    /// name, the study that its series went to. `workspace` loses what it holds.
-    virtual DcmCorrection Correct(const char16_t* studyUid, const char16_t* fileName,
-                                  IDcmDataset& workspace) = 0;
-    /// Whether the file's series was corrected on this computer, and keeps its content therefore.
-    virtual bool IsCorrected(const char16_t* fileName) = 0;
+    /// Brings a file that has no row yet up to date when its study was corrected on this computer: the
+    /// patient's new name, the study that its series went to. `isRefused`: another study has its series.
+    /// `workspace` loses what it holds.
+    virtual DcmCorrection Correct(const char16_t* studyUid, const char16_t* seriesUid,
+                                  const char16_t* fileName, bool isRefused, IDcmDataset& workspace) = 0;
+    /// Whether a stored file keeps its content, whatever comes: it was changed on this computer.
+    virtual bool Keeps(const char16_t* fileName) = 0;
     /// All of them in one transaction. Then the running viewers are told, without waiting for them. False
     /// when the database must be opened anew.
     virtual bool Enter(DcmStoredObject* const* objects, std::size_t count) = 0;

@@ -11,10 +11,12 @@
 #include "QuorinProcess.h"
 #include "core/Files.h"
 #include "core/Workers.h"
+#include "database/CorrectionNotes.h"
+#include "database/DatabaseFile.h"
+#include "database/ObjectRows.h"
 #include "database/Regeneration.h"
 #include "database/SQLiteAdapter.h"
 #include "database/SQLiteConnection.h"
-#include "database/StudyCorrections.h"
 #include "dcmtk/dcmdata/dcistrmb.h"
 #include "dcmtk/dcmdata/dctk.h"
 #include "dicom/DcmHdrObj.h"
@@ -62,6 +64,34 @@ QString stringValue(const QString& file, const DcmTagKey& tag) {
 class StoreTest : public testing::Test {
 protected:
     QStringList phantom(const Phantom& phantom) { return phantom.write(m_files.path("phantom")); }
+    // As the viewer does it, with all that is stored of a study.
+    static void correct(const QuorinProcess& server, const QString& study, const QString& newStudy,
+                        const QString& name) {
+        const ImageBox box(server.path("Tessaro_Database"));
+        Correction correction(box);
+        CorrectionNotes::FormerNames names;
+        QList<Correction::Object> objects;
+        for (const QString& file : server.storedFiles().filter('/' + study + '/')) {
+            const QString copy = correction.Folder() + QString::number(objects.size()) + ".dcm";
+            CorrectionNotes::Learn(TdcmHdrObj(file), names);
+            DcmFileFormat object;
+            object.loadFile(file.toUtf8().constData());
+            object.getDataset()->putAndInsertString(DCM_PatientName, name.toUtf8().constData());
+            object.getDataset()->putAndInsertString(DCM_StudyInstanceUID, newStudy.toUtf8().constData());
+            ASSERT_TRUE(object.saveFile(copy.toUtf8().constData()).good());
+            objects << Correction::Object{file, copy, QString(file).replace(study, newStudy)};
+        }
+        ModificationOrder order;
+        order.studyUid = study;
+        order.newStudyUid = newStudy;
+        order.elements = {{Tag::PatientName, {}, name}};
+        const CorrectionNotes notes(box, box.folder());
+        correction.TakePlaces(notes.After(order, names, objects, correction.Folder()) + objects);
+        DatabaseFile database(box.folder());
+        ObjectRows::replace(database, correction.OriginalUids(),
+                            Regeneration::Read(correction.Places(), box.folder()).objects);
+        correction.Finish();
+    }
     TestInstallation m_files;
 };
 
@@ -191,11 +221,6 @@ TEST_F(StoreTest, FilesAndRowsAgreeWhileAViewerDeletesCorrectsAndRenewsWhatEight
     viewer.SetDBDirectory(box.folder());
     for (size_t round = 0; running > 0; ++round) {
         const QString study = studies[round % senders].studyUid;
-        ModificationOrder order;
-        order.studyUid = order.newStudyUid = study;
-        order.elements = {{Tag::PatientName, {}, "Right^" + QString::number(round)}};
-        const TdcmHdrObj header(files[round % senders][0]);
-        StudyCorrections(box).Add(StudyCorrections::Describe(order, {StudyCorrections::PatientOf(header)}));
         viewer.Connection().LoadModelFromDB();
         if (round % 3 == 0) viewer.DeleteStudy(studies[(round + 3) % senders].studyUid);
         if (round % 3 == 1) viewer.Connection().RenewStudy(study, Regeneration::ReadStudy(box, study));
@@ -488,32 +513,32 @@ TEST_F(StoreTest, CorrectedStudyTakesThePlaceOfTheOlderOne) {
 }
 
 TEST_F(StoreTest, ObjectsOfACorrectedStudyGetTheNewNameAndPlace) {
-    Phantom ct(Phantom::CT);
-    const QStringList files = ct.write(m_files.path("device"));
-    ct.patientName = "Other^Otto";
-    ct.seriesUid += ".7";
-    const QStringList ofAnother = ct.write(m_files.path("another"));
-    const QuorinProcess server;
-    ModificationOrder order;
-    order.studyUid = ct.studyUid;
-    order.newStudyUid = "1.2.3.4.5";
-    order.elements = {{Tag::PatientName, {}, "Right^Rita"}};
-    StudyCorrections(ImageBox(server.path("Tessaro_Database")))
-        .Add(StudyCorrections::Describe(order, {StudyCorrections::PatientOf(TdcmHdrObj(files[0]))}));
+    for (const bool isUltrasound : {false, true}) {
+        Phantom device(isUltrasound ? Phantom::Ultrasound : Phantom::CT);
+        device.slices = 3;
+        const QuorinProcess server([](DcmConfiguration& c) { c.server.advanced.oneimageperseries = true; });
+        ASSERT_EQ(server.send(device.write(m_files.path("device"))), 0);
+        correct(server, device.studyUid, "1.2.3.4.5", "Right^Rita");
 
-    EXPECT_EQ(server.send(files), 0);
-    EXPECT_EQ(server.send(files), 0) << "devices repeat what they are not sure of";
-    EXPECT_EQ(server.send(ofAnother), 0);
-    const QStringList studies = server.query(
-        "select study_iuid, patient_name, count(*) from image join series using (series_iuid) "
-        "join study using (study_iuid) join patient using (local_patient_id) group by study_iuid "
-        "order by length(study_iuid)");
-    ASSERT_EQ(studies.size(), 2) << server.log().toStdString();
-    EXPECT_EQ(studies[0], "1.2.3.4.5|Right^Rita|5");
-    for (const QString& file : server.storedFiles())
-        EXPECT_EQ(stringValue(file, DCM_PatientName), file.contains("/1.2.3.4.5/")  ? "Right^Rita"
-                                                      : file.contains(ct.seriesUid) ? "Other^Otto"
-                                                                                    : "Phantom^Anna");
+        device.slices = isUltrasound ? 3 : 5;
+        const QStringList files = device.write(m_files.path("device"));
+        EXPECT_EQ(server.send(files), 0);
+        EXPECT_EQ(server.send(files), 0) << "devices repeat what they are not sure of";
+        Phantom another = device;
+        another.patientName = "Other^Otto";
+        another.seriesUid += ".7";
+        EXPECT_EQ(server.send(another.write(m_files.path("another"))), 0);
+        EXPECT_EQ(server.query(
+                      "select study_iuid, patient_name, count(*) from image join series using (series_iuid) "
+                      "join study using (study_iuid) join patient using (local_patient_id) "
+                      "group by study_iuid order by length(study_iuid)"),
+                  QStringList({QString("1.2.3.4.5|Right^Rita|%1").arg(device.slices),
+                               device.studyUid + QString("|Other^Otto|%1").arg(device.slices)}))
+            << server.log().toStdString();
+        for (const QString& file : server.storedFiles())
+            EXPECT_EQ(stringValue(file, DCM_PatientName),
+                      file.contains("/1.2.3.4.5/") ? "Right^Rita" : "Other^Otto");
+    }
 }
 
 // Copies that were forwarded as JPEG come back from an archive under the same UIDs.
@@ -594,7 +619,10 @@ TEST_F(StoreTest, DamagedDatabaseIsMadeAnewWhenNobodyUsesIt) {
         server.query("select count(*), sum(read), sum(locked) from study join series using (study_iuid) join "
                      "image using (series_iuid)"),
         QStringList("5|5|5"));
-    EXPECT_EQ(QDir(folder).entryList({"*.damaged-*"}, QDir::Files).size(), 1);
+    for (int i = 0; i < 200 && !QDir(folder).entryList({"*.db.*"}, QDir::Files).isEmpty(); ++i)
+        QThread::msleep(50);
+    EXPECT_EQ(QDir(folder).entryList({"*.db.*"}, QDir::Files), QStringList())
+        << "it would name who was made anonymous since";
 }
 
 TEST_F(StoreTest, NothingIsWrittenWhereTheImageBoxIsMissing) {

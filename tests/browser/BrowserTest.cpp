@@ -814,9 +814,9 @@ TEST_F(Browser, AStudyIsHeldWhileItsCorrectionIsFilledIn) {
     answers.Use([&](QDialog& window) {
         const auto& modify = dynamic_cast<TModifyDcmForm&>(window);
         isHeld = other.IsUsedByOthers(study);
-        mayModify = modify.MayModify();
+        mayModify = modify.MayModify(false);
         other.Use(study);
-        mayModifyWhatIsShown = modify.MayModify();
+        mayModifyWhatIsShown = modify.MayModify(false);
         other.Release(study);
         return int(QDialog::Rejected);
     });

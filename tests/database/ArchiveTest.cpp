@@ -17,7 +17,6 @@
 #include "database/Archive.h"
 #include "database/NewObjects.h"
 #include "database/PartialStudies.h"
-#include "database/StudyCorrections.h"
 #include "database/StudyElements.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
@@ -213,26 +212,6 @@ TEST_F(ArchiveDoor, AStudyIsDeletedOrUsedByAnotherProgramNeverBoth) {
 
     EXPECT_TRUE(archive.Delete(one));
     EXPECT_FALSE(archive.Row(one));
-}
-
-TEST_F(ArchiveDoor, CorrectionsAreKeptWhileOtherStudiesAreDeleted) {
-    constexpr int count = 30;
-    const StudyCorrections corrections(files.connection.Box());
-    const auto add = [&](int number, int study) {
-        corrections.Add({{"number", number}, {"from", one}, {"study", TestArchive::studyUid(study)}});
-    };
-    for (int i = 1; i <= count; ++i) add(i, 100 + i);
-    std::thread deletions([&] {
-        for (int i = 1; i <= count; ++i) corrections.Forget(TestArchive::studyUid(100 + i));
-    });
-    for (int i = 1; i <= count; ++i) add(count + i, 200 + i);
-    deletions.join();
-
-    QFile file(files.boxFolder + ".corrected/" + one + ".json");
-    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
-    const QJsonArray kept = QJsonDocument::fromJson(file.readAll()).array();
-    ASSERT_EQ(kept.size(), count);
-    for (int i = 0; i < count; ++i) EXPECT_EQ(kept[i]["study"].toString(), TestArchive::studyUid(201 + i));
 }
 
 TEST_F(ArchiveDoor, AMarkTellsWhatARetrieveHasNotBrought) {

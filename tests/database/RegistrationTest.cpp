@@ -7,7 +7,6 @@
 
 #include "TestArchive.h"
 #include "core/Logger.h"
-#include "database/CorrectedSeries.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
 #include "dicom/DcmHdrObj.h"
@@ -349,8 +348,9 @@ TEST(Registration, ACorrectedObjectIsStoredAndItsRowsFollow) {
     EXPECT_FALSE(import("Doe^John", 3000)) << "cut off";
     EXPECT_EQ(names(), QStringList({"Roe^Jane", "Roe^Jane", "Roe^Jane"}));
 
-    ASSERT_TRUE(
-        CorrectedSeries::mark(archive.connection.Box().seriesFolder(phantom.studyUid, phantom.seriesUid)));
+    // As earlier versions have marked what was corrected here.
+    const QString series = archive.connection.Box().seriesFolder(phantom.studyUid, phantom.seriesUid);
+    ASSERT_TRUE(QFile(series + ".corrected").open(QFile::WriteOnly));
     EXPECT_TRUE(import("Doe^John"));
     EXPECT_EQ(names(), QStringList({"Roe^Jane", "Roe^Jane", "Roe^Jane"}));
     EXPECT_EQ(warnings.filter("corrected here").size(), 2);

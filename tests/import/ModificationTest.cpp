@@ -117,6 +117,23 @@ protected:
     QStringList sources;
 };
 
+// Programs of their own, by fork: this one must have neither threads nor an open database.
+template <class Work>
+pid_t run(Work work) {
+    const pid_t program = fork();
+    if (program == 0) {
+        openArchive();
+        _exit(work());
+    }
+    return program;
+}
+
+int wait(pid_t program) {
+    int status = -1;
+    waitpid(program, &status, 0);
+    return status;
+}
+
 const QString cyrillic = QString::fromUtf8("Сорокина^Анна");
 
 }  // namespace
@@ -265,6 +282,119 @@ TEST_F(Modification, AnAnonymousStudyStaysSo) {
     }
 }
 
+TEST_F(Modification, WhatWasMergedByMistakeIsTheFirstPatientsAgain) {
+    Phantom other(Phantom::CT);
+    other.patientName = "Berg^Ole";
+    other.patientId = "77";
+    for (const QString& file : other.write(installation.path("other"))) ImportFileToDatabase(file, false);
+    ModificationOrder merge = order("Berg^Ole");
+    merge.newStudyUid = other.studyUid;
+    ASSERT_EQ(modify(merge).first, ModificationRun::Done);
+    const auto sendAgain = [this] {
+        for (const QString& file : std::as_const(sources)) EXPECT_NE(ImportFileToDatabase(file, false), "");
+    };
+    const auto patientOf = [](const QString& study, const QString& series) {
+        const QList<TImageInfo> images = Archive::Instance().ImagesOf(study, series);
+        return images.isEmpty() ? QString() : TdcmHdrObj(images[0].ImgFilename).ReadTagValue(Tag::PatientID);
+    };
+    sendAgain();
+    EXPECT_FALSE(Archive::Instance().Row(first.studyUid)) << "they belong to the other study for now";
+
+    // One series is deleted there, one split off; the study's own images stay as they are.
+    ASSERT_TRUE(Archive::Instance().Delete(other.studyUid, first.seriesUid));
+    ModificationOrder split = order(second.patientName);
+    split.elements[1].text = second.patientId;
+    split.studyUid = other.studyUid;
+    split.newStudyUid = "1.2.3.4.5";
+    split.series = {second.seriesUid};
+    ASSERT_EQ(modify(split).first, ModificationRun::Done);
+    sendAgain();
+    EXPECT_EQ(patientOf(first.studyUid, first.seriesUid), first.patientId);
+    EXPECT_EQ(patientOf("1.2.3.4.5", second.seriesUid), second.patientId);
+    EXPECT_EQ(patientOf(other.studyUid, other.seriesUid), "77");
+}
+
+TEST_F(Modification, ADevicesOwnCorrectionKeepsTheNewName) {
+    ASSERT_EQ(modify(order("Berg^Ole")).first, ModificationRun::Done);
+    const QString place =
+        Archive::Instance().Box().imageFile(first.studyUid, first.seriesUid, first.sopInstanceUid(0));
+    QFile stored(place);
+    ASSERT_TRUE(stored.open(QFile::ReadOnly));
+    const QByteArray before = stored.readAll();
+    ImportFileToDatabase(sources[0], false);
+    stored.close();
+    ASSERT_TRUE(stored.open(QFile::ReadOnly));
+    EXPECT_TRUE(stored.readAll() == before) << "a plain repeat changes nothing";
+
+    first.seriesDescription = "Left knee";
+    ImportFileToDatabase(first.write(installation.path("left"))[0], false);
+    const TdcmHdrObj after(place);
+    EXPECT_EQ(after.ReadTagValue(Tag::SeriesDescription), "Left knee");
+    EXPECT_EQ(after.ReadTagValue(Tag::PatientName), "Berg^Ole");
+
+    // What was changed in one image alone stays in it.
+    ModificationOrder single = order("Berg^Ole");
+    single.files = {place};
+    single.elements = {{Tag::ImageComments, "Comment", "Mine"}};
+    ASSERT_EQ(modify(single).first, ModificationRun::Done);
+    ImportFileToDatabase(sources[0], false);
+    EXPECT_EQ(TdcmHdrObj(place).ReadTagValue(Tag::ImageComments), "Mine");
+}
+
+TEST_F(Modification, ARenumberedSeriesStaysOne) {
+    ModificationOrder renumber = order("Berg^Ole");
+    renumber.series = {first.seriesUid};
+    renumber.newUids = {{first.seriesUid, "1.2.3.4.6"}};
+    ASSERT_EQ(modify(renumber).first, ModificationRun::Done);
+    for (const QString& file : std::as_const(sources)) EXPECT_NE(ImportFileToDatabase(file, false), "");
+    EXPECT_EQ(Archive::Instance().ImagesOf(first.studyUid, "1.2.3.4.6").size(), 4);
+    EXPECT_EQ(objects().size(), 10);
+
+    // Images that have got new UIDs throughout can come a second time, in a study of their own.
+    ModificationOrder renew = order("Berg^Ole");
+    renew.newStudyUid = "1.2.3.4.5";
+    renew.makeNewUids = true;
+    ASSERT_EQ(modify(renew).first, ModificationRun::Done);
+    for (const QString& file : std::as_const(sources)) EXPECT_NE(ImportFileToDatabase(file, false), "");
+    EXPECT_EQ(objects().size(), 20);
+    EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, first.patientId);
+}
+
+TEST_F(Modification, NothingNamesThePatientOfAnAnonymousStudy) {
+    ASSERT_EQ(modify(order("Sorokina^Anna")).first, ModificationRun::Done);
+    TdcmHdrObj document;
+    for (const auto& [tag, value] : {std::pair{Tag::SOPClassUID, QString("1.2.840.10008.5.1.4.1.1.104.1")},
+                                     {Tag::SOPInstanceUID, first.seriesUid + ".88"},
+                                     {Tag::StudyInstanceUID, first.studyUid},
+                                     {Tag::SeriesInstanceUID, first.seriesUid + ".8"},
+                                     {Tag::Modality, QString("DOC")},
+                                     {Tag::PatientName, first.patientName},
+                                     {Tag::PatientID, first.patientId}})
+        document.AddTag(tag, value.toLatin1());
+    document.AddTag(Tag::EncapsulatedDocument, "%PDF Phantom^Anna", "OB");
+    document.SetWriteWithPreamble(true);
+    const QString letter = installation.path("letter.dcm");
+    ASSERT_TRUE(document.SaveAsDicom(letter));
+
+    ModificationOrder anonymous = order("Anonymous^1");
+    anonymous.elements.removeLast();
+    anonymous.anonymizer.emplace();
+    ASSERT_EQ(modify(anonymous).first, ModificationRun::Done);
+    EXPECT_EQ(ImportFileToDatabase(letter, false), "");
+    for (QDirIterator files(Archive::Instance().Box().folder(), QDir::Files | QDir::Hidden,
+                            QDirIterator::Subdirectories);
+         files.hasNext();) {
+        QFile content(files.next());
+        ASSERT_TRUE(content.open(QFile::ReadOnly));
+        const QByteArray bytes = content.readAll();
+        for (const char* name : {"Sorokina", "Phantom^Anna", "PH-0001"})
+            EXPECT_FALSE(bytes.contains(name)) << name << " in " << content.fileName().toStdString();
+    }
+    anonymous.keepDocuments = true;
+    ASSERT_EQ(modify(anonymous).first, ModificationRun::Done);
+    EXPECT_NE(ImportFileToDatabase(letter, false), "");
+}
+
 TEST_F(Modification, ADamagedImageIsNamedAndCanGo) {
     const QMap<QString, QString> before = objects();
     QFile::resize(before[second.sopInstanceUid(3) + ".dcm"], 200);
@@ -299,7 +429,10 @@ TEST_F(Modification, TheNextStartErasesFormerNames) {
     QFile unreadable(runs + "2/objects.json");
     ASSERT_TRUE(unreadable.open(QFile::WriteOnly) && unreadable.write("{\"obj") > 0);
     unreadable.close();
+    const QString ofEarlierVersions = Archive::Instance().Box().folder() + ".corrected";
+    ASSERT_TRUE(QDir().mkpath(ofEarlierVersions));
     openArchive();
+    EXPECT_FALSE(QFileInfo::exists(ofEarlierVersions));
     EXPECT_FALSE(QFileInfo::exists(runs + "1")) << "that correction was done";
     EXPECT_TRUE(QFileInfo::exists(runs + "2/old/0")) << "nobody knows where it belongs";
 }
@@ -309,20 +442,6 @@ TEST(KilledModification, LeavesEachImageOnceUnderOneName) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 12;
     const QStringList files = phantom.write(installation.path("source"));
-    // Programs of their own, by fork: this one must have neither threads nor an open database.
-    const auto run = [](auto work) {
-        const pid_t program = fork();
-        if (program == 0) {
-            openArchive();
-            _exit(work());
-        }
-        return program;
-    };
-    const auto wait = [](pid_t program) {
-        int status = -1;
-        waitpid(program, &status, 0);
-        return status;
-    };
     ASSERT_EQ(wait(run([&] {
                   for (const QString& file : files) ImportFileToDatabase(file, false);
                   return 0;
@@ -350,6 +469,54 @@ TEST(KilledModification, LeavesEachImageOnceUnderOneName) {
                       for (const TImageInfo& image : images)
                           if (TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientID) != row->PatientID)
                               return 2;
+                      return 0;
+                  })),
+                  0)
+            << "after round " << round;
+    }
+}
+
+// The device repeats its images and adds some, whatever becomes of the study.
+TEST(KilledModification, WhatComesLaterFindsItsStudy) {
+    const TestInstallation installation;
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 8;
+    const QStringList files = phantom.write(installation.path("source"));
+    const QString studies[] = {phantom.studyUid, "1.2.3.4.5"};
+    const auto send = [&](qsizetype count) {
+        for (const QString& file : files.first(count)) ImportFileToDatabase(file, false);
+        return 0;
+    };
+    ASSERT_EQ(wait(run([&] { return send(4); })), 0);
+    for (int round = 0; round < 20; ++round) {
+        const pid_t program = run([&] {
+            for (int name = 0;; ++name) {
+                const bool isMoved = Archive::Instance().Row(studies[1]).has_value();
+                modify({.studyUid = studies[isMoved],
+                        .newStudyUid = studies[name % 3 == 0 ? !isMoved : isMoved],
+                        .series = {},
+                        .elements = {{Tag::PatientID, "Patient ID", QString::number(name)}},
+                        .characterSet = {},
+                        .newUids = {}});
+            }
+            return 0;
+        });
+        const pid_t device = run([&] { return send(4 + round % 5); });
+        usleep(useconds_t(QRandomGenerator::global()->bounded(30'000, 250'000)));
+        kill(program, SIGKILL);
+        wait(program);
+        if (round % 2) kill(device, SIGKILL);
+        wait(device);
+        ASSERT_EQ(wait(run([&] {
+                      send(8);
+                      const QString study = studies[Archive::Instance().Row(studies[1]).has_value()];
+                      const std::optional<TStudyInfo> row = Archive::Instance().Row(study);
+                      if (!row || Archive::Instance().Row(studies[study == studies[0]])) return 1;
+                      const QList<TImageInfo> images = Archive::Instance().ImagesOf(study, phantom.seriesUid);
+                      if (images.size() != files.size()) return 2;
+                      for (const TImageInfo& image : images)
+                          if (TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientID) != row->PatientID)
+                              return 3;
                       return 0;
                   })),
                   0)

@@ -1,0 +1,326 @@
+#include "database/CorrectionNotes.h"
+
+#include <SQLiteCpp/SQLiteCpp.h>
+
+#include <QCryptographicHash>
+#include <QDir>
+#include <QDirIterator>
+#include <QFile>
+#include <QFileInfo>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QMap>
+
+#include "core/Files.h"
+#include "database/DatabaseFile.h"
+#include "database/SQLiteConnection.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/PersonNames.h"
+#include "dicom/Tags.h"
+
+namespace {
+
+constexpr char fileName[] = ".corrected";
+
+// Salted with the study that the object names: nobody can look a name up in a list.
+QString hashOf(const TdcmHdrObj& header, TTagArray tag) {
+    const QString text = StripTrailingCarets(header.ReadTagValue(tag)).toUpper();
+    const QString salted =
+        header.ReadTagValue(Tag::StudyInstanceUID) + '\n' + QString::number(tag.Element) + '\n' + text;
+    return QCryptographicHash::hash(salted.toUtf8(), QCryptographicHash::Sha256).toHex();
+}
+
+QJsonArray toJson(const QSet<QString>& texts) {
+    return QJsonArray::fromStringList(QStringList(texts.begin(), texts.end()));
+}
+
+QSet<QString> textsOf(const QJsonValue& values) {
+    QSet<QString> texts;
+    for (const QJsonValue& value : values.toArray()) texts << value.toString();
+    return texts;
+}
+
+// What has been corrected in a series, or in all series that have no entry of their own.
+struct Entry {
+    QSet<QString> known;              // hashes of former names and IDs
+    QMap<TTagArray, QString> values;  // the changed elements, as they are now
+    bool isAnonymous = false, keepsDocuments = false;
+    QString otherPerson;  // of an anonymous study: the name of all but the patient
+
+    bool Knows(const TdcmHdrObj& header) const {
+        const bool name = known.contains(hashOf(header, Tag::PatientName)),
+                   id = known.contains(hashOf(header, Tag::PatientID));
+        if (!isAnonymous) return name && id;
+        return (name && !header.ReadTagValue(Tag::PatientName).isEmpty()) ||
+               (id && !header.ReadTagValue(Tag::PatientID).isEmpty());
+    }
+    bool IsMetBy(const TdcmHdrObj& header) const {
+        for (auto value = values.begin(); value != values.end(); ++value)
+            if (header.ReadTagValue(value.key()) != *value) return false;
+        return true;
+    }
+    // `copy`: a corrected object that it speaks of.
+    void Update(const ModificationOrder& order, const QSet<QString>& names, const TdcmHdrObj& copy) {
+        known += names;
+        for (const ModifiedElement& element : order.elements) values[element.tag];
+        if (!order.characterSet.isEmpty()) values[Tag::SpecificCharacterSet];
+        if (order.anonymizer) {
+            isAnonymous = true;
+            keepsDocuments = order.keepDocuments;
+            otherPerson = order.anonymizer->NewNames().otherPerson;
+            for (const TTagArray tag :
+                 {Tag::PatientName, Tag::PatientID, Tag::AccessionNumber, Tag::StudyDate})
+                values[tag];
+        }
+        for (const TTagArray tag : values.keys())
+            if (isAnonymous && !copy.TagExists(tag))
+                values.remove(tag);
+            else
+                values[tag] = copy.ReadTagValue(tag);
+    }
+};
+
+QJsonObject toJson(const Entry& entry) {
+    QJsonArray values;
+    for (auto value = entry.values.begin(); value != entry.values.end(); ++value)
+        values << QJsonArray{value.key().Group, value.key().Element, *value};
+    QJsonObject json{{"known", toJson(entry.known)}, {"values", values}};
+    if (entry.isAnonymous)
+        json["anonymous"] =
+            QJsonObject{{"otherPerson", entry.otherPerson}, {"keepsDocuments", entry.keepsDocuments}};
+    return json;
+}
+
+Entry entryOf(const QJsonObject& json) {
+    const QJsonObject anonymous = json["anonymous"].toObject();
+    Entry entry{.known = textsOf(json["known"]),
+                .values = {},
+                .isAnonymous = !anonymous.isEmpty(),
+                .keepsDocuments = anonymous["keepsDocuments"].toBool(),
+                .otherPerson = anonymous["otherPerson"].toString()};
+    for (const QJsonValue& value : json["values"].toArray())
+        entry.values[{value[0].toInt(), value[1].toInt()}] = value[2].toString();
+    return entry;
+}
+
+struct Note {
+    QMap<QString, Entry> entries;  // by the series UID that objects come with; without one: all others
+    QSet<QString> changedSingly;   // SOP instance UIDs
+
+    Entry Of(const QString& series) const { return entries.value(series, entries.value({})); }
+    // Also those under which the series was known before it got another UID.
+    QStringList KeysOf(const QString& series) const {
+        QStringList keys;
+        for (auto entry = entries.begin(); entry != entries.end(); ++entry)
+            if (!entry.key().isEmpty() && entry->values.value(Tag::SeriesInstanceUID, entry.key()) == series)
+                keys << entry.key();
+        return keys;
+    }
+    bool IsEmpty() const { return entries.isEmpty() && changedSingly.isEmpty(); }
+};
+
+Note read(const QString& path) {
+    Note note;
+    QFile file(path);
+    if (path.isEmpty() || !file.open(QIODevice::ReadOnly)) return note;
+    const QJsonObject json = QJsonDocument::fromJson(file.readAll()).object(),
+                      entries = json["series"].toObject();
+    for (auto entry = entries.begin(); entry != entries.end(); ++entry)
+        note.entries[entry.key()] = entryOf(entry->toObject());
+    note.changedSingly = textsOf(json["changedSingly"]);
+    return note;
+}
+
+QByteArray textOf(const Note& note) {
+    QJsonObject entries;
+    for (auto entry = note.entries.begin(); entry != note.entries.end(); ++entry)
+        entries[entry.key()] = toJson(*entry);
+    return QJsonDocument(QJsonObject{{"series", entries}, {"changedSingly", toJson(note.changedSingly)}})
+        .toJson(QJsonDocument::Compact);
+}
+
+}  // namespace
+
+QString CorrectionNotes::NoteOf(const QString& study) const {
+    const QString folder = m_box.studyFolder(study);
+    return folder.isEmpty() ? QString() : folder + fileName;
+}
+
+// In which study a series is now, as the rows have it.
+QString CorrectionNotes::StudyWith(const QString& study, const QString& series) const {
+    const QString path = DatabaseFile::pathIn(m_databaseFolder);
+    if (!QFileInfo::exists(path)) return study;
+    SQLite::Database rows(path.toStdString(), SQLite::OPEN_READONLY, 10'000);
+    SQLite::Statement row(rows, "SELECT study_iuid FROM series WHERE series_iuid = ?");
+    row.bind(1, series.toStdString());
+    return row.executeStep() ? QString::fromStdString(row.getColumn(0).getString()) : study;
+}
+
+bool CorrectionNotes::Concern(const QString& study, const QString& series) const {
+    const QString folder = m_box.seriesFolder(study, series);
+    if (folder.isEmpty()) return false;
+    return QFileInfo::exists(NoteOf(QFileInfo::exists(folder) ? study : StudyWith(study, series)));
+}
+
+std::optional<ModificationOrder> CorrectionNotes::OrderFor(const TdcmHdrObj& header) const {
+    if (!header.IsValid()) return {};
+    const QString study = header.ReadTagValue(Tag::StudyInstanceUID),
+                  series = header.ReadTagValue(Tag::SeriesInstanceUID),
+                  object = header.ReadTagValue(Tag::SOPInstanceUID),
+                  place = m_box.imageFile(study, series, object);
+    if (place.isEmpty()) return {};
+    // The folder of a file that lies there already proves nothing.
+    const bool isInPlace = header.FileName() == place;
+    const QString owner =
+        !isInPlace && QFileInfo::exists(m_box.seriesFolder(study, series)) ? study : StudyWith(study, series);
+    const Note note = read(NoteOf(owner));
+    const Entry entry = note.Of(series);
+    if ((isInPlace && note.changedSingly.contains(object)) || !entry.Knows(header) ||
+        (owner == study && entry.IsMetBy(header)))
+        return {};
+
+    ModificationOrder order;
+    order.studyUid = study;
+    order.newStudyUid = owner;
+    order.series = {series};
+    order.acceptLostTexts = true;  // nobody can be asked
+    for (auto value = entry.values.begin(); value != entry.values.end(); ++value)
+        if (value.key() == Tag::SeriesInstanceUID)
+            order.newUids[series] = *value;
+        else if (value.key() == Tag::SpecificCharacterSet)
+            order.characterSet = *value;
+        else
+            order.elements << ModifiedElement{value.key(), {}, *value};
+    if (entry.isAnonymous) {
+        order.keepDocuments = entry.keepsDocuments;
+        order.anonymizer.emplace();
+        order.anonymizer->SetNames({entry.values[Tag::PatientName], entry.values[Tag::PatientID],
+                                    entry.values[Tag::AccessionNumber], entry.otherPerson});
+        order.anonymizer->SetNewStudyDate(QDate::fromString(entry.values[Tag::StudyDate], "yyyyMMdd"));
+        order.anonymizer->Learn(header);
+    }
+    return order;
+}
+
+bool CorrectionNotes::IsOutdated(const QString& file) const {
+    return QFileInfo::exists(NoteOf(m_box.uidsOf(file).study)) && OrderFor(TdcmHdrObj(file));
+}
+
+bool CorrectionNotes::Correct(const QString& file, const QString& copy, IDcmDataset* workspace) const {
+    const TdcmHdrObj header(file);
+    const std::optional<ModificationOrder> order = OrderFor(header);
+    if (!order) return false;
+    if (order->anonymizer && !order->keepDocuments && Anonymizer::HoldsDocument(header))
+        throw RefusedDocument();
+    ModifiedCopies(*order, workspace).Write(file, copy);
+    return true;
+}
+
+bool CorrectionNotes::Keep(const QString& file) const {
+    const ImageBox::Uids uids = m_box.uidsOf(file);
+    // A mark of earlier versions.
+    if (QFileInfo::exists(m_box.seriesFolder(uids.study, uids.series) + fileName)) return true;
+    const QString path = NoteOf(uids.study);
+    if (!QFileInfo::exists(path)) return false;
+    const Note note = read(path);
+    const Entry entry = note.Of(uids.series);
+    if (note.changedSingly.contains(uids.sop)) return true;
+    if (!entry.isAnonymous) return false;
+    const TdcmHdrObj header(file);
+    return header.ReadTagValue(Tag::PatientName) == entry.values[Tag::PatientName] &&
+           header.ReadTagValue(Tag::PatientID) == entry.values[Tag::PatientID];
+}
+
+void CorrectionNotes::Learn(const TdcmHdrObj& header, FormerNames& names) {
+    names[header.ReadTagValue(Tag::SeriesInstanceUID)] << hashOf(header, Tag::PatientName)
+                                                       << hashOf(header, Tag::PatientID);
+}
+
+QList<Correction::Object> CorrectionNotes::After(const ModificationOrder& order, const FormerNames& names,
+                                                 const QList<Correction::Object>& objects,
+                                                 const QString& folder) const {
+    const bool moves = order.newStudyUid != order.studyUid;
+    Note note = read(NoteOf(order.studyUid)), other = moves ? read(NoteOf(order.newStudyUid)) : Note();
+    Note& target = moves ? other : note;
+    QMap<QString, QString> copies;  // of each series one
+    const QStringList all =
+        QDir(m_box.studyFolder(order.studyUid)).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+    QSet<QString> staying(all.begin(), all.end());
+    for (const Correction::Object& object : objects) {
+        const ImageBox::Uids uids = m_box.uidsOf(object.original);
+        if (uids.sop.isEmpty()) continue;  // a presentation state beside the series
+        staying.remove(uids.series);
+        if (object.copy.isEmpty()) continue;
+        copies[uids.series] = object.copy;
+        if (!order.files.isEmpty() || (note.changedSingly.remove(uids.sop) && !order.makeNewUids))
+            target.changedSingly << uids.sop;
+    }
+    // What got new UIDs throughout is never sent again.
+    const bool isWhole = order.series.isEmpty() && !moves;
+    for (auto copy = copies.cbegin(); order.files.isEmpty() && copy != copies.cend(); ++copy) {
+        const QString& series = copy.key();
+        const TdcmHdrObj header(*copy);
+        const bool isRenumbered = order.newUids.contains(series);
+        QStringList keys = note.KeysOf(series);
+        if ((!isWhole || isRenumbered) && !keys.contains(series)) {
+            note.entries[series] = note.entries.value({});
+            keys << series;
+        }
+        for (const QString& key : std::as_const(keys)) {
+            Entry entry = note.entries.take(key);
+            if (order.makeNewUids) continue;
+            if (isRenumbered) entry.values[Tag::SeriesInstanceUID];
+            entry.Update(order, names[series], header);
+            target.entries[key] = entry;
+        }
+    }
+    if (isWhole && order.files.isEmpty() && !copies.isEmpty()) {
+        QString general = copies.first();
+        QSet<QString> known;
+        for (const QString& series : copies.keys()) {
+            known += names[series];
+            if (note.KeysOf(series).isEmpty()) general = copies[series];
+        }
+        note.entries[{}].Update(order, known, TdcmHdrObj(general));
+        // No former name stays in an entry without images.
+        for (const QString& series : note.entries.keys())
+            if (!series.isEmpty() && !copies.contains(series) &&
+                !copies.contains(note.entries[series].values.value(Tag::SeriesInstanceUID)))
+                note.entries.remove(series);
+    }
+    if (moves && staying.isEmpty()) note = {};
+
+    QList<Correction::Object> written;
+    const auto write = [&](const QString& study, const Note& content) {
+        const QString place = NoteOf(study);
+        const bool exists = QFileInfo::exists(place);
+        if (content.IsEmpty() && !exists) return;
+        Correction::Object object{exists ? place : QString(), {}, {}};
+        if (!content.IsEmpty()) {
+            object.copy = folder + study + fileName;
+            object.place = place;
+            WriteFile(object.copy, textOf(content));
+        }
+        written << object;
+    };
+    if (moves) write(order.newStudyUid, other);
+    write(order.studyUid, note);
+    return written;
+}
+
+QList<PlacedFile> PlaceLate(const QStringList& corrected) {
+    const TSQLiteConnection* connection = TSQLiteConnection::GetInstance();
+    const ImageBox& box = connection->Box();
+    const CorrectionNotes notes(box, connection->DatabaseDir());
+    const QSet<QString> done(corrected.begin(), corrected.end());
+    QSet<QString> studies;
+    for (const QString& file : corrected) studies << box.uidsOf(file).study;
+    QList<PlacedFile> late;
+    for (const QString& study : std::as_const(studies))
+        for (QDirIterator files(box.studyFolder(study), {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
+             files.hasNext();)
+            if (const QString file = files.next(); !done.contains(file) && notes.IsOutdated(file))
+                if (const auto placed = PlaceFile(file, {box.folder(), false})) late << *placed;
+    return late;
+}
