@@ -110,17 +110,9 @@ bool DcmAutoRouting::RegisterAssociation(uint32_t id, const std::string& calling
     return true;
 }
 
-bool DcmAutoRouting::AddFile(uint32_t id, const std::string& path, bool wasStored) {
+bool DcmAutoRouting::AddFile(uint32_t id, const std::shared_ptr<const std::string>& link, bool wasStored) {
     SCU_LOG(TRACE, id, "Add file from association to routing processes");
-    if (!m_enabled) {
-        SCU_LOG(TRACE, id, "Auto-routing disabled (file ignored)");
-        return true;
-    }
-    if (!m_processes.AssociationIsRegistered(id)) {
-        SCU_LOG(WARN, id, "Failed to add file (association not registered)");
-        return false;
-    }
-    return m_processes.AddFile(id, path, wasStored);
+    return m_processes.AddFile(id, link, wasStored);
 }
 
 bool DcmAutoRouting::AssociationFinished(uint32_t id) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <thread>
 
@@ -32,8 +33,11 @@ public:
 
     /// Before the first command of an association that can store something. False when no rule applies.
     bool RegisterAssociation(uint32_t id, const std::string& callingAETitle);
-    /// After each stored object; an empty path is refused. `wasStored`: the server had it before.
-    bool AddFile(uint32_t id, const std::string& path, bool wasStored);
+    /// Whether what an association brings is sent on.
+    bool Forwards(uint32_t id) const { return m_enabled && m_processes.AssociationIsRegistered(id); }
+    /// After each stored object: RoutedFile::Link of what was received. `wasStored`: the server had it
+    /// before.
+    bool AddFile(uint32_t id, const std::shared_ptr<const std::string>& link, bool wasStored);
     /// When the association has ended: its files may go.
     bool AssociationFinished(uint32_t id);
 

@@ -161,7 +161,11 @@ bool DcmRoutingProcess::send() {
         rule = m_rule;
     }
     for (RoutedFile& file : files) {
-        if (file.sopClass.empty()) file = RoutedFile::Read(file.path);
+        if (file.sopClass.empty()) {
+            const std::shared_ptr<const void> link = file.link;
+            file = RoutedFile::Read(file.path);
+            file.link = link;
+        }
         if (!file.problem.empty())
             SCU_LOG(ERROR, m_name, "Can not load file '" << file.path << "' (skip file)");
     }

@@ -54,16 +54,14 @@ bool DcmRoutingProcessList::AssociationIsRegistered(uint32_t id) const {
     return false;
 }
 
-bool DcmRoutingProcessList::AddFile(uint32_t id, const std::string& path, bool wasStored) {
-    if (path.empty()) {
-        SCU_LOG(ERROR, id, "Cannot add file (invalid filename)");
+bool DcmRoutingProcessList::AddFile(uint32_t id, const std::shared_ptr<const std::string>& link,
+                                    bool wasStored) {
+    if (!QFileInfo(QString::fromStdString(*link)).isFile()) {
+        SCU_LOG(ERROR, id, "Cannot add file '" << *link << "' (file not found or access denied)");
         return false;
     }
-    if (!QFileInfo(QString::fromStdString(path)).isFile()) {
-        SCU_LOG(ERROR, id, "Cannot add file '" << path << "' (file not found or access denied)");
-        return false;
-    }
-    const RoutedFile file = RoutedFile::Read(path);
+    RoutedFile file = RoutedFile::Read(*link);
+    file.link = link;
     bool isAdded = false;
     for (const auto& process : processes(id)) isAdded |= process->AddFile(file, wasStored);
     return isAdded;

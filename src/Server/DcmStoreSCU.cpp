@@ -7,6 +7,7 @@
 #include <QElapsedTimer>
 #include <algorithm>
 #include <exception>
+#include <filesystem>
 #include <optional>
 
 #include "ServerLib/Loggers.h"
@@ -72,6 +73,21 @@ RoutedFile RoutedFile::Read(const std::string& path) {
     result.study = textValue(*file.getDataset(), DCM_StudyInstanceUID);
     file.getDataset()->findAndGetUint16(DCM_BitsStored, result.bitsStored);
     return result;
+}
+
+std::shared_ptr<const std::string> RoutedFile::Link(const std::string& received) {
+    static std::atomic<unsigned> count = 0;
+    const auto remove = [](const std::string* path) {
+        std::error_code isNoMatter;
+        std::filesystem::remove(*path, isNoMatter);
+        delete path;
+    };
+    const std::shared_ptr<const std::string> path(new std::string(received + "-" + std::to_string(++count)),
+                                                  remove);
+    std::error_code error;
+    std::filesystem::create_hard_link(received, *path, error);
+    if (error) std::filesystem::copy_file(received, *path, error);
+    return path;
 }
 
 DcmStoreSCU::DcmStoreSCU(const std::string& name, const Settings& settings, E_TransferSyntax syntax,

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -15,10 +16,11 @@
 
 class WakeEvent;
 
-/// One stored object on its way to one destination.
+/// One received object on its way to one destination.
 struct RoutedFile {
     std::string path;
-    std::string sopClass;  ///< empty when the file could not be read
+    std::shared_ptr<const void> link;  ///< the file goes with the last one who holds this
+    std::string sopClass;              ///< empty when the file could not be read
     std::string sopInstance;
     std::vector<std::string> predecessors;  ///< UIDs; a converted copy has some
     std::string sentInstance;               ///< the UID that the node knows it by
@@ -28,6 +30,9 @@ struct RoutedFile {
 
     /// Reads all but the large values.
     static RoutedFile Read(const std::string& path);
+    /// A second name for what was received: it stays as it came, whatever happens to the stored object. The
+    /// text is the path.
+    static std::shared_ptr<const std::string> Link(const std::string& received);
 };
 
 /// Sends stored files to one DICOM node over one association. What the node takes in another transfer syntax

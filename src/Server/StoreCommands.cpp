@@ -214,13 +214,16 @@ OFCondition DcmStoreSCP::HandleStoreSCP(uint32_t id, T_ASC_Association* associat
     OFCondition result = receiveObject(data, request, presentationContext);
     if (result.good()) {
         if (data.status == STATUS_Success) storeInTurn(data, request);
+        // The next object would be written into the same file, and so into the link.
+        if (data.link) QFile::remove(QString::fromStdString(data.receivedFile));
         result = respond(data, request, presentationContext);
     }
     if (result.bad()) {
         SCP_LOG(ERROR, id, "C-STORE failed (" << result.text() << ")");
         return result;
     }
-    if (DcmAutoRouting* routing = enabledRouting()) routing->AddFile(id, data.fileName, data.wasStored);
+    if (data.link && !data.fileName.empty())
+        DcmAutoRouting::GetInstance()->AddFile(id, data.link, data.wasStored);
     return result;
 }
 
@@ -300,6 +303,8 @@ OFCondition DcmStoreSCP::respond(const StoreData& data, const T_DIMSE_C_StoreRQ&
 void DcmStoreSCP::storeInTurn(StoreData& data, const T_DIMSE_C_StoreRQ& request) {
     constexpr uint64_t muchMemory = 64 << 20;
     try {
+        if (DcmAutoRouting* routing = enabledRouting(); routing && routing->Forwards(data.associationId))
+            data.link = RoutedFile::Link(data.receivedFile);
         data.structure = FileStructure::check(data.receivedFile);
         if (data.structure.memory >= muchMemory) waitForTurn(data);
         storeReceived(data, request);

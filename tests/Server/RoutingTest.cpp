@@ -103,10 +103,13 @@ TEST_F(RoutingTest, NodeThatWasDownGetsEverythingWhenItComesBack) {
     });
     ASSERT_EQ(server.send(series(10), m_fromCt1), 0);
     ASSERT_TRUE(happens([&] { return routingLog(server).count("try again in 1 seconds") >= 2; }));
+    // It gets what was received, whatever has become of it here.
+    for (const QString& file : server.storedFiles()) ASSERT_TRUE(QFile::remove(file));
     const QString folder = m_files.path("received");
     const PeerProgram storescp("storescp", {"-aet", "NODE2", "-od", folder, "PORT"}, folder, port);
     EXPECT_TRUE(isRouted(server));
     EXPECT_EQ(QDir(folder).entryList({"CT.*"}).size(), 10);
+    EXPECT_TRUE(QDir(server.path("Tessaro_Database/.incoming")).isEmpty());
 }
 
 TEST_F(RoutingTest, OnlyRefusedObjectsAreSentAgain) {
