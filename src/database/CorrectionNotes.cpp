@@ -176,9 +176,10 @@ std::optional<ModificationOrder> CorrectionNotes::OrderFor(const TdcmHdrObj& hea
         !isInPlace && QFileInfo::exists(m_box.seriesFolder(study, series)) ? study : StudyWith(study, series);
     const Note note = read(NoteOf(owner));
     const Entry entry = note.Of(series);
-    if ((isInPlace && note.changedSingly.contains(object)) || !entry.Knows(header) ||
-        (owner == study && entry.IsMetBy(header)))
-        return {};
+    // What arrives is written anew in any case: repeated, it is the same as the stored one to the byte.
+    const bool isDone =
+        isInPlace && (note.changedSingly.contains(object) || (owner == study && entry.IsMetBy(header)));
+    if (isDone || !entry.Knows(header)) return {};
 
     ModificationOrder order;
     order.studyUid = study;
